@@ -13,6 +13,10 @@ export const clampTimeStep = (dt: number, maxS = MAX_STEP_S): number =>
  */
 export const MAX_END_SPEED_RATIO = 3;
 
+/** Returns the factor (1 or less) for both end speeds that keeps a motion from going backwards. All speeds in m/s. */
+export const endSpeedShare = (startMps: number, meanMps: number, endMps: number): number =>
+  Math.min(1, (MAX_END_SPEED_RATIO * meanMps) / Math.hypot(startMps, endMps));
+
 /**
  * Metres that are covered after a share of the given seconds. The speed changes smoothly from the start speed to the
  * end speed, and averages the mean speed (all in m/s).

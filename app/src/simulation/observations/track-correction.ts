@@ -1,6 +1,6 @@
 import type { AircraftPose } from '../../aircraft/motion/aircraft-pose';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import { offsetOfFadingSpeed, remainingOffsetShare, settlingTime } from '../../aircraft/motion/track/join-curve';
+import { offsetWhileSpeedFades, remainingOffsetShare, speedFadingTime } from '../../aircraft/motion/track/join-curve';
 import type { PlanPoint } from '../../core/plan';
 
 /**
@@ -72,7 +72,7 @@ export function startTrackCorrection(
   correction.relativeVelocity = isSlowerThanTrack
     ? [drawnVelocity[0] - trackVelocity[0], drawnVelocity[1] - trackVelocity[1]]
     : [0, 0];
-  correction.velocityFadeS = settlingTime(Math.hypot(...correction.relativeVelocity));
+  correction.velocityFadeS = speedFadingTime(Math.hypot(...correction.relativeVelocity));
 }
 
 /** Moves a pose from the track towards the drawn aircraft, by the offset that remains at the pose's time. */
@@ -84,7 +84,7 @@ export function applyTrackCorrection(
   const elapsedS = time - startedAt;
   const offsetShare = remainingOffsetShare(elapsedS / durationS);
   // The distance that the fading velocity has moved the aircraft, as a number of seconds at the initial velocity.
-  const secondsAtFullVelocity = velocityFadeS * offsetOfFadingSpeed(elapsedS / velocityFadeS);
+  const secondsAtFullVelocity = velocityFadeS * offsetWhileSpeedFades(elapsedS / velocityFadeS);
   position[0] += offset[0] * offsetShare + relativeVelocity[0] * secondsAtFullVelocity;
   position[2] += offset[1] * offsetShare + relativeVelocity[1] * secondsAtFullVelocity;
   if (poseOnTrack.yaw !== null) poseOnTrack.yaw += yawOffset * offsetShare;

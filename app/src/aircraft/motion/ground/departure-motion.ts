@@ -149,26 +149,30 @@ export function createDepartureMotion(
     return blocked;
   }
 
-  /** Lets the crew withdraw, after which the aircraft taxis. Returns whether something is in the crew's way. */
-  function updateCrewWithdrawal(dt: number): boolean {
-    dispatch ??= planCrewWithdrawal();
-    if (!dispatch) return true;
+  /**
+   * Lets the crew withdraw. Returns "blocked" while something is in its way or its routes are still being planned, and
+   * "released" when the aircraft may taxi.
+   */
+  function advanceDispatch(dt: number): 'withdrawing' | 'blocked' | 'released' {
+    dispatch ??= planDispatch();
+    if (!dispatch) return 'blocked';
     dispatchState = dispatch.sample(dt, { clear: isClear(pushEnd) && serviceReady(), actorClear });
-    const { cleared: mayTaxi, blocked: isCrewBlocked } = dispatchState;
-    if (mayTaxi) {
-      pushStopped = false;
-      segment = taxi;
-      distance = 0;
-    }
-    return isCrewBlocked === true;
+    if (dispatchState.cleared) return 'released';
+    return dispatchState.blocked ? 'blocked' : 'withdrawing';
   }
 
   /** Returns null while the routes of the crew are being searched. */
-  function planCrewWithdrawal(): GroundDispatch | null {
+  function planDispatch(): GroundDispatch | null {
     const options = typeof dispatchOptions === 'function' ? dispatchOptions(pushEnd) : dispatchOptions;
     if (!options.pending) return createGroundDispatch(pushEnd, aircraftProfileFor(model), options);
     dispatchState = planningState(options);
     return null;
+  }
+
+  function startTaxiing(): void {
+    pushStopped = false;
+    segment = taxi;
+    distance = 0;
   }
 
   function phaseOf(blocked: boolean): string | undefined {
@@ -185,7 +189,9 @@ export function createDepartureMotion(
       const step = clampTimeStep(dt);
       let blocked = false;
       if (pushStopped) {
-        blocked = updateCrewWithdrawal(step);
+        const progress = advanceDispatch(step);
+        if (progress === 'released') startTaxiing();
+        blocked = progress === 'blocked';
       } else {
         if (dispatch) dispatchState = dispatch.sample(step); // the crew may still be walking away
         if (!finished) blocked = moveAircraft(step);

@@ -61,7 +61,8 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
 
   return function* planDepartureInSlices(search: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
     const route = yield* findShortestRoute(search);
-    return route || !search.takeOffRunway ? route : yield* findShortestRoute({ ...search, takeOffRunway: undefined });
+    if (route || !search.takeOffRunway) return route;
+    return yield* findShortestRoute({ ...search, takeOffRunway: undefined });
   };
 
   /**

@@ -23,7 +23,7 @@ export type DepartureFault =
 const SAME_PLACE_M = 1e-6;
 const STATION_ERROR_M = 1e-5;
 const MAX_STANDING_TURN = 0.01; // rad, between two stations at the same point
-const MIN_ALIGNMENT = 0.75;
+const MIN_ALIGNMENT = 0.75; // cosine between the nose, or during the pushback the tail, and the movement
 const MAX_BEND = 0.3; // rad/m
 const MAX_YAW_RATE = 0.15; // rad/s
 const BRAKE_MPS2 = 0.8;
@@ -49,14 +49,13 @@ export function buildDepartureSegments({
   const kept: RouteStation[] = [];
   for (const [index, station] of stations.entries()) {
     if (!isUsable(station)) return refuse('nonfinite-or-negative-station', index);
-    const before = kept[kept.length - 1];
-    if (before) {
-      const chord = distance(before.point, station.point);
-      const fault = findFault(before, station, chord, pushLength);
-      if (fault) return refuse(fault, index);
-      if (chord <= SAME_PLACE_M) continue;
-    }
-    kept.push(station);
+    const previous = kept[kept.length - 1];
+    const isSamePlace = previous && distance(previous.point, station.point) <= SAME_PLACE_M;
+    const isPushback = station.distance <= pushLength + SAME_PLACE_M;
+    const fault =
+      previous && (isSamePlace ? findStandingFault(previous, station) : findMovingFault(previous, station, isPushback));
+    if (fault) return refuse(fault, index);
+    if (!isSamePlace) kept.push(station);
   }
 
   if (kept[0].distance !== 0 || Math.abs(kept[kept.length - 1].distance - length) > SAME_PLACE_M) {
@@ -81,33 +80,39 @@ function isUsable({ point, yaw, distance, limit }: RouteStation): boolean {
   return isNumber(yaw) && isNumber(distance) && isNumber(limit) && limit >= 0;
 }
 
-function findFault(
-  before: RouteStation,
-  station: RouteStation,
-  chord: number,
-  pushLength: number,
-): DepartureFault | null {
-  const gap = station.distance - before.distance;
+/** Checks two stations at the same point. */
+function findStandingFault(previous: RouteStation, station: RouteStation): DepartureFault | null {
+  const gap = station.distance - previous.distance;
   if (gap < 0) return 'nonmonotone-station-distance';
-  const turn = Math.abs(wrapAngle(station.yaw - before.yaw));
-  if (chord <= SAME_PLACE_M && turn > MAX_STANDING_TURN) return 'zero-distance-heading-flip';
-  if (Math.abs(chord - gap) > STATION_ERROR_M) return 'inconsistent-station-distance';
-  if (chord <= SAME_PLACE_M) return null;
-
-  const dx = station.point[0] - before.point[0];
-  const dz = station.point[1] - before.point[1];
-  const signedChord = station.distance <= pushLength + SAME_PLACE_M ? -chord : chord;
-  const isSideways = ({ yaw }: RouteStation) => (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / signedChord < MIN_ALIGNMENT;
-  if (isSideways(before) || isSideways(station)) return 'sideways-station-heading';
-  return turn > MAX_BEND * gap ? 'abrupt-station-curvature' : null;
+  if (turnBetween(previous, station) > MAX_STANDING_TURN) return 'zero-distance-heading-flip';
+  return gap > STATION_ERROR_M ? 'inconsistent-station-distance' : null;
 }
+
+/** Checks two stations between which the aircraft moves: tail first during the pushback, then nose first. */
+function findMovingFault(previous: RouteStation, station: RouteStation, isPushback: boolean): DepartureFault | null {
+  const gap = station.distance - previous.distance;
+  if (gap < 0) return 'nonmonotone-station-distance';
+  const [dx, dz] = [station.point[0] - previous.point[0], station.point[1] - previous.point[1]];
+  const lengthM = distance(previous.point, station.point);
+  if (Math.abs(lengthM - gap) > STATION_ERROR_M) return 'inconsistent-station-distance';
+
+  const isSideways = ({ yaw }: RouteStation) => {
+    const noseAlignment = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / lengthM;
+    return (isPushback ? -noseAlignment : noseAlignment) < MIN_ALIGNMENT;
+  };
+  if (isSideways(previous) || isSideways(station)) return 'sideways-station-heading';
+  return turnBetween(previous, station) > MAX_BEND * gap ? 'abrupt-station-curvature' : null;
+}
+
+const turnBetween = (previous: RouteStation, station: RouteStation): number =>
+  Math.abs(wrapAngle(station.yaw - previous.yaw));
 
 /** Lowers the speed limits of the stations, so that the aircraft slows down in bends and stops at the last station. */
 function applyRouteSpeedLimits(stations: RouteStation[]): RouteStation[] {
   for (let index = stations.length - 1; index > 0; index--) {
     const station = stations[index - 1];
     const next = stations[index];
-    const bend = Math.abs(wrapAngle(next.yaw - station.yaw)) / (next.distance - station.distance);
+    const bend = turnBetween(station, next) / (next.distance - station.distance);
     if (!(bend > 0)) continue;
     station.limit = Math.min(station.limit, MAX_YAW_RATE / bend);
     next.limit = Math.min(next.limit, MAX_YAW_RATE / bend);

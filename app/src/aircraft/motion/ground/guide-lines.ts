@@ -12,7 +12,7 @@ import { runwaysOf } from '../runway/runways';
 import type { ObservationSample } from '../track/observed-aircraft';
 import { createCostQueue } from './cost-queue';
 import { filletPolyline } from './path-fillets';
-import { createPlanGrid } from './plan-grid';
+import { createPlanGrid, type PlanGrid } from './plan-grid';
 import { yawOfDirection } from './route-stations';
 
 type LineKind = 'taxiway' | 'stand' | 'runway';
@@ -113,7 +113,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
   /** Whether a position is at this airport. The reports also include aircraft on the ground at other airports. */
   const isAtAirport = (x: number, z: number): boolean => x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 
-  const candidates = new WeakMap<ObservationSample, { x: number; z: number; snaps: LinePoint[] }>();
+  const pointsByReport = new WeakMap<ObservationSample, { x: number; z: number; points: LinePoint[] }>();
 
   function findPointsAt(x: number, z: number): LinePoint[] {
     const points: LinePoint[] = [];
@@ -129,9 +129,12 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
 
   function findPointsOf(report: ObservationSample): LinePoint[] {
     const [x, , z] = report.position;
-    let cached = candidates.get(report);
-    if (cached?.x !== x || cached.z !== z) candidates.set(report, (cached = { x, z, snaps: findPointsAt(x, z) }));
-    return cached.snaps;
+    let cached = pointsByReport.get(report);
+    if (cached?.x !== x || cached.z !== z) {
+      cached = { x, z, points: findPointsAt(x, z) };
+      pointsByReport.set(report, cached);
+    }
+    return cached.points;
   }
 
   const scoreOf = ({ segment, distance }: LinePoint, yaw: number | null): number =>
@@ -258,22 +261,33 @@ function joinTouchingLines(segments: readonly GuideSegment[], nodes: Iterable<Gu
   const grid = createPlanGrid<GuideNode>();
   for (const node of nodes) grid.addBox(node.point, node.point, JOIN_WITHIN_M, node);
   for (const segment of segments) {
-    const { a, b, length, kind, nodes: ends } = segment;
-    const touching = new Set<GuideNode>();
-    grid.visitBox(a, b, JOIN_WITHIN_M, (node) => {
-      const [x, z] = node.point;
-      const t = projectOntoSegment(a, b, x, z);
-      if (t <= 0 || t >= 1 || touching.has(node) || node === ends[0].node || node === ends[1].node) return;
-      if (Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z) > JOIN_WITHIN_M) return;
-      touching.add(node);
-      segment.nodes.push({ node, along: t * length });
-    });
-    segment.nodes.sort((left, right) => left.along - right.along);
-    for (let index = 1; index < segment.nodes.length; index++) {
-      const [from, to] = [segment.nodes[index - 1], segment.nodes[index]];
-      from.node.links.push({ to: to.node, length: to.along - from.along, kind });
-      to.node.links.push({ to: from.node, length: to.along - from.along, kind });
-    }
+    addTouchingNodes(segment, grid);
+    linkNeighbours(segment);
+  }
+}
+
+/** Adds the nodes of other lines that lie on a segment between its ends. */
+function addTouchingNodes(segment: GuideSegment, grid: PlanGrid<GuideNode>): void {
+  const { a, b, length } = segment;
+  const known = new Set(segment.nodes.map(({ node }) => node));
+  grid.visitBox(a, b, JOIN_WITHIN_M, (node) => {
+    const [x, z] = node.point;
+    const t = projectOntoSegment(a, b, x, z);
+    if (t <= 0 || t >= 1 || known.has(node)) return;
+    const awayM = Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
+    if (awayM > JOIN_WITHIN_M) return;
+    known.add(node);
+    segment.nodes.push({ node, along: t * length });
+  });
+  segment.nodes.sort((left, right) => left.along - right.along);
+}
+
+function linkNeighbours({ nodes, kind }: GuideSegment): void {
+  for (let index = 1; index < nodes.length; index++) {
+    const [from, to] = [nodes[index - 1], nodes[index]];
+    const length = to.along - from.along;
+    from.node.links.push({ to: to.node, length, kind });
+    to.node.links.push({ to: from.node, length, kind });
   }
 }
 
@@ -282,7 +296,8 @@ function neighboursOf({ segment: { nodes, length }, t }: LinePoint): { node: Gui
   const along = t * length;
   let nextIndex = 1;
   while (nextIndex < nodes.length - 1 && nodes[nextIndex].along < along) nextIndex++;
-  return [nodes[nextIndex - 1], nodes[nextIndex]].map(({ node, along: at }) => ({ node, awayM: Math.abs(at - along) }));
+  const neighbours = [nodes[nextIndex - 1], nodes[nextIndex]];
+  return neighbours.map((neighbour) => ({ node: neighbour.node, awayM: Math.abs(neighbour.along - along) }));
 }
 
 /** Whether an aircraft that moves along `yaw` can reach a position without turning back. */
@@ -301,15 +316,20 @@ function findShortestRoute(from: LinePoint, to: LinePoint, yaw: number | null): 
   let maxRouteLength = Math.max(DETOUR.alwaysM, DETOUR.times * distance(from.point, to.point));
   const queue = createCostQueue<Reached>();
   const shortestDistances = new Map<GuideNode, number>();
+  /** Returns the direction in which the aircraft arrives at a node. Null if the route may turn back anywhere. */
+  const arrivalYawAt = (node: GuideNode, previous: Reached | null): number | null => {
+    if (yaw === null) return null;
+    const [previousX, previousZ] = previous?.node.point ?? from.point;
+    const [dx, dz] = [node.point[0] - previousX, node.point[1] - previousZ];
+    const hasDirection = Math.hypot(dx, dz) >= SAME_SPOT_M;
+    return hasDirection ? yawOfDirection([dx, dz]) : (previous?.arrivalYaw ?? yaw);
+  };
   const addNode = (node: GuideNode, distanceToNode: number, previous: Reached | null) => {
     if (distanceToNode >= (shortestDistances.get(node) ?? Infinity)) return;
     const minRouteLength = distanceToNode + distance(node.point, to.point);
     if (minRouteLength > maxRouteLength + NODE_ERROR_M) return;
     shortestDistances.set(node, distanceToNode);
-    const [previousX, previousZ] = previous?.node.point ?? from.point;
-    const [dx, dz] = [node.point[0] - previousX, node.point[1] - previousZ];
-    const keepsYaw = yaw === null || Math.hypot(dx, dz) < SAME_SPOT_M;
-    const arrivalYaw = keepsYaw ? (previous?.arrivalYaw ?? yaw) : yawOfDirection([dx, dz]);
+    const arrivalYaw = arrivalYawAt(node, previous);
     queue.add(distanceToNode, { node, distance: distanceToNode, previous, arrivalYaw });
   };
 

@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { type AircraftPose, copyAircraftPose } from '../aircraft-pose';
-import { cubicDistance, MAX_END_SPEED_RATIO } from '../motion-units';
+import { cubicDistance, endSpeedShare } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
 import type { GuideRoute } from './guide-lines';
 
@@ -95,20 +95,28 @@ export function coveredMetresAt(
   if (!endSpeeds) return coveredM * share;
   const [startMps, endMps] = endSpeeds;
   const meanMps = coveredM / gap;
-  const speedShare = Math.min(1, (MAX_END_SPEED_RATIO * meanMps) / Math.hypot(startMps, endMps));
-  return cubicDistance(share, gap, speedShare * startMps, meanMps, speedShare * endMps);
+  const usedShare = endSpeedShare(startMps, meanMps, endMps);
+  return cubicDistance(share, gap, usedShare * startMps, meanMps, usedShare * endMps);
 }
 
 /** Returns the reported speed in km/h. The pose's own `speed` may be that of a simulation which follows the reports. */
 export const reportedSpeedOf = ({ reportedSpeed, speed }: AircraftPose): number => reportedSpeed ?? speed;
 
-export const wasMovedByGroundGuide = ({ ground, groundGuided, lastObserved }: AircraftPose): boolean =>
-  ground && groundGuided === true && !lastObserved;
+/** What has led an aircraft on the ground to its drawn position. */
+type GroundPositionSource = 'reports' | 'last-report' | 'ground-guide' | 'simulation';
 
-/** Whether the ground guide or a simulation has moved the aircraft to its drawn position. */
-export function wasPositionSimulated(drawn: AircraftPose): boolean {
-  if (!drawn.ground || drawn.lastObserved) return false;
-  const isTaxiingSimulated = drawn.groundGuided || drawn.inferredArrival || drawn.inferredGround;
+/** Returns null for a flying aircraft. */
+export function groundPositionSource(drawn: AircraftPose): GroundPositionSource | null {
+  if (!drawn.ground) return null;
+  if (drawn.lastObserved) return 'last-report';
+  if (drawn.groundGuided) return 'ground-guide';
+  const isTaxiingSimulated = drawn.inferredArrival || drawn.inferredGround;
   const isRunwaySimulated = drawn.runwayControlled || drawn.landingHandoff || drawn.departureHandoff;
-  return Boolean(isTaxiingSimulated || isRunwaySimulated);
+  return isTaxiingSimulated || isRunwaySimulated ? 'simulation' : 'reports';
+}
+
+/** Whether the ground guide or a simulation has moved the aircraft. It may then be beside its reported positions. */
+export function wasMovedOffTrack(drawn: AircraftPose): boolean {
+  const source = groundPositionSource(drawn);
+  return source === 'ground-guide' || source === 'simulation';
 }

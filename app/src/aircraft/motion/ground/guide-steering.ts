@@ -20,7 +20,20 @@ export const lookAheadDistanceOf = ({ object }: ObservedAircraft): number =>
 export const movementYawOf = ({ yaw, wasPushed }: Pick<GroundGuideState, 'yaw' | 'wasPushed'>): number =>
   wasPushed ? yaw + Math.PI : yaw;
 
-const pointOnRoute: [number, number] = [0, 0]; // reused in every frame
+// Both are reused in every frame.
+const pointOnRoute: [number, number] = [0, 0];
+const leadingPoint: [number, number] = [0, 0];
+
+/** Writes the point that lies some metres from another one, in the direction `yaw`. */
+function writePointAhead(
+  [x, z]: readonly [number, number],
+  yaw: number,
+  metres: number,
+  target: [number, number],
+): void {
+  target[0] = x + metres * Math.cos(yaw);
+  target[1] = z - metres * Math.sin(yaw);
+}
 
 function writePointAt({ stations }: GuideRoute, distance: number, target: [number, number]): void {
   const index = stationAfter(stations, distance);
@@ -35,28 +48,28 @@ function writePointAt({ stations }: GuideRoute, distance: number, target: [numbe
 export function placeOnRoute(state: GroundGuideState, yaw: number): void {
   writePointAt(state.route, state.distance, state.point);
   state.yaw = wrapAngle(yaw);
-  rememberOffsetFromRoute(state);
+  rememberLookAheadOffset(state);
 }
 
-/** Lets the aircraft continue from its present position and direction, even if that is beside its route. */
-export function rememberOffsetFromRoute(state: GroundGuideState): void {
+/**
+ * Lets the aircraft continue from its present position and direction, even if that is beside its route: stores how far
+ * the point ahead of it is from the route.
+ */
+export function rememberLookAheadOffset(state: GroundGuideState): void {
   const { route, distance, lookAheadM, point: position, lookAheadOffset } = state;
-  const movementYaw = movementYawOf(state);
-  const lookAheadX = position[0] + lookAheadM * Math.cos(movementYaw);
-  const lookAheadZ = position[1] - lookAheadM * Math.sin(movementYaw);
   writePointAt(route, distance + lookAheadM, pointOnRoute);
-  lookAheadOffset[0] = lookAheadX - pointOnRoute[0];
-  lookAheadOffset[1] = lookAheadZ - pointOnRoute[1];
+  writePointAhead(position, movementYawOf(state), lookAheadM, leadingPoint);
+  lookAheadOffset[0] = leadingPoint[0] - pointOnRoute[0];
+  lookAheadOffset[1] = leadingPoint[1] - pointOnRoute[1];
 }
 
-/** Moves the aircraft towards the point ahead that leads it along the route. */
+/** Turns the aircraft towards the point that leads it along its route, and pulls it there. */
 export function followRoute(state: GroundGuideState): void {
   const { route, distance, lookAheadM, point: position, lookAheadOffset, wasPushed } = state;
   writePointAt(route, distance + lookAheadM, pointOnRoute);
-  const lookAheadX = pointOnRoute[0] + lookAheadOffset[0];
-  const lookAheadZ = pointOnRoute[1] + lookAheadOffset[1];
-  const movementYaw = Math.atan2(position[1] - lookAheadZ, lookAheadX - position[0]);
-  position[0] = lookAheadX - lookAheadM * Math.cos(movementYaw);
-  position[1] = lookAheadZ + lookAheadM * Math.sin(movementYaw);
+  leadingPoint[0] = pointOnRoute[0] + lookAheadOffset[0];
+  leadingPoint[1] = pointOnRoute[1] + lookAheadOffset[1];
+  const movementYaw = Math.atan2(position[1] - leadingPoint[1], leadingPoint[0] - position[0]);
+  writePointAhead(leadingPoint, movementYaw, -lookAheadM, position);
   state.yaw = wrapAngle(wasPushed ? movementYaw + Math.PI : movementYaw);
 }

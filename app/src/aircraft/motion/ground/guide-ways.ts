@@ -1,6 +1,6 @@
 import { MathUtils, QuadraticBezierCurve, Vector2 } from 'three';
 import { distance, type PlanPoint } from '../../../core/plan';
-import type { AircraftPose } from '../aircraft-pose';
+import { type AircraftPose, planDistance } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, yawOfHeading } from '../motion-units';
 import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
@@ -10,6 +10,7 @@ import { findNearestOnRoute, joinRoutes, yawAt } from './guide-routes';
 import {
   coveredMetresAt,
   type GroundGuideState,
+  groundPositionSource,
   MAX_PREDICTION_S,
   MAX_SIDESTEP_M,
   MAX_SPEED_MPS,
@@ -17,9 +18,9 @@ import {
   type ReportPair,
   reportedSpeedOf,
   STANDING_KMH,
-  wasPositionSimulated,
+  wasMovedOffTrack,
 } from './guide-state';
-import { lookAheadDistanceOf, rememberOffsetFromRoute } from './guide-steering';
+import { lookAheadDistanceOf, rememberLookAheadOffset } from './guide-steering';
 import { taxiTurnRadius } from './path-fillets';
 import { stationAfter } from './route-stations';
 
@@ -47,6 +48,13 @@ type Rejoin = Pick<Detour, 'route' | 'coveredM'> & {
   /** Whether the aircraft is rolling, so that it cannot turn on the spot. */
   isRolling: boolean;
 };
+/** `ignoresDrawnPosition` lets the route begin at the reports, because the aircraft is drawn at a wrong position. */
+type GuideRequest = ReportPair & { stamp: string; time: number; dt: number; ignoresDrawnPosition: boolean };
+/** `start` is the place on a line where the route begins. */
+type PlannedRoute = Pick<GroundGuideState, 'route' | 'coveredM' | 'beyondM'> & {
+  start: LineMatch;
+  isDirectionUnknown: boolean;
+};
 type GuideStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: PlanPoint };
 
 /**
@@ -68,12 +76,11 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   /** Whether a report lies just behind a fork, where it fits both branches. The nearer branch may be the wrong one. */
   function isAtFork(report: ObservationSample, { stations }: GuideRoute, yaw: number): boolean {
     const [best, ...others] = findLinesAt(report);
-    const { point } = stations[stationAfter(stations, FORK.partedAfterM)];
-    return others.some(
-      (other) =>
-        other.score < best.score + FORK.fitsWithinM &&
-        findNearestOnRoute(lines.continueAhead(other, yaw, FORK.partedAfterM), point).away > OFF_ROUTE_M,
-    );
+    const { point: pointAhead } = stations[stationAfter(stations, FORK.partedAfterM)];
+    const leadsElsewhere = (line: LineMatch) =>
+      findNearestOnRoute(lines.continueAhead(line, yaw, FORK.partedAfterM), pointAhead).away > OFF_ROUTE_M;
+    const fitsAsWell = (line: LineMatch) => line.score < best.score + FORK.fitsWithinM;
+    return others.some((line) => fitsAsWell(line) && leadsElsewhere(line));
   }
 
   /**
@@ -83,55 +90,15 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   function createGuideState(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
-    {
-      from,
-      to,
-      stamp,
-      time,
-      dt,
-      ignoresDrawnPosition,
-    }: ReportPair & { stamp: string; time: number; dt: number; ignoresDrawnPosition: boolean },
+    request: GuideRequest,
   ): GroundGuideState | null {
-    const { object, groundGuide, renderState } = aircraft;
-    const length = object?.userData.profile.length;
-    const radius = taxiTurnRadius(length);
-    const found = lines.findRoute(findLinesAt(from), findLinesAt(to), radius);
-    if (!found) return null;
-    let { route } = found;
-    let coveredM = route.length;
-    let beyondM = 0;
-    let isDirectionUnknown = false;
-    if (coveredM < SAME_PLACE_M) {
-      coveredM = 0;
-      const reportedYaw = isNumber(to.track) ? yawOfHeading(to.track, bearing) : pose.yaw;
-      // An aircraft without a known direction is assumed to taxi towards the runway. If it had just landed, there would
-      // be earlier reports from the air.
-      const yaw = reportedYaw ?? lines.yawTowardsRunway(found.end);
-      const routeAhead = lines.continueAhead(found.end, yaw, MAX_PREDICTION_S * MAX_SPEED_MPS.taxi);
-      route = routeAhead;
-      beyondM = isAtFork(to, routeAhead, yaw) ? 0 : certainLength(routeAhead, length ?? 0);
-      isDirectionUnknown = reportedYaw === null;
-    } else {
-      // If the next report is known, the route continues to it, so that the aircraft turns in time. Some metres are
-      // added at the end, on which an aircraft that is too fast to stop can brake.
-      const { samples } = filteredTrack(aircraft, bearing);
-      const next = samples[samples.indexOf(to) + 1];
-      const onwardRoute =
-        next?.on_ground && lines.findRoute([found.end], findLinesAt(next), radius, yawAt(route, coveredM, 0));
-      if (onwardRoute) route = joinRoutes(route, onwardRoute.route);
-      route = joinRoutes(
-        route,
-        lines.continueAhead((onwardRoute || found).end, yawAt(route, route.length, 0), OVERRUN_M),
-      );
-    }
-
+    const { from, to, stamp, time, dt } = request;
+    const plan = planRoute(aircraft, pose, request);
+    if (!plan) return null;
+    const { route, coveredM, beyondM, isDirectionUnknown } = plan;
     // an aircraft that was just reported for the first time has not moved yet
     const isStanding = isDirectionUnknown || time < from.observed_at;
-    const drawn = renderState && canJoinRoute(renderState, route) ? renderState : null;
-    const start =
-      ignoresDrawnPosition || groundGuide?.isDirectionUnknown || isDrawnFarOff(aircraft, pose)
-        ? null
-        : (groundGuide ?? (drawn && createStart(drawn, time - dt, isStanding && !wasPositionSimulated(drawn))));
+    const start = findStart(aircraft, pose, route, request, isStanding);
     const isSettingOut = from !== to && time < from.observed_at;
     const timeSpan = [isSettingOut ? time : from.observed_at, to.observed_at] as const;
     const startMps = isSettingOut ? 0 : speedOf(from);
@@ -154,25 +121,102 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       lookAheadM: lookAheadDistanceOf(aircraft),
       lookAheadOffset: [0, 0],
       isDirectionUnknown,
-      wasPushed: wasPushed(aircraft),
+      wasPushed: isDrawnAsPushed(aircraft),
     };
-    if (!start || isDirectionUnknown) return state;
+    const mustJoinRoute = start !== null && !isDirectionUnknown;
+    return !mustJoinRoute || joinRouteFrom(start, state, aircraft, pose, plan.start) ? state : null;
+  }
+
+  /** Finds the route between two reports, and how it continues past the newer one. */
+  function planRoute(aircraft: ObservedAircraft, pose: AircraftPose, { from, to }: ReportPair): PlannedRoute | null {
+    const radius = taxiTurnRadius(lengthOf(aircraft));
+    const found = lines.findRoute(findLinesAt(from), findLinesAt(to), radius);
+    if (!found) return null;
+    const { route, start, end } = found;
+    const isAtSamePlace = route.length < SAME_PLACE_M;
+    if (isAtSamePlace) return { start, ...predictRoute(aircraft, pose, to, end) };
+    const longRoute = continuePastReport(aircraft, to, route, end);
+    return { start, route: longRoute, coveredM: route.length, beyondM: 0, isDirectionUnknown: false };
+  }
+
+  /** Lets a route continue to the report after its last one, so that the aircraft turns in time. */
+  function continuePastReport(
+    aircraft: ObservedAircraft,
+    lastReport: ObservationSample,
+    route: GuideRoute,
+    end: LineMatch,
+  ): GuideRoute {
+    const { samples } = filteredTrack(aircraft, bearing);
+    const next = samples[samples.indexOf(lastReport) + 1] as ObservationSample | undefined;
+    const arrivalYaw = yawAt(route, route.length, 0);
+    const radius = taxiTurnRadius(lengthOf(aircraft));
+    const onward = next?.on_ground ? lines.findRoute([end], findLinesAt(next), radius, arrivalYaw) : null;
+    const knownRoute = onward ? joinRoutes(route, onward.route) : route;
+    // On the metres that are added at the end, an aircraft that is too fast to stop can brake.
+    const lastYaw = yawAt(knownRoute, knownRoute.length, 0);
+    return joinRoutes(knownRoute, lines.continueAhead(onward?.end ?? end, lastYaw, OVERRUN_M));
+  }
+
+  /** Returns the route on which an aircraft may continue past its newest report. */
+  function predictRoute(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    report: ObservationSample,
+    line: LineMatch,
+  ): Omit<PlannedRoute, 'start'> {
+    const reportedYaw = isNumber(report.track) ? yawOfHeading(report.track, bearing) : pose.yaw;
+    // An aircraft without a known direction is assumed to taxi towards the runway. If it had just landed, there would
+    // be earlier reports from the air.
+    const yaw = reportedYaw ?? lines.yawTowardsRunway(line);
+    const route = lines.continueAhead(line, yaw, MAX_PREDICTION_S * MAX_SPEED_MPS.taxi);
+    const beyondM = isAtFork(report, route, yaw) ? 0 : certainLength(route, lengthOf(aircraft) ?? 0);
+    return { route, coveredM: 0, beyondM, isDirectionUnknown: reportedYaw === null };
+  }
+
+  /** Returns where the aircraft is drawn. Returns null if that is wrong, so that it must begin on its route. */
+  function findStart(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    route: GuideRoute,
+    { time, dt, ignoresDrawnPosition }: GuideRequest,
+    isStanding: boolean,
+  ): GuideStart | null {
+    const { groundGuide, renderState: drawn } = aircraft;
+    if (ignoresDrawnPosition || groundGuide?.isDirectionUnknown || isDrawnFarOff(aircraft, pose)) return null;
+    if (groundGuide) return groundGuide;
+    if (!drawn || !canJoinRoute(drawn, route)) return null;
+    return createStart(drawn, time - dt, isStanding && !wasMovedOffTrack(drawn));
+  }
+
+  /**
+   * Lets the aircraft continue from where it is drawn, and adds a detour if that is beside its route. Returns false if
+   * no way leads to the route, or only one that a rolling aircraft cannot follow.
+   */
+  function joinRouteFrom(
+    start: GuideStart,
+    state: GroundGuideState,
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    first: LineMatch,
+  ): boolean {
+    const { route, coveredM, to } = state;
     const nearest = findNearestOnRoute(route, start.point);
     state.distance = nearest.distance;
-    const isRolling = isRollingAhead(aircraft, start, pose, { from, to });
+    const isRolling = isRollingAhead(aircraft, start, pose, state);
     if (nearest.away > OFF_ROUTE_M) {
-      const latest = newestOf(aircraft);
-      const ends = { first: found.start, next: to, latest };
+      const ends = { first, next: to, latest: newestOf(aircraft) };
+      const radius = taxiTurnRadius(lengthOf(aircraft));
       const detour = findDetour(start, { route, coveredM, ends, radius, isRolling });
       if (detour) Object.assign(state, detour);
-      else if (nearest.away > MAX_SIDESTEP_M) return null;
+      else if (nearest.away > MAX_SIDESTEP_M) return false;
     }
-    const isBefore = state.distance < AT_START_M && isAhead(start, state.route.stations[0].point);
+    const isBeforeRoute = state.distance < AT_START_M && isAhead(start, state.route.stations[0].point);
     const turn = yawAt(state.route, state.distance, start.yaw) - start.yaw;
-    if (isRolling && !isBefore && 2 * start.speed * Math.abs(Math.sin(turn / 2)) > SWERVE_MPS) return null;
+    const swerveMps = 2 * start.speed * Math.abs(Math.sin(turn / 2));
+    if (isRolling && !isBeforeRoute && swerveMps > SWERVE_MPS) return false;
     state.point = [...start.point];
-    rememberOffsetFromRoute(state);
-    return state;
+    rememberLookAheadOffset(state);
+    return true;
   }
 
   /**
@@ -187,71 +231,56 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   /**
    * Finds a way from where the aircraft is drawn to the route between its reports. Returns null if no lines lead there.
    */
-  function findDetour(
-    { point, yaw, time }: GuideStart,
-    { route, coveredM, ends, radius, isRolling }: Rejoin,
-  ): Detour | null {
-    const [x, z] = point;
-    const linesHere = lines.findNearLines(x, z, yaw);
-    /**
-     * Returns a route from one of the places in `from` to one of those in `to`. Returns none if a rolling aircraft
-     * would arrive there against the direction `course`.
-     */
-    function findRouteFrom(
-      from: readonly LineMatch[],
-      to: readonly LineMatch[],
-      course: number | null,
-    ): GuideRoute | undefined {
-      const found = lines.findRoute(from, to, radius, isRolling ? yaw : null)?.route;
-      const hasWrongEnd =
-        found && isRolling && course !== null && Math.cos(yawAt(found, found.length, yaw) - course) < 0;
-      return hasWrongEnd ? undefined : found;
-    }
-    const findRouteTo = (report: ObservationSample) => findRouteFrom(linesHere, findLinesAt(report), yawOf(report));
-    const onwardYaw = yawAt(route, 0, yaw);
-    const withLeadIn = (leadIn: GuideRoute, distance = 0): Detour => ({
-      route: joinRoutes(leadIn, route),
-      leadIn: leadIn.length,
-      coveredM,
-      distance,
-    });
+  function findDetour(start: GuideStart, rejoin: Rejoin): Detour | null {
+    const { point, yaw, time } = start;
+    const { route, coveredM, ends, isRolling } = rejoin;
+    const linesHere = lines.findNearLines(point[0], point[1], yaw);
+    const findRouteTo = (report: ObservationSample) =>
+      findRouteFrom(linesHere, findLinesAt(report), yawOf(report), yaw, rejoin);
 
-    const leadIn = findRouteFrom(linesHere, [ends.first], onwardYaw);
+    const leadIn = findRouteFrom(linesHere, [ends.first], yawAt(route, 0, yaw), yaw, rejoin);
     // If no route leads to the older report, the newer one may still be reachable.
     const directRoute = leadIn ? undefined : findRouteTo(ends.next);
+    const lengthPastReports = ((leadIn ?? directRoute)?.length ?? Infinity) + coveredM;
     const shortcut = isRolling && ends.latest !== ends.next ? findRouteTo(ends.latest) : undefined;
-    if (shortcut && shortcut.length < ((leadIn ?? directRoute)?.length ?? Infinity) + coveredM) {
+    if (shortcut && shortcut.length < lengthPastReports) {
       // The aircraft is ahead of its reports, and they will soon pass its position. So it goes straight to the latest
       // one.
-      return {
-        route: shortcut,
-        leadIn: 0,
-        coveredM: shortcut.length,
-        distance: 0,
-        timeSpan: [time, ends.latest.observed_at],
-        endSpeeds: null,
-      };
+      return { ...startingNow(time, ends.latest), route: shortcut, leadIn: 0, coveredM: shortcut.length, distance: 0 };
     }
-    if (leadIn) return withLeadIn(leadIn);
-    if (directRoute) {
-      const passedM = findNearestOnRoute(directRoute, route.stations[0].point).distance;
-      const rest = {
-        route: directRoute,
-        leadIn: passedM,
-        coveredM: coveredM && directRoute.length - passedM,
-        distance: 0,
-      };
-      // If the aircraft is already past the older report, its time for the rest of the route begins now.
-      return passedM > 0 || !coveredM ? rest : { ...rest, timeSpan: [time, ends.next.observed_at], endSpeeds: null };
-    }
-    if (!isRolling) return null;
+    if (leadIn) return detourWithLeadIn(leadIn, rejoin);
+    if (directRoute) return detourToNewerReport(directRoute, rejoin, time);
+    return isRolling ? findMissedTurnOff(start, rejoin) : null;
+  }
 
-    // The aircraft may be drawn slightly past the junction where it really turned off. So the search is repeated from a
-    // point behind it.
+  /**
+   * Returns a route from one of the places in `from` to one of those in `to`. `yaw` is that of the aircraft. Returns
+   * undefined if a rolling aircraft would arrive there against the direction `arrivalYaw`.
+   */
+  function findRouteFrom(
+    from: readonly LineMatch[],
+    to: readonly LineMatch[],
+    arrivalYaw: number | null,
+    yaw: number,
+    { radius, isRolling }: Rejoin,
+  ): GuideRoute | undefined {
+    const route = lines.findRoute(from, to, radius, isRolling ? yaw : null)?.route;
+    if (!route || !isRolling || arrivalYaw === null) return route;
+    const arrivesBackwards = Math.cos(yawAt(route, route.length, yaw) - arrivalYaw) < 0;
+    return arrivesBackwards ? undefined : route;
+  }
+
+  /**
+   * The aircraft may be drawn slightly past the junction where it really turned off. So the route is searched again,
+   * from a point behind the aircraft.
+   */
+  function findMissedTurnOff({ point, yaw }: GuideStart, rejoin: Rejoin): Detour | null {
+    const [x, z] = point;
     const linesBehind = lines.findNearLines(x - Math.cos(yaw) * MISSED_M, z + Math.sin(yaw) * MISSED_M, yaw);
-    const missedRoute = findRouteFrom(linesBehind, [ends.first], onwardYaw);
-    const along = missedRoute && findNearestOnRoute(missedRoute, point);
-    return missedRoute && along && along.away < MAX_SIDESTEP_M ? withLeadIn(missedRoute, along.distance) : null;
+    const leadIn = findRouteFrom(linesBehind, [rejoin.ends.first], yawAt(rejoin.route, 0, yaw), yaw, rejoin);
+    if (!leadIn) return null;
+    const nearest = findNearestOnRoute(leadIn, point);
+    return nearest.away < MAX_SIDESTEP_M ? detourWithLeadIn(leadIn, rejoin, nearest.distance) : null;
   }
 
   /**
@@ -275,18 +304,55 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   function hasLeftLines(aircraft: ObservedAircraft, { from, to }: ReportPair): boolean {
     if (aircraft.groundGuide?.isOffLines) return true;
     const { samples } = filteredTrack(aircraft, bearing);
-    const areBesideLines = (first: ObservationSample, next: ObservationSample | undefined) =>
-      next?.on_ground === true &&
-      !findLinesAt(first).length &&
-      !findLinesAt(next).length &&
-      Math.hypot(next.position[0] - first.position[0], next.position[2] - first.position[2]) > OFF_LINES.apartM;
-    const hasTurned = Math.cos((yawOf(to) ?? Number.NaN) - (yawOf(from) ?? Number.NaN)) < OFF_LINES.turnedCosine;
-    if (hasTurned && (to.speed_kmh ?? 0) > OFF_LINES.kmh && !findLinesAt(to).length) return true;
-    return areBesideLines(from, to) || areBesideLines(to, samples[samples.indexOf(to) + 1]);
+    const next = samples[samples.indexOf(to) + 1] as ObservationSample | undefined;
+    if (hasTurnedOffLines(from, to) || hasMovedOffLines(from, to)) return true;
+    return next !== undefined && hasMovedOffLines(to, next);
+  }
+
+  const isBesideLines = (report: ObservationSample): boolean => findLinesAt(report).length === 0;
+
+  /** Whether the aircraft has moved, and is beside the lines at both reports. */
+  const hasMovedOffLines = (first: ObservationSample, next: ObservationSample): boolean =>
+    next.on_ground === true &&
+    isBesideLines(first) &&
+    isBesideLines(next) &&
+    planDistance(first.position, next.position) > OFF_LINES.apartM;
+
+  /** Whether the aircraft has turned, and rolls beside the lines. */
+  function hasTurnedOffLines(from: ObservationSample, to: ObservationSample): boolean {
+    const fromYaw = yawOf(from);
+    const toYaw = yawOf(to);
+    if (fromYaw === null || toYaw === null) return false;
+    const hasTurned = Math.cos(toYaw - fromYaw) < OFF_LINES.turnedCosine;
+    return hasTurned && (to.speed_kmh ?? 0) > OFF_LINES.kmh && isBesideLines(to);
   }
 
   return { createGuideState, isAheadOfReports, hasLeftLines };
 }
+
+const detourWithLeadIn = (leadIn: GuideRoute, { route, coveredM }: Rejoin, distance = 0): Detour => ({
+  route: joinRoutes(leadIn, route),
+  leadIn: leadIn.length,
+  coveredM,
+  distance,
+});
+
+/** Returns the detour for a route that leads to the newer report, and perhaps past the older one. */
+function detourToNewerReport(directRoute: GuideRoute, { route, coveredM, ends }: Rejoin, time: number): Detour {
+  const passedM = findNearestOnRoute(directRoute, route.stations[0].point).distance;
+  const remainingM = coveredM > 0 ? directRoute.length - passedM : 0;
+  const detour = { route: directRoute, leadIn: passedM, coveredM: remainingM, distance: 0 };
+  const isPastOlderReport = passedM === 0 && coveredM > 0;
+  return isPastOlderReport ? { ...detour, ...startingNow(time, ends.next) } : detour;
+}
+
+/** The times of an aircraft that takes from now until a report to get there. */
+const startingNow = (time: number, report: ObservationSample): Pick<Detour, 'timeSpan' | 'endSpeeds'> => ({
+  timeSpan: [time, report.observed_at],
+  endSpeeds: null,
+});
+
+const lengthOf = ({ object }: ObservedAircraft): number | undefined => object?.userData.profile.length;
 
 /**
  * Leads an aircraft from where it is drawn to its next report, without using the mapped lines. The curve begins in the
@@ -299,7 +365,7 @@ export function createOffLinesState(
 ): GroundGuideState {
   const { groundGuide, renderState } = aircraft;
   const start =
-    groundGuide ?? createStart(renderState && wasPositionSimulated(renderState) ? renderState : pose, time - dt);
+    groundGuide ?? createStart(renderState && wasMovedOffTrack(renderState) ? renderState : pose, time - dt);
   const [x, z] = start.point;
   const [toX, , toZ] = to.position;
   const [noseX, noseZ] = [Math.cos(start.yaw), -Math.sin(start.yaw)];
@@ -333,9 +399,9 @@ export function createOffLinesState(
     lookAheadM: lookAheadDistanceOf(aircraft),
     lookAheadOffset: [0, 0],
     isOffLines: true,
-    wasPushed: wasPushed(aircraft),
+    wasPushed: isDrawnAsPushed(aircraft),
   };
-  rememberOffsetFromRoute(state);
+  rememberLookAheadOffset(state);
   return state;
 }
 
@@ -354,16 +420,19 @@ const isRollingAhead = (
   pose: AircraftPose,
   { from, to }: ReportPair,
 ): boolean =>
-  !renderState?.reverse && !isPushed(from, to) && (speed > MIN_ROLLING_MPS || reportedSpeedOf(pose) >= STANDING_KMH);
+  !renderState?.reverse &&
+  !isReportedAsPushed(from, to) &&
+  (speed > MIN_ROLLING_MPS || reportedSpeedOf(pose) >= STANDING_KMH);
 
-const wasPushed = ({ groundGuide, renderState }: ObservedAircraft): boolean =>
+/** Whether the aircraft was drawn moving tail first, or did so until it stopped. */
+const isDrawnAsPushed = ({ groundGuide, renderState }: ObservedAircraft): boolean =>
   groundGuide?.wasPushed ?? renderState?.reverse === true;
 
 const isAhead = ({ point: [x, z], yaw }: GuideStart, [toX, toZ]: PlanPoint): boolean =>
   (toX - x) * Math.cos(yaw) - (toZ - z) * Math.sin(yaw) > 0;
 
 /** Whether the aircraft moves tail first according to one of the reports. */
-const isPushed = (...reports: ObservationSample[]): boolean =>
+const isReportedAsPushed = (...reports: ObservationSample[]): boolean =>
   reports.some(
     ({ heading, track }) => isNumber(heading) && isNumber(track) && Math.cos(MathUtils.degToRad(heading - track)) < 0,
   );
@@ -374,11 +443,18 @@ const isPushed = (...reports: ObservationSample[]): boolean =>
  * not too far from the route's start.
  */
 function canJoinRoute(drawn: AircraftPose, route: GuideRoute): boolean {
-  if (wasPositionSimulated(drawn)) return true;
-  if (!drawn.ground) return false;
   const [x, , z] = drawn.position;
-  if (drawn.lastObserved) return distance([x, z], route.stations[0].point) < UNREPORTED_M;
-  return findNearestOnRoute(route, [x, z]).away < OFF_ROUTE_M;
+  switch (groundPositionSource(drawn)) {
+    case 'ground-guide':
+    case 'simulation':
+      return true;
+    case 'last-report':
+      return distance([x, z], route.stations[0].point) < UNREPORTED_M;
+    case 'reports':
+      return findNearestOnRoute(route, [x, z]).away < OFF_ROUTE_M;
+    default: // the aircraft is flying
+      return false;
+  }
 }
 
 /**

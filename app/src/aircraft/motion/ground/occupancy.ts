@@ -127,7 +127,7 @@ export function createGroundOccupancy({
 }
 
 function isValid(layout: Footprint | null | undefined): boolean {
-  if (!layout?.bounds || !('parts' in layout)) return false; // reading `parts` would build them
+  if (!layout?.bounds || !('parts' in layout)) return false; // `in` does not build the parts, as reading them would
   const { minX, maxX, minZ, maxZ } = layout.bounds;
   return isNumber(minX) && isNumber(maxX) && isNumber(minZ) && isNumber(maxZ);
 }

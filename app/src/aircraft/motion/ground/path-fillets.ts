@@ -105,6 +105,9 @@ const ON_LINE_M = 0.05;
 const PARALLEL_SLOPE = 0.02;
 const MAX_REACH_M = 250;
 
+/** Returns how far a movement by [x, z] leads away from a line, to the right of its direction. */
+const acrossLine = ([ux, uz]: PlanPoint, x: number, z: number): number => z * ux - x * uz;
+
 /**
  * Extends a leg backwards beyond its start, and returns where it meets a line. This is how the start of a turn-off on
  * the runway's centre line is found. `lineDirection` is a unit vector. Returns null if leg and line are parallel, or if
@@ -119,8 +122,8 @@ export function backProjectOntoLine(
   const legLength = distance(legEnd, legStart);
   if (legLength < 0.01) return null;
   const [legX, legZ] = [(legEnd[0] - legStart[0]) / legLength, (legEnd[1] - legStart[1]) / legLength];
-  const startOffset = (legStart[1] - linePoint[1]) * lineDirection[0] - (legStart[0] - linePoint[0]) * lineDirection[1];
-  const offsetPerMetre = legZ * lineDirection[0] - legX * lineDirection[1];
+  const startOffset = acrossLine(lineDirection, legStart[0] - linePoint[0], legStart[1] - linePoint[1]);
+  const offsetPerMetre = acrossLine(lineDirection, legX, legZ);
   if (Math.abs(startOffset) < ON_LINE_M) return [legStart[0], legStart[1]];
   const isParallel = Math.abs(offsetPerMetre) < PARALLEL_SLOPE;
   if (isParallel) return null;

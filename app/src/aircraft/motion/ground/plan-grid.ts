@@ -3,6 +3,8 @@ import type { PlanPoint } from '../../../core/plan';
 const CELL_M = 50;
 const NOTHING: readonly never[] = [];
 
+export type PlanGrid<T> = ReturnType<typeof createPlanGrid<T>>;
+
 /**
  * Finds entries near a point. The plan is divided into square cells, and each cell lists the entries whose boxes
  * overlap it.

@@ -115,13 +115,15 @@ export type GroundDispatchState = {
   atcClearance?: false;
 };
 
+type ActorTest = (actor: DispatchActorState, key: DispatchActorKey) => boolean;
+
 export type GroundDispatch = {
   plan: GroundDispatchPlan;
-  /** Always returns the same record with new values. */
-  sample(
-    dt: number,
-    options?: { clear?: boolean; actorClear?(actor: DispatchActorState, key: DispatchActorKey): boolean },
-  ): GroundDispatchState;
+  /**
+   * Always returns the same record with new values. `clear` tells whether the aircraft touches nothing, and
+   * `actorClear` tests that for an actor.
+   */
+  sample(dt: number, options?: { clear?: boolean; actorClear?: ActorTest }): GroundDispatchState;
 };
 
 const NOSE_GEAR = 0.34; // ahead of the aircraft's centre, as a share of its length
@@ -162,7 +164,7 @@ export function planGroundDispatch(
     const rounded = filletPolyline(corners, { radius: PACE[kind].turnRadius, spacing: POINT_SPACING_M });
     // If the corners cannot be rounded, the route keeps them. A tug that faces the other way then turns on the spot.
     const stations = withDistances((rounded ?? corners).map((point) => ({ point: toScene(point) })));
-    return { ...withDuration(kind, stations), delay: 0, checked: false, facingOffset };
+    return { ...createActorPath(kind, stations), delay: 0, checked: false, facingOffset };
   };
 
   const tugPath = tugStart
@@ -187,7 +189,7 @@ export function planGroundDispatch(
   for (const key of ['tug', 'marshal', 'wing'] as const) {
     const route = actorRoutes?.[key];
     if (!route) continue;
-    const actor = withDuration(key === 'tug' ? 'tug' : 'marshal', withDistances(route.stations));
+    const actor = createActorPath(key === 'tug' ? 'tug' : 'marshal', withDistances(route.stations));
     actors[key] = { ...actor, delay, checked: true, exitRoute: route.exitRoute, facingOffset: 0 };
     delay += actor.duration + BETWEEN_ACTORS_S;
   }
@@ -236,10 +238,16 @@ function withDistances(points: readonly { point: PlanPoint; yaw?: number }[]): A
   });
 }
 
-function withDuration(kind: DispatchActorKind, stations: ActorStation[]) {
+/** Actors speed up and slow down gently. Their highest speed is this many times the mean one. */
+const PEAK_SPEED_RATIO = 1.5;
+
+function createActorPath(
+  kind: DispatchActorKind,
+  stations: ActorStation[],
+): Pick<DispatchActor, 'kind' | 'stations' | 'length' | 'duration'> {
   const { distance: length } = stations[stations.length - 1];
-  // Actors speed up and slow down gently, which takes 1.5 times as long as a constant speed.
-  return { kind, stations, length, duration: Math.max(MIN_WALK_S, (length * 1.5) / PACE[kind].speed) };
+  const duration = Math.max(MIN_WALK_S, (length * PEAK_SPEED_RATIO) / PACE[kind].speed);
+  return { kind, stations, length, duration };
 }
 
 const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
@@ -262,16 +270,14 @@ export function sampleGroundDispatch(
     sampleActor(plan, actor, sinceStopS, actorState);
     const isSaluting = key === 'marshal' && (phase === 'salute' || phase === 'released');
     actorState.signal = isSaluting ? 'salute' : 'hold';
-    haveAllLeft &&= actorState.clear;
+    if (!actorState.clear) haveAllLeft = false;
   }
-  const isTowBarAttached = sinceStopS < TOW_BAR_OFF_S;
-  const mayTaxi = phase === 'released' && haveAllLeft;
   dispatchState.phase = phase;
   dispatchState.label = DISPATCH_PHASE_LABELS[phase];
   dispatchState.time = sinceStopS;
-  dispatchState.coupled = isTowBarAttached;
+  dispatchState.coupled = sinceStopS < TOW_BAR_OFF_S;
   dispatchState.allClear = haveAllLeft;
-  dispatchState.cleared = mayTaxi;
+  dispatchState.cleared = phase === 'released' && haveAllLeft;
   return dispatchState;
 }
 
@@ -356,27 +362,29 @@ export function createGroundDispatch(
   const nextState = createState(plan);
   const state = createState(plan);
   let time = 0;
-  let cleared = false;
+  let mayTaxi = false;
+
+  function areActorsFree(atTime: number, isActorFree: ActorTest): boolean {
+    sampleGroundDispatch(plan, atTime, nextState);
+    for (const key in nextState.actors) {
+      const actor = nextState.actors[key as DispatchActorKey]!;
+      if (!actor.retiring && !isActorFree(actor, key as DispatchActorKey)) return false;
+    }
+    return true;
+  }
 
   return {
     plan,
-    sample(dt, { clear = true, actorClear } = {}) {
-      const step = clampTimeStep(dt);
-      let isFree = clear;
-      if (isFree && actorClear && !cleared) {
-        sampleGroundDispatch(plan, time + step, nextState);
-        for (const key in nextState.actors) {
-          const actor = nextState.actors[key as DispatchActorKey]!;
-          isFree &&= actor.retiring || actorClear(actor, key as DispatchActorKey);
-        }
-      }
-      if (cleared || isFree) time += step;
+    sample(dt, { clear: isAircraftFree = true, actorClear: isActorFree } = {}) {
+      const nextTime = time + clampTimeStep(dt);
+      const isFree = isAircraftFree && (mayTaxi || !isActorFree || areActorsFree(nextTime, isActorFree));
+      if (mayTaxi || isFree) time = nextTime;
       else if (time >= withdrawnAtS) time = withdrawnAtS; // the crew repeats its final check
 
       sampleGroundDispatch(plan, time, state);
-      cleared ||= state.cleared && isFree;
-      state.cleared = cleared;
-      state.blocked = !cleared && !isFree;
+      if (state.cleared && isFree) mayTaxi = true;
+      state.cleared = mayTaxi;
+      state.blocked = !mayTaxi && !isFree;
       return state;
     },
   };

@@ -46,11 +46,11 @@ const SHARPEST_TURN = -0.7;
 
 /**
  * Explores the network from the starts, always continuing from the cheapest position. Calls `visit` for every position
- * that is reached. Its result decides whether the search continues from there.
+ * that is reached. Its result decides whether the search continues from there, only elsewhere, or not at all.
  */
 function* exploreNetwork<Link extends RouteLink>(
   { graph, starts, isClear }: SearchOptions<Link>,
-  visit: (reached: Reached<Link>) => 'continue' | 'skip' | 'stop',
+  visit: (reached: Reached<Link>) => 'continue' | 'end-path' | 'end-search',
   {
     reverse = false,
     estimateRest = () => 0,
@@ -78,8 +78,8 @@ function* exploreNetwork<Link extends RouteLink>(
       if (!isClear(edge, reverse)) continue;
     }
     const decision = visit(reached);
-    if (decision === 'stop') return;
-    if (decision === 'skip') continue;
+    if (decision === 'end-search') return;
+    if (decision === 'end-path') continue;
     for (const target of targetsAt?.get(node) ?? []) {
       queue.add(cost + target.cost, { ...reached, edge: null, target });
     }
@@ -137,10 +137,10 @@ export function* searchRoute<Link extends RouteLink>({
     (reached) => {
       const { start, target } = reached;
       if (!target) return 'continue';
-      if (!remainingTargets.delete(target)) return 'skip';
-      if (target.isOpen?.() === false) return remainingTargets.size ? 'skip' : 'stop';
-      found = { start, nodes: pointsOf(reached), target };
-      return 'stop';
+      const isNew = remainingTargets.delete(target);
+      const canReachTarget = isNew && target.isOpen?.() !== false;
+      if (canReachTarget) found = { start, nodes: pointsOf(reached), target };
+      return canReachTarget || remainingTargets.size === 0 ? 'end-search' : 'end-path';
     },
     { estimateRest, targetsAt },
   );
@@ -160,7 +160,7 @@ export function* searchPushes<Link extends RouteLink>(
       const { node, start } = reached;
       if (!node.onTaxiway) return 'continue';
       if (!node.runway) pushes.push({ start, nodes: pointsOf(reached), end: node });
-      return 'skip';
+      return 'end-path';
     },
     { reverse: true },
   );

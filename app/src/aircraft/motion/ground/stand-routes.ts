@@ -39,7 +39,7 @@ const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
 /** An aircraft on a runway that does not point along the runway is already turning off. */
 const TURNING_OFF = { alignment: 0.85, reachM: 100, ahead: 0.75 };
 const SWING_BACK_PENALTY_M = 3000; // added to turn-offs that lead back, so that they are the last choice
-const EXIT = { besideRunwayM: 15, backwards: -0.65, minM: 35, exitMps: 10, beforeEndM: 20 };
+const EXIT = { besideRunwayM: 15, minAlignment: -0.65, minM: 35, exitMps: 10, beforeEndM: 20 };
 const TAXIWAY = { reachM: 60, behind: -0.2, besideM: 12, underneathM: 0.5 };
 
 const LIMIT_MPS = { air: 40, runway: 12, taxi: 8.3, stand: 3.5 };
@@ -133,29 +133,32 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
     return { point, forward, speed, flying: true, height, touchdown, airLength, runway: approach.runway };
   }
 
+  /** Returns the ways from taxiways to the stand. Each ends with a straight section along the stand's axis. */
   function findStandLinks({ center, u }: StandFit, model: string): RouteLink[] {
     const stand: PlanPoint = [...center];
-    return LEAD_IN_M.flatMap((back) => {
-      const entry: PlanPoint = [stand[0] - u[0] * back, stand[1] - u[1] * back];
-      if (!runToEnd(ground.isLineClear(model, entry, stand))) return [];
-      return runToEnd(ground.segmentsNear(model, entry)).flatMap(({ segment, point, distance: away }) =>
-        [segment.a, segment.b].map((node) => {
-          const path = [point, entry, stand];
-          const line = [node.point, ...path];
-          const isOpen = () => hasGentleBends(line) && isBendClear(line, model);
-          return { node, cost: distance(node.point, point) + away + back, path, isOpen };
-        }),
-      );
-    });
+    const links: RouteLink[] = [];
+    for (const metresBeforeStand of LEAD_IN_M) {
+      const entry: PlanPoint = [stand[0] - u[0] * metresBeforeStand, stand[1] - u[1] * metresBeforeStand];
+      if (!runToEnd(ground.isLineClear(model, entry, stand))) continue;
+      for (const { segment, point: turnOff, distance: awayM } of runToEnd(ground.segmentsNear(model, entry))) {
+        for (const node of [segment.a, segment.b]) {
+          const path = [turnOff, entry, stand];
+          const cost = distance(node.point, turnOff) + awayM + metresBeforeStand;
+          links.push({ node, cost, path, isOpen: () => areBendsUsable([node.point, ...path], model) });
+        }
+      }
+    }
+    return links;
   }
 
   /**
-   * Both straight sections may be clear, but in the bend between them the aircraft could still touch a boarding bridge.
+   * Whether an aircraft can follow the bends of a line without touching anything. Its straight sections may be clear,
+   * but in a bend between them the aircraft could still touch a boarding bridge.
    */
-  function isBendClear(line: Polyline, model: string): boolean {
-    return roundCorners(line).every(([x, z], index, points) =>
-      ground.isClear(model, x, z, ...directionAt(points, index)),
-    );
+  function areBendsUsable(line: Polyline, model: string): boolean {
+    if (!hasGentleBends(line)) return false;
+    const points = roundCorners(line);
+    return points.every(([x, z], index) => ground.isClear(model, x, z, ...directionAt(points, index)));
   }
 
   function findStartLinks(start: Start, model: string): RouteLink[] {
@@ -193,40 +196,39 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
     end: PlanPoint,
     model: string,
   ): RouteLink[] {
-    const { touchdown, speed, point, flying } = start;
-    // An aircraft takes a turn-off with its own minimum radius. If it is too fast for that, it must use a later
-    // turn-off.
-    const maxBendMps = maxBendSpeed(1 / taxiTurnRadius(aircraftProfileFor(model).length));
-    const turnOffMps = Math.min(EXIT.exitMps, maxBendMps);
-    const braking = Math.max(EXIT.minM, (speed ** 2 - turnOffMps ** 2) / (2 * BRAKE_MPS2));
-    const remainingM = (end[0] - touchdown[0]) * direction[0] + (end[1] - touchdown[1]) * direction[1];
-    return findTurnOffs(ground, runway, direction, EXIT).flatMap(({ node, edge, exit, leadsBack }) => {
-      const aheadM = (exit[0] - touchdown[0]) * direction[0] + (exit[1] - touchdown[1]) * direction[1];
-      if (aheadM < braking || aheadM > remainingM - EXIT.beforeEndM) return [];
-      if (!runToEnd(ground.isLineClear(model, node.point, edge.to.point, { overRunways: true }))) return [];
+    const { touchdown, point, flying } = start;
+    const aheadOfTouchdown = ([x, z]: PlanPoint) =>
+      (x - touchdown[0]) * direction[0] + (z - touchdown[1]) * direction[1];
+    const minM = brakingDistance(start.speed, model);
+    const maxM = aheadOfTouchdown(end) - EXIT.beforeEndM;
+    const links: RouteLink[] = [];
+    for (const { node, edge, exit, leadsBack } of findTurnOffs(ground, runway, direction, EXIT)) {
+      const aheadM = aheadOfTouchdown(exit);
+      if (aheadM < minM || aheadM > maxM) continue;
+      if (!runToEnd(ground.isLineClear(model, node.point, edge.to.point, { overRunways: true }))) continue;
       const cost = aheadM + distance(exit, node.point) + edge.segment.length + (leadsBack ? SWING_BACK_PENALTY_M : 0);
       const path = [point, ...(flying ? [touchdown] : []), exit, node.point, edge.to.point];
-      return [{ node: edge.to, cost, path, exit, runway: runway.name ?? '' }];
-    });
+      links.push({ node: edge.to, cost, path, exit, runway: runway.name ?? '' });
+    }
+    return links;
   }
 
   function findTaxiwayLinks({ point, forward }: Start, model: string): RouteLink[] {
     const links: RouteLink[] = [];
-    for (const nearby of runToEnd(ground.segmentsNear(model, point))) {
-      const { segment, point: joinPoint, distance: distanceToTaxiway } = nearby;
-      if (distanceToTaxiway > TAXIWAY.reachM) continue;
+    for (const { segment, point: joinPoint, distance: awayM } of runToEnd(ground.segmentsNear(model, point))) {
+      if (awayM > TAXIWAY.reachM) continue;
       for (const node of [segment.a, segment.b]) {
         const distanceToNode = distance(point, node.point);
-        const distanceAhead = forward[0] * (node.point[0] - point[0]) + forward[1] * (node.point[1] - point[1]);
-        // skips a node below the aircraft, because the search would also go backwards from there
-        if (distanceToNode <= TAXIWAY.underneathM) continue;
-        const isBehind = distanceAhead < TAXIWAY.behind * distanceToNode;
-        if (isBehind && distanceToNode > TAXIWAY.besideM) continue;
+        const aheadM = forward[0] * (node.point[0] - point[0]) + forward[1] * (node.point[1] - point[1]);
+        // From a node below the aircraft, the search would also go backwards.
+        const isUnderAircraft = distanceToNode <= TAXIWAY.underneathM;
+        const isFarBehind = distanceToNode > TAXIWAY.besideM && aheadM < TAXIWAY.behind * distanceToNode;
+        if (isUnderAircraft || isFarBehind) continue;
         const path = [point, joinPoint, node.point];
         // Skips starts that lead sideways. If the search chose such a start, its route would be rejected afterwards,
         // and a usable route from another start would be missed.
         if (!startsAhead(roundCorners(path), forward)) continue;
-        links.push({ node, cost: distanceToTaxiway + distance(joinPoint, node.point), path });
+        links.push({ node, cost: awayM + distance(joinPoint, node.point), path });
       }
     }
     return links;
@@ -265,6 +267,16 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
     limitSpeedsForBraking(stations, BRAKE_MPS2);
     return stations;
   }
+}
+
+/**
+ * Returns how many metres an aircraft needs until it is slow enough for a turn-off. It takes the bend with its own
+ * minimum radius, so a large aircraft may be faster there.
+ */
+function brakingDistance(speed: number, model: string): number {
+  const maxBendMps = maxBendSpeed(1 / taxiTurnRadius(aircraftProfileFor(model).length));
+  const turnOffMps = Math.min(EXIT.exitMps, maxBendMps);
+  return Math.max(EXIT.minM, (speed ** 2 - turnOffMps ** 2) / (2 * BRAKE_MPS2));
 }
 
 /** Returns the predicted touchdown point, or null if too little of the runway would remain beyond it. */

@@ -88,13 +88,13 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
   ): Generator<RouteStep, boolean> {
     const [dx, dz] = [to[0] - from[0], to[1] - from[1]];
     const length = Math.hypot(dx, dz);
-    const facing = reverse ? -length : length;
+    const [noseX, noseZ] = reverse ? [-dx / length, -dz / length] : [dx / length, dz / length];
     const steps = Math.max(1, Math.ceil(length / LINE_STEP_M));
     for (let step = 0; step <= steps; step++) {
       yield LINE_SAMPLE_STEP;
       const [x, z] = [from[0] + (dx * step) / steps, from[1] + (dz * step) / steps];
       if (!isPaved(x, z) || (!overRunways && runwayAt(x, z))) return false;
-      if (length > SAME_PLACE_M && !isClear(model, x, z, dx / facing, dz / facing)) return false;
+      if (length > SAME_PLACE_M && !isClear(model, x, z, noseX, noseZ)) return false;
     }
     return true;
   }
@@ -123,17 +123,19 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
     const UNKNOWN = 0;
     const CLEAR = 1;
     const BLOCKED = 2;
+    // Two results for each segment, because the aircraft may face either of its ends.
     const results = new Uint8Array(graph.segments.length * 2);
     return ({ segment, to, ux, uz }, reverse) => {
-      const towardsB = (to === segment.b) !== reverse;
-      const key = segment.index * 2 + (towardsB ? 1 : 0);
-      if (results[key] === UNKNOWN) {
+      const movesToB = to === segment.b;
+      const facesB = reverse ? !movesToB : movesToB;
+      const resultIndex = segment.index * 2 + (facesB ? 1 : 0);
+      if (results[resultIndex] === UNKNOWN) {
         const [a, b] = [segment.a.point, segment.b.point];
-        const side = reverse ? -1 : 1;
-        const clear = isClear(model, (a[0] + b[0]) / 2, (a[1] + b[1]) / 2, ux * side, uz * side);
-        results[key] = clear ? CLEAR : BLOCKED;
+        const [noseX, noseZ] = reverse ? [-ux, -uz] : [ux, uz];
+        const isMiddleClear = isClear(model, (a[0] + b[0]) / 2, (a[1] + b[1]) / 2, noseX, noseZ);
+        results[resultIndex] = isMiddleClear ? CLEAR : BLOCKED;
       }
-      return results[key] === CLEAR;
+      return results[resultIndex] === CLEAR;
     };
   }
 

@@ -51,48 +51,95 @@ export function classifyRunwayActivity(
   return null;
 }
 
-/** Returns the activity at a position on or near a runway. The first rule that holds decides. */
+// Limits for the position relative to the runway. Shares are of its length.
+const BESIDE_M = 8;
+const BEFORE_RUNWAY_M = 40;
+/** Slow aircraft within this distance from the start of the runway count as departing. Others only cross it. */
+const LINE_UP_M = 450;
+const CLIMB_OUT = { fromM: 300, beyondM: 3000 };
+const APPROACH = { beforeM: 18000, runwayShare: 0.45 };
+const JUST_ABOVE_M = 25;
+
+type Activity = Pick<RunwayActivity, 'kind' | 'state' | 'order'>;
+
+/** Returns the activity at a position on or near a runway, or null if the aircraft only passes by. */
 function classifyActivity(
-  { runway, along, cross, length }: RunwayProjection,
+  projection: RunwayProjection,
   aircraft: RunwayActivityAircraft,
   altitude: number,
   now: number,
-): Pick<RunwayActivity, 'kind' | 'state' | 'order'> | null {
-  const { on_ground, vertical_rate, lastAirborne, groundSamples = 0, history = [] } = aircraft;
-  const service = aircraft.matchedService?.kind;
-  const speed = aircraft.speed_kmh ?? 0;
-  const y = aircraft.position?.[1];
-  const lateral = Math.abs(cross);
-  const onStrip = lateral < (runway.width ?? 0) / 2 + 8;
-
-  const recent = history.filter(
+): Activity | null {
+  const recentReports = (aircraft.history ?? []).filter(
     ({ observed_at }) => now - observed_at >= RECENT_S.from && now - observed_at < RECENT_S.until,
   );
-  const recentlyHigh = recent.some((sample) => !sample.on_ground && sample.position[1] > HIGH_Y);
-  const recentlyOnGround = recent.some((sample) => sample.on_ground);
+  const recently: RecentMovement = {
+    wasHigh: recentReports.some(({ on_ground, position }) => !on_ground && position[1] > HIGH_Y),
+    wasOnGround: recentReports.some(({ on_ground }) => on_ground),
+  };
+  if (aircraft.on_ground) return classifyRolling(projection, aircraft, recently, now);
+  return (
+    classifyClimbOrApproach(projection, aircraft, recently, altitude) ??
+    classifyFastOverRunway(projection, aircraft, recently)
+  );
+}
 
-  if (on_ground) {
-    if (groundSamples < 2 || !onStrip || along < -40 || along >= length) return null;
-    if (recentlyHigh) return { kind: 'arrival', state: '落地滑跑中', order: along };
-    const hasLanded = lastAirborne !== undefined && now - lastAirborne <= AIRBORNE_S;
-    if (service === 'arrival' || hasLanded || (along >= 450 && speed < FAST_KMH)) return null;
-    return { kind: 'departure', state: speed >= FAST_KMH ? '跑道加速中' : '跑道端低速航機', order: along };
-  }
+/** What earlier reports show. */
+type RecentMovement = { wasHigh: boolean; wasOnGround: boolean };
 
-  const isNear = speed > NEAR_AIRPORT.speed && altitude < NEAR_AIRPORT.altitude && lateral < NEAR_AIRPORT.lateral;
-  const isDeparting = service === 'departure' || recentlyOnGround;
-  if (isNear && (vertical_rate ?? 0) > CLIMB_FPM && isDeparting && along > 300 && along < length + 3000) {
+const isOverRunway = ({ runway, along, cross, length }: RunwayProjection, minAlong: number): boolean =>
+  Math.abs(cross) < (runway.width ?? 0) / 2 + BESIDE_M && along >= minAlong && along < length;
+
+/** Classifies an aircraft that is reported on the ground. */
+function classifyRolling(
+  projection: RunwayProjection,
+  { groundSamples = 0, lastAirborne, matchedService, speed_kmh }: RunwayActivityAircraft,
+  { wasHigh }: RecentMovement,
+  now: number,
+): Activity | null {
+  const { along } = projection;
+  const speed = speed_kmh ?? 0;
+  if (groundSamples < 2 || !isOverRunway(projection, -BEFORE_RUNWAY_M)) return null;
+  if (wasHigh) return { kind: 'arrival', state: '落地滑跑中', order: along };
+  const hasLanded = lastAirborne !== undefined && now - lastAirborne <= AIRBORNE_S;
+  const isTaxiingAcross = along >= LINE_UP_M && speed < FAST_KMH;
+  if (matchedService?.kind === 'arrival' || hasLanded || isTaxiingAcross) return null;
+  return { kind: 'departure', state: speed >= FAST_KMH ? '跑道加速中' : '跑道端低速航機', order: along };
+}
+
+/** Classifies a flying aircraft near the runway that climbs or descends. */
+function classifyClimbOrApproach(
+  { along, cross, length }: RunwayProjection,
+  { matchedService, speed_kmh, vertical_rate }: RunwayActivityAircraft,
+  { wasOnGround }: RecentMovement,
+  altitude: number,
+): Activity | null {
+  const isNear =
+    (speed_kmh ?? 0) > NEAR_AIRPORT.speed && altitude < NEAR_AIRPORT.altitude && Math.abs(cross) < NEAR_AIRPORT.lateral;
+  if (!isNear) return null;
+  const service = matchedService?.kind;
+  const isClimbing = (vertical_rate ?? 0) > CLIMB_FPM && along > CLIMB_OUT.fromM && along < length + CLIMB_OUT.beyondM;
+  if (isClimbing && (service === 'departure' || wasOnGround)) {
     return { kind: 'departure', state: '離場爬升中', order: along };
   }
-  const isLevel = isNumber(vertical_rate) && Math.abs(vertical_rate) <= CLIMB_FPM;
-  const isDescending = (vertical_rate ?? 0) < -CLIMB_FPM || (along < 0 && isLevel);
-  if (isNear && service !== 'departure' && isDescending && along > -18000 && along < 0.45 * length) {
-    return { kind: 'arrival', state: along < 0 ? '進場中' : '跑道接地區觀測', order: Math.abs(along) };
-  }
+  const isLevelBeforeRunway = along < 0 && isNumber(vertical_rate) && Math.abs(vertical_rate) <= CLIMB_FPM;
+  const isDescending = (vertical_rate ?? 0) < -CLIMB_FPM || isLevelBeforeRunway;
+  const isOnApproach = along > -APPROACH.beforeM && along < APPROACH.runwayShare * length;
+  if (service === 'departure' || !isDescending || !isOnApproach) return null;
+  return { kind: 'arrival', state: along < 0 ? '進場中' : '跑道接地區觀測', order: Math.abs(along) };
+}
 
-  const isLow = isNumber(y) && y - POSE_GROUND_Y < 25;
-  if (speed < FAST_KMH || !isLow || !onStrip || along < 0 || along >= length) return null;
-  if (Math.abs(vertical_rate ?? 0) > CLIMB_FPM) return null;
-  const kind = service === 'arrival' || recentlyHigh ? 'arrival' : isDeparting ? 'departure' : 'runway';
-  return { kind, state: '跑道高速航機（起降待確認）', order: along };
+/** Classifies a fast aircraft just above the runway. It may roll there, although it is reported as flying. */
+function classifyFastOverRunway(
+  projection: RunwayProjection,
+  { matchedService, speed_kmh, vertical_rate, position }: RunwayActivityAircraft,
+  { wasHigh, wasOnGround }: RecentMovement,
+): Activity | null {
+  const y = position?.[1];
+  const isLow = isNumber(y) && y - POSE_GROUND_Y < JUST_ABOVE_M;
+  const isLevel = Math.abs(vertical_rate ?? 0) <= CLIMB_FPM;
+  if ((speed_kmh ?? 0) < FAST_KMH || !isLow || !isLevel || !isOverRunway(projection, 0)) return null;
+  const activity = { state: '跑道高速航機（起降待確認）', order: projection.along };
+  const service = matchedService?.kind;
+  if (service === 'arrival' || wasHigh) return { kind: 'arrival', ...activity };
+  return { kind: service === 'departure' || wasOnGround ? 'departure' : 'runway', ...activity };
 }

@@ -100,6 +100,16 @@ function wasOnGround({ history = [] }: ApproachAircraft, time: number): boolean 
 
 const smoothShare = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
+/** Returns the lowest height at which an approach is drawn, metres. It follows the glide path down to the touchdown. */
+function minApproachHeight({ along, displaced, weight: certainty }: RunwayApproachMatch): number {
+  const pastThresholdM = along - displaced;
+  const glideHeight =
+    pastThresholdM < 0
+      ? GLIDE.thresholdM - pastThresholdM * GLIDE.slope
+      : GLIDE.thresholdM * Math.max(0, 1 - pastThresholdM / TOUCHDOWN_M);
+  return Math.min(GLIDE.maxLiftM, glideHeight) * certainty;
+}
+
 /**
  * Raises an approach to Taoyuan onto the 3° glide path if it is drawn below. Other poses are returned unchanged. The
  * raised pose is a copy, written to `into` if that is given.
@@ -111,14 +121,9 @@ export function correctApproachHeight<P extends AircraftPose | null | undefined>
   into?: AircraftPose,
 ): P | AircraftPose {
   if (!pose || data.meta.icao !== 'RCTP' || pose.position[1] >= POSE_GROUND_Y + GLIDE.maxLiftM) return pose;
-  const match = matchApproachRunway(data, pose, aircraft);
-  if (!match || wasOnGround(aircraft, pose.time)) return pose;
-  const pastThresholdM = match.along - match.displaced;
-  const glideHeight =
-    pastThresholdM < 0
-      ? GLIDE.thresholdM - pastThresholdM * GLIDE.slope
-      : GLIDE.thresholdM * Math.max(0, 1 - pastThresholdM / TOUCHDOWN_M);
-  const minY = POSE_GROUND_Y + Math.min(GLIDE.maxLiftM, glideHeight) * match.weight;
+  const approach = matchApproachRunway(data, pose, aircraft);
+  if (!approach || wasOnGround(aircraft, pose.time)) return pose;
+  const minY = POSE_GROUND_Y + minApproachHeight(approach);
   if (pose.position[1] >= minY) return pose;
   const lifted = copyAircraftPose(pose, into);
   lifted.position[1] = minY;

@@ -14,11 +14,12 @@ import {
   POSE_GROUND_Y,
   resetAircraftPose,
 } from '../aircraft-pose';
+import { groundPositionSource } from '../ground/guide-state';
 import type { ArrivalRouting, GroundPlanner, GroundPlannerOptions, OtherAircraft, StandRoute } from '../ground/planner';
 import { createRouteBlockScanner } from '../ground/route-block-scanner';
 import { runToEnd } from '../ground/route-search';
 import { compatibleStandsFor } from '../ground/stand-candidates';
-import { createTaxiMotion, type MotionSample, type TaxiMotion } from '../ground/taxi-motion';
+import { createTaxiMotion, type MotionSample, type TaxiMotion, type TaxiMotionOptions } from '../ground/taxi-motion';
 import { KMH_PER_MPS, turnTowards, yawOfHeading } from '../motion-units';
 import { rememberLastPosition } from '../track/last-position-ghost';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
@@ -101,16 +102,9 @@ const EXIT_M = 70;
 const STAND_NEAR_M = 85;
 const BEYOND_WINGS_M = 2;
 
-/** Returns a function that accepts a single call: the one with this index, counted from 0. */
-const acceptOnlyAt = (wantedIndex: number) => {
-  let index = 0;
-  return () => index++ === wantedIndex;
-};
-
-/** The data of other aircraft that this module reads. Parked aircraft come from the schedule and have no reports. */
-type Other = Partial<Pick<ObservedAircraft, 'history' | 'renderState' | 'on_ground' | 'arrivalPlan' | 'model'>> & {
-  object?: Object3D;
-};
+// Another aircraft is either reported, or only parked by schedule.
+type OtherReported = ObservedAircraft & { object?: Object3D };
+type OtherParked = { history?: undefined; object?: Object3D; model?: string };
 
 /** Taxis landed aircraft to the stand of their flight when their reports end, until there is a new report. */
 export function createArrivalContinuation({
@@ -135,7 +129,8 @@ export function createArrivalContinuation({
     if (!layout) return;
     reservedStands.delete(aircraft);
     const owner = ownerOf(aircraft);
-    if (occupancy?.claim(owner)?.layout === layout) occupancy.release(owner);
+    const currentReservation = occupancy?.claim(owner);
+    if (currentReservation?.layout === layout) occupancy?.release(owner);
   }
 
   function releasePlan(aircraft: ObservedAircraft): void {
@@ -197,40 +192,61 @@ export function createArrivalContinuation({
     type: string,
     occupied: readonly Footprint[],
   ): Generator<{ fit: StandFit; target: SceneFeature }> {
-    let remainingFits = MAX_FITS;
+    let count = 0;
     for (const stand of gate ? [gate] : stands) {
-      for (let fitIndex = 0; remainingFits > 0; fitIndex++, remainingFits--) {
-        const fit = standLayout.place(type, stand, occupied, acceptOnlyAt(fitIndex));
-        if (!fit) break;
+      for (const fit of fitsAt(stand, type, occupied)) {
         yield { fit, target: stand };
+        count += 1;
+        if (count === MAX_FITS) return;
       }
+    }
+  }
+
+  /** Yields the free positions at one stand. `place` returns only one, so each call rejects those yielded before. */
+  function* fitsAt(stand: SceneFeature, type: string, occupied: readonly Footprint[]): Generator<StandFit> {
+    for (let yieldedCount = 0; ; yieldedCount += 1) {
+      let rejectedCount = 0;
+      const fit = standLayout.place(type, stand, occupied, () => {
+        if (rejectedCount === yieldedCount) return true;
+        rejectedCount += 1;
+        return false;
+      });
+      if (!fit) return;
+      yield fit;
     }
   }
 
   // ── Other aircraft ──
 
-  const footprints: Footprint[] = [];
-
-  /** For airports without a registry of the ground. Reuses one list for every call. */
-  function footprintsOfOthersOnGround(
-    aircraft: ObservedAircraft,
-    everyone: OtherAircraft,
-    includesPlannedStands: boolean,
-  ): Footprint[] {
-    footprints.length = 0;
-    for (const other of everyone as readonly Other[]) {
-      const { object, renderState: drawn, on_ground: isReportedOnGround, history: reports, arrivalPlan } = other;
-      if (other === aircraft || !object?.visible) continue;
-      const isParkedBySchedule = !reports;
-      const isOnGround = drawn?.ground ?? isReportedOnGround ?? isParkedBySchedule;
-      if (!isOnGround) continue;
-      const type = isParkedBySchedule ? other.model : modelFor(other as ObservedAircraft);
-      footprints.push(aircraftFootprintOf(object, type));
-      if (includesPlannedStands && arrivalPlan) footprints.push(arrivalPlan.layout);
-    }
-    return footprints;
+  /** Returns the footprint of another aircraft, or null if that is flying or hidden. */
+  function footprintOnGround(other: OtherReported | OtherParked): Footprint | null {
+    if (!other.object?.visible) return null;
+    const isParkedBySchedule = other.history === undefined;
+    if (isParkedBySchedule) return aircraftFootprintOf(other.object, other.model);
+    const isOnGround = other.renderState?.ground ?? other.on_ground ?? false;
+    return isOnGround ? aircraftFootprintOf(other.object, modelFor(other)) : null;
   }
 
+  const reusedFootprints: Footprint[] = [];
+
+  /** For airports without a registry of the ground. The result is valid until the next call. */
+  function footprintsOfOthersOnGround(aircraft: ObservedAircraft, everyone: OtherAircraft): Footprint[] {
+    reusedFootprints.length = 0;
+    for (const other of everyone as readonly (OtherReported | OtherParked)[]) {
+      const footprint = other === aircraft ? null : footprintOnGround(other);
+      if (footprint) reusedFootprints.push(footprint);
+    }
+    return reusedFootprints;
+  }
+
+  /** Like `footprintsOfOthersOnGround`, but includes the stands to which these aircraft taxi. */
+  function obstaclesForNewPlan(aircraft: ObservedAircraft, everyone: OtherAircraft): Footprint[] {
+    const obstacles = [...footprintsOfOthersOnGround(aircraft, everyone)];
+    for (const other of everyone as readonly OtherReported[]) {
+      if (other !== aircraft && other.arrivalPlan && footprintOnGround(other)) obstacles.push(other.arrivalPlan.layout);
+    }
+    return obstacles;
+  }
   // ── Beginning ──
 
   function canStartArrivalPlan(
@@ -254,7 +270,7 @@ export function createArrivalContinuation({
 
   /** Returns the pose from which the aircraft continues. Ground guidance may have drawn it beside its track. */
   function drawnPoseIfGuided({ renderState: drawn }: ObservedAircraft, observedPose: AircraftPose): AircraftPose {
-    const isGuided = drawn?.ground && drawn.groundGuided && !drawn.lastObserved;
+    const isGuided = drawn && groundPositionSource(drawn) === 'ground-guide';
     return isGuided ? Object.assign(copyAircraftPose(drawn), { speed: observedPose.speed }) : observedPose;
   }
 
@@ -281,10 +297,10 @@ export function createArrivalContinuation({
     const { history } = aircraft;
     const candidate = aircraft.arrivalCandidate!;
     const type = modelFor(aircraft);
-    const visibleObstacles = () => (standEstimated ? footprintsOfOthersOnGround(aircraft, everyone, true) : []);
-    const occupied = occupancy ? occupancy.blockers(ownerOf(aircraft), now) : visibleObstacles().slice();
+    const visibleObstacles = () => (standEstimated ? obstaclesForNewPlan(aircraft, everyone) : []);
+    const occupied = occupancy ? occupancy.blockers(ownerOf(aircraft), now) : visibleObstacles();
     // If another aircraft already touches this one, a simulation would have to stop at once. So none is started.
-    const { object } = aircraft as Other;
+    const { object } = aircraft as OtherReported;
     const ownFootprint = object && aircraftFootprintOf(object, type);
     if (ownFootprint && occupied.some((other) => footprintsOverlap(ownFootprint, other))) return null;
     const isOld = standEstimated && now - last >= REPORT.oldS;
@@ -322,7 +338,7 @@ export function createArrivalContinuation({
     const footprintAt = createMovingFootprint(type);
     const { length, span } = aircraftProfileFor(type);
     const route = { ...plan, model: type };
-    const clear: Parameters<typeof createTaxiMotion>[1]['clear'] = (_model, [x, z], yaw, occupants, distance) =>
+    const clear: TaxiMotionOptions['clear'] = (_model, [x, z], yaw, occupants, distance) =>
       distance < plan.airLength || standLayout.clear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupants);
     const radius = Math.hypot(length, span) / 2 + BEYOND_WINGS_M;
     return createTaxiMotion(route, {
@@ -334,12 +350,22 @@ export function createArrivalContinuation({
 
   // ── Taxiing ──
 
-  function advanceMotion(plan: ArrivalPlan, motion: TaxiMotion, time: number, blockers: readonly Footprint[]) {
+  function advanceMotion(
+    plan: ArrivalPlan,
+    motion: TaxiMotion,
+    time: number,
+    blockers: readonly Footprint[],
+  ): MotionSample {
     let remainingS = MathUtils.clamp(time - plan.motionTime, 0, MAX_GAP_S);
-    // an aircraft that is already touched by another one stops before it moves
-    let sample = occupancy && motion.sample(0, blockers);
-    for (; !sample || remainingS > 1e-9; remainingS -= STEP_S)
-      sample = motion.sample(Math.min(remainingS, STEP_S), blockers);
+    // With a registry, an aircraft that is already touched by another one stops before it moves.
+    let stepS = occupancy ? 0 : Math.min(remainingS, STEP_S);
+    let sample = motion.sample(stepS, blockers);
+    remainingS -= stepS;
+    while (remainingS > 1e-9) {
+      stepS = Math.min(remainingS, STEP_S);
+      sample = motion.sample(stepS, blockers);
+      remainingS -= stepS;
+    }
     plan.motionTime = time;
     plan.distance = sample.distance;
     plan.speed = sample.speed;
@@ -395,47 +421,69 @@ export function createArrivalContinuation({
     const { history } = aircraft;
     const newest = history[history.length - 1];
     if (!newest) return pose;
-    const last = newest.observed_at;
+    const lastReportAt = newest.observed_at;
     const now = time + OBSERVATION_DISPLAY_DELAY;
 
-    if (isGoAroundActive(aircraft) || (aircraft.arrivalPlan && aircraft.on_ground !== true)) {
-      if (!aircraft.arrivalPlan) return pose;
+    const { arrivalPlan: runningPlan } = aircraft;
+    const isFlying = isGoAroundActive(aircraft) || (runningPlan && aircraft.on_ground !== true);
+    if (isFlying) {
+      if (!runningPlan) return pose;
       releasePlan(aircraft);
       clearArrivalPlan(aircraft);
       return pose;
     }
-    if (aircraft.arrivalPlan && last > aircraft.arrivalPlan.stamp) {
+    if (runningPlan && lastReportAt > runningPlan.stamp) {
       releasePlan(aircraft);
       aircraft.arrivalRetry = 0;
       return pose;
     }
-    if (time <= last + REPORT.silentS) return pose;
-    if (occupancy && last <= (aircraft.arrivalEndedStamp ?? -Infinity)) return pose;
+    const isStillReported = time <= lastReportAt + REPORT.silentS;
+    const hasEndedSinceReport = occupancy !== null && lastReportAt <= (aircraft.arrivalEndedStamp ?? -Infinity);
+    if (isStillReported || hasEndedSinceReport) return pose;
 
-    if (!aircraft.arrivalPlan) {
-      let search = searches.get(aircraft);
-      if (search?.last !== last) {
-        if (!canStartArrivalPlan(aircraft, pose, newest, now)) return pose;
-        search = { last, steps: planInSlices(aircraft, pose, { now, last, everyone }) };
-        searches.set(aircraft, search);
-      }
-      const step = search.steps.next(pose);
-      if (!step.done) return pose;
-      searches.delete(aircraft);
-      aircraft.arrivalPlan = step.value;
-      aircraft.arrivalRetry = now + RETRY_S;
-      aircraft.arrivalNote = step.value ? '' : NOTES.noWay;
-    }
-    const plan = aircraft.arrivalPlan;
+    const plan = runningPlan ?? searchPlan(aircraft, pose, newest, now, everyone);
     if (!plan) return pose;
-    if (now >= plan.expires) {
-      if (occupancy) return freezeAtLastPose(aircraft, now, aircraft.renderState ?? pose);
-      clearArrival(aircraft);
-      return pose;
-    }
+    if (now < plan.expires) return taxiToStand(aircraft, plan, pose, time, dt, everyone);
+    if (occupancy) return freezeAtLastPose(aircraft, now, aircraft.renderState ?? pose);
+    clearArrival(aircraft);
+    return pose;
+  }
 
-    const blockers =
-      occupancy?.blockers(ownerOf(aircraft), now) ?? footprintsOfOthersOnGround(aircraft, everyone, false);
+  /** Continues the search for a route, or begins it. Returns null until a plan is found. */
+  function searchPlan(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    latestReport: ObservationSample,
+    now: number,
+    everyone: OtherAircraft,
+  ): ArrivalPlan | null {
+    const last = latestReport.observed_at;
+    let search = searches.get(aircraft);
+    if (search?.last !== last) {
+      if (!canStartArrivalPlan(aircraft, pose, latestReport, now)) return null;
+      search = { last, steps: planInSlices(aircraft, pose, { now, last, everyone }) };
+      searches.set(aircraft, search);
+    }
+    const step = search.steps.next(pose);
+    if (!step.done) return null;
+    searches.delete(aircraft);
+    aircraft.arrivalPlan = step.value;
+    aircraft.arrivalRetry = now + RETRY_S;
+    aircraft.arrivalNote = step.value ? '' : NOTES.noWay;
+    return step.value;
+  }
+
+  /** Moves the aircraft along its route. Returns the pose to draw, which the next call changes. */
+  function taxiToStand(
+    aircraft: ObservedAircraft,
+    plan: ArrivalPlan,
+    observedPose: AircraftPose,
+    time: number,
+    dt: number,
+    everyone: OtherAircraft,
+  ): AircraftPose {
+    const now = time + OBSERVATION_DISPLAY_DELAY;
+    const blockers = occupancy?.blockers(ownerOf(aircraft), now) ?? footprintsOfOthersOnGround(aircraft, everyone);
     const motion = (plan.motion ??= createMotion(plan, modelFor(aircraft)));
     const step = advanceMotion(plan, motion, time, blockers);
     const isFlying = plan.airLength > 0 && step.distance < plan.airLength;
@@ -444,23 +492,26 @@ export function createArrivalContinuation({
       plan.expires = now + MAX_PLAN_AGE_S.parked;
       plan.reservedAt = undefined;
     }
-    writeArrivalPose(modelledPose, plan, step, isFlying, pose, time);
+    writeArrivalPose(modelledPose, plan, step, isFlying, observedPose, time);
     // Turns the nose gradually, because the route may begin at an angle to it.
     const { renderState: drawn } = aircraft;
     if (drawn?.ground && drawn.yaw !== null)
       modelledPose.yaw = turnTowards(drawn.yaw, step.yaw, TURN_PER_S * Math.max(dt, time - drawn.time));
     if (!occupancy) return modelledPose;
 
-    // Renews the reservation only now and then, because each one is tested against all other aircraft.
-    if (now - (plan.reservedAt ?? -Infinity) >= RESERVED_EVERY_S) {
-      plan.reservedAt = now;
-      reserveStand(aircraft, plan.resource, plan.layout, plan.expires, now);
-    }
+    renewReservation(aircraft, plan, now);
     recordProgress(plan, isFlying, now);
     if (!isStuck(plan, now)) return modelledPose;
     modelledPose.position[1] = POSE_GROUND_Y;
     modelledPose.ground = true;
     return freezeAtLastPose(aircraft, now, modelledPose);
+  }
+
+  /** Does so only now and then, because each reservation is tested against all other aircraft. */
+  function renewReservation(aircraft: ObservedAircraft, plan: ArrivalPlan, now: number): void {
+    if (now - (plan.reservedAt ?? -Infinity) < RESERVED_EVERY_S) return;
+    plan.reservedAt = now;
+    reserveStand(aircraft, plan.resource, plan.layout, plan.expires, now);
   }
 
   return {

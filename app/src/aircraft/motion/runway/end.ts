@@ -3,7 +3,7 @@
  * degrees. The one closer to the aircraft's course wins, because the runway's points may be in either order.
  */
 export function runwayEndInUse(name: string, courseDeg: number): string {
-  const ends = name.split('/');
+  const [first, second = first] = name.split('/');
   const angleTo = (end: string) => Math.abs(((Number.parseInt(end, 10) * 10 - courseDeg + 540) % 360) - 180);
-  return angleTo(ends[1] ?? ends[0]) < angleTo(ends[0]) ? ends[1] : ends[0];
+  return angleTo(second) < angleTo(first) ? second : first;
 }

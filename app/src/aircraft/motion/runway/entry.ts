@@ -1,6 +1,6 @@
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { AircraftPose } from '../aircraft-pose';
-import { stationAfter } from '../ground/route-stations';
+import { stationAfter, yawOfDirection } from '../ground/route-stations';
 import { KMH_PER_MPS, wrapAngle } from '../motion-units';
 import type { RunwayProjection } from './evidence';
 
@@ -47,33 +47,57 @@ export function buildRunwayEntry(
   const startControl: PlanPoint = [x + arm * Math.cos(yaw), z - arm * Math.sin(yaw)];
   const endControl: PlanPoint = [end[0] - arm * u[0], end[1] - arm * u[1]];
 
+  const curve: BezierCurve = [start, startControl, endControl, end];
+
   const path: RunwayEntry['path'] = [];
-  let maxSpeed = Infinity;
   for (let step = 0; step <= STEPS; step += 1) {
-    const t = step / STEPS;
-    const rest = 1 - t;
-    const pointAt = (axis: 0 | 1) =>
-      rest ** 3 * start[axis] +
-      3 * rest ** 2 * t * startControl[axis] +
-      3 * rest * t ** 2 * endControl[axis] +
-      t ** 3 * end[axis];
-    const derivativeAt = (axis: 0 | 1) =>
-      rest ** 2 * (startControl[axis] - start[axis]) +
-      2 * rest * t * (endControl[axis] - startControl[axis]) +
-      t ** 2 * (end[axis] - endControl[axis]);
-    const currentPoint: PlanPoint = [pointAt(0), pointAt(1)];
-    if (!isPaved(currentPoint)) return null;
-    const yawHere = Math.atan2(-derivativeAt(1), derivativeAt(0));
-    const before = path[step - 1];
-    const moved = before ? distance(currentPoint, before.point) : 0;
-    if (before) {
-      const curvature = Math.abs(wrapAngle(yawHere - before.yaw)) / Math.max(MIN_LENGTH_M, moved);
-      if (curvature > MIN_CURVATURE) maxSpeed = Math.min(maxSpeed, Math.sqrt(LATERAL_MPS2 / curvature));
-    }
-    path.push({ point: currentPoint, distance: (before?.distance ?? 0) + moved, yaw: yawHere });
+    const pointHere = pointOnCurve(curve, step / STEPS);
+    if (!isPaved(pointHere)) return null;
+    const previous = path[step - 1];
+    path.push({
+      point: pointHere,
+      distance: previous ? previous.distance + distance(pointHere, previous.point) : 0,
+      yaw: yawOfDirection(directionOnCurve(curve, step / STEPS)),
+    });
   }
+  const maxSpeed = maxSpeedOn(path);
   if (speedMps > maxSpeed + MAX_EXCESS_MPS) return null;
   return { path, length: path[STEPS].distance, distance: 0, endAlong, maxSpeed };
+}
+
+type BezierCurve = readonly [start: PlanPoint, startControl: PlanPoint, endControl: PlanPoint, end: PlanPoint];
+
+/** Returns the point after a share of a cubic Bézier curve. */
+function pointOnCurve([start, startControl, endControl, end]: BezierCurve, share: number): PlanPoint {
+  const rest = 1 - share;
+  const coordinate = (axis: 0 | 1) =>
+    rest ** 3 * start[axis] +
+    3 * rest ** 2 * share * startControl[axis] +
+    3 * rest * share ** 2 * endControl[axis] +
+    share ** 3 * end[axis];
+  return [coordinate(0), coordinate(1)];
+}
+
+/** Returns the direction of the curve, as a vector of any length. */
+function directionOnCurve([start, startControl, endControl, end]: BezierCurve, share: number): PlanPoint {
+  const rest = 1 - share;
+  const derivative = (axis: 0 | 1) =>
+    rest ** 2 * (startControl[axis] - start[axis]) +
+    2 * rest * share * (endControl[axis] - startControl[axis]) +
+    share ** 2 * (end[axis] - endControl[axis]);
+  return [derivative(0), derivative(1)];
+}
+
+/** Returns the speed at which an aircraft can still follow the sharpest bend of a path, m/s. */
+function maxSpeedOn(path: RunwayEntry['path']): number {
+  let maxSpeed = Infinity;
+  for (let index = 1; index < path.length; index += 1) {
+    const [from, to] = [path[index - 1], path[index]];
+    const lengthM = Math.max(MIN_LENGTH_M, distance(to.point, from.point));
+    const curvature = Math.abs(wrapAngle(to.yaw - from.yaw)) / lengthM;
+    if (curvature > MIN_CURVATURE) maxSpeed = Math.min(maxSpeed, Math.sqrt(LATERAL_MPS2 / curvature));
+  }
+  return maxSpeed;
 }
 
 /** Writes the aircraft's position and yaw on its path to `into`. */

@@ -27,10 +27,11 @@ export type RunwayProjection = {
 
 /** Projects a position onto a runway. Returns null for a runway without length. */
 export function runwayProjection(runway: Runway, position: readonly number[], yaw: number): RunwayProjection | null {
-  let [start, end] = runway.points;
-  const length = distance(end, start);
+  const [first, second] = runway.points;
+  const length = distance(second, first);
   if (!(length > 0)) return null;
-  if ((end[0] - start[0]) * Math.cos(yaw) - (end[1] - start[1]) * Math.sin(yaw) < 0) [start, end] = [end, start];
+  const leadsToFirst = (second[0] - first[0]) * Math.cos(yaw) - (second[1] - first[1]) * Math.sin(yaw) < 0;
+  const [start, end] = leadsToFirst ? [second, first] : [first, second];
   const u: PlanPoint = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
   const dx = position[0] - start[0];
   const dz = position[2] - start[1];
@@ -76,14 +77,15 @@ export function approachMatchOf(projection: RunwayProjection): RunwayApproachMat
   };
 }
 
+const CORRIDOR = { minHalfWidthM: 150, runwayWidths: 2, beforeM: 5500, beyondM: 5000 };
+
 /** Whether a report lies over the runway or its approaches. */
 export function onRunwayCorridor({ runway, yaw }: RunwayProjection, { position }: ObservationSample): boolean {
   const projection = runwayProjection(runway, position, yaw);
   if (!projection) return false;
-  const halfWidth = Math.max(150, 2 * (runway.width ?? 0));
-  return (
-    Math.abs(projection.cross) < halfWidth && projection.along > -5500 && projection.along < projection.length + 5000
-  );
+  const { along, cross, length } = projection;
+  const maxCrossM = Math.max(CORRIDOR.minHalfWidthM, CORRIDOR.runwayWidths * (runway.width ?? 0));
+  return Math.abs(cross) < maxCrossM && along > -CORRIDOR.beforeM && along < length + CORRIDOR.beyondM;
 }
 
 // ── What the newest reports show ──
@@ -109,6 +111,9 @@ export type RunwayEvidence = {
 };
 
 const FRESH_S = 35;
+/** Measured heights vary. Aircraft that gain height more slowly than this do not count as climbing. */
+export const MIN_CLIMB_MPS = 0.5;
+const DECELERATION = { minKmh: 5, kmhPerS: 0.35 };
 
 type CachedEvidence = { acceptedReports: readonly AcceptedEntry[]; evidence: RunwayEvidence };
 const evidenceCache = new WeakMap<object, CachedEvidence>();
@@ -131,10 +136,13 @@ export function runwayEvidence(
     evidenceCache.set(aircraft, cached);
   }
   const { evidence } = cached;
-  const { b: latestReport } = evidence;
-  evidence.fresh = latestReport !== undefined && time - latestReport.observed_at <= FRESH_S;
+  // Only this depends on the time. It is updated in place, so that a frame allocates nothing.
+  evidence.fresh = isFresh(evidence.b, time);
   return evidence;
 }
+
+const isFresh = (latestReport: ObservationSample | undefined, time: number): boolean =>
+  latestReport !== undefined && time - latestReport.observed_at <= FRESH_S;
 
 function summarizeReports(acceptedReports: readonly AcceptedEntry[]): RunwayEvidence {
   const reports = acceptedReports.map(({ sample }) => sample);
@@ -167,22 +175,30 @@ function measureChange(previousReport: ObservationSample, latestReport: Observat
   const lostKmh = (previousReport.speed_kmh ?? Number.NaN) - (latestReport.speed_kmh ?? Number.NaN);
   return {
     rise,
-    rising: !latestReport.on_ground && rise > 0.5 && (reportedRise === undefined || reportedRise >= 0),
+    rising: !latestReport.on_ground && rise > MIN_CLIMB_MPS && (reportedRise === undefined || reportedRise >= 0),
     descending: isDescent(previousReport, latestReport),
-    decelerating: areOnGround && lostKmh >= Math.max(5, 0.35 * gap),
+    decelerating: areOnGround && lostKmh >= Math.max(DECELERATION.minKmh, DECELERATION.kmhPerS * gap),
   };
 }
+
+/** Limits for vertical speeds, m/s. Measured ones come from the heights of two reports, which are less exact. */
+const DESCENT = {
+  measured: -0.3,
+  reported: -0.5,
+  previouslyReported: -30 * MPS_PER_FPM,
+  maxMeasured: 0.5, // if both reports show a descent
+};
 
 /** Whether a flying aircraft descends between two connected reports. */
 export function isDescent(previousReport: ObservationSample, latestReport: ObservationSample): boolean {
   if (latestReport.on_ground) return false;
   const gap = latestReport.observed_at - previousReport.observed_at;
-  const rise = (latestReport.position[1] - previousReport.position[1]) / gap;
-  const reportedRise = verticalRate(latestReport);
-  if (rise < -0.3 && (reportedRise === undefined || reportedRise < 0)) return true;
+  const measured = (latestReport.position[1] - previousReport.position[1]) / gap;
+  const reported = verticalRate(latestReport);
+  if (measured < DESCENT.measured && (reported === undefined || reported < 0)) return true;
   const areBothReportedSinking =
-    reportedRise !== undefined && reportedRise < -0.5 && (previousReport.vertical_rate ?? 0) < -30;
-  return areBothReportedSinking && rise < 0.5;
+    (reported ?? 0) < DESCENT.reported && (verticalRate(previousReport) ?? 0) < DESCENT.previouslyReported;
+  return areBothReportedSinking && measured < DESCENT.maxMeasured;
 }
 
 /** Returns the reported vertical speed in m/s, or undefined without one. */

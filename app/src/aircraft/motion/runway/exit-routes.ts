@@ -22,7 +22,15 @@ const GLIDE_SLOPE = Math.tan(MathUtils.degToRad(3));
 const MAX_SLOPE = Math.tan(MathUtils.degToRad(6));
 const LEFT_AFTER_TOUCHDOWN_M = 300;
 export const MIN_LANDING_MPS = 20;
-const EXIT = { besideRunwayM: 12, backwards: -0.65, minM: 80, exitMps: 8, brakeMps2: 1.25, beforeEndM: 30, tried: 8 };
+const EXIT = {
+  besideRunwayM: 12,
+  minAlignment: -0.65,
+  minM: 80,
+  exitMps: 8,
+  brakeMps2: 1.25,
+  beforeEndM: 30,
+  tried: 8,
+};
 /** How an aircraft returns to the centre line: gently, and well before the exit. */
 const REJOIN = { beyondM: 0.1, minM: 150, perOffset: 12, beforeExitM: 60 };
 const ALONG_TAXIWAYS = { enoughM: 220, minM: 35, sharpest: -0.25 };
@@ -52,40 +60,39 @@ export function createExitRoutes(ground: TaxiGround) {
   ): ExitRoute | null {
     const landing = predictLanding(pose, match);
     if (!landing) return null;
-    const { threshold, u, length } = match;
-    const alongRunway = ([x, z]: PlanPoint) => (x - threshold[0]) * u[0] + (z - threshold[1]) * u[1];
-    const touchdownAlong = alongRunway(landing.touchdown);
-    const braking = Math.max(EXIT.minM, (landing.speed ** 2 - EXIT.exitMps ** 2) / (2 * EXIT.brakeMps2));
-    const turnOffs = findTurnOffs(ground, match.runway, u, EXIT)
-      .filter(({ exit }) => {
-        const along = alongRunway(exit);
-        return along - touchdownAlong >= braking && along <= length - EXIT.beforeEndM;
-      })
-      .sort(
-        (left, right) =>
-          Number(left.leadsBack) - Number(right.leadsBack) || alongRunway(left.exit) - alongRunway(right.exit),
-      )
-      .slice(0, EXIT.tried);
+    const turnOffs = findTurnOffsAhead(landing, match).slice(0, EXIT.tried);
     for (const turnOff of turnOffs) {
-      const route = buildExitRoute(turnOff, landing, match, alongRunway(turnOff.exit), model);
+      const route = buildExitRoute(turnOff, landing, match, model);
       if (route && accept(route)) return route;
     }
     return null;
   };
 
+  /** Returns the turn-offs that the aircraft reaches at taxi speed: nearest first, and those that lead back last. */
+  function findTurnOffsAhead(landing: Landing, match: RunwayApproachMatch): TurnOff[] {
+    const touchdownAlong = distanceAlong(match, landing.touchdown);
+    const brakingM = Math.max(EXIT.minM, (landing.speed ** 2 - EXIT.exitMps ** 2) / (2 * EXIT.brakeMps2));
+    const reachable = findTurnOffs(ground, match.runway, match.u, EXIT).filter(({ exit }) => {
+      const along = distanceAlong(match, exit);
+      return along - touchdownAlong >= brakingM && along <= match.length - EXIT.beforeEndM;
+    });
+    reachable.sort((left, right) => distanceAlong(match, left.exit) - distanceAlong(match, right.exit));
+    return [...reachable.filter(({ leadsBack }) => !leadsBack), ...reachable.filter(({ leadsBack }) => leadsBack)];
+  }
+
   function buildExitRoute(
     { node, edge, exit }: TurnOff,
     landing: Landing,
-    { threshold, u, runway }: RunwayApproachMatch,
-    exitAlong: number,
+    match: RunwayApproachMatch,
     model: string,
   ): ExitRoute | null {
+    const { threshold, u, runway } = match;
     const { point, speed, height, along, touchdown, airLength } = landing;
     const line = [point];
     if (airLength) line.push(touchdown);
     const offset = Math.abs((point[0] - threshold[0]) * u[1] - (point[1] - threshold[1]) * u[0]);
     const rejoinAlong = along + Math.max(REJOIN.minM, REJOIN.perOffset * offset);
-    if (!airLength && offset > REJOIN.beyondM && rejoinAlong < exitAlong - REJOIN.beforeExitM) {
+    if (!airLength && offset > REJOIN.beyondM && rejoinAlong < distanceAlong(match, exit) - REJOIN.beforeExitM) {
       line.push([threshold[0] + u[0] * rejoinAlong, threshold[1] + u[1] * rejoinAlong]);
     }
     const onward = followTaxiways(edge);
@@ -171,23 +178,25 @@ export function createExitRoutes(ground: TaxiGround) {
   }
 }
 
+/** Returns how many metres along the runway a point lies, from the threshold. */
+const distanceAlong = ({ threshold, u }: RunwayApproachMatch, [x, z]: PlanPoint): number =>
+  (x - threshold[0]) * u[0] + (z - threshold[1]) * u[1];
+
 /** Returns where the aircraft touches down, or null if it cannot land from this pose. */
-function predictLanding(
-  pose: AircraftPose,
-  { threshold, u, length, touchdownDistance }: RunwayApproachMatch,
-): Landing | null {
+function predictLanding(pose: AircraftPose, match: RunwayApproachMatch): Landing | null {
+  const { threshold, u, length, touchdownDistance } = match;
   const [x, y, z] = pose.position;
   const point: PlanPoint = [x, z];
   const height = Math.max(0, y - POSE_GROUND_Y);
   const speed = pose.speed / KMH_PER_MPS;
-  const along = (x - threshold[0]) * u[0] + (z - threshold[1]) * u[1];
-  const touchdownAlong = pose.ground ? along : Math.max(touchdownDistance, along + height / GLIDE_SLOPE);
-  const isFlying = height >= ON_GROUND_M;
-  if (!pose.ground && isFlying && (touchdownAlong <= along || height / (touchdownAlong - along) > MAX_SLOPE))
-    return null;
+  const along = distanceAlong(match, point);
+  const isFlying = !pose.ground && height >= ON_GROUND_M;
+  const touchdownAlong = isFlying ? Math.max(touchdownDistance, along + height / GLIDE_SLOPE) : along;
   if (touchdownAlong > length - LEFT_AFTER_TOUCHDOWN_M || !(speed >= MIN_LANDING_MPS)) return null;
-  const touchdown: PlanPoint = isFlying
-    ? [threshold[0] + u[0] * touchdownAlong, threshold[1] + u[1] * touchdownAlong]
-    : point;
-  return { point, speed, height, along, touchdown, airLength: isFlying ? distance(point, touchdown) : 0 };
+  if (!isFlying) return { point, speed, height, along, touchdown: point, airLength: 0 };
+
+  const isTooSteep = touchdownAlong <= along || height / (touchdownAlong - along) > MAX_SLOPE;
+  if (isTooSteep) return null;
+  const touchdown: PlanPoint = [threshold[0] + u[0] * touchdownAlong, threshold[1] + u[1] * touchdownAlong];
+  return { point, speed, height, along, touchdown, airLength: distance(point, touchdown) };
 }

@@ -2,7 +2,15 @@ import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { wrapAngle } from '../motion-units';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { isConnected } from '../track/reports';
-import { isDescent, type RunwayEvidence, runwayCandidates, runwayEvidence, sampleYaw, verticalRate } from './evidence';
+import {
+  isDescent,
+  MIN_CLIMB_MPS,
+  type RunwayEvidence,
+  runwayCandidates,
+  runwayEvidence,
+  sampleYaw,
+  verticalRate,
+} from './evidence';
 
 /** A climb within this time after a descent towards a runway is a go-around. Older reports are ignored. */
 const ARMED_S = 180;
@@ -129,7 +137,7 @@ function evaluateReport(
 function isClimb(previous: ObservationSample, report: ObservationSample): boolean {
   const rise = (report.position[1] - previous.position[1]) / (report.observed_at - previous.observed_at);
   const reportedRise = verticalRate(report);
-  return rise > 0.5 && (reportedRise === undefined || reportedRise > 0);
+  return rise > MIN_CLIMB_MPS && (reportedRise === undefined || reportedRise > 0);
 }
 
 function alignedRunway(data: AirportSceneData, report: ObservationSample) {
@@ -157,12 +165,15 @@ export const goAroundLabel = ({ goAround }: Pick<ObservedAircraft, 'goAround'>):
 
 /** Removes the plan to taxi to a stand, because the aircraft climbs again. */
 export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
-  const wasTaxiing = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
-  const isLandingSimulated = Boolean(aircraft.runwayLifecycle);
+  if (!aircraft.runwayLifecycle) clearEndedLanding(aircraft); // a running one continues with the go-around
   aircraft.arrivalPlan = undefined;
   aircraft.arrivalRetry = 0;
   aircraft.groundContinuation = undefined;
-  if (isLandingSimulated) return;
+}
+
+/** Removes what a simulated landing has left behind. */
+function clearEndedLanding(aircraft: GoAroundAircraft): void {
+  const wasTaxiing = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
   aircraft.landingSimulation = undefined;
   // An aircraft that was not taxiing keeps its gradual transition to the reported track. Without it, the aircraft would
   // jump.

@@ -2,6 +2,7 @@ import { type Camera, Group, type Object3D, Vector3 } from 'three';
 import { POSE_GROUND_Y } from '../aircraft-pose';
 import { KMH_PER_MPS } from '../motion-units';
 import type { ObservedAircraft } from '../track/observed-aircraft';
+import { isGoAroundActive } from './go-around';
 import { createTyreSmoke, createTyreSmokeMaterial, type TyreSmoke } from './tyre-smoke';
 import { createTrailMaterial, createWingTipTrail, type WingTipTrail } from './wing-tip-trail';
 
@@ -33,11 +34,11 @@ const TRAIL_PHASES: readonly unknown[] = ['approach', 'flare', 'nose-lowering'];
 const BREAK = { silenceS: 60, jumpM: 80, jumpS: 0.4 };
 
 /** Whether the aircraft is drawn at an observed position and is not going around. */
-function mayShowAirflow({ object, goAround, renderState: drawn }: ObservedAircraft, isSignalLost: boolean): boolean {
+function mayShowAirflow(aircraft: ObservedAircraft, isSignalLost: boolean): boolean {
+  const { object, renderState: drawn } = aircraft;
   const isVisible = object?.visible === true && !object.userData.modelOccluded;
   const isPositionCurrent = !isSignalLost && drawn !== undefined && !drawn.lastObserved;
-  const isGoingAround = goAround?.phase === 'pending' || goAround?.phase === 'climbing';
-  return isVisible && isPositionCurrent && !isGoingAround;
+  return isVisible && isPositionCurrent && !isGoAroundActive(aircraft);
 }
 
 /** Whether an aircraft leaves trails. `distance` is measured from the camera, in metres. */
@@ -48,17 +49,12 @@ export function showsLandingAirflow(
   return mayShowAirflow(aircraft, lost) && shouldShowTrails(aircraft, distance);
 }
 
-/** Simulated aircraft leave trails only during a simulated landing, because that continues an observed approach. */
 function shouldShowTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
-  return (
-    pose !== undefined &&
-    (!pose.inferredArrival || pose.modelLanding === true) &&
-    !pose.inferredGround &&
-    distance < MAX_VISIBLE_M.trails &&
-    TRAIL_PHASES.includes(pose.attitudePhase) &&
-    pose.speed > TRAIL_SPEED_KMH &&
-    pose.position[1] - POSE_GROUND_Y < TRAIL_HEIGHT_M
-  );
+  if (!pose || distance >= MAX_VISIBLE_M.trails) return false;
+  // Of the simulated movements, only a landing continues an observed approach.
+  const isOnlySimulated = pose.inferredGround || (pose.inferredArrival && !pose.modelLanding);
+  const isLowAndFast = pose.speed > TRAIL_SPEED_KMH && pose.position[1] - POSE_GROUND_Y < TRAIL_HEIGHT_M;
+  return !isOnlySimulated && isLowAndFast && TRAIL_PHASES.includes(pose.attitudePhase);
 }
 
 /**

@@ -43,13 +43,14 @@ export function createLandingRollout({
     if (!layout) return false;
     const { center, yaw } = layout;
     const [x, z] = center;
-    const { expires, operationExpires = expires } = state;
+    // With a route to a stand, the simulation lasts as long as planned, even if a stop has shortened it.
+    const simulationEndsAt = kind === 'stand' ? (state.operationExpires ?? state.expires) : state.expires;
     return occupancy.reserve(
       `flight:${aircraft.id}`,
       {
         resource: resource ?? `taxi-end:${x.toFixed(1)},${z.toFixed(1)}`,
         layout: aircraftFootprint(state.model, [x, z], [Math.cos(yaw), -Math.sin(yaw)]),
-        until: (kind === 'stand' ? operationExpires : expires) + RESERVED_LONGER_S,
+        until: simulationEndsAt + RESERVED_LONGER_S,
         kind,
       },
       time + OBSERVATION_DISPLAY_DELAY,
@@ -147,11 +148,12 @@ function groundPoseOf({ pose, x, z, yaw, speed }: RunwayLifecycleState): Aircraf
 
 /** Lets the aircraft roll straight on, and brake early enough to stop before the end of the runway. */
 function brakeStraightAhead(state: RunwayLifecycleState, dt: number): void {
-  const { speed: before, runwayFrame, along } = state;
+  const { speed: previousMps, runwayFrame, along } = state;
   const remainingM = Math.max(0, runwayFrame.length - along - STOP_BEFORE_END_M);
-  const wantedMps = Math.min(before - BRAKE_MPS2.usual * dt, Math.sqrt(2 * BRAKE_MPS2.usual * remainingM));
-  state.speed = Math.max(0, wantedMps, before - BRAKE_MPS2.hardest * dt);
-  moveAhead(state, ((before + state.speed) / 2) * dt);
+  const maxStoppingMps = Math.sqrt(2 * BRAKE_MPS2.usual * remainingM);
+  const wantedMps = Math.min(previousMps - BRAKE_MPS2.usual * dt, maxStoppingMps);
+  state.speed = Math.max(0, wantedMps, previousMps - BRAKE_MPS2.hardest * dt);
+  moveAhead(state, ((previousMps + state.speed) / 2) * dt);
 }
 
 /** Whether no part of an aircraft at this position would extend over the runway. */

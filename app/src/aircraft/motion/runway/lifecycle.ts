@@ -2,10 +2,17 @@ import { MathUtils } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { Footprint } from '../../placement/footprints';
-import { type AircraftPose, copyAircraftPose, type MovementKind, POSE_GROUND_Y } from '../aircraft-pose';
+import {
+  type AircraftPose,
+  copyAircraftPose,
+  type MovementKind,
+  POSE_GROUND_Y,
+  planDistance,
+  type ScenePoint,
+} from '../aircraft-pose';
 import type { GroundOccupancy } from '../ground/occupancy';
 import { isOnApron, nearPavedSurface } from '../ground/paved-surface';
-import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle } from '../motion-units';
+import { clampTimeStep, isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle } from '../motion-units';
 import { rememberLastPosition } from '../track/last-position-ghost';
 import { movementKey } from '../track/observation-deduper';
 import type { ObservedAircraft } from '../track/observed-aircraft';
@@ -90,6 +97,8 @@ const RESUME_OVERLAP_S = 2;
  */
 const OVERTAKEN_S = 60;
 const JUST_BEFORE_S = 0.001;
+/** In a shorter frame, the aircraft moves too little to measure its velocity. */
+const MIN_MEASURED_S = 0.001;
 
 const PHASE = {
   joining: '觀測軌跡銜接',
@@ -158,22 +167,24 @@ export function createRunwayLifecycle({
     aircraft.departureSimulation = undefined;
   }
 
-  function endLifecycle(aircraft: ObservedAircraft, time: number): void {
+  /** Ends the simulation. With `mayRestart`, the same reports may start another one. */
+  function endLifecycle(aircraft: ObservedAircraft, time: number, { mayRestart = false } = {}): void {
     const state = aircraft.runwayLifecycle;
     if (!state) return;
-    recentEndings.set(state.key, { stamp: state.lastStamp, until: time + REMEMBERED_S });
+    if (mayRestart) recentEndings.delete(state.key);
+    else recentEndings.set(state.key, { stamp: state.lastStamp, until: time + REMEMBERED_S });
     removeState(aircraft);
   }
 
-  /** Ends the simulation. The aircraft stays at its last position until there are new reports. */
-  function endAtLastPosition(aircraft: ObservedAircraft, { pose }: RunwayLifecycleState, time: number): void {
+  /** Lets the aircraft stay at its last simulated position until there are new reports. */
+  function keepLastPosition(aircraft: ObservedAircraft, { pose }: RunwayLifecycleState, time: number): void {
     aircraft.renderState = copyAircraftPose(pose);
     rememberLastPosition(aircraft, time + OBSERVATION_DISPLAY_DELAY);
-    endLifecycle(aircraft, time);
   }
 
   function abandonLifecycle(aircraft: ObservedAircraft, state: RunwayLifecycleState, time: number): AircraftPose {
-    endAtLastPosition(aircraft, state, time);
+    keepLastPosition(aircraft, state, time);
+    endLifecycle(aircraft, time);
     return Object.assign(copyAircraftPose(state.pose), NOT_MODELLED, {
       time,
       speed: 0,
@@ -187,32 +198,17 @@ export function createRunwayLifecycle({
 
   /**
    * Advances a simulation to the current frame before it ends. Otherwise the aircraft would stand still for a frame.
-   * Returns its velocity in m/s. Without reports, the aircraft moves straight on, because its next phase could lead
-   * elsewhere.
+   * Without reports, the aircraft moves straight on, because its next phase could lead elsewhere.
    */
-  function finishFrameAndMeasureVelocity(
-    state: RunwayLifecycleState,
-    frame: LifecycleStep,
-    reported: ReportedMotion | null,
-  ): [x: number, y: number, z: number] {
-    const { pose } = state;
-    const [previousX, previousY, previousZ] = [state.x, pose.position[1], state.z];
+  function finishFrame(state: RunwayLifecycleState, frame: LifecycleStep, reported: ReportedMotion | null): void {
     if (reported) {
       advanceModel(state, frame, reported);
     } else {
       beginFrame(state, frame);
       moveAhead(state, state.speed * state.step);
-      state.height += (pose.visualVerticalRate ?? 0) * MPS_PER_FPM * state.step;
+      state.height += (state.pose.visualVerticalRate ?? 0) * MPS_PER_FPM * state.step;
     }
     phases.lifecyclePose(state, frame.time);
-
-    const { step: frameSeconds, speed, yaw } = state;
-    if (frameSeconds < JUST_BEFORE_S) return [speed * Math.cos(yaw), 0, -speed * Math.sin(yaw)];
-    return [
-      (state.x - previousX) / frameSeconds,
-      (pose.position[1] - previousY) / frameSeconds,
-      (state.z - previousZ) / frameSeconds,
-    ];
   }
 
   /** Ends a simulation. The aircraft then follows its track again, beginning with its drawn position and velocity. */
@@ -224,15 +220,14 @@ export function createRunwayLifecycle({
   ): AircraftPose {
     const { time } = frame;
     const { pose, kind, lastStamp: lastReportAt } = state;
-    const velocity = finishFrameAndMeasureVelocity(state, frame, reported);
+    const previousPosition: ScenePoint = [state.x, pose.position[1], state.z];
+    finishFrame(state, frame, reported);
     // The track blends from this pose only if the time given here differs from that of its newest report. The two may
     // be equal, so the time is reduced a little.
-    const justBeforeLastReport = lastReportAt - JUST_BEFORE_S;
-    seedMotionOutput(aircraft, pose, time, justBeforeLastReport);
-    aircraft.motionVelocity = velocity;
-    endLifecycle(aircraft, time);
+    seedMotionOutput(aircraft, pose, time, lastReportAt - JUST_BEFORE_S);
+    aircraft.motionVelocity = velocitySince(previousPosition, state);
     const mayTakeOffLater = pose.ground && !state.runwayClear;
-    if (mayTakeOffLater) recentEndings.delete(state.key);
+    endLifecycle(aircraft, time, { mayRestart: mayTakeOffLater });
     return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
       time,
       waiting: false,
@@ -279,17 +274,20 @@ export function createRunwayLifecycle({
     observedPose: AircraftPose | null,
     time: number,
   ): boolean {
-    const { kind, pose: drawnPose, lastStamp, lastTime: lastFrameAt, resumeEvidenceAfter: pageResumedAt } = state;
-    if (!fresh || !connected || !previousReport || !latestReport || latestReport.observed_at < lastStamp) return false;
-    if (pageResumedAt !== undefined && previousReport.observed_at >= pageResumedAt) return true;
-    // If the newest report is from before the touchdown, a new simulation would let the landed aircraft fly again.
-    const isReportOlderThanLanding =
-      kind === 'arrival' && drawnPose.ground && !latestReport.on_ground && latestReport.observed_at === lastStamp;
-    const hasTrackJumped = observedPose?.reanchored === true && time - lastFrameAt >= RETRY_S;
-    return hasTrackJumped && !isReportOlderThanLanding;
+    const { kind, pose: drawnPose, lastStamp: lastUsedAt, resumeEvidenceAfter: pageResumedAt } = state;
+    if (!fresh || !connected || !previousReport || !latestReport || latestReport.observed_at < lastUsedAt) return false;
+    const areBothFromAfterPause = pageResumedAt !== undefined && previousReport.observed_at >= pageResumedAt;
+    if (areBothFromAfterPause) return true;
+
+    const hasTrackJumped = observedPose?.reanchored === true && time - state.lastTime >= RETRY_S;
+    // If there is no report since the touchdown, a new simulation would let the landed aircraft fly again.
+    const isLastReportFromBeforeLanding =
+      kind === 'arrival' && drawnPose.ground && !latestReport.on_ground && latestReport.observed_at === lastUsedAt;
+    return hasTrackJumped && !isLastReportFromBeforeLanding;
   }
 
-  function startModel(
+  /** Starts a simulation if the reports show a landing or take-off. Each newest report is tested every two seconds. */
+  function tryStart(
     aircraft: ObservedAircraft,
     observed: AircraftPose | null,
     time: number,
@@ -300,26 +298,35 @@ export function createRunwayLifecycle({
     const attempt = attempts.get(aircraft);
     if (attempt?.stamp === stamp && time - attempt.time < RETRY_S) return null;
     attempts.set(aircraft, { stamp, time });
+    return observed ? startFrom(aircraft, observed, time, evidence) : null;
+  }
 
-    // An aircraft close to the ground counts as being on it, even if it is reported as flying. Many are, long before
-    // their wheels leave the runway.
-    const isDown = ({ ground, position }: AircraftPose) => ground || heightOf(position, groundHeight) < JUST_UP_M;
-    const pose = observed && chooseStartPose(aircraft, observed, isDown, time);
+  /** Starts a simulation from where the aircraft was drawn in the last frame, or from its observed pose. */
+  function startFrom(
+    aircraft: ObservedAircraft,
+    observed: AircraftPose,
+    time: number,
+    evidence: RunwayEvidence,
+  ): RunwayLifecycleState | null {
+    const { renderState: drawn } = aircraft;
+    const isDrawnInSamePhase = drawn && !drawn.runwayControlled && isDown(drawn) === isDown(observed);
+    // The ground guide still moves the aircraft from its last position before a gap to its new reports.
+    if (isDrawnInSamePhase && drawn.lastObserved && drawn.groundGuided) return null;
+    const continuesDrawnMotion = isDrawnInSamePhase && isDrawnNearTrack(drawn, observed, time);
+    const pose = continuesDrawnMotion ? startPoseFrom(drawn, observed) : observed;
     const ended = recentEndings.get(movementKey(aircraft));
     const state = startLifecycle(aircraft, { pose, time, evidence, ended, cutOff: oldestUsedAt }, rules);
     if (!state) return null;
-    const { renderState: drawn, motionVelocity: velocity } = aircraft;
-    if (drawn && pose !== observed) {
-      // The aircraft continues from its position in the last frame, at the same speed.
-      state.lastTime = drawn.time;
-      state.speed = drawn.speed / KMH_PER_MPS;
-      if (velocity && !drawn.ground) {
-        state.speed = Math.hypot(velocity[0], velocity[2]);
-        state.climbRate = velocity[1];
-      }
-    }
+    if (continuesDrawnMotion) continueMotion(state, drawn, aircraft.motionVelocity);
     return attachState(aircraft, state);
   }
+
+  /**
+   * An aircraft close to the ground counts as being on it, even if it is reported as flying. Many are, long before
+   * their wheels leave the runway.
+   */
+  const isDown = ({ ground, position }: AircraftPose): boolean =>
+    ground || heightOf(position, groundHeight) < JUST_UP_M;
 
   function attachState(aircraft: ObservedAircraft, state: RunwayLifecycleState): RunwayLifecycleState {
     if (occupancy) {
@@ -425,20 +432,20 @@ export function createRunwayLifecycle({
     releaseReservation(aircraft);
   }
 
-  /** Sets the time step of this frame. Returns the seconds since the last frame. */
-  function beginFrame(state: RunwayLifecycleState, { time, dt = 0 }: LifecycleStep): number {
+  /** Sets the time step of this frame. Returns whether the frame comes after a pause, which is not simulated. */
+  function beginFrame(state: RunwayLifecycleState, { time, dt = 0 }: LifecycleStep): boolean {
     const elapsed = time - state.lastTime;
-    state.step =
-      elapsed >= 0 && elapsed <= maxPauseS ? elapsed : MathUtils.clamp(isNumber(dt) ? dt : 0, 0, MAX_FRAME_S);
+    const isUsualFrame = elapsed >= 0 && elapsed <= maxPauseS;
+    state.step = isUsualFrame ? elapsed : clampTimeStep(dt, MAX_FRAME_S);
     state.lastTime = time;
-    return elapsed;
+    return elapsed > maxPauseS;
   }
 
   function advanceModel(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): void {
-    const elapsed = beginFrame(state, step);
+    const isAfterPause = beginFrame(state, step);
     const { time, occupied = NO_FOOTPRINTS } = step;
     if (reported) {
-      if (elapsed > maxPauseS) jumpToReport(state, reported);
+      if (isAfterPause) jumpToReport(state, reported);
       if (state.step > 0) pace.stepPaced(state, reported, state.step, time);
       return;
     }
@@ -449,12 +456,15 @@ export function createRunwayLifecycle({
     }
   }
 
-  function isStuck(state: RunwayLifecycleState, time: number): boolean {
+  function updateBlockedSince(state: RunwayLifecycleState, time: number): void {
     const { kind, motion, phase, speed, motionBlocked } = state;
-    const isHeldUp = kind === 'arrival' && motion && phase !== 'wait' && speed < BLOCKED.slowerMps && motionBlocked;
-    state.blockedSince = isHeldUp ? (state.blockedSince ?? time) : undefined;
-    return occupancy !== null && state.blockedSince !== undefined && time - state.blockedSince >= BLOCKED.seconds;
+    const isFollowingRoute = kind === 'arrival' && motion && phase !== 'wait';
+    const isBlocked = isFollowingRoute && motionBlocked && speed < BLOCKED.slowerMps;
+    state.blockedSince = isBlocked ? (state.blockedSince ?? time) : undefined;
   }
+
+  const isStuck = ({ blockedSince }: RunwayLifecycleState, time: number): boolean =>
+    occupancy !== null && blockedSince !== undefined && time - blockedSince >= BLOCKED.seconds;
 
   let prunedAt = Number.NaN;
 
@@ -476,12 +486,11 @@ export function createRunwayLifecycle({
       if (running && running.key !== movementKey(aircraft)) {
         endLifecycle(aircraft, time);
       } else if (running && mustRestart(running, evidence, pose, time)) {
-        endLifecycle(aircraft, time);
-        recentEndings.delete(running.key);
+        endLifecycle(aircraft, time, { mayRestart: true });
         attempts.delete(aircraft);
         aircraft.visualAttitude = undefined;
       }
-      const state = aircraft.runwayLifecycle ?? startModel(aircraft, pose, time, evidence);
+      const state = aircraft.runwayLifecycle ?? tryStart(aircraft, pose, time, evidence);
       if (!state) return null;
       aircraft.landingSimulation = state.kind === 'arrival' ? state : undefined;
       aircraft.departureSimulation = state.kind === 'departure' ? state : undefined;
@@ -501,6 +510,7 @@ export function createRunwayLifecycle({
         return abandonLifecycle(aircraft, state, time);
 
       advanceModel(state, step, reported);
+      updateBlockedSince(state, time);
       if (isStuck(state, time)) return abandonLifecycle(aircraft, state, time);
       state.finished = state.phase === 'wait';
       const modelled = phases.lifecyclePose(state, time);
@@ -524,8 +534,8 @@ export function createRunwayLifecycle({
           state.lastTime = Math.min(state.lastTime, time - maxPauseS - JUST_BEFORE_S);
           state.resumeEvidenceAfter = oldestUsedAt;
         } else if (state) {
-          endAtLastPosition(aircraft, state, time);
-          recentEndings.delete(state.key);
+          keepLastPosition(aircraft, state, time);
+          endLifecycle(aircraft, time, { mayRestart: true });
         }
         attempts.delete(aircraft);
         resetMotion(aircraft);
@@ -546,27 +556,35 @@ function hasEnded(state: RunwayLifecycleState, reported: ReportedMotion, time: n
   return time >= state.expires || isFarAway(state) || turnedRound || isFarFromReports(state, reported);
 }
 
-/**
- * Returns the pose from which a simulation starts. This is the last drawn pose if that is near the track, or if the
- * ground guide has moved the aircraft there. Otherwise, it is the observed pose.
- */
-function chooseStartPose(
-  { renderState: drawn }: ObservedAircraft,
-  observed: AircraftPose,
-  isDown: (pose: AircraftPose) => boolean,
-  time: number,
-): AircraftPose {
-  if (!drawn || drawn.runwayControlled || isDown(drawn) !== isDown(observed)) return observed;
-  // After a gap in its reports, an aircraft is drawn at its last position. A simulation can start from there only after
-  // the ground guide has moved the aircraft on.
-  if (drawn.lastObserved) return drawn.groundGuided ? drawn : observed;
+/** Whether the last frame showed the aircraft near its observed position, or where the ground guide had led it. */
+function isDrawnNearTrack(drawn: AircraftPose, observed: AircraftPose, time: number): boolean {
   const age = time - drawn.time;
-  if (!(age >= 0 && age < DRAWN_POSE.ageS)) return observed;
-  if (drawn.groundGuided) return copyAircraftPose(drawn);
-  const [x, , z] = observed.position;
-  const distanceM = Math.hypot(drawn.position[0] - x, drawn.position[2] - z);
-  if (distanceM > Math.max(DRAWN_POSE.minM, observed.speed / KMH_PER_MPS)) return observed;
-  return Object.assign(copyAircraftPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
+  const isFromLastFrame = age >= 0 && age < DRAWN_POSE.ageS;
+  if (drawn.lastObserved || !isFromLastFrame) return false;
+  const maxDistanceM = Math.max(DRAWN_POSE.minM, observed.speed / KMH_PER_MPS);
+  return drawn.groundGuided === true || planDistance(observed.position, drawn.position) <= maxDistanceM;
+}
+
+/** Returns the pose for a simulation that continues from where the aircraft was drawn last. */
+const startPoseFrom = (drawn: AircraftPose, observed: AircraftPose): AircraftPose =>
+  drawn.groundGuided
+    ? drawn
+    : Object.assign(copyAircraftPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
+
+/** Lets a new simulation continue at the speed at which the aircraft was drawn in the last frame. */
+function continueMotion(state: RunwayLifecycleState, drawn: AircraftPose, velocity: ScenePoint | undefined): void {
+  state.lastTime = drawn.time;
+  state.speed = drawn.speed / KMH_PER_MPS;
+  if (!velocity || drawn.ground) return;
+  state.speed = Math.hypot(velocity[0], velocity[2]);
+  state.climbRate = velocity[1];
+}
+
+/** Returns the velocity at which a simulation has moved the aircraft in this frame, m/s. */
+function velocitySince([x, y, z]: ScenePoint, state: RunwayLifecycleState): ScenePoint {
+  const { step: seconds, speed, yaw, pose } = state;
+  if (seconds < MIN_MEASURED_S) return [speed * Math.cos(yaw), 0, -speed * Math.sin(yaw)];
+  return [(state.x - x) / seconds, (pose.position[1] - y) / seconds, (state.z - z) / seconds];
 }
 
 /** Whether the aircraft is drawn far from its reports, or has passed the place where they turn off. */

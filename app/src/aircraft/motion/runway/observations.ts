@@ -64,7 +64,11 @@ export function updateLifecycleEvidence(
   }
   if (connected && CLIMBING.has(state.phase)) setClimbGoals(state, evidence, latestReport, rules);
   if (!observed) return null;
-  if (isReportedClearOfRunway(state, evidence, time, observed, rules)) return 'ground-recovery';
+  const hasLeftRunway =
+    state.phase === 'wait' &&
+    isTaxiingBesideRunway(state, observed, rules) &&
+    isConfirmedOnGround(state, evidence, time);
+  if (hasLeftRunway) return 'ground-recovery';
   return matchesObservation(state, previousReport, latestReport, observed, rules) ? 'hand-back' : null;
 }
 
@@ -138,22 +142,29 @@ function setClimbGoals(
   state.goalClimb = MathUtils.clamp(wantedClimb, GOAL.minClimbMps, GOAL.maxClimbMps);
 }
 
-/** Whether, after the simulated landing or take-off has ended, new reports show the aircraft beside the runway. */
-function isReportedClearOfRunway(
+/** Whether the observed aircraft moves slowly on pavement beside the runway, or stands there. */
+function isTaxiingBesideRunway(
   state: RunwayLifecycleState,
-  { fixes: reports, b: latestReport }: RunwayEvidence,
-  time: number,
   { ground, speed, position: [x, , z], yaw }: AircraftPose,
   { surface: isPaved }: ObservationRules,
 ): boolean {
-  const { phase, waitAt: stoppedAt = Infinity } = state;
-  if (phase !== 'wait' || !ground || speed >= RECOVERY.kmh || yaw === null) return false;
+  if (!ground || speed >= RECOVERY.kmh || yaw === null) return false;
+  return isPaved([x, z]) && isClearOfRunway(state, x, z, yaw);
+}
+
+/** Whether two current reports show the aircraft on the ground since the simulation stopped there. */
+function isConfirmedOnGround(
+  { waitAt: stoppedAt = Infinity }: RunwayLifecycleState,
+  { fixes: reports, b: latestReport }: RunwayEvidence,
+  time: number,
+): boolean {
   const reportsSinceStop = reports.filter(
     ({ on_ground, observed_at, source }) => on_ground && observed_at >= stoppedAt && source === latestReport?.source,
   );
+  if (reportsSinceStop.length < 2) return false;
   const [earlier, later] = reportsSinceStop.slice(-2);
-  if (!later || later.observed_at - earlier.observed_at >= RECOVERY.apartS) return false;
-  return time - later.observed_at <= RECOVERY.ageS && isPaved([x, z]) && isClearOfRunway(state, x, z, yaw);
+  const areClose = later.observed_at - earlier.observed_at < RECOVERY.apartS;
+  return areClose && time - later.observed_at <= RECOVERY.ageS;
 }
 
 /** Whether the observed aircraft is close to the simulated one, and certainly in the same phase. */

@@ -15,6 +15,7 @@ import {
   moveAhead,
   offsetFromCentreLine,
   type RunwayLifecycleState,
+  type RunwayPhase,
   startFinalHere,
 } from './phases';
 import {
@@ -49,11 +50,15 @@ const MEASURED_S = 0.05;
 const MOVES_MPS = 0.5;
 const IN_LINE = { asideM: 12, minKmh: 40 };
 /**
- * How an aircraft approaches its reported position. While it is behind or ahead, `perS`, `ms2`, `minMps` and `ofSpeed`
- * limit how much faster or slower it moves. While it is beside its track, it steers for a point on the track that is
- * `aheadM` metres away, or `aheadS` seconds at its speed if that is farther.
+ * How much faster or slower than its reports an aircraft moves while it is behind or ahead of them: by `mpsPerMetre` of
+ * the distance, but only by so much that it can change back to the reported speed with `ms2` before it gets there.
  */
-const CATCH_UP = { perS: 0.6, ms2: 1.2, minMps: 5, ofSpeed: 0.35, aheadM: 25, aheadS: 3 };
+const CATCH_UP = { mpsPerMetre: 0.6, ms2: 1.2, minMps: 5, speedShare: 0.35 };
+/**
+ * An aircraft beside its track steers for a point on the track that is `minM` metres ahead, or as far as it moves in
+ * `seconds`, if that is farther.
+ */
+const STEERS_FOR = { minM: 25, seconds: 3 };
 const LIMITS = { ms2: 4.5, slowestInAir: 0.6, turnPerS: 0.35, turnPerM: 0.08, sideMps2: 5 };
 // `steepestMps` limits the climb of an aircraft that is drawn too low and catches up
 const HEIGHT = { settlesS: 3, correctsMps: 5, changesMps2: 3, steepestMps: 22 };
@@ -151,42 +156,61 @@ export function jumpToReport(state: RunwayLifecycleState, { x, z, height, speed,
 }
 
 /** Moves the aircraft nose first towards its reported position. If it is ahead of that, it slows down and waits. */
-function moveTowardsReport(state: RunwayLifecycleState, { x, z, speed, yaw }: ReportedMotion, dt: number): void {
-  const cos = Math.cos(yaw);
-  const sin = Math.sin(yaw);
-  const behind = (x - state.x) * cos - (z - state.z) * sin - speed * dt;
-  const aside = -(x - state.x) * sin - (z - state.z) * cos;
-  const offsetM = Math.abs(behind);
-  const extraMps = Math.min(
-    CATCH_UP.perS * offsetM,
-    Math.sqrt(2 * CATCH_UP.ms2 * offsetM),
-    CATCH_UP.minMps + CATCH_UP.ofSpeed * speed,
-  );
-  const wantedMps = Math.max(state.pose.ground ? 0 : LIMITS.slowestInAir * speed, speed + Math.sign(behind) * extraMps);
-  state.speed += MathUtils.clamp(wantedMps - state.speed, -LIMITS.ms2 * dt, LIMITS.ms2 * dt);
+function moveTowardsReport(state: RunwayLifecycleState, reported: ReportedMotion, dt: number): void {
+  const maxSpeedChange = LIMITS.ms2 * dt;
+  const speedChange = speedTowardsReport(state, reported, dt) - state.speed;
+  state.speed += MathUtils.clamp(speedChange, -maxSpeedChange, maxSpeedChange);
 
-  const course = yaw + Math.atan2(aside, Math.max(CATCH_UP.aheadM, CATCH_UP.aheadS * state.speed));
   const maxTurnPerS = Math.min(LIMITS.turnPerS, LIMITS.turnPerM * state.speed, LIMITS.sideMps2 / state.speed);
-  state.yaw = turnTowards(state.yaw, course, maxTurnPerS * dt);
+  state.yaw = turnTowards(state.yaw, courseTowardsTrack(state, reported), maxTurnPerS * dt);
   moveAhead(state, state.speed * dt);
   if (state.phase === 'roll') state.rollDistance += state.speed * dt;
 }
 
+/** Returns the speed at which the aircraft catches up with its reported position, or lets that catch up, m/s. */
+function speedTowardsReport(state: RunwayLifecycleState, { x, z, speed, yaw }: ReportedMotion, dt: number): number {
+  const behindM = (x - state.x) * Math.cos(yaw) - (z - state.z) * Math.sin(yaw) - speed * dt;
+  const offsetM = Math.abs(behindM);
+  const correctionMps = Math.min(
+    CATCH_UP.mpsPerMetre * offsetM,
+    Math.sqrt(2 * CATCH_UP.ms2 * offsetM),
+    CATCH_UP.minMps + CATCH_UP.speedShare * speed,
+  );
+  const minMps = state.pose.ground ? 0 : LIMITS.slowestInAir * speed;
+  return Math.max(minMps, speed + Math.sign(behindM) * correctionMps);
+}
+
+/** Returns the yaw in which an aircraft beside its reported track returns to it. */
+function courseTowardsTrack(state: RunwayLifecycleState, { x, z, yaw }: ReportedMotion): number {
+  const asideM = -(x - state.x) * Math.sin(yaw) - (z - state.z) * Math.cos(yaw);
+  return yaw + Math.atan2(asideM, Math.max(STEERS_FOR.minM, STEERS_FOR.seconds * state.speed));
+}
+
+/** Lets the height approach the reported one, but not below `minHeight`. The climb rate changes gradually. */
 function easeHeightTowardsReport(
   state: RunwayLifecycleState,
-  { height: reportedHeight, climb: reportedClimb }: ReportedMotion,
+  reported: ReportedMotion,
   dt: number,
   minHeight: number,
 ): void {
-  const wantedHeight = Math.max(minHeight, reportedHeight);
-  const correctionMps = (wantedHeight - state.height) / HEIGHT.settlesS;
-  const followedClimb = reportedHeight > minHeight ? reportedClimb : 0;
-  const correctedClimb = followedClimb + MathUtils.clamp(correctionMps, -HEIGHT.correctsMps, HEIGHT.correctsMps);
-  const wantedClimb = Math.min(correctedClimb, Math.max(followedClimb, HEIGHT.steepestMps));
+  const wantedClimb = climbTowardsReport(state.height, reported, minHeight);
   const currentClimb = state.climbRate ?? wantedClimb;
   const maxChange = HEIGHT.changesMps2 * dt;
   state.climbRate = currentClimb + MathUtils.clamp(wantedClimb - currentClimb, -maxChange, maxChange);
   state.height = Math.max(LIFTED_M, state.height + state.climbRate * dt);
+}
+
+/** Returns the climb rate that leads to the reported height within some seconds, m/s. */
+function climbTowardsReport(
+  height: number,
+  { height: reportedHeight, climb: reportedClimb }: ReportedMotion,
+  minHeight: number,
+): number {
+  const isReportedTooLow = reportedHeight <= minHeight;
+  const goalHeight = isReportedTooLow ? minHeight : reportedHeight;
+  const goalClimb = isReportedTooLow ? 0 : reportedClimb;
+  const correction = MathUtils.clamp((goalHeight - height) / HEIGHT.settlesS, -HEIGHT.correctsMps, HEIGHT.correctsMps);
+  return Math.min(goalClimb + correction, Math.max(goalClimb, HEIGHT.steepestMps));
 }
 
 /**
@@ -227,14 +251,14 @@ function minApproachHeight(
   return Math.max(LIFTED_M, minHeight);
 }
 
+/** Plans the descent to the reported touchdown. It ends later if the descent would be too steep. */
 function planDescentTo(state: RunwayLifecycleState, touchdown: ReportedTouchdown): void {
   const { along, height } = state;
-  const steepDescentEnd = along + height / STEEPEST;
-  const lastMomentDescentEnd = along + LAST_MOMENT.minM + height / LAST_MOMENT.slope;
-  const wantedTouchdown = Math.min(Math.max(touchdown.along, steepDescentEnd), touchdown.latest);
+  const wantedAlong = Math.max(touchdown.along, along + height / STEEPEST);
+  const earliestAlong = along + LAST_MOMENT.minM + height / LAST_MOMENT.slope;
   state.descentTouchdown = touchdown;
   startFinalHere(state);
-  state.touchAlong = Math.max(wantedTouchdown, lastMomentDescentEnd);
+  state.touchAlong = Math.max(earliestAlong, Math.min(wantedAlong, touchdown.latest));
 }
 
 function updateRollout(state: RunwayLifecycleState, time: number): void {
@@ -248,23 +272,41 @@ function updateRollout(state: RunwayLifecycleState, time: number): void {
   else enterPhase(state, time - (state.touchdownAt ?? -Infinity) < TOUCHDOWN_S ? 'touchdown' : 'rollout');
 }
 
-function updateTakeoff(state: RunwayLifecycleState, { from, to, speed }: ReportedMotion, time: number): void {
-  const { phase, phaseTime, liftOffAt = Infinity } = state;
+function updateTakeoff(state: RunwayLifecycleState, reported: ReportedMotion, time: number): void {
   state.height = 0;
   state.runwayClear = isClearOfRunway(state, state.x, state.z, state.yaw);
-  const gathersSpeed = (to.speed_kmh ?? 0) >= Math.max(ROLL.towardsKmh, from.speed_kmh ?? 0) && speed > ROLL.fromMps;
-  if (phase === 'rotation') {
-    if (phaseTime < ROTATION_S || time < liftOffAt) return;
-    enterPhase(state, 'climb');
+  const nextPhase = nextTakeoffPhase(state, reported, time);
+  if (nextPhase === state.phase) return;
+  if (nextPhase === 'wait') {
+    enterWait(state, time, false);
+    return;
+  }
+  enterPhase(state, nextPhase);
+  if (nextPhase === 'climb') {
     state.height = LIFTED_M;
     state.climbRate = 0;
-  } else if (phase === 'entry') {
-    if (isAligned(state) || (gathersSpeed && state.speed > ROLL.lineUpMps)) enterPhase(state, 'align');
-  } else if (phase !== 'roll' && (gathersSpeed || time >= liftOffAt - ROTATION_S)) {
-    enterPhase(state, 'roll');
-  } else if (time >= liftOffAt - ROTATION_S) {
-    enterPhase(state, 'rotation');
-  } else if (phase === 'rto' && state.speed < STOPPED_MPS) {
-    enterWait(state, time, false);
+  }
+}
+
+/** Returns the phase that the reports show, which may be the present one. */
+function nextTakeoffPhase(
+  state: RunwayLifecycleState,
+  { from, to, speed: reportedSpeed }: ReportedMotion,
+  time: number,
+): RunwayPhase {
+  const { phase, phaseTime, speed, liftOffAt = Infinity } = state;
+  const isGainingSpeed =
+    (to.speed_kmh ?? 0) >= Math.max(ROLL.towardsKmh, from.speed_kmh ?? 0) && reportedSpeed > ROLL.fromMps;
+  const isAboutToLiftOff = time >= liftOffAt - ROTATION_S;
+  switch (phase) {
+    case 'entry':
+      return isAligned(state) || (isGainingSpeed && speed > ROLL.lineUpMps) ? 'align' : phase;
+    case 'roll':
+      return isAboutToLiftOff ? 'rotation' : phase;
+    case 'rotation':
+      return phaseTime >= ROTATION_S && time >= liftOffAt ? 'climb' : phase;
+    default: // the aircraft stands on the runway or brakes
+      if (isGainingSpeed || isAboutToLiftOff) return 'roll';
+      return phase === 'rto' && speed < STOPPED_MPS ? 'wait' : phase;
   }
 }

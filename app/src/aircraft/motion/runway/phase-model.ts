@@ -152,52 +152,66 @@ function stepAlign(state: RunwayLifecycleState, dt: number): void {
   state.rollDistance = 0;
 }
 
-function isRunwayShort(state: RunwayLifecycleState): boolean {
-  const { phase, speed, target, runwayFrame, along } = state;
-  const usable = runwayFrame.length - along - RUNWAY_END.stopBeforeM;
-  if (phase === 'rtoCandidate') return usable < speed ** 2 / (2 * BRAKE_MPS2);
-  const reserve = RUNWAY_END.reserveS * target + RUNWAY_END.reserveM;
-  return phase === 'roll' && usable < accelerationDistance(state) + reserve;
-}
-
+/** Moves the aircraft along the runway while it accelerates for its take-off, rotates, or aborts the take-off. */
 function stepRoll(state: RunwayLifecycleState, dt: number, time: number): void {
-  const { speed: before, target, acceleration } = state;
-  const stopping = state.phase === 'rto' || state.phase === 'safetyStop';
-  if (stopping || isRunwayShort(state)) {
-    if (!stopping) enterPhase(state, 'safetyStop');
-    state.speed = Math.max(0, before - BRAKE_MPS2 * dt);
-  } else if (state.phase === 'roll') {
-    state.speed = Math.max(before, Math.min(target + OVER_TARGET_MPS, before + acceleration * dt));
-  }
-  const moved = ((before + state.speed) / 2) * dt;
+  if (isRunwayTooShort(state)) enterPhase(state, 'safetyStop');
+  const previousSpeed = state.speed;
+  state.speed = nextRollSpeed(state, dt);
+  const moved = ((previousSpeed + state.speed) / 2) * dt;
   moveAhead(state, moved);
   state.rollDistance += moved;
   state.height = 0;
+  updateRollPhase(state, time);
+}
 
-  const { phase, speed, phaseTime, rollDistance } = state;
+/** Whether too little runway remains for the take-off, or, if the aircraft may be aborting it, for stopping gently. */
+function isRunwayTooShort(state: RunwayLifecycleState): boolean {
+  const { phase, speed, target: takeOffSpeed, runwayFrame, along } = state;
+  const usableM = runwayFrame.length - along - RUNWAY_END.stopBeforeM;
+  switch (phase) {
+    case 'roll':
+      return usableM < accelerationDistance(state) + (RUNWAY_END.reserveS * takeOffSpeed + RUNWAY_END.reserveM);
+    case 'rtoCandidate':
+      return usableM < speed ** 2 / (2 * BRAKE_MPS2);
+    default:
+      return false;
+  }
+}
+
+function nextRollSpeed({ phase, speed, target: takeOffSpeed, acceleration }: RunwayLifecycleState, dt: number): number {
+  switch (phase) {
+    case 'roll':
+      return Math.max(speed, Math.min(takeOffSpeed + OVER_TARGET_MPS, speed + acceleration * dt));
+    case 'rto':
+    case 'safetyStop':
+      return Math.max(0, speed - BRAKE_MPS2 * dt);
+    default:
+      return speed;
+  }
+}
+
+function updateRollPhase(state: RunwayLifecycleState, time: number): void {
+  const { phase, speed, target: takeOffSpeed, phaseTime, rollDistance } = state;
   if (phase === 'roll') {
-    const rolled = rollDistance >= Math.max(ROLL.minM, ROLL.seconds * speed) && phaseTime >= ROLL.minS;
-    if (rolled && speed >= target) enterPhase(state, 'rotation');
-  } else if (phase === 'rotation') {
-    if (phaseTime < ROTATION_S) return;
+    const hasRolledLongEnough = rollDistance >= Math.max(ROLL.minM, ROLL.seconds * speed) && phaseTime >= ROLL.minS;
+    if (hasRolledLongEnough && speed >= takeOffSpeed) enterPhase(state, 'rotation');
+  } else if (phase === 'rotation' && phaseTime >= ROTATION_S) {
     enterPhase(state, 'climb');
     state.height = LIFTED_M;
-  } else if (phase !== 'rtoCandidate' && speed <= STOPPED_MPS) {
+  } else if ((phase === 'rto' || phase === 'safetyStop') && speed <= STOPPED_MPS) {
     enterWait(state, time, false);
   }
 }
 
 function stepClimb(state: RunwayLifecycleState, dt: number): void {
-  const { target, acceleration, goalSpeed = target + CLIMB.overTargetMps } = state;
-  const speedChange = MathUtils.clamp(
-    goalSpeed - state.speed,
-    -CLIMB.slowsMps2 * dt,
-    CLIMB.ofAcceleration * acceleration * dt,
-  );
-  state.speed += speedChange;
-  const goal = state.goalClimb ?? Math.max(CLIMB.minMps, CLIMB.ofSpeed * state.speed);
-  const rate = state.climbRate ?? goal;
-  state.climbRate = rate + MathUtils.clamp(goal - rate, -CLIMB.changesMps2 * dt, CLIMB.changesMps2 * dt);
+  const { target: takeOffSpeed, acceleration, goalSpeed = takeOffSpeed + CLIMB.overTargetMps } = state;
+  const maxBraking = CLIMB.slowsMps2 * dt;
+  const maxGain = CLIMB.ofAcceleration * acceleration * dt;
+  state.speed += MathUtils.clamp(goalSpeed - state.speed, -maxBraking, maxGain);
+  const goalClimb = state.goalClimb ?? Math.max(CLIMB.minMps, CLIMB.ofSpeed * state.speed);
+  const currentClimb = state.climbRate ?? goalClimb;
+  const maxChange = CLIMB.changesMps2 * dt;
+  state.climbRate = currentClimb + MathUtils.clamp(goalClimb - currentClimb, -maxChange, maxChange);
   moveAhead(state, state.speed * dt);
   state.height += state.climbRate * dt;
 }
@@ -209,14 +223,16 @@ function stepCandidate(state: RunwayLifecycleState, dt: number): void {
   state.height += Math.max(0, state.candidateVR ?? 0) * dt;
 }
 
+/** Returns how much of the final approach the aircraft has covered, from 0 to 1. */
 const approachShare = ({ along, finalStart, touchAlong }: RunwayLifecycleState): number =>
   touchAlong > finalStart ? MathUtils.clamp((along - finalStart) / (touchAlong - finalStart), 0, 1) : 1;
 
-/** Returns the height on the final approach: a descent that becomes level at the touchdown. */
-export function finalHeightAt(state: RunwayLifecycleState): number {
-  const share = approachShare(state);
-  return state.finalHeight * (1 - share - share ** 2 + share ** 3);
-}
+/** Returns the remaining share of the height on a steady descent that becomes level at its end. */
+const flaringDescent = (share: number): number => 1 - share - share ** 2 + share ** 3;
+
+/** Returns the height on the final approach. */
+export const finalHeightAt = (state: RunwayLifecycleState): number =>
+  state.finalHeight * flaringDescent(approachShare(state));
 
 // A cubic curve that leads to the runway's centre line. `share` is the part of it that is covered, from 0 to 1.
 const offsetOnCurve = (share: number, startOffset: number, startSlope: number, length: number): number =>

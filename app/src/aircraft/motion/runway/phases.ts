@@ -201,19 +201,21 @@ export function enterPhase(state: RunwayLifecycleState, phase: RunwayPhase): voi
   state.phaseTime = 0;
 }
 
-const STOP_LIVES_S = 90;
+/** How long an arrival waits for a free stand. */
+const MAX_WAIT_FOR_STAND_S = 90;
 
 /**
  * Lets the aircraft stand until there are new reports, a route to a stand, or the simulation ends.
- * `hasOccupancyRegistry` tells whether the airport has a registry of occupied stands. If so, an arrival without a free
- * stand waits for 90 s at most.
+ * `hasOccupancyRegistry` tells whether the airport has a registry of occupied stands. Only then can an arrival get a
+ * stand later.
  */
 export function enterWait(state: RunwayLifecycleState, time: number, hasOccupancyRegistry: boolean): void {
   enterPhase(state, 'wait');
   state.speed = 0;
   state.waitAt = time;
-  const mayGetStandLater = hasOccupancyRegistry && state.kind === 'arrival' && state.route?.destinationKind !== 'stand';
-  if (mayGetStandLater) state.expires = Math.min(state.expires, time + STOP_LIVES_S);
+  const isWaitingForStand =
+    hasOccupancyRegistry && state.kind === 'arrival' && state.route?.destinationKind !== 'stand';
+  if (isWaitingForStand) state.expires = Math.min(state.expires, time + MAX_WAIT_FOR_STAND_S);
 }
 
 /** Returns the distance from the centre line. The sign tells the side, as in `RunwayProjection`. */

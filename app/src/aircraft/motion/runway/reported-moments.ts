@@ -53,24 +53,13 @@ export function reportedTouchdown(
   const firstTouchdown = threshold + PAST_THRESHOLD_M;
   const maxAsideM = (state.runwayFrame.runway.width ?? 0) / 2 + BESIDE_M;
   const isReportedDown = ({ on_ground, position }: ObservationSample) =>
-    on_ground && distanceAlong(state, position) > threshold;
-  const isProbablyOnRunway = (report: ObservationSample, index: number): boolean => {
-    if (isReportedDown(report)) return true;
-    const isOverRunway =
-      Math.abs(distanceAside(state, report.position)) < maxAsideM &&
-      distanceAlong(state, report.position) >= firstTouchdown;
-    const isDescending = -(verticalRate(report) ?? 0) > ROLL_SIGNS.sinksMps;
-    if (!isOverRunway || isDescending) return false;
-    const height = heightOf(report.position, groundHeight);
-    if (height <= WHEELS_DOWN_M) return true;
-
-    const previous = reports[index - 1];
-    if (!previous || height > ROLL_SIGNS.maxHeightM) return false;
-    const hasClimbed = report.position[1] > previous.position[1] + FLYING.gainedM;
-    const brakingMps2 = (speedOf(previous) - speedOf(report)) / (report.observed_at - previous.observed_at);
-    return !hasClimbed && brakingMps2 >= ROLL_SIGNS.minMps2;
-  };
-  const rollingIndex = reports.findIndex(isProbablyOnRunway);
+    on_ground === true && distanceAlong(state, position) > threshold;
+  const isOverRunway = ({ position }: ObservationSample) =>
+    Math.abs(distanceAside(state, position)) < maxAsideM && distanceAlong(state, position) >= firstTouchdown;
+  const rollingIndex = reports.findIndex(
+    (report, index) =>
+      isReportedDown(report) || (isOverRunway(report) && isProbablyRolling(report, reports[index - 1], groundHeight)),
+  );
   if (rollingIndex < 0) return undefined;
 
   const rolling = reports[rollingIndex];
@@ -86,6 +75,26 @@ export function reportedTouchdown(
     along: Math.min(rollingAlong, Math.max(flyingAlong, firstTouchdown, Math.min(glideEnd, brakingStart))),
     latest: firstReportedDown ? distanceAlong(state, firstReportedDown.position) : Infinity,
   };
+}
+
+/** Whether an aircraft over the runway has probably touched down, even if it is still reported as flying. */
+function isProbablyRolling(
+  report: ObservationSample,
+  previous: ObservationSample | undefined,
+  groundHeight: GroundHeight,
+): boolean {
+  const isDescending = -(verticalRate(report) ?? 0) > ROLL_SIGNS.sinksMps;
+  if (isDescending) return false;
+  const height = heightOf(report.position, groundHeight);
+  if (height <= WHEELS_DOWN_M) return true;
+  return height <= ROLL_SIGNS.maxHeightM && previous !== undefined && isBraking(previous, report);
+}
+
+/** Whether the aircraft slows down as fast as only wheel brakes allow. A climb could slow it down, too. */
+function isBraking(previous: ObservationSample, report: ObservationSample): boolean {
+  const hasClimbed = report.position[1] > previous.position[1] + FLYING.gainedM;
+  const brakingMps2 = (speedOf(previous) - speedOf(report)) / (report.observed_at - previous.observed_at);
+  return !hasClimbed && brakingMps2 >= ROLL_SIGNS.minMps2;
 }
 
 /** Returns the time of the lift-off, or undefined if no report shows the aircraft flying yet. */

@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { distanceToSegment, lerpPlanPoint, type PlanPoint, projectOntoSegment } from '../../../core/plan';
-import { type AircraftPose, createAircraftPose } from '../aircraft-pose';
+import { type AircraftPose, createAircraftPose, planDistance, type ScenePoint } from '../aircraft-pose';
 import type { GuideLines, GuideSegment } from '../ground/guide-lines';
 import {
   MAX_FRAME_S,
@@ -8,11 +8,11 @@ import {
   MAX_SPAN_S,
   OFF_ROUTE_M,
   type ReportPair,
-  wasPositionSimulated,
+  wasMovedOffTrack,
   writeGuidedPose,
 } from '../ground/guide-state';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
-import { offsetOfFadingSpeed, remainingOffsetShare, settlingTime } from '../track/join-curve';
+import { offsetWhileSpeedFades, remainingOffsetShare, speedFadingTime } from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
 const ROLL = {
@@ -34,32 +34,37 @@ const ROLL = {
 };
 
 /**
- * How an aircraft that is drawn elsewhere moves to its position on the runway, in m/s, metres and seconds of the render
- * clock.
+ * How an aircraft that is drawn elsewhere moves to its position on the runway. The offset and the difference in
+ * velocity fade, each in its own time. In m/s, metres and seconds.
  */
-type RollJoin = {
-  /** Time of the last frame. */
-  time: number;
-  /** Time of the report that came after the last frame's moment. */
-  stamp: number;
-  /** Time of the newest report that was known in the last frame. */
-  newest: number;
-  /** Position on the runway in the last frame. */
-  place: PlanPoint;
-  at: number;
+type RollBlend = {
   /**
    * Speed to show in the first frame, km/h. Later, the speed is calculated from the drawn positions. In the first frame
    * this would be wrong, because the aircraft may jump to a distant position.
    */
   speed: number;
   offset: PlanPoint;
-  drift: PlanPoint;
   duration: number;
-  settles: number;
+  speedDifference: PlanPoint;
+  speedFadesInS: number;
 };
 
-/** `since` and `stamp` are the times of the reports before and after the current moment. */
-type RollStep = { time: number; dt: number; since: number; stamp: number; isAfterPause: boolean };
+/** A blend with the state of the last frame. Times are on the render clock. */
+type RollJoin = RollBlend & {
+  /** Time at which the blend began. */
+  at: number;
+  /** Time of the last frame. */
+  time: number;
+  /** Time of the report that came after the last frame's moment. */
+  nextReportAt: number;
+  /** Time of the newest report that was known in the last frame. */
+  newestReportAt: number;
+  /** Position on the runway in the last frame. */
+  place: PlanPoint;
+};
+
+/** One frame. `previousReportAt` and `nextReportAt` are the times of the reports before and after its moment. */
+type RollStep = { time: number; dt: number; previousReportAt: number; nextReportAt: number; isAfterPause: boolean };
 
 /** Keeps aircraft that are reported on a runway on its centre line. */
 export function createRunwayRoll(lines: GuideLines) {
@@ -67,23 +72,22 @@ export function createRunwayRoll(lines: GuideLines) {
   const guided = createAircraftPose();
   const joins = new WeakMap<ObservedAircraft, RollJoin>();
 
-  function findRunwayUnder(
-    { position: [x, , z], yaw, speed }: AircraftPose,
-    reports: ReportPair,
-  ): GuideSegment | undefined {
+  /** Returns the runway on which an aircraft rolls fast, or is about to. */
+  function findRunwayUnder({ position, yaw, speed }: AircraftPose, { from, to }: ReportPair): GuideSegment | undefined {
     if (!isNumber(yaw)) return undefined;
-    const [fromX, , fromZ] = reports.from.position;
-    const [toX, , toZ] = reports.to.position;
-    const moved = (toX - fromX) * Math.cos(yaw) - (toZ - fromZ) * Math.sin(yaw);
-    const averageKmh = (2 * moved * KMH_PER_MPS) / (reports.to.observed_at - reports.from.observed_at);
+    const [fromX, , fromZ] = from.position;
+    const [toX, , toZ] = to.position;
+    const aheadM = (toX - fromX) * Math.cos(yaw) - (toZ - fromZ) * Math.sin(yaw);
+    // If the next report has no speed, assumes that the aircraft accelerates evenly from a standstill. It then reaches
+    // twice its mean speed.
+    const acceleratedKmh = (2 * aheadM * KMH_PER_MPS) / (to.observed_at - from.observed_at);
     // The speed of the next report counts, too, so that a take-off is recognised from its first metre.
-    if (moved <= ROLL.movedM || Math.max(speed, reports.to.speed_kmh ?? averageKmh) < ROLL.fromKmh) return undefined;
-    for (const segment of runways) {
-      const { a, b, direction, width } = segment;
-      if (Math.abs(Math.sin(yaw - direction)) > Math.sin(ROLL.alongRunway)) continue;
-      if (distanceToSegment(a, b, fromX, fromZ) > width / 2) continue;
-      if (distanceToSegment(a, b, toX, toZ) > width / 2 || distanceToSegment(a, b, x, z) > width / 2) continue;
-      return segment;
+    const isSlow = Math.max(speed, to.speed_kmh ?? acceleratedKmh) < ROLL.fromKmh;
+    if (aheadM <= ROLL.movedM || isSlow) return undefined;
+    for (const runway of runways) {
+      const isInLine = Math.abs(Math.sin(yaw - runway.direction)) <= Math.sin(ROLL.alongRunway);
+      if (!isInLine || !isOnRunway(runway, from.position) || !isOnRunway(runway, to.position)) continue;
+      if (isOnRunway(runway, position)) return runway;
     }
     return undefined;
   }
@@ -94,61 +98,30 @@ export function createRunwayRoll(lines: GuideLines) {
    */
   function getJoin(
     aircraft: ObservedAircraft,
-    { speed, yaw }: AircraftPose,
-    { direction }: GuideSegment,
-    [x, z]: PlanPoint,
-    { time, dt, since, stamp, isAfterPause }: RollStep,
+    pose: AircraftPose,
+    runway: GuideSegment,
+    place: PlanPoint,
+    step: RollStep,
   ): RollJoin {
-    const known = joins.get(aircraft);
     const { renderState: drawn, history } = aircraft;
-    const newest = history[history.length - 1].observed_at;
-    const [trackMps, course] = [speed / KMH_PER_MPS, yaw ?? direction];
+    const newestReportAt = history[history.length - 1].observed_at;
+    const { time, previousReportAt, nextReportAt } = step;
+    const known = joins.get(aircraft);
     if (known && Math.abs(time - known.time) <= MAX_SPAN_S) {
-      // A new report may move the track, because it ends a prediction or changes the curve before it.
-      const movedX = x - known.place[0] - trackMps * Math.cos(course) * (time - known.time);
-      const movedZ = z - known.place[1] + trackMps * Math.sin(course) * (time - known.time);
-      const movedM = Math.hypot(movedX, movedZ);
-      const hasNewReport = newest !== known.newest && since < time; // before its first report, the aircraft stands
-      const isMoved = hasNewReport && movedM > ROLL.movedBy.minM && movedM < ROLL.movedBy.maxM;
-      if (!isMoved && !(drawn?.predicted && known.stamp !== stamp)) {
-        known.stamp = stamp;
-        known.newest = newest;
+      const hasSetOut = previousReportAt < time; // before its first report, the aircraft stands
+      const hasNewReport = hasSetOut && newestReportAt !== known.newestReportAt;
+      const isTrackMoved = hasNewReport && hasTrackMoved(known, pose, runway, place, time);
+      const hasPredictionEnded = drawn?.predicted === true && known.nextReportAt !== nextReportAt;
+      if (!isTrackMoved && !hasPredictionEnded) {
+        known.nextReportAt = nextReportAt;
+        known.newestReportAt = newestReportAt;
         return known;
       }
     }
-    const join: RollJoin = {
-      stamp,
-      newest,
-      place: [x, z],
-      time,
-      at: time,
-      speed,
-      offset: [0, 0],
-      drift: [0, 0],
-      duration: 1,
-      settles: 1,
-    };
+    const mayBlend = drawn && !step.isAfterPause && (!drawn.lastObserved || drawn.groundGuided);
+    const blend = (mayBlend ? createBlend(drawn, pose, runway, place, step.dt) : null) ?? createNoBlend(pose.speed);
+    const join: RollJoin = { nextReportAt, newestReportAt, place, time, at: time, ...blend };
     joins.set(aircraft, join);
-    if (!drawn || isAfterPause || (drawn.lastObserved && !drawn.groundGuided)) return join;
-    const drawnMps = drawn.speed / KMH_PER_MPS;
-    const before = drawn.yaw ?? direction;
-    const [wasX, wasZ] = [drawnMps * Math.cos(before), -drawnMps * Math.sin(before)];
-    const offset: PlanPoint = [drawn.position[0] + wasX * dt - x, drawn.position[2] + wasZ * dt - z];
-    const asideM = Math.abs(offset[0] * Math.sin(direction) + offset[1] * Math.cos(direction));
-    if (
-      asideM > MAX_SIDESTEP_M ||
-      Math.hypot(...offset) > (drawn.groundGuided || wasPositionSimulated(drawn) ? ROLL.behindM : MAX_SIDESTEP_M)
-    )
-      return join;
-    const duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(Math.hypot(...offset)));
-    const aheadM = offset[0] * Math.cos(course) - offset[1] * Math.sin(course);
-    // the aircraft would have to roll backwards, so it jumps instead
-    if ((ROLL.peakSlope * aheadM) / duration > trackMps + 1) return join;
-    join.offset = offset;
-    join.speed = drawn.speed;
-    join.duration = duration;
-    join.drift = [wasX - trackMps * Math.cos(course), wasZ + trackMps * Math.sin(course)];
-    join.settles = settlingTime(Math.hypot(...join.drift));
     return join;
   }
 
@@ -159,53 +132,121 @@ export function createRunwayRoll(lines: GuideLines) {
     step: RollStep,
   ): AircraftPose {
     const { time, dt } = step;
-    const { a, b, direction } = runway;
-    const t = projectOntoSegment(a, b, pose.position[0], pose.position[2]);
-    const onLine = lerpPlanPoint(a, b, t);
-    const join = getJoin(aircraft, pose, runway, onLine, step);
+    const { a, b } = runway;
+    const place = lerpPlanPoint(a, b, projectOntoSegment(a, b, pose.position[0], pose.position[2]));
+    const join = getJoin(aircraft, pose, runway, place, step);
     const elapsed = time - join.time;
     join.time = time;
-    join.place = onLine;
-    const remainingShare = remainingOffsetShare((time - join.at) / join.duration);
-    const driftS = join.settles * offsetOfFadingSpeed((time - join.at) / join.settles);
-    const [awayX, awayZ] = join.offset;
-    const [driftX, driftZ] = join.drift;
-    writeGuidedPose(
-      guided,
-      pose,
-      onLine[0] + awayX * remainingShare + driftX * driftS,
-      onLine[1] + awayZ * remainingShare + driftZ * driftS,
-      false,
-    );
-    const { renderState } = aircraft;
-    if (renderState && elapsed > 0) {
+    join.place = place;
+
+    const offsetShare = remainingOffsetShare((time - join.at) / join.duration);
+    const fadingS = join.speedFadesInS * offsetWhileSpeedFades((time - join.at) / join.speedFadesInS);
+    const x = place[0] + join.offset[0] * offsetShare + join.speedDifference[0] * fadingS;
+    const z = place[1] + join.offset[1] * offsetShare + join.speedDifference[1] * fadingS;
+    writeGuidedPose(guided, pose, x, z, false);
+    const { renderState: drawn } = aircraft;
+    if (drawn && elapsed > 0) {
       // Calculates the speed from the drawn positions. The simulation that continues this movement needs the drawn
       // speed, not that of the track.
-      const [x, , z] = renderState.position;
-      guided.speed = (Math.hypot(guided.position[0] - x, guided.position[2] - z) / elapsed) * KMH_PER_MPS;
+      guided.speed = (planDistance(drawn.position, guided.position) / elapsed) * KMH_PER_MPS;
     } else if (time === join.at) {
       guided.speed = join.speed;
     }
-    const { yaw, speed } = pose;
-    if (!isNumber(yaw)) return guided;
-    const along = Math.cos(yaw - direction) < 0 ? direction + Math.PI : direction;
-    const turnToRunway = Math.abs(wrapAngle(along - yaw));
-    if (speed < ROLL.fromKmh) {
-      // On the centre line, the nose points along the runway, even if the next report is already from the turn-off.
-      const nose = speed > ROLL.turnsBelowKmh && turnToRunway < ROLL.turnsOff ? along : yaw;
-      if (renderState && wasPositionSimulated(renderState))
-        guided.yaw = turnTowards(renderState.yaw ?? nose, nose, ROLL.slowTurnPerS * dt);
-      return guided;
-    }
-    if (turnToRunway >= ROLL.nose) return guided;
-    const drawn = renderState?.ground ? renderState.yaw : null;
-    const before = isNumber(drawn) && Math.abs(wrapAngle(drawn - yaw)) < ROLL.nose ? drawn : yaw;
-    const max = ROLL.turnPerS * MathUtils.clamp(dt, 0, MAX_FRAME_S);
-    guided.yaw = turnTowards(before, along, max);
+    guided.yaw = yawOnRunway(pose, runway, drawn, dt);
     return guided;
   }
 
   return { runwayUnder: findRunwayUnder, roll: rollOnRunway };
+}
+
+const isOnRunway = ({ a, b, width }: GuideSegment, [x, , z]: ScenePoint): boolean =>
+  distanceToSegment(a, b, x, z) <= width / 2;
+
+/**
+ * Whether the position on the runway is elsewhere than the last frame led to. A new report may cause that, because it
+ * ends a prediction or changes the curve before it.
+ */
+function hasTrackMoved(
+  known: RollJoin,
+  { speed, yaw }: AircraftPose,
+  { direction }: GuideSegment,
+  [x, z]: PlanPoint,
+  time: number,
+): boolean {
+  const trackMps = speed / KMH_PER_MPS;
+  const course = yaw ?? direction;
+  const movedX = x - known.place[0] - trackMps * Math.cos(course) * (time - known.time);
+  const movedZ = z - known.place[1] + trackMps * Math.sin(course) * (time - known.time);
+  const movedM = Math.hypot(movedX, movedZ);
+  return movedM > ROLL.movedBy.minM && movedM < ROLL.movedBy.maxM;
+}
+
+/** Returns the blend of an aircraft that is drawn at its reported position at once. `speed` is in km/h. */
+const createNoBlend = (speed: number): RollBlend => ({
+  speed,
+  offset: [0, 0],
+  speedDifference: [0, 0],
+  duration: 1,
+  speedFadesInS: 1,
+});
+
+/**
+ * Returns the blend that leads from the drawn position to the reported one. Returns null if the aircraft must jump,
+ * because it is too far away or would have to roll backwards.
+ */
+function createBlend(
+  drawn: AircraftPose,
+  { speed, yaw }: AircraftPose,
+  { direction }: GuideSegment,
+  [x, z]: PlanPoint,
+  dt: number,
+): RollBlend | null {
+  const drawnMps = drawn.speed / KMH_PER_MPS;
+  const drawnYaw = drawn.yaw ?? direction;
+  const drawnVelocityX = drawnMps * Math.cos(drawnYaw);
+  const drawnVelocityZ = -drawnMps * Math.sin(drawnYaw);
+  const offset: PlanPoint = [drawn.position[0] + drawnVelocityX * dt - x, drawn.position[2] + drawnVelocityZ * dt - z];
+  const offsetM = Math.hypot(...offset);
+  const asideM = Math.abs(offset[0] * Math.sin(direction) + offset[1] * Math.cos(direction));
+  const maxOffsetM = drawn.groundGuided || wasMovedOffTrack(drawn) ? ROLL.behindM : MAX_SIDESTEP_M;
+  if (asideM > MAX_SIDESTEP_M || offsetM > maxOffsetM) return null;
+
+  const trackMps = speed / KMH_PER_MPS;
+  const course = yaw ?? direction;
+  const duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(offsetM));
+  const aheadM = offset[0] * Math.cos(course) - offset[1] * Math.sin(course);
+  const mustRollBackwards = (ROLL.peakSlope * aheadM) / duration > trackMps + 1;
+  if (mustRollBackwards) return null;
+  const speedDifference: PlanPoint = [
+    drawnVelocityX - trackMps * Math.cos(course),
+    drawnVelocityZ + trackMps * Math.sin(course),
+  ];
+  const speedFadesInS = speedFadingTime(Math.hypot(...speedDifference));
+  return { speed: drawn.speed, offset, speedDifference, duration, speedFadesInS };
+}
+
+/** Returns the yaw of an aircraft on a runway. Its nose turns gradually until it points along the centre line. */
+function yawOnRunway(
+  { yaw, speed }: AircraftPose,
+  { direction }: GuideSegment,
+  drawn: AircraftPose | undefined,
+  dt: number,
+): number | null {
+  if (!isNumber(yaw)) return yaw;
+  const runwayYaw = Math.cos(yaw - direction) < 0 ? direction + Math.PI : direction;
+  const turnToRunway = Math.abs(wrapAngle(runwayYaw - yaw));
+  if (speed < ROLL.fromKmh) {
+    if (!drawn || !wasMovedOffTrack(drawn)) return yaw;
+    // On the centre line, the nose points along the runway, even if the next report is already from the turn-off.
+    const isRolling = speed > ROLL.turnsBelowKmh && turnToRunway < ROLL.turnsOff;
+    const wantedYaw = isRolling ? runwayYaw : yaw;
+    return turnTowards(drawn.yaw ?? wantedYaw, wantedYaw, ROLL.slowTurnPerS * dt);
+  }
+  if (turnToRunway >= ROLL.nose) return yaw;
+  const drawnYaw = drawn?.ground ? drawn.yaw : null;
+  const isDrawnSimilarly = isNumber(drawnYaw) && Math.abs(wrapAngle(drawnYaw - yaw)) < ROLL.nose;
+  const maxTurn = ROLL.turnPerS * MathUtils.clamp(dt, 0, MAX_FRAME_S);
+  return turnTowards(isDrawnSimilarly ? drawnYaw : yaw, runwayYaw, maxTurn);
 }
 
 /** Whether the aircraft is drawn on its way to the runway, while its reports are already there. */

@@ -37,7 +37,7 @@ export type StartRules = {
 };
 
 type StartMoment = {
-  pose: AircraftPose | null;
+  pose: AircraftPose;
   time: number;
   evidence: RunwayEvidence;
   /** How the last simulation of the same flight ended. */
@@ -88,10 +88,11 @@ const TAKE_OFF = { alignS: 1, reserveS: 2, beforeEndM: 100 };
 export function startLifecycle(
   aircraft: ObservedAircraft,
   { pose, time, evidence, ended, cutOff }: StartMoment,
-  { data, kinds, modelFor, profileFor, groundHeight, surface }: StartRules,
+  rules: StartRules,
 ): RunwayLifecycleState | null {
+  const { data, kinds, groundHeight, surface } = rules;
   const { a: previousReport, b: latestReport, fresh, connected } = evidence;
-  if (!pose || pose.lastObserved || !fresh || !connected || !previousReport || !latestReport) return null;
+  if (pose.lastObserved || !fresh || !connected || !previousReport || !latestReport) return null;
   const service = aircraft.matchedService?.kind ?? aircraft.board_match?.direction;
   if (ended && !hasStartedNewMovement(ended, evidence, pose, service)) return null;
 
@@ -123,9 +124,23 @@ export function startLifecycle(
   const kind = classifyMovement(aircraft, situation, time, surface);
   if (!kind || !kinds.includes(kind)) return null;
 
+  const state = createState(aircraft, situation, kind, time, rules);
+  const hasStarted =
+    kind === 'arrival' ? tryBeginArrival(state, pose.ground) : tryBeginDeparture(state, situation, surface);
+  return hasStarted ? state : null;
+}
+
+/** Returns the state of a simulation that begins at the aircraft's pose. */
+function createState(
+  aircraft: ObservedAircraft,
+  { pose, frame, latestReport, drawnHeight }: Situation,
+  kind: MovementKind,
+  time: number,
+  { modelFor, profileFor }: StartRules,
+): RunwayLifecycleState {
   const model = modelFor(aircraft);
-  const speed = Math.max(0, pose.speed / KMH_PER_MPS);
-  const state: RunwayLifecycleState = {
+  const [x, , z] = pose.position;
+  return {
     key: movementKey(aircraft),
     kind,
     runwayFrame: frame,
@@ -139,10 +154,10 @@ export function startLifecycle(
     expires: time + LIVES_S[kind],
     phase: 'entry',
     phaseTime: 0,
-    speed,
+    speed: Math.max(0, pose.speed / KMH_PER_MPS),
     x,
     z,
-    height: situation.drawnHeight,
+    height: drawnHeight,
     yaw: pose.yaw ?? frame.yaw,
     along: frame.along,
     rollDistance: 0,
@@ -163,9 +178,6 @@ export function startLifecycle(
     entry: null,
     pose: copyAircraftPose(pose),
   };
-  const hasStarted =
-    kind === 'arrival' ? tryBeginArrival(state, pose.ground) : tryBeginDeparture(state, situation, surface);
-  return hasStarted ? state : null;
 }
 
 /**

@@ -15,25 +15,26 @@ export type TurnOff = {
   leadsBack: boolean;
 };
 
-const LEADS_BACK = -0.2; // cosine
+/** Cosine between a turn-off and the direction of travel. Turn-offs with a smaller one lead back. */
+const LEADS_BACK_BELOW = -0.2;
 
 /**
  * Returns the turn-offs of a runway. `direction` is the direction of travel, `besideRunwayM` the maximum distance of a
- * turn-off from the pavement, and `backwards` the cosine of the sharpest turn.
+ * turn-off from the pavement, and `minAlignment` the cosine of the sharpest turn.
  */
 export function findTurnOffs(
   { nodes }: TaxiGraph,
   { points: [from, to], width = 0 }: Runway,
   direction: PlanPoint,
-  { besideRunwayM, backwards }: { besideRunwayM: number; backwards: number },
+  { besideRunwayM, minAlignment }: { besideRunwayM: number; minAlignment: number },
 ): TurnOff[] {
   return nodes.flatMap((node) => {
     if (distanceToSegment(from, to, node.point[0], node.point[1]) > width / 2 + besideRunwayM) return [];
     return node.edges.flatMap((edge) => {
       const alignment = edge.ux * direction[0] + edge.uz * direction[1];
-      if (edge.to.runway || alignment <= backwards) return [];
+      if (edge.to.runway || alignment <= minAlignment) return [];
       const exit = backProjectOntoLine(from, direction, node.point, edge.to.point);
-      return exit ? [{ node, edge, exit, leadsBack: alignment < LEADS_BACK }] : [];
+      return exit ? [{ node, edge, exit, leadsBack: alignment < LEADS_BACK_BELOW }] : [];
     });
   });
 }

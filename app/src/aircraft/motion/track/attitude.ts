@@ -1,10 +1,11 @@
 import { MathUtils } from 'three';
 import { type AircraftPose, copyAircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM } from '../motion-units';
+import { isGoAroundActive } from '../runway/go-around';
 import type { RunwayPhase } from '../runway/phases';
 import { type AttitudePhase, type AttitudeProfile, attitudeProfileFor, attitudeTypeOf } from './attitude-profiles';
 import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
-import { isConnected } from './reports';
+import { indexOfNextReport, isConnected } from './reports';
 
 const { clamp, degToRad, radToDeg } = MathUtils;
 
@@ -14,6 +15,11 @@ const MIN_AIRSPEED_MPS = 35;
 /** After a longer pause between two frames, the pitch changes at once instead of gradually. */
 const MAX_PAUSE_S = 2;
 const TOUCHDOWN_S = { remembered: 45, announced: 10 };
+const RECENTLY_ON_GROUND_S = 90;
+const CLIMBING_FPM = 100;
+/** Below this height, a climbing aircraft still lifts its nose. */
+const ROTATION_M = 30;
+const APPROACH = { maxM: 650, minKmh: 100 };
 
 /** The attitude in the last frame, from which the next one continues. */
 export type VisualAttitude = {
@@ -72,9 +78,8 @@ const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
  * Attitude for each phase of the landing and take-off models: the attitude phase, and which angle of the profile
  * applies.
  */
-const RUNWAY_ATTITUDES: Partial<
-  Record<RunwayPhase, readonly [phase: AttitudePhase, pitch: 'rotate' | 'approach' | 'flare' | 'climb' | null]>
-> = {
+type RunwayAttitude = readonly [phase: AttitudePhase, pitch: 'rotate' | 'approach' | 'flare' | 'climb' | null];
+const RUNWAY_ATTITUDES: Partial<Record<RunwayPhase, RunwayAttitude>> = {
   rotation: ['rotation', 'rotate'],
   final: ['approach', 'approach'],
   flare: ['flare', 'flare'],
@@ -122,77 +127,33 @@ export function applyAttitude(
     return result;
   }
 
-  const type = attitudeTypeOf(model);
   const profile = attitudeProfileFor(model);
   const before = aircraft.visualAttitude;
-  const reported = summarizeHistory(aircraft, time);
-  const height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
-  const speed = pose.speed ?? aircraft.speed_kmh ?? 0;
-  const modelRate = pose.modelTakeoff || pose.modelLanding ? pose.visualVerticalRate : undefined;
-  const rate = isNumber(modelRate) ? modelRate : reported.rate;
-  const goingAround = aircraft.goAround?.phase === 'pending' || aircraft.goAround?.phase === 'climbing';
+  const reported = readReportedMoment(aircraft, time);
+  const landing = readLanding(pose, before, reported, time);
+  const { runwayPhase } = pose;
+  const simulatedAttitude = pose.runwayControlled && runwayPhase ? RUNWAY_ATTITUDES[runwayPhase] : undefined;
+  const moment = readFlightMoment(aircraft, pose, profile, reported, landing);
+  const phase = simulatedAttitude ? simulatedAttitude[0] : phaseOf(moment, profile);
+  const wantedPitch = simulatedAttitude
+    ? pitchOfRunwayPhase(simulatedAttitude, profile)
+    : pitchOf(phase, moment, profile);
+  const safePitch = limitPitch(wantedPitch, pose, profile, moment.height);
+  const pitch = before ? easePitch(safePitch, before, pose, profile, time, dt) : safePitch;
 
-  // The time of the touchdown comes from the simulated landing if there is one or it has just ended, otherwise from the
-  // reports.
-  const arriving = pose.runwayTransition === true && pose.transitionKind === 'arrival';
-  const previousTouchdownAt =
-    before && before.transitionSource === reported.source && isRecent(before.transitionTouchdownAt, time)
-      ? before.transitionTouchdownAt
-      : null;
-  const transitionAt = previousTouchdownAt ?? (arriving && pose.ground ? (pose.modelTouchdownAt ?? time) : null);
-  const landingModelled = pose.modelLanding === true || arriving || transitionAt !== null;
-  const touchdownAt = pose.modelLanding
-    ? (pose.modelTouchdownAt ?? null)
-    : (transitionAt ?? reported.touchdownAt ?? before?.touchdownAt ?? null);
-  const sinceTouchdown = touchdownAt === null ? Number.NaN : time - touchdownAt;
-
-  let phase: AttitudePhase = 'airborne';
-  let pitch = airbornePitch(profile, rate, speed);
-  const taxiing = pose.inferredArrival && !landingModelled && !(sinceTouchdown <= profile.noseLower);
-  if (pose.inferredGround || taxiing || pose.ground) {
-    const isNoseLowering =
-      !pose.inferredGround && !taxiing && speed >= 50 && sinceTouchdown >= 0 && sinceTouchdown < profile.noseLower;
-    phase = isNoseLowering ? 'nose-lowering' : 'ground';
-    pitch = isNoseLowering ? profile.flare * (1 - smooth(sinceTouchdown / profile.noseLower)) : 0;
-  } else if (rate > 100 && (reported.recentlyOnGround || goingAround)) {
-    phase = goingAround ? 'go-around' : height < 30 ? 'rotation' : 'initial-climb';
-    pitch = profile.rotate + (profile.climb - profile.rotate) * smooth(height / 60);
-  } else if (rate < -100 && height < 650 && speed > 100 && !goingAround) {
-    phase = height < profile.flareHeight ? 'flare' : 'approach';
-    pitch = profile.approach + clamp(pathAngle(rate, speed) + 3, -1.5, 1.5);
-    pitch += (profile.flare - pitch) * (1 - smooth(height / profile.flareHeight));
-  }
-  const onRunway = pose.runwayControlled && pose.runwayPhase ? RUNWAY_ATTITUDES[pose.runwayPhase] : undefined;
-  if (onRunway) {
-    phase = onRunway[0];
-    pitch = onRunway[1] ? profile[onRunway[1]] : 0;
-  }
-
-  // Limits the pitch, so that the tail does not touch the ground, and levels the aircraft before its wheels touch.
-  const tailLimit = profile.nearGround + (profile.climb - profile.nearGround) * smooth(height / 15);
-  pitch = clamp(pitch, MIN_PITCH_DEG, tailLimit);
-  const flaring = pose.runwayControlled && pose.runwayPhase === 'flare';
-  if (!pose.ground && !flaring) pitch *= smooth(height / 0.35);
-
-  if (before && time >= before.time && time - before.time < MAX_PAUSE_S) {
-    const drawn = radToDeg(before.pitch);
-    const mayRise = !pose.ground || pitch < 0 || pose.runwayPhase === 'rotation';
-    if (!mayRise) pitch = Math.min(pitch, Math.max(0, drawn));
-    const max = profile.rate * clamp(dt, 0, 0.1);
-    pitch = drawn + clamp(pitch - drawn, -max, max);
-  }
-
-  const recent = isRecent(touchdownAt, time);
-  result.touchdownVerified = !landingModelled && reported.touchdownAt !== null && recent;
-  result.touchdownEstimated = landingModelled && recent;
-  let emittedTouch = before?.emittedTouch ?? null;
+  const { touchdownAt, isSimulated } = landing;
+  const isRecentTouchdown = isRecent(touchdownAt, time);
+  result.touchdownVerified = !isSimulated && reported.touchdownAt !== null && isRecentTouchdown;
+  result.touchdownEstimated = isSimulated && isRecentTouchdown;
+  const isTouchdownKnown = result.touchdownVerified || result.touchdownEstimated;
+  const mayAnnounce =
+    isTouchdownKnown && landing.elapsedS < TOUCHDOWN_S.announced && pose.ground && !pose.inferredGround;
+  let lastAnnouncement = before?.emittedTouch ?? null;
   result.touchdown = false;
-  const shouldAnnounce =
-    (result.touchdownVerified || result.touchdownEstimated) && sinceTouchdown < TOUCHDOWN_S.announced;
-  if (shouldAnnounce && pose.ground && !goingAround && !pose.inferredGround) {
-    const event = `${landingModelled ? 'model' : 'observed'}:${touchdownAt}`;
-    result.touchdown = event !== emittedTouch;
-    emittedTouch = event;
+  if (mayAnnounce && !moment.isGoingAround) {
+    const announcement = `${isSimulated ? 'model' : 'observed'}:${touchdownAt}`;
+    result.touchdown = announcement !== lastAnnouncement;
+    lastAnnouncement = announcement;
   }
 
   const state = (aircraft.visualAttitude ??= createInitialAttitude());
@@ -200,16 +161,172 @@ export function applyAttitude(
   state.time = time;
   state.phase = phase;
   state.touchdownAt = touchdownAt;
-  state.emittedTouch = emittedTouch;
-  state.transitionTouchdownAt = transitionAt;
+  state.emittedTouch = lastAnnouncement;
+  state.transitionTouchdownAt = landing.simulatedAt;
   state.transitionSource = reported.source;
 
   result.pitch = state.pitch;
   result.attitudeTime = time;
-  result.attitudeType = type;
+  result.attitudeType = attitudeTypeOf(model);
   result.attitudePhase = phase;
   result.touchdownAt = touchdownAt;
   return result;
+}
+
+/** The last touchdown. Times are on the render clock. */
+type Landing = {
+  /** Whether the landing is simulated, or a simulated one has just ended. */
+  isSimulated: boolean;
+  simulatedAt: number | null;
+  /** The simulated touchdown if there is one, otherwise the reported one. */
+  touchdownAt: number | null;
+  /** Seconds since the touchdown. NaN without one. */
+  elapsedS: number;
+};
+/** Reused for every aircraft of a frame. */
+const reusedLanding: Landing = { isSimulated: false, simulatedAt: null, touchdownAt: null, elapsedS: Number.NaN };
+
+function readLanding(
+  pose: AircraftPose,
+  before: VisualAttitude | undefined,
+  reported: ReportedMoment,
+  time: number,
+): Landing {
+  const landing = reusedLanding;
+  const simulatedAt = simulatedTouchdownOf(pose, before, reported.source, time);
+  const touchdownAt = pose.modelLanding
+    ? (pose.modelTouchdownAt ?? null)
+    : (simulatedAt ?? reported.touchdownAt ?? before?.touchdownAt ?? null);
+  landing.isSimulated = pose.modelLanding === true || isArrivalSimulated(pose) || simulatedAt !== null;
+  landing.simulatedAt = simulatedAt;
+  landing.touchdownAt = touchdownAt;
+  landing.elapsedS = touchdownAt === null ? Number.NaN : time - touchdownAt;
+  return landing;
+}
+
+const isArrivalSimulated = ({ runwayTransition, transitionKind }: AircraftPose): boolean =>
+  runwayTransition === true && transitionKind === 'arrival';
+
+/**
+ * Returns when the wheels touched the ground in a simulated landing that is running or has just ended, or null without
+ * one.
+ */
+function simulatedTouchdownOf(
+  pose: AircraftPose,
+  before: VisualAttitude | undefined,
+  source: string | null,
+  time: number,
+): number | null {
+  const isStillValid = before?.transitionSource === source && isRecent(before.transitionTouchdownAt, time);
+  if (isStillValid) return before.transitionTouchdownAt;
+  return isArrivalSimulated(pose) && pose.ground ? (pose.modelTouchdownAt ?? time) : null;
+}
+
+/** What decides the attitude of an aircraft at one moment. Height in metres, speed in km/h, rate in ft/min. */
+type FlightMoment = {
+  height: number;
+  speed: number;
+  rate: number;
+  /** Seconds. NaN without a touchdown. */
+  sinceTouchdown: number;
+  isOnGround: boolean;
+  /** Whether the nose wheel is still in the air after the touchdown. */
+  isNoseLowering: boolean;
+  isGoingAround: boolean;
+  wasRecentlyOnGround: boolean;
+};
+/** Reused for every aircraft of a frame. */
+const reusedFlightMoment: FlightMoment = {
+  height: 0,
+  speed: 0,
+  rate: 0,
+  sinceTouchdown: Number.NaN,
+  isOnGround: false,
+  isNoseLowering: false,
+  isGoingAround: false,
+  wasRecentlyOnGround: false,
+};
+
+function readFlightMoment(
+  aircraft: AttitudeAircraft,
+  pose: AircraftPose,
+  { noseLower }: AttitudeProfile,
+  reported: ReportedMoment,
+  { isSimulated: isLandingSimulated, elapsedS: sinceTouchdown }: Landing,
+): FlightMoment {
+  const moment = reusedFlightMoment;
+  const simulatedRate = pose.modelTakeoff || pose.modelLanding ? pose.visualVerticalRate : undefined;
+  const isTaxiing =
+    pose.inferredGround || (pose.inferredArrival && !isLandingSimulated && !(sinceTouchdown <= noseLower));
+  moment.height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
+  moment.speed = pose.speed ?? aircraft.speed_kmh ?? 0;
+  moment.rate = isNumber(simulatedRate) ? simulatedRate : reported.rate;
+  moment.sinceTouchdown = sinceTouchdown;
+  moment.isOnGround = isTaxiing || pose.ground;
+  moment.isNoseLowering = !isTaxiing && moment.speed >= 50 && sinceTouchdown >= 0 && sinceTouchdown < noseLower;
+  moment.isGoingAround = isGoAroundActive(aircraft);
+  moment.wasRecentlyOnGround = reported.recentlyOnGround;
+  return moment;
+}
+
+function phaseOf(moment: FlightMoment, { flareHeight }: AttitudeProfile): AttitudePhase {
+  const { height, speed, rate, isGoingAround } = moment;
+  if (moment.isOnGround) return moment.isNoseLowering ? 'nose-lowering' : 'ground';
+  if (rate > CLIMBING_FPM && isGoingAround) return 'go-around';
+  if (rate > CLIMBING_FPM && moment.wasRecentlyOnGround) return height < ROTATION_M ? 'rotation' : 'initial-climb';
+  const isApproaching = rate < -CLIMBING_FPM && height < APPROACH.maxM && speed > APPROACH.minKmh && !isGoingAround;
+  if (isApproaching) return height < flareHeight ? 'flare' : 'approach';
+  return 'airborne';
+}
+
+/** Returns the typical pitch in a phase, degrees. */
+function pitchOf(phase: AttitudePhase, moment: FlightMoment, profile: AttitudeProfile): number {
+  const { height, speed, rate, sinceTouchdown } = moment;
+  switch (phase) {
+    case 'ground':
+      return 0;
+    case 'nose-lowering':
+      return profile.flare * (1 - smooth(sinceTouchdown / profile.noseLower));
+    case 'rotation':
+    case 'initial-climb':
+    case 'go-around':
+      return profile.rotate + (profile.climb - profile.rotate) * smooth(height / 60);
+    case 'approach':
+    case 'flare': {
+      const approachPitch = profile.approach + clamp(pathAngle(rate, speed) + 3, -1.5, 1.5);
+      return approachPitch + (profile.flare - approachPitch) * (1 - smooth(height / profile.flareHeight));
+    }
+    default:
+      return airbornePitch(profile, rate, speed);
+  }
+}
+
+const pitchOfRunwayPhase = ([, angle]: RunwayAttitude, profile: AttitudeProfile): number =>
+  angle ? profile[angle] : 0;
+
+/** Limits the pitch, so that the tail does not touch the ground, and levels the aircraft before its wheels touch. */
+function limitPitch(pitch: number, pose: AircraftPose, profile: AttitudeProfile, height: number): number {
+  const maxPitch = profile.nearGround + (profile.climb - profile.nearGround) * smooth(height / 15);
+  const limitedPitch = clamp(pitch, MIN_PITCH_DEG, maxPitch);
+  const isFlareSimulated = pose.runwayControlled && pose.runwayPhase === 'flare';
+  return pose.ground || isFlareSimulated ? limitedPitch : limitedPitch * smooth(height / 0.35);
+}
+
+/** Returns the pitch of this frame. It changes gradually, and on the ground the nose rises only for a take-off. */
+function easePitch(
+  wantedPitch: number,
+  { pitch: previousPitch, time: previousTime }: VisualAttitude,
+  { ground, runwayPhase }: AircraftPose,
+  { rate: maxDegPerS }: AttitudeProfile,
+  time: number,
+  dt: number,
+): number {
+  if (time < previousTime || time - previousTime >= MAX_PAUSE_S) return wantedPitch;
+  const drawnPitch = radToDeg(previousPitch);
+  const mayRise = !ground || wantedPitch < 0 || runwayPhase === 'rotation';
+  const allowedPitch = mayRise ? wantedPitch : Math.min(wantedPitch, Math.max(0, drawnPitch));
+  const maxChange = maxDegPerS * clamp(dt, 0, 0.1);
+  return drawnPitch + clamp(allowedPitch - drawnPitch, -maxChange, maxChange);
 }
 
 const NO_TOUCHDOWN = { touchdownAt: null, emittedTouch: null, transitionTouchdownAt: null, transitionSource: null };
@@ -223,34 +340,43 @@ type ReportedMoment = {
   /** ft/min */
   rate: number;
   source: string | null;
-  /** Time of the first report on the ground after one from the air. */
+  /** Time of the first report on the ground after the last flight. */
   touchdownAt: number | null;
   recentlyOnGround: boolean;
 };
 /** Reused for every aircraft of a frame. */
 const reusedMoment: ReportedMoment = { rate: 0, source: null, touchdownAt: null, recentlyOnGround: false };
 
-function summarizeHistory({ history, vertical_rate, source }: AttitudeAircraft, time: number): ReportedMoment {
-  const moment = reusedMoment;
-  moment.touchdownAt = null;
-  moment.recentlyOnGround = false;
-  let previousReport: ObservationSample | undefined;
-  let nextReport: ObservationSample | undefined;
-  for (const report of history) {
-    if (report.observed_at >= time) nextReport ??= report;
-    if (report.observed_at > time) break;
-    if (report.on_ground) {
-      const hasJustLanded = previousReport && !previousReport.on_ground && isConnected(previousReport, report);
-      if (hasJustLanded) moment.touchdownAt = report.observed_at;
-      moment.recentlyOnGround ||= time - report.observed_at < 90;
-    }
-    if (report !== nextReport) previousReport = report;
-  }
+function readReportedMoment({ history, vertical_rate, source }: AttitudeAircraft, time: number): ReportedMoment {
+  const nextIndex = indexOfNextReport(history, time);
+  const nextReport = nextIndex < history.length ? history[nextIndex] : undefined;
+  const previousReport = nextIndex > 0 ? history[nextIndex - 1] : undefined;
+  // Before the first report and after the last, both are the same one.
   const from = previousReport ?? nextReport;
-  const to = previousReport && nextReport ? nextReport : from;
-  moment.source = source ?? from?.source ?? null;
-  moment.rate = from && to ? rateBetween(from, to, time) : (vertical_rate ?? 0);
-  return moment;
+  const to = nextReport ?? previousReport;
+  reusedMoment.source = source ?? from?.source ?? null;
+  reusedMoment.rate = from && to ? rateBetween(from, to, time) : (vertical_rate ?? 0);
+  reusedMoment.touchdownAt = findTouchdown(history, time);
+  reusedMoment.recentlyOnGround = wasRecentlyOnGround(history, time);
+  return reusedMoment;
+}
+
+/** Returns the time of the last report until `time` that was the first one on the ground after a flight. */
+function findTouchdown(history: readonly ObservationSample[], time: number): number | null {
+  for (let index = history.length - 1; index > 0; index -= 1) {
+    const report = history[index];
+    const previousReport = history[index - 1];
+    if (report.observed_at > time || !report.on_ground || previousReport.on_ground) continue;
+    if (isConnected(previousReport, report)) return report.observed_at;
+  }
+  return null;
+}
+
+function wasRecentlyOnGround(history: readonly ObservationSample[], time: number): boolean {
+  for (const { on_ground, observed_at } of history) {
+    if (on_ground && observed_at <= time && time - observed_at < RECENTLY_ON_GROUND_S) return true;
+  }
+  return false;
 }
 
 function rateBetween(from: ObservationSample, to: ObservationSample, time: number): number {

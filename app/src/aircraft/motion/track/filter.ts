@@ -36,6 +36,15 @@ const VELOCITY_VARIANCE: ScenePoint = [1, 4, 1];
 const ACCELERATION_NOISE = { ground: 4, air: 1 };
 const OUTLIER_SCORE = 36;
 const BACKWARDS_TURN = (20 * Math.PI) / 180; // maximum difference between two courses that count as the same
+/** How close two reports must be for the later one to confirm the earlier one, which did not fit the track. */
+const CONFIRMATION = {
+  maxGapS: 30,
+  minReachM: 100,
+  speedFactor: 1.8, // the aircraft may have moved this many times as fast as reported
+  positionErrorM: 50,
+  heightErrorM: 80,
+  maxClimbMps: 25, // up or down
+};
 
 /** State of the Kalman filter for one axis. `covariance` is that of position and velocity. */
 type AxisState = {
@@ -83,7 +92,7 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
   let axes: AxisState[] = [];
   let previous: ObservationSample | undefined;
   let outlier: ObservationSample | undefined;
-  let velocityReport = history[0]?.on_ground ? undefined : history.find(hasVelocity);
+  let reportWithVelocity = history[0]?.on_ground ? undefined : history.find(hasVelocity);
   const strays = findStrayReports(history, bearing);
   const plausible = history.filter((sample) => !strays.has(sample));
 
@@ -103,9 +112,9 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
   return history.map((reported) => {
     const isStray = strays.has(reported);
     const index = plausible.indexOf(reported);
-    const neighbours = { before: previous, velocityReport, after: plausible[index + 1], bearing };
+    const neighbours = { before: previous, reportWithVelocity, after: plausible[index + 1], bearing };
     const sample = isStray ? reported : repairReport(reported, neighbours);
-    if (!isStray && hasVelocity(reported)) velocityReport = reported;
+    if (!isStray && hasVelocity(reported)) reportWithVelocity = reported;
     const { position } = sample;
     const velocity = measuredVelocity(sample, bearing);
     const createAxes = () => position.map((value, axis) => createAxis(value, velocity[axis]));
@@ -123,10 +132,7 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
     const noise = sample.on_ground ? ACCELERATION_NOISE.ground : ACCELERATION_NOISE.air;
     const predicted = axes.map((axis) => predictAxis(axis, gap, noise));
     const hasChangedGround = previous.on_ground !== sample.on_ground;
-    const score = predicted.reduce((sum, { position: p, positionVariance }, axis) => {
-      if (axis === 1 && hasChangedGround) return sum;
-      return sum + (position[axis] - p) ** 2 / (positionVariance + POSITION_VARIANCE[axis]);
-    }, 0);
+    const score = outlierScore(predicted, sample, hasChangedGround);
     const isBackwards = isFlyingBackwards(previous, sample, bearing);
     const isUnexpected = isStray || score > OUTLIER_SCORE || isBackwards;
     // A report that fits the track never confirms an outlier (an earlier report far from the track), even if the two
@@ -137,15 +143,26 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
       if (!isStray) outlier = sample;
       return { sample, rejected: true, reason: isBackwards ? 'airborne-backwards-position' : 'position-innovation' };
     }
-    axes = confirmed || hasChangedGround ? createAxes() : predicted;
-    if (axes === predicted) {
-      axes.forEach((axis, index) => {
-        applyMeasuredPosition(axis, position[index], POSITION_VARIANCE[index]);
-        applyMeasuredVelocity(axis, velocity[index], VELOCITY_VARIANCE[index]);
-      });
-    }
+    const restarts = confirmed || hasChangedGround;
+    axes = restarts ? createAxes() : predicted;
+    if (!restarts) applyMeasurements(axes, position, velocity);
     return accept(sample, confirmed);
   });
+}
+
+/** Returns how far a report is from the predicted position, in relation to the usual errors of both. */
+function outlierScore(
+  predicted: readonly AxisState[],
+  { position }: ObservationSample,
+  ignoresHeight: boolean,
+): number {
+  let score = 0;
+  for (let axis = 0; axis < 3; axis += 1) {
+    if (axis === 1 && ignoresHeight) continue;
+    const error = position[axis] - predicted[axis].position;
+    score += error ** 2 / (predicted[axis].positionVariance + POSITION_VARIANCE[axis]);
+  }
+  return score;
 }
 
 /** Returns the reported velocity along the three axes, with undefined for what is missing. */
@@ -189,11 +206,17 @@ function isFlyingBackwards(earlier: ObservationSample, later: ObservationSample,
 /** Whether two reports that do not fit the track fit each other. Then the aircraft really is there. */
 function isConfirmedBy(outlier: ObservationSample, sample: ObservationSample, bearing: number): boolean {
   const gap = sample.observed_at - outlier.observed_at;
-  if (outlier.source !== sample.source || outlier.on_ground !== sample.on_ground || gap <= 0 || gap >= 30) return false;
-  const reach = Math.max(100, Math.max(speedOf(outlier), speedOf(sample)) * gap * 1.8 + 50);
+  if (outlier.source !== sample.source || outlier.on_ground !== sample.on_ground) return false;
+  if (gap <= 0 || gap >= CONFIRMATION.maxGapS) return false;
+  const fastest = Math.max(speedOf(outlier), speedOf(sample));
+  const maxDistanceM = Math.max(
+    CONFIRMATION.minReachM,
+    fastest * gap * CONFIRMATION.speedFactor + CONFIRMATION.positionErrorM,
+  );
+  const maxClimbM = Math.max(CONFIRMATION.heightErrorM, CONFIRMATION.maxClimbMps * gap);
   return (
-    planDistance(outlier.position, sample.position) <= reach &&
-    Math.abs(sample.position[1] - outlier.position[1]) <= Math.max(80, 25 * gap) &&
+    planDistance(outlier.position, sample.position) <= maxDistanceM &&
+    Math.abs(sample.position[1] - outlier.position[1]) <= maxClimbM &&
     !isFlyingBackwards(outlier, sample, bearing)
   );
 }
@@ -219,6 +242,17 @@ const predictAxis = (
   covariance: covariance + gap * velocityVariance + (noise * gap ** 3) / 2,
   velocityVariance: velocityVariance + noise * gap ** 2,
 });
+
+function applyMeasurements(
+  axes: readonly AxisState[],
+  position: ScenePoint,
+  velocity: readonly (number | undefined)[],
+): void {
+  axes.forEach((axis, index) => {
+    applyMeasuredPosition(axis, position[index], POSITION_VARIANCE[index]);
+    applyMeasuredVelocity(axis, velocity[index], VELOCITY_VARIANCE[index]);
+  });
+}
 
 function applyMeasuredPosition(axis: AxisState, measured: number, variance: number): void {
   const { positionVariance, covariance } = axis;

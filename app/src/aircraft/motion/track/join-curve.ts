@@ -7,17 +7,17 @@ import { MathUtils } from 'three';
 export const remainingOffsetShare = (timeShare: number): number => 1 - MathUtils.smootherstep(timeShare, 0, 1);
 
 /**
- * Returns how far the initial difference in speed has moved the aircraft, as a share of speed × duration. The
- * difference begins in full and fades to nothing.
+ * Returns how far the drawn motion is from the other one because of their initial difference in speed, as a share of
+ * speed × duration. The curve begins with the full speed (slope 1) and ends at 0, without speed or acceleration.
  */
-export function offsetOfFadingSpeed(timeShare: number): number {
+export function offsetWhileSpeedFades(timeShare: number): number {
   if (timeShare < 0) return timeShare;
   if (timeShare > 1) return 0;
   return timeShare - 6 * timeShare ** 3 + 8 * timeShare ** 4 - 3 * timeShare ** 5;
 }
 
-const SETTLES = { sPerMps: 1.2, minS: 4, maxS: 24 };
+const SPEED_FADES = { sPerMps: 1.2, minS: 4, maxS: 24 };
 
 /** Returns the seconds in which a difference in speed (m/s) fades without an unnatural acceleration. */
-export const settlingTime = (speedDifference: number): number =>
-  MathUtils.clamp(SETTLES.sPerMps * speedDifference, SETTLES.minS, SETTLES.maxS);
+export const speedFadingTime = (speedDifference: number): number =>
+  MathUtils.clamp(SPEED_FADES.sPerMps * speedDifference, SPEED_FADES.minS, SPEED_FADES.maxS);

@@ -8,7 +8,7 @@ import {
 import { wrapAngle } from '../motion-units';
 import { remainingOffsetShare } from './join-curve';
 import type { ObservedAircraft } from './observed-aircraft';
-import { observedMotionPose, smoothedPose } from './observed-track';
+import { measureMotionVelocity, observedMotionPose, smoothedPose } from './observed-track';
 import { OBSERVATION_DISPLAY_DELAY } from './render-clock';
 
 export type GroundObservationJoin = {
@@ -141,12 +141,7 @@ function applyBlend(aircraft: ObservedAircraft, blend: GroundObservationJoin, po
 function storePose(aircraft: ObservedAircraft, pose: AircraftPose, time: number, stamp: number): void {
   const { motionOutput: previous, motionTime = Number.NaN } = aircraft;
   const elapsed = time - motionTime;
-  if (previous && elapsed > 0 && elapsed < MAX_FRAME_S) {
-    aircraft.motionVelocity ??= [0, 0, 0];
-    for (let axis = 0; axis < 3; axis++) {
-      aircraft.motionVelocity[axis] = (pose.position[axis] - previous.position[axis]) / elapsed;
-    }
-  }
+  if (previous && elapsed < MAX_FRAME_S) measureMotionVelocity(aircraft, previous, pose, elapsed);
   aircraft.motionOutput = copyAircraftPose(pose, previous);
   aircraft.motionTime = time;
   aircraft.motionStamp = stamp;

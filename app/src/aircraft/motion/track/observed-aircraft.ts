@@ -75,9 +75,10 @@ export type MotionJoin = {
   /** Render time at which the blend began. */
   at: number;
   offset: ScenePoint;
-  /** Difference in velocity from the track when the blend began, m/s, and the seconds in which it fades. */
-  drift: ScenePoint;
-  settles: number;
+  /** Difference in velocity from the track when the blend began, m/s. */
+  speedDifference: ScenePoint;
+  /** Seconds in which the difference in velocity fades. */
+  speedFadesInS: number;
   yaw: number;
   pitch: number;
   roll: number;

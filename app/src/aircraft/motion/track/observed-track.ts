@@ -10,10 +10,10 @@ import {
 import { cubicDistance, isNumber, KMH_PER_MPS, MAX_END_SPEED_RATIO, wrapAngle, yawOfHeading } from '../motion-units';
 import { observedPitch } from './attitude';
 import { type AcceptedEntry, type FilteredTrack, filteredTrack } from './filter';
-import { offsetOfFadingSpeed, remainingOffsetShare, settlingTime } from './join-curve';
+import { offsetWhileSpeedFades, remainingOffsetShare, speedFadingTime } from './join-curve';
 import { isMoving, isSamePlace } from './observation-deduper';
 import type { MotionJoin, ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
-import { hasVelocity, isConnected, MAX_GAP_S } from './reports';
+import { hasVelocity, indexOfNextReport, isConnected, MAX_GAP_S } from './reports';
 
 const HISTORY = { samples: 16, seconds: 120, apartS: 0.05, drawnS: 50 };
 /**
@@ -25,6 +25,10 @@ const MAX_ROLL = MathUtils.degToRad(25);
 /** Maximum angle between nose and course of a fast aircraft. No wind causes more. */
 const MAX_CRAB = MathUtils.degToRad(30);
 const FAST_KMH = 100;
+/** An aircraft this fast on the ground does not turn, so its nose points where it moves. */
+const FAST_ON_GROUND_KMH = 40;
+/** A slower movement does not show the aircraft's direction. */
+const MIN_COURSE_MPS = 0.5;
 const LOWEST_FLIGHT_M = 10;
 const FASTEST_TAXI_KMH = 60;
 /** Below this height the estimated pitch fades out. */
@@ -89,23 +93,23 @@ export function appendObservation(
   }
   track.history = history.filter(({ observed_at }) => observed_at >= report.observed_at - HISTORY.seconds);
   while (track.history.length > HISTORY.samples) {
-    const dropped = findDispensable(track.history);
+    const dropped = isOldestStillDrawn(track.history) ? indexInDensestPlace(track.history) : 0;
     track.history = track.history.filter((_, index) => index !== dropped);
   }
 }
 
-/**
- * Returns the index of the sample that can be dropped. This is the oldest one, unless it is still needed for drawing.
- * In that case, it is a sample between two others that are close together.
- */
-function findDispensable(history: readonly ObservationSample[]): number {
-  if (history[history.length - 1].observed_at - history[1].observed_at >= HISTORY.drawnS) return 0;
-  const gapAt = (index: number) => history[index + 1].observed_at - history[index - 1].observed_at;
-  let dispensable = 1;
+/** Whether drawing still needs the oldest sample, because the others cover too short a time. */
+const isOldestStillDrawn = (history: readonly ObservationSample[]): boolean =>
+  history[history.length - 1].observed_at - history[1].observed_at < HISTORY.drawnS;
+
+/** Returns the index of the sample whose two neighbours are closest together in time. */
+function indexInDensestPlace(history: readonly ObservationSample[]): number {
+  const gapAround = (index: number) => history[index + 1].observed_at - history[index - 1].observed_at;
+  let densest = 1;
   for (let index = 2; index < history.length - 1; index += 1) {
-    if (gapAt(index) <= gapAt(dispensable)) dispensable = index;
+    if (gapAround(index) <= gapAround(densest)) densest = index;
   }
-  return dispensable;
+  return densest;
 }
 
 /** Copies a report with undefined for all unknown values. Returns null if it is unusable. */
@@ -134,24 +138,19 @@ const isFrozen = (last: ObservationSample, next: ObservationSample): boolean =>
 /**
  * Returns the direction of the nose as reported, or the direction of movement if the reported heading must be wrong.
  */
-function displayYaw({ heading, track, on_ground, speed_kmh }: ObservationSample, bearing: number): number | null {
-  const speed = speed_kmh ?? 0;
-  const wrong =
-    isNumber(heading) &&
-    isNumber(track) &&
-    (on_ground
-      ? speed >= 40
-      : on_ground === false &&
-        speed >= FAST_KMH &&
-        Math.abs(wrapAngle(MathUtils.degToRad(heading - track))) > MAX_CRAB);
-  const course = isNumber(heading) && !wrong ? heading : track;
+function displayYaw(sample: ObservationSample, bearing: number): number | null {
+  const { heading, track } = sample;
+  const course = isNumber(heading) && !isHeadingWrong(sample) ? heading : track;
   return isNumber(course) ? yawOfHeading(course, bearing) : null;
 }
 
-function firstAtOrAfter(samples: readonly ObservationSample[], time: number): number {
-  let index = 0;
-  while (index < samples.length && samples[index].observed_at < time) index += 1;
-  return index;
+/** Whether the nose of a fast aircraft cannot point where its heading says, because the aircraft moves elsewhere. */
+function isHeadingWrong({ heading, track, on_ground, speed_kmh }: ObservationSample): boolean {
+  if (!isNumber(heading) || !isNumber(track)) return false;
+  const speed = speed_kmh ?? 0;
+  if (on_ground) return speed >= FAST_ON_GROUND_KMH;
+  if (on_ground !== false || speed < FAST_KMH) return false;
+  return Math.abs(wrapAngle(MathUtils.degToRad(heading - track))) > MAX_CRAB;
 }
 
 /**
@@ -166,7 +165,7 @@ export function interpolatedPose(
 ): AircraftPose | null {
   const { history } = track;
   if (history.length === 0) return null;
-  const index = firstAtOrAfter(history, time);
+  const index = indexOfNextReport(history, time);
   const from = history[Math.max(0, index - 1)];
   const pose = reportedPose(from, bearing, into);
   if (index === 0) {
@@ -215,10 +214,9 @@ export function smoothedPose(
   bearing: number,
   into: AircraftPose = createAircraftPose(),
 ): AircraftPose | null {
-  const { accepted, entries } = filteredTrack(track, bearing);
+  const { accepted, samples, entries } = filteredTrack(track, bearing);
   if (accepted.length === 0) return null;
-  let index = 0;
-  while (index < accepted.length && accepted[index].sample.observed_at < time) index += 1;
+  const index = indexOfNextReport(samples, time);
   const pose = resetAircraftPose(into);
   pose.predicted = false;
   pose.waiting = false;
@@ -226,7 +224,7 @@ export function smoothedPose(
   if (index > 0 && index < accepted.length) {
     const [from, to] = [accepted[index - 1], accepted[index]];
     const isContinuous = isConnected(from.sample, to.sample) || isContinuouslyAirborneBetween(entries, from, to);
-    writeCurve(from, to, isContinuous, time, bearing, track.model, pose);
+    writePoseBetween(from, to, isContinuous, time, bearing, track.model, pose);
   } else {
     const nearestEntry = accepted[Math.max(0, index - 1)];
     const { sample: report } = nearestEntry;
@@ -292,7 +290,8 @@ function isContinuouslyAirborneBetween(
   return true;
 }
 
-function writeCurve(
+/** Writes the pose between two reports. If they are not continuous, the aircraft stays at the earlier one. */
+function writePoseBetween(
   from: AcceptedEntry,
   to: AcceptedEntry,
   isContinuous: boolean,
@@ -301,40 +300,52 @@ function writeCurve(
   model: string | undefined,
   pose: AircraftPose,
 ): void {
-  const a = from.sample;
-  const b = to.sample;
-  const yaw = displayYaw(a, bearing);
-  const isPending = to.reacquired && time < b.observed_at;
+  const { sample: earlier } = from;
+  const { sample: later } = to;
+  const earlierYaw = displayYaw(earlier, bearing);
+  const isPending = to.reacquired && time < later.observed_at;
   if (isPending || !isContinuous) {
-    for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = a.position[axis];
-    pose.yaw = yaw;
-    pose.ground = a.on_ground === true;
-    pose.time = a.observed_at;
+    for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = earlier.position[axis];
+    pose.yaw = earlierYaw;
+    pose.ground = earlier.on_ground === true;
+    pose.time = earlier.observed_at;
     pose.waiting = true;
     pose.reacquisitionPending = to.reacquired;
     return;
   }
 
-  const gap = b.observed_at - a.observed_at;
-  const f = MathUtils.clamp((time - a.observed_at) / gap, 0, 1);
-  writeCubic(PLAN, from, to, f, pose);
-  writeCubic(HEIGHT, from, to, f, pose);
+  const share = MathUtils.clamp((time - earlier.observed_at) / (later.observed_at - earlier.observed_at), 0, 1);
+  writeCubic(PLAN, from, to, share, pose);
+  writeCubic(HEIGHT, from, to, share, pose);
+  const speedMps = Math.hypot(velocityHere[0], velocityHere[2]);
+  const laterYaw = displayYaw(later, bearing);
+  if (earlierYaw !== null && laterYaw !== null) pose.yaw = blendYaw(earlierYaw, laterYaw, share);
+  else pose.yaw = speedMps > MIN_COURSE_MPS ? Math.atan2(-velocityHere[2], velocityHere[0]) : null;
+  pose.speed = speedMps * KMH_PER_MPS;
+  pose.time = time;
+  writeTilt(earlier, later, share, model, pose);
+}
 
-  const nextYaw = displayYaw(b, bearing);
-  const speed = Math.hypot(velocityHere[0], velocityHere[2]);
-  if (yaw !== null && nextYaw !== null) pose.yaw = blendYaw(yaw, nextYaw, f);
-  else pose.yaw = speed > 0.5 ? Math.atan2(-velocityHere[2], velocityHere[0]) : null;
-  const grounded = a.on_ground === true && b.on_ground === true;
-  pose.ground = grounded || (a.on_ground === true && f === 0) || (b.on_ground === true && f === 1);
+/** Writes whether the aircraft is on the ground, and its pitch and roll in the air. */
+function writeTilt(
+  earlier: ObservationSample,
+  later: ObservationSample,
+  share: number,
+  model: string | undefined,
+  pose: AircraftPose,
+): void {
+  const areBothOnGround = earlier.on_ground === true && later.on_ground === true;
+  const isAtGroundReport = (earlier.on_ground === true && share === 0) || (later.on_ground === true && share === 1);
+  pose.ground = areBothOnGround || isAtGroundReport;
   if (!pose.ground) {
-    const pitch = MathUtils.lerp(observedPitch(a, model), observedPitch(b, model), MathUtils.smoothstep(f, 0, 1));
+    const pitchBlend = MathUtils.smoothstep(share, 0, 1);
+    const pitch = MathUtils.lerp(observedPitch(earlier, model), observedPitch(later, model), pitchBlend);
     pose.pitch = pitch * pitchShare(pose);
   }
-  if (!grounded && isNumber(a.roll) && isNumber(b.roll)) {
-    pose.roll = MathUtils.clamp(MathUtils.degToRad(MathUtils.lerp(a.roll, b.roll, f)), -MAX_ROLL, MAX_ROLL);
+  if (!areBothOnGround && isNumber(earlier.roll) && isNumber(later.roll)) {
+    const roll = MathUtils.degToRad(MathUtils.lerp(earlier.roll, later.roll, share));
+    pose.roll = MathUtils.clamp(roll, -MAX_ROLL, MAX_ROLL);
   }
-  pose.speed = speed * KMH_PER_MPS;
-  pose.time = time;
 }
 
 const PLAN = [0, 2] as const;
@@ -348,40 +359,42 @@ const velocityHere: ScenePoint = [0, 0, 0]; // m/s
  */
 function writeCubic(
   axes: readonly number[],
-  { sample: a, velocity: leaves }: AcceptedEntry,
-  { sample: b, velocity: comes }: AcceptedEntry,
-  f: number,
+  { sample: earlier, velocity: startVelocity }: AcceptedEntry,
+  { sample: later, velocity: endVelocity }: AcceptedEntry,
+  share: number,
   { position }: AircraftPose,
 ): void {
-  const gap = b.observed_at - a.observed_at;
-  let square = 0;
-  let ahead0 = 0;
-  let ahead1 = 0;
+  const gap = later.observed_at - earlier.observed_at;
+  let meanSpeedSquared = 0;
+  let startAlongMean = 0;
+  let endAlongMean = 0;
   for (const axis of axes) {
-    const slope = (b.position[axis] - a.position[axis]) / gap;
-    square += slope * slope;
-    ahead0 += leaves[axis] * slope;
-    ahead1 += comes[axis] * slope;
-    velocityHere[axis] = slope;
-    position[axis] = a.position[axis];
+    const meanMps = (later.position[axis] - earlier.position[axis]) / gap;
+    meanSpeedSquared += meanMps * meanMps;
+    startAlongMean += startVelocity[axis] * meanMps;
+    endAlongMean += endVelocity[axis] * meanMps;
+    velocityHere[axis] = meanMps;
+    position[axis] = earlier.position[axis];
   }
-  if (square < 1e-12) return;
-  const back0 = Math.min(0, ahead0 / square);
-  const back1 = Math.min(0, ahead1 / square);
+  if (meanSpeedSquared < 1e-12) return;
+  // How much the end velocities lead backwards, as shares of the mean velocity (0 or less). These parts are removed.
+  const startBackwards = Math.min(0, startAlongMean / meanSpeedSquared);
+  const endBackwards = Math.min(0, endAlongMean / meanSpeedSquared);
   let endSpeedsSquared = 0;
   for (const axis of axes) {
-    const m0 = leaves[axis] - back0 * velocityHere[axis];
-    const m1 = comes[axis] - back1 * velocityHere[axis];
-    endSpeedsSquared += m0 * m0 + m1 * m1;
+    const startMps = startVelocity[axis] - startBackwards * velocityHere[axis];
+    const endMps = endVelocity[axis] - endBackwards * velocityHere[axis];
+    endSpeedsSquared += startMps * startMps + endMps * endMps;
   }
-  const share = Math.min(1, MAX_END_SPEED_RATIO * Math.sqrt(square / endSpeedsSquared));
-  const g = 1 - f;
+  const usedShare = Math.min(1, MAX_END_SPEED_RATIO * Math.sqrt(meanSpeedSquared / endSpeedsSquared));
+  const rest = 1 - share;
   for (const axis of axes) {
-    const slope = velocityHere[axis];
-    const m0 = share * (leaves[axis] - back0 * slope);
-    const m1 = share * (comes[axis] - back1 * slope);
-    position[axis] += cubicDistance(f, gap, m0, slope, m1);
-    velocityHere[axis] = g * (1 - 3 * f) * m0 + 6 * f * g * slope + f * (3 * f - 2) * m1;
+    const meanMps = velocityHere[axis];
+    const startMps = usedShare * (startVelocity[axis] - startBackwards * meanMps);
+    const endMps = usedShare * (endVelocity[axis] - endBackwards * meanMps);
+    position[axis] += cubicDistance(share, gap, startMps, meanMps, endMps);
+    velocityHere[axis] =
+      rest * (1 - 3 * share) * startMps + 6 * share * rest * meanMps + share * (3 * share - 2) * endMps;
   }
 }
 
@@ -434,36 +447,42 @@ export function observedMotionPose(
   if (pose.ground) track.motionJoin = undefined;
 
   // Reports with wrong positions count, too, because they show that the aircraft still flies.
-  const hasChanged =
+  const hasTrackChanged =
     isLeavingGuide ||
     newest.sample.observed_at !== track.motionStamp ||
     heard !== track.motionReportedAt ||
     hasPassedReport(accepted, track.motionTime, time);
-  if (previous && continuous && !pose.ground && reacquired === null && !isHeld && hasChanged) {
+  const mayBlend = continuous && !pose.ground && reacquired === null && !isHeld;
+  if (previous && mayBlend && hasTrackChanged) {
     const maxM = maxBlendDistance(track, previous, filtered);
     startBlend(track, pose, previous, { time, bearing, step: elapsed, maxM });
   }
   if (track.motionJoin) applyBlend(track, track.motionJoin, pose, time);
   if (pose.ground) pose.position[1] = groundY;
 
-  if (!previous || pose.reanchored || pose.ground) {
-    // Stores the velocity of the track. If the aircraft has jumped, which any report may cause on the ground, the drawn
-    // velocity would be far too high.
-    track.motionVelocity =
-      pose.ground || isHeld
-        ? writeVelocity(pose, track.motionVelocity)
-        : writeTrackVelocity(track, pose, time, bearing, track.motionVelocity);
-  } else if (continuous && elapsed > 0) {
-    track.motionVelocity ??= [0, 0, 0];
-    for (let axis = 0; axis < 3; axis += 1) {
-      track.motionVelocity[axis] = (pose.position[axis] - previous.position[axis]) / elapsed;
-    }
-  }
+  // If the aircraft has jumped, which any report may cause on the ground, the drawn velocity would be far too high.
+  const isDrawnVelocityWrong = !previous || pose.reanchored || pose.ground;
+  if (!isDrawnVelocityWrong) measureMotionVelocity(track, previous, pose, elapsed);
+  else if (pose.ground || isHeld) track.motionVelocity = writeVelocity(pose, track.motionVelocity);
+  else track.motionVelocity = writeTrackVelocity(track, pose, time, bearing, track.motionVelocity);
+
   track.motionOutput = copyAircraftPose(pose, track.motionOutput);
   track.motionTime = time;
   track.motionStamp = newest.sample.observed_at;
   track.motionReportedAt = heard;
   return pose;
+}
+
+/** Stores the velocity with which the aircraft was drawn from one pose to the next. */
+export function measureMotionVelocity(
+  track: ObservationTrack,
+  { position: from }: AircraftPose,
+  { position: to }: AircraftPose,
+  seconds: number,
+): void {
+  if (!(seconds > 0)) return;
+  track.motionVelocity ??= [0, 0, 0];
+  for (let axis = 0; axis < 3; axis += 1) track.motionVelocity[axis] = (to[axis] - from[axis]) / seconds;
 }
 
 /**
@@ -485,18 +504,21 @@ function isPositionBeforeFirstReportUnknown({ sample: firstReport, velocity }: A
 function findNewReacquisitionTime(
   accepted: readonly AcceptedEntry[],
   time: number,
-  {
-    motionReacquisition: lastReacquiredAt = -Infinity,
-    motionTime = -Infinity,
-    motionStamp = -Infinity,
-  }: ObservationTrack,
+  { motionReacquisition, motionTime, motionStamp }: ObservationTrack,
 ): number | null {
-  const drawnUntil = Math.min(motionTime, motionStamp);
+  const reacquiredAt = lastReacquisitionTime(accepted, time);
+  if (reacquiredAt === null) return null;
+  const isKnown = motionReacquisition !== undefined && reacquiredAt <= motionReacquisition;
+  const isDrawn =
+    motionTime !== undefined && motionStamp !== undefined && reacquiredAt <= Math.min(motionTime, motionStamp);
+  return isKnown || isDrawn ? null : reacquiredAt;
+}
+
+/** Returns the time of the last report until `time` at which the filter started again, or null without one. */
+function lastReacquisitionTime(accepted: readonly AcceptedEntry[], time: number): number | null {
   for (let index = accepted.length - 1; index >= 0; index -= 1) {
     const { reacquired, sample } = accepted[index];
-    if (!reacquired || sample.observed_at > time) continue;
-    const isNew = sample.observed_at > Math.max(lastReacquiredAt, drawnUntil);
-    return isNew ? sample.observed_at : null;
+    if (reacquired && sample.observed_at <= time) return sample.observed_at;
   }
   return null;
 }
@@ -517,19 +539,15 @@ function maxBlendDistance(
   if (hadSlowedInAir) return BLEND.maxAfterSlowingM;
   const wasPositionWrong = isRevised || previousPose.waiting || drawn?.lastObserved;
   if (wasPositionWrong) return BLEND.maxFromWrongPositionM;
-  return hasManyNewReports(accepted, motionStamp) ? BLEND.maxOffsetM : Infinity;
+  // A single new report near the track only corrects the position. Otherwise, the aircraft may really have moved far.
+  const { reacquired: isFarFromTrack } = accepted[accepted.length - 1];
+  const mayHaveMovedFar = isFarFromTrack || hasSeveralNewReports(accepted, motionStamp);
+  return mayHaveMovedFar ? BLEND.maxOffsetM : Infinity;
 }
 
-/**
- * Whether the aircraft may really have moved far, because more than one report is new or the last one is far from the
- * track. A single new report nearby only corrects the position.
- */
-function hasManyNewReports(accepted: readonly AcceptedEntry[], stamp = -Infinity): boolean {
-  const beforeLast = accepted[accepted.length - 2];
-  return (
-    accepted[accepted.length - 1].reacquired || (beforeLast !== undefined && beforeLast.sample.observed_at > stamp)
-  );
-}
+/** Whether more than one report is newer than the last one that was drawn. */
+const hasSeveralNewReports = (accepted: readonly AcceptedEntry[], lastDrawnAt = -Infinity): boolean =>
+  accepted.length > 1 && accepted[accepted.length - 2].sample.observed_at > lastDrawnAt;
 
 function copyPlace(previous: AircraftPose, pose: AircraftPose): void {
   for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = previous.position[axis];
@@ -539,6 +557,7 @@ function copyPlace(previous: AircraftPose, pose: AircraftPose): void {
   pose.ground = previous.ground; // otherwise the aircraft would drop to the ground
 }
 
+/** Starts a blend from the drawn position, unless the running one already leads from there, or it is too far away. */
 function startBlend(
   track: ObservationTrack,
   pose: AircraftPose,
@@ -549,39 +568,60 @@ function startBlend(
   const offset = previous.position.map(
     (value, axis) => value + (velocity?.[axis] ?? 0) * step - pose.position[axis],
   ) as ScenePoint;
-  const distance = Math.hypot(...offset);
-  const drift: ScenePoint = [0, 0, 0];
-  // Before its first report, an aircraft on the ground stood at that position, and so has no velocity to continue with.
-  const hasMoved = track.motionTime! - BLEND.measuredS > filteredTrack(track, bearing).accepted[0].sample.observed_at;
-  const hasVelocity = velocity !== undefined && hasMoved;
-  if (hasVelocity) {
-    writeTrackVelocity(track, pose, time, bearing, drift);
-    for (let axis = 0; axis < 3; axis += 1) drift[axis] = velocity[axis] - drift[axis];
-  }
+  const speedDifference = speedDifferenceFromTrack(track, pose, time, bearing);
   const running = track.motionJoin;
-  if (running && continuesBlend(running, offset, hasVelocity ? drift : undefined, time, step)) return;
+  if (running && isBlendStillRight(running, offset, speedDifference, time, step)) return;
   track.motionJoin = undefined;
+  const distance = Math.hypot(...offset);
   if (distance > maxM) {
     pose.reanchored = true;
     return;
   }
-  if (distance < BLEND.negligibleM && Math.hypot(...drift) < BLEND.negligibleMps) return;
+  const isAtSameSpeed = !speedDifference || Math.hypot(...speedDifference) < BLEND.negligibleMps;
+  if (distance < BLEND.negligibleM && isAtSameSpeed) return;
+  track.motionJoin = createBlend(pose, previous, offset, speedDifference ?? [0, 0, 0], time);
+}
+
+/** Returns the velocity of the drawn motion minus that of the track, m/s. Null if the aircraft has no velocity yet. */
+function speedDifferenceFromTrack(
+  track: ObservationTrack,
+  pose: AircraftPose,
+  time: number,
+  bearing: number,
+): ScenePoint | null {
+  const { motionVelocity: velocity, motionTime } = track;
+  const [firstReport] = filteredTrack(track, bearing).samples;
+  // Before its first report, an aircraft on the ground stood at that position, and so has no velocity to continue with.
+  const hasMoved = motionTime! - BLEND.measuredS > firstReport.observed_at;
+  if (!velocity || !hasMoved) return null;
+  const difference = writeTrackVelocity(track, pose, time, bearing);
+  for (let axis = 0; axis < 3; axis += 1) difference[axis] = velocity[axis] - difference[axis];
+  return difference;
+}
+
+function createBlend(
+  pose: AircraftPose,
+  previous: AircraftPose,
+  offset: ScenePoint,
+  speedDifference: ScenePoint,
+  time: number,
+): MotionJoin {
   const turn = previous.yaw === null || pose.yaw === null ? 0 : wrapAngle(previous.yaw - pose.yaw);
   const hasTurnedSuddenly = pose.speed >= FAST_KMH && Math.abs(turn) > MAX_CRAB;
   const maxCorrectionMps = Math.max(BLEND.minCorrectionMps, (BLEND.correctionShare * pose.speed) / KMH_PER_MPS);
   // Speed at which the drawn height already approaches that of the track, m/s.
-  const closingMps = Math.max(0, -Math.sign(offset[1]) * drift[1]);
-  track.motionJoin = {
+  const closingMps = Math.max(0, -Math.sign(offset[1]) * speedDifference[1]);
+  return {
     at: time,
     offset,
-    drift,
-    settles: settlingTime(Math.hypot(...drift)),
+    speedDifference,
+    speedFadesInS: speedFadingTime(Math.hypot(...speedDifference)),
     yaw: hasTurnedSuddenly ? 0 : turn,
     pitch: previous.pitch - pose.pitch,
     roll: previous.roll - pose.roll,
     duration: Math.max(
       BLEND.minSeconds,
-      (BLEND.peakSlope * distance) / maxCorrectionMps,
+      (BLEND.peakSlope * Math.hypot(...offset)) / maxCorrectionMps,
       (BLEND.peakSlope * Math.abs(offset[1])) / Math.max(1, BLEND.maxClimbMps - closingMps),
     ),
   };
@@ -591,30 +631,32 @@ function startBlend(
  * Whether the running blend already continues from the drawn position at the drawn speed. Both are compared with the
  * last two steps of the blend, because its speed may change a lot within one step.
  */
-function continuesBlend(
+function isBlendStillRight(
   blend: MotionJoin,
-  newOffset: ScenePoint,
-  newSpeedDifference: ScenePoint | undefined,
+  drawnOffset: ScenePoint,
+  drawnSpeedDifference: ScenePoint | null,
   time: number,
   step: number,
 ): boolean {
   const stepS = step || BLEND.measuredS;
-  return newOffset.every((offset, axis) => {
+  for (let axis = 0; axis < 3; axis += 1) {
     const previousOffset = remainingOffsetOf(blend, axis, time - stepS);
     const blendSpeed = (previousOffset - remainingOffsetOf(blend, axis, time - 2 * stepS)) / stepS;
-    const offsetError = offset - previousOffset - blendSpeed * step;
-    const speedError = newSpeedDifference ? newSpeedDifference[axis] - blendSpeed : 0;
-    return Math.abs(offsetError) < BLEND.negligibleM && Math.abs(speedError) < BLEND.maxSpeedErrorMps;
-  });
+    const expectedOffset = previousOffset + blendSpeed * step;
+    const isAtPosition = Math.abs(drawnOffset[axis] - expectedOffset) < BLEND.negligibleM;
+    const speedError = drawnSpeedDifference ? drawnSpeedDifference[axis] - blendSpeed : 0;
+    if (!isAtPosition || !(Math.abs(speedError) < BLEND.maxSpeedErrorMps)) return false;
+  }
+  return true;
 }
 
 /** Returns how far the drawn position still is from the track along one axis. */
 function remainingOffsetOf(blend: MotionJoin, axis: number, time: number): number {
-  const { offset, duration, drift: speedDifference, settles: settlingS } = blend;
+  const { offset, duration, speedDifference, speedFadesInS } = blend;
   const elapsed = time - blend.at;
-  const offsetM = offset[axis] * remainingOffsetShare(elapsed / duration);
-  const driftedM = speedDifference[axis] * settlingS * offsetOfFadingSpeed(elapsed / settlingS);
-  return offsetM + driftedM;
+  const fromOffset = offset[axis] * remainingOffsetShare(elapsed / duration);
+  const fromSpeed = speedDifference[axis] * speedFadesInS * offsetWhileSpeedFades(elapsed / speedFadesInS);
+  return fromOffset + fromSpeed;
 }
 
 function applyBlend(track: ObservationTrack, blend: MotionJoin, pose: AircraftPose, time: number): void {
@@ -625,7 +667,7 @@ function applyBlend(track: ObservationTrack, blend: MotionJoin, pose: AircraftPo
   if (pose.yaw !== null) pose.yaw += blend.yaw * weight;
   pose.pitch += blend.pitch * weight;
   pose.roll += blend.roll * weight;
-  if (elapsed >= Math.max(blend.duration, blend.settles)) track.motionJoin = undefined;
+  if (elapsed >= Math.max(blend.duration, blend.speedFadesInS)) track.motionJoin = undefined;
 }
 
 /** Lets the next pose start at the reported position, without a blend. */

@@ -43,29 +43,37 @@ const CLIMB_FPM = 250;
 
 /** Returns the status. The first matching rule applies, and old positions come first. */
 export function positionStatusOf(aircraft: StatusAircraft = {}, options: PositionStatusOptions = {}): PositionStatus {
-  const { lost: isSignalLost, age, model: isSimulated, goAround: goAroundLabel } = options;
-  const { recovered: isBackOnGround, observedPhase } = options;
   const pose = aircraft.renderState ?? {};
   const isPredicted = Boolean(pose.predicted || aircraft.predicted);
-  if (isSignalLost || pose.lastObserved || aircraft.position_kind === 'last_observed') {
-    const since = isNumber(age) ? ` · ${Math.max(0, Math.floor(age))} 秒前` : '';
-    return { kind: 'last', phase: LAST + since, tag: LAST, simulation: false };
-  }
-  if (goAroundLabel) {
-    return isPredicted
-      ? { kind: 'prediction', phase: ESTIMATE + goAroundLabel, tag: ESTIMATED_TAG, simulation: false }
-      : { kind: 'observed', phase: goAroundLabel, tag: '觀測趨勢待確認', simulation: false };
-  }
-  if (isSimulated || isPositionSimulated(pose)) {
-    return { kind: 'model', ...modelledPhase(pose, isSimulated), simulation: true };
-  }
-  const phase = observedPhase ?? observedPhaseOf(aircraft);
-  if (isPredicted || pose.positionEstimated) {
-    return { kind: 'prediction', phase: ESTIMATE + phase, tag: ESTIMATED_TAG, simulation: false };
-  }
+  const isLastKnown = options.lost || pose.lastObserved || aircraft.position_kind === 'last_observed';
+  if (isLastKnown) return lastKnownStatus(options.age);
+  if (options.goAround) return goAroundStatus(options.goAround, isPredicted);
+  if (options.model || isPositionSimulated(pose)) return simulatedStatus(pose, options.model);
+  const phase = options.observedPhase ?? observedPhaseOf(aircraft);
+  if (isPredicted || pose.positionEstimated) return predictedStatus(phase);
   if (pose.waiting) return { kind: 'waiting', phase: WAITING, tag: WAITING, simulation: false };
-  const notice = pose.recoveryUnaligned ? '觀測位置標記' : isBackOnGround ? '地面觀測已恢復' : undefined;
-  return { kind: 'observed', phase: notice ?? phase, tag: OBSERVED_TAG, simulation: false };
+  return { kind: 'observed', phase: noticeOf(pose, options) ?? phase, tag: OBSERVED_TAG, simulation: false };
+}
+
+function lastKnownStatus(ageS: number | undefined): PositionStatus {
+  const since = isNumber(ageS) ? ` · ${Math.max(0, Math.floor(ageS))} 秒前` : '';
+  return { kind: 'last', phase: LAST + since, tag: LAST, simulation: false };
+}
+
+const goAroundStatus = (label: string, isPredicted: boolean): PositionStatus =>
+  isPredicted ? predictedStatus(label) : { kind: 'observed', phase: label, tag: '觀測趨勢待確認', simulation: false };
+
+const predictedStatus = (phase: string): PositionStatus => ({
+  kind: 'prediction',
+  phase: ESTIMATE + phase,
+  tag: ESTIMATED_TAG,
+  simulation: false,
+});
+
+/** Returns a text that is shown in place of the observed movement, or undefined. */
+function noticeOf(pose: Partial<AircraftPose>, { recovered: isBackOnGround }: PositionStatusOptions) {
+  if (pose.recoveryUnaligned) return '觀測位置標記';
+  return isBackOnGround ? '地面觀測已恢復' : undefined;
 }
 
 /** If the reported speed is missing, the drawn one tells whether the aircraft still rolls. */
@@ -81,18 +89,19 @@ function isPositionSimulated(pose: Partial<AircraftPose>): boolean {
   return Boolean(isTakingOffOrLanding || isTaxiing);
 }
 
-function modelledPhase(pose: Partial<AircraftPose>, isSimulated = false): Pick<PositionStatus, 'phase' | 'tag'> {
+/** With `isTaxiing`, the caller simulates the aircraft on the ground. Otherwise, the pose shows what is simulated. */
+function simulatedStatus(pose: Partial<AircraftPose>, isTaxiing = false): PositionStatus {
   const { phase, transitionKind } = pose;
-  if (pose.modelTakeoff || transitionKind === 'departure') {
-    return { phase: simulationPhaseText(phase, '起飛'), tag: '起飛模擬' };
-  }
-  if (pose.modelLanding || pose.inferredArrival || transitionKind === 'arrival') {
-    return { phase: simulationPhaseText(phase, '降落／滑行'), tag: '降落／滑行模擬' };
-  }
-  return {
-    phase: simulationPhaseText(phase, '地面動作'),
-    tag: pose.inferredGround || isSimulated ? '地面模擬' : '起降模擬',
-  };
+  const status = (usualPhase: string, tag: string): PositionStatus => ({
+    kind: 'model',
+    phase: simulationPhaseText(phase, usualPhase),
+    tag,
+    simulation: true,
+  });
+  if (pose.modelTakeoff || transitionKind === 'departure') return status('起飛', '起飛模擬');
+  if (pose.modelLanding || pose.inferredArrival || transitionKind === 'arrival')
+    return status('降落／滑行', '降落／滑行模擬');
+  return status('地面動作', pose.inferredGround || isTaxiing ? '地面模擬' : '起降模擬');
 }
 
 type FeedSources = {

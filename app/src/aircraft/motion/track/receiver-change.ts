@@ -12,22 +12,32 @@ export function continueTrackWithNewReceiver<Report extends PositionReport>(
   report: Report,
   bearing: number,
 ): Report {
-  const newSource = report.source ?? undefined;
+  const source = report.source ?? undefined;
   const lastReportAt = track.history.at(-1)?.observed_at ?? -Infinity;
   const newSamples = (report.samples ?? []).filter(({ observed_at }) => observed_at > lastReportAt);
-  const hasSingleSource = [...track.history, ...newSamples].every(({ source }) => (source ?? newSource) === newSource);
-  if (hasSingleSource) return report;
+  const isSameReceiver = [...track.history, ...newSamples].every((sample) => (sample.source ?? source) === source);
+  if (isSameReceiver) return report;
 
-  const withNewSource = (sample: ObservationSample): ObservationSample => ({ ...sample, source: newSource });
-  const history = track.history.map(withNewSource);
-  const samples = newSamples.map(withNewSource);
-  const newReports = [...samples, withNewSource(report)];
-  const { entries } = filteredTrack({ history: [...history, ...newReports] }, bearing);
-  const newEntries = entries.slice(history.length);
-  const isNoneOnTrack = newEntries.every(({ rejected }) => rejected);
-  const isDifferentPlace = isNoneOnTrack && filteredTrack({ history: newReports }, bearing).accepted.length > 1;
-  const startsNewTrack = newEntries.some((entry) => !entry.rejected && entry.reacquired);
-  if (isDifferentPlace || startsNewTrack) return report;
+  const history = withSource(track.history, source);
+  const samples = withSource(newSamples, source);
+  if (!continuesTrack(history, [...samples, ...withSource([report], source)], bearing)) return report;
   track.history = history;
   return { ...report, samples };
+}
+
+const withSource = (samples: readonly ObservationSample[], source: string | undefined): ObservationSample[] =>
+  samples.map((sample) => ({ ...sample, source }));
+
+/** Whether new reports lie on the track of the earlier ones. A single one that does not may be an error. */
+function continuesTrack(
+  history: readonly ObservationSample[],
+  newReports: readonly ObservationSample[],
+  bearing: number,
+): boolean {
+  const { entries } = filteredTrack({ history: [...history, ...newReports] }, bearing);
+  const newEntries = entries.slice(history.length);
+  if (newEntries.some((entry) => !entry.rejected && entry.reacquired)) return false;
+  if (newEntries.some(({ rejected }) => !rejected)) return true;
+  const isSeparateTrack = filteredTrack({ history: newReports }, bearing).accepted.length > 1;
+  return !isSeparateTrack;
 }

@@ -19,17 +19,17 @@ type DelayedRenderClock = {
 
 export function createDelayedRenderClock(delay = OBSERVATION_DISPLAY_DELAY): DelayedRenderClock {
   let time: number | null = null;
-  let reading: number | null = null;
+  let previousSeconds: number | null = null;
   return {
     advance(target, nowSeconds) {
-      const dt = reading === null ? 0 : Math.max(0, nowSeconds - reading);
-      reading = nowSeconds;
+      const dt = previousSeconds === null ? 0 : Math.max(0, nowSeconds - previousSeconds);
+      previousSeconds = nowSeconds;
       time = advanceRenderClock(time, target - delay, dt);
       return time;
     },
     reset() {
       time = null;
-      reading = null;
+      previousSeconds = null;
     },
   };
 }

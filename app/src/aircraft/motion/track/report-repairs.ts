@@ -13,7 +13,7 @@ type Neighbours = {
    * The last earlier report with speed and course, as received. If there is none yet, and the aircraft was first
    * reported in the air, this is the first report that has them.
    */
-  velocityReport?: ObservationSample;
+  reportWithVelocity?: ObservationSample;
   /** The next report, as received. */
   after?: ObservationSample;
   bearing: number;
@@ -33,52 +33,77 @@ export const repairReport = (report: ObservationSample, neighbours: Neighbours):
   REPAIRS.reduce((sample, repair) => repair(sample, neighbours), report);
 
 /**
+ * Corrects a report from the ground if the aircraft would have had to dive there, unless the next report is from the
+ * ground, too.
+ */
+function correctGroundFlag(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
+  const hasLanded = sample.on_ground && before && !before.on_ground && isConnected(before, sample);
+  if (!hasLanded || after?.on_ground) return sample;
+  const next = after && isConnected(sample, after) ? after : undefined;
+  if (!wouldHaveDived(before, sample, next !== undefined)) return sample;
+  const [x, , z] = sample.position;
+  return { ...sample, on_ground: false, position: [x, expectedHeight(before, next, sample), z] };
+}
+
+/**
  * A descent this fast is twice as steep as any approach. Reported heights may be too high by `errorM`, which is allowed
  * for while there is no later report.
  */
 const DIVE = { ms: 8, errorM: 60 };
 
-/**
- * Corrects a report from the ground if the aircraft would have had to dive there, unless the next report is from the
- * ground, too.
- */
-function correctGroundFlag(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
-  if (!sample.on_ground || !before || before.on_ground || after?.on_ground || !isConnected(before, sample))
-    return sample;
-  const since = sample.observed_at - before.observed_at;
-  const [x, , z] = sample.position;
-  const heightBefore = before.position[1];
-  const next = after && isConnected(sample, after) ? after : undefined;
-  if (heightBefore - POSE_GROUND_Y < since * DIVE.ms + (next ? 0 : DIVE.errorM)) return sample;
-  const climb = next
-    ? (next.position[1] - heightBefore) / (next.observed_at - before.observed_at)
+/** Whether the aircraft would have had to dive to be on the ground at the time of the later report. */
+function wouldHaveDived(flying: ObservationSample, landed: ObservationSample, isConfirmed: boolean): boolean {
+  const steepestDescentM = (landed.observed_at - flying.observed_at) * DIVE.ms;
+  return flying.position[1] - POSE_GROUND_Y >= steepestDescentM + (isConfirmed ? 0 : DIVE.errorM);
+}
+
+/** Returns the height of a flying aircraft between two reports, or after the first one if there is no second. */
+function expectedHeight(
+  before: ObservationSample,
+  next: ObservationSample | undefined,
+  { observed_at }: ObservationSample,
+): number {
+  const climbMps = next
+    ? (next.position[1] - before.position[1]) / (next.observed_at - before.observed_at)
     : (before.vertical_rate ?? 0) * MPS_PER_FPM;
-  return { ...sample, on_ground: false, position: [x, heightBefore + climb * since, z] };
+  return before.position[1] + climbMps * (observed_at - before.observed_at);
 }
 
 /** Whether the aircraft is on the ground. Some reports say so only later, but have the height already. */
 const isDown = ({ on_ground, position }: ObservationSample): boolean =>
   on_ground === true || position[1] <= POSE_GROUND_Y;
 
+/** Returns the mean speed that an aircraft needs to get from one report to the next, m/s. */
+const meanSpeedBetween = (earlier: ObservationSample, later: ObservationSample): number =>
+  planDistance(earlier.position, later.position) / (later.observed_at - earlier.observed_at);
+
 const REPEATED_MPS = 3; // if the measured speed differs by more, the reported one is a repetition
 
 /**
  * Removes speed and course that were repeated. Some receivers do that on the ground with the last values from the air.
  */
-function dropRepeatedVelocity(sample: ObservationSample, { before, velocityReport }: Neighbours): ObservationSample {
-  const { speed_kmh, track, heading } = sample;
-  if (!isDown(sample) || !before || !velocityReport || !isConnected(before, sample)) return sample;
-  const course = courseOf(sample);
-  if (isNumber(speed_kmh) && speed_kmh !== velocityReport.speed_kmh) return sample;
-  if (course !== null && course !== courseOf(velocityReport)) return sample;
-  const measuredMps = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
-  if (Math.abs(measuredMps - speedOf(sample)) < REPEATED_MPS) return sample;
+function dropRepeatedVelocity(
+  sample: ObservationSample,
+  { before, reportWithVelocity: earlier }: Neighbours,
+): ObservationSample {
+  if (!isDown(sample) || !before || !earlier || !isConnected(before, sample)) return sample;
+  const fitsMovement = Math.abs(meanSpeedBetween(before, sample) - speedOf(sample)) < REPEATED_MPS;
+  if (fitsMovement || !hasSameVelocity(sample, earlier)) return sample;
+  // Without a track, the heading was reported as the course, and so was repeated, too.
+  const isHeadingRepeated = !isNumber(sample.track) && sample.heading === earlier.heading;
   return {
     ...sample,
     speed_kmh: undefined,
     track: undefined,
-    heading: heading === velocityReport.heading && !isNumber(track) ? undefined : heading,
+    heading: isHeadingRepeated ? undefined : sample.heading,
   };
+}
+
+/** Whether a report has the speed and course of an earlier one. Missing values count as the same. */
+function hasSameVelocity(sample: ObservationSample, earlier: ObservationSample): boolean {
+  const course = courseOf(sample);
+  const isSameSpeed = !isNumber(sample.speed_kmh) || sample.speed_kmh === earlier.speed_kmh;
+  return isSameSpeed && (course === null || course === courseOf(earlier));
 }
 
 const MAX_SPEED_MPS = { air: 350, ground: 110 };
@@ -87,66 +112,89 @@ const HAS_COURSE_M = 4; // a shorter distance between two reports may be an erro
 /** Calculates a missing speed or course from the reports before and after. */
 function fillInVelocity(
   sample: ObservationSample,
-  { before, velocityReport, after, bearing }: Neighbours,
+  { before, reportWithVelocity, after, bearing }: Neighbours,
 ): ObservationSample {
   const course = courseOf(sample);
   if (course !== null && isNumber(sample.speed_kmh)) return sample;
-  const isPlausible = (from: ObservationSample, to: ObservationSample) => {
-    const fastest = from.on_ground || to.on_ground ? MAX_SPEED_MPS.ground : MAX_SPEED_MPS.air;
-    return (
-      isConnected(from, to) && planDistance(from.position, to.position) < fastest * (to.observed_at - from.observed_at)
-    );
-  };
-  const from = before && isPlausible(before, sample) ? before : sample;
-  const to = after && isPlausible(sample, after) ? after : sample;
+  // A neighbour that cannot be used is replaced by the report itself.
+  const from = before && isMovementPlausible(before, sample) ? before : sample;
+  const to = after && isMovementPlausible(sample, after) ? after : sample;
   if (from === to) {
-    if (!velocityReport || sample.on_ground) return sample;
+    if (!reportWithVelocity || sample.on_ground) return sample;
     return {
       ...sample,
-      speed_kmh: sample.speed_kmh ?? velocityReport.speed_kmh,
-      track: course ?? courseOf(velocityReport),
+      speed_kmh: sample.speed_kmh ?? reportWithVelocity.speed_kmh,
+      track: course ?? courseOf(reportWithVelocity),
     };
   }
 
-  // Both neighbours are used, and the nearer one has more weight.
-  const [since, until] = [sample.observed_at - from.observed_at, to.observed_at - sample.observed_at];
-  const [velocityBefore, velocityAfter] = [
-    reportedVelocity(from, sample, bearing),
-    reportedVelocity(to, sample, bearing),
-  ];
-  const [vx, vz] = [0, 2].map((axis, index) => {
-    const meanBefore = (sample.position[axis] - from.position[axis]) / since;
-    const meanAfter = (to.position[axis] - sample.position[axis]) / until;
-    // Estimates the velocity at this report from each neighbouring one. If the aircraft turns evenly, its mean velocity
-    // between two reports is the mean of the velocities at these reports.
-    const here = velocityBefore ? 2 * meanBefore - velocityBefore[index] : meanBefore;
-    const then = velocityAfter ? 2 * meanAfter - velocityAfter[index] : meanAfter;
-    return since && until ? (here * until + then * since) / (since + until) : since ? here : then;
-  });
-  // On the ground, an aircraft that accelerates evenly from a standstill, or brakes to one, has at most twice its
-  // average speed.
-  const speedBefore = since ? planDistance(from.position, sample.position) / since : Infinity;
-  const speedAfter = until ? planDistance(sample.position, to.position) / until : Infinity;
-  const max = isDown(sample) ? 2 * Math.min(speedBefore, speedAfter) : Infinity;
-  const moves = planDistance(from.position, to.position) >= HAS_COURSE_M;
-  const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : courseOf(from);
+  const hasMoved = planDistance(from.position, to.position) >= HAS_COURSE_M;
+  const [vx, vz] = estimateVelocity(sample, from, to, bearing);
+  const speedMps = hasMoved ? Math.min(maxSpeedAt(sample, from, to), Math.hypot(vx, vz)) : 0;
+  const track = hasMoved ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : courseOf(from);
   return {
     ...sample,
-    speed_kmh: sample.speed_kmh ?? (moves ? Math.min(max, Math.hypot(vx, vz)) * KMH_PER_MPS : 0),
+    speed_kmh: sample.speed_kmh ?? speedMps * KMH_PER_MPS,
     ...(course === null && { track }),
   };
 }
 
+function isMovementPlausible(earlier: ObservationSample, later: ObservationSample): boolean {
+  const maxMps = earlier.on_ground || later.on_ground ? MAX_SPEED_MPS.ground : MAX_SPEED_MPS.air;
+  const maxDistanceM = maxMps * (later.observed_at - earlier.observed_at);
+  return isConnected(earlier, later) && planDistance(earlier.position, later.position) < maxDistanceM;
+}
+
 /**
- * Returns the reported velocity along x and z, m/s, or null if it is missing. Not used on the ground, where speeds
- * change quickly.
+ * Returns the maximum speed of an aircraft between two reports, m/s. On the ground, an aircraft that accelerates evenly
+ * from a standstill, or brakes to one, has at most twice its average speed.
  */
-function reportedVelocity(neighbour: ObservationSample, sample: ObservationSample, bearing: number): number[] | null {
+function maxSpeedAt(sample: ObservationSample, from: ObservationSample, to: ObservationSample): number {
+  if (!isDown(sample)) return Infinity;
+  const meanBefore = from === sample ? Infinity : meanSpeedBetween(from, sample);
+  const meanAfter = to === sample ? Infinity : meanSpeedBetween(sample, to);
+  return 2 * Math.min(meanBefore, meanAfter);
+}
+
+/**
+ * Estimates the velocity at a report along x and z from the reports before and after it, m/s. The nearer one has more
+ * weight. One of them may be the report itself, and is ignored then.
+ */
+function estimateVelocity(
+  sample: ObservationSample,
+  from: ObservationSample,
+  to: ObservationSample,
+  bearing: number,
+): [x: number, z: number] {
+  if (from === sample) return velocityFromNeighbour(sample, to, bearing);
+  if (to === sample) return velocityFromNeighbour(sample, from, bearing);
+  const since = sample.observed_at - from.observed_at;
+  const until = to.observed_at - sample.observed_at;
+  const [beforeX, beforeZ] = velocityFromNeighbour(sample, from, bearing);
+  const [afterX, afterZ] = velocityFromNeighbour(sample, to, bearing);
+  return [(beforeX * until + afterX * since) / (since + until), (beforeZ * until + afterZ * since) / (since + until)];
+}
+
+/**
+ * Estimates the velocity at a report from one of its neighbours. If the aircraft turns evenly, its mean velocity
+ * between the two is the mean of the velocities at both.
+ */
+function velocityFromNeighbour(
+  sample: ObservationSample,
+  neighbour: ObservationSample,
+  bearing: number,
+): [x: number, z: number] {
+  const isEarlier = neighbour.observed_at < sample.observed_at;
+  const [first, second] = isEarlier ? [neighbour, sample] : [sample, neighbour];
+  const gap = second.observed_at - first.observed_at;
+  const meanX = (second.position[0] - first.position[0]) / gap;
+  const meanZ = (second.position[2] - first.position[2]) / gap;
+  const isOnGround = isDown(neighbour) || isDown(sample); // where speeds change too quickly
   const course = courseOf(neighbour);
-  if (neighbour === sample || isDown(neighbour) || isDown(sample)) return null;
-  if (course === null || !isNumber(neighbour.speed_kmh)) return null;
+  if (isOnGround || course === null || !isNumber(neighbour.speed_kmh)) return [meanX, meanZ];
   const yaw = yawOfHeading(course, bearing);
-  return [speedOf(neighbour) * Math.cos(yaw), -speedOf(neighbour) * Math.sin(yaw)];
+  const speed = speedOf(neighbour);
+  return [2 * meanX - speed * Math.cos(yaw), 2 * meanZ + speed * Math.sin(yaw)];
 }
 
 // If the speed differs by more than `maxMps`, it is the position that is wrong.
@@ -158,20 +206,24 @@ const STALE = { fromMps: 22, minMps: 8, maxMps: 30 };
  */
 function correctStaleSpeed(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
   if (!before || !after || !isConnected(before, sample) || !isConnected(sample, after)) return sample;
-  const reportedSpeed = speedOf(sample);
-  const meanBefore = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
-  const meanAfter = planDistance(sample.position, after.position) / (after.observed_at - sample.observed_at);
+  const meanBefore = meanSpeedBetween(before, sample);
+  const meanAfter = meanSpeedBetween(sample, after);
   if (Math.min(meanBefore, meanAfter) < STALE.fromMps) return sample;
-  // Errors of the reported speed. If the aircraft accelerates evenly, the mean speed between two reports is the mean of
-  // the speeds at these reports.
-  const errorBefore = 2 * meanBefore - speedOf(before) - reportedSpeed;
-  const errorAfter = 2 * meanAfter - speedOf(after) - reportedSpeed;
+  const reportedSpeed = speedOf(sample);
+  const errorBefore = expectedSpeed(meanBefore, before) - reportedSpeed;
+  const errorAfter = expectedSpeed(meanAfter, after) - reportedSpeed;
   const haveSameSign = errorBefore * errorAfter > 0;
   const errorMps = Math.min(Math.abs(errorBefore), Math.abs(errorAfter));
   const isStale = haveSameSign && errorMps >= STALE.minMps && errorMps <= STALE.maxMps;
   if (!isStale) return sample;
   return { ...sample, speed_kmh: (reportedSpeed + Math.sign(errorBefore) * errorMps) * KMH_PER_MPS };
 }
+
+/**
+ * Returns the speed at a report according to its neighbour. If the aircraft accelerates evenly, the mean speed between
+ * two reports is the mean of the speeds at these reports.
+ */
+const expectedSpeed = (meanMps: number, neighbour: ObservationSample): number => 2 * meanMps - speedOf(neighbour);
 
 const PUSHED = { belowKmh: 12, aheadM: 10 };
 

@@ -19,3 +19,10 @@ export const speedOf = ({ speed_kmh }: ObservationSample): number =>
 
 export const hasVelocity = (sample: ObservationSample): boolean =>
   isNumber(sample.speed_kmh) && courseOf(sample) !== null;
+
+/** Returns the index of the first report from a moment or later. If there is none, returns the number of reports. */
+export function indexOfNextReport(reports: readonly ObservationSample[], time: number): number {
+  let index = 0;
+  while (index < reports.length && reports[index].observed_at < time) index += 1;
+  return index;
+}

@@ -1,3 +1,4 @@
+import { MathUtils } from 'three';
 import { planDistance } from '../aircraft-pose';
 import { isNumber, yawOfHeading } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
@@ -28,21 +29,26 @@ export function findStrayReports(
   bearing: number,
 ): ReadonlySet<ObservationSample> {
   const paths: Path[] = [];
-  let best: Path | undefined;
-  for (const last of history) {
-    const course = courseOf(last);
-    let path: Path = { score: 1, last, course };
-    for (const before of paths) {
-      const jumpCost = Math.min(JUMP.max, Math.max(JUMP.min, before.score * JUMP.share));
-      const score = before.score + 1 - Math.min(jumpCost, misfitOf(before, last, bearing) ** 2);
-      if (score > 1 && score >= path.score) path = { score, before, last, course: course ?? before.course };
-    }
-    paths.push(path);
-    if (!best || (path.score > 1 && path.score >= best.score)) best = path;
-  }
+  for (const report of history) paths.push(findBestPathTo(report, paths, bearing));
+  let best = paths[0];
+  for (const path of paths) if (path.score > 1 && path.score >= best.score) best = path;
+
   const strays = new Set(history);
-  for (let path = best; path; path = path.before) strays.delete(path.last);
+  for (let path: Path | undefined = best; path; path = path.before) strays.delete(path.last);
   return strays;
+}
+
+/** Returns the best path that ends at a report. It continues one of the paths to earlier reports, or begins here. */
+function findBestPathTo(report: ObservationSample, earlierPaths: readonly Path[], bearing: number): Path {
+  const course = courseOf(report);
+  let best: Path = { score: 1, last: report, course };
+  for (const before of earlierPaths) {
+    const jumpCost = MathUtils.clamp(before.score * JUMP.share, JUMP.min, JUMP.max);
+    const cost = Math.min(jumpCost, misfitOf(before, report, bearing) ** 2);
+    const score = before.score + 1 - cost;
+    if (score > 1 && score >= best.score) best = { score, before, last: report, course: course ?? before.course };
+  }
+  return best;
 }
 
 const ERROR = { minM: 200, speedShare: 0.35 }; // shorter jumps are left to the filter
@@ -56,46 +62,66 @@ const UNKNOWN = 0.9; // misfit of a report after a long gap, when the aircraft m
  * Returns how badly a report fits the path before it and the reported speeds. From 1 on, the aircraft can hardly have
  * moved there.
  */
-function misfitOf({ last: from, course }: Path, to: ObservationSample, bearing: number): number {
+function misfitOf({ last: from, course: previousCourse }: Path, to: ObservationSample, bearing: number): number {
   const gap = to.observed_at - from.observed_at;
   if (gap >= MAX_GAP_S) return UNKNOWN;
-  const distance = planDistance(from.position, to.position);
-  const pair = repeatsVelocity(from, to)
-    ? [from, to].map((report) => ({ ...report, speed_kmh: undefined, track: undefined }))
-    : [from, to];
-  const known = pair.filter(({ speed_kmh }) => isNumber(speed_kmh));
-  const reportedCourses = pair.map(courseOf).filter((value) => value !== null);
-  const yaws = (reportedCourses.length || course === null ? reportedCourses : [course]).map((value) =>
-    yawOfHeading(value, bearing),
-  );
-  const [first, last = first] = yaws;
   const isAirborne = !from.on_ground && !to.on_ground;
-  const maxMps = !isAirborne && Math.cos(last - first) < IN_LINE ? GROUND_MPS.straight : GROUND_MPS.max;
-  const speeds = known.length ? known.map(speedOf) : [Math.min(distance / gap, maxMps)];
-  const fastest = Math.max(...speeds);
-  const error = ERROR.minM + ERROR.speedShare * fastest * gap;
+  const reports = repeatsVelocity(from, to) ? [withoutVelocity(from), withoutVelocity(to)] : [from, to];
+  const reportedCourses = reports.map(courseOf).filter((course) => course !== null);
+  const courses = reportedCourses.length === 0 && previousCourse !== null ? [previousCourse] : reportedCourses;
+  const yaws = courses.map((course) => yawOfHeading(course, bearing));
+  const turn = yaws.length === 2 ? yaws[1] - yaws[0] : 0;
+  const isStraight = Math.cos(turn) >= IN_LINE;
 
-  if (!yaws.length || (!isAirborne && fastest < GROUND_MPS.straight))
-    return Math.max(0, distance - fastest * gap) / error;
+  const reportedSpeeds = reports.filter(({ speed_kmh }) => isNumber(speed_kmh)).map(speedOf);
+  const distance = planDistance(from.position, to.position);
+  const maxMps = isAirborne || isStraight ? GROUND_MPS.max : GROUND_MPS.straight;
+  const speeds = reportedSpeeds.length ? reportedSpeeds : [Math.min(distance / gap, maxMps)];
+  const fastestMps = Math.max(...speeds);
+  const errorM = ERROR.minM + ERROR.speedShare * fastestMps * gap;
+
+  const mayHaveTurnedAnywhere = yaws.length === 0 || (!isAirborne && fastestMps < GROUND_MPS.straight);
+  if (mayHaveTurnedAnywhere) return Math.max(0, distance - fastestMps * gap) / errorM;
+  const [expectedX, expectedZ] = expectedMovement(speeds, yaws, gap);
+  const misfit = distanceFromMovement(from, to, expectedX, expectedZ) / errorM;
+  const isOnRunway = !isAirborne && yaws.length === 2 && isStraight;
+  if (!isOnRunway) return misfit;
+  // Runways are straight, so any distance from the straight line is an error.
+  const lengthM = Math.hypot(expectedX, expectedZ) || 1;
   const [dx, dz] = [to.position[0] - from.position[0], to.position[2] - from.position[2]];
-  const expectedM = (speeds.reduce((sum, speed) => sum + speed) / speeds.length) * (gap / yaws.length);
-  let [x, z] = [0, 0];
-  for (const yaw of yaws) {
-    x += expectedM * Math.cos(yaw);
-    z -= expectedM * Math.sin(yaw);
-  }
-  // A braking aircraft covers less distance than its repeated speed suggests, but at least a part of it just after the
-  // landing.
-  const min = from.on_ground ? 0 : LANDS;
-  const share = !to.on_ground ? 1 : Math.min(1, Math.max(min, (dx * x + dz * z) / (x ** 2 + z ** 2 || 1)));
-  const off = Math.hypot(dx - share * x, dz - share * z) / error;
-  if (isAirborne || yaws.length < 2 || Math.cos(last - first) < IN_LINE) return off;
-  // The aircraft rolls fast, so it is on a runway. Runways are straight, so any distance from the straight line is an
-  // error.
-  const length = Math.hypot(x, z) || 1;
-  const asideM = Math.abs(dx * z - dz * x) / length;
-  return Math.max(off, asideM / (ERROR.minM + length * Math.abs(Math.sin(last - first))));
+  const asideM = Math.abs(dx * expectedZ - dz * expectedX) / lengthM;
+  return Math.max(misfit, asideM / (ERROR.minM + lengthM * Math.abs(Math.sin(turn))));
 }
+
+/** Returns how far the aircraft moves along x and z at its mean speed, if each direction lasts equally long. */
+function expectedMovement(speeds: readonly number[], yaws: readonly number[], seconds: number): [x: number, z: number] {
+  const meanMps = speeds.reduce((sum, speed) => sum + speed) / speeds.length;
+  const metresPerYaw = meanMps * (seconds / yaws.length);
+  let x = 0;
+  let z = 0;
+  for (const yaw of yaws) {
+    x += metresPerYaw * Math.cos(yaw);
+    z -= metresPerYaw * Math.sin(yaw);
+  }
+  return [x, z];
+}
+
+/**
+ * Returns how far the later report is from where the aircraft was expected. A braking aircraft covers less distance
+ * than its repeated speed suggests, but at least a part of it just after the landing.
+ */
+function distanceFromMovement(from: ObservationSample, to: ObservationSample, x: number, z: number): number {
+  const [dx, dz] = [to.position[0] - from.position[0], to.position[2] - from.position[2]];
+  const minShare = from.on_ground ? 0 : LANDS;
+  const coveredShare = to.on_ground ? MathUtils.clamp((dx * x + dz * z) / (x ** 2 + z ** 2 || 1), minShare, 1) : 1;
+  return Math.hypot(dx - coveredShare * x, dz - coveredShare * z);
+}
+
+const withoutVelocity = (report: ObservationSample): ObservationSample => ({
+  ...report,
+  speed_kmh: undefined,
+  track: undefined,
+});
 
 /**
  * Whether a report repeats the speed and course of the previous one. While an aircraft taxies, some receivers repeat
