@@ -44,8 +44,9 @@ function findStopPassage(points: Polyline, stop: PlanPoint) {
   return passage;
 }
 
-/** Returns how far along its route a coach should be, `agoS` seconds after it was reported at `offset`. */
-export const expectedDistanceAfter = (offset: number, agoS: number): number => offset + AVERAGE_SPEED_MPS * agoS;
+/** Returns how far along its route a coach should be `elapsedS` seconds after it was reported at `reportedDistance`. */
+export const estimateDistanceAfter = (reportedDistance: number, elapsedS: number): number =>
+  reportedDistance + AVERAGE_SPEED_MPS * elapsedS;
 
 /**
  * Returns possible positions of a new coach, as distances along its route. The coach is at the start, or on its way to
@@ -72,15 +73,20 @@ export function findNextStop(
   due: readonly DueBus[],
   lastStandingDistance: number | undefined,
 ): NextStop {
-  const isNewCoach = lastStandingDistance === undefined;
+  function hasServed(stopDistance: number): boolean {
+    const isNewCoach = lastStandingDistance === undefined;
+    if (isNewCoach) return stopDistance <= coachDistance;
+    const isFarBehind = stopDistance <= coachDistance - MAX_BAY_OFFSET_M;
+    const hasStoodThere = Math.abs(stopDistance - lastStandingDistance) <= MAX_BAY_OFFSET_M;
+    return isFarBehind || hasStoodThere;
+  }
   let next: NextStop = { along: Infinity, dueAt: Number.NaN };
   for (const { stop, dueAt } of due) {
     if (!stop) continue;
     const { along: stopDistance, distance: distanceToRoute } = findStopPassage(route, stop);
-    const isBehind = stopDistance <= coachDistance - (isNewCoach ? 0 : MAX_BAY_OFFSET_M);
-    const wasServed = !isNewCoach && Math.abs(stopDistance - lastStandingDistance) <= MAX_BAY_OFFSET_M;
-    if (distanceToRoute >= MAX_STOP_DISTANCE_M || isBehind || wasServed) continue;
-    const bayDistance = stopDistance > coachDistance ? stopDistance : coachDistance + DISTANCE_TO_BAY_M;
+    if (distanceToRoute >= MAX_STOP_DISTANCE_M || hasServed(stopDistance)) continue;
+    const isBayBeyondStop = stopDistance <= coachDistance;
+    const bayDistance = isBayBeyondStop ? coachDistance + DISTANCE_TO_BAY_M : stopDistance;
     if (bayDistance < next.along) next = { along: bayDistance, dueAt };
   }
   return next;

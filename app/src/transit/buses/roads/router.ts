@@ -162,17 +162,21 @@ function collectRoadPoints(path: PossiblePath): RoadPoint[] {
  */
 function dropMatchedPoints(line: readonly RoadPoint[]): RoadPoint[] {
   const keptPoints = [line[0]];
-  for (let i = 1; i < line.length; i++) {
-    const [lastKept, point, next] = [keptPoints.at(-1)!.point, line[i].point, line[i + 1]?.point];
+  const end = line[line.length - 1];
+  for (let i = 1; i < line.length - 1; i++) {
+    const lastKept = keptPoints.at(-1)!.point;
+    const { point } = line[i];
     const segmentM = distance(lastKept, point);
-    const isEnd = next === undefined;
-    const isOfRoad = !('edge' in line[i]);
-    const isFarTurningPoint = !isEnd && segmentM > MIN_SPUR_M && turnsBack(lastKept, point, next);
-    const minSegmentM = isEnd ? 0 : MIN_SEGMENT_M;
-    if ((isEnd || isOfRoad || isFarTurningPoint) && segmentM > minSegmentM) keptPoints.push(line[i]);
+    if (segmentM <= MIN_SEGMENT_M) continue;
+    const isFarTurningPoint = segmentM > MIN_SPUR_M && turnsBack(lastKept, point, line[i + 1].point);
+    if (!isMatchedPoint(line[i]) || isFarTurningPoint) keptPoints.push(line[i]);
   }
+  if (distance(keptPoints.at(-1)!.point, end.point) > 0) keptPoints.push(end);
   return keptPoints;
 }
+
+/** Whether a point is one at which the route was matched to the road. Such a point knows its edge of the road graph. */
+const isMatchedPoint = (point: RoadPoint): boolean => 'edge' in point;
 
 const turnsBack = (from: PlanPoint, corner: PlanPoint, to: PlanPoint): boolean =>
   (corner[0] - from[0]) * (to[0] - corner[0]) + (corner[1] - from[1]) * (to[1] - corner[1]) < 0;
