@@ -4,7 +4,7 @@ import {
   type GuidedMotionTarget,
   guidedMotionProfiles,
   maxApproachSpeed,
-  moveAtFullSpeed,
+  simulateFastestRun,
   stepWithRunningStart,
 } from '../guided-motion';
 import { directionSign } from '../network-data';
@@ -131,12 +131,9 @@ export function stepAirportMrtTrain(
   target.speedLimit = state && maxApproachSpeed((stopDistance - state.distance) * target.sign, profile);
   const moved = stepWithRunningStart(state, target, dt, profile);
   if (moved === state || fromStation === toStation) return moved;
-  const atFullSpeed = moveAtFullSpeed(
-    { ...moved },
-    stopDistance,
-    profile,
-    Math.abs(stopDistance - stationDistance(path, fromStation)),
-    target.now - departedAt,
-  );
-  return (moved.distance - atFullSpeed.distance) * target.sign > 0 ? atFullSpeed : moved;
+  const runM = Math.abs(stopDistance - stationDistance(path, fromStation));
+  const { remainingM, speed } = simulateFastestRun(runM, target.now - departedAt, profile);
+  const farthestDistance = stopDistance - moved.sign * remainingM;
+  const isTooFar = (moved.distance - farthestDistance) * target.sign > 0;
+  return isTooFar ? { ...moved, distance: farthestDistance, speed } : moved;
 }

@@ -21,6 +21,8 @@ import {
 const HALF_DECK_M = 0.225;
 const HALF_DOOR_M = 2.5;
 const PIER_TOP_Y = -0.9;
+/** Where the passage to the high-speed station begins and ends, as shares of the distance between the two stations. */
+const HIGH_SPEED_PASSAGE = { from: 0.025, to: 0.955 };
 
 /** Adds the schematic building of an elevated station to `group`, which must already have its position and rotation. */
 export function buildStationStructure(
@@ -137,11 +139,12 @@ function addFootbridge({ structure: { overpass_offset: y }, length, width, shape
 }
 
 function buildHighSpeedPassage(station: Object3D, groundY: number, concrete: Material): Group {
-  const { x, z } = new Vector3(HIGH_SPEED_STATION.x, 0, HIGH_SPEED_STATION.z).applyMatrix4(
-    station.matrix.clone().invert(),
-  );
-  const slab = new Mesh(new BoxGeometry(0.93 * Math.hypot(x, z), 0.32, 5.3), concrete);
-  slab.position.set(0.49 * x, groundY - 4.6, 0.49 * z);
+  const sceneToStation = station.matrix.clone().invert();
+  const { x, z } = new Vector3(HIGH_SPEED_STATION.x, 0, HIGH_SPEED_STATION.z).applyMatrix4(sceneToStation);
+  const { from, to } = HIGH_SPEED_PASSAGE;
+  const slab = new Mesh(new BoxGeometry((to - from) * Math.hypot(x, z), 0.32, 5.3), concrete);
+  const middle = (from + to) / 2;
+  slab.position.set(middle * x, groundY - 4.6, middle * z);
   slab.rotation.y = -Math.atan2(z, x);
   const passage = new Group().add(slab);
   passage.name = 'A18 高鐵轉乘地下連通道';

@@ -104,6 +104,12 @@ export function createTrackOccupancy() {
     return true;
   }
 
+  /** Reserves a path from end to end. */
+  function reservePath(key: string, path: SampledPath, width: number): boolean {
+    const forwards = 1;
+    return reserve(key, path, path.length / 2, path.length, forwards, NO_SHARED_SECTIONS, width);
+  }
+
   function release(key: string): void {
     const index = findIndex(key);
     if (index >= 0) swap(index, --count);
@@ -113,7 +119,7 @@ export function createTrackOccupancy() {
     count = 0;
   }
 
-  return { reserve, release, clear };
+  return { reserve, reservePath, release, clear };
 }
 
 function isOpposing(a: Reservation, b: Reservation): boolean {
