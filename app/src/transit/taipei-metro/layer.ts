@@ -175,7 +175,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     entitySources: [
       { kind: 'metro', find: entitySources.findTrain, idOf: readUserData('metroTrain') },
       { kind: 'metroEntrance', find: entitySources.findExit, idOf: readUserData('metroEntrance') },
-      { kind: 'metroStation', find: entitySources.findStation, idOf: readUserData('metroStation') },
+      { kind: 'metroStation', find: entitySources.findPlace, idOf: readUserData('metroStation') },
     ] satisfies EntitySource[],
     update,
     resume,

@@ -8,6 +8,7 @@ import {
   RingGeometry,
   ShapeGeometry,
   ShapeUtils,
+  type Vector2,
 } from 'three';
 import { toCreasedNormals } from 'three/addons/utils/BufferGeometryUtils.js';
 import { rangeInclusive } from '../../core/plan';
@@ -27,16 +28,17 @@ const CAR = { length: 13.78, gap: 0.12, width: 2.54, height: 3.53 };
 const CAB_SIDES = [1, 0, 0, -1];
 export const WENHU_TRAIN_M = CAB_SIDES.length * (CAR.length + CAR.gap);
 const BODY = { height: 2.83, middle: 2.06, corner: 0.24 };
-/** Cross-sections of the body along a car: x, then the shares of full width and height. */
-const PLAIN_LOFT = [
-  [-6.65, 1, 1],
-  [6.65, 1, 1],
+/** A cross-section of the body: its position along the car, and its shares of the full width and height. */
+type CrossSection = { x: number; widthShare: number; heightShare: number };
+const PLAIN_CAR: readonly CrossSection[] = [
+  { x: -6.65, widthShare: 1, heightShare: 1 },
+  { x: 6.65, widthShare: 1, heightShare: 1 },
 ];
-const CAB_LOFT = [
-  [-6.65, 1, 1],
-  [6.2, 1, 1],
-  [6.6, 0.95, 0.98],
-  [6.85, 0.88, 0.92],
+const CAB_CAR: readonly CrossSection[] = [
+  { x: -6.65, widthShare: 1, heightShare: 1 },
+  { x: 6.2, widthShare: 1, heightShare: 1 },
+  { x: 6.6, widthShare: 0.95, heightShare: 0.98 },
+  { x: 6.85, widthShare: 0.88, heightShare: 0.92 },
 ];
 const CAB_X = 6.87;
 const DOORS = [-3.2, 3.2];
@@ -71,20 +73,30 @@ export const buildWenhuTrain = (): CityTrainModel => createCityTrain(WENHU_TRAIN
 
 /** Builds a car's body by sweeping a rounded cross-section along it. It narrows towards a cab. */
 function buildWenhuCarBody(cabSide: number): BufferGeometry {
-  const section = roundedRectShape(CAR.width, BODY.height, BODY.corner).getPoints(5).slice(0, -1);
-  const mirrored = CAB_LOFT.map(([x, ...shares]) => [-x, ...shares]).reverse();
-  const loft = [mirrored, PLAIN_LOFT, CAB_LOFT][cabSide + 1];
-  const positions = loft.flatMap(([x, widthShare, heightShare]) =>
-    section.flatMap((point) => [x, BODY.middle + point.y * heightShare, point.x * widthShare]),
+  const outline = roundedRectShape(CAR.width, BODY.height, BODY.corner).getPoints(5).slice(0, -1);
+  const crossSections = crossSectionsOf(cabSide);
+  const positions = crossSections.flatMap(({ x, widthShare, heightShare }) =>
+    outline.flatMap((point) => [x, BODY.middle + point.y * heightShare, point.x * widthShare]),
   );
-  const index = connectRings(section.length, loft.length);
-  const lastRingStart = section.length * (loft.length - 1);
-  for (const [a, b, c] of ShapeUtils.triangulateShape(section, []))
-    index.push(a, b, c, lastRingStart + a, lastRingStart + c, lastRingStart + b);
-  return toCreasedNormals(
-    new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3)).setIndex(index),
-    0.8,
-  );
+  const index = [...connectRings(outline.length, crossSections.length), ...closeEnds(outline, crossSections.length)];
+  const body = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3)).setIndex(index);
+  return toCreasedNormals(body, 0.8);
+}
+
+/** Returns the cross-sections of a car with a cab at its +x end (1), at its −x end (−1) or without one (0). */
+function crossSectionsOf(cabSide: number): readonly CrossSection[] {
+  if (cabSide === 0) return PLAIN_CAR;
+  if (cabSide > 0) return CAB_CAR;
+  return CAB_CAR.map((section) => ({ ...section, x: -section.x })).reverse();
+}
+
+/** Returns the triangles that close the first and the last of `ringCount` rings of points. */
+function closeEnds(outline: Vector2[], ringCount: number): number[] {
+  const lastRing = outline.length * (ringCount - 1);
+  return ShapeUtils.triangulateShape(outline, []).flatMap(([a, b, c]) => [
+    ...[a, b, c],
+    ...[lastRing + a, lastRing + c, lastRing + b],
+  ]);
 }
 
 /** Returns the triangles between rings of points that follow each other in a list. Every ring has `ringSize` points. */
