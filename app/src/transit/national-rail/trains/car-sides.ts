@@ -20,20 +20,17 @@ const WINDOW_Y = 2.58;
  */
 const LIFT = { stripe: 0.012, frame: 0.024, leaf: 0.036, livery: 0.048, pane: 0.05 };
 const CURVED_STEPS = 24;
+/** Heights of the EMU900's stripe at the tip of its nose, and where the straight side begins. */
+const EMU900_NOSE_STRIPE = { fromX: 0.28, atNose: { bottom: 1.32, top: 1.69 }, atSide: { bottom: 1.51, top: 1.7 } };
 
 export function paintEmuLivery(car: CarPainter, type: NationalTrainType, { stripe }: NationalTrainSpec, run: SideRun) {
   const stripeY = type === 'EMU900' ? 1.6 : 3.07;
   car.sideBand(run.from, run.to, () => [stripeY - 0.09, stripeY + 0.09], LIFT.stripe, stripe);
   if (type !== 'EMU900' || !run.cab) return;
-  const riseBehindNose = (x: number, from: number, to: number) => MathUtils.mapLinear(x, 0.28, run.from, from, to);
-  car.sideBand(
-    0.28,
-    run.from,
-    (x) => [riseBehindNose(x, 1.32, 1.51), riseBehindNose(x, 1.69, 1.7)],
-    0.03,
-    stripe,
-    CURVED_STEPS,
-  );
+  const { fromX, atNose, atSide } = EMU900_NOSE_STRIPE;
+  const bottomAt = (x: number) => MathUtils.mapLinear(x, fromX, run.from, atNose.bottom, atSide.bottom);
+  const topAt = (x: number) => MathUtils.mapLinear(x, fromX, run.from, atNose.top, atSide.top);
+  car.sideBand(fromX, run.from, (x) => [bottomAt(x), topAt(x)], 0.03, stripe, CURVED_STEPS);
 }
 
 export function paintHighSpeedLivery(car: CarPainter, { stripe }: NationalTrainSpec, { from, to, cab }: SideRun): void {
