@@ -99,7 +99,8 @@ export function setCoachGlassNight(material: MeshStandardMaterial, on: boolean):
 }
 
 function addShell({ length, width, add, box }: Body): void {
-  const [x, y] = [(width - 0.18) / 2, 2.48 / 2];
+  const x = (width - 0.18) / 2;
+  const y = 2.48 / 2;
   const section = new Shape().moveTo(-x, -y).lineTo(x, -y).lineTo(x, y).lineTo(-x, y);
   const depth = length - 0.24;
   const rounding = { bevelSize: 0.09, bevelThickness: 0.12, bevelSegments: 2, curveSegments: 3 };
@@ -161,7 +162,8 @@ function addDoor({ width, box }: Body, door: Door): void {
   const flank = width / 2;
   box('dark', [0.045, 2.4, door.width], [flank + 0.018, 1.79, door.z]);
   for (const leaf of SIDES) {
-    const [z, pane] = [door.z + (leaf * door.width) / 4, door.width / 2 - 0.065];
+    const z = door.z + (leaf * door.width) / 4;
+    const pane = door.width / 2 - 0.065;
     box('glass', [0.052, 1.04, pane], [flank + 0.045, 2.45, z]);
     box('glass', [0.052, 0.81, pane], [flank + 0.045, 1.48, z]);
   }

@@ -38,7 +38,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
 
   function* matchRoutesInSlices(
     routes: readonly BusRoutePath[],
-    { router, routesVersion }: CoachRoads,
+    { router, motionGeneration: routesVersion }: CoachRoads,
   ): SlicedBuild<RoutePiece[]> {
     const allPieces: RoutePiece[] = [];
     const piecesByPoints = new Map<string, MatchedRoutePath<object>[]>(); // many routes have the same points
@@ -79,9 +79,10 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     const coaches = new Map<string, PreparedCoach>();
     for (const vehicle of vehicles.slice(0, MAX_COACHES)) {
       const previous = previousCoaches.get(vehicle.id);
-      const isUnchanged =
-        previous?.routesVersion === currentRoads.routesVersion && previous.observed_at >= vehicle.observed_at;
-      const coach = isUnchanged ? previous : prepareCoachVehicle(vehicle, dueBuses, currentRoads, previous);
+      const isOnCurrentRoutes = previous?.motionGeneration === currentRoads.motionGeneration;
+      const isReportKnown = previous !== undefined && previous.observed_at >= vehicle.observed_at;
+      const canKeep = isOnCurrentRoutes && isReportKnown;
+      const coach = canKeep ? previous : prepareCoachVehicle(vehicle, dueBuses, currentRoads, previous);
       if (coach?.id) coaches.set(coach.id, coach);
     }
     return [...coaches.values()];
@@ -93,7 +94,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     const routes = network.realtime?.paths ?? [];
     const routesKey = JSON.stringify(routes);
     if (routesKey !== matchedRoutes) {
-      const next = { ...roads, routesVersion: roads.routesVersion + 1 };
+      const next = { ...roads, motionGeneration: roads.motionGeneration + 1 };
       const pieces = await finishInSlices(matchRoutesInSlices(routes, next), slices);
       roads = { ...next, pieces };
       matchedRoutes = routesKey;
@@ -118,7 +119,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
         const places = projectAll(network.realtime?.anchors ?? network.stops.map(({ coordinate }) => coordinate));
         const anchors: PlanPoint[] = places.length > 0 ? places : [[0, 0]];
         const router = await finishInSlices(createCoachRoadRouterInSlices(roadGroup, { anchors }), slices);
-        roads = { router, pieces: [], routesVersion: 0, project };
+        roads = { router, pieces: [], motionGeneration: 0, project };
         await applyNetworkChanges();
       }),
   });

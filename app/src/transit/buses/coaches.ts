@@ -62,7 +62,7 @@ export type PreparedCoach = BusVehicle & {
   /** Pose on the nearest road, for a coach without a path. */
   roadPosition: RoadPose | undefined;
   /** Version of the routes to which the coach was matched. After a change of the routes, it must be matched again. */
-  routesVersion: number;
+  motionGeneration: number;
   motion: GuidedMotionState | undefined;
   /** Id of the coach ahead in the queue. */
   queuedBehind: string | undefined;
@@ -78,8 +78,8 @@ export type PreparedCoach = BusVehicle & {
 export type CoachRoads = {
   router: CoachRoadRouter;
   pieces: readonly RoutePiece[];
-  /** Increases whenever the routes change. */
-  routesVersion: number;
+  /** Version of the routes. Increases whenever they change. */
+  motionGeneration: number;
   project(place: GeoPoint): PlanPoint | null;
 };
 
@@ -230,7 +230,7 @@ export function prepareCoachVehicle(
       : { path: undefined, offset: 0, stopDistance: 0, cruiseSpeed: 0, lastStandingDistance: undefined }),
     point,
     roadPosition,
-    routesVersion: roads.routesVersion,
+    motionGeneration: roads.motionGeneration,
     motion: canKeepMotion ? previous.motion : undefined,
     queuedBehind: previous?.queuedBehind,
     speedLimit: canKeepMotion ? previous.speedLimit : undefined,

@@ -32,15 +32,16 @@ const LATER_PASSAGE_BONUS = 0.0001;
 /** Estimated average speed of a bus, including its stops. */
 const AVERAGE_SPEED_MPS = 6;
 
-const passageCache = new WeakMap<Polyline, Map<string, ReturnType<typeof nearestPointOnPolyline>>>();
+type StopPassage = ReturnType<typeof nearestPointOnPolyline>;
+const passageCache = new WeakMap<Polyline, Map<string, StopPassage>>();
 
 /** Returns where a route passes nearest to a stop. Cached, because each response needs it again for every coach. */
-function findStopPassage(points: Polyline, stop: PlanPoint) {
-  let stopPassages = passageCache.get(points);
-  if (!stopPassages) passageCache.set(points, (stopPassages = new Map()));
+function findStopPassage(points: Polyline, stop: PlanPoint): StopPassage {
+  const stopPassages = passageCache.get(points) ?? new Map<string, StopPassage>();
+  passageCache.set(points, stopPassages);
   const stopKey = stop.join();
-  let passage = stopPassages.get(stopKey);
-  if (!passage) stopPassages.set(stopKey, (passage = nearestPointOnPolyline(points, stop)));
+  const passage = stopPassages.get(stopKey) ?? nearestPointOnPolyline(points, stop);
+  stopPassages.set(stopKey, passage);
   return passage;
 }
 
@@ -106,7 +107,8 @@ export function findLikeliestPassage(
   const distances = cachedDistances(points);
   const likeliest = { cost: Infinity, along: 0 };
   for (let i = 1; i < points.length; i++) {
-    const [from, to] = [points[i - 1], points[i]];
+    const from = points[i - 1];
+    const to = points[i];
     const distance = distanceToSegment(from, to, x, z);
     if (distance >= MAX_ROUTE_DISTANCE_M) {
       // Skips the part of the route that is certainly too far away.

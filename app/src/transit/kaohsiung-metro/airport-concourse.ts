@@ -34,7 +34,8 @@ export function buildAirportConcourse(
   roadObjects: Object3D[] = [],
 ) {
   const group = namedGroup('R4 illustrative concourse and exit corridors', { metroStation: 'R4' });
-  const [structure, portal] = [matte(0xb8c9be), matte(0x628676, 0.6)];
+  const structure = matte(0xb8c9be);
+  const portal = matte(0x628676, 0.6);
   const { position: origin, quaternion } = station;
   const toFloorPoint = (along: number, across: number) =>
     new Vector3(along, 0, across).applyQuaternion(quaternion).add(origin).setY(floor);

@@ -58,7 +58,8 @@ function planDemonstrationRun(track: TrackPath, direction: RunningDirection): Ru
   const { target, atTarget } = RUNS[direction];
   const sign = directionSign(direction);
   const headAt = (station: string) => (track.anchor(station) ?? Number.NaN) + (sign * TRAIN_M) / 2;
-  const [startHead, stopHead] = [headAt('R4'), headAt(target)];
+  const startHead = headAt('R4');
+  const stopHead = headAt(target);
   const isTargetAhead = (stopHead - startHead) * sign > 0;
   if (!isTargetAhead) return [];
   const exitHead = sign > 0 ? track.length + TRAIN_M : -TRAIN_M;

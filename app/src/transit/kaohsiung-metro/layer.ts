@@ -96,7 +96,9 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     selectTrain,
     onOpen: onClose,
     onRefresh: server.refresh,
-    onHidden: () => selectedId && onClose(),
+    onHidden() {
+      if (selectedId) onClose();
+    },
     onOverview: showOverview,
     onTimetableSwitch(on) {
       timetableTrains?.setEnabled(on);

@@ -26,7 +26,9 @@ export const kaohsiungMetroTrainSpec = Object.freeze({
 });
 
 const SECTION = { width: 1.575, shoulder: 3.19, roof: 3.74 };
-const [STEEL, GREEN, DARK_GLASS] = [0xcbd1ce, 0x37b5a1, 0x183a40];
+const STEEL = 0xcbd1ce;
+const GREEN = 0x37b5a1;
+const DARK_GLASS = 0x183a40;
 
 const createPaints = () => ({
   steel: createCarMaterial('steel', STEEL, { metalness: 0.55, roughness: 0.45 }),

@@ -97,7 +97,9 @@ function createTrainCentreLine() {
     length: 0,
     /** Computes the path of a train. Returns false when none of its cars is visible. */
     trace({ cars, spec }: TrainModel): boolean {
-      count = cursor = centreLine.length = 0;
+      centreLine.length = 0;
+      count = 0;
+      cursor = 0;
       for (let i = 0; i < cars.length; i++) {
         const car = cars[i];
         if (!car.visible) continue;

@@ -58,7 +58,8 @@ function extrudeGuidewayBands(
 ): void {
   const bendDistances = findBends(path);
   for (const middle of middles) {
-    const [left, right] = [middle - width / 2, middle + width / 2];
+    const left = middle - width / 2;
+    const right = middle + width / 2;
     const corners = [
       [left, bottom],
       [right, bottom],

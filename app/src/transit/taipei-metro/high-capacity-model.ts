@@ -16,7 +16,9 @@ const HALF_BODY_M = 11.2;
 /** For each car: +1 if it has a cab at its +x end, −1 if at its −x end, 0 without a cab. */
 const CAB_SIDES = [1, 0, 0, 0, 0, -1];
 const SECTION = { width: 1.55, shoulder: 3.13, roof: 3.64 };
-const [SILVER, BLUE, DARK_GLASS] = [0xc6ccd0, 0x1768b3, 0x29404d];
+const SILVER = 0xc6ccd0;
+const BLUE = 0x1768b3;
+const DARK_GLASS = 0x29404d;
 
 const createPaints = () => ({
   silver: createCarMaterial('silver', SILVER, { roughness: 0.42, metalness: 0.5 }),

@@ -54,9 +54,11 @@ function buildPortal(portal: TunnelPortal, concrete: Material): Object3D {
 function addLining(group: Object3D, portal: TunnelPortal, material: Material): void {
   const shapes = createMergedShapes(group);
   const profile = archProfile(portal, -0.03, FLOOR.opening);
-  const [startZ, endZ] = [0.05, LINED_M];
+  const startZ = 0.05;
+  const endZ = LINED_M;
   for (let i = 1; i < profile.length; i++) {
-    const [from, to] = [profile[i - 1], profile[i]];
+    const from = profile[i - 1];
+    const to = profile[i];
     shapes.quad([from.x, from.y, startZ], [from.x, from.y, endZ], [to.x, to.y, endZ], [to.x, to.y, startZ], material);
   }
   shapes.finish()[0].name = 'Tunnel interior lining';

@@ -20,14 +20,15 @@ export function interpolateArrivalEstimate(
   time: number,
   into: ArrivalPlace = { distance: 0, phase: '' },
 ): ArrivalPlace | null {
-  if (!estimate || !(time >= estimate.observed_at && time < estimate.expires_at && estimate.run_seconds > 0))
-    return null;
-  const running = time - estimate.observed_at - estimate.stop_seconds;
+  if (!estimate) return null;
+  const { observed_at, expires_at, stop_seconds, run_seconds } = estimate;
+  const isCurrent = time >= observed_at && time < expires_at;
+  if (!isCurrent || !(run_seconds > 0)) return null;
+  const sinceDepartureS = time - observed_at - stop_seconds;
   const from = stationDistance(path, estimate.station);
-  into.distance =
-    from +
-    (stationDistance(path, estimate.next_station) - from) * MathUtils.smoothstep(running, 0, estimate.run_seconds);
-  into.phase = running < 0 ? '停站推估' : '行駛推估';
+  const to = stationDistance(path, estimate.next_station);
+  into.distance = from + (to - from) * MathUtils.smoothstep(sinceDepartureS, 0, run_seconds);
+  into.phase = sinceDepartureS < 0 ? '停站推估' : '行駛推估';
   return Number.isFinite(into.distance) ? into : null;
 }
 
@@ -42,7 +43,8 @@ export function createWenhuDemoLoop(path: TrackPath, direction: string): (time: 
   const runs: { from: number; to: number; startsAt: number; arrivesAt: number }[] = [];
   let startsAt = 0;
   for (let i = 1; i < headPositions.length; i++) {
-    const [from, to] = [headPositions[i - 1], headPositions[i]];
+    const from = headPositions[i - 1];
+    const to = headPositions[i];
     const arrivesAt = startsAt + Math.abs(to - from) / DEMO.speed;
     runs.push({ from, to, startsAt, arrivesAt });
     startsAt = arrivesAt + DEMO.dwellS;

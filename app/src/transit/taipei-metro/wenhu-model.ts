@@ -43,7 +43,9 @@ const CAB_CAR: readonly CrossSection[] = [
 const CAB_X = 6.87;
 const DOORS = [-3.2, 3.2];
 const WINDOWS = [-5.27, -1.27, 1.27, 5.27];
-const [WHITE, BLUE, DARK_GLASS] = [0xeceeea, 0x1f6fb8, 0x172d38];
+const WHITE = 0xeceeea;
+const BLUE = 0x1f6fb8;
+const DARK_GLASS = 0x172d38;
 
 const createPaints = () => ({
   body: createCarMaterial('body', WHITE, { roughness: 0.45, metalness: 0.1 }),

@@ -175,7 +175,8 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
 
   /** Whether a train can stay where it is in this frame, because its movement would not be visible. */
   function canSkipMove({ inScene, position, sinceMovedS }: AirportMrtTrain, dt: number): boolean {
-    if (sinceMovedS + dt >= MAX_SKIPPED_S) return false;
+    const mustMove = sinceMovedS + dt >= MAX_SKIPPED_S;
+    if (mustMove) return false;
     if (!inScene) return true;
     const maxMoveM = sinceMovedS * guidedMotionProfiles.airportRail.maxSpeed;
     const unseenMoveM = MAX_UNSEEN_MOVE * position.distanceTo(camera.position);

@@ -38,8 +38,12 @@ export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anch
     };
     if (!anchors.some(isNear)) return;
     const y = positions[a + 1];
-    const [bx, by, bz] = [positions[b] - x, positions[b + 1] - y, positions[b + 2] - z];
-    const [cx, cy, cz] = [positions[c] - x, positions[c + 1] - y, positions[c + 2] - z];
+    const bx = positions[b] - x;
+    const by = positions[b + 1] - y;
+    const bz = positions[b + 2] - z;
+    const cx = positions[c] - x;
+    const cy = positions[c + 1] - y;
+    const cz = positions[c + 2] - z;
     const area = bx * cz - bz * cx;
     if (Math.abs(area) < 1e-8) return;
     grid.add(triangles.length, minX, maxX, minZ, maxZ);

@@ -47,14 +47,18 @@ export function* buildRoadGraphInSlices(
     const forward = oneway !== '-1';
     const backward = oneway !== 'yes' && oneway !== true;
     for (let i = 1; i < points.length; i++) {
-      const [a, b] = [points[i - 1], points[i]];
+      const a = points[i - 1];
+      const b = points[i];
       const length = distance(a, b);
       if (length < MIN_EDGE_M || !anchors.some(([x, z]) => distanceToSegment(a, b, x, z) <= NEAR_ANCHOR_M)) continue;
-      const [from, to] = [nodeAt(a, elevations[i - 1]), nodeAt(b, elevations[i])];
+      const from = nodeAt(a, elevations[i - 1]);
+      const to = nodeAt(b, elevations[i]);
       if (forward) from.links.push({ to, length });
       if (backward) to.links.push({ to: from, length });
-      const [minX, maxX] = [Math.min(a[0], b[0]) - MAX_EDGE_DISTANCE_M, Math.max(a[0], b[0]) + MAX_EDGE_DISTANCE_M];
-      const [minZ, maxZ] = [Math.min(a[1], b[1]) - MAX_EDGE_DISTANCE_M, Math.max(a[1], b[1]) + MAX_EDGE_DISTANCE_M];
+      const minX = Math.min(a[0], b[0]) - MAX_EDGE_DISTANCE_M;
+      const maxX = Math.max(a[0], b[0]) + MAX_EDGE_DISTANCE_M;
+      const minZ = Math.min(a[1], b[1]) - MAX_EDGE_DISTANCE_M;
+      const maxZ = Math.max(a[1], b[1]) + MAX_EDGE_DISTANCE_M;
       grid.add({ from, to, length, forward, backward }, minX, maxX, minZ, maxZ);
     }
   }
@@ -91,7 +95,10 @@ export const isBetweenStackedRoads = ([nearest, ...others]: readonly RoadCandida
  */
 export function findRoadPath(start: RoadCandidate, goal: RoadCandidate): RoadPoint[] | undefined {
   const { edge, share } = start;
-  if (edge === goal.edge) return (goal.share < share ? edge.backward : edge.forward) ? [goal] : undefined;
+  if (edge === goal.edge) {
+    const canDrive = goal.share < share ? edge.backward : edge.forward;
+    return canDrive ? [goal] : undefined;
+  }
 
   type Visit = { node: RoadNode; cost: number; previous?: Visit };
   const budget = SEARCH.detour * distance(start.point, goal.point) + SEARCH.extraM;

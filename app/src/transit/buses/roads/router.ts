@@ -113,7 +113,8 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
     if (isBetweenStackedRoads(candidates)) return undefined;
     return candidates
       .map(({ point: [x, z], y, edge: { from, to, length } }): RoadPose => {
-        const [dx, dz] = [(to.point[0] - from.point[0]) / length, (to.point[1] - from.point[1]) / length];
+        const dx = (to.point[0] - from.point[0]) / length;
+        const dz = (to.point[1] - from.point[1]) / length;
         const sign = direction && direction[0] * dx + direction[1] * dz < 0 ? -1 : 1;
         return { x, z, y, dx: sign * dx, dz: sign * dz, slope: (sign * (to.y - from.y)) / length };
       })
@@ -213,12 +214,15 @@ function resampleLine(line: Polyline): PlanPoint[] {
 
 function roundCorners(line: readonly RoadPoint[]): RoadPoint[] {
   return line.flatMap((corner, i) => {
-    const [before, after] = [line[i - 1], line[i + 1]];
+    const before = line[i - 1];
+    const after = line[i + 1];
     if (!before || !after) return [corner];
-    const [incoming, outgoing] = [distance(before.point, corner.point), distance(corner.point, after.point)];
+    const incoming = distance(before.point, corner.point);
+    const outgoing = distance(corner.point, after.point);
     const cut = Math.min(CORNER.maxCutM, CORNER.shareOfLeg * Math.min(incoming, outgoing));
     if (cut < CORNER.minCutM) return [corner];
-    const [start, end] = [interpolate(corner, before, cut / incoming), interpolate(corner, after, cut / outgoing)];
+    const start = interpolate(corner, before, cut / incoming);
+    const end = interpolate(corner, after, cut / outgoing);
     return Array.from({ length: CORNER.steps + 1 }, (_, step) => {
       const share = step / CORNER.steps;
       return interpolate(interpolate(start, corner, share), interpolate(corner, end, share), share);

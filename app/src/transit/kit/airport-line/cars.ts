@@ -55,7 +55,8 @@ function buildCar(type: AirportMrtType, index: number): Group {
   const hasCab = index === 0 || isLast;
   const isLuggage = index === luggageCar;
   const car = new Group();
-  car.name = isLuggage ? '行李車廂' : hasCab ? '駕駛客車' : '旅客車廂';
+  const passengerCarName = hasCab ? '駕駛客車' : '旅客車廂';
+  car.name = isLuggage ? '行李車廂' : passengerCarName;
   car.userData = { length, luggage: isLuggage };
 
   const build = {
@@ -177,7 +178,8 @@ function createCabFront(build: CarBuild): CabFront {
     ...build,
     xAt,
     addPanel({ fromY, toY, width }, z, outM, material) {
-      const [z0, z1] = [z - width / 2, z + width / 2];
+      const z0 = z - width / 2;
+      const z1 = z + width / 2;
       shapes.add(buildCarEndStrip({ y0: fromY, y1: toY, z0, z1, xAt: (y) => xAt(y) + outM, topAt }), material);
     },
   };

@@ -99,7 +99,8 @@ export function layoutStationPlatforms(
     const width = Math.abs(a.z - b.z) - 2 * trackHalfWidth;
     if (width <= 0) throw new Error('Platform overlaps station tracks');
     const side = Math.sign(b.z - a.z);
-    const [first, second] = [createEdge(a, side), createEdge(b, -side)];
+    const first = createEdge(a, side);
+    const second = createEdge(b, -side);
     const points = side > 0 ? joinOutline(first.line, second.line) : joinOutline(second.line, first.line);
     return { type: 'island', z: (a.z + b.z) / 2, width, edges: [first.edge, second.edge], points };
   }

@@ -192,8 +192,12 @@ export function createClipPlayer<Clip extends { url: string }>({
       updateLiveStreamPlace(isInView);
       return;
     }
-    const mustStop = isHidden() ? !settings.state.background : !pausedBySystem && (!isInView || muted);
-    if (mustStop) stop();
+    if (isHidden()) {
+      if (!settings.state.background) stop();
+      return;
+    }
+    const isWanted = isInView && !muted;
+    if (!isWanted && !pausedBySystem) stop();
   }
 
   /** Whether a clip may start now, also in place of the current one. */
@@ -274,7 +278,9 @@ export function createClipPlayer<Clip extends { url: string }>({
   const subscriptions = [
     settings.subscribe(followSettings),
     settings.onMetroResume(retry),
-    onPovLivePlaying((isLive) => isLive && stop()),
+    onPovLivePlaying((isLive) => {
+      if (isLive) stop();
+    }),
   ];
   const listeners = new AbortController();
   onVisibilityChange(adaptToVisibility, listeners.signal, document);

@@ -64,7 +64,8 @@ export type CarParts = ReturnType<typeof createCarParts>;
 
 /** Creates the outline of a rounded rectangle, centred on the origin. */
 export function roundedRectShape(width: number, height: number, radius: number): Shape {
-  const [x, y] = [width / 2, height / 2];
+  const x = width / 2;
+  const y = height / 2;
   return new Shape()
     .moveTo(radius - x, -y)
     .lineTo(x - radius, -y)

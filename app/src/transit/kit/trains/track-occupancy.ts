@@ -99,8 +99,12 @@ export function createTrackOccupancy() {
     }
 
     const formerIndex = findIndex(key);
-    if (formerIndex >= 0) swap(formerIndex, count);
-    else records[++count] ??= createReservation();
+    if (formerIndex >= 0) {
+      swap(formerIndex, count);
+      return true;
+    }
+    count++;
+    records[count] ??= createReservation(); // for the next request
     return true;
   }
 

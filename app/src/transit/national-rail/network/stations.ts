@@ -37,7 +37,8 @@ export function buildNationalStation(
     name: `${RAIL_SYSTEMS[system].name} ${name}站`,
     userData: { featureId: id },
   });
-  const [before, after] = [path.sample(distance - 5), path.sample(distance + 5)];
+  const before = path.sample(distance - 5);
+  const after = path.sample(distance + 5);
   const pitch = Math.atan2(after[1] - before[1], Math.hypot(after[0] - before[0], after[2] - before[2]));
   group.position.fromArray(path.sample(distance));
   group.rotation.set(0, trackYaw(path, distance, 5), pitch, 'YZX');

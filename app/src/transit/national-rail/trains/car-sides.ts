@@ -35,31 +35,35 @@ export function paintEmuLivery(car: CarPainter, type: NationalTrainType, { strip
 
 export function paintHighSpeedLivery(car: CarPainter, { stripe }: NationalTrainSpec, { from, to, cab }: SideRun): void {
   const { stripeTop, stripeBottom, skirtTop, darkBand } = HIGH_SPEED;
-  const lowAtNose = 0.78;
-  const steps = cab ? CURVED_STEPS : 1;
-  const stripeFullX = cab ? from + 3.47 : from;
-  const stripeBottomAt = (x: number) =>
-    MathUtils.lerp(lowAtNose, stripeBottom, smoothstep(from + 1.48, stripeFullX, x));
-  const paintBand = (start: number, end: number, low: number, high: number, colour: number) =>
-    car.sideBand(start, end, () => [low, high], LIFT.livery, colour);
-  paintBand(stripeFullX, to, stripeBottom, stripeTop, stripe);
-  paintBand(stripeFullX, to, stripeTop, stripeTop + darkBand, TRAIN_COLOURS.darkBand);
-  paintBand(stripeFullX, to, BODY_BOTTOM_M, skirtTop, TRAIN_COLOURS.skirt);
-  if (!cab) return;
+  const straightFrom = cab ? from + 3.47 : from;
+  const paintBand = (bottom: number, top: number, colour: number) =>
+    car.sideBand(straightFrom, to, () => [bottom, top], LIFT.livery, colour);
+  paintBand(stripeBottom, stripeTop, stripe);
+  paintBand(stripeTop, stripeTop + darkBand, TRAIN_COLOURS.darkBand);
+  paintBand(BODY_BOTTOM_M, skirtTop, TRAIN_COLOURS.skirt);
+  if (cab) paintHighSpeedNose(car, stripe, from, straightFrom);
+}
 
-  const paintCurved = (start: number, end: number, edges: (x: number) => [number, number], colour: number) =>
-    car.sideBand(start, end, edges, LIFT.livery, colour, steps);
-  paintCurved(from, stripeFullX, (x) => [stripeBottomAt(x), stripeTop], stripe);
-  paintCurved(
-    from,
-    stripeFullX,
-    (x) => [stripeTop, stripeTop + darkBand * smoothstep(from, from + 1.4, x)],
-    TRAIN_COLOURS.darkBand,
-  );
-  // The skirt below the stripe, which rises behind the nose
-  paintCurved(from, stripeFullX, (x) => [BODY_BOTTOM_M, stripeBottomAt(x)], TRAIN_COLOURS.skirt);
-  paintCurved(0, from, () => [BODY_BOTTOM_M, lowAtNose], TRAIN_COLOURS.skirt);
-  paintCurved(0, from, (x) => [lowAtNose, MathUtils.lerp(1.12, stripeTop, Math.min(1, x / (0.64 * from)))], stripe);
+/**
+ * Paints the sides of a 700T's nose, up to `noseEnd`, and behind it up to `straightFrom`. The stripe is low at the tip,
+ * and its lower edge rises behind the nose.
+ */
+function paintHighSpeedNose(car: CarPainter, stripe: number, noseEnd: number, straightFrom: number): void {
+  const { stripeTop, stripeBottom, darkBand } = HIGH_SPEED;
+  const lowAtNose = 0.78;
+  const stripeBottomAt = (x: number) =>
+    MathUtils.lerp(lowAtNose, stripeBottom, smoothstep(noseEnd + 1.48, straightFrom, x));
+  const darkBandTopAt = (x: number) => stripeTop + darkBand * smoothstep(noseEnd, noseEnd + 1.4, x);
+  const stripeTopAtNose = (x: number) => MathUtils.lerp(1.12, stripeTop, Math.min(1, x / (0.64 * noseEnd)));
+  const paintOnNose = (edges: (x: number) => [number, number], colour: number) =>
+    car.sideBand(0, noseEnd, edges, LIFT.livery, colour, CURVED_STEPS);
+  const paintBehindNose = (edges: (x: number) => [number, number], colour: number) =>
+    car.sideBand(noseEnd, straightFrom, edges, LIFT.livery, colour, CURVED_STEPS);
+  paintBehindNose((x) => [stripeBottomAt(x), stripeTop], stripe);
+  paintBehindNose((x) => [stripeTop, darkBandTopAt(x)], TRAIN_COLOURS.darkBand);
+  paintBehindNose((x) => [BODY_BOTTOM_M, stripeBottomAt(x)], TRAIN_COLOURS.skirt);
+  paintOnNose(() => [BODY_BOTTOM_M, lowAtNose], TRAIN_COLOURS.skirt);
+  paintOnNose((x) => [lowAtNose, stripeTopAtNose(x)], stripe);
 }
 
 export function paintDoorsAndWindows(car: CarPainter, type: NationalTrainType, spec: NationalTrainSpec, run: SideRun) {
