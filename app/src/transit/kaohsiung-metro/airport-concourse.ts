@@ -83,9 +83,9 @@ export function buildAirportConcourse(
 
   const ghost = group.clone();
   const xray = markPlainColour(translucent(0x9ee5c7, 0.35));
-  ghost.traverse(
-    (part) => 'material' in part && Object.assign(part, { material: xray, renderOrder: GHOST_ORDER.station }),
-  );
+  ghost.traverse((part) => {
+    if ('material' in part) Object.assign(part, { material: xray, renderOrder: GHOST_ORDER.station });
+  });
   return { group, ghost, entrances };
 }
 

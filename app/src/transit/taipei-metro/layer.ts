@@ -114,7 +114,9 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     selectTrain,
     onOpen: onClose,
     onRefresh: feeds.refresh,
-    onHidden: () => entitySources.selectedId && onClose(),
+    onHidden() {
+      if (entitySources.selectedId) onClose();
+    },
     onOverview() {
       overviewSwitch.request();
       moveCamera(OVERVIEW.point, OVERVIEW.distance);

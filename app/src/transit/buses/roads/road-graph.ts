@@ -109,6 +109,15 @@ export function findRoadPath(start: RoadCandidate, goal: RoadCandidate): RoadPoi
     costs.set(visit.node, visit.cost);
     open.push(visit);
   }
+  function isBesideGoal(node: RoadNode): boolean {
+    const { from, to, forward, backward } = goal.edge;
+    return (node === from && forward) || (node === to && backward);
+  }
+  function collectPath(lastVisit: Visit): RoadPoint[] {
+    const path: RoadPoint[] = [goal];
+    for (let visit: Visit | undefined = lastVisit; visit; visit = visit.previous) path.unshift(visit.node);
+    return path;
+  }
   if (edge.backward) visitIfCheaper({ node: edge.from, cost: share * edge.length });
   if (edge.forward) visitIfCheaper({ node: edge.to, cost: (1 - share) * edge.length });
 
@@ -116,15 +125,12 @@ export function findRoadPath(start: RoadCandidate, goal: RoadCandidate): RoadPoi
     const visit = open.sort((a, b) => b.cost - a.cost).pop()!;
     const { node, cost } = visit;
     if (cost > costs.get(node)!) continue;
-    if ((node === goal.edge.from && goal.edge.forward) || (node === goal.edge.to && goal.edge.backward)) {
-      const path: RoadPoint[] = [goal];
-      for (let at: Visit | undefined = visit; at; at = at.previous) path.unshift(at.node);
-      return path;
-    }
+    if (isBesideGoal(node)) return collectPath(visit);
     for (const { to, length } of node.links) {
-      const offLine = distanceToSegment(start.point, goal.point, ...to.point);
-      if (offLine <= MAX_EDGE_DISTANCE_M)
-        visitIfCheaper({ node: to, cost: cost + length * (1 + offLine / SEARCH.offLineCostM), previous: visit });
+      const offLineM = distanceToSegment(start.point, goal.point, ...to.point);
+      if (offLineM > MAX_EDGE_DISTANCE_M) continue;
+      const detourFactor = 1 + offLineM / SEARCH.offLineCostM;
+      visitIfCheaper({ node: to, cost: cost + length * detourFactor, previous: visit });
     }
   }
   return undefined;

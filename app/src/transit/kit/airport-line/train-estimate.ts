@@ -62,17 +62,25 @@ export function estimateTrainPosition(
   const progress = MathUtils.clamp((now - departure) / Math.max(1, arrival - departure), 0, MAX_PROGRESS);
   into.distance = start + (end - start) * (from && to ? easeProgress(progress, RAMP_SHARE) : progress);
 
-  into.next = segment[1];
-  for (let i = 0; i < timeline.length; i++) {
-    const { station } = timeline[i];
-    if (station === segment[0] || !((stationDistance(path, station) - into.distance) * sign >= -STILL_AT_STOP_M))
-      continue;
-    into.next = station;
-    break;
-  }
+  into.next = findNextStation(report, path, into, sign);
   if (now > arrival + OVERDUE_S) into.state = '等候區間更新';
   else into.state = to && arrival - now < COMING_IN_S ? '進站中' : '行駛中';
   return into;
+}
+
+/** Returns the first stop of a running train that is not behind its estimated position. */
+function findNextStation(
+  { segment, timeline }: TrainProgress,
+  path: StationDistances,
+  estimate: TrainEstimate,
+  sign: number,
+): string {
+  for (let i = 0; i < timeline.length; i++) {
+    const { station } = timeline[i];
+    const aheadM = (stationDistance(path, station) - estimate.distance) * sign;
+    if (station !== segment[0] && aheadM >= -STILL_AT_STOP_M) return station;
+  }
+  return segment[1];
 }
 
 function estimateStandingTrain(

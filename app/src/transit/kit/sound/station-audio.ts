@@ -70,7 +70,9 @@ export function createStationAudio({
     settings,
     gain: GAIN,
     maxRememberedKeys: MAX_REMEMBERED_KEYS,
-    onRetried: () => lastUpdate && update(lastUpdate),
+    onRetried() {
+      if (lastUpdate) update(lastUpdate);
+    },
   });
 
   function cancel(): void {
