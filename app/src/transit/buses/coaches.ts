@@ -378,7 +378,7 @@ export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number
   return updatePose(coach, anchors, age);
 }
 
-/** Writes a coach's pose from its position on its path, or on the nearest road. Undefined if the coach is not near. */
+/** Writes a coach's pose from its position on its path, or on the nearest road. Undefined if no anchor is near. */
 function updatePose(coach: PreparedCoach, anchors: Polyline, age: number): CoachPose | undefined {
   const { pose } = coach;
   const road = coach.path ? poseOnPath(coach, coach.path) : coach.roadPosition;

@@ -82,9 +82,12 @@ export function buildT1BusStation(
 
   function heightAt(sceneX: number, sceneZ: number): number {
     const [x, z] = sceneToTerminal('T1', sceneX, sceneZ);
-    if (Math.abs(x - PLATFORM.x) <= PLATFORM.width / 2 && Math.abs(z) <= PLATFORM.length / 2) return top;
-    const slabs = Object.values(T1_BUS_PIT);
-    return slabs.some(({ minX, maxX, minZ, maxZ }) => x >= minX && x <= maxX && z >= minZ && z <= maxZ) ? floor : 0;
+    const isOnPlatform = Math.abs(x - PLATFORM.x) <= PLATFORM.width / 2 && Math.abs(z) <= PLATFORM.length / 2;
+    if (isOnPlatform) return top;
+    const isInPit = Object.values(T1_BUS_PIT).some(
+      ({ minX, maxX, minZ, maxZ }) => x >= minX && x <= maxX && z >= minZ && z <= maxZ,
+    );
+    return isInPit ? floor : 0;
   }
   return { root, station, heightAt, opening, anchor: T1_BUS_ANCHOR };
 }

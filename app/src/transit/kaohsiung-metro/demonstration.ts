@@ -152,7 +152,7 @@ export function createDemonstration({ network, trains, labels, isNight, onSelect
   const isFinished = ({ state }: DemonstrationTrain) => state?.finished !== false;
 
   function update(dt: number): void {
-    if (isOn) time += MathUtils.clamp(dt, 0, MAX_STEP_S) || 0;
+    if (isOn && !Number.isNaN(dt)) time += MathUtils.clamp(dt, 0, MAX_STEP_S);
     pair.forEach(placeDemonstrationCars);
     if (pair.every(isFinished)) isOn = false;
   }

@@ -37,7 +37,11 @@ export function buildApmTrain(): TrainModel {
 function buildCar(): Group {
   const car = new Group();
   const shapes = createMergedShapes(car);
-  addBody(shapes);
+  // The vehicle package stores the geometry in the order in which the materials are first used.
+  addUnderframe(shapes);
+  addShell(shapes);
+  addStripes(shapes);
+  addRoof(shapes);
   for (const end of SIDES) {
     addFront(shapes, end);
     addBogie(shapes, end);
@@ -51,13 +55,15 @@ function buildCar(): Group {
   return car;
 }
 
-function addBody({ box }: MergedShapes): void {
-  const { white, blue, steel, dark } = apmMaterials;
-  box(9.7, 0.7, 2.65, 0, 0.65, 0, dark); // underframe
-  box(CAR_M, 2.9, 2.8, 0, 2.3, 0, white);
-  box(10.04, 0.65, 2.84, 0, 1.35, 0, blue); // stripe below the windows
-  box(9.9, 0.12, 2.86, 0, 3.2, 0, blue); // line above the windows
-  box(7.8, 0.13, 2.55, 0, 3.82, 0, steel); // roof
+const addUnderframe = ({ box }: MergedShapes): void => box(9.7, 0.7, 2.65, 0, 0.65, 0, apmMaterials.dark);
+
+const addShell = ({ box }: MergedShapes): void => box(CAR_M, 2.9, 2.8, 0, 2.3, 0, apmMaterials.white);
+const addRoof = ({ box }: MergedShapes): void => box(7.8, 0.13, 2.55, 0, 3.82, 0, apmMaterials.steel);
+
+/** Adds the blue stripe below the windows, and the line above them. */
+function addStripes({ box }: MergedShapes): void {
+  box(10.04, 0.65, 2.84, 0, 1.35, 0, apmMaterials.blue);
+  box(9.9, 0.12, 2.86, 0, 3.2, 0, apmMaterials.blue);
 }
 
 function addFront({ box }: MergedShapes, end: number): void {

@@ -36,17 +36,22 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
     const id = estimatedTrainId(entry);
     const previous = trains.get(id) as EstimatedTrain | undefined;
     if (previous && previous.entry.observed_at > entry.observed_at) return;
-    const path =
-      network.paths.get(`${line}-${direction}`) ?? (line === WENHU ? network.paths.get(direction) : undefined);
     const facts: EstimateFacts = {
       entry,
-      path,
+      path: findPath(line, direction),
       direction,
       report: { line, vehicle_no: destination },
       motionKey: `${line}/${direction}/${entry.id}`,
     };
     const train = previous ? Object.assign(previous, facts) : addTrain(id, line, facts);
     train.label.textContent = serviceHeadline(destination);
+  }
+
+  /** Returns the track of a line in one direction. Those of the Wenhu line may be listed without the line. */
+  function findPath(line: string, direction: string): EstimatedTrain['path'] {
+    const path = network.paths.get(`${line}-${direction}`);
+    if (!path && line === WENHU) return network.paths.get(direction);
+    return path;
   }
 
   function addTrain(id: string, line: string, facts: EstimateFacts): EstimatedTrain {

@@ -58,6 +58,7 @@ const createPaints = () => ({
   tail: createLampMaterial('tail-light', 0xff3b36),
 });
 type Paints = ReturnType<typeof createPaints>;
+type Panel = { x: number; y: number; width: number; height: number; radius?: number };
 
 const WENHU_TRAIN: CityTrainKind = {
   key: 'metro:wenhu',
@@ -143,34 +144,27 @@ function buildCar(number: number, cabSide: number, paints: Paints): Object3D {
 
 function addSide(parts: CarParts, side: number, { body, metal, blue, green, dark, glass }: Paints): void {
   /** Panels with a higher `layer` cover those with a lower one. */
-  function panel(
-    part: string,
-    paint: Material,
-    [width, height, radius = 0.005]: number[],
-    x: number,
-    y: number,
-    layer: number,
-  ): void {
+  function panel(part: string, paint: Material, { x, y, width, height, radius = 0.005 }: Panel, layer: number): void {
     const shape = roundedPanel(width, height, radius).rotateY(side < 0 ? Math.PI : 0);
     parts.add(part, paint, shape.translate(x, y, side * (CAR.width / 2 + 0.015 * layer)));
   }
   function bands(width: number, x: number, layer: number): void {
-    panel('blue-band', blue, [width, 0.53], x, 1.03, layer);
-    panel('green-line', green, [width, 0.055], x, 1.57, layer);
+    panel('blue-band', blue, { x, y: 1.03, width, height: 0.53 }, layer);
+    panel('green-line', green, { x, y: 1.57, width, height: 0.055 }, layer);
   }
   bands(12.4, 0, 1);
-  panel('metal-line', metal, [12.4, 0.045], 0, 0.75, 2);
+  panel('metal-line', metal, { x: 0, y: 0.75, width: 12.4, height: 0.045 }, 2);
   for (const x of DOORS) {
-    panel('door-frame', dark, [1.58, 2.26, 0.06], x, 1.9, 2);
-    for (const leaf of [x - 0.38, x + 0.38]) {
-      panel('door-leaf', body, [0.74, 2.2, 0.03], leaf, 1.9, 3);
-      bands(0.74, leaf, 4);
-      panel('door-window', glass, [0.54, 1.12, 0.07], leaf, 2.33, 4);
+    panel('door-frame', dark, { x, y: 1.9, width: 1.58, height: 2.26, radius: 0.06 }, 2);
+    for (const leafX of [x - 0.38, x + 0.38]) {
+      panel('door-leaf', body, { x: leafX, y: 1.9, width: 0.74, height: 2.2, radius: 0.03 }, 3);
+      bands(0.74, leafX, 4);
+      panel('door-window', glass, { x: leafX, y: 2.33, width: 0.54, height: 1.12, radius: 0.07 }, 4);
     }
   }
   for (const x of WINDOWS) {
-    panel('window-frame', dark, [1.52, 1.16, 0.09], x, 2.45, 1);
-    panel('window', glass, [1.39, 1.04, 0.07], x, 2.45, 2);
+    panel('window-frame', dark, { x, y: 2.45, width: 1.52, height: 1.16, radius: 0.09 }, 1);
+    panel('window', glass, { x, y: 2.45, width: 1.39, height: 1.04, radius: 0.07 }, 2);
   }
   for (const bogie of [-4.35, 4.35]) {
     parts.box('bogie-frame', metal, [1.72, 0.29, 0.12], [bogie, 0.42, side * 1.15]);

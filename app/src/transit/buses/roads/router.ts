@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, type PlanPoint, type Polyline, polylineLength } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { indexPavementInSlices, type Pavement } from './pavement';
@@ -185,19 +185,20 @@ const turnsBack = (from: PlanPoint, corner: PlanPoint, to: PlanPoint): boolean =
 /** Removes short detours into a side road, which are recognised by the same points on the way in and back. */
 function removeShortSpurs(line: RoadPoint[]): void {
   for (let tip = 1; tip < line.length - 1; tip++) {
-    let pointsEachWay = 0;
-    let lengthM = 0;
-    for (;;) {
-      const onWayIn = line[tip - pointsEachWay - 1];
-      const onWayBack = line[tip + pointsEachWay + 1];
-      if (!onWayIn || onWayIn !== onWayBack) break;
-      lengthM += distance(line[tip - pointsEachWay].point, onWayIn.point);
-      pointsEachWay++;
-    }
+    const pointsEachWay = countPointsBackTheSameWay(line, tip);
+    const start = tip - pointsEachWay;
+    const lengthM = polylineLength(line.slice(start, tip + 1).map(({ point }) => point));
     if (pointsEachWay === 0 || lengthM > MIN_SPUR_M) continue;
-    line.splice(tip - pointsEachWay, 2 * pointsEachWay);
-    tip -= pointsEachWay;
+    line.splice(start, 2 * pointsEachWay);
+    tip = start;
   }
+}
+
+/** Returns for how many points a line goes back from `tip` along the road on which it came. */
+function countPointsBackTheSameWay(line: readonly RoadPoint[], tip: number): number {
+  let count = 0;
+  while (tip - count > 0 && line[tip - count - 1] === line[tip + count + 1]) count++;
+  return count;
 }
 
 function resampleLine(line: Polyline): PlanPoint[] {

@@ -24,8 +24,11 @@ export const createLampMaterial = (name: string, color: number) => new MeshBasic
 export function createCarParts(parent: Object3D) {
   const shapes = createMergedShapes(parent);
   const partNames = new Map<unknown, Set<string>>();
-  const recordPartName = (part: string, material: Material) =>
-    partNames.set(material, (partNames.get(material) ?? new Set<string>()).add(part));
+  function recordPartName(part: string, material: Material): void {
+    const names = partNames.get(material) ?? new Set<string>();
+    names.add(part);
+    partNames.set(material, names);
+  }
 
   function add(part: string, material: Material, shape: BufferGeometry): void {
     recordPartName(part, material);

@@ -88,7 +88,8 @@ export function createPathBuilder({ airport, tracks, stations }: NationalRailDat
 
 /** Returns the unit vector in plan from one distance along a path to another. */
 export function headingOf(path: TrackPath, from: number, to: number): PlanPoint {
-  const [[fromX, , fromZ], [toX, , toZ]] = [path.sample(from), path.sample(to)];
+  const [fromX, , fromZ] = path.sample(from);
+  const [toX, , toZ] = path.sample(to);
   const length = Math.hypot(toX - fromX, toZ - fromZ) || 1;
   return [(toX - fromX) / length, (toZ - fromZ) / length];
 }

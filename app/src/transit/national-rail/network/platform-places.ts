@@ -96,8 +96,9 @@ export function findPlatformSlots(segments: readonly Segment[], length: number):
     if (next.from - freeFrom >= SLOT.minM) slots.push(placeSlotInGap(freeFrom, next.from));
     freeFrom = Math.max(freeFrom, next.to);
   }
-  const offsetOf = ({ from, to }: PlatformSlot) => Math.abs(from + to) / 2;
+  const distanceOf = ({ from, to }: PlatformSlot) => Math.abs(from + to) / 2;
+  const widthOf = ({ from, to }: PlatformSlot) => to - from;
   return slots
-    .filter((slot) => offsetOf(slot) < SLOT.maxDistanceM)
-    .sort((a, b) => offsetOf(a) - offsetOf(b) || b.to - b.from - (a.to - a.from));
+    .filter((slot) => distanceOf(slot) < SLOT.maxDistanceM)
+    .sort((a, b) => distanceOf(a) - distanceOf(b) || widthOf(b) - widthOf(a));
 }

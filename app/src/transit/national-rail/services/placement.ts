@@ -65,9 +65,12 @@ export function moveBetweenStations(
   now: number,
   into: Placement,
 ): boolean {
-  const seconds = arrivesAt - departsAt;
-  if (!(now >= departsAt && now <= arrivesAt && seconds > 0 && seconds <= RUN.maxDurationS)) return false;
-  const progress = easeProgress((now - departsAt) / seconds, Math.min(RUN.rampShare, RUN.rampS / seconds));
+  const durationS = arrivesAt - departsAt;
+  const isUnderWay = now >= departsAt && now <= arrivesAt;
+  const isDurationPlausible = durationS > 0 && durationS <= RUN.maxDurationS;
+  if (!isUnderWay || !isDurationPlausible) return false;
+  const rampShare = Math.min(RUN.rampShare, RUN.rampS / durationS);
+  const progress = easeProgress((now - departsAt) / durationS, rampShare);
   const destinationOnStartRoute = projectStation(startRoute, destinationRoute);
   const startOnDestinationRoute = projectStation(destinationRoute, startRoute);
   const passesDestination = destinationOnStartRoute !== null;
