@@ -181,6 +181,17 @@ function findPositionOnRoute(
   return best;
 }
 
+/** How a coach continues after its report. */
+type Drive = Pick<PreparedCoach, 'path' | 'offset' | 'stopDistance' | 'cruiseSpeed' | 'lastStandingDistance'>;
+/** For a coach that is not on its route. */
+const NO_DRIVE: Drive = {
+  path: undefined,
+  offset: 0,
+  stopDistance: 0,
+  cruiseSpeed: 0,
+  lastStandingDistance: undefined,
+};
+
 /**
  * Plans how a coach continues from its reported position. `previous` is its record on the same path, or undefined for a
  * new coach.
@@ -190,7 +201,7 @@ function planDrive(
   { path, offset }: RoutePosition,
   dueBuses: readonly DueBus[],
   previous: PreparedCoach | undefined,
-): Pick<PreparedCoach, 'path' | 'offset' | 'stopDistance' | 'cruiseSpeed' | 'lastStandingDistance'> {
+): Drive {
   const isStanding = reportedSpeed(vehicle) === 0;
   const previousStandingDistance = previous && (previous.lastStandingDistance ?? -Infinity);
   const lastStandingDistance = isStanding ? offset : previousStandingDistance;
@@ -223,11 +234,11 @@ export function prepareCoachVehicle(
   const isOnPreviousPath = position !== undefined && previous?.path?.key === position.path.key;
   const canKeepMotion =
     isOnPreviousPath && canDriveToReport(position.offset - previous.offset, vehicle.observed_at - previous.observed_at);
+  const recordOnPath = isOnPreviousPath ? previous : undefined;
+  const drive = position ? planDrive(vehicle, position, dueBuses, recordOnPath) : NO_DRIVE;
   return {
     ...addMissingTexts(vehicle, dueBuses),
-    ...(position
-      ? planDrive(vehicle, position, dueBuses, isOnPreviousPath ? previous : undefined)
-      : { path: undefined, offset: 0, stopDistance: 0, cruiseSpeed: 0, lastStandingDistance: undefined }),
+    ...drive,
     point,
     roadPosition,
     motionGeneration: roads.motionGeneration,
