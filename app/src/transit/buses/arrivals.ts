@@ -26,8 +26,9 @@ export const endpointsMarkup = (route: RouteTexts): string =>
 function statusText(report: BusArrivalReport, calculatedAt: number, now: number): string {
   if (isOutdated(now - report.observed_at)) return '資料待更新';
   if (Number.isNaN(report.estimated_seconds)) return report.message;
-  const remaining = report.estimated_seconds - Math.max(0, now - calculatedAt || 0);
-  return remaining > 0 ? `估計 ${Math.ceil(remaining / 60)} 分鐘` : '到站狀態待更新';
+  const sinceCalculationS = Number.isNaN(calculatedAt) ? 0 : Math.max(0, now - calculatedAt);
+  const remainingS = report.estimated_seconds - sinceCalculationS;
+  return remainingS > 0 ? `估計 ${Math.ceil(remainingS / 60)} 分鐘` : '到站狀態待更新';
 }
 
 /** Returns the arrival reports for the named stops as HTML. Without names, returns those for all stops. */

@@ -5,6 +5,7 @@ import {
   DoubleSide,
   Euler,
   Group,
+  InstancedBufferAttribute,
   InstancedMesh,
   type Material,
   Matrix4,
@@ -34,7 +35,14 @@ type CoachFleet = {
   dispose(): void;
 };
 
-type CoachInstances = { meshes: InstancedMesh[]; paint: InstancedMesh; indices: number[]; used: number };
+type CoachInstances = {
+  meshes: InstancedMesh[];
+  /** The one of the meshes that has a colour for each coach. */
+  paint: InstancedMesh;
+  /** Index of the coach that each instance shows. */
+  coachIndices: number[];
+  used: number;
+};
 
 const PROXY_CELL_M = 0.15;
 
@@ -69,30 +77,32 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
   parent.add(...pickables);
 
   function createInstances(members: readonly { geometry: BufferGeometry; material: Material }[]): CoachInstances {
-    const indices: number[] = [];
+    const coachIndices: number[] = [];
     const meshes = members.map(({ geometry, material }) => {
       const mesh = new InstancedMesh(geometry, material, capacity);
       Object.assign(mesh, { count: 0, visible: false, frustumCulled: false, receiveShadow: true });
-      mesh.userData = { busVehicle: true, lodInstanceIndices: indices };
+      mesh.userData = { busVehicle: true, lodInstanceIndices: coachIndices };
       return mesh;
     });
     // The meshes share one matrix buffer, so that it is written and uploaded only once.
-    for (const mesh of meshes) mesh.instanceMatrix = meshes[0].instanceMatrix;
+    const sharedMatrices = meshes[0].instanceMatrix;
+    for (const mesh of meshes) mesh.instanceMatrix = sharedMatrices;
     const paintMesh = meshes[members.indexOf(paint)];
-    // Creates the colour buffer before the first frame. Otherwise the shader program would be compiled twice.
-    paintMesh.setColorAt(0, paintColor);
-    return { meshes, paint: paintMesh, indices, used: 0 };
+    // Created before the first frame, because otherwise the shader program would be compiled twice.
+    paintMesh.instanceColor = new InstancedBufferAttribute(new Float32Array(3 * capacity), 3);
+    return { meshes, paint: paintMesh, coachIndices, used: 0 };
   }
 
   function updateInstances(instances: CoachInstances): void {
-    instances.indices.length = instances.used;
+    instances.coachIndices.length = instances.used;
     for (const mesh of instances.meshes) {
       mesh.count = instances.used;
       mesh.visible = instances.used > 0;
       mesh.boundingSphere = null;
       mesh.boundingBox = null;
     }
-    instances.paint.instanceMatrix.needsUpdate = instances.paint.instanceColor!.needsUpdate = true;
+    instances.paint.instanceMatrix.needsUpdate = true;
+    instances.paint.instanceColor!.needsUpdate = true;
     instances.used = 0;
   }
 
@@ -103,12 +113,12 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
       scenePosition.set(x, y, z).applyMatrix4(parent.matrixWorld);
       const context = visualLodContextOf(parent);
       wasFar[index] = prefersDistanceProxy(context, scenePosition, ROAD_COACH.length, wasFar[index], focused);
-      const set = wasFar[index] ? far : near;
-      if (set.used === capacity) return;
-      const slot = set.used++;
-      set.paint.setMatrixAt(slot, matrix);
-      set.paint.setColorAt(slot, paintColor.set(color));
-      set.indices[slot] = index;
+      const instances = wasFar[index] ? far : near;
+      if (instances.used === capacity) return;
+      const slot = instances.used++;
+      instances.paint.setMatrixAt(slot, matrix);
+      instances.paint.setColorAt(slot, paintColor.set(color));
+      instances.coachIndices[slot] = index;
     },
     commit(count, night) {
       setCoachGlassNight(glass.material, night);

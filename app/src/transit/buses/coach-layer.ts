@@ -98,7 +98,9 @@ export function createCoachLayer({
     read: (payload) => readBusNetwork(payload, network),
     onRequest: () => traffic.recordRequest(clock.nowS()),
     nextRequestMs: () => (isOffline(network) ? OFFLINE_RETRY_MS : undefined),
-    onChange: ({ hasFailed }) => void (hasFailed || isOffline(network) || traffic.onNetworkChange()),
+    onChange({ hasFailed }) {
+      if (!hasFailed && !isOffline(network)) void traffic.onNetworkChange();
+    },
   });
 
   function findCoach(id: string): PreparedCoach | undefined {
@@ -121,10 +123,14 @@ export function createCoachLayer({
   }
 
   function findEntity(id: string): SceneEntity | undefined {
-    /** The last known record of the coach, kept because the card stays open after the coach has left. */
-    let coach = findCoach(id);
-    if (!coach || !findPose(id)) return undefined;
-    const latest = () => (coach = findCoach(id) ?? coach!);
+    const selectedCoach = findCoach(id);
+    if (!selectedCoach || !findPose(id)) return undefined;
+    /** Kept because the card stays open after the coach has left. */
+    let lastRecord = selectedCoach;
+    function latest(): PreparedCoach {
+      lastRecord = findCoach(id) ?? lastRecord;
+      return lastRecord;
+    }
     return {
       kind: 'bus',
       id,
@@ -145,7 +151,9 @@ export function createCoachLayer({
       unplacedCount > 0 ? `<p class="bus-accuracy">${unplacedCount} 輛車尚無可確認的場景道路，暫不顯示模型。</p>` : '';
     refreshArrivalSections(network, now, note, requestTextUpdate);
   }
-  const requestTextUpdate = () => void (textsUpdatedAt = -Infinity);
+  function requestTextUpdate(): void {
+    textsUpdatedAt = -Infinity;
+  }
 
   function update({ night, lightingEnabled }: CoachView): void {
     if (isDisposed) return;
@@ -186,7 +194,9 @@ export function createCoachLayer({
     routeLine.dispose();
     group.removeFromParent();
   }
-  window.addEventListener('pagehide', ({ persisted }) => persisted || dispose());
+  window.addEventListener('pagehide', ({ persisted }) => {
+    if (!persisted) dispose();
+  });
 
   return {
     openRoads: () => traffic.openRoads(airport.groups.roads),

@@ -201,10 +201,12 @@ function createPoolMaterial(): Material {
     material,
     'bus-headlight-road-projection-v1',
     'uv',
-    /* glsl */ `float reach = 1.0 - vLampPlace.y;
-    float edge = abs(vLampPlace.x - 0.5) * 2.0 / mix(0.12, 1.0, reach);
-    float across = max(0.0, 1.0 - edge * edge);
-    diffuseColor.a *= across * across * sin(PI * reach);`,
+    /* glsl */ `float forwardShare = 1.0 - vLampPlace.y;
+    float halfWidth = mix(0.12, 1.0, forwardShare);
+    float fromMiddle = abs(vLampPlace.x - 0.5) * 2.0 / halfWidth;
+    float fadeToSides = max(0.0, 1.0 - fromMiddle * fromMiddle);
+    float fadeToEnds = sin(PI * forwardShare);
+    diffuseColor.a *= fadeToSides * fadeToSides * fadeToEnds;`,
   );
   return material;
 }

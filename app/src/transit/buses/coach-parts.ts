@@ -65,13 +65,22 @@ export function buildCoachParts({
 
   addShell(body);
   for (const side of SIDES) {
-    addFlank(body, side, !apron);
+    addBeltStripe(body, side);
+    addRubStrip(body, side);
+    if (!apron) addLuggageHatches(body, side);
+    addEngineVent(body, side);
+    addMirror(body, side);
     addSideWindows(body, side, apron ? 5 : 7, side > 0 ? doors : []);
     for (const share of [-0.31, 0.32]) addWheel(body, side, share * length);
   }
   for (const door of doors) addDoor(body, door);
-  addFront(body);
-  addRear(body);
+  addWindscreen(body);
+  addDestinationDisplay(body);
+  addBumper(body);
+  addWipers(body);
+  addHeadlights(body);
+  addRearWindow(body);
+  addTailLights(body);
 
   const meshes = shapes.finish();
   return keys.map((key) => {
@@ -90,7 +99,8 @@ export function setCoachGlassNight(material: MeshStandardMaterial, on: boolean):
 }
 
 function addShell({ length, width, add, box }: Body): void {
-  const [x, y] = [(width - 0.18) / 2, 2.48 / 2];
+  const x = (width - 0.18) / 2;
+  const y = 2.48 / 2;
   const section = new Shape().moveTo(-x, -y).lineTo(x, -y).lineTo(x, y).lineTo(-x, y);
   const depth = length - 0.24;
   const rounding = { bevelSize: 0.09, bevelThickness: 0.12, bevelSegments: 2, curveSegments: 3 };
@@ -100,15 +110,32 @@ function addShell({ length, width, add, box }: Body): void {
   for (let vent = 0; vent < 6; vent++) box('dark', [0.95, 0.025, 0.055], [0, 3.38, -1.05 + vent * 0.25]);
 }
 
-function addFlank({ length, width, box }: Body, side: number, hasHatches: boolean): void {
-  const end = length / 2;
-  const out = (metres: number) => side * (width / 2 + metres);
-  box('paint', [0.035, 0.12, length - 0.65], [out(0.005), 1.62, 0]); // belt stripe
-  box('dark', [0.05, 0.26, length - 0.25], [out(0), 0.53, 0]); // rub strip
-  if (hasHatches) for (const z of [-1.65, -0.4, 0.85]) box('metal', [0.038, 0.48, 0.022], [out(0.024), 1.17, z]);
-  for (let slat = 0; slat < 4; slat++) box('dark', [0.045, 0.035, 0.75], [out(0.027), 1.02 + slat * 0.105, 0.75 - end]);
-  box('dark', [0.09, 0.09, 0.48], [out(0.19), 2.62, end - 0.36]); // mirror arm
-  box('dark', [0.22, 0.4, 0.12], [out(0.27), 2.47, end - 0.17]); // mirror
+/** Returns the x of a point that lies `outM` metres outside a coach's side. */
+const outsideX = ({ width }: Body, side: number, outM: number): number => side * (width / 2 + outM);
+
+function addBeltStripe(body: Body, side: number): void {
+  body.box('paint', [0.035, 0.12, body.length - 0.65], [outsideX(body, side, 0.005), 1.62, 0]);
+}
+
+function addRubStrip(body: Body, side: number): void {
+  body.box('dark', [0.05, 0.26, body.length - 0.25], [outsideX(body, side, 0), 0.53, 0]);
+}
+
+/** Adds the vertical gaps between the hatches of the luggage compartment. */
+function addLuggageHatches(body: Body, side: number): void {
+  for (const z of [-1.65, -0.4, 0.85]) body.box('metal', [0.038, 0.48, 0.022], [outsideX(body, side, 0.024), 1.17, z]);
+}
+
+function addEngineVent(body: Body, side: number): void {
+  const x = outsideX(body, side, 0.027);
+  const z = 0.75 - body.length / 2;
+  for (let slat = 0; slat < 4; slat++) body.box('dark', [0.045, 0.035, 0.75], [x, 1.02 + slat * 0.105, z]);
+}
+
+function addMirror(body: Body, side: number): void {
+  const end = body.length / 2;
+  body.box('dark', [0.09, 0.09, 0.48], [outsideX(body, side, 0.19), 2.62, end - 0.36]); // arm
+  body.box('dark', [0.22, 0.4, 0.12], [outsideX(body, side, 0.27), 2.47, end - 0.17]);
 }
 
 function addSideWindows({ length, width, box }: Body, side: number, bays: number, doors: readonly Door[]): void {
@@ -135,48 +162,66 @@ function addDoor({ width, box }: Body, door: Door): void {
   const flank = width / 2;
   box('dark', [0.045, 2.4, door.width], [flank + 0.018, 1.79, door.z]);
   for (const leaf of SIDES) {
-    const [z, pane] = [door.z + (leaf * door.width) / 4, door.width / 2 - 0.065];
+    const z = door.z + (leaf * door.width) / 4;
+    const pane = door.width / 2 - 0.065;
     box('glass', [0.052, 1.04, pane], [flank + 0.045, 2.45, z]);
     box('glass', [0.052, 0.81, pane], [flank + 0.045, 1.48, z]);
   }
   box('metal', [0.07, 0.08, door.width], [flank + 0.06, 0.7, door.z]); // step
 }
 
-function addWheel({ width, add }: Body, side: number, z: number): void {
+function addWheel(body: Body, side: number, z: number): void {
   const axleY = 0.54;
-  const out = (metres: number) => side * (width / 2 + metres);
+  const x = (outM: number) => outsideX(body, side, outM);
   const disc = (key: CoachPartKey, radius: number, thickness: number, sides: number, at: Point) =>
-    add(key, new CylinderGeometry(radius, radius, thickness, sides), at, [0, 0, QUARTER_TURN]);
-  disc('dark', 0.52, 0.24, 16, [out(-0.015), axleY, z]); // tyre
-  disc('metal', 0.29, 0.255, 16, [out(0), axleY, z]); // hub
-  add('metal', new TorusGeometry(0.29, 0.022, 5, 20), [out(0.14), axleY, z], [0, QUARTER_TURN, 0]);
-  disc('metal', 0.095, 0.025, 12, [out(0.165), axleY, z]); // cap
+    body.add(key, new CylinderGeometry(radius, radius, thickness, sides), at, [0, 0, QUARTER_TURN]);
+  disc('dark', 0.52, 0.24, 16, [x(-0.015), axleY, z]); // tyre
+  disc('metal', 0.29, 0.255, 16, [x(0), axleY, z]); // hub
+  const rim = new TorusGeometry(0.29, 0.022, 5, 20);
+  body.add('metal', rim, [x(0.14), axleY, z], [0, QUARTER_TURN, 0]);
+  disc('metal', 0.095, 0.025, 12, [x(0.165), axleY, z]); // cap
   for (let nut = 0; nut < 8; nut++) {
     const angle = (nut * Math.PI) / 4;
-    disc('dark', 0.027, 0.014, 8, [out(0.158), axleY + 0.19 * Math.sin(angle), z + 0.19 * Math.cos(angle)]);
+    disc('dark', 0.027, 0.014, 8, [x(0.158), axleY + 0.19 * Math.sin(angle), z + 0.19 * Math.cos(angle)]);
   }
 }
 
-function addFront({ length, width, box }: Body): void {
+function addWindscreen({ length, width, box }: Body): void {
+  const z = length / 2 + 0.1;
+  const y = 2.39;
+  box('dark', [width - 0.18, 1.48, 0.08], [0, y, z]); // frame
+  box('glass', [width - 0.36, 1.27, 0.055], [0, y, z + 0.065]);
+  box('dark', [0.055, 1.27, 0.04], [0, y, z + 0.12]); // centre bar
+  for (const side of SIDES) box('white', [0.075, 1.48, 0.12], [(side * (width - 0.255)) / 2, y, z + 0.035]); // corner
+}
+
+function addWipers({ length, box }: Body): void {
+  const tilt: Point = [0, 0, -0.55];
+  for (const side of SIDES) box('dark', [0.035, 0.55, 0.035], [side * 0.48, 2.04, length / 2 + 0.24], tilt);
+}
+
+function addDestinationDisplay({ length, width, box }: Body): void {
+  box('dark', [width - 0.32, 0.24, 0.055], [0, 3.02, length / 2 + 0.17]);
+}
+
+/** Adds the parts of the front below the windscreen. */
+function addBumper({ length, width, box }: Body): void {
   const end = length / 2;
-  const face = end + 0.1;
-  box('dark', [width - 0.18, 1.48, 0.08], [0, 2.39, face]); // windscreen frame
-  box('glass', [width - 0.36, 1.27, 0.055], [0, 2.39, face + 0.065]);
-  box('dark', [0.055, 1.27, 0.04], [0, 2.39, face + 0.12]); // centre bar
-  box('dark', [width - 0.32, 0.24, 0.055], [0, 3.02, face + 0.07]); // destination display
-  box('dark', [width - 0.15, 0.23, 0.1], [0, 0.69, end + 0.035]); // bumper
+  box('dark', [width - 0.15, 0.23, 0.1], [0, 0.69, end + 0.035]);
   box('dark', [1.05, 0.24, 0.06], [0, 1.15, end + 0.025]); // grille
   box('metal', [0.42, 0.13, 0.065], [0, 0.8, end + 0.055]); // number plate
-  for (const side of SIDES) {
-    box('white', [0.075, 1.48, 0.12], [(side * (width - 0.255)) / 2, 2.39, face + 0.035]); // corner post
-    box('dark', [0.035, 0.55, 0.035], [side * 0.48, 2.04, face + 0.14], [0, 0, -0.55]); // wiper
-    box('lens', [0.45, 0.18, 0.08], [side * LAMP_SHARE * width, 1, end + 0.04]);
-  }
 }
 
-function addRear({ length, width, box }: Body): void {
+function addHeadlights({ length, width, box }: Body): void {
+  for (const side of SIDES) box('lens', [0.45, 0.18, 0.08], [side * LAMP_SHARE * width, 1, length / 2 + 0.04]);
+}
+
+function addRearWindow({ length, width, box }: Body): void {
   const end = -length / 2;
-  box('dark', [width - 0.2, 0.74, 0.08], [0, 2.46, end - 0.08]);
+  box('dark', [width - 0.2, 0.74, 0.08], [0, 2.46, end - 0.08]); // frame
   box('glass', [width - 0.36, 0.58, 0.055], [0, 2.46, end - 0.145]);
-  for (const side of SIDES) box('red', [0.22, 0.46, 0.07], [side * 0.4 * width, 1.1, end - 0.025]);
+}
+
+function addTailLights({ length, width, box }: Body): void {
+  for (const side of SIDES) box('red', [0.22, 0.46, 0.07], [side * 0.4 * width, 1.1, -length / 2 - 0.025]);
 }

@@ -88,14 +88,14 @@ export function createCoachSimulation() {
    */
   function replayFromReports(now: number): void {
     const { coaches } = simulation;
-    const reportAges = coaches.map(({ observed_at }) => now - observed_at).filter((age) => age > 0 && !isOutdated(age));
-    const oldestReportAge = Math.max(0, ...reportAges);
-    const newestReportAge = Math.min(...reportAges);
-    // After this moment, no coach moves any more.
-    const replayEndsAgoS = Math.max(0, newestReportAge - STOPS_WITHIN_S);
+    const reportTimes = coaches
+      .map(({ observed_at }) => observed_at)
+      .filter((time) => time < now && !isOutdated(now - time));
+    const firstReportAt = Math.min(now, ...reportTimes);
+    const allStoppedAt = Math.max(...reportTimes) + STOPS_WITHIN_S;
+    const replayUntil = Math.min(now, allStoppedAt);
     coaches.forEach(resetMotion);
-    for (let agoS = oldestReportAge; agoS > replayEndsAgoS; agoS -= STEP_S) {
-      const time = now - agoS;
+    for (let time = firstReportAt; time < replayUntil; time += STEP_S) {
       const reportedCoaches = coaches.filter(({ observed_at }) => observed_at <= time);
       simulateStep(reportedCoaches, time, STEP_S);
     }
@@ -103,31 +103,35 @@ export function createCoachSimulation() {
   }
 
   /**
-   * Applies a response. It takes effect from the moment when its request was due, even if the page sent the request
-   * late or the response took a while: the time since then is simulated again. So coaches have the same positions on
-   * every device, and queue in the same order.
+   * Decides from which moment a response takes effect. Usually, this is when its request was due, even if the page sent
+   * the request late or the response took a while. So coaches have the same positions on every device, and queue in the
+   * same order.
    */
-  function applyUpdate(createCoaches: () => PreparedCoach[]): void {
-    if (isOutOfDate) {
-      createUpdatedCoaches = undefined;
-      replaceAllCoaches(createCoaches);
-      return;
-    }
-    const hasArrivedInTime = simulatedUntil - lastRequest.simulatedUntil < MAX_RESPONSE_DELAY_S;
-    // On a slow page, the simulation has not yet reached the moment when the request was due. `update` then tries
-    // again.
-    if (hasArrivedInTime && lastRequest.dueAt > simulatedUntil) return;
-    createUpdatedCoaches = undefined;
-    const drawnPositions = new Map(simulation.coaches.map((coach) => [coach.id, drawnPositionOnPath(coach)]));
-    if (hasArrivedInTime) replaySinceRequest(createCoaches);
-    else simulation.coaches = createCoaches();
-    for (const coach of simulation.coaches) keepDrawnPosition(coach, drawnPositions.get(coach.id));
+  function chooseStartOfUpdate(): 'last reports' | 'due time of request' | 'now' | 'not yet' {
+    if (isOutOfDate) return 'last reports';
+    // NaN if no frame was simulated since the page was opened. The response then takes effect now, too.
+    const responseDelayS = simulatedUntil - lastRequest.simulatedUntil;
+    const hasArrivedInTime = responseDelayS < MAX_RESPONSE_DELAY_S;
+    if (!hasArrivedInTime) return 'now';
+    // On a slow page, the simulation may not yet have reached the moment when the request was due.
+    return simulatedUntil >= lastRequest.dueAt ? 'due time of request' : 'not yet';
   }
 
-  function replaceAllCoaches(createCoaches: () => PreparedCoach[]): void {
-    simulation.coaches = createCoaches();
-    isOutOfDate = simulation.coaches.length === 0;
-    simulatedUntil = -Infinity;
+  /** Applies a response. If it cannot take effect yet, `update` tries again. */
+  function applyUpdate(createCoaches: () => PreparedCoach[]): void {
+    const start = chooseStartOfUpdate();
+    if (start === 'not yet') return;
+    createUpdatedCoaches = undefined;
+    if (start === 'last reports') {
+      simulation.coaches = createCoaches();
+      isOutOfDate = simulation.coaches.length === 0;
+      simulatedUntil = -Infinity; // `update` then computes all positions from the last reports
+      return;
+    }
+    const drawnPositions = new Map(simulation.coaches.map((coach) => [coach.id, drawnPositionOnPath(coach)]));
+    if (start === 'due time of request') replaySinceRequest(createCoaches);
+    else simulation.coaches = createCoaches();
+    for (const coach of simulation.coaches) keepDrawnPosition(coach, drawnPositions.get(coach.id));
   }
 
   function replaySinceRequest(createCoaches: () => PreparedCoach[]): void {

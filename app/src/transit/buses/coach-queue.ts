@@ -25,47 +25,64 @@ const nearbyCoaches: PreparedCoach[] = [];
  * so call the function again.
  */
 export function queueBehindOthers(coach: PreparedCoach, drawn: readonly PreparedCoach[]): boolean {
-  const { id, path, motion } = coach;
+  const { path, motion } = coach;
   const isNew = coach.speedLimit === undefined;
   coach.queuedBehind = undefined;
   coach.speedLimit = Infinity;
   if (!path || !motion) return false;
   const scanBackM = isNew && motion.speed === 0 ? ROAD_COACH.length : 0;
-  const scanAheadM = MIN_SPACING_M + LOOKAHEAD_M + SCAN.stepM + motion.speed ** 2 / (2 * BRAKING_MPS2);
-  nearbyCoaches.length = 0;
-  for (let i = 0; i < drawn.length; i++) {
-    const { id: otherId, queuedBehind, pose } = drawn[i];
-    const squaredDistance = (pose.x - coach.pose.x) ** 2 + (pose.z - coach.pose.z) ** 2;
-    if (otherId !== id && (queuedBehind !== id || isNew) && squaredDistance < (scanAheadM + LOOKAHEAD_M) ** 2)
-      nearbyCoaches.push(drawn[i]);
-  }
+  const scanAheadM = MIN_SPACING_M + LOOKAHEAD_M + SCAN.stepM + brakingDistance(motion.speed);
+  collectNearbyCoaches(coach, drawn, scanAheadM + LOOKAHEAD_M, isNew);
   if (nearbyCoaches.length === 0) return false;
+  // This loop is one function, because numbers that pass between functions would allocate memory in every frame.
   for (let scannedM = -scanBackM; scannedM < scanAheadM; scannedM += SCAN.stepM) {
     poseAt(path.points, path.elevations, motion.distance + scannedM, scannedPose);
     for (let i = 0; i < nearbyCoaches.length; i++) {
-      const { id: otherId, pose, motion: otherMotion, poseAhead } = nearbyCoaches[i];
+      const other = nearbyCoaches[i];
+      const { pose, poseAhead } = other;
       if (Math.abs(pose.y - scannedPose.y) > MAX_HEIGHT_DIFFERENCE_M) continue;
       let aheadM = scannedM + distanceAheadOf(scannedPose, pose.x, pose.z, Math.sin(pose.yaw), Math.cos(pose.yaw));
-      if (Number.isNaN(aheadM) && otherMotion) {
+      const mayEnterPath = Number.isNaN(aheadM) && other.motion !== undefined;
+      if (mayEnterPath) {
         const { x, z, dx, dz } = poseAhead;
         aheadM = scannedM - LOOKAHEAD_M + distanceAheadOf(scannedPose, x, z, dx, dz);
       }
-      if (!(aheadM >= -scanBackM) || hasOvertaken(coach, nearbyCoaches[i], aheadM)) continue;
+      const isAhead = aheadM >= -scanBackM; // false for NaN
+      if (!isAhead || hasOvertaken(coach, other, aheadM)) continue;
       if (isNew && aheadM < MIN_SPACING_M && motion.distance > 0) {
         motion.distance = Math.max(0, motion.distance + aheadM - MIN_SPACING_M);
         motion.speed = 0;
         coach.speedLimit = undefined;
         return true;
       }
-      const speed = otherMotion?.speed ?? 0;
-      const limit = Math.sqrt(Math.max(0, speed ** 2 + 2 * BRAKING_MPS2 * (aheadM - MIN_SPACING_M)));
-      if (limit >= coach.speedLimit) continue;
-      coach.queuedBehind = otherId;
-      coach.speedLimit = limit;
+      const otherSpeed = other.motion?.speed ?? 0;
+      const speedToStayBehind = Math.sqrt(Math.max(0, otherSpeed ** 2 + 2 * BRAKING_MPS2 * (aheadM - MIN_SPACING_M)));
+      if (speedToStayBehind >= coach.speedLimit) continue;
+      coach.queuedBehind = other.id;
+      coach.speedLimit = speedToStayBehind;
     }
   }
   if (isNew) motion.speed = Math.min(motion.speed, coach.speedLimit);
   return false;
+}
+
+const brakingDistance = (speed: number): number => speed ** 2 / (2 * BRAKING_MPS2);
+
+/** Fills `nearbyCoaches`. Leaves out those that already wait for `coach`, unless it is new. */
+function collectNearbyCoaches(
+  coach: PreparedCoach,
+  drawn: readonly PreparedCoach[],
+  withinM: number,
+  isNew: boolean,
+): void {
+  nearbyCoaches.length = 0;
+  for (let i = 0; i < drawn.length; i++) {
+    const other = drawn[i];
+    const isWaitingForCoach = other.queuedBehind === coach.id;
+    if (other.id === coach.id || (isWaitingForCoach && !isNew)) continue;
+    const squaredDistance = (other.pose.x - coach.pose.x) ** 2 + (other.pose.z - coach.pose.z) ** 2;
+    if (squaredDistance < withinM ** 2) nearbyCoaches.push(other);
+  }
 }
 
 /**

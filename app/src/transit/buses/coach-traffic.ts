@@ -32,55 +32,72 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
   const projectAll = (places: readonly GeoPoint[] = []) => places.map(project).filter((point) => point !== null);
   const playback = createCoachSimulation();
   let roads: CoachRoads | undefined;
-  let matchedShapes = '';
+  /** The routes in `roads`, as JSON. */
+  let matchedRoutes = '';
   let lastJob = Promise.resolve();
 
   function* matchRoutesInSlices(
-    paths: readonly BusRoutePath[],
-    { router, motionGeneration }: CoachRoads,
+    routes: readonly BusRoutePath[],
+    { router, motionGeneration: routesVersion }: CoachRoads,
   ): SlicedBuild<RoutePiece[]> {
-    const pieces: RoutePiece[] = [];
-    const piecesByShape = new Map<string, MatchedRoutePath<object>[]>(); // many routes share the same shape
-    for (const { points, ...route } of paths) {
-      const shape = JSON.stringify(points);
-      if (!piecesByShape.has(shape))
-        piecesByShape.set(shape, joinPieces(yield* router.matchRouteToRoadsInSlices({ points: projectAll(points) })));
-      for (const piece of piecesByShape.get(shape)!) {
+    const allPieces: RoutePiece[] = [];
+    const piecesByPoints = new Map<string, MatchedRoutePath<object>[]>(); // many routes have the same points
+    for (const { points, ...route } of routes) {
+      const pointsKey = JSON.stringify(points);
+      let pieces = piecesByPoints.get(pointsKey);
+      if (!pieces) {
+        const matchedPieces = yield* router.matchRouteToRoadsInSlices({ points: projectAll(points) });
+        pieces = joinPieces(matchedPieces);
+        piecesByPoints.set(pointsKey, pieces);
+      }
+      for (const piece of pieces) {
         const length = cachedDistances(piece.points).at(-1)!;
-        pieces.push({ ...route, ...piece, length, key: `${motionGeneration}/${pieces.length}` });
+        allPieces.push({ ...route, ...piece, length, key: `${routesVersion}/${allPieces.length}` });
       }
     }
-    return pieces;
+    return allPieces;
+  }
+
+  function findStop(name: string): PlanPoint | null | undefined {
+    const stop = network.stops.find(({ live_stop_names }) => live_stop_names.includes(name));
+    return stop ? project(stop.coordinate) : features.find((feature) => feature.name === name)?.center;
+  }
+
+  function listDueBuses(): DueBus[] {
+    const { services = [], calculated_at = Number.NaN } = network.realtime ?? {};
+    return services.map((report) => ({
+      ...report,
+      stop: findStop(report.stop_name),
+      dueAt: calculated_at + report.estimated_seconds,
+    }));
   }
 
   function prepareCoaches(currentRoads: CoachRoads): PreparedCoach[] {
-    const { vehicles = [], services = [], calculated_at = Number.NaN } = network.realtime ?? {};
-    const dueBuses = services.map((report): DueBus => {
-      const listed = network.stops.find(({ live_stop_names }) => live_stop_names.includes(report.stop_name));
-      const stop = listed ? project(listed.coordinate) : features.find(({ name }) => name === report.stop_name)?.center;
-      return { ...report, stop, dueAt: calculated_at + report.estimated_seconds };
-    });
+    const { vehicles = [] } = network.realtime ?? {};
+    const dueBuses = listDueBuses();
     const previousCoaches = new Map(playback.coaches.map((coach) => [coach.id, coach]));
-    const prepared = new Map<string, PreparedCoach>();
+    const coaches = new Map<string, PreparedCoach>();
     for (const vehicle of vehicles.slice(0, MAX_COACHES)) {
       const previous = previousCoaches.get(vehicle.id);
-      const isUnchanged =
-        previous?.motionGeneration === currentRoads.motionGeneration && previous.observed_at >= vehicle.observed_at;
-      const coach = isUnchanged ? previous : prepareCoachVehicle(vehicle, dueBuses, currentRoads, previous);
-      if (coach?.id) prepared.set(coach.id, coach);
+      const isOnCurrentRoutes = previous?.motionGeneration === currentRoads.motionGeneration;
+      const isReportKnown = previous !== undefined && previous.observed_at >= vehicle.observed_at;
+      const canKeep = isOnCurrentRoutes && isReportKnown;
+      const coach = canKeep ? previous : prepareCoachVehicle(vehicle, dueBuses, currentRoads, previous);
+      if (coach?.id) coaches.set(coach.id, coach);
     }
-    return [...prepared.values()];
+    return [...coaches.values()];
   }
 
   async function applyNetworkChanges(): Promise<void> {
     if (!roads) return;
     await yieldToMain(); // The response has just been parsed, which may have taken most of a frame.
-    const paths = network.realtime?.paths ?? [];
-    const shapes = JSON.stringify(paths);
-    if (shapes !== matchedShapes) {
+    const routes = network.realtime?.paths ?? [];
+    const routesKey = JSON.stringify(routes);
+    if (routesKey !== matchedRoutes) {
       const next = { ...roads, motionGeneration: roads.motionGeneration + 1 };
-      roads = { ...next, pieces: await finishInSlices(matchRoutesInSlices(paths, next), slices) };
-      matchedShapes = shapes;
+      const pieces = await finishInSlices(matchRoutesInSlices(routes, next), slices);
+      roads = { ...next, pieces };
+      matchedRoutes = routesKey;
     }
     playback.anchors = projectAll(network.realtime?.anchors);
     const currentRoads = roads;

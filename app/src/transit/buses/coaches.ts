@@ -12,7 +12,7 @@ import { isOutdated } from './arrivals';
 import type { BusArrivalReport, BusVehicle, RouteIdentity } from './network';
 import {
   type DueBus,
-  expectedDistanceAfter,
+  estimateDistanceAfter,
   findLikeliestPassage,
   findNextStop,
   MAX_BAY_OFFSET_M,
@@ -61,7 +61,7 @@ export type PreparedCoach = BusVehicle & {
   lastStandingDistance: number | undefined;
   /** Pose on the nearest road, for a coach without a path. */
   roadPosition: RoadPose | undefined;
-  /** Increases when the route shapes change. Coaches with an older number must be matched again. */
+  /** Version of the routes to which the coach was matched. After a change of the routes, it must be matched again. */
   motionGeneration: number;
   motion: GuidedMotionState | undefined;
   /** Id of the coach ahead in the queue. */
@@ -78,6 +78,7 @@ export type PreparedCoach = BusVehicle & {
 export type CoachRoads = {
   router: CoachRoadRouter;
   pieces: readonly RoutePiece[];
+  /** Version of the routes. Increases whenever they change. */
   motionGeneration: number;
   project(place: GeoPoint): PlanPoint | null;
 };
@@ -134,6 +135,86 @@ function headingVector(
   return ahead ? [ahead[0] - point[0], ahead[1] - point[1]] : undefined;
 }
 
+/** Whether an arrival report is about a vehicle's route and direction. Compares the variants of the route if it can. */
+function isOnSameRoute(report: BusArrivalReport, vehicle: BusVehicle): boolean {
+  const id = vehicle.subroute_uid ? 'subroute_uid' : 'route_uid';
+  return report.direction === vehicle.direction && report[id] === vehicle[id];
+}
+
+/** Whether a piece belongs to a vehicle's route, or to another variant of that route. */
+function canBeRouteOf({ direction, route_uid, subroute_uid }: BusVehicle, piece: RoutePiece): boolean {
+  if (piece.direction !== direction) return false;
+  const isSameVariant = subroute_uid !== '' && piece.subroute_uid === subroute_uid;
+  const isSameRoute = route_uid !== '' && piece.route_uid === route_uid;
+  return isSameVariant || isSameRoute;
+}
+
+/** A reported vehicle with its position in the scene, and the direction in which it faces. */
+type LocatedVehicle = BusVehicle & { point: PlanPoint; facing: PlanPoint | undefined };
+/** `offset` is a distance along `path`. */
+type RoutePosition = { path: RoutePiece; offset: number };
+
+/** Returns the most likely position of a vehicle on its route. Undefined if no piece of the route is near. */
+function findPositionOnRoute(
+  vehicle: LocatedVehicle,
+  dueBuses: readonly DueBus[],
+  pieces: readonly RoutePiece[],
+  previous: PreparedCoach | undefined,
+): RoutePosition | undefined {
+  const { point, facing, subroute_uid, observed_at } = vehicle;
+  function expectedDistances(path: RoutePiece): number[] {
+    const sinceLastReportS = previous ? observed_at - previous.observed_at : Infinity;
+    if (previous?.path?.key === path.key && !isOutdated(sinceLastReportS))
+      return [estimateDistanceAfter(previous.offset, sinceLastReportS)];
+    return possibleDistancesFromDueTimes(path.points, dueBuses, observed_at);
+  }
+  let best: RoutePosition | undefined;
+  let lowestCost = Infinity;
+  for (const path of pieces) {
+    if (!canBeRouteOf(vehicle, path)) continue;
+    const passage = findLikeliestPassage(path.points, point, facing, expectedDistances(path));
+    const cost = passage.cost + (path.subroute_uid === subroute_uid ? 0 : OTHER_SUBROUTE_COST_M);
+    if (cost >= lowestCost) continue;
+    best = { path, offset: passage.along };
+    lowestCost = cost;
+  }
+  return best;
+}
+
+/** How a coach continues after its report. */
+type Drive = Pick<PreparedCoach, 'path' | 'offset' | 'stopDistance' | 'cruiseSpeed' | 'lastStandingDistance'>;
+/** For a coach that is not on its route. */
+const NO_DRIVE: Drive = {
+  path: undefined,
+  offset: 0,
+  stopDistance: 0,
+  cruiseSpeed: 0,
+  lastStandingDistance: undefined,
+};
+
+/**
+ * Plans how a coach continues from its reported position. `previous` is its record on the same path, or undefined for a
+ * new coach.
+ */
+function planDrive(
+  vehicle: BusVehicle,
+  { path, offset }: RoutePosition,
+  dueBuses: readonly DueBus[],
+  previous: PreparedCoach | undefined,
+): Drive {
+  const isStanding = reportedSpeed(vehicle) === 0;
+  const previousStandingDistance = previous && (previous.lastStandingDistance ?? -Infinity);
+  const lastStandingDistance = isStanding ? offset : previousStandingDistance;
+  const nextStop = findNextStop(path.points, offset, dueBuses, lastStandingDistance);
+  return {
+    path,
+    offset,
+    stopDistance: Math.min(path.length, nextStop.along),
+    cruiseSpeed: estimateCruiseSpeed(vehicle, nextStop.along - offset, nextStop.dueAt - vehicle.observed_at),
+    lastStandingDistance,
+  };
+}
+
 /**
  * Matches a vehicle's report to the roads. Returns undefined if the vehicle is outside the scene. With its `previous`
  * record, a coach keeps driving and corrects its position gradually.
@@ -146,50 +227,20 @@ export function prepareCoachVehicle(
 ): PreparedCoach | undefined {
   const point = roads.project(vehicle);
   if (!point) return undefined;
-  const { direction, route_uid, subroute_uid, observed_at } = vehicle;
-  const key = subroute_uid ? 'subroute_uid' : 'route_uid';
-  const reports = services.filter((report) => report.direction === direction && report[key] === vehicle[key]);
+  const dueBuses = services.filter((report) => isOnSameRoute(report, vehicle));
   const facing = headingVector(vehicle, point, roads);
-  const isOnSameRoute = (piece: RoutePiece) =>
-    piece.direction === direction &&
-    ((subroute_uid !== '' && piece.subroute_uid === subroute_uid) ||
-      (route_uid !== '' && piece.route_uid === route_uid));
-  const [bestMatch] = roads.pieces
-    .filter(isOnSameRoute)
-    .map((path) => ({
-      path,
-      ...findLikeliestPassage(
-        path.points,
-        point,
-        facing,
-        previous?.path?.key === path.key && !isOutdated(observed_at - previous.observed_at)
-          ? [expectedDistanceAfter(previous.offset, observed_at - previous.observed_at)]
-          : possibleDistancesFromDueTimes(path.points, reports, observed_at),
-      ),
-    }))
-    .filter(({ cost }) => cost < Infinity)
-    .map((match) => ({
-      ...match,
-      rank: match.cost + (match.path.subroute_uid === subroute_uid ? 0 : OTHER_SUBROUTE_COST_M),
-    }))
-    .sort((a, b) => a.rank - b.rank);
-  const isKnown = bestMatch !== undefined && previous?.path?.key === bestMatch.path.key;
+  const position = findPositionOnRoute({ ...vehicle, point, facing }, dueBuses, roads.pieces, previous);
+  const roadPosition = position ? undefined : roads.router.place(point, facing);
+  const isOnPreviousPath = position !== undefined && previous?.path?.key === position.path.key;
   const canKeepMotion =
-    isKnown && canDriveToReport(bestMatch.along - previous.offset, observed_at - previous.observed_at);
-  const previousStandingDistance = isKnown ? (previous.lastStandingDistance ?? -Infinity) : undefined;
-  const lastStandingDistance = bestMatch && reportedSpeed(vehicle) === 0 ? bestMatch.along : previousStandingDistance;
-  const nextStop = bestMatch && findNextStop(bestMatch.path.points, bestMatch.along, reports, lastStandingDistance);
+    isOnPreviousPath && canDriveToReport(position.offset - previous.offset, vehicle.observed_at - previous.observed_at);
+  const recordOnPath = isOnPreviousPath ? previous : undefined;
+  const drive = position ? planDrive(vehicle, position, dueBuses, recordOnPath) : NO_DRIVE;
   return {
-    ...addMissingTexts(vehicle, reports),
+    ...addMissingTexts(vehicle, dueBuses),
+    ...drive,
     point,
-    path: bestMatch?.path,
-    offset: bestMatch?.along ?? 0,
-    stopDistance: nextStop ? Math.min(bestMatch.path.length, nextStop.along) : 0,
-    cruiseSpeed: nextStop
-      ? estimateCruiseSpeed(vehicle, nextStop.along - bestMatch.along, nextStop.dueAt - observed_at)
-      : 0,
-    lastStandingDistance,
-    roadPosition: bestMatch ? undefined : roads.router.place(point, facing),
+    roadPosition,
     motionGeneration: roads.motionGeneration,
     motion: canKeepMotion ? previous.motion : undefined,
     queuedBehind: previous?.queuedBehind,
@@ -231,8 +282,10 @@ const reportedSpeed = ({ speed_kmh }: BusVehicle): number =>
  */
 function estimateCruiseSpeed(vehicle: BusVehicle, toStopM: number, dueInS: number): number {
   const speed = reportedSpeed(vehicle);
-  const scheduledSpeed = (toStopM + MAX_BAY_OFFSET_M) / dueInS;
-  return scheduledSpeed > MIN_CRUISE_MPS ? Math.min(speed, scheduledSpeed) : speed;
+  const toFarthestBayM = toStopM + MAX_BAY_OFFSET_M;
+  const speedToArriveWhenDue = toFarthestBayM / dueInS;
+  const isDueTimeOfThisCoach = speedToArriveWhenDue > MIN_CRUISE_MPS;
+  return isDueTimeOfThisCoach ? Math.min(speed, speedToArriveWhenDue) : speed;
 }
 
 /** Returns how far along its path a coach should be at `time` according to its last report. */
@@ -242,7 +295,8 @@ export const estimateDistance = (coach: PreparedCoach, time: number): number =>
     coach.offset + coach.cruiseSpeed * MathUtils.clamp(time - coach.observed_at, 0, MAX_EXTRAPOLATION_S),
   );
 
-const target: GuidedMotionTarget & { speed: number } = { distance: 0, speed: 0, now: 0 };
+type MotionTarget = GuidedMotionTarget & { speed: number };
+const reusedTarget: MotionTarget = { distance: 0, speed: 0, now: 0 };
 const pathPose = createRoadPose();
 
 /** Returns the path on which a coach is drawn, and its distance there. */
@@ -272,22 +326,16 @@ function reduceVisualOffset(pose: CoachPose, speed: number, dt: number): void {
   pose.visualOffsetM -= MathUtils.clamp(pose.visualOffsetM, -maxCatchUpMps * dt, maxFallBackMps * dt);
 }
 
-/**
- * Moves a coach along its path and returns its pose. The pavement is not checked, because paths lie on roads
- * everywhere.
- */
-function moveAlongPath(coach: PreparedCoach, path: RoutePiece, now: number, dt: number | undefined) {
+/** Moves a coach along its path by `dt` seconds. With 0, a coach without motion is placed by its last report. */
+function moveAlongPath(coach: PreparedCoach, path: RoutePiece, now: number, dt: number): void {
   const { pose } = coach;
-  if (dt !== undefined || coach.motion?.key !== path.key) {
-    updateTarget(coach, path, now);
-    coach.motion = stepWithRunningStart(coach.motion, target, dt ?? 0, guidedMotionProfiles.bus);
-    if (dt && pose.visualOffsetM !== 0) reduceVisualOffset(pose, coach.motion.speed, dt);
-  }
-  return poseAt(path.points, path.elevations, coach.motion!.distance + pose.visualOffsetM, pathPose);
+  coach.motion = stepWithRunningStart(coach.motion, findTarget(coach, path, now), dt, guidedMotionProfiles.bus);
+  if (dt > 0 && pose.visualOffsetM !== 0) reduceVisualOffset(pose, coach.motion.speed, dt);
 }
 
-/** Writes into `target` where a coach should be by its last report, and how fast it may drive there. */
-function updateTarget(coach: PreparedCoach, path: RoutePiece, now: number): void {
+/** Returns where a coach should be by its last report, and how fast it may drive there. The record is reused. */
+function findTarget(coach: PreparedCoach, path: RoutePiece, now: number): MotionTarget {
+  const target = reusedTarget;
   const { motion, stopDistance, cruiseSpeed, speedLimit = Infinity, observed_at } = coach;
   const expectedDistance = estimateDistance(coach, now);
   const currentDistance = motion?.distance ?? expectedDistance;
@@ -302,6 +350,7 @@ function updateTarget(coach: PreparedCoach, path: RoutePiece, now: number): void
   target.key = path.key;
   target.now = now;
   target.end = path.length;
+  return target;
 }
 
 function describeState(
@@ -323,24 +372,43 @@ function describeState(
 }
 
 /**
- * Updates and returns the coach's own pose record. Returns undefined while the coach is not visible. The coach moves
- * only if `dt` is given.
+ * Updates and returns the coach's own pose record. Returns undefined while the coach is not visible. If `dt` is given,
+ * the coach first moves by that many seconds.
  */
 export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number, dt?: number): CoachPose | undefined {
-  const { path, point, pose } = coach;
+  const { path, point } = coach;
   const age = now - coach.observed_at;
   if (Number.isNaN(age) || isOutdated(age) || !findNearestAnchor(anchors, point[0], point[1])) {
     resetMotion(coach);
     return undefined;
   }
-  const road = path ? moveAlongPath(coach, path, now, dt) : coach.roadPosition;
+  if (path) {
+    const isPlacedOnPath = coach.motion?.key === path.key;
+    if (dt !== undefined || !isPlacedOnPath) moveAlongPath(coach, path, now, dt ?? 0);
+  }
+  return updatePose(coach, anchors, age);
+}
+
+/** Writes a coach's pose from its position on its path, or on the nearest road. Undefined if no anchor is near. */
+function updatePose(coach: PreparedCoach, anchors: Polyline, age: number): CoachPose | undefined {
+  const { pose } = coach;
+  const road = coach.path ? poseOnPath(coach, coach.path) : coach.roadPosition;
   const anchor = road && findNearestAnchor(anchors, road.x, road.z);
   if (!road || !anchor) return undefined;
-  if (path && coach.motion) poseAt(path.points, path.elevations, coach.motion.distance + LOOKAHEAD_M, coach.poseAhead);
   pose.set(road.x, road.y + ABOVE_ROAD_M, road.z);
   pose.yaw = Math.atan2(road.dx, road.dz);
   pose.pitch = -Math.atan(road.slope);
   pose.age = age;
   pose.state = describeState(coach, road, anchor);
   return pose;
+}
+
+/**
+ * Returns a coach's pose on its path, and updates its `poseAhead`. The pavement is not checked, because paths lie on
+ * roads everywhere.
+ */
+function poseOnPath({ motion, pose, poseAhead }: PreparedCoach, path: RoutePiece): RoadPose | undefined {
+  const { distance } = motion!;
+  poseAt(path.points, path.elevations, distance + LOOKAHEAD_M, poseAhead);
+  return poseAt(path.points, path.elevations, distance + pose.visualOffsetM, pathPose);
 }

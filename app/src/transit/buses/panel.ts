@@ -48,7 +48,10 @@ export function bindBusPanel({
   document.getElementById('metro-panel')?.after(panel);
 
   const renderArrivals = () => morphHTML(panel.querySelector('[data-bus-realtime]')!, busArrivalsMarkup(network));
-  button.addEventListener('click', () => togglePanel('bus-panel') && renderArrivals());
+  button.addEventListener('click', () => {
+    const isOpen = togglePanel('bus-panel');
+    if (isOpen) renderArrivals();
+  });
   panel.querySelector('#close-bus')!.addEventListener('click', () => {
     panel.hidden = true;
     button.focus();

@@ -32,20 +32,22 @@ const LATER_PASSAGE_BONUS = 0.0001;
 /** Estimated average speed of a bus, including its stops. */
 const AVERAGE_SPEED_MPS = 6;
 
-const passageCache = new WeakMap<Polyline, Map<string, ReturnType<typeof nearestPointOnPolyline>>>();
+type StopPassage = ReturnType<typeof nearestPointOnPolyline>;
+const passageCache = new WeakMap<Polyline, Map<string, StopPassage>>();
 
 /** Returns where a route passes nearest to a stop. Cached, because each response needs it again for every coach. */
-function findStopPassage(points: Polyline, stop: PlanPoint) {
-  let stopPassages = passageCache.get(points);
-  if (!stopPassages) passageCache.set(points, (stopPassages = new Map()));
+function findStopPassage(points: Polyline, stop: PlanPoint): StopPassage {
+  const stopPassages = passageCache.get(points) ?? new Map<string, StopPassage>();
+  passageCache.set(points, stopPassages);
   const stopKey = stop.join();
-  let passage = stopPassages.get(stopKey);
-  if (!passage) stopPassages.set(stopKey, (passage = nearestPointOnPolyline(points, stop)));
+  const passage = stopPassages.get(stopKey) ?? nearestPointOnPolyline(points, stop);
+  stopPassages.set(stopKey, passage);
   return passage;
 }
 
-/** Returns how far along its route a coach should be, `agoS` seconds after it was reported at `offset`. */
-export const expectedDistanceAfter = (offset: number, agoS: number): number => offset + AVERAGE_SPEED_MPS * agoS;
+/** Returns how far along its route a coach should be `elapsedS` seconds after it was reported at `reportedDistance`. */
+export const estimateDistanceAfter = (reportedDistance: number, elapsedS: number): number =>
+  reportedDistance + AVERAGE_SPEED_MPS * elapsedS;
 
 /**
  * Returns possible positions of a new coach, as distances along its route. The coach is at the start, or on its way to
@@ -72,15 +74,20 @@ export function findNextStop(
   due: readonly DueBus[],
   lastStandingDistance: number | undefined,
 ): NextStop {
-  const isNewCoach = lastStandingDistance === undefined;
+  function hasServed(stopDistance: number): boolean {
+    const isNewCoach = lastStandingDistance === undefined;
+    if (isNewCoach) return stopDistance <= coachDistance;
+    const isFarBehind = stopDistance <= coachDistance - MAX_BAY_OFFSET_M;
+    const hasStoodThere = Math.abs(stopDistance - lastStandingDistance) <= MAX_BAY_OFFSET_M;
+    return isFarBehind || hasStoodThere;
+  }
   let next: NextStop = { along: Infinity, dueAt: Number.NaN };
   for (const { stop, dueAt } of due) {
     if (!stop) continue;
     const { along: stopDistance, distance: distanceToRoute } = findStopPassage(route, stop);
-    const isBehind = stopDistance <= coachDistance - (isNewCoach ? 0 : MAX_BAY_OFFSET_M);
-    const wasServed = !isNewCoach && Math.abs(stopDistance - lastStandingDistance) <= MAX_BAY_OFFSET_M;
-    if (distanceToRoute >= MAX_STOP_DISTANCE_M || isBehind || wasServed) continue;
-    const bayDistance = stopDistance > coachDistance ? stopDistance : coachDistance + DISTANCE_TO_BAY_M;
+    if (distanceToRoute >= MAX_STOP_DISTANCE_M || hasServed(stopDistance)) continue;
+    const isBayBeyondStop = stopDistance <= coachDistance;
+    const bayDistance = isBayBeyondStop ? coachDistance + DISTANCE_TO_BAY_M : stopDistance;
     if (bayDistance < next.along) next = { along: bayDistance, dueAt };
   }
   return next;
@@ -100,7 +107,8 @@ export function findLikeliestPassage(
   const distances = cachedDistances(points);
   const likeliest = { cost: Infinity, along: 0 };
   for (let i = 1; i < points.length; i++) {
-    const [from, to] = [points[i - 1], points[i]];
+    const from = points[i - 1];
+    const to = points[i];
     const distance = distanceToSegment(from, to, x, z);
     if (distance >= MAX_ROUTE_DISTANCE_M) {
       // Skips the part of the route that is certainly too far away.

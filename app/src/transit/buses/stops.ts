@@ -57,10 +57,12 @@ export function addBusWaitingAreas(model: SceneModel, stops: readonly BusStopFea
   for (const { id, name, center, stop } of stops) {
     const platform = stop.layout === T1_BUS_LAYOUT ? model.t1BusStation?.station : undefined;
     const object = platform ?? buildShelter(paint);
-    (platform ? group : shelters).add(object);
-    if (!platform) {
+    if (platform) group.add(platform);
+    else {
+      const groundY = groundAt?.(...center) ?? 0;
       object.name = name;
-      object.position.set(center[0], (groundAt?.(...center) ?? 0) + PAVEMENT_M, center[1]);
+      object.position.set(center[0], groundY + PAVEMENT_M, center[1]);
+      shelters.add(object);
     }
     object.userData['featureId'] = id;
     model.features.set(id, object);

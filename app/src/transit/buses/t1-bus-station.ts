@@ -30,17 +30,20 @@ type T1BusStation = {
 
 const STOP_ID = 'BUS-TPE-T1';
 const PLATFORM = { x: -96.5, width: 7.5, length: 208 };
+/** The canopy of open louvres. It is level at `fromX`, and curves up towards the hall. */
 const CANOPY = {
   fromX: -100.8,
   toX: -92.7,
-  run: 8.2,
-  above: 4.8,
-  upturn: 1.9,
-  curve: 2.25,
-  span: 216,
-  blade: 0.55,
-  pitch: 0.85,
+  widthM: 8.2,
+  lengthM: 216,
+  lowestM: 4.8,
+  riseM: 1.9,
+  riseExponent: 2.25,
+  louvreM: 0.55,
+  louvrePitchM: 0.85,
 };
+const COLUMN_X = -93.1;
+const LIGHT_PANELS_X = [-99, -96.5, -94];
 const FRAME_LINES = [-100, -75, -50, -25, 0, 25, 50, 75, 100];
 const BENCHES = [-62, -30, 2, 34, 66];
 const WALL_TOP_Y = 0.08;
@@ -79,9 +82,12 @@ export function buildT1BusStation(
 
   function heightAt(sceneX: number, sceneZ: number): number {
     const [x, z] = sceneToTerminal('T1', sceneX, sceneZ);
-    if (Math.abs(x - PLATFORM.x) <= PLATFORM.width / 2 && Math.abs(z) <= PLATFORM.length / 2) return top;
-    const slabs = Object.values(T1_BUS_PIT);
-    return slabs.some(({ minX, maxX, minZ, maxZ }) => x >= minX && x <= maxX && z >= minZ && z <= maxZ) ? floor : 0;
+    const isOnPlatform = Math.abs(x - PLATFORM.x) <= PLATFORM.width / 2 && Math.abs(z) <= PLATFORM.length / 2;
+    if (isOnPlatform) return top;
+    const isInPit = Object.values(T1_BUS_PIT).some(
+      ({ minX, maxX, minZ, maxZ }) => x >= minX && x <= maxX && z >= minZ && z <= maxZ,
+    );
+    return isInPit ? floor : 0;
   }
   return { root, station, heightAt, opening, anchor: T1_BUS_ANCHOR };
 }
@@ -121,14 +127,13 @@ function buildLane(
 function buildPlatform(top: number, paint: Paint): Group {
   const platform = new Group();
   platform.name = 'T1 B1 semi-basement coach waiting platform';
-  const { span, blade: bladeWidth, pitch, upturn: inwardUpturn } = CANOPY;
   const canopy = {
     form: 'open_louvres',
-    span,
-    mainRoofSpan: span,
-    bladeWidth,
-    pitch,
-    inwardUpturn,
+    span: CANOPY.lengthM,
+    mainRoofSpan: CANOPY.lengthM,
+    bladeWidth: CANOPY.louvreM,
+    pitch: CANOPY.louvrePitchM,
+    inwardUpturn: CANOPY.riseM,
     solidUnderlay: false,
     firstFloorRoadCovered: false,
   };
@@ -147,26 +152,38 @@ function buildPlatform(top: number, paint: Paint): Group {
   return platform;
 }
 
-/** Adds the canopy of open louvres, which curves up towards the hall. */
-function addCanopy(shapes: MergedShapes, top: number, paint: Paint): void {
-  const { fromX, toX, run, above, upturn, curve, span } = CANOPY;
-  const curveShare = (x: number) => MathUtils.clamp((x - fromX) / run, 0, 1);
-  const heightAt = (x: number) => top + above + upturn * curveShare(x) ** curve;
-  function addToCanopy(size: [number, number, number], x: number, drop: number, z: number, material: Material): void {
-    const tilt = Math.atan(((upturn * curve) / run) * curveShare(x) ** (curve - 1));
-    shapes.add(new BoxGeometry(...size).rotateZ(tilt).translate(x, heightAt(x) - drop, z), material);
+const shareOfCanopyWidth = (x: number): number => MathUtils.clamp((x - CANOPY.fromX) / CANOPY.widthM, 0, 1);
+
+/** Returns the height of the canopy above the platform. */
+const canopyHeightAt = (x: number): number =>
+  CANOPY.lowestM + CANOPY.riseM * shareOfCanopyWidth(x) ** CANOPY.riseExponent;
+
+/** Returns the angle at which the canopy rises, radians. */
+function canopyTiltAt(x: number): number {
+  const { riseM, riseExponent, widthM } = CANOPY;
+  return Math.atan(((riseM * riseExponent) / widthM) * shareOfCanopyWidth(x) ** (riseExponent - 1));
+}
+
+function addCanopy(shapes: MergedShapes, platformY: number, paint: Paint): void {
+  const { toX, lengthM, louvreM, louvrePitchM } = CANOPY;
+  /** Adds a box `belowM` metres under the canopy, with the same tilt. */
+  function addTilted(size: [number, number, number], x: number, belowM: number, z: number, material: Material): void {
+    const y = platformY + canopyHeightAt(x) - belowM;
+    shapes.add(new BoxGeometry(...size).rotateZ(canopyTiltAt(x)).translate(x, y, z), material);
   }
   function addRafter(z: number, material: Material): void {
-    for (let x = -100.65; x < toX; x += 0.8) addToCanopy([0.85, 0.16, 0.16], x, 0.2, z, material);
+    for (let x = -100.65; x < toX; x += 0.8) addTilted([0.85, 0.16, 0.16], x, 0.2, z, material);
+  }
+  function addColumn(z: number): void {
+    const topY = platformY + canopyHeightAt(COLUMN_X) - 0.25;
+    shapes.box(0.23, topY - platformY, 0.23, COLUMN_X, (topY + platformY) / 2, z, paint.structure);
   }
 
-  for (let x = -100.5; x < toX; x += CANOPY.pitch) addToCanopy([CANOPY.blade, 0.16, span], x, 0, 0, paint.louvre);
-  for (const end of [-1, 1]) addRafter((end * span) / 2, paint.louvre);
-  const columnX = -93.1;
-  const columnTop = heightAt(columnX) - 0.25;
+  for (let x = -100.5; x < toX; x += louvrePitchM) addTilted([louvreM, 0.16, lengthM], x, 0, 0, paint.louvre);
+  for (const end of [-1, 1]) addRafter((end * lengthM) / 2, paint.louvre);
   for (const z of FRAME_LINES) {
     addRafter(z, paint.structure);
-    shapes.box(0.23, columnTop - top, 0.23, columnX, (columnTop + top) / 2, z, paint.structure);
-    for (const x of [-99, -96.5, -94]) addToCanopy([1.8, 0.1, 0.24], x, 0.3, z, paint.light);
+    addColumn(z);
+    for (const x of LIGHT_PANELS_X) addTilted([1.8, 0.1, 0.24], x, 0.3, z, paint.light);
   }
 }

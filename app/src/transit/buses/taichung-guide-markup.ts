@@ -9,6 +9,8 @@ import { itemsOf, rowsOf, textOf } from '../kit/feed-fields';
 const BAY_STOP_IDS = ['1117', '1120', '1134', '67'];
 export const ROADSIDE_BAY = 3;
 const GROUP_COUNT = 7;
+/** The 、 between two routes, but not one within the brackets of a note. */
+const ROUTE_SEPARATOR = /、(?![^(]*\))/;
 
 function readGuide(payload: unknown) {
   const { airport, display_only, eta_enabled, stops, groups, source, stop_source, realtime } = asRecord(payload);
@@ -56,7 +58,7 @@ function routeMarkup({ services, connections }: Guide, routeText: string, bay: n
 }
 
 function bayMarkup(guide: Guide, [label, routes = '']: string[], bay: number): string {
-  const routeTexts = routes.split(/、(?![^(]*\))/).filter(Boolean); // Splits at 、, but not within the brackets of a note.
+  const routeTexts = routes.split(ROUTE_SEPARATOR).filter(Boolean);
   return `<section data-guide-platform="${bay}"${bay > 0 ? ' hidden' : ''}>
   <h3 class="metro-direction">${bay === ROADSIDE_BAY ? '中航路往北 · 7號站位' : `${escapeHtml(label)}號月台`}</h3>
   ${routeTexts.map((text) => routeMarkup(guide, text, bay)).join('')}</section>`;

@@ -95,7 +95,10 @@ export function bindTransportGuide({
     }
   }
 
-  button.addEventListener('click', () => togglePanel('metro-panel') && loadGuide());
+  button.addEventListener('click', () => {
+    const isOpen = togglePanel('metro-panel');
+    if (isOpen) void loadGuide();
+  });
   panel.querySelector('#close-metro')!.addEventListener('click', () => panel.toggleAttribute('hidden', true));
   onRowPressed(content, 'data-guide-bay', (chosen) => selectBay(Number(chosen)));
   onRowPressed(content, 'data-guide-stop', (id) => {

@@ -34,7 +34,8 @@ export function buildAirportConcourse(
   roadObjects: Object3D[] = [],
 ) {
   const group = namedGroup('R4 illustrative concourse and exit corridors', { metroStation: 'R4' });
-  const [structure, portal] = [matte(0xb8c9be), matte(0x628676, 0.6)];
+  const structure = matte(0xb8c9be);
+  const portal = matte(0x628676, 0.6);
   const { position: origin, quaternion } = station;
   const toFloorPoint = (along: number, across: number) =>
     new Vector3(along, 0, across).applyQuaternion(quaternion).add(origin).setY(floor);
@@ -82,9 +83,9 @@ export function buildAirportConcourse(
 
   const ghost = group.clone();
   const xray = markPlainColour(translucent(0x9ee5c7, 0.35));
-  ghost.traverse(
-    (part) => 'material' in part && Object.assign(part, { material: xray, renderOrder: GHOST_ORDER.station }),
-  );
+  ghost.traverse((part) => {
+    if ('material' in part) Object.assign(part, { material: xray, renderOrder: GHOST_ORDER.station });
+  });
   return { group, ghost, entrances };
 }
 

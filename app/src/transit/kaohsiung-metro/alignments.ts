@@ -78,7 +78,8 @@ function roundTrackCorners(points: readonly TrackPoint[], loop = false, maxCutM 
   const curve = corners.flatMap((corner, i) => {
     const isEnd = !loop && (i === 0 || i === corners.length - 1);
     if (isEnd) return [corner];
-    const [before, after] = [corners.at(i - 1)!, corners[(i + 1) % corners.length]];
+    const before = corners.at(i - 1)!;
+    const after = corners[(i + 1) % corners.length];
     return roundCorner(before, corner, after, maxCutM);
   });
   if (loop) curve.push(curve[0]);
@@ -172,7 +173,8 @@ function* buildKaohsiungAlignmentInSlices(
   const track = createTrackPath({ points });
   const timetablePath = createTrackPath({ points: timetablePoints });
   const anchors = stops.map(({ station, distance: timetableDistance }, i) => {
-    const [isFirst, isLast] = [i === 0, i === stops.length - 1];
+    const isFirst = i === 0;
+    const isLast = i === stops.length - 1;
     if (isFirst || isLast) return { station, source: timetableDistance, at: isFirst ? 0 : track.length };
     const position = stationPositions[station] ?? timetablePath.sample(timetableDistance);
     return { station, source: timetableDistance, at: nearestTrackPoint(track, position).at };

@@ -29,6 +29,8 @@ export type DemonstrationTrain = TrainWithModel & {
   direction: RunningDirection;
   destination: string;
   report: { service_type: 'kaohsiung-demo'; line: 'R'; vehicle_no: string; model_only: true };
+  phases: readonly RunPhase[];
+  /** Null if the track does not allow a run. */
   state: DemonstrationRunState | null;
   position: Vector3;
   visible: boolean;
@@ -45,32 +47,45 @@ const SECONDS_PER_M = 1.5 / 16;
 const MAX_STEP_S = 0.1;
 const { length: TRAIN_M } = kaohsiungMetroTrainSpec;
 
-/** Returns the state of a train that stands at R4, runs to the next station, stops there and then leaves the scene. */
-function sampleDemonstrationRun(
-  track: TrackPath,
-  direction: RunningDirection,
-  time: number,
-  into: DemonstrationRunState = { head: 0, phase: '', total: 0, finished: false, target: '', modelOnly: true },
-): DemonstrationRunState | null {
+/** Part of a run in which the train stands, or runs to the next place. `from` and `to` are positions of its head. */
+type RunPhase = { text: string; from: number; to: number; startsAt: number; endsAt: number };
+
+/**
+ * Plans the run of a train that stands at R4, runs to the next station, stops there and then leaves the scene. Empty if
+ * the track does not lead to that station.
+ */
+function planDemonstrationRun(track: TrackPath, direction: RunningDirection): RunPhase[] {
   const { target, atTarget } = RUNS[direction];
   const sign = directionSign(direction);
-  const startHead = (track.anchor('R4') ?? Number.NaN) + (sign * TRAIN_M) / 2;
-  const stopHead = (track.anchor(target) ?? Number.NaN) + (sign * TRAIN_M) / 2;
-  if (!(time >= 0 && time < Infinity && (stopHead - startHead) * sign > 0)) return null;
+  const headAt = (station: string) => (track.anchor(station) ?? Number.NaN) + (sign * TRAIN_M) / 2;
+  const startHead = headAt('R4');
+  const stopHead = headAt(target);
+  const isTargetAhead = (stopHead - startHead) * sign > 0;
+  if (!isTargetAhead) return [];
   const exitHead = sign > 0 ? track.length + TRAIN_M : -TRAIN_M;
-  const arrivesAt = DWELL_S + Math.abs(stopHead - startHead) * SECONDS_PER_M;
-  const departsAt = arrivesAt + DWELL_S;
-  into.total = departsAt + Math.abs(exitHead - stopHead) * SECONDS_PER_M;
-  into.target = target;
-  into.finished = time >= into.total;
-  into.head =
-    startHead +
-    (stopHead - startHead) * MathUtils.smoothstep(time, DWELL_S, arrivesAt) +
-    (exitHead - stopHead) * MathUtils.smoothstep(time, departsAt, into.total);
-  if (time < arrivesAt) into.phase = time < DWELL_S ? 'R4 停站展示' : '行駛展示';
-  else if (time < departsAt) into.phase = atTarget;
-  else into.phase = into.finished ? '展示結束' : '離開場景展示';
-  return into;
+
+  const phases: RunPhase[] = [];
+  function addPhase(text: string, from: number, to: number): void {
+    const durationS = from === to ? DWELL_S : Math.abs(to - from) * SECONDS_PER_M;
+    const startsAt = phases.at(-1)?.endsAt ?? 0;
+    phases.push({ text, from, to, startsAt, endsAt: startsAt + durationS });
+  }
+  addPhase('R4 停站展示', startHead, startHead);
+  addPhase('行駛展示', startHead, stopHead);
+  addPhase(atTarget, stopHead, stopHead);
+  addPhase('離開場景展示', stopHead, exitHead);
+  return phases;
+}
+
+/** Writes the state of a run after `time` seconds into `state`. */
+function sampleDemonstrationRun(phases: readonly RunPhase[], time: number, state: DemonstrationRunState): void {
+  let index = 0;
+  while (index < phases.length - 1 && time >= phases[index].endsAt) index++;
+  const { text, from, to, startsAt, endsAt } = phases[index];
+  state.total = phases[phases.length - 1].endsAt;
+  state.finished = time >= state.total;
+  state.head = from + (to - from) * MathUtils.smoothstep(time, startsAt, endsAt);
+  state.phase = state.finished ? '展示結束' : text;
 }
 
 /** Controls two demonstration trains that depart from R4 in opposite directions. Ends when both have left the scene. */
@@ -83,7 +98,16 @@ export function createDemonstration({ network, trains, labels, isNight, onSelect
 
   function createTrain(direction: RunningDirection): DemonstrationTrain {
     const id = `KHH-DEMO-${direction}`;
-    const { destination } = RUNS[direction];
+    const { destination, target } = RUNS[direction];
+    const phases = planDemonstrationRun(network.paths.get(direction)!, direction);
+    const state: DemonstrationRunState = {
+      head: 0,
+      phase: '',
+      total: 0,
+      finished: false,
+      target,
+      modelOnly: true,
+    };
     const report = {
       service_type: 'kaohsiung-demo',
       line: 'R',
@@ -96,7 +120,8 @@ export function createDemonstration({ network, trains, labels, isNight, onSelect
       direction,
       destination,
       report,
-      state: null,
+      phases,
+      state: phases.length > 0 ? state : null,
       position: new Vector3(),
       visible: false,
     };
@@ -111,9 +136,9 @@ export function createDemonstration({ network, trains, labels, isNight, onSelect
   }
 
   function placeDemonstrationCars(train: DemonstrationTrain): void {
-    const { direction, model, ghost } = train;
+    const { direction, model, ghost, phases, state } = train;
     const track = network.paths.get(direction)!;
-    const state = (train.state = sampleDemonstrationRun(track, direction, time, train.state ?? undefined));
+    if (state) sampleDemonstrationRun(phases, time, state);
     train.visible = isOn && network.visible && network.lineVisible('R') && state?.finished === false;
     if (state && train.visible) {
       const centre = state.head - (directionSign(direction) * TRAIN_M) / 2;
@@ -127,7 +152,7 @@ export function createDemonstration({ network, trains, labels, isNight, onSelect
   const isFinished = ({ state }: DemonstrationTrain) => state?.finished !== false;
 
   function update(dt: number): void {
-    if (isOn) time += MathUtils.clamp(dt, 0, MAX_STEP_S) || 0;
+    if (isOn && !Number.isNaN(dt)) time += MathUtils.clamp(dt, 0, MAX_STEP_S);
     pair.forEach(placeDemonstrationCars);
     if (pair.every(isFinished)) isOn = false;
   }

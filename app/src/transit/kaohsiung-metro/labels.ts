@@ -31,6 +31,13 @@ const INTERCHANGE_GAP_PX = 20;
 /** Size of a label in pixels, including the gap to the next one. */
 const BOX = { min: 30, perCharacter: 8, max: 306, height: 35 };
 
+/** The interchange has a label for each of its two codes. They stand one above the other. */
+function interchangeOffsetPx(stationId: string): number {
+  if (stationId === INTERCHANGE.id) return -INTERCHANGE_GAP_PX;
+  if (stationId === INTERCHANGE.alias) return INTERCHANGE_GAP_PX;
+  return 0;
+}
+
 type Subject = { id: string; line: KaohsiungLine; underground: boolean; position: Vector3; onPress(): void };
 type Entry = Subject & {
   label: TransitLabel;
@@ -83,10 +90,8 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
       network.visible && network.lineVisible(line) && (network.xray || !underground) && train?.visible !== false;
     const isStation = !train && id !== '';
     const isInRange = underground || isStation || position.distanceTo(camera.position) <= NEAR_M;
-    // The interchange has a label for each of its two codes, one above the other.
-    const interchangeRow = id === INTERCHANGE.id ? -1 : Number(id === INTERCHANGE.alias);
     const areBothLinesVisible = network.lineVisible('R') && network.lineVisible('O');
-    label.offsetY = areBothLinesVisible ? interchangeRow * INTERCHANGE_GAP_PX : 0;
+    label.offsetY = areBothLinesVisible ? interchangeOffsetPx(id) : 0;
     label.place(position, isRequested && isSubjectVisible && isInRange);
   }
 

@@ -96,7 +96,9 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     selectTrain,
     onOpen: onClose,
     onRefresh: server.refresh,
-    onHidden: () => selectedId && onClose(),
+    onHidden() {
+      if (selectedId) onClose();
+    },
     onOverview: showOverview,
     onTimetableSwitch(on) {
       timetableTrains?.setEnabled(on);
@@ -127,7 +129,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
 
   function findStation(id: string): SceneEntity | undefined {
     const station = findStationRecord(id);
-    if (!station) return findExit(id); // search results list exits as stations
+    if (!station) return undefined;
     const lines = linesOf(station).filter((line) => line !== 'C');
     return createStationEntity(station, stationPosition(station), {
       viewDistanceM: VIEW_M.station,
@@ -158,6 +160,9 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
       })
     );
   }
+
+  /** Finds what can be selected as a station. Search results list exits as such, too. */
+  const findPlace = (id: string): SceneEntity | undefined => findStation(id) ?? findExit(id);
 
   const findTrain = (id: string) =>
     createTrainEntity(trains, id, (latest) => ({
@@ -240,7 +245,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
         idOf: readUserData('metroTrain'),
       },
       { kind: 'metroEntrance', find: findExit, idOf: readUserData('metroEntrance') },
-      { kind: 'metroStation', find: findStation, idOf: readUserData('metroStation') },
+      { kind: 'metroStation', find: findPlace, idOf: readUserData('metroStation') },
     ] satisfies EntitySource[],
     update,
     resume: () => timetableTrains?.resume(),

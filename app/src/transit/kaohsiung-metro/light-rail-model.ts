@@ -19,7 +19,9 @@ const MODULE_M = TRAM.length / TRAM.modules;
 const HALF_BODY_M = (MODULE_M - 0.18) / 2;
 const SECTION = { width: TRAM.width / 2, roof: 3.26, shoulder: 2.84 };
 const NOSE = { width: 1.16, roof: 3.17, shoulder: 2.84 };
-const [WHITE, GREEN, GLASS] = [0xe0e7df, 0x236b57, 0x203d40];
+const WHITE = 0xe0e7df;
+const GREEN = 0x236b57;
+const GLASS = 0x203d40;
 
 // Outlines of parts on the nose. Only their left halves, because they are symmetrical.
 const FRAME: Outline = [

@@ -26,7 +26,9 @@ export const kaohsiungMetroTrainSpec = Object.freeze({
 });
 
 const SECTION = { width: 1.575, shoulder: 3.19, roof: 3.74 };
-const [STEEL, GREEN, DARK_GLASS] = [0xcbd1ce, 0x37b5a1, 0x183a40];
+const STEEL = 0xcbd1ce;
+const GREEN = 0x37b5a1;
+const DARK_GLASS = 0x183a40;
 
 const createPaints = () => ({
   steel: createCarMaterial('steel', STEEL, { metalness: 0.55, roughness: 0.45 }),
@@ -95,26 +97,33 @@ function addSide(
   hasCab: boolean,
   { steel, green, dark, glass, lamp }: Paints,
 ): void {
+  /** Adds a panel that stands out of the side by `outM`. */
   const panel = (
     part: string,
     paint: Paints[keyof Paints],
-    width: number,
-    height: number,
-    x: number,
-    y: number,
-    protrusion: number,
-  ) => parts.box(part, paint, [width, height, 2 * protrusion], [x, y, side * SECTION.width]);
-  panel('green-band', green, body - (hasCab ? 1.1 : 0.2), 0.28, hasCab ? -0.45 : 0, 1.48, 0.02);
+    { x, y, width, height }: { x: number; y: number; width: number; height: number },
+    outM: number,
+  ) => parts.box(part, paint, [width, height, 2 * outM], [x, y, side * SECTION.width]);
+  const bandLength = body - (hasCab ? 1.1 : 0.2);
+  panel('green-band', green, { x: hasCab ? -0.45 : 0, y: 1.48, width: bandLength, height: 0.28 }, 0.02);
   for (const x of [-7.5, -2.5, 2.5, 7.5]) {
-    panel('door-seam', dark, 1.53, 2.04, x, 2.13, 0.03);
-    panel('doors', steel, 1.45, 2, x, 2.12, 0.045);
-    panel('door-seam', dark, 0.03, 2, x, 2.12, 0.06);
-    for (const leaf of BOTH_SIDES) panel('door-windows', glass, 0.5, 0.86, x + leaf * 0.36, 2.5, 0.06);
+    panel('door-seam', dark, { x, y: 2.13, width: 1.53, height: 2.04 }, 0.03);
+    panel('doors', steel, { x, y: 2.12, width: 1.45, height: 2 }, 0.045);
+    panel('door-seam', dark, { x, y: 2.12, width: 0.03, height: 2 }, 0.06);
+    for (const leaf of BOTH_SIDES)
+      panel('door-windows', glass, { x: x + leaf * 0.36, y: 2.5, width: 0.5, height: 0.86 }, 0.06);
   }
-  for (const x of [-5, 0, 5]) panel('passenger-windows', glass, 2.25, 1.02, x, 2.55, 0.03);
-  if (hasCab) panel('cab-side-window', glass, 0.85, 0.92, body / 2 - 1.2, 2.58, 0.03);
-  panel('cabin-lamp', lamp, body - 2, 0.06, 0, 3.13, 0.07);
+  for (const x of [-5, 0, 5]) panel('passenger-windows', glass, { x, y: 2.55, width: 2.25, height: 1.02 }, 0.03);
+  if (hasCab) panel('cab-side-window', glass, { x: body / 2 - 1.2, y: 2.58, width: 0.85, height: 0.92 }, 0.03);
+  panel('cabin-lamp', lamp, { x: 0, y: 3.13, width: body - 2, height: 0.06 }, 0.07);
 }
+
+/** Returns the points of a curve across the front that rises from `lowestY` in the middle to both sides. */
+const smilingCurve = (lowestY: number): [z: number, y: number][] =>
+  Array.from({ length: 21 }, (_, i) => {
+    const towardsSide = i / 10 - 1;
+    return [1.55 * towardsSide, lowestY + 0.19 * towardsSide ** 2];
+  });
 
 function addCab(
   parts: CarParts,
@@ -122,18 +131,18 @@ function addCab(
   role: CarRole,
   { steel, green, dark, windscreen, head, tail }: Paints,
 ): void {
-  const topAt = (z: number) => roofProfileHeight(z, SECTION.width, SECTION.shoulder, SECTION.roof) - 0.02;
-  const strip = (y0: number, y1: number, halfWidth: number, protrusion: number) =>
-    buildCarEndStrip({ y0, y1, z0: -halfWidth, z1: halfWidth, xAt: () => end + protrusion, topAt });
-  parts.add('cab-brow', green, strip(3.17, 3.72, 1.56, 0.06));
-  parts.add('cab-mask', dark, strip(1.86, 3.34, 1.49, 0.07));
-  parts.add('cab-belt', green, strip(1.4, 1.83, 1.55, 0.075));
-  const arc = (y: number) =>
-    Array.from({ length: 21 }, (_, i): [number, number] => [1.55 * (i / 10 - 1), y + 0.19 * (i / 10 - 1) ** 2]);
+  const roofYAt = (z: number) => roofProfileHeight(z, SECTION.width, SECTION.shoulder, SECTION.roof) - 0.02;
+  /** Builds a strip across the whole front, `outM` metres in front of the body. */
+  const strip = ({ fromY, toY, halfWidth, outM }: Record<'fromY' | 'toY' | 'halfWidth' | 'outM', number>) =>
+    buildCarEndStrip({ y0: fromY, y1: toY, z0: -halfWidth, z1: halfWidth, xAt: () => end + outM, topAt: roofYAt });
+  parts.add('cab-brow', green, strip({ fromY: 3.17, toY: 3.72, halfWidth: 1.56, outM: 0.06 }));
+  parts.add('cab-mask', dark, strip({ fromY: 1.86, toY: 3.34, halfWidth: 1.49, outM: 0.07 }));
+  parts.add('cab-belt', green, strip({ fromY: 1.4, toY: 1.83, halfWidth: 1.55, outM: 0.075 }));
+  const whiteBand = [...smilingCurve(1.77), ...smilingCurve(1.85).reverse()];
   parts.add(
     'cab-white-band',
     steel,
-    buildCarEndPolygon([...arc(1.77), ...arc(1.85).reverse()], () => end + 0.085),
+    buildCarEndPolygon(whiteBand, () => end + 0.085),
   );
   for (const side of BOTH_SIDES) {
     const corners = [

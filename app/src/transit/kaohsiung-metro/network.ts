@@ -91,16 +91,16 @@ export function* buildKaohsiungMetroNetworkInSlices(
  */
 function buildAirportSectionTracks(redLine: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
   const timetableDistanceOf = (id: string) => redLine.anchors.find(({ station }) => station === id)!.source;
-  const distanceFromLineEnd = (id: string) => redLine.length - timetableDistanceOf(id);
-  const startOfLine = redLine.length; // distances are measured from the end of the line
-  const start = distanceFromLineEnd('R4A') - SECTION_OVERRUN_M;
-  const end = startOfLine + SECTION_OVERRUN_M;
+  /** Distance of a station along the reversed line, which begins at the northern end and leads to R3. */
+  const reversedDistanceOf = (id: string) => redLine.length - timetableDistanceOf(id);
+  const start = reversedDistanceOf('R4A') - SECTION_OVERRUN_M;
+  const end = reversedDistanceOf('R3') + SECTION_OVERRUN_M;
 
   function buildTrack(id: RunningDirection, offsetFromCentreLine: number): MetroTrack {
-    const startsAtLineEnd = true;
-    const track = offsetTrackSampler(redLine, startsAtLineEnd, offsetFromCentreLine);
+    const isReversed = true;
+    const reversedTrack = offsetTrackSampler(redLine, isReversed, offsetFromCentreLine);
     const distances = [...rangeInclusive(start, end - 0.01, STEP_M), end];
-    const points = distances.map((distance) => track.sample(distance));
+    const points = distances.map((distance) => reversedTrack.sample(distance));
     const path = createTrackPath({ points });
     const stops = stations.map((station) => {
       const { at, point } = nearestTrackPoint(path, station.position);

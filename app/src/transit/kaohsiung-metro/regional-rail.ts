@@ -88,24 +88,29 @@ export function* buildKaohsiungRegionalRail(
   function addStation(station: KaohsiungStation, line: KaohsiungLine, paths: TrackPath[]): void {
     const { solid, xray } = station.id === INTERCHANGE.id ? interchange : layers[line];
     const group = buildStation(station, line, platform);
-    const [nearest] = paths
-      .map((path) => ({ path, ...nearestTrackPoint(path, station.position) }))
-      .sort((a, b) => a.distance - b.distance);
-    group.position
-      .fromArray(network.alignments ? nearest.point : station.position)
-      .setY(nearest?.point[1] ?? station.position[1]);
-    if (nearest) group.rotation.y = trackYaw(nearest.path, nearest.at);
+    placeAtTrack(group, station.position, paths);
     solid.add(group);
     stationObjects.set(station.id, group);
     pickables.push(group);
     if (!station.underground) return;
-    const copy = group.clone();
-    for (const part of copy.children as Mesh[]) {
-      part.material = markPlainColour(translucent((part.material as MeshStandardMaterial).color, 0.6));
-      part.renderOrder = GHOST_ORDER.station;
-    }
+    const copy = createXrayCopy(group);
     xray.add(copy);
     pickables.push(copy);
+  }
+
+  /**
+   * Aligns a station with the nearest track. Tracks that follow the timetable run a little beside the mapped position,
+   * so the station moves onto them.
+   */
+  function placeAtTrack(group: Object3D, mappedPosition: TrackPoint, paths: readonly TrackPath[]): void {
+    group.position.fromArray(mappedPosition);
+    if (paths.length === 0) return;
+    const [{ path, at, point }] = paths
+      .map((candidate) => ({ path: candidate, ...nearestTrackPoint(candidate, mappedPosition) }))
+      .sort((a, b) => a.distance - b.distance);
+    if (network.alignments) group.position.fromArray(point);
+    else group.position.setY(point[1]);
+    group.rotation.y = trackYaw(path, at);
   }
 
   for (const line of KAOHSIUNG_LINES) {
@@ -162,14 +167,27 @@ export function* buildKaohsiungRegionalRail(
   };
 }
 
-function createAlignedSection({ line, physical, points, anchors }: KaohsiungAlignment): LineSection {
-  const from = line === 'R' ? anchors.find(({ station }) => station === 'R4A')!.at + SECTION_OVERRUN_M : 0;
-  const drawn = createTrackPath({
-    points: [physical.sample(from), ...points.filter((_, i) => physical.distances[i] > from)],
-  });
+/** Returns a copy of an underground station that can be seen through the ground. */
+function createXrayCopy(station: Object3D): Object3D {
+  const copy = station.clone();
+  for (const part of copy.children as Mesh[]) {
+    part.material = markPlainColour(translucent((part.material as MeshStandardMaterial).color, 0.6));
+    part.renderOrder = GHOST_ORDER.station;
+  }
+  return copy;
+}
+
+/** Returns the part of a path beyond the distance `start`. */
+const cutPath = ({ points, distances, sample }: TrackPath, start: number): TrackPath =>
+  createTrackPath({ points: [sample(start), ...points.filter((_, i) => distances[i] > start)] });
+
+/** Returns a line that follows the timetable's alignment, without the detailed section near the airport. */
+function createAlignedSection({ line, physical: track, anchors }: KaohsiungAlignment): LineSection {
+  const airportStation = line === 'R' ? anchors.find(({ station }) => station === 'R4A') : undefined;
+  const start = airportStation ? airportStation.at + SECTION_OVERRUN_M : 0;
   const offset = TRACK_OFFSET_M[line];
   return {
-    path: createTrackPath({ points: simplifyTrack(drawn) }),
+    path: createTrackPath({ points: simplifyTrack(cutPath(track, start)) }),
     offsets: [-offset, offset],
     underground: line !== 'C',
     bridge: line === 'C',

@@ -177,33 +177,42 @@ export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, no
 
 /** Updates a trip's estimate for the time `now`, and returns it. */
 export function advanceEstimate(estimate: TimetableTrainEstimate, now: number): TimetableTrainEstimate {
-  const { stops, offsets, reference } = estimate;
-  const elapsed = now - reference;
+  const { stops, offsets, reference: tripStartsAt, run } = estimate;
+  const elapsed = now - tripStartsAt;
   let previousIndex = 0;
   while (previousIndex < stops.length - 2 && elapsed >= offsets[previousIndex + 1]) previousIndex++;
   const previous = stops[previousIndex];
   const next = stops[previousIndex + 1];
   const departure = offsets[previousIndex];
   const arrival = offsets[previousIndex + 1] - DWELL_S;
-  const runS = Math.max(1, arrival - departure);
-  const progress = elapsed >= arrival ? 1 : Math.max(0, (elapsed - departure) / runS);
-  const distance = next.distance - previous.distance;
-  const easedProgress = progress * progress * (3 - 2 * progress);
-  estimate.distance = previous.distance + distance * easedProgress;
-  estimate.estimatedSpeed = Math.max(0, (distance * 6 * progress * (1 - progress)) / runS);
-  estimate.phase = elapsed < departure || elapsed >= arrival ? '推估停站' : '時刻表推估行駛';
-  estimate.run.end = next.distance;
-  estimate.run.lengthM = distance;
-  estimate.run.runS = runS;
   estimate.previous = previous.station;
   estimate.next = next.station;
-  estimate.estimatedArrivalAt = reference + arrival;
+  estimate.estimatedArrivalAt = tripStartsAt + arrival;
+  run.end = next.distance;
+  run.lengthM = next.distance - previous.distance;
+  run.runS = Math.max(1, arrival - departure);
+
+  const isStanding = elapsed < departure || elapsed >= arrival;
+  const progress = elapsed >= arrival ? 1 : Math.max(0, (elapsed - departure) / run.runS);
+  estimate.phase = isStanding ? '推估停站' : '時刻表推估行駛';
+  estimate.distance = previous.distance + run.lengthM * easeInOut(progress);
+  estimate.estimatedSpeed = Math.max(0, (run.lengthM * easeInOutSlope(progress)) / run.runS);
   return estimate;
 }
+
+const easeInOut = (progress: number): number => progress * progress * (3 - 2 * progress);
+/** Derivative of `easeInOut`. */
+const easeInOutSlope = (progress: number): number => 6 * progress * (1 - progress);
 
 function stopIndex({ stops }: Service, stationId: string): number {
   const id = stationId === INTERCHANGE.alias ? INTERCHANGE.id : stationId;
   return stops.findIndex(({ station }) => station === id);
+}
+
+/** Returns when the next train of a service departs from a stop. Infinity after the last one. */
+function findNextDeparture({ listedDepartures, offsets }: Service, stop: number, now: number): number {
+  const departures = listedDepartures.map((listedAt) => listedAt + offsets[stop]);
+  return Math.min(...departures.filter((time) => time >= now));
 }
 
 /** Returns the next train of each line and direction within three hours. */
@@ -215,17 +224,19 @@ export function nextKaohsiungArrivals(
 ): NextTrainRow[] {
   const earliest = new Map<string, NextTrainRow>();
   for (const service of servicesAround(timetable, now)) {
-    const { line, direction, stops, offsets, listedDepartures } = service;
+    const { line, direction, stops } = service;
     const index = stopIndex(service, stationId);
-    if (index < 0 || (line !== 'C' && index === stops.length - 1)) continue;
-    const departure = Math.min(
-      ...listedDepartures.map((reference) => reference + offsets[index]).filter((time) => time >= now),
-    );
+    const isCircular = line === 'C';
+    const isTerminus = !isCircular && index === stops.length - 1;
+    if (index < 0 || isTerminus) continue;
+    const departure = findNextDeparture(service, index, now);
     const arrival = departure - DWELL_S;
-    if (arrival > now + LISTED_AHEAD_S || arrival >= (earliest.get(line + direction)?.arrival ?? Infinity)) continue;
+    const key = line + direction;
+    const earliestArrival = earliest.get(key)?.arrival ?? Infinity;
+    if (arrival > now + LISTED_AHEAD_S || arrival >= earliestArrival) continue;
     const next = stops[(index + 1) % stops.length].station;
     const destination = kaohsiungTerminusName({ line, direction, next: names[next] || next });
-    earliest.set(line + direction, { line, destination, arrival, departure, estimated: true });
+    earliest.set(key, { line, destination, arrival, departure, estimated: true });
   }
   return [...earliest.values()].sort((a, b) => a.line.localeCompare(b.line) || a.arrival - b.arrival);
 }

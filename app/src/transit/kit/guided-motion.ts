@@ -100,16 +100,14 @@ export function stepGuidedMotion(
   return state;
 }
 
-/**
- * Returns a train's estimate at `time`, with its speed over the next half second. `sampler` is called for `time` last,
- * so it may return the same object each time.
- */
+/** Returns a train's estimate at `time`, with its speed over the next half second. */
 export function sampleWithSpeed<Train, Sample extends { distance: number; speed?: number }>(
   sampler: (train: Train, time: number) => Sample | null | undefined,
   train: Train,
   time: number,
   sign = 1,
 ): (Sample & { speed: number }) | null {
+  // Read before the estimate for `time`, because the sampler may write both into the same record.
   const laterDistance = sampler(train, time + SPEED_PROBE_S)?.distance ?? Number.NaN;
   const sample = sampler(train, time);
   if (!sample || !Number.isFinite(sample.distance)) return null;
@@ -127,7 +125,8 @@ export function stepWithRunningStart(
   profile: GuidedMotionProfile,
 ): GuidedMotionState {
   const next = stepGuidedMotion(state, target, dt, profile)!;
-  if (next !== state) next.speed = Math.min(target.speed, profile.maxSpeed);
+  const hasJustAppeared = next !== state;
+  if (hasJustAppeared) next.speed = Math.min(target.speed, profile.maxSpeed);
   return next;
 }
 
@@ -159,16 +158,15 @@ export function stepTimedRun(
   durationS: number,
 ): GuidedMotionState {
   const { distance, speed, sign = 1 } = target;
-  // The highest speed and acceleration of a run whose progress follows smoothstep
-  const peakSpeed = (1.5 * distanceM) / durationS;
-  const peakAcceleration = (6 * distanceM) / durationS ** 2;
-  const isTight = peakSpeed > profile.maxSpeed || peakAcceleration > profile.acceleration;
+  const isTight = isTimetableTooTight(distanceM, durationS, profile);
   if (!state || state.key !== target.key || state.sign !== sign) {
     const started = stepWithRunningStart(undefined, target, dt, profile);
     if (!isTight || speed === 0) return started;
     const progress = MathUtils.clamp(1 - ((target.end - distance) * sign) / distanceM, 0, 1);
-    const elapsedS = durationS * (0.5 - Math.sin(Math.asin(1 - 2 * progress) / 3)); // inverse of smoothstep
-    return moveAtFullSpeed(started, target.end, profile, distanceM, elapsedS);
+    const run = simulateFastestRun(distanceM, durationS * inverseSmoothstep(progress), profile);
+    started.distance = target.end - started.sign * run.remainingM;
+    started.speed = run.speed;
+    return started;
   }
   Object.assign(adjustedTarget, target);
   if (speed === 0) adjustedTarget.end = distance;
@@ -182,19 +180,29 @@ export function stepTimedRun(
   return stepGuidedMotion(state, adjustedTarget, dt, profile)!;
 }
 
+/** Whether a vehicle cannot follow a run whose progress is a smoothstep, because it would have to be too fast. */
+function isTimetableTooTight(distanceM: number, durationS: number, profile: GuidedMotionProfile): boolean {
+  const peakSpeed = (1.5 * distanceM) / durationS;
+  const peakAcceleration = (6 * distanceM) / durationS ** 2;
+  return peakSpeed > profile.maxSpeed || peakAcceleration > profile.acceleration;
+}
+
+const inverseSmoothstep = (progress: number): number => 0.5 - Math.sin(Math.asin(1 - 2 * progress) / 3);
+
 /** Returns the highest speed at which a train can still brake gently within `distanceM`. */
 export const maxApproachSpeed = (distanceM: number, { braking }: GuidedMotionProfile): number =>
   Math.sqrt(2 * GENTLE_BRAKING * braking * Math.max(0, distanceM));
 
-/** Moves a train to where it would be if it had started `distanceM` before `end`, `elapsedS` ago and at full speed. */
-export function moveAtFullSpeed(
-  state: GuidedMotionState,
-  end: number,
-  profile: GuidedMotionProfile,
-  distanceM: number,
+/**
+ * Simulates the fastest possible run over `lengthM` from one stop to the next. Returns how many metres remain after
+ * `elapsedS`, and the speed at that moment.
+ */
+export function simulateFastestRun(
+  lengthM: number,
   elapsedS: number,
-): GuidedMotionState {
-  let remainingM = distanceM;
+  profile: GuidedMotionProfile,
+): { remainingM: number; speed: number } {
+  let remainingM = lengthM;
   let speed = 0;
   for (let time = 0; time < elapsedS; time += REPLAY_STEP_S) {
     const limit = Math.min(profile.maxSpeed, maxApproachSpeed(remainingM, profile));
@@ -202,7 +210,5 @@ export function moveAtFullSpeed(
     remainingM = Math.max(0, remainingM - ((speed + nextSpeed) / 2) * REPLAY_STEP_S);
     speed = nextSpeed;
   }
-  state.distance = end - state.sign * remainingM;
-  state.speed = speed;
-  return state;
+  return { remainingM, speed };
 }

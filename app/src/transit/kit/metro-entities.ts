@@ -15,9 +15,13 @@ export function createTrainEntity<Train extends MetroTrain>(
   id: string,
   describe: (latest: () => Train) => ThingDetails,
 ): SceneEntity | undefined {
-  let train = trains.get(id);
-  if (!train) return undefined;
-  const latest = () => (train = trains.get(id) ?? train!);
+  const selectedTrain = trains.get(id);
+  if (!selectedTrain) return undefined;
+  let lastRecord = selectedTrain;
+  function latest(): Train {
+    lastRecord = trains.get(id) ?? lastRecord;
+    return lastRecord;
+  }
   return {
     kind: 'metro',
     id,

@@ -98,7 +98,9 @@ export function nearestTrackPoint(
   { points, distances }: Pick<TrackPath, 'points' | 'distances'>,
   [x, , z]: Readonly<TrackPoint>,
 ): { distance: number; at: number; point: TrackPoint } {
-  let [nearestSquared, segmentEnd, share] = [Infinity, 1, 0];
+  let nearestSquared = Infinity;
+  let segmentEnd = 1;
+  let share = 0;
   for (let i = 1; i < points.length; i++) {
     const from = points[i - 1];
     const dx = points[i][0] - from[0];
@@ -108,7 +110,11 @@ export function nearestTrackPoint(
       Math.min(1, ((x - from[0]) * dx + (z - from[2]) * dz) / (dx * dx + dz * dz || 1)),
     );
     const squared = (from[0] + dx * projectedShare - x) ** 2 + (from[2] + dz * projectedShare - z) ** 2;
-    if (squared < nearestSquared) [nearestSquared, segmentEnd, share] = [squared, i, projectedShare];
+    if (squared < nearestSquared) {
+      nearestSquared = squared;
+      segmentEnd = i;
+      share = projectedShare;
+    }
   }
   const at = distances[segmentEnd - 1] + (distances[segmentEnd] - distances[segmentEnd - 1]) * share;
   return {

@@ -39,20 +39,19 @@ export function createTrainOverlapCuller(): (trains: ReadonlyMap<string, MetroTr
   function hideIfOverlapping(train: MetroTrain, id: string): void {
     const { model, ghost, report } = train;
     if (!train.visible || !model?.root.visible) return;
-    if (isAlone(train)) return void lastVisibleFrame.set(train, frame);
-    if (!centreLine.trace(model)) return;
-    const width = report?.line === LIGHT_RAIL_LINE ? WIDTH_M.lightRail : WIDTH_M.metro;
-    const { length } = centreLine;
-    const middle = length / 2;
-    const forwards = 1;
-    const noSharedSections = undefined;
-    const isTrackFree = occupancy.reserve(id, centreLine, middle, length, forwards, noSharedSections, width);
-    if (isTrackFree) {
-      lastVisibleFrame.set(train, frame);
-      return;
+    if (!isAlone(train)) {
+      const hasVisibleCars = centreLine.trace(model);
+      if (!hasVisibleCars) return;
+      const width = report?.line === LIGHT_RAIL_LINE ? WIDTH_M.lightRail : WIDTH_M.metro;
+      const isOverlapping = !occupancy.reservePath(id, centreLine, width);
+      if (isOverlapping) {
+        train.visible = false;
+        model.root.visible = false;
+        if (ghost) ghost.visible = false;
+        return;
+      }
     }
-    train.visible = model.root.visible = false;
-    if (ghost) ghost.visible = false;
+    lastVisibleFrame.set(train, frame);
   }
 
   function checkFormerlyVisible(train: MetroTrain, id: string): void {
@@ -98,7 +97,9 @@ function createTrainCentreLine() {
     length: 0,
     /** Computes the path of a train. Returns false when none of its cars is visible. */
     trace({ cars, spec }: TrainModel): boolean {
-      count = cursor = centreLine.length = 0;
+      centreLine.length = 0;
+      count = 0;
+      cursor = 0;
       for (let i = 0; i < cars.length; i++) {
         const car = cars[i];
         if (!car.visible) continue;

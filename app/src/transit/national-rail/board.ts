@@ -42,12 +42,19 @@ export function openNationalRailBoard(
     return SOURCES[system] + (payload.departures.length ? '' : ' · 暫無接下來的班次');
   }
 
+  async function readDepartures(): Promise<NationalRailDepartures | undefined> {
+    const labels = trainLabelsOf(layer);
+    try {
+      return await (labels ? labels.read(id) : fetchNationalRailDepartures(airport, id, lifetime.signal));
+    } catch (cause) {
+      if (!lifetime.signal.aborted) console.warn('No departures', cause);
+      return undefined;
+    }
+  }
+
   async function load(): Promise<void> {
     isLoading = true;
-    const request = trainLabelsOf(layer)?.read(id) ?? fetchNationalRailDepartures(airport, id, lifetime.signal);
-    shownDepartures = await request.catch(
-      (cause) => void (lifetime.signal.aborted || console.warn('No departures', cause)),
-    );
+    shownDepartures = await readDepartures();
     isLoading = false;
     if (!lifetime.signal.aborted) render(shownDepartures?.departures ?? [], statusText(shownDepartures));
   }

@@ -51,7 +51,8 @@ export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight
     track.boardingPoints ? buildPath(track, track.boardingPoints) : paths[index],
   );
   const stops = data.stations.map((station) => {
-    const [path, boarding] = [paths[station.track], boardingPaths[station.track]];
+    const path = paths[station.track];
+    const boarding = boardingPaths[station.track];
     return path === boarding
       ? station
       : { ...station, distance: nearestTrackPoint(boarding, path.sample(station.distance)).at };

@@ -88,19 +88,33 @@ export function bindNationalTrainLabels(
     const { signal } = generation;
     const answer = fetchNationalRailDepartures(airport, stationId, signal, fetcher).then((payload) => {
       if (signal.aborted) throw createOutdatedError();
-      if (tracker.ingest(stationId, payload, pageClock.nowS())) mustPlaceTrainsAgain = true;
+      const now = pageClock.nowS();
+      const hadValidRows = tracker.hasValidRows(stationId, now);
+      tracker.ingest(stationId, payload, now);
+      if (!hadValidRows && tracker.hasValidRows(stationId, now)) mustPlaceTrainsAgain = true;
       return payload;
     });
     requests.set(stationId, { at: deviceClock.now(), answer });
     return answer;
   }
 
-  async function poll(): Promise<void> {
+  /** Requests the departures of all stations. `startedAt` is in the time of the frames. */
+  async function poll(startedAt: number): Promise<void> {
     const { signal } = generation;
-    const remainingIds = [...layer.stations.keys()];
-    // Request every station again. Otherwise `read` would reuse responses that arrived late in the last round, because
-    // they are younger than the polling interval.
+    isPolling = true;
+    const hasFailed = await requestAllStations(signal);
+    if (signal.aborted) return;
+    isPolling = false;
+    if (hasFailed) nextPollAt = startedAt + retryMs;
+    retryMs = hasFailed ? Math.min(2 * retryMs, POLL_MS) : FIRST_RETRY_MS;
+  }
+
+  /** Requests each station's departures, a few at a time. Returns whether a request failed. */
+  async function requestAllStations(signal: AbortSignal): Promise<boolean> {
+    // Otherwise `read` would reuse responses that arrived late in the last round, because they are younger than the
+    // polling interval.
     for (const [stationId, { at }] of requests) if (deviceClock.now() - at > POLL_MS / 2) requests.delete(stationId);
+    const remainingIds = [...layer.stations.keys()];
     let hasFailed = false;
     async function requestRemaining(): Promise<void> {
       while (remainingIds.length && isActive() && !signal.aborted) {
@@ -113,13 +127,8 @@ export function bindNationalTrainLabels(
         });
       }
     }
-    isPolling = true;
     await Promise.all(Array.from({ length: REQUESTS_AT_ONCE }, requestRemaining));
-    if (signal.aborted) return;
-    isPolling = false;
-    const pollStartedAt = nextPollAt - POLL_MS;
-    if (hasFailed) nextPollAt = pollStartedAt + retryMs;
-    retryMs = hasFailed ? Math.min(2 * retryMs, POLL_MS) : FIRST_RETRY_MS;
+    return hasFailed;
   }
 
   const showLabel: OnTrain = (train, row) => {
@@ -156,7 +165,7 @@ export function bindNationalTrainLabels(
     }
     if (!isPolling && frameMs >= nextPollAt) {
       nextPollAt = frameMs + POLL_MS;
-      void poll();
+      void poll(frameMs);
     }
     if (frameMs < nextDrawAt) return;
     nextDrawAt = frameMs + DRAW_MS;

@@ -48,13 +48,16 @@ export function createApmAnnouncer({
 
   /** Call it about once a second for each route. `now` is in milliseconds. Returns whether a clip has started. */
   function update({ now, routeId, offset = 0, preview = false, visible = true }: ApmAnnouncerUpdate): boolean {
-    if (selection?.routeId !== routeId || !player.prepareToPlay(visible)) return false;
+    if (selection?.routeId !== routeId) return false;
+    player.setInView(visible);
+    if (!visible || !player.canPlay()) return false;
     const due = findApmAnnouncement(now, offset, { preview });
     if (!due || !isApmClipAudible(due, selection)) return false;
     const key = `${routeId}/${due.key}`;
-    if (player.hasPlayed(key) || !player.play(due, key, `APM 車內廣播 · ${due.chinese}`)) return false;
-    last = due;
-    return true;
+    if (player.hasPlayed(key)) return false;
+    const hasStarted = player.play(due, key, `APM 車內廣播 · ${due.chinese}`);
+    if (hasStarted) last = due;
+    return hasStarted;
   }
 
   function onPageHide(event: Event): void {

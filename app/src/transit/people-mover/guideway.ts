@@ -13,6 +13,19 @@ const POST_EVERY_M = 7;
 const STRAIGHT_M = 0.0005;
 
 /**
+ * Cross-section of one or more equal beams along a route. `middles` are distances to the right of its centre line, and
+ * `bottom` and `top` heights above the running surface.
+ */
+type Beams = { middles: number[]; width: number; bottom: number; top: number };
+
+const onBothGuideways = (...offsets: number[]): number[] =>
+  offsets.flatMap((offset) => SIDES.map((side) => side * GUIDEWAY_OFFSET_M + offset));
+const DECKS: Beams = { middles: onBothGuideways(0), width: 3.66, bottom: -0.96, top: -0.16 };
+const RUNNING_SURFACES: Beams = { middles: onBothGuideways(-0.94, 0.94), width: 0.46, bottom: -0.16, top: 0 };
+const GUIDE_RAILS: Beams = { middles: onBothGuideways(0), width: 0.16, bottom: -0.16, top: 0.12 };
+const HANDRAILS: Beams = { middles: [-4.09, 4.09], width: 0.1, bottom: 0.76, top: 0.86 };
+
+/**
  * Returns the point `right` metres to the right of a line, seen towards increasing distance, and `up` metres above it.
  */
 export function besideLine(
@@ -37,20 +50,16 @@ function findBends({ points, distances }: TrackPath): number[] {
   return distances.filter((_, i) => i === 0 || i === points.length - 1 || isBend(i));
 }
 
-/**
- * Adds beams along a line. Each band holds the distances of a beam's two sides to the right of the line. `bottom` and
- * `top` are heights above the running surface.
- */
 function extrudeGuidewayBands(
   shapes: MergedShapes,
   path: TrackPath,
-  bands: readonly (readonly [left: number, right: number])[],
+  { middles, width, bottom, top }: Beams,
   material: Material,
-  bottom: number,
-  top: number,
 ): void {
   const bendDistances = findBends(path);
-  for (const [left, right] of bands) {
+  for (const middle of middles) {
+    const left = middle - width / 2;
+    const right = middle + width / 2;
     const corners = [
       [left, bottom],
       [right, bottom],
@@ -72,39 +81,16 @@ export function buildApmGuideway(path: TrackPath<ApmRoute>): Group {
   const guideways = new Group();
   guideways.name = 'APM parallel guideways';
   const beams = createMergedShapes(guideways);
-  const onBothGuideways = (offset: number, width: number) =>
-    SIDES.map((side) => side * GUIDEWAY_OFFSET_M + offset).map(
-      (middle) => [middle - width / 2, middle + width / 2] as const,
-    );
-  extrudeGuidewayBands(beams, path, onBothGuideways(0, 3.66), concrete, -0.96, -0.16);
-  extrudeGuidewayBands(beams, path, [...onBothGuideways(-0.94, 0.46), ...onBothGuideways(0.94, 0.46)], dark, -0.16, 0);
-  extrudeGuidewayBands(beams, path, onBothGuideways(0, 0.16), steel, -0.16, 0.12);
+  extrudeGuidewayBands(beams, path, DECKS, concrete);
+  extrudeGuidewayBands(beams, path, RUNNING_SURFACES, dark);
+  extrudeGuidewayBands(beams, path, GUIDE_RAILS, steel);
   beams.finish();
 
   const group = new Group().add(guideways);
   group.name = `${path.id} guideway · descending T2 approach`;
   const shapes = createMergedShapes(group);
-  extrudeGuidewayBands(
-    shapes,
-    path,
-    [
-      [-4.14, -4.04],
-      [4.04, 4.14],
-    ],
-    steel,
-    0.76,
-    0.86,
-  );
-  for (let distance = 0; distance <= path.length; distance += POST_EVERY_M) {
-    for (const side of SIDES) shapes.box(0.09, 1.06, 0.09, ...besideLine(path, distance, side * 4.09, 0.33), steel);
-  }
-  for (let distance = PIERS.firstM; distance <= path.length - PIERS.beforeEndM; distance += PIERS.everyM) {
-    const [x, height, z] = path.sample(distance);
-    if (height < PIERS.minHeightM) continue;
-    const yaw = trackYaw(path, distance);
-    shapes.box(1.35, height - 0.9, 1.35, x, (height - 0.9) / 2, z, concrete, yaw);
-    shapes.box(1.6, 0.7, 8.45, x, height - 1.14, z, concrete, yaw);
-  }
+  addHandrails(shapes, path);
+  addPiers(shapes, path);
   shapes.finish();
 
   path.stops.forEach((stop, end) => {
@@ -115,6 +101,25 @@ export function buildApmGuideway(path: TrackPath<ApmRoute>): Group {
     group.add(platform);
   });
   return group;
+}
+
+function addHandrails(shapes: MergedShapes, path: TrackPath): void {
+  const { steel } = apmMaterials;
+  extrudeGuidewayBands(shapes, path, HANDRAILS, steel);
+  for (let distance = 0; distance <= path.length; distance += POST_EVERY_M) {
+    for (const z of HANDRAILS.middles) shapes.box(0.09, 1.06, 0.09, ...besideLine(path, distance, z, 0.33), steel);
+  }
+}
+
+function addPiers(shapes: MergedShapes, path: TrackPath): void {
+  const { concrete } = apmMaterials;
+  for (let distance = PIERS.firstM; distance <= path.length - PIERS.beforeEndM; distance += PIERS.everyM) {
+    const [x, height, z] = path.sample(distance);
+    if (height < PIERS.minHeightM) continue;
+    const yaw = trackYaw(path, distance);
+    shapes.box(1.35, height - 0.9, 1.35, x, (height - 0.9) / 2, z, concrete, yaw);
+    shapes.box(1.6, 0.7, 8.45, x, height - 1.14, z, concrete, yaw); // crossbeam
+  }
 }
 
 function buildStop({ id, name, embedded }: ApmStop): Group {

@@ -51,15 +51,22 @@ export function estimateApmPosition(
 ): ApmEstimate {
   const seconds = secondsSinceFirstCycle(timeMs);
   const isParked = seconds < 0 && !preview;
-  const phase = MathUtils.euclideanModulo((isParked ? 0 : seconds) + offsetS, CYCLE_S);
-  const fromStop = phase < CYCLE_S / 2 ? 0 : 1;
-  const runningS = phase - (fromStop * CYCLE_S) / 2 - DWELL_S;
-  const isStanding = isParked || runningS < 0;
-  const mode = preview ? 'preview' : 'estimated';
-  into.mode = isParked ? 'on-demand' : mode;
-  into.direction = fromStop === 0 ? 1 : -1;
-  into.station = isStanding ? fromStop : null;
-  into.fraction = isStanding ? fromStop : fromStop + into.direction * easeApmTravel(runningS / RUN_S);
-  into.state = isParked ? '月台呼叫服務 · 無逐班資料' : STATES[mode][isStanding ? 'standing' : 'leaving'][fromStop];
+  const cycleS = MathUtils.euclideanModulo((isParked ? 0 : seconds) + offsetS, CYCLE_S);
+  const isTowardsT2 = cycleS < CYCLE_S / 2;
+  const start = isTowardsT2 ? 0 : 1;
+  const destination = isTowardsT2 ? 1 : 0;
+  const sinceArrivalS = isTowardsT2 ? cycleS : cycleS - CYCLE_S / 2;
+  const isStanding = isParked || sinceArrivalS < DWELL_S;
+  const progress = isStanding ? 0 : easeApmTravel((sinceArrivalS - DWELL_S) / RUN_S);
+  into.direction = isTowardsT2 ? 1 : -1;
+  into.station = isStanding ? start : null;
+  into.fraction = MathUtils.lerp(start, destination, progress);
+  if (isParked) {
+    into.mode = 'on-demand';
+    into.state = '月台呼叫服務 · 無逐班資料';
+  } else {
+    into.mode = preview ? 'preview' : 'estimated';
+    into.state = STATES[into.mode][isStanding ? 'standing' : 'leaving'][start];
+  }
   return into;
 }

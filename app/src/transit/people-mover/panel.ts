@@ -40,7 +40,10 @@ export function bindApmPanel({
   selectTrain,
 }: ApmPanelOptions) {
   const layerSwitch = byId('apm-visible') as HTMLInputElement | null;
-  byId('apm-button')?.addEventListener('click', () => togglePanel('apm-panel') && onOpen());
+  byId('apm-button')?.addEventListener('click', () => {
+    const isOpen = togglePanel('apm-panel');
+    if (isOpen) onOpen();
+  });
   byId('close-apm')?.addEventListener('click', () => byId('apm-panel')?.toggleAttribute('hidden', true));
   byId('apm-overview')?.addEventListener('click', onOverview);
   byId('apm-preview')?.addEventListener('click', onPreview);

@@ -31,27 +31,31 @@ export const STOP_INSET_M = 13;
 const RAIL_Y = { T1: 11, T2: 0.7 };
 const DESCENT = { levelM: 70, lengthM: 220 };
 const STEP_M = 4;
-/** Where the guideways pass through the terminals' walls: distance from the middle of a terminal, in its frame. */
-const THROUGH_WALLS_Z = 161.5;
+/** Distance of the guideways from the middle of each terminal, in its frame. */
+const GUIDEWAY_Z = 161.5;
+/** Where the line ends inside each terminal, and where it passes through the wall, in the terminal's frame. */
+const T1_X = { end: -24, wall: -90 };
+const T2_X = { end: -8, wall: 90 };
 
 const stop = (id: string, name: string, where: string): ApmStop => ({ id, name, where, embedded: true });
 
 /** Returns the traced line between the terminals, with straight ends that lead into them, and with heights. */
 function buildCentreLine(traced: Polyline, side: -1 | 1): TrackPoint[] {
-  const z = side * THROUGH_WALLS_Z;
+  const z = side * GUIDEWAY_Z;
+  const betweenTerminals = traced.slice(2, -1);
   const plan = [
-    terminalToScene('T1', -24, z),
-    terminalToScene('T1', -90, z),
-    ...traced.slice(2, -1),
-    terminalToScene('T2', 90, z),
-    terminalToScene('T2', -8, z),
+    terminalToScene('T1', T1_X.end, z),
+    terminalToScene('T1', T1_X.wall, z),
+    ...betweenTerminals,
+    terminalToScene('T2', T2_X.wall, z),
+    terminalToScene('T2', T2_X.end, z),
   ];
   const path = createTrackPath({ points: plan.map(([x, across]): TrackPoint => [x, 0, across]) });
-  return Array.from({ length: Math.ceil(path.length / STEP_M) + 1 }, (_, i) => {
-    const point = path.sample(i * STEP_M);
-    const climbShare = MathUtils.smoothstep(path.length - i * STEP_M - DESCENT.levelM, 0, DESCENT.lengthM);
-    point[1] = MathUtils.lerp(RAIL_Y.T2, RAIL_Y.T1, climbShare);
-    return point;
+  return Array.from({ length: Math.ceil(path.length / STEP_M) + 1 }, (_, i): TrackPoint => {
+    const [x, , across] = path.sample(i * STEP_M);
+    const toT2M = path.length - i * STEP_M;
+    const heightShare = MathUtils.smoothstep(toT2M - DESCENT.levelM, 0, DESCENT.lengthM);
+    return [x, MathUtils.lerp(RAIL_Y.T2, RAIL_Y.T1, heightShare), across];
   });
 }
 

@@ -1,6 +1,6 @@
 import { Group } from 'three';
 import { useBundledGeometry } from '../../runtime/packages/vehicle-geometry';
-import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
+import { createMergedShapes, type MergedShapes } from '../../scene/blocks/geometry/merged-shapes';
 import type { TrackPoint } from '../kit/network-data';
 import type { SampledPath } from '../kit/track-path';
 import type { TrainModel } from '../kit/trains/train-model';
@@ -35,30 +35,55 @@ export function buildApmTrain(): TrainModel {
 }
 
 function buildCar(): Group {
-  const { white, blue, glass, steel, dark, light, cabin } = apmMaterials;
   const car = new Group();
-  const { box, finish } = createMergedShapes(car);
-  box(9.7, 0.7, 2.65, 0, 0.65, 0, dark);
-  box(CAR_M, 2.9, 2.8, 0, 2.3, 0, white);
-  box(10.04, 0.65, 2.84, 0, 1.35, 0, blue);
-  box(9.9, 0.12, 2.86, 0, 3.2, 0, blue);
-  box(7.8, 0.13, 2.55, 0, 3.82, 0, steel);
+  const shapes = createMergedShapes(car);
+  // The vehicle package stores the geometry in the order in which the materials are first used.
+  addUnderframe(shapes);
+  addShell(shapes);
+  addStripes(shapes);
+  addRoof(shapes);
   for (const end of SIDES) {
-    box(0.08, 1.65, 2.45, end * 5.02, 2.9, 0, glass);
-    box(0.1, 0.7, 2.45, end * 5.03, 1.4, 0, blue);
-    for (const side of SIDES) box(0.1, 0.13, 0.4, end * 5.04, 1.9, side * 0.88, light);
-    box(1.8, 0.5, 2.5, end * 3.2, 0.25, 0, dark);
-    box(1.5, 0.4, 1.9, end * 3.2, 3.95, 0, blue);
+    addFront(shapes, end);
+    addBogie(shapes, end);
+    addAirConditioner(shapes, end);
   }
   for (const side of SIDES) {
-    for (const x of WINDOWS_X) box(1.45, 1.25, 0.06, x, 2.85, side * 1.42, cabin);
-    for (const x of DOORS_X) {
-      for (const edge of [-0.8, 0, 0.8]) box(0.05, 2.55, 0.06, x + edge, 2.275, side * 1.44, steel);
-      box(1.65, 0.05, 0.06, x, 3.55, side * 1.44, steel);
-    }
+    for (const x of WINDOWS_X) shapes.box(1.45, 1.25, 0.06, x, 2.85, side * 1.42, apmMaterials.cabin);
+    for (const x of DOORS_X) addDoorFrame(shapes, x, side);
   }
-  finish();
+  shapes.finish();
   return car;
+}
+
+const addUnderframe = ({ box }: MergedShapes): void => box(9.7, 0.7, 2.65, 0, 0.65, 0, apmMaterials.dark);
+
+const addShell = ({ box }: MergedShapes): void => box(CAR_M, 2.9, 2.8, 0, 2.3, 0, apmMaterials.white);
+const addRoof = ({ box }: MergedShapes): void => box(7.8, 0.13, 2.55, 0, 3.82, 0, apmMaterials.steel);
+
+/** Adds the blue stripe below the windows, and the line above them. */
+function addStripes({ box }: MergedShapes): void {
+  box(10.04, 0.65, 2.84, 0, 1.35, 0, apmMaterials.blue);
+  box(9.9, 0.12, 2.86, 0, 3.2, 0, apmMaterials.blue);
+}
+
+function addFront({ box }: MergedShapes, end: number): void {
+  const { blue, glass, light } = apmMaterials;
+  box(0.08, 1.65, 2.45, end * 5.02, 2.9, 0, glass);
+  box(0.1, 0.7, 2.45, end * 5.03, 1.4, 0, blue);
+  for (const side of SIDES) box(0.1, 0.13, 0.4, end * 5.04, 1.9, side * 0.88, light);
+}
+
+const addBogie = ({ box }: MergedShapes, end: number): void =>
+  box(1.8, 0.5, 2.5, end * 3.2, 0.25, 0, apmMaterials.dark);
+
+const addAirConditioner = ({ box }: MergedShapes, end: number): void =>
+  box(1.5, 0.4, 1.9, end * 3.2, 3.95, 0, apmMaterials.blue);
+
+/** Adds the vertical edges and the middle gap of a door, and the bar above it. */
+function addDoorFrame({ box }: MergedShapes, x: number, side: number): void {
+  const z = side * 1.44;
+  for (const edge of [-0.8, 0, 0.8]) box(0.05, 2.55, 0.06, x + edge, 2.275, z, apmMaterials.steel);
+  box(1.65, 0.05, 0.06, x, 3.55, z, apmMaterials.steel);
 }
 
 const middle: TrackPoint = [0, 0, 0];

@@ -24,7 +24,9 @@ export type SegmentTiming = {
   stops: Map<string, TimelineEntry>;
 };
 
-const PLAUSIBLE_S = { far: 600, near: 60 };
+/** Times of a segment count only if they lie this many seconds before or after the train was observed on it. */
+const PLAUSIBLE_DEPARTURE = { beforeS: 600, afterS: 60 };
+const PLAUSIBLE_ARRIVAL = { beforeS: 60, afterS: 600 };
 const USUAL_SEGMENT_S = 300;
 const OFF_SCENE_SPEED = 22;
 const MAX_PROGRESS = 0.995;
@@ -36,18 +38,34 @@ export function refreshSegmentTiming(report: MetroTrainReport, previous?: Segmen
   const key = [direction, ...segment, trip].join('/');
   const stops = new Map(previous?.trip === trip ? previous.stops : []);
   for (const stop of timeline) stops.set(stop.station, stop);
-  const earlierTiming = previous?.key === key ? previous : undefined;
-  const keepPlausible = (time = Number.NaN, maxAgoS: number, maxAheadS: number) =>
-    time >= observedAt - maxAgoS && time <= observedAt + maxAheadS ? time : undefined;
-  const reportedArrival =
-    keepPlausible(stops.get(segment[1])?.arrival, PLAUSIBLE_S.near, PLAUSIBLE_S.far) ?? earlierTiming?.arrival;
-  const reportedDeparture =
-    keepPlausible(stops.get(segment[0])?.departure, PLAUSIBLE_S.far, PLAUSIBLE_S.near) ?? earlierTiming?.departure;
-  const assumedArrival = reportedArrival ?? observedAt + USUAL_SEGMENT_S / 2;
-  const departure = reportedDeparture ?? assumedArrival - USUAL_SEGMENT_S;
-  const arrival =
-    reportedArrival !== undefined && reportedArrival > departure ? reportedArrival : departure + USUAL_SEGMENT_S;
-  return { key, trip, departure, arrival, stops };
+  const [from, to] = segment;
+  const previousTimes = previous?.key === key ? previous : undefined;
+  const departure = keepPlausible(stops.get(from)?.departure, observedAt, PLAUSIBLE_DEPARTURE);
+  const arrival = keepPlausible(stops.get(to)?.arrival, observedAt, PLAUSIBLE_ARRIVAL);
+  const times = completeTimes(departure ?? previousTimes?.departure, arrival ?? previousTimes?.arrival, observedAt);
+  return { key, trip, ...times, stops };
+}
+
+/** Returns a time if it lies within a window around the observation, otherwise undefined. */
+function keepPlausible(
+  time: number | undefined,
+  observedAt: number,
+  { beforeS, afterS }: { beforeS: number; afterS: number },
+): number | undefined {
+  if (time === undefined) return undefined;
+  return time >= observedAt - beforeS && time <= observedAt + afterS ? time : undefined;
+}
+
+/** Fills in the unknown times of a run between two stations. If both are unknown, the train was observed half way. */
+function completeTimes(
+  knownDeparture: number | undefined,
+  knownArrival: number | undefined,
+  observedAt: number,
+): { departure: number; arrival: number } {
+  const assumedArrival = knownArrival ?? observedAt + USUAL_SEGMENT_S / 2;
+  const departure = knownDeparture ?? assumedArrival - USUAL_SEGMENT_S;
+  const isArrivalPossible = knownArrival !== undefined && knownArrival > departure;
+  return { departure, arrival: isArrivalPossible ? knownArrival : departure + USUAL_SEGMENT_S };
 }
 
 const scratch: TrainSegment = ['', ''];

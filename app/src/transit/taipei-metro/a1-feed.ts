@@ -66,21 +66,20 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     return estimateNearTerminus(report, path, timings.get(report.id), time, into);
   }
 
-  function updateTrain(report: MetroTrainReport): AirportLineTrain | undefined {
+  /** Returns the train of a report. Undefined if the train is not near the scene, and so must not be drawn. */
+  function findOrCreateTrain(report: MetroTrainReport): AirportLineTrain | undefined {
     const { id, direction, vehicle_type } = report;
     const previous = trains.find((train) => train.id === id);
     if (previous && previous.report.observed_at > report.observed_at) return previous;
     timings.set(id, refreshSegmentTiming(report, timings.get(id)));
     const path = pathOf(report);
     const position = estimate(report);
-    if (!path || !position || !(distanceOutside(path, position.distance) <= MAX_OUTSIDE_M)) return undefined;
-    const facts = { kind: 'taoyuan-a1', report, path, direction, motionKey: `${direction}/${report.trip_id}` } as const;
-    const train = Object.assign(
-      previous?.report.vehicle_type === vehicle_type
-        ? previous
-        : entries.createEntry(id, AIRPORT_LINE, direction, () => buildModel(report)),
-      facts,
-    );
+    const isNearScene = path && position && distanceOutside(path, position.distance) <= MAX_OUTSIDE_M;
+    if (!isNearScene) return undefined;
+    const canKeepModel = previous?.report.vehicle_type === vehicle_type;
+    const entry = canKeepModel ? previous : entries.createEntry(id, AIRPORT_LINE, direction, () => buildModel(report));
+    const motionKey = `${direction}/${report.trip_id}`;
+    const train = Object.assign(entry, { kind: 'taoyuan-a1', report, path, direction, motionKey } as const);
     train.label.textContent = trainLabelText({ ...report, service_type: vehicle_type }, now());
     return train;
   }
@@ -90,7 +89,7 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     feed = report;
     feedReceivedAt = receivedAt;
     const reports = new Map(report?.trains.map((train) => [train.id, train]));
-    const updatedTrains = [...reports.values()].map(updateTrain).filter((train) => train !== undefined);
+    const updatedTrains = [...reports.values()].map(findOrCreateTrain).filter((train) => train !== undefined);
     for (const train of trains) if (!updatedTrains.includes(train)) entries.remove(train);
     for (const train of updatedTrains) entries.trains.set(train.id, train);
     trains = updatedTrains;
@@ -111,16 +110,15 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     target.key = train.motionKey;
     target.end = target.sign > 0 ? train.path.length : 0;
     train.motion = stepWithRunningStart(train.motion, target, dt, guidedMotionProfiles.airportRail);
-    const isOnDrawnTrack = distanceOutside(train.path, train.motion.distance) < 0;
-    return isOnDrawnTrack;
+    return distanceOutside(train.path, train.motion.distance) < 0;
   }
 
   function update(dt: number): void {
     target.now = now();
     for (let i = 0; i < trains.length; i++) {
       const train = trains[i];
-      if (moveTrain(train, dt) && network.visible)
-        entries.show(train, train.path, train.motion!.distance, train.motion!.distance);
+      const isOnDrawnTrack = moveTrain(train, dt);
+      if (isOnDrawnTrack && network.visible) entries.show(train, train.path, train.motion!.distance);
       else entries.hide(train);
     }
   }

@@ -14,6 +14,8 @@ const DEMONSTRATIONS = [
   { direction: 'N', destination: '動物園', aheadS: 100 },
 ];
 const HEAD_M = WENHU_TRAIN_M / 2;
+/** What changes with each estimate of a train. */
+type EstimateFacts = Pick<EstimatedTrain, 'entry' | 'path' | 'direction' | 'report' | 'motionKey'>;
 
 export const estimatedTrainId = ({ id }: TaipeiArrivalEstimate): string => `WENHU-ARRIVAL-${id}`;
 
@@ -32,27 +34,33 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
   function updateTrain(entry: TaipeiArrivalEstimate): void {
     const { line = WENHU, direction, destination } = entry;
     const id = estimatedTrainId(entry);
-    let train = trains.get(id) as EstimatedTrain | undefined;
-    if (train && train.entry.observed_at > entry.observed_at) return;
-    const path =
-      network.paths.get(`${line}-${direction}`) ?? (line === WENHU ? network.paths.get(direction) : undefined);
-    const facts = {
+    const previous = trains.get(id) as EstimatedTrain | undefined;
+    if (previous && previous.entry.observed_at > entry.observed_at) return;
+    const facts: EstimateFacts = {
       entry,
-      path,
+      path: findPath(line, direction),
       direction,
       report: { line, vehicle_no: destination },
       motionKey: `${line}/${direction}/${entry.id}`,
     };
-    if (!train) {
-      train = {
-        ...entries.createEntry(id, line, direction, line === WENHU ? buildWenhuTrain : buildHighCapacityTrain),
-        kind: 'estimate',
-        ...facts,
-      };
-      trains.set(id, train);
-      estimated.push(train);
-    }
-    Object.assign(train, facts).label.textContent = serviceHeadline(destination);
+    const train = previous ? Object.assign(previous, facts) : addTrain(id, line, facts);
+    train.label.textContent = serviceHeadline(destination);
+  }
+
+  /** Returns the track of a line in one direction. Those of the Wenhu line may be listed without the line. */
+  function findPath(line: string, direction: string): EstimatedTrain['path'] {
+    const path = network.paths.get(`${line}-${direction}`);
+    if (!path && line === WENHU) return network.paths.get(direction);
+    return path;
+  }
+
+  function addTrain(id: string, line: string, facts: EstimateFacts): EstimatedTrain {
+    const buildModel = line === WENHU ? buildWenhuTrain : buildHighCapacityTrain;
+    const entry = entries.createEntry(id, line, facts.direction, buildModel);
+    const train: EstimatedTrain = { ...entry, kind: 'estimate', ...facts };
+    trains.set(id, train);
+    estimated.push(train);
+    return train;
   }
 
   const sample = { distance: 0, phase: '', speed: 0 };

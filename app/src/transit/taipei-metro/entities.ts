@@ -49,7 +49,7 @@ export function createTaipeiEntities({
 
   function findStation(id: string): SceneEntity | undefined {
     const station = stations.find((one) => one.id === id);
-    if (!station) return findExit(id) ?? findUndrawnTrain(id); // search results list exits as stations
+    if (!station) return undefined;
     const isOfAirportLine = station.line === AIRPORT_LINE;
     const player = isOfAirportLine ? players.airportLine : players.taipei;
     return createStationEntity(station, station.position, {
@@ -120,13 +120,16 @@ export function createTaipeiEntities({
     };
   }
 
+  /** Finds what can be selected as a station. Search results also list exits as such, and A1's card trains. */
+  const findPlace = (id: string): SceneEntity | undefined => findStation(id) ?? findExit(id) ?? findUndrawnTrain(id);
+
   const openA1Report = (id: string) => selectEntity(trains.get(id)?.visible ? 'metro' : 'metroStation', id);
   const detail = document.getElementById('detail');
   onRowPressed(detail, 'data-a1-report', openA1Report);
   onRowPressed(detail, 'data-wenhu-exit', (id) => selectEntity('metroEntrance', id));
 
   return {
-    findStation,
+    findPlace,
     findExit,
     findTrain,
     get selectedId() {

@@ -41,7 +41,10 @@ export function startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onR
     serverTime: ({ server_time }) => server_time,
     onChange({ response, hasFailed, isResuming }) {
       if (hasFailed && arrivals) Object.assign(arrivals, { status: 'delayed' });
-      else if (response) cityTrains.accept(allEstimates((arrivals = response)));
+      else if (response) {
+        arrivals = response;
+        cityTrains.accept(allEstimates(response));
+      }
       if (isResuming) onResume();
       onPolled();
     },

@@ -16,7 +16,9 @@ const HALF_BODY_M = 11.2;
 /** For each car: +1 if it has a cab at its +x end, −1 if at its −x end, 0 without a cab. */
 const CAB_SIDES = [1, 0, 0, 0, 0, -1];
 const SECTION = { width: 1.55, shoulder: 3.13, roof: 3.64 };
-const [SILVER, BLUE, DARK_GLASS] = [0xc6ccd0, 0x1768b3, 0x29404d];
+const SILVER = 0xc6ccd0;
+const BLUE = 0x1768b3;
+const DARK_GLASS = 0x29404d;
 
 const createPaints = () => ({
   silver: createCarMaterial('silver', SILVER, { roughness: 0.42, metalness: 0.5 }),
@@ -72,15 +74,13 @@ function buildCar(cabSide: number, paints: Paints): Object3D {
 }
 
 function addCab(parts: CarParts, end: number, { silver, blue, dark, glass, head, tail }: Paints): void {
+  /** Adds a panel to the front. `outM` is how far it stands out of the body. */
   const onFace = (
     part: string,
     paint: Material,
-    height: number,
-    width: number,
-    y: number,
-    z: number,
-    protrusion: number,
-  ) => parts.box(part, paint, [2 * protrusion, height, width], [end * HALF_BODY_M, y, z]);
+    { y, z = 0, width, height }: { y: number; z?: number; width: number; height: number },
+    outM: number,
+  ) => parts.box(part, paint, [2 * outM, height, width], [end * HALF_BODY_M, y, z]);
   const topAt = (z: number) => roofProfileHeight(z, SECTION.width, SECTION.shoulder, SECTION.roof) - 0.04;
   const panel = buildCarEndStrip({
     y0: 0.8,
@@ -91,12 +91,12 @@ function addCab(parts: CarParts, end: number, { silver, blue, dark, glass, head,
     topAt,
   });
   parts.add('end-panel', silver, panel.rotateY(end < 0 ? Math.PI : 0));
-  onFace('blue-band', blue, 0.5, 3.04, 1.39, 0, 0.04);
+  onFace('blue-band', blue, { y: 1.39, width: 3.04, height: 0.5 }, 0.04);
   for (const side of BOTH_SIDES) {
-    onFace('windscreen-frame', dark, 1.26, 0.98, 2.5, side * 0.98, 0.04);
-    onFace('windscreen', glass, 1.12, 0.84, 2.5, side * 0.98, 0.06);
-    onFace('wiper', dark, 0.6, 0.03, 2.22, side * 0.85, 0.08);
-    onFace('lamp-housing', dark, 0.28, 0.68, 1.39, side * 1.01, 0.06);
+    onFace('windscreen-frame', dark, { y: 2.5, z: side * 0.98, width: 0.98, height: 1.26 }, 0.04);
+    onFace('windscreen', glass, { y: 2.5, z: side * 0.98, width: 0.84, height: 1.12 }, 0.06);
+    onFace('wiper', dark, { y: 2.22, z: side * 0.85, width: 0.03, height: 0.6 }, 0.08);
+    onFace('lamp-housing', dark, { y: 1.39, z: side * 1.01, width: 0.68, height: 0.28 }, 0.06);
     parts.disc('lamp', end > 0 ? head : silver, 0.1, [end * (HALF_BODY_M + 0.08), 1.39, side * 0.83]);
     parts.disc('lamp', end < 0 ? tail : silver, 0.08, [end * (HALF_BODY_M + 0.08), 1.39, side * 1.19]);
     const z = side * SECTION.width;
@@ -104,12 +104,12 @@ function addCab(parts: CarParts, end: number, { silver, blue, dark, glass, head,
     parts.box('cab-door', silver, [0.72, 2, 0.09], [end * 10.2, 2.05, z]);
     parts.box('cab-door-window', glass, [0.5, 0.85, 0.12], [end * 10.2, 2.52, z]);
   }
-  onFace('emergency-door-frame', dark, 2.26, 0.88, 2.1, 0, 0.06);
-  onFace('emergency-door', silver, 2.18, 0.8, 2.1, 0, 0.08);
-  onFace('emergency-door-window', dark, 0.3, 0.5, 2.9, 0, 0.1);
-  onFace('blue-band', blue, 0.5, 0.8, 1.39, 0, 0.1);
-  onFace('door-handle', dark, 0.2, 0.04, 2, 0.3, 0.11);
-  onFace('step', dark, 0.06, 0.9, 0.97, 0, 0.2);
-  onFace('bumper', dark, 0.2, 2.8, 0.78, 0, 0.14);
-  onFace('coupler', dark, 0.22, 0.36, 0.55, 0, 0.42);
+  onFace('emergency-door-frame', dark, { y: 2.1, width: 0.88, height: 2.26 }, 0.06);
+  onFace('emergency-door', silver, { y: 2.1, width: 0.8, height: 2.18 }, 0.08);
+  onFace('emergency-door-window', dark, { y: 2.9, width: 0.5, height: 0.3 }, 0.1);
+  onFace('blue-band', blue, { y: 1.39, width: 0.8, height: 0.5 }, 0.1);
+  onFace('door-handle', dark, { y: 2, z: 0.3, width: 0.04, height: 0.2 }, 0.11);
+  onFace('step', dark, { y: 0.97, width: 0.9, height: 0.06 }, 0.2);
+  onFace('bumper', dark, { y: 0.78, width: 2.8, height: 0.2 }, 0.14);
+  onFace('coupler', dark, { y: 0.55, width: 0.36, height: 0.22 }, 0.42);
 }

@@ -32,7 +32,9 @@ export function createTaipeiLabels(camera: Camera, network: { readonly visible: 
   function placeTrainLabel({ mapLabel, position, visible, underground }: LabelledTrain): void {
     mapLabel.place(position, showsTrains && visible && (!underground || network.xray));
   }
-  const placeOtherTrainLabel = (train: LabelledTrain) => train !== priorityTrain && placeTrainLabel(train);
+  function placeOtherTrainLabel(train: LabelledTrain): void {
+    if (train !== priorityTrain) placeTrainLabel(train);
+  }
 
   return {
     createTrainLabel: createLabel,

@@ -114,7 +114,9 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     selectTrain,
     onOpen: onClose,
     onRefresh: feeds.refresh,
-    onHidden: () => entitySources.selectedId && onClose(),
+    onHidden() {
+      if (entitySources.selectedId) onClose();
+    },
     onOverview() {
       overviewSwitch.request();
       moveCamera(OVERVIEW.point, OVERVIEW.distance);
@@ -175,7 +177,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     entitySources: [
       { kind: 'metro', find: entitySources.findTrain, idOf: readUserData('metroTrain') },
       { kind: 'metroEntrance', find: entitySources.findExit, idOf: readUserData('metroEntrance') },
-      { kind: 'metroStation', find: entitySources.findStation, idOf: readUserData('metroStation') },
+      { kind: 'metroStation', find: entitySources.findPlace, idOf: readUserData('metroStation') },
     ] satisfies EntitySource[],
     update,
     resume,

@@ -27,7 +27,8 @@ export function* createTaipeiNetworkInSlices(data: TaipeiMetroData) {
   const { tracks, stations: records, entrances: exits = [], portals = [], regional } = orientMetroNetwork(data);
   const base = createNetworkBase('Taipei metro');
   const { ghostStructure } = base;
-  const [guideways, structure] = [new Group(), new Group()];
+  const guideways = new Group();
+  const structure = new Group();
   const materials = createNetworkMaterials();
   const ghosts = createStationGhosts();
   const paths = new Map(tracks.map((track) => [track.id, createTrackPath(track)]));

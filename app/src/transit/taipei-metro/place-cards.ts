@@ -17,8 +17,6 @@ type StationCardFacts = {
 };
 
 const LINE_NAMES = Object.fromEntries(Object.entries(railSystems.taipei.lines).map(([line, { name }]) => [line, name]));
-/** Texts for a concourse below, level with and above the platforms. */
-const CONCOURSE_PLACES = ['位於地面層，月台上方另設跨軌天橋', '與月台同層，上方另設跨軌天橋', '位於月台上方'];
 const EXIT_NOTE =
   '出口位置參考 OSM 與北捷出入口圖；B1先經南北向連通通道，再沿橫向通道至1、2號出口；B2大廳往上接B1，3號出口在站體旁。樓層高度、入口構件與尺寸為示意。3號出口沿用既有照片重建模型。';
 const SOUND_NOTE =
@@ -67,9 +65,16 @@ function a1BlockMarkup(station: string, { feed, isListed, now }: A1Feed): string
   ${heading('列車資訊')}${rows.length > 0 ? `<div class="row-list">${rows.join('')}</div>` : `<p class="metro-empty">${NO_A1_TRAINS}</p>`}`;
 }
 
+/** Describes where a concourse lies. `abovePlatformM` is its height above the platforms. */
+function concoursePlace(abovePlatformM: number): string {
+  if (abovePlatformM < 0) return '位於地面層，月台上方另設跨軌天橋';
+  if (abovePlatformM > 0) return '位於月台上方';
+  return '與月台同層，上方另設跨軌天橋';
+}
+
 function buildingText({ line = WENHU, platform_layout, structure }: TaipeiStation): string {
   const layout = platform_layout === 'island' ? '島式月台' : '側式月台';
-  const concourse = structure ? ` · 大廳${CONCOURSE_PLACES[Math.sign(structure.concourse_offset ?? 0) + 1]}` : '';
+  const concourse = structure ? ` · 大廳${concoursePlace(structure.concourse_offset ?? 0)}` : '';
   return `${line === WENHU ? layout : '月台與站體為示意'}${concourse}。站體外觀、構件尺寸與高程為重建估計。`;
 }
 

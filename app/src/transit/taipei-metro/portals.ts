@@ -7,6 +7,7 @@ import type { TunnelPortal } from './rail-data';
 
 const FLOOR = { outer: -0.65, opening: -0.6 };
 const LINED_M = 22;
+const ARCH = { thicknessM: 0.55, depthM: 3 };
 const VAULT_STEPS = 14;
 const HEADWALL = { half: 6, top: 6, depth: 8, beforeTrenchEndM: 0.2 };
 /** Spacing of the terrain's grid. The open trench before the tunnels ends at one of its lines. */
@@ -38,23 +39,29 @@ function buildPortal(portal: TunnelPortal, concrete: Material): Object3D {
   group.position.fromArray(position);
   group.rotation.y = Math.atan2(-outward[0], -outward[1]);
   const [lining, shade] = [0x24292b, 0x07090a].map((color) => Object.assign(unlit(color), { side: DoubleSide }));
-  const shapes = createMergedShapes(group);
-  archProfile(portal, -0.03, FLOOR.opening).forEach((to, i, profile) => {
-    const from = profile[i - 1];
-    if (from)
-      shapes.quad([from.x, from.y, 0.05], [from.x, from.y, LINED_M], [to.x, to.y, LINED_M], [to.x, to.y, 0.05], lining);
-  });
-  shapes.finish()[0].name = 'Tunnel interior lining';
+  addLining(group, portal, lining);
   const opening = archProfile(portal, 0, FLOOR.opening);
+  const arch = buildWallWithOpenings(archProfile(portal, ARCH.thicknessM, FLOOR.outer), [opening], ARCH.depthM);
+  const endOfView = new ShapeGeometry(new Shape(opening)).translate(0, 0, LINED_M - 1);
   return group.add(
-    namedMesh(
-      'Portal concrete arch',
-      buildWallWithOpenings(archProfile(portal, 0.55, FLOOR.outer), [opening], 3),
-      concrete,
-    ),
+    namedMesh('Portal concrete arch', arch, concrete),
     namedBox('Tunnel floor', [width - 0.06, 0.05, LINED_M], [0, -0.58, LINED_M / 2], lining),
-    namedMesh('Tunnel depth shade', new ShapeGeometry(new Shape(opening)).translate(0, 0, LINED_M - 1), shade),
+    namedMesh('Tunnel depth shade', endOfView, shade),
   );
+}
+
+/** Covers the walls and the vault of a tunnel, just inside its concrete arch. */
+function addLining(group: Object3D, portal: TunnelPortal, material: Material): void {
+  const shapes = createMergedShapes(group);
+  const profile = archProfile(portal, -0.03, FLOOR.opening);
+  const startZ = 0.05;
+  const endZ = LINED_M;
+  for (let i = 1; i < profile.length; i++) {
+    const from = profile[i - 1];
+    const to = profile[i];
+    shapes.quad([from.x, from.y, startZ], [from.x, from.y, endZ], [to.x, to.y, endZ], [to.x, to.y, startZ], material);
+  }
+  shapes.finish()[0].name = 'Tunnel interior lining';
 }
 
 function buildHeadwall([first, second]: readonly TunnelPortal[], concrete: Material): Object3D {

@@ -53,10 +53,10 @@ export function* buildRegionalLinesInSlices(
 
   function addTrack(path: TrackPath<MetroTrack>): void {
     const [from, to] = path.visible_range ?? [0, path.length];
-    const max = path.id.startsWith(COMMUTER_TRACKS.prefix)
-      ? (path.anchor(TERMINUS) ?? 0) + COMMUTER_TRACKS.beyondTerminusM
-      : to;
-    const drawn: TrackPath = { ...path, visible_range: [from, Math.min(to, max)] };
+    const isCommuterTrack = path.id.startsWith(COMMUTER_TRACKS.prefix);
+    const endOfCommuterTracks = (path.anchor(TERMINUS) ?? 0) + COMMUTER_TRACKS.beyondTerminusM;
+    const end = isCommuterTrack ? Math.min(to, endOfCommuterTracks) : to;
+    const drawn: TrackPath = { ...path, visible_range: [from, end] };
     function buildRibbon({ width = 0, offset = 0, lift = 0, beamDepth = 0, minY = -Infinity, maxY = Infinity }) {
       return buildTrackRibbon(drawn, width, offset, lift, false, beamDepth, (distance) => {
         const [, y] = path.sample(distance);
@@ -115,13 +115,7 @@ export function* buildRegionalLinesInSlices(
 
 function buildStation(station: TaipeiStation, paths: Paths, concrete: Material): Object3D {
   const { id, name, line = WENHU, underground } = station;
-  const track = paths.get(`${line}-S`);
-  const distance = track?.stations[id]?.distance;
-  const onTrack = track && distance !== undefined ? track.sample(distance) : station.position;
-  const opposite = paths.get(`${line}-N`);
-  const nearestOpposite = opposite && nearestTrackPoint(opposite, onTrack);
-  const gap = nearestOpposite && id in opposite.stations ? nearestOpposite.distance : 0;
-  const yaw = track ? trackYaw(track, distance ?? 0, 10) : 0;
+  const { onTrack, opposite, yaw } = findTracksAtStation(station, paths);
   const length = PLATFORM_M[line] ?? DEFAULT_PLATFORM_M;
   const group = namedGroup(`${id} ${name}`, {
     metroStation: id,
@@ -135,25 +129,40 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
   }
   // If the tracks are far enough apart, one island platform lies between them. Otherwise each track has a side
   // platform.
-  const hasIsland = gap > ISLAND_FROM_M;
-  const [x, y, z] = hasIsland ? lerpPoint(onTrack, nearestOpposite!.point, 0.5) : onTrack;
-  const platforms = hasIsland ? [0] : [-5.1, 5.1];
+  const island = opposite && opposite.distance > ISLAND_FROM_M ? opposite : undefined;
+  const [x, y, z] = island ? lerpPoint(onTrack, island.point, 0.5) : onTrack;
+  const platformWidth = island ? island.distance - TRAIN_AND_EDGE_M : 2.6;
+  const platformZs = island ? [0] : [-5.1, 5.1];
   group.position.set(x, y, z);
   group.rotation.y = yaw;
-  return group.add(
-    ...platforms.map((across) =>
-      namedBox('platform', [length, 0.45, hasIsland ? gap - TRAIN_AND_EDGE_M : 2.6], [0, 0.2, across], concrete),
-    ),
-    namedBox('station-roof', [length, 0.25, 15], [0, 4.7, 0], concrete),
-    ...(underground ? [] : [-1, 0, 1]).map((third) =>
-      namedBox('station-support', [1, y, 1], [(third * length) / 3, -y / 2, 0], concrete),
-    ),
-    ...(underground ? [] : [-1, 0, 1]).flatMap((third) =>
-      platforms.map((across) =>
-        namedBox('roof-post', [0.35, 4.4, 0.35], [(third * length) / 2.4, 2.5, across], concrete),
-      ),
-    ),
-  );
+  for (const platformZ of platformZs)
+    group.add(namedBox('platform', [length, 0.45, platformWidth], [0, 0.2, platformZ], concrete));
+  group.add(namedBox('station-roof', [length, 0.25, 15], [0, 4.7, 0], concrete));
+  if (underground) return group;
+  const alongStation = [-1, 0, 1];
+  for (const third of alongStation)
+    group.add(namedBox('station-support', [1, y, 1], [(third * length) / 3, -y / 2, 0], concrete));
+  for (const third of alongStation) {
+    for (const platformZ of platformZs)
+      group.add(namedBox('roof-post', [0.35, 4.4, 0.35], [(third * length) / 2.4, 2.5, platformZ], concrete));
+  }
+  return group;
+}
+
+/**
+ * Returns the point on the southbound track at which trains stop, the direction of the track, and the nearest point of
+ * the northbound track if trains stop there, too.
+ */
+function findTracksAtStation({ id, line = WENHU, position }: TaipeiStation, paths: Paths) {
+  const southbound = paths.get(`${line}-S`);
+  const northbound = paths.get(`${line}-N`);
+  const distance = southbound?.stations[id]?.distance;
+  const onTrack = southbound && distance !== undefined ? southbound.sample(distance) : position;
+  return {
+    onTrack,
+    yaw: southbound ? trackYaw(southbound, distance ?? 0, 10) : 0,
+    opposite: northbound && id in northbound.stations ? nearestTrackPoint(northbound, onTrack) : undefined,
+  };
 }
 
 /** Adds A1's two island platforms, in scene coordinates, because they follow the curves of their tracks. */

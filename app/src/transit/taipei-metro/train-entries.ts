@@ -90,22 +90,19 @@ export function createTrainEntries({ camera, labels, onPress }: TrainEntryOption
       train.visible = false;
       setTrainVisible(train, false);
     },
-    /** Shows a train. `centre` is the distance of its middle along the path, `anchor` that of its label. */
-    show(train: TrainEntry, path: TrackPath, centre: number, anchor: number): void {
+    /** Shows a train. `centre` is the distance of its middle along the path, `labelAt` that of its label. */
+    show(train: TrainEntry, path: TrackPath, centre: number, labelAt = centre): void {
       train.visible = true;
-      train.position.fromArray(path.sample(anchor, point)).setY(Math.max(0, point[1]) + ABOVE_TRAIN_M);
+      train.position.fromArray(path.sample(labelAt, point)).setY(Math.max(0, point[1]) + ABOVE_TRAIN_M);
       train.underground = path.isUnderground(centre);
       const isTrainInView = isInView(train);
-      if (isTrainInView && !train.model && remainingBuilds-- > 0) addTrainModel(train, train.id, train.buildModel());
+      if (isTrainInView && !train.model && remainingBuilds > 0) {
+        remainingBuilds--;
+        addTrainModel(train, train.id, train.buildModel());
+      }
       if (isTrainInView && train.model) {
-        train.underground = placeTrain(
-          train.model,
-          train.ghost,
-          path,
-          centre,
-          train.direction,
-          trainPresence,
-        ).underground;
+        const { model, ghost, direction } = train;
+        train.underground = placeTrain(model, ghost, path, centre, direction, trainPresence).underground;
         setTrainLights(train, night || train.underground);
       }
       setTrainVisible(train, isTrainInView, train.underground);

@@ -20,14 +20,15 @@ export function interpolateArrivalEstimate(
   time: number,
   into: ArrivalPlace = { distance: 0, phase: '' },
 ): ArrivalPlace | null {
-  if (!estimate || !(time >= estimate.observed_at && time < estimate.expires_at && estimate.run_seconds > 0))
-    return null;
-  const running = time - estimate.observed_at - estimate.stop_seconds;
+  if (!estimate) return null;
+  const { observed_at, expires_at, stop_seconds, run_seconds } = estimate;
+  const isCurrent = time >= observed_at && time < expires_at;
+  if (!isCurrent || !(run_seconds > 0)) return null;
+  const sinceDepartureS = time - observed_at - stop_seconds;
   const from = stationDistance(path, estimate.station);
-  into.distance =
-    from +
-    (stationDistance(path, estimate.next_station) - from) * MathUtils.smoothstep(running, 0, estimate.run_seconds);
-  into.phase = running < 0 ? '停站推估' : '行駛推估';
+  const to = stationDistance(path, estimate.next_station);
+  into.distance = from + (to - from) * MathUtils.smoothstep(sinceDepartureS, 0, run_seconds);
+  into.phase = sinceDepartureS < 0 ? '停站推估' : '行駛推估';
   return Number.isFinite(into.distance) ? into : null;
 }
 
@@ -39,15 +40,21 @@ export function createWenhuDemoLoop(path: TrackPath, direction: string): (time: 
   const sign = directionSign(direction);
   const stops = Object.values(path.stations ?? {}).map(({ distance }) => distance + (sign * WENHU_TRAIN_M) / 2);
   const headPositions = [-DEMO.runOutM, ...stops, path.length + DEMO.runOutM].sort((a, b) => (a - b) * sign);
-  const cycle = (path.length + 2 * DEMO.runOutM) / DEMO.speed + stops.length * DEMO.dwellS;
+  const runs: { from: number; to: number; startsAt: number; arrivesAt: number }[] = [];
+  let startsAt = 0;
+  for (let i = 1; i < headPositions.length; i++) {
+    const from = headPositions[i - 1];
+    const to = headPositions[i];
+    const arrivesAt = startsAt + Math.abs(to - from) / DEMO.speed;
+    runs.push({ from, to, startsAt, arrivesAt });
+    startsAt = arrivesAt + DEMO.dwellS;
+  }
+  const cycleS = runs[runs.length - 1].arrivesAt;
   return (time) => {
-    let remainingS = MathUtils.euclideanModulo(time, cycle);
-    for (let leg = 1; ; leg++) {
-      const distance = headPositions[leg] - headPositions[leg - 1];
-      const runS = Math.abs(distance) / DEMO.speed;
-      if (remainingS < runS + DEMO.dwellS || leg === headPositions.length - 1)
-        return headPositions[leg - 1] + distance * MathUtils.smoothstep(remainingS, 0, runS);
-      remainingS -= runS + DEMO.dwellS;
-    }
+    const sinceStartS = MathUtils.euclideanModulo(time, cycleS);
+    let index = runs.length - 1;
+    while (index > 0 && sinceStartS < runs[index].startsAt) index--;
+    const run = runs[index];
+    return run.from + (run.to - run.from) * MathUtils.smoothstep(sinceStartS, run.startsAt, run.arrivesAt);
   };
 }

@@ -8,6 +8,7 @@ import {
   RingGeometry,
   ShapeGeometry,
   ShapeUtils,
+  type Vector2,
 } from 'three';
 import { toCreasedNormals } from 'three/addons/utils/BufferGeometryUtils.js';
 import { rangeInclusive } from '../../core/plan';
@@ -27,21 +28,24 @@ const CAR = { length: 13.78, gap: 0.12, width: 2.54, height: 3.53 };
 const CAB_SIDES = [1, 0, 0, -1];
 export const WENHU_TRAIN_M = CAB_SIDES.length * (CAR.length + CAR.gap);
 const BODY = { height: 2.83, middle: 2.06, corner: 0.24 };
-/** Cross-sections of the body along a car: x, then the shares of full width and height. */
-const PLAIN_LOFT = [
-  [-6.65, 1, 1],
-  [6.65, 1, 1],
+/** A cross-section of the body: its position along the car, and its shares of the full width and height. */
+type CrossSection = { x: number; widthShare: number; heightShare: number };
+const PLAIN_CAR: readonly CrossSection[] = [
+  { x: -6.65, widthShare: 1, heightShare: 1 },
+  { x: 6.65, widthShare: 1, heightShare: 1 },
 ];
-const CAB_LOFT = [
-  [-6.65, 1, 1],
-  [6.2, 1, 1],
-  [6.6, 0.95, 0.98],
-  [6.85, 0.88, 0.92],
+const CAB_CAR: readonly CrossSection[] = [
+  { x: -6.65, widthShare: 1, heightShare: 1 },
+  { x: 6.2, widthShare: 1, heightShare: 1 },
+  { x: 6.6, widthShare: 0.95, heightShare: 0.98 },
+  { x: 6.85, widthShare: 0.88, heightShare: 0.92 },
 ];
 const CAB_X = 6.87;
 const DOORS = [-3.2, 3.2];
 const WINDOWS = [-5.27, -1.27, 1.27, 5.27];
-const [WHITE, BLUE, DARK_GLASS] = [0xeceeea, 0x1f6fb8, 0x172d38];
+const WHITE = 0xeceeea;
+const BLUE = 0x1f6fb8;
+const DARK_GLASS = 0x172d38;
 
 const createPaints = () => ({
   body: createCarMaterial('body', WHITE, { roughness: 0.45, metalness: 0.1 }),
@@ -54,6 +58,7 @@ const createPaints = () => ({
   tail: createLampMaterial('tail-light', 0xff3b36),
 });
 type Paints = ReturnType<typeof createPaints>;
+type Panel = { x: number; y: number; width: number; height: number; radius?: number };
 
 const WENHU_TRAIN: CityTrainKind = {
   key: 'metro:wenhu',
@@ -71,20 +76,30 @@ export const buildWenhuTrain = (): CityTrainModel => createCityTrain(WENHU_TRAIN
 
 /** Builds a car's body by sweeping a rounded cross-section along it. It narrows towards a cab. */
 function buildWenhuCarBody(cabSide: number): BufferGeometry {
-  const section = roundedRectShape(CAR.width, BODY.height, BODY.corner).getPoints(5).slice(0, -1);
-  const mirrored = CAB_LOFT.map(([x, ...shares]) => [-x, ...shares]).reverse();
-  const loft = [mirrored, PLAIN_LOFT, CAB_LOFT][cabSide + 1];
-  const positions = loft.flatMap(([x, widthShare, heightShare]) =>
-    section.flatMap((point) => [x, BODY.middle + point.y * heightShare, point.x * widthShare]),
+  const outline = roundedRectShape(CAR.width, BODY.height, BODY.corner).getPoints(5).slice(0, -1);
+  const crossSections = crossSectionsOf(cabSide);
+  const positions = crossSections.flatMap(({ x, widthShare, heightShare }) =>
+    outline.flatMap((point) => [x, BODY.middle + point.y * heightShare, point.x * widthShare]),
   );
-  const index = connectRings(section.length, loft.length);
-  const lastRingStart = section.length * (loft.length - 1);
-  for (const [a, b, c] of ShapeUtils.triangulateShape(section, []))
-    index.push(a, b, c, lastRingStart + a, lastRingStart + c, lastRingStart + b);
-  return toCreasedNormals(
-    new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3)).setIndex(index),
-    0.8,
-  );
+  const index = [...connectRings(outline.length, crossSections.length), ...closeEnds(outline, crossSections.length)];
+  const body = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3)).setIndex(index);
+  return toCreasedNormals(body, 0.8);
+}
+
+/** Returns the cross-sections of a car with a cab at its +x end (1), at its −x end (−1) or without one (0). */
+function crossSectionsOf(cabSide: number): readonly CrossSection[] {
+  if (cabSide === 0) return PLAIN_CAR;
+  if (cabSide > 0) return CAB_CAR;
+  return CAB_CAR.map((section) => ({ ...section, x: -section.x })).reverse();
+}
+
+/** Returns the triangles that close the first and the last of `ringCount` rings of points. */
+function closeEnds(outline: Vector2[], ringCount: number): number[] {
+  const lastRing = outline.length * (ringCount - 1);
+  return ShapeUtils.triangulateShape(outline, []).flatMap(([a, b, c]) => [
+    ...[a, b, c],
+    ...[lastRing + a, lastRing + c, lastRing + b],
+  ]);
 }
 
 /** Returns the triangles between rings of points that follow each other in a list. Every ring has `ringSize` points. */
@@ -129,34 +144,27 @@ function buildCar(number: number, cabSide: number, paints: Paints): Object3D {
 
 function addSide(parts: CarParts, side: number, { body, metal, blue, green, dark, glass }: Paints): void {
   /** Panels with a higher `layer` cover those with a lower one. */
-  function panel(
-    part: string,
-    paint: Material,
-    [width, height, radius = 0.005]: number[],
-    x: number,
-    y: number,
-    layer: number,
-  ): void {
+  function panel(part: string, paint: Material, { x, y, width, height, radius = 0.005 }: Panel, layer: number): void {
     const shape = roundedPanel(width, height, radius).rotateY(side < 0 ? Math.PI : 0);
     parts.add(part, paint, shape.translate(x, y, side * (CAR.width / 2 + 0.015 * layer)));
   }
   function bands(width: number, x: number, layer: number): void {
-    panel('blue-band', blue, [width, 0.53], x, 1.03, layer);
-    panel('green-line', green, [width, 0.055], x, 1.57, layer);
+    panel('blue-band', blue, { x, y: 1.03, width, height: 0.53 }, layer);
+    panel('green-line', green, { x, y: 1.57, width, height: 0.055 }, layer);
   }
   bands(12.4, 0, 1);
-  panel('metal-line', metal, [12.4, 0.045], 0, 0.75, 2);
+  panel('metal-line', metal, { x: 0, y: 0.75, width: 12.4, height: 0.045 }, 2);
   for (const x of DOORS) {
-    panel('door-frame', dark, [1.58, 2.26, 0.06], x, 1.9, 2);
-    for (const leaf of [x - 0.38, x + 0.38]) {
-      panel('door-leaf', body, [0.74, 2.2, 0.03], leaf, 1.9, 3);
-      bands(0.74, leaf, 4);
-      panel('door-window', glass, [0.54, 1.12, 0.07], leaf, 2.33, 4);
+    panel('door-frame', dark, { x, y: 1.9, width: 1.58, height: 2.26, radius: 0.06 }, 2);
+    for (const leafX of [x - 0.38, x + 0.38]) {
+      panel('door-leaf', body, { x: leafX, y: 1.9, width: 0.74, height: 2.2, radius: 0.03 }, 3);
+      bands(0.74, leafX, 4);
+      panel('door-window', glass, { x: leafX, y: 2.33, width: 0.54, height: 1.12, radius: 0.07 }, 4);
     }
   }
   for (const x of WINDOWS) {
-    panel('window-frame', dark, [1.52, 1.16, 0.09], x, 2.45, 1);
-    panel('window', glass, [1.39, 1.04, 0.07], x, 2.45, 2);
+    panel('window-frame', dark, { x, y: 2.45, width: 1.52, height: 1.16, radius: 0.09 }, 1);
+    panel('window', glass, { x, y: 2.45, width: 1.39, height: 1.04, radius: 0.07 }, 2);
   }
   for (const bogie of [-4.35, 4.35]) {
     parts.box('bogie-frame', metal, [1.72, 0.29, 0.12], [bogie, 0.42, side * 1.15]);

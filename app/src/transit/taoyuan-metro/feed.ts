@@ -61,7 +61,10 @@ export function startMetroFeed({ stations, fetcher, clock, onReport, onChange }:
       return feed.receivedAt;
     },
     now: clock.nowS,
-    stationName: (id: string | undefined): string => (id && (report.station_names[id] || names[id] || id)) || '—',
+    stationName(id: string | undefined): string {
+      if (!id) return '—';
+      return report.station_names[id] || names[id] || id;
+    },
     statusText: (): string => (report.status === 'live_estimated' ? '官方區間／發車時刻 · 位置估算' : report.message),
     /**
      * Changes the status of a live report that is too old. Does nothing while the first response after the page became

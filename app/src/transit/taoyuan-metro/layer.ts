@@ -101,7 +101,9 @@ export async function createTaoyuanMetroLayer({
     selectTrain: (id) => selectEntity('metro', id),
     onOpen: onClose,
     onRefresh: feed.refresh,
-    onHidden: () => (selectedStationId ?? selectedTrainId) && onClose(),
+    onHidden() {
+      if (selectedStationId ?? selectedTrainId) onClose();
+    },
     onOverview() {
       overviewSwitch.request();
       moveCamera(WHOLE_LINE.point, VIEW_M.wholeLine);

@@ -174,10 +174,14 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   }
 
   /** Whether a train can stay where it is in this frame, because its movement would not be visible. */
-  const canSkipMove = ({ inScene, position, sinceMovedS }: AirportMrtTrain, dt: number): boolean =>
-    sinceMovedS + dt < MAX_SKIPPED_S &&
-    (!inScene ||
-      sinceMovedS * guidedMotionProfiles.airportRail.maxSpeed < MAX_UNSEEN_MOVE * position.distanceTo(camera.position));
+  function canSkipMove({ inScene, position, sinceMovedS }: AirportMrtTrain, dt: number): boolean {
+    const mustMove = sinceMovedS + dt >= MAX_SKIPPED_S;
+    if (mustMove) return false;
+    if (!inScene) return true;
+    const maxMoveM = sinceMovedS * guidedMotionProfiles.airportRail.maxSpeed;
+    const unseenMoveM = MAX_UNSEEN_MOVE * position.distanceTo(camera.position);
+    return maxMoveM < unseenMoveM;
+  }
 
   function update(frame: TrainFrame): void {
     const { feed, now, dt, filter } = frame;

@@ -26,11 +26,13 @@ export function joinPieces<Piece extends MatchedRoutePath<object>>(pieces: reado
 }
 
 function curveBetween(before: MatchedRoutePath<object>, after: MatchedRoutePath<object>) {
-  const [start, end] = [before.points.at(-1)!, after.points[0]];
+  const start = before.points.at(-1)!;
+  const end = after.points[0];
   const gap = distance(start, end);
   const startControl = extendLine(before.points.at(-2)!, start, gap * CURVE.reach);
   const endControl = extendLine(after.points[1], end, gap * CURVE.reach);
-  const [low, high] = [before.elevations.at(-1)!, after.elevations[0]];
+  const low = before.elevations.at(-1)!;
+  const high = after.elevations[0];
   const steps = Math.ceil(gap / CURVE.stepM);
   const shares = Array.from({ length: Math.max(0, steps - 1) }, (_, step) => (step + 1) / steps);
   const bezierCoordinate = (share: number, axis: 0 | 1) => {

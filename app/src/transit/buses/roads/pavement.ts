@@ -11,12 +11,15 @@ const TRIANGLES_PER_SLICE = 2000;
 /** Points under a coach that must lie on a road, in metres ahead of its middle and beside it. */
 const UNDER_COACH = [0, -5.9, 5.9, -3, 3].flatMap((ahead) => [-1.3, 0, 1.3].map((beside) => ({ ahead, beside })));
 
+/**
+ * Where the numbers of a triangle stand in the list of all triangles: one corner, the vectors from it to the corners B
+ * and C, and twice the area in plan.
+ */
+const FIELD = { x: 0, y: 1, z: 2, toBx: 3, toBy: 4, toBz: 5, toCx: 6, toCy: 7, toCz: 8, area: 9 };
+
 /** Indexes the road surfaces near the anchors, so that the height of the road can be found at any point. */
 export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anchors: Polyline): SlicedBuild<Pavement> {
-  /**
-   * Ten numbers for each triangle: one corner, the vectors to the other two, and twice the area in plan. A plain array,
-   * because there can be 200,000 triangles.
-   */
+  /** Ten numbers for each triangle, see `FIELD`. A plain array, because there can be 200,000 triangles. */
   const triangles: number[] = [];
   /** Finds the indices in `triangles` at which the triangles near a point begin. */
   const grid = createPlanGrid<number>();
@@ -35,8 +38,12 @@ export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anch
     };
     if (!anchors.some(isNear)) return;
     const y = positions[a + 1];
-    const [bx, by, bz] = [positions[b] - x, positions[b + 1] - y, positions[b + 2] - z];
-    const [cx, cy, cz] = [positions[c] - x, positions[c + 1] - y, positions[c + 2] - z];
+    const bx = positions[b] - x;
+    const by = positions[b + 1] - y;
+    const bz = positions[b + 2] - z;
+    const cx = positions[c] - x;
+    const cy = positions[c + 1] - y;
+    const cz = positions[c + 2] - z;
     const area = bx * cz - bz * cx;
     if (Math.abs(area) < 1e-8) return;
     grid.add(triangles.length, minX, maxX, minZ, maxZ);
@@ -58,18 +65,20 @@ export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anch
 
   /** Returns the height of a triangle at a point. NaN outside the triangle. */
   function triangleHeight(triangle: number, atX: number, atZ: number): number {
-    const fromX = atX - triangles[triangle];
-    const fromZ = atZ - triangles[triangle + 2];
-    const bx = triangles[triangle + 3];
-    const bz = triangles[triangle + 5];
-    const cx = triangles[triangle + 6];
-    const cz = triangles[triangle + 8];
-    const area = triangles[triangle + 9];
-    const towardsB = (fromX * cz - fromZ * cx) / area;
-    const towardsC = (bx * fromZ - bz * fromX) / area;
+    const fromX = atX - triangles[triangle + FIELD.x];
+    const fromZ = atZ - triangles[triangle + FIELD.z];
+    const toBx = triangles[triangle + FIELD.toBx];
+    const toBz = triangles[triangle + FIELD.toBz];
+    const toCx = triangles[triangle + FIELD.toCx];
+    const toCz = triangles[triangle + FIELD.toCz];
+    const area = triangles[triangle + FIELD.area];
+    const towardsB = (fromX * toCz - fromZ * toCx) / area;
+    const towardsC = (toBx * fromZ - toBz * fromX) / area;
     const isInside = towardsB >= -EDGE_SLACK && towardsC >= -EDGE_SLACK && towardsB + towardsC <= 1 + EDGE_SLACK;
     if (!isInside) return Number.NaN;
-    return triangles[triangle + 1] + towardsB * triangles[triangle + 4] + towardsC * triangles[triangle + 7];
+    const riseToB = triangles[triangle + FIELD.toBy];
+    const riseToC = triangles[triangle + FIELD.toCy];
+    return triangles[triangle + FIELD.y] + towardsB * riseToB + towardsC * riseToC;
   }
 
   function surface(x: number, z: number, y: number): number | undefined {

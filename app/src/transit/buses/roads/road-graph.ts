@@ -47,14 +47,18 @@ export function* buildRoadGraphInSlices(
     const forward = oneway !== '-1';
     const backward = oneway !== 'yes' && oneway !== true;
     for (let i = 1; i < points.length; i++) {
-      const [a, b] = [points[i - 1], points[i]];
+      const a = points[i - 1];
+      const b = points[i];
       const length = distance(a, b);
       if (length < MIN_EDGE_M || !anchors.some(([x, z]) => distanceToSegment(a, b, x, z) <= NEAR_ANCHOR_M)) continue;
-      const [from, to] = [nodeAt(a, elevations[i - 1]), nodeAt(b, elevations[i])];
+      const from = nodeAt(a, elevations[i - 1]);
+      const to = nodeAt(b, elevations[i]);
       if (forward) from.links.push({ to, length });
       if (backward) to.links.push({ to: from, length });
-      const [minX, maxX] = [Math.min(a[0], b[0]) - MAX_EDGE_DISTANCE_M, Math.max(a[0], b[0]) + MAX_EDGE_DISTANCE_M];
-      const [minZ, maxZ] = [Math.min(a[1], b[1]) - MAX_EDGE_DISTANCE_M, Math.max(a[1], b[1]) + MAX_EDGE_DISTANCE_M];
+      const minX = Math.min(a[0], b[0]) - MAX_EDGE_DISTANCE_M;
+      const maxX = Math.max(a[0], b[0]) + MAX_EDGE_DISTANCE_M;
+      const minZ = Math.min(a[1], b[1]) - MAX_EDGE_DISTANCE_M;
+      const maxZ = Math.max(a[1], b[1]) + MAX_EDGE_DISTANCE_M;
       grid.add({ from, to, length, forward, backward }, minX, maxX, minZ, maxZ);
     }
   }
@@ -91,7 +95,10 @@ export const isBetweenStackedRoads = ([nearest, ...others]: readonly RoadCandida
  */
 export function findRoadPath(start: RoadCandidate, goal: RoadCandidate): RoadPoint[] | undefined {
   const { edge, share } = start;
-  if (edge === goal.edge) return (goal.share < share ? edge.backward : edge.forward) ? [goal] : undefined;
+  if (edge === goal.edge) {
+    const canDrive = goal.share < share ? edge.backward : edge.forward;
+    return canDrive ? [goal] : undefined;
+  }
 
   type Visit = { node: RoadNode; cost: number; previous?: Visit };
   const budget = SEARCH.detour * distance(start.point, goal.point) + SEARCH.extraM;
@@ -102,6 +109,15 @@ export function findRoadPath(start: RoadCandidate, goal: RoadCandidate): RoadPoi
     costs.set(visit.node, visit.cost);
     open.push(visit);
   }
+  function isBesideGoal(node: RoadNode): boolean {
+    const { from, to, forward, backward } = goal.edge;
+    return (node === from && forward) || (node === to && backward);
+  }
+  function collectPath(lastVisit: Visit): RoadPoint[] {
+    const path: RoadPoint[] = [goal];
+    for (let visit: Visit | undefined = lastVisit; visit; visit = visit.previous) path.unshift(visit.node);
+    return path;
+  }
   if (edge.backward) visitIfCheaper({ node: edge.from, cost: share * edge.length });
   if (edge.forward) visitIfCheaper({ node: edge.to, cost: (1 - share) * edge.length });
 
@@ -109,15 +125,12 @@ export function findRoadPath(start: RoadCandidate, goal: RoadCandidate): RoadPoi
     const visit = open.sort((a, b) => b.cost - a.cost).pop()!;
     const { node, cost } = visit;
     if (cost > costs.get(node)!) continue;
-    if ((node === goal.edge.from && goal.edge.forward) || (node === goal.edge.to && goal.edge.backward)) {
-      const path: RoadPoint[] = [goal];
-      for (let at: Visit | undefined = visit; at; at = at.previous) path.unshift(at.node);
-      return path;
-    }
+    if (isBesideGoal(node)) return collectPath(visit);
     for (const { to, length } of node.links) {
-      const offLine = distanceToSegment(start.point, goal.point, ...to.point);
-      if (offLine <= MAX_EDGE_DISTANCE_M)
-        visitIfCheaper({ node: to, cost: cost + length * (1 + offLine / SEARCH.offLineCostM), previous: visit });
+      const offLineM = distanceToSegment(start.point, goal.point, ...to.point);
+      if (offLineM > MAX_EDGE_DISTANCE_M) continue;
+      const detourFactor = 1 + offLineM / SEARCH.offLineCostM;
+      visitIfCheaper({ node: to, cost: cost + length * detourFactor, previous: visit });
     }
   }
   return undefined;

@@ -9,8 +9,10 @@ export const createRoadPose = (): RoadPose => ({ x: 0, z: 0, y: 0, dx: 0, dz: 1,
 
 /** Returns the distance of each point along a line. Cached for each line. */
 export function cachedDistances(points: Polyline): readonly number[] {
-  let distances = distanceCache.get(points);
-  if (!distances) distanceCache.set(points, (distances = distancesAlong(points)));
+  const cached = distanceCache.get(points);
+  if (cached) return cached;
+  const distances = distancesAlong(points);
+  distanceCache.set(points, distances);
   return distances;
 }
 

@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, type PlanPoint, type Polyline, polylineLength } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { indexPavementInSlices, type Pavement } from './pavement';
@@ -113,7 +113,8 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
     if (isBetweenStackedRoads(candidates)) return undefined;
     return candidates
       .map(({ point: [x, z], y, edge: { from, to, length } }): RoadPose => {
-        const [dx, dz] = [(to.point[0] - from.point[0]) / length, (to.point[1] - from.point[1]) / length];
+        const dx = (to.point[0] - from.point[0]) / length;
+        const dz = (to.point[1] - from.point[1]) / length;
         const sign = direction && direction[0] * dx + direction[1] * dz < 0 ? -1 : 1;
         return { x, z, y, dx: sign * dx, dz: sign * dz, slope: (sign * (to.y - from.y)) / length };
       })
@@ -162,17 +163,21 @@ function collectRoadPoints(path: PossiblePath): RoadPoint[] {
  */
 function dropMatchedPoints(line: readonly RoadPoint[]): RoadPoint[] {
   const keptPoints = [line[0]];
-  for (let i = 1; i < line.length; i++) {
-    const [lastKept, point, next] = [keptPoints.at(-1)!.point, line[i].point, line[i + 1]?.point];
+  const end = line[line.length - 1];
+  for (let i = 1; i < line.length - 1; i++) {
+    const lastKept = keptPoints.at(-1)!.point;
+    const { point } = line[i];
     const segmentM = distance(lastKept, point);
-    const isEnd = next === undefined;
-    const isOfRoad = !('edge' in line[i]);
-    const isFarTurningPoint = !isEnd && segmentM > MIN_SPUR_M && turnsBack(lastKept, point, next);
-    const minSegmentM = isEnd ? 0 : MIN_SEGMENT_M;
-    if ((isEnd || isOfRoad || isFarTurningPoint) && segmentM > minSegmentM) keptPoints.push(line[i]);
+    if (segmentM <= MIN_SEGMENT_M) continue;
+    const isFarTurningPoint = segmentM > MIN_SPUR_M && turnsBack(lastKept, point, line[i + 1].point);
+    if (!isMatchedPoint(line[i]) || isFarTurningPoint) keptPoints.push(line[i]);
   }
+  if (distance(keptPoints.at(-1)!.point, end.point) > 0) keptPoints.push(end);
   return keptPoints;
 }
+
+/** Whether a point is one at which the route was matched to the road. Such a point knows its edge of the road graph. */
+const isMatchedPoint = (point: RoadPoint): boolean => 'edge' in point;
 
 const turnsBack = (from: PlanPoint, corner: PlanPoint, to: PlanPoint): boolean =>
   (corner[0] - from[0]) * (to[0] - corner[0]) + (corner[1] - from[1]) * (to[1] - corner[1]) < 0;
@@ -180,19 +185,20 @@ const turnsBack = (from: PlanPoint, corner: PlanPoint, to: PlanPoint): boolean =
 /** Removes short detours into a side road, which are recognised by the same points on the way in and back. */
 function removeShortSpurs(line: RoadPoint[]): void {
   for (let tip = 1; tip < line.length - 1; tip++) {
-    let pointsEachWay = 0;
-    let lengthM = 0;
-    for (;;) {
-      const onWayIn = line[tip - pointsEachWay - 1];
-      const onWayBack = line[tip + pointsEachWay + 1];
-      if (!onWayIn || onWayIn !== onWayBack) break;
-      lengthM += distance(line[tip - pointsEachWay].point, onWayIn.point);
-      pointsEachWay++;
-    }
+    const pointsEachWay = countPointsBackTheSameWay(line, tip);
+    const start = tip - pointsEachWay;
+    const lengthM = polylineLength(line.slice(start, tip + 1).map(({ point }) => point));
     if (pointsEachWay === 0 || lengthM > MIN_SPUR_M) continue;
-    line.splice(tip - pointsEachWay, 2 * pointsEachWay);
-    tip -= pointsEachWay;
+    line.splice(start, 2 * pointsEachWay);
+    tip = start;
   }
+}
+
+/** Returns for how many points a line goes back from `tip` along the road on which it came. */
+function countPointsBackTheSameWay(line: readonly RoadPoint[], tip: number): number {
+  let count = 0;
+  while (tip - count > 0 && line[tip - count - 1] === line[tip + count + 1]) count++;
+  return count;
 }
 
 function resampleLine(line: Polyline): PlanPoint[] {
@@ -209,12 +215,15 @@ function resampleLine(line: Polyline): PlanPoint[] {
 
 function roundCorners(line: readonly RoadPoint[]): RoadPoint[] {
   return line.flatMap((corner, i) => {
-    const [before, after] = [line[i - 1], line[i + 1]];
+    const before = line[i - 1];
+    const after = line[i + 1];
     if (!before || !after) return [corner];
-    const [incoming, outgoing] = [distance(before.point, corner.point), distance(corner.point, after.point)];
+    const incoming = distance(before.point, corner.point);
+    const outgoing = distance(corner.point, after.point);
     const cut = Math.min(CORNER.maxCutM, CORNER.shareOfLeg * Math.min(incoming, outgoing));
     if (cut < CORNER.minCutM) return [corner];
-    const [start, end] = [interpolate(corner, before, cut / incoming), interpolate(corner, after, cut / outgoing)];
+    const start = interpolate(corner, before, cut / incoming);
+    const end = interpolate(corner, after, cut / outgoing);
     return Array.from({ length: CORNER.steps + 1 }, (_, step) => {
       const share = step / CORNER.steps;
       return interpolate(interpolate(start, corner, share), interpolate(corner, end, share), share);

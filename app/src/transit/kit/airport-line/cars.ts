@@ -9,6 +9,12 @@ import type { AirportMrtType } from './report';
 import { airportMrtTrainSpecs } from './train-specs';
 
 type CarBuild = { shapes: MergedShapes; paint: CarMaterials; halfLength: number; hasCab: boolean; isLuggage: boolean };
+/** The front of a car with a cab. `xAt` returns its x at a height, because it leans back. */
+type CabFront = CarBuild & {
+  xAt(y: number): number;
+  /** Adds a rectangle, `outM` metres in front of the car's face. */
+  addPanel(size: { fromY: number; toY: number; width: number }, z: number, outM: number, material: Material): void;
+};
 /** Adds a panel to a car's side. Panels with a higher `layer` cover those with a lower one. */
 type AddPanel = (x: number, y: number, width: number, height: number, material: Material, layer: number) => void;
 
@@ -49,7 +55,8 @@ function buildCar(type: AirportMrtType, index: number): Group {
   const hasCab = index === 0 || isLast;
   const isLuggage = index === luggageCar;
   const car = new Group();
-  car.name = isLuggage ? '行李車廂' : hasCab ? '駕駛客車' : '旅客車廂';
+  const passengerCarName = hasCab ? '駕駛客車' : '旅客車廂';
+  car.name = isLuggage ? '行李車廂' : passengerCarName;
   car.userData = { length, luggage: isLuggage };
 
   const build = {
@@ -59,7 +66,10 @@ function buildCar(type: AirportMrtType, index: number): Group {
     hasCab,
     isLuggage,
   };
-  addBody(build);
+  addShell(build);
+  addUnderframe(build);
+  addGangway(build);
+  for (const end of BOTH_SIDES) addAirConditioner(build, end);
   for (const side of BOTH_SIDES) addSide(build, side);
   if (hasCab) addCab(build);
   for (const mesh of build.shapes.finish()) {
@@ -74,20 +84,28 @@ function buildCar(type: AirportMrtType, index: number): Group {
   return car;
 }
 
-function addBody({ shapes, paint, halfLength, hasCab }: CarBuild): void {
+function addShell({ shapes, paint, halfLength, hasCab }: CarBuild): void {
   const front = hasCab
     ? [section(halfLength - 2.1, 1.45, 3.65), section(halfLength - 0.75, 1.44, 3.63), noseSection(halfLength)]
     : [section(halfLength, 1.45, 3.65)];
   const shell = buildCarShell([section(-halfLength, 1.45, 3.65), ...front]);
   shapes.add(shell.body, paint.steel);
   shapes.add(shell.roof, paint.roof);
+}
+
+function addUnderframe({ shapes, paint, halfLength }: CarBuild): void {
   shapes.box(2 * halfLength - 1.1, 0.42, 2.2, 0, 0.48, 0, paint.dark);
-  shapes.box(4.3, 0.34, 1.75, -1, 0.58, 0, paint.dark);
-  shapes.box(0.42, 0.5, 1.8, -halfLength - 0.04, 2, 0, paint.dark); // gangway to the next car
-  for (const end of BOTH_SIDES) {
-    shapes.box(2.5, 0.22, 1.65, end * 2.7, 3.75, 0, paint.roof);
-    for (const side of BOTH_SIDES) shapes.box(2.2, 0.05, 0.1, end * 2.7, 3.88, side * 0.65, paint.seam);
-  }
+  shapes.box(4.3, 0.34, 1.75, -1, 0.58, 0, paint.dark); // equipment
+}
+
+function addGangway({ shapes, paint, halfLength }: CarBuild): void {
+  shapes.box(0.42, 0.5, 1.8, -halfLength - 0.04, 2, 0, paint.dark);
+}
+
+function addAirConditioner({ shapes, paint }: CarBuild, end: number): void {
+  const x = end * 2.7;
+  shapes.box(2.5, 0.22, 1.65, x, 3.75, 0, paint.roof);
+  for (const side of BOTH_SIDES) shapes.box(2.2, 0.05, 0.1, x, 3.88, side * 0.65, paint.seam); // grilles
 }
 
 function addSide({ shapes, paint, halfLength, hasCab, isLuggage }: CarBuild, side: number): void {
@@ -138,44 +156,74 @@ function addLuggageDoor(panel: AddPanel, paint: CarMaterials, x: number): void {
   panel(x, 2.02, 0.035, 1.96, paint.dark, 4);
 }
 
-function addCab({ shapes, paint, halfLength }: CarBuild): void {
-  const nose = noseSection(halfLength);
-  const frontXAt = (y: number) => halfLength + 0.07 - 0.07 * Math.max(0, y - 2.8); // leans back above 2.8 m
-  const roofYAt = (z: number) => roofProfileHeight(z, nose.width, nose.shoulder, nose.roof) - 0.025;
-  function strip(y0: number, y1: number, z: number, halfWidth: number, material: Material, standOff = 0.025): void {
-    const xAt = (y: number) => frontXAt(y) + standOff;
-    shapes.add(buildCarEndStrip({ y0, y1, z0: z - halfWidth, z1: z + halfWidth, xAt, topAt: roofYAt }), material);
-  }
-  const lampDisc = (z: number) =>
-    new CylinderGeometry(0.105, 0.105, 0.055, 12).rotateZ(Math.PI / 2).translate(halfLength + 0.155, 1.4, z);
-
-  strip(1.78, 3.57, 0, 1.385, paint.stripe);
+function addCab(build: CarBuild): void {
+  const front = createCabFront(build);
+  front.addPanel({ fromY: 1.78, toY: 3.57, width: 2.77 }, 0, 0.025, build.paint.stripe); // around the windscreens
   for (const side of BOTH_SIDES) {
-    const z = side * LAMP_Z;
-    const windscreen = WINDSCREEN.map(([out, y]) => [z + side * out, y] as const);
-    shapes.add(
-      buildCarEndPolygon(windscreen, (y) => frontXAt(y) + 0.06),
-      paint.glass,
-    );
-    strip(1.13, 1.69, z, 0.34, paint.dark, 0.055);
-    strip(1.03, 1.1, z, 0.36, paint.stripe, 0.04);
-    shapes.add(lampDisc(z - side * 0.16), paint.lamp);
-    shapes.add(lampDisc(z + side * 0.16), paint.tail);
-    shapes.add(
-      new BoxGeometry(0.055, 0.68, 0.035).rotateX(side * 0.25).translate(halfLength + 0.16, 2.25, z),
-      paint.dark,
-    );
+    addWindscreen(front, side);
+    addLamps(front, side);
+    addWiper(front, side);
   }
-  // The end door in the middle, and the destination display above it
-  strip(1, 3.06, 0, 0.49, paint.dark, 0.065);
-  strip(1.04, 3.02, 0, 0.455, paint.stripe, 0.09);
-  strip(1.04, 1.88, 0, 0.455, paint.steel, 0.12);
-  strip(2.02, 2.88, 0, 0.245, paint.seam, 0.12);
-  strip(2.06, 2.84, 0, 0.2, paint.glass, 0.14);
-  strip(3.12, 3.43, 0, 0.4, paint.seam, 0.065);
-  strip(3.16, 3.39, 0, 0.35, paint.dark, 0.095);
+  addEndDoor(front);
+  addDestinationDisplay(front);
+  addCoupler(front);
+}
+
+function createCabFront(build: CarBuild): CabFront {
+  const { shapes, halfLength } = build;
+  const nose = noseSection(halfLength);
+  const xAt = (y: number) => halfLength + 0.07 - 0.07 * Math.max(0, y - 2.8); // leans back above 2.8 m
+  const topAt = (z: number) => roofProfileHeight(z, nose.width, nose.shoulder, nose.roof) - 0.025;
+  return {
+    ...build,
+    xAt,
+    addPanel({ fromY, toY, width }, z, outM, material) {
+      const z0 = z - width / 2;
+      const z1 = z + width / 2;
+      shapes.add(buildCarEndStrip({ y0: fromY, y1: toY, z0, z1, xAt: (y) => xAt(y) + outM, topAt }), material);
+    },
+  };
+}
+
+function addWindscreen({ shapes, paint, xAt }: CabFront, side: number): void {
+  const outline = WINDSCREEN.map(([out, y]) => [side * LAMP_Z + side * out, y] as const);
+  const glass = buildCarEndPolygon(outline, (y) => xAt(y) + 0.06);
+  shapes.add(glass, paint.glass);
+}
+
+/** Adds a headlight and a tail light on a dark panel. */
+function addLamps({ shapes, paint, halfLength, addPanel }: CabFront, side: number): void {
+  const z = side * LAMP_Z;
+  const disc = (discZ: number) =>
+    new CylinderGeometry(0.105, 0.105, 0.055, 12).rotateZ(Math.PI / 2).translate(halfLength + 0.155, 1.4, discZ);
+  addPanel({ fromY: 1.13, toY: 1.69, width: 0.68 }, z, 0.055, paint.dark);
+  addPanel({ fromY: 1.03, toY: 1.1, width: 0.72 }, z, 0.04, paint.stripe);
+  shapes.add(disc(z - side * 0.16), paint.lamp);
+  shapes.add(disc(z + side * 0.16), paint.tail);
+}
+
+function addWiper({ shapes, paint, halfLength }: CabFront, side: number): void {
+  const wiper = new BoxGeometry(0.055, 0.68, 0.035).rotateX(side * 0.25);
+  shapes.add(wiper.translate(halfLength + 0.16, 2.25, side * LAMP_Z), paint.dark);
+}
+
+/** Adds the emergency door in the middle of the front. */
+function addEndDoor({ paint, addPanel }: CabFront): void {
+  addPanel({ fromY: 1, toY: 3.06, width: 0.98 }, 0, 0.065, paint.dark); // frame
+  addPanel({ fromY: 1.04, toY: 3.02, width: 0.91 }, 0, 0.09, paint.stripe);
+  addPanel({ fromY: 1.04, toY: 1.88, width: 0.91 }, 0, 0.12, paint.steel);
+  addPanel({ fromY: 2.02, toY: 2.88, width: 0.49 }, 0, 0.12, paint.seam); // window frame
+  addPanel({ fromY: 2.06, toY: 2.84, width: 0.4 }, 0, 0.14, paint.glass);
+}
+
+function addDestinationDisplay({ paint, addPanel }: CabFront): void {
+  addPanel({ fromY: 3.12, toY: 3.43, width: 0.8 }, 0, 0.065, paint.seam);
+  addPanel({ fromY: 3.16, toY: 3.39, width: 0.7 }, 0, 0.095, paint.dark);
+}
+
+function addCoupler({ shapes, paint, halfLength }: CabFront): void {
   shapes.box(0.08, 0.24, 2.5, halfLength + 0.08, 0.86, 0, paint.dark); // anticlimber
-  shapes.box(0.55, 0.18, 0.38, halfLength - 0.1, 0.4, 0, paint.dark); // coupler
+  shapes.box(0.55, 0.18, 0.38, halfLength - 0.1, 0.4, 0, paint.dark);
 }
 
 function buildBogie(paint: CarMaterials, x: number): Group {

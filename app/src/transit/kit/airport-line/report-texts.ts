@@ -17,22 +17,34 @@ const COMING_IN_S = 25;
 export const clockText = (seconds: number | undefined, missing = '未提供'): string =>
   Number.isNaN(timeOf(seconds)) ? missing : taipeiTimeFormat.format(seconds! * 1000);
 
-export function departureText(train: MetroTrainReport, now: number, stationNames: Record<string, string> = {}): string {
+/** Returns the stop that a train left last, or the first one if the report does not tell. */
+function findDepartedStop(train: MetroTrainReport, now: number): { station: string; departure: number } | undefined {
   const { timeline, segment, origin, origin_departure } = train;
-  const currentStop =
-    timeline.find(({ station }) => station === segment[0]) ??
-    timeline.findLast(({ departure }) => departure <= now) ??
-    timeline[0];
-  const departedStop = Number.isFinite(origin_departure)
-    ? { station: origin, departure: origin_departure }
-    : currentStop;
-  if (!Number.isFinite(departedStop?.departure)) return '來源未提供';
-  const place = departedStop.station && ` · ${stationNames[departedStop.station] || departedStop.station}`;
-  return `${clockText(departedStop.departure)} 發車${place}${isTimetableBased(train) ? '（時刻推定）' : ''}`;
+  if (Number.isFinite(origin_departure)) return { station: origin, departure: origin_departure };
+  const startOfSegment = timeline.find(({ station }) => station === segment[0]);
+  return startOfSegment ?? timeline.findLast(({ departure }) => departure <= now) ?? timeline[0];
 }
 
-export const trainLabelText = (train: MetroTrainReport, now: number): string =>
-  `${serviceHeadline(train.destination_name, train.service_type)} · ${departureText(train, now).split(' · ')[0]}`;
+/** Returns when a train departed, and in a second text from where, if that is known. */
+function departureTexts(train: MetroTrainReport, now: number, stationNames: Record<string, string>): string[] {
+  const stop = findDepartedStop(train, now);
+  if (!stop || !Number.isFinite(stop.departure)) return ['來源未提供'];
+  const time = `${clockText(stop.departure)} 發車`;
+  const note = isTimetableBased(train) ? '（時刻推定）' : '';
+  if (!stop.station) return [time + note];
+  return [time, (stationNames[stop.station] || stop.station) + note];
+}
+
+export const departureText = (
+  train: MetroTrainReport,
+  now: number,
+  stationNames: Record<string, string> = {},
+): string => departureTexts(train, now, stationNames).join(' · ');
+
+export function trainLabelText(train: MetroTrainReport, now: number): string {
+  const [departureTime] = departureTexts(train, now, {});
+  return `${serviceHeadline(train.destination_name, train.service_type)} · ${departureTime}`;
+}
 
 export const serviceTag = (type: AirportMrtType): string =>
   `<span class="metro-kind ${type}">${SERVICE_NAMES[type]}</span>`;

@@ -97,10 +97,8 @@ export function segmentAt(train: MetroTrainReport, now: number, into: TrainSegme
 /** Returns the report with its segment at `now`. Null before and after the trip of a timetable-based train. */
 export function timetableSegment(report: MetroTrainReport, now: number): MetroTrainReport | null {
   if (!isTimetableBased(report)) return report;
-  const currentSegment = segmentAt(report, now);
-  if (!currentSegment) return null;
-  const reportWithCurrentSegment = { ...report, segment: currentSegment };
-  return reportWithCurrentSegment;
+  const segment = segmentAt(report, now);
+  return segment && { ...report, segment };
 }
 
 export function nextStop(

@@ -4,7 +4,7 @@ import {
   type GuidedMotionTarget,
   guidedMotionProfiles,
   maxApproachSpeed,
-  moveAtFullSpeed,
+  simulateFastestRun,
   stepWithRunningStart,
 } from '../guided-motion';
 import { directionSign } from '../network-data';
@@ -62,17 +62,25 @@ export function estimateTrainPosition(
   const progress = MathUtils.clamp((now - departure) / Math.max(1, arrival - departure), 0, MAX_PROGRESS);
   into.distance = start + (end - start) * (from && to ? easeProgress(progress, RAMP_SHARE) : progress);
 
-  into.next = segment[1];
-  for (let i = 0; i < timeline.length; i++) {
-    const { station } = timeline[i];
-    if (station === segment[0] || !((stationDistance(path, station) - into.distance) * sign >= -STILL_AT_STOP_M))
-      continue;
-    into.next = station;
-    break;
-  }
+  into.next = findNextStation(report, path, into, sign);
   if (now > arrival + OVERDUE_S) into.state = '等候區間更新';
   else into.state = to && arrival - now < COMING_IN_S ? '進站中' : '行駛中';
   return into;
+}
+
+/** Returns the first stop of a running train that is not behind its estimated position. */
+function findNextStation(
+  { segment, timeline }: TrainProgress,
+  path: StationDistances,
+  estimate: TrainEstimate,
+  sign: number,
+): string {
+  for (let i = 0; i < timeline.length; i++) {
+    const { station } = timeline[i];
+    const aheadM = (stationDistance(path, station) - estimate.distance) * sign;
+    if (station !== segment[0] && aheadM >= -STILL_AT_STOP_M) return station;
+  }
+  return segment[1];
 }
 
 function estimateStandingTrain(
@@ -131,12 +139,9 @@ export function stepAirportMrtTrain(
   target.speedLimit = state && maxApproachSpeed((stopDistance - state.distance) * target.sign, profile);
   const moved = stepWithRunningStart(state, target, dt, profile);
   if (moved === state || fromStation === toStation) return moved;
-  const atFullSpeed = moveAtFullSpeed(
-    { ...moved },
-    stopDistance,
-    profile,
-    Math.abs(stopDistance - stationDistance(path, fromStation)),
-    target.now - departedAt,
-  );
-  return (moved.distance - atFullSpeed.distance) * target.sign > 0 ? atFullSpeed : moved;
+  const runM = Math.abs(stopDistance - stationDistance(path, fromStation));
+  const { remainingM, speed } = simulateFastestRun(runM, target.now - departedAt, profile);
+  const farthestDistance = stopDistance - moved.sign * remainingM;
+  const isTooFar = (moved.distance - farthestDistance) * target.sign > 0;
+  return isTooFar ? { ...moved, distance: farthestDistance, speed } : moved;
 }

@@ -43,6 +43,15 @@ export function createTransitLabel({
   element.style.display = 'none';
   parent?.append(element);
 
+  function isWithinMargins(x: number, y: number): boolean {
+    const { width, height } = viewportSize;
+    const overhangX = overhang * width;
+    const overhangY = overhang * height;
+    const isWithinWidth = x >= margins.left - overhangX && x <= width - margins.right + overhangX;
+    const isWithinHeight = y >= margins.top - overhangY && y <= height - margins.bottom + overhangY;
+    return isWithinWidth && isWithinHeight;
+  }
+
   const label = {
     element,
     offsetY,
@@ -64,14 +73,7 @@ export function createTransitLabel({
       const { width, height } = viewportSize;
       const x = Math.round((projected.x * 0.5 + 0.5) * width);
       const y = Math.round((0.5 - projected.y * 0.5) * height + label.offsetY);
-      const overhangX = overhang * width;
-      const overhangY = overhang * height;
-      const isOutside =
-        x < margins.left - overhangX ||
-        x > width - margins.right + overhangX ||
-        y < margins.top - overhangY ||
-        y > height - margins.bottom + overhangY;
-      if (isOutside || fits?.(x, y) === false) {
+      if (!isWithinMargins(x, y) || fits?.(x, y) === false) {
         label.hide();
         return false;
       }

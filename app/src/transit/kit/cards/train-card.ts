@@ -44,10 +44,10 @@ export function metroDetailMarkup(fields: TrainCardFields): string {
   const facts: [string, Text][] = [
     ['車輛編組', fields.formation],
     ['行駛方向', fields.direction],
+    ...(departure ? [['發車時間', departure] satisfies [string, Text]] : []),
     ['下一停靠站', fields.next],
     ['預估到站', fields.arrival],
   ];
-  if (departure) facts.splice(2, 0, ['發車時間', departure]);
   return `${cardHeading(english, title, fields.status)}
   <p class="metro-destination">${destination ? `往 ${escapeHtml(destination)}` : '—'}</p>
   ${detailGrid(facts.map(([label, value]) => [label, value || '—']))}

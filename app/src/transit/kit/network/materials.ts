@@ -10,6 +10,7 @@ import { markPlainColour } from './still-batches';
 
 /** Distance from a track's centre line to each of its rails, for standard gauge. */
 export const RAIL_OFFSET_M = 0.7175;
+const SLEEPER_SPACING_M = 0.65;
 const NIGHT_GLOW = { glass: 0.7, platform: 0.26 };
 
 export const matte = (color: number, roughness = 0.8) =>
@@ -68,7 +69,7 @@ export function setNetworkNight({ glass, platform, lamp }: NetworkMaterials, on:
   lamp.visible = on;
 }
 
-/** Draws bright sleeper ends under the rails every 0.65 m. They fade out at distances where they would flicker. */
+/** Draws bright sleeper ends under the rails. They fade out at distances where they would flicker. */
 function addSleeperShader(bed: MeshStandardMaterial): MeshStandardMaterial {
   addShaderPatch(bed, 'rail-sleepers', (shader) => {
     const declared = '#include <common>\nvarying vec2 vTrackPlace;';
@@ -78,11 +79,13 @@ function addSleeperShader(bed: MeshStandardMaterial): MeshStandardMaterial {
     shader.fragmentShader = shader.fragmentShader.replace('#include <common>', declared).replace(
       '#include <color_fragment>',
       /* glsl */ `#include <color_fragment>
-      float footprint = fwidth(vTrackPlace.y);
-      float pad = 1.0 - smoothstep(0.14, 0.23, abs(abs(vTrackPlace.x) - ${RAIL_OFFSET_M}));
-      float gap = abs(fract(vTrackPlace.y / 0.65) - 0.5);
-      float tie = 1.0 - smoothstep(0.15, 0.23 + min(0.12, footprint), gap);
-      diffuseColor.rgb *= 1.0 + 0.36 * pad * tie * (1.0 - smoothstep(0.10, 0.42, footprint));`,
+      float pixelLengthM = fwidth(vTrackPlace.y);
+      float toRailM = abs(abs(vTrackPlace.x) - ${RAIL_OFFSET_M});
+      float isUnderRail = 1.0 - smoothstep(0.14, 0.23, toRailM);
+      float fromMiddleOfSleeper = abs(fract(vTrackPlace.y / ${SLEEPER_SPACING_M}) - 0.5);
+      float isOnSleeper = 1.0 - smoothstep(0.15, 0.23 + min(0.12, pixelLengthM), fromMiddleOfSleeper);
+      float isNearCamera = 1.0 - smoothstep(0.10, 0.42, pixelLengthM);
+      diffuseColor.rgb *= 1.0 + 0.36 * isUnderRail * isOnSleeper * isNearCamera;`,
     );
   });
   return bed;

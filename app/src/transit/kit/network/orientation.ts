@@ -9,22 +9,27 @@ export function orientTrackPair<Track extends MetroTrack>(tracks: readonly Track
   const south = tracks.find(({ id }) => id === 'S');
   const north = tracks.find(({ id }) => id === 'N');
   if (!south || !north) return [...tracks];
-  const path = createTrackPath(south);
-  const northLine = toPlan(north.points);
-  const offsetsToRight = Array.from({ length: PROBE_COUNT }, (_, k) => {
-    const distance = (path.length * (k + 1)) / (PROBE_COUNT + 1);
+  const mustSwap = isLeftOf(south, north);
+  return tracks.map((track) => {
+    if (track === south) return { ...(mustSwap ? north : south), id: 'S', driving_side: 'right' };
+    if (track === north) return { ...(mustSwap ? south : north), id: 'N', driving_side: 'right' };
+    return track;
+  });
+}
+
+/** Whether a track lies to the left of another one for most of its length, facing increasing distance. */
+function isLeftOf(track: MetroTrack, other: MetroTrack): boolean {
+  const path = createTrackPath(track);
+  const otherLine = toPlan(other.points);
+  const offsetsToRight = Array.from({ length: PROBE_COUNT }, (_, probe) => {
+    const distance = (path.length * (probe + 1)) / (PROBE_COUNT + 1);
     const [x, , z] = path.sample(distance);
     const yaw = trackYaw(path, distance, 2);
-    const [otherX, otherZ] = nearestPointOnPolyline(northLine, [x, z]).point;
+    const [otherX, otherZ] = nearestPointOnPolyline(otherLine, [x, z]).point;
     return (x - otherX) * Math.sin(yaw) + (z - otherZ) * Math.cos(yaw);
-  }).sort((a, b) => a - b);
-  const medianOffset = offsetsToRight[PROBE_COUNT >> 1];
-  const isSouthLeftOfNorth = medianOffset < 0;
-  return tracks.map((track) => {
-    if (track !== south && track !== north) return track;
-    const other = track === south ? north : south;
-    return { ...(isSouthLeftOfNorth ? other : track), id: track.id, driving_side: 'right' };
   });
+  const medianOffset = offsetsToRight.sort((a, b) => a - b)[PROBE_COUNT >> 1];
+  return medianOffset < 0;
 }
 
 export function orientMetroNetwork<Network extends { stations: MetroStation[]; tracks?: MetroTrack[] }>(

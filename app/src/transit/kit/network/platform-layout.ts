@@ -63,15 +63,19 @@ export function layoutStationPlatforms(
   const length = station.structure?.length ?? (station.underground ? UNDERGROUND_STATION_M : ELEVATED_PLATFORM_M);
   const outlineXs = evenlySpaced(-length / 2, length / 2, Math.ceil(length / OUTLINE_STEP_M));
 
+  function findMappedLine({ id, auxiliary, direction }: StationTrack): LocalPoint[] {
+    const siding = auxiliary ? sidings.find((candidate) => candidate.id === id) : undefined;
+    const { points } = siding ?? findMainTrack(direction);
+    return points.map(([x, , z]) => toLocal(x, z));
+  }
+
   /** Returns a track's line through the station. Tracks that the data lack run parallel to the main track. */
   function lineThroughStation(track: StationTrack): LocalPoint[] {
-    const siding = sidings.find(({ id }) => track.auxiliary && id === track.id);
-    const { points } = siding ?? findMainTrack(track.direction);
-    const mappedLine = points.map(([x, , z]) => toLocal(x, z));
     const mainTrack = track.direction === 'S' ? south : north;
-    const mappedZ = track.mapped ? track.z : mainTrack.z;
-    const offsetFromMappedLine = track.z - mappedZ;
-    return outlineXs.map((x) => [x, findCrossingZ(mappedLine, x, mappedZ) + offsetFromMappedLine]);
+    const mappedTrack = track.mapped ? track : mainTrack;
+    const mappedLine = findMappedLine(mappedTrack);
+    const besideMappedTrackM = track.z - mappedTrack.z;
+    return outlineXs.map((x) => [x, findCrossingZ(mappedLine, x, mappedTrack.z) + besideMappedTrackM]);
   }
 
   function createEdge(track: StationTrack, side: number): { edge: PlatformEdge; line: LocalPoint[] } {
@@ -95,7 +99,8 @@ export function layoutStationPlatforms(
     const width = Math.abs(a.z - b.z) - 2 * trackHalfWidth;
     if (width <= 0) throw new Error('Platform overlaps station tracks');
     const side = Math.sign(b.z - a.z);
-    const [first, second] = [createEdge(a, side), createEdge(b, -side)];
+    const first = createEdge(a, side);
+    const second = createEdge(b, -side);
     const points = side > 0 ? joinOutline(first.line, second.line) : joinOutline(second.line, first.line);
     return { type: 'island', z: (a.z + b.z) / 2, width, edges: [first.edge, second.edge], points };
   }

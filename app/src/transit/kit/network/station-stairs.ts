@@ -79,7 +79,8 @@ function addListedEntrance(site: StationSite, x: number, z: number): void {
     );
   }
   const outwards = Math.sign(z);
-  const [inner, outer] = [outwards * (width / 2 - 1), z + outwards * 1.12];
+  const inner = outwards * (width / 2 - 1);
+  const outer = z + outwards * 1.12;
   shapes.box(
     3.2,
     0.32,

@@ -21,6 +21,12 @@ import {
 const HALF_DECK_M = 0.225;
 const HALF_DOOR_M = 2.5;
 const PIER_TOP_Y = -0.9;
+const PIERS = {
+  usual: { everyM: 18, length: 0.75, width: 0.75 },
+  highSpeedLink: { everyM: 22, length: 2, width: 1.35 },
+};
+/** Where the passage to the high-speed station begins and ends, as shares of the distance between the two stations. */
+const HIGH_SPEED_PASSAGE = { from: 0.025, to: 0.955 };
 
 /** Adds the schematic building of an elevated station to `group`, which must already have its position and rotation. */
 export function buildStationStructure(
@@ -72,13 +78,13 @@ export function buildStationStructure(
 }
 
 function addPiers({ structure, length, width, ground, shapes, paint }: StationSite): void {
-  const [spacing, pierLength, pierWidth] = structure.connection === HIGH_SPEED_LINK ? [22, 2, 1.35] : [18, 0.75, 0.75];
-  for (const x of rangeInclusive(-length / 2 + 5, length / 2, spacing)) {
+  const pier = structure.connection === HIGH_SPEED_LINK ? PIERS.highSpeedLink : PIERS.usual;
+  for (const x of rangeInclusive(-length / 2 + 5, length / 2, pier.everyM)) {
     for (const side of BOTH_SIDES) {
       const z = side * (width / 2 - 0.8);
       const groundY = ground(x, z);
-      if (groundY < PIER_TOP_Y)
-        shapes.box(pierLength, PIER_TOP_Y - groundY, pierWidth, x, (PIER_TOP_Y + groundY) / 2, z, paint.concrete);
+      const height = PIER_TOP_Y - groundY;
+      if (height > 0) shapes.box(pier.length, height, pier.width, x, (PIER_TOP_Y + groundY) / 2, z, paint.concrete);
     }
   }
 }
@@ -117,7 +123,8 @@ function addConcourse({ id, structure, length, width, concourse, shapes, paint }
 function addGlazedBase({ length, width, shapes, paint }: StationSite, groundY: number): void {
   const topY = -1.3;
   if (groundY >= topY) return;
-  const [height, centreY] = [topY - groundY, (topY + groundY) / 2];
+  const height = topY - groundY;
+  const centreY = (topY + groundY) / 2;
   shapes.box(0.96 * length, 0.5, width + 1, 0, topY, 0, paint.concrete);
   for (const side of BOTH_SIDES) {
     const z = (side * width) / 2;
@@ -137,11 +144,12 @@ function addFootbridge({ structure: { overpass_offset: y }, length, width, shape
 }
 
 function buildHighSpeedPassage(station: Object3D, groundY: number, concrete: Material): Group {
-  const { x, z } = new Vector3(HIGH_SPEED_STATION.x, 0, HIGH_SPEED_STATION.z).applyMatrix4(
-    station.matrix.clone().invert(),
-  );
-  const slab = new Mesh(new BoxGeometry(0.93 * Math.hypot(x, z), 0.32, 5.3), concrete);
-  slab.position.set(0.49 * x, groundY - 4.6, 0.49 * z);
+  const sceneToStation = station.matrix.clone().invert();
+  const { x, z } = new Vector3(HIGH_SPEED_STATION.x, 0, HIGH_SPEED_STATION.z).applyMatrix4(sceneToStation);
+  const { from, to } = HIGH_SPEED_PASSAGE;
+  const slab = new Mesh(new BoxGeometry((to - from) * Math.hypot(x, z), 0.32, 5.3), concrete);
+  const middle = (from + to) / 2;
+  slab.position.set(middle * x, groundY - 4.6, middle * z);
   slab.rotation.y = -Math.atan2(z, x);
   const passage = new Group().add(slab);
   passage.name = 'A18 高鐵轉乘地下連通道';

@@ -99,7 +99,8 @@ export function buildPier(
   const { width, belowTrackM, cap } = shape;
   const [middleX, y, middleZ] = path.sample(distance);
   const yaw = trackYaw(path, distance);
-  const [x, z] = [middleX + sideOffset * Math.sin(yaw), middleZ + sideOffset * Math.cos(yaw)];
+  const x = middleX + sideOffset * Math.sin(yaw);
+  const z = middleZ + sideOffset * Math.cos(yaw);
   const ground = groundAt(middleX, middleZ);
   const height = y - belowTrackM - ground;
   if (height <= 0) return [];

@@ -6,6 +6,22 @@ import type { TrackPath } from '../track-path';
 const MIN_SPACING_M = 0.001;
 const DIRECTION_REACH_M = 0.2;
 
+const horizontalDirection = (from: TrackPoint, to: TrackPoint) =>
+  new Vector2(to[0] - from[0], to[2] - from[2]).normalize();
+
+/**
+ * Returns the mean of the directions before and after a point of a path. At a corner the vector is longer than 1, so
+ * that a strip keeps its width there, but at most twice as long.
+ */
+function directionAtCorner(path: TrackPath, distance: number, start: number, end: number): Vector2 {
+  const point = path.sample(distance);
+  const incoming = horizontalDirection(path.sample(Math.max(start, distance - DIRECTION_REACH_M)), point);
+  const outgoing = horizontalDirection(point, path.sample(Math.min(end, distance + DIRECTION_REACH_M)));
+  if (outgoing.lengthSq() === 0) outgoing.copy(incoming); // at the end of the path
+  const mean = incoming.add(outgoing).normalize();
+  return mean.divideScalar(Math.max(0.5, mean.dot(outgoing)));
+}
+
 /**
  * Builds a flat strip along the visible section of a path. `offset` moves it to the right, facing increasing distance;
  * `lift` raises it. `skirt` turns it into a closed beam of that depth. The UVs are metres across and along the path.
@@ -31,18 +47,12 @@ export function buildTrackRibbon(
   const uvs: number[] = [];
   const edgeOffsets = [offset + width / 2, offset - width / 2];
   const depths = skirt ? [0, skirt] : [0];
-  const horizontalDirection = (from: TrackPoint, to: TrackPoint) =>
-    new Vector2(to[0] - from[0], to[2] - from[2]).normalize();
   for (const distance of sectionDistances) {
-    const point = path.sample(distance);
-    const incoming = horizontalDirection(path.sample(Math.max(start, distance - DIRECTION_REACH_M)), point);
-    const outgoing = horizontalDirection(point, path.sample(Math.min(end, distance + DIRECTION_REACH_M)));
-    if (outgoing.lengthSq() === 0) outgoing.copy(incoming);
-    const mitre = incoming.add(outgoing).normalize();
-    mitre.divideScalar(Math.max(0.5, mitre.dot(outgoing)));
+    const [x, y, z] = path.sample(distance);
+    const forwards = directionAtCorner(path, distance, start, end);
     for (const drop of depths) {
       for (const edge of edgeOffsets) {
-        positions.push(point[0] - mitre.y * edge, point[1] + lift - drop, point[2] + mitre.x * edge);
+        positions.push(x - forwards.y * edge, y + lift - drop, z + forwards.x * edge);
         uvs.push(edge, distance);
       }
     }

@@ -5,7 +5,6 @@ import { currentRuntime } from '../../../runtime/runtime-object';
 import { getSoundSettings, type SoundSettings } from '../../../runtime/settings/sound-settings-store';
 
 export type ClipPlayerState = 'idle' | 'muted' | 'loading' | 'ready' | 'playing' | 'blocked' | 'error';
-type Clip = { url: string };
 
 /** The parts of the page that a player uses. Tests replace them. */
 export type AudioSurroundings = {
@@ -39,7 +38,7 @@ export const createAudioReader = (failure: string) => async (url: string) => {
  * Plays short clips of a station or a train, one at a time. Obeys the switch for station sounds, the page's visibility
  * and the system's media controls, and is silent while the live stream plays. The caller decides when a clip is due.
  */
-export function createClipPlayer<Played extends Clip>({
+export function createClipPlayer<Clip extends { url: string }>({
   gain,
   maxRememberedKeys,
   failedLoad = 'error',
@@ -55,8 +54,8 @@ export function createClipPlayer<Played extends Clip>({
   const loads = new Map<string, Promise<void>>();
   const played = new Set<string>();
   let context: AudioContext | undefined;
-  let selection: { listeningPlace: string | null; clips: readonly Played[] } | undefined;
-  let playing: { clip: Played; source: AudioBufferSourceNode; volume: GainNode } | undefined;
+  let selection: { listeningPlace: string | null; clips: readonly Clip[] } | undefined;
+  let playing: { clip: Clip; source: AudioBufferSourceNode; volume: GainNode } | undefined;
   let mediaEntry: MediaSessionClient | undefined;
   let state: ClipPlayerState = 'idle';
   let ready = Promise.resolve();
@@ -119,22 +118,35 @@ export function createClipPlayer<Played extends Clip>({
     }
   }
 
-  async function load(clips: readonly Played[], decoder: AudioContext): Promise<void> {
+  /** Loads a clip, unless it is loaded already or being loaded. */
+  async function loadBuffer(url: string, decoder: AudioContext): Promise<void> {
+    if (buffers.has(url)) return;
+    if (!loads.has(url)) loads.set(url, decode(url, decoder));
+    await loads.get(url);
+  }
+
+  function reportFailedLoad(cause: unknown): void {
+    console.warn('A sound cannot be loaded', cause);
+    if (failedLoad === 'blocked') markBlocked();
+    else state = 'error';
+  }
+
+  /** Loads the selected clips, and waits until the browser allows sound. */
+  async function load(clips: readonly Clip[], decoder: AudioContext): Promise<void> {
     const startedIn = generation;
     const resumed = resume();
-    for (const { url } of clips) if (!buffers.has(url) && !loads.has(url)) loads.set(url, decode(url, decoder));
     try {
-      await Promise.all(clips.map(({ url }) => loads.get(url)));
-      await settleOrTimeOut(resumed);
+      await Promise.all(clips.map(({ url }) => loadBuffer(url, decoder)));
     } catch (cause) {
-      if (startedIn !== generation || state === 'blocked') return;
-      console.warn('A sound cannot be loaded', cause);
-      if (failedLoad === 'blocked') markBlocked();
-      else state = 'error';
+      if (startedIn === generation && state !== 'blocked') reportFailedLoad(cause);
       return;
     }
+    await settleOrTimeOut(resumed);
     if (startedIn !== generation) return;
-    if (decoder.state !== 'running') return markBlocked();
+    if (decoder.state !== 'running') {
+      markBlocked();
+      return;
+    }
     state = 'ready';
     settings.reportMetroBlocked(false);
   }
@@ -143,7 +155,7 @@ export function createClipPlayer<Played extends Clip>({
    * Loads the clips of a station or a train. The live stream is then heard from `listeningPlace`; with null, from the
    * whole airport.
    */
-  function select(listeningPlace: string | null, clips: readonly Played[]): void {
+  function select(listeningPlace: string | null, clips: readonly Clip[]): void {
     cancel();
     if (disposed) return;
     selection = { listeningPlace, clips };
@@ -174,22 +186,24 @@ export function createClipPlayer<Played extends Clip>({
     else releasePovScope(playerToken);
   }
 
-  /**
-   * Returns whether a clip may start now. Also stops the current clip if it may not go on. `isInView` tells whether the
-   * user still looks at the selected place.
-   */
-  function prepareToPlay(isInView: boolean): boolean {
+  /** Adapts the player to whether the user still looks at the selected place. Otherwise stops the current clip. */
+  function setInView(isInView: boolean): void {
     if (isPovLivePlaying()) {
       updateLiveStreamPlace(isInView);
-      return false;
+      return;
     }
     if (isHidden()) {
       if (!settings.state.background) stop();
-      return false;
+      return;
     }
-    if (pausedBySystem) return false;
-    if (!isInView || muted) stop();
-    return isInView && (state === 'ready' || state === 'playing');
+    const isWanted = isInView && !muted;
+    if (!isWanted && !pausedBySystem) stop();
+  }
+
+  /** Whether a clip may start now, also in place of the current one. */
+  function canPlay(): boolean {
+    const isLoaded = state === 'ready' || state === 'playing';
+    return isLoaded && !isPovLivePlaying() && !isHidden() && !pausedBySystem;
   }
 
   function offerMediaControls(title: string): void {
@@ -212,7 +226,7 @@ export function createClipPlayer<Played extends Clip>({
   }
 
   /** Plays a clip instead of the current one, and remembers `key`. Media controls show clips that have a `title`. */
-  function play(clip: Played, key: string, title?: string): boolean {
+  function play(clip: Clip, key: string, title?: string): boolean {
     const buffer = buffers.get(clip.url);
     if (!buffer || context?.state !== 'running') {
       markBlocked();
@@ -264,7 +278,9 @@ export function createClipPlayer<Played extends Clip>({
   const subscriptions = [
     settings.subscribe(followSettings),
     settings.onMetroResume(retry),
-    onPovLivePlaying((isLive) => isLive && stop()),
+    onPovLivePlaying((isLive) => {
+      if (isLive) stop();
+    }),
   ];
   const listeners = new AbortController();
   onVisibilityChange(adaptToVisibility, listeners.signal, document);
@@ -283,7 +299,8 @@ export function createClipPlayer<Played extends Clip>({
 
   return {
     select,
-    prepareToPlay,
+    setInView,
+    canPlay,
     play,
     hasPlayed: (key: string) => played.has(key),
     stop,

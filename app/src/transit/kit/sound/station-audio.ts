@@ -26,6 +26,7 @@ type StationAudioUpdate = {
 };
 
 type NamedClip = StationClip & { key: string; event: StationEvent };
+type Selection = { id: string; lines: readonly string[] | undefined; clips: NamedClip[] };
 
 const GAIN = 0.35;
 const MAX_REMEMBERED_KEYS = 512;
@@ -46,6 +47,13 @@ const STATE_TEXTS: Partial<Record<ClipPlayerState, string>> = {
 
 const titleOf = ({ title }: StationClip) => title || '車站音效';
 
+/** Identifies a sound of a train at a station, so that it is played only once. */
+function playedKey(clip: NamedClip, stationId: string, { direction, trip_id, vehicle_no, departure }: ArrivalRow) {
+  const train = trip_id || vehicle_no || departure;
+  const day = Math.floor(departure / DAY_S);
+  return [clip.key, stationId, direction, train, day].join('/');
+}
+
 /** Plays the selected station's sounds at the estimated times of arrivals and departures, each sound once per train. */
 export function createStationAudio({
   config = taoyuanStationClips,
@@ -55,14 +63,16 @@ export function createStationAudio({
   const allClips = Object.entries(config).map(
     ([key, clip]): NamedClip => ({ event: key as StationEvent, ...clip, key }),
   );
-  let selected: { id: string; lines: readonly string[] | undefined; clips: NamedClip[] } | undefined;
+  let selected: Selection | undefined;
   let lastUpdate: StationAudioUpdate | undefined;
   const player = createClipPlayer<NamedClip>({
     ...surroundings,
     settings,
     gain: GAIN,
     maxRememberedKeys: MAX_REMEMBERED_KEYS,
-    onRetried: () => lastUpdate && update(lastUpdate),
+    onRetried() {
+      if (lastUpdate) update(lastUpdate);
+    },
   });
 
   function cancel(): void {
@@ -83,7 +93,7 @@ export function createStationAudio({
     player.select(`metro:${id}`, clips);
   }
 
-  function appliesTo(row: ArrivalRow, clip: NamedClip, { id, lines }: NonNullable<typeof selected>): boolean {
+  function appliesTo(row: ArrivalRow, clip: NamedClip, { id, lines }: Selection): boolean {
     return (
       (!row.events || row.events.includes(clip.event)) &&
       (!row.station || row.station === id) &&
@@ -97,23 +107,25 @@ export function createStationAudio({
     const { station, rows = [], time, visible = true } = request;
     lastUpdate = request;
     const selection = selected;
-    if (!player.prepareToPlay(selection !== undefined && selection.id === station && visible) || !selection)
-      return false;
+    const isInView = selection !== undefined && selection.id === station && visible;
+    player.setInView(isInView);
+    if (!isInView || !player.canPlay()) return false;
     for (const [event, isDue] of DUE_WINDOWS) {
-      if (player.current && (event === 'arrival' || event === player.current.event)) continue;
-      for (const clip of selection.clips) {
-        if (clip.event !== event) continue;
-        const keyOf = ({ direction, trip_id, vehicle_no, departure }: ArrivalRow) =>
-          [clip.key, selection.id, direction, trip_id || vehicle_no || departure, Math.floor(departure / DAY_S)].join(
-            '/',
-          );
-        const due = rows.find(
-          (row) => isDue(row, time) && appliesTo(row, clip, selection) && !player.hasPlayed(keyOf(row)),
-        );
-        if (due) return player.play(clip, keyOf(due), `${titleOf(clip)} · ${selection.id}`);
+      if (!canStart(event)) continue;
+      const dueRows = rows.filter((row) => isDue(row, time));
+      for (const clip of selection.clips.filter((candidate) => candidate.event === event)) {
+        const isNew = (row: ArrivalRow) => !player.hasPlayed(playedKey(clip, selection.id, row));
+        const row = dueRows.find((candidate) => appliesTo(candidate, clip, selection) && isNew(candidate));
+        if (row) return player.play(clip, playedKey(clip, selection.id, row), `${titleOf(clip)} · ${selection.id}`);
       }
     }
     return false;
+  }
+
+  /** Whether a sound may start now. Announcements of arrivals do not interrupt other sounds. */
+  function canStart(event: StationEvent): boolean {
+    const { current } = player;
+    return !current || (event !== 'arrival' && event !== current.event);
   }
 
   function markup(): string {

@@ -24,8 +24,11 @@ export const createLampMaterial = (name: string, color: number) => new MeshBasic
 export function createCarParts(parent: Object3D) {
   const shapes = createMergedShapes(parent);
   const partNames = new Map<unknown, Set<string>>();
-  const recordPartName = (part: string, material: Material) =>
-    partNames.set(material, (partNames.get(material) ?? new Set<string>()).add(part));
+  function recordPartName(part: string, material: Material): void {
+    const names = partNames.get(material) ?? new Set<string>();
+    names.add(part);
+    partNames.set(material, names);
+  }
 
   function add(part: string, material: Material, shape: BufferGeometry): void {
     recordPartName(part, material);
@@ -64,7 +67,8 @@ export type CarParts = ReturnType<typeof createCarParts>;
 
 /** Creates the outline of a rounded rectangle, centred on the origin. */
 export function roundedRectShape(width: number, height: number, radius: number): Shape {
-  const [x, y] = [width / 2, height / 2];
+  const x = width / 2;
+  const y = height / 2;
   return new Shape()
     .moveTo(radius - x, -y)
     .lineTo(x - radius, -y)

@@ -34,7 +34,9 @@ const templates = new WeakMap<CityTrainKind, Object3D>();
 
 function meshesOf(root: Object3D): Mesh[] {
   const meshes: Mesh[] = [];
-  root.traverse((part) => part instanceof Mesh && meshes.push(part));
+  root.traverse((part) => {
+    if (part instanceof Mesh) meshes.push(part);
+  });
   return meshes;
 }
 

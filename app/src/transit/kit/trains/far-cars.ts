@@ -56,8 +56,10 @@ export function createFarCars({ capacity = 512, unlit = false } = {}) {
   let count = 0;
 
   function colorOf(hex: number): Color {
-    let color = colors.get(hex);
-    if (!color) colors.set(hex, (color = new Color(hex)));
+    const cached = colors.get(hex);
+    if (cached) return cached;
+    const color = new Color(hex);
+    colors.set(hex, color);
     return color;
   }
 

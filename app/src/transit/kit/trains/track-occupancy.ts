@@ -99,9 +99,19 @@ export function createTrackOccupancy() {
     }
 
     const formerIndex = findIndex(key);
-    if (formerIndex >= 0) swap(formerIndex, count);
-    else records[++count] ??= createReservation();
+    if (formerIndex >= 0) {
+      swap(formerIndex, count);
+      return true;
+    }
+    count++;
+    records[count] ??= createReservation(); // for the next request
     return true;
+  }
+
+  /** Reserves a path from end to end. */
+  function reservePath(key: string, path: SampledPath, width: number): boolean {
+    const forwards = 1;
+    return reserve(key, path, path.length / 2, path.length, forwards, NO_SHARED_SECTIONS, width);
   }
 
   function release(key: string): void {
@@ -113,7 +123,7 @@ export function createTrackOccupancy() {
     count = 0;
   }
 
-  return { reserve, release, clear };
+  return { reserve, reservePath, release, clear };
 }
 
 function isOpposing(a: Reservation, b: Reservation): boolean {

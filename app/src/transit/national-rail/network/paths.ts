@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { distance, lerpPlanPoint, type PlanPoint, resample, smoothstep } from '../../../core/plan';
+import { distance, lerpPlanPoint, type PlanPoint, type Polyline, resample, smoothstep } from '../../../core/plan';
 import { addRidges } from '../../../scene/blocks/geometry/ridges';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TrackPoint } from '../../kit/network-data';
@@ -28,6 +28,19 @@ const levelOf = ({ level }: NationalTrack): TrackLevel =>
 const isHighSpeed = (track: NationalTrack, level: TrackLevel) => track.system === 'THSR' && levelOf(track) === level;
 const endsOf = ({ points }: NationalTrack) => [points[0], points.at(-1)!];
 
+const liftNearNangang = (distanceM: number): number =>
+  NANGANG.liftM * (1 - smoothstep(NANGANG.fromM, NANGANG.toM, distanceM));
+
+/** Adds a point to a line wherever a ridge of the terrain would otherwise cover the rails. */
+const insertRidges = (line: Polyline, terrainHeight: GroundHeight): PlanPoint[] =>
+  line.flatMap((point, index): PlanPoint[] => {
+    if (index === 0) return [point];
+    const previous = line[index - 1];
+    const ridgeShares: number[] = [];
+    addRidges(ridgeShares, previous, point, MAX_HIDDEN_RIDGE_M, terrainHeight);
+    return [...ridgeShares.map((share) => lerpPlanPoint(previous, point, share)), point];
+  });
+
 /**
  * Returns a function that turns tracks into paths with heights, and whether a high-speed tunnel has a portal near a
  * station.
@@ -51,29 +64,18 @@ export function createPathBuilder({ airport, tracks, stations }: NationalRailDat
       (end) => level !== 'surface' && meetsSurfaceTrack(end, track.system),
     );
     const step = isFastTunnel && (hasRampAtStart || hasRampAtEnd) ? STEP_M.ramp : STEP_M.usual;
-    const points = resample(line, step).flatMap((point, index, samples): TrackPoint[] => {
-      const ridges: number[] = [];
-      if (index > 0 && level === 'surface')
-        addRidges(ridges, samples[index - 1], point, MAX_HIDDEN_RIDGE_M, terrainHeight);
-      return [...ridges.map((share) => lerpPlanPoint(samples[index - 1], point, share)), point].map(([x, z]) => [
-        x,
-        0,
-        z,
-      ]);
-    });
+    const samples = resample(line, step);
+    const plan = level === 'surface' ? insertRidges(samples, terrainHeight) : samples;
+    const points = plan.map(([x, z]): TrackPoint => [x, 0, z]);
     const path = createTrackPath({ points, system: track.system, level, piers: track.piers });
     for (const [index, point] of points.entries()) {
+      const [x, , z] = point;
       const along = path.distances[index];
-      const distanceToSurface = Math.min(
-        hasRampAtStart ? along : Infinity,
-        hasRampAtEnd ? path.length - along : Infinity,
-      );
-      const rampShare = 1 - smoothstep(0, PORTAL.rampM, distanceToSurface);
-      point[1] = terrainHeight(point[0], point[2]) + MathUtils.lerp(LEVEL_M[level], LEVEL_M.surface, rampShare);
-      if (!raisedStation || !isFastTunnel) continue;
-      point[1] +=
-        NANGANG.liftM *
-        (1 - smoothstep(NANGANG.fromM, NANGANG.toM, distance(raisedStation.point, [point[0], point[2]])));
+      const fromStartM = hasRampAtStart ? along : Infinity;
+      const toEndM = hasRampAtEnd ? path.length - along : Infinity;
+      const rampShare = 1 - smoothstep(0, PORTAL.rampM, Math.min(fromStartM, toEndM));
+      point[1] = terrainHeight(x, z) + MathUtils.lerp(LEVEL_M[level], LEVEL_M.surface, rampShare);
+      if (isFastTunnel && raisedStation) point[1] += liftNearNangang(distance(raisedStation.point, [x, z]));
     }
     return path;
   }
@@ -86,7 +88,8 @@ export function createPathBuilder({ airport, tracks, stations }: NationalRailDat
 
 /** Returns the unit vector in plan from one distance along a path to another. */
 export function headingOf(path: TrackPath, from: number, to: number): PlanPoint {
-  const [[fromX, , fromZ], [toX, , toZ]] = [path.sample(from), path.sample(to)];
+  const [fromX, , fromZ] = path.sample(from);
+  const [toX, , toZ] = path.sample(to);
   const length = Math.hypot(toX - fromX, toZ - fromZ) || 1;
   return [(toX - fromX) / length, (toZ - fromZ) / length];
 }

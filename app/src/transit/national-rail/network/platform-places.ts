@@ -13,32 +13,42 @@ const MAX_HEIGHT_DIFFERENCE_M = 4.5;
 const SIDE_PLATFORM = { reachM: 24, stepM: 5, widthM: 3.8 };
 const SLOT = { reachM: 32, minM: 2.35, widthM: 4.6, maxDistanceM: 30 };
 
+/** A cut across the station at `x`, with the positions of the tracks that cross it. */
+type CrossSection = { x: number; trackZs: number[] };
+
 /**
  * Derives a platform outside the outermost track on each side. Returns none unless at least two tracks run along the
  * whole length.
  */
 export function deriveSidePlatforms(segments: readonly Segment[], length: number): PlatformRing[] {
-  const parallelSegments = segments.filter(
+  const sections = cutAcrossTracks(segments, length);
+  if (sections.some(({ trackZs }) => trackZs.length < 2)) return [];
+  return [-1, 1].map((side) => buildSidePlatform(sections, side));
+}
+
+/** Returns cross-sections of a station at regular distances. Tracks that are far away or lead elsewhere do not count. */
+function cutAcrossTracks(segments: readonly Segment[], length: number): CrossSection[] {
+  const tracksAlongStation = segments.filter(
     ([a, b]) =>
       Math.min(Math.abs(a.z), Math.abs(b.z)) <= SIDE_PLATFORM.reachM &&
       Math.max(Math.abs(a.y), Math.abs(b.y)) <= MAX_HEIGHT_DIFFERENCE_M &&
       Math.abs(b.x - a.x) > Math.abs(b.z - a.z),
   );
   const count = Math.ceil(length / SIDE_PLATFORM.stepM);
-  const sections = Array.from({ length: count + 1 }, (_, index) => {
+  return Array.from({ length: count + 1 }, (_, index) => {
     const x = length * (index / count - 0.5);
-    const segmentsAtX = parallelSegments.filter(([a, b]) => Math.min(a.x, b.x) <= x && x < Math.max(a.x, b.x));
+    const segmentsAtX = tracksAlongStation.filter(([a, b]) => Math.min(a.x, b.x) <= x && x < Math.max(a.x, b.x));
     return { x, trackZs: segmentsAtX.map(([a, b]) => MathUtils.mapLinear(x, a.x, b.x, a.z, b.z)) };
   });
-  if (sections.some(({ trackZs }) => trackZs.length < 2)) return [];
-  return [-1, 1].map((side) => {
-    const edge = sections.map(({ x, trackZs }): PlanPoint => {
-      const toOutermostTrackM = Math.max(...trackZs.map((z) => side * z));
-      return [x, side * (toOutermostTrackM + TRACK_CLEARANCE_M)];
-    });
-    const back = edge.map(([x, z]): PlanPoint => [x, z + side * SIDE_PLATFORM.widthM]).reverse();
-    return { ring: [...edge, ...back], boardingSegments: count };
+}
+
+function buildSidePlatform(sections: readonly CrossSection[], side: number): PlatformRing {
+  const edge = sections.map(({ x, trackZs }): PlanPoint => {
+    const toOutermostTrackM = Math.max(...trackZs.map((z) => side * z));
+    return [x, side * (toOutermostTrackM + TRACK_CLEARANCE_M)];
   });
+  const back = edge.map(([x, z]): PlanPoint => [x, z + side * SIDE_PLATFORM.widthM]).reverse();
+  return { ring: [...edge, ...back], boardingSegments: edge.length - 1 };
 }
 
 /**
@@ -67,6 +77,14 @@ function partWithinLimit(from: number, to: number, limit: number): { start: numb
   return { start: Math.max(0, Math.min(...limitShares)), end: Math.min(1, Math.max(...limitShares)) };
 }
 
+/** Returns the room for a platform in a gap between tracks, as near to the station's own track as possible. */
+function placeSlotInGap(gapFrom: number, gapTo: number): PlatformSlot {
+  const width = Math.min(SLOT.widthM, gapTo - gapFrom);
+  const centredFrom = -width / 2;
+  const from = MathUtils.clamp(centredFrom, gapFrom, gapTo - width);
+  return { from, to: from + width };
+}
+
 /** Finds room for platforms in the gaps between tracks. The slot nearest to the station's own track comes first. */
 export function findPlatformSlots(segments: readonly Segment[], length: number): PlatformSlot[] {
   const blocked = segments
@@ -75,16 +93,12 @@ export function findPlatformSlots(segments: readonly Segment[], length: number):
   const slots: PlatformSlot[] = [];
   let freeFrom = -SLOT.reachM;
   for (const next of [...blocked, { from: SLOT.reachM, to: SLOT.reachM }]) {
-    const gap = next.from - freeFrom;
-    if (gap >= SLOT.minM) {
-      const width = Math.min(SLOT.widthM, gap);
-      const from = MathUtils.clamp(-width / 2, freeFrom, next.from - width);
-      slots.push({ from, to: from + width });
-    }
+    if (next.from - freeFrom >= SLOT.minM) slots.push(placeSlotInGap(freeFrom, next.from));
     freeFrom = Math.max(freeFrom, next.to);
   }
-  const offsetOf = ({ from, to }: PlatformSlot) => Math.abs(from + to) / 2;
+  const distanceOf = ({ from, to }: PlatformSlot) => Math.abs(from + to) / 2;
+  const widthOf = ({ from, to }: PlatformSlot) => to - from;
   return slots
-    .filter((slot) => offsetOf(slot) < SLOT.maxDistanceM)
-    .sort((a, b) => offsetOf(a) - offsetOf(b) || b.to - b.from - (a.to - a.from));
+    .filter((slot) => distanceOf(slot) < SLOT.maxDistanceM)
+    .sort((a, b) => distanceOf(a) - distanceOf(b) || widthOf(b) - widthOf(a));
 }

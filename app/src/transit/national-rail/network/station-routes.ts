@@ -36,15 +36,28 @@ const PARALLEL = { minGapM: 3.55, maxGapM: 32, heightM: 3, headingM: 25, minCosi
 const KAOHSIUNG_LINE =
   '九曲堂 後庄 鳳山 正義 科工館 民族 高雄 三塊厝 鼓山 美術館 內惟 左營(舊城) 新左營 楠梓 橋頭 岡山'.split(' ');
 
-function northboundDirection({ airport, stations }: NationalRailData, { name, point }: NationalRailStation): PlanPoint {
-  if (airport !== 'RCKH') return airport === 'RCMQ' ? [-1, 0] : [1, 0];
+/** Directions in the scene in which northbound trains run, roughly. */
+const NORTHBOUND: PlanPoint = [1, 0];
+const NORTHBOUND_IN_TAICHUNG: PlanPoint = [-1, 0];
+const NORTHBOUND_IN_KAOHSIUNG: PlanPoint = [0, -1];
+
+function northboundDirection({ airport, stations }: NationalRailData, station: NationalRailStation): PlanPoint {
+  if (airport === 'RCKH') return directionAlongKaohsiungLine(station, stations) ?? NORTHBOUND_IN_KAOHSIUNG;
+  return airport === 'RCMQ' ? NORTHBOUND_IN_TAICHUNG : NORTHBOUND;
+}
+
+/** Returns the direction from a station to the next one in the north. At the last station, from the one before it. */
+function directionAlongKaohsiungLine(
+  { name, point }: NationalRailStation,
+  stations: readonly NationalRailStation[],
+): PlanPoint | undefined {
   const index = KAOHSIUNG_LINE.indexOf(name);
-  const isNorthernmost = index === KAOHSIUNG_LINE.length - 1;
-  const neighbourName = KAOHSIUNG_LINE[isNorthernmost ? index - 1 : index + 1];
-  const neighbour = index < 0 ? undefined : stations.find((other) => other.name === neighbourName);
-  if (!neighbour) return [0, -1];
-  const [from, to] = isNorthernmost ? [neighbour.point, point] : [point, neighbour.point];
-  return [to[0] - from[0], to[1] - from[1]];
+  if (index < 0) return undefined;
+  const findPoint = (other: string) => (other === name ? point : stations.find((one) => one.name === other)?.point);
+  const southIndex = Math.min(index, KAOHSIUNG_LINE.length - 2);
+  const south = findPoint(KAOHSIUNG_LINE[southIndex]);
+  const north = findPoint(KAOHSIUNG_LINE[southIndex + 1]);
+  return south && north && [north[0] - south[0], north[1] - south[1]];
 }
 
 function buildRoute(
@@ -89,22 +102,34 @@ function northboundSign(data: NationalRailData, stop: NationalRailStation, path:
 /** Finds the nearest track parallel to a station's track, and whether it lies to the left of a northbound train. */
 function findParallelTrack(data: NationalRailData, paths: readonly RailPath[], stop: NationalRailStation) {
   const stationTrack = paths[stop.track];
-  const [stationX, stationY, stationZ] = stationTrack.sample(stop.distance);
+  const stationPoint = stationTrack.sample(stop.distance);
   const northwardsM = northboundSign(data, stop, stationTrack, stop.distance) * PARALLEL.headingM;
   const north = headingOf(stationTrack, stop.distance - northwardsM, stop.distance + northwardsM);
   const candidates = paths.flatMap((path, track) => {
     if (path === stationTrack || path.system !== stationTrack.system || path.level !== stationTrack.level) return [];
-    const { at, distance: gap, point } = nearestTrackPoint(path, [stationX, stationY, stationZ]);
-    const [x, y, z] = point;
-    const heading = headingOf(path, at - PARALLEL.headingM, at + PARALLEL.headingM);
-    const isParallel = Math.abs(dot(heading, north)) >= PARALLEL.minCosine;
-    const isBeside = gap >= PARALLEL.minGapM && gap <= PARALLEL.maxGapM && Math.abs(y - stationY) <= PARALLEL.heightM;
-    const endsNearby = Math.min(at, path.length - at) <= PARALLEL.minToEndM;
-    if (!isParallel || !isBeside || endsNearby) return [];
-    const isLeft = north[0] * (z - stationZ) - north[1] * (x - stationX) < 0;
-    return [{ track, distance: at, gap, isLeft }];
+    const passage = nearestTrackPoint(path, stationPoint);
+    return isParallelBeside(stationPoint, north, path, passage) ? [{ track, ...passage }] : [];
   });
-  return candidates.sort((a, b) => a.gap - b.gap)[0];
+  const [nearest] = candidates.sort((a, b) => a.distance - b.distance);
+  if (!nearest) return undefined;
+  const { track, at, point } = nearest;
+  const isLeft = north[0] * (point[2] - stationPoint[2]) - north[1] * (point[0] - stationPoint[0]) < 0;
+  return { track, distance: at, isLeft };
+}
+
+/** Whether a path passes a station beside its track and in the same direction. `passage` is its nearest point. */
+function isParallelBeside(
+  stationPoint: TrackPoint,
+  direction: PlanPoint,
+  path: RailPath,
+  { at, distance: gap, point }: ReturnType<typeof nearestTrackPoint>,
+): boolean {
+  const heading = headingOf(path, at - PARALLEL.headingM, at + PARALLEL.headingM);
+  const isParallel = Math.abs(dot(heading, direction)) >= PARALLEL.minCosine;
+  const isBeside = gap >= PARALLEL.minGapM && gap <= PARALLEL.maxGapM;
+  const isLevel = Math.abs(point[1] - stationPoint[1]) <= PARALLEL.heightM;
+  const endsNearby = Math.min(at, path.length - at) <= PARALLEL.minToEndM;
+  return isParallel && isBeside && isLevel && !endsNearby;
 }
 
 /**

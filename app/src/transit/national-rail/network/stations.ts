@@ -22,6 +22,20 @@ const RING = { baseM: 0.12, heightM: 0.9 };
 const EDGE = { widthM: 0.23, insetM: 0.23, heightM: 1.036, minM: 4, alongShare: 0.89 };
 const TRACK_SEARCH_M = 60; // tracks farther than this from a platform's ends and sides cannot overlap it
 
+/** Creates the group of a station, which lies along its track and rises with it. */
+function createStationGroup({ id, system, name, distance }: NationalRailStation, path: RailPath): Group {
+  const group = new Group();
+  group.name = `${RAIL_SYSTEMS[system].name} ${name}站`;
+  group.userData = { featureId: id };
+  const before = path.sample(distance - 5);
+  const after = path.sample(distance + 5);
+  const pitch = Math.atan2(after[1] - before[1], Math.hypot(after[0] - before[0], after[2] - before[2]));
+  group.position.fromArray(path.sample(distance));
+  group.rotation.set(0, trackYaw(path, distance, 5), pitch, 'YZX');
+  group.updateMatrix();
+  return group;
+}
+
 /**
  * Builds a station, positioned and rotated to match its track. `allPaths` are the tracks that platforms must not
  * overlap.
@@ -32,16 +46,8 @@ export function buildNationalStation(
   allPaths: readonly RailPath[],
   createRailMesh: RailMeshFactory,
 ): Group {
-  const { id, system, name, distance, platforms } = station;
-  const group = Object.assign(new Group(), {
-    name: `${RAIL_SYSTEMS[system].name} ${name}站`,
-    userData: { featureId: id },
-  });
-  const [before, after] = [path.sample(distance - 5), path.sample(distance + 5)];
-  const pitch = Math.atan2(after[1] - before[1], Math.hypot(after[0] - before[0], after[2] - before[2]));
-  group.position.fromArray(path.sample(distance));
-  group.rotation.set(0, trackYaw(path, distance, 5), pitch, 'YZX');
-  group.updateMatrix();
+  const { id, system, platforms } = station;
+  const group = createStationGroup(station, path);
   const toStation = new Matrix4().copy(group.matrix).invert();
   const length = Math.min(RAIL_SYSTEMS[system].platformM, path.length);
 

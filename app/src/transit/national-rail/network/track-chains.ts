@@ -1,4 +1,5 @@
 import type { PlanPoint } from '../../../core/plan';
+import type { TrackPoint } from '../../kit/network-data';
 import { headingOf, type RailPath } from './paths';
 
 /** One track of a chain. `reverse` means that trains run from its last point to its first. */
@@ -6,33 +7,36 @@ export type TrackLink = { index: number; reverse: boolean };
 /** Tracks at stations, by index: those used in the direction of travel, and those of the opposite direction. */
 export type DirectionTracks = { sameDirection: ReadonlySet<number>; oppositeDirection: ReadonlySet<number> };
 
-const JOIN = { headingM: 8, minScore: 0.45, reachM: 16_000 };
+/** `inwards` is the direction from the end into the track. */
+type TrackEnd = { point: TrackPoint; inwards: PlanPoint };
+
+/** The straightness of a joint is the cosine of its angle: 1 if the track goes straight on. */
+const JOIN = { headingM: 8, minStraightness: 0.45, reachM: 16_000 };
 
 export const dot = (a: PlanPoint, b: PlanPoint) => a[0] * b[0] + a[1] * b[1];
 
 /** Returns a function that lists a track together with the tracks before and after it, in the order of travel. */
 export function createTrackChains(paths: readonly RailPath[]) {
-  const tips = paths.map((path) => {
-    const [start, end] = [headingOf(path, 0, JOIN.headingM), headingOf(path, path.length, path.length - JOIN.headingM)];
-    return [
-      { point: path.points[0], heading: start },
-      { point: path.points.at(-1)!, heading: end },
-    ];
-  });
+  const trackEnds = paths.map((path): { first: TrackEnd; last: TrackEnd } => ({
+    first: { point: path.points[0], inwards: headingOf(path, 0, JOIN.headingM) },
+    last: { point: path.points.at(-1)!, inwards: headingOf(path, path.length, path.length - JOIN.headingM) },
+  }));
 
   /** Returns the tracks that continue from the end of a track, the straightest first. */
   function findContinuations(link: TrackLink): TrackLink[] {
-    const from = tips[link.index][link.reverse ? 0 : 1];
-    const continuations: (TrackLink & { score: number })[] = [];
-    for (const [index, ends] of tips.entries()) {
-      if (index === link.index || paths[index].system !== paths[link.index].system) continue;
-      for (const [end, { point, heading }] of ends.entries()) {
-        const score = -dot(from.heading, heading);
-        if (point[0] === from.point[0] && point[2] === from.point[2] && score > JOIN.minScore)
-          continuations.push({ index, reverse: end === 1, score });
-      }
+    const exit = link.reverse ? trackEnds[link.index].first : trackEnds[link.index].last;
+    const continuations: (TrackLink & { straightness: number })[] = [];
+    function addIfJoined(index: number, entry: TrackEnd, reverse: boolean): void {
+      const isSamePoint = entry.point[0] === exit.point[0] && entry.point[2] === exit.point[2];
+      const straightness = -dot(exit.inwards, entry.inwards);
+      if (isSamePoint && straightness > JOIN.minStraightness) continuations.push({ index, reverse, straightness });
     }
-    return continuations.sort((a, b) => b.score - a.score);
+    for (const [index, { first, last }] of trackEnds.entries()) {
+      if (index === link.index || paths[index].system !== paths[link.index].system) continue;
+      addIfJoined(index, first, false);
+      addIfJoined(index, last, true);
+    }
+    return continuations.sort((a, b) => b.straightness - a.straightness);
   }
 
   /** Whether a track leads to the track that trains of the opposite direction use at the next station. */

@@ -60,7 +60,8 @@ type Ribbon = { colour: number; width: number; offset: number; lift: number };
 
 function trackRibbons({ system, level }: RailPath): Ribbon[] {
   const { colour, gaugeM } = RAIL_SYSTEMS[system];
-  const [isTunnel, isBridge] = [level === 'tunnel', level === 'bridge'];
+  const isTunnel = level === 'tunnel';
+  const isBridge = level === 'bridge';
   const pair = (ribbon: Ribbon) => [ribbon, { ...ribbon, offset: -ribbon.offset }];
   return [
     { colour: isTunnel ? colour : 0x555b60, width: isBridge ? 3.8 : 3.45, offset: 0, lift: 0 },

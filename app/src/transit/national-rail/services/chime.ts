@@ -39,7 +39,10 @@ export function createDepartureAudio(
     player.cancel();
   }
 
-  const prepareOrStop = () => (canPlay() ? prepare() : stop());
+  function prepareOrStop(): void {
+    if (canPlay()) prepare();
+    else stop();
+  }
   const listeners = new AbortController();
   const subscriptions = [settings.subscribe(prepareOrStop), onPovLivePlaying(prepareOrStop)];
   // Browsers allow sound only after a user gesture.
@@ -59,7 +62,11 @@ export function createDepartureAudio(
     prepare,
     stop,
     close,
-    play: (): boolean => canPlay() && player.state === 'ready' && player.play(CHIME, ''),
+    /** Returns whether the chime has started. */
+    play(): boolean {
+      if (!canPlay() || player.state !== 'ready') return false;
+      return player.play(CHIME, '');
+    },
   };
 }
 

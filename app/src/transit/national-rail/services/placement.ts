@@ -65,19 +65,29 @@ export function moveBetweenStations(
   now: number,
   into: Placement,
 ): boolean {
-  const seconds = arrivesAt - departsAt;
-  if (!(now >= departsAt && now <= arrivesAt && seconds > 0 && seconds <= RUN.maxDurationS)) return false;
-  const progress = easeProgress((now - departsAt) / seconds, Math.min(RUN.rampShare, RUN.rampS / seconds));
+  const durationS = arrivesAt - departsAt;
+  const isUnderWay = now >= departsAt && now <= arrivesAt;
+  const isDurationPlausible = durationS > 0 && durationS <= RUN.maxDurationS;
+  if (!isUnderWay || !isDurationPlausible) return false;
+  const rampShare = Math.min(RUN.rampShare, RUN.rampS / durationS);
+  const progress = easeProgress((now - departsAt) / durationS, rampShare);
   const destinationOnStartRoute = projectStation(startRoute, destinationRoute);
   const startOnDestinationRoute = projectStation(destinationRoute, startRoute);
+  const passesDestination = destinationOnStartRoute !== null;
+  const passesStart = startOnDestinationRoute !== null;
   // The two routes may use different tracks at each station. So the train changes to the route of its destination half
   // way, if each route passes both stations.
   const isInSecondHalf = progress > 0.5;
-  const isOnDestinationRoute = startOnDestinationRoute !== null && (isInSecondHalf || destinationOnStartRoute === null);
-  const start = isOnDestinationRoute ? startOnDestinationRoute : startRoute.center;
-  const end = isOnDestinationRoute ? destinationRoute.center : destinationOnStartRoute;
-  if (end === null || Math.abs(end - start) < RUN.minLengthM) return false;
-  into.route = isOnDestinationRoute ? destinationRoute : startRoute;
+  if (passesStart && (isInSecondHalf || !passesDestination))
+    return placeOnRun(destinationRoute, startOnDestinationRoute, destinationRoute.center, progress, into);
+  if (passesDestination) return placeOnRun(startRoute, startRoute.center, destinationOnStartRoute, progress, into);
+  return false;
+}
+
+/** Places a train between two distances along a route. Returns false if they are too near to each other. */
+function placeOnRun(route: StationRoute, start: number, end: number, progress: number, into: Placement): boolean {
+  if (Math.abs(end - start) < RUN.minLengthM) return false;
+  into.route = route;
   into.center = start + (end - start) * progress;
   into.sign = Math.sign(end - start);
   return true;

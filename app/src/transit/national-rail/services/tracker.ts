@@ -43,11 +43,12 @@ export function createNationalTrainTracker() {
   /** Reused by each call of `updateRunningServices`, so that frames allocate no memory. */
   const running = new Map<string, ActiveNationalService>();
 
-  /**
-   * Stores a station's board. Returns true if the station had no valid rows before, and has some now. At night, a board
-   * may be empty.
-   */
-  function ingest(stationId: string, payload: NationalRailDepartures, now: number): boolean {
+  /** Whether a station has departures that are still valid. At night, its board may be empty. */
+  const hasValidRows = (stationId: string, now: number): boolean =>
+    rowsByStation.get(stationId)?.some(({ expiresAt }) => now <= expiresAt) ?? false;
+
+  /** Stores a station's board. */
+  function ingest(stationId: string, payload: NationalRailDepartures, now: number): void {
     const previousRows = rowsByStation.get(stationId) ?? [];
     const isValid = payload.status === 'available' && now <= payload.expiresAt;
     const isDeparting = ({ expected, expiresAt }: NationalDepartureRow) =>
@@ -59,14 +60,10 @@ export function createNationalTrainTracker() {
     const latestOfEachTrain = new Map(usableRows.map((row) => [rowKey(row), row]));
     rowsByStation.set(stationId, [...latestOfEachTrain.values()]);
     services = undefined;
-
-    const hadOnlyExpiredRows = previousRows.every(({ expiresAt }) => now > expiresAt);
-    const isFirstBoardAfterGap = hadOnlyExpiredRows && usableRows.length > 0;
-    return isFirstBoardAfterGap;
   }
 
   function createStop(station: StationRoute, row: NationalDepartureRow): Stop {
-    const { system, name } = station.stop;
+    const { system } = station.stop;
     const northbound = isNorthbound(system, row);
     const inDirection = (route: StationRoute) => route.directional?.[northbound ? 'north' : 'south'] ?? route;
     const findRoute = (call: { name: string } | undefined) => {
@@ -75,17 +72,16 @@ export function createNationalTrainTracker() {
     };
     const mainRoute = inDirection(station);
     const arrivesAt = row.arrival <= row.expected ? row.arrival : row.expected - DWELL_S;
-    const route = (row.expected - arrivesAt > MIN_OVERTAKEN_DWELL_S && mainRoute.siding) || mainRoute;
+    const isOvertaken = row.expected - arrivesAt > MIN_OVERTAKEN_DWELL_S;
+    const route = isOvertaken && mainRoute.siding ? mainRoute.siding : mainRoute;
     return {
       row,
       route,
       arrivesAt,
       departsAt: row.expected,
       sign: northbound ? route.north : -route.north,
-      isOrigin: row.origin
-        ? plainStationName(row.origin) === plainStationName(name)
-        : system === 'THSR' && HIGH_SPEED_TERMINI.includes(name),
-      type: system === 'THSR' ? '700T' : isLocalService(row) ? 'EMU900' : 'EMU3000',
+      isOrigin: isOriginOf(row, station),
+      type: trainTypeOf(system, row),
       previous: findRoute(row.previous_stop),
       next: findRoute(row.next_stop),
     };
@@ -108,46 +104,36 @@ export function createNationalTrainTracker() {
   }
 
   /**
-   * Places a train on its way to this stop, or from this stop to the next one. With `isNextStopKnown`, skips the way to
-   * the next stop: the call for that stop covers it, and knows the right track.
+   * Places a train that is on the way between two stops. Where the call for the next stop is known, that call covers the
+   * way to it, because it knows the right track.
    */
-  function placeBetweenStops(
-    before: Stop | undefined,
-    stop: Stop,
-    isNextStopKnown: boolean,
-    now: number,
-    into: Placement,
-  ): boolean {
-    const { route, arrivesAt, departsAt, previous, next, row } = stop;
-    if (before && moveBetweenStations(before.route, route, before.departsAt, arrivesAt, now, into)) return true;
-    if (previous && moveBetweenStations(previous, route, row.previous_stop!.at, arrivesAt, now, into)) return true;
-    return (
-      !isNextStopKnown &&
-      next !== undefined &&
-      moveBetweenStations(route, next, departsAt, row.next_stop!.at, now, into)
-    );
-  }
-
-  /**
-   * Places a train between two stops if it is on the way from one to the other, otherwise at the stop that is nearest
-   * in time. Returns false if the train is not shown at `now`.
-   */
-  function placeService(stops: readonly Stop[], now: number, into: ActiveNationalService): boolean {
+  function placeBetweenStops(stops: readonly Stop[], now: number, into: ActiveNationalService): boolean {
     let before: Stop | undefined;
-    let nearestStopS = Infinity;
     for (let i = 0; i < stops.length; i++) {
       const stop = stops[i];
       if (now > stop.row.expiresAt) continue;
-      const secondsFromStop = Math.max(0, stop.arrivesAt - now, now - stop.departsAt);
       const isNextStopKnown = i + 1 < stops.length && now <= stops[i + 1].row.expiresAt;
-      const isBetweenStops = placeBetweenStops(before, stop, isNextStopKnown, now, into);
-      if (isBetweenStops || (secondsFromStop < nearestStopS && placeNearStation(stop, now, into))) {
+      if (placeOnWayTo(stop, before, now, into) || (!isNextStopKnown && placeOnWayFrom(stop, now, into))) {
         into.row = stop.row;
         into.type = stop.type;
-        nearestStopS = secondsFromStop;
+        return true;
       }
-      if (isBetweenStops) break;
       before = stop;
+    }
+    return false;
+  }
+
+  /** Places a train at the stop that is nearest in time, or on the tracks near it. */
+  function placeAtNearestStop(stops: readonly Stop[], now: number, into: ActiveNationalService): boolean {
+    let nearestStopS = Infinity;
+    for (let i = 0; i < stops.length; i++) {
+      const stop = stops[i];
+      const secondsFromStop = Math.max(0, stop.arrivesAt - now, now - stop.departsAt);
+      if (now > stop.row.expiresAt || secondsFromStop >= nearestStopS) continue;
+      if (!placeNearStation(stop, now, into)) continue;
+      into.row = stop.row;
+      into.type = stop.type;
+      nearestStopS = secondsFromStop;
     }
     return nearestStopS < Infinity;
   }
@@ -159,7 +145,8 @@ export function createNationalTrainTracker() {
   function updateRunningServices(routes: Routes, now: number): ReadonlyMap<string, ActiveNationalService> {
     services ??= groupByService(routes);
     for (const { stops, service } of services) {
-      if (placeService(stops, now, service)) running.set(service.key, service);
+      const isShown = placeBetweenStops(stops, now, service) || placeAtNearestStop(stops, now, service);
+      if (isShown) running.set(service.key, service);
       else running.delete(service.key);
     }
     return running;
@@ -172,5 +159,29 @@ export function createNationalTrainTracker() {
     return latest;
   }
 
-  return { ingest, active: updateRunningServices, recentDeparture: findRecentDeparture };
+  return { ingest, hasValidRows, active: updateRunningServices, recentDeparture: findRecentDeparture };
+}
+
+/** Whether a service begins at a station. High-speed trains without an origin begin at the ends of the line. */
+function isOriginOf({ origin }: NationalDepartureRow, { stop: { system, name } }: StationRoute): boolean {
+  if (origin) return plainStationName(origin) === plainStationName(name);
+  return system === 'THSR' && HIGH_SPEED_TERMINI.includes(name);
+}
+
+function trainTypeOf(system: RailSystem, row: NationalDepartureRow): NationalTrainType {
+  if (system === 'THSR') return '700T';
+  return isLocalService(row) ? 'EMU900' : 'EMU3000';
+}
+
+/** Places a train between the stop before this one and this stop. `before` is missing if no board lists that call. */
+function placeOnWayTo(stop: Stop, before: Stop | undefined, now: number, into: Placement): boolean {
+  const { route, arrivesAt, previous, row } = stop;
+  if (before && moveBetweenStations(before.route, route, before.departsAt, arrivesAt, now, into)) return true;
+  if (!previous) return false;
+  return moveBetweenStations(previous, route, row.previous_stop!.at, arrivesAt, now, into);
+}
+
+function placeOnWayFrom({ route, departsAt, next, row }: Stop, now: number, into: Placement): boolean {
+  if (!next) return false;
+  return moveBetweenStations(route, next, departsAt, row.next_stop!.at, now, into);
 }

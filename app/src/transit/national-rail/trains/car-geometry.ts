@@ -45,7 +45,7 @@ export function buildNationalCarGeometry(type: NationalTrainType, cab: boolean, 
     if (cab) paintHighSpeedFront(car, spec, lit);
     paintHighSpeedLivery(car, spec, run);
   } else {
-    if (cab) paintEmuFront(car, type, spec, lit);
+    if (cab) paintEmuFront(car, spec, lit);
     paintEmuLivery(car, type, spec, run);
   }
   paintDoorsAndWindows(car, type, spec, run);

@@ -20,7 +20,8 @@ export function createCarPainter(sections: readonly CarSection[]) {
   function sectionAt(x: number): CarSection {
     const after = sections.findIndex((section) => section.x >= x);
     const next = after < 0 ? sections.length - 1 : Math.max(1, after);
-    const [from, to] = [sections[next - 1], sections[next]];
+    const from = sections[next - 1];
+    const to = sections[next];
     const share = MathUtils.clamp((x - from.x) / (to.x - from.x), 0, 1);
     const blend = (name: keyof CarSection) => MathUtils.lerp(from[name], to[name], share);
     return { x, width: blend('width'), shoulder: blend('shoulder'), roof: blend('roof') };

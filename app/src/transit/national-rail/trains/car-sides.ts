@@ -20,49 +20,50 @@ const WINDOW_Y = 2.58;
  */
 const LIFT = { stripe: 0.012, frame: 0.024, leaf: 0.036, livery: 0.048, pane: 0.05 };
 const CURVED_STEPS = 24;
+/** Heights of the EMU900's stripe at the tip of its nose, and where the straight side begins. */
+const EMU900_NOSE_STRIPE = { fromX: 0.28, atNose: { bottom: 1.32, top: 1.69 }, atSide: { bottom: 1.51, top: 1.7 } };
 
 export function paintEmuLivery(car: CarPainter, type: NationalTrainType, { stripe }: NationalTrainSpec, run: SideRun) {
   const stripeY = type === 'EMU900' ? 1.6 : 3.07;
   car.sideBand(run.from, run.to, () => [stripeY - 0.09, stripeY + 0.09], LIFT.stripe, stripe);
   if (type !== 'EMU900' || !run.cab) return;
-  const riseBehindNose = (x: number, from: number, to: number) => MathUtils.mapLinear(x, 0.28, run.from, from, to);
-  car.sideBand(
-    0.28,
-    run.from,
-    (x) => [riseBehindNose(x, 1.32, 1.51), riseBehindNose(x, 1.69, 1.7)],
-    0.03,
-    stripe,
-    CURVED_STEPS,
-  );
+  const { fromX, atNose, atSide } = EMU900_NOSE_STRIPE;
+  const bottomAt = (x: number) => MathUtils.mapLinear(x, fromX, run.from, atNose.bottom, atSide.bottom);
+  const topAt = (x: number) => MathUtils.mapLinear(x, fromX, run.from, atNose.top, atSide.top);
+  car.sideBand(fromX, run.from, (x) => [bottomAt(x), topAt(x)], 0.03, stripe, CURVED_STEPS);
 }
 
 export function paintHighSpeedLivery(car: CarPainter, { stripe }: NationalTrainSpec, { from, to, cab }: SideRun): void {
   const { stripeTop, stripeBottom, skirtTop, darkBand } = HIGH_SPEED;
-  const lowAtNose = 0.78;
-  const steps = cab ? CURVED_STEPS : 1;
-  const stripeFullX = cab ? from + 3.47 : from;
-  const stripeBottomAt = (x: number) =>
-    MathUtils.lerp(lowAtNose, stripeBottom, smoothstep(from + 1.48, stripeFullX, x));
-  const paintBand = (start: number, end: number, low: number, high: number, colour: number) =>
-    car.sideBand(start, end, () => [low, high], LIFT.livery, colour);
-  paintBand(stripeFullX, to, stripeBottom, stripeTop, stripe);
-  paintBand(stripeFullX, to, stripeTop, stripeTop + darkBand, TRAIN_COLOURS.darkBand);
-  paintBand(stripeFullX, to, BODY_BOTTOM_M, skirtTop, TRAIN_COLOURS.skirt);
-  if (!cab) return;
+  const straightFrom = cab ? from + 3.47 : from;
+  const paintBand = (bottom: number, top: number, colour: number) =>
+    car.sideBand(straightFrom, to, () => [bottom, top], LIFT.livery, colour);
+  paintBand(stripeBottom, stripeTop, stripe);
+  paintBand(stripeTop, stripeTop + darkBand, TRAIN_COLOURS.darkBand);
+  paintBand(BODY_BOTTOM_M, skirtTop, TRAIN_COLOURS.skirt);
+  if (cab) paintHighSpeedNose(car, stripe, from, straightFrom);
+}
 
-  const paintCurved = (start: number, end: number, edges: (x: number) => [number, number], colour: number) =>
-    car.sideBand(start, end, edges, LIFT.livery, colour, steps);
-  paintCurved(from, stripeFullX, (x) => [stripeBottomAt(x), stripeTop], stripe);
-  paintCurved(
-    from,
-    stripeFullX,
-    (x) => [stripeTop, stripeTop + darkBand * smoothstep(from, from + 1.4, x)],
-    TRAIN_COLOURS.darkBand,
-  );
-  // The skirt below the stripe, which rises behind the nose
-  paintCurved(from, stripeFullX, (x) => [BODY_BOTTOM_M, stripeBottomAt(x)], TRAIN_COLOURS.skirt);
-  paintCurved(0, from, () => [BODY_BOTTOM_M, lowAtNose], TRAIN_COLOURS.skirt);
-  paintCurved(0, from, (x) => [lowAtNose, MathUtils.lerp(1.12, stripeTop, Math.min(1, x / (0.64 * from)))], stripe);
+/**
+ * Paints the sides of a 700T's nose, up to `noseEnd`, and behind it up to `straightFrom`. The stripe is low at the tip,
+ * and its lower edge rises behind the nose.
+ */
+function paintHighSpeedNose(car: CarPainter, stripe: number, noseEnd: number, straightFrom: number): void {
+  const { stripeTop, stripeBottom, darkBand } = HIGH_SPEED;
+  const lowAtNose = 0.78;
+  const stripeBottomAt = (x: number) =>
+    MathUtils.lerp(lowAtNose, stripeBottom, smoothstep(noseEnd + 1.48, straightFrom, x));
+  const darkBandTopAt = (x: number) => stripeTop + darkBand * smoothstep(noseEnd, noseEnd + 1.4, x);
+  const stripeTopAtNose = (x: number) => MathUtils.lerp(1.12, stripeTop, Math.min(1, x / (0.64 * noseEnd)));
+  const paintOnNose = (edges: (x: number) => [number, number], colour: number) =>
+    car.sideBand(0, noseEnd, edges, LIFT.livery, colour, CURVED_STEPS);
+  const paintBehindNose = (edges: (x: number) => [number, number], colour: number) =>
+    car.sideBand(noseEnd, straightFrom, edges, LIFT.livery, colour, CURVED_STEPS);
+  paintBehindNose((x) => [stripeBottomAt(x), stripeTop], stripe);
+  paintBehindNose((x) => [stripeTop, darkBandTopAt(x)], TRAIN_COLOURS.darkBand);
+  paintBehindNose((x) => [BODY_BOTTOM_M, stripeBottomAt(x)], TRAIN_COLOURS.skirt);
+  paintOnNose(() => [BODY_BOTTOM_M, lowAtNose], TRAIN_COLOURS.skirt);
+  paintOnNose((x) => [lowAtNose, stripeTopAtNose(x)], stripe);
 }
 
 export function paintDoorsAndWindows(car: CarPainter, type: NationalTrainType, spec: NationalTrainSpec, run: SideRun) {

@@ -1,6 +1,6 @@
 export type NationalTrainType = '700T' | 'EMU900' | 'EMU3000';
 
-type Span = readonly [start: number, end: number, share: number];
+export type Span = readonly [start: number, end: number, share: number];
 export type NationalTrainSpec = {
   cars: number;
   /**
@@ -16,8 +16,12 @@ export type NationalTrainSpec = {
   stripe: number;
   /** Start and end of the windscreen in metres from the tip of the nose, and its width as a share of the body's. */
   glass?: Span;
-  /** The same for the headlights. Their share is the distance from the middle. */
+  /** Where the dark frame around the windscreen begins, in metres from the tip. */
+  frameFrom?: number;
+  /** The same as `glass` for the headlights. Their share is the distance from the middle. */
   lamps?: Span;
+  /** A second pair of headlights. */
+  upperLamps?: Span;
   sections: readonly (readonly [fromTip: number, halfWidth: number, shoulder: number, roof: number])[];
 };
 
@@ -32,7 +36,7 @@ export const nationalTrainCatalogue: Record<NationalTrainType, NationalTrainSpec
   },
   EMU900: {
     cars: 10, cab: 21, car: 20.5, width: 1.51, roof: 3.97, body: 0xbec6cb, stripe: 0x9cc532,
-    glass: [0.38, 1.78, 0.94], lamps: [0.27, 0.56, 0.78],
+    glass: [0.38, 1.78, 0.94], frameFrom: 0.18, lamps: [0.27, 0.56, 0.78], upperLamps: [1.47, 1.66, 0.46],
     sections: [
       [0, 0.91, 1.08, 1.41], [0.2, 1.22, 1.48, 1.91], [0.49, 1.39, 1.85, 2.54],
       [1, 1.47, 2.38, 3.29], [1.7, 1.5, 2.91, 3.82], [2.65, 1.51, 3.4, 3.97],
@@ -40,7 +44,7 @@ export const nationalTrainCatalogue: Record<NationalTrainType, NationalTrainSpec
   },
   EMU3000: {
     cars: 12, cab: 22, car: 21, width: 1.475, roof: 3.88, body: 0xe5e7e6, stripe: 0x283038,
-    glass: [0.95, 2.88, 0.9], lamps: [0.66, 1.12, 0.75],
+    glass: [0.95, 2.88, 0.9], frameFrom: 0.75, lamps: [0.66, 1.12, 0.75],
     sections: [
       [0, 0.64, 1.02, 1.27], [0.34, 0.98, 1.27, 1.64], [0.78, 1.2, 1.49, 2.1],
       [1.5, 1.36, 1.8, 2.85], [2.35, 1.44, 2.23, 3.51], [3.4, 1.475, 3.12, 3.88],

@@ -24,6 +24,29 @@ function placeOnPath(train: NationalTrain, path: RailPath, center: number, direc
   train.place(path, center, direction, () => path.level === 'tunnel');
 }
 
+/** Where a train could stand. Without `stationId`, it is the middle of a track. */
+type Site = { stationId: string | undefined; path: RailPath; distance: number };
+
+/** Lists the stations of a railway, and then its tracks, for trains that are too long for all stations. */
+function listSites(
+  system: RailSystem,
+  stations: readonly NationalRailStation[],
+  paths: readonly RailPath[],
+): readonly Site[] {
+  const ownStations = stations.filter((station) => station.system === system);
+  const ownPaths = paths.filter((path) => path.system === system);
+  return [
+    ...ownStations.map(({ id, track, distance }) => ({ stationId: id, path: paths[track], distance })),
+    ...ownPaths.map((path) => ({ stationId: undefined, path, distance: path.length / 2 })),
+  ];
+}
+
+function hasRoom({ path, distance }: Site, trainLength: number, takenPositions: readonly TrackPoint[]): boolean {
+  if (path.length < trainLength + SPARE_TRACK_M) return false;
+  const [x, , z] = path.sample(clampToTrack(path, distance, trainLength));
+  return takenPositions.every((other) => Math.hypot(other[0] - x, other[2] - z) >= trainLength + MIN_GAP_M);
+}
+
 /** Adds one train of each model, at a station with enough room. They are the first trains of the pool. */
 export function* addStandingTrainsInSlices(
   pool: TrainPool,
@@ -32,27 +55,15 @@ export function* addStandingTrainsInSlices(
 ): SlicedBuild<void> {
   for (const system of ['TRA', 'THSR'] as const) {
     const takenPositions: TrackPoint[] = [];
-    const stops = stations.filter((station) => station.system === system);
-    const sites = [
-      ...stops.map(({ id, track, distance }) => ({ id, path: paths[track], distance })),
-      ...paths
-        .filter((path) => path.system === system)
-        .map((path) => ({ id: undefined, path, distance: path.length / 2 })),
-    ];
+    const sites = listSites(system, stations, paths);
     for (const type of TYPES[system]) {
       const length = nationalTrainLength(type);
-      const site = sites.find(({ path, distance }) => {
-        const [x, , z] = path.sample(clampToTrack(path, distance, length));
-        return (
-          path.length >= length + SPARE_TRACK_M &&
-          takenPositions.every((other) => Math.hypot(other[0] - x, other[2] - z) >= length + MIN_GAP_M)
-        );
-      });
+      const site = sites.find((candidate) => hasRoom(candidate, length, takenPositions));
       if (!site) continue;
       const center = clampToTrack(site.path, site.distance, length);
       const train = pool.add(type, site.path.level === 'tunnel');
       placeOnPath(train, site.path, center, 1);
-      if (Math.abs(center - site.distance) <= length / 2) train.stationId = site.id;
+      if (Math.abs(center - site.distance) <= length / 2) train.stationId = site.stationId;
       takenPositions.push(site.path.sample(center));
       yield;
     }

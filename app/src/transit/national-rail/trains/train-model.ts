@@ -42,11 +42,9 @@ const MATERIALS = {
 
 const pose = new Object3D();
 pose.rotation.order = 'YZX'; // yaw first, then pitch about the car's own transverse axis
-const [here, behind, ahead]: TrackPoint[] = [
-  [0, 0, 0],
-  [0, 0, 0],
-  [0, 0, 0],
-];
+const here: TrackPoint = [0, 0, 0];
+const behind: TrackPoint = [0, 0, 0];
+const ahead: TrackPoint = [0, 0, 0];
 
 export function createNationalTrainModel(type: NationalTrainType, { splitCutaway = false } = {}): NationalTrainModel {
   const { cars, cab, car } = nationalTrainCatalogue[type];

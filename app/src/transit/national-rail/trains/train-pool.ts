@@ -26,24 +26,29 @@ export type NationalTrain = NationalTrainModel & {
 export type OnTrain = (train: NationalTrain, row: NationalDepartureRow | null) => void;
 export type TrainPool = ReturnType<typeof createTrainPool>;
 
-/**
- * Returns where a train can be by now. A train that had to wait for another one catches up at limited speed, and no
- * train reverses.
- */
-function reachableCenter(train: NationalTrain, { route, center, sign }: ActiveNationalService, now: number): number {
-  const { lastRoute, lastCenter, lastSign, lastDrawnAt } = train;
-  if (!lastRoute || lastCenter === undefined || lastDrawnAt === undefined) return center;
-  let from = lastCenter;
-  if (lastRoute !== route) {
-    const { distance, at } = nearestTrackPoint(route.path, lastRoute.path.sample(lastCenter));
-    if (distance > SAME_LINE_M) return center;
-    from = at;
-  } else if (lastSign !== sign) return center;
-  const maxM = RAIL_SYSTEMS[route.stop.system].maxMps * Math.max(0, now - lastDrawnAt);
-  return from + sign * MathUtils.clamp((center - from) * sign, 0, maxM);
+/** Maximum distance between two routes on the same line. */
+const SAME_LINE_M = 55;
+
+/** Returns a train's last position as a distance along its new route. Undefined if it was elsewhere or turns round. */
+function findLastCenter(train: NationalTrain, { route, sign }: ActiveNationalService): number | undefined {
+  const { lastRoute, lastCenter, lastSign } = train;
+  if (!lastRoute || lastCenter === undefined) return undefined;
+  if (lastRoute === route) return lastSign === sign ? lastCenter : undefined;
+  const { distance, at } = nearestTrackPoint(route.path, lastRoute.path.sample(lastCenter));
+  return distance > SAME_LINE_M ? undefined : at;
 }
 
-const SAME_LINE_M = 55;
+/**
+ * Returns how far a train can have come since the last frame. So a train that had to wait for another one catches up at
+ * limited speed, and no train reverses.
+ */
+function limitToMaxSpeed(train: NationalTrain, service: ActiveNationalService, now: number): number {
+  const { route, center, sign } = service;
+  const lastCenter = findLastCenter(train, service);
+  if (lastCenter === undefined || train.lastDrawnAt === undefined) return center;
+  const maxM = RAIL_SYSTEMS[route.stop.system].maxMps * Math.max(0, now - train.lastDrawnAt);
+  return lastCenter + sign * MathUtils.clamp((center - lastCenter) * sign, 0, maxM);
+}
 
 /** Manages the trains of the layer. They are created when services need them, and reused later. */
 export function createTrainPool({
@@ -108,35 +113,42 @@ export function createTrainPool({
     return train;
   }
 
+  function reserveTrackAt(center: number, { key, type, route, sign }: ActiveNationalService): boolean {
+    const occupancy = occupancies[route.stop.system];
+    return occupancy.reserve(key, route.path, center, nationalTrainLength(type), sign, route.parts);
+  }
+
+  /** Reserves the track to which a train moves. Returns its position there, or undefined if other trains block it. */
+  function reserveNextCenter(reachableCenter: number, service: ActiveNationalService): number | undefined {
+    if (reserveTrackAt(reachableCenter, service)) return reachableCenter;
+    // The estimated position may be beyond the train that blocks the track. The real train did not have to wait for it,
+    // because real stations have more tracks than the scene.
+    const canJump = reachableCenter !== service.center && reserveTrackAt(service.center, service);
+    return canJump ? service.center : undefined;
+  }
+
+  function placeTrain(train: NationalTrain, center: number, { route, sign }: ActiveNationalService): void {
+    train.lastRoute = route;
+    train.lastCenter = center;
+    train.lastSign = sign;
+    moveToScene(train, route.isTunnelAt(center));
+    train.place(route.path, center, -sign, route.isTunnelAt);
+  }
+
   function draw(service: ActiveNationalService, onTrain: OnTrain, now: number): void {
-    const { key, type, route, sign, row } = service;
+    const { key, route, sign, row } = service;
     const activeTrain = activeTrains.get(key);
-    const { reserve } = occupancies[route.stop.system];
-    const reserveTrackAt = (place: number) =>
-      reserve(key, route.path, place, nationalTrainLength(type), sign, route.parts);
-    let center = activeTrain ? reachableCenter(activeTrain, service, now) : service.center;
-    const hasMoved =
-      activeTrain?.lastRoute !== route || activeTrain.lastCenter !== center || activeTrain.lastSign !== sign;
-    let canMove = hasMoved && reserveTrackAt(center);
-    if (hasMoved && !canMove && center !== service.center) {
-      // The estimated position is already beyond the train that blocks the track. The real train did not have to wait
-      // for it, because real stations have more tracks than the scene.
-      center = service.center;
-      canMove = reserveTrackAt(center);
-    }
-    if (!activeTrain && !canMove) return;
+    const reachableCenter = activeTrain ? limitToMaxSpeed(activeTrain, service, now) : service.center;
+    const isStanding =
+      activeTrain?.lastRoute === route && activeTrain.lastCenter === reachableCenter && activeTrain.lastSign === sign;
+    const nextCenter = isStanding ? undefined : reserveNextCenter(reachableCenter, service);
+    if (!activeTrain && nextCenter === undefined) return;
     const train = activeTrain ?? assignTrain(service);
     if (train.serviceRow?.destination !== row.destination) serviceRevision++;
     train.serviceRow = row;
     train.root.visible = true;
     train.lastDrawnAt = now;
-    if (canMove) {
-      train.lastRoute = route;
-      train.lastCenter = center;
-      train.lastSign = sign;
-      moveToScene(train, route.isTunnelAt(center));
-      train.place(route.path, center, -sign, route.isTunnelAt);
-    }
+    if (nextCenter !== undefined) placeTrain(train, nextCenter, service);
     onTrain(train, row);
   }
 
