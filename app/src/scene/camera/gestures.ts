@@ -157,9 +157,9 @@ export function createGestureAdapter({
       pointersOnLabels.set(event.pointerId, { down: event, latest: event });
       draggedAt = -Infinity;
     }
-    const isNewOnCanvas = isOnCanvas && !pointers.has(event.pointerId); // `onPointerDown` will add it
-    const pointerCount = pointers.size + pointersOnLabels.size + (isNewOnCanvas ? 1 : 0);
-    if (pointerCount >= 2) addLabelPointersToGesture();
+    // A pointer on the canvas is not in `pointers` yet, because the document receives its event first.
+    const hasOtherPointers = pointersOnLabels.size + pointers.size > (isOnLabel ? 1 : 0);
+    if (hasOtherPointers) addLabelPointersToGesture();
   }
 
   function addLabelPointersToGesture(): void {
@@ -180,9 +180,14 @@ export function createGestureAdapter({
     const pointerOnLabel = pointersOnLabels.get(event.pointerId);
     if (!pointerOnLabel) return;
     pointerOnLabel.latest = event;
-    if (event.buttons === 0)
-      pointersOnLabels.delete(event.pointerId); // was released outside the window
-    else if (isDrag(event, toPress(pointerOnLabel.down)) && joinGesture(pointerOnLabel.down)) onPointerMove(event);
+    const wasReleasedOutsideWindow = event.buttons === 0;
+    if (wasReleasedOutsideWindow) {
+      pointersOnLabels.delete(event.pointerId);
+      return;
+    }
+    if (!isDrag(event, toPress(pointerOnLabel.down))) return;
+    const hasJoined = joinGesture(pointerOnLabel.down);
+    if (hasJoined) onPointerMove(event);
   }
 
   /** Some browsers send a click after a short drag, which would select the label. */
