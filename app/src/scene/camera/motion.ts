@@ -1,4 +1,4 @@
-import { Spherical, Vector3 } from 'three';
+import { type Object3D, Spherical, Vector3 } from 'three';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { type EntityKind, findEntity, type SceneEntity } from '../contracts/entity';
 import { AIRPORT_OVERVIEW_CANDIDATES, type FollowCandidate } from '../contracts/follow-candidate';
@@ -151,26 +151,17 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     const views = layers.aircraftViews;
     if (aircraft && views?.airport) return moveToAirportView();
 
-    const direction = givenDirection ? new Vector3(...givenDirection) : camera.position.clone().sub(controls.target);
-    direction.normalize();
-    if (aircraft && views) {
-      const { kind, id } = follow.target!;
-      const candidate = listFollowCandidates().find((entry) => entry.kind === kind && entry.id === id);
-      direction.copy(views.direction(aircraft, { candidate, fallback: direction, key: `${kind}:${id}` }));
-      if (!views.free) setTopView(session, views.top);
-    } else if (direction.y < LOW_VIEW_HEIGHT.below) {
-      direction.setY(LOW_VIEW_HEIGHT.raisedTo).normalize();
-    }
-
-    const fitted = fitCameraDistance(aircraft, {
+    const direction = chooseDirection(aircraft, givenDirection);
+    if (aircraft && views && !views.free) setTopView(session, views.top);
+    const aircraftDistanceM = fitCameraDistance(aircraft, {
       direction,
       target: point,
       viewport,
       fraction: AIRCRAFT_FILL,
       fov: camera.fov,
     });
-    setMinDistance(fitted);
-    const distanceM = fitted ?? distance;
+    setMinDistance(aircraftDistanceM);
+    const distanceM = aircraftDistanceM ?? distance;
     if (model.city) {
       controls.maxDistance = Math.max(controls.maxDistance, distanceM * LIMIT_FACTORS.maxDistance);
       setFarPlane(Math.max(camera.far, distanceM * LIMIT_FACTORS.far));
@@ -179,6 +170,22 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     const tween = startTween(position, point);
     if (follow.target && isAtTarget) follow.rememberView(position, point, session.topView);
     return tween;
+  }
+
+  /**
+   * Returns the direction from the camera's new target to the camera. For the followed aircraft, it depends on the angle
+   * that the user has chosen. Views of anything else are not too low.
+   */
+  function chooseDirection(followedAircraft: Object3D | null, givenDirection: CameraMoveOptions['direction']): Vector3 {
+    const direction = givenDirection ? new Vector3(...givenDirection) : camera.position.clone().sub(controls.target);
+    direction.normalize();
+    if (followedAircraft && layers.aircraftViews) {
+      const { kind, id } = follow.target!;
+      const candidate = listFollowCandidates().find((entry) => entry.kind === kind && entry.id === id);
+      const options = { candidate, fallback: direction, key: `${kind}:${id}` };
+      return direction.copy(layers.aircraftViews.direction(followedAircraft, options));
+    }
+    return direction.y < LOW_VIEW_HEIGHT.below ? direction.setY(LOW_VIEW_HEIGHT.raisedTo).normalize() : direction;
   }
 
   /** Moves the camera to where it sees the followed aircraft with the airport behind it. */

@@ -247,9 +247,10 @@ export function createQualityGovernor({
       if (trial.ms >= TRIAL.durationMs) endResolutionTrial(trial, now);
     } else if (slowMs >= (isSevere ? SEVERE_FOR_MS : SLOW_FOR_MS) && detailReduction < MAX_REDUCTION) {
       reduceDetail(now);
-    } else if (goodMs >= GOOD_FOR_MS && (resolutionReduction > START_REDUCTION || detailReduction > minReduction)) {
-      if (resolutionReduction > START_REDUCTION) increaseResolution(now);
-      else increaseDetail(now);
+    } else if (goodMs >= GOOD_FOR_MS && resolutionReduction > START_REDUCTION) {
+      increaseResolution(now);
+    } else if (goodMs >= GOOD_FOR_MS && detailReduction > minReduction) {
+      increaseDetail(now);
     } else if (isSlow && canStartTrial(now)) {
       baseline ??= { ms: 0, frames: 0 };
       baseline.ms += ms;

@@ -158,7 +158,7 @@ export function createDistanceCulling({
     };
 
     for (const entry of entries) {
-      // Without culling, detailed meshes and their simple replacements are drawn as if the camera were beside them.
+      // Without culling, detailed meshes are always drawn instead of their simple replacements.
       const cameraDistance = isCulling && hasCameraLimits(entry.flags) ? entry.box.distanceToPoint(camera.position) : 0;
       setHidden(entry, isOutsideCameraLimits(entry, cameraDistance) || (isCulling && isTooFarAway(entry)));
     }

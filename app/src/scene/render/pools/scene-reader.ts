@@ -181,7 +181,7 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
    */
   function isUnchanged(record: PartRecord): boolean {
     const { objects, wereVisible, meshRecords } = record;
-    for (const lod of record.lods) lod.update(viewCamera);
+    for (const lod of record.lods) lod.update(viewCamera); // shows another level of detail if the camera has moved
     for (let at = 0; at < objects.length; at++) if (objects[at].visible !== wereVisible[at]) return false;
     const firstChecked = frame % CHECK_INTERVAL_FRAMES.mesh;
     for (let at = firstChecked; at < meshRecords.length; at += CHECK_INTERVAL_FRAMES.mesh)
