@@ -122,7 +122,7 @@ export function createGestureAdapter({
     const hasPointersLeft = pointers.size > 0;
     if (hasPointersLeft) {
       const isEndOfPinch = gesture.hasManyPointers;
-      isViewFrozen ||= isEndOfPinch;
+      if (isEndOfPinch) isViewFrozen = true;
       return;
     }
     if (gesture.isDrag) draggedAt = event.timeStamp;
@@ -195,13 +195,20 @@ export function createGestureAdapter({
     if (event.timeStamp - draggedAt < TAP_CLICK_MS) event.stopPropagation();
   }
 
-  function onLabelWheel(event: WheelEvent): void {
+  function onWheel(): void {
     if (controls.enabled) onManipulate();
+  }
+
+  function onLabelWheel(event: WheelEvent): void {
+    onWheel();
     controls.turnWheel(event);
   }
 
+  function onLostPointerCapture(event: PointerEvent): void {
+    if (pointers.has(event.pointerId)) reset();
+  }
+
   const forgetPointerOnLabel = (event: PointerEvent) => pointersOnLabels.delete(event.pointerId);
-  const resetIfPressed = (event: PointerEvent) => pointers.has(event.pointerId) && reset();
   const preventDefault = (event: Event) => event.preventDefault();
 
   // Listeners capture the events, so that they can change or stop them before the controls receive them.
@@ -211,8 +218,8 @@ export function createGestureAdapter({
   element.addEventListener('pointermove', onPointerMove, captureFirst);
   element.addEventListener('pointerup', onPointerUp, captureFirst);
   element.addEventListener('pointercancel', reset, captureFirst);
-  element.addEventListener('lostpointercapture', resetIfPressed, captureFirst);
-  element.addEventListener('wheel', () => controls.enabled && onManipulate(), captureFirst);
+  element.addEventListener('lostpointercapture', onLostPointerCapture, captureFirst);
+  element.addEventListener('wheel', onWheel, captureFirst);
   labelRoot?.addEventListener('wheel', onLabelWheel, captureFirst);
   labelRoot?.addEventListener('click', stopClickAfterDrag, captureFirst);
   labelRoot?.addEventListener('contextmenu', preventDefault, captureFirst); // the right mouse button moves the view
@@ -223,7 +230,9 @@ export function createGestureAdapter({
   document.addEventListener('pointermove', onDocumentPointerMove, captureFirst);
   document.addEventListener('pointerup', forgetPointerOnLabel, captureFirst);
   document.addEventListener('pointercancel', forgetPointerOnLabel, captureFirst);
-  onVisibilityChange((seen) => seen || reset(), captureFirst.signal);
+  onVisibilityChange((isVisible) => {
+    if (!isVisible) reset();
+  }, captureFirst.signal);
   for (const type of ['blur', 'orientationchange', 'pagehide']) {
     // without capture, because that would also report when an element loses the focus
     window.addEventListener(type, reset, { signal: listeners.signal });

@@ -274,7 +274,7 @@ export function createFrameLoop({
 
   /**
    * Returns a function that runs a step. If the step throws, it is paused for a while, and the rest of the frame goes
-   * on.
+   * on. `name` identifies the step in error messages.
    */
   function withErrorGuard(name: string, step: () => void): () => void {
     const automaticStep = () => runAsAutomaticAction(step); // so that it does not count as the user's action
@@ -354,7 +354,7 @@ export function createFrameLoop({
     renderScene,
   ];
 
-  const updateObservations = () => layers.observations?.update();
+  const moveObservedAircraft = () => layers.observations?.update();
 
   const updateFlightLabels = (name: string, layer: FlightLayer) =>
     withErrorGuard(name, () => layers[layer]?.updateLabels(areFlightsShown()));
@@ -363,7 +363,7 @@ export function createFrameLoop({
     withErrorGuard('labels', layoutMapLabels),
     // must run before the next step, which moves the aircraft
     updateFlightLabels('observation-labels', 'observations'),
-    withErrorGuard('observation-preview', () => simulate(elapsedS, updateObservations)),
+    withErrorGuard('observation-preview', () => simulate(elapsedS, moveObservedAircraft)),
     withErrorGuard('device-location', () => layers.deviceLocation?.update()),
     updateFlightLabels('aircraft-labels', 'traffic'),
     updateFlightLabels('presence-labels', 'apronContext'),

@@ -355,7 +355,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     if (waitingCount === 0) freeTemporaryGeometries();
     remainingMs = budgetMs;
     waitingCount = 0;
-    if (++frame % CLEANUP_INTERVAL_FRAMES === 0) removeUnused();
+    frame += 1;
+    if (frame % CLEANUP_INTERVAL_FRAMES === 0) removeUnused();
     cameraView.setCamera(camera);
     lights.begin();
     reader.begin(camera, frame);

@@ -20,8 +20,10 @@ const MAX_VERTICES = 40_000;
 /** Objects with `sorted` materials must be drawn in the order of their distances, and therefore individually. */
 type Transparency = 'opaque' | 'unsorted' | 'sorted';
 
-const transparencyOf = (material: Material): Transparency =>
-  material.transparent ? (canDrawInAnyOrder(material) ? 'unsorted' : 'sorted') : 'opaque';
+function transparencyOf(material: Material): Transparency {
+  if (!material.transparent) return 'opaque';
+  return canDrawInAnyOrder(material) ? 'unsorted' : 'sorted';
+}
 
 /**
  * The part of a mesh that is drawn with one material. A mesh with several materials has several sections, often in
