@@ -20,7 +20,7 @@ export const airport: Airport<TaoyuanInputs> = {
     const { addTaoyuanParkingLighting } = await import('./parking/lighting');
     addTaoyuanParkingLighting(model, data);
   },
-  buildsSurroundingsLast: true,
+  hasLargeSurroundings: true,
   labels: { labelledBuildings: () => BUILDINGS, railStationClass: 'metro-station' },
   modelTexts: {
     note: '第三航廈南廊廳 S 編號為內部模型編號，位置與數量待官方配置校準。',

@@ -88,28 +88,33 @@ export function bindCameraButtons(context: SceneContext): void {
     controls.update();
   }
 
+  /** Switches between the views from above and from the side: of the city, the airport, or the camera's target. */
   function toggleTopView(): void {
     stopAutomaticAircraftViews();
     gestures.cancel();
     const showTop = !session.topView;
     const city = context.kaohsiung?.files?.city;
+    if (city && isCityShown()) showKaohsiungCity(city.meta.bounds, showTop);
+    else if (overview.mode !== null) motion.showAirportOverview(showTop ? 'top' : 'perspective', false);
+    else showTarget(showTop);
+  }
+
+  /** The top bar names the view of the city until another view or an entity is selected. */
+  function isCityShown(): boolean {
     const viewName = document.getElementById('view-name')?.textContent ?? '';
-    const isCityShown = city !== undefined && viewName.includes(KAOHSIUNG_CITY_VIEW);
-    const isAirportOverviewShown = overview.mode !== null;
-    if (isCityShown) {
-      showKaohsiungCity(city.meta.bounds, showTop);
-    } else if (isAirportOverviewShown) {
-      motion.showAirportOverview(showTop ? 'top' : 'perspective', false);
-    } else {
-      intro.cancel();
-      session.cameraTween = null;
-      setTopView(session, showTop);
-      const distance = position.distanceTo(target);
-      if (showTop) position.set(...topViewDirection(controls));
-      else position.copy(SLANTED_VIEW);
-      position.multiplyScalar(distance).add(target);
-      controls.update();
-    }
+    return viewName.includes(KAOHSIUNG_CITY_VIEW);
+  }
+
+  /** Moves the camera above or beside its target, at the same distance. */
+  function showTarget(top: boolean): void {
+    intro.cancel();
+    session.cameraTween = null;
+    setTopView(session, top);
+    const distance = position.distanceTo(target);
+    if (top) position.set(...topViewDirection(controls));
+    else position.copy(SLANTED_VIEW);
+    position.multiplyScalar(distance).add(target);
+    controls.update();
   }
 
   function showKaohsiungCity([minX, maxX, minZ, maxZ]: PlanBounds, top: boolean): void {

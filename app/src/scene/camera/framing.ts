@@ -170,15 +170,16 @@ export function fitCameraDistance(
   const profile = aircraft && findAircraftProfile(aircraft);
   if (!profile) return null;
   const { width, height } = viewport;
-  const halfViewPerMetre = Math.tan(MathUtils.degToRad(fov) / 2);
-  const maxSidewaysPerMetre = (halfViewPerMetre * fraction * Math.min(width, height)) / height;
+  const shorterSide = Math.min(width, height) / height; // as a share of the view's height, to which `fov` applies
+  /** Tangent of the largest angle between the middle of the view and a point of the aircraft. */
+  const maxTangent = Math.tan(MathUtils.degToRad(fov) / 2) * fraction * shorterSide;
   aircraft.updateWorldMatrix(true, false);
   let distance = 0;
   for (const [x, y, z] of EXTREMITIES) {
     extremity.set(x * profile.length, y * profile.height, z * profile.span).applyMatrix4(aircraft.matrixWorld);
     const depth = extremity.sub(target).dot(direction);
-    const sideways = extremity.addScaledVector(direction, -depth).length();
-    distance = Math.max(distance, depth + sideways / maxSidewaysPerMetre);
+    const distanceFromAxis = extremity.addScaledVector(direction, -depth).length();
+    distance = Math.max(distance, depth + distanceFromAxis / maxTangent);
   }
   return distance;
 }

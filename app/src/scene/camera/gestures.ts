@@ -122,7 +122,7 @@ export function createGestureAdapter({
     const hasPointersLeft = pointers.size > 0;
     if (hasPointersLeft) {
       const isEndOfPinch = gesture.hasManyPointers;
-      isViewFrozen ||= isEndOfPinch;
+      if (isEndOfPinch) isViewFrozen = true;
       return;
     }
     if (gesture.isDrag) draggedAt = event.timeStamp;
@@ -157,9 +157,9 @@ export function createGestureAdapter({
       pointersOnLabels.set(event.pointerId, { down: event, latest: event });
       draggedAt = -Infinity;
     }
-    const isNewOnCanvas = isOnCanvas && !pointers.has(event.pointerId); // `onPointerDown` will add it
-    const pointerCount = pointers.size + pointersOnLabels.size + (isNewOnCanvas ? 1 : 0);
-    if (pointerCount >= 2) addLabelPointersToGesture();
+    // A pointer on the canvas is not in `pointers` yet, because the document receives its event first.
+    const hasOtherPointers = pointersOnLabels.size + pointers.size > (isOnLabel ? 1 : 0);
+    if (hasOtherPointers) addLabelPointersToGesture();
   }
 
   function addLabelPointersToGesture(): void {
@@ -180,9 +180,14 @@ export function createGestureAdapter({
     const pointerOnLabel = pointersOnLabels.get(event.pointerId);
     if (!pointerOnLabel) return;
     pointerOnLabel.latest = event;
-    if (event.buttons === 0)
-      pointersOnLabels.delete(event.pointerId); // was released outside the window
-    else if (isDrag(event, toPress(pointerOnLabel.down)) && joinGesture(pointerOnLabel.down)) onPointerMove(event);
+    const wasReleasedOutsideWindow = event.buttons === 0;
+    if (wasReleasedOutsideWindow) {
+      pointersOnLabels.delete(event.pointerId);
+      return;
+    }
+    if (!isDrag(event, toPress(pointerOnLabel.down))) return;
+    const hasJoined = joinGesture(pointerOnLabel.down);
+    if (hasJoined) onPointerMove(event);
   }
 
   /** Some browsers send a click after a short drag, which would select the label. */
@@ -190,13 +195,20 @@ export function createGestureAdapter({
     if (event.timeStamp - draggedAt < TAP_CLICK_MS) event.stopPropagation();
   }
 
-  function onLabelWheel(event: WheelEvent): void {
+  function onWheel(): void {
     if (controls.enabled) onManipulate();
+  }
+
+  function onLabelWheel(event: WheelEvent): void {
+    onWheel();
     controls.turnWheel(event);
   }
 
+  function onLostPointerCapture(event: PointerEvent): void {
+    if (pointers.has(event.pointerId)) reset();
+  }
+
   const forgetPointerOnLabel = (event: PointerEvent) => pointersOnLabels.delete(event.pointerId);
-  const resetIfPressed = (event: PointerEvent) => pointers.has(event.pointerId) && reset();
   const preventDefault = (event: Event) => event.preventDefault();
 
   // Listeners capture the events, so that they can change or stop them before the controls receive them.
@@ -206,8 +218,8 @@ export function createGestureAdapter({
   element.addEventListener('pointermove', onPointerMove, captureFirst);
   element.addEventListener('pointerup', onPointerUp, captureFirst);
   element.addEventListener('pointercancel', reset, captureFirst);
-  element.addEventListener('lostpointercapture', resetIfPressed, captureFirst);
-  element.addEventListener('wheel', () => controls.enabled && onManipulate(), captureFirst);
+  element.addEventListener('lostpointercapture', onLostPointerCapture, captureFirst);
+  element.addEventListener('wheel', onWheel, captureFirst);
   labelRoot?.addEventListener('wheel', onLabelWheel, captureFirst);
   labelRoot?.addEventListener('click', stopClickAfterDrag, captureFirst);
   labelRoot?.addEventListener('contextmenu', preventDefault, captureFirst); // the right mouse button moves the view
@@ -218,7 +230,9 @@ export function createGestureAdapter({
   document.addEventListener('pointermove', onDocumentPointerMove, captureFirst);
   document.addEventListener('pointerup', forgetPointerOnLabel, captureFirst);
   document.addEventListener('pointercancel', forgetPointerOnLabel, captureFirst);
-  onVisibilityChange((seen) => seen || reset(), captureFirst.signal);
+  onVisibilityChange((isVisible) => {
+    if (!isVisible) reset();
+  }, captureFirst.signal);
   for (const type of ['blur', 'orientationchange', 'pagehide']) {
     // without capture, because that would also report when an element loses the focus
     window.addEventListener(type, reset, { signal: listeners.signal });

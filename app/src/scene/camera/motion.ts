@@ -1,4 +1,4 @@
-import { Spherical, Vector3 } from 'three';
+import { type Object3D, Spherical, Vector3 } from 'three';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { type EntityKind, findEntity, type SceneEntity } from '../contracts/entity';
 import { AIRPORT_OVERVIEW_CANDIDATES, type FollowCandidate } from '../contracts/follow-candidate';
@@ -20,20 +20,22 @@ export type CameraView = {
   minDistance?: number;
 };
 
+export type CameraMoveOptions = {
+  /** Keeps following the followed entity, even if the camera moves to another point. */
+  keepFollow?: boolean;
+  /** Keeps following the position of the user's device. */
+  keepLocationFollow?: boolean;
+  /** Direction from the point to the camera. By default the camera keeps its bearing. */
+  direction?: readonly [number, number, number] | undefined;
+};
+
 /** All camera movements that the user does not make by dragging. */
 export type CameraMotion = {
   /**
-   * Moves the camera towards a point. If the camera follows an entity elsewhere, it stops following, unless
-   * `keepFollow` is set.
+   * Moves the camera to a distance from a point, 1000 m by default. If the camera follows an entity elsewhere, it stops
+   * following, unless `keepFollow` is set.
    */
-  moveCamera(
-    point: readonly [number, number, number],
-    distance?: number,
-    keepFollow?: boolean,
-    keepLocationFollow?: boolean,
-    /** Direction from the point to the camera. By default the camera keeps its bearing. */
-    viewDirection?: readonly [number, number, number],
-  ): void;
+  moveCamera(point: readonly [number, number, number], distance?: number, options?: CameraMoveOptions): void;
   applyCameraView(view: CameraView): void;
   applyAircraftView(): void;
   showAirportOverview(mode: OverviewMode, animate?: boolean): void;
@@ -64,7 +66,7 @@ const SAVED_VIEW_MS = 600;
 // height of the unit vector towards the camera: 0 is level, 1 vertical; lower views are raised
 const LOW_VIEW_HEIGHT = { below: 0.3, raisedTo: 0.55 };
 const LIMIT_FACTORS = { maxDistance: 1.8, far: 2.5 }; // multiples of a view's distance
-const MIN_MAX_DISTANCE_M = 12_000;
+const ALWAYS_ALLOWED_DISTANCE_M = 12_000; // in every saved view, the user can move the camera this far away
 const SKY_HEIGHT_M = 500; // above this height there are only aircraft
 const MIN_DISTANCE_M = { usual: 90, closest: 12 };
 
@@ -97,8 +99,8 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     intro.cancel();
   }
 
-  function startTween(position: Vector3, target: Vector3, duration?: number): void {
-    session.cameraTween = {
+  function startTween(position: Vector3, target: Vector3, duration?: number): CameraTween {
+    const tween: CameraTween = {
       start: performance.now(),
       from: camera.position.clone(),
       targetFrom: controls.target.clone(),
@@ -106,6 +108,8 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
       targetTo: target,
       ...(duration && { duration }),
     };
+    session.cameraTween = tween;
+    return tween;
   }
 
   function setFarPlane(far: number): void {
@@ -131,57 +135,68 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     updateFollowStatus();
   }
 
-  const moveCamera: CameraMotion['moveCamera'] = (
-    [x, y, z],
+  /** Returns the movement that it has started, if any. */
+  function moveCamera(
+    [x, y, z]: readonly [number, number, number],
     distance = 1000,
-    keepFollow = false,
-    keepLocationFollow = false,
-    viewDirection = undefined,
-  ) => {
+    { keepFollow = false, keepLocationFollow = false, direction: givenDirection }: CameraMoveOptions = {},
+  ): CameraTween | undefined {
     stopAutomaticMovements({ keepLocationFollow });
     const point = new Vector3(x, y, z);
     const followed = followTargetPosition();
     const isAtTarget = followed !== null && followed.distanceTo(point) <= AT_TARGET_M;
     if (follow.target && !keepFollow && !isAtTarget) stopFollow();
 
-    const direction = viewDirection ? new Vector3(...viewDirection) : camera.position.clone().sub(controls.target);
-    direction.normalize();
     const aircraft = (isAtTarget && follow.target?.aircraft?.()) || null;
     const views = layers.aircraftViews;
-    if (aircraft && views?.airport) {
-      const pose = views.airportPose();
-      if (!pose) return;
-      setTopView(session, false);
-      startTween(pose.position.clone(), pose.target.clone(), AIRCRAFT_TURN_MS);
-      session.cameraTween!.airportView = true;
-      return;
-    }
-    if (aircraft && views) {
-      const { kind, id } = follow.target!;
-      const candidate = listFollowCandidates().find((entry) => entry.kind === kind && entry.id === id);
-      direction.copy(views.direction(aircraft, { candidate, fallback: direction, key: `${kind}:${id}` }));
-      if (!views.free) setTopView(session, views.top);
-    } else if (direction.y < LOW_VIEW_HEIGHT.below) {
-      direction.setY(LOW_VIEW_HEIGHT.raisedTo).normalize();
-    }
+    if (aircraft && views?.airport) return moveToAirportView();
 
-    const fitted = fitCameraDistance(aircraft, {
+    const direction = chooseDirection(aircraft, givenDirection);
+    if (aircraft && views && !views.free) setTopView(session, views.top);
+    const aircraftDistanceM = fitCameraDistance(aircraft, {
       direction,
       target: point,
       viewport,
       fraction: AIRCRAFT_FILL,
       fov: camera.fov,
     });
-    setMinDistance(fitted);
-    const distanceM = fitted ?? distance;
+    setMinDistance(aircraftDistanceM);
+    const distanceM = aircraftDistanceM ?? distance;
     if (model.city) {
       controls.maxDistance = Math.max(controls.maxDistance, distanceM * LIMIT_FACTORS.maxDistance);
       setFarPlane(Math.max(camera.far, distanceM * LIMIT_FACTORS.far));
     }
     const position = point.clone().addScaledVector(direction, distanceM);
-    startTween(position, point);
+    const tween = startTween(position, point);
     if (follow.target && isAtTarget) follow.rememberView(position, point, session.topView);
-  };
+    return tween;
+  }
+
+  /**
+   * Returns the direction from the camera's new target to the camera. For the followed aircraft, it depends on the angle
+   * that the user has chosen. Views of anything else are not too low.
+   */
+  function chooseDirection(followedAircraft: Object3D | null, givenDirection: CameraMoveOptions['direction']): Vector3 {
+    const direction = givenDirection ? new Vector3(...givenDirection) : camera.position.clone().sub(controls.target);
+    direction.normalize();
+    if (followedAircraft && layers.aircraftViews) {
+      const { kind, id } = follow.target!;
+      const candidate = listFollowCandidates().find((entry) => entry.kind === kind && entry.id === id);
+      const options = { candidate, fallback: direction, key: `${kind}:${id}` };
+      return direction.copy(layers.aircraftViews.direction(followedAircraft, options));
+    }
+    return direction.y < LOW_VIEW_HEIGHT.below ? direction.setY(LOW_VIEW_HEIGHT.raisedTo).normalize() : direction;
+  }
+
+  /** Moves the camera to where it sees the followed aircraft with the airport behind it. */
+  function moveToAirportView(): CameraTween | undefined {
+    const pose = layers.aircraftViews?.airportPose();
+    if (!pose) return undefined;
+    setTopView(session, false);
+    const tween = startTween(pose.position.clone(), pose.target.clone(), AIRCRAFT_TURN_MS);
+    tween.airportView = true;
+    return tween;
+  }
 
   /** Allows the camera closer to an aircraft than to anything else. */
   function setMinDistance(aircraftDistance: number | null): void {
@@ -195,37 +210,45 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     }
   }
 
-  function applyCameraView({ position, target, fov, name = '全區視角', minDistance }: CameraView): void {
+  function applyCameraView(view: CameraView): void {
+    if (traits.viewsSetMinDistance) controls.minDistance = minDistanceOfView(view);
+    leaveCurrentView();
+    setAirportViewName(view.name ?? '全區視角');
+    const position = new Vector3(...view.position);
+    const target = new Vector3(...view.target);
+    camera.fov = view.fov;
+    allowDistance(position.distanceTo(target));
+    startTween(position, target, SAVED_VIEW_MS);
+  }
+
+  function minDistanceOfView({ minDistance }: CameraView): number {
     const { usual, closest } = MIN_DISTANCE_M;
-    if (traits.viewsSetMinDistance) {
-      controls.minDistance = Number.isFinite(minDistance) ? Math.min(Math.max(minDistance!, closest), usual) : usual;
-    }
+    const isGiven = minDistance !== undefined && Number.isFinite(minDistance);
+    return isGiven ? Math.min(Math.max(minDistance, closest), usual) : usual;
+  }
+
+  /** Ends all camera movements, including following, and closes the detail card. */
+  function leaveCurrentView(): void {
     gestures.cancel();
     stopAutomaticMovements();
-    setAirportViewName(name);
     stopFollow();
     closeDetail();
     setTopView(session, false);
-    const to = new Vector3(...position);
-    const targetTo = new Vector3(...target);
-    const distanceM = to.distanceTo(targetTo);
-    camera.fov = fov;
+  }
+
+  /** Adapts the limits of the camera to a view from this distance. */
+  function allowDistance(distanceM: number): void {
     setFarPlane(Math.max(camera.far, distanceM * LIMIT_FACTORS.far));
-    startTween(to, targetTo, SAVED_VIEW_MS);
-    const current = camera.position.distanceTo(controls.target);
-    controls.maxDistance = Math.max(MIN_MAX_DISTANCE_M, current, distanceM * LIMIT_FACTORS.maxDistance);
+    const currentDistanceM = camera.position.distanceTo(controls.target);
+    controls.maxDistance = Math.max(ALWAYS_ALLOWED_DISTANCE_M, currentDistanceM, distanceM * LIMIT_FACTORS.maxDistance);
   }
 
   /** Moves the camera around the followed aircraft to the angle that the user has chosen. */
   function applyAircraftView(): void {
     const aircraftPosition = followTargetPosition();
     if (!aircraftPosition) return;
-    const previousTween = session.cameraTween;
-    const keepFollow = true;
-    moveCamera(aircraftPosition.toArray(), AIRCRAFT_DISTANCE_M, keepFollow);
-    const tween = session.cameraTween;
-    const hasMovementBegun = tween !== previousTween;
-    if (!tween || !hasMovementBegun || tween.airportView) return;
+    const tween = moveCamera(aircraftPosition.toArray(), AIRCRAFT_DISTANCE_M, { keepFollow: true });
+    if (!tween || tween.airportView) return;
     leadAroundTarget(tween);
     tween.duration = AIRCRAFT_TURN_MS;
     const replace = true;
@@ -283,20 +306,25 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     }
     const entity = findEntity(entitySources, { kind: kind as EntityKind, id });
     const entityPosition = entity?.position()?.toArray();
-    if (!entityPosition) return false;
-    const startPosition = camera.position.clone();
-    const startTarget = controls.target.clone();
-    beginFollow(entity);
+    if (!entity || !entityPosition) return false;
+    beginFollowFromHere(entity);
     getSelectionParts().entitySelection.clearSelection();
     closeDetail();
-    camera.position.copy(startPosition); // `beginFollow` has moved the camera to the aircraft, but it should travel there
-    controls.target.copy(startTarget);
-    moveCamera(entityPosition, AIRCRAFT_DISTANCE_M, true);
+    moveCamera(entityPosition, AIRCRAFT_DISTANCE_M, { keepFollow: true });
     updateFollowStatus();
     return true;
   }
 
-  function asRuntimeChange<Result>(action: () => Result): Result {
+  /** Like `beginFollow`, which moves the camera to the entity at once, but leaves the camera where it is. */
+  function beginFollowFromHere(entity: SceneEntity): void {
+    const position = camera.position.clone();
+    const target = controls.target.clone();
+    beginFollow(entity);
+    camera.position.copy(position);
+    controls.target.copy(target);
+  }
+
+  function runAsAutomaticAction<Result>(action: () => Result): Result {
     const wasAutomaticAction = session.isAutomaticAction;
     session.isAutomaticAction = true;
     try {
@@ -321,7 +349,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     returnToAirport,
     updateFollowStatus,
     listFollowCandidates,
-    selectCarouselCandidate: (candidate) => asRuntimeChange(() => selectFollowCandidate(candidate)),
-    asRuntimeChange,
+    selectCarouselCandidate: (candidate) => runAsAutomaticAction(() => selectFollowCandidate(candidate)),
+    asRuntimeChange: runAsAutomaticAction,
   };
 }

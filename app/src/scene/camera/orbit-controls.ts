@@ -72,7 +72,10 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     element.addEventListener('pointerup', (event) => this.#release(event), { signal });
     element.addEventListener('pointercancel', (event) => this.#release(event), { signal });
     element.addEventListener('wheel', (event) => this.turnWheel(event), { signal, passive: false });
-    element.addEventListener('contextmenu', (event) => this.enabled && event.preventDefault(), { signal });
+    const onContextMenu = (event: Event) => {
+      if (this.enabled) event.preventDefault();
+    };
+    element.addEventListener('contextmenu', onContextMenu, { signal });
   }
 
   /** Moves the camera by what is due since the last call, keeps it within the limits and turns it to the target. */

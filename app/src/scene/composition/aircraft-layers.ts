@@ -33,7 +33,9 @@ export function addAircraft(context: SceneContext, kaohsiungTraffic?: SimulatedK
     ...lightingOptions(context),
     wind: () => layers.environment?.wind(),
     standLayout: context.kaohsiung?.standLayout,
+    // moves reported aircraft on the ground after their reports have ended
     groundContinuation: kaohsiungTraffic?.groundContinuation,
+    // fills the operations bar where traffic is simulated; elsewhere the bar lists the live traffic
     operationsSimulation: kaohsiungTraffic?.operationsSimulation ?? createTaichungOperations(context),
     onGate: (gate) => selectGate(context, gate),
   });
@@ -47,7 +49,7 @@ export const lightingOptions = ({ layers }: SceneContext) => ({
   isLightingEnabled: () => layers.environment?.isLightingEnabled() ?? true,
 });
 
-/** Contents of the operations bar at an airport whose traffic is simulated. Otherwise null. */
+/** Returns the contents of Taichung's operations bar, or null at all other airports. */
 function createTaichungOperations({ taichung, layers, entitySelection }: SceneContext): OperationsSimulation | null {
   if (!taichung) return null;
   return {

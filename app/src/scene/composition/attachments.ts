@@ -35,8 +35,8 @@ export async function addLampsAndBusStops(scene: AttachmentInputs): Promise<void
   await traits.addLamps?.(model, scene);
   await yieldToMain();
   const areaWithRoads = { centers: getAirportPoints(busStops) };
-  const areMotorwayLampsAddedLater = traits.buildsSurroundingsLast;
-  if (areMotorwayLampsAddedLater) model.roadSurface = createRoadSurfaceSampler(model, data, areaWithRoads);
+  // Large surroundings are built later, and include the motorways with their lamps.
+  if (traits.hasLargeSurroundings) model.roadSurface = createRoadSurfaceSampler(model, data, areaWithRoads);
   else await finishInSlices(addMotorwayLightingInSlices(model, data, areaWithRoads)); // sets `roadSurface`, too
   addBusWaitingAreas(model, busStops);
   data.features.push(...busStops);

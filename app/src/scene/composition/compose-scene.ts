@@ -199,7 +199,7 @@ export async function composeScene({
       ?.waitForATCPreparation(towerPrepared)
       .catch((cause) => console.warn('No live tower sound', cause));
   }
-  if (inputs.traits.buildsSurroundingsLast) {
+  if (inputs.traits.hasLargeSurroundings) {
     const loadedSurroundings = taoyuanSurroundings && terrainPair && { inputs: taoyuanSurroundings, terrainPair };
     await buildTaoyuanSurroundings(context, arriving.contextView, loadedSurroundings, status);
   }

@@ -33,7 +33,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
   const profile = () => governor.profile;
   const viewportHeight = () => viewport.height;
   const focus = controls.target;
-  const isInLargeCity = traits.buildsSurroundingsLast ?? false;
+  const { hasLargeSurroundings = false } = traits;
   const isFocused = (id: unknown) => isSelectedOrFollowed(context, id);
 
   layers.culling = createDistanceCulling({
@@ -41,8 +41,8 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     camera,
     focus,
     profile,
-    surroundings: isInLargeCity,
-    trimCloseContext: () => isInLargeCity,
+    surroundings: hasLargeSurroundings,
+    trimCloseContext: () => hasLargeSurroundings,
     terrainHeight: (x, z) => model.surroundings?.terrain?.height(x, z) ?? 0,
   });
   layers.distantBlocks = createDistantBlockLod({

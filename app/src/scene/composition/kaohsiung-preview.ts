@@ -47,7 +47,7 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
   function addAircraftForDepartures(): void {
     const departures = createKaohsiungApronContext({
       ...routeOptions,
-      groundCycle: kaohsiung?.files?.groundCycle,
+      groundCycle: kaohsiung?.files?.groundCycle, // the turnaround that repeats
       group,
       camera,
       selectEntity,

@@ -45,7 +45,7 @@ export function addDeviceLocation(context: SceneContext, taoyuanSurroundings: un
       motion.stopFollow();
       context.entitySelection.clearSelection();
       selection.closeDetail();
-      motion.moveCamera(point, distance, false, true);
+      motion.moveCamera(point, distance, { keepLocationFollow: true });
       const name = document.getElementById('view-name');
       if (name) name.textContent = '目前位置';
     },

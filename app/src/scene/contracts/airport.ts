@@ -32,10 +32,10 @@ export type Airport<Own = object> = {
   /** Adds lamps that do not stand along a road. */
   addLamps?(model: SceneModel, inputs: SharedInputs & Own): void | Promise<void>;
   /**
-   * True for an airport in a large city. The page builds that city last, with the motorways, and hides more of it from
-   * a distance.
+   * Whether the model includes a whole city around the airport. The page builds that city last, with the motorways, and
+   * hides more of it from a distance.
    */
-  buildsSurroundingsLast?: true;
+  hasLargeSurroundings?: true;
   /** Whether each saved view sets how close the camera may come. A view without that limit restores the default one. */
   viewsSetMinDistance?: true;
   /** Scene points beyond the airport that the first view should show as well. */

@@ -66,13 +66,16 @@ export type SceneEntity = FollowTarget & {
   readonly successor?: FollowTarget;
 };
 
+/** Which instance of an `InstancedMesh`, or which of several points, a tap has hit. */
+export type HitPart = Pick<Intersection, 'instanceId' | 'index'>;
+
 /** The entities of one kind in a layer. */
 export type EntitySource = {
   readonly kind: EntityKind;
   /** May return another entity that has replaced the one with this id. */
   find(id: string): SceneEntity | undefined;
   /** Returns the id of the entity that an object belongs to. Called for the object that a tap hit, and its parents. */
-  idOf?(object: Object3D, hit: Intersection): string | undefined;
+  idOf?(object: Object3D, hit: HitPart): string | undefined;
 };
 
 export function findEntity(sources: readonly EntitySource[], { kind, id }: FollowTarget): SceneEntity | undefined {

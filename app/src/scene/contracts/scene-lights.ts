@@ -25,20 +25,20 @@ export type SceneLighting = {
   night(on: boolean): void;
 };
 
+/** Creates the light of a scene, which everything that shines or changes colour at night follows. */
 export function createSceneLights(): SceneLighting {
   const listeners: ((light: SceneLight) => void)[] = [];
   let currentLight = computeLight(previewInput(false));
-  const lights: SceneLights = {
-    add(onChange) {
-      listeners.push(onChange);
-      onChange(currentLight);
-    },
-  };
+  function addListener(onChange: (light: SceneLight) => void): void {
+    listeners.push(onChange);
+    onChange(currentLight);
+  }
   function setCityLightingState(input: SceneLightInput): void {
     currentLight = computeLight(input);
     for (const onChange of listeners) onChange(currentLight);
   }
-  return { lights, setCityLightingState, night: (on) => setCityLightingState(previewInput(on)) };
+  const previewNight = (on: boolean) => setCityLightingState(previewInput(on));
+  return { lights: { add: addListener }, setCityLightingState, night: previewNight };
 }
 
 const previewInput = (night: boolean): SceneLightInput => ({

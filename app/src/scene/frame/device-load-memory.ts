@@ -36,10 +36,12 @@ export function createDeviceLoadMemory({ events, schedule, cancel, onChange }: D
   function onLoadReported(): void {
     const next = getReportedLoad();
     cancelDecrease();
-    if (next.level >= load.level && (next.lowPower || !load.lowPower)) {
+    const isDecrease = next.level < load.level || (load.lowPower && !next.lowPower);
+    if (!isDecrease) {
       setLoad(next);
       return;
     }
+    // if only one of the two has decreased, the other one still counts at once
     setLoad({ level: Math.max(next.level, load.level), lowPower: next.lowPower || load.lowPower });
     pendingDecrease = { timer: schedule(applyDecrease, DECREASE_DELAY_MS) };
   }

@@ -121,16 +121,17 @@ export function createQualityGovernor({
   // State of the trial with a lower resolution.
   let baseline: FrameTimes | undefined;
   let trial: (FrameTimes & { previousReduction: number; frameMsBefore: number }) | undefined;
-  let isTrialBlocked = false;
+  /** Whether fewer pixels would not make frames faster in the present view. */
+  let isTrialPointless = false;
   let nextTrialAt = 0;
   let resolutionGain: number | null = null;
 
-  function createProfile(): RenderProfile {
+  function createProfile(resolutionLevel = resolutionReduction): RenderProfile {
     const { width, height } = viewport();
     const screen = { pixelRatio, coarse, width, height };
     const base = renderProfileFor(mode, { ...screen, level: detailReduction });
     if (mode === 'auto') {
-      const resolution = renderProfileFor(mode, { ...screen, level: resolutionReduction });
+      const resolution = renderProfileFor(mode, { ...screen, level: resolutionLevel });
       base.pixelRatio = resolution.pixelRatio;
       base.maxPixels = resolution.maxPixels;
     }
@@ -204,7 +205,7 @@ export function createQualityGovernor({
     if (key !== lastMeasurementKey) {
       lastMeasurementKey = key;
       baseline = undefined;
-      isTrialBlocked = false;
+      isTrialPointless = false;
       resolutionGain = null;
       clearMeasurement();
       abortTrial(now);
@@ -246,9 +247,10 @@ export function createQualityGovernor({
       if (trial.ms >= TRIAL.durationMs) endResolutionTrial(trial, now);
     } else if (slowMs >= (isSevere ? SEVERE_FOR_MS : SLOW_FOR_MS) && detailReduction < MAX_REDUCTION) {
       reduceDetail(now);
-    } else if (goodMs >= GOOD_FOR_MS && (resolutionReduction > START_REDUCTION || detailReduction > minReduction)) {
-      if (resolutionReduction > START_REDUCTION) increaseResolution(now);
-      else increaseDetail(now);
+    } else if (goodMs >= GOOD_FOR_MS && resolutionReduction > START_REDUCTION) {
+      increaseResolution(now);
+    } else if (goodMs >= GOOD_FOR_MS && detailReduction > minReduction) {
+      increaseDetail(now);
     } else if (isSlow && canStartTrial(now)) {
       baseline ??= { ms: 0, frames: 0 };
       baseline.ms += ms;
@@ -267,26 +269,27 @@ export function createQualityGovernor({
     pausedUntil = now + INCREASE_PAUSE_MS;
   }
 
-  const canStartTrial = (now: number): boolean =>
-    detailReduction === MAX_REDUCTION && !isTrialBlocked && resolutionReduction < MAX_REDUCTION && now >= nextTrialAt;
+  /** A lower resolution is tried only after everything else has been reduced. */
+  function canStartTrial(now: number): boolean {
+    const canReduceOnlyResolution = detailReduction === MAX_REDUCTION && resolutionReduction < MAX_REDUCTION;
+    return canReduceOnlyResolution && !isTrialPointless && now >= nextTrialAt;
+  }
 
   /** Lowers the resolution for a few seconds, to find out whether frames then take less time than `frameMsBefore`. */
   function tryLowerResolution(frameMsBefore: number, now: number): void {
     baseline = undefined;
     slowMs = goodMs = 0;
-    const previousReduction = resolutionReduction;
-    resolutionReduction += 1;
-    const newProfile = createProfile();
-    const hasFarFewerPixels = newProfile.pixelRatio < TRIAL.maxPixelRatioShare * profile!.pixelRatio;
-    if (hasFarFewerPixels) {
-      trial = { previousReduction, frameMsBefore, ms: 0, frames: 0 };
-      apply(newProfile);
-      pausedUntil = now + REDUCTION_PAUSE_MS;
-    } else {
-      resolutionReduction = previousReduction;
-      isTrialBlocked = true;
+    const trialProfile = createProfile(resolutionReduction + 1);
+    const hasFarFewerPixels = trialProfile.pixelRatio < TRIAL.maxPixelRatioShare * profile!.pixelRatio;
+    if (!hasFarFewerPixels) {
+      isTrialPointless = true;
       nextTrialAt = now + TRIAL.intervalMs;
+      return;
     }
+    trial = { previousReduction: resolutionReduction, frameMsBefore, ms: 0, frames: 0 };
+    resolutionReduction += 1;
+    apply(trialProfile);
+    pausedUntil = now + REDUCTION_PAUSE_MS;
   }
 
   function endResolutionTrial(
@@ -295,7 +298,7 @@ export function createQualityGovernor({
   ): void {
     resolutionGain = 1 - ms / frames / frameMsBefore;
     const isWorthwhile = resolutionGain >= TRIAL.minGain;
-    isTrialBlocked = !isWorthwhile;
+    isTrialPointless = !isWorthwhile;
     if (!isWorthwhile) resolutionReduction = previousReduction;
     trial = baseline = undefined;
     slowMs = goodMs = 0;
@@ -311,7 +314,7 @@ export function createQualityGovernor({
     lastMeasurementKey = lastFrameAt = undefined;
     resolutionGain = null;
     nextTrialAt = pausedUntil = 0;
-    isTrialBlocked = false;
+    isTrialPointless = false;
     slowMs = goodMs = 0;
     clearMeasurement();
     apply();

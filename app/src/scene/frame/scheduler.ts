@@ -37,8 +37,8 @@ export function createFrameScheduler({
   let maxFps = isValidMaxFps(fps) ? fps : 60;
   let running = false;
   let suspended = false;
-  /** The frame that is being drawn outside the canvas, or waits to be shown. */
-  let frameInProgress: { isDone: boolean } | undefined;
+  /** The frame that is being drawn outside the canvas, or has been drawn there and is shown next. */
+  let pendingFrame: { isDrawn: boolean } | undefined;
   let isCanvasEmpty = false;
   let requestId: number | undefined;
   let nextFrameAt: number | undefined;
@@ -61,33 +61,46 @@ export function createFrameScheduler({
   function onFrame(now: number): void {
     requestId = undefined;
     if (!running || suspended || isHidden()) return;
-    const isDue = maxFps === null || nextFrameAt === undefined || now + EARLY_MS >= nextFrameAt;
-    if (frameInProgress?.isDone) {
-      frameInProgress = undefined;
-      offscreenFrame?.show();
-    } else if (!frameInProgress && isDue) {
-      nextFrameAt = findNextFrameTime(now, nextFrameAt, maxFps);
-      try {
-        render(now);
-        isErrorReported = false;
-      } catch (error) {
-        if (!isErrorReported) onError(error);
-        isErrorReported = true;
-      }
-      if (offscreenFrame) noteWhenDrawn(offscreenFrame);
+    if (pendingFrame) {
+      if (pendingFrame.isDrawn) showPendingFrame();
+    } else if (isFrameDue(now)) {
+      drawFrame(now);
     }
     // requested for every display frame, because other code copies the canvas directly after this callback
     requestNextFrame();
   }
 
-  function noteWhenDrawn({ show, waitUntilDrawn }: OffscreenFrame): void {
-    if (isCanvasEmpty) show(); // even if it takes long, because otherwise the screen would flash
+  const isFrameDue = (now: number): boolean =>
+    maxFps === null || nextFrameAt === undefined || now + EARLY_MS >= nextFrameAt;
+
+  function drawFrame(now: number): void {
+    nextFrameAt = findNextFrameTime(now, nextFrameAt, maxFps);
+    try {
+      render(now);
+      isErrorReported = false;
+    } catch (error) {
+      if (!isErrorReported) onError(error);
+      isErrorReported = true;
+    }
+    if (offscreenFrame) waitForOffscreenFrame(offscreenFrame);
+  }
+
+  function waitForOffscreenFrame({ show, waitUntilDrawn }: OffscreenFrame): void {
+    // An empty canvas would flash on the screen, so the frame is shown at once, even if that blocks until it is drawn.
+    if (isCanvasEmpty) show();
     isCanvasEmpty = false;
-    const frame = { isDone: false };
-    frameInProgress = frame;
-    // refers to this frame only: meanwhile `forceNextFrame` can have started another one
-    const markDone = () => void (frame.isDone = true);
-    waitUntilDrawn().then(markDone, markDone);
+    const frame = { isDrawn: false };
+    pendingFrame = frame;
+    // Marks this frame, not `pendingFrame`, which can be a later one by then (see `forceNextFrame`).
+    const markDrawn = () => {
+      frame.isDrawn = true;
+    };
+    waitUntilDrawn().then(markDrawn, markDrawn); // after an error too, or no further frame would be drawn
+  }
+
+  function showPendingFrame(): void {
+    pendingFrame = undefined;
+    offscreenFrame?.show();
   }
 
   function onVisibilityChanged(): void {
@@ -128,7 +141,7 @@ export function createFrameScheduler({
     /** Draws the next display frame regardless of the maximum rate, because the canvas has been cleared. */
     forceNextFrame(): void {
       nextFrameAt = undefined;
-      frameInProgress = undefined;
+      pendingFrame = undefined;
       isCanvasEmpty = true;
     },
     get fps() {

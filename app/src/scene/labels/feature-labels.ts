@@ -59,7 +59,8 @@ const busStopLabel = ({ kind, ref, name, label_height }: SceneFeature): FeatureL
 function standLabel({ kind, ref, boarding_type }: SceneFeature): FeatureLabel | undefined {
   if (kind !== 'gate' && kind !== 'stand') return undefined;
   const isBusGate = boarding_type === 'bus';
-  const text = kind === 'stand' ? `機位 ${ref}` : isBusGate ? `${ref} · 接駁` : ref;
+  const gateText = isBusGate ? `${ref} · 接駁` : ref;
+  const text = kind === 'stand' ? `機位 ${ref}` : gateText;
   return { markup: escapeHtml(text), type: 'gate', heightM: isBusGate ? GATE_HEIGHT_M.bus : GATE_HEIGHT_M.bridge };
 }
 

@@ -22,8 +22,8 @@ const FLIGHT_LIFT_M = 26;
 /** Vertical shift: labels of trains stand above the point that they mark, those of railway stations below it. */
 const SHIFT_PX = { train: -11, station: 18 };
 
-/** State of a label after the last pass, and its box on the screen. */
-type LabelState = { isShown: boolean | undefined; centreX: number; centreY: number; box: LabelBox };
+/** What the page shows of a label since the last pass, and its new box, whose `x` and `y` are its centre. */
+type LabelState = { isShown: boolean | undefined; shownX: number; shownY: number; box: LabelBox };
 
 /**
  * Creates the function that places all labels in each frame. It does nothing while neither the camera nor a setting has
@@ -32,17 +32,12 @@ type LabelState = { isShown: boolean | undefined; centreX: number; centreY: numb
 export function createMapLabelPass(context: SceneContext): () => void {
   const { traits, mapLabels, session, model, layers, camera, controls, viewport, featureIndex, follow } = context;
   const { comparesCentres, maxFacilityDistanceM = Number.POSITIVE_INFINITY } = traits.labels;
-  /**
-   * Distance from the `x` and `y` of a box to its centre, as a share of its size. Depending on the airport, they are
-   * the centre itself or the top left corner.
-   */
-  const shareToCentre = comparesCentres ? 0 : 0.5;
   const updateInstruments = createMapInstruments(context);
   const labelStates: LabelState[] = [];
   const placedBoxes: LabelBox[] = [];
   const projected = new Vector3();
   const view: LabelView = { distanceM: 0, selectedId: undefined };
-  const settings = createNumberWatch(8);
+  const settings = createNumberWatch(LABEL_CATEGORIES.length + LABEL_GROUPS.length + 8);
   let lastSelected: string | undefined;
   let lastFollowed: string | undefined;
   let hasFlights = false;
@@ -52,21 +47,20 @@ export function createMapLabelPass(context: SceneContext): () => void {
   function addNewLabels(): void {
     while (labelStates.length < mapLabels.length) {
       hasFlights ||= mapLabels[labelStates.length]!.type === 'flight';
-      labelStates.push({ isShown: undefined, centreX: 0, centreY: 0, box: { x: 0, y: 0, w: 0, h: 0 } });
+      labelStates.push({ isShown: undefined, shownX: 0, shownY: 0, box: { x: 0, y: 0, w: 0, h: 0 } });
     }
   }
 
   function checkForChangedSettings(): boolean {
     const { labelCategories, labelsShown, scenario, selection } = session;
-    let switchBits = labelsShown ? 1 : 0;
-    for (const name of LABEL_CATEGORIES) switchBits = switchBits * 2 + (labelCategories[name] === false ? 0 : 1);
-    for (const name of LABEL_GROUPS) switchBits = switchBits * 2 + (model.groups[name]?.visible ? 1 : 0);
-    settings.note(switchBits);
-    settings.note(labelCategories['TRA'] === false ? 0 : 1);
-    settings.note(labelCategories['THSR'] === false ? 0 : 1);
-    settings.note(layers.nationalRail?.root.visible ? 1 : 0);
+    settings.note(Number(labelsShown));
+    for (const name of LABEL_CATEGORIES) settings.note(Number(labelCategories[name] !== false));
+    for (const name of LABEL_GROUPS) settings.note(Number(model.groups[name]?.visible === true));
+    settings.note(Number(labelCategories['TRA'] !== false));
+    settings.note(Number(labelCategories['THSR'] !== false));
+    settings.note(Number(layers.nationalRail?.root.visible === true));
     settings.note(mapLabels.length);
-    settings.note(scenario === 'planned' ? 1 : 0);
+    settings.note(Number(scenario === 'planned'));
     settings.note(viewport.width);
     settings.note(viewport.height);
     const followed = followedTrain();
@@ -76,61 +70,73 @@ export function createMapLabelPass(context: SceneContext): () => void {
     return changed;
   }
 
-  /** Writes the label's place on the screen into `box`. Returns false if there is no free place. */
-  function placeBox(label: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
-    const isFacility = feature?.kind === 'facility' && label.id !== view.selectedId;
-    if (isFacility && label.position.distanceTo(camera.position) > maxFacilityDistanceM) return false;
+  function isTooFarAway({ id, position }: MapLabelEntry, feature: SceneFeature | undefined): boolean {
+    if (feature?.kind !== 'facility' || id === view.selectedId) return false;
+    return position.distanceTo(camera.position) > maxFacilityDistanceM;
+  }
+
+  /** Writes into `box` where the label belongs on the screen. Returns false if that is outside the view. */
+  function projectLabel(label: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
     projected.copy(label.position);
     if (label.type === 'flight') projected.y += FLIGHT_LIFT_M;
     projected.project(camera);
     if (Math.abs(projected.z) > 1) return false;
     const { width, height } = viewport;
-    const shift = label.train ? SHIFT_PX.train : feature?.rail_system ? SHIFT_PX.station : 0;
-    const centreX = (projected.x * 0.5 + 0.5) * width;
-    const centreY = (0.5 - projected.y * 0.5) * height + shift;
-    if (centreX < 0 || centreX > width || centreY < 0 || centreY > height) return false;
-
     box.w = labelWidth(label.type);
     box.h = HEIGHT_PX;
-    box.x = centreX - shareToCentre * box.w;
-    box.y = centreY - shareToCentre * HEIGHT_PX;
+    box.x = (projected.x * 0.5 + 0.5) * width;
+    box.y = (0.5 - projected.y * 0.5) * height + shiftOf(label, feature);
+    return box.x >= 0 && box.x <= width && box.y >= 0 && box.y <= height;
+  }
+
+  /** Returns whether there is room for the label. The label of a terminal may be moved up or down for that. */
+  function findRoom({ id, train }: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
     const isOfTerminal = feature?.kind === 'terminal' || feature?.transport_guide;
     if (comparesCentres && isOfTerminal) {
-      const freeBoxNearby = terminalLabelSlot(centreX, centreY, box.w, placedBoxes, viewport);
+      const freeBoxNearby = terminalLabelSlot(box.x, box.y, box.w, placedBoxes, viewport);
       if (freeBoxNearby) Object.assign(box, freeBoxNearby);
       return freeBoxNearby !== undefined;
     }
-    return (label.train && label.id === view.selectedId) || !isCrowded(box);
+    const isSelectedTrain = train && id === view.selectedId;
+    return isSelectedTrain || !isCrowded(box);
   }
 
   function isCrowded(box: LabelBox): boolean {
     for (const other of placedBoxes) {
       const minSpacingX = ((other.w + box.w) / 2) * MIN_SPACING.ofMeanWidth;
-      if (Math.abs(other.x - box.x) < minSpacingX && Math.abs(other.y - box.y) < MIN_SPACING.heightPx) return true;
+      const spacingX = Math.abs(comparedX(other) - comparedX(box));
+      if (spacingX < minSpacingX && Math.abs(other.y - box.y) < MIN_SPACING.heightPx) return true;
     }
     return false;
   }
 
+  /** Depending on the airport, the distance between two labels is that of their centres or of their left edges. */
+  const comparedX = ({ x, w }: LabelBox): number => (comparesCentres ? x : x - w / 2);
+
   function updateLabel(index: number): void {
     const label = mapLabels[index]!;
     const { element, id } = label;
-    const last = labelStates[index]!;
+    const state = labelStates[index]!;
+    const { box } = state;
     const feature = featureIndex.get(id);
     if (session.selection?.kind === 'feature') element.classList.toggle('selected', id === view.selectedId);
     if (label.train) setPressed(element, id !== '' && id === lastFollowed);
 
-    const isShown = isLabelAllowed(context, view, label, feature) && placeBox(label, feature, last.box);
-    if (isShown !== last.isShown) {
-      last.isShown = isShown;
+    const isShown =
+      isLabelAllowed(context, view, label, feature) &&
+      !isTooFarAway(label, feature) &&
+      projectLabel(label, feature, box) &&
+      findRoom(label, feature, box);
+    if (isShown !== state.isShown) {
+      state.isShown = isShown;
       element.style.display = isShown ? 'flex' : 'none';
     }
     if (!isShown) return;
-    placedBoxes.push(last.box);
-    const { x, y, w } = last.box;
-    const centreX = x + shareToCentre * w;
-    const centreY = y + shareToCentre * HEIGHT_PX;
-    if (centreX !== last.centreX) element.style.left = `${(last.centreX = centreX)}px`;
-    if (centreY !== last.centreY) element.style.top = `${(last.centreY = centreY)}px`;
+    placedBoxes.push(box);
+    if (box.x !== state.shownX) element.style.left = `${box.x}px`;
+    if (box.y !== state.shownY) element.style.top = `${box.y}px`;
+    state.shownX = box.x;
+    state.shownY = box.y;
   }
 
   return function layoutMapLabels() {
@@ -145,6 +151,11 @@ export function createMapLabelPass(context: SceneContext): () => void {
     for (let index = 0; index < mapLabels.length; index += 1) if (index !== selectedIndex) updateLabel(index);
     updateInstruments(view.distanceM);
   };
+}
+
+function shiftOf({ train }: MapLabelEntry, feature: SceneFeature | undefined): number {
+  if (train) return SHIFT_PX.train;
+  return feature?.rail_system ? SHIFT_PX.station : 0;
 }
 
 function findLabelIndex(labels: readonly MapLabelEntry[], id: string): number {

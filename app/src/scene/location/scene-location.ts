@@ -222,12 +222,19 @@ export function createDeviceLocationLayer({
   }
 
   function onAppSettingChange({ enabled, busy }: { enabled: boolean; busy: boolean }): void {
-    if (enabled) {
-      if (!isPageVisible()) startsWhenVisible = true;
-      if (isPageVisible() && !tracker.state.active) void startTracking();
-      else render();
-      return;
-    }
+    if (enabled) onEnabledInApp();
+    else onDisabledInApp(busy);
+  }
+
+  function onEnabledInApp(): void {
+    const isVisible = isPageVisible();
+    if (!isVisible) startsWhenVisible = true;
+    if (isVisible && !tracker.state.active) void startTracking();
+    else render();
+  }
+
+  /** `busy` means that the app has not finished changing the setting yet. */
+  function onDisabledInApp(busy: boolean): void {
     forgetTracking();
     if (!busy) followSwitch.checked = false;
     if (isTracking(tracker.state)) tracker.stop();

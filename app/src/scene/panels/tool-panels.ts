@@ -148,7 +148,9 @@ export function layoutToolPanels(): void {
   window.visualViewport?.addEventListener('resize', scheduleLayout, { signal });
   window.visualViewport?.addEventListener('scroll', scheduleLayout, { signal });
   onVisibilityChange(scheduleLayout, signal);
-  document.fonts?.ready.then(() => !signal.aborted && scheduleLayout());
+  document.fonts?.ready.then(() => {
+    if (!signal.aborted) scheduleLayout();
+  });
   scheduleLayout();
 
   window.addEventListener(

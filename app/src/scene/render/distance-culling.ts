@@ -65,8 +65,8 @@ export function createDistanceCulling({
   camera,
   focus,
   profile,
-  surroundings = false,
-  trimCloseContext = () => false,
+  surroundings: canMeasureFromFocus = false,
+  trimCloseContext: hidesMoreFromNearby = () => false,
   terrainHeight = () => 0,
 }: DistanceCullingOptions) {
   const knownMeshes = new Set<Object3D>();
@@ -95,21 +95,30 @@ export function createDistanceCulling({
 
   function update(now: number): void {
     const currentProfile = profile();
-    const { detailScale, contextDistance, detailInterval, detailCulling, surroundingsDistance } = currentProfile;
-    const hasLimitsForLowCamera = trimCloseContext() && detailCulling !== false && Boolean(contextDistance);
-    profileChange.note(detailScale);
-    profileChange.note(contextDistance ?? 0);
-    profileChange.note(detailInterval ?? 0);
-    profileChange.note(detailCulling === false ? 0 : 1);
-    profileChange.note(surroundingsDistance ?? 0);
-    profileChange.note(hasLimitsForLowCamera ? 1 : 0);
-    const hasProfileChanged = profileChange.changed();
-    if (!hasProfileChanged && now - lastUpdate < (detailInterval ?? DEFAULT_INTERVAL_MS)) return;
+    const { contextDistance, detailInterval = DEFAULT_INTERVAL_MS, detailCulling } = currentProfile;
+    const hasLimitsForLowCamera = hidesMoreFromNearby() && detailCulling !== false && Boolean(contextDistance);
+    const hasProfileChanged = checkForChangedProfile(currentProfile, hasLimitsForLowCamera);
+    const isDue = now - lastUpdate >= detailInterval;
+    if (!hasProfileChanged && !isDue) return;
     lastUpdate = now;
     const hasCameraMoved = cameraChange.changed();
     if (!hasProfileChanged && !hasCameraMoved) return;
     const cameraHeightShare = hasLimitsForLowCamera ? getCameraHeightShare() : 1;
     cullMeshes(currentProfile, cameraHeightShare);
+  }
+
+  /** Returns whether any setting that affects the limits differs from the last call. */
+  function checkForChangedProfile(
+    { detailScale, contextDistance = 0, detailInterval = 0, detailCulling, surroundingsDistance = 0 }: RenderProfile,
+    hasLimitsForLowCamera: boolean,
+  ): boolean {
+    profileChange.note(detailScale);
+    profileChange.note(contextDistance);
+    profileChange.note(detailInterval);
+    profileChange.note(Number(detailCulling !== false));
+    profileChange.note(surroundingsDistance);
+    profileChange.note(Number(hasLimitsForLowCamera));
+    return profileChange.changed();
   }
 
   /** Returns 0 if the limits for a low camera apply, 1 for those of a high one, and a share in between. */
@@ -124,7 +133,7 @@ export function createDistanceCulling({
     cameraHeightShare: number,
   ) {
     const isCulling = detailCulling !== false;
-    const measuresInPlan = surroundings && Boolean(surroundingsDistance);
+    const measuresFromFocus = canMeasureFromFocus && Boolean(surroundingsDistance);
     const minContextM = camera.position.distanceTo(focus) * MIN_CONTEXT_FACTOR;
     const contextM = Math.max(contextDistance ?? 0, minContextM);
     const maxBuildingM = MathUtils.lerp(Math.min(LOW_CAMERA_CONTEXT_M, contextM), contextM, cameraHeightShare);
@@ -140,20 +149,18 @@ export function createDistanceCulling({
       return maxDistance ? maxDistance * detailScale : Infinity;
     };
     const distanceTo = (centre: Vector3): number =>
-      measuresInPlan ? Math.hypot(centre.x - focus.x, centre.z - focus.z) : camera.position.distanceTo(centre);
+      measuresFromFocus ? Math.hypot(centre.x - focus.x, centre.z - focus.z) : camera.position.distanceTo(centre);
+
+    const isTooFarAway = ({ flags, sphere, isHidden }: Entry): boolean => {
+      const maxDistance = maxDistanceOf(flags);
+      if (maxDistance === Infinity) return false;
+      return distanceTo(sphere.center) > maxDistance * (isHidden ? 1 : 1 + HYSTERESIS) + sphere.radius;
+    };
 
     for (const entry of entries) {
-      const { flags, sphere, box, isHidden } = entry;
-      if (hasCameraLimits(flags)) {
-        const cameraDistance = isCulling ? box.distanceToPoint(camera.position) : 0;
-        if (isOutsideCameraLimits(entry, cameraDistance)) {
-          setHidden(entry, true);
-          continue;
-        }
-      }
-      const maxDistance = isCulling ? maxDistanceOf(flags) : Infinity;
-      const limit = maxDistance * (isHidden ? 1 : 1 + HYSTERESIS) + sphere.radius;
-      setHidden(entry, limit < Infinity && distanceTo(sphere.center) > limit);
+      // Without culling, detailed meshes are always drawn instead of their simple replacements.
+      const cameraDistance = isCulling && hasCameraLimits(entry.flags) ? entry.box.distanceToPoint(camera.position) : 0;
+      setHidden(entry, isOutsideCameraLimits(entry, cameraDistance) || (isCulling && isTooFarAway(entry)));
     }
   }
 

@@ -7,27 +7,40 @@ export type MaterialProxy = Material & { wrapped: AnyMaterial };
 const OWN_PROPERTIES = new Set<string>(['uuid', '_listeners', 'onBeforeCompile', 'customProgramCacheKey']);
 
 const wrappedMaterials = new WeakMap<Material, Material>();
+/** Forwarding prototypes by the class of the wrapped materials. */
 const prototypes = new Map<unknown, object>();
 
 /** Returns the material that a proxy wraps. Returns other materials as they are. */
 export const originalMaterial = (material: Material): Material => wrappedMaterials.get(material) ?? material;
 
-/** Creates a material with its own id and shader changes. It reads and writes all other properties of `wrapped`. */
+/**
+ * Creates a material that looks like `wrapped` at any time, but can change the shader in its own way. It has its own id
+ * and shader hooks, and reads and writes all other properties of `wrapped`.
+ */
 export function createMaterialProxy(wrapped: AnyMaterial): MaterialProxy {
-  let prototype = prototypes.get(wrapped.constructor);
-  if (!prototype) {
-    // Proxies of one class share a prototype, because three.js reads them many times in each frame. Accessors on each
-    // proxy would be slower.
-    prototype = Object.create(Object.getPrototypeOf(wrapped)) as object;
-    for (const key of new Set([...Object.keys(wrapped), 'onBeforeRender'])) {
-      if (!OWN_PROPERTIES.has(key)) Object.defineProperty(prototype, key, forwardProperty(key));
-    }
-    prototypes.set(wrapped.constructor, prototype);
-  }
-  const { id, uuid } = new Material();
-  const proxy = Object.create(prototype, { id: { value: id }, uuid: { value: uuid }, wrapped: { value: wrapped } });
+  const { id, uuid } = new Material(); // three.js hands out the next free id
+  const proxy = Object.create(getForwardingPrototype(wrapped), {
+    id: { value: id },
+    uuid: { value: uuid },
+    wrapped: { value: wrapped },
+  });
   wrappedMaterials.set(proxy, wrapped);
   return proxy;
+}
+
+/**
+ * Returns an object whose properties forward to the wrapped material. All proxies of one class of materials inherit
+ * from the same one, because three.js reads them many times in each frame, and accessors on each proxy would be slower.
+ */
+function getForwardingPrototype(wrapped: AnyMaterial): object {
+  const existing = prototypes.get(wrapped.constructor);
+  if (existing) return existing;
+  const prototype = Object.create(Object.getPrototypeOf(wrapped)) as object;
+  for (const key of new Set([...Object.keys(wrapped), 'onBeforeRender'])) {
+    if (!OWN_PROPERTIES.has(key)) Object.defineProperty(prototype, key, forwardProperty(key));
+  }
+  prototypes.set(wrapped.constructor, prototype);
+  return prototype;
 }
 
 const forwardProperty = (key: string): PropertyDescriptor & ThisType<MaterialProxy> => ({

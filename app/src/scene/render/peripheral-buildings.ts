@@ -160,7 +160,8 @@ function hasGeneratedFacade(building: Object3D): boolean {
   let isFound = false;
   building.traverse((part) => {
     const { material = [] } = part as Partial<Mesh>;
-    isFound ||= [material].flat().some(({ userData }) => userData['contextFacadePilot']); // set with the facade shader
+    // set with the facade shader
+    if ([material].flat().some(({ userData }) => userData['contextFacadePilot'])) isFound = true;
   });
   return isFound;
 }

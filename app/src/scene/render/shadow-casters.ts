@@ -82,21 +82,23 @@ export function createArchitectureCasters(model: Groups) {
  * position casts none.
  */
 export function createAircraftCasters({ groups }: Groups) {
-  const casters = new WeakSet<Object3D>();
+  const aircraftWithShadows = new WeakSet<Object3D>();
   /** Objects that are still to be checked before the next round begins. */
   const pendingObjects: Object3D[] = [];
   let secondsSinceCheck = 0;
 
-  /** Enables the shadows of an object if it is an aircraft, or looks for aircraft among its children next. */
-  function enableShadowsOfAircraft(object: Object3D): void {
+  /** Enables the shadows of an aircraft. The children of any other group are checked next. */
+  function checkObject(object: Object3D): void {
     const { profile, family, visualLastPosition: isOnlyLastPosition, positionMarker: markerMesh } = object.userData;
     const isAircraft = Boolean(profile && family);
-    const canContainAircraft = !isAircraft && !(object as Mesh).isMesh;
-    if (canContainAircraft) for (const child of object.children) pendingObjects.push(child);
-    if (!isAircraft || isOnlyLastPosition || casters.has(object)) return;
+    if (!isAircraft) {
+      if (!(object as Mesh).isMesh) for (const child of object.children) pendingObjects.push(child);
+      return;
+    }
+    if (isOnlyLastPosition || aircraftWithShadows.has(object)) return;
     // A model that is still fading in casts no shadow yet. It is checked again in the next round.
     const castsShadow = enableShadows(object, markerMesh);
-    if (castsShadow) casters.add(object);
+    if (castsShadow) aircraftWithShadows.add(object);
   }
 
   return {
@@ -111,7 +113,7 @@ export function createAircraftCasters({ groups }: Groups) {
         remainingChecks > 0 && pendingObjects.length > 0;
         remainingChecks--
       )
-        enableShadowsOfAircraft(pendingObjects.pop()!);
+        checkObject(pendingObjects.pop()!);
     },
   };
 }

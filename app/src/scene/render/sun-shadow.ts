@@ -78,8 +78,9 @@ export function fitSunShadow({
   let secondsSinceDraw = 0;
 
   let isFitted = false;
-  /** What the shadow map was last fitted to. */
-  const fit = { radius: 0, height: 0, focus: new Vector3(), maxRadius: 0, updateHz: 0, staticHz: 0, mapSize: 0 };
+  /** What the shadow map was last fitted to, and what this frame needs. */
+  let fit = createFit();
+  let needed = createFit();
 
   const right = new Vector3();
   const up = new Vector3();
@@ -94,10 +95,13 @@ export function fitSunShadow({
   }
 
   /**
-   * Makes the shadow map cover what `fit` describes. Its centre moves by whole texels, so that shadow edges do not
+   * Makes the shadow map cover what this frame needs. Its centre moves by whole texels, so that shadow edges do not
    * flicker while the camera moves.
    */
   function fitMap(): void {
+    const previousFit = fit;
+    fit = needed;
+    needed = previousFit; // reused for the next frame
     right.set(direction.z, 0, -direction.x);
     if (right.lengthSq() < 1e-12) right.set(1, 0, 0);
     right.normalize();
@@ -149,35 +153,44 @@ export function fitSunShadow({
     secondsSinceDraw += dt;
     if (canWait && isFitted) return;
 
+    measureNeededFit(maxRadius, cityCasters);
+    needed.maxRadius = maxRadius;
+    needed.updateHz = updateHz;
+    needed.staticHz = staticHz;
+    needed.mapSize = shadow.mapSize.width;
+    const action = force ? 'fit' : chooseAction();
+    if (action === 'redraw') requestDraw();
+    if (action === 'fit') fitMap();
+  }
+
+  /** Finds out how far from `focus`, and up to which height, the shadow map must reach. */
+  function measureNeededFit(maxRadius: number, cityCasters: boolean): void {
     const visibleRadius =
       camera.position.distanceTo(focus) * Math.tan(MathUtils.degToRad(camera.fov || DEFAULT_FOV_DEG) / 2);
     const reach = visibleRadius * Math.max(1, camera.aspect) * VIEW_MARGIN;
     const radius = roundUpToStep(MathUtils.clamp(reach, MIN_RADIUS_M, maxRadius));
-    const neededHeight = Math.max(HEIGHT_M.min, HEIGHT_M.radiusShare * radius, focus.y + HEIGHT_M.aboveFocus);
-    const height = cityCasters ? CITY_HEIGHT_M : roundUpToStep(Math.min(neededHeight, CITY_HEIGHT_M));
-    const mapSize = shadow.mapSize.width;
-    const sameProfile =
+    const height = Math.max(HEIGHT_M.min, HEIGHT_M.radiusShare * radius, focus.y + HEIGHT_M.aboveFocus);
+    needed.radius = radius;
+    needed.height = cityCasters ? CITY_HEIGHT_M : roundUpToStep(Math.min(height, CITY_HEIGHT_M));
+    needed.focus.copy(focus);
+  }
+
+  /** Decides whether this frame fits the shadow map to a new view, redraws it for the same view, or keeps it. */
+  function chooseAction(): 'fit' | 'redraw' | 'keep' {
+    const { maxRadius, updateHz, staticHz, mapSize } = needed;
+    const hasSameProfile =
       maxRadius === fit.maxRadius && updateHz === fit.updateHz && staticHz === fit.staticHz && mapSize === fit.mapSize;
-    if (isFitted && sameProfile && !force) {
-      const sameView =
-        radius === fit.radius && height === fit.height && focus.distanceTo(fit.focus) < FOCUS_TOLERANCE_M;
-      // The limit also applies while the camera moves, because redrawing the map in every frame would take too long.
-      const mayRedraw = secondsSinceDraw >= 1 / updateHz;
-      if (!sameView && !mayRedraw) return;
-      if (sameView) {
-        const isDue = secondsSinceDraw >= 1 / staticHz;
-        if (isDue || (mayRedraw && isMovingAircraftNear(model?.groups.aircraft, camera.position))) requestDraw();
-        return;
-      }
-    }
-    fit.radius = radius;
-    fit.height = height;
-    fit.focus.copy(focus);
-    fit.maxRadius = maxRadius;
-    fit.updateHz = updateHz;
-    fit.staticHz = staticHz;
-    fit.mapSize = mapSize;
-    fitMap();
+    if (!isFitted || !hasSameProfile) return 'fit';
+
+    const isSameView =
+      needed.radius === fit.radius &&
+      needed.height === fit.height &&
+      needed.focus.distanceTo(fit.focus) < FOCUS_TOLERANCE_M;
+    // The limit also applies while the camera moves, because redrawing the map in every frame would take too long.
+    const mayRedraw = secondsSinceDraw >= 1 / updateHz;
+    if (!isSameView) return mayRedraw ? 'fit' : 'keep';
+    if (secondsSinceDraw >= 1 / staticHz) return 'redraw';
+    return mayRedraw && isMovingAircraftNear(model?.groups.aircraft, camera.position) ? 'redraw' : 'keep';
   }
 
   return {
@@ -195,5 +208,15 @@ export function fitSunShadow({
     dispose: () => bias?.dispose(),
   };
 }
+
+const createFit = () => ({
+  radius: 0,
+  height: 0,
+  focus: new Vector3(),
+  maxRadius: 0,
+  updateHz: 0,
+  staticHz: 0,
+  mapSize: 0,
+});
 
 const roundUpToStep = (metres: number): number => Math.ceil(metres / STEP_M) * STEP_M;

@@ -17,7 +17,8 @@ export type SelectionMotion = {
   /** Begins to follow an entity. Without one, only ends the camera's automatic movements. */
   beginFollow(entity?: SceneEntity): void;
   stopFollow(): void;
-  moveCamera(point: Point, distance?: number, keepFollow?: boolean, keepLocationFollow?: boolean, from?: Point): void;
+  /** `direction` leads from the point to the camera. */
+  moveCamera(point: Point, distance?: number, options?: { direction?: Point | undefined }): void;
   /** Writes a name into the page's top bar, by default the airport's. */
   setViewName(name?: string): void;
   returnToAirport(): void;
@@ -63,7 +64,7 @@ export function createEntitySelection({
 
   function moveCameraTo(entity: SceneEntity, distance = entity.viewDistanceM): void {
     const position = entity.position();
-    if (position) motion.moveCamera(position.toArray(), distance, false, false, entity.viewDirection);
+    if (position) motion.moveCamera(position.toArray(), distance, { direction: entity.viewDirection });
   }
 
   function clearSelection(): void {

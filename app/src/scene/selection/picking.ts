@@ -29,13 +29,14 @@ export function bindScenePicking(context: SceneContext): void {
 function findHit({ layers, model, aircraftGroup }: SceneContext, raycaster: Raycaster): Intersection | undefined {
   const { metro, apm, coaches, nationalRail } = layers;
   const trainHit = nationalRail?.pickTrain(raycaster) ?? undefined;
-  const isTrainInTunnel = trainHit !== undefined && trainHit.object.parent?.parent === nationalRail!.overlay;
+  // Trains in tunnels are drawn in the overlay, over everything else.
+  const isTrainInTunnel = trainHit && trainHit.object.parent?.parent === nationalRail?.overlay;
   if (isTrainInTunnel) return trainHit;
 
-  const isUnderground = metro?.network.xray === true;
+  const isUndergroundVisible = metro?.network.xray === true;
   const metroHits = metro?.network.visible ? findHits(metro.pickables, raycaster) : [];
-  const metroHit = metroHits.find(({ point }) => isUnderground || point.y >= 0);
-  if (isUnderground && metroHit) return metroHit;
+  const metroHit = metroHits.find(({ point }) => isUndergroundVisible || point.y >= 0);
+  if (isUndergroundVisible && metroHit) return metroHit;
 
   const [sceneHit] = findHits(
     [...model.selectables, aircraftGroup, ...(coaches?.pickables ?? []), ...(apm?.root.visible ? apm.pickables : [])],

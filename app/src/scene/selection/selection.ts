@@ -151,7 +151,7 @@ export function createSelection(
     const feature = featureIndex.get(id);
     if (!feature) return;
     const distance = focusDistance(feature, camera.aspect);
-    motion.moveCamera(focusPoint(feature).toArray(), distance, false, false, feature.focus_direction);
+    motion.moveCamera(focusPoint(feature).toArray(), distance, { direction: feature.focus_direction });
     motion.setViewName(featureDisplayName(model, feature));
   }
 

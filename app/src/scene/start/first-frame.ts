@@ -36,24 +36,21 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   const { terrain, airfield, roads, buildings, gates, bus } = model.groups;
   for (const group of [terrain, airfield, roads, buildings, gates]) freezeMatrices(group);
   drawTransparentOnce(scene);
-  const countParkedAircraft = () => layers.traffic?.parked.size;
-  let previousParkedCount: number | undefined;
-  do {
-    previousParkedCount = countParkedAircraft();
-    await finishInSlices(frameLoop.prepareInSlices());
-    await layers.traffic?.syncStands();
-    // Repeats this for aircraft that have arrived meanwhile, because they need ground services as well.
-  } while (countParkedAircraft() !== previousParkedCount);
+  await placeParkedAircraft(layers, frameLoop);
   const pools = await prepareDetailLevels(context);
   // Tunnels are drawn over the ground, in a scene of their own that needs the same fog.
-  const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay].flatMap((overlay) =>
-    overlay ? { objects: [overlay], scene: Object.assign(overlay, { fog: scene.fog }) } : [],
+  const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay].filter(
+    (overlay) => overlay !== undefined,
   );
+  for (const overlay of overlays) overlay.fog = scene.fog;
   // New objects in these groups are drawn individually until they are in a pool. Their shader programs are compiled
   // now, because compiling them later would block the frame that shows the first such object.
   const groupsShownSoon = [buildings, gates, context.aircraftGroup, ...(bus ? [bus] : [])];
   const drawnObjects = pools.listObjectsToDraw(context.renderer, camera);
-  const litObjects = [{ objects: [...drawnObjects, ...groupsShownSoon], scene }, ...overlays];
+  const litObjects = [
+    { objects: [...drawnObjects, ...groupsShownSoon], scene },
+    ...overlays.map((overlay) => ({ objects: [overlay], scene: overlay })),
+  ];
   await withTimeout(preparePrograms(litObjects, context), {
     timeout: COMPILE_TIMEOUT_MS,
     message: '畫面準備逾時，請重新載入。',
@@ -77,6 +74,22 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   await drawWholeScene();
   intro.finish();
   await drawWholeScene();
+}
+
+/**
+ * Updates the whole scene as for the first frame. Parked aircraft can arrive meanwhile, and need ground services as
+ * well, so this is repeated until there are no new ones.
+ */
+async function placeParkedAircraft(
+  { traffic }: SceneContext['layers'],
+  frameLoop: ComposedScene['frameLoop'],
+): Promise<void> {
+  let previousCount: number | undefined;
+  do {
+    previousCount = traffic?.parked.size;
+    await finishInSlices(frameLoop.prepareInSlices());
+    await traffic?.syncStands();
+  } while (traffic?.parked.size !== previousCount);
 }
 
 /**

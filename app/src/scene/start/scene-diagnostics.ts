@@ -1,4 +1,4 @@
-import type { InstancedMesh, Intersection, Points } from 'three';
+import type { InstancedMesh, Points } from 'three';
 import { type EntityKind, type FollowTarget, findEntity } from '../contracts/entity';
 import type { SceneContext } from './scene-context';
 
@@ -62,9 +62,9 @@ function findVisibleEntities(
     const { count: instanceCount = 1, isPoints, geometry } = object as Partial<InstancedMesh & Points>;
     const partCount = isPoints ? geometry!.getAttribute('position').count : instanceCount;
     for (let part = 0; part < partCount; part++) {
-      const hit = { object, instanceId: part, index: part } as unknown as Intersection;
+      const hitPart = { instanceId: part, index: part };
       for (const { kind, idOf } of sources) {
-        const id = idOf?.(object, hit);
+        const id = idOf?.(object, hitPart);
         if (id) targets.set(`${kind}:${id}`, { kind, id });
       }
     }

@@ -80,8 +80,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
   function removeFromPools(record: MeshRecord): void {
     for (const section of record.sections) {
-      const { piece: copyInPool } = section;
-      copyInPool?.pool.remove(copyInPool);
+      if (section.piece) section.piece.pool.remove(section.piece);
       delete section.piece;
     }
     record.isPooled = false;
@@ -92,19 +91,20 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   }
 
   function findOrCreatePool(record: MeshRecord, section: Section): Pool {
-    const { mesh } = record;
-    const { poolKey, assignedMaterial, hasPlainMaterial, range } = section;
-    const poolsOfKey = pools.get(poolKey) ?? [];
     const shapeKey = shapeKeyOf(record, section);
-    const shapeSize = measureShape(mesh, range);
-    const poolWithRoom = poolsOfKey.find((pool) => pool.hasRoomFor(shapeKey, shapeSize, canPoolsGrow));
-    if (poolWithRoom) return poolWithRoom;
+    const shapeSize = measureShape(record.mesh, section.range);
+    const poolsOfKey = pools.get(section.poolKey);
+    const poolWithRoom = poolsOfKey?.find((pool) => pool.hasRoomFor(shapeKey, shapeSize, canPoolsGrow));
+    return poolWithRoom ?? addPool(record.mesh, section);
+  }
 
+  /** Creates a pool for a section of this mesh, and for all others with the same key. */
+  function addPool(mesh: Mesh, { poolKey, assignedMaterial, hasPlainMaterial }: Section): Pool {
     const pool = createPool(assignedMaterial, hasPlainMaterial, expectedSizes?.get(poolKey));
     Object.assign(pool.mesh, { receiveShadow: mesh.receiveShadow, renderOrder: mesh.renderOrder });
     // All meshes of this pool have the same matrix, because `poolKey` contains it.
     if (!hasPlainMaterial) pool.mesh.matrixWorld.copy(mesh.matrixWorld);
-    pools.set(poolKey, [...poolsOfKey, pool]);
+    pools.set(poolKey, [...(pools.get(poolKey) ?? []), pool]);
     poolGroup.add(pool.mesh);
     const isFirstMeshDrawnIndividually = firstMeshIds.has(poolKey);
     if (isFirstMeshDrawnIndividually) reader.rereadAllParts(); // finds that mesh, which can now use this pool as well
@@ -144,18 +144,19 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     return !shape.pendingCopy;
   }
 
-  /**
-   * Notes the special materials of a mesh. Returns whether to add the mesh to pools: a pool for a special material is
-   * created only when a second mesh has it.
-   */
-  function noteMaterialsAndCheckSharing({ mesh, sections }: MeshRecord): boolean {
-    for (const { hasPlainMaterial, poolKey } of sections) {
-      if (hasPlainMaterial || pools.has(poolKey)) continue;
-      if (!firstMeshIds.has(poolKey)) firstMeshIds.set(poolKey, mesh.id);
-      const isOnlyMeshWithMaterial = firstMeshIds.get(poolKey) === mesh.id;
-      if (isOnlyMeshWithMaterial) return false;
-    }
+  /** Whether pools should draw the mesh. For a special material, this is so only once a second mesh has it. */
+  function shouldPool(record: MeshRecord): boolean {
+    if (!isPoolable(record)) return false;
+    if (record.isPooled) return true;
+    for (const section of record.sections) if (isOnlyMeshInPool(record.mesh, section)) return false;
     return true;
+  }
+
+  /** Whether a new pool would be needed for this mesh alone, which would save no draw call. */
+  function isOnlyMeshInPool({ id }: Mesh, { hasPlainMaterial, poolKey }: Section): boolean {
+    if (hasPlainMaterial || pools.has(poolKey)) return false;
+    if (!firstMeshIds.has(poolKey)) firstMeshIds.set(poolKey, id);
+    return firstMeshIds.get(poolKey) === id;
   }
 
   /** Records that three.js draws the mesh in this frame, although a pool will draw it later. */
@@ -233,8 +234,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
     const hasMoved = !record.matrix.equals(mesh.matrixWorld);
     const isShapeRewritten = record.revision !== revisionOf(record);
-    const isCopyOutdated = isShapeRewritten || (hasMoved && hasSpecialMaterial(record));
-    if (isCopyOutdated) {
+    const canPoolMoveIt = !hasSpecialMaterial(record);
+    if (isShapeRewritten || (hasMoved && !canPoolMoveIt)) {
       removeFromPools(record);
       return examineMesh(mesh, record.changeCount + 1);
     }
@@ -246,7 +247,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     const { mesh, geometry, changeCount } = record;
     const hasNewShape = mesh.geometry !== geometry;
     if (hasNewShape) removeFromPools(record);
-    return record.isPooled ? replaceLook(record) : examineMesh(mesh, changeCount);
+    else if (record.isPooled) return replaceLook(record);
+    return examineMesh(mesh, changeCount);
   }
 
   /** Creates the record of a mesh that is in no pool. Returns undefined if the mesh must be drawn individually. */
@@ -270,16 +272,19 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     const newRecord = spendTime(() =>
       waitingRecord && hasSameLook(waitingRecord) ? waitingRecord : createMeshRecord(mesh, changeCount),
     );
-    const mustWait = isPoolable(newRecord) && noteMaterialsAndCheckSharing(newRecord) && !tryAddToPools(newRecord);
-    if (waitingRecord && waitingRecord !== newRecord) removeFromPools(waitingRecord);
-    if (mustWait) {
-      record.newLookRecord = newRecord;
-      return keepPreviousLook(record);
-    }
-    delete record.newLookRecord;
+    const canBeDrawn = !shouldPool(newRecord) || tryAddToPools(newRecord);
+    const isWaitingRecordOutdated = waitingRecord !== newRecord;
+    if (waitingRecord && isWaitingRecordOutdated) removeFromPools(waitingRecord);
+    if (canBeDrawn) return switchToNewLook(record, newRecord);
+    record.newLookRecord = newRecord;
+    return keepPreviousLook(record);
+  }
+
+  function switchToNewLook(record: MeshRecord, newRecord: MeshRecord): MeshRecord {
+    delete record.newLookRecord; // so that the next line leaves it in its pools
     removeFromPools(record);
     if (newRecord.isPooled) updatePosition(newRecord); // it may have moved while it waited
-    meshRecords.set(mesh, newRecord);
+    meshRecords.set(record.mesh, newRecord);
     return newRecord;
   }
 
@@ -305,8 +310,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   /** Returns the mesh's record if a pool draws the mesh in this frame. */
   function tryShowInPools(mesh: Mesh, staticPart?: StaticPart): MeshRecord | undefined {
     const record = updateRecord(mesh);
-    if (!record || !isPoolable(record)) return undefined;
-    if (!record.isPooled && !noteMaterialsAndCheckSharing(record)) return undefined;
+    if (!record || !shouldPool(record)) return undefined;
     if (!tryAddToPools(record)) {
       noteWaitingMesh(mesh);
       return undefined;
@@ -351,7 +355,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     if (waitingCount === 0) freeTemporaryGeometries();
     remainingMs = budgetMs;
     waitingCount = 0;
-    if (++frame % CLEANUP_INTERVAL_FRAMES === 0) removeUnused();
+    frame += 1;
+    if (frame % CLEANUP_INTERVAL_FRAMES === 0) removeUnused();
     cameraView.setCamera(camera);
     lights.begin();
     reader.begin(camera, frame);
@@ -376,7 +381,10 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   /** The scene's real children while `leaveOnlyUnpooledObjects` has replaced them. */
   let sceneChildren: Object3D[] | undefined;
 
-  /** Leaves in the scene only what no pool draws, so that three.js does not traverse everything else. */
+  /**
+   * Replaces the scene's children by the objects that no pool draws, and the pools themselves, so that three.js does not
+   * traverse everything else. Pooled objects below one of these children are hidden.
+   */
   function leaveOnlyUnpooledObjects(): void {
     const { unpooled, toHide } = reader;
     for (let at = 0; at < toHide.count; at++) toHide.items[at].visible = false;

@@ -119,9 +119,7 @@ const newLook = new Float32Array(LOOK_FLOATS);
 export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value: DataTexture }): MeshStandardMaterial {
   const { map, emissiveMap, transparent } = sample;
   const sharesTexture = map !== null && map === emissiveMap; // then one texture lookup is enough
-  const material = new MeshStandardMaterial({ map, emissiveMap: sharesTexture ? null : emissiveMap });
-  for (const name of SHARED_PROPERTIES) Object.assign(material, { [name]: sample[name] });
-  if (transparent) Object.assign(material, { transparent, forceSinglePass: true });
+  const material = createPlainCopy(sample, { map, emissiveMap: sharesTexture ? null : emissiveMap });
   // The shader may already have been changed: by the shadow bias for roofs, or by the code that built the mesh.
   const isPatched = sample !== originalMaterial(sample) || isShaderPatched(sample);
   material.customProgramCacheKey = () => `pooled-looks-${sharesTexture}-${isPatched && sample.customProgramCacheKey()}`;
@@ -136,6 +134,16 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
         'totalEmissiveRadiance *= sampledDiffuseColor.rgb;',
       );
   };
+  return material;
+}
+
+function createPlainCopy(
+  sample: MeshStandardMaterial,
+  maps: Pick<MeshStandardMaterial, 'map' | 'emissiveMap'>,
+): MeshStandardMaterial {
+  const material = new MeshStandardMaterial(maps);
+  for (const name of SHARED_PROPERTIES) Object.assign(material, { [name]: sample[name] });
+  if (sample.transparent) Object.assign(material, { transparent: true, forceSinglePass: true });
   return material;
 }
 
@@ -156,20 +164,25 @@ function passLookToFragments(vertexShader: string, transparent: boolean): string
   );
 }
 
+// Where the fragment shader finds the look of its piece, as `writeLook` has stored it.
+const COLOR = 'vPoolSurface.rgb';
+const GLOW = 'vPoolGlow.rgb';
+const METALNESS = 'vPoolGlow.a';
 const RECEIVES_SHADOWS = `(vPoolSurface.a < ${NO_SHADOWS.toFixed(1)})`;
 const ROUGHNESS = `(vPoolSurface.a - (${RECEIVES_SHADOWS} ? 0.0 : ${NO_SHADOWS.toFixed(1)}))`;
 
 /** Replaces the material's uniforms by the look of the piece, wherever a fragment shader uses them. */
 function useLookInFragments(fragmentShader: string, transparent: boolean): string {
-  const emissiveUses = /(?<!vec3 )\bemissive\b/g; // not the declaration of the uniform
+  // A type stands before the name only where the uniform is declared, which must stay.
+  const emissiveUses = /(?<!vec3 )\bemissive\b/g;
   const roughnessUses = /(?<!float )\broughness\b/g;
-  const shader = lookVaryings(transparent) + fragmentShader.replace(emissiveUses, 'vPoolGlow.rgb');
+  const shader = lookVaryings(transparent) + fragmentShader.replace(emissiveUses, GLOW);
   return shader
-    .replace('vec4( diffuse, opacity )', `vec4( vPoolSurface.rgb, ${transparent ? 'vPoolOpacity' : 'opacity'} )`)
+    .replace('vec4( diffuse, opacity )', `vec4( ${COLOR}, ${transparent ? 'vPoolOpacity' : 'opacity'} )`)
     .replace('#include <lights_pars_begin>', `#include <lights_pars_begin>\n#define receiveShadow ${RECEIVES_SHADOWS}`)
     .replace(roughnessUses, ROUGHNESS)
     .replace('#include <roughnessmap_fragment>', `float roughnessFactor = ${ROUGHNESS};`)
-    .replace('#include <metalnessmap_fragment>', 'float metalnessFactor = vPoolGlow.a;');
+    .replace('#include <metalnessmap_fragment>', `float metalnessFactor = ${METALNESS};`);
 }
 
 /**

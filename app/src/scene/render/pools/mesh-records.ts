@@ -20,8 +20,10 @@ const MAX_VERTICES = 40_000;
 /** Objects with `sorted` materials must be drawn in the order of their distances, and therefore individually. */
 type Transparency = 'opaque' | 'unsorted' | 'sorted';
 
-const transparencyOf = (material: Material): Transparency =>
-  material.transparent ? (canDrawInAnyOrder(material) ? 'unsorted' : 'sorted') : 'opaque';
+function transparencyOf(material: Material): Transparency {
+  if (!material.transparent) return 'opaque';
+  return canDrawInAnyOrder(material) ? 'unsorted' : 'sorted';
+}
 
 /**
  * The part of a mesh that is drawn with one material. A mesh with several materials has several sections, often in
@@ -81,7 +83,10 @@ export type MeshRecord = PooledMesh & {
  */
 const MAX_INDEX_COUNT = 2 ** 29;
 
-/** Returns a number that changes whenever the shape is written to. */
+/**
+ * Returns a number that changes whenever the shape is written to. It is a sum, because comparing each value in every
+ * frame would take longer. Only changes that cancel each other out would be missed.
+ */
 export function revisionOf({ mesh, buffers, geometry }: MeshRecord): number {
   let revision =
     (instancesOf(mesh)?.count ?? 0) + Math.min(geometry.drawRange.count, MAX_INDEX_COUNT) + geometry.drawRange.start;
@@ -120,20 +125,13 @@ export function createMeshRecord(mesh: Mesh, changeCount: number): MeshRecord {
   return record;
 }
 
+/** Returns the sections of a mesh, or none if any part of the mesh must be drawn individually. */
 function describeSections(mesh: Mesh): Section[] {
+  if (!canBeCopied(mesh)) return [];
   const { geometry, material } = mesh;
-  const instances = instancesOf(mesh);
-  const vertexCount = geometry.attributes['position']?.count ?? 0;
-  const isSupported =
-    usesStandardRendering(mesh) &&
-    !('isInstancedBufferGeometry' in geometry) &&
-    !instances?.instanceColor &&
-    mesh.matrixWorld.determinant() > 0; // three.js reverses the faces of mirrored meshes
-  const copiedVertexCount = vertexCount * (instances?.count ?? 1);
-  if (!isSupported || copiedVertexCount === 0 || copiedVertexCount > MAX_VERTICES) return [];
-
   const { drawRange } = geometry;
-  const drawnEnd = Math.min(geometry.index?.count ?? vertexCount, drawRange.start + drawRange.count);
+  const elementCount = (geometry.index ?? geometry.attributes['position']!).count;
+  const drawnEnd = Math.min(elementCount, drawRange.start + drawRange.count);
   const groups = Array.isArray(material) ? geometry.groups : [{ start: 0, count: drawnEnd, materialIndex: -1 }];
   const sections = groups.map(({ start: groupStart, count: groupCount, materialIndex = 0 }) => {
     const start = Math.max(groupStart, drawRange.start);
@@ -142,6 +140,16 @@ function describeSections(mesh: Mesh): Section[] {
     return assignedMaterial && describeSection(mesh, assignedMaterial, materialIndex, { start, count: end - start });
   });
   return sections.every((section) => section !== undefined) ? sections : [];
+}
+
+function canBeCopied(mesh: Mesh): boolean {
+  const { geometry, matrixWorld } = mesh;
+  const instances = instancesOf(mesh);
+  if (!usesStandardRendering(mesh) || 'isInstancedBufferGeometry' in geometry || instances?.instanceColor) return false;
+  const isMirrored = matrixWorld.determinant() <= 0; // three.js reverses the faces of mirrored meshes
+  if (isMirrored) return false;
+  const copiedVertexCount = (geometry.attributes['position']?.count ?? 0) * (instances?.count ?? 1);
+  return copiedVertexCount > 0 && copiedVertexCount <= MAX_VERTICES;
 }
 
 function describeSection(
@@ -197,21 +205,24 @@ export function hasSameLook({
     if (materialIndex >= 0 && (assignedMaterial as Material[])[materialIndex] !== section.assignedMaterial)
       return false;
     if (material.map !== section.map || transparencyOf(material) !== section.transparency) return false;
-    // three.js raises the version of a transparent two-sided material whenever it draws it.
-    const mustCheck = material.version !== section.checkedVersion && !material.transparent;
-    if (mustCheck && !hasSamePoolKey(mesh, section)) return false;
-    if (mustCheck) section.checkedVersion = material.version;
+    if (!hasSamePoolKey(mesh, section)) return false;
   }
   return true;
 }
 
 /**
- * Whether the section still belongs to its pool although `material.version` has increased. three.js also needs that
- * increase just to choose another shader program, for example when shadows are switched off.
+ * Whether the section still belongs to its pool. This is checked only after `material.version` has increased. The key
+ * can be the same even then, because three.js also needs that increase just to choose another shader program, for
+ * example when shadows are switched off.
  */
-function hasSamePoolKey(mesh: Mesh, { assignedMaterial, materialIndex, range, poolKey }: Section): boolean {
-  const currentSection = describeSection(mesh, assignedMaterial, materialIndex, range);
-  return currentSection?.poolKey === poolKey;
+function hasSamePoolKey(mesh: Mesh, section: Section): boolean {
+  const { assignedMaterial, material, materialIndex, range, poolKey, checkedVersion } = section;
+  if (material.version === checkedVersion) return true;
+  // three.js raises the version of a transparent two-sided material whenever it draws it.
+  if (material.transparent) return true;
+  if (describeSection(mesh, assignedMaterial, materialIndex, range)?.poolKey !== poolKey) return false;
+  section.checkedVersion = material.version;
+  return true;
 }
 
 export function isPoolable({ sections }: MeshRecord): boolean {

@@ -65,40 +65,45 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
   const pooledObjects = createList();
   const toHide = createList();
 
-  function readObject(object: Object3D): void {
+  /** Reads an object and everything below it. Returns whether pools draw all of that. */
+  function readObject(object: Object3D): boolean {
     const changeCount = currentPart ? undefined : partChangeCount(object);
     const isStaticRoot = changeCount !== undefined;
-    if (isStaticRoot) readStaticPart(object, changeCount);
-    else classifyObject(object);
+    return isStaticRoot ? readStaticPart(object, changeCount) : classifyObject(object);
   }
 
-  const countMovingObjects = () => (currentPart ? currentPart.movingObjects.length : 0);
+  /**
+   * Decides for an object and everything below it whether pools or three.js draw them. Returns whether pools draw all
+   * of that.
+   */
+  function classifyObject(object: Object3D): boolean {
+    const isGroup = object.type === 'Group';
+    const isOrderedGroup = isGroup && object.renderOrder !== 0;
+    if (isOrderedGroup) {
+      unpooled.add(object); // three.js applies the order to everything below the group
+      return false;
+    }
 
-  /** Decides for an object and everything below it whether pools or three.js draw them. */
-  function classifyObject(object: Object3D): void {
     const unpooledCountBefore = unpooled.count;
     const pooledCountBefore = pooledObjects.count;
-    const movingCountBefore = countMovingObjects();
-
-    const isGroup = object.type === 'Group';
-    const isOrderedGroup = isGroup && object.renderOrder !== 0; // three.js applies it to everything below the group
-    if (!isOrderedGroup) readChildren(object);
-    const isAllBelowPooled = unpooled.count === unpooledCountBefore && countMovingObjects() === movingCountBefore;
+    const movingCountBefore = currentPart?.movingObjects.length ?? 0;
+    const areChildrenPooled = readChildren(object);
     // Groups are excluded first: most objects are groups, and `isDrawable` is slow for them.
     const isDrawn = !isGroup && isDrawable(object) && object.layers.test(viewCamera.layers);
-    const isPooled = isDrawn && isAllBelowPooled && tryPool(object);
-    const mustBeDrawnByThreeJs = isOrderedGroup || (isDrawn && !isPooled);
-
-    if (mustBeDrawnByThreeJs) {
+    const isPooled = isDrawn && areChildrenPooled && tryPool(object);
+    if (isDrawn && !isPooled) {
       unpooled.replaceAddedSince(unpooledCountBefore, object); // three.js draws everything below the object with it
       pooledObjects.moveAddedSince(pooledCountBefore, toHide);
       if (currentPart) currentPart.movingObjects.length = movingCountBefore;
-    } else if (isAllBelowPooled) {
-      pooledObjects.replaceAddedSince(pooledCountBefore, object); // hiding the object hides everything below it
+      return false;
     }
+    if (areChildrenPooled) pooledObjects.replaceAddedSince(pooledCountBefore, object); // hiding it hides its children
+    return areChildrenPooled;
   }
 
-  function readChildren(object: Object3D): void {
+  /** Returns whether pools draw everything below the object. */
+  function readChildren(object: Object3D): boolean {
+    let areAllPooled = true;
     if (object.type === 'LOD' && (object as LOD).autoUpdate) {
       (object as LOD).update(viewCamera);
       currentPart?.lods.push(object as LOD);
@@ -107,9 +112,14 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
       currentPart?.objects.push(child);
       currentPart?.wereVisible.push(child.visible);
       if (!child.visible) continue;
-      if (currentPart && isMovingPart(child)) currentPart.movingObjects.push(child);
-      else readObject(child);
+      if (currentPart && isMovingPart(child)) {
+        currentPart.movingObjects.push(child);
+        areAllPooled = false;
+      } else if (!readObject(child)) {
+        areAllPooled = false;
+      }
     }
+    return areAllPooled;
   }
 
   function tryPool(object: Object3D): boolean {
@@ -123,7 +133,7 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
     return arePooledLamps;
   }
 
-  function readStaticPart(root: Object3D, changeCount: number): void {
+  function readStaticPart(root: Object3D, changeCount: number): boolean {
     let record = partRecords.get(root);
     if (!record) {
       record = createPartRecord();
@@ -133,8 +143,13 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
     if (isCheckDue) canCheckAnotherPart = false;
     const isOutdated =
       record.hasWaitingMeshes || record.changeCount !== changeCount || record.lastReadFrame < minReadFrame;
-    if (isCheckDue || isOutdated || !reuseRecord(record)) updatePartRecord(root, record, changeCount);
-    for (const object of record.movingObjects) readObject(object);
+    const canReuseRecord = !isCheckDue && !isOutdated && isUnchanged(record);
+    if (canReuseRecord) reuseRecord(record);
+    else updatePartRecord(root, record, changeCount);
+
+    let areAllPooled = record.unpooled.length === 0;
+    for (const object of record.movingObjects) if (!readObject(object)) areAllPooled = false;
+    return areAllPooled;
   }
 
   /** Reads all objects of a static part, and stores the results for later frames. */
@@ -160,21 +175,27 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
     record.lastReadFrame = record.lastShownFrame = frame;
   }
 
-  /** Uses the results of the last reading again. Returns false if the part has changed and must be read. */
-  function reuseRecord(record: PartRecord): boolean {
+  /**
+   * Whether the same objects are visible as when the part was read, and its meshes are still pooled. Each frame checks
+   * only some of the meshes.
+   */
+  function isUnchanged(record: PartRecord): boolean {
     const { objects, wereVisible, meshRecords } = record;
-    for (const lod of record.lods) lod.update(viewCamera);
+    for (const lod of record.lods) lod.update(viewCamera); // shows another level of detail if the camera has moved
     for (let at = 0; at < objects.length; at++) if (objects[at].visible !== wereVisible[at]) return false;
     const firstChecked = frame % CHECK_INTERVAL_FRAMES.mesh;
     for (let at = firstChecked; at < meshRecords.length; at += CHECK_INTERVAL_FRAMES.mesh)
       if (tryShowInPools(meshRecords[at].mesh, record) !== meshRecords[at]) return false;
+    return true;
+  }
 
+  /** Draws a static part in the same way as when it was read. */
+  function reuseRecord(record: PartRecord): void {
     record.lastShownFrame = frame;
     for (const lamps of record.lamps) tryDrawLights(lamps);
     for (const object of record.unpooled) unpooled.add(object);
     for (const object of record.pooledObjects) pooledObjects.add(object);
     for (const object of record.toHide) toHide.add(object);
-    return true;
   }
 
   return {
