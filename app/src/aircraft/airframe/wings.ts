@@ -101,8 +101,15 @@ export function wingRootHeight(profile: AircraftProfile): number {
 
 function wingFlexFor(profile: AircraftProfile, family: AircraftFamily): number {
   if (profile.wingFlex !== undefined) return profile.wingFlex;
-  if (profile.turboprop) return 0.15;
-  if (profile.tip === 'raked-flex') return 2.5;
+  return profile.turboprop ? TURBOPROP_TIP_RISE_M : jetTipRiseFor(profile, family);
+}
+
+/** Height of a turboprop's wing tip above its wing root, for types without a value of their own. */
+export const TURBOPROP_TIP_RISE_M = 0.15;
+
+/** Returns the height of a jet's wing tip above its wing root, for types without a value of their own. */
+export function jetTipRiseFor({ tip }: AircraftProfile, family: AircraftFamily): number {
+  if (tip === 'raked-flex') return 2.5;
   return family === 'A350' ? 1.8 : 0.8;
 }
 

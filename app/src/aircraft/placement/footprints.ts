@@ -2,7 +2,7 @@ import type { PlanPoint, Polyline } from '../../core/plan';
 import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import { fuselageStations } from '../airframe/fuselage-loft';
 import { type AircraftFamily, aircraftFamilyOf } from '../types/families';
-import { wingtipDevices } from '../types/planforms';
+import { tipAftShareFor, wingtipDevices } from '../types/planforms';
 import { type AircraftProfile, aircraftProfiles, type WingtipKind } from '../types/profiles';
 import { convexHull } from './grown-hull';
 
@@ -39,10 +39,6 @@ export type FootprintTemplate = {
   readonly wheels: Polyline;
 };
 
-// Distance of the wing tips behind the middle of the fuselage, as a share of the length. Families that are not listed
-// have the default share.
-const TIP_AFT_SHARES: Partial<Record<AircraftFamily, number>> = { 737: 0.16, 747: 0.19, 767: 0.14, A380: 0.19 };
-const DEFAULT_TIP_AFT_SHARE = 0.2;
 const DEVICE_HEIGHT_M: Partial<Record<WingtipKind, number>> = { fence: 1.6, blended: 2.5, curved: 3.1 };
 const DEFAULT_DEVICE_HEIGHT_M = 2.2;
 // height of a runway's surface and of the gap that models keep above it
@@ -236,7 +232,7 @@ function createTemplate(profile: AircraftProfile, family: AircraftFamily): Footp
   const halfSpan = span / 2;
   const axisY = profile.cg + GROUND_HEIGHT_M;
   const wingRootY = axisY - 0.48 * bodyRadius;
-  const tipX = -(TIP_AFT_SHARES[family] ?? DEFAULT_TIP_AFT_SHARE) * length;
+  const tipX = -tipAftShareFor(family) * length;
   const tipChord = 0.038 * span;
   const deviceBottomY = wingRootY + (family === 'A350' ? 1.8 : 0.8);
 
