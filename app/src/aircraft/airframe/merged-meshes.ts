@@ -41,6 +41,7 @@ const TRIANGLES_PER_STEP = 100;
 const MIN_OPACITY = 0.5;
 const GRID_CELLS = 1024; // in each direction of the grid, which is far larger than any model
 const COLOUR_STEPS = 24;
+const NOT_ADDED = -1;
 
 /** Merges all visible meshes of an object into one coarse geometry with vertex colours, in the object's own frame. */
 export function mergeVisibleMeshes(root: Object3D, options: MergeOptions = {}): BufferGeometry {
@@ -67,21 +68,20 @@ export function* mergeMeshesInSlices(
     const { index, drawRange, attributes } = source.mesh.geometry;
     const cornerCount = (index ?? attributes['position']).count;
     const end = Math.min(cornerCount, drawRange.start + drawRange.count);
-    // For each vertex of the mesh: 1 + the index of its merged vertex, or 0 if it was not added with the current
-    // material yet.
-    const mergedIndices = new Int32Array(index ? attributes['position'].count : 0);
+    // for each vertex of the mesh, the index of its merged vertex with the current material
+    const mergedIndices = new Int32Array(index ? attributes['position'].count : 0).fill(NOT_ADDED);
     let lastMaterial: Material | undefined;
     const addCorner = (corner: number, material: Material): number => {
       if (!index) return target.addVertex(source, corner, material);
       const vertex = index.getX(corner);
-      mergedIndices[vertex] ||= target.addVertex(source, vertex, material) + 1;
-      return mergedIndices[vertex] - 1;
+      if (mergedIndices[vertex] === NOT_ADDED) mergedIndices[vertex] = target.addVertex(source, vertex, material);
+      return mergedIndices[vertex];
     };
     for (let first = drawRange.start; first + 2 < end; first += 3) {
       if (++visitedCount % TRIANGLES_PER_STEP === 0) yield;
       const material = painted?.get(source.mesh) ?? materialAt(source.mesh, first);
       if (!material?.visible || material.opacity < MIN_OPACITY) continue;
-      if (material !== lastMaterial) mergedIndices.fill(0);
+      if (material !== lastMaterial) mergedIndices.fill(NOT_ADDED);
       lastMaterial = material;
       target.addTriangle(addCorner(first, material), addCorner(first + 1, material), addCorner(first + 2, material));
     }

@@ -133,7 +133,7 @@ function projectTailUvs(fin: Mesh<BufferGeometry>, isRightSideMirrored: boolean)
   source.dispose();
 }
 
-/** Returns the bounds of the fin's side faces, without the fillet in front of it, which shows no artwork. */
+/** Returns the bounds of the fin's side faces, without the dorsal fin, which shows no artwork. */
 function finFaceBounds({ attributes, index, groups }: BufferGeometry): Box3 {
   const bounds = new Box3();
   const corner = new Vector3();

@@ -62,6 +62,10 @@ export type AircraftProfile = {
   readonly propellerBlades?: number;
 };
 
+/** Returns the family whose fuselage, cockpit, doors and windows a family has. */
+export const baseFamilyOf = ({ baseFamily }: AircraftProfile, family: AircraftFamily): AircraftFamily =>
+  baseFamily ?? family;
+
 /** Returns whether an aircraft is a military transport, which has camouflage, roundels and no cabin windows. */
 export const isMilitary = ({ cargo }: Pick<AircraftProfile, 'cargo'>): boolean => cargo === true;
 
