@@ -162,6 +162,7 @@ export function* fillTransparentBackground(
   backgroundColour: string,
 ): SlicedBuild<boolean> {
   const count = pixels.length / 4;
+  const height = count / width;
   const distances = new Uint16Array(count); // from each pixel to the nearest transparent one
   let transparentCount = 0;
   for (let i = 0; i < count; i++) {
@@ -171,28 +172,33 @@ export function* fillTransparentBackground(
   if (transparentCount < MIN_TRANSPARENT_SHARE * count) return false;
   yield;
 
-  const updateDistance = (i: number, step: number, isEdge: boolean) => {
-    if (distances[i] === 0) return;
-    const rowStep = step * width;
-    const hasRow = i + rowStep >= 0 && i + rowStep < count;
-    const neighbourDistance = Math.min(
-      isEdge ? UNREACHED : distances[i + step],
-      hasRow ? distances[i + rowStep] : UNREACHED,
-      hasRow && !isEdge ? distances[i + rowStep + step] : UNREACHED,
-    );
-    if (neighbourDistance + 1 < distances[i]) distances[i] = neighbourDistance + 1;
+  const distanceAt = (column: number, row: number): number => {
+    const isInside = column >= 0 && column < width && row >= 0 && row < height;
+    return isInside ? distances[row * width + column] : UNREACHED;
   };
-  for (let i = 0; i < count; i++) {
-    updateDistance(i, -1, i % width === 0);
-    if (i % PIXELS_PER_SLICE === 0) yield;
+  /** Updates a pixel from its neighbours on one side: above and to the left (-1), or below and to the right (1). */
+  const updateDistance = (pixel: number, side: -1 | 1) => {
+    if (distances[pixel] === 0) return;
+    const column = pixel % width;
+    const row = (pixel - column) / width;
+    const neighbourDistance = Math.min(
+      distanceAt(column + side, row),
+      distanceAt(column, row + side),
+      distanceAt(column + side, row + side),
+    );
+    distances[pixel] = Math.min(distances[pixel], neighbourDistance + 1);
+  };
+  for (let pixel = 0; pixel < count; pixel++) {
+    updateDistance(pixel, -1);
+    if (pixel % PIXELS_PER_SLICE === 0) yield;
   }
-  for (let i = count - 1; i >= 0; i--) {
-    updateDistance(i, 1, i % width === width - 1);
-    if (i % PIXELS_PER_SLICE === 0) yield;
+  for (let pixel = count - 1; pixel >= 0; pixel--) {
+    updateDistance(pixel, 1);
+    if (pixel % PIXELS_PER_SLICE === 0) yield;
   }
 
   const colour = Number.parseInt(backgroundColour.slice(1), 16);
-  const edgeWidth = Math.max(1, Math.ceil(EDGE_SHARE * Math.min(width, count / width)));
+  const edgeWidth = Math.max(1, Math.ceil(EDGE_SHARE * Math.min(width, height)));
   for (let i = 0; i < count; i++) {
     if (distances[i] > edgeWidth) continue;
     pixels[4 * i] = colour >> 16;
