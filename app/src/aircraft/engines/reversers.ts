@@ -173,8 +173,7 @@ function isReverseThrustExpected(pose: AircraftPose): boolean {
 
 /** Returns whether the touchdown was observed or modelled. Otherwise its time is only a guess. */
 function isTouchdownKnown(pose: AircraftPose): boolean {
-  const isWithoutReports = pose.lastObserved || pose.inferredGround; // stands at its last position, or taxis by itself
-  if (isWithoutReports) return false;
+  if (pose.lastObserved || pose.inferredGround) return false; // no longer reported, and maybe taxiing by simulation
   const isArrivalObserved = !pose.inferredArrival;
   const isTouchdownModelled = pose.modelLanding && pose.touchdownEstimated;
   return Boolean(isArrivalObserved || pose.touchdownVerified || isTouchdownModelled);

@@ -1,6 +1,6 @@
 import type { PlanPoint, Polyline } from '../../core/plan';
 import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
-import { fuselageStations } from '../airframe/fuselage-loft';
+import { type FuselageStation, fuselageStations } from '../airframe/fuselage-loft';
 import { type AircraftFamily, aircraftFamilyOf } from '../types/families';
 import { tipAftShareFor, wingtipDevices } from '../types/planforms';
 import { type AircraftProfile, aircraftProfiles, type WingtipKind } from '../types/profiles';
@@ -116,27 +116,30 @@ export function aircraftFootprint(designator: string | null | undefined, center:
 const STRAIGHT_TOLERANCE_M = 0.01;
 
 /**
- * Removes stations in the middle of straight parts of an outline, because every collision test compares all corners
- * with all others.
+ * Removes fuselage sections in the middle of straight parts of the outline, because every collision test compares all
+ * corners with all others.
  */
-function removeStraightStations<Station extends readonly number[]>(stations: readonly Station[]): Station[] {
-  const [first, ...others] = stations;
-  const kept = [first];
-  let skipped: Station[] = [];
-  for (const [index, station] of others.entries()) {
-    const [fromX, , fromHalfWidth] = kept[kept.length - 1];
-    const slope = (station[2] - fromHalfWidth) / (station[0] - fromX);
-    const isStraight = skipped.every(
-      ([x, , halfWidth]) => Math.abs(fromHalfWidth + slope * (x - fromX) - halfWidth) < STRAIGHT_TOLERANCE_M,
-    );
-    if (!isStraight) {
-      kept.push(skipped[skipped.length - 1]);
-      skipped = [];
-    }
-    if (index === others.length - 1) kept.push(station);
-    skipped.push(station);
+function removeStraightSections(sections: readonly FuselageStation[]): FuselageStation[] {
+  const kept = [sections[0]];
+  let keptIndex = 0;
+  for (let i = 2; i < sections.length; i++) {
+    const skipped = sections.slice(keptIndex + 1, i);
+    if (isOutlineStraight(sections[keptIndex], skipped, sections[i])) continue;
+    keptIndex = i - 1;
+    kept.push(sections[keptIndex]);
   }
-  return kept;
+  return [...kept, sections.at(-1)!];
+}
+
+/** Returns whether the sections between two others lie on the straight line between them, as seen from above. */
+function isOutlineStraight(from: FuselageStation, between: readonly FuselageStation[], to: FuselageStation): boolean {
+  const [fromX, , fromHalfWidth] = from;
+  const [toX, , toHalfWidth] = to;
+  const slope = (toHalfWidth - fromHalfWidth) / (toX - fromX);
+  return between.every(([x, , halfWidth]) => {
+    const straightHalfWidth = fromHalfWidth + slope * (x - fromX);
+    return Math.abs(straightHalfWidth - halfWidth) < STRAIGHT_TOLERANCE_M;
+  });
 }
 
 /**
@@ -236,11 +239,11 @@ function createTemplate(profile: AircraftProfile, family: AircraftFamily): Footp
   const tipChord = 0.038 * span;
   const deviceBottomY = wingRootY + (family === 'A350' ? 1.8 : 0.8);
 
-  const stations = removeStraightStations(fuselageStations(profile, family));
+  const sections = removeStraightSections(fuselageStations(profile, family));
   const fuselage = {
     polygon: [
-      ...stations.map(([x, , halfWidth]): PlanPoint => [x, -halfWidth]),
-      ...stations.map(([x, , halfWidth]): PlanPoint => [x, halfWidth]).reverse(),
+      ...sections.map(([x, , halfWidth]): PlanPoint => [x, -halfWidth]),
+      ...sections.map(([x, , halfWidth]): PlanPoint => [x, halfWidth]).reverse(),
     ],
     minY: axisY - 1.2 * bodyRadius,
     maxY: axisY + (family === '747' ? 1.7 : 1.2) * bodyRadius,
