@@ -206,13 +206,8 @@ export function buildAircraftLights(
     ),
     landing: addSprites('Landing lamps', lamps(landing, COLORS.landing), { size: 4, minPixels: 6, maxPixels: 18 }),
     taxi: addSprites('Taxi and takeoff lamps', lamps(taxi, COLORS.taxi), { size: 2, minPixels: 2, maxPixels: 12 }),
-    landingBeams: landing.map(([x, y, z]) => {
-      // metres that the beam falls and spreads, so that it misses the aircraft's own nose
-      const [drop, outward] = layout.isAtr ? [18, 7] : [12, 18];
-      const look = layout.isAtr ? { ...LANDING_BEAM, angle: 0.12 } : LANDING_BEAM;
-      return createBeam([x, y, z], [x + 0.85 * look.distance, y - drop, z + Math.sign(z) * outward], look);
-    }),
-    taxiBeams: taxi.map(([x, y, z]) => createBeam([x, y, z], [x + 0.85 * TAXI_BEAM.distance, y - 4, z], TAXI_BEAM)),
+    landingBeams: landing.map((lamp) => createLandingBeam(lamp, layout.isAtr)),
+    taxiBeams: taxi.map(createTaxiBeam),
     tailBeams: SIDES.map((side) => createTailBeam(profile, layout, side)),
     layout,
     fin: (model.getObjectByName('Airline vertical tail') as Mesh | undefined) ?? null,
@@ -236,6 +231,17 @@ const createBeam = (from: Triple, to: Triple, look: BeamLook): Beam => ({
   look,
   isOn: false,
 });
+
+/** Returns a beam that falls and spreads outwards, so that it misses the aircraft's own nose. */
+function createLandingBeam([x, y, z]: Triple, isAtr: boolean): Beam {
+  const [dropM, outwardM] = isAtr ? [18, 7] : [12, 18];
+  const look = isAtr ? { ...LANDING_BEAM, angle: 0.12 } : LANDING_BEAM;
+  const target: Triple = [x + 0.85 * look.distance, y - dropM, z + Math.sign(z) * outwardM];
+  return createBeam([x, y, z], target, look);
+}
+
+const createTaxiBeam = ([x, y, z]: Triple): Beam =>
+  createBeam([x, y, z], [x + 0.85 * TAXI_BEAM.distance, y - 4, z], TAXI_BEAM);
 
 /** Moves a lamp that would be hidden inside the wing to the front of its leading edge. */
 function moveOutOfWing([x, y, z]: Triple, plan: WingPlan): Triple {

@@ -250,27 +250,20 @@ export function createVisualLodManager({
    */
   function update(now: number, deadlineMs = 0): void {
     shapes.mergeUntil(deadlineMs);
-    const checkCount = countToCheck(now);
+    const elapsedMs = now - updatedAt;
+    const isRoundOverdue = elapsedMs < 0 || elapsedMs >= UPDATE_MS; // also after the clock was set back
+    const hasNewProfile = profile() !== lastProfile;
+    const mustCheckAll = isRoundOverdue || hasNewProfile;
+    const usualCount = Math.ceil((entriesToCheck.length * elapsedMs) / UPDATE_MS); // so that a round takes `UPDATE_MS`
     lastProfile = profile();
     updatedAt = now;
     const isRoundFinished = nextIndex >= entriesToCheck.length;
-    if (isRoundFinished || checkCount === Infinity) beginRound(now);
-    const endIndex = Math.min(nextIndex + checkCount, entriesToCheck.length);
+    if (mustCheckAll || isRoundFinished) beginRound(now);
+    const endIndex = mustCheckAll ? entriesToCheck.length : Math.min(nextIndex + usualCount, entriesToCheck.length);
     while (nextIndex < endIndex) updateObject(entriesToCheck[nextIndex++]!, deadlineMs);
     if (nextIndex < entriesToCheck.length) return;
     Object.assign(stats, pendingStats);
     isSettled = !hasSimplifiedOne && !shapes.isBusy();
-  }
-
-  /**
-   * Returns how many objects to check now, so that a round takes `UPDATE_MS`. Infinity, for all of them at once, if the
-   * last update was longer ago, if the clock was set back, or if the render profile has changed.
-   */
-  function countToCheck(now: number): number {
-    const elapsedMs = now - updatedAt;
-    const isRoundOverdue = elapsedMs < 0 || elapsedMs >= UPDATE_MS;
-    if (isRoundOverdue || profile() !== lastProfile) return Infinity;
-    return Math.ceil((entriesToCheck.length * elapsedMs) / UPDATE_MS);
   }
 
   function updateObject(entry: Tracked, deadlineMs: number): void {
@@ -322,7 +315,7 @@ export function createVisualLodManager({
 
   function updateProxyFin({ detailedFin, proxyFin }: Simplified, pixels: number): void {
     if (!detailedFin || !proxyFin) return;
-    proxyFin.geometry = detailedFin.geometry; // a new livery replaces it
+    proxyFin.geometry = detailedFin.geometry; // has changed if the aircraft has a new livery
     proxyFin.material = distantFinMaterial(detailedFin, pixels);
   }
 
@@ -505,13 +498,15 @@ function createShapeCache(clock: () => number) {
 
   /** Continues the current merge until the time slice ends, but by one step at least. */
   function continueMerge(): void {
-    do {
-      if (!currentMerge) return;
+    while (currentMerge) {
       const { done, value } = currentMerge.steps.next();
-      if (!done) continue;
-      shapes.set(currentMerge.key, triangleCount(value) > 0 ? value : null);
-      currentMerge = null;
-    } while (clock() < sliceEnd);
+      if (done) {
+        const isEmpty = triangleCount(value) === 0;
+        shapes.set(currentMerge.key, isEmpty ? null : value);
+        currentMerge = null;
+      }
+      if (clock() >= sliceEnd) return;
+    }
   }
 
   function startMerge(

@@ -3,7 +3,7 @@ import { gearLayoutFor } from '../gear/layout';
 import type { AircraftProfile } from '../types/profiles';
 import type { AirframeBuild, MaterialRole, Triple } from './build';
 import { createExtrudedPlate } from './extruded-plate';
-import { gearPodFor } from './gear-pods';
+import { ATR_POD_WIDENING, gearPodFor } from './gear-pods';
 import type { Side } from './skin-surfaces';
 import { wingBodyFairing } from './underside';
 import { wingRootHeight } from './wings';
@@ -36,14 +36,14 @@ function createRod(from: Triple, to: Triple, radius: number) {
 }
 
 /**
- * Adds parts that only single types have: the seam ring of the oversize freighters, the ATR 72's sponsons, and the
- * C-130's fuel tanks and gear pods.
+ * Adds parts that only single types have: the seam ring of the oversize freighters, the gear pods of the ATR 72 and the
+ * C-130, and the C-130's fuel tanks.
  */
 export function addBodyDetails(build: AirframeBuild): void {
   const { family } = build;
   if (family === 'B744LCF') addSeamRing(build, 0.78 * build.profile.length);
   if (family === 'BelugaST') addSeamRing(build, 7.1);
-  if (family === 'ATR72') addGearPods(build, 'body', createSponsonShape);
+  if (family === 'ATR72') addGearPods(build, 'body', createAtrPodShape);
   if (family === 'C130') {
     addWingTanks(build);
     addGearPods(build, 'secondary', () => new SphereGeometry(1, 16, 8));
@@ -75,16 +75,14 @@ function addGearPods(
   }
 }
 
-/**
- * Returns a unit sphere that reaches twice as far towards the fuselage, so that there is no gap between fuselage and
- * sponson.
- */
-function createSponsonShape(side: Side) {
+/** Returns a sphere of radius 1 whose half towards the fuselage is widened. */
+function createAtrPodShape(side: Side): SphereGeometry {
   const shape = new SphereGeometry(1, 20, 12);
   const { position } = shape.attributes;
   for (let i = 0; i < position.count; i++) {
     const z = position.getZ(i);
-    if (z * side < 0) position.setZ(i, 2 * z);
+    const isTowardsFuselage = z * side < 0;
+    if (isTowardsFuselage) position.setZ(i, z * ATR_POD_WIDENING);
   }
   return shape;
 }

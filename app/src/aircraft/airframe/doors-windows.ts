@@ -38,8 +38,8 @@ export type AircraftDoor = {
   /** The deck that the door belongs to. Only freighters have this. */
   deck?: 'main' | 'upper' | 'lower';
   /**
-   * Outline of a door that is not rectangular, in the model frame. In the door tables of this file, its x is instead
-   * the distance behind the nose tip.
+   * Outline of a door that is not rectangular, in the model frame. In the door tables, its x is instead the distance
+   * behind the nose tip.
    */
   outline?: readonly SidePoint[];
 };

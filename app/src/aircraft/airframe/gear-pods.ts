@@ -6,6 +6,9 @@ import type { Triple } from './build';
 /** An ellipsoid in the model frame. */
 export type Ellipsoid = { middle: Triple; radii: Triple };
 
+/** The ATR 72's pods reach this many times as far towards the fuselage, so that there is no gap beside it. */
+export const ATR_POD_WIDENING = 2;
+
 /** Returns the pod beside the fuselage that holds a main leg. Only the ATR 72 and the C-130 have such pods. */
 export function gearPodFor({ length, width }: AircraftProfile, family: AircraftFamily, leg: GearLeg): Ellipsoid | null {
   const side = Math.sign(leg.z);

@@ -2,7 +2,7 @@ import type { GearLeg } from '../gear/layout';
 import type { AircraftFamily } from '../types/families';
 import type { AircraftProfile } from '../types/profiles';
 import { type FuselageStation, fuselageSectionAt } from './fuselage-loft';
-import { type Ellipsoid, gearPodFor } from './gear-pods';
+import { ATR_POD_WIDENING, type Ellipsoid, gearPodFor } from './gear-pods';
 import { type WingStation, wingBottomAt } from './wings';
 
 /** Returns the edges and the height of the wing at a distance from the centre line. */
@@ -58,7 +58,7 @@ export function createUndersideLookup(
 /** Returns the height of the underside of a gear pod at (x, z), or Infinity beside the pod. */
 function podBottomAt(pod: Ellipsoid, family: AircraftFamily, x: number, z: number): number {
   const isTowardsFuselage = Math.abs(z) < Math.abs(pod.middle[2]);
-  const widening = family === 'ATR72' && isTowardsFuselage ? 2 : 1; // see `createSponsonShape`
+  const widening = family === 'ATR72' && isTowardsFuselage ? ATR_POD_WIDENING : 1;
   return ellipsoidBottomAt(pod, x, z, widening);
 }
 

@@ -97,24 +97,22 @@ export function jetTipRiseFor({ tip }: AircraftProfile, family: AircraftFamily):
 /** Returns the sections of a winglet, sharklet or fence above the wing's end. Some wings have none. */
 function wingtipDeviceStations(wingEnd: WingStation, profile: AircraftProfile, family: AircraftFamily): WingStation[] {
   const device = wingtipDevices[profile.tip];
-  const {
-    tipRise: rise = 0,
-    tipSweep: sweep = device?.sweep,
-    tipChord: chord = device?.chord,
-  } = aircraftPlanforms[family];
-  if (!device || rise <= 0) return [];
+  const { tipRise: rise, tipSweep, tipChord } = aircraftPlanforms[family];
+  if (!device || !rise) return [];
+  const sweep = tipSweep ?? device.sweep;
+  const chord = tipChord ?? device.chord;
 
   const outboard = Math.max(0, profile.span / 2 - wingEnd.z);
   const curve = KINKED_DEVICES.includes(profile.tip) ? kinkedCurveAt : roundCurveAt;
   return Array.from({ length: DEVICE_STEPS }, (_, k) => {
     const { riseShare, outboardShare } = curve((k + 1) / DEVICE_STEPS);
     const sweepShare = 0.35 * outboardShare + 0.65 * riseShare;
-    const leading = wingEnd.leading - sweep! * sweepShare;
+    const leading = wingEnd.leading - sweep * sweepShare;
     return {
       z: wingEnd.z + outboard * outboardShare,
       y: wingEnd.y + rise * riseShare,
       leading,
-      trailing: leading - MathUtils.lerp(wingEnd.leading - wingEnd.trailing, chord!, sweepShare),
+      trailing: leading - MathUtils.lerp(wingEnd.leading - wingEnd.trailing, chord, sweepShare),
     };
   });
 }

@@ -30,7 +30,7 @@ const COWLING_TAIL = [
   [0.35, 0.47],
 ] as const;
 const SPINNER = { radiusM: 0.27, lengthM: 0.65, aheadM: 0.22 };
-const FLAT_BOTTOM = -0.72; // lowest point of a flattened nacelle, as a share of its radius
+const FLAT_BOTTOM = -0.72; // lowest y of a flattened nacelle, as a share of its radius
 /**
  * Dark disc around the exhaust cone that hides the empty inside of the nacelle. Shares of the nacelle's length and
  * radius.
@@ -211,7 +211,8 @@ function addFan({ model, profile, materials, parts }: AirframeBuild, { x, y, z }
       rotation: [angle, 0, 0],
     });
   }
-  addJetFanRotor(model, [frontX - 0.15, y, z], radius, materials.metal, profile.flatEngine ? -FLAT_BOTTOM : undefined);
+  const bladeRadiusShare = profile.flatEngine ? -FLAT_BOTTOM : undefined; // the blades end above a flattened bottom
+  addJetFanRotor(model, [frontX - 0.15, y, z], radius, materials.metal, bladeRadiusShare);
   parts.add('metal', () => new SphereGeometry(1, 10, 6), {
     position: [frontX - 0.08, y, z],
     scale: [0.3 * radius, 0.22 * radius, 0.22 * radius],

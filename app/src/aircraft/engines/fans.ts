@@ -20,7 +20,7 @@ import { animationStep, createRigStore, disableMatrixUpdates, reportedState } fr
 
 type FanRig = { root: Group; rotors: Mesh[]; speed: number; stoppedS: number };
 type Propeller = { rotor: Group; disc: Mesh<BufferGeometry, MeshBasicMaterial>; bladePivots: Object3D[] };
-type PropellerRig = { rotors: Propeller[]; speed: number; stoppedS: number; pitchDeg: number };
+type PropellerRig = { rotors: Propeller[]; speed: number; stoppedS: number; pitch: number };
 
 /** Stored as `engineFanState` in a model's userData. */
 export type EngineFanState = { running: boolean; angularSpeed: number; estimated: true; engines: number };
@@ -193,7 +193,7 @@ export function addPropellerRotor(
 
   const rig =
     propellerRigs.of(model) ??
-    propellerRigs.attach(model, { rotors: [], speed: 0, stoppedS: 0, pitchDeg: PITCH_DEG.forward });
+    propellerRigs.attach(model, { rotors: [], speed: 0, stoppedS: 0, pitch: PITCH_DEG.forward });
   rig.rotors.push({ rotor, disc, bladePivots });
 }
 
@@ -275,8 +275,8 @@ function updatePropellers(model: Object3D, rig: PropellerRig, state: AircraftEng
 }
 
 function setBladePitch(rig: PropellerRig, pitchDeg: number): void {
-  if (rig.pitchDeg === pitchDeg) return;
-  rig.pitchDeg = pitchDeg;
+  if (rig.pitch === pitchDeg) return;
+  rig.pitch = pitchDeg;
   for (const { bladePivots } of rig.rotors) {
     for (const blade of bladePivots) {
       blade.rotation.y = MathUtils.degToRad(pitchDeg);

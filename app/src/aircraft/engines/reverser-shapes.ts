@@ -152,7 +152,10 @@ function skinRadiusAt({ profile, length }: Nacelle, x: number, angle: number): n
   return profile.engine * facetFactorAt(angle) * radiusShare;
 }
 
-/** Returns the factor by which the flat faces of a nacelle lie inside its round shape: 1 at their edges. */
+/**
+ * A nacelle is drawn with flat faces. Returns their distance from the engine's axis as a share of the radius of a round
+ * nacelle: 1 where two faces meet, and less between.
+ */
 function facetFactorAt(angle: number): number {
   const facetAngle = (2 * Math.PI) / NACELLE_SEGMENTS;
   const angleFromFacetMiddle = MathUtils.euclideanModulo(angle, facetAngle) - facetAngle / 2;

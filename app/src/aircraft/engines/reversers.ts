@@ -173,7 +173,7 @@ function isReverseThrustExpected(pose: AircraftPose): boolean {
 
 /** Returns whether the touchdown was observed or modelled. Otherwise its time is only a guess. */
 function isTouchdownKnown(pose: AircraftPose): boolean {
-  if (pose.lastObserved || pose.inferredGround) return false; // no longer reported, and maybe taxiing by simulation
+  if (pose.lastObserved || pose.inferredGround) return false; // the aircraft is no longer reported
   const isArrivalObserved = !pose.inferredArrival;
   const isTouchdownModelled = pose.modelLanding && pose.touchdownEstimated;
   return Boolean(isArrivalObserved || pose.touchdownVerified || isTouchdownModelled);
@@ -197,19 +197,21 @@ export function setThrustReverserAmount(model: Object3D, newAmount: number): Rev
 }
 
 function moveReverserPart(part: ReverserPart, amount: number): void {
-  if (part.kind === 'cascade') {
-    part.sleeve.position.x = -part.travel * amount;
-    part.sleeve.updateMatrix();
-    part.grille.visible = amount > MIN_VISIBLE_AMOUNT;
-    return;
+  switch (part.kind) {
+    case 'cascade':
+      part.sleeve.position.x = -part.travel * amount;
+      part.sleeve.updateMatrix();
+      part.grille.visible = amount > MIN_VISIBLE_AMOUNT;
+      break;
+    case 'pivot':
+      part.hinge.rotation.z = amount * PIVOT_OPEN_ANGLE;
+      part.hinge.updateMatrix();
+      part.openings.visible = amount > MIN_VISIBLE_AMOUNT;
+      break;
+    case 'target':
+      part.hinge.rotation.z = part.side * amount * TARGET_OPEN_ANGLE;
+      part.hinge.position.x = part.stowedX - part.travel * amount;
+      part.hinge.updateMatrix();
+      break;
   }
-  const { hinge } = part;
-  if (part.kind === 'pivot') {
-    hinge.rotation.z = amount * PIVOT_OPEN_ANGLE;
-    part.openings.visible = amount > MIN_VISIBLE_AMOUNT;
-  } else {
-    hinge.rotation.z = part.side * amount * TARGET_OPEN_ANGLE;
-    hinge.position.x = part.stowedX - part.travel * amount;
-  }
-  hinge.updateMatrix();
 }

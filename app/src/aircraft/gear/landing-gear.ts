@@ -91,7 +91,7 @@ export function* buildLandingGearInSlices(
     lastTime: null,
     lastHeight: null,
     airborneFor: 0,
-    posedExtension: null,
+    poseAmount: null,
     lastPose: null,
   } satisfies GearRig);
   model.userData.gear = root;

@@ -15,7 +15,7 @@ export type LegPlan = {
   side: number; // sign of the leg's z
   nose: boolean;
   center: boolean;
-  isWingMain: boolean; // on the wing: folds inwards and lays its wheels on their side
+  foldsInwards: boolean; // on the wing: folds inwards and lays its wheels on their side
   extendedPosition: Triple; // centre of the wheels when the gear is down
   stowedPosition: Triple; // centre of the wheels when the gear is stowed
   strutTop: Triple;
@@ -66,8 +66,8 @@ export type GearSite = {
 
 export function planLeg(leg: GearLeg, legIndex: number, site: GearSite): LegPlan {
   const { profile, family } = site;
-  const isWingMain = foldsInwards(leg, site);
-  const size = sizeOf(leg, isWingMain);
+  const foldsInwards = isFoldingInwards(leg, site);
+  const size = sizeOf(leg, foldsInwards);
   const stowedPosition = stowedPositionOf(leg, size, site);
   const strutTop = strutTopOf(leg, stowedPosition, site);
   const plan = {
@@ -75,7 +75,7 @@ export function planLeg(leg: GearLeg, legIndex: number, site: GearSite): LegPlan
     side: Math.sign(leg.z),
     nose: isNoseLeg(leg),
     center: Boolean(leg.center),
-    isWingMain,
+    foldsInwards,
     extendedPosition: [leg.x, groundYFor(profile) + leg.radius, leg.z] as const,
     stowedPosition,
     strutTop,
@@ -84,12 +84,12 @@ export function planLeg(leg: GearLeg, legIndex: number, site: GearSite): LegPlan
   };
   if (profile.fixedGear) return { ...plan, bay: null, strutBay: null };
   const bay = planBay(plan, legIndex, site);
-  const hasStrutInWing = isWingMain && family !== 'ATR72';
+  const hasStrutInWing = foldsInwards && family !== 'ATR72';
   return { ...plan, bay, strutBay: hasStrutInWing ? planStrutBay(leg, bay, legIndex, site) : null };
 }
 
 /** Returns whether a main leg folds towards the fuselage and lays its wheels on their side. */
-function foldsInwards(leg: GearLeg, { profile, family }: GearSite): boolean {
+function isFoldingInwards(leg: GearLeg, { profile, family }: GearSite): boolean {
   const isUnderBody = leg.z === 0 || leg.body;
   return !isUnderBody && (!profile.turboprop || family === 'ATR72');
 }
@@ -108,7 +108,7 @@ function stowedPositionOf(leg: GearLeg, size: LegSize, site: GearSite): Triple {
   const { profile, undersideAt } = site;
   const { halfLength, stowedHalfHeight, stowedHalfWidth } = size;
   const x = stowedXOf(leg, halfLength, profile);
-  const z = foldsInwards(leg, site) ? stowedZInBody(leg, site) : leg.z;
+  const z = isFoldingInwards(leg, site) ? stowedZInBody(leg, site) : leg.z;
   let highestSkin = -Infinity;
   for (const dx of [-halfLength, 0, halfLength]) {
     for (const dz of [-stowedHalfWidth, 0, stowedHalfWidth])
@@ -139,7 +139,7 @@ function strutTopOf(leg: GearLeg, stowedPosition: Triple, site: GearSite): Tripl
   const bodyRadius = profile.width / 2;
   const side = Math.sign(leg.z);
   if (isNoseLeg(leg)) return [leg.x, stowedPosition[1] + leg.radius + 0.3, 0];
-  if (foldsInwards(leg, site)) {
+  if (isFoldingInwards(leg, site)) {
     if (family === 'ATR72') return [leg.x, -0.02, side * 0.84 * bodyRadius];
     return [strutTopXInWing(leg, wingAt), wingAt(Math.abs(leg.z) - 0.2).y, leg.z];
   }
@@ -166,7 +166,7 @@ function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, legIndex: number, { pr
     leg,
     side,
     nose,
-    isWingMain,
+    foldsInwards,
     extendedPosition,
     stowedPosition,
     halfLength,
@@ -181,7 +181,7 @@ function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, legIndex: number, { pr
     z0: stowedPosition[2] - stowedHalfWidth - CLEARANCE_M.z,
     z1: stowedPosition[2] + stowedHalfWidth + CLEARANCE_M.z,
     ceiling: stowedPosition[1] + stowedHalfHeight + CLEARANCE_M.above,
-    exposed: isWingMain && (profile.baseFamily ?? family) === '737',
+    exposed: foldsInwards && (profile.baseFamily ?? family) === '737',
   };
   // A higher bay would cut through the side of the fuselage above the wing.
   if (!profile.turboprop && !nose) bay.ceiling = Math.min(bay.ceiling, cabinFloorFor(profile, family));
@@ -190,7 +190,7 @@ function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, legIndex: number, { pr
     bay.ceiling = Math.min(bay.ceiling, ATR_CEILING_M);
     bay.z0 += side > 0 ? -0.08 : 0.05;
     bay.z1 += side > 0 ? -0.05 : 0.08;
-  } else if (isWingMain) {
+  } else if (foldsInwards) {
     if (side > 0) bay.z1 += STRUT_ROOM_M;
     else bay.z0 -= STRUT_ROOM_M;
   }

@@ -27,7 +27,7 @@ export type GearRig = {
   lastTime: number | null;
   lastHeight: number | null;
   airborneFor: number; // seconds
-  posedExtension: number | null; // the extension that the parts were last moved to
+  poseAmount: number | null; // extension to which the parts were last moved
   lastPose: ModelPose | null;
 };
 /**
@@ -95,8 +95,8 @@ const directionBetween = new Vector3();
 /** Moves every leg and door to an extension between 0 (stowed) and 1 (down). */
 export function poseLandingGear(model: Object3D, extension: number): void {
   const rig = gearRigs.of(model);
-  if (!rig || rig.posedExtension === extension) return;
-  rig.posedExtension = extension;
+  if (!rig || rig.poseAmount === extension) return;
+  rig.poseAmount = extension;
   for (const leg of rig.legs) poseLeg(leg, legExtension(rig, leg, extension));
   for (const door of rig.doors) poseDoor(door, legExtension(rig, door.leg, extension));
   reportGear(model, rig, extension);
@@ -153,7 +153,7 @@ function poseLeg(leg: RigLeg, extension: number): void {
 }
 
 /** Moves the wheels on their way between the stowed and the extended position. */
-function placeBogie({ bogie, extendedPosition, stowedPosition, isWingMain, side }: RigLeg, swungOut: number): void {
+function placeBogie({ bogie, extendedPosition, stowedPosition, foldsInwards, side }: RigLeg, swungOut: number): void {
   const swingAngle = ((1 - swungOut) * Math.PI) / 2; // 0 when extended, a quarter turn when stowed
   const horizontalShare = Math.sin(swingAngle);
   const verticalShare = (1 - Math.cos(swingAngle)) ** 1.7; // the wheels swing sideways before they rise
@@ -162,7 +162,7 @@ function placeBogie({ bogie, extendedPosition, stowedPosition, isWingMain, side 
     extendedPosition[1] + (stowedPosition[1] - extendedPosition[1]) * verticalShare,
     extendedPosition[2] + (stowedPosition[2] - extendedPosition[2]) * horizontalShare,
   );
-  if (isWingMain) bogie.rotation.x = swingAngle * side;
+  if (foldsInwards) bogie.rotation.x = swingAngle * side;
   bogie.updateMatrix();
 }
 
@@ -295,7 +295,7 @@ export function noseSteeringAngle(
   const hasJumped = distance > JUMP.metres || Math.abs(turn) > JUMP.radians;
   if (hasJumped) return 0;
 
-  // the model's own path, seen from its middle yaw
+  // movement of the model's origin, in the frame of the model halfway through its turn
   const yaw = previous.yaw + turn / 2;
   const arcFactor = Math.abs(turn) < 1e-7 ? 1 : turn / (2 * Math.sin(turn / 2)); // an arc is longer than its chord
   const forward = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * arcFactor;

@@ -12,7 +12,7 @@ import {
 } from 'three';
 import type { FuselageStation } from '../airframe/fuselage-loft';
 import { mergeEqualVertices } from '../airframe/joined-corners';
-import { createSkinSurfaces, type SkinPoint } from '../airframe/skin-surfaces';
+import { createSkinSurfaces, readSkinPoint, type SkinPoint } from '../airframe/skin-surfaces';
 import { splitTriangle } from '../airframe/triangle-splitting';
 import type { AircraftProfile } from '../types/profiles';
 import { addRoundels } from './military-roundels';
@@ -97,14 +97,7 @@ function paintCamouflage(
 /** Splits the triangles of a geometry until they are small enough to show the pattern. */
 function splitIntoSmallTriangles(geometry: BufferGeometry): BufferGeometry {
   const { position, normal } = (geometry.index ? geometry.toNonIndexed() : geometry).attributes;
-  const readVertex = (i: number): SkinPoint => [
-    position.getX(i),
-    position.getY(i),
-    position.getZ(i),
-    normal.getX(i),
-    normal.getY(i),
-    normal.getZ(i),
-  ];
+  const readVertex = (i: number) => readSkinPoint(position.array, normal.array, 3 * i);
   const surfaces = createSkinSurfaces();
   const collectTriangle = (a: SkinPoint, b: SkinPoint, c: SkinPoint) => surfaces.add('body', [a, b, c], 1);
   for (let i = 0; i < position.count; i += 3)

@@ -35,7 +35,7 @@ export function applyTailLivery(model: Object3D, record: object): void {
   const hasCamouflage = profile !== undefined && isMilitary(profile);
   if (hasCamouflage || !fin) return;
   const brand = airlineBrandFor(record, { operator: true });
-  const isMirrored = isRightSideMirrored(brand);
+  const isMirrored = tailMirrors(brand);
   const colour = HEX_COLOUR.test(brand?.tail_colour ?? '') ? brand!.tail_colour! : NEUTRAL_COLOUR;
   const images = tailImagesOf(brand);
   const key = `${brand?.iata ?? 'unknown'}:${colour}:${JSON.stringify(images)}:right-v6:${isMirrored}`;
@@ -85,25 +85,27 @@ function releaseFinTexture({ target }: { target: MeshStandardMaterial }): void {
  * Returns whether the right side of the fin shows a mirror image of the left side. If not, text in the artwork is
  * readable on both sides.
  */
-function isRightSideMirrored(brand: AirlineBrand | null): boolean {
+function tailMirrors(brand: AirlineBrand | null): boolean {
   return brand?.tail_mirror !== false;
 }
 
 function tailImagesOf(brand: AirlineBrand | null): TailImages {
-  const isLeftCutToFinShape = brand?.tail_prepared === true;
-  const images: TailImages = {
-    left: null,
-    right: null,
-    leftPrepared: isLeftCutToFinShape,
-    rightPrepared: isLeftCutToFinShape,
-  };
-  if (brand?.livery_mode !== 'image') return images;
+  const left = leftArtworkOf(brand);
+  const leftPrepared = brand?.tail_prepared === true;
+  const ownRight = rightArtworkOf(brand);
+  if (!ownRight) return { left, right: left, leftPrepared, rightPrepared: leftPrepared };
+  return { left, right: ownRight, leftPrepared, rightPrepared: brand?.tail_right_prepared === true };
+}
 
-  if (brand.actual_tail === true) images.left = brand.paint || brand.tail || null;
-  const hasOwnRightArtwork = Boolean(brand.tail_right) && !isRightSideMirrored(brand);
-  images.right = hasOwnRightArtwork ? brand.tail_right! : images.left;
-  if (hasOwnRightArtwork) images.rightPrepared = brand.tail_right_prepared === true;
-  return images;
+function leftArtworkOf(brand: AirlineBrand | null): string | null {
+  if (brand?.livery_mode !== 'image' || brand.actual_tail !== true) return null;
+  return brand.paint || brand.tail || null;
+}
+
+/** Returns the artwork that is made for the right side. Most airlines have none, and use that of the left side. */
+function rightArtworkOf(brand: AirlineBrand | null): string | null {
+  if (brand?.livery_mode !== 'image' || tailMirrors(brand)) return null;
+  return brand.tail_right || null;
 }
 
 /** Maps the artwork to both faces of the fin, in a copy of its geometry. */

@@ -103,7 +103,7 @@ const imageBox = ({ naturalWidth, naturalHeight }: HTMLImageElement): Box => {
 
 /** Returns the box around all visible pixels of an image that is `width` pixels wide, or null if there are none. */
 export function visibleBox(pixels: Uint8ClampedArray, width: number): Box | null {
-  let [left, top, right, bottom] = [width, Infinity, -1, -1];
+  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
   for (let i = 3, pixel = 0; i < pixels.length; i += 4, pixel++) {
     if (pixels[i] <= VISIBLE_ALPHA) continue;
     const x = pixel % width;
@@ -113,7 +113,8 @@ export function visibleBox(pixels: Uint8ClampedArray, width: number): Box | null
     if (y < top) top = y;
     bottom = y;
   }
-  return right < 0 ? null : { x: left, y: top, width: right - left + 1, height: bottom - top + 1 };
+  const isEmpty = right < left;
+  return isEmpty ? null : { x: left, y: top, width: right - left + 1, height: bottom - top + 1 };
 }
 
 // ── Background ──

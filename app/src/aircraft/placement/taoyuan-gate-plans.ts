@@ -171,6 +171,9 @@ function toGateFrame({ stop, u: [ux, uz] }: RctpGatePlan, [x, z]: PlanPoint): { 
   };
 }
 
+const ALWAYS = { from: -Infinity, to: Infinity };
+const NEVER = { from: Infinity, to: -Infinity };
+
 /**
  * Returns where a value lies within limits while it runs from `start` to `end`, as shares of its way. They may lie
  * before 0 or after 1. If the value never reaches the limits, `from` is larger than `to`.
@@ -180,7 +183,7 @@ function sharesWithin(start: number, end: number, [min, max]: readonly [number, 
   const isConstant = Math.abs(run) < 1e-9;
   if (isConstant) {
     const isWithin = start >= min && start <= max;
-    return isWithin ? { from: -Infinity, to: Infinity } : { from: Infinity, to: -Infinity };
+    return isWithin ? ALWAYS : NEVER;
   }
   const minAt = (min - start) / run;
   const maxAt = (max - start) / run;
