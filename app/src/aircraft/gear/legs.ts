@@ -5,7 +5,7 @@ import { cabinFloorFor } from '../airframe/doors-windows';
 import type { UndersideLookup, WingLookup } from '../airframe/underside';
 import { wingBottomAt } from '../airframe/wings';
 import type { AircraftFamily } from '../types/families';
-import { type AircraftProfile, groundYFor, isMilitary } from '../types/profiles';
+import { type AircraftProfile, baseFamilyOf, groundYFor, isMilitary } from '../types/profiles';
 import type { BayArea, GearBay } from './bays';
 import { type GearLeg, isNoseLeg } from './layout';
 
@@ -161,40 +161,41 @@ function strutTopXInWing({ x, z }: GearLeg, wingAt: WingLookup): number {
 
 const axleCount = ({ n, single }: GearLeg) => (single ? n : n / 2);
 
-function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, legIndex: number, { profile, family }: GearSite): GearBay {
-  const {
-    leg,
-    side,
-    nose,
-    foldsInwards,
-    extendedPosition,
-    stowedPosition,
-    halfLength,
-    stowedHalfHeight,
-    stowedHalfWidth,
-  } = plan;
-  const wheelReach = nose ? leg.radius : 0.2;
-  const bay = {
+function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, legIndex: number, site: GearSite): GearBay {
+  const { leg, side, nose, foldsInwards, extendedPosition, stowedPosition, halfLength, stowedHalfWidth } = plan;
+  const { profile, family } = site;
+  const legReach = nose ? leg.radius : 0.2; // room for the leg itself, ahead of and behind its extended position
+  const extraWidth = extraBayWidth(foldsInwards, family);
+  const isLeftLeg = side < 0;
+  const extraLeft = isLeftLeg ? extraWidth.outboard : extraWidth.inboard;
+  const extraRight = isLeftLeg ? extraWidth.inboard : extraWidth.outboard;
+  return {
     id: `gear-${legIndex}`,
-    x0: Math.min(stowedPosition[0] - halfLength, extendedPosition[0] - wheelReach) - CLEARANCE_M.x,
-    x1: Math.max(stowedPosition[0] + halfLength, extendedPosition[0] + wheelReach) + CLEARANCE_M.x,
-    z0: stowedPosition[2] - stowedHalfWidth - CLEARANCE_M.z,
-    z1: stowedPosition[2] + stowedHalfWidth + CLEARANCE_M.z,
-    ceiling: stowedPosition[1] + stowedHalfHeight + CLEARANCE_M.above,
-    exposed: foldsInwards && (profile.baseFamily ?? family) === '737',
+    x0: Math.min(stowedPosition[0] - halfLength, extendedPosition[0] - legReach) - CLEARANCE_M.x,
+    x1: Math.max(stowedPosition[0] + halfLength, extendedPosition[0] + legReach) + CLEARANCE_M.x,
+    z0: stowedPosition[2] - stowedHalfWidth - CLEARANCE_M.z - extraLeft,
+    z1: stowedPosition[2] + stowedHalfWidth + CLEARANCE_M.z + extraRight,
+    ceiling: bayCeilingFor(plan, site),
+    exposed: foldsInwards && baseFamilyOf(profile, family) === '737',
   };
-  // A higher bay would cut through the side of the fuselage above the wing.
-  if (!profile.turboprop && !nose) bay.ceiling = Math.min(bay.ceiling, cabinFloorFor(profile, family));
-  if (isInPod(leg, profile)) bay.ceiling = stowedPosition[1] + POD.roomM;
-  if (family === 'ATR72' && side !== 0) {
-    bay.ceiling = Math.min(bay.ceiling, ATR_CEILING_M);
-    bay.z0 += side > 0 ? -0.08 : 0.05;
-    bay.z1 += side > 0 ? -0.05 : 0.08;
-  } else if (foldsInwards) {
-    if (side > 0) bay.z1 += STRUT_ROOM_M;
-    else bay.z0 -= STRUT_ROOM_M;
-  }
-  return bay;
+}
+
+/** Returns by how much a bay is wider than its wheels need, towards the fuselage and away from it. */
+function extraBayWidth(foldsInwards: boolean, family: AircraftFamily): { inboard: number; outboard: number } {
+  if (!foldsInwards) return { inboard: 0, outboard: 0 };
+  return family === 'ATR72' ? { inboard: 0.08, outboard: -0.05 } : { inboard: 0, outboard: STRUT_ROOM_M };
+}
+
+function bayCeilingFor(
+  { leg, nose, stowedPosition, stowedHalfHeight }: Omit<LegPlan, 'bay' | 'strutBay'>,
+  { profile, family }: GearSite,
+): number {
+  const aboveWheels = stowedPosition[1] + stowedHalfHeight + CLEARANCE_M.above;
+  if (nose) return aboveWheels;
+  if (isInPod(leg, profile)) return stowedPosition[1] + POD.roomM;
+  if (family === 'ATR72') return Math.min(aboveWheels, ATR_CEILING_M);
+  // a higher bay would cut through the side of the fuselage above the wing
+  return Math.min(aboveWheels, cabinFloorFor(profile, family));
 }
 
 /** Returns the slot in the wing for a leg's strut. It runs from the bay of the wheels, or from the belly fairing. */

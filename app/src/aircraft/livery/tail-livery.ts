@@ -46,18 +46,22 @@ export function applyTailLivery(model: Object3D, record: object): void {
   projectTailUvs(fin, isMirrored);
   const { min, max } = finFaceBounds(fin.geometry);
   const aspect = (max.x - min.x) / (max.y - min.y);
-  fin.material.forEach((material, slot) => {
-    const image = [images.left, images.right][slot];
-    const isCutToFinShape = slot === RIGHT ? images.rightPrepared : images.leftPrepared;
-    const map = image ? tailTexture(image, colour, isCutToFinShape, aspect) : null;
-    if ((map === null) !== (material.map === null)) material.needsUpdate = true;
-    setFinTexture(material, map);
-    material.color.set(map ? '#ffffff' : colour);
-    material.emissive.copy(material.color);
-    material.emissiveIntensity = 0; // `updateAircraftLights` raises it at night
-    material.onBeforeCompile = Material.prototype.onBeforeCompile;
-    material.customProgramCacheKey = shaderProgramKey;
-  });
+  const textureOf = (image: string | null, isCutToFinShape: boolean) =>
+    image ? tailTexture(image, colour, isCutToFinShape, aspect) : null;
+  const artworks = [textureOf(images.left, images.leftPrepared), textureOf(images.right, images.rightPrepared)];
+  for (const [face, material] of fin.material.entries()) paintFinFace(material, artworks[face] ?? null, colour);
+}
+
+/** Shows an artwork on a face of the fin, or a plain colour if there is none. */
+function paintFinFace(material: MeshStandardMaterial, artwork: Texture | null, colour: string): void {
+  const hadArtwork = material.map !== null;
+  if (hadArtwork !== (artwork !== null)) material.needsUpdate = true;
+  setFinTexture(material, artwork);
+  material.color.set(artwork ? '#ffffff' : colour);
+  material.emissive.copy(material.color);
+  material.emissiveIntensity = 0; // `updateAircraftLights` raises it at night
+  material.onBeforeCompile = Material.prototype.onBeforeCompile;
+  material.customProgramCacheKey = shaderProgramKey;
 }
 
 /**
