@@ -166,46 +166,28 @@ export function buildAircraftLights(
     return lights;
   };
 
-  const tip = wingPlan?.tip ?? estimateWingTip(profile, family);
+  const wingTip = wingPlan?.tip ?? estimateWingTip(profile, family);
   const [tailX, , , tailY] = rings[0];
-  const tail = [tailX - 0.03, tailY, 0] as const;
-  const { taxi } = layout;
-  const landing =
-    wingPlan && !layout.isAtr ? layout.landing.map((lamp) => moveOutOfWing(lamp, wingPlan)) : layout.landing;
-  const lamps = (positions: readonly Triple[], color: number): SoftLightSource[] =>
-    positions.map((position) => ({ position, color, direction: [1, 0, 0] }));
+  const tail: Triple = [tailX - 0.03, tailY, 0];
+  const { taxi, beacons } = layout;
+  const areHiddenInWing = wingPlan !== undefined && !layout.isAtr;
+  const landing = areHiddenInWing ? layout.landing.map((lamp) => moveOutOfWing(lamp, wingPlan)) : layout.landing;
+  const beaconSources = beacons.map((position) => ({ position, color: COLORS.beacon }));
   rigs.attach(model, {
     root,
-    nav: addSprites(
-      'Navigation lights',
-      [
-        { position: [tip[0], tip[1] + 0.13, -tip[2]], color: COLORS.left, direction: [0.4, 0, -1] },
-        { position: [tip[0], tip[1] + 0.13, tip[2]], color: COLORS.right, direction: [0.4, 0, 1] },
-        { position: tail, color: COLORS.tail, direction: [-1, 0, 0] },
-      ],
-      { size: 2.3, minPixels: 4, maxPixels: 12 },
-    ),
-    beacon: addSprites(
-      'Anti-collision beacons',
-      layout.beacons.map((position) => ({ position, color: COLORS.beacon })),
-      { size: 3, minPixels: 3, maxPixels: 15 },
-    ),
-    strobe: addSprites(
-      'Strobes',
-      [
-        ...SIDES.map(
-          (side): SoftLightSource => ({
-            // at the front of the wing tip; further back, a winglet would hide the strobe
-            position: [tip[0], tip[1] + 0.13, side * tip[2]],
-            color: COLORS.strobe,
-          }),
-        ),
-        { position: [tail[0] - 0.05, tail[1], tail[2]], color: COLORS.strobe },
-      ],
-      { size: 3.6, minPixels: 3, maxPixels: 16 },
-    ),
-    landing: addSprites('Landing lamps', lamps(landing, COLORS.landing), { size: 4, minPixels: 6, maxPixels: 18 }),
-    taxi: addSprites('Taxi and takeoff lamps', lamps(taxi, COLORS.taxi), { size: 2, minPixels: 2, maxPixels: 12 }),
+    nav: addSprites('Navigation lights', navigationSources(wingTip, tail), { size: 2.3, minPixels: 4, maxPixels: 12 }),
+    beacon: addSprites('Anti-collision beacons', beaconSources, { size: 3, minPixels: 3, maxPixels: 15 }),
+    strobe: addSprites('Strobes', strobeSources(wingTip, tail), { size: 3.6, minPixels: 3, maxPixels: 16 }),
+    landing: addSprites('Landing lamps', forwardSources(landing, COLORS.landing), {
+      size: 4,
+      minPixels: 6,
+      maxPixels: 18,
+    }),
+    taxi: addSprites('Taxi and takeoff lamps', forwardSources(taxi, COLORS.taxi), {
+      size: 2,
+      minPixels: 2,
+      maxPixels: 12,
+    }),
     landingBeams: landing.map((lamp) => createLandingBeam(lamp, layout.isAtr)),
     taxiBeams: taxi.map(createTaxiBeam),
     tailBeams: SIDES.map((side) => createTailBeam(profile, layout, side)),
@@ -220,6 +202,27 @@ export function buildAircraftLights(
   model.add(root);
   updateAircraftLights(model, { inferred: true });
 }
+
+/** Returns the red light at the left wing tip, the green one at the right wing tip, and the white one at the tail. */
+function navigationSources([x, y, z]: Triple, tail: Triple): SoftLightSource[] {
+  return [
+    { position: [x, y + 0.13, -z], color: COLORS.left, direction: [0.4, 0, -1] },
+    { position: [x, y + 0.13, z], color: COLORS.right, direction: [0.4, 0, 1] },
+    { position: tail, color: COLORS.tail, direction: [-1, 0, 0] },
+  ];
+}
+
+/** Returns the strobes at the front of the wing tips and at the tail. Further back, a winglet would hide them. */
+function strobeSources([x, y, z]: Triple, [tailX, tailY, tailZ]: Triple): SoftLightSource[] {
+  return [
+    { position: [x, y + 0.13, -z], color: COLORS.strobe },
+    { position: [x, y + 0.13, z], color: COLORS.strobe },
+    { position: [tailX - 0.05, tailY, tailZ], color: COLORS.strobe },
+  ];
+}
+
+const forwardSources = (positions: readonly Triple[], color: number): SoftLightSource[] =>
+  positions.map((position) => ({ position, color, direction: [1, 0, 0] }));
 
 type BeamLook = { color: number; intensity: number; distance: number; angle: number; penumbra: number };
 const LANDING_BEAM: BeamLook = { color: COLORS.beam, intensity: 4200, distance: 210, angle: 0.19, penumbra: 0.8 };

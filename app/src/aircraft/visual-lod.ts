@@ -272,18 +272,9 @@ export function createVisualLodManager({
     object.updateWorldMatrix(true, false);
     position.setFromMatrixPosition(object.matrixWorld);
     entry.far = prefersDistanceProxy(context, position, spec.extent, entry.far, forceNear);
-    if (entry.far && !entry.simplified && (!hasSimplifiedOne || clock() < deadlineMs)) {
-      const shape = shapes.shapeOf(object, spec, 'body');
-      if (shape === null) {
-        invisibleObjects.add(object);
-        tracked.delete(object);
-        return;
-      }
-      if (shape) {
-        entry.simplified = simplify(object, shape, shapes.panesOf(object, spec));
-        hasSimplifiedOne = true;
-      }
-    }
+    const needsSimplifying = entry.far && !entry.simplified;
+    if (needsSimplifying && (!hasSimplifiedOne || clock() < deadlineMs)) trySimplify(entry);
+    if (invisibleObjects.has(object)) return;
     pendingStats.registered++;
     if (entry.simplified) {
       // The simplified parts of an object in full detail are not visible. They are kept ready for a large size.
@@ -296,6 +287,19 @@ export function createVisualLodManager({
     }
     if (entry.far && entry.simplified) addToStats(entry.simplified);
     else pendingStats.near++;
+  }
+
+  function trySimplify(entry: Tracked): void {
+    const { object, spec } = entry;
+    const shape = shapes.shapeOf(object, spec, 'body');
+    if (shape === undefined) return; // not merged yet
+    if (shape === null) {
+      invisibleObjects.add(object);
+      tracked.delete(object);
+      return;
+    }
+    entry.simplified = simplify(object, shape, shapes.panesOf(object, spec));
+    hasSimplifiedOne = true;
   }
 
   function settle(budgetMs: number): boolean {
