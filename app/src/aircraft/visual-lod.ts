@@ -277,7 +277,7 @@ export function createVisualLodManager({
     if (invisibleObjects.has(object)) return;
     pendingStats.registered++;
     if (entry.simplified) {
-      // The simplified parts of an object in full detail are not visible. They are kept ready for a large size.
+      // An object in full detail counts as large, so that its fans show and its hidden simplified parts are not coarse.
       const pixels = entry.far ? pixelSize(context, viewDistance(context, position), spec.extent) : Infinity;
       showDetailOrProxy(entry, entry.simplified);
       updateProxyFin(entry.simplified, pixels);

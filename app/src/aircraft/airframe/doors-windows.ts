@@ -171,7 +171,7 @@ function windowRowsFor(profile: AircraftProfile, family: AircraftFamily): readon
 
 /**
  * Returns the polygons to cut out for doors. Each door is a panel within a thin seam, with a window and a handle in it.
- * They are listed from the inside out, because a piece of skin belongs to the first polygon that covers it.
+ * Its polygons are listed from the inside out, because a piece of skin belongs to the first polygon that covers it.
  */
 export function doorCutPolygons(doors: readonly AircraftDoor[]): CutPolygon[] {
   return doors.flatMap((door) => {

@@ -98,11 +98,11 @@ function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
   const rings = profile.turboprop ? turbopropNacelleRings(profile) : nacelleRings(profile, hasReverserSleeve);
   parts.add('body', () => buildShell(rings), { position });
 
-  if (isMilitary(profile)) addOilCooler(build, engine);
+  if (isMilitary(profile)) addChinIntake(build, engine);
 }
 
-/** Adds the box with an air intake under an engine of the C-130. */
-function addOilCooler({ profile, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
+/** Adds the air intake below the propeller of a C-130's engine, in a box under the nacelle. */
+function addChinIntake({ profile, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
   const length = nacelleLengthFor(profile);
   const radius = profile.engine;
   parts.add('secondary', () => new BoxGeometry(0.52 * length, 0.38, 0.75), {

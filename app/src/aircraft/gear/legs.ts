@@ -15,7 +15,7 @@ export type LegPlan = {
   side: number; // sign of the leg's z
   nose: boolean;
   center: boolean;
-  foldsInwards: boolean; // on the wing: folds inwards and lays its wheels on their side
+  foldsInwards: boolean; // towards the fuselage; the stowed wheels then lie on their side
   extendedPosition: Triple; // centre of the wheels when the gear is down
   stowedPosition: Triple; // centre of the wheels when the gear is stowed
   strutTop: Triple;
