@@ -10,12 +10,13 @@ import type { Triple } from './airframe/build';
 import { type FuselageStation, roofAt } from './airframe/fuselage-loft';
 import { aircraftTails } from './airframe/tails';
 import { bellyAt } from './airframe/underside';
-import { type WingPlan, wingAt } from './airframe/wings';
-import { createRigStore, disableMatrixUpdates } from './animation-rigs';
-import type { GearLeg } from './gear/layout';
+import { jetTipRiseFor, TURBOPROP_TIP_RISE_M, type WingPlan, wingAt } from './airframe/wings';
+import { createRigStore, disableMatrixUpdates, reportedState } from './animation-rigs';
+import { type GearLeg, isNoseLeg } from './gear/layout';
 import { animateLandingGear, type GearStep } from './gear/motion';
 import type { AircraftFamily } from './types/families';
-import type { AircraftProfile } from './types/profiles';
+import { tipAftShareFor } from './types/planforms';
+import { type AircraftProfile, groundYFor } from './types/profiles';
 
 /** Positions of the lamps on an aircraft type. Metres, model frame. */
 type LightLayout = { landing: Triple[]; taxi: Triple[]; beacons: Triple[]; isAtr: boolean };
@@ -69,6 +70,7 @@ export type AircraftLightState = {
   engineRunning?: boolean;
   /** Text that describes the ground movement. */
   phase?: string;
+  /** State of the crew that is pushing the aircraft back, if there is one. */
   groundDispatch?: object | null;
 };
 
@@ -78,7 +80,7 @@ const MIN_MOVING_KMH = 4;
 const MIN_RUNWAY_KMH = 65; // faster than aircraft taxi
 const MAX_LANDING_LIGHTS_M = 3050; // 10,000 ft
 const MAX_ATR_TAXI_LIGHTS_M = 200;
-/** Words of `phase` that mean that the engines run. */
+/** The engines run if `phase` contains one of these words. */
 const RUNNING_PHASES = ['後推', '推出', '啟動', '滑行', '跑道前等待', '出發放行'];
 const FLASH_TIMING_S = { cycleS: 1.2, beacon: 0.14, strobe: [0.055, 0.15, 0.205] };
 const COLORS = {
@@ -108,16 +110,17 @@ function aircraftLightLayout(
   legs: readonly GearLeg[],
   fuselageSections: readonly FuselageStation[],
 ): LightLayout {
-  const { length, width, cg, turboprop } = profile;
+  const { length, width, turboprop } = profile;
+  const groundY = groundYFor(profile);
   const bodyRadius = width / 2;
   const bellyX = 0.03 * length;
   const bellyBeacon: Triple = [bellyX, bellyAt(profile, fuselageSections, bellyX) - SKIN_OFFSET_M.beacon, 0];
-  const noseX = legs.find((leg) => leg.z === 0)?.x ?? 0.34 * length;
-  const mainX = legs.find((leg) => leg.z !== 0)?.x ?? -0.08 * length;
+  const noseX = legs.find(isNoseLeg)?.x ?? 0.34 * length;
+  const mainX = legs.find((leg) => !isNoseLeg(leg))?.x ?? -0.08 * length;
   if (family === 'ATR72') {
     return {
       landing: SIDES.map((side) => [mainX + 0.105 * length, -0.55 * bodyRadius, side * 1.18 * bodyRadius]),
-      taxi: SIDES.map((side) => [noseX + 0.15, 0.8 - cg, side * 0.18]),
+      taxi: SIDES.map((side) => [noseX + 0.15, groundY + 0.8, side * 0.18]),
       beacons: [finBeaconPosition(profile, family), bellyBeacon],
       isAtr: true,
     };
@@ -129,7 +132,7 @@ function aircraftLightLayout(
       (turboprop ? 0.9 : -0.48) * bodyRadius + 0.15,
       side * 1.42 * bodyRadius,
     ]),
-    taxi: [[taxiX, Math.min(1.5 - cg, bellyAt(profile, fuselageSections, taxiX) - SKIN_OFFSET_M.taxi), 0]],
+    taxi: [[taxiX, Math.min(groundY + 1.5, bellyAt(profile, fuselageSections, taxiX) - SKIN_OFFSET_M.taxi), 0]],
     beacons: [[0, roofAt(fuselageSections, 0) + SKIN_OFFSET_M.beacon, 0], bellyBeacon],
     isAtr: false,
   };
@@ -163,53 +166,30 @@ export function buildAircraftLights(
     return lights;
   };
 
-  const tip = wingPlan?.tip ?? estimateWingTip(profile, family);
+  const wingTip = wingPlan?.tip ?? estimateWingTip(profile, family);
   const [tailX, , , tailY] = rings[0];
-  const tail = [tailX - 0.03, tailY, 0] as const;
-  const { taxi } = layout;
-  const landing =
-    wingPlan && !layout.isAtr ? layout.landing.map((lamp) => moveOutOfWing(lamp, wingPlan)) : layout.landing;
-  const lamps = (positions: readonly Triple[], color: number): SoftLightSource[] =>
-    positions.map((position) => ({ position, color, direction: [1, 0, 0] }));
+  const tail: Triple = [tailX - 0.03, tailY, 0];
+  const { taxi, beacons } = layout;
+  const areHiddenInWing = wingPlan !== undefined && !layout.isAtr;
+  const landing = areHiddenInWing ? layout.landing.map((lamp) => moveOutOfWing(lamp, wingPlan)) : layout.landing;
+  const beaconSources = beacons.map((position) => ({ position, color: COLORS.beacon }));
   rigs.attach(model, {
     root,
-    nav: addSprites(
-      'Navigation lights',
-      [
-        { position: [tip[0], tip[1] + 0.13, -tip[2]], color: COLORS.left, direction: [0.4, 0, -1] },
-        { position: [tip[0], tip[1] + 0.13, tip[2]], color: COLORS.right, direction: [0.4, 0, 1] },
-        { position: tail, color: COLORS.tail, direction: [-1, 0, 0] },
-      ],
-      { size: 2.3, minPixels: 4, maxPixels: 12 },
-    ),
-    beacon: addSprites(
-      'Anti-collision beacons',
-      layout.beacons.map((position) => ({ position, color: COLORS.beacon })),
-      { size: 3, minPixels: 3, maxPixels: 15 },
-    ),
-    strobe: addSprites(
-      'Strobes',
-      [
-        ...SIDES.map(
-          (side): SoftLightSource => ({
-            // at the front of the wing tip; further back, a winglet would hide the strobe
-            position: [tip[0], tip[1] + 0.13, side * tip[2]],
-            color: COLORS.strobe,
-          }),
-        ),
-        { position: [tail[0] - 0.05, tail[1], tail[2]], color: COLORS.strobe },
-      ],
-      { size: 3.6, minPixels: 3, maxPixels: 16 },
-    ),
-    landing: addSprites('Landing lamps', lamps(landing, COLORS.landing), { size: 4, minPixels: 6, maxPixels: 18 }),
-    taxi: addSprites('Taxi and takeoff lamps', lamps(taxi, COLORS.taxi), { size: 2, minPixels: 2, maxPixels: 12 }),
-    landingBeams: landing.map(([x, y, z]) => {
-      // metres that the beam falls and spreads, so that it misses the aircraft's own nose
-      const [drop, outward] = layout.isAtr ? [18, 7] : [12, 18];
-      const look = layout.isAtr ? { ...LANDING_BEAM, angle: 0.12 } : LANDING_BEAM;
-      return createBeam([x, y, z], [x + 0.85 * look.distance, y - drop, z + Math.sign(z) * outward], look);
+    nav: addSprites('Navigation lights', navigationSources(wingTip, tail), { size: 2.3, minPixels: 4, maxPixels: 12 }),
+    beacon: addSprites('Anti-collision beacons', beaconSources, { size: 3, minPixels: 3, maxPixels: 15 }),
+    strobe: addSprites('Strobes', strobeSources(wingTip, tail), { size: 3.6, minPixels: 3, maxPixels: 16 }),
+    landing: addSprites('Landing lamps', forwardSources(landing, COLORS.landing), {
+      size: 4,
+      minPixels: 6,
+      maxPixels: 18,
     }),
-    taxiBeams: taxi.map(([x, y, z]) => createBeam([x, y, z], [x + 0.85 * TAXI_BEAM.distance, y - 4, z], TAXI_BEAM)),
+    taxi: addSprites('Taxi and takeoff lamps', forwardSources(taxi, COLORS.taxi), {
+      size: 2,
+      minPixels: 2,
+      maxPixels: 12,
+    }),
+    landingBeams: landing.map((lamp) => createLandingBeam(lamp, layout.isAtr)),
+    taxiBeams: taxi.map(createTaxiBeam),
     tailBeams: SIDES.map((side) => createTailBeam(profile, layout, side)),
     layout,
     fin: (model.getObjectByName('Airline vertical tail') as Mesh | undefined) ?? null,
@@ -223,6 +203,27 @@ export function buildAircraftLights(
   updateAircraftLights(model, { inferred: true });
 }
 
+/** Returns the red light at the left wing tip, the green one at the right wing tip, and the white one at the tail. */
+function navigationSources([x, y, z]: Triple, tail: Triple): SoftLightSource[] {
+  return [
+    { position: [x, y + 0.13, -z], color: COLORS.left, direction: [0.4, 0, -1] },
+    { position: [x, y + 0.13, z], color: COLORS.right, direction: [0.4, 0, 1] },
+    { position: tail, color: COLORS.tail, direction: [-1, 0, 0] },
+  ];
+}
+
+/** Returns the strobes at the front of the wing tips and at the tail. Further back, a winglet would hide them. */
+function strobeSources([x, y, z]: Triple, [tailX, tailY, tailZ]: Triple): SoftLightSource[] {
+  return [
+    { position: [x, y + 0.13, -z], color: COLORS.strobe },
+    { position: [x, y + 0.13, z], color: COLORS.strobe },
+    { position: [tailX - 0.05, tailY, tailZ], color: COLORS.strobe },
+  ];
+}
+
+const forwardSources = (positions: readonly Triple[], color: number): SoftLightSource[] =>
+  positions.map((position) => ({ position, color, direction: [1, 0, 0] }));
+
 type BeamLook = { color: number; intensity: number; distance: number; angle: number; penumbra: number };
 const LANDING_BEAM: BeamLook = { color: COLORS.beam, intensity: 4200, distance: 210, angle: 0.19, penumbra: 0.8 };
 const TAXI_BEAM: BeamLook = { color: COLORS.beam, intensity: 1400, distance: 100, angle: 0.25, penumbra: 0.8 };
@@ -234,6 +235,17 @@ const createBeam = (from: Triple, to: Triple, look: BeamLook): Beam => ({
   isOn: false,
 });
 
+/** Returns a beam that falls and spreads outwards, so that it misses the aircraft's own nose. */
+function createLandingBeam([x, y, z]: Triple, isAtr: boolean): Beam {
+  const [dropM, outwardM] = isAtr ? [18, 7] : [12, 18];
+  const look = isAtr ? { ...LANDING_BEAM, angle: 0.12 } : LANDING_BEAM;
+  const target: Triple = [x + 0.85 * look.distance, y - dropM, z + Math.sign(z) * outwardM];
+  return createBeam([x, y, z], target, look);
+}
+
+const createTaxiBeam = ([x, y, z]: Triple): Beam =>
+  createBeam([x, y, z], [x + 0.85 * TAXI_BEAM.distance, y - 4, z], TAXI_BEAM);
+
 /** Moves a lamp that would be hidden inside the wing to the front of its leading edge. */
 function moveOutOfWing([x, y, z]: Triple, plan: WingPlan): Triple {
   const { leading, y: wingY } = wingAt(plan, Math.abs(z));
@@ -242,85 +254,100 @@ function moveOutOfWing([x, y, z]: Triple, plan: WingPlan): Triple {
 
 /** Returns the beam that shines from the tailplane on the airline's logo on the fin. */
 function createTailBeam(profile: AircraftProfile, { isAtr }: LightLayout, side: 1 | -1): Beam {
-  const { length, width, height, cg: originHeight } = profile;
-  const finTipY = height - originHeight;
-  const lampY = isAtr ? 0.76 * finTipY - 0.15 : 0.125 * width;
+  const { length, width, height } = profile;
+  const finTipY = groundYFor(profile) + height;
+  const tailplaneY = isAtr ? 0.76 * finTipY - 0.15 : 0.125 * width; // the ATR 72 has its tailplane on top of the fin
+  const lampPosition: Triple = [-0.36 * length, tailplaneY, side * 0.6 * width];
+  const logoPosition: Triple = [-0.435 * length, 0.62 * finTipY, side * 0.08];
   const look = { color: COLORS.tailBeam, intensity: 45, distance: 1.8 * height, angle: 0.68, penumbra: 0.85 };
-  return createBeam([-0.36 * length, lampY, side * 0.6 * width], [-0.435 * length, 0.62 * finTipY, side * 0.08], look);
+  return createBeam(lampPosition, logoPosition, look);
 }
 
 /** Estimates the position of the right wing tip, for a model without a wing plan. */
-function estimateWingTip({ length, width, span, turboprop, tip }: AircraftProfile, family: AircraftFamily): Triple {
-  const sweep = { 767: 0.14, A380: 0.19, 747: 0.19, 737: 0.16 }[family as string] ?? 0.2;
-  const rise = turboprop ? 0.15 : tip === 'raked-flex' ? 2.5 : family === 'A350' ? 1.8 : 0.8;
-  return [-(turboprop ? 0.05 : sweep) * length, (turboprop ? 0.45 : -0.24) * width + rise, span / 2];
+function estimateWingTip(profile: AircraftProfile, family: AircraftFamily): Triple {
+  const { length, width, span, turboprop } = profile;
+  if (turboprop) return [-0.05 * length, 0.45 * width + TURBOPROP_TIP_RISE_M, span / 2];
+  return [-tipAftShareFor(family) * length, -0.24 * width + jetTipRiseFor(profile, family), span / 2];
 }
-
-const gearStep: GearStep = {}; // one object for all aircraft and frames, to spare allocations
 
 /** Updates the lights and the landing gear of a model for one frame. */
 export function updateAircraftLights(model: Object3D, state: AircraftLightState = {}): void {
-  const {
-    enabled = true,
-    ground = true,
-    speed = 0,
-    height = 0,
-    inferred = false,
-    time = 0,
-    project: hasBeams = false,
-  } = state;
-  gearStep.ground = ground;
-  gearStep.height = height;
-  gearStep.time = time;
-  gearStep.occluded = model.userData.modelOccluded === true;
-  if (model.userData.profile) animateLandingGear(model, gearStep);
+  if (model.userData.profile) moveLandingGear(model, state);
   const rig = rigs.of(model);
   if (!rig) return;
 
-  const { layout } = rig;
-  const night = enabled && (state.night ?? false);
-  const isOnRunwayOrAirborne = !ground || speed > MIN_RUNWAY_KMH;
-  const isInOperation = enabled && !inferred && (!ground || speed > MIN_MOVING_KMH);
-  const beacon = enabled && areEnginesRunning(state, ground, speed);
-  const landing = isInOperation && (ground ? isOnRunwayOrAirborne : height < MAX_LANDING_LIGHTS_M);
-  const taxi = isInOperation && (ground ? layout.isAtr || !landing : layout.isAtr && height < MAX_ATR_TAXI_LIGHTS_M);
-  const existingState = model.userData.lightingState as LightingState | undefined;
-  const lightingState = existingState ?? (model.userData.lightingState = { estimated: true } as LightingState);
-  lightingState.landing = landing;
-  lightingState.taxi = taxi;
-  lightingState.beacon = beacon;
-  lightingState.night = night;
-  lightingState.cabin = night && rig.cabinMaterial !== null;
-
+  const { enabled = true, ground: isOnGround = true, speed = 0, inferred = false, time = 0 } = state;
+  const lighting = updateLightingState(model, rig, state);
+  const { night } = lighting;
   rig.root.visible = enabled;
-  const cycleTime = MathUtils.euclideanModulo(time + rig.phase, FLASH_TIMING_S.cycleS);
-  const [firstEnd, secondStart, secondEnd] = FLASH_TIMING_S.strobe;
-  const strobe = cycleTime < firstEnd || (cycleTime > secondStart && cycleTime < secondEnd);
   setLights(rig.nav, !inferred || night, night ? 2 : 0.7);
   rig.nav.material.uniforms.minPixels.value = night ? 4 : 2;
-  setLights(rig.beacon, beacon && cycleTime < FLASH_TIMING_S.beacon, night ? 2.2 : 1.3);
-  rig.strobe.visible = isInOperation && isOnRunwayOrAirborne && strobe;
-  setLights(rig.landing, landing, night ? 2 : 1);
-  setLights(rig.taxi, taxi, night ? 2 : 1);
+  setLights(rig.landing, lighting.landing, night ? 2 : 1);
+  setLights(rig.taxi, lighting.taxi, night ? 2 : 1);
 
-  const areBeamsOn = night && hasBeams;
-  switchBeams(rig.landingBeams, areBeamsOn && landing);
-  switchBeams(rig.taxiBeams, areBeamsOn && taxi);
+  const cycleTime = MathUtils.euclideanModulo(time + rig.phase, FLASH_TIMING_S.cycleS);
+  setLights(rig.beacon, lighting.beacon && cycleTime < FLASH_TIMING_S.beacon, night ? 2.2 : 1.3);
+  const isOnRunwayOrAirborne = !isOnGround || speed > MIN_RUNWAY_KMH;
+  rig.strobe.visible = isInOperation(state) && isOnRunwayOrAirborne && isStrobeFlashing(cycleTime);
+
+  const areBeamsOn = night && (state.project ?? false);
+  switchBeams(rig.landingBeams, areBeamsOn && lighting.landing);
+  switchBeams(rig.taxiBeams, areBeamsOn && lighting.taxi);
   switchBeams(rig.tailBeams, areBeamsOn);
   if (rig.fin) lightFin(rig.fin, night, areBeamsOn);
   if (rig.isLitForNight !== night) lightCabin(rig, night);
 }
 
-function areEnginesRunning(
-  { engineRunning, groundDispatch, phase }: AircraftLightState,
-  ground: boolean,
-  speed: number,
-) {
+const gearStep: GearStep = {}; // one object for all aircraft and frames, to spare allocations
+
+function moveLandingGear(model: Object3D, { ground = true, height = 0, time = 0 }: AircraftLightState): void {
+  gearStep.ground = ground;
+  gearStep.height = height;
+  gearStep.time = time;
+  gearStep.occluded = model.userData.modelOccluded === true;
+  animateLandingGear(model, gearStep);
+}
+
+/** Decides which lights are on, and stores that in the model's userData. */
+function updateLightingState(
+  model: Object3D,
+  { layout: { isAtr }, cabinMaterial }: AircraftLightRig,
+  state: AircraftLightState,
+): LightingState {
+  const { enabled = true, ground: isOnGround = true, speed = 0, height = 0 } = state;
+  const lighting = reportedState<LightingState>(model, 'lightingState');
+  const usesLandingLights = isOnGround ? speed > MIN_RUNWAY_KMH : height < MAX_LANDING_LIGHTS_M;
+  const usesTaxiLights = isOnGround ? isAtr || !usesLandingLights : isAtr && height < MAX_ATR_TAXI_LIGHTS_M;
+  lighting.landing = isInOperation(state) && usesLandingLights;
+  lighting.taxi = isInOperation(state) && usesTaxiLights;
+  lighting.beacon = enabled && areEnginesRunning(state);
+  lighting.night = enabled && (state.night ?? false);
+  lighting.cabin = lighting.night && cabinMaterial !== null;
+  lighting.estimated = true;
+  return lighting;
+}
+
+/** Returns whether an aircraft flies or taxis. One that is known from the schedule only is parked. */
+function isInOperation({ enabled = true, inferred = false, ground = true, speed = 0 }: AircraftLightState): boolean {
+  return enabled && !inferred && (!ground || speed > MIN_MOVING_KMH);
+}
+
+function areEnginesRunning(state: AircraftLightState): boolean {
+  const { engineRunning, ground: isOnGround = true, speed = 0, groundDispatch: pushbackCrew, phase = '' } = state;
   if (engineRunning !== undefined) return engineRunning;
-  if (!ground || speed > MIN_MOVING_KMH || groundDispatch) return true;
-  if (!phase) return false;
+  const isMoving = !isOnGround || speed > MIN_MOVING_KMH;
+  return isMoving || Boolean(pushbackCrew) || isRunningPhase(phase);
+}
+
+function isRunningPhase(phase: string): boolean {
   for (const words of RUNNING_PHASES) if (phase.includes(words)) return true;
   return false;
+}
+
+/** Returns whether the strobes are lit at a time within the flash cycle. They flash twice in each. */
+function isStrobeFlashing(cycleTime: number): boolean {
+  const [firstEnd, secondStart, secondEnd] = FLASH_TIMING_S.strobe;
+  return cycleTime < firstEnd || (cycleTime > secondStart && cycleTime < secondEnd);
 }
 
 function setLights(sprites: SoftLights, visible: boolean, brightness: number): void {
@@ -375,11 +402,14 @@ function lightFin(fin: Mesh, isNight: boolean, isLitByBeams: boolean): void {
   }
 }
 
-/** Lets a face of the fin glow at night if it wears its airline's colours. */
+/** Lets a face of the fin glow at night if it shows artwork, or if the whole fin has the airline's colour. */
 function lightFinFace(face: MeshStandardMaterial, fin: Mesh, isNight: boolean, isLitByBeams: boolean): void {
+  const hasArtwork = face.map !== null;
+  const hasSingleColour: boolean = fin.userData.monochrome;
+  const glows = isNight && (hasArtwork || hasSingleColour);
+  const glowIntensity = isLitByBeams ? GLOW_LOOK.fin.lit : GLOW_LOOK.fin.unlit;
   face.emissive.copy(face.color);
-  const isPainted = face.map !== null || fin.userData.monochrome;
-  face.emissiveIntensity = isNight && isPainted ? (isLitByBeams ? GLOW_LOOK.fin.lit : GLOW_LOOK.fin.unlit) : 0;
+  face.emissiveIntensity = glows ? glowIntensity : 0;
 }
 
 function lightCabin(rig: AircraftLightRig, isNight: boolean): void {

@@ -58,7 +58,7 @@ test("maps the fin's artwork from the leading edge on the left face, and in the 
   expect(groups).toEqual([
     { start: 0, count: 96, materialIndex: 0 },
     { start: 96, count: 96, materialIndex: 1 },
-    { start: 192, count: 48, materialIndex: 2 }, // its edges and the fillet
+    { start: 192, count: 48, materialIndex: 2 }, // its edges and the dorsal fin
   ]);
   const at = (x: number, y: number, start: number) => {
     for (let i = start; i < start + 96; i++) {

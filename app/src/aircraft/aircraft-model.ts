@@ -15,21 +15,22 @@ import { addBodyDetails, addWingBodyFairing, addWingStruts } from './airframe/de
 import { buildFuselage, type Fuselage, type FuselageStation, fuselageSectionsFor } from './airframe/fuselage-loft';
 import { mergeEqualVertices } from './airframe/joined-corners';
 import { createAirframeMaterials } from './airframe/materials';
+import { meshesOf } from './airframe/merged-meshes';
 import { hasCockpitSurround } from './airframe/skin-cuts';
 import { addAuxiliaryFins, addTailplane, addVerticalTail } from './airframe/tail-surfaces';
 import { addWing, addWingTipMarker, type WingPlan, wingAt, wingPlanFor } from './airframe/wings';
-import { addEngine, enginePositionsFor, propellerRimPoints } from './engines/engines';
+import { addEngine, type EnginePosition, enginePositionsFor, propellerRimPoints } from './engines/engines';
 import type { EngineFanState, PropellerState } from './engines/fans';
 import { type ReverserState, reverserKindFor } from './engines/reversers';
 import { clipGearBays, type GearBay } from './gear/bays';
 import { buildLandingGearInSlices } from './gear/landing-gear';
-import { type GearLeg, gearLayoutFor } from './gear/layout';
+import { type GearLeg, gearLayoutFor, isNoseLeg } from './gear/layout';
 import type { GearState } from './gear/motion';
 import { applyMilitaryLivery } from './livery/military-livery';
 import { countGeometryUsers } from './placement/model-placement';
 import { type AircraftFamily, aircraftFamilyOf } from './types/families';
 import { aircraftPlanforms } from './types/planforms';
-import { type AircraftProfile, aircraftProfiles } from './types/profiles';
+import { type AircraftProfile, aircraftProfiles, groundYFor, isMilitary } from './types/profiles';
 import { registerVisualLod } from './visual-lod';
 
 /**
@@ -64,6 +65,8 @@ type AircraftModelData = {
 export type AircraftModel = Group & { userData: AircraftModelData };
 
 const TYRE_GAP_M = 0.03; // keeps tyres clear of the paving
+const MAIN_GEAR_POINT_M = 0.15; // height of the points in `mainGear` above the ground
+const SUPPORT_CELL_M = 0.5; // each square of this size has one of the `supportPoints`
 const DEFAULT_FIN_COLOR = 0x5c7897;
 const SIDES = [-1, 1] as const;
 
@@ -119,24 +122,25 @@ export function* buildAircraftModelInSlices(
     isScheduleEstimate,
   };
 
-  const propellerRims = yield* addAirframe(build);
+  const engines = SIDES.flatMap((side) => enginePositionsFor(build, side));
+  yield* addAirframe(build, engines);
   yield;
   const gearLayout = yield* addGear(build);
   yield;
   const surfaces = cachedShape?.surfaces ?? cutBays(build, parts.merge());
   const skinMeshes = addSurfaceMeshes(build, surfaces);
-  if (profile.cargo) paintMilitary(build);
+  if (isMilitary(profile)) paintMilitary(build);
   Object.assign(model.userData, { wingPlan: build.wingPlan, gearLayout, fuselageTail: fuselageSections[0] });
   addLights(build);
   yield;
-  const supportPoints = cachedShape?.supportPoints ?? [...(yield* findLowestPoints(model)), ...propellerRims.flat()];
+  const supportPoints = cachedShape?.supportPoints ?? (yield* findSupportPoints(build, engines));
   setModelData(build, gearLayout, supportPoints);
 
   if (hasStoredGeometry(designator, family)) useBundledGeometry(model, `aircraft:${family}`);
   // The next models of this type reuse these geometries. They are read from the meshes, because `useBundledGeometry`
   // may have replaced the computed ones. Military aircraft keep the computed ones, because each model paints its
   // camouflage on them.
-  const reusableSurfaces = profile.cargo
+  const reusableSurfaces = isMilitary(profile)
     ? surfaces
     : skinMeshes.map((mesh, i) => [surfaces[i][0], mesh.geometry] as const);
   cacheShape(shapeKey, { fuselageSections, surfaces: reusableSurfaces, supportPoints });
@@ -165,7 +169,7 @@ function hasStoredGeometry(designator: string, family: AircraftFamily): boolean 
  */
 function* loadStoredShape(designator: string, family: AircraftFamily): SlicedBuild<AirframeShape | undefined> {
   const profile = aircraftProfiles[family];
-  if (profile.cargo || !hasStoredGeometry(designator, family)) return undefined;
+  if (isMilitary(profile) || !hasStoredGeometry(designator, family)) return undefined;
   const surfaces = (yield* loadNamedGeometries(`aircraft:${family}`)) as [MaterialRole, BufferGeometry][];
   return surfaces.length ? { fuselageSections: fuselageSectionsFor(profile, family), surfaces } : undefined;
 }
@@ -189,26 +193,22 @@ function addFuselageParts(parts: AirframeParts, fuselage: Fuselage): readonly Fu
   return fuselage.stations;
 }
 
-/** Adds wings, tail, engines and everything fixed to them. Returns the rims of the propeller discs. */
-function* addAirframe(build: AirframeBuild): SlicedBuild<Triple[]> {
+/** Adds wings, tail, engines and everything fixed to them. */
+function* addAirframe(build: AirframeBuild, engines: readonly EnginePosition[]): SlicedBuild<void> {
   if (!build.profile.turboprop) addWingBodyFairing(build);
-  const engines = SIDES.flatMap((side) => {
+  for (const side of SIDES) {
     addWing(build, side);
     addTailplane(build, side);
     addWingTipMarker(build, side);
-    return enginePositionsFor(build, side);
-  });
+  }
   addVerticalTail(build);
-  const propellerRims: Triple[] = [];
   for (const engine of engines) {
     yield;
     addEngine(build, engine);
-    if (build.profile.turboprop) propellerRims.push(...propellerRimPoints(build.profile, engine));
   }
   addWingStruts(build);
   addAuxiliaryFins(build);
   addBodyDetails(build);
-  return propellerRims;
 }
 
 function* addGear({
@@ -260,8 +260,8 @@ function paintMilitary({ model, profile, materials, fuselageSections }: Airframe
 
 function addLights(build: AirframeBuild): void {
   const { model, profile, family, materials, fuselageSections } = build;
-  const { cargo: isMilitaryTransport, freighter: isFreighter, hump: hasUpperDeck } = profile;
-  const hasCabinLight = !isMilitaryTransport && (!isFreighter || hasUpperDeck);
+  const { freighter: isFreighter, hump: hasUpperDeck } = profile;
+  const hasCabinLight = !isMilitary(profile) && (!isFreighter || hasUpperDeck);
   const cabinMaterial = hasCabinLight ? materials.cabinWindows : null;
   buildAircraftLights(model, profile, family, materials.cockpitGlass, cabinMaterial, { rings: fuselageSections });
 }
@@ -269,6 +269,8 @@ function addLights(build: AirframeBuild): void {
 function setModelData(build: AirframeBuild, legs: readonly GearLeg[], supportPoints: readonly number[]): void {
   const { model, designator, family, profile, wingPlan } = build;
   const [tipX, tipY, tipZ] = wingPlan.tip;
+  const mainLegs = legs.filter((leg) => !isNoseLeg(leg));
+  const groundY = groundYFor(profile);
   Object.assign(model.userData, {
     family,
     profile,
@@ -277,36 +279,44 @@ function setModelData(build: AirframeBuild, legs: readonly GearLeg[], supportPoi
       [tipX, tipY, -tipZ],
       [tipX, tipY, tipZ],
     ],
-    mainGear: legs.filter((leg) => leg.z !== 0 || leg.center).map((leg) => [leg.x, 0.15 - profile.cg, leg.z]),
-    groundHeight: profile.cg + surfaceLayerHeights.runway + TYRE_GAP_M,
+    mainGear: mainLegs.map(({ x, z }) => [x, groundY + MAIN_GEAR_POINT_M, z]),
+    groundHeight: -groundY + surfaceLayerHeights.runway + TYRE_GAP_M,
     supportPoints,
   } satisfies Partial<AircraftModelData>);
 }
 
-/** Returns the lowest vertex in each cell of a half-metre grid, as x, y, z, x, y, z … */
-function* findLowestPoints(model: Group): SlicedBuild<number[]> {
-  const points: number[] = [];
-  const offsets = new Map<number, number>(); // index in `points` of the vertex of each cell
+/**
+ * Returns the points that may touch the ground when the aircraft is tilted, as x, y, z, x, y, z … These are its lowest
+ * points and the rims of its propeller discs.
+ */
+function* findSupportPoints(
+  { model, profile }: AirframeBuild,
+  engines: readonly EnginePosition[],
+): SlicedBuild<number[]> {
+  const lowestPoints = yield* findLowestPointPerCell(model);
+  const rimPoints = profile.turboprop ? engines.flatMap((engine) => propellerRimPoints(profile, engine)) : [];
+  return [...lowestPoints, ...rimPoints].flat();
+}
+
+/** Returns the lowest vertex in each square of the plan. */
+function* findLowestPointPerCell(model: Group): SlicedBuild<Triple[]> {
+  const lowestPoints = new Map<number, Triple>();
   const vertex = new Vector3();
   model.updateMatrixWorld(true);
-  const meshes: Mesh[] = [];
-  model.traverse((object) => void (object instanceof Mesh && meshes.push(object)));
-  for (const { geometry, matrixWorld } of meshes) {
+  for (const { geometry, matrixWorld } of meshesOf(model)) {
     yield;
     const { position } = geometry.attributes;
     for (let i = 0; i < position.count; i++) {
       vertex.fromBufferAttribute(position, i).applyMatrix4(matrixWorld);
-      const cell = Math.round(vertex.x * 2) * 4096 + Math.round(vertex.z * 2);
-      const offset = offsets.get(cell);
-      if (offset === undefined) {
-        offsets.set(cell, points.length);
-        points.push(vertex.x, vertex.y, vertex.z);
-      } else if (vertex.y < points[offset + 1]) {
-        points[offset] = vertex.x;
-        points[offset + 1] = vertex.y;
-        points[offset + 2] = vertex.z;
-      }
+      const cell = planCellKey(vertex);
+      const lowest = lowestPoints.get(cell);
+      if (!lowest || vertex.y < lowest[1]) lowestPoints.set(cell, [vertex.x, vertex.y, vertex.z]);
     }
   }
-  return points;
+  return [...lowestPoints.values()];
+}
+
+function planCellKey({ x, z }: Vector3): number {
+  const cellsPerRow = 4096; // more than any model needs
+  return Math.round(x / SUPPORT_CELL_M) * cellsPerRow + Math.round(z / SUPPORT_CELL_M);
 }

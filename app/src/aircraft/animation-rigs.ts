@@ -16,6 +16,15 @@ export function createRigStore<Rig extends object>(name: string) {
   };
 }
 
+/**
+ * Returns the record in a model's userData in which an animator reports the state of its parts. It is created at the
+ * first call and updated in place, so that later frames allocate nothing.
+ */
+export function reportedState<State extends object>({ userData }: Object3D, key: string): State {
+  userData[key] ??= {};
+  return userData[key];
+}
+
 const MAX_STEP_S = 0.1;
 
 /** Returns the seconds by which parts move in this frame. After a pause, they move no further than in a slow frame. */

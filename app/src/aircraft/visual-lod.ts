@@ -58,6 +58,7 @@ type VisualLodContext = {
 };
 
 const ALWAYS_DETAILED_M = { large: 220, small: 40 };
+/** Smallest size on the screen at which an object is drawn in full detail. It is larger at 30 frames per second. */
 const MIN_PX = { usual: 76, at30: 110 };
 // Full detail returns at a larger size than it is dropped at, so that an object at the limit does not flicker.
 const RESTORE_FACTOR = 1.3;
@@ -91,9 +92,11 @@ export function prefersDistanceProxy(
   const profile = context.profile();
   if (profile.detailCulling === false) return false;
   const distance = viewDistance(context, position);
-  if (distance < (extent > MAX_SMALL_M ? ALWAYS_DETAILED_M.large : ALWAYS_DETAILED_M.small)) return false;
-  const limit = profile.fps === 30 ? MIN_PX.at30 : MIN_PX.usual;
-  return pixelSize(context, distance, extent) < (wasFar ? RESTORE_FACTOR * limit : limit);
+  const alwaysDetailedM = extent > MAX_SMALL_M ? ALWAYS_DETAILED_M.large : ALWAYS_DETAILED_M.small;
+  if (distance < alwaysDetailedM) return false;
+  const minPixels = profile.fps === 30 ? MIN_PX.at30 : MIN_PX.usual;
+  const minPixelsNow = wasFar ? RESTORE_FACTOR * minPixels : minPixels;
+  return pixelSize(context, distance, extent) < minPixelsNow;
 }
 
 const viewDistance = ({ camera }: VisualLodContext, position: Vector3): number =>
@@ -150,10 +153,7 @@ const UPDATE_MS = 100;
 const RESCAN_MS = 500;
 /** Time per frame for merging. A large aircraft takes several frames. */
 const SLICE_MS = 1.2;
-/**
- * In longer frames, merging may take this share of the time, because objects in full detail cost most where frames are
- * slow.
- */
+/** After a longer frame, merging may take this share of its time, up to a maximum. */
 const SLOW_FRAME = { fromMs: 100, share: 0.05, maxMs: 50 };
 const MIN_STEERING_RAD = 0.001;
 const MERGE_CELL = { share: 1 / 160, minM: 0.06 };
@@ -250,13 +250,16 @@ export function createVisualLodManager({
    */
   function update(now: number, deadlineMs = 0): void {
     shapes.mergeUntil(deadlineMs);
-    const currentProfile = profile();
-    const mustCheckAll = currentProfile !== lastProfile || !(now >= updatedAt && now - updatedAt < UPDATE_MS);
-    const checkCount = mustCheckAll ? Infinity : Math.ceil((entriesToCheck.length * (now - updatedAt)) / UPDATE_MS);
-    lastProfile = currentProfile;
+    const elapsedMs = now - updatedAt;
+    const isRoundOverdue = elapsedMs < 0 || elapsedMs >= UPDATE_MS; // also after the clock was set back
+    const hasNewProfile = profile() !== lastProfile;
+    const mustCheckAll = isRoundOverdue || hasNewProfile;
+    const usualCount = Math.ceil((entriesToCheck.length * elapsedMs) / UPDATE_MS); // so that a round takes `UPDATE_MS`
+    lastProfile = profile();
     updatedAt = now;
-    if (mustCheckAll || nextIndex >= entriesToCheck.length) beginRound(now);
-    const endIndex = Math.min(nextIndex + checkCount, entriesToCheck.length);
+    const isRoundFinished = nextIndex >= entriesToCheck.length;
+    if (mustCheckAll || isRoundFinished) beginRound(now);
+    const endIndex = mustCheckAll ? entriesToCheck.length : Math.min(nextIndex + usualCount, entriesToCheck.length);
     while (nextIndex < endIndex) updateObject(entriesToCheck[nextIndex++]!, deadlineMs);
     if (nextIndex < entriesToCheck.length) return;
     Object.assign(stats, pendingStats);
@@ -269,26 +272,34 @@ export function createVisualLodManager({
     object.updateWorldMatrix(true, false);
     position.setFromMatrixPosition(object.matrixWorld);
     entry.far = prefersDistanceProxy(context, position, spec.extent, entry.far, forceNear);
-    if (entry.far && !entry.simplified && (!hasSimplifiedOne || clock() < deadlineMs)) {
-      const shape = shapes.shapeOf(object, spec, 'body');
-      if (shape === null) {
-        invisibleObjects.add(object);
-        tracked.delete(object);
-        return;
-      }
-      if (shape) {
-        entry.simplified = simplify(object, shape, shapes.panesOf(object, spec));
-        hasSimplifiedOne = true;
-      }
-    }
+    const needsSimplifying = entry.far && !entry.simplified;
+    if (needsSimplifying && (!hasSimplifiedOne || clock() < deadlineMs)) trySimplify(entry);
+    if (invisibleObjects.has(object)) return;
     pendingStats.registered++;
     if (entry.simplified) {
-      const pixels = pixelSize(context, viewDistance(context, position), spec.extent);
-      switchDetail(entry, entry.simplified, pixels);
-      adaptToSize(object, entry.simplified, spec, entry.far ? pixels : Infinity);
+      // An object in full detail counts as large, so that its fans show and its hidden simplified parts are not coarse.
+      const pixels = entry.far ? pixelSize(context, viewDistance(context, position), spec.extent) : Infinity;
+      showDetailOrProxy(entry, entry.simplified);
+      updateProxyFin(entry.simplified, pixels);
+      updateProxyGear(entry, entry.simplified, pixels);
+      updateProxyBody(entry.simplified, spec, pixels);
+      showFans(object, entry.simplified, pixels);
     }
     if (entry.far && entry.simplified) addToStats(entry.simplified);
     else pendingStats.near++;
+  }
+
+  function trySimplify(entry: Tracked): void {
+    const { object, spec } = entry;
+    const shape = shapes.shapeOf(object, spec, 'body');
+    if (shape === undefined) return; // not merged yet
+    if (shape === null) {
+      invisibleObjects.add(object);
+      tracked.delete(object);
+      return;
+    }
+    entry.simplified = simplify(object, shape, shapes.panesOf(object, spec));
+    hasSimplifiedOne = true;
   }
 
   function settle(budgetMs: number): boolean {
@@ -300,42 +311,36 @@ export function createVisualLodManager({
     return isSettled;
   }
 
-  function switchDetail({ object, spec, far }: Tracked, simplified: Simplified, pixels: number): void {
-    const { detail, proxy, detailedFin, proxyFin } = simplified;
-    const hidden = object.userData['modelOccluded'] === true;
-    detail.visible = !far && !hidden;
-    proxy.visible = far && !hidden;
-    const hasNewLivery = detailedFin && proxyFin && proxyFin.geometry !== detailedFin.geometry;
-    if (hasNewLivery) proxyFin.geometry = detailedFin.geometry;
+  function showDetailOrProxy({ object, far }: Tracked, { detail, proxy }: Simplified): void {
+    const isHidden = object.userData['modelOccluded'] === true;
+    detail.visible = !far && !isHidden;
+    proxy.visible = far && !isHidden;
+  }
 
+  function updateProxyFin({ detailedFin, proxyFin }: Simplified, pixels: number): void {
+    if (!detailedFin || !proxyFin) return;
+    proxyFin.geometry = detailedFin.geometry; // has changed if the aircraft has a new livery
+    proxyFin.material = distantFinMaterial(detailedFin, pixels);
+  }
+
+  function updateProxyGear({ object, spec, far }: Tracked, simplified: Simplified, pixels: number): void {
     const isGearDown = (object.userData['gearState'] as GearState | undefined)?.down === true;
-    const needsProxyGear = far && isGearDown && pixels >= MIN_GEAR_PX && simplified.gear === undefined;
-    if (needsProxyGear) simplified.gear = createProxyGear(object, spec, simplified);
-    if (simplified.gear) simplified.gear.visible = isGearDown;
+    const isGearVisible = isGearDown && pixels >= MIN_GEAR_PX;
+    if (far && isGearVisible && simplified.gear === undefined) {
+      const gearShape = shapes.shapeOf(object, spec, 'gear');
+      simplified.gear = gearShape && addProxyMesh(object, simplified.proxy, gearShape, simplified.material);
+    }
+    if (simplified.gear) simplified.gear.visible = isGearVisible;
   }
 
-  function createProxyGear(
-    object: Object3D,
-    spec: Required<VisualLodSpec>,
-    { detail, proxy, material }: Simplified,
-  ): Simplified['gear'] {
-    detail.visible = true; // only visible parts are merged
-    const gearShape = shapes.shapeOf(object, spec, 'gear');
-    detail.visible = false;
-    return gearShape && addProxyMesh(object, proxy, gearShape, material);
-  }
-
-  function adaptToSize(
-    { userData }: Object3D,
-    { body, shape, fans, detailedFin, proxyFin, gear }: Simplified,
-    spec: Required<VisualLodSpec>,
-    pixels: number,
-  ): void {
+  function updateProxyBody({ body, shape }: Simplified, spec: Required<VisualLodSpec>, pixels: number): void {
     const isSpeck = pixels < MAX_SPECK_PX;
-    body.geometry = (isSpeck && shapes.coarseBodyOf(shape, spec)) || shape;
-    if (fans) fans.visible = !isSpeck && !userData['modelOccluded'];
-    if (detailedFin && proxyFin) proxyFin.material = distantFinMaterial(detailedFin, pixels);
-    if (gear && pixels < MIN_GEAR_PX) gear.visible = false;
+    const coarseShape = isSpeck ? shapes.coarseBodyOf(shape, spec) : undefined;
+    body.geometry = coarseShape ?? shape;
+  }
+
+  function showFans({ userData }: Object3D, { fans }: Simplified, pixels: number): void {
+    if (fans) fans.visible = pixels >= MAX_SPECK_PX && !userData['modelOccluded'];
   }
 
   function addToStats({ proxy, fullDraws, fullTriangles }: Simplified): void {
@@ -354,8 +359,10 @@ export function createVisualLodManager({
   function updateFrame(now: number): void {
     const frameMs = now - calledAt;
     calledAt = now;
+    // Objects in full detail may be what makes frames slow, so simplifying them gets more time then.
     const isSlow = frameMs > SLOW_FRAME.fromMs;
-    update(now, isSlow ? clock() + Math.min(frameMs * SLOW_FRAME.share, SLOW_FRAME.maxMs) : 0);
+    const extraMs = Math.min(frameMs * SLOW_FRAME.share, SLOW_FRAME.maxMs);
+    update(now, isSlow ? clock() + extraMs : 0);
   }
 
   return {
@@ -408,7 +415,9 @@ const finOf = (object: Object3D) => object.getObjectByName('Airline vertical tai
  */
 function distantFinMaterial({ material }: Mesh, pixels: number): Mesh['material'] {
   if (!Array.isArray(material) || pixels >= MAX_SPECK_PX) return material;
-  return material.at(pixels < MIN_FIN_ART_PX ? -1 : 0)!;
+  const leftFace = material[0]!;
+  const edges = material.at(-1)!; // a camouflaged fin has a single material for all
+  return pixels < MIN_FIN_ART_PX ? edges : leftFace;
 }
 
 const surfaceOf = (object: Object3D, role: MaterialRole) =>
@@ -493,13 +502,15 @@ function createShapeCache(clock: () => number) {
 
   /** Continues the current merge until the time slice ends, but by one step at least. */
   function continueMerge(): void {
-    do {
-      if (!currentMerge) return;
+    while (currentMerge) {
       const { done, value } = currentMerge.steps.next();
-      if (!done) continue;
-      shapes.set(currentMerge.key, triangleCount(value) > 0 ? value : null);
-      currentMerge = null;
-    } while (clock() < sliceEnd);
+      if (done) {
+        const isEmpty = triangleCount(value) === 0;
+        shapes.set(currentMerge.key, isEmpty ? null : value);
+        currentMerge = null;
+      }
+      if (clock() >= sliceEnd) return;
+    }
   }
 
   function startMerge(
@@ -537,11 +548,10 @@ function createShapeCache(clock: () => number) {
     shapeOf(object: Object3D, spec: Required<VisualLodSpec>, part: 'body' | 'gear'): BufferGeometry | null | undefined {
       const shapeKey = keyOf(spec, part);
       if (shapes.has(shapeKey) || currentMerge) return shapes.get(shapeKey);
-      const options =
-        part === 'body'
-          ? { exclude: partsOutsideBody(object), painted: paintWindowsAsSkin(object) }
-          : { only: gearFilter(object) };
-      return startMerge(shapeKey, object, { ...options, cell: cellFor(spec.extent) });
+      const cell = cellFor(spec.extent);
+      if (part === 'gear') return startMerge(shapeKey, gearOf(object)!, { cell }); // in the same frame as the object
+      const options = { cell, exclude: partsOutsideBody(object), painted: paintWindowsAsSkin(object) };
+      return startMerge(shapeKey, object, options);
     },
     dispose() {
       for (const shape of shapes.values()) shape?.dispose();
@@ -565,9 +575,4 @@ function partsOutsideBody(object: Object3D): Set<Object3D> {
 function paintWindowsAsSkin(object: Object3D): Map<Object3D, Material> {
   const [glass, skin] = [surfaceOf(object, 'cabinWindows'), surfaceOf(object, 'body')];
   return new Map(glass && skin && [[glass, skin.material]]);
-}
-
-function gearFilter(object: Object3D): (mesh: Mesh) => boolean {
-  const gear = gearOf(object);
-  return (mesh) => gear !== undefined && isWithin(gear, mesh);
 }

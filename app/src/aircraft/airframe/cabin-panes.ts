@@ -2,38 +2,47 @@ import { BufferAttribute, BufferGeometry, Vector3 } from 'three';
 
 // A pane has rounded corners. The rectangle through its outermost vertices has only three quarters of its area, so both
 // sides are lengthened by this factor.
-const PANE_SCALE = 1.15;
+const ENLARGEMENT = 1.15;
 const SKIN_OFFSET_M = 0.06; // above the original skin: the simplified skin may lie higher than the windows did
 type VertexAttribute = BufferGeometry['attributes'][string];
 
 /** Signs of x (towards the nose) and y (up) at the four corners of a pane. */
 const CORNER_SIGNS_X = [-1, 1, 1, -1];
 const CORNER_SIGNS_Y = [-1, -1, 1, 1];
+/** Corners of the two triangles of a pane, so that the triangles face outwards. */
+const TRIANGLES = { left: [0, 2, 1, 0, 3, 2], right: [0, 1, 2, 0, 2, 3] };
 
 /** Returns the rounded cabin windows as flat rectangles, for aircraft that are too far away to show the difference. */
 export function createPaneRectangles({ attributes: { position, normal }, index }: BufferGeometry): BufferGeometry {
   const positions: number[] = [];
   const normals: number[] = [];
   const indices: number[] = [];
-  const [centre, vertex, vertexNormal] = [new Vector3(), new Vector3(), new Vector3()];
+  const vertex = new Vector3();
+  const vertexNormal = new Vector3();
   for (const paneCorners of findPaneCorners(position, index!)) {
     const firstIndex = positions.length / 3;
-    centre.set(0, 0, 0);
-    for (const corner of paneCorners)
-      centre.addScaledVector(vertex.fromBufferAttribute(position, corner), 1 / paneCorners.length);
+    const centre = meanPosition(position, paneCorners);
     for (const corner of paneCorners) {
       vertexNormal.fromBufferAttribute(normal, corner);
-      vertex.fromBufferAttribute(position, corner).sub(centre).multiplyScalar(PANE_SCALE).add(centre);
-      positions.push(...vertex.addScaledVector(vertexNormal, SKIN_OFFSET_M));
+      vertex.fromBufferAttribute(position, corner).sub(centre).multiplyScalar(ENLARGEMENT).add(centre);
+      vertex.addScaledVector(vertexNormal, SKIN_OFFSET_M);
+      positions.push(...vertex);
       normals.push(...vertexNormal);
     }
-    const isRight = vertexNormal.z > 0;
-    for (const k of isRight ? [0, 1, 2, 0, 2, 3] : [0, 2, 1, 0, 3, 2]) indices.push(firstIndex + k);
+    const triangles = centre.z > 0 ? TRIANGLES.right : TRIANGLES.left;
+    for (const corner of triangles) indices.push(firstIndex + corner);
   }
   return new BufferGeometry()
     .setAttribute('position', new BufferAttribute(new Float32Array(positions), 3))
     .setAttribute('normal', new BufferAttribute(new Float32Array(normals), 3))
     .setIndex(indices);
+}
+
+function meanPosition(position: VertexAttribute, vertices: Uint32Array): Vector3 {
+  const mean = new Vector3();
+  const point = new Vector3();
+  for (const vertex of vertices) mean.addScaledVector(point.fromBufferAttribute(position, vertex), 1 / vertices.length);
+  return mean;
 }
 
 /** Returns the four outermost vertices of each connected piece of a mesh. Each window pane is such a piece. */
@@ -42,12 +51,18 @@ function findPaneCorners(position: VertexAttribute, index: BufferAttribute): Uin
   const parents = new Uint32Array(position.count);
   for (let vertex = 0; vertex < parents.length; vertex++) parents[vertex] = vertex;
   const findFirstVertex = (vertex: number): number => {
-    while (parents[vertex] !== vertex) vertex = parents[vertex] = parents[parents[vertex]!]!;
-    return vertex;
+    let first = vertex;
+    while (parents[first] !== first) {
+      parents[first] = parents[parents[first]!]!; // shortens the next searches
+      first = parents[first]!;
+    }
+    return first;
   };
   for (let i = 0; i < index.count; i++) {
-    const [a, b] = [findFirstVertex(index.getX(i)), findFirstVertex(index.getX(i - (i % 3)))];
-    parents[Math.max(a, b)] = Math.min(a, b);
+    const firstOfTriangle = i - (i % 3);
+    const first = findFirstVertex(index.getX(i));
+    const otherFirst = findFirstVertex(index.getX(firstOfTriangle));
+    parents[Math.max(first, otherFirst)] = Math.min(first, otherFirst);
   }
 
   const outermost = new Uint32Array(4 * parents.length);

@@ -1,3 +1,4 @@
+import { signedArea } from '../../core/plan';
 import type { SkinKind, SkinPoint } from './skin-surfaces';
 import type { SidePoint } from './tails';
 
@@ -40,16 +41,17 @@ export function roundedRectangle({ x, y, width, height, radius }: RoundedRectang
   );
 }
 
-/** A half space: points with x·a + y·b + z·c + d ≥ 0 are inside. */
-export type HalfSpace = readonly [a: number, b: number, c: number, d: number];
+/** A half space: points with x·normalX + y·normalY + z·normalZ + offset ≥ 0 are inside. */
+export type HalfSpace = readonly [normalX: number, normalY: number, normalZ: number, offset: number];
 
 /** Returns the half spaces whose intersection is the polygon, extended through the fuselage from side to side. */
 export function halfSpacesOf({ polygon, minZ, maxZ }: CutPolygon): HalfSpace[] {
-  const edges = polygon.map((from, i) => [from, polygon[(i + 1) % polygon.length]]);
-  const sign = Math.sign(edges.reduce((area, [[ax, ay], [bx, by]]) => area + ax * by - bx * ay, 0));
-  const spaces = edges.map(([[ax, ay], [bx, by]]): HalfSpace => {
-    const [a, b] = [sign * (ay - by), sign * (bx - ax)];
-    return [a, b, 0, -(a * ax + b * ay)];
+  const windingSign = Math.sign(signedArea(polygon)); // 1 counter-clockwise, -1 clockwise
+  const spaces = polygon.map(([x, y], i): HalfSpace => {
+    const [nextX, nextY] = polygon[(i + 1) % polygon.length];
+    const normalX = windingSign * (y - nextY);
+    const normalY = windingSign * (nextX - x);
+    return [normalX, normalY, 0, -(normalX * x + normalY * y)];
   });
   if (minZ !== undefined) spaces.push([0, 0, 1, -minZ]);
   if (maxZ !== undefined) spaces.push([0, 0, -1, maxZ]);
@@ -78,13 +80,17 @@ export function cutPiece(piece: Piece, spaces: readonly HalfSpace[], outside: Pi
   return inside;
 }
 
+/** Positive inside the half space, negative outside. */
+const distanceInside = (point: SkinPoint, space: HalfSpace): number =>
+  space[0] * point[0] + space[1] * point[1] + space[2] * point[2] + space[3];
+
 /** Splits a convex piece of skin at the boundary of a half space. A part without area is null. */
-export function splitPiece(piece: Piece, [a, b, c, d]: HalfSpace): [within: Piece | null, beyond: Piece | null] {
+export function splitPiece(piece: Piece, space: HalfSpace): [within: Piece | null, beyond: Piece | null] {
   const { length } = piece;
   let insideCount = 0;
   let outsideCount = 0;
   for (let i = 0; i < length; i++) {
-    const distance = a * piece[i][0] + b * piece[i][1] + c * piece[i][2] + d;
+    const distance = distanceInside(piece[i], space);
     if (distance > 0) insideCount++;
     else if (distance < 0) outsideCount++;
   }
@@ -94,11 +100,12 @@ export function splitPiece(piece: Piece, [a, b, c, d]: HalfSpace): [within: Piec
   const within: SkinPoint[] = [];
   const beyond: SkinPoint[] = [];
   let from = piece[length - 1];
-  let fromDistance = a * from[0] + b * from[1] + c * from[2] + d;
+  let fromDistance = distanceInside(from, space);
   for (let i = 0; i < length; i++) {
     const to = piece[i];
-    const toDistance = a * to[0] + b * to[1] + c * to[2] + d;
-    if ((fromDistance > 0 && toDistance < 0) || (fromDistance < 0 && toDistance > 0)) {
+    const toDistance = distanceInside(to, space);
+    const crossesBoundary = (fromDistance > 0 && toDistance < 0) || (fromDistance < 0 && toDistance > 0);
+    if (crossesBoundary) {
       const crossing = lerpSkinPoint(from, to, fromDistance / (fromDistance - toDistance));
       within.push(crossing);
       beyond.push(crossing);

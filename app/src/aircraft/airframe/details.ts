@@ -1,7 +1,9 @@
 import { CylinderGeometry, Quaternion, SphereGeometry, TorusGeometry, Vector3 } from 'three';
+import { gearLayoutFor } from '../gear/layout';
 import type { AircraftProfile } from '../types/profiles';
-import type { AirframeBuild, Triple } from './build';
+import type { AirframeBuild, MaterialRole, Triple } from './build';
 import { createExtrudedPlate } from './extruded-plate';
+import { ATR_POD_WIDENING, gearPodFor } from './gear-pods';
 import type { Side } from './skin-surfaces';
 import { wingBodyFairing } from './underside';
 import { wingRootHeight } from './wings';
@@ -34,15 +36,18 @@ function createRod(from: Triple, to: Triple, radius: number) {
 }
 
 /**
- * Adds parts that only single types have: the seam ring of the oversize freighters, the ATR 72's sponsons, and the
- * C-130's fuel tanks and gear pods.
+ * Adds parts that only single types have: the seam ring of the oversize freighters, the gear pods of the ATR 72 and the
+ * C-130, and the C-130's fuel tanks.
  */
 export function addBodyDetails(build: AirframeBuild): void {
   const { family } = build;
   if (family === 'B744LCF') addSeamRing(build, 0.78 * build.profile.length);
   if (family === 'BelugaST') addSeamRing(build, 7.1);
-  if (family === 'ATR72') addSponsons(build);
-  if (family === 'C130') addTanksAndPods(build);
+  if (family === 'ATR72') addGearPods(build, 'body', createAtrPodShape);
+  if (family === 'C130') {
+    addWingTanks(build);
+    addGearPods(build, 'secondary', () => new SphereGeometry(1, 16, 8));
+  }
 }
 
 function addSeamRing({ profile, fuselageSections, parts }: AirframeBuild, distanceFromNose: number): void {
@@ -57,44 +62,40 @@ function addSeamRing({ profile, fuselageSections, parts }: AirframeBuild, distan
   });
 }
 
-function addSponsons({ profile: { length, width }, planform, parts }: AirframeBuild): void {
-  const { main, track } = planform.gear!;
-  for (const side of SIDES) {
-    parts.add('body', () => createSponsonShape(side), {
-      position: [length / 2 - main, -0.275 * width, side * (track / 2 - 0.35)],
-      scale: [0.105 * length, 0.48, 0.46],
-    });
+/** Adds the pods beside the fuselage that hold the main gear. `createShape` returns a sphere of radius 1. */
+function addGearPods(
+  { profile, family, parts }: AirframeBuild,
+  material: MaterialRole,
+  createShape: (side: Side) => SphereGeometry,
+): void {
+  for (const leg of gearLayoutFor(profile, family)) {
+    const pod = gearPodFor(profile, family, leg);
+    const side = leg.z < 0 ? -1 : 1;
+    if (pod) parts.add(material, () => createShape(side), { position: pod.middle, scale: pod.radii });
   }
 }
 
-/**
- * Returns a unit sphere that reaches twice as far towards the fuselage, so that there is no gap between fuselage and
- * sponson.
- */
-function createSponsonShape(side: Side) {
+/** Returns a sphere of radius 1 whose half towards the fuselage is widened. */
+function createAtrPodShape(side: Side): SphereGeometry {
   const shape = new SphereGeometry(1, 20, 12);
   const { position } = shape.attributes;
   for (let i = 0; i < position.count; i++) {
     const z = position.getZ(i);
-    if (z * side < 0) position.setZ(i, 2 * z);
+    const isTowardsFuselage = z * side < 0;
+    if (isTowardsFuselage) position.setZ(i, z * ATR_POD_WIDENING);
   }
   return shape;
 }
 
-function addTanksAndPods({ profile, planform, parts }: AirframeBuild): void {
-  const { length, width } = profile;
+/** Adds a fuel tank under each wing, and the pylon that holds it. */
+function addWingTanks({ profile, parts }: AirframeBuild): void {
   for (const side of SIDES) {
+    const tankZ = 7.05 * side;
     parts.add('body', () => new SphereGeometry(1, 20, 12), {
-      position: [-0.025 * length, wingRootHeight(profile) - 1.65, 7.05 * side],
+      position: [-0.025 * profile.length, wingRootHeight(profile) - 1.65, tankZ],
       scale: [2.9, 0.68, 0.68],
     });
-    parts.add('secondary', () => createExtrudedPlate(tankPylonOutline(profile, 7.05 * side), 0.16, 'z'));
-  }
-  for (const side of SIDES) {
-    parts.add('secondary', () => new SphereGeometry(1, 16, 8), {
-      position: [length / 2 - planform.gear!.main - 0.3, -0.3 * width, 0.475 * side * width],
-      scale: [0.145 * length, 0.85, 0.76],
-    });
+    parts.add('secondary', () => createExtrudedPlate(tankPylonOutline(profile, tankZ), 0.16, 'z'));
   }
 }
 

@@ -12,7 +12,7 @@ import {
   windowRows,
 } from '../types/door-tables';
 import type { AircraftFamily } from '../types/families';
-import { type AircraftProfile, max737Variants } from '../types/profiles';
+import { type AircraftProfile, baseFamilyOf, isMilitary, max737Variants } from '../types/profiles';
 import { type CutPolygon, roundedRectangle } from './cut-polygons';
 import type { Side } from './skin-surfaces';
 import type { SidePoint } from './tails';
@@ -38,8 +38,8 @@ export type AircraftDoor = {
   /** The deck that the door belongs to. Only freighters have this. */
   deck?: 'main' | 'upper' | 'lower';
   /**
-   * Outline of a door that is not rectangular, in the model frame. In the door tables of this file, its x is instead
-   * the distance behind the nose tip.
+   * Outline of a door that is not rectangular, in the model frame. In the door tables, its x is instead the distance
+   * behind the nose tip.
    */
   outline?: readonly SidePoint[];
 };
@@ -53,6 +53,7 @@ const DOOR_SHIFT_SHARES = [0, 0.52];
 const PASSENGER_DOOR = { height: 1.88, aboveWindows: -0.58 };
 const HOLD_DOOR_HEIGHT = -0.3; // height of the cargo hold doors' centres, as a share of the fuselage width
 const DOOR_CORNER_STEPS = 6;
+const DOOR_SEAM_M = 0.018;
 const WINDOW_CORNER_STEPS = 4;
 const WINDOW_GAP_M = 0.08; // minimum gap between a door and a window
 
@@ -74,10 +75,10 @@ export function aircraftDoorsFor(profile: AircraftProfile, family: AircraftFamil
 /** Returns the height of the main deck's floor in the model frame. The door sills are level with it. */
 export function cabinFloorFor(profile: AircraftProfile, family: AircraftFamily): number {
   if (family === 'A380') return a380Doors[0].y - a380Doors[0].height / 2;
-  return windowHeightFor(profile.baseFamily ?? family) + PASSENGER_DOOR.aboveWindows - PASSENGER_DOOR.height / 2;
+  return windowHeightFor(baseFamilyOf(profile, family)) + PASSENGER_DOOR.aboveWindows - PASSENGER_DOOR.height / 2;
 }
 
-const windowHeightFor = (base: AircraftFamily) => cabinWindowHeights[base] ?? DEFAULT_CABIN_WINDOW_HEIGHT;
+const windowHeightFor = (baseFamily: AircraftFamily) => cabinWindowHeights[baseFamily] ?? DEFAULT_CABIN_WINDOW_HEIGHT;
 
 function doorTableFor(profile: AircraftProfile, family: AircraftFamily): readonly DoorRow[] {
   if (family in max737Variants) return max737Doors(family as keyof typeof max737Variants);
@@ -103,23 +104,32 @@ function max737Doors(family: keyof typeof max737Variants): DoorRow[] {
 }
 
 function commonDoors(profile: AircraftProfile, family: AircraftFamily): DoorRow[] {
-  const base = profile.baseFamily ?? family;
-  const cabinWindowY = windowHeightFor(base);
-  const extraLength = family === 'A346' ? profile.length - A330_LENGTH_M : 0;
-  return (doorStations[base] ?? [0.25 * profile.length]).map((station, i) => {
-    const door = { id: `D${i + 1}`, d: station + extraLength * (DOOR_SHIFT_SHARES[i] ?? 1) };
-    if (overwingExits[base]?.includes(i)) {
-      return { ...door, y: cabinWindowY - 0.27, width: 0.58, height: 1.05, windowY: 0.27 };
-    }
-    const { height, aboveWindows } = PASSENGER_DOOR;
+  const baseFamily = baseFamilyOf(profile, family);
+  const distancesFromNose = doorStations[baseFamily] ?? [0.25 * profile.length];
+  return distancesFromNose.map((distanceFromNose, i) => {
+    const shift = extraLengthFor(profile, family) * (DOOR_SHIFT_SHARES[i] ?? 1);
+    const isOverwingExit = overwingExits[baseFamily]?.includes(i);
     return {
-      ...door,
-      y: cabinWindowY + aboveWindows,
-      width: 0.82,
-      height: base === 'Global' ? 1.75 : height,
-      windowY: 0.58,
+      ...(isOverwingExit ? overwingExitFor(baseFamily) : passengerDoorFor(baseFamily)),
+      id: `D${i + 1}`,
+      d: distanceFromNose + shift,
     };
   });
+}
+
+function overwingExitFor(baseFamily: AircraftFamily) {
+  return { y: windowHeightFor(baseFamily) - 0.27, width: 0.58, height: 1.05, windowY: 0.27 };
+}
+
+function passengerDoorFor(baseFamily: AircraftFamily) {
+  const y = windowHeightFor(baseFamily) + PASSENGER_DOOR.aboveWindows;
+  const height = baseFamily === 'Global' ? 1.75 : PASSENGER_DOOR.height;
+  return { y, width: 0.82, height, windowY: 0.58 };
+}
+
+/** Returns by how much an A340-600 is longer than the A330 whose doors and windows it has. 0 for other families. */
+function extraLengthFor(profile: AircraftProfile, family: AircraftFamily): number {
+  return family === 'A346' ? profile.length - A330_LENGTH_M : 0;
 }
 
 /** Returns the cabin windows, except those that would overlap a door. */
@@ -129,78 +139,90 @@ export function cabinWindowsFor(
   doors: readonly AircraftDoor[],
 ): CabinWindow[] {
   const noseX = profile.length / 2;
-  const extraLength = family === 'A346' ? profile.length - A330_LENGTH_M : 0;
-  return windowTableFor(profile, family).flatMap(([firstD, lastD, pitch, width, height, y]) => {
-    const windows: CabinWindow[] = [];
-    for (let i = 0; firstD + i * pitch <= lastD + extraLength + 0.001; i++) {
-      const x = noseX - (firstD + i * pitch);
-      for (const side of [-1, 1] as const) {
-        const overlapsDoor = doors.some(
-          (door) =>
-            door.side !== -side &&
-            Math.abs(door.y - y) < (door.height + height) / 2 &&
-            Math.abs(door.x - x) < (door.width + width) / 2 + WINDOW_GAP_M,
-        );
-        if (!overlapsDoor) windows.push({ x, y, width, height, side });
-      }
+  const windows: CabinWindow[] = [];
+  for (const { from, to, spacing, width, height, y } of windowRowsFor(profile, family)) {
+    const maxDistance = to + extraLengthFor(profile, family) + 0.001; // tolerates rounding errors
+    for (let i = 0; from + i * spacing <= maxDistance; i++) {
+      const x = noseX - (from + i * spacing);
+      windows.push({ x, y, width, height, side: -1 }, { x, y, width, height, side: 1 });
     }
-    return windows;
-  });
+  }
+  return windows.filter((window) => !doors.some((door) => overlaps(window, door)));
 }
 
-function windowTableFor(profile: AircraftProfile, family: AircraftFamily): readonly WindowRow[] {
-  if (profile.noseCargoDoor) return upperDeckWindows;
-  if (profile.cargo || profile.freighter) return [];
+function overlaps(window: CabinWindow, door: AircraftDoor): boolean {
+  const isOnSameSide = door.side === undefined || door.side === window.side;
+  return (
+    isOnSameSide &&
+    Math.abs(door.y - window.y) < (door.height + window.height) / 2 &&
+    Math.abs(door.x - window.x) < (door.width + window.width) / 2 + WINDOW_GAP_M
+  );
+}
+
+function windowRowsFor(profile: AircraftProfile, family: AircraftFamily): readonly WindowRow[] {
+  if (profile.noseCargoDoor) return upperDeckWindows; // a freighter with a cabin behind the cockpit
+  if (isMilitary(profile) || profile.freighter) return [];
   if (family in max737Variants) {
     const { aftDoor } = max737Variants[family as keyof typeof max737Variants];
-    return [[5.95, aftDoor - 0.85, 0.508, 0.25, 0.35, 0.65]];
+    return [{ from: 5.95, to: aftDoor - 0.85, spacing: 0.508, width: 0.25, height: 0.35, y: 0.65 }];
   }
-  return windowRows[family] ?? windowRows[profile.baseFamily ?? family] ?? [];
+  return windowRows[family] ?? windowRows[baseFamilyOf(profile, family)] ?? [];
 }
 
 /**
  * Returns the polygons to cut out for doors. Each door is a panel within a thin seam, with a window and a handle in it.
+ * Its polygons are listed from the inside out, because a piece of skin belongs to the first polygon that covers it.
  */
 export function doorCutPolygons(doors: readonly AircraftDoor[]): CutPolygon[] {
   return doors.flatMap((door) => {
-    const { x, y, width, height, side, windowY = 0.6, windowWidth = 0.21, windowHeight = 0.21 } = door;
-    const createCut = (tag: CutPolygon['tag'], polygon: CutPolygon['polygon']): CutPolygon => ({ polygon, tag, side });
+    const { side } = door;
     const cuts: CutPolygon[] = [];
-    if (door.window !== false) {
-      const radius = 0.35 * Math.min(windowWidth, windowHeight);
-      const pane = { x, y: y + windowY, width: windowWidth, height: windowHeight, radius };
-      cuts.push(createCut('glass', roundedRectangle(pane, DOOR_CORNER_STEPS)));
-    }
-    if (door.handle !== false) {
-      const handle = { x: x + Math.min(0.21, 0.25 * width), y: y + 0.02, width: 0.23, height: 0.045, radius: 0.018 };
-      cuts.push(createCut('doorSeam', roundedRectangle(handle, DOOR_CORNER_STEPS)));
-    }
-    if (door.outline) {
-      cuts.push(createCut('body', scaleOutline(door.outline, 0.95)), createCut('doorSeam', door.outline));
-      return cuts;
-    }
-    const panel = { x, y, width: width - 0.036, height: height - 0.036, radius: 0.13 };
-    cuts.push(createCut('body', roundedRectangle(panel, DOOR_CORNER_STEPS)));
-    cuts.push(createCut('doorSeam', roundedRectangle({ x, y, width, height, radius: 0.148 }, DOOR_CORNER_STEPS)));
+    if (door.window !== false) cuts.push({ polygon: doorWindowOutline(door), tag: 'glass', side });
+    if (door.handle !== false) cuts.push({ polygon: doorHandleOutline(door), tag: 'doorSeam', side });
+    cuts.push({ polygon: doorPanelOutline(door), tag: 'body', side });
+    cuts.push({ polygon: doorOutline(door), tag: 'doorSeam', side });
     return cuts;
   });
 }
 
-/** Returns the polygons to cut out for windows. Two windows that face each other share one polygon for both sides. */
+function doorWindowOutline(door: AircraftDoor): SidePoint[] {
+  const { x, y, windowY = 0.6, windowWidth: width = 0.21, windowHeight: height = 0.21 } = door;
+  const radius = 0.35 * Math.min(width, height);
+  return roundedRectangle({ x, y: y + windowY, width, height, radius }, DOOR_CORNER_STEPS);
+}
+
+function doorHandleOutline({ x, y, width }: AircraftDoor): SidePoint[] {
+  const handle = { x: x + Math.min(0.21, 0.25 * width), y: y + 0.02, width: 0.23, height: 0.045, radius: 0.018 };
+  return roundedRectangle(handle, DOOR_CORNER_STEPS);
+}
+
+function doorPanelOutline({ x, y, width, height, outline }: AircraftDoor): readonly SidePoint[] {
+  if (outline) return scaleOutline(outline, 0.95);
+  const panel = { x, y, width: width - 2 * DOOR_SEAM_M, height: height - 2 * DOOR_SEAM_M, radius: 0.13 };
+  return roundedRectangle(panel, DOOR_CORNER_STEPS);
+}
+
+function doorOutline({ x, y, width, height, outline }: AircraftDoor): readonly SidePoint[] {
+  return outline ?? roundedRectangle({ x, y, width, height, radius: 0.13 + DOOR_SEAM_M }, DOOR_CORNER_STEPS);
+}
+
+/**
+ * Returns the polygons to cut out for windows. Two successive windows that face each other share one polygon, which cuts
+ * both sides.
+ */
 export function windowCutPolygons(windows: readonly CabinWindow[]): CutPolygon[] {
-  const cuts: CutPolygon[] = [];
-  windows.forEach(({ side, ...window }, i) => {
-    const previous = windows[i - 1];
-    const isOppositePrevious = previous?.side === -side && previous.x === window.x && previous.y === window.y;
-    if (isOppositePrevious) {
-      const cutForBothSides = cuts.at(-1)!;
-      delete cutForBothSides.side;
-      return;
-    }
+  return windows.flatMap((window, i): CutPolygon[] => {
+    const isCutAlready = areOpposite(windows[i - 1], window);
+    if (isCutAlready) return [];
+    const cutsBothSides = areOpposite(window, windows[i + 1]);
     const radius = 0.36 * Math.min(window.width, window.height);
-    cuts.push({ polygon: roundedRectangle({ ...window, radius }, WINDOW_CORNER_STEPS), tag: 'cabinGlass', side });
+    const polygon = roundedRectangle({ ...window, radius }, WINDOW_CORNER_STEPS);
+    return [{ polygon, tag: 'cabinGlass', side: cutsBothSides ? undefined : window.side }];
   });
-  return cuts;
+}
+
+function areOpposite(window: CabinWindow | undefined, next: CabinWindow | undefined): boolean {
+  return window?.x === next?.x && window?.y === next?.y && window?.side !== next?.side;
 }
 
 function scaleOutline(outline: readonly SidePoint[], scale: number): SidePoint[] {

@@ -1,7 +1,7 @@
 import { type BufferGeometry, MathUtils, Vector3 } from 'three';
 import type { AircraftFamily } from '../types/families';
 import { noseSections } from '../types/nose-shapes';
-import type { AircraftProfile } from '../types/profiles';
+import { type AircraftProfile, baseFamilyOf } from '../types/profiles';
 import { createSkinCutter } from './skin-cuts';
 import { createSkinSurfaces, type SkinKind, type SkinPoint } from './skin-surfaces';
 import { aircraftTails, type SectionRow } from './tails';
@@ -18,6 +18,7 @@ const BODY_SECTIONS = [-0.29, 0.04, 0.12, 0.2];
 // Extra sections that round a coarsely measured nose tip. Shares of the distance from the tip to the next section.
 const TIP_SECTIONS = [0.025, 0.07, 0.15, 0.28, 0.45, 0.67];
 const DEFAULT_DECK_RISE_M = 2.05; // height of the 747's upper deck above its round body
+const JOIN_THETA = (2 * Math.PI) / 3; // angle at which the upper lobe of the BelugaXL ends and the lower one begins
 
 /** A nose table is coarse if its second section lies at least this far behind the tip. */
 const COARSE_TIP_M = 0.05;
@@ -25,12 +26,12 @@ const COARSE_TIP_M = 0.05;
 /** Returns the measured cross-sections from the tail tip to the nose tip. */
 export function fuselageStations(profile: AircraftProfile, family: AircraftFamily): FuselageStation[] {
   const noseX = profile.length / 2;
-  const noseFamily = profile.oversize ? family : (profile.baseFamily ?? family);
+  const noseFamily = profile.oversize ? family : baseFamilyOf(profile, family);
   const { stations: noseRows, bodyAspect = 1, bodyCenterY = 0 } = noseSections[noseFamily]!;
   const { aft: tailRows } = aircraftTails[family];
   const toSectionsFromTail = (rowsFromNose: readonly SectionRow[]) =>
-    refineRows(rowsFromNose)
-      .map((row) => toFuselageSection(row, noseX))
+    refineSections(rowsFromNose.map(toMeasuredSection))
+      .map((section) => toFuselageSection(section, noseX))
       .reverse();
   if (profile.oversize) {
     const [noseEnd] = noseRows.at(-1)!;
@@ -90,54 +91,80 @@ export function buildFuselage(
   return { ...surfaces.geometries(), stations: fuselageSections };
 }
 
-function toFuselageSection([d, top, bottom, halfWidth]: SectionRow, noseX: number): FuselageStation {
-  return [noseX - d, (top - bottom) / 2, halfWidth, (top + bottom) / 2];
+/** A cross-section as it is measured in drawings: its distance behind the nose tip, and heights above the axis. */
+type MeasuredSection = { distance: number; top: number; bottom: number; halfWidth: number };
+
+function toMeasuredSection([distance, top, bottom, halfWidth]: SectionRow): MeasuredSection {
+  return { distance, top, bottom, halfWidth };
+}
+
+function toFuselageSection({ distance, top, bottom, halfWidth }: MeasuredSection, noseX: number): FuselageStation {
+  return [noseX - distance, (top - bottom) / 2, halfWidth, (top + bottom) / 2];
 }
 
 /**
  * Inserts a section halfway between each two, on a smooth curve that never overshoots them, and rounds a coarse nose
  * tip.
  */
-function refineRows(measuredRows: readonly SectionRow[]): SectionRow[] {
-  const rows = [...measuredRows];
-  if (rows[0][0] === 0 && rows[1][0] >= COARSE_TIP_M) rows.splice(1, 0, ...roundNoseTip(rows[0], rows[1]));
-
-  const tangents = [1, 2, 3].map((column) => monotoneTangents(rows, column));
-  const refined: SectionRow[] = [];
-  for (let i = 0; i < rows.length - 1; i++) {
-    const [from, to] = [rows[i], rows[i + 1]];
-    const gap = to[0] - from[0];
-    // value of a cubic Hermite curve halfway between the two sections
-    const valueHalfway = (column: 1 | 2 | 3) =>
-      (from[column] + to[column]) / 2 + ((tangents[column - 1][i] - tangents[column - 1][i + 1]) * gap) / 8;
-    refined.push(from, [from[0] + gap / 2, valueHalfway(1), valueHalfway(2), valueHalfway(3)]);
-  }
-  refined.push(rows.at(-1)!);
-  return refined;
-}
-
-/**
- * Returns extra sections behind the nose tip. Their size grows with the square root of the distance, as on a blunt
- * nose.
- */
-function roundNoseTip(tip: SectionRow, next: SectionRow): SectionRow[] {
-  const centre = (row: SectionRow) => (row[1] + row[2]) / 2;
-  const halfHeight = (row: SectionRow) => (row[1] - row[2]) / 2;
-  return TIP_SECTIONS.map((share) => {
-    const sizeShare = Math.sqrt(share);
-    const y = MathUtils.lerp(centre(tip), centre(next), share);
-    const sectionHalfHeight = MathUtils.lerp(halfHeight(tip), halfHeight(next), sizeShare);
-    return [next[0] * share, y + sectionHalfHeight, y - sectionHalfHeight, MathUtils.lerp(tip[3], next[3], sizeShare)];
+function refineSections(measuredSections: readonly MeasuredSection[]): MeasuredSection[] {
+  const sections = roundCoarseNoseTip(measuredSections);
+  const topTangents = monotoneTangents(sections, 'top');
+  const bottomTangents = monotoneTangents(sections, 'bottom');
+  const widthTangents = monotoneTangents(sections, 'halfWidth');
+  return sections.flatMap((from, i) => {
+    const to = sections[i + 1];
+    if (!to) return [from];
+    const gap = to.distance - from.distance;
+    const middle = {
+      distance: from.distance + gap / 2,
+      top: hermiteMiddle(from.top, to.top, topTangents[i], topTangents[i + 1], gap),
+      bottom: hermiteMiddle(from.bottom, to.bottom, bottomTangents[i], bottomTangents[i + 1], gap),
+      halfWidth: hermiteMiddle(from.halfWidth, to.halfWidth, widthTangents[i], widthTangents[i + 1], gap),
+    };
+    return [from, middle];
   });
 }
 
-function monotoneTangents(rows: readonly SectionRow[], column: number): number[] {
-  const secants = rows.slice(1).map((row, i) => (row[column] - rows[i][column]) / (row[0] - rows[i][0]));
-  const innerTangents = secants.slice(1).map((next, i) => {
-    const previous = secants[i];
-    return previous * next <= 0 ? 0 : (2 * previous * next) / (previous + next);
+/** Returns the value in the middle of a cubic Hermite curve, given the values and slopes at its ends. */
+function hermiteMiddle(from: number, to: number, fromSlope: number, toSlope: number, length: number): number {
+  return (from + to) / 2 + ((fromSlope - toSlope) * length) / 8;
+}
+
+/** Inserts sections behind a nose tip that was measured coarsely. Other sections are returned unchanged. */
+function roundCoarseNoseTip(sections: readonly MeasuredSection[]): readonly MeasuredSection[] {
+  const [tip, next, ...others] = sections;
+  const isNoseTip = tip.distance === 0;
+  if (!isNoseTip || next.distance < COARSE_TIP_M) return sections;
+
+  const tipSections = TIP_SECTIONS.map((share): MeasuredSection => {
+    const sizeShare = Math.sqrt(share); // grows fast at first, as on a blunt nose
+    const centreY = MathUtils.lerp(centreYOf(tip), centreYOf(next), share);
+    const halfHeight = MathUtils.lerp(halfHeightOf(tip), halfHeightOf(next), sizeShare);
+    return {
+      distance: next.distance * share,
+      top: centreY + halfHeight,
+      bottom: centreY - halfHeight,
+      halfWidth: MathUtils.lerp(tip.halfWidth, next.halfWidth, sizeShare),
+    };
   });
-  return [secants[0], ...innerTangents, secants.at(-1)!];
+  return [tip, ...tipSections, next, ...others];
+}
+
+const centreYOf = ({ top, bottom }: MeasuredSection) => (top + bottom) / 2;
+const halfHeightOf = ({ top, bottom }: MeasuredSection) => (top - bottom) / 2;
+
+/** Returns a slope for each section, such that a cubic curve through the values has no extremes between sections. */
+function monotoneTangents(sections: readonly MeasuredSection[], key: 'top' | 'bottom' | 'halfWidth'): number[] {
+  const slopes = sections.slice(1).map((to, i) => {
+    const from = sections[i];
+    return (to[key] - from[key]) / (to.distance - from.distance);
+  });
+  const innerTangents = slopes.slice(1).map((next, i) => {
+    const previous = slopes[i];
+    const isExtreme = previous * next <= 0;
+    return isExtreme ? 0 : (2 * previous * next) / (previous + next); // harmonic mean
+  });
+  return [slopes[0], ...innerTangents, slopes.at(-1)!];
 }
 
 function fillSectionGaps(sections: readonly FuselageStation[]): FuselageStation[] {
@@ -169,7 +196,7 @@ function sectionShapeFor(profile: AircraftProfile, family: AircraftFamily): Sect
   const noseX = profile.length / 2;
   if (profile.oversize === 'XL') return doubleLobeShape(noseX, profile.width / 2);
   if (family === 'DHC6') return twinOtterShape(noseX);
-  if ((profile.baseFamily ?? family) === '747' && !profile.oversize) return upperDeckShape(profile);
+  if (baseFamilyOf(profile, family) === '747' && !profile.oversize) return upperDeckShape(profile);
   return setEllipsePoint;
 }
 
@@ -183,51 +210,59 @@ const setEllipsePoint: SectionShape = ([x, halfHeight, halfWidth, centreY], thet
  */
 function upperDeckShape(profile: AircraftProfile): SectionShape {
   const noseX = profile.length / 2;
-  const bodyRadius = profile.width / 2;
-  const { stations: noseRows, humpTop = 0 } = noseSections['747']!;
-  const [noseEnd] = noseRows.at(-1)!;
-  const { humpEnd: deckEnd = 29, humpTaper: taperLength = 6 } = profile;
-  const deckRise = humpTop - bodyRadius || DEFAULT_DECK_RISE_M;
+  const [noseEnd] = noseSections['747']!.stations.at(-1)!;
   return (section, theta, target) => {
     setEllipsePoint(section, theta, target);
     const [x, halfHeight, , centreY] = section;
     const distanceFromNose = noseX - x;
     if (distanceFromNose <= noseEnd) return;
-    const deckShare = 1 - MathUtils.smoothstep(distanceFromNose, deckEnd - taperLength, deckEnd);
-    const deckTop = bodyRadius + deckRise * deckShare;
     const ellipseTop = centreY + halfHeight;
-    target.y += Math.max(0, deckTop - ellipseTop) * Math.max(0, Math.cos(theta)) ** 2;
+    const riseAtTop = Math.max(0, upperDeckTopAt(distanceFromNose, profile) - ellipseTop);
+    target.y += riseAtTop * Math.max(0, Math.cos(theta)) ** 2;
   };
+}
+
+/** Returns the height of a 747's upper deck, which tapers off towards its end. */
+function upperDeckTopAt(distanceFromNose: number, profile: AircraftProfile): number {
+  const { width, humpEnd: deckEnd = 29, humpTaper: taperLength = 6 } = profile;
+  const bodyRadius = width / 2;
+  const { humpTop: deckTop = bodyRadius + DEFAULT_DECK_RISE_M } = noseSections['747']!;
+  const deckShare = 1 - MathUtils.smoothstep(distanceFromNose, deckEnd - taperLength, deckEnd);
+  return bodyRadius + (deckTop - bodyRadius) * deckShare;
 }
 
 /** Returns the cross-section of the BelugaXL: a wide cargo hold above the body of an A330. */
 function doubleLobeShape(noseX: number, bodyRadius: number): SectionShape {
-  const joinTheta = (2 * Math.PI) / 3;
+  const lobePoint = new Vector3();
   return (section, theta, target) => {
     setEllipsePoint(section, theta, target);
-    const [x, halfHeight, halfWidth, centreY] = section;
-    const distanceFromNose = noseX - x;
+    const distanceFromNose = noseX - section[0];
     const lobesWeight =
       MathUtils.smoothstep(distanceFromNose, 5.8, 10.5) * (1 - MathUtils.smoothstep(distanceFromNose, 43, 55));
     if (lobesWeight === 0) return;
-    const lowerRadius = Math.min(bodyRadius, 0.84 * halfWidth);
-    let y: number;
-    let z: number;
-    if (theta <= joinTheta) {
-      const top = centreY + halfHeight;
-      const joinAngle = Math.PI - Math.asin(Math.min(0.99, lowerRadius / halfWidth));
-      const angle = (theta / joinTheta) * joinAngle;
-      const arcRadius = top / (1 - Math.cos(joinAngle)); // so that the two lobes meet on the fuselage axis, at y = 0
-      y = top - arcRadius + arcRadius * Math.cos(angle);
-      z = halfWidth * Math.sin(angle);
-    } else {
-      const angle = ((theta - joinTheta) / (Math.PI - joinTheta)) * (Math.PI / 2);
-      y = (centreY - halfHeight) * Math.sin(angle);
-      z = lowerRadius * Math.cos(angle);
-    }
-    target.y = MathUtils.lerp(target.y, y, lobesWeight);
-    target.z = MathUtils.lerp(target.z, z, lobesWeight);
+    const lowerRadius = Math.min(bodyRadius, 0.84 * section[2]);
+    if (theta <= JOIN_THETA) setUpperLobePoint(section, theta / JOIN_THETA, lowerRadius, lobePoint);
+    else setLowerLobePoint(section, (theta - JOIN_THETA) / (Math.PI - JOIN_THETA), lowerRadius, lobePoint);
+    target.y = MathUtils.lerp(target.y, lobePoint.y, lobesWeight);
+    target.z = MathUtils.lerp(target.z, lobePoint.z, lobesWeight);
   };
+}
+
+/** Writes a point of the cargo hold. `share` runs from 0 at its top to 1 where it meets the lower lobe, at y = 0. */
+function setUpperLobePoint(section: FuselageStation, share: number, lowerRadius: number, target: Vector3): void {
+  const [x, halfHeight, halfWidth, centreY] = section;
+  const top = centreY + halfHeight;
+  const joinAngle = Math.PI - Math.asin(Math.min(0.99, lowerRadius / halfWidth));
+  const arcRadius = top / (1 - Math.cos(joinAngle));
+  const angle = share * joinAngle;
+  target.set(x, top - arcRadius + arcRadius * Math.cos(angle), halfWidth * Math.sin(angle));
+}
+
+/** Writes a point of the lower lobe. `share` runs from 0 where it meets the cargo hold to 1 at the bottom. */
+function setLowerLobePoint(section: FuselageStation, share: number, lowerRadius: number, target: Vector3): void {
+  const [x, halfHeight, , centreY] = section;
+  const angle = share * (Math.PI / 2);
+  target.set(x, (centreY - halfHeight) * Math.sin(angle), lowerRadius * Math.cos(angle));
 }
 
 /**
@@ -244,32 +279,55 @@ const TWIN_OTTER_WINDSCREEN = {
   blendToM: 3.55,
   halfArc: Math.PI / 3,
 };
+const WINDSCREEN_SWEEP_M = 0.4; // distance by which its side edges lie behind its middle
 
 /** Returns the cross-section of the Twin Otter, with its upright windscreen above a low nose. */
 function twinOtterShape(noseX: number): SectionShape {
-  const { blendFromM, footM, lengthM, topM, blendToM, halfArc } = TWIN_OTTER_WINDSCREEN;
   const windscreenPoint = new Vector3();
   return (section, theta, target) => {
     setEllipsePoint(section, theta, target);
     const distanceFromNose = noseX - section[0];
-    const frontFade = MathUtils.smoothstep(distanceFromNose, blendFromM, footM);
-    const rearFade = 1 - MathUtils.smoothstep(distanceFromNose, topM, blendToM);
-    const sideFade = 1 - MathUtils.smoothstep(theta, halfArc, Math.PI / 2);
-    const windscreenWeight = frontFade * rearFade * sideFade;
+    const windscreenWeight = lengthwiseWeightAt(distanceFromNose) * sidewiseWeightAt(theta);
     if (windscreenWeight === 0) return;
-    const sideShare = Math.min(1, theta / halfArc);
-    const heightShare = MathUtils.clamp((distanceFromNose - footM) / lengthM, 0, 1);
-    windscreenPoint.set(
-      noseX - (footM + lengthM * heightShare + 0.4 * sideShare),
-      0.67 + 0.37 * heightShare - 0.14 * sideShare,
-      0.72 * sideShare,
-    );
+    setWindscreenPoint(noseX, distanceFromNose, theta, windscreenPoint);
     target.lerp(windscreenPoint, windscreenWeight);
     // Behind the windscreen, its slope fades out faster than the rest of its shape. Otherwise x would not decrease
     // steadily from section to section, and the skin would fold.
-    if (distanceFromNose > topM)
-      target.x = section[0] - 0.4 * sideShare * sideFade * ((blendToM - distanceFromNose) / 1.25) ** 2;
+    const isBehindWindscreen = distanceFromNose > TWIN_OTTER_WINDSCREEN.topM;
+    if (isBehindWindscreen) target.x = section[0] - slopeBehindWindscreen(distanceFromNose, theta);
   };
+}
+
+/** Returns how much the skin has the shape of the windscreen at a distance from the nose, from 0 to 1. */
+function lengthwiseWeightAt(distanceFromNose: number): number {
+  const { blendFromM, footM, topM, blendToM } = TWIN_OTTER_WINDSCREEN;
+  const frontWeight = MathUtils.smoothstep(distanceFromNose, blendFromM, footM);
+  const rearWeight = 1 - MathUtils.smoothstep(distanceFromNose, topM, blendToM);
+  return frontWeight * rearWeight;
+}
+
+/** Returns how much the skin has the shape of the windscreen at an angle from the top, from 0 to 1. */
+function sidewiseWeightAt(theta: number): number {
+  return 1 - MathUtils.smoothstep(theta, TWIN_OTTER_WINDSCREEN.halfArc, Math.PI / 2);
+}
+
+function setWindscreenPoint(noseX: number, distanceFromNose: number, theta: number, target: Vector3): void {
+  const { footM, lengthM, halfArc } = TWIN_OTTER_WINDSCREEN;
+  const sideShare = Math.min(1, theta / halfArc); // 0 in the middle of the windscreen, 1 at its side edge
+  const heightShare = MathUtils.clamp((distanceFromNose - footM) / lengthM, 0, 1);
+  target.set(
+    noseX - (footM + lengthM * heightShare + WINDSCREEN_SWEEP_M * sideShare),
+    0.67 + 0.37 * heightShare - 0.14 * sideShare,
+    0.72 * sideShare,
+  );
+}
+
+/** Returns how far the skin behind the windscreen still lies behind its cross-section, metres. */
+function slopeBehindWindscreen(distanceFromNose: number, theta: number): number {
+  const { topM, blendToM, halfArc } = TWIN_OTTER_WINDSCREEN;
+  const sideShare = Math.min(1, theta / halfArc);
+  const remainingShare = (blendToM - distanceFromNose) / (blendToM - topM);
+  return WINDSCREEN_SWEEP_M * sideShare * sidewiseWeightAt(theta) * remainingShare ** 2;
 }
 
 /**

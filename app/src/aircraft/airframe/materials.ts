@@ -1,5 +1,5 @@
 import { DoubleSide, MeshBasicMaterial, MeshStandardMaterial, type MeshStandardMaterialParameters } from 'three';
-import type { AircraftProfile } from '../types/profiles';
+import { type AircraftProfile, isMilitary } from '../types/profiles';
 
 export type AirframeMaterials = ReturnType<typeof createAirframeMaterials>;
 
@@ -13,19 +13,20 @@ type AirframeMaterialOptions = {
  * Creates the materials of one model. Models do not share them: each has its own livery, and its cabin glows at night.
  */
 export function createAirframeMaterials({ profile, finColor, isScheduleEstimate }: AirframeMaterialOptions) {
-  const isMilitary = profile.cargo;
+  const hasCamouflage = isMilitary(profile);
   const fanFace = createSurfaceMaterial(0x182c40, { roughness: 0.24 });
   const cabinWindows = fanFace.clone();
   cabinWindows.name = 'Passenger cabin windows';
-  const createTailMaterial = () => createSurfaceMaterial(isMilitary ? 0x69757e : finColor);
+  const civilBodyColor = isScheduleEstimate ? 0xc9e0f3 : 0xeff2f5;
+  const createTailMaterial = () => createSurfaceMaterial(hasCamouflage ? 0x69757e : finColor);
   return {
-    body: createSurfaceMaterial(isMilitary ? 0x7a858b : isScheduleEstimate ? 0xc9e0f3 : 0xeff2f5),
-    secondary: createSurfaceMaterial(isMilitary ? 0x69757e : 0xc2cad2), // wings, fairings, pylons, doors
+    body: createSurfaceMaterial(hasCamouflage ? 0x7a858b : civilBodyColor),
+    secondary: createSurfaceMaterial(hasCamouflage ? 0x69757e : 0xc2cad2), // wings, fairings, pylons, doors
     fanFace,
     cabinWindows,
     metal: createSurfaceMaterial(0x94a2af, { metalness: 0.65 }),
     rubber: createSurfaceMaterial(0x1d242c, { roughness: 0.9 }), // tyres and propeller blades
-    cockpitGlass: createSurfaceMaterial(isMilitary ? 0x273d48 : 0x243f55, { roughness: 0.64, metalness: 0.04 }),
+    cockpitGlass: createSurfaceMaterial(hasCamouflage ? 0x273d48 : 0x243f55, { roughness: 0.64, metalness: 0.04 }),
     cockpitMask: createSurfaceMaterial(0x142331, { roughness: 0.5 }),
     radome: createSurfaceMaterial(0x273235, { roughness: 0.88, metalness: 0 }),
     doorSeams: createSurfaceMaterial(0x8392a1, { roughness: 0.9, metalness: 0 }),

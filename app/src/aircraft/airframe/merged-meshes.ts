@@ -1,6 +1,7 @@
 import {
   BufferAttribute,
   BufferGeometry,
+  Color,
   type Group,
   type Material,
   Matrix3,
@@ -41,6 +42,7 @@ const TRIANGLES_PER_STEP = 100;
 const MIN_OPACITY = 0.5;
 const GRID_CELLS = 1024; // in each direction of the grid, which is far larger than any model
 const COLOUR_STEPS = 24;
+const NOT_ADDED = -1;
 
 /** Merges all visible meshes of an object into one coarse geometry with vertex colours, in the object's own frame. */
 export function mergeVisibleMeshes(root: Object3D, options: MergeOptions = {}): BufferGeometry {
@@ -67,21 +69,20 @@ export function* mergeMeshesInSlices(
     const { index, drawRange, attributes } = source.mesh.geometry;
     const cornerCount = (index ?? attributes['position']).count;
     const end = Math.min(cornerCount, drawRange.start + drawRange.count);
-    // For each vertex of the mesh: 1 + the index of its merged vertex, or 0 if it was not added with the current
-    // material yet.
-    const mergedIndices = new Int32Array(index ? attributes['position'].count : 0);
+    // for each vertex of the mesh, the index of its merged vertex with the current material
+    const mergedIndices = new Int32Array(index ? attributes['position'].count : 0).fill(NOT_ADDED);
     let lastMaterial: Material | undefined;
     const addCorner = (corner: number, material: Material): number => {
       if (!index) return target.addVertex(source, corner, material);
       const vertex = index.getX(corner);
-      mergedIndices[vertex] ||= target.addVertex(source, vertex, material) + 1;
-      return mergedIndices[vertex] - 1;
+      if (mergedIndices[vertex] === NOT_ADDED) mergedIndices[vertex] = target.addVertex(source, vertex, material);
+      return mergedIndices[vertex];
     };
     for (let first = drawRange.start; first + 2 < end; first += 3) {
       if (++visitedCount % TRIANGLES_PER_STEP === 0) yield;
       const material = painted?.get(source.mesh) ?? materialAt(source.mesh, first);
       if (!material?.visible || material.opacity < MIN_OPACITY) continue;
-      if (material !== lastMaterial) mergedIndices.fill(0);
+      if (material !== lastMaterial) mergedIndices.fill(NOT_ADDED);
       lastMaterial = material;
       target.addTriangle(addCorner(first, material), addCorner(first + 1, material), addCorner(first + 2, material));
     }
@@ -123,6 +124,7 @@ function createMergedGeometry(cell: number, mergedCell: number | undefined) {
   const triangles = createPairIndex();
   const position = new Vector3();
   const normal = new Vector3();
+  const colour = new Color();
 
   /**
    * Returns the grid cell of a coordinate. Vertices that shared a cell in the previous merge must stay together, or the
@@ -132,6 +134,7 @@ function createMergedGeometry(cell: number, mergedCell: number | undefined) {
     const snapped = mergedCell ? Math.round(metres / mergedCell) * mergedCell : metres;
     return Math.min(GRID_CELLS - 1, Math.max(0, Math.round(snapped / cell) + GRID_CELLS / 2));
   };
+  const cellKeyOf = ({ x, y, z }: Vector3) => (cellOf(x) * GRID_CELLS + cellOf(y)) * GRID_CELLS + cellOf(z);
 
   return {
     /**
@@ -147,24 +150,16 @@ function createMergedGeometry(cell: number, mergedCell: number | undefined) {
       } else {
         normal.set(0, 1, 0);
       }
-      const { color, vertexColors } = material as MeshStandardMaterial;
-      let { r, g, b } = color ?? WHITE;
-      const vertexColours = vertexColors ? attributes['color'] : undefined;
-      if (vertexColours) {
-        r *= vertexColours.getX(vertexIndex);
-        g *= vertexColours.getY(vertexIndex);
-        b *= vertexColours.getZ(vertexIndex);
-      }
+      readColour(colour, material as MeshStandardMaterial, attributes['color'], vertexIndex);
 
-      const cellKey = (cellOf(position.x) * GRID_CELLS + cellOf(position.y)) * GRID_CELLS + cellOf(position.z);
-      const normalKey = (quantizeNormal(normal.x) * 5 + quantizeNormal(normal.y)) * 5 + quantizeNormal(normal.z);
-      const lookKey = ((normalKey * 25 + quantizeColour(r)) * 25 + quantizeColour(g)) * 25 + quantizeColour(b);
       const newIndex = vertices.size;
-      const vertex = vertices.add(cellKey, mergedCell ? 0 : lookKey);
-      if (vertex !== newIndex) return vertex;
-      positions.add(position.x, position.y, position.z);
-      normals.add(normal.x, normal.y, normal.z);
-      colours.add(r, g, b);
+      const vertex = vertices.add(cellKeyOf(position), mergedCell ? 0 : lookKeyOf(normal, colour));
+      const isNew = vertex === newIndex;
+      if (isNew) {
+        positions.add(position.x, position.y, position.z);
+        normals.add(normal.x, normal.y, normal.z);
+        colours.add(colour.r, colour.g, colour.b);
+      }
       return vertex;
     },
 
@@ -200,7 +195,27 @@ function createMergedGeometry(cell: number, mergedCell: number | undefined) {
   };
 }
 
-const WHITE = { r: 1, g: 1, b: 1 };
+/** Writes the colour of a vertex into `target`: that of the material, multiplied by the vertex colour if there is one. */
+function readColour(
+  target: Color,
+  { color, vertexColors: hasVertexColours }: MeshStandardMaterial,
+  vertexColours: BufferGeometry['attributes'][string] | undefined,
+  vertexIndex: number,
+): void {
+  if (color) target.copy(color);
+  else target.setRGB(1, 1, 1);
+  if (!hasVertexColours || !vertexColours) return;
+  target.r *= vertexColours.getX(vertexIndex);
+  target.g *= vertexColours.getY(vertexIndex);
+  target.b *= vertexColours.getZ(vertexIndex);
+}
+
+/** Returns a number that is the same for similar normals and colours. */
+function lookKeyOf({ x, y, z }: Vector3, { r, g, b }: Color): number {
+  const normalKey = (quantizeNormal(x) * 5 + quantizeNormal(y)) * 5 + quantizeNormal(z);
+  return ((normalKey * 25 + quantizeColour(r)) * 25 + quantizeColour(g)) * 25 + quantizeColour(b);
+}
+
 const quantizeNormal = (component: number): number => Math.round(component * 2) + 2;
 const quantizeColour = (channel: number): number =>
   Math.min(COLOUR_STEPS, Math.max(0, Math.round(channel * COLOUR_STEPS)));

@@ -1,35 +1,34 @@
 const INITIAL_CAPACITY = 1 << 15;
+const FREE = -1;
 
 /**
  * Gives each pair of integers (below 2³¹) a number, in the order in which the pairs first occur. Merging a model looks
  * up a hundred thousand pairs, for which a `Map` would take ten times as long.
  */
 export function createPairIndex() {
-  let capacity = INITIAL_CAPACITY;
-  let slots = new Int32Array(capacity); // hash table: number of the pair in each slot, counted from 1; 0 where free
-  let firsts = new Int32Array(capacity / 2);
-  let seconds = new Int32Array(capacity / 2);
+  let slots = new Int32Array(INITIAL_CAPACITY).fill(FREE); // hash table with the number of the pair in each slot
+  let firsts = new Int32Array(slots.length / 2); // first integer of each pair
+  let seconds = new Int32Array(slots.length / 2);
   let size = 0;
 
+  /** Returns the slot that holds a pair, or the free one where it belongs. */
   function findSlot(first: number, second: number): number {
-    let slot = (Math.imul(first, 0x9e3779b1) ^ Math.imul(second, 0x85ebca6b)) >>> 0;
-    slot = (slot ^ (slot >>> 15)) & (capacity - 1);
-    for (let entry = slots[slot]; entry > 0; entry = slots[slot]) {
-      if (firsts[entry - 1] === first && seconds[entry - 1] === second) break;
-      slot = (slot + 1) & (capacity - 1);
-    }
+    const lastSlot = slots.length - 1;
+    let slot = hashPair(first, second) & lastSlot;
+    while (slots[slot] !== FREE && !hasPair(slots[slot], first, second)) slot = (slot + 1) & lastSlot;
     return slot;
   }
 
+  const hasPair = (pair: number, first: number, second: number) => firsts[pair] === first && seconds[pair] === second;
+
   function grow(): void {
-    capacity *= 2;
-    slots = new Int32Array(capacity);
     const [oldFirsts, oldSeconds] = [firsts, seconds];
-    firsts = new Int32Array(capacity / 2);
-    seconds = new Int32Array(capacity / 2);
+    slots = new Int32Array(slots.length * 2).fill(FREE);
+    firsts = new Int32Array(slots.length / 2);
+    seconds = new Int32Array(slots.length / 2);
     firsts.set(oldFirsts);
     seconds.set(oldSeconds);
-    for (let entry = 0; entry < size; entry++) slots[findSlot(firsts[entry], seconds[entry])] = entry + 1;
+    for (let pair = 0; pair < size; pair++) slots[findSlot(firsts[pair], seconds[pair])] = pair;
   }
 
   return {
@@ -37,14 +36,19 @@ export function createPairIndex() {
     add(first: number, second: number): number {
       if (size === firsts.length) grow();
       const slot = findSlot(first, second);
-      if (slots[slot] > 0) return slots[slot] - 1;
+      if (slots[slot] !== FREE) return slots[slot];
       firsts[size] = first;
       seconds[size] = second;
-      slots[slot] = ++size;
-      return size - 1;
+      slots[slot] = size;
+      return size++;
     },
     get size(): number {
       return size;
     },
   };
+}
+
+function hashPair(first: number, second: number): number {
+  const hash = (Math.imul(first, 0x9e3779b1) ^ Math.imul(second, 0x85ebca6b)) >>> 0;
+  return hash ^ (hash >>> 15);
 }

@@ -1,7 +1,7 @@
 import { grownHull } from '../placement/grown-hull';
 import type { AircraftFamily } from '../types/families';
 import { noseSections } from '../types/nose-shapes';
-import type { AircraftProfile } from '../types/profiles';
+import { type AircraftProfile, baseFamilyOf } from '../types/profiles';
 import { type CutPolygon, cutPiece, type HalfSpace, halfSpacesOf, splitPiece } from './cut-polygons';
 import { aircraftDoorsFor, cabinWindowsFor, doorCutPolygons, windowCutPolygons } from './doors-windows';
 import type { Side, SkinKind, SkinPoint, SkinSurfaces } from './skin-surfaces';
@@ -53,27 +53,36 @@ export function hasCockpitSurround(family: AircraftFamily, designator: string): 
  * Returns all polygons to cut out of a fuselage, in the model frame. Where two overlap, the first one in the list wins.
  */
 function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFamily, hasSurround: boolean): CutPolygon[] {
-  const noseX = profile.length / 2;
-  const toModelFrame = (points: Outline) => points.map(([d, y]): SidePoint => [noseX - d, y]);
-  const toSeamCuts = (seams: readonly Outline[]) =>
-    seams.map((outline): CutPolygon => ({ polygon: toModelFrame(outline), tag: 'doorSeam' }));
-
+  const toModelFrame = (outline: Outline) => outline.map(([d, y]): SidePoint => [profile.length / 2 - d, y]);
   const { panes, paneOptions, rounding = PANE_ROUNDING_M } = noseFor(profile, family);
   const paneOutlines = panes.map(toModelFrame);
-  const cuts = paneOutlines.map(
-    (pane, i): CutPolygon => ({ polygon: roundCorners(pane, rounding), ...paneOptions?.[i] }),
+  const paneCuts = paneOutlines.map(
+    (outline, i): CutPolygon => ({ polygon: roundCorners(outline, rounding), ...paneOptions?.[i] }),
   );
-  if (family === 'C130') cuts.push({ polygon: toModelFrame(C130_RADOME), tag: 'radome' });
-  if (hasSurround) {
-    const surround = cockpitSurroundOutline(paneOutlines.flat(), baseFamilyOf(profile, family));
-    cuts.push({ polygon: surround, mask: true });
-  }
-  if (family === 'BelugaXL') cuts.push(...toSeamCuts(BELUGA_XL_NOSE_DOOR));
-  if (profile.noseCargoDoor) cuts.push(...toSeamCuts(cargoNoseSeams()));
-  if (family === 'C130') cuts.push(...toSeamCuts(C130_RAMP));
+  const surroundCuts: CutPolygon[] = hasSurround
+    ? [{ polygon: cockpitSurroundOutline(paneOutlines.flat(), baseFamilyOf(profile, family)), mask: true }]
+    : [];
+  const radomeCuts: CutPolygon[] = family === 'C130' ? [{ polygon: toModelFrame(C130_RADOME), tag: 'radome' }] : [];
+  const seamCuts = cargoDoorSeamsFor(profile, family).map(
+    (seam): CutPolygon => ({ polygon: toModelFrame(seam), tag: 'doorSeam' }),
+  );
   const doors = aircraftDoorsFor(profile, family);
-  cuts.push(...doorCutPolygons(doors), ...windowCutPolygons(cabinWindowsFor(profile, family, doors)));
-  return cuts;
+  const windows = cabinWindowsFor(profile, family, doors);
+  return [
+    ...paneCuts,
+    ...surroundCuts,
+    ...radomeCuts,
+    ...seamCuts,
+    ...doorCutPolygons(doors),
+    ...windowCutPolygons(windows),
+  ];
+}
+
+/** Returns the seams of large cargo doors in the nose or tail. */
+function cargoDoorSeamsFor(profile: AircraftProfile, family: AircraftFamily): readonly Outline[] {
+  if (family === 'BelugaXL') return BELUGA_XL_NOSE_DOOR;
+  if (family === 'C130') return C130_RAMP;
+  return profile.noseCargoDoor ? cargoNoseSeams() : [];
 }
 
 /**
@@ -88,25 +97,22 @@ export function createSkinCutter({ profile, family, model, surfaces }: SkinCutte
 
   // The fuselage loft passes its triangles ring by ring. So the cuts between two rings are looked up once for all
   // triangles between them.
-  let nearbyCuts: Cut[] = [];
-  let [nearbyMinX, nearbyMaxX] = [0, 0];
-  function cutsBetween(minX: number, maxX: number): Cut[] {
-    if (minX < nearbyMinX || maxX > nearbyMaxX || nearbyMinX === nearbyMaxX) {
-      [nearbyMinX, nearbyMaxX] = [minX, maxX];
-      nearbyCuts = cuts.filter((cut) => cut.minX < maxX && cut.maxX > minX);
+  let nearby: { minX: number; maxX: number; cuts: Cut[] } | undefined;
+  /** Returns all cuts that overlap a range of x, and maybe some more. */
+  function cutsNear(minX: number, maxX: number): readonly Cut[] {
+    if (!nearby || minX < nearby.minX || maxX > nearby.maxX) {
+      nearby = { minX, maxX, cuts: cuts.filter((cut) => cut.minX < maxX && cut.maxX > minX) };
     }
-    return nearbyCuts;
+    return nearby.cuts;
   }
 
   function addToSurface(kind: SkinKind, piece: Piece, sides: readonly Side[]): void {
     for (const side of sides) surfaces.add(kind, piece, side);
   }
 
-  function addCutPiece({ tag, mask: isSurround, noCentrePost }: Cut, piece: Piece, sides: readonly Side[]): void {
-    const isCockpitWindow = !isSurround && !tag;
-    if (isCockpitWindow && !noCentrePost) addWindscreenPiece(piece, sides);
-    else if (isCockpitWindow) addToSurface('glass', piece, sides);
-    else addToSurface(tag ?? 'mask', piece, sides);
+  function addCutPiece({ content }: Cut, piece: Piece, sides: readonly Side[]): void {
+    if (content === 'windscreen') addWindscreenPiece(piece, sides);
+    else addToSurface(content, piece, sides);
   }
 
   function addWindscreenPiece(piece: Piece, sides: readonly Side[]): void {
@@ -139,7 +145,7 @@ export function createSkinCutter({ profile, family, model, surfaces }: SkinCutte
     const maxY = Math.max(a[1], b[1], c[1]);
     overlappingCuts.length = 0;
     let sidesAreEqual = true;
-    for (const cut of cutsBetween(minX, maxX)) {
+    for (const cut of cutsNear(minX, maxX)) {
       if (cut.minY >= maxY || cut.maxY <= minY || cut.minX >= maxX || cut.maxX <= minX) continue;
       overlappingCuts.push(cut);
       if (cut.side) sidesAreEqual = false;
@@ -158,7 +164,10 @@ const RIGHT: readonly Side[] = [1];
 const BOTH_SIDES: readonly Side[] = [-1, 1];
 
 type Piece = readonly SkinPoint[];
-type Cut = Omit<CutPolygon, 'polygon'> & {
+type Cut = {
+  /** The surface inside the polygon. A windscreen is glass, divided by the centre post. */
+  content: SkinKind | 'windscreen';
+  side?: Side;
   spaces: HalfSpace[];
   minX: number;
   maxX: number;
@@ -166,12 +175,13 @@ type Cut = Omit<CutPolygon, 'polygon'> & {
   maxY: number;
 };
 
-function prepareCut({ polygon, ...cut }: CutPolygon): Cut {
-  const xs = polygon.map(([x]) => x);
-  const ys = polygon.map(([, y]) => y);
+function prepareCut(cut: CutPolygon): Cut {
+  const xs = cut.polygon.map(([x]) => x);
+  const ys = cut.polygon.map(([, y]) => y);
   return {
-    ...cut,
-    spaces: halfSpacesOf({ polygon, ...cut }),
+    content: contentOf(cut),
+    side: cut.side,
+    spaces: halfSpacesOf(cut),
     minX: Math.min(...xs),
     maxX: Math.max(...xs),
     minY: Math.min(...ys),
@@ -179,8 +189,10 @@ function prepareCut({ polygon, ...cut }: CutPolygon): Cut {
   };
 }
 
-function baseFamilyOf(profile: AircraftProfile, family: AircraftFamily): AircraftFamily {
-  return profile.baseFamily ?? family;
+function contentOf({ tag, mask: isSurround, noCentrePost: isUndivided }: CutPolygon): Cut['content'] {
+  if (isSurround) return 'mask';
+  if (tag) return tag;
+  return isUndivided ? 'glass' : 'windscreen';
 }
 
 function noseFor(profile: AircraftProfile, family: AircraftFamily) {

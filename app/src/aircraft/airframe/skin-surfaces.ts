@@ -8,6 +8,19 @@ export type SkinKind = 'body' | 'glass' | 'mask' | 'cabinGlass' | 'radome' | 'do
  * mirror image.
  */
 export type SkinPoint = readonly [x: number, y: number, z: number, nx: number, ny: number, nz: number];
+
+/** Reads a point from two lists of coordinates, in which it begins at `offset`. */
+export function readSkinPoint(positions: ArrayLike<number>, normals: ArrayLike<number>, offset: number): SkinPoint {
+  return [
+    positions[offset],
+    positions[offset + 1],
+    positions[offset + 2],
+    normals[offset],
+    normals[offset + 1],
+    normals[offset + 2],
+  ];
+}
+
 /** Left is -1, right is 1. */
 export type Side = -1 | 1;
 

@@ -36,7 +36,7 @@ test('derives profiles, planforms and tails from those of another family', () =>
   expect(aircraftTails.A340.horizontal.tipTE).toBeCloseTo(63.73);
 });
 
-test("joins the ATR 72's dorsal fillet to the leading edge of its fin", () => {
+test("joins the ATR 72's dorsal fin to the leading edge of its fin", () => {
   const { dorsal, fin } = aircraftTails.ATR72;
   expect(dorsal).toHaveLength(27);
   const [[rootD, rootY], [tipD, tipY]] = fin;

@@ -5,11 +5,12 @@ import type { AircraftProfile } from '../types/profiles';
 import type { AirframeBuild } from './build';
 import { createExtrudedPlate } from './extruded-plate';
 import type { Side } from './skin-surfaces';
-import { type AircraftTail, aircraftTails } from './tails';
+import { type AircraftTail, aircraftTails, type SidePoint } from './tails';
 import { buildLiftingSurface, type WingStation } from './wings';
 
 const TAIL_STEPS = 20;
 const FIN_STRIPS = 16;
+const MAX_STRAIGHT_CORNERS = 4; // a dorsal fin with more corners has a curved edge
 const MAX_SLIT_M = 0.3;
 const FIN_OVERLAP_M = 0.05;
 const FIN_HALF_THICKNESS_M = { root: 0.16, tip: 0.07 };
@@ -23,15 +24,20 @@ function horizontalTailPlanFor(profile: AircraftProfile, family: AircraftFamily)
   return {
     surfaceStations: Array.from({ length: TAIL_STEPS + 1 }, (_, k) => {
       const t = k / TAIL_STEPS;
-      const tipRounding = t > 0.9 ? 0.05 * Math.sin(((t - 0.9) * Math.PI) / 2 / 0.1) : 0;
       return {
         z: t * halfSpan,
         y: y + rise * t,
-        leading: profile.length / 2 - MathUtils.lerp(rootLE, tipLE, t) - tipRounding,
-        trailing: profile.length / 2 - MathUtils.lerp(rootTE, tipTE, t) + tipRounding,
+        leading: profile.length / 2 - MathUtils.lerp(rootLE, tipLE, t) - tipRoundingAt(t),
+        trailing: profile.length / 2 - MathUtils.lerp(rootTE, tipTE, t) + tipRoundingAt(t),
       };
     }),
   };
+}
+
+/** Returns by how much an edge curves inwards near the tip, metres. `t` runs from 0 at the root to 1 at the tip. */
+function tipRoundingAt(t: number): number {
+  const roundedShare = Math.max(0, (t - 0.9) / 0.1);
+  return 0.05 * Math.sin((roundedShare * Math.PI) / 2);
 }
 
 export function addTailplane({ profile, family, parts }: AirframeBuild, side: Side): void {
@@ -40,7 +46,7 @@ export function addTailplane({ profile, family, parts }: AirframeBuild, side: Si
 }
 
 /**
- * Adds the fin with its dorsal fillet as a mesh of its own, so that a livery can paint each face, also on the
+ * Adds the fin and the dorsal fin in front of it as a mesh of their own, so that a livery can paint each face, also on the
  * simplified model.
  */
 export function addVerticalTail({ model, profile, family, materials, isScheduleEstimate }: AirframeBuild): void {
@@ -48,7 +54,7 @@ export function addVerticalTail({ model, profile, family, materials, isScheduleE
   const { fin, dorsal } = aircraftTails[family];
   const geometry = createFinGeometry(
     fin.map(([d, y]) => [noseX - d, y]),
-    dorsal && createFilletGeometry(dorsal, fin, noseX),
+    dorsal && createDorsalFin(dorsal, fin, noseX),
   );
   const mesh = new Mesh(geometry, [materials.tailLeft, materials.tailRight, materials.tailEdge]);
   mesh.name = 'Airline vertical tail';
@@ -56,19 +62,21 @@ export function addVerticalTail({ model, profile, family, materials, isScheduleE
   model.add(mesh);
 }
 
-function createFilletGeometry(dorsal: NonNullable<AircraftTail['dorsal']>, fin: AircraftTail['fin'], noseX: number) {
-  const isCurved = dorsal.length > 4; // a curved fillet already ends inside the fin
-  const outline = dorsal.map(([d, y]): Point => [noseX - (isCurved ? d : extendIntoFin(d, y, fin)), y, 0]);
-  return createExtrudedPlate(outline, 0.19, 'z');
+function createDorsalFin(corners: readonly SidePoint[], fin: AircraftTail['fin'], noseX: number): BufferGeometry {
+  const isCurve = corners.length > MAX_STRAIGHT_CORNERS; // a curve already ends inside the fin
+  const outline = isCurve ? corners : corners.map((corner) => closeSlit(corner, fin));
+  return createExtrudedPlate(
+    outline.map(([d, y]): Point => [noseX - d, y, 0]),
+    0.19,
+    'z',
+  );
 }
 
-/**
- * Returns the station of a fillet's corner. A corner just ahead of the fin would leave a slit, so it is moved into the
- * fin.
- */
-function extendIntoFin(station: number, y: number, [root, tip]: AircraftTail['fin']): number {
-  const finStation = MathUtils.mapLinear(y, root[1], tip[1], root[0], tip[0]);
-  return station < finStation && finStation - station < MAX_SLIT_M ? finStation + FIN_OVERLAP_M : station;
+/** Moves a corner of the dorsal fin that lies just ahead of the fin into the fin. Otherwise a slit would be visible. */
+function closeSlit([d, y]: SidePoint, [finRoot, finTip]: AircraftTail['fin']): SidePoint {
+  const leadingEdgeD = MathUtils.mapLinear(y, finRoot[1], finTip[1], finRoot[0], finTip[0]);
+  const slit = leadingEdgeD - d;
+  return slit > 0 && slit < MAX_SLIT_M ? [leadingEdgeD + FIN_OVERLAP_M, y] : [d, y];
 }
 
 /** Adds the Belugas' fins at the tips of the horizontal tail. */
@@ -82,65 +90,88 @@ export function addAuxiliaryFins({ profile, family, planform, parts }: AirframeB
   }
 }
 
+/** Corners of the fin, with half its thickness as z: root and tip of the leading edge, tip and root of the trailing edge. */
+type FinCorners = readonly [rootLeading: Point, tipLeading: Point, tipTrailing: Point, rootTrailing: Point];
+
 /**
- * Builds the fin as a thin slab with three material groups: left face, right face, and the edges with the fillet.
- * `corners` run along the leading edge from root to tip, then along the trailing edge from tip to root. On the right
- * face, u runs from the trailing to the leading edge, so that artwork is not mirrored.
+ * Builds the fin as a thin slab with three material groups: left face, right face, and the edges with the dorsal fin.
+ * `outline` has the corners in the order of `FinCorners`.
  */
 function createFinGeometry(
-  corners: readonly (readonly number[])[],
-  fillet: BufferGeometry | undefined,
+  outline: readonly (readonly [x: number, y: number])[],
+  dorsalFin: BufferGeometry | undefined,
 ): BufferGeometry {
-  const [rootLeading, tipLeading, tipTrailing, rootTrailing] = corners.map(([x, y], i): Point => {
-    return [x, y, i === 0 || i === 3 ? FIN_HALF_THICKNESS_M.root : FIN_HALF_THICKNESS_M.tip];
-  });
-  const positions: number[] = [];
-  const uvs: number[] = [];
-  const addVertex = ([x, y, z]: Point) => {
-    const v = MathUtils.clamp((y - rootTrailing[1]) / (tipTrailing[1] - rootTrailing[1]), 0, 1);
-    const leadingShare = MathUtils.clamp((y - rootLeading[1]) / (tipLeading[1] - rootLeading[1]), 0, 1);
-    const leading = MathUtils.lerp(rootLeading[0], tipLeading[0], leadingShare);
-    const trailing = MathUtils.lerp(rootTrailing[0], tipTrailing[0], v);
-    const u = (leading - x) / (leading - trailing || 1);
-    positions.push(x, y, z);
-    uvs.push(z > 0 ? 1 - u : u, v);
-  };
-  const addQuad = (a: Point, b: Point, c: Point, d: Point) => {
-    for (const point of [a, b, c, a, c, d]) addVertex(point);
-  };
-
-  for (const side of [-1, 1]) {
-    const pointOnEdge = (root: Point, tip: Point, t: number): Point => [
-      MathUtils.lerp(root[0], tip[0], t),
-      MathUtils.lerp(root[1], tip[1], t),
-      side * MathUtils.lerp(root[2], tip[2], t),
-    ];
-    for (let k = 0; k < FIN_STRIPS; k++) {
-      const [low, high] = [k / FIN_STRIPS, (k + 1) / FIN_STRIPS];
-      const lowLeading = pointOnEdge(rootLeading, tipLeading, low);
-      const highLeading = pointOnEdge(rootLeading, tipLeading, high);
-      const lowTrailing = pointOnEdge(rootTrailing, tipTrailing, low);
-      const highTrailing = pointOnEdge(rootTrailing, tipTrailing, high);
-      if (side === 1) addQuad(lowLeading, highLeading, highTrailing, lowTrailing);
-      else addQuad(lowLeading, lowTrailing, highTrailing, highLeading);
-    }
-  }
-  const faceVertexCount = positions.length / 6;
-  const outline = [rootLeading, tipLeading, tipTrailing, rootTrailing];
-  outline.forEach((from, i) => {
-    const to = outline[(i + 1) % outline.length];
-    const mirror = ([x, y, z]: Point): Point => [x, y, -z];
-    addQuad(from, mirror(from), mirror(to), to);
-  });
-  for (const value of fillet?.attributes.position.array ?? []) positions.push(value);
-  while (uvs.length / 2 < positions.length / 3) uvs.push(0);
+  const { root, tip } = FIN_HALF_THICKNESS_M;
+  const [rootLeading, tipLeading, tipTrailing, rootTrailing] = outline;
+  const corners: FinCorners = [
+    [...rootLeading, root],
+    [...tipLeading, tip],
+    [...tipTrailing, tip],
+    [...rootTrailing, root],
+  ];
+  const leftFace = finFaceVertices(corners, -1);
+  const rightFace = finFaceVertices(corners, 1);
+  const slab = [...leftFace, ...rightFace, ...finEdgeVertices(corners)];
+  const positions = new Float32Array([...slab.flat(), ...(dorsalFin?.attributes.position.array ?? [])]);
+  const vertexCount = positions.length / 3;
+  const uvs = new Float32Array(2 * vertexCount);
+  uvs.set(slab.flatMap((vertex) => finUv(vertex, corners)));
 
   const geometry = new BufferGeometry()
-    .setAttribute('position', new BufferAttribute(new Float32Array(positions), 3))
-    .setAttribute('uv', new BufferAttribute(new Float32Array(uvs), 2));
-  geometry.addGroup(0, faceVertexCount, 0);
-  geometry.addGroup(faceVertexCount, faceVertexCount, 1);
-  geometry.addGroup(2 * faceVertexCount, positions.length / 3 - 2 * faceVertexCount, 2);
+    .setAttribute('position', new BufferAttribute(positions, 3))
+    .setAttribute('uv', new BufferAttribute(uvs, 2));
+  const edgesStart = leftFace.length + rightFace.length;
+  geometry.addGroup(0, leftFace.length, 0);
+  geometry.addGroup(leftFace.length, rightFace.length, 1);
+  geometry.addGroup(edgesStart, vertexCount - edgesStart, 2);
   geometry.computeVertexNormals();
   return geometry;
+}
+
+/** Returns the triangles of one face of the fin, in strips from root to tip. */
+function finFaceVertices([rootLeading, tipLeading, tipTrailing, rootTrailing]: FinCorners, side: Side): Point[] {
+  const pointOnEdge = (root: Point, tip: Point, t: number): Point => [
+    MathUtils.lerp(root[0], tip[0], t),
+    MathUtils.lerp(root[1], tip[1], t),
+    side * MathUtils.lerp(root[2], tip[2], t),
+  ];
+  return Array.from({ length: FIN_STRIPS }, (_, k) => {
+    const [low, high] = [k / FIN_STRIPS, (k + 1) / FIN_STRIPS];
+    const lowLeading = pointOnEdge(rootLeading, tipLeading, low);
+    const highLeading = pointOnEdge(rootLeading, tipLeading, high);
+    const lowTrailing = pointOnEdge(rootTrailing, tipTrailing, low);
+    const highTrailing = pointOnEdge(rootTrailing, tipTrailing, high);
+    return side === 1
+      ? quadVertices(lowLeading, highLeading, highTrailing, lowTrailing)
+      : quadVertices(lowLeading, lowTrailing, highTrailing, highLeading);
+  }).flat();
+}
+
+/** Returns the triangles that join the two faces of the fin. */
+function finEdgeVertices(corners: FinCorners): Point[] {
+  const mirror = ([x, y, z]: Point): Point => [x, y, -z];
+  return corners.flatMap((from, i) => {
+    const to = corners[(i + 1) % corners.length];
+    return quadVertices(from, mirror(from), mirror(to), to);
+  });
+}
+
+const quadVertices = (a: Point, b: Point, c: Point, d: Point): Point[] => [a, b, c, a, c, d];
+
+/**
+ * Returns the texture coordinates of a point of the fin. On the right face, u runs from the trailing to the leading
+ * edge, so that artwork is not mirrored.
+ */
+function finUv(
+  [x, y, z]: Point,
+  [rootLeading, tipLeading, tipTrailing, rootTrailing]: FinCorners,
+): [u: number, v: number] {
+  // distances from root to tip along both edges of the fin, as shares of their lengths
+  const leadingShare = MathUtils.clamp((y - rootLeading[1]) / (tipLeading[1] - rootLeading[1]), 0, 1);
+  const trailingShare = MathUtils.clamp((y - rootTrailing[1]) / (tipTrailing[1] - rootTrailing[1]), 0, 1);
+  const leadingX = MathUtils.lerp(rootLeading[0], tipLeading[0], leadingShare);
+  const trailingX = MathUtils.lerp(rootTrailing[0], tipTrailing[0], trailingShare);
+  const shareBehindLeadingEdge = (leadingX - x) / (leadingX - trailingX || 1);
+  const isRightFace = z > 0;
+  return [isRightFace ? 1 - shareBehindLeadingEdge : shareBehindLeadingEdge, trailingShare];
 }

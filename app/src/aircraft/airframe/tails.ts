@@ -9,7 +9,7 @@ export type SectionRow = readonly [d: number, top: number, bottom: number, halfW
 export type AircraftTail = {
   /** Root leading edge, tip leading edge, tip trailing edge, root trailing edge. */
   readonly fin: readonly [SidePoint, SidePoint, SidePoint, SidePoint];
-  /** Outline of the fillet in front of the fin. */
+  /** Outline of the dorsal fin: the low, sloping fin on the fuselage in front of the main one. */
   readonly dorsal?: readonly SidePoint[];
   /**
    * The horizontal tail: stations of its leading (LE) and trailing edges (TE), height of its root, and rise to its tip.
@@ -136,7 +136,7 @@ const measuredTails: Readonly<Record<MeasuredFamily, AircraftTail>> = {
   },
   ATR72: {
     fin: ATR72_FIN,
-    dorsal: atr72FilletOutline(),
+    dorsal: atr72DorsalFin(),
     horizontal: { rootLE: 24.97, rootTE: 26.85, tipLE: 25.46, tipTE: 26.63, y: 4.94, rise: 0 },
     aft: [[19, 1.435, -1.435, 1.435], [23.4, 1.3, -0.6, 0.95], [25.7, 1.15, 0.45, 0.45], [27.17, 0.9, 0.89, 0.004]],
     sheets: ['ATR72-3'],
@@ -246,19 +246,38 @@ function moveTailAft(tail: AircraftTail, distance: number): AircraftTail {
 }
 
 /**
- * Returns the outline of the ATR 72's long fillet. It curves up from the cabin roof and joins the fin's leading edge
+ * Returns the outline of the ATR 72's long dorsal fin. It curves up from the cabin roof and joins the fin's leading edge
  * without a kink.
  */
-function atr72FilletOutline(): SidePoint[] {
+function atr72DorsalFin(): SidePoint[] {
   const [[rootD, rootY], [tipD, tipY]] = ATR72_FIN;
-  const slope = (tipY - rootY) / (tipD - rootD);
-  const end: SidePoint = [25.2, rootY + slope * (25.2 - rootD)];
-  const control: SidePoint[] = [[18.2, 1.4], [20.5, 1.48], [24, end[1] - 1.2 * slope], end];
-  const curve = Array.from({ length: 25 }, (_, i): SidePoint => {
-    const t = i / 24;
-    const weights = [(1 - t) ** 3, 3 * t * (1 - t) ** 2, 3 * t * t * (1 - t), t ** 3];
-    const curvePoint = (axis: 0 | 1) => weights.reduce((sum, weight, k) => sum + weight * control[k][axis], 0);
-    return [curvePoint(0), curvePoint(1)];
+  const finSlope = (tipY - rootY) / (tipD - rootD);
+  const joinD = 25.2;
+  const joinY = rootY + finSlope * (joinD - rootD);
+  const start: SidePoint = [18.2, 1.4];
+  const startControl: SidePoint = [20.5, 1.48];
+  const endControl: SidePoint = [24, joinY - 1.2 * finSlope];
+  const curve = Array.from({ length: 25 }, (_, i) => {
+    return bezierPoint(start, startControl, endControl, [joinD, joinY], i / 24);
   });
-  return [...curve, [25.4, 2.15], [23.4, 1.1]];
+  const cornersInsideFin: SidePoint[] = [
+    [25.4, 2.15],
+    [23.4, 1.1],
+  ];
+  return [...curve, ...cornersInsideFin];
+}
+
+function bezierPoint(
+  start: SidePoint,
+  startControl: SidePoint,
+  endControl: SidePoint,
+  end: SidePoint,
+  t: number,
+): SidePoint {
+  const coordinate = (axis: 0 | 1) =>
+    (1 - t) ** 3 * start[axis] +
+    3 * t * (1 - t) ** 2 * startControl[axis] +
+    3 * t * t * (1 - t) * endControl[axis] +
+    t ** 3 * end[axis];
+  return [coordinate(0), coordinate(1)];
 }

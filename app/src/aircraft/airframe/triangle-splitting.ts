@@ -1,5 +1,7 @@
 import type { SkinPoint } from './skin-surfaces';
 
+type AddTriangle = (a: SkinPoint, b: SkinPoint, c: SkinPoint) => void;
+
 const MAX_SPLITS = 10;
 
 /**
@@ -11,7 +13,7 @@ export function splitTriangle(
   b: SkinPoint,
   c: SkinPoint,
   maxEdge: number,
-  add: (a: SkinPoint, b: SkinPoint, c: SkinPoint) => void,
+  add: AddTriangle,
   remainingSplits = MAX_SPLITS,
 ): void {
   const [ab, bc, ca] = [distance(a, b), distance(b, c), distance(c, a)];
@@ -27,7 +29,15 @@ export function splitTriangle(
   }
 }
 
-function splitFirstEdge(...[a, b, c, maxEdge, add, remainingSplits]: Required<Parameters<typeof splitTriangle>>): void {
+/** Halves the edge from `a` to `b`, and splits both halves further if necessary. */
+function splitFirstEdge(
+  a: SkinPoint,
+  b: SkinPoint,
+  c: SkinPoint,
+  maxEdge: number,
+  add: AddTriangle,
+  remainingSplits: number,
+): void {
   const middle = middleOf(a, b);
   splitTriangle(a, middle, c, maxEdge, add, remainingSplits - 1);
   splitTriangle(middle, b, c, maxEdge, add, remainingSplits - 1);

@@ -1,16 +1,13 @@
 import type { GearLeg } from '../gear/layout';
 import type { AircraftFamily } from '../types/families';
 import type { AircraftProfile } from '../types/profiles';
-import type { Triple } from './build';
 import { type FuselageStation, fuselageSectionAt } from './fuselage-loft';
+import { ATR_POD_WIDENING, type Ellipsoid, gearPodFor } from './gear-pods';
 import { type WingStation, wingBottomAt } from './wings';
 
 /** Returns the edges and the height of the wing at a distance from the centre line. */
 export type WingLookup = (z: number) => Omit<WingStation, 'z'>;
-/**
- * Returns the height of the underside at the position (x, z). For a single part, such as a gear pod, it returns
- * Infinity beside that part.
- */
+/** Returns the height of the underside at the position (x, z). */
 export type UndersideLookup = (x: number, z: number) => number;
 
 /** Returns the height of the underside of fuselage, belly fairing and wing. */
@@ -35,7 +32,7 @@ export function bellyAt(
   z = 0,
 ): number {
   const fuselageY = fuselageBottomAt(fuselageSections, x, z);
-  return profile.turboprop ? fuselageY : Math.min(fuselageY, fairingBottomAt(profile, x, z));
+  return profile.turboprop ? fuselageY : Math.min(fuselageY, ellipsoidBottomAt(wingBodyFairing(profile), x, z));
 }
 
 /**
@@ -50,40 +47,30 @@ export function createUndersideLookup(
   wingAt: WingLookup,
 ): UndersideLookup {
   const bodyRadius = profile.width / 2;
-  const pods = legs.filter((leg) => leg.z !== 0).map((leg) => createPodUndersideLookup(profile, family, leg));
+  const pods = legs.map((leg) => gearPodFor(profile, family, leg)).filter((pod) => pod !== null);
   return (x, z) => {
     let bottom = airframeUndersideAt(profile, fuselageSections, wingAt, x, z);
-    for (const pod of pods) bottom = Math.min(bottom, pod(x, z));
+    for (const pod of pods) bottom = Math.min(bottom, podBottomAt(pod, family, x, z));
     return bottom === Infinity ? -bodyRadius : bottom;
   };
 }
 
-function createPodUndersideLookup(
-  { length, width, cargo: isMilitary }: AircraftProfile,
-  family: AircraftFamily,
-  leg: GearLeg,
-): UndersideLookup {
-  const bodyRadius = width / 2;
-  const side = Math.sign(leg.z);
-  if (family === 'ATR72') {
-    const podZ = side * (Math.abs(leg.z) - 0.35);
-    return (x, z) => {
-      // the pod is twice as wide towards the fuselage
-      const across = (z - podZ) / ((z - podZ) * side > 0 ? 0.46 : 0.92);
-      return ellipsoidBottom((x - leg.x) / (0.105 * length), across, -0.55 * bodyRadius, 0.48);
-    };
-  }
-  if (isMilitary) {
-    const podZ = side * 0.95 * bodyRadius;
-    return (x, z) => ellipsoidBottom((x - leg.x + 0.3) / (0.145 * length), (z - podZ) / 0.76, -0.6 * bodyRadius, 0.85);
-  }
-  return () => Infinity;
+/** Returns the height of the underside of a gear pod at (x, z), or Infinity beside the pod. */
+function podBottomAt(pod: Ellipsoid, family: AircraftFamily, x: number, z: number): number {
+  const isTowardsFuselage = Math.abs(z) < Math.abs(pod.middle[2]);
+  const widening = family === 'ATR72' && isTowardsFuselage ? ATR_POD_WIDENING : 1;
+  return ellipsoidBottomAt(pod, x, z, widening);
 }
 
-/** Returns the height of an ellipsoid's underside. `u` and `v` are distances from its centre as shares of its radii. */
-function ellipsoidBottom(u: number, v: number, middle: number, depth: number): number {
-  const inside = 1 - u ** 2 - v ** 2;
-  return inside > 0 ? middle - depth * Math.sqrt(inside) : Infinity;
+/**
+ * Returns the height of an ellipsoid's underside at (x, z), or Infinity beside it. `widening` is a factor for its radius
+ * along z.
+ */
+function ellipsoidBottomAt({ middle, radii }: Ellipsoid, x: number, z: number, widening = 1): number {
+  const alongShare = (x - middle[0]) / radii[0];
+  const acrossShare = (z - middle[2]) / (radii[2] * widening);
+  const heightShareSquared = 1 - alongShare ** 2 - acrossShare ** 2;
+  return heightShareSquared > 0 ? middle[1] - radii[1] * Math.sqrt(heightShareSquared) : Infinity;
 }
 
 function fuselageBottomAt(fuselageSections: readonly FuselageStation[], x: number, z: number): number {
@@ -96,16 +83,11 @@ function fuselageBottomAt(fuselageSections: readonly FuselageStation[], x: numbe
  * Returns the ellipsoid that covers the joint of wing and fuselage. It is deeper on a deeper fuselage, so that it
  * covers the belly, too.
  */
-export function wingBodyFairing({ length, width, bodyAspect = 1 }: AircraftProfile): { middle: Triple; radii: Triple } {
+export function wingBodyFairing({ length, width, bodyAspect = 1 }: AircraftProfile): Ellipsoid {
   return {
     middle: [-0.035 * length, -0.275 * width, 0],
     radii: [0.19 * length, 0.3 * width * bodyAspect, 0.605 * width],
   };
-}
-
-function fairingBottomAt(profile: AircraftProfile, x: number, z: number): number {
-  const { middle, radii } = wingBodyFairing(profile);
-  return ellipsoidBottom((x - middle[0]) / radii[0], z / radii[2], middle[1], radii[1]);
 }
 
 function outerWingBottomAt(profile: AircraftProfile, wingAt: WingLookup, x: number, z: number): number {

@@ -23,75 +23,56 @@ const STATION_GAP_M = 0.8;
 const DEVICE_STEPS = 16;
 const LOWER_STEPS = 12;
 const FENCE_STEPS = 8;
+const LOWER_FENCE_SHARE = 0.65; // height of a wingtip fence's lower half, as a share of the upper half's
 const SPLIT_DEFAULTS = { drop: 0.72, sweep: 1.74, chord: 0.24 };
 const KINKED_DEVICES: readonly WingtipKind[] = ['winglet', 'fence', 'split'];
 const KINK_SHARE = 0.12; // share of a winglet's length over which it bends upwards before it runs straight
 
 export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): WingPlan {
-  const planform = aircraftPlanforms[family];
-  const half = profile.span / 2;
-  const rootZ = 0.35 * profile.width;
-  const rootY = wingRootHeight(profile);
-  const flex = wingFlexFor(profile, family);
-  const rows: (readonly [z: number, leading: number, trailing: number])[] = planform.wing.map(
-    ([z, leading, trailing]) => [z, profile.length / 2 - leading, profile.length / 2 - trailing],
-  );
-  if (profile.turboprop) rows.unshift([0, rows[0][1], rows[0][2]]); // a high wing runs across the fuselage
-
-  const tipZ = rows.at(-1)![0];
-  const heightAt = (z: number) => rootY + flex * (Math.max(0, z - rootZ) / (tipZ - rootZ)) ** 2;
-  const stations: WingStation[] = [];
-  for (let i = 1; i < rows.length; i++) {
-    const [from, to] = [rows[i - 1], rows[i]];
-    const steps = Math.max(3, Math.ceil((to[0] - from[0]) / STATION_GAP_M));
-    for (let step = 0; step < steps; step++) {
-      const t = step / steps;
-      const z = MathUtils.lerp(from[0], to[0], t);
-      stations.push({
-        z,
-        y: heightAt(z),
-        leading: MathUtils.lerp(from[1], to[1], t),
-        trailing: MathUtils.lerp(from[2], to[2], t),
-      });
-    }
-  }
-  const [, tipLeading, tipTrailing] = rows.at(-1)!;
-  const tip = { z: tipZ, y: rootY + flex, leading: tipLeading, trailing: tipTrailing };
-  stations.push(tip);
-
-  const tipRise = planform.tipRise ?? 0;
-  const device = wingtipDevices[profile.tip];
-  const outboard = Math.max(0, half - tipZ);
-  const deviceStations =
-    device && tipRise > 0
-      ? wingtipDeviceStations(tip, {
-          rise: tipRise,
-          outboard,
-          sweep: planform.tipSweep ?? device.sweep,
-          chord: planform.tipChord ?? device.chord,
-          kinked: KINKED_DEVICES.includes(profile.tip),
-        })
-      : [];
-  const lower =
-    profile.tip === 'split'
-      ? lowerWingletStations(tip, {
-          outboard,
-          drop: planform.tipLowerDrop ?? SPLIT_DEFAULTS.drop,
-          sweep: planform.tipLowerSweep ?? SPLIT_DEFAULTS.sweep,
-          chord: planform.tipLowerChord ?? SPLIT_DEFAULTS.chord,
-        })
-      : null;
-
+  const stations = wingStationsFor(profile, family);
+  const tip = stations.at(-1)!;
+  const { tipRise = 0 } = aircraftPlanforms[family];
   return {
     stations,
-    surfaceStations: [...stations, ...deviceStations],
-    lowerStations: lower,
+    surfaceStations: [...stations, ...wingtipDeviceStations(tip, profile, family)],
+    lowerStations: profile.tip === 'split' ? lowerWingletStations(tip, profile, family) : null,
     tipX: tip.leading,
     tipChord: tip.leading - tip.trailing,
     tip: [tip.leading, tip.y, tip.z],
     tipRise,
-    half,
+    half: profile.span / 2,
   };
+}
+
+/** Returns the sections of a wing without its wingtip device. They are at most 0.8 m apart. */
+function wingStationsFor(profile: AircraftProfile, family: AircraftFamily): WingStation[] {
+  const noseX = profile.length / 2;
+  const rows = aircraftPlanforms[family].wing.map(([z, leading, trailing]) => ({
+    z,
+    leading: noseX - leading,
+    trailing: noseX - trailing,
+  }));
+  if (profile.turboprop) rows.unshift({ ...rows[0], z: 0 }); // a high wing runs across the fuselage
+
+  const tip = rows.at(-1)!;
+  const rootZ = 0.35 * profile.width;
+  const heightAt = (z: number) => {
+    const spanShare = Math.max(0, z - rootZ) / (tip.z - rootZ);
+    return wingRootHeight(profile) + wingFlexFor(profile, family) * spanShare ** 2;
+  };
+  const stations: WingStation[] = [];
+  for (let i = 1; i < rows.length; i++) {
+    const [from, to] = [rows[i - 1], rows[i]];
+    const steps = Math.max(3, Math.ceil((to.z - from.z) / STATION_GAP_M));
+    for (let step = 0; step < steps; step++) {
+      const t = step / steps;
+      const z = MathUtils.lerp(from.z, to.z, t);
+      const leading = MathUtils.lerp(from.leading, to.leading, t);
+      const trailing = MathUtils.lerp(from.trailing, to.trailing, t);
+      stations.push({ z, y: heightAt(z), leading, trailing });
+    }
+  }
+  return [...stations, { ...tip, y: heightAt(tip.z) }];
 }
 
 /** Returns the height of the wing root above the fuselage axis. */
@@ -101,41 +82,68 @@ export function wingRootHeight(profile: AircraftProfile): number {
 
 function wingFlexFor(profile: AircraftProfile, family: AircraftFamily): number {
   if (profile.wingFlex !== undefined) return profile.wingFlex;
-  if (profile.turboprop) return 0.15;
-  if (profile.tip === 'raked-flex') return 2.5;
+  return profile.turboprop ? TURBOPROP_TIP_RISE_M : jetTipRiseFor(profile, family);
+}
+
+/** Height of a turboprop's wing tip above its wing root, for types without a value of their own. */
+export const TURBOPROP_TIP_RISE_M = 0.15;
+
+/** Returns the height of a jet's wing tip above its wing root, for types without a value of their own. */
+export function jetTipRiseFor({ tip }: AircraftProfile, family: AircraftFamily): number {
+  if (tip === 'raked-flex') return 2.5;
   return family === 'A350' ? 1.8 : 0.8;
 }
 
-type WingtipDeviceShape = { rise: number; outboard: number; sweep: number; chord: number; kinked: boolean };
+/** Returns the sections of a winglet, sharklet or fence above the wing's end. Some wings have none. */
+function wingtipDeviceStations(wingEnd: WingStation, profile: AircraftProfile, family: AircraftFamily): WingStation[] {
+  const device = wingtipDevices[profile.tip];
+  const { tipRise: rise, tipSweep, tipChord } = aircraftPlanforms[family];
+  if (!device || !rise) return [];
+  const sweep = tipSweep ?? device.sweep;
+  const chord = tipChord ?? device.chord;
 
-function wingtipDeviceStations(
-  tip: WingStation,
-  { rise, outboard, sweep, chord, kinked }: WingtipDeviceShape,
-): WingStation[] {
-  const tipChord = tip.leading - tip.trailing;
+  const outboard = Math.max(0, profile.span / 2 - wingEnd.z);
+  const curve = KINKED_DEVICES.includes(profile.tip) ? kinkedCurveAt : roundCurveAt;
   return Array.from({ length: DEVICE_STEPS }, (_, k) => {
-    const t = (k + 1) / DEVICE_STEPS;
-    const bentShare = t < KINK_SHARE ? t ** 2 / (2 * KINK_SHARE) : t - KINK_SHARE / 2;
-    const riseShare = kinked ? bentShare / (1 - KINK_SHARE / 2) : 1 - Math.cos((t * Math.PI) / 2);
-    const outboardShare = kinked ? t : Math.sin((t * Math.PI) / 2);
+    const { riseShare, outboardShare } = curve((k + 1) / DEVICE_STEPS);
     const sweepShare = 0.35 * outboardShare + 0.65 * riseShare;
-    const leading = tip.leading - sweep * sweepShare;
+    const leading = wingEnd.leading - sweep * sweepShare;
     return {
-      z: tip.z + outboard * outboardShare,
-      y: tip.y + rise * riseShare,
+      z: wingEnd.z + outboard * outboardShare,
+      y: wingEnd.y + rise * riseShare,
       leading,
-      trailing: leading - MathUtils.lerp(tipChord, chord, sweepShare),
+      trailing: leading - MathUtils.lerp(wingEnd.leading - wingEnd.trailing, chord, sweepShare),
     };
   });
 }
 
-type LowerWingletShape = { outboard: number; drop: number; sweep: number; chord: number };
+/**
+ * The curve of a wingtip device in front view. `t` runs from 0 at the wing's end to 1 at the tip. The result has the
+ * shares of the device's height and of its width that are reached there.
+ */
+type DeviceCurve = (t: number) => { riseShare: number; outboardShare: number };
 
-function lowerWingletStations(
-  wingEnd: WingStation,
-  { outboard, drop, sweep, chord }: LowerWingletShape,
-): WingStation[] {
-  const wingEndChord = wingEnd.leading - wingEnd.trailing;
+/** Bends upwards over a short length, then runs straight. */
+const kinkedCurveAt: DeviceCurve = (t) => {
+  const rise = t < KINK_SHARE ? t ** 2 / (2 * KINK_SHARE) : t - KINK_SHARE / 2;
+  const totalRise = 1 - KINK_SHARE / 2;
+  return { riseShare: rise / totalRise, outboardShare: t };
+};
+
+/** A quarter of an ellipse. */
+const roundCurveAt: DeviceCurve = (t) => {
+  const angle = (t * Math.PI) / 2;
+  return { riseShare: 1 - Math.cos(angle), outboardShare: Math.sin(angle) };
+};
+
+/** Returns the sections of the lower part of a split wingtip. */
+function lowerWingletStations(wingEnd: WingStation, profile: AircraftProfile, family: AircraftFamily): WingStation[] {
+  const {
+    tipLowerDrop: drop = SPLIT_DEFAULTS.drop,
+    tipLowerSweep: sweep = SPLIT_DEFAULTS.sweep,
+    tipLowerChord: chord = SPLIT_DEFAULTS.chord,
+  } = aircraftPlanforms[family];
+  const outboard = Math.max(0, profile.span / 2 - wingEnd.z);
   return Array.from({ length: LOWER_STEPS + 1 }, (_, k) => {
     const t = k / LOWER_STEPS;
     const leading = wingEnd.leading - sweep * t;
@@ -143,21 +151,24 @@ function lowerWingletStations(
       z: wingEnd.z + outboard * t,
       y: wingEnd.y - drop * t,
       leading,
-      trailing: leading - MathUtils.lerp(wingEndChord, chord, t),
+      trailing: leading - MathUtils.lerp(wingEnd.leading - wingEnd.trailing, chord, t),
     };
   });
 }
 
-/** Returns the sections of a wingtip fence's lower half, which hangs down from the wingtip. */
-function lowerFenceStations({ stations, surfaceStations, tipRise }: WingPlan): WingStation[] {
+/**
+ * Returns the sections of a wingtip fence's lower half, which hangs down from the wing's end. It tapers like the upper
+ * half.
+ */
+function lowerFenceStations({ stations, surfaceStations, tipRise: upperHeight }: WingPlan): WingStation[] {
   const wingEnd = stations.at(-1)!;
   const fenceTop = surfaceStations.at(-1)!;
-  const fenceDrop = tipRise * 0.65;
+  const lowerHeight = upperHeight * LOWER_FENCE_SHARE;
   return Array.from({ length: FENCE_STEPS + 1 }, (_, k) => {
     const t = k / FENCE_STEPS;
     return {
       z: wingEnd.z,
-      y: wingEnd.y - fenceDrop * t,
+      y: wingEnd.y - lowerHeight * t,
       leading: MathUtils.lerp(wingEnd.leading, fenceTop.leading, t),
       trailing: MathUtils.lerp(wingEnd.trailing, fenceTop.trailing, t),
     };
@@ -196,17 +207,17 @@ type SurfaceProfile = Pick<AircraftProfile, 'span' | 'turboprop'> & {
   airfoilCamber?: number;
 };
 
-/** Builds a smooth airfoil surface through the sections of a wing, a wingtip device or a tailplane. */
+/**
+ * Builds a smooth airfoil surface through the sections of a wing or a tailplane. With `fence` or `splitLower`, builds
+ * the lower part of a wing's fence or split wingtip instead.
+ */
 export function buildLiftingSurface(
   plan: SurfacePlan,
   profile: SurfaceProfile,
   side: Side,
   { fence = false, splitLower = false }: { fence?: boolean; splitLower?: boolean } = {},
 ): BufferGeometry {
-  let stations = plan.surfaceStations;
-  if (fence) stations = lowerFenceStations(plan as WingPlan);
-  else if (splitLower) stations = (plan as WingPlan).lowerStations!;
-
+  const stations = surfaceStationsOf(plan, fence, splitLower);
   const positions: number[] = [];
   stations.forEach((station, i) => {
     const inboard = stations[Math.max(0, i - 1)];
@@ -248,6 +259,12 @@ export function buildLiftingSurface(
   return geometry;
 }
 
+function surfaceStationsOf(plan: SurfacePlan, isLowerFence: boolean, isLowerWinglet: boolean): WingStation[] {
+  if (isLowerFence) return lowerFenceStations(plan as WingPlan);
+  if (isLowerWinglet) return (plan as WingPlan).lowerStations!;
+  return plan.surfaceStations;
+}
+
 /** Returns the height of the wing's lower skin at x, given the wing's section there. */
 export function wingBottomAt(profile: SurfaceProfile, z: number, section: Omit<WingStation, 'z'>, x: number): number {
   const chord = section.leading - section.trailing;
@@ -279,14 +296,16 @@ const FLAP_TRACKS = [0.28, 0.42, 0.56]; // distances of the flap tracks from the
 const FLAP_TRACK = { below: 0.18, top: 0.02, depth: 0.16 };
 
 /**
- * Returns a sphere whose upper half is stretched straight up into the wing, so that the fairing hangs like a boat's
- * hull.
+ * Returns a fairing of the shape of a boat's hull: the lower half of a sphere, and straight sides up to a flat top near
+ * the wing. It is scaled by `FLAP_TRACK.depth` later.
  */
 function createFlapTrackFairing(): BufferGeometry {
   const fairing = new SphereGeometry(1, 16, 8);
   const { position } = fairing.attributes;
+  const flatTopY = (FLAP_TRACK.below - FLAP_TRACK.top) / FLAP_TRACK.depth;
   for (let i = 0; i < position.count; i++) {
-    if (position.getY(i) > 0.01) position.setY(i, (FLAP_TRACK.below - FLAP_TRACK.top) / FLAP_TRACK.depth);
+    const isInUpperHalf = position.getY(i) > 0.01; // tolerates rounding errors
+    if (isInUpperHalf) position.setY(i, flatTopY);
   }
   fairing.computeVertexNormals();
   return fairing;

@@ -11,7 +11,7 @@ import type { AirframeBuild, Triple } from '../airframe/build';
 import { createExtrudedPlate } from '../airframe/extruded-plate';
 import type { Side } from '../airframe/skin-surfaces';
 import { type WingStation, wingAt, wingRootHeight } from '../airframe/wings';
-import type { AircraftProfile } from '../types/profiles';
+import { type AircraftProfile, isMilitary } from '../types/profiles';
 import { addJetFanRotor, addPropellerRotor } from './fans';
 import { buildNacelleShell, NACELLE, type NacelleRing, type NacelleShell } from './nacelle-shell';
 import { buildThrustReverser } from './reversers';
@@ -30,7 +30,7 @@ const COWLING_TAIL = [
   [0.35, 0.47],
 ] as const;
 const SPINNER = { radiusM: 0.27, lengthM: 0.65, aheadM: 0.22 };
-const FLAT_BOTTOM = -0.72; // lowest point of a flattened nacelle, as a share of its radius
+const FLAT_BOTTOM = -0.72; // lowest y of a flattened nacelle, as a share of its radius
 /**
  * Dark disc around the exhaust cone that hides the empty inside of the nacelle. Shares of the nacelle's length and
  * radius.
@@ -50,8 +50,10 @@ export function enginePositionsFor({ profile, planform, wingPlan }: AirframeBuil
 }
 
 function nacelleLengthFor(profile: AircraftProfile): number {
-  const { nacelleLength, engine: engineRadius, cargo: isMilitary, rearEngines } = profile;
-  return nacelleLength ?? engineRadius * (isMilitary ? 5.2 : rearEngines ? 3.9 : 3.15);
+  const { nacelleLength, engine: engineRadius, rearEngines } = profile;
+  if (nacelleLength !== undefined) return nacelleLength;
+  if (isMilitary(profile)) return 5.2 * engineRadius;
+  return (rearEngines ? 3.9 : 3.15) * engineRadius;
 }
 
 function engineHeightFor(profile: AircraftProfile, wingY: number): number {
@@ -93,11 +95,16 @@ function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
   });
 
   const position = [engine.x, engine.y, engine.z] as const;
-  const rings = profile.turboprop ? turbopropNacelleRings(profile) : jetNacelleRings(profile, hasReverserSleeve);
+  const rings = profile.turboprop ? turbopropNacelleRings(profile) : nacelleRings(profile, hasReverserSleeve);
   parts.add('body', () => buildShell(rings), { position });
 
-  if (!profile.cargo) return;
-  const [x, y, z] = position;
+  if (isMilitary(profile)) addChinIntake(build, engine);
+}
+
+/** Adds the air intake below the propeller of a C-130's engine, in a box under the nacelle. */
+function addChinIntake({ profile, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
+  const length = nacelleLengthFor(profile);
+  const radius = profile.engine;
   parts.add('secondary', () => new BoxGeometry(0.52 * length, 0.38, 0.75), {
     position: [x + 0.1, y - 0.95 * radius, z],
   });
@@ -106,8 +113,8 @@ function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
   });
 }
 
-/** Returns the rings of a jet's nacelle from aft to front. The sleeve of a reverser replaces the aft part. */
-function jetNacelleRings(profile: AircraftProfile, hasReverserSleeve: boolean): NacelleRing[] {
+/** Returns the rings of a nacelle from aft to front. The sleeve of a reverser replaces the aft part. */
+function nacelleRings(profile: AircraftProfile, hasReverserSleeve: boolean): NacelleRing[] {
   const length = nacelleLengthFor(profile);
   const radius = profile.engine;
   const aftShares = hasReverserSleeve ? NACELLE.sleeveJoint : NACELLE.aft;
@@ -118,20 +125,26 @@ function jetNacelleRings(profile: AircraftProfile, hasReverserSleeve: boolean): 
   ]);
 }
 
-/** Returns the rings of a turboprop's nacelle from aft to front. They narrow towards both ends. */
+/** Returns the rings of a turboprop's nacelle from aft to front. It is closed at both ends. */
 function turbopropNacelleRings(profile: AircraftProfile): NacelleRing[] {
-  const length = nacelleLengthFor(profile);
+  return [...cowlingTailRings(profile), ...nacelleRings(profile, false), ...ringsBehindSpinner(profile)];
+}
+
+const roundRing = (x: number, radius: number): NacelleRing => [x, radius, radius];
+
+function cowlingTailRings(profile: AircraftProfile): NacelleRing[] {
+  const aftX = -0.5 * nacelleLengthFor(profile);
   const radius = profile.engine;
-  const roundRing = (x: number, ringRadius: number): NacelleRing => [x, ringRadius, ringRadius];
-  const tailRings = COWLING_TAIL.map(([distance, radiusShare]) =>
-    roundRing(-0.5 * length - 1.2 * distance * radius, radiusShare * radius),
-  );
-  const middleRings = jetNacelleRings(profile, false);
-  const frontX = FRONT_SHARE * length;
-  const frontRadius = MathUtils.lerp(middleRings.at(-1)![1], SPINNER.radiusM, 0.3);
-  const spinnerX = frontX + PROPELLER.aheadM + SPINNER.aheadM - SPINNER.lengthM / 2;
-  const hiddenRadius = 0.9 * SPINNER.radiusM; // lies inside the spinner, whose edge covers it
-  return [...tailRings, ...middleRings, roundRing(frontX, frontRadius), roundRing(spinnerX + 0.02, hiddenRadius)];
+  return COWLING_TAIL.map(([distance, radiusShare]) => roundRing(aftX - 1.2 * distance * radius, radiusShare * radius));
+}
+
+/** Returns the rings that narrow from the front of a turboprop's nacelle to the spinner, which covers the last one. */
+function ringsBehindSpinner(profile: AircraftProfile): NacelleRing[] {
+  const [, , [, nacelleRadiusShare]] = NACELLE.front;
+  const frontX = FRONT_SHARE * nacelleLengthFor(profile);
+  const frontRadius = MathUtils.lerp(nacelleRadiusShare * profile.engine, SPINNER.radiusM, 0.3);
+  const spinnerBaseX = frontX + PROPELLER.aheadM + SPINNER.aheadM - SPINNER.lengthM / 2;
+  return [roundRing(frontX, frontRadius), roundRing(spinnerBaseX + 0.02, 0.9 * SPINNER.radiusM)];
 }
 
 function addPropeller(build: AirframeBuild, engine: EnginePosition): void {
@@ -165,18 +178,31 @@ export function propellerRimPoints(profile: AircraftProfile, engine: EnginePosit
   });
 }
 
-function addJetParts({ model, profile, materials, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
-  const length = nacelleLengthFor(profile);
+function addJetParts(build: AirframeBuild, engine: EnginePosition): void {
+  addIntake(build, engine);
+  addFan(build, engine);
+  addExhaust(build, engine);
+  if (build.profile.chevrons) addChevrons(build, engine);
+}
+
+/** Adds the metal lip of the intake, and a dark disc behind the fan. */
+function addIntake({ profile, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
   const radius = profile.engine;
-  const frontX = x + FRONT_SHARE * length;
-  const placeFacingForward = (position: Triple) => ({ position, rotation: [0, TURN_FORWARD, 0] as const });
+  const frontX = x + FRONT_SHARE * nacelleLengthFor(profile);
   const floorY = profile.flatEngine ? FLAT_BOTTOM * radius : -Infinity;
-  const createIntakeLip = () =>
-    flattenBottom(new TorusGeometry(0.86 * radius, 0.075 * radius, 6, 24), 0.86 * radius, floorY);
-  parts.add('metal', createIntakeLip, placeFacingForward([frontX - 0.03, y, z]));
-  parts.add('fanFace', () => flattenBottom(new CircleGeometry(0.81 * radius, 24), 0.81 * radius, floorY), {
-    ...placeFacingForward([frontX - 0.2, y, z]),
-  });
+  const rotation = [0, TURN_FORWARD, 0] as const;
+  const lipRadius = 0.86 * radius;
+  const createLip = () => liftAboveFloor(new TorusGeometry(lipRadius, 0.075 * radius, 6, 24), lipRadius, floorY);
+  parts.add('metal', createLip, { position: [frontX - 0.03, y, z], rotation });
+  const discRadius = 0.81 * radius;
+  const createDisc = () => liftAboveFloor(new CircleGeometry(discRadius, 24), discRadius, floorY);
+  parts.add('fanFace', createDisc, { position: [frontX - 0.2, y, z], rotation });
+}
+
+/** Adds the fixed and the rotating blades and the spinner. */
+function addFan({ model, profile, materials, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
+  const radius = profile.engine;
+  const frontX = x + FRONT_SHARE * nacelleLengthFor(profile);
   for (let k = 0; k < BLADES; k++) {
     const angle = (k / BLADES) * 2 * Math.PI;
     const distance = 0.42 * radius;
@@ -185,11 +211,17 @@ function addJetParts({ model, profile, materials, parts }: AirframeBuild, { x, y
       rotation: [angle, 0, 0],
     });
   }
-  addJetFanRotor(model, [frontX - 0.15, y, z], radius, materials.metal, profile.flatEngine ? -FLAT_BOTTOM : undefined);
+  const bladeRadiusShare = profile.flatEngine ? -FLAT_BOTTOM : undefined; // the blades end above a flattened bottom
+  addJetFanRotor(model, [frontX - 0.15, y, z], radius, materials.metal, bladeRadiusShare);
   parts.add('metal', () => new SphereGeometry(1, 10, 6), {
     position: [frontX - 0.08, y, z],
     scale: [0.3 * radius, 0.22 * radius, 0.22 * radius],
   });
+}
+
+function addExhaust({ profile, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
+  const length = nacelleLengthFor(profile);
+  const radius = profile.engine;
   parts.add('metal', () => new ConeGeometry(0.45 * radius, 0.4 * length, 16), {
     position: [x - 0.54 * length, y, z],
     rotation: [0, 0, Math.PI / 2],
@@ -198,20 +230,25 @@ function addJetParts({ model, profile, materials, parts }: AirframeBuild, { x, y
     position: [x + NOZZLE.x * length, y, z],
     rotation: [0, -TURN_FORWARD, 0],
   });
-  if (!profile.chevrons) return;
+}
+
+/** Adds the serrated edge of the exhaust nozzle. */
+function addChevrons({ profile, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
+  const length = nacelleLengthFor(profile);
+  const radius = profile.engine;
+  const pointOnNozzle = (along: number, radiusShare: number, angle: number): Triple => [
+    x + along * length,
+    y + radiusShare * radius * Math.cos(angle),
+    z + radiusShare * radius * Math.sin(angle),
+  ];
   for (let k = 0; k < CHEVRONS; k++) {
     const angle = (k / CHEVRONS) * 2 * Math.PI;
-    const chevronCorner = (along: number, radiusShare: number, extraAngle: number): Triple => [
-      x + along * length,
-      y + radiusShare * radius * Math.cos(angle + extraAngle),
-      z + radiusShare * radius * Math.sin(angle + extraAngle),
+    const outline = [
+      pointOnNozzle(-0.4, 0.7, angle),
+      pointOnNozzle(-0.58, 0.6, angle + 0.1),
+      pointOnNozzle(-0.4, 0.7, angle + 0.2),
     ];
-    parts.add('body', () =>
-      createExtrudedPlate(
-        [chevronCorner(-0.4, 0.7, 0), chevronCorner(-0.58, 0.6, 0.1), chevronCorner(-0.4, 0.7, 0.2)],
-        0.04,
-      ),
-    );
+    parts.add('body', () => createExtrudedPlate(outline, 0.04));
   }
 }
 
@@ -227,17 +264,18 @@ function addWingFairing(parts: AirframeBuild['parts'], [x, y, z]: Triple): void 
 }
 
 /**
- * Flattens the bottom of a ring without making it thinner: moves its points up so that its centre line stays above
- * `floor`.
+ * Flattens the bottom of a torus or a disc without making the torus thinner there. `radius` is that of the torus's
+ * centre line or of the disc's edge, which is lifted to `floorY` wherever it lies lower.
  */
-function flattenBottom(ring: BufferGeometry, radius: number, floor: number): BufferGeometry {
-  const { position } = ring.attributes;
+function liftAboveFloor(shape: BufferGeometry, radius: number, floorY: number): BufferGeometry {
+  const { position } = shape.attributes;
   for (let i = 0; i < position.count; i++) {
     const [x, y] = [position.getX(i), position.getY(i)];
-    const centreLineY = (radius * y) / (Math.hypot(x, y) || 1);
-    if (y < 0 && centreLineY < floor) position.setY(i, y + floor - centreLineY);
+    const distance = Math.hypot(x, y) || 1;
+    const centreLineY = (radius * y) / distance; // of the nearest point of the centre line
+    if (y < 0 && centreLineY < floorY) position.setY(i, y + (floorY - centreLineY));
   }
-  return ring;
+  return shape;
 }
 
 function addPylon({ profile, parts }: AirframeBuild, { x, y, z, wing }: EnginePosition): void {

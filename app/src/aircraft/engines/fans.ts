@@ -16,7 +16,7 @@ import {
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
 import type { Triple } from '../airframe/build';
-import { animationStep, createRigStore, disableMatrixUpdates } from '../animation-rigs';
+import { animationStep, createRigStore, disableMatrixUpdates, reportedState } from '../animation-rigs';
 
 type FanRig = { root: Group; rotors: Mesh[]; speed: number; stoppedS: number };
 type Propeller = { rotor: Group; disc: Mesh<BufferGeometry, MeshBasicMaterial>; bladePivots: Object3D[] };
@@ -43,6 +43,7 @@ export type AircraftEngineState = {
 const fanRigs = createRigStore<FanRig>('airport.aircraftEngineFans');
 const propellerRigs = createRigStore<PropellerRig>('airport.aircraftPropellers');
 
+const MIN_MOVING_KMH = 1;
 const FAN_BLADES = 12;
 /**
  * A blade of a jet engine, in shares of the engine's radius. `depthM` and `aheadM` are metres along the engine's axis:
@@ -108,22 +109,38 @@ function createFanRig(model: Group): FanRig {
   return fanRigs.attach(model, { root, rotors: [], speed: 0, stoppedS: 0 });
 }
 
-/** Returns all blades of a fan, as curved plates that widen outwards. */
+/** Returns all blades of a fan. */
 function createFanBlades(radius: number, outerRadius: number): BufferGeometry {
-  const { innerRadius, rootWidth, tipWidth, sweep, depthM, aheadM, steps } = FAN_BLADE;
-  const blade = new PlaneGeometry(1, 1, 1, steps);
+  const blade = new PlaneGeometry(1, 1, 1, FAN_BLADE.steps);
   const { position } = blade.attributes;
   for (let i = 0; i < position.count; i++) {
-    // -0.5 … 0.5 across the blade, and 0 … 1 from its root to its tip
-    const [across, radiusShare] = [position.getX(i), position.getY(i) + 0.5];
-    const width = MathUtils.lerp(rootWidth, tipWidth, radiusShare);
-    const side = (across * width + sweep * radiusShare ** 2) * radius;
-    position.setXYZ(i, aheadM + across * depthM, MathUtils.lerp(innerRadius, outerRadius, radiusShare) * radius, side);
+    const across = position.getX(i);
+    const lengthShare = position.getY(i) + 0.5;
+    position.setXYZ(i, ...fanBladePoint(across, lengthShare, radius, outerRadius));
   }
   blade.computeVertexNormals();
   return mergeGeometries(
     Array.from({ length: FAN_BLADES }, (_, k) => blade.clone().rotateX((k / FAN_BLADES) * 2 * Math.PI)),
   );
+}
+
+/**
+ * Returns a point of a blade that points up. The blade is curved and widens outwards. `across` runs from -0.5 to 0.5
+ * over its width, and `lengthShare` from 0 at its root to 1 at its tip.
+ */
+function fanBladePoint(
+  across: number,
+  lengthShare: number,
+  engineRadius: number,
+  outerRadius: number,
+): [x: number, y: number, z: number] {
+  const { innerRadius, rootWidth, tipWidth, sweep, depthM, aheadM } = FAN_BLADE;
+  const width = MathUtils.lerp(rootWidth, tipWidth, lengthShare);
+  return [
+    aheadM + across * depthM,
+    MathUtils.lerp(innerRadius, outerRadius, lengthShare) * engineRadius,
+    (across * width + sweep * lengthShare ** 2) * engineRadius,
+  ];
 }
 
 export function addPropellerRotor(
@@ -209,63 +226,69 @@ export function updateAircraftEngines(model: Object3D, state: AircraftEngineStat
 type EngineRig = { speed: number; stoppedS: number };
 
 function updateFans(model: Object3D, rig: FanRig, state: AircraftEngineState): void {
-  const { ground = false, inferredParked = false, engineRunning, dt = 0 } = state;
-  const step = animationStep(dt);
-  const speed = Math.max(0, state.speed || 0);
+  const step = animationStep(state.dt ?? 0);
   countStoppedTime(rig, state, step);
-  const mayStillRun = engineRunning !== false && !inferredParked && rig.stoppedS < FAN_OVERRUN_S;
-  const running = !ground || engineRunning === true || mayStillRun;
-  let targetSpeed = 0;
-  if (running)
-    targetSpeed = ground ? FAN.idle + FAN.perTakeoffSpeed * Math.min(1, speed / FAN.takeoffKmh) : FAN.airborne;
-  easeRotorSpeed(rig, targetSpeed, step, FAN);
-  if (rig.speed > 0 && step > 0 && rig.root.visible) {
-    const angle = Math.min(MAX_FAN_TURN, rig.speed * step);
-    for (const rotor of rig.rotors) rotateRotor(rotor, angle);
-  }
+  const isRunning = areFansRunning(rig, state);
+  easeRotorSpeed(rig, isRunning ? runningFanSpeed(state) : 0, step, FAN);
+  const angle = Math.min(MAX_FAN_TURN, rig.speed * step);
+  if (angle > 0 && rig.root.visible) for (const rotor of rig.rotors) rotateRotor(rotor, angle);
 
-  const existingState = model.userData.engineFanState as EngineFanState | undefined;
-  const engineState = existingState ?? (model.userData.engineFanState = { estimated: true } as EngineFanState);
-  engineState.running = running;
-  engineState.angularSpeed = rig.speed;
-  engineState.engines = rig.rotors.length;
+  const fanState = reportedState<EngineFanState>(model, 'engineFanState');
+  fanState.running = isRunning;
+  fanState.angularSpeed = rig.speed;
+  fanState.estimated = true;
+  fanState.engines = rig.rotors.length;
 }
+
+function areFansRunning({ stoppedS }: FanRig, state: AircraftEngineState): boolean {
+  const { ground: isOnGround = false, engineRunning, inferredParked: isParkedBySchedule = false } = state;
+  if (!isOnGround) return true;
+  if (engineRunning !== undefined) return engineRunning;
+  return !isParkedBySchedule && stoppedS < FAN_OVERRUN_S;
+}
+
+function runningFanSpeed(state: AircraftEngineState): number {
+  if (!state.ground) return FAN.airborne;
+  return FAN.idle + FAN.perTakeoffSpeed * Math.min(1, groundSpeedOf(state) / FAN.takeoffKmh);
+}
+
+/** Returns the speed over the ground in km/h, or 0 if it is unknown. */
+const groundSpeedOf = ({ speed }: AircraftEngineState): number => Math.max(0, speed || 0);
 
 function updatePropellers(model: Object3D, rig: PropellerRig, state: AircraftEngineState): void {
   const step = animationStep(state.dt ?? 0);
   countStoppedTime(rig, state, step);
-  const running = !state.inferredParked && rig.stoppedS < PROPELLER_OVERRUN_S;
-  easeRotorSpeed(rig, running ? PROPELLER.running : 0, step, PROPELLER);
-
-  const reverse: number = model.userData.propellerReverse ?? 0;
-  const pitch = PITCH_DEG.forward - PITCH_DEG.reverseTravel * reverse;
-  const pitchMoved = pitch !== rig.pitch;
-  rig.pitch = pitch;
+  const isRunning = !state.inferredParked && rig.stoppedS < PROPELLER_OVERRUN_S;
+  easeRotorSpeed(rig, isRunning ? PROPELLER.running : 0, step, PROPELLER);
   const angle = rig.speed * step;
-  for (const { rotor, disc, bladePivots } of rig.rotors) {
+  for (const { rotor, disc } of rig.rotors) {
     if (angle > 0) rotateRotor(rotor, angle);
     disc.visible = rig.speed > PROPELLER.blurredFrom;
     disc.material.opacity = PROPELLER.blur * Math.min(1, rig.speed / PROPELLER.running);
-    if (!pitchMoved) continue;
-    for (const blade of bladePivots) {
-      blade.rotation.y = MathUtils.degToRad(pitch);
-      blade.updateMatrix();
-    }
   }
+  const reverseThrust: number = model.userData.propellerReverse ?? 0;
+  setBladePitch(rig, PITCH_DEG.forward - PITCH_DEG.reverseTravel * reverseThrust);
 
-  const existingState = model.userData.propellerState as PropellerState | undefined;
-  const propellerState = existingState ?? (model.userData.propellerState = {} as PropellerState);
-  propellerState.running = running;
+  const propellerState = reportedState<PropellerState>(model, 'propellerState');
+  propellerState.running = isRunning;
   propellerState.angularSpeed = rig.speed;
 }
 
+function setBladePitch(rig: PropellerRig, pitchDeg: number): void {
+  if (rig.pitch === pitchDeg) return;
+  rig.pitch = pitchDeg;
+  for (const { bladePivots } of rig.rotors) {
+    for (const blade of bladePivots) {
+      blade.rotation.y = MathUtils.degToRad(pitchDeg);
+      blade.updateMatrix();
+    }
+  }
+}
+
 /** Counts for how long the aircraft has stood on an apron. */
-function countStoppedTime(
-  rig: EngineRig,
-  { ground = false, onApron = false, speed = 0 }: AircraftEngineState,
-  step: number,
-) {
-  rig.stoppedS = ground && onApron && !(speed >= 1) ? rig.stoppedS + step : 0;
+function countStoppedTime(rig: EngineRig, state: AircraftEngineState, step: number): void {
+  const isStopped = state.ground && state.onApron && groundSpeedOf(state) < MIN_MOVING_KMH;
+  rig.stoppedS = isStopped ? rig.stoppedS + step : 0;
 }
 
 type Inertia = { spinUp: number; spinDown: number; stopped: number };

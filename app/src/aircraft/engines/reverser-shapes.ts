@@ -79,21 +79,27 @@ function raiseToFloor({ attributes: { position } }: BufferGeometry, floor: numbe
 }
 
 /**
- * Returns a curved door that reaches forward from its hinge. The hinge is the origin of its coordinates. `quarterTurns`
- * tells where on the nacelle the door is: 0 at the top, 1 at the side.
+ * Returns a curved door that reaches forward from its hinge. The hinge is the origin of its coordinates, and the door
+ * lies above the engine's axis. The nacelle is wider than high, so the doors at its sides have another shape than those
+ * at its top and bottom.
  */
-export function createPivotDoor(nacelle: Nacelle, quarterTurns: number): BufferGeometry {
+export function createPivotDoor(nacelle: Nacelle, isAtSide: boolean): BufferGeometry {
   const { profile, length } = nacelle;
   const thickness = PIVOT_DOOR.thickness * profile.engine;
-  const isSideDoor = quarterTurns % 2 === 1; // the nacelle is wider than high, so side doors have another shape
-  return cachedShape(profile, isSideDoor ? 'side door' : 'upper or lower door', () => {
-    const door = new BoxGeometry(PIVOT_DOOR.length * length, thickness, PIVOT_DOOR.angle, 1, 1, PIVOT_DOOR.segments);
-    door.translate(
+  return cachedShape(profile, isAtSide ? 'side door' : 'upper or lower door', () => {
+    const unrolledDoor = new BoxGeometry(
+      PIVOT_DOOR.length * length,
+      thickness,
+      PIVOT_DOOR.angle,
+      1,
+      1,
+      PIVOT_DOOR.segments,
+    ).translate(
       (SHELL_HINGE.x + PIVOT_DOOR.length / 2) * length,
       PIVOT_DOOR.raised * profile.engine - thickness / 2,
       0,
     );
-    return bendAroundNacelle(door, nacelle, quarterTurns).translate(
+    return rollAroundNacelle(unrolledDoor, nacelle, isAtSide ? Math.PI / 2 : 0).translate(
       -SHELL_HINGE.x * length,
       -SHELL_HINGE.radius * profile.engine,
       0,
@@ -106,22 +112,26 @@ export function createPivotDoorOpenings(nacelle: Nacelle): BufferGeometry {
   const { profile, length } = nacelle;
   return cachedShape(profile, 'openings', () => {
     const patches = [0, 1, 2, 3].map((quarterTurns) => {
-      const patch = new PlaneGeometry(PIVOT_DOOR.length * length, PIVOT_DOOR.angle, 1, PIVOT_DOOR.segments).rotateX(
-        -Math.PI / 2,
-      );
-      patch.translate((SHELL_HINGE.x + PIVOT_DOOR.length / 2) * length, 0.006 * profile.engine, 0);
-      return bendAroundNacelle(patch, nacelle, quarterTurns).rotateX((quarterTurns * Math.PI) / 2);
+      const angleFromTop = (quarterTurns * Math.PI) / 2;
+      const unrolledPatch = new PlaneGeometry(PIVOT_DOOR.length * length, PIVOT_DOOR.angle, 1, PIVOT_DOOR.segments)
+        .rotateX(-Math.PI / 2)
+        .translate((SHELL_HINGE.x + PIVOT_DOOR.length / 2) * length, 0.006 * profile.engine, 0);
+      return rollAroundNacelle(unrolledPatch, nacelle, angleFromTop).rotateX(angleFromTop);
     });
     return mergeGeometries(patches);
   });
 }
 
-/** Bends a flat shape around the nacelle: its z becomes an angle, and its y the height above the skin. */
-function bendAroundNacelle(shape: BufferGeometry, nacelle: Nacelle, quarterTurns: number): BufferGeometry {
-  const { position, normal } = shape.attributes;
+/**
+ * Bends a shape that was made for the unrolled skin of a nacelle. Its x runs along the engine's axis, its y is the height
+ * above the skin, and its z the angle around the axis in radians. The result lies above the axis, but has the curvature
+ * of the nacelle at `angleFromTop`.
+ */
+function rollAroundNacelle(unrolled: BufferGeometry, nacelle: Nacelle, angleFromTop: number): BufferGeometry {
+  const { position, normal } = unrolled.attributes;
   for (let i = 0; i < position.count; i++) {
-    const angle = position.getZ(i);
-    const radius = skinRadiusAt(nacelle, position.getX(i), angle + (quarterTurns * Math.PI) / 2) + position.getY(i);
+    const [x, height, angle] = [position.getX(i), position.getY(i), position.getZ(i)];
+    const radius = skinRadiusAt(nacelle, x, angle + angleFromTop) + height;
     const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
     position.setY(i, radius * cos);
     position.setZ(i, radius * sin);
@@ -129,23 +139,27 @@ function bendAroundNacelle(shape: BufferGeometry, nacelle: Nacelle, quarterTurns
     normal.setY(i, radial * cos - tangential * sin);
     normal.setZ(i, radial * sin + tangential * cos);
   }
-  shape.clearGroups();
-  return shape;
+  unrolled.clearGroups();
+  return unrolled;
+}
+
+/** Returns the distance of a nacelle's skin from the engine's axis, at an angle from the top. */
+function skinRadiusAt({ profile, length }: Nacelle, x: number, angle: number): number {
+  const [, aft, front] = SLEEVE;
+  const verticalShare = MathUtils.mapLinear(x / length, aft[0], front[0], aft[1], front[1]);
+  const lateralShare = MathUtils.mapLinear(x / length, aft[0], front[0], aft[2], front[2]);
+  const radiusShare = Math.hypot(verticalShare * Math.cos(angle), lateralShare * Math.sin(angle));
+  return profile.engine * facetFactorAt(angle) * radiusShare;
 }
 
 /**
- * Returns the nacelle's radius at an angle from its top. The nacelle is drawn with flat faces, so the radius is smaller
- * in the middle of each face.
+ * A nacelle is drawn with flat faces. Returns their distance from the engine's axis as a share of the radius of a round
+ * nacelle: 1 where two faces meet, and less between.
  */
-function skinRadiusAt({ profile, length }: Nacelle, x: number, angle: number): number {
-  const [, aft, front] = SLEEVE;
-  const radiusShare = (axis: 1 | 2) => MathUtils.mapLinear(x / length, aft[0], front[0], aft[axis], front[axis]);
+function facetFactorAt(angle: number): number {
   const facetAngle = (2 * Math.PI) / NACELLE_SEGMENTS;
   const angleFromFacetMiddle = MathUtils.euclideanModulo(angle, facetAngle) - facetAngle / 2;
-  const facetRadiusFactor = Math.cos(facetAngle / 2) / Math.cos(angleFromFacetMiddle);
-  return (
-    profile.engine * facetRadiusFactor * Math.hypot(radiusShare(1) * Math.cos(angle), radiusShare(2) * Math.sin(angle))
-  );
+  return Math.cos(facetAngle / 2) / Math.cos(angleFromFacetMiddle);
 }
 
 /**

@@ -1,5 +1,5 @@
-import { Group, type Material, MathUtils, Mesh, type Object3D } from 'three';
-import { animationStep, createRigStore, disableMatrixUpdates } from '../animation-rigs';
+import { type BufferGeometry, Group, type Material, MathUtils, Mesh, type Object3D } from 'three';
+import { animationStep, createRigStore, disableMatrixUpdates, reportedState } from '../animation-rigs';
 import type { AircraftPose } from '../motion/aircraft-pose';
 import type { AircraftFamily } from '../types/families';
 import type { AircraftProfile } from '../types/profiles';
@@ -71,59 +71,69 @@ type ReverserEngine = {
 
 /** Adds the thrust reverser of an engine. Returns whether it includes the aft part of the nacelle. */
 export function buildThrustReverser(model: Group, reverser: ReverserEngine): boolean {
-  const { model: designator, family, profile, engine, length, material, castShadow = true } = reverser;
+  const { model: designator, family, profile, engine } = reverser;
   const kind = reverserKindFor(designator, family);
-  if (kind === 'propeller') return false;
-  if (family === 'A380' && Math.abs(engine.z) >= INBOARD_SHARE * profile.span) return false;
+  const isOuterEngine = Math.abs(engine.z) >= INBOARD_SHARE * profile.span;
+  if (kind === 'propeller' || (family === 'A380' && isOuterEngine)) return false;
 
   const root = new Group();
   root.name = `Thrust reverser · ${kind}`;
   root.userData.aircraftReverser = kind;
   root.position.set(engine.x, engine.y, engine.z);
   model.add(root);
-  const { parts } = getOrCreateRig(model, kind);
-  const createPart = (shape: Mesh['geometry'], partMaterial = material) => {
-    const mesh = new Mesh(shape, partMaterial);
-    mesh.castShadow = castShadow;
-    return mesh;
-  };
-
-  if (kind === 'cascade') {
-    const sleeve = createPart(createCascadeSleeve(reverser));
-    const grille = createPart(createCascadeVanes(reverser), createVaneMaterial());
-    grille.name = 'Exposed cascade vanes';
-    grille.visible = false;
-    root.add(sleeve, grille);
-    parts.push({ kind, sleeve, grille, travel: 0.36 * length });
-  } else if (kind === 'pivot') {
-    const openings = createPart(createPivotDoorOpenings(reverser), createVaneMaterial());
-    openings.castShadow = false;
-    openings.visible = false;
-    root.add(openings);
-    for (let k = 0; k < 4; k++) {
-      const holder = new Group();
-      holder.rotation.x = (k * Math.PI) / 2;
-      const hinge = new Group();
-      hinge.position.set(SHELL_HINGE.x * length, SHELL_HINGE.radius * profile.engine, 0);
-      hinge.add(createPart(createPivotDoor(reverser, k)));
-      holder.add(hinge);
-      root.add(holder);
-      parts.push({ kind, hinge, openings });
-    }
-  } else {
-    for (const side of [1, -1] as const) {
-      const hinge = new Group();
-      const stowedX = SHELL_HINGE.x * length;
-      hinge.position.x = stowedX;
-      const door = createPart(createTargetReverserDoor(reverser, side));
-      door.name = 'Passport target door · stowed contour';
-      hinge.add(door);
-      root.add(hinge);
-      parts.push({ kind, hinge, side, stowedX, travel: 0.2 * length });
-    }
-  }
+  const parts = PART_BUILDERS[kind](root, reverser);
+  getOrCreateRig(model, kind).parts.push(...parts);
   root.traverse(disableMatrixUpdates);
   return kind !== 'pivot';
+}
+
+/** Functions that add the parts of a reverser to its group, and return those that move. */
+const PART_BUILDERS = { cascade: addCascade, pivot: addPivotDoors, target: addTargetDoors };
+
+function addCascade(root: Group, reverser: ReverserEngine): ReverserPart[] {
+  const sleeve = createPart(createCascadeSleeve(reverser), reverser);
+  const grille = createPart(createCascadeVanes(reverser), reverser, createVaneMaterial());
+  grille.name = 'Exposed cascade vanes';
+  grille.visible = false;
+  root.add(sleeve, grille);
+  return [{ kind: 'cascade', sleeve, grille, travel: 0.36 * reverser.length }];
+}
+
+function addPivotDoors(root: Group, reverser: ReverserEngine): ReverserPart[] {
+  const openings = createPart(createPivotDoorOpenings(reverser), reverser, createVaneMaterial());
+  openings.castShadow = false;
+  openings.visible = false;
+  root.add(openings);
+  return [0, 1, 2, 3].map((quarterTurns) => {
+    const holder = new Group();
+    holder.rotation.x = (quarterTurns * Math.PI) / 2;
+    const hinge = new Group();
+    hinge.position.set(SHELL_HINGE.x * reverser.length, SHELL_HINGE.radius * reverser.profile.engine, 0);
+    const isAtSide = quarterTurns % 2 === 1;
+    hinge.add(createPart(createPivotDoor(reverser, isAtSide), reverser));
+    holder.add(hinge);
+    root.add(holder);
+    return { kind: 'pivot', hinge, openings };
+  });
+}
+
+function addTargetDoors(root: Group, reverser: ReverserEngine): ReverserPart[] {
+  const stowedX = SHELL_HINGE.x * reverser.length;
+  return ([1, -1] as const).map((side) => {
+    const hinge = new Group();
+    hinge.position.x = stowedX;
+    const door = createPart(createTargetReverserDoor(reverser, side), reverser);
+    door.name = 'Passport target door · stowed contour';
+    hinge.add(door);
+    root.add(hinge);
+    return { kind: 'target', hinge, side, stowedX, travel: 0.2 * reverser.length };
+  });
+}
+
+function createPart(shape: BufferGeometry, { material, castShadow = true }: ReverserEngine, ownMaterial?: Material) {
+  const mesh = new Mesh(shape, ownMaterial ?? material);
+  mesh.castShadow = castShadow;
+  return mesh;
 }
 
 /**
@@ -154,47 +164,54 @@ export function updateThrustReversers(
 }
 
 function isReverseThrustExpected(pose: AircraftPose): boolean {
-  const { lastObserved: isLastKnownPosition, inferredGround: isTaxiingSimulated } = pose;
-  const { inferredArrival: isArrivalSimulated, modelLanding: isLandingSimulated } = pose;
-  if (!pose.ground || isLastKnownPosition || isTaxiingSimulated || !(pose.speed > MIN_SPEED_KMH)) return false;
-  const isTouchdownKnown = pose.touchdownVerified || (isLandingSimulated && pose.touchdownEstimated);
-  if (isArrivalSimulated && !isTouchdownKnown) return false;
+  const isFast = pose.speed > MIN_SPEED_KMH;
+  if (!pose.ground || !isFast || !isTouchdownKnown(pose)) return false;
   const currentTime = pose.attitudeTime ?? pose.time;
   const sinceTouchdownS = currentTime - (pose.touchdownAt ?? Number.NaN);
   return sinceTouchdownS >= DEPLOYED_S.from && sinceTouchdownS < DEPLOYED_S.until;
 }
 
+/** Returns whether the touchdown was observed or modelled. Otherwise its time is only a guess. */
+function isTouchdownKnown(pose: AircraftPose): boolean {
+  if (pose.lastObserved || pose.inferredGround) return false; // the aircraft is no longer reported
+  const isArrivalObserved = !pose.inferredArrival;
+  const isTouchdownModelled = pose.modelLanding && pose.touchdownEstimated;
+  return Boolean(isArrivalObserved || pose.touchdownVerified || isTouchdownModelled);
+}
+
 /** Moves the reversers to a position between stowed (0) and deployed (1). */
 export function setThrustReverserAmount(model: Object3D, newAmount: number): ReverserState {
-  const { userData } = model;
   const rig = getOrCreateRig(model);
   const amount = Number.isFinite(newAmount) ? MathUtils.clamp(newAmount, 0, 1) : 0;
-  const existingState = userData.reverserState as ReverserState | undefined;
-  if (existingState && amount === rig.amount) return existingState;
+  const state = reportedState<ReverserState>(model, 'reverserState');
+  if (state.amount === amount) return state;
   rig.amount = amount;
   for (const part of rig.parts) moveReverserPart(part, amount);
 
-  const state = existingState ?? (userData.reverserState = { estimated: true, kind: rig.kind } as ReverserState);
   state.amount = amount;
+  state.estimated = true;
+  state.kind = rig.kind;
   state.active = amount > 0.01;
-  if (userData.profile?.turboprop) userData.propellerReverse = amount;
+  if (model.userData.profile?.turboprop) model.userData.propellerReverse = amount;
   return state;
 }
 
 function moveReverserPart(part: ReverserPart, amount: number): void {
-  if (part.kind === 'cascade') {
-    part.sleeve.position.x = -part.travel * amount;
-    part.sleeve.updateMatrix();
-    part.grille.visible = amount > MIN_VISIBLE_AMOUNT;
-    return;
+  switch (part.kind) {
+    case 'cascade':
+      part.sleeve.position.x = -part.travel * amount;
+      part.sleeve.updateMatrix();
+      part.grille.visible = amount > MIN_VISIBLE_AMOUNT;
+      break;
+    case 'pivot':
+      part.hinge.rotation.z = amount * PIVOT_OPEN_ANGLE;
+      part.hinge.updateMatrix();
+      part.openings.visible = amount > MIN_VISIBLE_AMOUNT;
+      break;
+    case 'target':
+      part.hinge.rotation.z = part.side * amount * TARGET_OPEN_ANGLE;
+      part.hinge.position.x = part.stowedX - part.travel * amount;
+      part.hinge.updateMatrix();
+      break;
   }
-  const { hinge } = part;
-  if (part.kind === 'pivot') {
-    hinge.rotation.z = amount * PIVOT_OPEN_ANGLE;
-    part.openings.visible = amount > MIN_VISIBLE_AMOUNT;
-  } else {
-    hinge.rotation.z = part.side * amount * TARGET_OPEN_ANGLE;
-    hinge.position.x = part.stowedX - part.travel * amount;
-  }
-  hinge.updateMatrix();
 }

@@ -1,7 +1,7 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { cutPiece, type HalfSpace } from '../airframe/cut-polygons';
-import type { SkinPoint } from '../airframe/skin-surfaces';
+import { readSkinPoint, type SkinPoint } from '../airframe/skin-surfaces';
 import type { UndersideLookup } from '../airframe/underside';
 
 /**
@@ -31,56 +31,68 @@ const CEILING_GAP_M = 0.008;
 export function clipGearBays(geometry: BufferGeometry, bays: readonly GearBay[]): BufferGeometry {
   if (bays.length === 0) return geometry;
   const { position, normal } = (geometry.index ? geometry.toNonIndexed() : geometry).attributes;
-  const positions = position.array;
-  const normals = normal.array;
+  const positions = position.array as Float32Array;
+  const normals = normal.array as Float32Array;
   const volumes = bays.map(bayHalfSpaces);
-  const readVertex = (i: number): SkinPoint => [
-    positions[i],
-    positions[i + 1],
-    positions[i + 2],
-    normals[i],
-    normals[i + 1],
-    normals[i + 2],
-  ];
-
-  // Nearly all triangles are far from any bay. They are copied in long runs between the triangles that are cut.
-  const allBays = boxAround(bays);
-  const cutOffsets: number[] = [];
-  const newVertices: SkinPoint[] = [];
-  for (let i = 0; i < positions.length; i += 9) {
-    if (!mayIntersect(positions, i, allBays) || !bays.some((bay) => mayIntersect(positions, i, bay))) continue;
-    cutOffsets.push(i);
-    let pieces: (readonly SkinPoint[])[] = [[readVertex(i), readVertex(i + 3), readVertex(i + 6)]];
-    for (const spaces of volumes) {
-      const outside: (readonly SkinPoint[])[] = [];
-      for (const piece of pieces) cutPiece(piece, spaces, outside);
-      pieces = outside;
-    }
-    for (const piece of pieces)
-      for (let k = 2; k < piece.length; k++) newVertices.push(piece[0], piece[k - 1], piece[k]);
-  }
-
-  const uncutLength = positions.length - cutOffsets.length * 9;
-  const clippedPositions = new Float32Array(uncutLength + newVertices.length * 3);
-  const clippedNormals = new Float32Array(clippedPositions.length);
-  let source = 0;
-  let target = 0;
-  for (const end of [...cutOffsets, positions.length]) {
-    clippedPositions.set(positions.subarray(source, end), target);
-    clippedNormals.set(normals.subarray(source, end), target);
-    target += end - source;
-    source = end + 9;
-  }
-  newVertices.forEach(([x, y, z, nx, ny, nz], i) => {
-    const offset = uncutLength + i * 3;
+  const trianglesToClip = findTrianglesNearBays(positions, bays);
+  const newVertices = trianglesToClip.flatMap((offset) => {
+    const triangle = [0, 3, 6].map((corner) => readSkinPoint(positions, normals, offset + corner));
+    return clipTriangle(triangle, volumes);
+  });
+  const newPositions = newVertices.flatMap((point) => point.slice(0, 3));
+  const newNormals = newVertices.flatMap(([, , , nx, ny, nz]) => {
     const length = Math.hypot(nx, ny, nz) || 1;
-    clippedPositions.set([x, y, z], offset);
-    clippedNormals.set([nx / length, ny / length, nz / length], offset);
+    return [nx / length, ny / length, nz / length];
   });
   geometry.dispose();
   return new BufferGeometry()
-    .setAttribute('position', new BufferAttribute(clippedPositions, 3))
-    .setAttribute('normal', new BufferAttribute(clippedNormals, 3));
+    .setAttribute('position', new BufferAttribute(replaceTriangles(positions, trianglesToClip, newPositions), 3))
+    .setAttribute('normal', new BufferAttribute(replaceTriangles(normals, trianglesToClip, newNormals), 3));
+}
+
+/** Returns the indices at which the coordinates of those triangles begin that may lie in a bay. They are few. */
+function findTrianglesNearBays(positions: Float32Array, bays: readonly GearBay[]): number[] {
+  const allBays = boxAround(bays);
+  const offsets: number[] = [];
+  for (let offset = 0; offset < positions.length; offset += 9) {
+    if (!mayIntersect(positions, offset, allBays)) continue;
+    if (bays.some((bay) => mayIntersect(positions, offset, bay))) offsets.push(offset);
+  }
+  return offsets;
+}
+
+/** Returns the corners of the triangles that remain of a triangle outside all volumes. */
+function clipTriangle(triangle: readonly SkinPoint[], volumes: readonly HalfSpace[][]): SkinPoint[] {
+  let pieces = [triangle];
+  for (const volume of volumes) {
+    const outside: (readonly SkinPoint[])[] = [];
+    for (const piece of pieces) cutPiece(piece, volume, outside);
+    pieces = outside;
+  }
+  const corners: SkinPoint[] = [];
+  for (const piece of pieces) {
+    for (let k = 2; k < piece.length; k++) corners.push(piece[0], piece[k - 1], piece[k]);
+  }
+  return corners;
+}
+
+/** Removes the triangles that begin at `offsets` from a list of coordinates, and appends others. */
+function replaceTriangles(
+  coordinates: Float32Array,
+  offsets: readonly number[],
+  newCoordinates: readonly number[],
+): Float32Array {
+  const keptLength = coordinates.length - offsets.length * 9;
+  const result = new Float32Array(keptLength + newCoordinates.length);
+  let target = 0;
+  let runStart = 0; // the triangles between two removed ones are copied at once
+  for (const runEnd of [...offsets, coordinates.length]) {
+    result.set(coordinates.subarray(runStart, runEnd), target);
+    target += runEnd - runStart;
+    runStart = runEnd + 9;
+  }
+  result.set(newCoordinates, keptLength);
+  return result;
 }
 
 function bayHalfSpaces({ x0, x1, z0, z1, ceiling }: GearBay): HalfSpace[] {
@@ -103,13 +115,17 @@ function boxAround(bays: readonly GearBay[]): GearVolume {
   };
 }
 
+/** Returns whether the box around the triangle at an index of `positions` overlaps a bay. */
 function mayIntersect(positions: ArrayLike<number>, i: number, { x0, x1, z0, z1, ceiling }: GearVolume): boolean {
-  const [ax, bx, cx] = [positions[i], positions[i + 3], positions[i + 6]];
-  if ((ax < x0 && bx < x0 && cx < x0) || (ax > x1 && bx > x1 && cx > x1)) return false;
-  if (positions[i + 1] > ceiling && positions[i + 4] > ceiling && positions[i + 7] > ceiling) return false;
-  const [az, bz, cz] = [positions[i + 2], positions[i + 5], positions[i + 8]];
-  return !((az < z0 && bz < z0 && cz < z0) || (az > z1 && bz > z1 && cz > z1));
+  return (
+    overlapsRange(positions[i], positions[i + 3], positions[i + 6], x0, x1) &&
+    overlapsRange(positions[i + 1], positions[i + 4], positions[i + 7], -Infinity, ceiling) &&
+    overlapsRange(positions[i + 2], positions[i + 5], positions[i + 8], z0, z1)
+  );
 }
+
+const overlapsRange = (a: number, b: number, c: number, min: number, max: number): boolean =>
+  Math.max(a, b, c) >= min && Math.min(a, b, c) <= max;
 
 /** Returns the ceilings and walls of all bays. Where two bays overlap, there is no wall between them. */
 export function gearWellGeometry(bays: readonly GearBay[], undersideAt: UndersideLookup): BufferGeometry {

@@ -7,6 +7,7 @@ import {
   type Material,
   Mesh,
   MeshStandardMaterial,
+  Vector3,
 } from 'three';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { Triple } from '../airframe/build';
@@ -44,7 +45,6 @@ const shapes = new WeakMap<readonly FuselageStation[], GearShape>();
 const STRUT = new CylinderGeometry(0.075, 0.105, 1, 10);
 const BRACE = new CylinderGeometry(0.045, 0.045, 1, 8);
 for (const rod of [STRUT, BRACE]) rod.clearGroups(); // one material for the side and both ends
-const ORIGIN: Triple = [0, 0, 0];
 const HINGE_DROP_M = 0.015;
 const WELL_COLOR = 0x293138;
 
@@ -101,17 +101,20 @@ export function* buildLandingGearInSlices(
 }
 
 function* createGearShape(legs: readonly GearLeg[], site: GearSite): SlicedBuild<GearShape> {
-  const bays: GearBay[] = [];
+  const plans = legs.map((leg, i) => planLeg(leg, i, site));
   const legShapes: LegShape[] = [];
-  for (const [i, leg] of legs.entries()) {
-    const plan = planLeg(leg, i, site);
-    const doors = planDoors(plan, site).map((door) => createDoorShape(door, bays, site.undersideAt));
-    for (const bay of [plan.bay, plan.strutBay]) if (bay) bays.push(bay);
-    legShapes.push({ plan, ...createWheels(leg), cover: plan.nose && plan.bay ? createStrutCover(leg) : null, doors });
+  for (const [i, plan] of plans.entries()) {
+    const baysOfEarlierLegs = plans.slice(0, i).flatMap(baysOf);
+    const doors = planDoors(plan, site).map((door) => createDoorShape(door, baysOfEarlierLegs, site.undersideAt));
+    const cover = plan.nose && plan.bay ? createStrutCover(plan.leg) : null;
+    legShapes.push({ plan, ...createWheels(plan.leg), cover, doors });
     yield;
   }
+  const bays = plans.flatMap(baysOf);
   return { legs: legShapes, bays, wells: bays.length > 0 ? gearWellGeometry(bays, site.undersideAt) : null };
 }
+
+const baysOf = ({ bay, strutBay }: LegPlan): GearBay[] => [bay, strutBay].filter((one) => one !== null);
 
 /** Returns the door that is fixed to a nose strut, in the strut's frame, where its height is 1. */
 function createStrutCover({ radius }: GearLeg): BufferGeometry {
@@ -120,11 +123,15 @@ function createStrutCover({ radius }: GearLeg): BufferGeometry {
   return cover;
 }
 
-/** Builds a gear door. `bays` are those of the previous legs: a door of a body leg ends where they begin. */
-function createDoorShape(plan: DoorPlan, bays: readonly GearBay[], undersideAt: UndersideLookup): DoorShape {
+/** Builds a gear door. A door of a body leg ends where the bays of earlier legs begin. */
+function createDoorShape(
+  plan: DoorPlan,
+  baysOfEarlierLegs: readonly GearBay[],
+  undersideAt: UndersideLookup,
+): DoorShape {
   const hinge = hingePosition(plan, undersideAt);
   const fullPanel = bayDoorPanel(plan.area, undersideAt);
-  const panel = plan.kind === 'body' ? clipGearBays(fullPanel, bays) : fullPanel;
+  const panel = plan.kind === 'body' ? clipGearBays(fullPanel, baysOfEarlierLegs) : fullPanel;
   return { plan, panel: panel.translate(-hinge[0], -hinge[1], -hinge[2]), hinge };
 }
 
@@ -156,26 +163,24 @@ function addLeg(root: Group, shape: LegShape, i: number, { metal, rubber, door }
   return { ...plan, bogie, steering, strut, brace };
 }
 
+/** Adds the doors of a leg. Each section of a folding door hangs on the previous one, all other doors on the model. */
 function addDoors(root: Group, doors: readonly DoorShape[], leg: RigLeg, material: Material): RigDoor[] {
-  let previousHinge = root;
-  let previousPosition = ORIGIN;
-  return doors.map(({ plan, panel, hinge: position }) => {
-    const { kind, side, bay, angle, section: foldIndex = 0 } = plan;
-    const isAttachedToPrevious = foldIndex > 0;
-    const parent = isAttachedToPrevious ? previousHinge : root;
-    const parentPosition = isAttachedToPrevious ? previousPosition : ORIGIN;
+  const model = { hinge: root, position: new Vector3() };
+  let previousDoor = model;
+  const rigDoors: RigDoor[] = [];
+  for (const { plan, panel, hinge: hingePoint } of doors) {
+    const isLaterSection = plan.section !== undefined && plan.section > 0;
+    const parent = isLaterSection ? previousDoor : model;
+    const position = new Vector3(...hingePoint);
     const hinge = new Group();
-    hinge.position.set(
-      position[0] - parentPosition[0],
-      position[1] - parentPosition[1],
-      position[2] - parentPosition[2],
-    );
+    hinge.position.subVectors(position, parent.position);
     hinge.add(createPart(panel, material, doorName(plan)));
-    parent.add(hinge);
-    previousHinge = hinge;
-    previousPosition = position;
-    return { hinge, kind, side, bay, leg, angle, section: plan.section };
-  });
+    parent.hinge.add(hinge);
+    previousDoor = { hinge, position };
+    const { kind, side, bay, angle, section } = plan;
+    rigDoors.push({ hinge, kind, side, bay, leg, angle, section });
+  }
+  return rigDoors;
 }
 
 function doorName({ kind, section = 0 }: DoorPlan): string {

@@ -5,9 +5,9 @@ import { cabinFloorFor } from '../airframe/doors-windows';
 import type { UndersideLookup, WingLookup } from '../airframe/underside';
 import { wingBottomAt } from '../airframe/wings';
 import type { AircraftFamily } from '../types/families';
-import type { AircraftProfile } from '../types/profiles';
+import { type AircraftProfile, baseFamilyOf, groundYFor, isMilitary } from '../types/profiles';
 import type { BayArea, GearBay } from './bays';
-import type { GearLeg } from './layout';
+import { type GearLeg, isNoseLeg } from './layout';
 
 /** Where a leg stands, where it is stowed, and how much space it needs. Metres, model frame. */
 export type LegPlan = {
@@ -15,7 +15,7 @@ export type LegPlan = {
   side: number; // sign of the leg's z
   nose: boolean;
   center: boolean;
-  isWingMain: boolean; // on the wing: folds inwards and lays its wheels on their side
+  foldsInwards: boolean; // towards the fuselage; the stowed wheels then lie on their side
   extendedPosition: Triple; // centre of the wheels when the gear is down
   stowedPosition: Triple; // centre of the wheels when the gear is stowed
   strutTop: Triple;
@@ -42,7 +42,7 @@ export type DoorPlan = {
 const TYRE_HALF_WIDTH = 0.325; // as a share of the wheel's radius
 const CLEARANCE_M = { x: 0.1, z: 0.1, above: 0.12, below: 0.08 };
 const STRUT_ROOM_M = 0.3; // additional width of a wing leg's bay, for the strut
-const STRUT_BAY = { halfLengthM: 0.27, beyondLegM: 0.16, ceilingInboardM: 0.1, stepM: 0.05, toleranceM: 0.005 };
+const STRUT_BAY = { halfLengthM: 0.27, beyondLegM: 0.16, ceilingInboardM: 0.1, stepM: 0.05, heightToleranceM: 0.005 };
 // Maximum height of the ATR's bays for the main gear, in the model frame. Higher bays would cut into the cabin floor,
 // and into fuselage skin that the gear pods do not hide.
 const ATR_CEILING_M = -0.36;
@@ -65,59 +65,93 @@ export type GearSite = {
 };
 
 export function planLeg(leg: GearLeg, legIndex: number, site: GearSite): LegPlan {
-  const { profile, family, undersideAt, wingAt } = site;
-  const bodyRadius = profile.width / 2;
-  const isAtr = family === 'ATR72';
-  const side = Math.sign(leg.z);
-  const nose = side === 0 && !leg.center;
-  const isUnderBody = Boolean(leg.body || leg.center);
-  const isWingMain = !nose && !isUnderBody && (!profile.turboprop || isAtr);
-  const isJetMain = isWingMain && !isAtr;
+  const { profile, family } = site;
+  const foldsInwards = isFoldingInwards(leg, site);
+  const size = sizeOf(leg, foldsInwards);
+  const stowedPosition = stowedPositionOf(leg, size, site);
+  const strutTop = strutTopOf(leg, stowedPosition, site);
+  const plan = {
+    leg,
+    side: Math.sign(leg.z),
+    nose: isNoseLeg(leg),
+    center: Boolean(leg.center),
+    foldsInwards,
+    extendedPosition: [leg.x, groundYFor(profile) + leg.radius, leg.z] as const,
+    stowedPosition,
+    strutTop,
+    braceTop: profile.fixedGear ? null : braceTopOf(leg, strutTop, family),
+    ...size,
+  };
+  if (profile.fixedGear) return { ...plan, bay: null, strutBay: null };
+  const bay = planBay(plan, legIndex, site);
+  const hasStrutInWing = foldsInwards && family !== 'ATR72';
+  return { ...plan, bay, strutBay: hasStrutInWing ? planStrutBay(leg, bay, legIndex, site) : null };
+}
 
+/** Returns whether a main leg folds towards the fuselage and lays its wheels on their side. */
+function isFoldingInwards(leg: GearLeg, { profile, family }: GearSite): boolean {
+  const isUnderBody = leg.z === 0 || leg.body;
+  return !isUnderBody && (!profile.turboprop || family === 'ATR72');
+}
+
+type LegSize = Pick<LegPlan, 'halfLength' | 'halfWidth' | 'stowedHalfHeight' | 'stowedHalfWidth'>;
+
+function sizeOf(leg: GearLeg, isStowedOnSide: boolean): LegSize {
   const halfLength = ((axleCount(leg) - 1) * leg.axle) / 2 + leg.radius;
   const halfWidth = TYRE_HALF_WIDTH * leg.radius + (leg.single ? 0 : leg.pair / 2);
-  const [stowedHalfHeight, stowedHalfWidth] = isWingMain ? [halfWidth, leg.radius] : [leg.radius, halfWidth];
+  return isStowedOnSide
+    ? { halfLength, halfWidth, stowedHalfHeight: halfWidth, stowedHalfWidth: leg.radius }
+    : { halfLength, halfWidth, stowedHalfHeight: leg.radius, stowedHalfWidth: halfWidth };
+}
 
-  let targetX = leg.x;
-  if (nose) targetX += Math.min(0.9, 0.32 * bodyRadius);
-  else if (leg.center) targetX -= 2 * halfLength + 0.8;
-  else if (leg.body) targetX -= Math.min(2.4, 0.9 * halfLength);
-  const targetZ = isWingMain ? side * bodyRadius * (isAtr ? 0.7 : 0.4) : leg.z;
+function stowedPositionOf(leg: GearLeg, size: LegSize, site: GearSite): Triple {
+  const { profile, undersideAt } = site;
+  const { halfLength, stowedHalfHeight, stowedHalfWidth } = size;
+  const x = stowedXOf(leg, halfLength, profile);
+  const z = isFoldingInwards(leg, site) ? stowedZInBody(leg, site) : leg.z;
   let highestSkin = -Infinity;
   for (const dx of [-halfLength, 0, halfLength]) {
     for (const dz of [-stowedHalfWidth, 0, stowedHalfWidth])
-      highestSkin = Math.max(highestSkin, undersideAt(targetX + dx, targetZ + dz));
+      highestSkin = Math.max(highestSkin, undersideAt(x + dx, z + dz));
   }
-  const isInPod = profile.cargo && side !== 0;
-  const stowedY = highestSkin + stowedHalfHeight + CLEARANCE_M.below;
-  const extendedPosition = [leg.x, leg.radius - profile.cg, leg.z] as const;
-  const stowedPosition = [targetX, isInPod ? Math.min(stowedY, POD.middle * profile.width) : stowedY, targetZ] as const;
+  const y = highestSkin + stowedHalfHeight + CLEARANCE_M.below;
+  return [x, isInPod(leg, profile) ? Math.min(y, POD.middle * profile.width) : y, z];
+}
 
-  const strutTopZ = profile.fixedGear ? side * FIXED_STRUT_TOP_SHARE * bodyRadius : leg.z;
-  let strutTop: Triple = [leg.x, undersideAt(leg.x, strutTopZ) + 0.15, strutTopZ];
-  if (isJetMain) strutTop = [strutTopXInWing(leg, wingAt), wingAt(Math.abs(leg.z) - 0.2).y, leg.z];
-  else if (isWingMain) strutTop = [leg.x, -0.02, side * 0.84 * bodyRadius];
-  else if (nose) strutTop = [leg.x, stowedPosition[1] + leg.radius + 0.3, 0];
-  const [braceX, braceY, braceZ] = nose ? [-0.55, 0.1, 0.15] : isAtr ? [0.3, 0.08, -0.1] : [0.5, 0.1, 0.15];
-  const braceTop = profile.fixedGear
-    ? null
-    : ([strutTop[0] + braceX, strutTop[1] + braceY, strutTop[2] + side * braceZ] as const);
+/** Nose legs fold forward, centre and body legs aft, and all others only sideways. */
+function stowedXOf(leg: GearLeg, halfLength: number, { width }: AircraftProfile): number {
+  if (isNoseLeg(leg)) return leg.x + Math.min(0.9, 0.16 * width);
+  if (leg.center) return leg.x - (2 * halfLength + 0.8);
+  if (leg.body) return leg.x - Math.min(2.4, 0.9 * halfLength);
+  return leg.x;
+}
 
-  const plan = {
-    leg,
-    side,
-    nose,
-    center: Boolean(leg.center),
-    isWingMain,
-    extendedPosition,
-    stowedPosition,
-    strutTop,
-    braceTop,
-  };
-  const wheelSize = { halfLength, halfWidth, stowedHalfHeight, stowedHalfWidth };
-  if (profile.fixedGear) return { ...plan, ...wheelSize, bay: null, strutBay: null };
-  const bay = planBay({ ...plan, ...wheelSize }, legIndex, site);
-  return { ...plan, ...wheelSize, bay, strutBay: isJetMain ? planStrutBay(leg, bay, legIndex, site) : null };
+function stowedZInBody(leg: GearLeg, { profile, family }: GearSite): number {
+  const bodyRadius = profile.width / 2;
+  return Math.sign(leg.z) * bodyRadius * (family === 'ATR72' ? 0.7 : 0.4);
+}
+
+/** Returns whether a leg is one of the C-130's main legs. */
+const isInPod = (leg: GearLeg, profile: AircraftProfile): boolean => isMilitary(profile) && leg.z !== 0;
+
+function strutTopOf(leg: GearLeg, stowedPosition: Triple, site: GearSite): Triple {
+  const { profile, family, undersideAt, wingAt } = site;
+  const bodyRadius = profile.width / 2;
+  const side = Math.sign(leg.z);
+  if (isNoseLeg(leg)) return [leg.x, stowedPosition[1] + leg.radius + 0.3, 0];
+  if (isFoldingInwards(leg, site)) {
+    if (family === 'ATR72') return [leg.x, -0.02, side * 0.84 * bodyRadius];
+    return [strutTopXInWing(leg, wingAt), wingAt(Math.abs(leg.z) - 0.2).y, leg.z];
+  }
+  const z = profile.fixedGear ? side * FIXED_STRUT_TOP_SHARE * bodyRadius : leg.z;
+  return [leg.x, undersideAt(leg.x, z) + 0.15, z];
+}
+
+function braceTopOf(leg: GearLeg, [x, y, z]: Triple, family: AircraftFamily): Triple {
+  const side = Math.sign(leg.z);
+  if (isNoseLeg(leg)) return [x - 0.55, y + 0.1, z];
+  if (family === 'ATR72') return [x + 0.3, y + 0.08, z - side * 0.1];
+  return [x + 0.5, y + 0.1, z + side * 0.15];
 }
 
 function strutTopXInWing({ x, z }: GearLeg, wingAt: WingLookup): number {
@@ -127,94 +161,116 @@ function strutTopXInWing({ x, z }: GearLeg, wingAt: WingLookup): number {
 
 const axleCount = ({ n, single }: GearLeg) => (single ? n : n / 2);
 
-function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, legIndex: number, { profile, family }: GearSite): GearBay {
-  const {
-    leg,
-    side,
-    nose,
-    isWingMain,
-    extendedPosition,
-    stowedPosition,
-    halfLength,
-    stowedHalfHeight,
-    stowedHalfWidth,
-  } = plan;
-  const wheelReach = nose ? leg.radius : 0.2;
-  const bay = {
+function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, legIndex: number, site: GearSite): GearBay {
+  const { leg, side, nose, foldsInwards, extendedPosition, stowedPosition, halfLength, stowedHalfWidth } = plan;
+  const { profile, family } = site;
+  const legReach = nose ? leg.radius : 0.2; // room for the leg itself, ahead of and behind its extended position
+  const extraWidth = extraBayWidth(foldsInwards, family);
+  const isLeftLeg = side < 0;
+  const extraLeft = isLeftLeg ? extraWidth.outboard : extraWidth.inboard;
+  const extraRight = isLeftLeg ? extraWidth.inboard : extraWidth.outboard;
+  return {
     id: `gear-${legIndex}`,
-    x0: Math.min(stowedPosition[0] - halfLength, extendedPosition[0] - wheelReach) - CLEARANCE_M.x,
-    x1: Math.max(stowedPosition[0] + halfLength, extendedPosition[0] + wheelReach) + CLEARANCE_M.x,
-    z0: stowedPosition[2] - stowedHalfWidth - CLEARANCE_M.z,
-    z1: stowedPosition[2] + stowedHalfWidth + CLEARANCE_M.z,
-    ceiling: stowedPosition[1] + stowedHalfHeight + CLEARANCE_M.above,
-    exposed: isWingMain && (profile.baseFamily ?? family) === '737',
+    x0: Math.min(stowedPosition[0] - halfLength, extendedPosition[0] - legReach) - CLEARANCE_M.x,
+    x1: Math.max(stowedPosition[0] + halfLength, extendedPosition[0] + legReach) + CLEARANCE_M.x,
+    z0: stowedPosition[2] - stowedHalfWidth - CLEARANCE_M.z - extraLeft,
+    z1: stowedPosition[2] + stowedHalfWidth + CLEARANCE_M.z + extraRight,
+    ceiling: bayCeilingFor(plan, site),
+    exposed: foldsInwards && baseFamilyOf(profile, family) === '737',
   };
-  // A higher bay would cut through the side of the fuselage above the wing.
-  if (!profile.turboprop && !nose) bay.ceiling = Math.min(bay.ceiling, cabinFloorFor(profile, family));
-  if (profile.cargo && side !== 0) bay.ceiling = stowedPosition[1] + POD.roomM;
-  if (family === 'ATR72' && side !== 0) {
-    bay.ceiling = Math.min(bay.ceiling, ATR_CEILING_M);
-    bay.z0 += side > 0 ? -0.08 : 0.05;
-    bay.z1 += side > 0 ? -0.05 : 0.08;
-  } else if (isWingMain) {
-    if (side > 0) bay.z1 += STRUT_ROOM_M;
-    else bay.z0 -= STRUT_ROOM_M;
-  }
-  return bay;
+}
+
+/** Returns by how much a bay is wider than its wheels need, towards the fuselage and away from it. */
+function extraBayWidth(foldsInwards: boolean, family: AircraftFamily): { inboard: number; outboard: number } {
+  if (!foldsInwards) return { inboard: 0, outboard: 0 };
+  return family === 'ATR72' ? { inboard: 0.08, outboard: -0.05 } : { inboard: 0, outboard: STRUT_ROOM_M };
+}
+
+function bayCeilingFor(
+  { leg, nose, stowedPosition, stowedHalfHeight }: Omit<LegPlan, 'bay' | 'strutBay'>,
+  { profile, family }: GearSite,
+): number {
+  const aboveWheels = stowedPosition[1] + stowedHalfHeight + CLEARANCE_M.above;
+  if (nose) return aboveWheels;
+  if (isInPod(leg, profile)) return stowedPosition[1] + POD.roomM;
+  if (family === 'ATR72') return Math.min(aboveWheels, ATR_CEILING_M);
+  // a higher bay would cut through the side of the fuselage above the wing
+  return Math.min(aboveWheels, cabinFloorFor(profile, family));
+}
+
+/** Returns the slot in the wing for a leg's strut. It runs from the bay of the wheels, or from the belly fairing. */
+function planStrutBay(leg: GearLeg, wheelBay: GearBay, legIndex: number, site: GearSite): GearBay {
+  const legDistance = Math.abs(leg.z);
+  const strutTopX = strutTopXInWing(leg, site.wingAt);
+  const x0 = strutTopX - STRUT_BAY.halfLengthM;
+  const x1 = strutTopX + STRUT_BAY.halfLengthM;
+  const isRightLeg = leg.z > 0;
+  const wheelBayEdge = isRightLeg ? wheelBay.z1 : -wheelBay.z0;
+  const innerEdge = findInnerEdge({ x0, x1 }, legDistance, wheelBayEdge, site);
+  const outerEdge = legDistance + STRUT_BAY.beyondLegM;
+  return {
+    id: `strut-${legIndex}`,
+    x0,
+    x1,
+    z0: isRightLeg ? innerEdge : -outerEdge,
+    z1: isRightLeg ? outerEdge : -innerEdge,
+    ceiling: site.wingAt(legDistance - STRUT_BAY.ceilingInboardM).y,
+    exposed: false,
+  };
 }
 
 /**
- * Returns the slot in the wing for a leg's strut. It runs from the leg to the belly fairing, or to the bay of the
- * wheels if that reaches further out.
+ * Goes inwards from a leg until the belly fairing covers the wing, or until the bay of the wheels begins. Returns the
+ * distance from the centre line.
  */
-function planStrutBay(leg: GearLeg, wheelBay: GearBay, legIndex: number, site: GearSite): GearBay {
-  const { profile, undersideAt, wingAt } = site;
-  const side = Math.sign(leg.z);
-  const legDistance = Math.abs(leg.z);
-  const strutTopX = strutTopXInWing(leg, wingAt);
-  const [x0, x1] = [strutTopX - STRUT_BAY.halfLengthM, strutTopX + STRUT_BAY.halfLengthM];
-  const isWingLowestAt = (z: number) =>
-    [x0, x1].every((x) => {
-      const wingBottom = wingBottomAt(profile, z, wingAt(z), x);
-      return undersideAt(x, z) > wingBottom - STRUT_BAY.toleranceM;
-    });
-
-  const wheelBayEdge = side > 0 ? wheelBay.z1 : -wheelBay.z0;
-  let innerEdge = legDistance;
-  while (innerEdge > wheelBayEdge && isWingLowestAt(innerEdge - STRUT_BAY.stepM)) innerEdge -= STRUT_BAY.stepM;
-  innerEdge = Math.max(innerEdge, wheelBayEdge);
-  const outerEdge = legDistance + STRUT_BAY.beyondLegM;
-  const [z0, z1] = side > 0 ? [innerEdge, outerEdge] : [-outerEdge, -innerEdge];
-  const ceiling = wingAt(legDistance - STRUT_BAY.ceilingInboardM).y;
-  return { id: `strut-${legIndex}`, x0, x1, z0, z1, ceiling, exposed: false };
+function findInnerEdge(
+  { x0, x1 }: { x0: number; x1: number },
+  legDistance: number,
+  wheelBayEdge: number,
+  { profile, undersideAt, wingAt }: GearSite,
+): number {
+  const isWingVisibleAt = (x: number, z: number) => {
+    const wingBottom = wingBottomAt(profile, z, wingAt(z), x);
+    return undersideAt(x, z) > wingBottom - STRUT_BAY.heightToleranceM;
+  };
+  let edge = legDistance;
+  while (edge > wheelBayEdge) {
+    const nextEdge = edge - STRUT_BAY.stepM;
+    if (!isWingVisibleAt(x0, nextEdge) || !isWingVisibleAt(x1, nextEdge)) return edge;
+    edge = nextEdge;
+  }
+  return wheelBayEdge;
 }
 
 /** Returns the doors of a leg in building order: each section of a folding door is attached to the one before it. */
-export function planDoors(plan: LegPlan, { profile, family }: GearSite): DoorPlan[] {
-  const { bay, strutBay, side: outboardEdge } = plan;
-  const inboardEdge = -outboardEdge;
-  const doors: DoorPlan[] = [];
-  if (bay && !bay.exposed) {
-    if (plan.nose || plan.center || plan.leg.body) {
-      const kind = plan.nose ? 'nose' : 'body';
-      const middle = (bay.z0 + bay.z1) / 2;
-      doors.push({ kind, side: -1, bay, area: { ...bay, z1: middle } });
-      doors.push({ kind, side: 1, bay, area: { ...bay, z0: middle } });
-    } else if (family === 'ATR72') {
-      doors.push(...planFoldingDoors(bay, outboardEdge));
-    } else if (profile.cargo) {
-      const podDoor: DoorPlan = { kind: 'body', side: outboardEdge, bay, area: bay };
-      doors.push(podDoor);
-    } else {
-      const wheelDoor: DoorPlan = { kind: 'hydraulic', side: inboardEdge, bay, area: bay };
-      doors.push(wheelDoor);
-    }
-  }
+export function planDoors(plan: LegPlan, site: GearSite): DoorPlan[] {
+  const { bay, strutBay, side: outboardSide } = plan;
+  const doors = bay && !bay.exposed ? planWheelDoors(plan, bay, site) : [];
   if (strutBay) {
-    const openAngle = family === 'EJet' ? 0.8 * Math.PI : undefined;
-    doors.push({ kind: 'strut', side: outboardEdge, bay: strutBay, area: strutBay, angle: openAngle });
+    const angle = site.family === 'EJet' ? 0.8 * Math.PI : undefined;
+    doors.push({ kind: 'strut', side: outboardSide, bay: strutBay, area: strutBay, angle });
   }
   return doors;
+}
+
+/** Returns the doors that close the bay of a leg's wheels. */
+function planWheelDoors(plan: LegPlan, bay: GearBay, { profile, family }: GearSite): DoorPlan[] {
+  const { leg, side: outboardSide } = plan;
+  if (plan.nose) return planDoorPair('nose', bay);
+  if (plan.center || leg.body) return planDoorPair('body', bay);
+  if (family === 'ATR72') return planFoldingDoors(bay, outboardSide);
+  if (isInPod(leg, profile)) return [{ kind: 'body', side: outboardSide, bay, area: bay }];
+  const inboardSide = -outboardSide;
+  return [{ kind: 'hydraulic', side: inboardSide, bay, area: bay }];
+}
+
+/** Returns two doors that meet in the middle of a bay. */
+function planDoorPair(kind: DoorKind, bay: GearBay): DoorPlan[] {
+  const middleZ = (bay.z0 + bay.z1) / 2;
+  return [
+    { kind, side: -1, bay, area: { ...bay, z1: middleZ } },
+    { kind, side: 1, bay, area: { ...bay, z0: middleZ } },
+  ];
 }
 
 function planFoldingDoors(bay: GearBay, side: number): DoorPlan[] {

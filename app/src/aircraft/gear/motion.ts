@@ -1,5 +1,5 @@
 import { MathUtils, type Object3D, Vector3 } from 'three';
-import { animationStep, createRigStore } from '../animation-rigs';
+import { animationStep, createRigStore, reportedState } from '../animation-rigs';
 import type { GearBay } from './bays';
 import type { DoorKind, LegPlan } from './legs';
 
@@ -27,7 +27,7 @@ export type GearRig = {
   lastTime: number | null;
   lastHeight: number | null;
   airborneFor: number; // seconds
-  poseAmount: number | null;
+  poseAmount: number | null; // extension to which the parts were last moved
   lastPose: ModelPose | null;
 };
 /**
@@ -63,6 +63,7 @@ const EXTENSION_S = 6.5;
 const RETRACTION_S = 5.5;
 const CENTRE_LEG_SHARE = 0.43; // share of the retraction in which the centre leg folds, before the other main legs
 const DOOR_TRAVEL_SHARE = 0.16; // share of a leg's travel in which its doors open, and again in which they close
+const SWING = { start: 0.18, length: 0.64 }; // share of a leg's travel in which the leg itself swings
 const OPEN_ANGLE = {
   nose: Math.PI / 2,
   body: 0.62 * Math.PI,
@@ -86,56 +87,74 @@ const JUMP = { metres: 40, radians: 0.4 };
 
 const UP = new Vector3(0, 1, 0);
 // reused in every frame, so that none is allocated
-const scratchStart = new Vector3();
-const scratchEnd = new Vector3();
-const scratchDirection = new Vector3();
-
-/** Rises smoothly from 0 to 1 while `t` does, and is constant outside this range. */
-const ease = (t: number) => MathUtils.smoothstep(t, 0, 1);
-const doorOpening = (extension: number) =>
-  Math.min(ease(extension / DOOR_TRAVEL_SHARE), ease((1 - extension) / DOOR_TRAVEL_SHARE));
+const strutTopPoint = new Vector3();
+const braceTopPoint = new Vector3();
+const braceFootPoint = new Vector3();
+const directionBetween = new Vector3();
 
 /** Moves every leg and door to an extension between 0 (stowed) and 1 (down). */
-export function poseLandingGear(model: Object3D, amount: number): void {
+export function poseLandingGear(model: Object3D, extension: number): void {
   const rig = gearRigs.of(model);
-  if (!rig) return;
-  const existingState = model.userData.gearState as GearState | undefined;
-  if (existingState && rig.poseAmount === amount) return;
-  rig.poseAmount = amount;
-  for (const leg of rig.legs) poseLeg(leg, swungOutShare(legExtension(rig, leg, amount)));
-  for (const door of rig.doors) poseDoor(door, legExtension(rig, door.leg, amount));
+  if (!rig || rig.poseAmount === extension) return;
+  rig.poseAmount = extension;
+  for (const leg of rig.legs) poseLeg(leg, legExtension(rig, leg, extension));
+  for (const door of rig.doors) poseDoor(door, legExtension(rig, door.leg, extension));
+  reportGear(model, rig, extension);
+}
 
-  const state = existingState ?? (model.userData.gearState = {} as GearState);
-  state.amount = amount;
-  state.down = amount >= 0.999;
-  state.moving = Math.abs(amount - rig.target) > 0.001;
+function reportGear(model: Object3D, rig: GearRig, extension: number): void {
+  const state = reportedState<GearState>(model, 'gearState');
+  state.amount = extension;
+  state.down = extension >= 0.999;
+  state.moving = isMoving(rig, extension);
   state.fixed = rig.fixed;
   state.estimated = !rig.fixed;
-  state.doorOpen = doorOpening(amount);
+  state.doorOpen = openingWhileMoving(extension);
   state.steering ??= 0;
   state.steeringEstimated = true;
 }
 
+const isMoving = ({ target }: GearRig, extension: number): boolean => Math.abs(extension - target) > 0.001;
+
 /** Returns the extension of one leg. A centre leg retracts before the other main legs and extends after them. */
-function legExtension({ hasCenter }: GearRig, { nose, center }: RigLeg, amount: number): number {
-  if (!hasCenter || nose) return amount;
-  const retraction = 1 - amount;
-  const legRetraction = center
-    ? retraction / CENTRE_LEG_SHARE
-    : (retraction - CENTRE_LEG_SHARE) / (1 - CENTRE_LEG_SHARE);
-  return 1 - MathUtils.clamp(legRetraction, 0, 1);
+function legExtension({ hasCenter }: GearRig, { nose, center }: RigLeg, extension: number): number {
+  if (!hasCenter || nose) return extension;
+  const retraction = 1 - extension;
+  const start = center ? 0 : CENTRE_LEG_SHARE;
+  const end = center ? CENTRE_LEG_SHARE : 1;
+  return 1 - MathUtils.clamp(MathUtils.inverseLerp(start, end, retraction), 0, 1);
 }
 
-/** Returns how far a leg has swung out, from 0 to 1. Its doors open before it swings, and close after that. */
-const swungOutShare = (extension: number) => ease((extension - 0.18) / 0.64);
+/** Rises smoothly from 0 to 1 while `t` does, and is constant outside this range. */
+const ease = (t: number) => MathUtils.smoothstep(t, 0, 1);
 
-function poseLeg(leg: RigLeg, swungOut: number): void {
-  const { bogie, strut, brace, extendedPosition, stowedPosition, strutTop, braceTop, isWingMain, side, bay } = leg;
+/** Returns how far a leg has swung out, from 0 to 1. Its doors open before it swings, and close after that. */
+const swungOutShare = (extension: number) => ease((extension - SWING.start) / SWING.length);
+
+/** Returns how far a door is open that is closed both when the gear is up and when it is down, from 0 to 1. */
+const openingWhileMoving = (extension: number) =>
+  Math.min(ease(extension / DOOR_TRAVEL_SHARE), ease((1 - extension) / DOOR_TRAVEL_SHARE));
+
+function poseLeg(leg: RigLeg, extension: number): void {
+  const { bogie, strut, brace, strutTop, braceTop, bay } = leg;
+  const swungOut = swungOutShare(extension);
   // A stowed leg is not drawn: its doors hide it, and its strut would stick out of a thin wing.
   const isStowed = swungOut === 0;
-  strut.visible = !isStowed;
   bogie.visible = !isStowed || Boolean(bay?.exposed);
-  const swingAngle = ((1 - swungOut) * Math.PI) / 2;
+  strut.visible = !isStowed;
+  placeBogie(leg, swungOut);
+  strutTopPoint.set(...strutTop);
+  stretchBetween(strut, strutTopPoint, bogie.position);
+  if (!brace || !braceTop) return;
+  brace.visible = !isStowed;
+  braceTopPoint.set(...braceTop);
+  braceFootPoint.lerpVectors(strutTopPoint, bogie.position, BRACE_FOOT_SHARE);
+  stretchBetween(brace, braceTopPoint, braceFootPoint);
+}
+
+/** Moves the wheels on their way between the stowed and the extended position. */
+function placeBogie({ bogie, extendedPosition, stowedPosition, foldsInwards, side }: RigLeg, swungOut: number): void {
+  const swingAngle = ((1 - swungOut) * Math.PI) / 2; // 0 when extended, a quarter turn when stowed
   const horizontalShare = Math.sin(swingAngle);
   const verticalShare = (1 - Math.cos(swingAngle)) ** 1.7; // the wheels swing sideways before they rise
   bogie.position.set(
@@ -143,19 +162,13 @@ function poseLeg(leg: RigLeg, swungOut: number): void {
     extendedPosition[1] + (stowedPosition[1] - extendedPosition[1]) * verticalShare,
     extendedPosition[2] + (stowedPosition[2] - extendedPosition[2]) * horizontalShare,
   );
-  if (isWingMain) bogie.rotation.x = swingAngle * side;
+  if (foldsInwards) bogie.rotation.x = swingAngle * side;
   bogie.updateMatrix();
-  scratchStart.set(...strutTop);
-  stretchBetween(strut, scratchStart, bogie.position);
-  if (!brace || !braceTop) return;
-  brace.visible = !isStowed;
-  scratchEnd.lerpVectors(scratchStart, bogie.position, BRACE_FOOT_SHARE);
-  stretchBetween(brace, scratchStart.set(...braceTop), scratchEnd);
 }
 
 /** Stretches a part of unit height from one point to another. */
 function stretchBetween(part: Object3D, start: Vector3, end: Vector3): void {
-  const direction = scratchDirection.subVectors(end, start);
+  const direction = directionBetween.subVectors(end, start);
   const length = direction.length();
   part.position.lerpVectors(start, end, 0.5);
   part.quaternion.setFromUnitVectors(UP, direction.divideScalar(length || 1));
@@ -164,12 +177,20 @@ function stretchBetween(part: Object3D, start: Vector3, end: Vector3): void {
 }
 
 function poseDoor({ hinge, kind, side, angle = OPEN_ANGLE[kind], section = 0 }: RigDoor, extension: number): void {
-  const closesBehindLeg = kind === 'hydraulic';
-  let opening = doorOpening(extension); // closed both when the gear is up and when it is down
-  if (kind === 'strut') opening = swungOutShare(extension);
-  else if (!closesBehindLeg) opening = Math.max(opening, swungOutShare(extension));
-  hinge.rotation.x = -side * opening * angle * FOLD_FACTORS[section];
+  hinge.rotation.x = -side * doorOpening(kind, extension) * angle * FOLD_FACTORS[section];
   hinge.updateMatrix();
+}
+
+/** Returns how far a door is open, from 0 to 1, at an extension of its leg. */
+function doorOpening(kind: DoorKind, extension: number): number {
+  switch (kind) {
+    case 'hydraulic':
+      return openingWhileMoving(extension);
+    case 'strut': // fixed to the leg
+      return swungOutShare(extension);
+    default: // stays open while the gear is down
+      return Math.max(openingWhileMoving(extension), swungOutShare(extension));
+  }
 }
 
 /**
@@ -178,38 +199,48 @@ function poseDoor({ hinge, kind, side, angle = OPEN_ANGLE[kind], section = 0 }: 
  */
 export function animateLandingGear(
   model: Object3D,
-  { ground = true, height = 0, time = 0, dt, down, occluded = false }: GearStep = {},
+  { ground: isOnGround = true, height = 0, time = 0, dt, down, occluded = false }: GearStep = {},
 ): GearState | undefined {
   const rig = gearRigs.of(model);
   if (!rig) return undefined;
   const isFirstUpdate = rig.lastTime === null;
-  const elapsed = dt ?? (isFirstUpdate ? 0 : time - rig.lastTime!);
+  const elapsed = dt ?? time - (rig.lastTime ?? time);
   const step = animationStep(elapsed);
-  const isClimbKnown = rig.lastHeight !== null && elapsed > 0 && elapsed <= MAX_GAP_S;
-  const climb = isClimbKnown ? (height - rig.lastHeight!) / elapsed : 0;
+  const climb = climbRate(rig, height, elapsed);
   rig.lastTime = time;
   rig.lastHeight = height;
-  rig.airborneFor = ground ? 0 : rig.airborneFor + step;
+  rig.airborneFor = isOnGround ? 0 : rig.airborneFor + step;
 
   if (rig.fixed) rig.target = 1;
-  else if (down !== undefined) rig.target = Number(down);
-  else if (ground || height < HEIGHTS_M.alwaysDown) rig.target = 1;
+  else if (down !== undefined) rig.target = down ? 1 : 0;
+  else if (isOnGround || height < HEIGHTS_M.alwaysDown) rig.target = 1;
   else if (isFirstUpdate) rig.target = height < HEIGHTS_M.firstSeenDown ? 1 : 0;
   else rig.target = targetInFlight(rig, height, climb);
   if (isFirstUpdate && down === undefined) rig.amount = rig.target;
-  const travel = step / (rig.target > rig.amount ? EXTENSION_S : RETRACTION_S);
-  rig.amount = moveTowards(rig.amount, rig.target, travel);
+  const travelS = rig.target > rig.amount ? EXTENSION_S : RETRACTION_S;
+  rig.amount = moveTowards(rig.amount, rig.target, step / travelS);
   poseLandingGear(model, rig.amount);
 
-  const state = model.userData.gearState as GearState;
-  state.moving = Math.abs(rig.amount - rig.target) > 0.001;
-  state.steering = steerNoseWheel(rig, model, ground && elapsed >= 0 && elapsed <= MAX_GAP_S, step);
+  const isPathKnown = elapsed >= 0 && elapsed <= MAX_GAP_S;
+  const canSteer = isOnGround && isPathKnown && rig.amount >= 0.99;
+  steerNoseWheel(rig, model, canSteer, step);
   rig.root.visible = !occluded;
+  const state = reportedState<GearState>(model, 'gearState');
+  state.moving = isMoving(rig, rig.amount);
+  state.steering = rig.legs[0].steering.rotation.y;
   return state;
 }
 
+/** Returns the climb rate since the previous frame in m/s, or 0 if it is unknown. */
+function climbRate({ lastHeight }: GearRig, height: number, elapsed: number): number {
+  const isKnown = lastHeight !== null && elapsed > 0 && elapsed <= MAX_GAP_S;
+  return isKnown ? (height - lastHeight) / elapsed : 0;
+}
+
+/** Returns the extension that the gear moves to: 1 down, 0 stowed. */
 function targetInFlight({ target, airborneFor }: GearRig, height: number, climb: number): number {
-  if (climb < -MIN_CLIMB_M_S && height < HEIGHTS_M.extendBelow) return 1;
+  const isApproaching = climb < -MIN_CLIMB_M_S && height < HEIGHTS_M.extendBelow;
+  if (isApproaching) return 1;
   const isClimbingOut = climb > MIN_CLIMB_M_S && height > HEIGHTS_M.retractAbove && airborneFor > MIN_AIRBORNE_S;
   return isClimbingOut || height > HEIGHTS_M.alwaysUp ? 0 : target;
 }
@@ -217,32 +248,28 @@ function targetInFlight({ target, airborneFor }: GearRig, height: number, climb:
 const moveTowards = (value: number, target: number, step: number) =>
   value + MathUtils.clamp(target - value, -step, step);
 
-function steerNoseWheel(rig: GearRig, model: Object3D, isRolling: boolean, step: number): number {
-  const currentPose = sparePose;
+/** Turns the nose wheel towards the direction in which it rolls, or straight ahead if it cannot steer. */
+function steerNoseWheel(rig: GearRig, model: Object3D, canSteer: boolean, step: number): void {
   currentPose.x = model.position.x;
   currentPose.z = model.position.z;
   currentPose.yaw = yawOf(model);
-
   const { steering, extendedPosition } = rig.legs[0];
-  const { rotation } = steering;
-  const canSteer = isRolling && rig.amount >= 0.99;
-  const targetAngle = canSteer
-    ? noseSteeringAngle(rig.lastPose, currentPose, extendedPosition[0], extendedPosition[2])
-    : 0;
-  const keepsAngle = targetAngle === null;
-  if (!keepsAngle && rotation.y !== targetAngle) {
-    const limited = MathUtils.clamp(targetAngle, -MAX_STEERING, MAX_STEERING);
-    rotation.y = moveTowards(rotation.y, limited, STEERING_RAD_S * step);
-    steering.updateMatrix();
-  }
+  const angle = canSteer ? noseSteeringAngle(rig.lastPose, currentPose, extendedPosition[0], extendedPosition[2]) : 0;
+  if (angle !== null) turnNoseWheel(steering, angle, step);
 
-  const outdatedPose = rig.lastPose;
-  rig.lastPose = currentPose;
-  sparePose = outdatedPose ?? { x: 0, z: 0, yaw: 0 };
-  return rotation.y;
+  rig.lastPose ??= { x: 0, z: 0, yaw: 0 };
+  rig.lastPose.x = currentPose.x;
+  rig.lastPose.z = currentPose.z;
+  rig.lastPose.yaw = currentPose.yaw;
 }
-// spare record, exchanged with that of the model in each frame, so that none is allocated
-let sparePose: ModelPose = { x: 0, z: 0, yaw: 0 };
+const currentPose: ModelPose = { x: 0, z: 0, yaw: 0 }; // reused in every frame, so that none is allocated
+
+function turnNoseWheel(steering: Object3D, angle: number, step: number): void {
+  if (steering.rotation.y === angle) return;
+  const allowedAngle = MathUtils.clamp(angle, -MAX_STEERING, MAX_STEERING);
+  steering.rotation.y = moveTowards(steering.rotation.y, allowedAngle, STEERING_RAD_S * step);
+  steering.updateMatrix();
+}
 
 /** Returns the yaw whatever the order of the model's Euler angles. */
 function yawOf({ quaternion: { x, y, z, w } }: Object3D): number {
@@ -262,16 +289,21 @@ export function noseSteeringAngle(
   if (!previous) return null;
   const dx = current.x - previous.x;
   const dz = current.z - previous.z;
-  const turn = Math.atan2(Math.sin(current.yaw - previous.yaw), Math.cos(current.yaw - previous.yaw));
   const distance = Math.hypot(dx, dz);
+  const turn = Math.atan2(Math.sin(current.yaw - previous.yaw), Math.cos(current.yaw - previous.yaw));
   if (distance < MIN_MOVE_M) return null;
-  if (distance > JUMP.metres || Math.abs(turn) > JUMP.radians) return 0;
+  const hasJumped = distance > JUMP.metres || Math.abs(turn) > JUMP.radians;
+  if (hasJumped) return 0;
+
+  // movement of the model's origin, in the frame of the model halfway through its turn
   const yaw = previous.yaw + turn / 2;
-  // the path is an arc, which is longer than its chord
-  const arcFactor = Math.abs(turn) < 1e-7 ? 1 : turn / (2 * Math.sin(turn / 2));
-  const forward = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * arcFactor + turn * legZ;
-  const sideways = (dx * Math.sin(yaw) + dz * Math.cos(yaw)) * arcFactor - turn * legX;
-  const angle = Math.atan2(-sideways, forward);
+  const arcFactor = Math.abs(turn) < 1e-7 ? 1 : turn / (2 * Math.sin(turn / 2)); // an arc is longer than its chord
+  const forward = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * arcFactor;
+  const sideways = (dx * Math.sin(yaw) + dz * Math.cos(yaw)) * arcFactor;
+  // the wheel also moves around the model's origin
+  const wheelForward = forward + turn * legZ;
+  const wheelSideways = sideways - turn * legX;
+  const angle = Math.atan2(-wheelSideways, wheelForward);
   if (angle > Math.PI / 2) return angle - Math.PI;
   return angle < -Math.PI / 2 ? angle + Math.PI : angle;
 }

@@ -12,7 +12,7 @@ import {
 } from 'three';
 import type { FuselageStation } from '../airframe/fuselage-loft';
 import { mergeEqualVertices } from '../airframe/joined-corners';
-import { createSkinSurfaces, type SkinPoint } from '../airframe/skin-surfaces';
+import { createSkinSurfaces, readSkinPoint, type SkinPoint } from '../airframe/skin-surfaces';
 import { splitTriangle } from '../airframe/triangle-splitting';
 import type { AircraftProfile } from '../types/profiles';
 import { addRoundels } from './military-roundels';
@@ -74,42 +74,42 @@ function isPropellerPart(mesh: Mesh, model: Group): boolean {
   return false;
 }
 
-/**
- * Returns the mesh's geometry with one colour per triangle. Triangles are first split until they are small enough to
- * show the pattern.
- */
+/** Returns the mesh's geometry with one colour per triangle. */
 function paintCamouflage(
-  { geometry: source, material, matrixWorld }: Mesh,
+  { geometry, material, matrixWorld }: Mesh<BufferGeometry>,
   { width }: AircraftProfile,
 ): BufferGeometry {
-  const { position, normal } = (source.index ? source.toNonIndexed() : source).attributes;
-  const readVertex = (i: number): SkinPoint => [
-    position.getX(i),
-    position.getY(i),
-    position.getZ(i),
-    normal.getX(i),
-    normal.getY(i),
-    normal.getZ(i),
-  ];
-  const surfaces = createSkinSurfaces();
-  const add = (...corners: [SkinPoint, SkinPoint, SkinPoint]) => surfaces.add('body', corners, 1);
-  for (let i = 0; i < position.count; i += 3)
-    splitTriangle(readVertex(i), readVertex(i + 1), readVertex(i + 2), MAX_EDGE_M, add);
-  const pieces = surfaces.geometries().body ?? new BufferGeometry();
-
-  const positions: ArrayLike<number> = pieces.attributes.position?.array ?? [];
+  const smallTriangles = splitIntoSmallTriangles(geometry);
+  const positions: ArrayLike<number> = smallTriangles.attributes.position?.array ?? [];
   const colors = new Float32Array(positions.length);
   const centre = new Vector3();
-  for (let i = 0; i < positions.length; i += 9) {
-    const meanOf = (axis: number) => (positions[i + axis] + positions[i + 3 + axis] + positions[i + 6 + axis]) / 3;
+  for (let triangle = 0; triangle < positions.length; triangle += 9) {
     // in world coordinates, because the vertices of a gear door are relative to its hinge
-    centre.set(meanOf(0), meanOf(1), meanOf(2)).applyMatrix4(matrixWorld);
+    setTriangleCentre(centre, positions, triangle).applyMatrix4(matrixWorld);
     const color = camouflageAt(centre.x, centre.y, centre.z, width);
-    for (let k = 0; k < 9; k += 3) color.toArray(colors, i + k);
+    for (let corner = triangle; corner < triangle + 9; corner += 3) color.toArray(colors, corner);
   }
-  const geometry = mergeEqualVertices(pieces.setAttribute('color', new BufferAttribute(colors, 3)));
-  if (Array.isArray(material)) geometry.addGroup(0, positions.length / 3, 0);
-  return geometry;
+  const painted = mergeEqualVertices(smallTriangles.setAttribute('color', new BufferAttribute(colors, 3)));
+  if (Array.isArray(material)) painted.addGroup(0, positions.length / 3, 0);
+  return painted;
+}
+
+/** Splits the triangles of a geometry until they are small enough to show the pattern. */
+function splitIntoSmallTriangles(geometry: BufferGeometry): BufferGeometry {
+  const { position, normal } = (geometry.index ? geometry.toNonIndexed() : geometry).attributes;
+  const readVertex = (i: number) => readSkinPoint(position.array, normal.array, 3 * i);
+  const surfaces = createSkinSurfaces();
+  const collectTriangle = (a: SkinPoint, b: SkinPoint, c: SkinPoint) => surfaces.add('body', [a, b, c], 1);
+  for (let i = 0; i < position.count; i += 3)
+    splitTriangle(readVertex(i), readVertex(i + 1), readVertex(i + 2), MAX_EDGE_M, collectTriangle);
+  return surfaces.geometries().body ?? new BufferGeometry();
+}
+
+/** Sets `target` to the centre of the triangle whose coordinates begin at the index `start`. */
+function setTriangleCentre(target: Vector3, positions: ArrayLike<number>, start: number): Vector3 {
+  const meanOf = (axis: number) =>
+    (positions[start + axis] + positions[start + 3 + axis] + positions[start + 6 + axis]) / 3;
+  return target.set(meanOf(0), meanOf(1), meanOf(2));
 }
 
 /**

@@ -10,7 +10,7 @@ import {
   Vector3,
 } from 'three';
 import { type AirlineBrand, airlineBrandFor } from '../../flights/airline-brands';
-import type { AircraftProfile } from '../types/profiles';
+import { type AircraftProfile, isMilitary } from '../types/profiles';
 import { tailTexture } from './tail-texture';
 
 const NEUTRAL_COLOUR = '#d4dbe0';
@@ -23,6 +23,7 @@ const shaderProgramKey = () => SHADER_PROGRAM_KEY;
 
 const PROJECTION_VERSION = 'left-source-right-v5';
 
+/** Addresses of the artwork for both sides of the fin. "Prepared" artwork is already cut to the shape of the fin. */
 type TailImages = { left: string | null; right: string | null; leftPrepared: boolean; rightPrepared: boolean };
 
 /** Paints the fin in the colours of the operating airline. `record` is a live aircraft or a row of the schedule. */
@@ -31,31 +32,36 @@ export function applyTailLivery(model: Object3D, record: object): void {
   const fin = model.getObjectByName('Airline vertical tail') as
     | Mesh<BufferGeometry, MeshStandardMaterial[]>
     | undefined;
-  if (profile?.cargo || !fin) return; // military transports are painted in camouflage
+  const hasCamouflage = profile !== undefined && isMilitary(profile);
+  if (hasCamouflage || !fin) return;
   const brand = airlineBrandFor(record, { operator: true });
-  const isRightSideMirrored = tailMirrors(brand);
+  const isMirrored = tailMirrors(brand);
   const colour = HEX_COLOUR.test(brand?.tail_colour ?? '') ? brand!.tail_colour! : NEUTRAL_COLOUR;
   const images = tailImagesOf(brand);
-  const key = `${brand?.iata ?? 'unknown'}:${colour}:${JSON.stringify(images)}:right-v6:${isRightSideMirrored}`;
+  const key = `${brand?.iata ?? 'unknown'}:${colour}:${JSON.stringify(images)}:right-v6:${isMirrored}`;
   if (fin.userData['airlineBrand'] === key) return;
   fin.userData['airlineBrand'] = key;
   fin.userData['monochrome'] = !images.left && !images.right;
 
-  projectTailUvs(fin, isRightSideMirrored);
+  projectTailUvs(fin, isMirrored);
   const { min, max } = finFaceBounds(fin.geometry);
   const aspect = (max.x - min.x) / (max.y - min.y);
-  fin.material.forEach((material, slot) => {
-    const image = [images.left, images.right][slot];
-    const isCutToFinShape = slot === RIGHT ? images.rightPrepared : images.leftPrepared;
-    const map = image ? tailTexture(image, colour, isCutToFinShape, aspect) : null;
-    if ((map === null) !== (material.map === null)) material.needsUpdate = true;
-    setFinTexture(material, map);
-    material.color.set(map ? '#ffffff' : colour);
-    material.emissive.copy(material.color);
-    material.emissiveIntensity = 0; // `updateAircraftLights` raises it at night
-    material.onBeforeCompile = Material.prototype.onBeforeCompile;
-    material.customProgramCacheKey = shaderProgramKey;
-  });
+  const textureOf = (image: string | null, isCutToFinShape: boolean) =>
+    image ? tailTexture(image, colour, isCutToFinShape, aspect) : null;
+  const artworks = [textureOf(images.left, images.leftPrepared), textureOf(images.right, images.rightPrepared)];
+  for (const [face, material] of fin.material.entries()) paintFinFace(material, artworks[face] ?? null, colour);
+}
+
+/** Shows an artwork on a face of the fin, or a plain colour if there is none. */
+function paintFinFace(material: MeshStandardMaterial, artwork: Texture | null, colour: string): void {
+  const hadArtwork = material.map !== null;
+  if (hadArtwork !== (artwork !== null)) material.needsUpdate = true;
+  setFinTexture(material, artwork);
+  material.color.set(artwork ? '#ffffff' : colour);
+  material.emissive.copy(material.color);
+  material.emissiveIntensity = 0; // `updateAircraftLights` raises it at night
+  material.onBeforeCompile = Material.prototype.onBeforeCompile;
+  material.customProgramCacheKey = shaderProgramKey;
 }
 
 /**
@@ -84,56 +90,63 @@ function releaseFinTexture({ target }: { target: MeshStandardMaterial }): void {
  * readable on both sides.
  */
 function tailMirrors(brand: AirlineBrand | null): boolean {
-  const isRightSideMirrored = brand?.tail_mirror !== false;
-  return isRightSideMirrored;
+  return brand?.tail_mirror !== false;
 }
 
 function tailImagesOf(brand: AirlineBrand | null): TailImages {
-  const showsArtwork = brand?.livery_mode === 'image';
-  const isRightSideMirrored = tailMirrors(brand);
-  const leftArtwork = (showsArtwork && brand.actual_tail === true && (brand.paint || brand.tail)) || null;
-  const ownRightArtwork = (showsArtwork && !isRightSideMirrored && brand.tail_right) || null;
-  const isLeftCutToFinShape = brand?.tail_prepared === true;
-  const isRightCutToFinShape = ownRightArtwork ? brand?.tail_right_prepared === true : isLeftCutToFinShape;
-  return {
-    left: leftArtwork,
-    right: ownRightArtwork ?? leftArtwork,
-    leftPrepared: isLeftCutToFinShape,
-    rightPrepared: isRightCutToFinShape,
-  };
+  const left = leftArtworkOf(brand);
+  const leftPrepared = brand?.tail_prepared === true;
+  const ownRight = rightArtworkOf(brand);
+  if (!ownRight) return { left, right: left, leftPrepared, rightPrepared: leftPrepared };
+  return { left, right: ownRight, leftPrepared, rightPrepared: brand?.tail_right_prepared === true };
+}
+
+function leftArtworkOf(brand: AirlineBrand | null): string | null {
+  if (brand?.livery_mode !== 'image' || brand.actual_tail !== true) return null;
+  return brand.paint || brand.tail || null;
+}
+
+/** Returns the artwork that is made for the right side. Most airlines have none, and use that of the left side. */
+function rightArtworkOf(brand: AirlineBrand | null): string | null {
+  if (brand?.livery_mode !== 'image' || tailMirrors(brand)) return null;
+  return brand.tail_right || null;
+}
+
+/** Maps the artwork to both faces of the fin, in a copy of its geometry. */
+function projectTailUvs(fin: Mesh<BufferGeometry>, isMirrored: boolean): void {
+  const projectionKey = `${PROJECTION_VERSION}-${isMirrored ? 'mirror' : 'readable'}`;
+  const source = fin.geometry;
+  if (source.userData['tailProjection'] === projectionKey) return;
+  fin.geometry = source.clone();
+  fin.geometry.userData = { ...source.userData, tailProjection: projectionKey };
+  writeFaceUvs(fin.geometry, isMirrored);
+  source.dispose();
 }
 
 /**
- * Maps the artwork's left edge to the front of the fin. On a right face that is not mirrored, the left edge is at the
+ * Puts the artwork's left edge at the front of the fin. On a right face that is not mirrored, the left edge is at the
  * rear, so that text stays readable.
  */
-function projectTailUvs(fin: Mesh<BufferGeometry>, isRightSideMirrored: boolean): void {
-  const projectionKey = `${PROJECTION_VERSION}-${isRightSideMirrored ? 'mirror' : 'readable'}`;
-  const source = fin.geometry;
-  if (source.userData['tailProjection'] === projectionKey) return;
-
-  const geometry = source.clone();
+function writeFaceUvs(geometry: BufferGeometry, isMirrored: boolean): void {
   const { min, max } = finFaceBounds(geometry);
-  const [length, height] = [max.x - min.x || 1, max.y - min.y || 1];
+  const length = max.x - min.x || 1;
+  const height = max.y - min.y || 1;
   const { position } = geometry.attributes;
   const uv = geometry.attributes['uv'] ?? new BufferAttribute(new Float32Array(2 * position.count), 2);
   for (const { start, count, materialIndex } of geometry.groups) {
     if (materialIndex !== LEFT && materialIndex !== RIGHT) continue;
+    const beginsAtRear = materialIndex === RIGHT && !isMirrored;
     for (let i = start; i < start + count; i++) {
       const vertex = geometry.index?.getX(i) ?? i;
-      const u = (max.x - position.getX(vertex)) / length;
-      const v = (position.getY(vertex) - min.y) / height;
-      const isReversed = materialIndex === RIGHT && !isRightSideMirrored;
-      uv.setXY(vertex, isReversed ? 1 - u : u, v);
+      const shareFromFront = (max.x - position.getX(vertex)) / length;
+      const heightShare = (position.getY(vertex) - min.y) / height;
+      uv.setXY(vertex, beginsAtRear ? 1 - shareFromFront : shareFromFront, heightShare);
     }
   }
   geometry.setAttribute('uv', uv);
-  geometry.userData = { ...source.userData, tailProjection: projectionKey };
-  fin.geometry = geometry;
-  source.dispose();
 }
 
-/** Returns the bounds of the fin's side faces, without the fillet in front of it, which shows no artwork. */
+/** Returns the bounds of the fin's side faces, without the dorsal fin, which shows no artwork. */
 function finFaceBounds({ attributes, index, groups }: BufferGeometry): Box3 {
   const bounds = new Box3();
   const corner = new Vector3();

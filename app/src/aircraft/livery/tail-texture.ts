@@ -103,7 +103,7 @@ const imageBox = ({ naturalWidth, naturalHeight }: HTMLImageElement): Box => {
 
 /** Returns the box around all visible pixels of an image that is `width` pixels wide, or null if there are none. */
 export function visibleBox(pixels: Uint8ClampedArray, width: number): Box | null {
-  let [left, top, right, bottom] = [width, Infinity, -1, -1];
+  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
   for (let i = 3, pixel = 0; i < pixels.length; i += 4, pixel++) {
     if (pixels[i] <= VISIBLE_ALPHA) continue;
     const x = pixel % width;
@@ -113,7 +113,8 @@ export function visibleBox(pixels: Uint8ClampedArray, width: number): Box | null
     if (y < top) top = y;
     bottom = y;
   }
-  return right < 0 ? null : { x: left, y: top, width: right - left + 1, height: bottom - top + 1 };
+  const isEmpty = right < left;
+  return isEmpty ? null : { x: left, y: top, width: right - left + 1, height: bottom - top + 1 };
 }
 
 // ── Background ──
@@ -162,6 +163,7 @@ export function* fillTransparentBackground(
   backgroundColour: string,
 ): SlicedBuild<boolean> {
   const count = pixels.length / 4;
+  const height = count / width;
   const distances = new Uint16Array(count); // from each pixel to the nearest transparent one
   let transparentCount = 0;
   for (let i = 0; i < count; i++) {
@@ -171,28 +173,33 @@ export function* fillTransparentBackground(
   if (transparentCount < MIN_TRANSPARENT_SHARE * count) return false;
   yield;
 
-  const updateDistance = (i: number, step: number, isEdge: boolean) => {
-    if (distances[i] === 0) return;
-    const rowStep = step * width;
-    const hasRow = i + rowStep >= 0 && i + rowStep < count;
-    const neighbourDistance = Math.min(
-      isEdge ? UNREACHED : distances[i + step],
-      hasRow ? distances[i + rowStep] : UNREACHED,
-      hasRow && !isEdge ? distances[i + rowStep + step] : UNREACHED,
-    );
-    if (neighbourDistance + 1 < distances[i]) distances[i] = neighbourDistance + 1;
+  const distanceAt = (column: number, row: number): number => {
+    const isInside = column >= 0 && column < width && row >= 0 && row < height;
+    return isInside ? distances[row * width + column] : UNREACHED;
   };
-  for (let i = 0; i < count; i++) {
-    updateDistance(i, -1, i % width === 0);
-    if (i % PIXELS_PER_SLICE === 0) yield;
+  /** Updates a pixel from its neighbours on one side: above and to the left (-1), or below and to the right (1). */
+  const updateDistance = (pixel: number, side: -1 | 1) => {
+    if (distances[pixel] === 0) return;
+    const column = pixel % width;
+    const row = (pixel - column) / width;
+    const neighbourDistance = Math.min(
+      distanceAt(column + side, row),
+      distanceAt(column, row + side),
+      distanceAt(column + side, row + side),
+    );
+    distances[pixel] = Math.min(distances[pixel], neighbourDistance + 1);
+  };
+  for (let pixel = 0; pixel < count; pixel++) {
+    updateDistance(pixel, -1);
+    if (pixel % PIXELS_PER_SLICE === 0) yield;
   }
-  for (let i = count - 1; i >= 0; i--) {
-    updateDistance(i, 1, i % width === width - 1);
-    if (i % PIXELS_PER_SLICE === 0) yield;
+  for (let pixel = count - 1; pixel >= 0; pixel--) {
+    updateDistance(pixel, 1);
+    if (pixel % PIXELS_PER_SLICE === 0) yield;
   }
 
   const colour = Number.parseInt(backgroundColour.slice(1), 16);
-  const edgeWidth = Math.max(1, Math.ceil(EDGE_SHARE * Math.min(width, count / width)));
+  const edgeWidth = Math.max(1, Math.ceil(EDGE_SHARE * Math.min(width, height)));
   for (let i = 0; i < count; i++) {
     if (distances[i] > edgeWidth) continue;
     pixels[4 * i] = colour >> 16;

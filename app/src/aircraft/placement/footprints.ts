@@ -1,8 +1,8 @@
 import type { PlanPoint, Polyline } from '../../core/plan';
 import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
-import { fuselageStations } from '../airframe/fuselage-loft';
+import { type FuselageStation, fuselageStations } from '../airframe/fuselage-loft';
 import { type AircraftFamily, aircraftFamilyOf } from '../types/families';
-import { wingtipDevices } from '../types/planforms';
+import { tipAftShareFor, wingtipDevices } from '../types/planforms';
 import { type AircraftProfile, aircraftProfiles, type WingtipKind } from '../types/profiles';
 import { convexHull } from './grown-hull';
 
@@ -39,12 +39,9 @@ export type FootprintTemplate = {
   readonly wheels: Polyline;
 };
 
-// Distance of the wing tips behind the middle of the fuselage, as a share of the length. Families that are not listed
-// have the default share.
-const TIP_AFT_SHARES: Partial<Record<AircraftFamily, number>> = { 737: 0.16, 747: 0.19, 767: 0.14, A380: 0.19 };
-const DEFAULT_TIP_AFT_SHARE = 0.2;
 const DEVICE_HEIGHT_M: Partial<Record<WingtipKind, number>> = { fence: 1.6, blended: 2.5, curved: 3.1 };
 const DEFAULT_DEVICE_HEIGHT_M = 2.2;
+const TIP_CHORD_SHARE = 0.038; // chord of the wing tips, as a share of the span
 // height of a runway's surface and of the gap that models keep above it
 const GROUND_HEIGHT_M = surfaceLayerHeights.runway + 0.03;
 
@@ -120,27 +117,30 @@ export function aircraftFootprint(designator: string | null | undefined, center:
 const STRAIGHT_TOLERANCE_M = 0.01;
 
 /**
- * Removes stations in the middle of straight parts of an outline, because every collision test compares all corners
- * with all others.
+ * Removes fuselage sections in the middle of straight parts of the outline, because every collision test compares all
+ * corners with all others.
  */
-function removeStraightStations<Station extends readonly number[]>(stations: readonly Station[]): Station[] {
-  const [first, ...others] = stations;
-  const kept = [first];
-  let skipped: Station[] = [];
-  for (const [index, station] of others.entries()) {
-    const [fromX, , fromHalfWidth] = kept[kept.length - 1];
-    const slope = (station[2] - fromHalfWidth) / (station[0] - fromX);
-    const isStraight = skipped.every(
-      ([x, , halfWidth]) => Math.abs(fromHalfWidth + slope * (x - fromX) - halfWidth) < STRAIGHT_TOLERANCE_M,
-    );
-    if (!isStraight) {
-      kept.push(skipped[skipped.length - 1]);
-      skipped = [];
-    }
-    if (index === others.length - 1) kept.push(station);
-    skipped.push(station);
+function removeStraightSections(sections: readonly FuselageStation[]): FuselageStation[] {
+  const kept = [sections[0]];
+  let keptIndex = 0;
+  for (let i = 2; i < sections.length; i++) {
+    const skipped = sections.slice(keptIndex + 1, i);
+    if (isOutlineStraight(sections[keptIndex], skipped, sections[i])) continue;
+    keptIndex = i - 1;
+    kept.push(sections[keptIndex]);
   }
-  return kept;
+  return [...kept, sections.at(-1)!];
+}
+
+/** Returns whether the sections between two others lie on the straight line between them, as seen from above. */
+function isOutlineStraight(from: FuselageStation, between: readonly FuselageStation[], to: FuselageStation): boolean {
+  const [fromX, , fromHalfWidth] = from;
+  const [toX, , toHalfWidth] = to;
+  const slope = (toHalfWidth - fromHalfWidth) / (toX - fromX);
+  return between.every(([x, , halfWidth]) => {
+    const straightHalfWidth = fromHalfWidth + slope * (x - fromX);
+    return Math.abs(straightHalfWidth - halfWidth) < STRAIGHT_TOLERANCE_M;
+  });
 }
 
 /**
@@ -230,82 +230,115 @@ function updateBounds(polygon: Polyline, bounds: PlanBox): PlanBox {
   return bounds;
 }
 
+// ── Shapes of aircraft types ──
+
+type TemplatePart = FootprintTemplate['parts'][number];
+
 function createTemplate(profile: AircraftProfile, family: AircraftFamily): FootprintTemplate {
-  const { length, span, height, tip } = profile;
-  const bodyRadius = profile.width / 2;
-  const halfSpan = span / 2;
-  const axisY = profile.cg + GROUND_HEIGHT_M;
-  const wingRootY = axisY - 0.48 * bodyRadius;
-  const tipX = -(TIP_AFT_SHARES[family] ?? DEFAULT_TIP_AFT_SHARE) * length;
-  const tipChord = 0.038 * span;
-  const deviceBottomY = wingRootY + (family === 'A350' ? 1.8 : 0.8);
-
-  const stations = removeStraightStations(fuselageStations(profile, family));
-  const fuselage = {
-    polygon: [
-      ...stations.map(([x, , halfWidth]): PlanPoint => [x, -halfWidth]),
-      ...stations.map(([x, , halfWidth]): PlanPoint => [x, halfWidth]).reverse(),
-    ],
-    minY: axisY - 1.2 * bodyRadius,
-    maxY: axisY + (family === '747' ? 1.7 : 1.2) * bodyRadius,
-  };
-
-  const sides = [-1, 1].flatMap((side) => {
-    const wing = {
-      polygon: [
-        [0.075 * length, 0.7 * bodyRadius * side],
-        [-0.035 * length, 0.55 * halfSpan * side],
-        [tipX, halfSpan * side],
-        [tipX - tipChord, halfSpan * side],
-        [-0.145 * length, 0.55 * halfSpan * side],
-        [-0.13 * length, 0.7 * bodyRadius * side],
-      ] as const,
-      minY: axisY - 0.6 * bodyRadius - 0.3,
-      maxY: wingRootY + (tip === 'raked-flex' ? 2.5 : 2) + 0.3,
-    };
-    const device = {
-      polygon: [
-        [tipX, (halfSpan - 0.3) * side],
-        [tipX - 1.1, (halfSpan + 0.3) * side],
-        [tipX - tipChord - 1.1, (halfSpan + 0.3) * side],
-        [tipX - tipChord, (halfSpan - 0.3) * side],
-      ] as const,
-      minY: deviceBottomY - 1.2,
-      maxY: deviceBottomY + (DEVICE_HEIGHT_M[tip] ?? DEFAULT_DEVICE_HEIGHT_M) + 0.3,
-    };
-    const tail = {
-      polygon: [
-        [-0.32 * length, 0.65 * bodyRadius * side],
-        [-0.435 * length, 0.34 * halfSpan * side],
-        [-0.48 * length, 0.34 * halfSpan * side],
-        [-0.44 * length, 0.65 * bodyRadius * side],
-      ] as const,
-      minY: profile.rearEngines ? height - 1.5 : axisY + 0.2 * bodyRadius, // aircraft with rear engines have a T-tail
-      maxY: profile.rearEngines ? height : axisY + 0.7 * bodyRadius,
-    };
-    return wingtipDevices[tip] ? [wing, device, tail] : [wing, tail];
+  const { length, width, tip } = profile;
+  const sideParts = [-1, 1].flatMap((side) => {
+    const device = wingtipDevices[tip] ? [wingtipDevicePart(profile, family, side)] : [];
+    return [wingPart(profile, family, side), ...device, tailplanePart(profile, side)];
   });
+  const mainWheelsAcross = 0.66 * width;
+  return {
+    parts: [fuselagePart(profile, family), ...sideParts, finPart(profile)],
+    wheels: [
+      [0.34 * length, 0],
+      [-0.08 * length, -mainWheelsAcross],
+      [-0.08 * length, mainWheelsAcross],
+    ],
+  };
+}
 
-  const fin = {
+/** Height of the fuselage axis above the ground when the aircraft stands on a runway. */
+const axisHeightOf = ({ cg }: AircraftProfile): number => cg + GROUND_HEIGHT_M;
+const wingRootHeightOf = (profile: AircraftProfile): number => axisHeightOf(profile) - 0.24 * profile.width;
+
+function fuselagePart(profile: AircraftProfile, family: AircraftFamily): TemplatePart {
+  const bodyRadius = profile.width / 2;
+  const axisHeight = axisHeightOf(profile);
+  const sections = removeStraightSections(fuselageStations(profile, family));
+  const leftSide = sections.map(([x, , halfWidth]): PlanPoint => [x, -halfWidth]);
+  const rightSide = sections.map(([x, , halfWidth]): PlanPoint => [x, halfWidth]);
+  return {
+    polygon: [...leftSide, ...rightSide.reverse()],
+    minY: axisHeight - 1.2 * bodyRadius,
+    maxY: axisHeight + (family === '747' ? 1.7 : 1.2) * bodyRadius, // the upper deck of a 747 is higher
+  };
+}
+
+function wingPart(profile: AircraftProfile, family: AircraftFamily, side: number): TemplatePart {
+  const { length, span, width, tip } = profile;
+  const halfSpan = span / 2;
+  const tipX = -tipAftShareFor(family) * length;
+  const rootZ = 0.35 * width * side;
+  const middleZ = 0.55 * halfSpan * side;
+  return {
+    polygon: [
+      [0.075 * length, rootZ],
+      [-0.035 * length, middleZ],
+      [tipX, halfSpan * side],
+      [tipX - TIP_CHORD_SHARE * span, halfSpan * side],
+      [-0.145 * length, middleZ],
+      [-0.13 * length, rootZ],
+    ],
+    minY: axisHeightOf(profile) - 0.3 * width - 0.3,
+    maxY: wingRootHeightOf(profile) + (tip === 'raked-flex' ? 2.5 : 2) + 0.3,
+  };
+}
+
+function wingtipDevicePart(profile: AircraftProfile, family: AircraftFamily, side: number): TemplatePart {
+  const { length, span, tip } = profile;
+  const tipX = -tipAftShareFor(family) * length;
+  const tipChord = TIP_CHORD_SHARE * span;
+  const innerZ = (span / 2 - 0.3) * side;
+  const outerZ = (span / 2 + 0.3) * side;
+  const bottomY = wingRootHeightOf(profile) + (family === 'A350' ? 1.8 : 0.8);
+  return {
+    polygon: [
+      [tipX, innerZ],
+      [tipX - 1.1, outerZ],
+      [tipX - tipChord - 1.1, outerZ],
+      [tipX - tipChord, innerZ],
+    ],
+    minY: bottomY - 1.2,
+    maxY: bottomY + (DEVICE_HEIGHT_M[tip] ?? DEFAULT_DEVICE_HEIGHT_M) + 0.3,
+  };
+}
+
+function tailplanePart(profile: AircraftProfile, side: number): TemplatePart {
+  const { length, span, width, height, rearEngines: isOnTopOfFin } = profile;
+  const axisHeight = axisHeightOf(profile);
+  const rootZ = 0.325 * width * side;
+  const tipZ = 0.17 * span * side;
+  return {
+    polygon: [
+      [-0.32 * length, rootZ],
+      [-0.435 * length, tipZ],
+      [-0.48 * length, tipZ],
+      [-0.44 * length, rootZ],
+    ],
+    minY: isOnTopOfFin ? height - 1.5 : axisHeight + 0.1 * width,
+    maxY: isOnTopOfFin ? height : axisHeight + 0.35 * width,
+  };
+}
+
+function finPart(profile: AircraftProfile): TemplatePart {
+  const { length, width, height } = profile;
+  return {
     polygon: [
       [-0.3 * length, -0.25],
       [-0.49 * length, -0.25],
       [-0.49 * length, 0.25],
       [-0.3 * length, 0.25],
-    ] as const,
-    minY: axisY + 0.55 * bodyRadius,
+    ],
+    minY: axisHeightOf(profile) + 0.275 * width,
     maxY: height + 0.3,
   };
-
-  return {
-    parts: [fuselage, ...sides, fin],
-    wheels: [
-      [0.34 * length, 0],
-      [-0.08 * length, -1.32 * bodyRadius],
-      [-0.08 * length, 1.32 * bodyRadius],
-    ],
-  };
 }
+
+// ── Boxes ──
 
 function emptyBox(): PlanBox {
   return { minX: Infinity, maxX: -Infinity, minZ: Infinity, maxZ: -Infinity };

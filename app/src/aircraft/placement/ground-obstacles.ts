@@ -1,5 +1,5 @@
 import { type PlanPoint, pointInPolygon } from '../../core/plan';
-import type { AirportSceneData, BridgeLine } from '../../scene/contracts/scene-data';
+import type { AirportSceneData, BridgeLine, SceneFeature } from '../../scene/contracts/scene-data';
 import { type Footprint, type FootprintPart, footprintPart, type PlanBox } from './footprints';
 import { bridgePointsOrdered, rctpGatePlanFor } from './taoyuan-gate-plans';
 
@@ -137,13 +137,7 @@ function buildingObstacles({ features }: Site): FootprintPart[] {
 /** Returns the tunnel, cabins and columns of a boarding bridge, without the end that swings to the aircraft. */
 function bridgeObstacles(data: Site, bridge: BridgeLine): FootprintPart[] {
   const gate = data.features.find(({ id }) => id === bridge.gate_id);
-  const inT3 = gate?.terminal?.startsWith('T3') ?? false;
-  const floorY =
-    bridge.floor_height === undefined
-      ? inT3
-        ? BRIDGE_FLOOR_M.T3
-        : BRIDGE_FLOOR_M.others
-      : bridge.floor_height + BRIDGE_FLOOR_M.aboveGiven;
+  const floorY = bridgeFloorY(bridge, gate);
   const ordered = bridgePointsOrdered(data, bridge);
   const points = gate && rctpGatePlanFor(data, gate) ? ordered.slice(0, -1) : ordered;
 
@@ -161,6 +155,11 @@ function bridgeObstacles(data: Site, bridge: BridgeLine): FootprintPart[] {
       footprintPart(circleOutline(point, COLUMN_RADIUS_M), column, toScenePoint),
     ]),
   ];
+}
+
+function bridgeFloorY({ floor_height }: BridgeLine, gate: SceneFeature | undefined): number {
+  if (floor_height !== undefined) return floor_height + BRIDGE_FLOOR_M.aboveGiven;
+  return gate?.terminal?.startsWith('T3') ? BRIDGE_FLOOR_M.T3 : BRIDGE_FLOOR_M.others;
 }
 
 /** Returns the corners of a rectangle around a line. The rectangle does not extend beyond the ends of the line. */

@@ -1,4 +1,4 @@
-import { type BufferGeometry, type Material, Matrix4, type Mesh, type Object3D } from 'three';
+import { type BufferGeometry, type Material, Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
 import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import { aircraftFootprint, type Footprint } from './footprints';
 
@@ -29,38 +29,35 @@ export function aircraftFootprintOf(object: Object3D, type: string = object.user
 const RUNWAY_FLOOR_M = surfaceLayerHeights.runway + 0.03; // keeps tyres clear of the paving
 const TILT_MARGIN_M = 0.5;
 
-/**
- * Height of the lowest point of a tilted model. `up` holds the vertical components of the model's axes, which describe
- * the tilt.
- */
-type Tilt = { up: [number, number, number]; points: readonly number[]; lowestHeight: number };
-const tilts = new WeakMap<Object3D, Tilt>();
-const rotation = new Matrix4();
-
 /** Raises a model whose lowest point is below `floor`. Never lowers one. */
 export function settleAircraftOnGround(model: Object3D, floor = RUNWAY_FLOOR_M): void {
   const points: readonly number[] | undefined = model.userData['supportPoints'];
   if (!points?.length) return;
   const { elements } = rotation.makeRotationFromQuaternion(model.quaternion);
-  const upX = elements[1];
-  const upY = elements[5];
-  const upZ = elements[9];
-  let tilt = tilts.get(model);
-  // The height of the lowest point is stored, because a model has thousands of points and most models stay level for
-  // hours.
-  if (!tilt || tilt.points !== points || tilt.up[0] !== upX || tilt.up[1] !== upY || tilt.up[2] !== upZ) {
-    if (!tilt) tilts.set(model, (tilt = { up: [0, 0, 0], points, lowestHeight: 0 }));
-    tilt.up[0] = upX;
-    tilt.up[1] = upY;
-    tilt.up[2] = upZ;
-    tilt.points = points;
-    tilt.lowestHeight = lowestHeight(points, upX, upY, upZ);
-  }
-  const margin = TILT_MARGIN_M * (Math.abs(upX) + Math.abs(upZ));
-  model.position.y = Math.max(model.position.y, floor + margin - tilt.lowestHeight);
+  up.set(elements[1], elements[5], elements[9]);
+  const tiltMargin = TILT_MARGIN_M * (Math.abs(up.x) + Math.abs(up.z));
+  model.position.y = Math.max(model.position.y, floor + tiltMargin - cachedLowestHeight(model, points));
 }
 
-function lowestHeight(points: readonly number[], upX: number, upY: number, upZ: number): number {
+const rotation = new Matrix4();
+const up = new Vector3(); // the scene's upward direction in the frame of the model that is being settled
+
+/** The height of a model's lowest point above its origin, and the upward direction for which it was computed. */
+type LowestHeight = { up: Vector3; points: readonly number[]; height: number };
+const lowestHeights = new WeakMap<Object3D, LowestHeight>();
+
+/** Computes the height only after a turn, because a model has thousands of points and most stay level for hours. */
+function cachedLowestHeight(model: Object3D, points: readonly number[]): number {
+  let lowest = lowestHeights.get(model);
+  if (lowest?.points === points && lowest.up.equals(up)) return lowest.height;
+  if (!lowest) lowestHeights.set(model, (lowest = { up: new Vector3(), points, height: 0 }));
+  lowest.up.copy(up);
+  lowest.points = points;
+  lowest.height = lowestHeight(points, up);
+  return lowest.height;
+}
+
+function lowestHeight(points: readonly number[], { x: upX, y: upY, z: upZ }: Vector3): number {
   let lowest = Infinity;
   for (let i = 0; i < points.length; i += 3) {
     const height = upX * points[i] + upY * points[i + 1] + upZ * points[i + 2];

@@ -2,7 +2,7 @@ import { AIRPORT_FACTS } from '../../airports/facts';
 import { type PlanPoint, pointInPolygon } from '../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { type AircraftFamily, aircraftFamilyOf } from '../types/families';
-import { type AircraftProfile, aircraftProfileFor } from '../types/profiles';
+import { type AircraftProfile, aircraftProfileFor, isMilitary } from '../types/profiles';
 import { aircraftFootprint, type Footprint, footprintPart } from './footprints';
 import { createObstacleTest, footprintsOverlap, rectangleAlong } from './ground-obstacles';
 import { bridgeEndOf, rctpGatePlanFor } from './taoyuan-gate-plans';
@@ -49,62 +49,21 @@ export function createStandPlacer(data: StandSite): StandPlacer {
   const isClearOfBuildings = createObstacleTest(data);
   const isPaved = createPavingTest(data);
   const isOnApron = ([x, z]: PlanPoint) => data.aprons.some(({ points }) => pointInPolygon(points, x, z));
-  const always = () => true;
 
   function* findCandidates(model: string, stand: SceneFeature): Generator<StandFit> {
-    const profile = aircraftProfileFor(model);
-    const { length, width } = profile;
-    const noseWheelAhead = NOSE_WHEEL_SHARE * length;
-    const inT3 = stand.terminal?.startsWith('T3') ?? false; // the aprons of Terminal 3 are not mapped yet
-
-    const tryPosition = (
-      center: PlanPoint,
-      u: PlanPoint,
-      isAllowed: (wheel: PlanPoint) => boolean,
-      adjusted: boolean,
-    ) => {
+    const isWheelAllowedAt = wheelTestFor(stand);
+    for (const { center, u, adjusted } of positionsAt(data, model, stand)) {
       const footprint = aircraftFootprint(model, center, u);
-      if (!footprint.wheels.every(isAllowed) || !isClearOfBuildings(footprint)) return [];
-      return [{ ...footprint, yaw: Math.atan2(-u[1], u[0]), adjusted }];
-    };
-
-    const isRemoteStand = stand.placement === 'ins';
-    if (isRemoteStand && stand.stand_heading) {
-      if (!fitsRemoteStand(model, profile, stand)) return;
-      const u = stand.stand_heading;
-      for (const setback of REMOTE_SETBACKS_M) {
-        yield* tryPosition(offsetPoint(stand.center, u, -(noseWheelAhead + setback), 0), u, isOnApron, setback !== 0);
-      }
-      return;
+      const isFree = footprint.wheels.every(isWheelAllowedAt) && isClearOfBuildings(footprint);
+      if (isFree) yield { ...footprint, yaw: Math.atan2(-u[1], u[0]), adjusted };
     }
-    if (!stand.stand || stand.boarding_type === 'bus') return;
+  }
 
-    const plan = rctpGatePlanFor(data, stand);
-    if (plan) {
-      if (!fitsCornerGate(model, profile, stand)) return;
-      for (const setback of GATE_SETBACKS_M) {
-        yield* tryPosition(
-          offsetPoint(plan.stop, plan.u, -(noseWheelAhead + setback), 0),
-          plan.u,
-          inT3 ? always : isPaved,
-          setback !== 0,
-        );
-      }
-      return;
-    }
-
-    const anchor = bridgeEndOf(data, stand);
-    const [dx, dz] = [anchor[0] - stand.stand[0], anchor[1] - stand.stand[1]];
-    const distance = Math.hypot(dx, dz);
-    if (distance === 0) return; // the direction of the nose is unknown
-    const u: PlanPoint = [dx / distance, dz / distance];
-    const sideOffset = BESIDE_BRIDGE.width * width + BESIDE_BRIDGE.gapM;
-    for (const setback of GATE_SETBACKS_M) {
-      for (const shift of SIDE_SHIFTS_M) {
-        const center = offsetPoint(anchor, u, -(BESIDE_BRIDGE.length * length + setback), sideOffset + shift);
-        yield* tryPosition(center, u, inT3 ? always : isOnApron, setback !== 0 || shift !== 0);
-      }
-    }
+  /** Returns a function that tells whether a wheel may stand at a point. */
+  function wheelTestFor(stand: SceneFeature): (wheel: PlanPoint) => boolean {
+    if (isRemoteStand(stand)) return isOnApron;
+    if (stand.terminal?.startsWith('T3')) return always; // the aprons of Terminal 3 are not mapped yet
+    return rctpGatePlanFor(data, stand) ? isPaved : isOnApron;
   }
 
   // Buildings do not move. So candidates are stored, and the next one is searched for only when all before it are
@@ -140,14 +99,73 @@ export function createStandPlacer(data: StandSite): StandPlacer {
   };
 }
 
+const always = () => true;
+
 function isClearOf(footprint: Footprint, others: readonly Footprint[]): boolean {
   for (const other of others) if (footprintsOverlap(footprint, other)) return false;
   return true;
 }
 
+// ── Positions to try ──
+
+/** `center` is the middle of the fuselage, and `u` the unit vector towards the nose. */
+type Position = { center: PlanPoint; u: PlanPoint; adjusted: boolean };
+
+const isRemoteStand = ({ placement, stand_heading }: SceneFeature): boolean =>
+  placement === 'ins' && Boolean(stand_heading);
+
+/** Returns the positions in which an aircraft may park at a stand, the usual one first. None if it is too large. */
+function* positionsAt(data: StandSite, model: string, stand: SceneFeature): Generator<Position> {
+  const profile = aircraftProfileFor(model);
+  if (isRemoteStand(stand)) {
+    if (!fitsRemoteStand(model, profile, stand)) return;
+    yield* positionsBehindStop(stand.center, stand.stand_heading!, profile, REMOTE_SETBACKS_M);
+    return;
+  }
+  if (!stand.stand || stand.boarding_type === 'bus') return;
+  const plan = rctpGatePlanFor(data, stand);
+  if (!plan) yield* positionsBesideBridge(bridgeEndOf(data, stand), stand.stand, profile);
+  else if (fitsCornerGate(model, profile, stand))
+    yield* positionsBehindStop(plan.stop, plan.u, profile, GATE_SETBACKS_M);
+}
+
+/** Returns positions whose nose wheel stands at a stop, or short of it. */
+function* positionsBehindStop(
+  stop: PlanPoint,
+  u: PlanPoint,
+  { length }: AircraftProfile,
+  setbacksM: readonly number[],
+): Generator<Position> {
+  for (const setback of setbacksM) {
+    const behindStop = NOSE_WHEEL_SHARE * length + setback;
+    yield { center: offsetPoint(stop, u, -behindStop, 0), u, adjusted: setback !== 0 };
+  }
+}
+
+/** Returns positions with the front door beside the end of a boarding bridge. */
+function* positionsBesideBridge(
+  bridgeEnd: PlanPoint,
+  stand: PlanPoint,
+  { length, width }: AircraftProfile,
+): Generator<Position> {
+  const [dx, dz] = [bridgeEnd[0] - stand[0], bridgeEnd[1] - stand[1]];
+  const distance = Math.hypot(dx, dz);
+  if (distance === 0) return; // the direction of the nose is unknown
+  const u: PlanPoint = [dx / distance, dz / distance];
+  const sideOffset = BESIDE_BRIDGE.width * width + BESIDE_BRIDGE.gapM;
+  for (const setback of GATE_SETBACKS_M) {
+    for (const shift of SIDE_SHIFTS_M) {
+      const center = offsetPoint(bridgeEnd, u, -(BESIDE_BRIDGE.length * length + setback), sideOffset + shift);
+      yield { center, u, adjusted: setback !== 0 || shift !== 0 };
+    }
+  }
+}
+
 function offsetPoint([x, z]: PlanPoint, [ux, uz]: PlanPoint, ahead: number, right: number): PlanPoint {
   return [x + ahead * ux - right * uz, z + ahead * uz + right * ux];
 }
+
+// ── Paving ──
 
 /**
  * Returns a function that tells whether a point is paved: on an apron or, at some airports, along a stand's guide line.
@@ -192,7 +210,7 @@ const NOT_AT_CORNERS: readonly AircraftFamily[] = ['Unknown', 'EJet', '787'];
 function fitsCornerGate(model: string, profile: AircraftProfile, { ref = '' }: SceneFeature): boolean {
   const limit = CORNER_LIMITS[ref];
   if (!limit) return true;
-  const { turboprop, cargo, freighter, cargoVariant, length, span } = profile;
-  if (turboprop || cargo || freighter || cargoVariant || NOT_AT_CORNERS.includes(aircraftFamilyOf(model))) return false;
-  return length <= limit.length && span <= limit.span;
+  const isPassengerJet = !profile.turboprop && !isMilitary(profile) && !profile.freighter;
+  if (!isPassengerJet || NOT_AT_CORNERS.includes(aircraftFamilyOf(model))) return false;
+  return profile.length <= limit.length && profile.span <= limit.span;
 }

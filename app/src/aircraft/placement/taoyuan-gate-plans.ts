@@ -19,9 +19,16 @@ type GateSite = Pick<AirportSceneData, 'meta' | 'bridges'>;
 
 /** Position of the stop relative to the end of the bridge, as seen from the cockpit. */
 const STOP_OFFSET_M = { right: 7, ahead: 3 };
-const CORNER_GATE = /^[AB]([123])$/;
-// gates 1, 2 and 3 are turned by 75°, 30° and −15° from the usual heading
-const CORNER_GATE_TURN = { step: Math.PI / 4, last: Math.PI / 12 };
+const CORNER_OFFSET = Math.PI / 12;
+/** Gates at the corners of the concourses, with the angles by which aircraft are turned there from the usual heading. */
+const CORNER_TURNS = new Map([
+  ['A1', Math.PI / 2 - CORNER_OFFSET],
+  ['A2', Math.PI / 4 - CORNER_OFFSET],
+  ['A3', -CORNER_OFFSET],
+  ['B1', Math.PI / 2 - CORNER_OFFSET],
+  ['B2', Math.PI / 4 - CORNER_OFFSET],
+  ['B3', -CORNER_OFFSET],
+]);
 const CONCOURSE_ANGLE = { T3: -Math.atan(0.063), others: -0.068 };
 
 const plans = new WeakMap<GateSite, WeakMap<SceneFeature, RctpGatePlan | null>>();
@@ -39,28 +46,28 @@ export function rctpGatePlanFor(data: GateSite, gate: SceneFeature): RctpGatePla
 }
 
 function createGatePlan(data: GateSite, gate: SceneFeature): RctpGatePlan | null {
-  const { kind, ref = '', stand, boarding_type, placement, terminal } = gate;
-  const isRemoteStand = placement === 'ins';
-  const isAtBridge = kind === 'gate' && Boolean(stand) && boarding_type !== 'bus' && !isRemoteStand;
-  if (data.meta.icao !== 'RCTP' || !isAtBridge) return null;
-
-  const cornerMatch = CORNER_GATE.exec(ref);
-  const cornerTurn = cornerMatch ? turnOfCornerGate(Number(cornerMatch[1])) : 0;
-  const side = gate.side ?? (/^[AD]/.test(ref) ? -1 : 1);
-  const concourseAngle = terminal?.startsWith('T3') ? CONCOURSE_ANGLE.T3 : CONCOURSE_ANGLE.others;
-  const angle = concourseAngle - side * (Math.PI / 2 + cornerTurn);
+  if (data.meta.icao !== 'RCTP' || !isAtBridge(gate)) return null;
+  const angle = parkingAngleAt(gate);
   const [ux, uz] = [Math.cos(angle), Math.sin(angle)];
   const bridgeEnd = bridgeEndOf(data, gate);
   const stop: PlanPoint = [
     bridgeEnd[0] - STOP_OFFSET_M.right * uz + STOP_OFFSET_M.ahead * ux,
     bridgeEnd[1] + STOP_OFFSET_M.right * ux + STOP_OFFSET_M.ahead * uz,
   ];
-  return { u: [ux, uz], stop, anchor: bridgeEnd, angle, corner: cornerMatch !== null };
+  return { u: [ux, uz], stop, anchor: bridgeEnd, angle, corner: CORNER_TURNS.has(gate.ref ?? '') };
 }
 
-/** Returns the angle between an aircraft at the gate with this number and one at the straight side of the concourse. */
-const turnOfCornerGate = (gateNumber: number): number =>
-  (3 - gateNumber) * CORNER_GATE_TURN.step - CORNER_GATE_TURN.last;
+function isAtBridge({ kind, stand, boarding_type, placement }: SceneFeature): boolean {
+  const isRemoteStand = placement === 'ins' || boarding_type === 'bus';
+  return kind === 'gate' && Boolean(stand) && !isRemoteStand;
+}
+
+/** Returns the direction in which aircraft park at a gate: at right angles to the concourse, except at its corners. */
+function parkingAngleAt({ ref = '', side = /^[AD]/.test(ref) ? -1 : 1, terminal }: SceneFeature): number {
+  const concourseAngle = terminal?.startsWith('T3') ? CONCOURSE_ANGLE.T3 : CONCOURSE_ANGLE.others;
+  const cornerTurn = CORNER_TURNS.get(ref) ?? 0;
+  return concourseAngle - side * (Math.PI / 2 + cornerTurn);
+}
 
 /**
  * Returns that end of the gate's bridges which is nearest to its stand, or the gate's own position if it has no bridge.
@@ -139,30 +146,46 @@ function isOutsideClearedArea({ stop }: RctpGatePlan, from: PlanPoint, to: PlanP
   );
 }
 
-/** Returns the parts of a line that lie outside the cleared area (Liang-Barsky algorithm). */
-function clipToOutside({ stop, u: [ux, uz] }: RctpGatePlan, line: Line): readonly Line[] {
+/** Returns the parts of a line that lie outside the cleared area. */
+function clipToOutside(plan: RctpGatePlan, line: Line): readonly Line[] {
   const [from, to] = line;
-  const along = ([x, z]: PlanPoint) => -((x - stop[0]) * ux + (z - stop[1]) * uz);
-  const across = ([x, z]: PlanPoint) => (z - stop[1]) * ux - (x - stop[0]) * uz;
-  let entersAt = 0;
-  let leavesAt = 1;
-  for (const [start, end, [min, max]] of [
-    [along(from), along(to), CLEARED_M.along],
-    [across(from), across(to), CLEARED_M.across],
-  ] as const) {
-    const run = end - start;
-    if (Math.abs(run) < 1e-9) {
-      if (start < min || start > max) return [line];
-      continue;
-    }
-    const [first, second] = [(min - start) / run, (max - start) / run];
-    entersAt = Math.max(entersAt, Math.min(first, second));
-    leavesAt = Math.min(leavesAt, Math.max(first, second));
-  }
+  const start = toGateFrame(plan, from);
+  const end = toGateFrame(plan, to);
+  const along = sharesWithin(start.along, end.along, CLEARED_M.along);
+  const across = sharesWithin(start.across, end.across, CLEARED_M.across);
+  const entersAt = Math.max(0, along.from, across.from);
+  const leavesAt = Math.min(1, along.to, across.to);
   if (entersAt >= leavesAt) return [line];
-  const pointAt = (share: number) => lerpPlanPoint(from, to, share);
+
   const remaining: Line[] = [];
-  if (entersAt > 1e-6) remaining.push([from, pointAt(entersAt)]);
-  if (leavesAt < 1 - 1e-6) remaining.push([pointAt(leavesAt), to]);
+  if (entersAt > 1e-6) remaining.push([from, lerpPlanPoint(from, to, entersAt)]);
+  if (leavesAt < 1 - 1e-6) remaining.push([lerpPlanPoint(from, to, leavesAt), to]);
   return remaining;
+}
+
+/** Returns the distances of a point behind a gate's stop and to its right. */
+function toGateFrame({ stop, u: [ux, uz] }: RctpGatePlan, [x, z]: PlanPoint): { along: number; across: number } {
+  return {
+    along: -((x - stop[0]) * ux + (z - stop[1]) * uz),
+    across: (z - stop[1]) * ux - (x - stop[0]) * uz,
+  };
+}
+
+const ALWAYS = { from: -Infinity, to: Infinity };
+const NEVER = { from: Infinity, to: -Infinity };
+
+/**
+ * Returns where a value lies within limits while it runs from `start` to `end`, as shares of its way. They may lie
+ * before 0 or after 1. If the value never reaches the limits, `from` is larger than `to`.
+ */
+function sharesWithin(start: number, end: number, [min, max]: readonly [number, number]): { from: number; to: number } {
+  const run = end - start;
+  const isConstant = Math.abs(run) < 1e-9;
+  if (isConstant) {
+    const isWithin = start >= min && start <= max;
+    return isWithin ? ALWAYS : NEVER;
+  }
+  const minAt = (min - start) / run;
+  const maxAt = (max - start) / run;
+  return { from: Math.min(minAt, maxAt), to: Math.max(minAt, maxAt) };
 }

@@ -159,38 +159,40 @@ export const freighterDoors: Readonly<Record<NonNullable<AircraftProfile['cargoV
   ],
 };
 
-/**
- * A row of equal windows: distances of the first and the last one behind the nose tip, spacing, size, and height above
- * the axis.
- */
-export type WindowRow = readonly [
-  firstD: number,
-  lastD: number,
-  pitch: number,
-  width: number,
-  height: number,
-  y: number,
-];
+/** A row of equal windows, metres. Distances are measured from the nose tip, and `y` from the fuselage axis. */
+export type WindowRow = {
+  /** Distance of the first window. */
+  readonly from: number;
+  /** Maximum distance of the last window. */
+  readonly to: number;
+  /** Distance between the centres of two neighbours. */
+  readonly spacing: number;
+  readonly width: number;
+  readonly height: number;
+  readonly y: number;
+};
 
 /** The rows of cabin windows, which are the same on both sides. */
 // biome-ignore format: a table
 export const windowRows: Readonly<Partial<Record<AircraftFamily, readonly WindowRow[]>>> = {
-  A320: [[6.2, 28.1, 0.533, 0.26, 0.37, 0.7]],
-  A330: [[7.18, 50.18, 0.56, 0.28, 0.39, 0.9]],
-  A350: [[7.25, 54.5, 0.575, 0.31, 0.45, 1.02]],
-  A380: [[7.2, 57.7, 0.57, 0.29, 0.42, -0.43], [9.2, 55.7, 0.57, 0.29, 0.42, 2.35]],
-  737: [[5.7, 30.9, 0.508, 0.25, 0.35, 0.65]],
-  747: [[1.45, 56.6, 0.508, 0.25, 0.37, 0.46], [9.7, 22, 0.66, 0.25, 0.37, 3.08]],
-  B748: [[1.45, 62, 0.508, 0.25, 0.37, 0.46], [9.7, 26.5, 0.66, 0.25, 0.37, 3.08]],
-  757: [[6.4, 39.1, 0.508, 0.25, 0.35, 0.65]],
-  767: [[6.45, 44.5, 0.508, 0.27, 0.39, 0.86]],
-  777: [[7.2, 61, 0.508, 0.28, 0.4, 1.02]],
-  787: [[7.8, 49.3, 0.55, 0.28, 0.47, 1]],
-  A300: [[6.8, 43.7, 0.56, 0.28, 0.39, 0.9]],
-  EJet: [[5.6, 28.35, 0.56, 0.28, 0.4, 0.57]],
-  Global: [[7, 23.1, 1.15, 0.46, 0.63, 0.4]],
-  ATR72: [[4.5, 21.8, 0.72, 0.29, 0.39, 0.51]],
-  DHC6: [[5.4, 11, 0.7, 0.38, 0.51, 0.35]],
+  A320: [{ from: 6.2, to: 28.1, spacing: 0.533, width: 0.26, height: 0.37, y: 0.7 }],
+  A330: [{ from: 7.18, to: 50.18, spacing: 0.56, width: 0.28, height: 0.39, y: 0.9 }],
+  A350: [{ from: 7.25, to: 54.5, spacing: 0.575, width: 0.31, height: 0.45, y: 1.02 }],
+  A380: [{ from: 7.2, to: 57.7, spacing: 0.57, width: 0.29, height: 0.42, y: -0.43 }, { from: 9.2, to: 55.7, spacing: 0.57, width: 0.29, height: 0.42, y: 2.35 }],
+  737: [{ from: 5.7, to: 30.9, spacing: 0.508, width: 0.25, height: 0.35, y: 0.65 }],
+  747: [{ from: 1.45, to: 56.6, spacing: 0.508, width: 0.25, height: 0.37, y: 0.46 }, { from: 9.7, to: 22, spacing: 0.66, width: 0.25, height: 0.37, y: 3.08 }],
+  B748: [{ from: 1.45, to: 62, spacing: 0.508, width: 0.25, height: 0.37, y: 0.46 }, { from: 9.7, to: 26.5, spacing: 0.66, width: 0.25, height: 0.37, y: 3.08 }],
+  757: [{ from: 6.4, to: 39.1, spacing: 0.508, width: 0.25, height: 0.35, y: 0.65 }],
+  767: [{ from: 6.45, to: 44.5, spacing: 0.508, width: 0.27, height: 0.39, y: 0.86 }],
+  777: [{ from: 7.2, to: 61, spacing: 0.508, width: 0.28, height: 0.4, y: 1.02 }],
+  787: [{ from: 7.8, to: 49.3, spacing: 0.55, width: 0.28, height: 0.47, y: 1 }],
+  A300: [{ from: 6.8, to: 43.7, spacing: 0.56, width: 0.28, height: 0.39, y: 0.9 }],
+  EJet: [{ from: 5.6, to: 28.35, spacing: 0.56, width: 0.28, height: 0.4, y: 0.57 }],
+  Global: [{ from: 7, to: 23.1, spacing: 1.15, width: 0.46, height: 0.63, y: 0.4 }],
+  ATR72: [{ from: 4.5, to: 21.8, spacing: 0.72, width: 0.29, height: 0.39, y: 0.51 }],
+  DHC6: [{ from: 5.4, to: 11, spacing: 0.7, width: 0.38, height: 0.51, y: 0.35 }],
 };
 /** The only windows of freighters whose nose opens. */
-export const upperDeckWindows: readonly WindowRow[] = [[11.3, 12.7, 0.66, 0.25, 0.37, 3.08]];
+export const upperDeckWindows: readonly WindowRow[] = [
+  { from: 11.3, to: 12.7, spacing: 0.66, width: 0.25, height: 0.37, y: 3.08 },
+];

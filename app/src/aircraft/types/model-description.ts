@@ -1,7 +1,7 @@
 import { AIRCRAFT_DATABASE } from '../../core/sources';
 import { airlineBrandFor } from '../../flights/airline-brands';
 import { type AircraftFamily, aircraftFamilyOf } from './families';
-import { aircraftProfiles } from './profiles';
+import { aircraftProfiles, isMilitary } from './profiles';
 
 /** Texts that tell the user which model is drawn for an aircraft, and how its type is known. */
 type AircraftModelDescription = { family: AircraftFamily; model: string; livery: string; source: string };
@@ -13,15 +13,22 @@ export function describeAircraftModel(
   model: string | undefined = record.model,
 ): AircraftModelDescription {
   const family = aircraftFamilyOf(model);
-  const { name, cargo } = aircraftProfiles[family];
-  const brand = airlineBrandFor(record, { operator: true });
   return {
     family,
-    model: family === 'Unknown' ? 'A320 CEO 備援模型（機型未辨識）' : `${name} 模型`,
-    livery: cargo ? '迷彩塗裝示意' : brand ? `${brand.name_zh || brand.name} 塗裝示意` : '中性色塗裝',
-    source:
-      record.model_source === AIRCRAFT_DATABASE.source
-        ? AIRCRAFT_DATABASE.label
-        : record.model_source || record.source || '—',
+    model: family === 'Unknown' ? 'A320 CEO 備援模型（機型未辨識）' : `${aircraftProfiles[family].name} 模型`,
+    livery: describeLivery(record, family),
+    source: describeSource(record),
   };
+}
+
+function describeLivery(record: DescribedAircraft, family: AircraftFamily): string {
+  if (isMilitary(aircraftProfiles[family])) return '迷彩塗裝示意';
+  const brand = airlineBrandFor(record, { operator: true });
+  return brand ? `${brand.name_zh || brand.name} 塗裝示意` : '中性色塗裝';
+}
+
+/** Returns where the type of the aircraft is known from. */
+function describeSource({ model_source, source }: DescribedAircraft): string {
+  if (model_source === AIRCRAFT_DATABASE.source) return AIRCRAFT_DATABASE.label;
+  return model_source || source || '—';
 }

@@ -51,6 +51,12 @@ export type AircraftPlanform = {
   readonly approximate?: boolean;
 };
 
+const TIP_AFT_SHARES: Partial<Record<AircraftFamily, number>> = { 737: 0.16, 747: 0.19, 767: 0.14, A380: 0.19 };
+const DEFAULT_TIP_AFT_SHARE = 0.2;
+
+/** Returns the distance of the wing tips behind the middle of the fuselage, as a share of the length. An estimate. */
+export const tipAftShareFor = (family: AircraftFamily): number => TIP_AFT_SHARES[family] ?? DEFAULT_TIP_AFT_SHARE;
+
 /**
  * The kinds of wingtip that have a device. Their sweep and chord are defaults for planforms without values of their
  * own.

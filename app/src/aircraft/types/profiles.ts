@@ -62,6 +62,16 @@ export type AircraftProfile = {
   readonly propellerBlades?: number;
 };
 
+/** Returns the family whose fuselage, cockpit, doors and windows a family has. */
+export const baseFamilyOf = ({ baseFamily }: AircraftProfile, family: AircraftFamily): AircraftFamily =>
+  baseFamily ?? family;
+
+/** Returns whether an aircraft is a military transport, which has camouflage, roundels and no cabin windows. */
+export const isMilitary = ({ cargo }: Pick<AircraftProfile, 'cargo'>): boolean => cargo === true;
+
+/** Returns the height of the ground in the model frame when the aircraft stands on its gear. */
+export const groundYFor = ({ cg }: Pick<AircraftProfile, 'cg'>): number => -cg;
+
 type Max737Variant = {
   readonly variant: string;
   readonly length: number;
