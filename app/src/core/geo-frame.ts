@@ -1,5 +1,6 @@
 /**
- * Where an airport scene lies on the earth: the coordinates of its origin, and how its axes are turned. Metres, y up.
+ * Where an airport scene lies on the earth: the latitude and longitude of its origin, and how its axes are turned. The
+ * scene itself is in metres, with y up.
  */
 export type SceneGeoFrame = {
   icao?: string;
@@ -54,10 +55,11 @@ export function geoToScene(point: GeoPoint, frame: SceneGeoFrame): [number, numb
   assertCoordinate(point);
   const { origin, bearing, projection } = readFrame(frame);
   const [east, north] = projection === EAST_NORTH_UP ? surfaceOffset(point, origin) : flatOffset(point, origin);
-  const angle = toRadians(bearing);
-  const sin = Math.sin(angle);
-  const cos = Math.cos(angle);
-  return [east * sin + north * cos, east * cos - north * sin];
+  const sin = Math.sin(toRadians(bearing));
+  const cos = Math.cos(toRadians(bearing));
+  const alongBearing = east * sin + north * cos;
+  const rightOfBearing = east * cos - north * sin;
+  return [alongBearing, rightOfBearing]; // The scene's +x axis points along the bearing, and +z to the right of it.
 }
 
 export function isInTaiwan({ latitude, longitude }: GeoPoint): boolean {
@@ -109,16 +111,16 @@ export function isPositionFixUsable(fix: GeoPositionFix | null | undefined, now 
 
 /** Checks a frame and returns its values. The coordinates are in its `origin` or, without one, in the frame itself. */
 function readFrame(frame: SceneGeoFrame) {
-  const { lat: latitude, lon: longitude } = frame.origin ?? frame;
-  const origin = { latitude, longitude };
+  const originRecord = frame.origin ?? frame;
+  const origin = { latitude: originRecord.lat, longitude: originRecord.lon };
   assertCoordinate(origin);
   const bearing = frame.bearing ?? frame.origin?.bearing;
   if (typeof bearing !== 'number' || !Number.isFinite(bearing) || Math.abs(origin.latitude) >= POLAR_LIMIT_DEG) {
     throw new Error('Invalid local frame');
   }
   const projection = frame.coordinate_frame ?? EQUIRECTANGULAR;
-  const isMappedOnEllipsoidOnly = frame.icao === 'RCMQ';
-  const isSupported = projection === EAST_NORTH_UP || (projection === EQUIRECTANGULAR && !isMappedOnEllipsoidOnly);
+  const requiresEastNorthUp = frame.icao === 'RCMQ'; // All data of Taichung's scene have this projection.
+  const isSupported = projection === EAST_NORTH_UP || (projection === EQUIRECTANGULAR && !requiresEastNorthUp);
   if (!isSupported) throw new Error('Unsupported scene projection');
   return { origin, bearing, projection };
 }

@@ -59,6 +59,7 @@ export type PlanLine = {
   toWorld(along: number, across?: number): PlanPoint;
 };
 
+/** Returns the straight line between two points, with its coordinate system. */
 export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
   const length = distance(from, to);
   const direction: PlanPoint = [(to[0] - from[0]) / (length || 1), (to[1] - from[1]) / (length || 1)];
@@ -68,8 +69,14 @@ export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
     uz,
     length,
     yaw: Math.atan2(-uz, ux),
-    toLocal: ([x, z]) => [(x - from[0]) * ux + (z - from[1]) * uz, (z - from[1]) * ux - (x - from[0]) * uz],
-    toWorld: (along, across) => offsetPoint(from, direction, along, across),
+    toLocal([x, z]) {
+      const dx = x - from[0];
+      const dz = z - from[1];
+      const ahead = dx * ux + dz * uz;
+      const toTheRight = dz * ux - dx * uz;
+      return [ahead, toTheRight];
+    },
+    toWorld: (ahead, toTheRight) => offsetPoint(from, direction, ahead, toTheRight),
   };
 }
 
@@ -158,38 +165,34 @@ export function resample(line: Polyline, stepM: number): PlanPoint[] {
   return samples;
 }
 
-/** Indexes in the result of `ribbonCorners`: for each point, x, y and z of its right corner, and of its left one. */
-const RIBBON = { right: 0, left: 3, stride: 6 };
-
+const NUMBERS_PER_RIBBON_POINT = 6; // x, y and z of the right corner, and of the left one.
 const SAME_POINT_M = 0.001;
-const MAX_MITRE = 2.5; // Maximum length of the joint at a sharp corner, in half widths of the strip.
+const MAX_MITRE = 2.5; // Maximum length of the joint at a sharp corner, in half widths of the ribbon.
 
 /**
- * Returns a parallel line, to the right of the line's direction if `metres` is positive. `metres` is one offset for the
- * whole line, or one for each point, all with the same sign. Repeated points are left out.
+ * Returns a parallel line: to the right of the line's direction if `metres` is positive, and to the left if it is
+ * negative. `metres` is one offset for the whole line, or one for each point, all to the same side. Repeated points are
+ * left out.
  */
 export function offsetPolyline(line: Polyline, metres: number | readonly number[]): PlanPoint[] {
-  // The parallel line is one edge of a strip that is twice as wide as the offset.
-  const stripWidth = typeof metres === 'number' ? 2 * Math.abs(metres) : metres.map((offset) => 2 * Math.abs(offset));
-  const firstOffset = typeof metres === 'number' ? metres : metres[0];
-  return ribbonEdge(line, stripWidth, firstOffset >= 0 ? 'right' : 'left');
-}
-
-/** Returns one edge of a flat strip along a line. */
-function ribbonEdge(line: Polyline, width: number | readonly number[], side: 'left' | 'right'): PlanPoint[] {
-  const corners = ribbonCorners(line, width, 0);
-  const edge: PlanPoint[] = [];
-  for (let xIndex = RIBBON[side]; xIndex < corners.length; xIndex += RIBBON.stride) {
-    const zIndex = xIndex + 2;
-    edge.push([corners[xIndex], corners[zIndex]]);
+  const offsets = typeof metres === 'number' ? line.map(() => metres) : metres;
+  const isOnRight = offsets[0] >= 0;
+  // The parallel line is one edge of a ribbon that is twice as wide as the offset.
+  const ribbonWidths = offsets.map((offset) => 2 * Math.abs(offset));
+  const corners = ribbonCorners(line, ribbonWidths, 0);
+  const parallelLine: PlanPoint[] = [];
+  for (let i = 0; i < corners.length; i += NUMBERS_PER_RIBBON_POINT) {
+    const right: PlanPoint = [corners[i], corners[i + 2]];
+    const left: PlanPoint = [corners[i + 3], corners[i + 5]];
+    parallelLine.push(isOnRight ? right : left);
   }
-  return edge;
+  return parallelLine;
 }
 
 /**
- * Returns the corners of a flat strip along a line: for each point x, y and z of the right corner, then of the left
- * one. Repeated points are left out. `width` is the full width. Width and height are one number for the whole strip, or
- * one for each point.
+ * Returns the corners of a flat ribbon along a line: for each point x, y and z of the right corner, then of the left
+ * one. Repeated points are left out. `width` is the full width. Width and height are one number for the whole ribbon,
+ * or one for each point.
  */
 export function ribbonCorners(
   points: Polyline,
@@ -199,12 +202,12 @@ export function ribbonCorners(
   const keptIndexes: number[] = [];
   for (let i = 0; i < points.length; i++) {
     const point = points[i];
-    // The previous input point, even if it was left out of the strip.
+    // The previous input point, even if it was left out of the ribbon.
     const previous = i > 0 ? points[i - 1] : undefined;
     if (!previous || Math.hypot(point[0] - previous[0], point[1] - previous[1]) > SAME_POINT_M) keptIndexes.push(i);
   }
 
-  const positions = new Float32Array(keptIndexes.length * RIBBON.stride);
+  const positions = new Float32Array(keptIndexes.length * NUMBERS_PER_RIBBON_POINT);
   let inX = 0;
   let inZ = 0;
   for (let i = 0; i < keptIndexes.length; i++) {
@@ -237,7 +240,7 @@ export function ribbonCorners(
       jointZ /= Math.sqrt(squared);
     }
     const reach = Math.min(MAX_MITRE * half, half / Math.max(0.2, jointZ * outX - jointX * outZ));
-    const at = i * RIBBON.stride;
+    const at = i * NUMBERS_PER_RIBBON_POINT;
     positions[at] = x + reach * jointX;
     positions[at + 1] = y;
     positions[at + 2] = z + reach * jointZ;
@@ -291,18 +294,23 @@ export const boundsRing = ([minX, maxX, minZ, maxZ]: PlanBounds): PlanPoint[] =>
   [minX, maxZ],
 ];
 
-/** Cuts off the part of a convex ring where `depth` is negative. `depth` must be a linear function of x and z. */
-export const clipRing = (ring: Polyline, depth: (point: PlanPoint) => number): PlanPoint[] =>
+/**
+ * Cuts a convex ring along a straight line and returns the part on one side of it. `distanceInside` returns a point's
+ * distance from that line: positive on the side that is kept, negative on the other. The distance may have any scale.
+ */
+export const clipRing = (ring: Polyline, distanceInside: (point: PlanPoint) => number): PlanPoint[] =>
   edgesOf(ring).flatMap(([from, to]) => {
-    const [fromDepth, toDepth] = [depth(from), depth(to)];
-    const crossing = fromDepth * toDepth < 0 ? [lerpPlanPoint(from, to, fromDepth / (fromDepth - toDepth))] : [];
-    return fromDepth >= 0 ? [from, ...crossing] : crossing;
+    const fromInside = distanceInside(from);
+    const toInside = distanceInside(to);
+    const isEdgeCut = fromInside * toInside < 0;
+    const cut = isEdgeCut ? [lerpPlanPoint(from, to, fromInside / (fromInside - toInside))] : [];
+    return fromInside >= 0 ? [from, ...cut] : cut;
   });
 
-/** Returns the part of a convex ring whose first coordinate lies between `from` and `to`. */
-export function clipAlong(ring: Polyline, from: number, to: number): PlanPoint[] {
-  const ringAfterFrom = clipRing(ring, ([along]) => along - from);
-  return clipRing(ringAfterFrom, ([along]) => to - along);
+/** Returns the part of a convex ring where the first coordinate of the points is from `min` to `max`. */
+export function clipAlong(ring: Polyline, min: number, max: number): PlanPoint[] {
+  const ringAboveMin = clipRing(ring, ([first]) => first - min);
+  return clipRing(ringAboveMin, ([first]) => max - first);
 }
 
 /** The centre of a ring's area, or the mean of its corners if the area is zero. */
@@ -328,8 +336,9 @@ export function withoutClosingPoint(ring: Polyline): Polyline {
 }
 
 /**
- * Whether a point lies inside a ring, by the even-odd rule. Edges towards smaller x and z count as inside and the
- * others as outside, so that a point on a shared edge belongs to exactly one of two neighbours. Allocates nothing.
+ * Whether a point lies inside a ring, by the even-odd rule. A point exactly on an edge counts as inside on the sides
+ * where x or z is smallest, and as outside on the opposite ones, so that it belongs to only one of two neighbouring
+ * rings. Allocates nothing.
  */
 export function pointInPolygon(ring: Polyline, x: number, z: number): boolean {
   let inside = false;
