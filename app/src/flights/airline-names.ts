@@ -37,16 +37,19 @@ export function chineseAirlineName(record: object | null | undefined): string {
   const code =
     brand?.iata || flight.operator_iata || flight.airline_code || /^([A-Z\d]{2})\s*\d/.exec(flightCode)?.[1] || '';
   const datasetEntry = lookUp(airlineNameDataset, code);
-  const isDatasetAboutOtherAirline = Boolean(brand?.icao) && brand?.icao !== datasetEntry?.icao;
+  // The dataset has another airline for some IATA codes, which the ICAO code shows.
+  const isSameAirlineInDataset = !brand?.icao || brand.icao === datasetEntry?.icao;
 
-  const chineseNamesOnBoard = [flight.operating_airline_zh, flight.airline_zh];
-  const namesOnBoardInAnyLanguage = [flight.operating_airline, flight.airline, flight.airline_display];
   const namesMostReliableFirst = [
     brand?.name_zh,
-    ...chineseNamesOnBoard,
+    flight.operating_airline_zh,
+    flight.airline_zh,
     lookUp(airlineNameOverrides, code),
-    ...namesOnBoardInAnyLanguage,
-    isDatasetAboutOtherAirline ? undefined : datasetEntry?.name,
+    // These can be in any language. `cjkText` accepts only Chinese ones.
+    flight.operating_airline,
+    flight.airline,
+    flight.airline_display,
+    isSameAirlineInDataset ? datasetEntry?.name : undefined,
     brand?.name,
   ];
   return namesMostReliableFirst.map(cjkText).find(Boolean) ?? UNKNOWN_AIRLINE;

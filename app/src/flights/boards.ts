@@ -11,46 +11,46 @@ import { readSchedulePayload } from './schedule-reader';
 
 type BoardRequirements = {
   /** Maximum time by which a board may be dated in the future, because clocks differ a little. */
-  maxAheadS: number;
+  maxClockDifferenceS: number;
   maxAgeS: number;
-  /** Maximum age of boards from the national data exchange, which are updated less often. */
-  maxExchangeAgeS: number;
+  /** Maximum age of boards from TDX, the national transport data exchange. They are updated less often. */
+  maxTdxAgeS: number;
   /** Accepted statuses. Without this field, all except "unavailable". */
   statuses?: readonly SchedulePayload['status'][];
-  /** Refuses boards that do not say their date, or that are marked as unfit for boarding announcements. */
-  mustAnnounceBoarding?: boolean;
-  /** Refuses boards that are marked as unfit for identifying aircraft. */
-  mustIdentifyAircraft?: boolean;
+  /** Refuses boards without a date, and boards that the server marks as unfit for boarding (`boarding_eligible`). */
+  isForBoarding?: boolean;
+  /** Refuses boards that the server marks as unfit for identifying aircraft (`identity_eligible`). */
+  isForIdentification?: boolean;
 };
 
 const LIVE_ONLY = ['live'] as const;
 /** What a board must fulfil for each of its uses. */
 const REQUIREMENTS = {
   /** To be shown to the user. */
-  shown: { maxAheadS: 60, maxAgeS: 600, maxExchangeAgeS: 1800 },
+  shown: { maxClockDifferenceS: 60, maxAgeS: 600, maxTdxAgeS: 1800 },
   /** To be shown without a warning about its age. */
-  current: { maxAheadS: 60, maxAgeS: 300, maxExchangeAgeS: 600, statuses: ['live', 'empty'] },
+  current: { maxClockDifferenceS: 60, maxAgeS: 300, maxTdxAgeS: 600, statuses: ['live', 'empty'] },
   /** To list the flights that are boarding. */
-  boarding: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 600, statuses: LIVE_ONLY, mustAnnounceBoarding: true },
+  boarding: { maxClockDifferenceS: 15, maxAgeS: 300, maxTdxAgeS: 600, statuses: LIVE_ONLY, isForBoarding: true },
   /** To announce flights by loudspeaker. */
-  calls: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 300, statuses: LIVE_ONLY, mustAnnounceBoarding: true },
+  calls: { maxClockDifferenceS: 15, maxAgeS: 300, maxTdxAgeS: 300, statuses: LIVE_ONLY, isForBoarding: true },
   /** To place aircraft at their gates before departure. */
-  gates: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 300, statuses: LIVE_ONLY },
+  gates: { maxClockDifferenceS: 15, maxAgeS: 300, maxTdxAgeS: 300, statuses: LIVE_ONLY },
   /** To fill the apron with parked aircraft. */
-  apron: { maxAheadS: 30, maxAgeS: 300, maxExchangeAgeS: 600, statuses: LIVE_ONLY },
+  apron: { maxClockDifferenceS: 30, maxAgeS: 300, maxTdxAgeS: 600, statuses: LIVE_ONLY },
   /** To find the gate of an aircraft that is landing. */
   landing: {
-    maxAheadS: 15,
+    maxClockDifferenceS: 15,
     maxAgeS: 600,
-    maxExchangeAgeS: 600,
+    maxTdxAgeS: 600,
     statuses: ['live', 'stale'],
-    mustIdentifyAircraft: true,
+    isForIdentification: true,
   },
 } satisfies Record<string, BoardRequirements>;
 
 export type BoardUse = keyof typeof REQUIREMENTS;
 
-/** Value of `normalization_status` for boards from the national data exchange. */
+/** Value of `normalization_status` for boards from TDX. */
 export const TDX_NORMALIZATION_STATUS = 'dated-tdx-FIDS';
 
 export const isFromTransportDataExchange = (board: SchedulePayload | undefined): boolean =>
@@ -63,22 +63,19 @@ export const hasKnownDate = (board: SchedulePayload | undefined): boolean =>
 /** Whether a board is recent and complete enough for a use. `nowS` in Unix seconds. */
 export function isBoardUsableFor(board: SchedulePayload | null | undefined, use: BoardUse, nowS: number): boolean {
   if (!board || board.status === 'unavailable') return false;
-  const {
-    maxAheadS,
-    maxAgeS,
-    maxExchangeAgeS,
-    statuses,
-    mustAnnounceBoarding,
-    mustIdentifyAircraft,
-  }: BoardRequirements = REQUIREMENTS[use];
+  const requirements: BoardRequirements = REQUIREMENTS[use];
+  const { statuses, isForBoarding, isForIdentification } = requirements;
   if (statuses && !statuses.includes(board.status)) return false;
-  const canAnnounceBoarding = board.boarding_eligible !== false && hasKnownDate(board);
-  const canIdentifyAircraft = board.identity_eligible !== false;
-  if (mustAnnounceBoarding && !canAnnounceBoarding) return false;
-  if (mustIdentifyAircraft && !canIdentifyAircraft) return false;
+  if (isForBoarding && (board.boarding_eligible === false || !hasKnownDate(board))) return false;
+  if (isForIdentification && board.identity_eligible === false) return false;
+  return isRecentEnough(board, requirements, nowS);
+}
+
+function isRecentEnough(board: SchedulePayload, requirements: BoardRequirements, nowS: number): boolean {
   const ageS = nowS - parseTaipeiTime(board.fetched_at);
-  // If the age is NaN, both comparisons are false, so the board is not usable.
-  return ageS >= -maxAheadS && ageS < (isFromTransportDataExchange(board) ? maxExchangeAgeS : maxAgeS);
+  const maxAgeS = isFromTransportDataExchange(board) ? requirements.maxTdxAgeS : requirements.maxAgeS;
+  // Without a valid time the age is NaN. Both comparisons are then false.
+  return ageS >= -requirements.maxClockDifferenceS && ageS < maxAgeS;
 }
 
 export type ScheduleFreshness = 'live' | 'stale' | 'unavailable';

@@ -87,15 +87,15 @@ const estimateAttributes = ({ at, validUntil, label }: ArrivalEstimate, shownAt:
  * departure shows its estimated arrival. `startArrivalEstimateTicker` keeps that up to date between two requests.
  */
 export function flightStatusMarkup(row: ScheduleRow, options: FlightStatusOptions = {}, now = pageNow()): string {
-  const isBoardAgeShownElsewhere = Boolean(options.payload);
-  const { showFreshness: warnsAboutOldData = !isBoardAgeShownElsewhere } = options;
-  const isArrived = hasArrived(row);
-  const label = isArrived ? '已抵達' : flightStatusLabel(row);
-  const { state } = flightStatusOf({ ...row, completed: row.completed || isArrived }, label);
+  if (hasArrived(row)) return pillMarkup('completed', '已抵達', { 'data-app-flight-phase': 'arrived' });
+
+  const label = flightStatusLabel(row);
+  const { state } = flightStatusOf(row, label);
   if (state === 'completed' && flightKind(row) === 'departure') return departedPillMarkup(row, options, now);
 
-  const canStatusChange = !isArrived && !hasDeparted(row);
-  const warning = warnsAboutOldData && canStatusChange ? ageWarning(options, now) : '';
+  const { showFreshness = !options.payload } = options;
+  const warning = showFreshness && !hasDeparted(row) ? ageWarning(options, now) : '';
+  // Old data do not say what the status is now, unless the flight was already cancelled or completed.
   const isStatusOutdated = warning !== '' && !row.cancelled && !row.completed;
   const shownState = isStatusOutdated ? 'unknown' : state;
   const phase = phaseOf(shownState, label, row);

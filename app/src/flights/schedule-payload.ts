@@ -352,12 +352,16 @@ export function scheduleSourceLink(
   const sourceRecord = typeof source === 'object' ? source : undefined;
   const sourceName = typeof source === 'string' ? source : sourceRecord?.title || sourceRecord?.name || '';
   const sourceUrl = sourceRecord?.url || payload?.source_url || '';
-  const isFromExchange = /tdx/i.test([sourceName, sourceUrl, payload?.normalization_status].join('|'));
-  const exchangeUrl = isFromExchange ? EXTERNAL_PAGES.transportExchange : '';
-  const address = sourceUrl || exchangeUrl || url;
-  const isSecure = URL.canParse(address) && new URL(address).protocol === 'https:';
-  return { label: isFromExchange ? '交通部 TDX' : sourceName || label, url: isSecure ? address : exchangeUrl };
+  const isFromTdx = /tdx/i.test([sourceName, sourceUrl, payload?.normalization_status].join('|'));
+  if (isFromTdx) {
+    const tdxUrl = EXTERNAL_PAGES.transportExchange;
+    return { label: '交通部 TDX', url: isHttpsUrl(sourceUrl) ? sourceUrl : tdxUrl };
+  }
+  const linkUrl = sourceUrl || url;
+  return { label: sourceName || label, url: isHttpsUrl(linkUrl) ? linkUrl : '' };
 }
+
+const isHttpsUrl = (text: string): boolean => URL.canParse(text) && new URL(text).protocol === 'https:';
 
 // ── Search and order ──
 
@@ -412,9 +416,9 @@ export const matchesFlightSearch = (row: ScheduleRow, query: string): boolean =>
 type BoardRow = ScheduleRow | OfficialDisplayRow;
 
 /**
- * Returns today's departures or arrivals in the order of the board. Boards that have times of day but no dates
- * (`clockOnly`) usually do not say for which day they are, so all rows of `payload` are returned. Only Taichung's
- * official board does say it.
+ * Returns today's departures or arrivals in the order of the board. The rows of some boards have times of day but no
+ * dates (`clockOnly`). It is then unknown which rows are today's, so all rows of `payload` are returned. Taichung's
+ * board is the exception: it has no dates in its times either, but says for which day it is.
  */
 export function boardRows(
   payload: SchedulePayload | undefined,
@@ -424,13 +428,14 @@ export function boardRows(
 ): BoardRow[] {
   const isOfKind = (row: BoardRow) => flightKind(row) === kind;
   if (!clockOnly) return sortByExpectedTime(todaysRows.filter(isOfKind));
-  const allRows = payload?.flights ?? payload?.services ?? [];
-  return sortByScheduledClock((isTaichungBoard(payload) ? todaysRows : allRows).filter(isOfKind));
+  const isDayKnown = isTaichungBoard(payload);
+  const rows = isDayKnown ? todaysRows : (payload?.flights ?? payload?.services ?? []);
+  return sortByScheduledClock(rows.filter(isOfKind));
 }
 
 const AFTER_ALL_CLOCK_TIMES = '99:99';
 
-/** Sorts by scheduled time of day, as boards without dates do. Rows without a time come last. */
+/** Sorts by date, if the rows have one, and then by scheduled time of day. Rows without a time come last on their date. */
 export const sortByScheduledClock = <Row extends ScheduleRow>(rows: readonly Row[]): Row[] => {
   const sortKey = (row: Row) => `${row.date ?? ''} ${row.scheduled_clock || AFTER_ALL_CLOCK_TIMES}`;
   return [...rows].sort((a, b) => (sortKey(a) < sortKey(b) ? -1 : Number(sortKey(a) > sortKey(b))));

@@ -149,44 +149,49 @@ export function observeTailArtwork({
 }: TailObserverOptions = {}): () => void {
   if (observedDocuments.has(document)) return () => undefined;
   observedDocuments.add(document);
-  /** For each image, the latest `src` that needs no more work: a fin, or a picture whose fin is being created. */
-  const handledSrc = new WeakMap<Element, string>();
-  const isAlreadyFin = (image: Element) => image.getAttribute('data-tail-prepared') === 'true';
+  /**
+   * For each image, the `src` that this observer handled last: a picture whose fin is being created, or the finished fin.
+   * While the image still has this `src`, there is nothing to do.
+   */
+  const lastHandledSrc = new WeakMap<Element, string>();
+  /** Whether the picture came in the shape of a fin, so that it is shown unchanged. */
+  const isReadyMade = (image: Element) => image.getAttribute('data-tail-prepared') === 'true';
 
-  function replaceByFin(image: Element): void {
-    const src = image.getAttribute('src');
-    if (!src) return;
-    if (isAlreadyFin(image)) {
-      handledSrc.delete(image);
+  function showFinInsteadOfPicture(image: Element): void {
+    const pictureSrc = image.getAttribute('src');
+    if (!pictureSrc) return;
+    if (isReadyMade(image)) {
+      lastHandledSrc.delete(image); // The same `src` must be handled if the image is no longer marked as ready-made.
       return;
     }
-    if (handledSrc.get(image) === src) return;
-    handledSrc.set(image, src);
-    image.setAttribute('data-tail-source', src);
-    createFin(src).then(
+    if (lastHandledSrc.get(image) === pictureSrc) return;
+    lastHandledSrc.set(image, pictureSrc);
+    image.setAttribute('data-tail-source', pictureSrc);
+    createFin(pictureSrc).then(
       (finSrc) => {
-        const isStillWanted = image.getAttribute('src') === src && !isAlreadyFin(image);
-        if (!isStillWanted) return;
+        const hasChangedMeanwhile = image.getAttribute('src') !== pictureSrc || isReadyMade(image);
+        if (hasChangedMeanwhile) return;
         // Must come before setAttribute(), because the observer also reports this change.
-        handledSrc.set(image, finSrc);
+        lastHandledSrc.set(image, finSrc);
         image.setAttribute('src', finSrc);
       },
       () => undefined, // The image keeps its original picture.
     );
   }
 
-  function replaceImagesIn(node: Node): void {
+  function showFinsWithin(node: Node): void {
     if (node.nodeType !== 1) return;
     const element = node as Element;
-    if (element.matches('img.tail-artwork')) replaceByFin(element);
-    for (const image of element.getElementsByClassName('tail-artwork')) if (image.matches('img')) replaceByFin(image);
+    if (element.matches('img.tail-artwork')) showFinInsteadOfPicture(element);
+    for (const image of element.getElementsByClassName('tail-artwork'))
+      if (image.matches('img')) showFinInsteadOfPicture(image);
   }
 
-  replaceImagesIn(document.documentElement);
+  showFinsWithin(document.documentElement);
   const observer = new MutationObserver((changes) => {
     for (const { type, target, addedNodes } of changes) {
-      if (type === 'childList') addedNodes.forEach(replaceImagesIn);
-      else if ((target as Element).matches('img.tail-artwork')) replaceByFin(target as Element);
+      if (type === 'childList') addedNodes.forEach(showFinsWithin);
+      else if ((target as Element).matches('img.tail-artwork')) showFinInsteadOfPicture(target as Element);
     }
   });
   observer.observe(document, {
