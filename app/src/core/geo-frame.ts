@@ -96,10 +96,7 @@ export function isPositionFixUsable(fix: GeoPositionFix | null | undefined, now 
   if (!fix || !coords) return false;
   const age = now - fix.timestamp;
   return (
-    Number.isFinite(coords.latitude) &&
-    Math.abs(coords.latitude) <= 90 &&
-    Number.isFinite(coords.longitude) &&
-    Math.abs(coords.longitude) <= 180 &&
+    isWgs84Coordinate(coords) &&
     Number.isFinite(coords.accuracy) &&
     coords.accuracy >= 0 &&
     coords.accuracy <= MAX_FIX_ERROR_M &&
@@ -119,17 +116,21 @@ function readFrame(frame: SceneGeoFrame) {
     throw new Error('Invalid local frame');
   }
   const projection = frame.coordinate_frame ?? EQUIRECTANGULAR;
-  const requiresEastNorthUp = frame.icao === 'RCMQ'; // All data of Taichung's scene have this projection.
+  const requiresEastNorthUp = frame.icao === 'RCMQ'; // Taichung's scene data exist only in that projection.
   const isSupported = projection === EAST_NORTH_UP || (projection === EQUIRECTANGULAR && !requiresEastNorthUp);
   if (!isSupported) throw new Error('Unsupported scene projection');
   return { origin, bearing, projection };
 }
 
+/** Whether latitude and longitude are within their ranges, the poles included. */
+export const isWgs84Coordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
+  Number.isFinite(point?.latitude) &&
+  Number.isFinite(point?.longitude) &&
+  Math.abs(point!.latitude!) <= 90 &&
+  Math.abs(point!.longitude!) <= 180;
+
 function assertCoordinate(point: Partial<GeoPoint>): asserts point is GeoPoint {
-  const { latitude, longitude } = point;
-  const isValid =
-    Number.isFinite(latitude) && Number.isFinite(longitude) && Math.abs(latitude!) <= 90 && Math.abs(longitude!) <= 180;
-  if (!isValid) throw new Error('Invalid geographic coordinate');
+  if (!isWgs84Coordinate(point)) throw new Error('Invalid geographic coordinate');
 }
 
 /** Metres east and north of the origin, as if the earth were flat. */
@@ -147,22 +148,25 @@ function surfaceOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
   const dx = x - originX;
   const dy = y - originY;
   const dz = z - originZ;
-  const phi = toRadians(origin.latitude);
-  const lambda = toRadians(origin.longitude);
-  return [
-    -Math.sin(lambda) * dx + Math.cos(lambda) * dy,
-    -Math.sin(phi) * Math.cos(lambda) * dx - Math.sin(phi) * Math.sin(lambda) * dy + Math.cos(phi) * dz,
-  ];
+  const latitude = toRadians(origin.latitude);
+  const longitude = toRadians(origin.longitude);
+  const east = -Math.sin(longitude) * dx + Math.cos(longitude) * dy;
+  const north =
+    -Math.sin(latitude) * Math.cos(longitude) * dx -
+    Math.sin(latitude) * Math.sin(longitude) * dy +
+    Math.cos(latitude) * dz;
+  return [east, north];
 }
 
-function toEarthCentred({ latitude, longitude }: GeoPoint): [number, number, number] {
-  const phi = toRadians(latitude);
-  const lambda = toRadians(longitude);
-  const radius = WGS84.semiMajorM / Math.sqrt(1 - WGS84.eccentricity2 * Math.sin(phi) ** 2);
+/** Metres from the earth's centre of a point on the ellipsoid: x and y in the plane of the equator, z to the north. */
+function toEarthCentred(point: GeoPoint): [number, number, number] {
+  const latitude = toRadians(point.latitude);
+  const longitude = toRadians(point.longitude);
+  const radius = WGS84.semiMajorM / Math.sqrt(1 - WGS84.eccentricity2 * Math.sin(latitude) ** 2);
   return [
-    radius * Math.cos(phi) * Math.cos(lambda),
-    radius * Math.cos(phi) * Math.sin(lambda),
-    radius * (1 - WGS84.eccentricity2) * Math.sin(phi),
+    radius * Math.cos(latitude) * Math.cos(longitude),
+    radius * Math.cos(latitude) * Math.sin(longitude),
+    radius * (1 - WGS84.eccentricity2) * Math.sin(latitude),
   ];
 }
 

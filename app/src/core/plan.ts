@@ -108,14 +108,17 @@ export function pointAlongPolyline(
   metres: number,
   distances: readonly number[] = distancesAlong(line),
 ): { point: PlanPoint; segment: number } {
-  let [low, high] = [0, line.length - 1];
-  while (high - low > 1) {
-    const middle = (low + high) >> 1;
-    if (distances[middle] <= metres) low = middle;
-    else high = middle;
+  // A binary search for the segment from the point `start` to the point `end`, which is the next one.
+  let start = 0;
+  let end = line.length - 1;
+  while (end - start > 1) {
+    const middle = Math.floor((start + end) / 2);
+    if (distances[middle] <= metres) start = middle;
+    else end = middle;
   }
-  const share = (metres - distances[low]) / (distances[high] - distances[low] || 1);
-  return { point: lerpPlanPoint(line[low], line[high], share), segment: low };
+  const segmentLength = distances[end] - distances[start];
+  const share = (metres - distances[start]) / (segmentLength || 1);
+  return { point: lerpPlanPoint(line[start], line[end], share), segment: start };
 }
 
 /** A point on a line, with the unit direction and the ends of its segment. */
@@ -215,8 +218,9 @@ export function ribbonCorners(
     const x = points[pointIndex][0];
     const z = points[pointIndex][1];
     const y = typeof height === 'number' ? height : height[pointIndex];
-    const half = (typeof width === 'number' ? width : width[pointIndex]) / 2;
+    const halfWidth = (typeof width === 'number' ? width : width[pointIndex]) / 2;
 
+    // The unit directions of the segment that ends at this point (in) and of the one that starts here (out).
     let outX = inX;
     let outZ = inZ;
     if (i + 1 < keptIndexes.length) {
@@ -229,24 +233,28 @@ export function ribbonCorners(
       inX = outX;
       inZ = outZ;
     }
-    let jointX = -inZ - outZ;
-    let jointZ = inX + outX;
-    const squared = jointX * jointX + jointZ * jointZ;
-    if (squared < 0.001) {
-      jointX = -outZ; // the line turns back on itself
-      jointZ = outX;
+    // The unit direction from this point to its right corner, halfway between the right sides of the two segments.
+    let rightX = -inZ - outZ;
+    let rightZ = inX + outX;
+    const squaredLength = rightX * rightX + rightZ * rightZ;
+    const doesLineTurnBack = squaredLength < 0.001;
+    if (doesLineTurnBack) {
+      rightX = -outZ;
+      rightZ = outX;
     } else {
-      jointX /= Math.sqrt(squared);
-      jointZ /= Math.sqrt(squared);
+      rightX /= Math.sqrt(squaredLength);
+      rightZ /= Math.sqrt(squaredLength);
     }
-    const reach = Math.min(MAX_MITRE * half, half / Math.max(0.2, jointZ * outX - jointX * outZ));
-    const at = i * NUMBERS_PER_RIBBON_POINT;
-    positions[at] = x + reach * jointX;
-    positions[at + 1] = y;
-    positions[at + 2] = z + reach * jointZ;
-    positions[at + 3] = x - reach * jointX;
-    positions[at + 4] = y;
-    positions[at + 5] = z - reach * jointZ;
+    // At a bend the corners are further from the line, so that the ribbon keeps its width.
+    const cosOfHalfTurn = rightZ * outX - rightX * outZ;
+    const cornerM = Math.min(MAX_MITRE * halfWidth, halfWidth / Math.max(0.2, cosOfHalfTurn));
+    const firstIndex = i * NUMBERS_PER_RIBBON_POINT;
+    positions[firstIndex] = x + cornerM * rightX;
+    positions[firstIndex + 1] = y;
+    positions[firstIndex + 2] = z + cornerM * rightZ;
+    positions[firstIndex + 3] = x - cornerM * rightX;
+    positions[firstIndex + 4] = y;
+    positions[firstIndex + 5] = z - cornerM * rightZ;
     inX = outX;
     inZ = outZ;
   }
@@ -274,7 +282,7 @@ export function boundsCentre(points: Polyline): PlanPoint {
   return [(minX + maxX) / 2, (minZ + maxZ) / 2];
 }
 
-/** Area in square metres. Positive if the ring runs from +x towards +z. */
+/** Area in square metres, by the shoelace formula. Positive if the ring runs from +x towards +z. */
 export function signedArea(ring: Polyline): number {
   let sum = 0;
   let [beforeX, beforeZ] = ring.at(-1) ?? [0, 0];

@@ -124,6 +124,10 @@ type AirlineClues = Partial<
   >
 >;
 
+/**
+ * Finds an airline by its ICAO code. Several airlines can share one, and their IATA codes are then needed to tell them
+ * apart. Returns null if there is no IATA code in that case, or if it belongs to an airline with another ICAO code.
+ */
 function findBrandByIcao(icao: string, iata: string | undefined): AirlineBrand | null {
   if (iata) {
     const brand = registry.brandsByIata.get(iata);

@@ -107,22 +107,23 @@ export type FlightCodes = {
 
 const icaoByIata = new Map(airlineBrands.map(({ iata, icao }) => [iata, icao]));
 
-/** Returns all codes of a flight. For each code such as BR857 the set also has the one with the ICAO code, EVA857. */
+/** Adds a code such as BR857 to the set, and also its form with the airline's ICAO code, EVA857. */
+function addCode(codes: Set<string>, flightCode: Code): void {
+  if (!flightCode) return;
+  const key = flightCodeKey(flightCode);
+  codes.add(key);
+  const airlineIcao = icaoByIata.get(key.slice(0, 2));
+  if (airlineIcao) codes.add(flightCodeKey(airlineIcao + key.slice(2)));
+}
+
+/** Returns all codes of a flight, in the form in which they can be compared. */
 function flightIdentityCodes(flight: FlightCodes): Set<string> {
   const { code, callsign, flight_code, candidate_code, aliases = [], matchedRows, airline_icao } = flight;
   const codes = new Set<string>();
-  for (const flightCode of [code, callsign, flight_code, candidate_code, ...aliases]) addCode(flightCode);
-  for (const row of matchedRows ?? []) addCode(row.code);
-  if (airline_icao && code) addCode(airline_icao + code.trim().slice(2));
+  for (const flightCode of [code, callsign, flight_code, candidate_code, ...aliases]) addCode(codes, flightCode);
+  for (const row of matchedRows ?? []) addCode(codes, row.code);
+  if (airline_icao && code) addCode(codes, airline_icao + code.trim().slice(2));
   return codes;
-
-  function addCode(flightCode: Code): void {
-    if (!flightCode) return;
-    const key = flightCodeKey(flightCode);
-    const icao = icaoByIata.get(key.slice(0, 2));
-    codes.add(key);
-    if (icao) codes.add(flightCodeKey(icao + key.slice(2)));
-  }
 }
 
 function matchesAnyCode(codes: ReadonlySet<string>, flight: FlightCodes): boolean {

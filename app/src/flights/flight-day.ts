@@ -62,9 +62,11 @@ export function expectedTimeMs(row: ScheduleRow, day = row.date): number {
   const estimatedAt = parseClockMs(day, row.estimated_clock);
   if (Number.isNaN(estimatedAt)) return scheduledAt;
   if (Number.isNaN(scheduledAt)) return estimatedAt;
+  // The estimated time of day can belong to the next or the previous date.
   const earliestAt = scheduledAt - MAX_EARLY_MS;
+  const latestAt = earliestAt + DAY_MS;
   if (estimatedAt < earliestAt) return estimatedAt + DAY_MS; // Scheduled for 23:50, expected at 00:20.
-  if (estimatedAt >= earliestAt + DAY_MS) return estimatedAt - DAY_MS; // Scheduled for 00:20, expected at 23:50.
+  if (estimatedAt >= latestAt) return estimatedAt - DAY_MS; // Scheduled for 00:20, expected at 23:50.
   return estimatedAt;
 }
 

@@ -90,20 +90,27 @@ function groupTodaysRowsByCode(
 }
 
 /**
- * Picks the flight that the aircraft is probably operating: the one nearest in time. Returns undefined if the two
- * nearest are about equally near.
+ * Picks the flight that the aircraft is probably operating: of the flights that the matching rows belong to, the one
+ * nearest in time. Returns undefined if the two nearest are about equally near.
  */
-function findLikelyFlight(candidates: readonly ScheduleRow[], nowSeconds: number): ScheduleRow | undefined {
-  const possible = candidates.filter((row) => !row.cancelled);
-  const flights = [...new Map(possible.map((row) => [row.service_id || row.id, row])).values()];
-  if (flights.length === 1) return flights[0];
-  const [nearest, secondNearest] = flights
-    .map((row) => ({ row, timeDifferenceS: Math.abs(expectedTimeMs(row) / 1000 - nowSeconds) }))
+function findLikelyFlight(
+  codeRows: readonly ScheduleRow[],
+  flights: readonly ScheduleRow[],
+  nowSeconds: number,
+): ScheduleRow | undefined {
+  const flightIds = new Set(codeRows.map((codeRow) => codeRow.service_id).filter(Boolean));
+  const candidates = flights.filter((flight) => flightIds.has(flight.service_id) && !flight.cancelled);
+  const candidatesById = new Map(candidates.map((flight) => [flight.service_id, flight]));
+  const distinctCandidates = [...candidatesById.values()];
+  if (distinctCandidates.length === 1) return distinctCandidates[0];
+
+  const [nearest, secondNearest] = distinctCandidates
+    .map((flight) => ({ flight, timeDifferenceS: Math.abs(expectedTimeMs(flight) / 1000 - nowSeconds) }))
     .filter(({ timeDifferenceS }) => Number.isFinite(timeDifferenceS))
     .sort((a, b) => a.timeDifferenceS - b.timeDifferenceS);
-  const isClearlyNearest =
-    secondNearest && secondNearest.timeDifferenceS - nearest.timeDifferenceS >= MIN_TIME_DIFFERENCE_S;
-  return isClearlyNearest ? nearest.row : undefined;
+  if (!secondNearest) return undefined;
+  const isClearlyNearest = secondNearest.timeDifferenceS - nearest.timeDifferenceS >= MIN_TIME_DIFFERENCE_S;
+  return isClearlyNearest ? nearest.flight : undefined;
 }
 
 /**
@@ -117,8 +124,8 @@ export function matchScheduleRows<Observation extends ObservedIdentity>(
   nowSeconds: number,
 ): Observation {
   const observedCode = observation.flight_code || observation.candidate_code || observation.callsign;
-  const rows = schedule && observedCode && rowsByCode(schedule, nowSeconds).get(flightCodeKey(observedCode));
-  const matchedRows = rows ? [...rows] : [];
+  const rows = schedule && observedCode ? rowsByCode(schedule, nowSeconds).get(flightCodeKey(observedCode)) : undefined;
+  const matchedRows = [...(rows ?? NO_ROWS)];
   observation.matchedRows = matchedRows;
   observation.matchedService = undefined;
   observation.codeshares = [];
@@ -126,21 +133,23 @@ export function matchScheduleRows<Observation extends ObservedIdentity>(
   const haveSameCode = matchedRows.length > 0 && matchedRows.every((row) => row.code === matchedRows[0].code);
   if (haveSameCode) writeIdentity(observation, matchedRows, schedule?.services ?? NO_ROWS, nowSeconds);
 
-  const [gate = '', ...otherGates] = new Set(matchedRows.map((row) => row.gate).filter(Boolean));
-  observation.schedule_gate = otherGates.length === 0 ? gate : '';
+  const gates = new Set(matchedRows.map((row) => row.gate).filter(Boolean));
+  const [firstGate = ''] = gates;
+  observation.schedule_gate = gates.size === 1 ? firstGate : '';
   return observation;
 }
 
-/** Writes the code and the airline of the matching rows into an observed aircraft, and the flight that it operates. */
+/**
+ * Writes the flight code and the airline from the schedule into an observed aircraft. They are those of the flight that
+ * the aircraft operates or, if that is uncertain, those of the matching row.
+ */
 function writeIdentity(
   observation: ObservedIdentity,
   codeRows: readonly ScheduleRow[],
   flights: readonly ScheduleRow[],
   nowSeconds: number,
 ): void {
-  const flightIds = new Set(codeRows.map((row) => row.service_id).filter(Boolean));
-  const candidates = flights.filter((flight) => flightIds.has(flight.service_id));
-  const likelyFlight = findLikelyFlight(candidates, nowSeconds);
+  const likelyFlight = findLikelyFlight(codeRows, flights, nowSeconds);
   const rowOfFlight = likelyFlight && codeRows.find((row) => row.service_id === likelyFlight.service_id);
   const codeRow = rowOfFlight ?? codeRows[0];
   observation.flight_code = codeRow.code;
@@ -152,7 +161,7 @@ function writeIdentity(
   observation.matchedService = likelyFlight;
   observation.codeshares = likelyFlight.codeshares ?? [];
   if (!likelyFlight.operating_code) return;
-  // The aircraft was found by the code of a codeshare, or by that of the operating airline. The latter is shown.
+  // The matching row can be that of a codeshare. The aircraft is shown with the operating airline's code.
   observation.flight_code = likelyFlight.operating_code;
   observation.code = likelyFlight.operating_code;
   observation.airline = likelyFlight.airline || observation.airline;
@@ -237,10 +246,11 @@ export function codeshareMarkup(record: {
 }): string {
   const codeshares = (record.matchedService ?? record).codeshares;
   if (!codeshares?.length) return '';
-  const items = codeshares.map((flight) => {
-    const airline = typeof flight === 'object' ? flight.airline : undefined;
-    const code = escapeHtml(typeof flight === 'object' ? flight.code : canonicalFlightCode(flight));
-    return `<small>${airline ? `${code} · ${escapeHtml(airline)}` : code}</small>`;
+  const items = codeshares.map((codeshare) => {
+    const { code, airline } =
+      typeof codeshare === 'string' ? { code: canonicalFlightCode(codeshare), airline: '' } : codeshare;
+    const texts = airline ? [code, airline] : [code];
+    return `<small>${texts.map(escapeHtml).join(' · ')}</small>`;
   });
   return `<div class="codeshare-info"><div class="codeshare-list"><span>聯營航班</span>${items.join('')}</div></div>`;
 }

@@ -1,4 +1,6 @@
-import { type GeoPoint, isInTaiwan } from '../core/geo-frame';
+import { type GeoPoint, isInTaiwan, isWgs84Coordinate } from '../core/geo-frame';
+
+export { isWgs84Coordinate };
 
 const EARTH_RADIUS_M = 6_371_000;
 /** Length of a degree of latitude, on a sphere of that radius. */
@@ -17,13 +19,6 @@ export function haversineMeters(a: GeoPoint, b: GeoPoint): number {
   const haversine = Math.sin(dLatitude) ** 2 + cosines * Math.sin(dLongitude) ** 2;
   return 2 * EARTH_RADIUS_M * Math.asin(Math.min(1, Math.sqrt(haversine)));
 }
-
-/** Whether latitude and longitude are within their ranges, the poles included. */
-export const isWgs84Coordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
-  Number.isFinite(point?.latitude) &&
-  Number.isFinite(point?.longitude) &&
-  Math.abs(point!.latitude!) <= 90 &&
-  Math.abs(point!.longitude!) <= 180;
 
 /** Whether the position is valid and a web map can show it. */
 export const isValidCoordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
@@ -50,7 +45,8 @@ export const flatOffset = (point: GeoPoint, centre: GeoPoint): [number, number] 
 export function nearestToOriginOnSegment([x, y]: [number, number], [endX, endY]: [number, number]) {
   const [dx, dy] = [endX - x, endY - y];
   const length = Math.hypot(dx, dy);
-  const share = length ? Math.min(1, Math.max(0, -(x * dx + y * dy) / length ** 2)) : 0;
+  const shareOnEndlessLine = length === 0 ? 0 : -(x * dx + y * dy) / length ** 2;
+  const share = Math.min(1, Math.max(0, shareOnEndlessLine));
   return { distance: Math.hypot(x + share * dx, y + share * dy), along: share * length, length };
 }
 

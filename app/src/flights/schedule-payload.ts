@@ -299,7 +299,11 @@ export function todaysServices(payload: SchedulePayload | undefined, now = pageN
   return uniqueServices(payload).filter((row) => belongsToToday(row, now));
 }
 
-const NEXT_FLIGHTS = { maxRows: 10, minPast: 3, completedForMs: 15 * 60_000, othersForMs: 30 * 60_000 };
+const MAX_NEXT_FLIGHTS = 10;
+/** Number of past flights that are shown even if the list is full of upcoming ones. */
+const MIN_PAST_FLIGHTS = 3;
+/** How long flights remain in the list after their time. */
+const SHOWN_AFTER_TIME_MS = { completed: 15 * 60_000, others: 30 * 60_000 };
 
 /**
  * Returns the next flights of one direction, earliest first. `msUntil` returns the time until a flight, or NaN if it
@@ -311,27 +315,34 @@ export function nextFlights(
   msUntil: (row: ScheduleRow) => number,
   maxAheadMs = Infinity,
 ): ScheduleRow[] {
-  const nearby = rows
+  const flights = rows
     .filter((row) => flightKind(row) === kind)
-    .map((row) => ({ row, msUntilFlight: msUntil(row) }))
-    .map((entry) => ({ ...entry, isStillExpected: isOverdue(entry.row, entry.msUntilFlight) }))
-    .filter(({ row, msUntilFlight, isStillExpected }) => {
-      const shownForMs = row.completed ? NEXT_FLIGHTS.completedForMs : NEXT_FLIGHTS.othersForMs;
-      return isStillExpected || (msUntilFlight >= -shownForMs && msUntilFlight <= maxAheadMs);
+    .map((row) => {
+      const msUntilFlight = msUntil(row);
+      return { row, msUntilFlight, isOverdue: isOverdue(row, msUntilFlight) };
+    })
+    .filter((flight) => {
+      const shownForMs = flight.row.completed ? SHOWN_AFTER_TIME_MS.completed : SHOWN_AFTER_TIME_MS.others;
+      const isNearNow = flight.msUntilFlight >= -shownForMs && flight.msUntilFlight <= maxAheadMs;
+      return isNearNow || flight.isOverdue;
     })
     .sort((a, b) => a.msUntilFlight - b.msUntilFlight);
+
   // A flight that is a few minutes late counts as upcoming, because it may still be boarding.
-  const isUpcoming = ({ msUntilFlight, isStillExpected }: (typeof nearby)[number]) =>
-    msUntilFlight >= 0 || (isStillExpected && msUntilFlight >= -NEXT_FLIGHTS.othersForMs);
-  // At busy hours, flights of the past half hour would fill the list, so they are the first to be left out.
-  const upcoming = nearby.filter(isUpcoming);
-  const past = nearby
-    .filter((entry) => !isUpcoming(entry))
-    .sort((a, b) => Number(a.isStillExpected) - Number(b.isStillExpected))
-    .slice(-Math.max(NEXT_FLIGHTS.minPast, NEXT_FLIGHTS.maxRows - upcoming.length));
-  return nearby
-    .filter((entry) => isUpcoming(entry) || past.includes(entry))
-    .slice(0, NEXT_FLIGHTS.maxRows)
+  const isUpcoming = (flight: (typeof flights)[number]) =>
+    flight.msUntilFlight >= 0 || (flight.isOverdue && flight.msUntilFlight >= -SHOWN_AFTER_TIME_MS.others);
+  const upcoming = flights.filter(isUpcoming);
+  const past = flights.filter((flight) => !isUpcoming(flight));
+  // At busy hours, past flights would fill the list. The oldest are then left out, but overdue ones last of all.
+  const maxPastFlights = Math.max(MIN_PAST_FLIGHTS, MAX_NEXT_FLIGHTS - upcoming.length);
+  const leastImportantFirst = [
+    ...past.filter((flight) => !flight.isOverdue),
+    ...past.filter((flight) => flight.isOverdue),
+  ];
+  const shownPast = leastImportantFirst.slice(-maxPastFlights);
+  return flights
+    .filter((flight) => isUpcoming(flight) || shownPast.includes(flight))
+    .slice(0, MAX_NEXT_FLIGHTS)
     .map(({ row }) => row);
 }
 
@@ -438,7 +449,10 @@ const AFTER_ALL_CLOCK_TIMES = '99:99';
 /** Sorts by date, if the rows have one, and then by scheduled time of day. Rows without a time come last on their date. */
 export const sortByScheduledClock = <Row extends ScheduleRow>(rows: readonly Row[]): Row[] => {
   const sortKey = (row: Row) => `${row.date ?? ''} ${row.scheduled_clock || AFTER_ALL_CLOCK_TIMES}`;
-  return [...rows].sort((a, b) => (sortKey(a) < sortKey(b) ? -1 : Number(sortKey(a) > sortKey(b))));
+  return [...rows].sort((a, b) => {
+    if (sortKey(a) === sortKey(b)) return 0;
+    return sortKey(a) < sortKey(b) ? -1 : 1;
+  });
 };
 
 /** Normalizes a flight code that a user typed: "br 0857" becomes BR857. Returns null if it is no flight code. */

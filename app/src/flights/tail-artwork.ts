@@ -171,7 +171,7 @@ export function observeTailArtwork({
       (finSrc) => {
         const hasChangedMeanwhile = image.getAttribute('src') !== pictureSrc || isReadyMade(image);
         if (hasChangedMeanwhile) return;
-        // Must come before setAttribute(), because the observer also reports this change.
+        // Must come before setAttribute(). The observer reports that change, too, and the fin needs no fin of its own.
         lastHandledSrc.set(image, finSrc);
         image.setAttribute('src', finSrc);
       },
