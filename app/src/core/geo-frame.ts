@@ -45,7 +45,7 @@ export const isFixInFuture = (timestamp: number, now: number): boolean => timest
 
 const EQUIRECTANGULAR = 'legacy-equirectangular-v1';
 const EAST_NORTH_UP = 'wgs84-enu-surface-v1';
-const METRES_PER_DEGREE = 111320;
+const METRES_PER_DEGREE = 111_320; // Along the equator.
 const WGS84 = { semiMajorM: 6378137, eccentricity2: 0.0066943799901413165 };
 const POLAR_LIMIT_DEG = 89.9;
 const TAIWAN_BOUNDS = { south: 21.8, north: 26.45, west: 118.05, east: 122.15 };
@@ -54,7 +54,8 @@ const TAIWAN_BOUNDS = { south: 21.8, north: 26.45, west: 118.05, east: 122.15 };
 export function geoToScene(point: GeoPoint, frame: SceneGeoFrame): [number, number] {
   assertCoordinate(point);
   const { origin, bearing, projection } = readFrame(frame);
-  const [east, north] = projection === EAST_NORTH_UP ? surfaceOffset(point, origin) : flatOffset(point, origin);
+  const [east, north] =
+    projection === EAST_NORTH_UP ? eastNorthUpOffset(point, origin) : equirectangularOffset(point, origin);
   const sin = Math.sin(toRadians(bearing));
   const cos = Math.cos(toRadians(bearing));
   const alongBearing = east * sin + north * cos;
@@ -134,7 +135,7 @@ function assertCoordinate(point: Partial<GeoPoint>): asserts point is GeoPoint {
 }
 
 /** Metres east and north of the origin, as if the earth were flat. */
-function flatOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
+function equirectangularOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
   return [
     (point.longitude - origin.longitude) * METRES_PER_DEGREE * Math.cos(toRadians(origin.latitude)),
     (point.latitude - origin.latitude) * METRES_PER_DEGREE,
@@ -142,7 +143,7 @@ function flatOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
 }
 
 /** Metres east and north of the origin, in the plane that touches the WGS84 ellipsoid there. */
-function surfaceOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
+function eastNorthUpOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
   const [x, y, z] = toEarthCentred(point);
   const [originX, originY, originZ] = toEarthCentred(origin);
   const dx = x - originX;

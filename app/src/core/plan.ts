@@ -308,11 +308,12 @@ export const boundsRing = ([minX, maxX, minZ, maxZ]: PlanBounds): PlanPoint[] =>
  */
 export const clipRing = (ring: Polyline, distanceInside: (point: PlanPoint) => number): PlanPoint[] =>
   edgesOf(ring).flatMap(([from, to]) => {
-    const fromInside = distanceInside(from);
-    const toInside = distanceInside(to);
-    const isEdgeCut = fromInside * toInside < 0;
-    const cut = isEdgeCut ? [lerpPlanPoint(from, to, fromInside / (fromInside - toInside))] : [];
-    return fromInside >= 0 ? [from, ...cut] : cut;
+    const fromDistance = distanceInside(from);
+    const toDistance = distanceInside(to);
+    const isEdgeCut = fromDistance * toDistance < 0;
+    const cut = isEdgeCut ? [lerpPlanPoint(from, to, fromDistance / (fromDistance - toDistance))] : [];
+    const isFromInside = fromDistance >= 0;
+    return isFromInside ? [from, ...cut] : cut;
   });
 
 /** Returns the part of a convex ring where the first coordinate of the points is from `min` to `max`. */
@@ -349,15 +350,19 @@ export function withoutClosingPoint(ring: Polyline): Polyline {
  * rings. Allocates nothing.
  */
 export function pointInPolygon(ring: Polyline, x: number, z: number): boolean {
-  let inside = false;
-  for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
-    const zi = ring[i][1];
-    const zj = ring[j][1];
-    if (zi > z === zj > z) continue;
-    const xi = ring[i][0];
-    if (x < ((ring[j][0] - xi) * (z - zi)) / (zj - zi) + xi) inside = !inside;
+  // A line from the point in the direction of +x crosses the edges of the ring an odd number of times if it is inside.
+  let isInside = false;
+  let previous = ring[ring.length - 1];
+  for (let i = 0; i < ring.length; i++) {
+    const corner = ring[i];
+    const doesEdgeReachZ = corner[1] > z !== previous[1] > z;
+    if (doesEdgeReachZ) {
+      const edgeX = ((previous[0] - corner[0]) * (z - corner[1])) / (previous[1] - corner[1]) + corner[0];
+      if (x < edgeX) isInside = !isInside;
+    }
+    previous = corner;
   }
-  return inside;
+  return isInside;
 }
 
 /** Whether a point lies inside any of the polygons and in none of that polygon's holes. Allocates nothing. */

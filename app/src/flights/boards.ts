@@ -172,11 +172,10 @@ export const flightsOfBoard = ({
 /** Returns the state after a failed refresh. A board that is still usable is kept and marked as stale. */
 export function markScheduleFailed(state: ScheduleState | undefined, now = pageNow()): ScheduleState {
   const failedState: ScheduleState = { ...state, failed: true, loading: false };
-  const board = failedState.payload;
-  const isBoardUsable = board && scheduleFreshness(board, true, now) !== 'unavailable';
-  if (isBoardUsable)
-    failedState.payload = { ...board, status: 'stale', identity_eligible: false, boarding_eligible: false };
-  return failedState;
+  const board = state?.payload;
+  if (!board || scheduleFreshness(board, true, now) === 'unavailable') return failedState;
+  const staleBoard: SchedulePayload = { ...board, status: 'stale', identity_eligible: false, boarding_eligible: false };
+  return { ...failedState, payload: staleBoard };
 }
 
 /**

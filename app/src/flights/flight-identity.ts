@@ -218,8 +218,9 @@ const boardRowOf = (observation: ObservedIdentity): OfficialDisplayRow | undefin
   observation.identity_status === 'official_board_match' ? observation.board_match : undefined;
 
 export function observationTailBadge(observation: ObservedIdentity): string {
-  const boardRow = observation.operator_iata ? undefined : boardRowOf(observation);
-  return boardRow ? flightTailBadge(boardRow.flight_display) : tailBadgeMarkup(observation, { operator: true });
+  const boardRow = boardRowOf(observation);
+  if (boardRow && !observation.operator_iata) return flightTailBadge(boardRow.flight_display);
+  return tailBadgeMarkup(observation, { operator: true });
 }
 
 export function operatorAirlineName(observation: ObservedIdentity): string {

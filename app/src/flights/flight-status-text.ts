@@ -61,7 +61,8 @@ export function flightStatusOf(row: StatusRow, remark?: string): FlightStatus {
     const isRemarkUseful = text !== '' && !remarkSays(text, 'onlyUnknown');
     return { state, text: isRemarkUseful ? text : '取消' };
   }
-  return { state, text: text || (state === 'completed' ? completedText(row) : UNCONFIRMED) };
+  if (text) return { state, text };
+  return { state, text: state === 'completed' ? completedText(row) : UNCONFIRMED };
 }
 
 // ── Texts in Chinese ──

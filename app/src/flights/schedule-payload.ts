@@ -286,10 +286,10 @@ export function uniqueServices(payload: SchedulePayload | undefined): ScheduleRo
   const services = new Map<string, ScheduleRow>();
   const rows = Array.isArray(payload?.services) ? payload.services : arrayOrEmpty(payload?.flights);
   for (const row of rows) {
-    const key =
-      row.service_id || [row.kind, row.scheduled, row.operating_code || row.code, row.other, row.terminal].join('|');
-    const isFromOperatingAirline = row.code && row.code === row.operating_code;
-    if (!services.has(key) || isFromOperatingAirline) services.set(key, row);
+    const { service_id: id, kind, scheduled, operating_code: operatingCode, code, other, terminal } = row;
+    const flightKey = id || [kind, scheduled, operatingCode || code, other, terminal].join('|');
+    const isFromOperatingAirline = Boolean(code) && code === operatingCode;
+    if (isFromOperatingAirline || !services.has(flightKey)) services.set(flightKey, row);
   }
   return [...services.values()];
 }
@@ -458,5 +458,7 @@ export const sortByScheduledClock = <Row extends ScheduleRow>(rows: readonly Row
 /** Normalizes a flight code that a user typed: "br 0857" becomes BR857. Returns null if it is no flight code. */
 export function normalizeFlightCode(text: unknown): string | null {
   const parts = /^([A-Z\d]{2})(\d{1,4})([A-Z]?)$/.exec(canonicalFlightCode(text).replaceAll('-', ''));
-  return parts && `${parts[1]}${Number(parts[2])}${parts[3]}`;
+  if (!parts) return null;
+  const [, airlineCode, flightNumber, suffix] = parts;
+  return `${airlineCode}${Number(flightNumber)}${suffix}`; // Number() removes leading zeros.
 }

@@ -127,7 +127,8 @@ export function createFinCache(paint: (address: string) => Promise<string> = pai
     if (cached) return cached;
     const fin = paint(address);
     tailArtworkCache.set(address, fin);
-    if (tailArtworkCache.size > MAX_FINS) tailArtworkCache.delete(tailArtworkCache.keys().next().value!);
+    const [oldestAddress] = tailArtworkCache.keys();
+    if (tailArtworkCache.size > MAX_FINS) tailArtworkCache.delete(oldestAddress);
     return fin;
   };
 }
@@ -161,7 +162,7 @@ export function observeTailArtwork({
     const pictureSrc = image.getAttribute('src');
     if (!pictureSrc) return;
     if (isReadyMade(image)) {
-      lastHandledSrc.delete(image); // The same `src` must be handled if the image is no longer marked as ready-made.
+      lastHandledSrc.delete(image); // If that mark is removed later, the picture needs a fin after all.
       return;
     }
     if (lastHandledSrc.get(image) === pictureSrc) return;
