@@ -234,37 +234,46 @@ export function createBoardStore({
   const states = new Map<string, ScheduleState>();
   const requests = new Map<string, AbortController>();
 
+  /** Requests an airport's board. Throws if there is no acceptable one. */
+  async function requestBoard(icao: string, previous: ScheduleState, signal: AbortSignal): Promise<ScheduleState> {
+    const address = `/api/schedule?airport=${encodeURIComponent(icao)}`;
+    const response = await fetcher(address, { cache: 'no-store', signal });
+    if (!response.ok) throw new Error('Schedule unavailable', { cause: response.status });
+    const next = acceptSchedulePayload(previous, await response.json(), icao);
+    if (next.payload) assertAcceptable?.(next.payload, previous.payload);
+    return next;
+  }
+
   /**
    * Requests an airport's board and returns its new state, also after a failure. Returns undefined, and leaves the
    * state as it was, if the request was cancelled or a new day began in the meantime.
    */
   async function refreshBoard(icao: string): Promise<ScheduleState | undefined> {
     const request = new AbortController();
+    const wasCancelled = () => requests.get(icao) !== request; // By `cancel`, or by a later request for this airport.
     const day = taipeiDate(pageNow());
     const previous: ScheduleState = { failed: false, ...states.get(icao), loading: false };
     requests.get(icao)?.abort();
     requests.set(icao, request);
     states.set(icao, { ...previous, loading: true });
     const timeout = setTimeout(() => request.abort(), timeoutMs);
-    let next = previous;
+    let next: ScheduleState;
     try {
-      const address = `/api/schedule?airport=${encodeURIComponent(icao)}`;
-      const response = await fetcher(address, { cache: 'no-store', signal: request.signal });
-      if (!response.ok) throw new Error('Schedule unavailable', { cause: response.status });
-      next = acceptSchedulePayload(previous, await response.json(), icao);
-      if (next.payload) assertAcceptable?.(next.payload, previous.payload);
+      next = await requestBoard(icao, previous, request.signal);
     } catch (cause) {
-      if (requests.get(icao) !== request) return undefined;
+      if (wasCancelled()) return undefined;
       console.warn(`The board of ${icao} stays as it was`, cause);
-      next = request.signal.aborted && !isStaleAfterTimeout ? previous : markScheduleFailed(previous);
+      const hasTimedOut = request.signal.aborted;
+      next = hasTimedOut && !isStaleAfterTimeout ? previous : markScheduleFailed(previous);
     } finally {
       clearTimeout(timeout);
     }
-    if (requests.get(icao) !== request) return undefined;
+    if (wasCancelled()) return undefined;
+
     requests.delete(icao);
-    const isSameDay = taipeiDate(pageNow()) === day;
-    states.set(icao, isSameDay ? next : previous);
-    return isSameDay ? next : undefined;
+    const hasNewDayBegun = taipeiDate(pageNow()) !== day;
+    states.set(icao, hasNewDayBegun ? previous : next);
+    return hasNewDayBegun ? undefined : next;
   }
 
   /** Cancels all requests and ignores their responses. */
