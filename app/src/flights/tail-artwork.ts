@@ -34,14 +34,16 @@ export function findTailShape(pixels: Uint8ClampedArray, size = ANALYSED_PX): Ta
   // Colours in the order in which they first occur. Of equally frequent colours, the first one wins.
   const foundBuckets: number[] = [];
   const rows: Row[] = [];
-  for (let y = 0, i = 0; y < size; y++) {
-    let left = -1;
-    let right = -1;
-    for (let x = 0; x < size; x++, i += 4) {
+  for (let y = 0; y < size; y++) {
+    let left = size; // The first and the last opaque pixel of this row.
+    let right = 0;
+    for (let x = 0; x < size; x++) {
+      const i = 4 * (y * size + x); // Four bytes for each pixel: red, green, blue and alpha.
       if (pixels[i + 3] <= OPAQUE_ALPHA) continue;
       const bucket = ((pixels[i] >> 4) << 8) | ((pixels[i + 1] >> 4) << 4) | (pixels[i + 2] >> 4);
-      if (pixelCounts[bucket]++ === 0) foundBuckets.push(bucket);
-      if (left < 0) left = x;
+      if (pixelCounts[bucket] === 0) foundBuckets.push(bucket);
+      pixelCounts[bucket]++;
+      if (left > x) left = x;
       right = x;
     }
     if (right - left > MIN_ROW_WIDTH_PX) rows.push({ y, left, right });
