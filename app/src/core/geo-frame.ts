@@ -1,5 +1,6 @@
 /**
- * Where an airport scene lies on the earth: the coordinates of its origin, and how its axes are turned. Metres, y up.
+ * Where an airport scene lies on the earth: the latitude and longitude of its origin, and how its axes are turned. The
+ * scene itself is in metres, with y up.
  */
 export type SceneGeoFrame = {
   icao?: string;
@@ -44,7 +45,7 @@ export const isFixInFuture = (timestamp: number, now: number): boolean => timest
 
 const EQUIRECTANGULAR = 'legacy-equirectangular-v1';
 const EAST_NORTH_UP = 'wgs84-enu-surface-v1';
-const METRES_PER_DEGREE = 111320;
+const METRES_PER_DEGREE = 111_320; // Along the equator.
 const WGS84 = { semiMajorM: 6378137, eccentricity2: 0.0066943799901413165 };
 const POLAR_LIMIT_DEG = 89.9;
 const TAIWAN_BOUNDS = { south: 21.8, north: 26.45, west: 118.05, east: 122.15 };
@@ -53,11 +54,13 @@ const TAIWAN_BOUNDS = { south: 21.8, north: 26.45, west: 118.05, east: 122.15 };
 export function geoToScene(point: GeoPoint, frame: SceneGeoFrame): [number, number] {
   assertCoordinate(point);
   const { origin, bearing, projection } = readFrame(frame);
-  const [east, north] = projection === EAST_NORTH_UP ? surfaceOffset(point, origin) : flatOffset(point, origin);
-  const angle = toRadians(bearing);
-  const sin = Math.sin(angle);
-  const cos = Math.cos(angle);
-  return [east * sin + north * cos, east * cos - north * sin];
+  const [east, north] =
+    projection === EAST_NORTH_UP ? eastNorthUpOffset(point, origin) : equirectangularOffset(point, origin);
+  const sin = Math.sin(toRadians(bearing));
+  const cos = Math.cos(toRadians(bearing));
+  const alongBearing = east * sin + north * cos;
+  const rightOfBearing = east * cos - north * sin;
+  return [alongBearing, rightOfBearing]; // The scene's +x axis points along the bearing, and +z to the right of it.
 }
 
 export function isInTaiwan({ latitude, longitude }: GeoPoint): boolean {
@@ -94,10 +97,7 @@ export function isPositionFixUsable(fix: GeoPositionFix | null | undefined, now 
   if (!fix || !coords) return false;
   const age = now - fix.timestamp;
   return (
-    Number.isFinite(coords.latitude) &&
-    Math.abs(coords.latitude) <= 90 &&
-    Number.isFinite(coords.longitude) &&
-    Math.abs(coords.longitude) <= 180 &&
+    isWgs84Coordinate(coords) &&
     Number.isFinite(coords.accuracy) &&
     coords.accuracy >= 0 &&
     coords.accuracy <= MAX_FIX_ERROR_M &&
@@ -109,29 +109,33 @@ export function isPositionFixUsable(fix: GeoPositionFix | null | undefined, now 
 
 /** Checks a frame and returns its values. The coordinates are in its `origin` or, without one, in the frame itself. */
 function readFrame(frame: SceneGeoFrame) {
-  const { lat: latitude, lon: longitude } = frame.origin ?? frame;
-  const origin = { latitude, longitude };
+  const originRecord = frame.origin ?? frame;
+  const origin = { latitude: originRecord.lat, longitude: originRecord.lon };
   assertCoordinate(origin);
   const bearing = frame.bearing ?? frame.origin?.bearing;
   if (typeof bearing !== 'number' || !Number.isFinite(bearing) || Math.abs(origin.latitude) >= POLAR_LIMIT_DEG) {
     throw new Error('Invalid local frame');
   }
   const projection = frame.coordinate_frame ?? EQUIRECTANGULAR;
-  const isMappedOnEllipsoidOnly = frame.icao === 'RCMQ';
-  const isSupported = projection === EAST_NORTH_UP || (projection === EQUIRECTANGULAR && !isMappedOnEllipsoidOnly);
+  const requiresEastNorthUp = frame.icao === 'RCMQ'; // Taichung's scene data exist only in that projection.
+  const isSupported = projection === EAST_NORTH_UP || (projection === EQUIRECTANGULAR && !requiresEastNorthUp);
   if (!isSupported) throw new Error('Unsupported scene projection');
   return { origin, bearing, projection };
 }
 
+/** Whether latitude and longitude are within their ranges, the poles included. */
+export const isWgs84Coordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
+  Number.isFinite(point?.latitude) &&
+  Number.isFinite(point?.longitude) &&
+  Math.abs(point!.latitude!) <= 90 &&
+  Math.abs(point!.longitude!) <= 180;
+
 function assertCoordinate(point: Partial<GeoPoint>): asserts point is GeoPoint {
-  const { latitude, longitude } = point;
-  const isValid =
-    Number.isFinite(latitude) && Number.isFinite(longitude) && Math.abs(latitude!) <= 90 && Math.abs(longitude!) <= 180;
-  if (!isValid) throw new Error('Invalid geographic coordinate');
+  if (!isWgs84Coordinate(point)) throw new Error('Invalid geographic coordinate');
 }
 
 /** Metres east and north of the origin, as if the earth were flat. */
-function flatOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
+function equirectangularOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
   return [
     (point.longitude - origin.longitude) * METRES_PER_DEGREE * Math.cos(toRadians(origin.latitude)),
     (point.latitude - origin.latitude) * METRES_PER_DEGREE,
@@ -139,28 +143,31 @@ function flatOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
 }
 
 /** Metres east and north of the origin, in the plane that touches the WGS84 ellipsoid there. */
-function surfaceOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
+function eastNorthUpOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
   const [x, y, z] = toEarthCentred(point);
   const [originX, originY, originZ] = toEarthCentred(origin);
   const dx = x - originX;
   const dy = y - originY;
   const dz = z - originZ;
-  const phi = toRadians(origin.latitude);
-  const lambda = toRadians(origin.longitude);
-  return [
-    -Math.sin(lambda) * dx + Math.cos(lambda) * dy,
-    -Math.sin(phi) * Math.cos(lambda) * dx - Math.sin(phi) * Math.sin(lambda) * dy + Math.cos(phi) * dz,
-  ];
+  const latitude = toRadians(origin.latitude);
+  const longitude = toRadians(origin.longitude);
+  const east = -Math.sin(longitude) * dx + Math.cos(longitude) * dy;
+  const north =
+    -Math.sin(latitude) * Math.cos(longitude) * dx -
+    Math.sin(latitude) * Math.sin(longitude) * dy +
+    Math.cos(latitude) * dz;
+  return [east, north];
 }
 
-function toEarthCentred({ latitude, longitude }: GeoPoint): [number, number, number] {
-  const phi = toRadians(latitude);
-  const lambda = toRadians(longitude);
-  const radius = WGS84.semiMajorM / Math.sqrt(1 - WGS84.eccentricity2 * Math.sin(phi) ** 2);
+/** Metres from the earth's centre of a point on the ellipsoid: x and y in the plane of the equator, z to the north. */
+function toEarthCentred(point: GeoPoint): [number, number, number] {
+  const latitude = toRadians(point.latitude);
+  const longitude = toRadians(point.longitude);
+  const radius = WGS84.semiMajorM / Math.sqrt(1 - WGS84.eccentricity2 * Math.sin(latitude) ** 2);
   return [
-    radius * Math.cos(phi) * Math.cos(lambda),
-    radius * Math.cos(phi) * Math.sin(lambda),
-    radius * (1 - WGS84.eccentricity2) * Math.sin(phi),
+    radius * Math.cos(latitude) * Math.cos(longitude),
+    radius * Math.cos(latitude) * Math.sin(longitude),
+    radius * (1 - WGS84.eccentricity2) * Math.sin(latitude),
   ];
 }
 

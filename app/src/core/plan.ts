@@ -59,6 +59,7 @@ export type PlanLine = {
   toWorld(along: number, across?: number): PlanPoint;
 };
 
+/** Returns the straight line between two points, with its coordinate system. */
 export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
   const length = distance(from, to);
   const direction: PlanPoint = [(to[0] - from[0]) / (length || 1), (to[1] - from[1]) / (length || 1)];
@@ -68,8 +69,14 @@ export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
     uz,
     length,
     yaw: Math.atan2(-uz, ux),
-    toLocal: ([x, z]) => [(x - from[0]) * ux + (z - from[1]) * uz, (z - from[1]) * ux - (x - from[0]) * uz],
-    toWorld: (along, across) => offsetPoint(from, direction, along, across),
+    toLocal([x, z]) {
+      const dx = x - from[0];
+      const dz = z - from[1];
+      const ahead = dx * ux + dz * uz;
+      const toTheRight = dz * ux - dx * uz;
+      return [ahead, toTheRight];
+    },
+    toWorld: (ahead, toTheRight) => offsetPoint(from, direction, ahead, toTheRight),
   };
 }
 
@@ -101,14 +108,17 @@ export function pointAlongPolyline(
   metres: number,
   distances: readonly number[] = distancesAlong(line),
 ): { point: PlanPoint; segment: number } {
-  let [low, high] = [0, line.length - 1];
-  while (high - low > 1) {
-    const middle = (low + high) >> 1;
-    if (distances[middle] <= metres) low = middle;
-    else high = middle;
+  // A binary search for the segment from the point `start` to the point `end`, which is the next one.
+  let start = 0;
+  let end = line.length - 1;
+  while (end - start > 1) {
+    const middle = Math.floor((start + end) / 2);
+    if (distances[middle] <= metres) start = middle;
+    else end = middle;
   }
-  const share = (metres - distances[low]) / (distances[high] - distances[low] || 1);
-  return { point: lerpPlanPoint(line[low], line[high], share), segment: low };
+  const segmentLength = distances[end] - distances[start];
+  const share = (metres - distances[start]) / (segmentLength || 1);
+  return { point: lerpPlanPoint(line[start], line[end], share), segment: start };
 }
 
 /** A point on a line, with the unit direction and the ends of its segment. */
@@ -158,38 +168,34 @@ export function resample(line: Polyline, stepM: number): PlanPoint[] {
   return samples;
 }
 
-/** Indexes in the result of `ribbonCorners`: for each point, x, y and z of its right corner, and of its left one. */
-const RIBBON = { right: 0, left: 3, stride: 6 };
-
+const NUMBERS_PER_RIBBON_POINT = 6; // x, y and z of the right corner, and of the left one.
 const SAME_POINT_M = 0.001;
-const MAX_MITRE = 2.5; // Maximum length of the joint at a sharp corner, in half widths of the strip.
+const MAX_MITRE = 2.5; // Maximum length of the joint at a sharp corner, in half widths of the ribbon.
 
 /**
- * Returns a parallel line, to the right of the line's direction if `metres` is positive. `metres` is one offset for the
- * whole line, or one for each point, all with the same sign. Repeated points are left out.
+ * Returns a parallel line: to the right of the line's direction if `metres` is positive, and to the left if it is
+ * negative. `metres` is one offset for the whole line, or one for each point, all to the same side. Repeated points are
+ * left out.
  */
 export function offsetPolyline(line: Polyline, metres: number | readonly number[]): PlanPoint[] {
-  // The parallel line is one edge of a strip that is twice as wide as the offset.
-  const stripWidth = typeof metres === 'number' ? 2 * Math.abs(metres) : metres.map((offset) => 2 * Math.abs(offset));
-  const firstOffset = typeof metres === 'number' ? metres : metres[0];
-  return ribbonEdge(line, stripWidth, firstOffset >= 0 ? 'right' : 'left');
-}
-
-/** Returns one edge of a flat strip along a line. */
-function ribbonEdge(line: Polyline, width: number | readonly number[], side: 'left' | 'right'): PlanPoint[] {
-  const corners = ribbonCorners(line, width, 0);
-  const edge: PlanPoint[] = [];
-  for (let xIndex = RIBBON[side]; xIndex < corners.length; xIndex += RIBBON.stride) {
-    const zIndex = xIndex + 2;
-    edge.push([corners[xIndex], corners[zIndex]]);
+  const offsets = typeof metres === 'number' ? line.map(() => metres) : metres;
+  const isOnRight = offsets[0] >= 0;
+  // The parallel line is one edge of a ribbon that is twice as wide as the offset.
+  const ribbonWidths = offsets.map((offset) => 2 * Math.abs(offset));
+  const corners = ribbonCorners(line, ribbonWidths, 0);
+  const parallelLine: PlanPoint[] = [];
+  for (let i = 0; i < corners.length; i += NUMBERS_PER_RIBBON_POINT) {
+    const right: PlanPoint = [corners[i], corners[i + 2]];
+    const left: PlanPoint = [corners[i + 3], corners[i + 5]];
+    parallelLine.push(isOnRight ? right : left);
   }
-  return edge;
+  return parallelLine;
 }
 
 /**
- * Returns the corners of a flat strip along a line: for each point x, y and z of the right corner, then of the left
- * one. Repeated points are left out. `width` is the full width. Width and height are one number for the whole strip, or
- * one for each point.
+ * Returns the corners of a flat ribbon along a line: for each point x, y and z of the right corner, then of the left
+ * one. Repeated points are left out. `width` is the full width. Width and height are one number for the whole ribbon,
+ * or one for each point.
  */
 export function ribbonCorners(
   points: Polyline,
@@ -199,12 +205,12 @@ export function ribbonCorners(
   const keptIndexes: number[] = [];
   for (let i = 0; i < points.length; i++) {
     const point = points[i];
-    // The previous input point, even if it was left out of the strip.
+    // The previous input point, even if it was left out of the ribbon.
     const previous = i > 0 ? points[i - 1] : undefined;
     if (!previous || Math.hypot(point[0] - previous[0], point[1] - previous[1]) > SAME_POINT_M) keptIndexes.push(i);
   }
 
-  const positions = new Float32Array(keptIndexes.length * RIBBON.stride);
+  const positions = new Float32Array(keptIndexes.length * NUMBERS_PER_RIBBON_POINT);
   let inX = 0;
   let inZ = 0;
   for (let i = 0; i < keptIndexes.length; i++) {
@@ -212,8 +218,9 @@ export function ribbonCorners(
     const x = points[pointIndex][0];
     const z = points[pointIndex][1];
     const y = typeof height === 'number' ? height : height[pointIndex];
-    const half = (typeof width === 'number' ? width : width[pointIndex]) / 2;
+    const halfWidth = (typeof width === 'number' ? width : width[pointIndex]) / 2;
 
+    // The unit directions of the segment that ends at this point (in) and of the one that starts here (out).
     let outX = inX;
     let outZ = inZ;
     if (i + 1 < keptIndexes.length) {
@@ -226,24 +233,28 @@ export function ribbonCorners(
       inX = outX;
       inZ = outZ;
     }
-    let jointX = -inZ - outZ;
-    let jointZ = inX + outX;
-    const squared = jointX * jointX + jointZ * jointZ;
-    if (squared < 0.001) {
-      jointX = -outZ; // the line turns back on itself
-      jointZ = outX;
+    // The unit direction from this point to its right corner, halfway between the right sides of the two segments.
+    let rightX = -inZ - outZ;
+    let rightZ = inX + outX;
+    const squaredLength = rightX * rightX + rightZ * rightZ;
+    const doesLineTurnBack = squaredLength < 0.001;
+    if (doesLineTurnBack) {
+      rightX = -outZ;
+      rightZ = outX;
     } else {
-      jointX /= Math.sqrt(squared);
-      jointZ /= Math.sqrt(squared);
+      rightX /= Math.sqrt(squaredLength);
+      rightZ /= Math.sqrt(squaredLength);
     }
-    const reach = Math.min(MAX_MITRE * half, half / Math.max(0.2, jointZ * outX - jointX * outZ));
-    const at = i * RIBBON.stride;
-    positions[at] = x + reach * jointX;
-    positions[at + 1] = y;
-    positions[at + 2] = z + reach * jointZ;
-    positions[at + 3] = x - reach * jointX;
-    positions[at + 4] = y;
-    positions[at + 5] = z - reach * jointZ;
+    // At a bend the corners are further from the line, so that the ribbon keeps its width.
+    const cosOfHalfTurn = rightZ * outX - rightX * outZ;
+    const cornerM = Math.min(MAX_MITRE * halfWidth, halfWidth / Math.max(0.2, cosOfHalfTurn));
+    const firstIndex = i * NUMBERS_PER_RIBBON_POINT;
+    positions[firstIndex] = x + cornerM * rightX;
+    positions[firstIndex + 1] = y;
+    positions[firstIndex + 2] = z + cornerM * rightZ;
+    positions[firstIndex + 3] = x - cornerM * rightX;
+    positions[firstIndex + 4] = y;
+    positions[firstIndex + 5] = z - cornerM * rightZ;
     inX = outX;
     inZ = outZ;
   }
@@ -271,7 +282,7 @@ export function boundsCentre(points: Polyline): PlanPoint {
   return [(minX + maxX) / 2, (minZ + maxZ) / 2];
 }
 
-/** Area in square metres. Positive if the ring runs from +x towards +z. */
+/** Area in square metres, by the shoelace formula. Positive if the ring runs from +x towards +z. */
 export function signedArea(ring: Polyline): number {
   let sum = 0;
   let [beforeX, beforeZ] = ring.at(-1) ?? [0, 0];
@@ -291,18 +302,24 @@ export const boundsRing = ([minX, maxX, minZ, maxZ]: PlanBounds): PlanPoint[] =>
   [minX, maxZ],
 ];
 
-/** Cuts off the part of a convex ring where `depth` is negative. `depth` must be a linear function of x and z. */
-export const clipRing = (ring: Polyline, depth: (point: PlanPoint) => number): PlanPoint[] =>
+/**
+ * Cuts a convex ring along a straight line and returns the part on one side of it. `distanceInside` returns a point's
+ * distance from that line: positive on the side that is kept, negative on the other. The distance may have any scale.
+ */
+export const clipRing = (ring: Polyline, distanceInside: (point: PlanPoint) => number): PlanPoint[] =>
   edgesOf(ring).flatMap(([from, to]) => {
-    const [fromDepth, toDepth] = [depth(from), depth(to)];
-    const crossing = fromDepth * toDepth < 0 ? [lerpPlanPoint(from, to, fromDepth / (fromDepth - toDepth))] : [];
-    return fromDepth >= 0 ? [from, ...crossing] : crossing;
+    const fromDistance = distanceInside(from);
+    const toDistance = distanceInside(to);
+    const isEdgeCut = fromDistance * toDistance < 0;
+    const cut = isEdgeCut ? [lerpPlanPoint(from, to, fromDistance / (fromDistance - toDistance))] : [];
+    const isFromInside = fromDistance >= 0;
+    return isFromInside ? [from, ...cut] : cut;
   });
 
-/** Returns the part of a convex ring whose first coordinate lies between `from` and `to`. */
-export function clipAlong(ring: Polyline, from: number, to: number): PlanPoint[] {
-  const ringAfterFrom = clipRing(ring, ([along]) => along - from);
-  return clipRing(ringAfterFrom, ([along]) => to - along);
+/** Returns the part of a convex ring where the first coordinate of the points is from `min` to `max`. */
+export function clipAlong(ring: Polyline, min: number, max: number): PlanPoint[] {
+  const ringAboveMin = clipRing(ring, ([first]) => first - min);
+  return clipRing(ringAboveMin, ([first]) => max - first);
 }
 
 /** The centre of a ring's area, or the mean of its corners if the area is zero. */
@@ -328,19 +345,24 @@ export function withoutClosingPoint(ring: Polyline): Polyline {
 }
 
 /**
- * Whether a point lies inside a ring, by the even-odd rule. Edges towards smaller x and z count as inside and the
- * others as outside, so that a point on a shared edge belongs to exactly one of two neighbours. Allocates nothing.
+ * Whether a point lies inside a ring, by the even-odd rule. A point exactly on an edge counts as inside on the sides
+ * where x or z is smallest, and as outside on the opposite ones, so that it belongs to only one of two neighbouring
+ * rings. Allocates nothing.
  */
 export function pointInPolygon(ring: Polyline, x: number, z: number): boolean {
-  let inside = false;
-  for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
-    const zi = ring[i][1];
-    const zj = ring[j][1];
-    if (zi > z === zj > z) continue;
-    const xi = ring[i][0];
-    if (x < ((ring[j][0] - xi) * (z - zi)) / (zj - zi) + xi) inside = !inside;
+  // A line from the point in the direction of +x crosses the edges of the ring an odd number of times if it is inside.
+  let isInside = false;
+  let previous = ring[ring.length - 1];
+  for (let i = 0; i < ring.length; i++) {
+    const corner = ring[i];
+    const doesEdgeReachZ = corner[1] > z !== previous[1] > z;
+    if (doesEdgeReachZ) {
+      const edgeX = ((previous[0] - corner[0]) * (z - corner[1])) / (previous[1] - corner[1]) + corner[0];
+      if (x < edgeX) isInside = !isInside;
+    }
+    previous = corner;
   }
-  return inside;
+  return isInside;
 }
 
 /** Whether a point lies inside any of the polygons and in none of that polygon's holes. Allocates nothing. */

@@ -28,7 +28,10 @@ export type AirlineBrand = {
   /** Main colour of the tail, as #rrggbb. */
   tail_colour?: string;
   colour?: string;
-  /** With "image", the 3D fin shows a picture if `actual_tail` is true. Otherwise it is painted in `tail_colour`. */
+  /**
+   * The 3D fin shows a picture only if this is "image" and `actual_tail` is true. In all other cases it is painted in
+   * `tail_colour`.
+   */
   livery_mode?: string;
 };
 
@@ -63,7 +66,7 @@ async function applyAirlineBrands(list: readonly unknown[], { cache = false } = 
   window.dispatchEvent(new Event('airport-brands-updated'));
 }
 
-/** Applies the list that is stored on the device, even if it is empty. */
+/** Applies the list that is stored on the device. An empty one is applied, too: the app then knows no airlines. */
 export async function loadCachedAirlineBrands(): Promise<void> {
   const list = currentRuntime()?.cachedAirlineBrands?.();
   if (list) await applyAirlineBrands(list);
@@ -121,6 +124,10 @@ type AirlineClues = Partial<
   >
 >;
 
+/**
+ * Finds an airline by its ICAO code. Several airlines can share one, and their IATA codes are then needed to tell them
+ * apart. Returns null if there is no IATA code in that case, or if it belongs to an airline with another ICAO code.
+ */
 function findBrandByIcao(icao: string, iata: string | undefined): AirlineBrand | null {
   if (iata) {
     const brand = registry.brandsByIata.get(iata);
@@ -131,24 +138,33 @@ function findBrandByIcao(icao: string, iata: string | undefined): AirlineBrand |
   return iataCodes.size === 1 ? brands[0] : null;
 }
 
+/** Returns the airline's ICAO code. A callsign such as EVA857 starts with it. */
+const icaoCodeOf = ({ operator_icao, callsign = '' }: AirlineClues): string | undefined =>
+  operator_icao || /^([A-Z]{3})\d/.exec(callsign.trim().toUpperCase())?.[1];
+
+/** Returns the airline's IATA code. A flight code such as BR857 starts with it. */
+function iataCodeOf(clues: AirlineClues): string | undefined {
+  const flightCode = clues.flight_code || clues.candidate_code || clues.code || '';
+  return clues.operator_iata || clues.airline_code || /^([A-Z\d]{2})\d/.exec(flightCode)?.[1];
+}
+
 /**
- * Returns the airline of a schedule row or an aircraft. With `operator`, returns null unless the record names the
- * operating airline (`operator_iata`).
+ * Returns the airline of a schedule row or an aircraft. If there is an ICAO code, it decides, because it is always that
+ * of the operating airline. A flight code can be a codeshare's. With `operator`, returns null unless the record names
+ * the operating airline (`operator_iata`).
  */
 export function airlineBrandFor(
   record: object | null | undefined,
   { operator: requiresOperator = false }: { operator?: boolean } = {},
 ): AirlineBrand | null {
-  const fields = record as AirlineClues | null | undefined;
-  if (!fields || fields.operator_status === 'unresolved') return null;
-  if (requiresOperator && !fields.operator_iata) return null;
+  const clues = record as AirlineClues | null | undefined;
+  if (!clues || clues.operator_status === 'unresolved') return null;
+  if (requiresOperator && !clues.operator_iata) return null;
 
-  const icao = fields.operator_icao || /^([A-Z]{3})\d/.exec(fields.callsign?.trim().toUpperCase() ?? '')?.[1];
-  if (icao) return findBrandByIcao(icao, fields.operator_iata);
-
-  const flightCode = fields.flight_code || fields.candidate_code || fields.code || '';
-  const iata = fields.operator_iata || fields.airline_code || /^([A-Z\d]{2})\d/.exec(flightCode)?.[1];
-  return (iata && registry.brandsByIata.get(iata)) || null;
+  const icaoCode = icaoCodeOf(clues);
+  if (icaoCode) return findBrandByIcao(icaoCode, clues.operator_iata);
+  const iataCode = iataCodeOf(clues);
+  return iataCode ? (registry.brandsByIata.get(iataCode) ?? null) : null;
 }
 
 // ── The tail badge ──

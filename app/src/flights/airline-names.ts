@@ -34,19 +34,22 @@ export function chineseAirlineName(record: object | null | undefined): string {
 
   const brand = airlineBrandFor(flight);
   const flightCode = flight.operating_code || flight.flight_code || flight.code || '';
-  const code =
-    brand?.iata || flight.operator_iata || flight.airline_code || /^([A-Z\d]{2})\s*\d/.exec(flightCode)?.[1] || '';
-  const datasetEntry = lookUp(airlineNameDataset, code);
-  const isDatasetAboutOtherAirline = Boolean(brand?.icao) && brand?.icao !== datasetEntry?.icao;
+  const flightCodePrefix = /^([A-Z\d]{2})\s*\d/.exec(flightCode)?.[1]; // BR857 starts with the airline's code.
+  const airlineCode = brand?.iata || flight.operator_iata || flight.airline_code || flightCodePrefix || '';
+  const datasetEntry = lookUp(airlineNameDataset, airlineCode);
+  // For some IATA codes the dataset names another airline. Its ICAO code then differs from the brand's.
+  const isSameAirlineInDataset = !brand?.icao || brand.icao === datasetEntry?.icao;
 
-  const chineseNamesOnBoard = [flight.operating_airline_zh, flight.airline_zh];
-  const namesOnBoardInAnyLanguage = [flight.operating_airline, flight.airline, flight.airline_display];
   const namesMostReliableFirst = [
     brand?.name_zh,
-    ...chineseNamesOnBoard,
-    lookUp(airlineNameOverrides, code),
-    ...namesOnBoardInAnyLanguage,
-    isDatasetAboutOtherAirline ? undefined : datasetEntry?.name,
+    flight.operating_airline_zh,
+    flight.airline_zh,
+    lookUp(airlineNameOverrides, airlineCode),
+    // These can be in any language. `cjkText` accepts only Chinese ones.
+    flight.operating_airline,
+    flight.airline,
+    flight.airline_display,
+    isSameAirlineInDataset ? datasetEntry?.name : undefined,
     brand?.name,
   ];
   return namesMostReliableFirst.map(cjkText).find(Boolean) ?? UNKNOWN_AIRLINE;

@@ -1,7 +1,7 @@
 import { parseTaipeiTime, taipeiDateFormat, taipeiTimeFormat } from '../core/taipei-time';
 import { pageNow } from '../runtime/requests/page-clock';
 import { flightKind } from './flight-codes';
-import { flightStatusLabel, flightStatusOf, isCancelled } from './flight-status-text';
+import { flightStatusLabel, flightStatusOf, isCancelledOrDiverted } from './flight-status-text';
 import type { SchedulePayload, ScheduleRow } from './schedule-payload';
 
 const MINUTE = 60_000;
@@ -80,7 +80,8 @@ const MAX_FLIGHT_MS = 72 * HOUR; // Longest believable flight, stops included.
  */
 export function destinationScheduledArrival(row: ScheduleRow): { at: number; label: string } | undefined {
   const { destination_scheduled_arrival: arrival, destination_time_zone: zone } = row;
-  if (flightKind(row) !== 'departure' || row.destination_arrival_verified !== true || isCancelled(row)) return;
+  if (flightKind(row) !== 'departure' || row.destination_arrival_verified !== true || isCancelledOrDiverted(row))
+    return;
   if (!zone || !arrival || !ZONED_DATE_TIME.test(arrival)) return;
   const at = Date.parse(arrival);
   const duration = at - toEpochMs(row.scheduled);

@@ -11,46 +11,46 @@ import { readSchedulePayload } from './schedule-reader';
 
 type BoardRequirements = {
   /** Maximum time by which a board may be dated in the future, because clocks differ a little. */
-  maxAheadS: number;
+  maxClockDifferenceS: number;
   maxAgeS: number;
-  /** Maximum age of boards from the national data exchange, which are updated less often. */
-  maxExchangeAgeS: number;
+  /** Maximum age of boards from TDX, the national transport data exchange. They are updated less often. */
+  maxTdxAgeS: number;
   /** Accepted statuses. Without this field, all except "unavailable". */
   statuses?: readonly SchedulePayload['status'][];
-  /** Refuses boards that do not say their date, or that are marked as unfit for boarding announcements. */
-  mustAnnounceBoarding?: boolean;
-  /** Refuses boards that are marked as unfit for identifying aircraft. */
-  mustIdentifyAircraft?: boolean;
+  /** Refuses boards without a date, and boards that the server marks as unfit for boarding (`boarding_eligible`). */
+  isForBoarding?: boolean;
+  /** Refuses boards that the server marks as unfit for identifying aircraft (`identity_eligible`). */
+  isForIdentification?: boolean;
 };
 
 const LIVE_ONLY = ['live'] as const;
 /** What a board must fulfil for each of its uses. */
 const REQUIREMENTS = {
   /** To be shown to the user. */
-  shown: { maxAheadS: 60, maxAgeS: 600, maxExchangeAgeS: 1800 },
+  shown: { maxClockDifferenceS: 60, maxAgeS: 600, maxTdxAgeS: 1800 },
   /** To be shown without a warning about its age. */
-  current: { maxAheadS: 60, maxAgeS: 300, maxExchangeAgeS: 600, statuses: ['live', 'empty'] },
+  current: { maxClockDifferenceS: 60, maxAgeS: 300, maxTdxAgeS: 600, statuses: ['live', 'empty'] },
   /** To list the flights that are boarding. */
-  boarding: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 600, statuses: LIVE_ONLY, mustAnnounceBoarding: true },
+  boarding: { maxClockDifferenceS: 15, maxAgeS: 300, maxTdxAgeS: 600, statuses: LIVE_ONLY, isForBoarding: true },
   /** To announce flights by loudspeaker. */
-  calls: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 300, statuses: LIVE_ONLY, mustAnnounceBoarding: true },
+  calls: { maxClockDifferenceS: 15, maxAgeS: 300, maxTdxAgeS: 300, statuses: LIVE_ONLY, isForBoarding: true },
   /** To place aircraft at their gates before departure. */
-  gates: { maxAheadS: 15, maxAgeS: 300, maxExchangeAgeS: 300, statuses: LIVE_ONLY },
+  gates: { maxClockDifferenceS: 15, maxAgeS: 300, maxTdxAgeS: 300, statuses: LIVE_ONLY },
   /** To fill the apron with parked aircraft. */
-  apron: { maxAheadS: 30, maxAgeS: 300, maxExchangeAgeS: 600, statuses: LIVE_ONLY },
+  apron: { maxClockDifferenceS: 30, maxAgeS: 300, maxTdxAgeS: 600, statuses: LIVE_ONLY },
   /** To find the gate of an aircraft that is landing. */
   landing: {
-    maxAheadS: 15,
+    maxClockDifferenceS: 15,
     maxAgeS: 600,
-    maxExchangeAgeS: 600,
+    maxTdxAgeS: 600,
     statuses: ['live', 'stale'],
-    mustIdentifyAircraft: true,
+    isForIdentification: true,
   },
 } satisfies Record<string, BoardRequirements>;
 
 export type BoardUse = keyof typeof REQUIREMENTS;
 
-/** Value of `normalization_status` for boards from the national data exchange. */
+/** Value of `normalization_status` for boards from TDX. */
 export const TDX_NORMALIZATION_STATUS = 'dated-tdx-FIDS';
 
 export const isFromTransportDataExchange = (board: SchedulePayload | undefined): boolean =>
@@ -63,22 +63,19 @@ export const hasKnownDate = (board: SchedulePayload | undefined): boolean =>
 /** Whether a board is recent and complete enough for a use. `nowS` in Unix seconds. */
 export function isBoardUsableFor(board: SchedulePayload | null | undefined, use: BoardUse, nowS: number): boolean {
   if (!board || board.status === 'unavailable') return false;
-  const {
-    maxAheadS,
-    maxAgeS,
-    maxExchangeAgeS,
-    statuses,
-    mustAnnounceBoarding,
-    mustIdentifyAircraft,
-  }: BoardRequirements = REQUIREMENTS[use];
+  const requirements: BoardRequirements = REQUIREMENTS[use];
+  const { statuses, isForBoarding, isForIdentification } = requirements;
   if (statuses && !statuses.includes(board.status)) return false;
-  const canAnnounceBoarding = board.boarding_eligible !== false && hasKnownDate(board);
-  const canIdentifyAircraft = board.identity_eligible !== false;
-  if (mustAnnounceBoarding && !canAnnounceBoarding) return false;
-  if (mustIdentifyAircraft && !canIdentifyAircraft) return false;
+  if (isForBoarding && (board.boarding_eligible === false || !hasKnownDate(board))) return false;
+  if (isForIdentification && board.identity_eligible === false) return false;
+  return isRecentEnough(board, requirements, nowS);
+}
+
+function isRecentEnough(board: SchedulePayload, requirements: BoardRequirements, nowS: number): boolean {
   const ageS = nowS - parseTaipeiTime(board.fetched_at);
-  // If the age is NaN, both comparisons are false, so the board is not usable.
-  return ageS >= -maxAheadS && ageS < (isFromTransportDataExchange(board) ? maxExchangeAgeS : maxAgeS);
+  const maxAgeS = isFromTransportDataExchange(board) ? requirements.maxTdxAgeS : requirements.maxAgeS;
+  // Without a valid time the age is NaN. Both comparisons are then false.
+  return ageS >= -requirements.maxClockDifferenceS && ageS < maxAgeS;
 }
 
 export type ScheduleFreshness = 'live' | 'stale' | 'unavailable';
@@ -110,22 +107,23 @@ export type FlightCodes = {
 
 const icaoByIata = new Map(airlineBrands.map(({ iata, icao }) => [iata, icao]));
 
-/** Returns all codes of a flight. For each code such as BR857 the set also has the one with the ICAO code, EVA857. */
+/** Adds a code such as BR857 to the set, and also its form with the airline's ICAO code, EVA857. */
+function addCode(codes: Set<string>, flightCode: Code): void {
+  if (!flightCode) return;
+  const key = flightCodeKey(flightCode);
+  codes.add(key);
+  const airlineIcao = icaoByIata.get(key.slice(0, 2));
+  if (airlineIcao) codes.add(flightCodeKey(airlineIcao + key.slice(2)));
+}
+
+/** Returns all codes of a flight, in the form in which they can be compared. */
 function flightIdentityCodes(flight: FlightCodes): Set<string> {
   const { code, callsign, flight_code, candidate_code, aliases = [], matchedRows, airline_icao } = flight;
   const codes = new Set<string>();
-  for (const flightCode of [code, callsign, flight_code, candidate_code, ...aliases]) addCode(flightCode);
-  for (const row of matchedRows ?? []) addCode(row.code);
-  if (airline_icao && code) addCode(airline_icao + code.trim().slice(2));
+  for (const flightCode of [code, callsign, flight_code, candidate_code, ...aliases]) addCode(codes, flightCode);
+  for (const row of matchedRows ?? []) addCode(codes, row.code);
+  if (airline_icao && code) addCode(codes, airline_icao + code.trim().slice(2));
   return codes;
-
-  function addCode(flightCode: Code): void {
-    if (!flightCode) return;
-    const key = flightCodeKey(flightCode);
-    const icao = icaoByIata.get(key.slice(0, 2));
-    codes.add(key);
-    if (icao) codes.add(flightCodeKey(icao + key.slice(2)));
-  }
 }
 
 function matchesAnyCode(codes: ReadonlySet<string>, flight: FlightCodes): boolean {
@@ -174,11 +172,10 @@ export const flightsOfBoard = ({
 /** Returns the state after a failed refresh. A board that is still usable is kept and marked as stale. */
 export function markScheduleFailed(state: ScheduleState | undefined, now = pageNow()): ScheduleState {
   const failedState: ScheduleState = { ...state, failed: true, loading: false };
-  const board = failedState.payload;
-  const isBoardUsable = board && scheduleFreshness(board, true, now) !== 'unavailable';
-  if (isBoardUsable)
-    failedState.payload = { ...board, status: 'stale', identity_eligible: false, boarding_eligible: false };
-  return failedState;
+  const board = state?.payload;
+  if (!board || scheduleFreshness(board, true, now) === 'unavailable') return failedState;
+  const staleBoard: SchedulePayload = { ...board, status: 'stale', identity_eligible: false, boarding_eligible: false };
+  return { ...failedState, payload: staleBoard };
 }
 
 /**
@@ -237,37 +234,46 @@ export function createBoardStore({
   const states = new Map<string, ScheduleState>();
   const requests = new Map<string, AbortController>();
 
+  /** Requests an airport's board. Throws if there is no acceptable one. */
+  async function requestBoard(icao: string, previous: ScheduleState, signal: AbortSignal): Promise<ScheduleState> {
+    const address = `/api/schedule?airport=${encodeURIComponent(icao)}`;
+    const response = await fetcher(address, { cache: 'no-store', signal });
+    if (!response.ok) throw new Error('Schedule unavailable', { cause: response.status });
+    const next = acceptSchedulePayload(previous, await response.json(), icao);
+    if (next.payload) assertAcceptable?.(next.payload, previous.payload);
+    return next;
+  }
+
   /**
    * Requests an airport's board and returns its new state, also after a failure. Returns undefined, and leaves the
    * state as it was, if the request was cancelled or a new day began in the meantime.
    */
   async function refreshBoard(icao: string): Promise<ScheduleState | undefined> {
     const request = new AbortController();
+    const wasCancelled = () => requests.get(icao) !== request; // By `cancel`, or by a later request for this airport.
     const day = taipeiDate(pageNow());
     const previous: ScheduleState = { failed: false, ...states.get(icao), loading: false };
     requests.get(icao)?.abort();
     requests.set(icao, request);
     states.set(icao, { ...previous, loading: true });
     const timeout = setTimeout(() => request.abort(), timeoutMs);
-    let next = previous;
+    let next: ScheduleState;
     try {
-      const address = `/api/schedule?airport=${encodeURIComponent(icao)}`;
-      const response = await fetcher(address, { cache: 'no-store', signal: request.signal });
-      if (!response.ok) throw new Error('Schedule unavailable', { cause: response.status });
-      next = acceptSchedulePayload(previous, await response.json(), icao);
-      if (next.payload) assertAcceptable?.(next.payload, previous.payload);
+      next = await requestBoard(icao, previous, request.signal);
     } catch (cause) {
-      if (requests.get(icao) !== request) return undefined;
+      if (wasCancelled()) return undefined;
       console.warn(`The board of ${icao} stays as it was`, cause);
-      next = request.signal.aborted && !isStaleAfterTimeout ? previous : markScheduleFailed(previous);
+      const hasTimedOut = request.signal.aborted;
+      next = hasTimedOut && !isStaleAfterTimeout ? previous : markScheduleFailed(previous);
     } finally {
       clearTimeout(timeout);
     }
-    if (requests.get(icao) !== request) return undefined;
+    if (wasCancelled()) return undefined;
+
     requests.delete(icao);
-    const isSameDay = taipeiDate(pageNow()) === day;
-    states.set(icao, isSameDay ? next : previous);
-    return isSameDay ? next : undefined;
+    const hasNewDayBegun = taipeiDate(pageNow()) !== day;
+    states.set(icao, hasNewDayBegun ? previous : next);
+    return hasNewDayBegun ? undefined : next;
   }
 
   /** Cancels all requests and ignores their responses. */

@@ -22,27 +22,27 @@ const CODE_PATTERN = '[A-Z\\d]{2}\\s*\\d{1,4}[A-Z]?';
 const ONLY_CODES = new RegExp(`^${CODE_PATTERN}(?:\\s+${CODE_PATTERN})*$`);
 const EACH_CODE = new RegExp(CODE_PATTERN, 'g');
 
-/**
- * Boards print the two codes of this codeshare in either order, so its operating airline is fixed here. For all other
- * flights, the first code is taken for that of the operating airline.
- */
-export const UO192_CODESHARE = { codes: ['UO192', 'CX5192'], operatingCode: 'UO192', airline: '香港快運' };
-
-/**
- * Splits a text that consists of flight codes only, such as "UO192 CX5192", and chooses the main code. Any other text
- * has no codes.
- */
-export function parseDisplayedCodes(
-  text: unknown,
-  preferredCode?: string,
-): { codes: string[]; code?: string; isUo192Codeshare: boolean } {
-  const isList = typeof text === 'string' && text.length <= MAX_DISPLAY_LENGTH && ONLY_CODES.test(text);
-  const codes = isList ? [...new Set(text.match(EACH_CODE)?.map((code) => code.replace(/\s+/g, '')))] : [];
-  const isUo192Codeshare = codes.length === 2 && UO192_CODESHARE.codes.every((code) => codes.includes(code));
-  const operatingCode = isUo192Codeshare ? UO192_CODESHARE.operatingCode : codes[0];
-  const code = preferredCode && codes.includes(preferredCode) ? preferredCode : operatingCode;
-  return { codes, isUo192Codeshare, ...(code && { code }) };
+/** Returns the codes in a text that consists of flight codes only, such as "CI100 DL7890". Any other text has none. */
+export function parseDisplayedCodes(text: unknown): string[] {
+  const hasOnlyCodes = typeof text === 'string' && text.length <= MAX_DISPLAY_LENGTH && ONLY_CODES.test(text);
+  if (!hasOnlyCodes) return [];
+  const codes = text.match(EACH_CODE) ?? [];
+  return [...new Set(codes.map((code) => code.replace(/\s+/g, '')))];
 }
+
+/** Codeshares whose codes the boards print in either order. The operating airline's code is not always the first. */
+const CODESHARES_IN_ANY_ORDER = [{ operatingCode: 'UO192', airline: '香港快運', partnerCode: 'CX5192' }];
+
+/** Returns the operating airline's code and name if the codes are those of a codeshare in the list above. */
+export const findKnownCodeshare = (codes: readonly string[]) =>
+  CODESHARES_IN_ANY_ORDER.find(
+    ({ operatingCode, partnerCode }) =>
+      codes.length === 2 && codes.includes(operatingCode) && codes.includes(partnerCode),
+  );
+
+/** Returns the operating airline's code. Boards print it first, except for a few known codeshares. */
+export const operatingCodeAmong = (codes: readonly string[]): string | undefined =>
+  findKnownCodeshare(codes)?.operatingCode ?? codes[0];
 
 type PublishedRow = ScheduleRow & Partial<Omit<OfficialDisplayRow, keyof ScheduleRow>>;
 
@@ -53,7 +53,7 @@ type PublishedRow = ScheduleRow & Partial<Omit<OfficialDisplayRow, keyof Schedul
  */
 export function fillInFromDisplayFields<Row extends PublishedRow>(row: Row): Row {
   if (row.operating_code || row.code || !row.flight_display) return row;
-  const { code, codes } = parseDisplayedCodes(row.flight_display);
+  const codes = parseDisplayedCodes(row.flight_display);
   const kind = flightKind(row);
   const gate = row.gate || row.boarding_gate_display;
   const date = row.date || row.service_date;
@@ -61,7 +61,7 @@ export function fillInFromDisplayFields<Row extends PublishedRow>(row: Row): Row
   const remark = row.remark || row.status_display;
   return {
     ...row,
-    code: code ?? row.flight_display,
+    code: operatingCodeAmong(codes) ?? row.flight_display,
     aliases: codes,
     ...(kind && { kind }),
     ...(gate && { gate }),

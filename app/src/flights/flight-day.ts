@@ -11,20 +11,22 @@ const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;
 const MAX_EARLY_MS = 3 * HOUR_MS;
 
-/**
- * How far from the current time a flight of another date may be and still belong to today. Passengers may still look
- * for last night's flights. The home page's board looks equally far ahead.
- */
-const NEAR_NOW_MS = { past: 3 * HOUR_MS, ahead: 3 * HOUR_MS };
+/** A flight of another date still belongs to today if it departs or lands this near to the current time. */
+const NEAR_NOW_MS = {
+  /** Passengers may still look for last night's flights. */
+  past: 3 * HOUR_MS,
+  /** As far as the board of the home page looks ahead. */
+  ahead: 3 * HOUR_MS,
+};
 const MAX_LISTED_AFTER_MS = HOUR_MS / 2;
 const SOON_MS = HOUR_MS;
 const MAX_OVERDUE_MS = 6 * HOUR_MS;
 const MIN_RESCHEDULED_MS = HOUR_MS / 4;
 
 /** The date on the ticket (Taipei time). It stays the same if a delay moves the flight past midnight. */
-export const serviceDate = (row: ScheduleRow): string | undefined => row.date || row.scheduled?.slice(0, 10);
+export const ticketDateOf = (row: ScheduleRow): string | undefined => row.date || row.scheduled?.slice(0, 10);
 
-/** When a flight departs or lands by the latest information, as the board writes it. */
+/** When a flight departs or lands by the latest information, as the board writes it. Undefined without a date. */
 export const serviceEventTime = (flight: ScheduleRow): string | undefined =>
   flight.actual || flight.estimated || flight.scheduled;
 
@@ -54,15 +56,17 @@ export const scheduledTimeText = ({ scheduled, date, scheduled_clock: clock }: S
 
 /** When the flight departs or lands: its actual, estimated or scheduled time. Unix milliseconds, or NaN. */
 export function expectedTimeMs(row: ScheduleRow, day = row.date): number {
-  const timeWithDate = serviceEventTime(row);
-  if (timeWithDate) return parseTaipeiTime(timeWithDate) * 1000;
+  const latestTime = serviceEventTime(row);
+  if (latestTime) return parseTaipeiTime(latestTime) * 1000;
   const scheduledAt = parseClockMs(day, row.scheduled_clock);
   const estimatedAt = parseClockMs(day, row.estimated_clock);
   if (Number.isNaN(estimatedAt)) return scheduledAt;
   if (Number.isNaN(scheduledAt)) return estimatedAt;
+  // The estimated time of day can belong to the next or the previous date.
   const earliestAt = scheduledAt - MAX_EARLY_MS;
+  const latestAt = earliestAt + DAY_MS;
   if (estimatedAt < earliestAt) return estimatedAt + DAY_MS; // Scheduled for 23:50, expected at 00:20.
-  if (estimatedAt >= earliestAt + DAY_MS) return estimatedAt - DAY_MS; // Scheduled for 00:20, expected at 23:50.
+  if (estimatedAt >= latestAt) return estimatedAt - DAY_MS; // Scheduled for 00:20, expected at 23:50.
   return estimatedAt;
 }
 
@@ -119,25 +123,25 @@ export function isShownInTodaysLists(row: ScheduleRow, now: number): boolean {
 
 /**
  * Groups rows by flight code. If a code occurs on two dates, the group only has the rows of the date that is nearer to
- * now. `withTimes` adds the times to rows that lack them.
+ * the current time. `timeOf` returns when a row's flight departs or lands, in Unix milliseconds or NaN.
  */
 export function groupByCodeOnNearestDate<Row extends ScheduleRow>(
   rows: readonly Row[],
   now: number,
   codeOf: (row: Row) => string,
-  withTimes: (row: Row) => ScheduleRow = (row) => row,
+  timeOf: (row: Row) => number = (row) => expectedTimeMs(row),
 ): Map<string, Row[]> {
   const msFromNow = (row: Row) => {
-    const expectedAt = expectedTimeMs(withTimes(row));
-    return Number.isNaN(expectedAt) ? Infinity : Math.abs(expectedAt - now);
+    const time = timeOf(row);
+    return Number.isNaN(time) ? Infinity : Math.abs(time - now);
   };
   const groups = new Map<string, Row[]>();
   for (const row of rows) {
     const code = codeOf(row);
     const group = groups.get(code);
-    const isSameDate = group && serviceDate(group[0]) === serviceDate(row);
-    if (isSameDate) group.push(row);
-    else if (!group || msFromNow(row) < msFromNow(group[0])) groups.set(code, [row]);
+    if (!group) groups.set(code, [row]);
+    else if (ticketDateOf(row) === ticketDateOf(group[0])) group.push(row);
+    else if (msFromNow(row) < msFromNow(group[0])) groups.set(code, [row]); // Replaces the rows of the other date.
   }
   return groups;
 }
@@ -145,7 +149,7 @@ export function groupByCodeOnNearestDate<Row extends ScheduleRow>(
 /** Whether the flight is scheduled for today, or departs or lands today. A time without a date counts as today. */
 function isOnCurrentDay(row: ScheduleRow, now: number): boolean {
   const today = taipeiDate(now);
-  const ticketDate = serviceDate(row);
+  const ticketDate = ticketDateOf(row);
   if (ticketDate === today) return true;
   const expectedAt = expectedTimeMs(row);
   if (!Number.isNaN(expectedAt)) return taipeiDate(expectedAt) === today;

@@ -56,7 +56,8 @@ const STILL_UPDATING = '航班資訊持續更新中';
 
 function ageWarning(options: FlightStatusOptions, now: number): string {
   const { age, source: stateFromSource } = dataFreshness(options, now);
-  if (!(age >= -CLOCK_TOLERANCE_MS)) return NO_TIME;
+  const isAgeKnown = age >= -CLOCK_TOLERANCE_MS; // False if the age is NaN.
+  if (!isAgeKnown) return NO_TIME;
   if (age >= EXPIRED_MS || stateFromSource === 'unavailable') return '資料已過期 · ';
   if (age >= MAX_FRESH_AGE_MS || stateFromSource === 'stale' || options.fresh === false) return '資料更新延遲 · ';
   return '';
@@ -87,15 +88,15 @@ const estimateAttributes = ({ at, validUntil, label }: ArrivalEstimate, shownAt:
  * departure shows its estimated arrival. `startArrivalEstimateTicker` keeps that up to date between two requests.
  */
 export function flightStatusMarkup(row: ScheduleRow, options: FlightStatusOptions = {}, now = pageNow()): string {
-  const isBoardAgeShownElsewhere = Boolean(options.payload);
-  const { showFreshness: warnsAboutOldData = !isBoardAgeShownElsewhere } = options;
-  const isArrived = hasArrived(row);
-  const label = isArrived ? '已抵達' : flightStatusLabel(row);
-  const { state } = flightStatusOf({ ...row, completed: row.completed || isArrived }, label);
+  if (hasArrived(row)) return pillMarkup('completed', '已抵達', { 'data-app-flight-phase': 'arrived' });
+
+  const label = flightStatusLabel(row);
+  const { state } = flightStatusOf(row, label);
   if (state === 'completed' && flightKind(row) === 'departure') return departedPillMarkup(row, options, now);
 
-  const canStatusChange = !isArrived && !hasDeparted(row);
-  const warning = warnsAboutOldData && canStatusChange ? ageWarning(options, now) : '';
+  const { showFreshness = !options.payload } = options;
+  const warning = showFreshness && !hasDeparted(row) ? ageWarning(options, now) : '';
+  // Old data do not say what the status is now, unless the flight was already cancelled or completed.
   const isStatusOutdated = warning !== '' && !row.cancelled && !row.completed;
   const shownState = isStatusOutdated ? 'unknown' : state;
   const phase = phaseOf(shownState, label, row);
@@ -183,9 +184,11 @@ function savedFlightState({ fetched_at, flight, refresh_status, fresh }: SavedFl
   if (hasArrived(flight)) return '已儲存抵達紀錄';
   if (hasDeparted(flight)) return '已儲存起飛紀錄';
   const age = now - toEpochMs(fetched_at);
-  if (!(age >= -CLOCK_TOLERANCE_MS) || refresh_status === 'unconfirmed') return STILL_UPDATING;
+  const isAgeKnown = age >= -CLOCK_TOLERANCE_MS; // False if the age is NaN.
+  if (!isAgeKnown || refresh_status === 'unconfirmed') return STILL_UPDATING;
   if (age >= EXPIRED_MS) return '資料已過期';
-  return age >= MAX_FRESH_AGE_MS || fresh === false ? '更新延遲' : '';
+  if (age >= MAX_FRESH_AGE_MS || fresh === false) return '更新延遲';
+  return '';
 }
 
 /** Describes how old the record of a saved flight is. */

@@ -1,7 +1,13 @@
-import { type GeoPoint, isInTaiwan } from '../core/geo-frame';
+import { type GeoPoint, isInTaiwan, isWgs84Coordinate } from '../core/geo-frame';
+
+export { isWgs84Coordinate };
 
 const EARTH_RADIUS_M = 6_371_000;
-const MAX_WEB_MAP_LATITUDE = 85.05113;
+/** Length of a degree of latitude, on a sphere of that radius. */
+export const METRES_PER_DEGREE = 111_195;
+/** Approximate lengths of a degree in Taiwan. */
+const DEGREE_IN_TAIWAN_M = { latitude: 111_320, longitude: 100_000 };
+const MAX_WEB_MAP_LATITUDE = 85.05113; // Web maps leave out the poles.
 
 const radians = (degrees: number): number => (degrees * Math.PI) / 180;
 
@@ -14,28 +20,20 @@ export function haversineMeters(a: GeoPoint, b: GeoPoint): number {
   return 2 * EARTH_RADIUS_M * Math.asin(Math.min(1, Math.sqrt(haversine)));
 }
 
-/** Whether latitude and longitude are within their ranges, the poles included. */
-export const isWgs84Coordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
-  Number.isFinite(point?.latitude) &&
-  Number.isFinite(point?.longitude) &&
-  Math.abs(point!.latitude!) <= 90 &&
-  Math.abs(point!.longitude!) <= 180;
-
-const isOnWebMap = ({ latitude }: GeoPoint): boolean => Math.abs(latitude) < MAX_WEB_MAP_LATITUDE;
-
-/** Whether the position is valid and a web map can show it. Web maps leave out the poles. */
+/** Whether the position is valid and a web map can show it. */
 export const isValidCoordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
-  isWgs84Coordinate(point) && isOnWebMap(point);
+  isWgs84Coordinate(point) && Math.abs(point.latitude) < MAX_WEB_MAP_LATITUDE;
 
 /** Whether a route by road may start or end at the position. */
 export const isRouteEndpoint = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
   isValidCoordinate(point) && isInTaiwan(point);
 
-/** A quick estimate of the distance between two near points in Taiwan, where a degree of longitude is about 100 km. */
-export const roughDistanceMeters = (a: GeoPoint, b: GeoPoint): number =>
-  Math.hypot((a.latitude - b.latitude) * 111_320, (a.longitude - b.longitude) * 100_000);
-
-export const METRES_PER_DEGREE = 111_195;
+/** A quick estimate of the distance between two near points in Taiwan. */
+export function roughDistanceMeters(a: GeoPoint, b: GeoPoint): number {
+  const northM = (a.latitude - b.latitude) * DEGREE_IN_TAIWAN_M.latitude;
+  const eastM = (a.longitude - b.longitude) * DEGREE_IN_TAIWAN_M.longitude;
+  return Math.hypot(northM, eastM);
+}
 
 /** Metres [east, north] from the centre, on a flat map around it. */
 export const flatOffset = (point: GeoPoint, centre: GeoPoint): [number, number] => [
@@ -47,7 +45,8 @@ export const flatOffset = (point: GeoPoint, centre: GeoPoint): [number, number] 
 export function nearestToOriginOnSegment([x, y]: [number, number], [endX, endY]: [number, number]) {
   const [dx, dy] = [endX - x, endY - y];
   const length = Math.hypot(dx, dy);
-  const share = length ? Math.min(1, Math.max(0, -(x * dx + y * dy) / length ** 2)) : 0;
+  const shareOnEndlessLine = length === 0 ? 0 : -(x * dx + y * dy) / length ** 2;
+  const share = Math.min(1, Math.max(0, shareOnEndlessLine));
   return { distance: Math.hypot(x + share * dx, y + share * dy), along: share * length, length };
 }
 

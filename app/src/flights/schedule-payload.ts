@@ -286,10 +286,10 @@ export function uniqueServices(payload: SchedulePayload | undefined): ScheduleRo
   const services = new Map<string, ScheduleRow>();
   const rows = Array.isArray(payload?.services) ? payload.services : arrayOrEmpty(payload?.flights);
   for (const row of rows) {
-    const key =
-      row.service_id || [row.kind, row.scheduled, row.operating_code || row.code, row.other, row.terminal].join('|');
-    const isFromOperatingAirline = row.code && row.code === row.operating_code;
-    if (!services.has(key) || isFromOperatingAirline) services.set(key, row);
+    const { service_id: id, kind, scheduled, operating_code: operatingCode, code, other, terminal } = row;
+    const flightKey = id || [kind, scheduled, operatingCode || code, other, terminal].join('|');
+    const isFromOperatingAirline = Boolean(code) && code === operatingCode;
+    if (isFromOperatingAirline || !services.has(flightKey)) services.set(flightKey, row);
   }
   return [...services.values()];
 }
@@ -299,7 +299,11 @@ export function todaysServices(payload: SchedulePayload | undefined, now = pageN
   return uniqueServices(payload).filter((row) => belongsToToday(row, now));
 }
 
-const NEXT_FLIGHTS = { maxRows: 10, minPast: 3, completedForMs: 15 * 60_000, othersForMs: 30 * 60_000 };
+const MAX_NEXT_FLIGHTS = 10;
+/** Number of past flights that are shown even if the list is full of upcoming ones. */
+const MIN_PAST_FLIGHTS = 3;
+/** How long flights remain in the list after their time. */
+const SHOWN_AFTER_TIME_MS = { completed: 15 * 60_000, others: 30 * 60_000 };
 
 /**
  * Returns the next flights of one direction, earliest first. `msUntil` returns the time until a flight, or NaN if it
@@ -311,27 +315,34 @@ export function nextFlights(
   msUntil: (row: ScheduleRow) => number,
   maxAheadMs = Infinity,
 ): ScheduleRow[] {
-  const nearby = rows
+  const flights = rows
     .filter((row) => flightKind(row) === kind)
-    .map((row) => ({ row, msUntilFlight: msUntil(row) }))
-    .map((entry) => ({ ...entry, isStillExpected: isOverdue(entry.row, entry.msUntilFlight) }))
-    .filter(({ row, msUntilFlight, isStillExpected }) => {
-      const shownForMs = row.completed ? NEXT_FLIGHTS.completedForMs : NEXT_FLIGHTS.othersForMs;
-      return isStillExpected || (msUntilFlight >= -shownForMs && msUntilFlight <= maxAheadMs);
+    .map((row) => {
+      const msUntilFlight = msUntil(row);
+      return { row, msUntilFlight, isOverdue: isOverdue(row, msUntilFlight) };
+    })
+    .filter((flight) => {
+      const shownForMs = flight.row.completed ? SHOWN_AFTER_TIME_MS.completed : SHOWN_AFTER_TIME_MS.others;
+      const isNearNow = flight.msUntilFlight >= -shownForMs && flight.msUntilFlight <= maxAheadMs;
+      return isNearNow || flight.isOverdue;
     })
     .sort((a, b) => a.msUntilFlight - b.msUntilFlight);
+
   // A flight that is a few minutes late counts as upcoming, because it may still be boarding.
-  const isUpcoming = ({ msUntilFlight, isStillExpected }: (typeof nearby)[number]) =>
-    msUntilFlight >= 0 || (isStillExpected && msUntilFlight >= -NEXT_FLIGHTS.othersForMs);
-  // At busy hours, flights of the past half hour would fill the list, so they are the first to be left out.
-  const upcoming = nearby.filter(isUpcoming);
-  const past = nearby
-    .filter((entry) => !isUpcoming(entry))
-    .sort((a, b) => Number(a.isStillExpected) - Number(b.isStillExpected))
-    .slice(-Math.max(NEXT_FLIGHTS.minPast, NEXT_FLIGHTS.maxRows - upcoming.length));
-  return nearby
-    .filter((entry) => isUpcoming(entry) || past.includes(entry))
-    .slice(0, NEXT_FLIGHTS.maxRows)
+  const isUpcoming = (flight: (typeof flights)[number]) =>
+    flight.msUntilFlight >= 0 || (flight.isOverdue && flight.msUntilFlight >= -SHOWN_AFTER_TIME_MS.others);
+  const upcoming = flights.filter(isUpcoming);
+  const past = flights.filter((flight) => !isUpcoming(flight));
+  // At busy hours, past flights would fill the list. The oldest are then left out, but overdue ones last of all.
+  const maxPastFlights = Math.max(MIN_PAST_FLIGHTS, MAX_NEXT_FLIGHTS - upcoming.length);
+  const leastImportantFirst = [
+    ...past.filter((flight) => !flight.isOverdue),
+    ...past.filter((flight) => flight.isOverdue),
+  ];
+  const shownPast = leastImportantFirst.slice(-maxPastFlights);
+  return flights
+    .filter((flight) => isUpcoming(flight) || shownPast.includes(flight))
+    .slice(0, MAX_NEXT_FLIGHTS)
     .map(({ row }) => row);
 }
 
@@ -352,12 +363,16 @@ export function scheduleSourceLink(
   const sourceRecord = typeof source === 'object' ? source : undefined;
   const sourceName = typeof source === 'string' ? source : sourceRecord?.title || sourceRecord?.name || '';
   const sourceUrl = sourceRecord?.url || payload?.source_url || '';
-  const isFromExchange = /tdx/i.test([sourceName, sourceUrl, payload?.normalization_status].join('|'));
-  const exchangeUrl = isFromExchange ? EXTERNAL_PAGES.transportExchange : '';
-  const address = sourceUrl || exchangeUrl || url;
-  const isSecure = URL.canParse(address) && new URL(address).protocol === 'https:';
-  return { label: isFromExchange ? '交通部 TDX' : sourceName || label, url: isSecure ? address : exchangeUrl };
+  const isFromTdx = /tdx/i.test([sourceName, sourceUrl, payload?.normalization_status].join('|'));
+  if (isFromTdx) {
+    const tdxUrl = EXTERNAL_PAGES.transportExchange;
+    return { label: '交通部 TDX', url: isHttpsUrl(sourceUrl) ? sourceUrl : tdxUrl };
+  }
+  const linkUrl = sourceUrl || url;
+  return { label: sourceName || label, url: isHttpsUrl(linkUrl) ? linkUrl : '' };
 }
+
+const isHttpsUrl = (text: string): boolean => URL.canParse(text) && new URL(text).protocol === 'https:';
 
 // ── Search and order ──
 
@@ -412,9 +427,9 @@ export const matchesFlightSearch = (row: ScheduleRow, query: string): boolean =>
 type BoardRow = ScheduleRow | OfficialDisplayRow;
 
 /**
- * Returns today's departures or arrivals in the order of the board. Boards that have times of day but no dates
- * (`clockOnly`) usually do not say for which day they are, so all rows of `payload` are returned. Only Taichung's
- * official board does say it.
+ * Returns today's departures or arrivals in the order of the board. The rows of some boards have times of day but no
+ * dates (`clockOnly`). It is then unknown which rows are today's, so all rows of `payload` are returned. Taichung's
+ * board is the exception: it has no dates in its times either, but says for which day it is.
  */
 export function boardRows(
   payload: SchedulePayload | undefined,
@@ -424,20 +439,26 @@ export function boardRows(
 ): BoardRow[] {
   const isOfKind = (row: BoardRow) => flightKind(row) === kind;
   if (!clockOnly) return sortByExpectedTime(todaysRows.filter(isOfKind));
-  const allRows = payload?.flights ?? payload?.services ?? [];
-  return sortByScheduledClock((isTaichungBoard(payload) ? todaysRows : allRows).filter(isOfKind));
+  const isDayKnown = isTaichungBoard(payload);
+  const rows = isDayKnown ? todaysRows : (payload?.flights ?? payload?.services ?? []);
+  return sortByScheduledClock(rows.filter(isOfKind));
 }
 
 const AFTER_ALL_CLOCK_TIMES = '99:99';
 
-/** Sorts by scheduled time of day, as boards without dates do. Rows without a time come last. */
+/** Sorts by date, if the rows have one, and then by scheduled time of day. Rows without a time come last on their date. */
 export const sortByScheduledClock = <Row extends ScheduleRow>(rows: readonly Row[]): Row[] => {
   const sortKey = (row: Row) => `${row.date ?? ''} ${row.scheduled_clock || AFTER_ALL_CLOCK_TIMES}`;
-  return [...rows].sort((a, b) => (sortKey(a) < sortKey(b) ? -1 : Number(sortKey(a) > sortKey(b))));
+  return [...rows].sort((a, b) => {
+    if (sortKey(a) === sortKey(b)) return 0;
+    return sortKey(a) < sortKey(b) ? -1 : 1;
+  });
 };
 
 /** Normalizes a flight code that a user typed: "br 0857" becomes BR857. Returns null if it is no flight code. */
 export function normalizeFlightCode(text: unknown): string | null {
   const parts = /^([A-Z\d]{2})(\d{1,4})([A-Z]?)$/.exec(canonicalFlightCode(text).replaceAll('-', ''));
-  return parts && `${parts[1]}${Number(parts[2])}${parts[3]}`;
+  if (!parts) return null;
+  const [, airlineCode, flightNumber, suffix] = parts;
+  return `${airlineCode}${Number(flightNumber)}${suffix}`; // Number() removes leading zeros.
 }

@@ -132,9 +132,10 @@ const readRowFields = recordOf<Partial<OfficialDisplayRow>>({
 function treatPrematureActualTimeAsEstimate<Row extends ScheduleRow>(row: Row): Row {
   const { actual, ...rest } = row;
   if (!actual || row.completed) return row;
-  const isInFuture = parseTaipeiTime(actual) * 1000 > pageNow() + CLOCK_TOLERANCE_MS;
-  if (!isInFuture && !remarkSaysUpcoming(row.remark, flightKind(row) ?? 'departure')) return row;
-  return { ...rest, estimated: row.estimated || actual } as Row;
+  const isPremature =
+    parseTaipeiTime(actual) * 1000 > pageNow() + CLOCK_TOLERANCE_MS ||
+    remarkSaysUpcoming(row.remark, flightKind(row) ?? 'departure');
+  return isPremature ? ({ ...rest, estimated: row.estimated || actual } as Row) : row;
 }
 
 export const readScheduleRow: Reader<ScheduleRow> = (value) => {

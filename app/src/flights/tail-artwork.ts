@@ -34,14 +34,16 @@ export function findTailShape(pixels: Uint8ClampedArray, size = ANALYSED_PX): Ta
   // Colours in the order in which they first occur. Of equally frequent colours, the first one wins.
   const foundBuckets: number[] = [];
   const rows: Row[] = [];
-  for (let y = 0, i = 0; y < size; y++) {
-    let left = -1;
-    let right = -1;
-    for (let x = 0; x < size; x++, i += 4) {
+  for (let y = 0; y < size; y++) {
+    let left = size; // The first and the last opaque pixel of this row.
+    let right = 0;
+    for (let x = 0; x < size; x++) {
+      const i = 4 * (y * size + x); // Four bytes for each pixel: red, green, blue and alpha.
       if (pixels[i + 3] <= OPAQUE_ALPHA) continue;
       const bucket = ((pixels[i] >> 4) << 8) | ((pixels[i + 1] >> 4) << 4) | (pixels[i + 2] >> 4);
-      if (pixelCounts[bucket]++ === 0) foundBuckets.push(bucket);
-      if (left < 0) left = x;
+      if (pixelCounts[bucket] === 0) foundBuckets.push(bucket);
+      pixelCounts[bucket]++;
+      if (left > x) left = x;
       right = x;
     }
     if (right - left > MIN_ROW_WIDTH_PX) rows.push({ y, left, right });
@@ -127,7 +129,8 @@ export function createFinCache(paint: (address: string) => Promise<string> = pai
     if (cached) return cached;
     const fin = paint(address);
     tailArtworkCache.set(address, fin);
-    if (tailArtworkCache.size > MAX_FINS) tailArtworkCache.delete(tailArtworkCache.keys().next().value!);
+    const [oldestAddress] = tailArtworkCache.keys();
+    if (tailArtworkCache.size > MAX_FINS) tailArtworkCache.delete(oldestAddress);
     return fin;
   };
 }
@@ -149,44 +152,49 @@ export function observeTailArtwork({
 }: TailObserverOptions = {}): () => void {
   if (observedDocuments.has(document)) return () => undefined;
   observedDocuments.add(document);
-  /** For each image, the latest `src` that needs no more work: a fin, or a picture whose fin is being created. */
-  const handledSrc = new WeakMap<Element, string>();
-  const isAlreadyFin = (image: Element) => image.getAttribute('data-tail-prepared') === 'true';
+  /**
+   * For each image, the `src` that this observer handled last: a picture whose fin is being created, or the finished fin.
+   * While the image still has this `src`, there is nothing to do.
+   */
+  const lastHandledSrc = new WeakMap<Element, string>();
+  /** Whether the picture came in the shape of a fin, so that it is shown unchanged. */
+  const isReadyMade = (image: Element) => image.getAttribute('data-tail-prepared') === 'true';
 
-  function replaceByFin(image: Element): void {
-    const src = image.getAttribute('src');
-    if (!src) return;
-    if (isAlreadyFin(image)) {
-      handledSrc.delete(image);
+  function showFinInsteadOfPicture(image: Element): void {
+    const pictureSrc = image.getAttribute('src');
+    if (!pictureSrc) return;
+    if (isReadyMade(image)) {
+      lastHandledSrc.delete(image); // If that mark is removed later, the picture needs a fin after all.
       return;
     }
-    if (handledSrc.get(image) === src) return;
-    handledSrc.set(image, src);
-    image.setAttribute('data-tail-source', src);
-    createFin(src).then(
+    if (lastHandledSrc.get(image) === pictureSrc) return;
+    lastHandledSrc.set(image, pictureSrc);
+    image.setAttribute('data-tail-source', pictureSrc);
+    createFin(pictureSrc).then(
       (finSrc) => {
-        const isStillWanted = image.getAttribute('src') === src && !isAlreadyFin(image);
-        if (!isStillWanted) return;
-        // Must come before setAttribute(), because the observer also reports this change.
-        handledSrc.set(image, finSrc);
+        const hasChangedMeanwhile = image.getAttribute('src') !== pictureSrc || isReadyMade(image);
+        if (hasChangedMeanwhile) return;
+        // Must come before setAttribute(). The observer reports that change, too, and the fin needs no fin of its own.
+        lastHandledSrc.set(image, finSrc);
         image.setAttribute('src', finSrc);
       },
       () => undefined, // The image keeps its original picture.
     );
   }
 
-  function replaceImagesIn(node: Node): void {
+  function showFinsWithin(node: Node): void {
     if (node.nodeType !== 1) return;
     const element = node as Element;
-    if (element.matches('img.tail-artwork')) replaceByFin(element);
-    for (const image of element.getElementsByClassName('tail-artwork')) if (image.matches('img')) replaceByFin(image);
+    if (element.matches('img.tail-artwork')) showFinInsteadOfPicture(element);
+    for (const image of element.getElementsByClassName('tail-artwork'))
+      if (image.matches('img')) showFinInsteadOfPicture(image);
   }
 
-  replaceImagesIn(document.documentElement);
+  showFinsWithin(document.documentElement);
   const observer = new MutationObserver((changes) => {
     for (const { type, target, addedNodes } of changes) {
-      if (type === 'childList') addedNodes.forEach(replaceImagesIn);
-      else if ((target as Element).matches('img.tail-artwork')) replaceByFin(target as Element);
+      if (type === 'childList') addedNodes.forEach(showFinsWithin);
+      else if ((target as Element).matches('img.tail-artwork')) showFinInsteadOfPicture(target as Element);
     }
   });
   observer.observe(document, {

@@ -10,11 +10,11 @@ export const baggageGuideLinks: Readonly<Record<string, { url: string; floor?: s
     RCMQ: { url: OFFICIAL_PAGES.RCMQ },
   };
 
-const NAMED_TERMINALS: Readonly<Record<string, string>> = { DOM: '國內線航廈', INT: '國際線航廈' };
-
 export function terminalDisplayName(row: Pick<ScheduleRow, 'terminal'>): string {
   const terminal = (row.terminal ?? '').trim();
+  if (terminal === '') return '航廈尚未公告';
+  if (terminal === 'DOM') return '國內線航廈';
+  if (terminal === 'INT') return '國際線航廈';
   const terminalNumber = /^T?([12])$/.exec(terminal)?.[1];
-  if (terminalNumber) return `第${terminalNumber}航廈`;
-  return (Object.hasOwn(NAMED_TERMINALS, terminal) && NAMED_TERMINALS[terminal]) || terminal || '航廈尚未公告';
+  return terminalNumber ? `第${terminalNumber}航廈` : terminal;
 }

@@ -14,7 +14,7 @@ import {
 } from '../../flights/flight-day';
 import { routePlaceMarkup } from '../../flights/flight-identity';
 import { flightStatusMarkup } from '../../flights/flight-status';
-import { isCancelled, isFlightOver } from '../../flights/flight-status-text';
+import { isCancelledOrDiverted, isFlightOver } from '../../flights/flight-status-text';
 import {
   airlineNameMarkup,
   flightCodes,
@@ -145,7 +145,7 @@ export const flightButtonAttributes = (row: ScheduleRow, icao: string, payload: 
  */
 function newClockMarkup(row: ScheduleRow & Partial<OfficialDisplayRow>): string {
   const { scheduled_clock: scheduledClock, expected_or_actual_clock: newClock } = row;
-  if (isCancelled(row) || !isClockText(newClock) || newClock === scheduledClock) return '';
+  if (isCancelledOrDiverted(row) || !isClockText(newClock) || newClock === scheduledClock) return '';
   return `<small>${isFlightOver(row) ? '實際' : '預計'} ${newClock}</small>`;
 }
 

@@ -11,7 +11,7 @@ import { escapeHtml } from '../../core/text';
 import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-names';
 import { CLOCK_TOLERANCE_MS, destinationScheduledArrival, estimateArrival } from '../../flights/arrival-estimate';
 import { flightKind } from '../../flights/flight-codes';
-import { expectedTimeMs, isRescheduled, serviceDate } from '../../flights/flight-day';
+import { expectedTimeMs, isRescheduled, ticketDateOf } from '../../flights/flight-day';
 import { routePlaceOf } from '../../flights/flight-identity';
 import { flightStatusMarkup, savedFlightFreshness } from '../../flights/flight-status';
 import { isCargoFlight, isFlightOver } from '../../flights/flight-status-text';
@@ -54,7 +54,7 @@ const isTrackable = ({ trackingSupported, verified, flight }: JourneyFlightItem)
   trackingSupported !== false &&
   verified &&
   Boolean(parseTaipeiTime(flight.scheduled)) &&
-  isCalendarDate(serviceDate(flight));
+  isCalendarDate(ticketDateOf(flight));
 
 const sectionMarkup = (content: string, className = '') =>
   `<section class="app-flight-section${className && ` ${className}`}">${content}</section>`;
@@ -170,7 +170,7 @@ function placeFacts(flight: JourneyFlight, isDataRecent: boolean): Fact[] {
 
 function factsSection(item: JourneyFlightItem, isDataRecent: boolean): string {
   const { flight, fetched_at, t: track } = item;
-  const date = serviceDate(flight);
+  const date = ticketDateOf(flight);
   const list = factsMarkup([
     ['服務日期', isCalendarDate(date) ? date : ''],
     [flightKind(flight) === 'arrival' ? '抵達表定時間' : '出發表定時間', formatScheduledTime(flight)],

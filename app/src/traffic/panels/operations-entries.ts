@@ -2,7 +2,7 @@ import { classifyRunwayActivity } from '../../aircraft/motion/runway/activity';
 import { goAroundLabel, isGoAroundActive } from '../../aircraft/motion/runway/go-around';
 import { formatDayAndTime } from '../../core/taipei-time';
 import { belongsToToday, expectedTimeMs } from '../../flights/flight-day';
-import { isCancelled } from '../../flights/flight-status-text';
+import { isCancelledOrDiverted } from '../../flights/flight-status-text';
 import type { ScheduleKind, SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
@@ -56,7 +56,9 @@ function scheduledMovements(
   now: number,
 ): ScheduledMovement[] {
   return (schedule?.services ?? [])
-    .filter((row) => row.kind === kind && belongsToToday(row, now * 1000) && !row.completed && !isCancelled(row))
+    .filter(
+      (row) => row.kind === kind && belongsToToday(row, now * 1000) && !row.completed && !isCancelledOrDiverted(row),
+    )
     .map((row) => ({ row, at: expectedTimeMs(row) / 1000 }))
     .filter(({ at }) => at >= now && at <= now + MAX_AHEAD_S)
     .sort((left, right) => left.at - right.at)

@@ -1,7 +1,7 @@
 import { parseTaipeiTime } from '../../core/taipei-time';
 import { createFlightMatcher, type FlightCodes, isBoardUsableFor } from '../../flights/boards';
 import { belongsToToday, expectedTimeMs, sortByExpectedTime } from '../../flights/flight-day';
-import { isCancelled } from '../../flights/flight-status-text';
+import { isCancelledOrDiverted } from '../../flights/flight-status-text';
 import type { OfficialDisplayRow, SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 
 type BoardRow = ScheduleRow & Partial<OfficialDisplayRow> & { state?: string };
@@ -17,7 +17,7 @@ const ARRIVAL_SHOWN_S = 900;
 const MAX_ROWS = 12;
 
 function isAtStand(row: BoardRow, now: number): boolean {
-  if (isCancelled({ ...row, remark: row.remark || row.status_display })) return false;
+  if (isCancelledOrDiverted({ ...row, remark: row.remark || row.status_display })) return false;
   const { kind } = row;
   if (kind === 'departure') {
     const dueInS = expectedTimeMs(row) / 1000 - now;
