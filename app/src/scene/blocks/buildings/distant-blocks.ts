@@ -88,7 +88,8 @@ type Region = {
   material: Material;
   blocks: Block[];
   merged: Mesh | null;
-  isActive: boolean;
+  /** Whether the merged mesh is drawn instead of the blocks. */
+  isDrawnMerged: boolean;
 };
 
 const UPDATE_INTERVAL_MS = 110;
@@ -170,11 +171,11 @@ export function createDistantBlockLod({
     const square = `${Math.floor(x / REGION_M)},${Math.floor(z / REGION_M)}`;
     let region = regions.find((other) => other.parent === parent && other.square === square);
     if (!region) {
-      region = { parent, square, material, blocks: [], merged: null, isActive: false };
+      region = { parent, square, material, blocks: [], merged: null, isDrawnMerged: false };
       regions.push(region);
     }
     if (region.merged) {
-      setRegionActive(region, false);
+      if (region.isDrawnMerged) showBlocks(region);
       region.merged.removeFromParent();
       region.merged.geometry.dispose();
       region.merged = null;
@@ -255,17 +256,18 @@ export function createDistantBlockLod({
     return true;
   }
 
-  /** Builds some of the geometries that the first frame needs. Returns true when they are complete. */
+  /**
+   * Builds some of the geometries that the first frame needs. Must be called until it returns true, which means that
+   * there was nothing left to build.
+   */
   function buildForFirstFrame(): boolean {
-    const simpleGeometriesBefore = stats.built;
+    const builtBefore = stats.built;
     makeUpdateDue();
     update(0);
-    makeUpdateDue();
-    const hasBuiltSimpleGeometries = stats.built !== simpleGeometriesBefore;
-    let hasBuiltDetail = false;
-    while (buildNextDetailSlice()) hasBuiltDetail = true;
-    const isComplete = !hasBuiltSimpleGeometries && !hasBuiltDetail;
-    return isComplete;
+    makeUpdateDue(); // the next frame's update must not wait for its interval
+    let hasBuiltSomething = stats.built > builtBefore;
+    while (buildNextDetailSlice()) hasBuiltSomething = true;
+    return !hasBuiltSomething;
   }
 
   function isDetailTooSmall({ sphere, isFarAway }: Block, pixelsAtOneMetre: number): boolean {
@@ -293,9 +295,10 @@ export function createDistantBlockLod({
         region.merged = mergeRegion(region);
         merges += 1;
       }
-      const isActive = canBeMerged && region.merged !== null;
-      if (isActive !== region.isActive) setRegionActive(region, isActive);
-      if (!isActive) continue;
+      const shouldDrawMerged = canBeMerged && region.merged !== null;
+      if (shouldDrawMerged && !region.isDrawnMerged) showMergedMesh(region);
+      if (!shouldDrawMerged && region.isDrawnMerged) showBlocks(region);
+      if (!shouldDrawMerged) continue;
       stats.mergedRegions += 1;
       stats.savedDraws += region.blocks.length - 1;
     }
@@ -318,18 +321,22 @@ function mergeRegion({ parent, material, blocks }: Region): Mesh {
   return merged;
 }
 
-/** Shows a region's merged mesh instead of its blocks, or the blocks again. */
-function setRegionActive(region: Region, isActive: boolean): void {
-  if (region.merged) region.merged.visible = isActive;
-  if (region.isActive === isActive) return;
-  region.isActive = isActive;
+/**
+ * Shows a region's merged mesh instead of its blocks. The blocks are removed from all layers, because `visible` tells
+ * whether they would be shown otherwise.
+ */
+function showMergedMesh(region: Region): void {
+  region.isDrawnMerged = true;
+  region.merged!.visible = true;
   for (const block of region.blocks) {
-    const { layers } = block.target;
-    if (isActive) {
-      block.savedLayers = layers.mask;
-      layers.mask = 0;
-    } else {
-      layers.mask = block.savedLayers;
-    }
+    block.savedLayers = block.target.layers.mask;
+    block.target.layers.disableAll();
   }
+}
+
+/** Shows a region's blocks again instead of its merged mesh. */
+function showBlocks(region: Region): void {
+  region.isDrawnMerged = false;
+  region.merged!.visible = false;
+  for (const block of region.blocks) block.target.layers.mask = block.savedLayers;
 }
