@@ -123,7 +123,8 @@ export function createEnvironmentController({
     document.getElementById('day-night')?.classList.toggle('active', night);
     root.dataset['sceneLightingPhase'] = night ? 'night' : 'day';
     root.dataset['lighting'] = night && isLightingEnabled ? 'on' : 'off';
-    const colour = root.classList.contains('night') ? THEME_COLOUR.night : THEME_COLOUR.day;
+    const isDarkTheme = root.classList.contains('night'); // the app's appearance setting can differ from `night`
+    const colour = isDarkTheme ? THEME_COLOUR.night : THEME_COLOUR.day;
     document.querySelector('meta[name="theme-color"]')?.setAttribute('content', colour);
   }
 

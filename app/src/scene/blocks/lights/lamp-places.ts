@@ -158,8 +158,8 @@ function isBelowLowBridge(passingRoads: readonly PassingRoad[], footY: number, l
 }
 
 /**
- * Whether the foot of a lamp lies in a lane. Roads are drawn without their medians, so a lamp that is meant for a median
- * may stand on a road, but only in its middle or between two carriageways.
+ * Whether the foot of a lamp lies in a lane. Medians are covered by the roads as they are drawn. A lamp that is meant
+ * for a median may therefore stand on a road, but only in its middle or between two carriageways.
  */
 function isInLane(passingRoads: readonly PassingRoad[], footY: number, isForMedian: boolean): boolean {
   const roadsAtFoot = passingRoads.filter(
