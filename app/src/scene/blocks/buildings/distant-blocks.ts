@@ -187,7 +187,8 @@ export function createDistantBlockLod({
     buildNextDetailSlice();
     const isOn = enabled() && profile().detailCulling !== false;
     const isFollowingAircraft = isOn && followingAircraft();
-    if (isOn === wasOn && isFollowingAircraft === wasFollowingAircraft && now - lastUpdate < UPDATE_INTERVAL_MS) return;
+    const hasModeChanged = isOn !== wasOn || isFollowingAircraft !== wasFollowingAircraft;
+    if (!hasModeChanged && now - lastUpdate < UPDATE_INTERVAL_MS) return;
     lastUpdate = now;
     wasOn = isOn;
     wasFollowingAircraft = isFollowingAircraft;
@@ -196,41 +197,47 @@ export function createDistantBlockLod({
     frustum.setFromProjectionMatrix(projection, camera.coordinateSystem, camera.reversedDepth);
     if (isFollowingAircraft) camera.getWorldDirection(viewDirection);
     const { x, y, z } = camera.position;
-    const isLow = isFollowingAircraft && y - terrainHeight(x, z) < MAX_LOW_FLIGHT_M;
-    const limits = isLow ? LOW_FLIGHT_FAR_DISTANCE_M : FAR_DISTANCE_M;
+    const isFlyingLow = isFollowingAircraft && y - terrainHeight(x, z) < MAX_LOW_FLIGHT_M;
+    const isFlyingHigh = isFollowingAircraft && !isFlyingLow;
+    const limits = isFlyingLow ? LOW_FLIGHT_FAR_DISTANCE_M : FAR_DISTANCE_M;
     const pixelsAtOneMetre = (camera.zoom * viewportHeight()) / (2 * Math.tan(MathUtils.degToRad(camera.fov) / 2));
 
     let builds = 0;
     let outOfViewBlock: Block | undefined;
     stats.active = 0;
     for (const block of blocks) {
-      const { target, definition, sphere } = block;
-      const isNowFarAway =
+      const { target, definition } = block;
+      const canBeSimplified =
         isOn &&
         definition.enabled?.() !== false &&
-        camera.position.distanceTo(sphere.center) - sphere.radius > (block.isFarAway ? limits.leave : limits.enter) &&
-        (!isFollowingAircraft || isLow || isDetailTooSmall(block, pixelsAtOneMetre)) &&
+        isBeyondLimit(block, limits) &&
+        (!isFlyingHigh || isDetailTooSmall(block, pixelsAtOneMetre)) &&
         !isFocused(target.userData['featureId']);
-      const needsSimpleGeometry = isNowFarAway || !block.isDetailed;
+      const needsSimpleGeometry = canBeSimplified || !block.isDetailed;
       if (needsSimpleGeometry && !block.simpleGeometry) {
-        if (!isInView(block)) outOfViewBlock ??= definition.onDemand && block;
-        else if (builds < BUILDS_PER_UPDATE) {
+        if (!isInView(block)) {
+          if (definition.onDemand) outOfViewBlock ??= block;
+        } else if (builds < BUILDS_PER_UPDATE) {
           block.simpleGeometry = definition.build();
           builds += 1;
           stats.built += 1;
         }
       }
-      if (!isNowFarAway && !block.isDetailed && block.simpleGeometry) unfinishedBlock ??= block;
-      block.isFarAway = isNowFarAway && block.simpleGeometry !== null;
-      const showsSimpleGeometry = needsSimpleGeometry && block.simpleGeometry !== null;
-      if (showsSimpleGeometry !== block.showsSimpleGeometry) {
-        block.showsSimpleGeometry = showsSimpleGeometry;
-        definition.show(showsSimpleGeometry ? block.simpleGeometry : null);
-      }
+      const hasSimpleGeometry = block.simpleGeometry !== null;
+      const needsDetail = !canBeSimplified && !block.isDetailed;
+      if (needsDetail && hasSimpleGeometry) unfinishedBlock ??= block;
+      block.isFarAway = canBeSimplified && hasSimpleGeometry;
       if (block.isFarAway) stats.active += 1;
+      showGeometry(block, needsSimpleGeometry && hasSimpleGeometry);
     }
     if (builds === 0 && outOfViewBlock) void continueSimpleGeometry(outOfViewBlock);
     mergeDistantRegions(isFollowingAircraft);
+  }
+
+  /** Whether a block is so far from the camera that it may become, or stay, simplified. */
+  function isBeyondLimit({ sphere, isFarAway }: Block, limits: typeof FAR_DISTANCE_M): boolean {
+    const distanceToCamera = camera.position.distanceTo(sphere.center) - sphere.radius;
+    return distanceToCamera > (isFarAway ? limits.leave : limits.enter);
   }
 
   /**
@@ -311,6 +318,13 @@ export function createDistantBlockLod({
 
   refresh();
   return { refresh, update, buildForFirstFrame, stats: stats as Readonly<typeof stats> };
+}
+
+/** Shows a block's simplified geometry, or its detailed one. */
+function showGeometry(block: Block, isSimple: boolean): void {
+  if (isSimple === block.showsSimpleGeometry) return;
+  block.showsSimpleGeometry = isSimple;
+  block.definition.show(isSimple ? block.simpleGeometry : null);
 }
 
 function mergeRegion({ parent, material, blocks }: Region): Mesh {
