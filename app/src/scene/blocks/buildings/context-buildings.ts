@@ -382,10 +382,13 @@ function buildTileMesh(
   const ordinaryEntries = entries.filter((entry) => !isLandmark(entry));
   const bounds = createBoundingSphere(entries);
   const startsEmpty = !blocks && ordinaryEntries.length > 0;
-  let detail = blocks?.finish() ?? (startsEmpty ? new BufferGeometry() : buildShapes(entries, addBuilding));
+  let detail: BufferGeometry;
+  if (blocks) detail = blocks.finish();
+  else if (startsEmpty) detail = new BufferGeometry();
+  else detail = buildShapes(entries, addBuilding); // landmarks are never simplified, so they are needed at once
   detail.boundingSphere = bounds;
-  const landmarkGeometry =
-    ordinaryEntries.length > 0 && landmarkEntries.length > 0 ? buildShapes(landmarkEntries, addBuilding) : null;
+  const hasBothKinds = ordinaryEntries.length > 0 && landmarkEntries.length > 0;
+  const landmarkGeometry = hasBothKinds ? buildShapes(landmarkEntries, addBuilding) : null;
   const mesh = new Mesh(detail, plainMaterial);
   if (startsEmpty) mesh.layers.disableAll();
   mesh.name = `White buildings ${key}`;

@@ -277,12 +277,16 @@ export function createDistantBlockLod({
     return !hasBuiltSomething;
   }
 
+  /** Whether the details of a block are too small on the screen to be seen, even where it is nearest to the camera. */
   function isDetailTooSmall({ sphere, isFarAway }: Block, pixelsAtOneMetre: number): boolean {
     const { center, radius } = sphere;
     const { x, y, z } = camera.position;
-    const depth =
-      (center.x - x) * viewDirection.x + (center.y - y) * viewDirection.y + (center.z - z) * viewDirection.z - radius;
-    return depth > 0 && (DETAIL_M * pixelsAtOneMetre) / depth < (isFarAway ? MAX_UNSEEN_PX.leave : MAX_UNSEEN_PX.enter);
+    const depthOfCenter =
+      (center.x - x) * viewDirection.x + (center.y - y) * viewDirection.y + (center.z - z) * viewDirection.z;
+    const depth = depthOfCenter - radius;
+    if (depth <= 0) return false;
+    const detailPx = (DETAIL_M * pixelsAtOneMetre) / depth;
+    return detailPx < (isFarAway ? MAX_UNSEEN_PX.leave : MAX_UNSEEN_PX.enter);
   }
 
   const isInView = ({ target, sphere }: Block): boolean => target.visible && frustum.intersectsSphere(sphere);

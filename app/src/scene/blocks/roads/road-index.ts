@@ -173,8 +173,9 @@ const isStraightJoin = (one: PlanPoint, other: PlanPoint): boolean =>
 
 /** Returns the unit vector that points from one end of a span towards its other end. */
 function getDirectionFrom({ a, b }: RoadSpan<Road>, end: number): PlanPoint {
-  const length = (distance(a, b) || 1) * (end === 0 ? 1 : -1);
-  return [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
+  const [from, to] = end === 0 ? [a, b] : [b, a];
+  const length = distance(from, to) || 1;
+  return [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
 }
 
 function cellKey(column: number, row: number): number {
