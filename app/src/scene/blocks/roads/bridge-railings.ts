@@ -85,11 +85,7 @@ export function addBridgeRailings(
     rails: batch.rails ?? [],
     posts: batch.posts ?? [],
   });
-  const railing: RailingKind = FAST_ROAD.test(kind)
-    ? RAILINGS.fast
-    : FOOT_ROADS.has(kind)
-      ? RAILINGS.foot
-      : RAILINGS.other;
+  const railing = chooseRailing(kind);
   const linesByOffset = new Map<number, Record<Side, Line>>();
   /** Returns the line `out` metres beside the road's edge, on one side. */
   const getEdgeLine = (side: Side, out: number): Line => {
@@ -112,6 +108,11 @@ export function addBridgeRailings(
       if (railing.postEvery > 0) addPosts(posts, extractStretch(getEdgeLine(side, -RAIL_INSIDE_M), stretch), railing);
     }
   }
+}
+
+function chooseRailing(roadKind: string): RailingKind {
+  if (FAST_ROAD.test(roadKind)) return RAILINGS.fast;
+  return FOOT_ROADS.has(roadKind) ? RAILINGS.foot : RAILINGS.other;
 }
 
 type Side = -1 | 1;
