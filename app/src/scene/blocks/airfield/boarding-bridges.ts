@@ -261,7 +261,9 @@ export function createBoardingBridges({
 }
 
 function release(record: BoardingBridgeRecord): void {
-  record.owner = record.ownerPose = record.target = null;
+  record.owner = null;
+  record.ownerPose = null;
+  record.target = null;
   record.motion.home();
 }
 

@@ -96,7 +96,7 @@ export function markBends(
   }
   for (const [first, last] of spans) {
     let maxError = 1;
-    let splitIndex = -1;
+    let splitIndex: number | undefined;
     for (const points of lines) {
       const [from, to] = [points[first], points[last]];
       for (let i = first + 1; i < last; i++) {
@@ -104,10 +104,13 @@ export function markBends(
         const deviation = distance(lerpPlanPoint(from, to, share), points[i]);
         const heightDeviation = Math.abs(heights[first] + (heights[last] - heights[first]) * share - heights[i]);
         const error = Math.max(deviation / maxDeviationM.plan, heightDeviation / maxDeviationM.height);
-        if (error > maxError) [maxError, splitIndex] = [error, i];
+        if (error > maxError) {
+          maxError = error;
+          splitIndex = i;
+        }
       }
     }
-    if (splitIndex < 0) continue;
+    if (splitIndex === undefined) continue;
     isKept[splitIndex] = 1;
     spans.push([first, splitIndex], [splitIndex, last]);
   }
