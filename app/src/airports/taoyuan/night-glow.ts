@@ -6,7 +6,7 @@ import {
   type Object3D,
   type WebGLProgramParametersWithUniforms,
 } from 'three';
-import { markPatchForMergedMeshes, passScenePosition } from '../../scene/blocks/geometry/shader-patch';
+import { markPatchAsSafeToMerge, passScenePosition } from '../../scene/blocks/geometry/shader-patch';
 import type { NightTags } from './palette';
 
 const WARM_WHITE = 0xffe7c6;
@@ -41,7 +41,7 @@ export function applyTransparentGlazing(materials: Iterable<MeshStandardMaterial
     // the same key for all materials, so that they share one shader program
     material.onBeforeCompile = addRoomLightShader;
     material.customProgramCacheKey = () => 'transparent-glazing-v2';
-    markPatchForMergedMeshes(material);
+    markPatchAsSafeToMerge(material);
     material.needsUpdate = true;
   }
 }

@@ -123,7 +123,8 @@ export function createEnvironmentController({
     document.getElementById('day-night')?.classList.toggle('active', night);
     root.dataset['sceneLightingPhase'] = night ? 'night' : 'day';
     root.dataset['lighting'] = night && isLightingEnabled ? 'on' : 'off';
-    const colour = root.classList.contains('night') ? THEME_COLOUR.night : THEME_COLOUR.day;
+    const isDarkTheme = root.classList.contains('night'); // the app's appearance setting can differ from `night`
+    const colour = isDarkTheme ? THEME_COLOUR.night : THEME_COLOUR.day;
     document.querySelector('meta[name="theme-color"]')?.setAttribute('content', colour);
   }
 
@@ -182,6 +183,9 @@ export function createEnvironmentController({
     isPreviewDelayed = false;
   }
 
+  /** Returns the half of the day that a preview shows: day at night, and night by day. */
+  const getOtherHalf = (): LightPreview => (isNightNow ? 'day' : 'night');
+
   function bindPanel(): void {
     const find = (id: string) => document.getElementById(id);
     const onButtonClick = (id: string, action: () => void) => find(id)?.addEventListener('click', action);
@@ -194,7 +198,7 @@ export function createEnvironmentController({
       if (!togglePanel('environment-panel')) return;
       onOpen();
       showWeather();
-      previewPreparation ??= prepareForPreview(isNightNow ? 'day' : 'night')
+      previewPreparation ??= prepareForPreview(getOtherHalf())
         .catch((cause) => console.warn('The preview will block the page for a moment', cause))
         .finally(() => {
           previewPreparation = undefined;
@@ -212,7 +216,7 @@ export function createEnvironmentController({
       if (isPreviewDelayed) return;
       if (previewPreparation && !preview) await waitForPreview(previewPreparation);
       applyLight(); // updates `isNightNow`
-      preview = preview ? null : isNightNow ? 'day' : 'night';
+      preview = preview ? null : getOtherHalf();
       applyLight();
     });
     onButtonClick('end-lighting-preview', () => {
@@ -232,7 +236,10 @@ export function createEnvironmentController({
 
   bindPanel();
   const lifetime = new AbortController();
-  onVisibilityChange((seen) => void (seen && applyLight()), lifetime.signal, document);
+  const updateWhenVisible = (isVisible: boolean) => {
+    if (isVisible) applyLight();
+  };
+  onVisibilityChange(updateWhenVisible, lifetime.signal, document);
   if (hasWeather) applyLight();
   else showWeather();
   const reports = hasWeather ? startReports() : undefined;

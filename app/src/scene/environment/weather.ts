@@ -45,28 +45,36 @@ export function normalizeWeather(weather: unknown, now: Date, station: string): 
 
   const observedAt = typeof report.observed_at === 'string' ? report.observed_at : '';
   const ageMin = (now.getTime() - Date.parse(observedAt)) / MINUTE_MS;
-  const isValid =
-    ageMin >= VALID_AGE_MIN.earliest &&
-    ageMin <= VALID_AGE_MIN.latest &&
-    (report.status === 'live' || report.status === 'stale');
-  const range = report.wind_direction_range;
-  const directions = Array.isArray(range) && range.length === 2 ? range.map((end) => numberIn(end, 0, 360)) : [null];
+  const isAvailable = report.status === 'live' || report.status === 'stale';
   return {
     station,
-    status: !isValid ? 'unavailable' : ageMin > STALE_AGE_MIN ? 'stale' : 'live',
+    status: isAvailable ? getStatusByAge(ageMin) : 'unavailable',
     observed_at: Number.isNaN(ageMin) ? null : observedAt,
     temperature: numberIn(report.temperature),
     visibility_m: numberIn(report.visibility_m, 0),
     visibility_at_least: report.visibility_at_least === true,
     wind_kmh: numberIn(report.wind_kmh, 0),
     wind_direction: report.wind_direction === 'VRB' ? 'VRB' : numberIn(report.wind_direction, 0, 360),
-    wind_direction_range: directions.includes(null) ? null : (directions as [number, number]),
+    wind_direction_range: readDirectionRange(report.wind_direction_range),
     cloud_cover: numberIn(report.cloud_cover, 0, 1),
     rain: numberIn(report.rain, 0, 1) ?? 0,
     description: text(report.description) ?? '',
     raw_metar: text(report.raw_metar) ?? '',
     ...delayedStatus,
   };
+}
+
+function getStatusByAge(ageMin: number): WeatherObservation['status'] {
+  const isValid = ageMin >= VALID_AGE_MIN.earliest && ageMin <= VALID_AGE_MIN.latest; // false if the age is NaN
+  if (!isValid) return 'unavailable';
+  return ageMin > STALE_AGE_MIN ? 'stale' : 'live';
+}
+
+function readDirectionRange(range: unknown): [number, number] | null {
+  if (!Array.isArray(range) || range.length !== 2) return null;
+  const from = numberIn(range[0], 0, 360);
+  const to = numberIn(range[1], 0, 360);
+  return from === null || to === null ? null : [from, to];
 }
 
 const unknownWeather = (station: string): WeatherObservation => ({

@@ -21,18 +21,17 @@ export type BridgeTipMotion = {
 const DURATION_S = 3.5;
 const POSE_TOLERANCE = { distance: 0.01, turn: 0.001 };
 
-/** Writes a pose between `from` (share 0) and `to` (share 1) into `into`, and returns it. */
-export function interpolatePose(
-  into: BridgePose,
+/** Sets `pose` to a pose between `from` (share 0) and `to` (share 1). */
+export function setPoseBetween(
+  pose: BridgePose,
   from: Readonly<BridgePose>,
   to: Readonly<BridgePose>,
   share: number,
-): BridgePose {
-  into.x = from.x + (to.x - from.x) * share;
-  into.y = from.y + (to.y - from.y) * share;
-  into.z = from.z + (to.z - from.z) * share;
-  into.yaw = from.yaw + wrapAngle(to.yaw - from.yaw) * share;
-  return into;
+): void {
+  pose.x = from.x + (to.x - from.x) * share;
+  pose.y = from.y + (to.y - from.y) * share;
+  pose.z = from.z + (to.z - from.z) * share;
+  pose.yaw = from.yaw + wrapAngle(to.yaw - from.yaw) * share;
 }
 
 export function createBridgeTipMotion(
@@ -57,7 +56,7 @@ export function createBridgeTipMotion(
   function update(dt: number): boolean {
     if (state === 'idle' || state === 'docked') return false;
     elapsed = Math.min(duration, elapsed + clampTimeStep(dt));
-    interpolatePose(pose, start, target, smoothstep(0, duration, elapsed));
+    setPoseBetween(pose, start, target, smoothstep(0, duration, elapsed));
     if (elapsed === duration) state = state === 'docking' ? 'docked' : 'idle';
     return true;
   }

@@ -16,11 +16,10 @@ export const BRIDGE_COLORS = {
 };
 
 /**
- * Floor plan of the round cabin: a circle around (0, z). Its wall has a gap towards the aircraft. `ROUND_WALL.opening`
- * is half the angle of this gap, radians.
+ * Floor plan of the round cabin: a circle around (0, z). Its wall is open towards the aircraft.
  */
 export const ROUND_CABIN = { radius: 2.25, z: 0.35 };
-const ROUND_WALL = { panels: 28, opening: 0.82, overlap: 0.025, height: 2.7, thickness: 0.17 };
+const ROUND_WALL = { panels: 28, halfOpeningAngle: 0.82, overlap: 0.025, height: 2.7, thickness: 0.17 };
 const CABIN = { width: 3.8, depth: 3.2, floorY: 0.11, roofY: 2.79, plate: 0.22 };
 /**
  * The folded canopy between the cabin and the aircraft. It reaches slightly into the aircraft's curved hull. A round
@@ -82,10 +81,11 @@ function createRectangularCabin(): BufferGeometry[] {
 
 function createRoundCabin(): BufferGeometry[] {
   const { radius, z } = ROUND_CABIN;
-  const { panels, opening, overlap, height, thickness } = ROUND_WALL;
-  const panelAngle = (2 * (Math.PI - opening)) / panels;
+  const { panels, halfOpeningAngle, overlap, height, thickness } = ROUND_WALL;
+  const firstAngle = halfOpeningAngle - Math.PI; // angle 0 is opposite the opening
+  const panelAngle = (2 * (Math.PI - halfOpeningAngle)) / panels;
   const walls = Array.from({ length: panels }, (_, k) => {
-    const angle = opening - Math.PI + (k + 0.5) * panelAngle;
+    const angle = firstAngle + (k + 0.5) * panelAngle;
     const panel = new BoxGeometry(panelAngle * radius + overlap, height, thickness)
       .rotateY(angle)
       .translate(radius * Math.sin(angle), 1.45, radius * Math.cos(angle) + z);

@@ -4,7 +4,7 @@ import type { SceneModel } from '../../contracts/scene-model';
 import { mergeAndDispose } from '../geometry/join-geometries';
 import { copyGeometry } from '../geometry/surface-geometry';
 
-type BridgePart = { mesh: Mesh; bridge: Object3D; isOfFutureBuilding: boolean };
+type BridgePart = { mesh: Mesh; bridge: Object3D; isPlanned: boolean };
 
 /**
  * Merges the fixed parts of all bridges into one mesh for each material, to save draw calls. A tap still selects the
@@ -13,23 +13,23 @@ type BridgePart = { mesh: Mesh; bridge: Object3D; isOfFutureBuilding: boolean };
  */
 export function mergeFixedBridges({
   groups: { gates },
-  planned: futureBuildings = [],
+  planned: plannedObjects = [],
   selectables,
 }: Pick<SceneModel, 'groups' | 'planned' | 'selectables'>): void {
   const parts: BridgePart[] = [];
   for (const bridge of gates.children) {
     bridge.traverseVisible((mesh) => {
       if (!(mesh instanceof Mesh) || mesh === bridge) return;
-      // The bridges of Songshan have a `bridgeId` instead of keys on their parts. None of their parts move.
-      const isFixed = hasBridgePartKey(mesh) || bridge.userData.bridgeId;
-      if (isFixed) parts.push({ mesh, bridge, isOfFutureBuilding: futureBuildings.includes(bridge) });
+      // The group also contains other objects. At Songshan, bridges have a `bridgeId` instead of keys on their parts.
+      const isPartOfBridge = hasBridgePartKey(mesh) || bridge.userData.bridgeId;
+      if (isPartOfBridge) parts.push({ mesh, bridge, isPlanned: plannedObjects.includes(bridge) });
     });
   }
   for (const matchingParts of groupBy(parts, getMergeKey).values()) {
     const merged = mergeParts(matchingParts);
     gates.add(merged);
     selectables.push(merged);
-    if (matchingParts[0].isOfFutureBuilding) futureBuildings.push(merged);
+    if (matchingParts[0].isPlanned) plannedObjects.push(merged);
   }
 }
 
@@ -40,10 +40,10 @@ function hasBridgePartKey({ userData }: Object3D): boolean {
 }
 
 /** Returns the same key for parts that can be merged. */
-function getMergeKey({ mesh, isOfFutureBuilding }: BridgePart): string {
+function getMergeKey({ mesh, isPlanned }: BridgePart): string {
   const { castShadow, receiveShadow, geometry } = mesh;
   const layout = [geometry.index !== null, ...Object.keys(geometry.attributes)];
-  return [isOfFutureBuilding, (mesh.material as Material).uuid, castShadow, receiveShadow, ...layout].join();
+  return [isPlanned, (mesh.material as Material).uuid, castShadow, receiveShadow, ...layout].join();
 }
 
 function mergeParts(parts: readonly BridgePart[]): Mesh {

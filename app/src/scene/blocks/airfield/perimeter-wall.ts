@@ -84,41 +84,32 @@ function addSegment(
   const length = Math.hypot(dx, dz);
   if (!(length >= SEGMENT_M.min && length <= SEGMENT_M.max)) throw new Error('圍牆線段無效');
   const [sideX, sideZ] = [(-dz / length) * (width / 2), (dx / length) * (width / 2)];
-  const getGroundHeight = ([x, z]: PlanPoint) => {
-    const y = heightAt(x, z);
-    if (!Number.isFinite(y)) throw new Error('圍牆高度無效');
-    return y;
+  const createCrossSection = (x: number, z: number): CrossSection => {
+    const ground = heightAt(x, z);
+    if (!Number.isFinite(ground)) throw new Error('圍牆高度無效');
+    const top = ground + height;
+    return {
+      left: [x + sideX, ground, z + sideZ],
+      right: [x - sideX, ground, z - sideZ],
+      topLeft: [x + sideX, top, z + sideZ],
+      topRight: [x - sideX, top, z - sideZ],
+    };
   };
-  const createCorner = (x: number, y: number, z: number, side: number): Corner => [
-    x + side * sideX,
-    y,
-    z + side * sideZ,
-  ];
 
   const pieces = Math.ceil(length / SEGMENT_M.piece);
-  let start: PlanPoint = from;
-  let startY = getGroundHeight(start);
+  let start = createCrossSection(...from);
   for (let i = 1; i <= pieces; i++) {
-    const end: PlanPoint = [from[0] + (dx * i) / pieces, from[1] + (dz * i) / pieces];
-    const endY = getGroundHeight(end);
-    const [left, nextLeft] = [createCorner(start[0], startY, start[1], 1), createCorner(end[0], endY, end[1], 1)];
-    const [right, nextRight] = [createCorner(start[0], startY, start[1], -1), createCorner(end[0], endY, end[1], -1)];
-    const [topLeft, nextTopLeft] = [
-      createCorner(start[0], startY + height, start[1], 1),
-      createCorner(end[0], endY + height, end[1], 1),
-    ];
-    const [topRight, nextTopRight] = [
-      createCorner(start[0], startY + height, start[1], -1),
-      createCorner(end[0], endY + height, end[1], -1),
-    ];
-    addQuad(positions, left, nextLeft, nextTopLeft, topLeft);
-    addQuad(positions, nextRight, right, topRight, nextTopRight);
-    addQuad(positions, topLeft, nextTopLeft, nextTopRight, topRight);
-    [start, startY] = [end, endY];
+    const end = createCrossSection(from[0] + (dx * i) / pieces, from[1] + (dz * i) / pieces);
+    addQuad(positions, start.left, end.left, end.topLeft, start.topLeft);
+    addQuad(positions, end.right, start.right, start.topRight, end.topRight);
+    addQuad(positions, start.topLeft, end.topLeft, end.topRight, start.topRight);
+    start = end;
   }
 }
 
 type Corner = readonly [x: number, y: number, z: number];
+/** The corners of the wall at one point of its line. */
+type CrossSection = { left: Corner; right: Corner; topLeft: Corner; topRight: Corner };
 
 /**
  * Adds a quad as two triangles. Spreading the corners into one `push` would take ten times as long, which matters for

@@ -55,6 +55,9 @@ export const endPavingUserData = {
 
 function getPavingMaterial(color: number): Material {
   let material = pavingMaterials.get(color);
-  if (!material) pavingMaterials.set(color, (material = new MeshStandardMaterial({ color, roughness: 0.98 })));
+  if (!material) {
+    material = new MeshStandardMaterial({ color, roughness: 0.98 });
+    pavingMaterials.set(color, material);
+  }
   return material;
 }

@@ -47,10 +47,17 @@ const STRIPE_COUNTS: readonly (readonly [minRunwayWidth: number, stripeCount: nu
   [23, 6],
 ];
 /** Arrows that lead to a displaced threshold: distances along the runway. */
-const ARROWS_M = { first: 20, spacing: 60, maxLength: 28, minLength: 15, toThreshold: 35, tipBeyondShaft: 7 };
+const ARROWS_M = {
+  fromRunwayStart: 20,
+  spacing: 60,
+  maxLength: 28,
+  minLength: 15,
+  gapBeforeThreshold: 35,
+  tipBeyondShaft: 7,
+};
 const ARROW_HEAD_M = { length: 10, halfWidth: 3 };
 /** The large arrowhead in front of a displaced threshold. */
-const LAST_HEAD_M = { toThreshold: 7, length: 16, halfWidth: 6 };
+const LAST_HEAD_M = { gapBeforeThreshold: 7, length: 16, halfWidth: 6 };
 /** The two bars of an aiming point. No bars of the touchdown zone are painted within `clearance` of them. */
 const AIMING_BARS_M = { length: 45, width: 6, fromCenterLine: 12, clearance: 50 };
 const DIGITS_M = { width: 7, length: 12, pitch: 11, along: 75, letterLength: 9, letterAlong: 49, stroke: 1.6 };
@@ -162,19 +169,24 @@ function paintStripes(paint: Paint, runwayWidth: number): void {
   }
 }
 
-/** Paints a displaced threshold and the arrows that lead to it. Distances before the threshold are negative. */
-function paintDisplacedThreshold(paint: Paint, runwayWidth: number, runwayStartToThreshold: number): void {
-  const isDisplaced = runwayStartToThreshold > 1;
+/**
+ * Paints a displaced threshold and the arrows that lead to it. Positions are counted from the threshold, and are
+ * negative before it.
+ */
+function paintDisplacedThreshold(paint: Paint, runwayWidth: number, displacement: number): void {
+  const isDisplaced = displacement > 1;
   if (!isDisplaced) return;
   paint('threshold-bar', [0, -runwayWidth / 2], [0, runwayWidth / 2], 1.8);
-  const { first, spacing, maxLength, minLength, toThreshold, tipBeyondShaft } = ARROWS_M;
-  for (let tail = first - runwayStartToThreshold; tail < -toThreshold; tail += spacing) {
-    const tip = Math.min(tail + maxLength, -toThreshold);
+  const { fromRunwayStart, spacing, maxLength, minLength, gapBeforeThreshold, tipBeyondShaft } = ARROWS_M;
+  const runwayStart = -displacement;
+  const lastTip = -gapBeforeThreshold;
+  for (let tail = runwayStart + fromRunwayStart; tail < lastTip; tail += spacing) {
+    const tip = Math.min(tail + maxLength, lastTip);
     if (tip - tail < minLength) continue;
     paint('displaced-arrow', [tail, 0], [tip - tipBeyondShaft, 0], 1);
     paintArrowHead(paint, 'displaced-arrow', tip, ARROW_HEAD_M);
   }
-  paintArrowHead(paint, 'displaced-arrowhead', -LAST_HEAD_M.toThreshold, LAST_HEAD_M);
+  paintArrowHead(paint, 'displaced-arrowhead', -LAST_HEAD_M.gapBeforeThreshold, LAST_HEAD_M);
 }
 
 function paintArrowHead(

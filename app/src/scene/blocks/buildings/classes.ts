@@ -30,6 +30,7 @@ const facadeTypes = ['residential', 'office', 'industrial', 'infrastructure', 'r
 const KIND = { residential: 0, office: 1, industrial: 2, infrastructure: 3, landmark: 4 } as const;
 export type FacadeKind = 0 | 1 | 2 | 3 | 4;
 export type BuildingClass = { kind: FacadeKind; type: (typeof facadeTypes)[number]; basis: ClassBasis };
+/** Why a building has its class. The last value means that its use was guessed. */
 export type ClassBasis =
   | 'reserved-landmark'
   | 'source-infrastructure'
@@ -72,11 +73,13 @@ const KIND_OF_TYPE = new Map<string, FacadeKind>([
  */
 const ROUND = { minPoints: 8, minRoundness: 0.86 };
 const HALL = { minAreaM2: 900, maxHeightM: 18 };
-const TILED = { maxHeightM: 12, minRandom: 0.8 };
-const GRILLES = { maxHeightM: 22, minRandom: 0.4 };
+/** Some low residential buildings have tiled roofs or window grilles. `deriveRandom` decides which, with `factor`. */
+const TILED = { maxHeightM: 12, factor: 211, minRandom: 0.8 };
+const GRILLES = { maxHeightM: 22, factor: 73, minRandom: 0.4 };
 
 export const getBuildingHeight = ({ height }: Pick<ContextBuilding, 'height'>): number => height ?? UNKNOWN_HEIGHT_M;
 
+/** Decides whether a building has windows, and returns the reason as `basis`. */
 export function classifyWindowFacade(building: ContextBuilding): { windows: boolean; basis: ClassBasis } {
   const { landmarkReview, tags = {}, building_type, building: buildingTag, points = [] } = building;
   const withoutWindows = (basis: ClassBasis) => ({ windows: false, basis });
@@ -126,11 +129,10 @@ export function resolveRoofMaterial(building: ContextBuilding, { kind } = classi
   if (/tile|slate|terracotta/.test(source)) return 'tile';
   if (/concrete|asphalt|bitumen/.test(source)) return 'concrete';
   if (kind === KIND.industrial) return 'metal';
-  const isTiled =
-    kind === KIND.residential &&
-    getBuildingHeight(building) <= TILED.maxHeightM &&
-    deriveRandom(Math.fround(hashUnit(building.id)), 211) > TILED.minRandom;
-  return isTiled ? 'tile' : 'concrete';
+  const isLowHome = kind === KIND.residential && getBuildingHeight(building) <= TILED.maxHeightM;
+  if (!isLowHome) return 'concrete';
+  const seed = Math.fround(hashUnit(building.id));
+  return deriveRandom(seed, TILED.factor) > TILED.minRandom ? 'tile' : 'concrete';
 }
 
 export function chooseWindowStyle(
@@ -140,11 +142,8 @@ export function chooseWindowStyle(
 ): WindowStyle {
   if (hasPlainWalls(kind)) return 'none';
   if (kind === KIND.office) return 'full-height';
-  const hasGrilles =
-    kind === KIND.residential &&
-    getBuildingHeight(building) <= GRILLES.maxHeightM &&
-    deriveRandom(seed, 73) > GRILLES.minRandom;
-  return hasGrilles ? 'grille' : 'standard';
+  const isLowHome = kind === KIND.residential && getBuildingHeight(building) <= GRILLES.maxHeightM;
+  return isLowHome && deriveRandom(seed, GRILLES.factor) > GRILLES.minRandom ? 'grille' : 'standard';
 }
 
 /** Returns a pseudo-random number from 0 up to 1, always the same for the same text (FNV-1a). */
@@ -156,7 +155,8 @@ export function hashUnit(value: unknown): number {
 
 /**
  * Packs two values into one number for the shader: the fraction is the building's hash, and the whole part is twice the
- * index of its roof material.
+ * index of its roof material. Rounding on the graphics card can add 1 to the whole part. Half of it, rounded down, is
+ * still the index.
  */
 export function packSeedAndRoof(building: ContextBuilding, roof = resolveRoofMaterial(building)): number {
   const seed = hashUnit(building.id);
@@ -165,13 +165,12 @@ export function packSeedAndRoof(building: ContextBuilding, roof = resolveRoofMat
 }
 
 /**
- * Returns the building's hash, rounded to single precision like in the shader, so that script and shader choose the
- * same colours.
+ * Returns the building's hash as the shader unpacks it, so that script and shader choose the same colours. It differs
+ * slightly from `hashUnit`, because the shader receives the packed number in single precision.
  */
 export function facadeSeed(building: ContextBuilding, roof = resolveRoofMaterial(building)): number {
-  const seedAndRoof = Math.fround(packSeedAndRoof(building, roof));
-  const roofNumber = Math.floor(seedAndRoof);
-  return seedAndRoof - roofNumber;
+  const packedInShader = Math.fround(packSeedAndRoof(building, roof));
+  return packedInShader - Math.floor(packedInShader);
 }
 
 /** Derives another pseudo-random number from 0 up to 1 from a seed, rounded as on the graphics card. */

@@ -92,6 +92,7 @@ const HAZE = { fromM: 2200, toM: 6500, minOpacity: 0.12 };
 const BUILDINGS_PER_STEP = 64;
 const TILES_PER_STEP = 8;
 
+type BuildingEntry = FarBuilding & { opacity: number; windowUse: number };
 /** Buildings that are merged into one mesh. */
 type Tile = {
   key: string;
@@ -99,7 +100,7 @@ type Tile = {
   vertexCount: number;
   isBuiltOnDemand: boolean;
   blocks?: BlockBuilder;
-  entries: FarBuilding[];
+  entries: BuildingEntry[];
 };
 type TileMesh = { mesh: Mesh; setDetailMaterial(material: Material): void };
 
@@ -145,22 +146,16 @@ export function* buildContextBuildingSteps(
   }
 
   const areasWithoutLight = unlitAreas.filter((area) => area.length >= 3);
-  /** Returns the shader's number for a building's use, which decides when its windows are lit. */
-  function getWindowLighting({ landmarkReview, center: [x, z], lighting_use = 0 }: ContextBuilding): number {
+  function getWindowUse({ landmarkReview, center: [x, z], lighting_use = 0 }: ContextBuilding): number {
     const isNeverLit = landmarkReview || areasWithoutLight.some((area) => pointInPolygon(area, x, z));
     return isNeverLit ? NEVER_LIT : lighting_use;
   }
-  function addBuilding(blocks: BlockBuilder, entry: FarBuilding): void {
-    const { building, base, top, opacity, windowUse: windowLighting } = entry;
+  function addBuilding(blocks: BlockBuilder, { building, base, top, opacity, windowUse }: BuildingEntry): void {
     const { geometry } = blocks;
-    const { first: firstVertex, end: endVertex } = blocks.add(building.points, base, top);
-    if (facadeArea) applyFacadeAttributes(geometry, building, hasDetailedFacade(building), firstVertex);
-    if (isLit) getOrAddAttribute(geometry, 'cityUse', Uint8Array, 1).fill(windowLighting!, firstVertex, endVertex);
-    if (!softEdges) return;
-    const colors = getOrAddAttribute(geometry, 'color', Uint8Array, 4, true);
-    colors.fill(255, firstVertex * 4, endVertex * 4);
-    const alpha = Math.round(255 * opacity!);
-    for (let vertex = firstVertex; vertex < endVertex; vertex++) colors[vertex * 4 + 3] = alpha;
+    const { first, end } = blocks.add(building.points, base, top);
+    if (facadeArea) applyFacadeAttributes(geometry, building, hasDetailedFacade(building), first);
+    if (isLit) getOrAddAttribute(geometry, 'cityUse', Uint8Array, 1).fill(windowUse, first, end);
+    if (softEdges) setOpacity(geometry, opacity, first, end);
   }
 
   const facadeBuildings: FarBuilding[] = [];
@@ -172,12 +167,12 @@ export function* buildContextBuildingSteps(
       highest - lowest < MAX_RISE_OF_LEVEL_GROUND_M
         ? lowest
         : Math.min(lowest, findLowestGround(building, terrainHeight));
-    const entry: FarBuilding = {
+    const entry: BuildingEntry = {
       building,
       base,
       top: getBuildingHeight(building) + highest,
       opacity: softEdges ? getHazeOpacity(building, options.edgeOpacity) : 1,
-      windowUse: getWindowLighting(building),
+      windowUse: getWindowUse(building),
     };
     if (hasDetailedFacade(building)) facadeBuildings.push(entry);
     tile.entries.push(entry);
@@ -236,6 +231,14 @@ export function* buildContextBuildingSteps(
   }
   parent.add(group);
   return group;
+}
+
+/** Colours the vertices from `first` up to, but not including, `end` white, with the given opacity. */
+function setOpacity(geometry: BufferGeometry, opacity: number, first: number, end: number): void {
+  const colors = getOrAddAttribute(geometry, 'color', Uint8Array, 4, true);
+  colors.fill(255, first * 4, end * 4);
+  const alpha = Math.round(255 * opacity);
+  for (let vertex = first; vertex < end; vertex++) colors[vertex * 4 + 3] = alpha;
 }
 
 /** Creates the materials of near and far buildings and of facades, and a function that sets their lighting. */
@@ -336,14 +339,14 @@ function getOrAddTileParent({ selectionId }: Tile, group: ContextBuildingGroup):
 }
 
 type TileLook = {
-  addBuilding(blocks: BlockBuilder, entry: FarBuilding): void;
+  addBuilding(blocks: BlockBuilder, entry: BuildingEntry): void;
   hasDetailedFacade(building: ContextBuilding): boolean;
   paletteOf: Parameters<typeof buildFarBuildingsInSlices>[1];
   enabled(): boolean;
 };
 
 function* buildShapesInSlices(
-  entries: readonly FarBuilding[],
+  entries: readonly BuildingEntry[],
   addBuilding: TileLook['addBuilding'],
 ): Generator<undefined, BufferGeometry, void> {
   const blocks = createBlockBuilder(
@@ -379,10 +382,13 @@ function buildTileMesh(
   const ordinaryEntries = entries.filter((entry) => !isLandmark(entry));
   const bounds = createBoundingSphere(entries);
   const startsEmpty = !blocks && ordinaryEntries.length > 0;
-  let detail = blocks?.finish() ?? (startsEmpty ? new BufferGeometry() : buildShapes(entries, addBuilding));
+  let detail: BufferGeometry;
+  if (blocks) detail = blocks.finish();
+  else if (startsEmpty) detail = new BufferGeometry();
+  else detail = buildShapes(entries, addBuilding); // landmarks are never simplified, so they are needed at once
   detail.boundingSphere = bounds;
-  const landmarkGeometry =
-    ordinaryEntries.length > 0 && landmarkEntries.length > 0 ? buildShapes(landmarkEntries, addBuilding) : null;
+  const hasBothKinds = ordinaryEntries.length > 0 && landmarkEntries.length > 0;
+  const landmarkGeometry = hasBothKinds ? buildShapes(landmarkEntries, addBuilding) : null;
   const mesh = new Mesh(detail, plainMaterial);
   if (startsEmpty) mesh.layers.disableAll();
   mesh.name = `White buildings ${key}`;

@@ -127,15 +127,12 @@ function addPlace(
   };
 }
 
-/** Returns the width of a road or runway. The data has it in the field for the height of buildings. */
-const getRoadWidth = ({ height = 0 }: ContextFeature): number => height;
-
 /** Builds the geometries of the roads, grouped by tile. */
 function buildRoadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight) {
   const tiles = new Map<string, { paving: BufferGeometry[]; paint: BufferGeometry[] }>();
   const surfaceAt: GroundHeight = (x, z) => heightAt(x, z) + ROAD.raise;
   for (const road of roads) {
-    const { points, paint } = road;
+    const { points, paint, height: width = 0 } = road;
     const key = boundsCentre(points)
       .map((middle) => Math.floor(middle / ROAD.tileM))
       .join();
@@ -143,7 +140,7 @@ function buildRoadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight
     tiles.set(key, tile);
     const line = resample(points, ROAD.stepM);
     const heights = line.map(([x, z]) => surfaceAt(x, z));
-    tile.paving.push(buildRibbonGeometry(line, getRoadWidth(road), heights));
+    tile.paving.push(buildRibbonGeometry(line, width, heights));
     if (paint) tile.paint.push(...buildDashes(line, surfaceAt, ROAD_DASHES));
   }
   return tiles;
@@ -156,8 +153,7 @@ function buildRunway(
   runway: ContextFeature,
   heightAt: GroundHeight,
 ): void {
-  const { points } = runway;
-  const width = getRoadWidth(runway);
+  const { points, height: width = 0 } = runway;
   const surfaceAt: GroundHeight = (x, z) =>
     RUNWAY.raise + highestGroundUnderRoad(heightAt, x, z, RUNWAY.widthFactor * width);
   const line = resample(points, RUNWAY.stepM);

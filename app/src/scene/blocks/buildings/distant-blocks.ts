@@ -88,7 +88,8 @@ type Region = {
   material: Material;
   blocks: Block[];
   merged: Mesh | null;
-  isActive: boolean;
+  /** Whether the merged mesh is drawn instead of the blocks. */
+  isDrawnMerged: boolean;
 };
 
 const UPDATE_INTERVAL_MS = 110;
@@ -170,11 +171,11 @@ export function createDistantBlockLod({
     const square = `${Math.floor(x / REGION_M)},${Math.floor(z / REGION_M)}`;
     let region = regions.find((other) => other.parent === parent && other.square === square);
     if (!region) {
-      region = { parent, square, material, blocks: [], merged: null, isActive: false };
+      region = { parent, square, material, blocks: [], merged: null, isDrawnMerged: false };
       regions.push(region);
     }
     if (region.merged) {
-      setRegionActive(region, false);
+      if (region.isDrawnMerged) showBlocks(region);
       region.merged.removeFromParent();
       region.merged.geometry.dispose();
       region.merged = null;
@@ -186,7 +187,8 @@ export function createDistantBlockLod({
     buildNextDetailSlice();
     const isOn = enabled() && profile().detailCulling !== false;
     const isFollowingAircraft = isOn && followingAircraft();
-    if (isOn === wasOn && isFollowingAircraft === wasFollowingAircraft && now - lastUpdate < UPDATE_INTERVAL_MS) return;
+    const hasModeChanged = isOn !== wasOn || isFollowingAircraft !== wasFollowingAircraft;
+    if (!hasModeChanged && now - lastUpdate < UPDATE_INTERVAL_MS) return;
     lastUpdate = now;
     wasOn = isOn;
     wasFollowingAircraft = isFollowingAircraft;
@@ -195,41 +197,47 @@ export function createDistantBlockLod({
     frustum.setFromProjectionMatrix(projection, camera.coordinateSystem, camera.reversedDepth);
     if (isFollowingAircraft) camera.getWorldDirection(viewDirection);
     const { x, y, z } = camera.position;
-    const isLow = isFollowingAircraft && y - terrainHeight(x, z) < MAX_LOW_FLIGHT_M;
-    const limits = isLow ? LOW_FLIGHT_FAR_DISTANCE_M : FAR_DISTANCE_M;
+    const isFlyingLow = isFollowingAircraft && y - terrainHeight(x, z) < MAX_LOW_FLIGHT_M;
+    const isFlyingHigh = isFollowingAircraft && !isFlyingLow;
+    const limits = isFlyingLow ? LOW_FLIGHT_FAR_DISTANCE_M : FAR_DISTANCE_M;
     const pixelsAtOneMetre = (camera.zoom * viewportHeight()) / (2 * Math.tan(MathUtils.degToRad(camera.fov) / 2));
 
     let builds = 0;
     let outOfViewBlock: Block | undefined;
     stats.active = 0;
     for (const block of blocks) {
-      const { target, definition, sphere } = block;
-      const isNowFarAway =
+      const { target, definition } = block;
+      const canBeSimplified =
         isOn &&
         definition.enabled?.() !== false &&
-        camera.position.distanceTo(sphere.center) - sphere.radius > (block.isFarAway ? limits.leave : limits.enter) &&
-        (!isFollowingAircraft || isLow || isDetailTooSmall(block, pixelsAtOneMetre)) &&
+        isBeyondLimit(block, limits) &&
+        (!isFlyingHigh || isDetailTooSmall(block, pixelsAtOneMetre)) &&
         !isFocused(target.userData['featureId']);
-      const needsSimpleGeometry = isNowFarAway || !block.isDetailed;
+      const needsSimpleGeometry = canBeSimplified || !block.isDetailed;
       if (needsSimpleGeometry && !block.simpleGeometry) {
-        if (!isInView(block)) outOfViewBlock ??= definition.onDemand && block;
-        else if (builds < BUILDS_PER_UPDATE) {
+        if (!isInView(block)) {
+          if (definition.onDemand) outOfViewBlock ??= block;
+        } else if (builds < BUILDS_PER_UPDATE) {
           block.simpleGeometry = definition.build();
           builds += 1;
           stats.built += 1;
         }
       }
-      if (!isNowFarAway && !block.isDetailed && block.simpleGeometry) unfinishedBlock ??= block;
-      block.isFarAway = isNowFarAway && block.simpleGeometry !== null;
-      const showsSimpleGeometry = needsSimpleGeometry && block.simpleGeometry !== null;
-      if (showsSimpleGeometry !== block.showsSimpleGeometry) {
-        block.showsSimpleGeometry = showsSimpleGeometry;
-        definition.show(showsSimpleGeometry ? block.simpleGeometry : null);
-      }
+      const hasSimpleGeometry = block.simpleGeometry !== null;
+      const needsDetail = !canBeSimplified && !block.isDetailed;
+      if (needsDetail && hasSimpleGeometry) unfinishedBlock ??= block;
+      block.isFarAway = canBeSimplified && hasSimpleGeometry;
       if (block.isFarAway) stats.active += 1;
+      showGeometry(block, needsSimpleGeometry && hasSimpleGeometry);
     }
     if (builds === 0 && outOfViewBlock) void continueSimpleGeometry(outOfViewBlock);
     mergeDistantRegions(isFollowingAircraft);
+  }
+
+  /** Whether a block is so far from the camera that it may become, or stay, simplified. */
+  function isBeyondLimit({ sphere, isFarAway }: Block, limits: typeof FAR_DISTANCE_M): boolean {
+    const distanceToCamera = camera.position.distanceTo(sphere.center) - sphere.radius;
+    return distanceToCamera > (isFarAway ? limits.leave : limits.enter);
   }
 
   /**
@@ -255,25 +263,30 @@ export function createDistantBlockLod({
     return true;
   }
 
-  /** Builds some of the geometries that the first frame needs. Returns true when they are complete. */
+  /**
+   * Builds some of the geometries that the first frame needs. Must be called until it returns true, which means that
+   * there was nothing left to build.
+   */
   function buildForFirstFrame(): boolean {
-    const simpleGeometriesBefore = stats.built;
+    const builtBefore = stats.built;
     makeUpdateDue();
     update(0);
-    makeUpdateDue();
-    const hasBuiltSimpleGeometries = stats.built !== simpleGeometriesBefore;
-    let hasBuiltDetail = false;
-    while (buildNextDetailSlice()) hasBuiltDetail = true;
-    const isComplete = !hasBuiltSimpleGeometries && !hasBuiltDetail;
-    return isComplete;
+    makeUpdateDue(); // the next frame's update must not wait for its interval
+    let hasBuiltSomething = stats.built > builtBefore;
+    while (buildNextDetailSlice()) hasBuiltSomething = true;
+    return !hasBuiltSomething;
   }
 
+  /** Whether the details of a block are too small on the screen to be seen, even where it is nearest to the camera. */
   function isDetailTooSmall({ sphere, isFarAway }: Block, pixelsAtOneMetre: number): boolean {
     const { center, radius } = sphere;
     const { x, y, z } = camera.position;
-    const depth =
-      (center.x - x) * viewDirection.x + (center.y - y) * viewDirection.y + (center.z - z) * viewDirection.z - radius;
-    return depth > 0 && (DETAIL_M * pixelsAtOneMetre) / depth < (isFarAway ? MAX_UNSEEN_PX.leave : MAX_UNSEEN_PX.enter);
+    const depthOfCenter =
+      (center.x - x) * viewDirection.x + (center.y - y) * viewDirection.y + (center.z - z) * viewDirection.z;
+    const depth = depthOfCenter - radius;
+    if (depth <= 0) return false;
+    const detailPx = (DETAIL_M * pixelsAtOneMetre) / depth;
+    return detailPx < (isFarAway ? MAX_UNSEEN_PX.leave : MAX_UNSEEN_PX.enter);
   }
 
   const isInView = ({ target, sphere }: Block): boolean => target.visible && frustum.intersectsSphere(sphere);
@@ -293,9 +306,10 @@ export function createDistantBlockLod({
         region.merged = mergeRegion(region);
         merges += 1;
       }
-      const isActive = canBeMerged && region.merged !== null;
-      if (isActive !== region.isActive) setRegionActive(region, isActive);
-      if (!isActive) continue;
+      const shouldDrawMerged = canBeMerged && region.merged !== null;
+      if (shouldDrawMerged && !region.isDrawnMerged) showMergedMesh(region);
+      if (!shouldDrawMerged && region.isDrawnMerged) showBlocks(region);
+      if (!shouldDrawMerged) continue;
       stats.mergedRegions += 1;
       stats.savedDraws += region.blocks.length - 1;
     }
@@ -310,6 +324,13 @@ export function createDistantBlockLod({
   return { refresh, update, buildForFirstFrame, stats: stats as Readonly<typeof stats> };
 }
 
+/** Shows a block's simplified geometry, or its detailed one. */
+function showGeometry(block: Block, isSimple: boolean): void {
+  if (isSimple === block.showsSimpleGeometry) return;
+  block.showsSimpleGeometry = isSimple;
+  block.definition.show(isSimple ? block.simpleGeometry : null);
+}
+
 function mergeRegion({ parent, material, blocks }: Region): Mesh {
   const merged = new Mesh(mergeGeometries(blocks.map(({ simpleGeometry }) => simpleGeometry!)), material);
   merged.name = 'Merged distant city blocks';
@@ -318,18 +339,22 @@ function mergeRegion({ parent, material, blocks }: Region): Mesh {
   return merged;
 }
 
-/** Shows a region's merged mesh instead of its blocks, or the blocks again. */
-function setRegionActive(region: Region, isActive: boolean): void {
-  if (region.merged) region.merged.visible = isActive;
-  if (region.isActive === isActive) return;
-  region.isActive = isActive;
+/**
+ * Shows a region's merged mesh instead of its blocks. The blocks are removed from all layers, because `visible` tells
+ * whether they would be shown otherwise.
+ */
+function showMergedMesh(region: Region): void {
+  region.isDrawnMerged = true;
+  region.merged!.visible = true;
   for (const block of region.blocks) {
-    const { layers } = block.target;
-    if (isActive) {
-      block.savedLayers = layers.mask;
-      layers.mask = 0;
-    } else {
-      layers.mask = block.savedLayers;
-    }
+    block.savedLayers = block.target.layers.mask;
+    block.target.layers.disableAll();
   }
+}
+
+/** Shows a region's blocks again instead of its merged mesh. */
+function showBlocks(region: Region): void {
+  region.isDrawnMerged = false;
+  region.merged!.visible = false;
+  for (const block of region.blocks) block.target.layers.mask = block.savedLayers;
 }

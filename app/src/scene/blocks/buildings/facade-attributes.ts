@@ -12,16 +12,13 @@ import {
 import { findBuildingFrontEdge, MIN_WALL_M } from './footprints';
 import { roofReviewProfiles } from './palettes';
 
-/**
- * Data of a building for the facade shader. `seed` also contains the roof material. If `selected` is 0, the building
- * gets no facade.
- */
-export type FacadeMeta = [height: number, seed: number, kind: FacadeKind, selected: 0 | 1];
+/** Data of a building for the facade shader. Buildings without a detailed facade have plain walls. */
+export type FacadeMeta = [height: number, seedAndRoof: number, kind: FacadeKind, hasDetailedFacade: 0 | 1];
 
-export function computeFacadeMeta(building: ContextBuilding, selected = true): FacadeMeta {
+export function computeFacadeMeta(building: ContextBuilding, hasDetailedFacade = true): FacadeMeta {
   const facade = classifyBuilding(building);
-  const seed = packSeedAndRoof(building, resolveRoofMaterial(building, facade));
-  return [getBuildingHeight(building), seed, facade.kind, selected ? 1 : 0];
+  const seedAndRoof = packSeedAndRoof(building, resolveRoofMaterial(building, facade));
+  return [getBuildingHeight(building), seedAndRoof, facade.kind, hasDetailedFacade ? 1 : 0];
 }
 
 /** The area that `insideFacadeBounds` uses by default: [minX, maxX, minZ, maxZ] in scene metres. */
@@ -40,9 +37,9 @@ export function insideFacadeBounds(
 }
 
 /**
- * Tells the facade shader how to draw a building's roof, if `roofReviewProfiles` contains the look of the real one.
- * Each vertex gets its position on the roof, as shares of the roof's width and depth, and the number of that look. The
- * building's vertices are those from `first` up to, but not including, `end`.
+ * Adds the attribute by which the facade shader draws roofs whose real look is known (see `roofReviewProfiles`). For
+ * each vertex it holds the position on the roof, as shares of the roof's width and depth, and the number of the look.
+ * For other roofs it holds zeros. The building's vertices are those from `first` up to, but not including, `end`.
  */
 export function applyRoofReview(
   geometry: BufferGeometry,
@@ -50,19 +47,20 @@ export function applyRoofReview(
   first = 0,
   end = geometry.getAttribute('position').count,
 ): BufferGeometry {
-  const reviewedRoofs = getOrAddAttribute(geometry, 'contextRoofReview', Float32Array, 3);
-  const lookOfRealRoof = roofReviewProfiles[building.id];
-  const toFrontFrame = lookOfRealRoof && createFrontFrame(building);
-  if (!toFrontFrame) return geometry;
+  const knownRoofs = getOrAddAttribute(geometry, 'contextRoofReview', Float32Array, 3);
+  const knownLook = roofReviewProfiles[building.id];
+  if (!knownLook) return geometry;
+  const measureFromFront = createMeasureFromFront(building);
+  if (!measureFromFront) return geometry;
   const position = geometry.getAttribute('position');
-  const corners = building.points.map(([x, z]) => toFrontFrame(x, z));
+  const corners = building.points.map(([x, z]) => measureFromFront(x, z));
   const widthRange = getRange(corners.map(([along]) => along));
   const depthRange = getRange(corners.map(([, out]) => out));
   for (let vertex = first; vertex < end; vertex += 1) {
-    const [along, out] = toFrontFrame(position.getX(vertex), position.getZ(vertex));
+    const [along, out] = measureFromFront(position.getX(vertex), position.getZ(vertex));
     const widthShare = (along - widthRange.min) / widthRange.extent;
     const depthShare = (out - depthRange.min) / depthRange.extent;
-    reviewedRoofs.set([widthShare, depthShare, lookOfRealRoof], vertex * 3);
+    knownRoofs.set([widthShare, depthShare, knownLook], vertex * 3);
   }
   return geometry;
 }
@@ -71,7 +69,7 @@ export function applyRoofReview(
 export function applyFacadeAttributes(
   geometry: BufferGeometry,
   building: ContextBuilding,
-  selected: boolean,
+  hasDetailedFacade: boolean,
   first = 0,
 ): BufferGeometry {
   const { points } = building;
@@ -79,10 +77,10 @@ export function applyFacadeAttributes(
   const meta = getOrAddAttribute(geometry, 'contextFacadeMeta', Float32Array, 4);
   const local = getOrAddAttribute(geometry, 'contextFacadeLocal', Float32Array, 3);
 
-  const toFrontFrame = createFrontFrame(building);
+  const measureFromFront = createMeasureFromFront(building);
   let end = first;
   for (const [x, z] of points) {
-    if (toFrontFrame) local.set(toFrontFrame(x, z), end * 3);
+    if (measureFromFront) local.set(measureFromFront(x, z), end * 3);
     end += 1;
   }
   for (let corner = 0; corner < points.length; corner += 1) {
@@ -94,12 +92,12 @@ export function applyFacadeAttributes(
     local.set([0, 0, 1, length, 0, 1, 0, span, 1, length, span, 1], end * 3);
     end += 4;
   }
-  const [height, seed, kind, chosen] = computeFacadeMeta(building, selected);
+  const [height, seedAndRoof, kind, detailedFacadeFlag] = computeFacadeMeta(building, hasDetailedFacade);
   for (let at = first * 4; at < end * 4; at += 4) {
     meta[at] = height;
-    meta[at + 1] = seed;
+    meta[at + 1] = seedAndRoof;
     meta[at + 2] = kind;
-    meta[at + 3] = chosen;
+    meta[at + 3] = detailedFacadeFlag;
   }
 
   return applyRoofReview(geometry, building, first, end);
@@ -109,7 +107,7 @@ export function applyFacadeAttributes(
  * Returns a function that converts a position in the scene to a position relative to the building's front: metres along
  * the front from its middle, and metres out from it.
  */
-function createFrontFrame(building: ContextBuilding): ((x: number, z: number) => [number, number]) | null {
+function createMeasureFromFront(building: ContextBuilding): ((x: number, z: number) => [number, number]) | null {
   const front = findBuildingFrontEdge(building);
   if (!front) return null;
   const [[middleX, middleZ], [outX, outZ]] = [front.point, front.normal];

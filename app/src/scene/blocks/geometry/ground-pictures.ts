@@ -130,5 +130,9 @@ function visitAlong(line: Polyline, everyM: number, visit: (x: number, z: number
 function clearEdge(values: Float32Array, { columns, rows }: PlanGrid): void {
   values.fill(0, 0, columns);
   values.fill(0, (rows - 1) * columns);
-  for (let row = 0; row < rows; row++) values[row * columns] = values[(row + 1) * columns - 1] = 0;
+  for (let row = 0; row < rows; row++) {
+    const rowStart = row * columns;
+    values[rowStart] = 0;
+    values[rowStart + columns - 1] = 0;
+  }
 }

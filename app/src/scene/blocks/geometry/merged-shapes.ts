@@ -94,7 +94,10 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
   const stores = new Map<Material, VertexStore>();
   const getStore = (material: Material): VertexStore => {
     let store = stores.get(material);
-    if (!store) stores.set(material, (store = createVertexStore()));
+    if (!store) {
+      store = createVertexStore();
+      stores.set(material, store);
+    }
     return store;
   };
 

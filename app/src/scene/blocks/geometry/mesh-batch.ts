@@ -23,7 +23,8 @@ export function createMeshBatch(parent: Object3D, name: string) {
     members.push(mesh);
   }
 
-  function merge(): void {
+  /** Merges the geometries of all members, and records in `indexEnds` where the part of each ends. */
+  function mergeMembers(): BufferGeometry {
     parent.updateWorldMatrix(true, false);
     const toParent = parent.matrixWorld.clone().invert();
     const attributeNames = Object.keys(members[0]!.geometry.attributes).filter((name) =>
@@ -54,24 +55,35 @@ export function createMeshBatch(parent: Object3D, name: string) {
       memberGeometry.applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld));
       start = end;
     }
+    return geometry;
+  }
+
+  function addMergedMesh(geometry: BufferGeometry): Mesh {
+    const { material, castShadow, receiveShadow } = members[0]!;
+    const mesh = new Mesh(geometry, material);
+    mesh.name = name;
+    mesh.userData.drawnTogether = true; // tells code that measures the scene to skip this copy of the members
+    mesh.castShadow = castShadow;
+    mesh.receiveShadow = receiveShadow;
+    parent.add(mesh);
+    return mesh;
+  }
+
+  function updateMergedMesh(): void {
+    const geometry = mergeMembers();
     fullIndex = geometry.index!.array.slice();
     if (mergedMesh) {
       mergedMesh.geometry.dispose();
       mergedMesh.geometry = geometry;
-      return;
+    } else {
+      mergedMesh = addMergedMesh(geometry);
     }
-    const [first] = members;
-    mergedMesh = new Mesh(geometry, first!.material);
-    mergedMesh.name = name;
-    mergedMesh.userData.drawnTogether = true; // tells code that measures the scene to skip this copy of the members
-    mergedMesh.castShadow = first!.castShadow;
-    mergedMesh.receiveShadow = first!.receiveShadow;
-    parent.add(mergedMesh);
   }
 
   function refresh(): void {
     if (members.length === 0) return;
-    if (indexEnds.length < members.length) merge();
+    const hasNewMembers = indexEnds.length < members.length;
+    if (hasNewMembers) updateMergedMesh();
     const index = mergedMesh!.geometry.index!;
     let indexCount = 0;
     members.forEach((mesh, i) => {

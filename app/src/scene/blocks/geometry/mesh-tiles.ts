@@ -54,30 +54,30 @@ function groupTrianglesByTile({ attributes, index }: BufferGeometry, min: Vector
 
 function splitGeometry(geometry: BufferGeometry, min: Vector3, tileM: number): BufferGeometry[] {
   const newNumbers = new Int32Array(geometry.attributes['position'].count).fill(NOT_IN_TILE);
-  return groupTrianglesByTile(geometry, min, tileM).map((tileIndex) => {
-    const tileVertices = renumberVertices(tileIndex, newNumbers);
-    return copyVertices(geometry, tileVertices).setIndex(compactIndex(tileIndex, tileVertices.length));
+  return groupTrianglesByTile(geometry, min, tileM).map((triangles) => {
+    const { vertices, index } = renumberVertices(triangles, newNumbers);
+    return copyVertices(geometry, vertices).setIndex(compactIndex(index, vertices.length));
   });
 }
 
 const NOT_IN_TILE = -1;
 
 /**
- * Renumbers the vertices in a tile's index from 0 on. Returns their old numbers, in the new order. `newNumbers` has a
- * place for each vertex of the whole mesh. All its values are `NOT_IN_TILE` before and after the call.
+ * Renumbers the vertices of a tile's triangles from 0 on. Returns the vertices, by their old numbers, and the triangles
+ * with the new numbers (`index`). `newNumbers` has a place for each vertex of the whole mesh. All its values are
+ * `NOT_IN_TILE` before and after the call.
  */
-function renumberVertices(tileIndex: number[], newNumbers: Int32Array): number[] {
-  const oldNumbers: number[] = [];
-  for (let at = 0; at < tileIndex.length; at++) {
-    const oldNumber = tileIndex[at];
-    if (newNumbers[oldNumber] === NOT_IN_TILE) {
-      newNumbers[oldNumber] = oldNumbers.length;
-      oldNumbers.push(oldNumber);
+function renumberVertices(triangles: readonly number[], newNumbers: Int32Array) {
+  const vertices: number[] = [];
+  const index = triangles.map((vertex) => {
+    if (newNumbers[vertex] === NOT_IN_TILE) {
+      newNumbers[vertex] = vertices.length;
+      vertices.push(vertex);
     }
-    tileIndex[at] = newNumbers[oldNumber];
-  }
-  for (const oldNumber of oldNumbers) newNumbers[oldNumber] = NOT_IN_TILE;
-  return oldNumbers;
+    return newNumbers[vertex];
+  });
+  for (const vertex of vertices) newNumbers[vertex] = NOT_IN_TILE;
+  return { vertices, index };
 }
 
 /** Returns a geometry that has only the given vertices, in their order, and no index. */

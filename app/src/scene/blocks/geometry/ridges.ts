@@ -22,7 +22,7 @@ export function addRidges(
 ): void {
   if (distance(a, b) * (to - from) < MIN_SECTION_M) return;
   let maxRise = riseM;
-  let ridgeShare = -1;
+  let ridgeShare: number | undefined;
   let ridgeHeight = 0;
   for (const probe of PROBE_SHARES) {
     const share = from + (to - from) * probe;
@@ -33,7 +33,7 @@ export function addRidges(
     ridgeShare = share;
     ridgeHeight = ground;
   }
-  if (ridgeShare < 0) return;
+  if (ridgeShare === undefined) return;
   addRidges(shares, a, b, riseM, heightAt, from, fromHeight, ridgeShare, ridgeHeight);
   shares.push(ridgeShare);
   addRidges(shares, a, b, riseM, heightAt, ridgeShare, ridgeHeight, to, toHeight);

@@ -17,7 +17,7 @@ export function addShaderPatch(
     patch(shader);
   };
   material.customProgramCacheKey = () => earlierKey + key;
-  materialsForMergedMeshes.delete(material);
+  materialsSafeToMerge.delete(material); // the new patch may use data that merging changes
   material.needsUpdate = true;
 }
 
@@ -30,22 +30,24 @@ export function addShaderPatchWithScenePosition(
   key: string,
   patch: (shader: WebGLProgramParametersWithUniforms) => void,
 ): void {
-  const canMeshesStillBeMerged = !hasShaderPatch(material) || hasPatchForMergedMeshes(material);
+  const isEarlierPatchSafeToMerge = !hasShaderPatch(material) || isPatchSafeToMerge(material);
   addShaderPatch(material, key, (shader) => {
     passScenePosition(shader);
     patch(shader);
   });
-  if (canMeshesStillBeMerged) markPatchForMergedMeshes(material);
+  if (isEarlierPatchSafeToMerge) markPatchAsSafeToMerge(material);
 }
 
-const materialsForMergedMeshes = new WeakSet<Material>();
+const materialsSafeToMerge = new WeakSet<Material>();
 
 /**
- * Records that the shader's changes depend only on what `passScenePosition` provides, so that meshes can be
- * merged.
+ * Records that the shader's changes use no data of the mesh except what `passScenePosition` provides. Meshes with this
+ * material look the same after they are merged.
  */
-export const markPatchForMergedMeshes = (material: Material): void => void materialsForMergedMeshes.add(material);
-export const hasPatchForMergedMeshes = (material: Material): boolean => materialsForMergedMeshes.has(material);
+export function markPatchAsSafeToMerge(material: Material): void {
+  materialsSafeToMerge.add(material);
+}
+export const isPatchSafeToMerge = (material: Material): boolean => materialsSafeToMerge.has(material);
 
 export const hasShaderPatch = ({ onBeforeCompile }: Material): boolean =>
   onBeforeCompile !== Material.prototype.onBeforeCompile;

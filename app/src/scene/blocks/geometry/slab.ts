@@ -1,45 +1,46 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 import { compactIndex, computeSmoothNormals, createRibbonIndex } from './surface-geometry';
 
-// A ribbon's positions alternate between its edges: x, y, z of a point on the right, then of the point on the left.
-const PAIR_LENGTH = 6;
-/** Offsets of the right and the left point within such a pair. */
-const RIGHT_POINT = 0;
-const LEFT_POINT = 3;
+// A ribbon's vertices alternate between its edges. Each pair is a vertex on the right and the one opposite on the left.
+const RIGHT = 0;
+const LEFT = 1;
+/** A corner of the slab's cross-section: the edge of the ribbon, and metres below it. */
+type Corner = { side: typeof RIGHT | typeof LEFT; depth: number };
 
 /** Builds a closed solid below a ribbon, from `top` to `bottom` metres under its surface. */
 export function buildSlabUnderRibbon(ribbon: BufferGeometry, top: number, bottom: number): BufferGeometry {
-  const { array: ribbonPositions } = ribbon.getAttribute('position');
+  const ribbonPosition = ribbon.getAttribute('position');
+  const pairCount = ribbonPosition.count / 2;
   const positions: number[] = [];
   const index: number[] = [];
-  const crossSection = [
-    { pointInPair: RIGHT_POINT, depth: top },
-    { pointInPair: RIGHT_POINT, depth: bottom },
-    { pointInPair: LEFT_POINT, depth: bottom },
-    { pointInPair: LEFT_POINT, depth: top },
+  const crossSection: Corner[] = [
+    { side: RIGHT, depth: top },
+    { side: RIGHT, depth: bottom },
+    { side: LEFT, depth: bottom },
+    { side: LEFT, depth: top },
   ];
-  function addVertex(pairStart: number, { pointInPair, depth }: { pointInPair: number; depth: number }): void {
-    const pointStart = pairStart + pointInPair;
-    const [x, y, z] = [ribbonPositions[pointStart], ribbonPositions[pointStart + 1], ribbonPositions[pointStart + 2]];
-    positions.push(x, y - depth, z);
+  function addVertex(pair: number, { side, depth }: Corner): void {
+    const vertex = 2 * pair + side;
+    positions.push(ribbonPosition.getX(vertex), ribbonPosition.getY(vertex) - depth, ribbonPosition.getZ(vertex));
   }
 
   crossSection.forEach((corner, i) => {
     const nextCorner = crossSection[(i + 1) % crossSection.length];
     const firstVertex = positions.length / 3;
-    for (let pairStart = 0; pairStart < ribbonPositions.length; pairStart += PAIR_LENGTH) {
-      addVertex(pairStart, nextCorner);
-      addVertex(pairStart, corner);
+    for (let pair = 0; pair < pairCount; pair++) {
+      addVertex(pair, nextCorner);
+      addVertex(pair, corner);
     }
-    for (const vertex of createRibbonIndex(ribbonPositions.length / PAIR_LENGTH)) index.push(firstVertex + vertex);
+    for (const vertex of createRibbonIndex(pairCount)) index.push(firstVertex + vertex);
   });
-  const closeEnd = (pairStart: number, triangles: readonly number[]) => {
+  /** Closes an end of the slab with two triangles. They are given by the numbers of their corners in `crossSection`. */
+  const closeEnd = (pair: number, triangles: readonly number[]) => {
     const firstVertex = positions.length / 3;
-    index.push(...triangles.map((vertex) => firstVertex + vertex));
-    for (const corner of crossSection) addVertex(pairStart, corner);
+    for (const corner of crossSection) addVertex(pair, corner);
+    for (const corner of triangles) index.push(firstVertex + corner);
   };
   closeEnd(0, [0, 2, 1, 0, 3, 2]);
-  closeEnd(ribbonPositions.length - PAIR_LENGTH, [0, 1, 2, 0, 2, 3]);
+  closeEnd(pairCount - 1, [0, 1, 2, 0, 2, 3]);
   return new BufferGeometry()
     .setAttribute('position', new BufferAttribute(new Float32Array(positions), 3))
     .setAttribute('normal', new BufferAttribute(computeSmoothNormals(positions, index), 3))

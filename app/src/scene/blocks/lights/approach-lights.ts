@@ -1,6 +1,6 @@
 import { BufferAttribute, type Object3D } from 'three';
 import { clampTimeStep } from '../../../aircraft/motion/motion-units';
-import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, isPlanPoint, type PlanPoint, type Polyline } from '../../../core/plan';
 import { addShaderPatch } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource, type SoftLights } from './soft-lights';
 
@@ -86,28 +86,38 @@ export function buildThresholdFlashers(
  * The relative position is given in metres out towards arriving aircraft, and metres across the runway. Returns null if
  * the runway has no length.
  */
-function createThresholdFrame({ points = [], name = '', thresholds = [] }: LitRunway, ref: string) {
+function createThresholdFrame(runway: LitRunway, thresholdRef: string) {
+  const { points = [] } = runway;
   if (points.length < 2) return null;
-  const [first, second] = points;
-  const span = distance(second, first);
-  if (!Number.isFinite(span) || span < 1) return null;
-  const [axisX, axisZ] = [(second[0] - first[0]) / span, (second[1] - first[1]) / span];
-  const mappedIndex = thresholds.findIndex((threshold) => threshold.ref === ref);
-  const indexInName = name.split('/')[0] === ref ? 0 : 1;
-  const endIndex = mappedIndex >= 0 ? mappedIndex : indexInName;
-  const mappedPoint = thresholds[mappedIndex]?.point;
-  const [x, z] = mappedPoint?.every(Number.isFinite) ? mappedPoint : points[endIndex];
-  const outward = endIndex === 0 ? -1 : 1;
+  const [start, end] = points;
+  const length = distance(end, start);
+  if (!Number.isFinite(length) || length < 1) return null;
+  const [axisX, axisZ] = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
+  const threshold = findThreshold(runway, points, thresholdRef);
+  const [x, z] = threshold.point;
+  const outward = threshold.isAtStart ? -1 : 1;
+  const [outX, outZ] = [axisX * outward, axisZ * outward];
 
   const positionAt = (out: number, across: number): [x: number, z: number] => [
-    x + axisX * outward * out - axisZ * across,
-    z + axisZ * outward * out + axisX * across,
+    x + outX * out - axisZ * across,
+    z + outZ * out + axisX * across,
   ];
   const createLight = (out: number, across: number, y: number, color: number): SoftLightSource => {
     const [lightX, lightZ] = positionAt(out, across);
-    return { position: [lightX, y, lightZ], color, direction: [axisX * outward, 0, axisZ * outward] };
+    return { position: [lightX, y, lightZ], color, direction: [outX, 0, outZ] };
   };
   return { positionAt, createLight };
+}
+
+/** Finds a threshold by its designator: in the mapped thresholds, or else by the runway's name and its ends. */
+function findThreshold({ name = '', thresholds = [] }: LitRunway, runwayEnds: Polyline, thresholdRef: string) {
+  const mappedIndex = thresholds.findIndex(({ ref }) => ref === thresholdRef);
+  if (mappedIndex >= 0) {
+    const { point } = thresholds[mappedIndex];
+    return { point: isPlanPoint(point) ? point : runwayEnds[mappedIndex], isAtStart: mappedIndex === 0 };
+  }
+  const isAtStart = name.split('/')[0] === thresholdRef;
+  return { point: runwayEnds[isAtStart ? 0 : 1], isAtStart };
 }
 
 /** Adds flashing lights, each with its phase in the cycle, and steady lights that are switched together with them. */

@@ -16,9 +16,11 @@ import {
 import {
   distanceToSegment,
   nearestPointOnPolyline,
+  offsetPoint,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
+  segmentsOf,
 } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { mergeAndDispose } from '../geometry/join-geometries';
@@ -111,20 +113,17 @@ export function findApronMastSpot(
   dz: number,
   annexes: readonly Polyline[] = [],
 ): PlanPoint {
-  const isFree = ([x, z]: PlanPoint) =>
-    !bridges.some(({ points }) =>
-      points.some((point, i) => i > 0 && distanceToSegment(points[i - 1], point, x, z) < BRIDGE_CLEARANCE_M),
-    ) &&
-    !features.some(({ kind, points }) => points && MAST_OBSTACLES.has(kind) && pointInPolygon(points, x, z)) &&
-    !annexes.some((outline) => pointInPolygon(outline, x, z));
+  const bridgeSegments = bridges.flatMap(({ points }) => segmentsOf(points));
+  const obstacles = features.flatMap(({ kind, points }) => (points && MAST_OBSTACLES.has(kind) ? [points] : []));
+  const outlines = [...obstacles, ...annexes];
+  const isBlocked = ([x, z]: PlanPoint) =>
+    bridgeSegments.some(([from, to]) => distanceToSegment(from, to, x, z) < BRIDGE_CLEARANCE_M) ||
+    outlines.some((outline) => pointInPolygon(outline, x, z));
 
   for (const outward of MAST_OFFSETS_M.outward) {
     for (const sideways of MAST_OFFSETS_M.sideways) {
-      const spot: PlanPoint = [
-        edgePoint[0] + outward * dx - sideways * dz,
-        edgePoint[1] + outward * dz + sideways * dx,
-      ];
-      if (isFree(spot)) return spot;
+      const spot = offsetPoint(edgePoint, [dx, dz], outward, sideways);
+      if (!isBlocked(spot)) return spot;
     }
   }
   throw new Error(`No clear apron mast position near ${edgePoint.join()}`);

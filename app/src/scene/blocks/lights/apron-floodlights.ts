@@ -76,15 +76,22 @@ export function createApronFloodlights({
   let sinceReassignS = REASSIGN_INTERVAL_S;
   let disposed = false;
 
-  function rankIfNearView(candidate: Candidate): boolean {
-    const { source, lamp, aim } = candidate;
-    if (!isVisibleWithParents(source.node)) return false;
-    updatePositions(candidate);
-    const distance = aim.distanceTo(focus);
-    if (distance > MAX_DISTANCE_M.fromFocus || lamp.distanceTo(camera.position) > MAX_DISTANCE_M.fromCamera)
-      return false;
-    candidate.rank = distance * distance * (findSlot(source) ? LIT_POOL_FACTOR : 1);
-    return true;
+  /** Fills `chosenCandidates` with the pools to light: the nearest ones to the focus, as many as there are lights. */
+  function chooseCandidates(): void {
+    chosenCandidates.length = 0;
+    for (const candidate of candidates) {
+      const { source, lamp, aim } = candidate;
+      if (!isVisibleWithParents(source.node)) continue;
+      updatePositions(candidate);
+      const distanceToFocus = aim.distanceTo(focus);
+      if (distanceToFocus > MAX_DISTANCE_M.fromFocus) continue;
+      if (lamp.distanceTo(camera.position) > MAX_DISTANCE_M.fromCamera) continue;
+      const isLit = findSlot(source) !== undefined;
+      candidate.rank = distanceToFocus * distanceToFocus * (isLit ? LIT_POOL_FACTOR : 1);
+      chosenCandidates.push(candidate);
+    }
+    chosenCandidates.sort(compareRanks);
+    chosenCandidates.length = Math.min(chosenCandidates.length, slots.length);
   }
 
   function findSlot(source: FloodlightSource | null): FloodlightSlot | undefined {
@@ -95,10 +102,7 @@ export function createApronFloodlights({
   const findFreeSlot = () => findSlot(null)!;
 
   function reassignLights(): void {
-    chosenCandidates.length = 0;
-    for (const candidate of candidates) if (rankIfNearView(candidate)) chosenCandidates.push(candidate);
-    chosenCandidates.sort(compareRanks);
-    chosenCandidates.length = Math.min(chosenCandidates.length, slots.length);
+    chooseCandidates();
     for (const slot of slots) if (slot.source && !isChosen(slot.source)) slot.source = null;
     for (const { source, lamp, aim } of chosenCandidates) {
       const slot = findSlot(source) ?? findFreeSlot();

@@ -64,8 +64,8 @@ type PassingRoad = {
   /** From the spot to the nearest point of the road's centre line, metres. */
   toCenterX: number;
   toCenterZ: number;
-  /** Whether this road has the `roadId` that the lamp gives. */
-  hasGivenId: boolean;
+  /** Whether this is the road that the lamp names by its `roadId`. */
+  isNamedByLamp: boolean;
   isOneWay: boolean;
 };
 type Spot = { at: PlanPoint; isInHouse: boolean };
@@ -130,42 +130,47 @@ export function* placeLampsInSlices(
     const freeIndex = spots[i].findIndex(({ at, isInHouse }, candidateIndex) => {
       if (isInHouse) return false;
       const passingRoads = findPassingRoads(at, nearby, surfaces);
-      const isOnMedian = candidateIndex === 0 && lamp.onMedian;
-      if (isBlockedByRoad(passingRoads, y, lamp.height, isOnMedian)) return false;
-      return !groundAt || Math.abs(y - groundAt(...at)) < MAX_FOOTING_GAP_M || canStandOnRoad(passingRoads, y);
+      if (isBelowLowBridge(passingRoads, y, lamp.height)) return false;
+      const isForMedian = candidateIndex === 0 && (lamp.onMedian ?? false);
+      if (isInLane(passingRoads, y, isForMedian)) return false;
+      return !groundAt || Math.abs(y - groundAt(...at)) < MAX_FOOTING_GAP_M || canFixToRoad(passingRoads, y);
     });
     positions.push(freeIndex < 0 ? undefined : { foot: lamp.candidates[freeIndex], y, slope: litRoad?.slope ?? 0 });
   }
   return positions;
 }
 
-/** Whether a road carries the foot of a lamp: from below, or by a bracket at its side. */
-function canStandOnRoad(passingRoads: readonly PassingRoad[], footY: number): boolean {
+/** Whether a lamp can be fixed to a road at the height of its foot: on the road, or by a bracket at the road's side. */
+function canFixToRoad(passingRoads: readonly PassingRoad[], footY: number): boolean {
   return passingRoads.some(({ y: roadY, distanceInsideEdge }) => {
     const isAtFootHeight = Math.abs(roadY - footY) < MAX_FOOTING_GAP_M;
+    const isOnRoad = distanceInsideEdge >= 0;
     const distanceBesideRoad = -distanceInsideEdge;
-    return isAtFootHeight && distanceBesideRoad < MAX_BRACKET_M;
+    return isAtFootHeight && (isOnRoad || distanceBesideRoad < MAX_BRACKET_M);
   });
 }
 
-/** Whether a lamp would touch a bridge above it, or stand in a lane. */
-function isBlockedByRoad(
-  passingRoads: readonly PassingRoad[],
-  footY: number,
-  lampHeight: number,
-  isOnMedian = false,
-): boolean {
+/** Whether a bridge above the lamp is so low that the lamp would touch it. */
+function isBelowLowBridge(passingRoads: readonly PassingRoad[], footY: number, lampHeight: number): boolean {
+  const minBridgeY = footY + MIN_LEVEL_GAP_M;
   const maxBridgeY = footY + lampHeight + DECK_THICKNESS_M;
-  const isUnderBridge = passingRoads.some(({ y: roadY }) => roadY >= footY + MIN_LEVEL_GAP_M && roadY <= maxBridgeY);
-  if (isUnderBridge) return true;
-  const roadsAroundFoot = passingRoads.filter(
+  return passingRoads.some(({ y: roadY }) => roadY >= minBridgeY && roadY <= maxBridgeY);
+}
+
+/**
+ * Whether the foot of a lamp lies in a lane. Medians are covered by the roads as they are drawn. A lamp that is meant
+ * for a median may therefore stand on a road, but only in its middle or between two carriageways.
+ */
+function isInLane(passingRoads: readonly PassingRoad[], footY: number, isForMedian: boolean): boolean {
+  const roadsAtFoot = passingRoads.filter(
     ({ y: roadY, distanceInsideEdge }) =>
       Math.abs(roadY - footY) < MIN_LEVEL_GAP_M && distanceInsideEdge > LANE_INSET_M,
   );
-  if (!isOnMedian) return roadsAroundFoot.length > 0;
-  const isOnMedianOf = (road: PassingRoad) =>
-    isLampOnCenterLine(road) || roadsAroundFoot.some((otherRoad) => isLampBetweenCarriageways(road, otherRoad));
-  return !roadsAroundFoot.every(isOnMedianOf);
+  if (!isForMedian) return roadsAtFoot.length > 0;
+  return roadsAtFoot.some((road) => {
+    const isOnMedian = isLampOnCenterLine(road) || roadsAtFoot.some((other) => isLampBetweenCarriageways(road, other));
+    return !isOnMedian;
+  });
 }
 
 function isLampOnCenterLine({ toCenterX, toCenterZ, isOneWay }: PassingRoad): boolean {
@@ -179,7 +184,8 @@ function isLampOnCenterLine({ toCenterX, toCenterZ, isOneWay }: PassingRoad): bo
  */
 function isLampBetweenCarriageways(one: PassingRoad, other: PassingRoad): boolean {
   const areOnOppositeSides = one.toCenterX * other.toCenterX + one.toCenterZ * other.toCenterZ < 0;
-  return areOnOppositeSides && Math.abs(one.distanceInsideEdge - other.distanceInsideEdge) <= MEDIAN_HALF_WIDTH_M;
+  const isMidway = Math.abs(one.distanceInsideEdge - other.distanceInsideEdge) <= MEDIAN_HALF_WIDTH_M;
+  return areOnOppositeSides && isMidway;
 }
 
 /**
@@ -190,9 +196,10 @@ function chooseLitRoad(passingRoads: readonly PassingRoad[], knownY: number): Pa
   const roadsThroughCenter = passingRoads.filter(
     ({ toCenterX, toCenterZ }) => Math.hypot(toCenterX, toCenterZ) < MAX_CENTER_OFFSET_M,
   );
-  const roadsWithGivenId = roadsThroughCenter.filter(({ hasGivenId }) => hasGivenId);
+  const roadsNamedByLamp = roadsThroughCenter.filter(({ isNamedByLamp }) => isNamedByLamp);
+  const candidates = roadsNamedByLamp.length > 0 ? roadsNamedByLamp : roadsThroughCenter;
   let litRoad: PassingRoad | undefined;
-  for (const road of roadsWithGivenId.length > 0 ? roadsWithGivenId : roadsThroughCenter) {
+  for (const road of candidates) {
     if (!litRoad || Math.abs(road.y - knownY) < Math.abs(litRoad.y - knownY)) litRoad = road;
   }
   return litRoad;
@@ -221,7 +228,7 @@ function findPassingRoads(
   at: PlanPoint,
   nearby: NearbyRoads,
   surfaces: readonly DrivingSurface[],
-  givenId?: RoadSegment['id'],
+  idNamedByLamp?: RoadSegment['id'],
 ): PassingRoad[] {
   const [x, z] = at;
   const passingRoads: PassingRoad[] = [];
@@ -247,7 +254,7 @@ function findPassingRoads(
       distanceInsideEdge: width / 2 - Math.sqrt(squaredDistance),
       toCenterX,
       toCenterZ,
-      hasGivenId: id !== undefined && id === givenId,
+      isNamedByLamp: id !== undefined && id === idNamedByLamp,
       isOneWay: oneway === 'yes' || oneway === true || oneway === '-1',
     });
   }

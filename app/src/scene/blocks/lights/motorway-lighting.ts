@@ -10,7 +10,7 @@ import {
   Vector3,
 } from 'three';
 import { AIRPORT_FACTS } from '../../../airports/facts';
-import { distance, type PlanPoint, type Polyline, rangeInclusive } from '../../../core/plan';
+import { distance, offsetPoint, type PlanPoint, type Polyline, rangeInclusive } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contracts/scene-model';
 
@@ -121,30 +121,60 @@ function isMotorway(road: RoadSegment, knownMotorways: ReadonlySet<string> | und
 
 /** Places lamps at equal distances along those parts of the roads that are near the airport. */
 function placeLamps(roads: readonly RoadSegment[], surface: RoadSurface, airportPoints: Polyline): MotorwayLamp[] {
-  const isNearAirport = (point: PlanPoint) =>
-    airportPoints.some((airportPoint) => distance(point, airportPoint) <= MAX_AIRPORT_DISTANCE_M);
-  const lamps: MotorwayLamp[] = [];
-  for (const road of roads) {
-    const kerbOffset = (road.width ?? DEFAULT_ROAD_WIDTH_M) / 2 + LAMP.beyondKerb;
-    let nextLampM = LAMP.first;
-    for (let i = 1; i < road.points.length; i++) {
-      const [start, end] = [road.points[i - 1], road.points[i]];
-      const length = distance(start, end);
-      if (length < MIN_SEGMENT_M) continue;
-      const [alongX, alongZ] = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
-      for (; nextLampM < length; nextLampM += LAMP.spacing) {
-        const roadCenter: PlanPoint = [start[0] + alongX * nextLampM, start[1] + alongZ * nextLampM];
-        if (!isNearAirport(roadCenter)) continue;
-        const [cx, cz] = roadCenter;
-        const y = surface.at(road, i, nextLampM / length);
-        const [x, z] = [cx - alongZ * kerbOffset, cz + alongX * kerbOffset];
-        const { id: road_id, name: road_name = '' } = road;
-        lamps.push({ x, y, z, dx: alongZ, dz: -alongX, height: LAMP.height, road_id, road_name, cx, cz });
-      }
-      nextLampM -= length;
+  const isNearAirport = ({ roadCenter }: LampSpot) =>
+    airportPoints.some((airportPoint) => distance(roadCenter, airportPoint) <= MAX_AIRPORT_DISTANCE_M);
+  return roads.flatMap((road) =>
+    listLampSpots(road.points)
+      .filter(isNearAirport)
+      .map((spot) => createLamp(road, spot, surface)),
+  );
+}
+
+/** A point on the centre line of a road, beside which a lamp is placed. */
+type LampSpot = {
+  roadCenter: PlanPoint;
+  /** Unit vector along the road. */
+  direction: PlanPoint;
+  /** The road's segment, by the index of its end, and the spot's position on the segment, 0 to 1. */
+  segmentEnd: number;
+  share: number;
+};
+
+function listLampSpots(centerLine: Polyline): LampSpot[] {
+  const spots: LampSpot[] = [];
+  let nextSpotM = LAMP.first; // from the segment's start
+  for (let segmentEnd = 1; segmentEnd < centerLine.length; segmentEnd++) {
+    const [start, end] = [centerLine[segmentEnd - 1], centerLine[segmentEnd]];
+    const length = distance(start, end);
+    if (length < MIN_SEGMENT_M) continue;
+    const direction: PlanPoint = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
+    for (; nextSpotM < length; nextSpotM += LAMP.spacing) {
+      const roadCenter = offsetPoint(start, direction, nextSpotM);
+      spots.push({ roadCenter, direction, segmentEnd, share: nextSpotM / length });
     }
+    nextSpotM -= length;
   }
-  return lamps;
+  return spots;
+}
+
+/** Creates a lamp at the kerb on the right, with its arm towards the road. */
+function createLamp(road: RoadSegment, spot: LampSpot, surface: RoadSurface): MotorwayLamp {
+  const { roadCenter, direction, segmentEnd, share } = spot;
+  const kerbOffset = (road.width ?? DEFAULT_ROAD_WIDTH_M) / 2 + LAMP.beyondKerb;
+  const [x, z] = offsetPoint(roadCenter, direction, 0, kerbOffset);
+  const [alongX, alongZ] = direction;
+  return {
+    x,
+    y: surface.at(road, segmentEnd, share),
+    z,
+    dx: alongZ,
+    dz: -alongX,
+    height: LAMP.height,
+    road_id: road.id,
+    road_name: road.name ?? '',
+    cx: roadCenter[0],
+    cz: roadCenter[1],
+  };
 }
 
 /**
@@ -168,9 +198,11 @@ function* placeLampsOnRoadsInSlices(lamps: readonly MotorwayLamp[], model: Scene
     const placed = placedLamps[i];
     if (!placed) return [];
     const { foot, y } = placed;
+    const [x, z] = foot;
     const [, oppositeKerb] = lampsToPlace[i].candidates;
-    const side = foot === oppositeKerb ? -1 : 1;
-    return { ...lamp, x: foot[0], y, z: foot[1], dx: side * lamp.dx, dz: side * lamp.dz };
+    const isOnOppositeKerb = foot === oppositeKerb; // `foot` is one of the candidates, not a copy
+    if (!isOnOppositeKerb) return { ...lamp, x, y, z };
+    return { ...lamp, x, y, z, dx: -lamp.dx, dz: -lamp.dz }; // the arm still points to the road
   });
 }
 

@@ -85,11 +85,7 @@ export function addBridgeRailings(
     rails: batch.rails ?? [],
     posts: batch.posts ?? [],
   });
-  const railing: RailingKind = FAST_ROAD.test(kind)
-    ? RAILINGS.fast
-    : FOOT_ROADS.has(kind)
-      ? RAILINGS.foot
-      : RAILINGS.other;
+  const railing = chooseRailing(kind);
   const linesByOffset = new Map<number, Record<Side, Line>>();
   /** Returns the line `out` metres beside the road's edge, on one side. */
   const getEdgeLine = (side: Side, out: number): Line => {
@@ -114,14 +110,17 @@ export function addBridgeRailings(
   }
 }
 
+function chooseRailing(roadKind: string): RailingKind {
+  if (FAST_ROAD.test(roadKind)) return RAILINGS.fast;
+  return FOOT_ROADS.has(roadKind) ? RAILINGS.foot : RAILINGS.other;
+}
+
 type Side = -1 | 1;
 /** Positions along a line: x, y, z, x, y, z, … */
 type Line = readonly number[];
-/**
- * Section of a line, given by the numbers of its first and last vertex. A fraction such as 2.5 lies between two
- * vertices.
- */
-type Stretch = readonly [from: number, to: number];
+/** A position on a line, counted in vertices: 2.5 lies halfway between vertices 2 and 3. */
+type LinePosition = number;
+type Stretch = readonly [from: LinePosition, to: LinePosition];
 
 /**
  * Returns both edges of a ribbon: the right one with the key 1, the left one with the key -1. The ribbon's vertices
@@ -163,19 +162,19 @@ function findBarrierStretches(line: Line, isLane: LaneTest | undefined): Stretch
 }
 
 function extractStretch(line: Line, [from, to]: Stretch): Line {
-  const positions: number[] = [];
-  const addPoint = (vertex: number) => {
-    const at = 3 * Math.floor(vertex);
-    const shareToNext = vertex % 1;
-    for (let axis = at; axis < at + 3; axis++) {
-      const change = shareToNext === 0 ? 0 : (line[axis + 3] - line[axis]) * shareToNext;
-      positions.push(line[axis] + change);
+  const stretch: number[] = [];
+  const addPoint = (position: LinePosition) => {
+    const vertex = Math.floor(position);
+    const shareToNext = position - vertex;
+    for (let at = 3 * vertex; at < 3 * vertex + 3; at++) {
+      const isAtVertex = shareToNext === 0; // the last vertex has no next one
+      stretch.push(isAtVertex ? line[at] : line[at] + (line[at + 3] - line[at]) * shareToNext);
     }
   };
   addPoint(from);
   for (let vertex = Math.floor(from) + 1; vertex < to; vertex++) addPoint(vertex);
   addPoint(to);
-  return positions;
+  return stretch;
 }
 
 /**

@@ -66,7 +66,10 @@ const partsByType = new Map<CarType, BufferGeometry[]>();
 /** Returns one geometry for each part, in the order of `CAR_PARTS`. They are copies that the caller may change. */
 export function buildCarParts(type: CarType): BufferGeometry[] {
   let parts = partsByType.get(type);
-  if (!parts) partsByType.set(type, (parts = modelCar(type))); // modelled once for all car parks
+  if (!parts) {
+    parts = modelCar(type);
+    partsByType.set(type, parts); // modelled once for all car parks
+  }
   return parts.map((part) => part.clone());
 }
 

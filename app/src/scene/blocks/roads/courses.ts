@@ -12,7 +12,7 @@ import { addRidges } from '../geometry/ridges';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 
 /** The centre line of a road as it is drawn, with the height of the pavement at each point. */
-export type RoadPath = { points: Polyline; heights: number[] };
+export type RoadPath = { points: Polyline; heights: readonly number[] };
 export type RoadEnd = { point: PlanPoint; height: number; width: number };
 
 /** Dashes of the centre line. Each segment of at least `minSegmentM` has one, `startM` metres from its start. */
@@ -96,7 +96,7 @@ export function markBends(
   }
   for (const [first, last] of spans) {
     let maxError = 1;
-    let splitIndex = -1;
+    let splitIndex: number | undefined;
     for (const points of lines) {
       const [from, to] = [points[first], points[last]];
       for (let i = first + 1; i < last; i++) {
@@ -104,10 +104,13 @@ export function markBends(
         const deviation = distance(lerpPlanPoint(from, to, share), points[i]);
         const heightDeviation = Math.abs(heights[first] + (heights[last] - heights[first]) * share - heights[i]);
         const error = Math.max(deviation / maxDeviationM.plan, heightDeviation / maxDeviationM.height);
-        if (error > maxError) [maxError, splitIndex] = [error, i];
+        if (error > maxError) {
+          maxError = error;
+          splitIndex = i;
+        }
       }
     }
-    if (splitIndex < 0) continue;
+    if (splitIndex === undefined) continue;
     isKept[splitIndex] = 1;
     spans.push([first, splitIndex], [splitIndex, last]);
   }
@@ -120,9 +123,11 @@ export function markBends(
 export function simplifyRoadPath(path: RoadPath, width: number, maxDeviationM = MAX_DEVIATION_M): RoadPath {
   const { points, heights } = path;
   const edges = [-width / 2, width / 2].map((aside) => offsetPolyline(points, aside));
-  if (edges[0].length < points.length) return path; // `offsetPolyline` has left out duplicate points
+  const hasRepeatedPoints = edges[0].length < points.length; // `offsetPolyline` leaves them out
+  if (hasRepeatedPoints) return path; // its points and those of its edges cannot be compared one by one
   const isKept = new Uint8Array(points.length);
-  isKept[0] = isKept[points.length - 1] = 1;
+  isKept[0] = 1;
+  isKept[points.length - 1] = 1;
   markBends([points, ...edges], heights, isKept, maxDeviationM);
   return { points: points.filter((_, i) => isKept[i]), heights: heights.filter((_, i) => isKept[i]) };
 }

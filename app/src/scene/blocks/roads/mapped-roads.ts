@@ -98,18 +98,11 @@ export function* buildMappedRoadsInSlices(
     if (road.points.length < 2 || drawnElsewhere?.has(road.id)) continue;
     const { width = DEFAULT_ROAD_WIDTH_M } = road;
     const path = cityRoadProfile(road.points, road.points.map(getRampHeight), width, heightAt, look.maxSegmentM);
-    const { points, heights } = path;
-    lines.push({ road, points, heights, width });
-    const tile = getOrAddTile(tiles, points, look.tileM);
-    const pavement = buildRibbonGeometry(points, width, heights);
-    registerDrivingSurface(drivingGroup, pavement, { ...road, width });
-    const simplified = simplifyRoadPath(path, width);
-    tile.pavement.push(buildRibbonGeometry(simplified.points, width, simplified.heights));
-    const far = simplifyRoadPath(simplified, width, FAR.maxDeviationM);
-    const farHeights = far.heights.map((height) => height + FAR.maxDeviationM.height);
-    tile.far.push(buildRibbonGeometry(far.points, width, farHeights));
-    if (width >= look.dashes.minRoadWidthM) addCentreLineDashes(tile.paint, path, look.dashes);
-    if (road.bridge && look.isSolid) tile.pavement.push(buildSlabUnderRibbon(pavement, SLAB_M.top, SLAB_M.bottom));
+    const line: RoadLine = { road, ...path, width };
+    lines.push(line);
+    const tile = getOrAddTile(tiles, line.points, look.tileM);
+    addRoad(tile, line, look, drivingGroup);
+    const { points, heights } = line;
     for (const at of [0, points.length - 1]) {
       keepWidestEnd(ends, roadPointKey(points[at]), { point: points[at], height: heights[at], width, tile });
     }
@@ -163,6 +156,22 @@ function getOrAddTile(tiles: Map<string, Tile>, points: RoadLine['points'], tile
   const tile = tiles.get(key) ?? { pavement: [], far: [], paint: [] };
   tiles.set(key, tile);
   return tile;
+}
+
+/** Adds a road's pavement, markings and slab to its tile, and records the pavement as a driving surface. */
+function addRoad(tile: Tile, line: RoadLine, look: MappedRoadLook, drivingGroup: Object3D): void {
+  const { road, points, heights, width } = line;
+  const exactPavement = buildRibbonGeometry(points, width, heights);
+  registerDrivingSurface(drivingGroup, exactPavement, { ...road, width });
+
+  const nearPath = simplifyRoadPath(line, width);
+  tile.pavement.push(buildRibbonGeometry(nearPath.points, width, nearPath.heights));
+  const farPath = simplifyRoadPath(nearPath, width, FAR.maxDeviationM);
+  const farHeights = farPath.heights.map((height) => height + FAR.maxDeviationM.height);
+  tile.far.push(buildRibbonGeometry(farPath.points, width, farHeights));
+
+  if (width >= look.dashes.minRoadWidthM) addCentreLineDashes(tile.paint, line, look.dashes);
+  if (road.bridge && look.isSolid) tile.pavement.push(buildSlabUnderRibbon(exactPavement, SLAB_M.top, SLAB_M.bottom));
 }
 
 /**

@@ -50,7 +50,7 @@ export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[])
   parent.add(group);
   if (spots.length === 0) return group;
 
-  const shapes: Record<CarType, BufferGeometry[]> = { sedan: getCarGeometry('sedan'), suv: getCarGeometry('suv') };
+  const shapes = { sedan: createCarGeometries('sedan'), suv: createCarGeometries('suv') };
   const materials = CAR_PARTS.map((part) => new MeshStandardMaterial(FINISHES[part]));
   const cars = spots.map(chooseCar);
   for (const type of new Set(cars.map((car) => car.type))) {
@@ -70,15 +70,8 @@ export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[])
   return group;
 }
 
-/**
- * Returns a car's geometries: those from the vehicle package, a file of precomputed geometries, if it is installed, or
- * else newly built ones.
- */
-function getCarGeometry(type: CarType): BufferGeometry[] {
-  const builtParts = buildCarParts(type);
-  const keyInVehiclePackage = `car:${type}`;
-  return useBundledGeometry(builtParts, keyInVehiclePackage);
-}
+/** Builds the geometries of a car's parts. If the vehicle package is installed, its stored geometries replace them. */
+const createCarGeometries = (type: CarType): BufferGeometry[] => useBundledGeometry(buildCarParts(type), `car:${type}`);
 
 function chooseCar({ x, y = 0, z, angle }: ParkedCarSpot, index: number): Car {
   const hash = Math.imul(index + 17, 2_654_435_761) >>> 0;

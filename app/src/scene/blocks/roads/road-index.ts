@@ -1,4 +1,11 @@
-import { distance, distanceToSegment, type PlanPoint, type Polyline, projectOntoSegment } from '../../../core/plan';
+import {
+  distance,
+  distanceToSegment,
+  lerpPlanPoint,
+  type PlanPoint,
+  type Polyline,
+  projectOntoSegment,
+} from '../../../core/plan';
 import type { SlicedBuild } from '../geometry/sliced-build';
 import type { RoadSegment } from './surfaces';
 
@@ -78,9 +85,9 @@ export function* indexRoadsInSlices<Kind extends Road>(lines: Iterable<RoadLine<
   for (const [checked, span] of ends.entries()) {
     if (checked % ENDS_PER_STEP === 0) yield;
     const { points } = span.road;
-    span.continuesAtA = isSamePoint(span.a, points[0]) && isContinued(span, 0, getSpansAt(span.a[0], span.a[1]));
+    span.continuesAtA = isSamePoint(span.a, points[0]) && doesRoadGoOn(span, 0, getSpansAt(span.a[0], span.a[1]));
     span.continuesAtB =
-      isSamePoint(span.b, points[points.length - 1]) && isContinued(span, 1, getSpansAt(span.b[0], span.b[1]));
+      isSamePoint(span.b, points[points.length - 1]) && doesRoadGoOn(span, 1, getSpansAt(span.b[0], span.b[1]));
   }
 
   return {
@@ -137,33 +144,38 @@ export const isEndOfRoad = ({ points }: Road, place: PlanPoint): boolean =>
 const isSamePoint = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[1] === b[1];
 
 /**
- * Whether a road continues at an end of a span (`t` is 0 or 1). It does if another road passes there, or if the next
- * part of the same street begins there, because the map splits streets.
+ * Whether another road continues a road beyond its end, which is the end `t` (0 or 1) of `span`. The other road either
+ * passes there, or begins there and leads straight on, because the map splits streets into several roads.
  */
-function isContinued<Kind extends Road>(span: RoadSpan<Kind>, t: 0 | 1, near: readonly RoadSpan<Kind>[]): boolean {
-  const [x, z] = t === 0 ? span.a : span.b;
-  const y = heightOnSpan(span, t);
-  for (const other of near) {
-    if (other.road === span.road) continue;
-    const otherT = projectOntoSegment(other.a, other.b, x, z);
-    if (!isWithinSpan(other, otherT, x, z, MAX_JOIN_GAP_M - other.width / 2)) continue;
-    if (Math.abs(heightOnSpan(other, otherT) - y) >= MAX_LEVEL_GAP_M) continue;
+function doesRoadGoOn<Kind extends Road>(
+  span: RoadSpan<Kind>,
+  t: 0 | 1,
+  nearbySpans: readonly RoadSpan<Kind>[],
+): boolean {
+  const end = t === 0 ? span.a : span.b;
+  const endHeight = heightOnSpan(span, t);
+  return nearbySpans.some((other) => {
+    if (other.road === span.road) return false;
+    const otherT = projectOntoSegment(other.a, other.b, ...end);
+    const isJoined =
+      distance(lerpPlanPoint(other.a, other.b, otherT), end) < MAX_JOIN_GAP_M &&
+      Math.abs(heightOnSpan(other, otherT) - endHeight) < MAX_LEVEL_GAP_M;
+    if (!isJoined) return false;
     const otherRoadEndsHere =
       (otherT === 0 && isEndOfRoad(other.road, other.a)) || (otherT === 1 && isEndOfRoad(other.road, other.b));
-    if (!otherRoadEndsHere) return true;
-    const direction = getDirectionFrom(span, t);
-    const otherDirection = getDirectionFrom(other, otherT);
-    const cosine = direction[0] * otherDirection[0] + direction[1] * otherDirection[1];
-    const isNearlyStraight = cosine < -MIN_STRAIGHT_COSINE; // both directions start at the join
-    if (isNearlyStraight) return true;
-  }
-  return false;
+    return !otherRoadEndsHere || isStraightJoin(getDirectionFrom(span, t), getDirectionFrom(other, otherT));
+  });
 }
+
+/** Whether two roads form a nearly straight line. Both directions are unit vectors that point away from the join. */
+const isStraightJoin = (one: PlanPoint, other: PlanPoint): boolean =>
+  one[0] * other[0] + one[1] * other[1] < -MIN_STRAIGHT_COSINE;
 
 /** Returns the unit vector that points from one end of a span towards its other end. */
 function getDirectionFrom({ a, b }: RoadSpan<Road>, end: number): PlanPoint {
-  const length = (distance(a, b) || 1) * (end === 0 ? 1 : -1);
-  return [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
+  const [from, to] = end === 0 ? [a, b] : [b, a];
+  const length = distance(from, to) || 1;
+  return [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
 }
 
 function cellKey(column: number, row: number): number {

@@ -19,7 +19,8 @@ const MAX_AIRPORT_DISTANCE_M = 1500; // from the nearest bus stop of the airport
 const MAX_ROADSIDE_M = 12;
 const INDEX_MARGIN_M = 15; // slightly more than `MAX_ROADSIDE_M`
 
-type IndexedSegment = { road: RoadSegment; i: number; a: PlanPoint; b: PlanPoint; reach: number };
+/** The segment of a road from `a` to `b`, the point with the index `segmentEnd`. `reach` is half the road's width. */
+type IndexedSegment = { road: RoadSegment; segmentEnd: number; a: PlanPoint; b: PlanPoint; reach: number };
 
 /** Returns the roads of the city or the surroundings, or the airport's own where there are none. */
 function getCityOrAirportRoads(
@@ -54,15 +55,16 @@ export function createRoadSurfaceSampler(
   const roadsWithOwnHeights = new Set(roadFacts.ownRoads === 'beside' ? data.roads : []);
   const getTerrainHeight = (x: number, z: number) => terrainHeightAt(model, x, z);
 
-  function heightOnRoad(road: RoadSegment, i: number, t: number): number {
+  /** Returns a road's height on one of its segments: `segmentEnd` is the index of its end, `t` the position, 0 to 1. */
+  function heightOnRoad(road: RoadSegment, segmentEnd: number, t: number): number {
     const { points, elevations, height, bridge, width = DEFAULT_ROAD_WIDTH_M } = road;
     const hasMappedHeight = elevations || Number.isFinite(height) || roadsWithOwnHeights.has(road);
     if (hasMappedHeight) {
-      const startHeight = elevations?.[i - 1] ?? height ?? 0;
-      const endHeight = elevations?.[i] ?? height ?? 0;
+      const startHeight = elevations?.[segmentEnd - 1] ?? height ?? 0;
+      const endHeight = elevations?.[segmentEnd] ?? height ?? 0;
       return startHeight + (endHeight - startHeight) * t;
     }
-    const [start, end] = [points[i - 1], points[i]];
+    const [start, end] = [points[segmentEnd - 1], points[segmentEnd]];
     const x = start[0] + (end[0] - start[0]) * t;
     const z = start[1] + (end[1] - start[1]) * t;
     const ground = highestGroundUnderRoad(getTerrainHeight, x, z, width);
@@ -94,7 +96,7 @@ export function createRoadSurfaceSampler(
       nearest = segment;
     }
     if (!nearest) return getTerrainHeight(x, z);
-    return heightOnRoad(nearest.road, nearest.i, projectOntoSegment(nearest.a, nearest.b, x, z));
+    return heightOnRoad(nearest.road, nearest.segmentEnd, projectOntoSegment(nearest.a, nearest.b, x, z));
   }
 
   return { roads, at: heightOnRoad, near: heightNear };
@@ -111,14 +113,14 @@ function indexSegments(
   for (const road of roads) {
     if (isInTunnel(road) || road.buried || road.covered) continue;
     const reach = (road.width ?? DEFAULT_ROAD_WIDTH_M) / 2;
-    for (let i = 1; i < road.points.length; i++) {
-      const [a, b] = [road.points[i - 1], road.points[i]];
+    for (let segmentEnd = 1; segmentEnd < road.points.length; segmentEnd++) {
+      const [a, b] = [road.points[segmentEnd - 1], road.points[segmentEnd]];
       const isEmpty = a[0] === b[0] && a[1] === b[1];
       if (isEmpty || (!isNearAirport(a) && !isNearAirport(b))) continue;
       for (const key of getCellsAround(a, b, reach + INDEX_MARGIN_M)) {
         const cell = cells.get(key);
-        if (cell) cell.push({ road, i, a, b, reach });
-        else cells.set(key, [{ road, i, a, b, reach }]);
+        if (cell) cell.push({ road, segmentEnd, a, b, reach });
+        else cells.set(key, [{ road, segmentEnd, a, b, reach }]);
       }
     }
   }

@@ -1,5 +1,5 @@
 import { type DataTexture, type Material, type Mesh, MeshStandardMaterial } from 'three';
-import { hasPatchForMergedMeshes } from '../../blocks/geometry/shader-patch';
+import { isPatchSafeToMerge } from '../../blocks/geometry/shader-patch';
 import { type AnyMaterial, createMaterialProxy, originalMaterial } from '../material-proxy';
 import { isShaderPatched } from '../plain-meshes';
 
@@ -44,7 +44,7 @@ const UNSUPPORTED_MAPS = [
  * them can hide another: window panes, and objects that fade out and are drawn in one pass.
  */
 export const canDrawInAnyOrder = (material: Material): boolean =>
-  material.transparent && !material.depthWrite && (material.forceSinglePass || hasPatchForMergedMeshes(material));
+  material.transparent && !material.depthWrite && (material.forceSinglePass || isPatchSafeToMerge(material));
 
 /**
  * Whether the material is a standard one, and its shader depends on nothing of the mesh except the position in the
@@ -54,7 +54,7 @@ export function isPlainMaterial(material: Material): material is MeshStandardMat
   const original = originalMaterial(material) as MeshStandardMaterial;
   return (
     original.type === 'MeshStandardMaterial' &&
-    (!isShaderPatched(original) || hasPatchForMergedMeshes(original)) &&
+    (!isShaderPatched(original) || isPatchSafeToMerge(original)) &&
     !original.clippingPlanes &&
     !original.stencilWrite &&
     UNSUPPORTED_MAPS.every((name) => !original[name])
@@ -70,7 +70,7 @@ export const plainLookKey = (material: MeshStandardMaterial): string =>
     material !== originalMaterial(material),
     material.map?.id,
     material.emissiveMap?.id,
-    hasPatchForMergedMeshes(originalMaterial(material)) && material.customProgramCacheKey(),
+    isPatchSafeToMerge(originalMaterial(material)) && material.customProgramCacheKey(),
     material.transparent,
     ...SHARED_PROPERTIES.map((name) => material[name]),
   ].join();
