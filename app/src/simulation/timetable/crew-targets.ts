@@ -18,7 +18,7 @@ export type CrewTarget = GroundPose & {
   actor: DispatchActorState | undefined;
 };
 
-type CrewTargets = Record<CrewKey, CrewTarget> & {
+export type CrewTargets = Record<CrewKey, CrewTarget> & {
   /**
    * Pose of the aircraft from which the crew will leave. Before an arrival has parked, this is the pose at its stand.
    */
