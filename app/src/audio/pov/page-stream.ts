@@ -74,7 +74,8 @@ export function createPageStream({
   let isAvailable = false;
   /** True from the first start until the stream is switched off, even after errors. */
   let isStarted = false;
-  let isPausedByUser = false;
+  /** True after a pause by the user, and while the user tries out another sound. */
+  let isPaused = false;
   /** True while this module itself pauses or reloads the element. */
   let ignoresPauseEvents = false;
   let hasPlaybackProgressed = false;
@@ -106,8 +107,13 @@ export function createPageStream({
   });
 
   const isEnabled = () => !signal.aborted && isAvailable && settings.state.background;
-  const shouldPlay = () => !signal.aborted && !isPausedByUser && settings.state.background;
-  const idleState = (): State => (isAvailable ? (settings.state.background ? 'ready' : 'off') : 'unavailable');
+  const shouldPlay = () => !signal.aborted && !isPaused && settings.state.background;
+  const showPausedControls = () => media.update(false);
+
+  function idleState(): State {
+    if (!isAvailable) return 'unavailable';
+    return settings.state.background ? 'ready' : 'off';
+  }
 
   function streamUrl(): string {
     const listeningPlace = getListeningPlace();
@@ -122,22 +128,22 @@ export function createPageStream({
   function setState(next: State): void {
     state = next;
     const canRetry = isEnabled() && !ACTIVE_STATES.includes(state);
-    showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused: isPausedByUser });
+    showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused });
   }
 
   function updateCaptions(): void {
     const isPlaying = hasPlaybackProgressed && isPovLivePlaying() && !audio.paused && !audio.seeking;
     const hasData = !(audio.readyState < HAVE_FUTURE_DATA);
     captions.setActive(
-      isPlaying && hasData && !signal.aborted && !isPausedByUser && isPageVisible(page) && settings.state.boarding,
+      isPlaying && hasData && !signal.aborted && !isPaused && isPageVisible(page) && settings.state.boarding,
     );
     captions.update();
   }
 
-  /** Starts a new attempt to play. Late results of earlier ones are ignored. */
-  function beginAttempt(): number {
+  /** Ends the current attempt to play. Its late results are then ignored. */
+  function cancelAttempt(): void {
     clearTimeout(startTimeout);
-    return ++attempt;
+    attempt++;
   }
 
   // ── Starting ──
@@ -152,7 +158,7 @@ export function createPageStream({
    * true. With `mayResume`, a paused stream continues without being loaded again.
    */
   function start({ force = false, mayResume = false } = {}): void {
-    if (!isEnabled() || isPausedByUser || !(force || isStarted)) return;
+    if (!isEnabled() || isPaused || !(force || isStarted)) return;
     const url = streamUrl();
     const isAttached = url === stream.url;
     if (isStarted && isAttached && state === 'playing' && !audio.paused) {
@@ -162,7 +168,8 @@ export function createPageStream({
 
     const canResume = mayResume && isAttached && !audio.error && Boolean(audio.currentSrc || audio.src);
     const needsAttach = !canResume && (!isAttached || state === 'error');
-    const ownAttempt = beginAttempt();
+    cancelAttempt();
+    const ownAttempt = attempt;
     ignoresPauseEvents = true;
     if (!canResume) audio.pause();
     setPovLivePlaying(false);
@@ -171,7 +178,7 @@ export function createPageStream({
     isStarted = true;
     setState('starting');
     media.setMetadata(streamTitle(getListeningPlace(), TITLE_NAMES));
-    media.update(false);
+    showPausedControls();
 
     function play(): void {
       if (ownAttempt !== attempt) return;
@@ -205,13 +212,13 @@ export function createPageStream({
 
   function resumeFromControl(): boolean {
     if (!isEnabled()) return false;
-    isPausedByUser = false;
+    isPaused = false;
     start({ force: true, mayResume: true });
     return true;
   }
 
   function restartIfUrlChanged(): void {
-    const needsUser = isPausedByUser || state === 'blocked' || state === 'error';
+    const needsUser = isPaused || state === 'blocked' || state === 'error';
     if (!isStarted || needsUser || streamUrl() === stream.url) return;
     clearTimeout(restartTimer);
     restartTimer = setTimeout(() => start(), RESTART_DELAY_MS);
@@ -220,17 +227,16 @@ export function createPageStream({
   // ── Stopping ──
 
   function detachStream(): void {
-    beginAttempt();
+    cancelAttempt();
     ignoresPauseEvents = true;
     stream.detach();
   }
 
   function stopWith(next: State): void {
-    if (signal.aborted || isPausedByUser) return;
+    if (signal.aborted || isPaused) return;
     detachStream();
-    if (!isPageVisible(page))
-      media.update(false); // keeps the play button on the lock screen
-    else media.release();
+    if (isPageVisible(page)) media.release();
+    else showPausedControls(); // the play button on the lock screen
     setPovLivePlaying(false);
     ignoresPauseEvents = false;
     setState(next);
@@ -241,8 +247,8 @@ export function createPageStream({
   }
 
   function pauseStream(): void {
-    beginAttempt();
-    isPausedByUser = true;
+    cancelAttempt();
+    isPaused = true;
     stream.pause();
     setState('paused');
   }
@@ -250,25 +256,25 @@ export function createPageStream({
   /** Pauses the stream for the user. The page's other sounds stay muted, because the user wants silence. */
   function pause(): void {
     pauseStream();
-    media.update(false);
+    showPausedControls();
     updateCaptions();
   }
 
   function pauseForPreview(): () => void {
     if (!isPovLivePlaying()) return () => {};
-    const wasPaused = isPausedByUser;
+    const wasPausedByUser = isPaused;
     pauseStream();
     media.release();
     setPovLivePlaying(false);
-    let isResumed = false;
-    return function resumeAfterPreview() {
-      if (isResumed) return;
-      isResumed = true;
+    let hasEnded = false;
+    return function endPreview() {
+      if (hasEnded) return;
+      hasEnded = true;
       if (!isEnabled() || !isStarted) return;
-      isPausedByUser = wasPaused;
-      if (wasPaused) {
-        setPovLivePlaying(true);
-        media.update(false);
+      isPaused = wasPausedByUser;
+      if (wasPausedByUser) {
+        setPovLivePlaying(true); // mutes the page's other sounds again
+        showPausedControls();
         setState(state);
       } else {
         stream.invalidate();
@@ -282,7 +288,8 @@ export function createPageStream({
     detachStream();
     media.release();
     setPovLivePlaying(false);
-    isStarted = isPausedByUser = false;
+    isStarted = false;
+    isPaused = false;
     setState('off');
   }
 
@@ -354,7 +361,7 @@ export function createPageStream({
 
   function updateForVisibility(): void {
     updateCaptions();
-    if (hasPlaybackProgressed && !isPausedByUser && !audio.paused && !audio.ended) media.resync();
+    if (hasPlaybackProgressed && !isPaused && !audio.paused && !audio.ended) media.resync();
     if (!isPageVisible(page)) return;
     if (state === 'ready') tryAutoStart();
     else if (state === 'error') start();
