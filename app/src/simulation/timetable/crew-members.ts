@@ -52,7 +52,7 @@ const TUG_HEIGHT_SCALE = 0.5; // the tug must fit under the nose of a turboprop
 const TRAIL = { apartM: 0.25, apartRad: 0.025, maxPoses: 1024 };
 const MOVED_M = 0.001;
 /** Colours of the vests, which shine at night. Everything else glows just enough to stay visible. */
-const GLOW = { vests: [0x98dc56, 0xf57427], vest: 0.35, other: 0.035 };
+const GLOW = { vestColors: [0x98dc56, 0xf57427], vest: 0.35, other: 0.035 };
 const APRON_FILLER = { y: 0.032, color: 0xa2a9a6, roughness: 0.94, polygonOffsetFactor: -0.1, polygonOffsetUnits: -1 };
 
 export function createCrewMember(key: CrewKey): CrewMember {
@@ -82,8 +82,10 @@ export function createCrewMember(key: CrewKey): CrewMember {
 
 export function setNightGlow({ glowingMaterials }: CrewMember, night: boolean): void {
   for (const material of glowingMaterials) {
+    const isVest = GLOW.vestColors.includes(material.color.getHex());
+    const nightIntensity = isVest ? GLOW.vest : GLOW.other;
     material.emissive.copy(material.color);
-    material.emissiveIntensity = night ? GLOW[GLOW.vests.includes(material.color.getHex()) ? 'vest' : 'other'] : 0;
+    material.emissiveIntensity = night ? nightIntensity : 0;
   }
 }
 
@@ -104,7 +106,8 @@ function extendTrail(trail: GroundPose[], pose: GroundPose): void {
 
 export function placeMember(member: CrewMember, pose: GroundPose): void {
   const { object, trail } = member;
-  member.active = object.visible = true;
+  member.active = true;
+  object.visible = true;
   member.fade.set(1);
   extendTrail(trail, pose);
   applyGroundPose(object, pose);

@@ -128,8 +128,8 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
    */
   function departureDispatch(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan | null {
     const search = ensurePushbackCrewSearch(path, profile);
-    const { status, routes } = search.routing;
-    if (status === 'ready') search.plan ??= planSimulationDispatch(path, profile, routes);
+    const { routing } = search;
+    if (routing.status === 'ready') search.plan ??= planSimulationDispatch(path, profile, routing.routes);
     return search.plan;
   }
 

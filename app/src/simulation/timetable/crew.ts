@@ -253,7 +253,8 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     if (state.phase === PHASE.waiting || state.service === 'turnaround')
       prepareExitPaths(state, profile, path, CREW_APPEARANCES.tug);
     isGlowing = night;
-    isTowing = towBar.visible = targets.coupled && tug.active;
+    isTowing = targets.coupled && tug.active;
+    towBar.visible = isTowing;
     if (isTowing) placeTowBar(towBar, targets.nose.point, tug.object, HITCH_M);
   }
 
@@ -286,7 +287,8 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
       searches.dropExit(member);
     }
     servedAircraft = null;
-    isTowing = root.visible = false;
+    isTowing = false;
+    root.visible = false;
   }
 
   return {

@@ -90,7 +90,7 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
     return now >= startsAt && isUnfinished(plan, now);
   }
 
-  /** Whether a flight would only stand at `now` by the timetable. */
+  /** Whether a flight is idle at `now` if it follows the timetable. */
   function isIdleAt(plan: FlightPlan, now: number): boolean {
     const { flight, options } = plan;
     flightSimulationState(path, flight.direction, timetableElapsed(plan, now), options, state);

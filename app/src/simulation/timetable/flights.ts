@@ -63,11 +63,13 @@ function isUsable(board: Board, now: number, replay: boolean): board is Official
   if (!board || !Number.isFinite(now)) return false;
   const { airport, contract, service_date: date = '', rows, fetched_at, status } = board;
   if (airport !== 'RCMQ' || contract !== OFFICIAL_DISPLAY_CONTRACT || !DATE.test(date)) return false;
-  if (!Array.isArray(rows) || rows.length > MAX_DISPLAY_ROWS || status === 'loading' || status === 'unavailable')
-    return false;
-  const age = now - parseTaipeiTime(fetched_at);
-  if (!(age >= -BOARD_AGE_S.ahead && age <= BOARD_AGE_S[replay ? 'replay' : 'live'])) return false;
-  return replay || (date === taipeiDate(now * 1000) && status !== 'stale');
+  const hasFlights = status !== 'loading' && status !== 'unavailable';
+  if (!hasFlights || !Array.isArray(rows) || rows.length > MAX_DISPLAY_ROWS) return false;
+  const ageS = now - parseTaipeiTime(fetched_at);
+  const maxAgeS = replay ? BOARD_AGE_S.replay : BOARD_AGE_S.live;
+  const isRecent = ageS >= -BOARD_AGE_S.ahead && ageS <= maxAgeS;
+  const isLiveBoardOfToday = date === taipeiDate(now * 1000) && status !== 'stale';
+  return isRecent && (replay || isLiveBoardOfToday);
 }
 
 const hasVerifiedDate = (row: OfficialDisplayRow) => row.source === 'tdx' && row.service_date_verified === true;
@@ -145,9 +147,11 @@ export const simulationCandidate = (
  */
 function reportedClock(flight: TimetableFlight, time = ''): string | undefined {
   const { service_date: date } = flight;
-  const ms =
-    hasVerifiedDate(flight) && time.startsWith(`${date}T`) && TIME_ZONE.test(time) ? Date.parse(time) : Number.NaN;
-  return Number.isFinite(ms) && taipeiDate(ms) === date ? taipeiTimeFormat.format(ms) : undefined;
+  const hasDateAndZone = time.startsWith(`${date}T`) && TIME_ZONE.test(time);
+  if (!hasVerifiedDate(flight) || !hasDateAndZone) return undefined;
+  const ms = Date.parse(time);
+  const isSameDateInTaipei = Number.isFinite(ms) && taipeiDate(ms) === date;
+  return isSameDateInTaipei ? taipeiTimeFormat.format(ms) : undefined;
 }
 
 /** Returns the time that the board shows besides the scheduled one. */

@@ -121,8 +121,9 @@ const chain = (...lines: readonly Polyline[]): PlanPoint[] => lines.flatMap((lin
 function layOutStand(apron: PlanPoint, taxiDirection: PlanPoint) {
   const { turnRadiusM: radius, straightM, pushbackSteps } = STAND;
   const [taxiX, taxiZ] = taxiDirection;
-  // Of the two directions across the taxiway, this is the one with a positive z. The terminal is on that side.
-  const towardsStand: PlanPoint = taxiX < 0 ? [taxiZ, -taxiX] : [-taxiZ, taxiX];
+  const toTheLeft: PlanPoint = [taxiZ, -taxiX];
+  const toTheRight: PlanPoint = [-taxiZ, taxiX];
+  const towardsStand = taxiX < 0 ? toTheLeft : toTheRight; // the side with the greater z, where the terminal is
   const besideTaxiway = (ahead: number, aside: number) =>
     offsetPoint(offsetPoint(apron, taxiDirection, ahead), towardsStand, aside);
   return {

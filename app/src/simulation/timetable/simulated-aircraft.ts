@@ -60,13 +60,18 @@ export function drawSimulatedAircraft({ model, plan, state, elapsed }: ShownFlig
   settleAircraftOnGround(model, PAVEMENT_HEIGHT_M);
   model.position.y += state.height;
 
-  engines.ground = lights.ground = state.ground;
-  engines.speed = lights.speed = state.speed;
-  engines.engineRunning = lights.engineRunning = areEnginesRunning(state);
-  const hasStopped = state.ground && state.speed <= MOVES_ABOVE_KMH;
-  engines.inferredParked = hasStopped && !engines.engineRunning;
+  const { ground, speed } = state;
+  const areRunning = areEnginesRunning(state);
+  const hasStopped = ground && speed <= MOVES_ABOVE_KMH;
+  engines.ground = ground;
+  engines.speed = speed;
+  engines.engineRunning = areRunning;
+  engines.inferredParked = hasStopped && !areRunning;
   engines.dt = frame.dt;
   updateAircraftEngines(model, engines);
+  lights.ground = ground;
+  lights.speed = speed;
+  lights.engineRunning = areRunning;
   lights.enabled = frame.enabled;
   lights.night = frame.night;
   lights.time = frame.time;

@@ -76,15 +76,18 @@ export function writeState(
   height = 0,
 ) {
   into.position[0] = x;
-  into.position[1] = into.height = height;
+  into.position[1] = height;
   into.position[2] = z;
+  into.height = height;
   into.yaw = yaw;
   into.speed = speed;
   into.ground = height < ON_GROUND_M;
   into.phase = phase;
   into.finished = false;
-  into.duration = into.serviceTime = 0;
-  into.service = into.groundDispatch = null;
+  into.duration = 0;
+  into.service = null;
+  into.serviceTime = 0;
+  into.groundDispatch = null;
   return into;
 }
 
@@ -96,7 +99,7 @@ type FlightActivity = 'idle' | 'preparing' | 'underWay';
 
 export function activityOf({ phase, service }: SimulationState): FlightActivity {
   if (PREPARING_PHASES.has(phase)) return 'preparing';
-  const isCrewLeaving = service === 'dispatch'; // has phase texts of its own, which are not in PHASE
+  const isCrewLeaving = service === 'dispatch'; // the phase texts of this service are not in PHASE
   return isCrewLeaving || UNDER_WAY_PHASES.has(phase) ? 'underWay' : 'idle';
 }
 

@@ -198,7 +198,8 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     const { position } = state;
     writeStateAt(current, current.elapsed + dt);
     current.inConflict = isObservedNear(getObserved(), position[0], position[1], position[2], CONFLICT);
-    model.visible = crew.root.visible = !current.inConflict;
+    model.visible = !current.inConflict;
+    crew.root.visible = !current.inConflict;
     if (current.inConflict) {
       panels.hideLabel();
       return;

@@ -260,7 +260,8 @@ export function flightSimulationState(
 
 export function activityTiming(path: RunwayPath, direction: MovementKind, options?: SimulationOptions): ActivityTiming {
   function firstTimeWhen(isReached: (state: SimulationState) => boolean): number {
-    let [low, high] = [0, SEARCH.maxS];
+    let low = 0;
+    let high = SEARCH.maxS;
     for (let halving = 0; halving < SEARCH.halvings; halving++) {
       const middle = (low + high) / 2;
       if (isReached(flightSimulationState(path, direction, middle, options))) high = middle;
@@ -284,7 +285,7 @@ function arrivalPitchDeg({ height }: SimulationState, profile: AttitudeProfile, 
     : lerp(flareDeg, 0, smoothstep(sinceTouchdownS, 0, noseLoweringS));
 }
 
-/** Pitch during the take-off roll. Close to the ground, the pitch is limited so that the tail does not touch it. */
+/** Pitch during the take-off roll. Up to `maxDeg`, the tail does not touch the runway. */
 function takeOffRollPitchDeg({ speed }: SimulationState, { nearGround: maxDeg }: AttitudeProfile): number {
   return maxDeg * smoothstep(speed, ROTATION.fromKmh, ROTATION.fromKmh + ROTATION.overKmh);
 }
