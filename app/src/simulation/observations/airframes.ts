@@ -68,13 +68,13 @@ function chooseAircraftToModel(
     const canKeepDirection = motion !== null && (motion.ground || models.has(row.id));
     return hasReportedDirection || canKeepDirection;
   }
-  function compareImportance(a: ObservationEntry, b: ObservationEntry): number {
+  function compareCandidates(a: ObservationEntry, b: ObservationEntry): number {
     const newestFirst = b.row.observed_at - a.row.observed_at;
     return comparePriority(a, b, selected) || newestFirst || (a.row.id < b.row.id ? -1 : 1);
   }
   return [...entries.values()]
     .filter((entry) => entry.visible && isDirectionKnown(entry))
-    .sort(compareImportance)
+    .sort(compareCandidates)
     .slice(0, MAX_MODELS);
 }
 
@@ -172,8 +172,8 @@ export function createObservedAirframes(
         continue;
       }
       if (!model) {
-        const lessImportant = candidates.filter((other) => comparePriority(entry, other, selected) < 0);
-        const removable = lessImportant.map((other) => other.row.id).reverse();
+        const lowerPriority = candidates.filter((other) => comparePriority(entry, other, selected) < 0);
+        const removable = lowerPriority.map((other) => other.row.id).reverse();
         model = build(row.id, type, family, removable);
         if (!model) continue;
         hasBuilt = true;
@@ -233,13 +233,17 @@ export function createObservedAirframes(
       if (!model.visible) continue;
       poseModel(model, entry, dt);
 
-      engines.ground = lights.ground = motion?.ground === true;
-      engines.speed = lights.speed = motion?.speed ?? row.speed_kmh ?? 0;
+      const ground = motion?.ground === true;
+      const speed = motion?.speed ?? row.speed_kmh ?? 0;
+      engines.ground = ground;
+      engines.speed = speed;
       engines.dt = dt;
       engines.inferredParked = motion?.isParked === true;
       engines.engineRunning = !engines.inferredParked;
       engines.paused = fading;
       updateAircraftEngines(model, engines);
+      lights.ground = ground;
+      lights.speed = speed;
       lights.enabled = isLightingEnabled() && !fading;
       lights.night = isNight();
       lights.height = heightOf(entry);

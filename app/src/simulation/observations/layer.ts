@@ -184,7 +184,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
 
   /** Shows the data of a response. Uses the time of the last frame, so that no aircraft moves between two frames. */
   function showResponse(): void {
-    evict();
+    removeOutdated();
     updateFromTracker(tracker?.updatedAt ?? nowS());
     updateVisibilityAndModels();
     renderList();
@@ -196,13 +196,15 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     tracker?.forget(id);
   }
 
-  function evict(): void {
+  /** Removes aircraft that are no longer reported, and the oldest ones if there are too many. */
+  function removeOutdated(): void {
     for (const [id, entry] of entries) if (!isCurrent(entry)) remove(id);
     const oldestFirst = [...entries.values()]
       .map(({ row }) => row)
       .filter(({ id }) => id !== selected)
       .sort((a, b) => a.observed_at - b.observed_at);
-    for (const { id } of oldestFirst.slice(0, Math.max(0, entries.size - MAX_ENTRIES))) remove(id);
+    const excessCount = Math.max(0, entries.size - MAX_ENTRIES);
+    for (const { id } of oldestFirst.slice(0, excessCount)) remove(id);
   }
 
   // ── Frames ──

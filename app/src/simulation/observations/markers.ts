@@ -56,7 +56,8 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
   };
   const points = new Points(geometry, material);
   points.name = 'Received positions with illustrative height';
-  points.frustumCulled = points.visible = false;
+  points.frustumCulled = false;
+  points.visible = false;
   Object.assign(points.userData, { runtimeOverlay: true, taichungObservedPoints: true });
   group.add(points);
   const ids: string[] = [];
@@ -85,8 +86,8 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
     const nearest = findPointNear(ray, TAP_RADIUS_PX * anglePerPixel);
     if (!nearest) return;
     const { index, point, distance: distanceToPoint } = nearest;
-    const distance = Math.min(distanceToPoint, distanceToHeight(ray, point.y + AIRCRAFT_HEIGHT_M));
-    hits.push({ distance, point, index, object: points });
+    const distanceToAircraftTop = distanceToHeight(ray, point.y + AIRCRAFT_HEIGHT_M);
+    hits.push({ distance: Math.min(distanceToPoint, distanceToAircraftTop), point, index, object: points });
   }
   points.raycast = raycast;
 
@@ -103,7 +104,10 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
         ids[count++] = row.id;
       }
       geometry.setDrawRange(0, count);
-      points.visible = positions.needsUpdate = opacities.needsUpdate = count > 0;
+      const hasPoints = count > 0;
+      points.visible = hasPoints;
+      positions.needsUpdate = hasPoints;
+      opacities.needsUpdate = hasPoints;
     },
     dispose(): void {
       points.removeFromParent();

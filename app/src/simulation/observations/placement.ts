@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import { geoToScene } from '../../core/geo-frame';
-import type { WritablePoint } from '../../core/plan';
+import type { PlanPoint, WritablePoint } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
@@ -80,11 +80,16 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
   };
 }
 
+function horizontalPosition(row: ObservationRow, frame: AirportSceneData['meta']): PlanPoint {
+  const { horizontal_position: exactPosition, candidate_position: estimatedPosition } = row;
+  if (exactPosition) return exactPosition;
+  return estimatedPosition ? [estimatedPosition[0], estimatedPosition[2]] : geoToScene(row, frame);
+}
+
 /** Returns the reported position. `y` is NaN if the altitude is missing or its reference is unknown. */
 export function reportedPosition(row: ObservationRow, frame: AirportSceneData['meta']): ScenePoint {
-  const { candidate_position: candidate, reported_altitude_reference: altitudeReference } = row;
   const { reported_altitude_m: altitudeM = Number.NaN, nominal_origin_m: altitudeOfSceneZeroM = Number.NaN } = row;
-  const [x, z] = row.horizontal_position ?? (candidate ? [candidate[0], candidate[2]] : geoToScene(row, frame));
-  const isReferenceKnown = KNOWN_ALTITUDE_REFERENCES.includes(altitudeReference);
+  const [x, z] = horizontalPosition(row, frame);
+  const isReferenceKnown = KNOWN_ALTITUDE_REFERENCES.includes(row.reported_altitude_reference);
   return [x, isReferenceKnown ? altitudeM - altitudeOfSceneZeroM : Number.NaN, z];
 }
