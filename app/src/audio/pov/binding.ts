@@ -180,7 +180,8 @@ function createNativeLiveStream(
     // A stopped stream is shown as paused, because the user can resume it, too.
     const nextState = event.state === 'stopped' ? 'paused' : event.state;
     if (!Object.hasOwn(TEXTS, nextState)) return;
-    if (nextState !== 'starting') isPaused = nextState !== 'playing';
+    if (nextState === 'playing') isPaused = false;
+    else if (nextState !== 'starting') isPaused = true;
     setStateAndReportPlaying(nextState);
   }
 

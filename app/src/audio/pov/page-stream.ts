@@ -55,6 +55,12 @@ export type PageStreamOptions = {
 
 export type PovLiveAudio = ReturnType<typeof createPageStream>;
 
+/**
+ * How the stream starts: "resume" continues a paused stream, "attach" loads a stream, and "replay" plays the loaded one
+ * from its current position.
+ */
+type StartMode = 'resume' | 'attach' | 'replay';
+
 /** Plays the live stream without the native player, and dispatches its captions as events. */
 export function createPageStream({
   airport,
@@ -132,11 +138,11 @@ export function createPageStream({
   }
 
   function updateCaptions(): void {
-    const isPlaying = hasPlaybackProgressed && isPovLivePlaying() && !audio.paused && !audio.seeking;
-    const hasData = !(audio.readyState < HAVE_FUTURE_DATA);
-    captions.setActive(
-      isPlaying && hasData && !signal.aborted && !isPaused && isPageVisible(page) && settings.state.boarding,
-    );
+    const hasData = audio.readyState >= HAVE_FUTURE_DATA;
+    const isElementPlaying = hasData && !audio.paused && !audio.seeking;
+    const isHeard = isElementPlaying && hasPlaybackProgressed && isPovLivePlaying() && !isPaused;
+    const areAnnouncementsOn = settings.state.boarding;
+    captions.setActive(isHeard && areAnnouncementsOn && isPageVisible(page) && !signal.aborted);
     captions.update();
   }
 
@@ -153,25 +159,32 @@ export function createPageStream({
     startTimeout = setTimeout(() => hasPlaybackProgressed || stopWith('error'), ms);
   }
 
+  function chooseStartMode(url: string, mayResume: boolean): StartMode {
+    const isAttached = url === stream.url;
+    const hasSource = Boolean(audio.currentSrc || audio.src);
+    if (mayResume && isAttached && hasSource && !audio.error) return 'resume';
+    return isAttached && state !== 'error' ? 'replay' : 'attach';
+  }
+
   /**
    * Starts the stream, or restarts it if its URL has changed. Before the first start, does nothing unless `force` is
    * true. With `mayResume`, a paused stream continues without being loaded again.
    */
   function start({ force = false, mayResume = false } = {}): void {
-    if (!isEnabled() || isPaused || !(force || isStarted)) return;
+    const mayStart = force || isStarted;
+    if (!isEnabled() || isPaused || !mayStart) return;
     const url = streamUrl();
-    const isAttached = url === stream.url;
-    if (isStarted && isAttached && state === 'playing' && !audio.paused) {
+    const isPlayingAlready = isStarted && url === stream.url && state === 'playing' && !audio.paused;
+    if (isPlayingAlready) {
       media.resync();
       return;
     }
 
-    const canResume = mayResume && isAttached && !audio.error && Boolean(audio.currentSrc || audio.src);
-    const needsAttach = !canResume && (!isAttached || state === 'error');
+    const mode = chooseStartMode(url, mayResume);
     cancelAttempt();
     const ownAttempt = attempt;
     ignoresPauseEvents = true;
-    if (!canResume) audio.pause();
+    if (mode !== 'resume') audio.pause();
     setPovLivePlaying(false);
     hasPlaybackProgressed = false;
     startPositionS = audio.currentTime || 0;
@@ -180,29 +193,32 @@ export function createPageStream({
     media.setMetadata(streamTitle(getListeningPlace(), TITLE_NAMES));
     showPausedControls();
 
-    function play(): void {
-      if (ownAttempt !== attempt) return;
-      failAfter(START_CHECK.withinMs);
-      try {
-        if (canResume) stream.catchUp();
-        if (needsAttach) {
-          audio.dataset['povScope'] = getListeningPlace();
-          stream.attach(url);
-        }
-        audio.play().catch((cause: Error) => {
-          if (ownAttempt === attempt) stopWith(cause.name === 'NotAllowedError' ? 'blocked' : 'error');
-        });
-      } catch (cause) {
-        console.warn('The live stream did not start', cause);
-        onError();
-      }
-    }
-    if (!needsAttach || stream.isPrepared) {
-      play();
+    if (mode !== 'attach' || stream.isPrepared) {
+      playStream(mode, url);
       return;
     }
     failAfter(PLAYER_LOAD_TIMEOUT_MS);
-    void stream.prepare().then(play);
+    void stream.prepare().then(() => {
+      if (ownAttempt === attempt) playStream(mode, url);
+    });
+  }
+
+  function playStream(mode: StartMode, url: string): void {
+    const ownAttempt = attempt;
+    failAfter(START_CHECK.withinMs);
+    try {
+      if (mode === 'resume') stream.catchUp();
+      if (mode === 'attach') {
+        audio.dataset['povScope'] = getListeningPlace();
+        stream.attach(url);
+      }
+      audio.play().catch((cause: Error) => {
+        if (ownAttempt === attempt) stopWith(cause.name === 'NotAllowedError' ? 'blocked' : 'error');
+      });
+    } catch (cause) {
+      console.warn('The live stream did not start', cause);
+      onError();
+    }
   }
 
   function tryAutoStart(byGesture = false): void {
@@ -275,7 +291,7 @@ export function createPageStream({
       if (wasPausedByUser) {
         setPovLivePlaying(true); // mutes the page's other sounds again
         showPausedControls();
-        setState(state);
+        setState(state); // updates the text of the retry button
       } else {
         stream.invalidate();
         start();
@@ -361,7 +377,8 @@ export function createPageStream({
 
   function updateForVisibility(): void {
     updateCaptions();
-    if (hasPlaybackProgressed && !isPaused && !audio.paused && !audio.ended) media.resync();
+    const isPlaying = hasPlaybackProgressed && !isPaused && !audio.paused && !audio.ended;
+    if (isPlaying) media.resync();
     if (!isPageVisible(page)) return;
     if (state === 'ready') tryAutoStart();
     else if (state === 'error') start();

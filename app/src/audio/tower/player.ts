@@ -118,7 +118,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   function canPlay(): boolean {
     const isTowerInFocus = isFollowing?.() ?? true;
     if (!isTowerInFocus || !isPageVisible(page) || page.querySelector('dialog[open]')) return false;
-    if (placement === 'soundOnly') return state === 'playing'; // the stream plays on, but is not started
+    if (placement === 'soundOnly') return state === 'playing'; // a stream that plays may go on, but none is started
     const isCardHidden = placement === 'card' && section.closest('[hidden]') !== null;
     return isInView && !isCardHidden;
   }
@@ -226,7 +226,8 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     clearTimeout(readyTimeout);
     callPlayer(player, 'destroy');
     iframe?.remove();
-    player = iframe = undefined;
+    player = undefined;
+    iframe = undefined;
   }
 
   function forgetPauseAndEnd(): void {
