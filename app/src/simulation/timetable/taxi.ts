@@ -5,9 +5,10 @@ import { type MeasuredPath, pathPose, pathYaw } from './measured-path';
 import { createSimulationState, PHASE, type SimulationState, writeState } from './simulation-state';
 
 type SpeedNode = {
-  /** Metres from the start of the path. */
-  distance: number;
-  mps: number;
+  /** Distance from the start of the path, metres. */
+  s: number;
+  /** Speed, m/s. */
+  v: number;
   /** Seconds since the start. */
   time: number;
 };
@@ -51,20 +52,20 @@ function planSpeeds(path: MeasuredPath, arrival: boolean, cruise: number): TaxiS
       bend < LIMIT.straightCurvature
         ? cruise
         : Math.min(cruise, Math.sqrt(LIMIT.lateralMps2 / bend), LIMIT.yawRate / bend);
-    return { distance: index * step, mps: Math.max(LIMIT.minMps, limit), time: 0 };
+    return { s: index * step, v: Math.max(LIMIT.minMps, limit), time: 0 };
   });
-  if (!arrival) nodes[0].mps = 0;
-  nodes[count].mps = 0;
+  if (!arrival) nodes[0].v = 0;
+  nodes[count].v = 0;
   for (let index = count - 1; index >= 0; index--) {
     const node = nodes[index];
     const next = nodes[index + 1];
-    node.mps = Math.min(node.mps, Math.sqrt(next.mps ** 2 + 2 * BRAKE_MPS2 * step));
+    node.v = Math.min(node.v, Math.sqrt(next.v ** 2 + 2 * BRAKE_MPS2 * step));
   }
   for (let index = 1; index <= count; index++) {
     const previous = nodes[index - 1];
     const node = nodes[index];
-    node.mps = Math.min(node.mps, Math.sqrt(previous.mps ** 2 + 2 * ACCELERATION_MPS2 * step));
-    node.time = previous.time + (2 * step) / (previous.mps + node.mps);
+    node.v = Math.min(node.v, Math.sqrt(previous.v ** 2 + 2 * ACCELERATION_MPS2 * step));
+    node.time = previous.time + (2 * step) / (previous.v + node.v);
   }
   return { nodes, duration: nodes[count].time, arrival, cruise };
 }
@@ -104,12 +105,12 @@ export function taxiState(
   const { nodes, duration } = taxiSpeedProfile(path, arrival, cruise);
   const time = MathUtils.clamp(t, 0, duration);
   const nodeIndex = findPassedNode(nodes, time);
-  const node = nodes[nodeIndex];
-  const next = nodes[nodeIndex + 1];
-  const sinceNodeS = time - node.time;
-  const mps = Math.max(0, node.mps + ((next.mps - node.mps) * sinceNodeS) / (next.time - node.time));
-  const averageMps = (node.mps + mps) / 2;
-  const distance = Math.min(path.length, node.distance + averageMps * sinceNodeS);
+  const { s: nodeDistance, v: nodeMps, time: nodeTime } = nodes[nodeIndex];
+  const { v: nextMps, time: nextTime } = nodes[nodeIndex + 1];
+  const sinceNodeS = time - nodeTime;
+  const mps = Math.max(0, nodeMps + ((nextMps - nodeMps) * sinceNodeS) / (nextTime - nodeTime));
+  const averageMps = (nodeMps + mps) / 2;
+  const distance = Math.min(path.length, nodeDistance + averageMps * sinceNodeS);
   const { point, yaw } = pathPose(path, distance, pose);
   writeState(into, point[0], point[1], yaw, arrival ? PHASE.taxiIn : PHASE.taxiOut, mps * KMH_PER_MPS);
   into.duration = duration;

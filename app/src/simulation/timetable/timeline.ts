@@ -213,7 +213,7 @@ function writeArrival(into: SimulationState, path: RunwayPath, t: number, parked
 
   // Constant braking, so that the aircraft leaves the runway at the speed at which its taxi begins.
   const { nodes, duration: taxiS } = taxiSpeedProfile(path.arrival, true);
-  const taxiStartMps = nodes[0].mps;
+  const { v: taxiStartMps } = nodes[0];
   const rollS = (2 * (path.exitAt - TOUCHDOWN_M)) / (speedMps + taxiStartMps);
   if (sinceTouchdown < rollS) {
     const speed = MathUtils.lerp(speedMps, taxiStartMps, sinceTouchdown / rollS);
