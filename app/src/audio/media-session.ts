@@ -40,18 +40,20 @@ export function setMediaPlayInterceptor(intercept: () => boolean): () => void {
   };
 }
 
+/** Among clients of the same priority, the one that was registered last wins. */
+function hasPrecedence(client: MediaSessionClient, other: MediaSessionClient): boolean {
+  if (client.priority !== other.priority) return client.priority > other.priority;
+  return client.order > other.order;
+}
+
 function chooseOwner(): void {
-  let best: MediaSessionClient | undefined;
-  for (const client of clients) {
-    if (!best || client.priority > best.priority || (client.priority === best.priority && client.order > best.order)) {
-      best = client;
-    }
-  }
-  if (best !== owner) {
+  let nextOwner: MediaSessionClient | undefined;
+  for (const client of clients) if (!nextOwner || hasPrecedence(client, nextOwner)) nextOwner = client;
+  if (nextOwner !== owner) {
     const previousOwner = owner;
-    owner = best;
+    owner = nextOwner;
     previousOwner?.deactivate();
-    best?.activate();
+    nextOwner?.activate();
   }
   owner?.refresh();
 }

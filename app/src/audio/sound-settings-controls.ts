@@ -12,6 +12,9 @@ const STORAGE_NOTES = {
   lost: '此瀏覽器無法儲存音效設定；本次選擇仍會套用。',
 };
 
+/** The app's style sheet hides elements with this attribute. */
+const HIDDEN_IN_APP = 'data-app-scene-quiet-copy';
+
 export type SoundSettingsControlsOptions = { document?: Document; settings?: SoundSettings };
 
 /** Binds the sound switches of the settings. Returns undefined on a page without any. */
@@ -85,7 +88,7 @@ function hideExplanations(container: Element): void {
     ...(findSettingRow(container, switchId)?.querySelectorAll('p') ?? []),
   ]);
   for (const element of [...explanations, container.querySelector('#pov-live-status')])
-    element?.setAttribute('data-app-scene-quiet-copy', '');
+    element?.setAttribute(HIDDEN_IN_APP, '');
 }
 
 function addAppNote(container: Element): void {

@@ -8,7 +8,7 @@ export function createGain(audio: HTMLAudioElement, context: AudioContext) {
   gainNode.connect(context.destination);
   const source = context.createMediaElementSource(audio);
   source.connect(gainNode);
-  let lastTarget = -1;
+  let lastTarget: number | undefined;
   const logFailure = (cause: unknown) => console.warn('The audio context could not be suspended or closed', cause);
 
   return {
@@ -16,7 +16,7 @@ export function createGain(audio: HTMLAudioElement, context: AudioContext) {
       return context.state === 'running';
     },
     fadeTo(target: number): void {
-      if (Math.abs(target - lastTarget) < MIN_CHANGE) return;
+      if (lastTarget !== undefined && Math.abs(target - lastTarget) < MIN_CHANGE) return;
       lastTarget = target;
       gainNode.gain.setTargetAtTime(target, context.currentTime, FADE_TIME_CONSTANT_S);
     },

@@ -38,10 +38,10 @@ export function ambienceCorridors({ features }: Pick<AirportSceneData, 'features
   return features.flatMap((feature) => {
     const { id, points, center } = feature;
     if (!CORRIDOR_IDS.includes(id) || !points || points.length < 2) return [];
-    const origin = midpoint(points[0], points[1]);
-    const axis = directionBetween(origin, center);
-    const span = Math.max(...points.map((point) => toLocal(origin, axis, point)[0]));
-    return [{ ...feature, points, sound: { origin, axis, span } }];
+    const loudEnd = midpoint(points[0], points[1]); // the outline begins with the two corners of this end
+    const direction = directionBetween(loudEnd, center);
+    const lengthM = Math.max(...points.map((point) => toLocal(loudEnd, direction, point)[0]));
+    return [{ ...feature, points, sound: { origin: loudEnd, axis: direction, span: lengthM } }];
   });
 }
 
@@ -95,19 +95,23 @@ function musicVolumeNear(corridor: Corridor, listener: Vector3Like): number {
 }
 
 /**
- * Returns the music's volume at the camera's target, 0 to 0.22. With `enclosed`, the target is inside a station or a
- * train, where no music is heard.
+ * Returns the music's volume at the listener's position, which is the point that the camera looks at. From 0 to 0.22.
+ * No music is heard in `rooms`, nor if the listener is `enclosed` in a station or a train.
  */
 export function ambienceLevel(
   corridors: readonly Corridor[],
-  target: Vector3Like,
+  listener: Vector3Like,
   camera: Vector3Like,
-  { enclosed = false, rooms: silentHalls = [] }: { enclosed?: boolean; rooms?: readonly StationHall[] } = {},
+  {
+    enclosed: isInStationOrTrain = false,
+    rooms: silentHalls = [],
+  }: { enclosed?: boolean; rooms?: readonly StationHall[] } = {},
 ): number {
-  if (enclosed || target.y < UNDERGROUND_Y || camera.y < UNDERGROUND_Y) return 0;
-  for (const hall of silentHalls) if (isInStationHall(hall, target)) return 0;
+  const isUnderground = listener.y < UNDERGROUND_Y || camera.y < UNDERGROUND_Y;
+  if (isInStationOrTrain || isUnderground) return 0;
+  for (const hall of silentHalls) if (isInStationHall(hall, listener)) return 0;
   let volume = 0;
-  for (const corridor of corridors) volume = Math.max(volume, musicVolumeNear(corridor, target));
-  const cameraDistance = Math.hypot(camera.x - target.x, camera.y - target.y, camera.z - target.z);
+  for (const corridor of corridors) volume = Math.max(volume, musicVolumeNear(corridor, listener));
+  const cameraDistance = Math.hypot(camera.x - listener.x, camera.y - listener.y, camera.z - listener.z);
   return volume * fadeOut(cameraDistance, FADE.cameraM);
 }

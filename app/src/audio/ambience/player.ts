@@ -63,7 +63,7 @@ export function createTerminalAmbience({
 
   const corridors = ambienceCorridors(data);
   const levelOptions = { enclosed: false, rooms: peopleMoverHalls() };
-  let { ambience: isOn, background: mayPlayInBackground } = settings.state;
+  let { ambience: isOn, background: isBackgroundOn } = settings.state;
   const audio = Object.assign(makeAudio(), { loop: true, controls: false, hidden: true });
   const {
     start: downloadTrack,
@@ -88,8 +88,9 @@ export function createTerminalAmbience({
   let pendingStart: Promise<void> | undefined;
 
   const isAudible = () => level > MIN_AUDIBLE_LEVEL;
-  const isSilentInBackground = () => !isPageVisible(page) && !playsInBackground;
-  const canShowControls = () => mayPlayInBackground && isOn && isAutoplayAllowed && isAudible();
+  const mayPlayNow = () => isOn && (isPageVisible(page) || playsInBackground);
+  /** Only music that could continue in the background has media controls. */
+  const canPlayInBackground = () => isBackgroundOn && isOn && isAutoplayAllowed && isAudible();
 
   const media = createMediaSessionClient({
     ...platform,
@@ -99,14 +100,15 @@ export function createTerminalAmbience({
     priority: 1,
     onPlay() {
       setPaused(false);
-      playsInBackground = !isPageVisible(page) && canShowControls();
-      start({ force: true });
+      playsInBackground = !isPageVisible(page) && canPlayInBackground();
+      start({ isUserAction: true });
     },
     onPause: pause,
   });
 
   function updateMediaControls(): void {
-    if (canShowControls() && (state === 'playing' || isPausedByUser)) media.update(!isPausedByUser && !audio.paused);
+    const isPlayingOrPaused = state === 'playing' || isPausedByUser;
+    if (canPlayInBackground() && isPlayingOrPaused) media.update(!isPausedByUser && !audio.paused);
     else media.release();
   }
 
@@ -138,17 +140,19 @@ export function createTerminalAmbience({
       audio.currentTime = MathUtils.euclideanModulo(now() / 1000, duration);
   }
 
-  const applyGain = () => gain?.fadeTo(isOn && !isSilentInBackground() ? level : 0);
+  const applyGain = () => gain?.fadeTo(mayPlayNow() ? level : 0);
 
-  function start({ force = false } = {}): void {
-    if (isPovLivePlaying() || signal.aborted || !isOn || isPausedByUser || isSilentInBackground() || pendingStart)
-      return;
-    if (!force && !isAutoplayAllowed) return;
-    if (!audio.paused && gain?.isRunning) {
+  /** Starts the music if it should play now. Before the first success, and after an error, only the user can start it. */
+  function start({ isUserAction = false } = {}): void {
+    const shouldPlay = mayPlayNow() && !isPausedByUser && !isPovLivePlaying();
+    if (signal.aborted || pendingStart || !shouldPlay) return;
+    if (!isAutoplayAllowed && !isUserAction) return;
+    const isPlayingAlready = !audio.paused && gain?.isRunning;
+    if (isPlayingAlready) {
       updateMediaControls();
       return;
     }
-    if (state === 'error' && !force) return;
+    if (state === 'error' && !isUserAction) return;
     pendingStart = startPlayback()
       .then(onStarted, onStartFailed)
       .finally(() => {
@@ -173,7 +177,7 @@ export function createTerminalAmbience({
     isAutoplayAllowed = true;
     settings.reportAmbienceBlocked(false);
     state = 'playing';
-    if (!isOn || !isAudible() || isSilentInBackground()) stop();
+    if (!mayPlayNow() || !isAudible()) stop();
     else updateMediaControls();
   }
 
@@ -215,32 +219,36 @@ export function createTerminalAmbience({
   }
 
   function onGesture(): void {
-    if (!gain?.isRunning || !isAutoplayAllowed || isAudible()) start({ force: true });
+    if (!gain?.isRunning || !isAutoplayAllowed || isAudible()) start({ isUserAction: true });
   }
 
-  function updateForVisibility(): void {
-    const isHidden = !isPageVisible(page);
-    playsInBackground = isHidden && canShowControls() && !isPausedByUser && !audio.paused && state === 'playing';
-    if (isHidden && !playsInBackground) {
-      stop({ keepsControls: isPausedByUser });
-      return;
-    }
+  function onPageHidden(): void {
+    const isPlaying = state === 'playing' && !audio.paused && !isPausedByUser;
+    playsInBackground = isPlaying && canPlayInBackground();
+    if (playsInBackground) {
+      applyGain();
+      updateMediaControls();
+    } else stop({ keepsControls: isPausedByUser });
+  }
+
+  function onPageShown(): void {
+    playsInBackground = false;
     applyGain();
-    if (!isHidden && isAudible() && isAutoplayAllowed && !isPausedByUser) start();
+    if (isAudible() && isAutoplayAllowed && !isPausedByUser) start();
     else updateMediaControls();
   }
 
   function onSettings({ ambience, background }: SoundState): void {
-    if (ambience === isOn && background === mayPlayInBackground) return;
+    if (ambience === isOn && background === isBackgroundOn) return;
     const wasToggled = ambience !== isOn;
     isOn = ambience;
-    mayPlayInBackground = background;
+    isBackgroundOn = background;
     applyGain();
     if (!isOn || (!background && !isPageVisible(page))) stop();
     else if (wasToggled) {
       setPaused(false);
       void downloadTrack();
-      if (isAudible()) start({ force: true });
+      if (isAudible()) start({ isUserAction: true });
     }
     updateMediaControls();
   }
@@ -272,13 +280,13 @@ export function createTerminalAmbience({
     settings.subscribe(onSettings),
     settings.onAmbienceResume(() => {
       setPaused(false);
-      start({ force: true });
+      start({ isUserAction: true });
     }),
     onPovLivePlaying((isLive) => isLive && stop()),
   ];
   for (const type of ['pointerdown', 'keydown'])
     events.addEventListener(type, onGesture, { capture: true, passive: true, signal });
-  onVisibilityChange(updateForVisibility, signal, page);
+  onVisibilityChange(() => (isPageVisible(page) ? onPageShown() : onPageHidden()), signal, page);
   audio.addEventListener('pause', () => state === 'playing' && pause(), { signal });
   audio.addEventListener('loadedmetadata', onMetadata, { signal });
   audio.addEventListener('error', onError, { signal });

@@ -92,13 +92,28 @@ export function createAirportMusicController({
     if (isFiniteNumber(duration)) current.duration = duration;
     if (isFiniteNumber(volume) && volume > 0) current.volume = volume;
     current.playing = playerState === 'playing';
-    if (playerState === 'error' || playerState === 'stopped') isPlaylistLoaded = current.wantsPlayback = false;
-
-    if (playerState === 'playing' || playerState === 'loading')
-      updateState({ muted: false, wantsPlayback: true, message: playerState === 'loading' ? MESSAGES.loading : '' });
-    else if (playerState === 'paused')
-      updateState({ wantsPlayback: current.wantsPlayback && reason === 'interruption', message: '' });
-    else updateState(playerState === 'error' ? { message: MESSAGES.broken } : {});
+    switch (playerState) {
+      case 'playing':
+        updateState({ muted: false, wantsPlayback: true, message: '' });
+        break;
+      case 'loading':
+        updateState({ muted: false, wantsPlayback: true, message: MESSAGES.loading });
+        break;
+      case 'paused':
+        // After an interruption by the system, such as a phone call, the music is still wanted.
+        updateState({ wantsPlayback: current.wantsPlayback && reason === 'interruption', message: '' });
+        break;
+      case 'error':
+        isPlaylistLoaded = false;
+        updateState({ wantsPlayback: false, message: MESSAGES.broken });
+        break;
+      case 'stopped':
+        isPlaylistLoaded = false;
+        updateState({ wantsPlayback: false });
+        break;
+      default:
+        updateState();
+    }
   }
 
   const registration = plugin.addListener('playback', onPlayback);

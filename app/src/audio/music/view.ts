@@ -63,7 +63,9 @@ export function createMusicView(panel: HTMLElement, toolButton: HTMLElement) {
     setText(findElement('title'), track?.title ?? '');
     setText(findElement('artist'), track?.artist || state.playlistName);
     showCover(track?.cover_url ?? null);
-    controls.previous.disabled = controls.next.disabled = muted || !track;
+    const canSkip = !muted && track !== null;
+    controls.previous.disabled = !canSkip;
+    controls.next.disabled = !canSkip;
     controls.volume.value = String(Math.round(state.volume * 100));
   }
 

@@ -65,7 +65,7 @@ const WITHOUT_MUSIC = { musicLevel: 0, ambience: false };
 
 const logFailure = (cause: unknown) => console.warn('A call of the native stream player failed', cause);
 
-/** Returns the function that starts the live stream's native player on an airport page. */
+/** Returns a function that an airport page calls to play the live stream in the native player. */
 export function createNativePovBinding(
   { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
   nativePlayer = registerPlugin<NativeStreamPlayer>('POVAudio'),
@@ -137,17 +137,19 @@ function createNativeLiveStream(
   function stop(nextState: State = 'off'): void {
     cancelPendingStart();
     clearTimeout(restartTimer);
-    isActive = isPaused = false;
+    isActive = false;
+    isPaused = false;
     currentUrl = '';
     setStateAndReportPlaying(nextState);
     nativePlayer.stop({ owner }).catch(logFailure);
   }
 
-  function pause(isForPreview = false): void {
+  /** With "preview", the stream is paused while the user tries out another sound. */
+  function pause(reason: 'user' | 'preview'): void {
     cancelPendingStart();
     isPaused = true;
     setStateAndReportPlaying('paused');
-    nativePlayer.pause({ owner, preview: isForPreview }).catch(logFailure);
+    nativePlayer.pause({ owner, preview: reason === 'preview' }).catch(logFailure);
   }
 
   const playsOldUrl = () => isActive && !isPaused && settings.state.background && streamUrl() !== currentUrl;
@@ -160,14 +162,13 @@ function createNativeLiveStream(
 
   function pauseForPreview(): () => void {
     if (!isActive || isPaused) return () => {};
-    const isForPreview = true;
-    pause(isForPreview);
+    pause('preview');
     const attemptAtPause = attempt;
-    let isResumed = false;
+    let canResume = true;
     return function resumeAfterPreview() {
-      const wasPausedOrStartedSince = attempt !== attemptAtPause;
-      if (!isResumed && !wasPausedOrStartedSince) start();
-      isResumed = true;
+      const hasChangedSince = attempt !== attemptAtPause; // the stream was started, stopped or paused again
+      if (canResume && !hasChangedSince) start();
+      canResume = false;
     };
   }
 
@@ -179,7 +180,8 @@ function createNativeLiveStream(
     // A stopped stream is shown as paused, because the user can resume it, too.
     const nextState = event.state === 'stopped' ? 'paused' : event.state;
     if (!Object.hasOwn(TEXTS, nextState)) return;
-    if (nextState !== 'starting') isPaused = nextState !== 'playing';
+    if (nextState === 'playing') isPaused = false;
+    else if (nextState !== 'starting') isPaused = true;
     setStateAndReportPlaying(nextState);
   }
 
@@ -225,7 +227,8 @@ function createNativeLiveStream(
 
   function onAvailability(available = false): void {
     isAvailable = available;
-    setState(isAvailable ? (settings.state.background ? 'ready' : 'off') : 'unavailable');
+    const availableState = settings.state.background ? 'ready' : 'off';
+    setState(isAvailable ? availableState : 'unavailable');
     start();
   }
 
@@ -254,7 +257,7 @@ function createNativeLiveStream(
     changed: restartIfUrlChanged,
     preview: pauseForPreview,
     start,
-    pause,
+    pause: (isForPreview = false) => pause(isForPreview ? 'preview' : 'user'),
     dispose,
     get state() {
       return state;

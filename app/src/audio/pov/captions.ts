@@ -99,8 +99,9 @@ export function createPovCaptionPoller({
   }
 
   function setActive(isActive: boolean): void {
-    if (disposed || isActive === (activePoll !== undefined)) return;
     const previous = activePoll;
+    const wasActive = previous !== undefined;
+    if (disposed || isActive === wasActive) return;
     activePoll = isActive ? { captions: [], readAt: 0 } : undefined;
     if (previous?.timer !== undefined) cancel(previous.timer as never);
     previous?.request?.abort();

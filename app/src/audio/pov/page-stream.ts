@@ -55,6 +55,12 @@ export type PageStreamOptions = {
 
 export type PovLiveAudio = ReturnType<typeof createPageStream>;
 
+/**
+ * How the stream starts: "resume" continues a paused stream, "attach" loads a stream, and "replay" plays the loaded one
+ * from its current position.
+ */
+type StartMode = 'resume' | 'attach' | 'replay';
+
 /** Plays the live stream without the native player, and dispatches its captions as events. */
 export function createPageStream({
   airport,
@@ -74,7 +80,8 @@ export function createPageStream({
   let isAvailable = false;
   /** True from the first start until the stream is switched off, even after errors. */
   let isStarted = false;
-  let isPausedByUser = false;
+  /** True after a pause by the user, and while the user tries out another sound. */
+  let isPaused = false;
   /** True while this module itself pauses or reloads the element. */
   let ignoresPauseEvents = false;
   let hasPlaybackProgressed = false;
@@ -106,8 +113,13 @@ export function createPageStream({
   });
 
   const isEnabled = () => !signal.aborted && isAvailable && settings.state.background;
-  const shouldPlay = () => !signal.aborted && !isPausedByUser && settings.state.background;
-  const idleState = (): State => (isAvailable ? (settings.state.background ? 'ready' : 'off') : 'unavailable');
+  const shouldPlay = () => !signal.aborted && !isPaused && settings.state.background;
+  const showPausedControls = () => media.update(false);
+
+  function idleState(): State {
+    if (!isAvailable) return 'unavailable';
+    return settings.state.background ? 'ready' : 'off';
+  }
 
   function streamUrl(): string {
     const listeningPlace = getListeningPlace();
@@ -122,22 +134,22 @@ export function createPageStream({
   function setState(next: State): void {
     state = next;
     const canRetry = isEnabled() && !ACTIVE_STATES.includes(state);
-    showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused: isPausedByUser });
+    showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused });
   }
 
   function updateCaptions(): void {
-    const isPlaying = hasPlaybackProgressed && isPovLivePlaying() && !audio.paused && !audio.seeking;
-    const hasData = !(audio.readyState < HAVE_FUTURE_DATA);
-    captions.setActive(
-      isPlaying && hasData && !signal.aborted && !isPausedByUser && isPageVisible(page) && settings.state.boarding,
-    );
+    const hasData = audio.readyState >= HAVE_FUTURE_DATA;
+    const isElementPlaying = hasData && !audio.paused && !audio.seeking;
+    const isHeard = isElementPlaying && hasPlaybackProgressed && isPovLivePlaying() && !isPaused;
+    const areAnnouncementsOn = settings.state.boarding;
+    captions.setActive(isHeard && areAnnouncementsOn && isPageVisible(page) && !signal.aborted);
     captions.update();
   }
 
-  /** Starts a new attempt to play. Late results of earlier ones are ignored. */
-  function beginAttempt(): number {
+  /** Ends the current attempt to play. Its late results are then ignored. */
+  function cancelAttempt(): void {
     clearTimeout(startTimeout);
-    return ++attempt;
+    attempt++;
   }
 
   // ── Starting ──
@@ -147,55 +159,66 @@ export function createPageStream({
     startTimeout = setTimeout(() => hasPlaybackProgressed || stopWith('error'), ms);
   }
 
+  function chooseStartMode(url: string, mayResume: boolean): StartMode {
+    const isAttached = url === stream.url;
+    const hasSource = Boolean(audio.currentSrc || audio.src);
+    if (mayResume && isAttached && hasSource && !audio.error) return 'resume';
+    return isAttached && state !== 'error' ? 'replay' : 'attach';
+  }
+
   /**
    * Starts the stream, or restarts it if its URL has changed. Before the first start, does nothing unless `force` is
    * true. With `mayResume`, a paused stream continues without being loaded again.
    */
   function start({ force = false, mayResume = false } = {}): void {
-    if (!isEnabled() || isPausedByUser || !(force || isStarted)) return;
+    const mayStart = force || isStarted;
+    if (!isEnabled() || isPaused || !mayStart) return;
     const url = streamUrl();
-    const isAttached = url === stream.url;
-    if (isStarted && isAttached && state === 'playing' && !audio.paused) {
+    const isPlayingAlready = isStarted && url === stream.url && state === 'playing' && !audio.paused;
+    if (isPlayingAlready) {
       media.resync();
       return;
     }
 
-    const canResume = mayResume && isAttached && !audio.error && Boolean(audio.currentSrc || audio.src);
-    const needsAttach = !canResume && (!isAttached || state === 'error');
-    const ownAttempt = beginAttempt();
+    const mode = chooseStartMode(url, mayResume);
+    cancelAttempt();
+    const ownAttempt = attempt;
     ignoresPauseEvents = true;
-    if (!canResume) audio.pause();
+    if (mode !== 'resume') audio.pause();
     setPovLivePlaying(false);
     hasPlaybackProgressed = false;
     startPositionS = audio.currentTime || 0;
     isStarted = true;
     setState('starting');
     media.setMetadata(streamTitle(getListeningPlace(), TITLE_NAMES));
-    media.update(false);
+    showPausedControls();
 
-    function play(): void {
-      if (ownAttempt !== attempt) return;
-      failAfter(START_CHECK.withinMs);
-      try {
-        if (canResume) stream.catchUp();
-        if (needsAttach) {
-          audio.dataset['povScope'] = getListeningPlace();
-          stream.attach(url);
-        }
-        audio.play().catch((cause: Error) => {
-          if (ownAttempt === attempt) stopWith(cause.name === 'NotAllowedError' ? 'blocked' : 'error');
-        });
-      } catch (cause) {
-        console.warn('The live stream did not start', cause);
-        onError();
-      }
-    }
-    if (!needsAttach || stream.isPrepared) {
-      play();
+    if (mode !== 'attach' || stream.isPrepared) {
+      playStream(mode, url);
       return;
     }
     failAfter(PLAYER_LOAD_TIMEOUT_MS);
-    void stream.prepare().then(play);
+    void stream.prepare().then(() => {
+      if (ownAttempt === attempt) playStream(mode, url);
+    });
+  }
+
+  function playStream(mode: StartMode, url: string): void {
+    const ownAttempt = attempt;
+    failAfter(START_CHECK.withinMs);
+    try {
+      if (mode === 'resume') stream.catchUp();
+      if (mode === 'attach') {
+        audio.dataset['povScope'] = getListeningPlace();
+        stream.attach(url);
+      }
+      audio.play().catch((cause: Error) => {
+        if (ownAttempt === attempt) stopWith(cause.name === 'NotAllowedError' ? 'blocked' : 'error');
+      });
+    } catch (cause) {
+      console.warn('The live stream did not start', cause);
+      onError();
+    }
   }
 
   function tryAutoStart(byGesture = false): void {
@@ -205,13 +228,13 @@ export function createPageStream({
 
   function resumeFromControl(): boolean {
     if (!isEnabled()) return false;
-    isPausedByUser = false;
+    isPaused = false;
     start({ force: true, mayResume: true });
     return true;
   }
 
   function restartIfUrlChanged(): void {
-    const needsUser = isPausedByUser || state === 'blocked' || state === 'error';
+    const needsUser = isPaused || state === 'blocked' || state === 'error';
     if (!isStarted || needsUser || streamUrl() === stream.url) return;
     clearTimeout(restartTimer);
     restartTimer = setTimeout(() => start(), RESTART_DELAY_MS);
@@ -220,17 +243,16 @@ export function createPageStream({
   // ── Stopping ──
 
   function detachStream(): void {
-    beginAttempt();
+    cancelAttempt();
     ignoresPauseEvents = true;
     stream.detach();
   }
 
   function stopWith(next: State): void {
-    if (signal.aborted || isPausedByUser) return;
+    if (signal.aborted || isPaused) return;
     detachStream();
-    if (!isPageVisible(page))
-      media.update(false); // keeps the play button on the lock screen
-    else media.release();
+    if (isPageVisible(page)) media.release();
+    else showPausedControls(); // the play button on the lock screen
     setPovLivePlaying(false);
     ignoresPauseEvents = false;
     setState(next);
@@ -241,8 +263,8 @@ export function createPageStream({
   }
 
   function pauseStream(): void {
-    beginAttempt();
-    isPausedByUser = true;
+    cancelAttempt();
+    isPaused = true;
     stream.pause();
     setState('paused');
   }
@@ -250,26 +272,26 @@ export function createPageStream({
   /** Pauses the stream for the user. The page's other sounds stay muted, because the user wants silence. */
   function pause(): void {
     pauseStream();
-    media.update(false);
+    showPausedControls();
     updateCaptions();
   }
 
   function pauseForPreview(): () => void {
     if (!isPovLivePlaying()) return () => {};
-    const wasPaused = isPausedByUser;
+    const wasPausedByUser = isPaused;
     pauseStream();
     media.release();
     setPovLivePlaying(false);
-    let isResumed = false;
-    return function resumeAfterPreview() {
-      if (isResumed) return;
-      isResumed = true;
+    let hasEnded = false;
+    return function endPreview() {
+      if (hasEnded) return;
+      hasEnded = true;
       if (!isEnabled() || !isStarted) return;
-      isPausedByUser = wasPaused;
-      if (wasPaused) {
-        setPovLivePlaying(true);
-        media.update(false);
-        setState(state);
+      isPaused = wasPausedByUser;
+      if (wasPausedByUser) {
+        setPovLivePlaying(true); // mutes the page's other sounds again
+        showPausedControls();
+        setState(state); // updates the text of the retry button
       } else {
         stream.invalidate();
         start();
@@ -282,7 +304,8 @@ export function createPageStream({
     detachStream();
     media.release();
     setPovLivePlaying(false);
-    isStarted = isPausedByUser = false;
+    isStarted = false;
+    isPaused = false;
     setState('off');
   }
 
@@ -354,7 +377,8 @@ export function createPageStream({
 
   function updateForVisibility(): void {
     updateCaptions();
-    if (hasPlaybackProgressed && !isPausedByUser && !audio.paused && !audio.ended) media.resync();
+    const isPlaying = hasPlaybackProgressed && !isPaused && !audio.paused && !audio.ended;
+    if (isPlaying) media.resync();
     if (!isPageVisible(page)) return;
     if (state === 'ready') tryAutoStart();
     else if (state === 'error') start();

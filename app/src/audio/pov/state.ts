@@ -24,6 +24,9 @@ let isLivePlaying = false;
 let liveStream: LiveStreamControls | undefined;
 const subscribers = new Set<(playing: boolean) => void>();
 
+/** Lets the live stream restart if its listening place or the level of its music has changed. */
+const updateLiveStream = () => liveStream?.changed();
+
 export const getListeningPlace = (): string => listeningPlace;
 export const getMusicLevel = (): number => musicLevel;
 
@@ -35,14 +38,15 @@ export function setPovScope(place: string, caller: object): void {
   if (place === listeningPlace && caller === placeChosenBy) return;
   listeningPlace = place;
   placeChosenBy = caller;
-  liveStream?.changed();
+  updateLiveStream();
 }
 
+/** Resets the listening place to the whole airport, if `caller` has chosen it. */
 export function releasePovScope(caller: object): void {
   if (caller !== placeChosenBy) return;
   listeningPlace = WHOLE_AIRPORT;
   placeChosenBy = undefined;
-  liveStream?.changed();
+  updateLiveStream();
 }
 
 /** Sets the volume of the terminal's music, 0 to 0.22. */
@@ -51,7 +55,7 @@ export function setPovLevel(musicVolume: number): void {
   const nextMusicLevel = Math.min(MAX_MUSIC_LEVEL, Math.max(0, level));
   if (nextMusicLevel === musicLevel) return;
   musicLevel = nextMusicLevel;
-  liveStream?.changed();
+  updateLiveStream();
 }
 
 /** Pauses the live stream while another sound is tried out. Returns a function that resumes it. */

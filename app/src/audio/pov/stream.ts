@@ -1,6 +1,7 @@
 import type { SoundState } from '../../runtime/settings/sound-settings-store';
 
 const STREAM_PATH = '/api/pov/live.m3u8';
+const TITLE_SUFFIX = ' · 聲音直播';
 /** Delay before the stream restarts with new settings, so that several quick changes cause only one restart. */
 export const RESTART_DELAY_MS = 500;
 
@@ -20,12 +21,13 @@ export function streamPath({ airport, listeningPlace, musicLevel, boarding, metr
 /**
  * Returns the stream's title for the system's media controls. `names.station` is the text before the id of a station.
  */
-export function streamTitle(scope: string, names: { airport: string; station: string }): string {
-  const placeName = scope
+export function streamTitle(listeningPlace: string, names: { airport: string; station: string }): string {
+  if (listeningPlace === 'airport') return names.airport + TITLE_SUFFIX;
+  const placeName = listeningPlace
     .replace(/^metro:/, names.station)
     .replace(/^apm:/, '航廈電車 ')
     .replace(':train', '');
-  return `${scope === 'airport' ? names.airport : placeName} · 聲音直播`;
+  return placeName + TITLE_SUFFIX;
 }
 
 export type StreamStatus = { text: string; canRetry: boolean; isPaused: boolean };

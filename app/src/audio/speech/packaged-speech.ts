@@ -21,21 +21,25 @@ export type PackageAudioOptions = {
 
 /** Serves sounds and announcements from the audio files of an installed airport package. */
 export async function createPackageAudio({
-  maps,
+  maps: mapPackages,
   airport,
   config,
   fetcher,
   http = nativeHttp,
 }: PackageAudioOptions): Promise<PackageAudio> {
-  const catalog = await readCatalog(maps, airport);
+  const catalog = await readCatalog(mapPackages, airport);
   if (!catalog) return { url: async (address) => address, announcement: async () => null };
 
   const filesByPath = new Map(catalog.files.flatMap((file) => (file.resource ? [[file.resource, file]] : [])));
   const localUrls = new Map<string, string>();
 
   async function localUrl({ id }: AudioFile): Promise<string> {
-    if (!localUrls.has(id)) localUrls.set(id, convertFileSrc((await maps.audioResourceUrl({ airport, id })).uri));
-    return localUrls.get(id)!;
+    const knownUrl = localUrls.get(id);
+    if (knownUrl) return knownUrl;
+    const { uri } = await mapPackages.audioResourceUrl({ airport, id });
+    const url = convertFileSrc(uri);
+    localUrls.set(id, url);
+    return url;
   }
 
   const readClip = cacheClips(async (file) => {
@@ -98,9 +102,10 @@ export async function createPackageAudio({
   };
 }
 
-async function readCatalog(maps: PackageAudioOptions['maps'], airport: string) {
+/** Returns the list of audio files in the installed package of an airport. Undefined if it has none. */
+async function readCatalog(mapPackages: PackageAudioOptions['maps'], airport: string) {
   try {
-    const { ready, catalog } = await maps.audioAssets({ airport });
+    const { ready, catalog } = await mapPackages.audioAssets({ airport });
     if (ready !== true || !isRecord(catalog) || !Array.isArray(catalog['files'])) return undefined;
     return { ...catalog, files: catalog['files'].filter(isRecord) } as unknown as PackageAudioCatalog;
   } catch (cause) {

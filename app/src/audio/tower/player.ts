@@ -19,7 +19,7 @@ const READY_TIMEOUT_MS = 15_000;
 const LIVE_EDGE_MARGIN_S = 1;
 
 type State = Exclude<TowerStatus, 'muted' | 'buffering'>;
-/** States in which `start` does nothing unless it is forced. */
+/** States in which only the user can start the stream. */
 const NOT_AUTOSTARTED: readonly State[] = ['starting', 'playing', 'blocked', 'error', 'ended'];
 
 export type ATCLivePlayer = {
@@ -54,6 +54,12 @@ export type LivePlayerOptions = {
 
 let currentPlayer: ATCLivePlayer | undefined;
 
+/**
+ * Where the player is shown: in the detail card, or, while that is closed, in a small window. With "soundOnly", the card
+ * is closed, and the stream plays on without a visible player.
+ */
+type Placement = 'card' | 'window' | 'soundOnly';
+
 /** Plays the tower's radio while its detail card is in view and the camera follows the tower. */
 export function createATCLivePlayer(options: LivePlayerOptions): ATCLivePlayer | null {
   const stream = ATC_STREAMS[options.airport];
@@ -86,10 +92,9 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   let state: State = 'loading';
   let status: TowerStatus = state;
   let isInView = false;
-  /** The card is closed, and the stream plays on without a visible player. */
-  let isSoundOnly = false;
-  /** Element over which the player is shown while the card is closed. Undefined if only its sound plays on. */
-  let dockBody: HTMLElement | undefined;
+  let placement: Placement = 'card';
+  /** Element over which the player is laid. */
+  let playerArea = body;
   let isPausedByUser = false;
   /** The stream has ended or failed. */
   let hasEnded = false;
@@ -113,32 +118,44 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   function canPlay(): boolean {
     const isTowerInFocus = isFollowing?.() ?? true;
     if (!isTowerInFocus || !isPageVisible(page) || page.querySelector('dialog[open]')) return false;
-    if (isSoundOnly) return state === 'playing';
-    const isPlayerShown = dockBody !== undefined || !section.closest('[hidden]');
-    return isPlayerShown && isInView;
+    if (placement === 'soundOnly') return state === 'playing'; // a stream that plays may go on, but none is started
+    const isCardHidden = placement === 'card' && section.closest('[hidden]') !== null;
+    return isInView && !isCardHidden;
   }
 
   const hidePlayerButNotSound = () => surface?.zero();
 
+  function choosePlacement(): Placement {
+    const playsWithCardClosed = isFollowing?.() && card?.hidden && iframe;
+    if (!playsWithCardClosed) return 'card';
+    return hidesPlayerWithCard || audioOnly ? 'soundOnly' : 'window';
+  }
+
   function updateLayout(): void {
-    const playsWithCardClosed = Boolean(isFollowing?.() && card?.hidden && iframe);
-    isSoundOnly = playsWithCardClosed && (hidesPlayerWithCard || audioOnly);
-    const needsDock = playsWithCardClosed && !isSoundOnly;
-    dockBody = needsDock ? surface?.dock(stream, onRestore, onStopFollow) : undefined;
-    if (isSoundOnly) hidePlayerButNotSound();
-    else if (!dockBody) surface?.hideDock();
+    placement = choosePlacement();
+    playerArea = body;
+    if (placement === 'window') playerArea = surface!.dock(stream, onRestore, onStopFollow);
+    else if (placement === 'soundOnly') hidePlayerButNotSound();
+    else surface?.hideDock();
     showStatus(status);
   }
 
   function placePlayer(): void {
-    if (audioOnly || isSoundOnly) hidePlayerButNotSound();
-    else surface?.place(dockBody ?? body);
+    if (audioOnly || placement === 'soundOnly') hidePlayerButNotSound();
+    else surface?.place(playerArea);
   }
 
   function isPlayerInView(): boolean {
     if (options.measureVisibility) return options.measureVisibility();
-    if (isSoundOnly || (!dockBody && events.getComputedStyle(section).visibility === 'hidden')) return false;
-    return isMostlyInView(audioOnly ? section : (dockBody ?? body), events);
+    if (placement === 'soundOnly') return false;
+    if (placement === 'card' && events.getComputedStyle(section).visibility === 'hidden') return false;
+    return isMostlyInView(audioOnly ? section : playerArea, events);
+  }
+
+  /** Returns the state of a stream that was hidden and can be shown again. */
+  function stateWhenShownAgain(): State {
+    if (isPausedByUser) return 'paused';
+    return hasEnded ? 'error' : 'ready';
   }
 
   function updatePlayback(): void {
@@ -148,13 +165,13 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
       return;
     }
     updateLayout();
-    if (isSoundOnly || dockBody) isInView = isPlayerInView();
+    if (placement !== 'card') isInView = isPlayerInView(); // only the card is observed all the time
     if (!canPlay()) {
       pauseAndHide();
       return;
     }
     placePlayer();
-    if (state === 'hidden') setState(isPausedByUser ? 'paused' : hasEnded ? 'error' : 'ready');
+    if (state === 'hidden') setState(stateWhenShownAgain());
     void loadPlayer();
     start();
   }
@@ -177,7 +194,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     }
     void loadPlayer();
     if (state === 'playing') placePlayer();
-    else start(true);
+    else start({ isUserAction: true });
   }
 
   // ── The embedded player ──
@@ -209,13 +226,21 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     clearTimeout(readyTimeout);
     callPlayer(player, 'destroy');
     iframe?.remove();
-    player = iframe = undefined;
+    player = undefined;
+    iframe = undefined;
   }
 
-  function start(force = false): void {
+  function forgetPauseAndEnd(): void {
+    isPausedByUser = false;
+    hasEnded = false;
+    ignoresNextPause = false;
+  }
+
+  function start({ isUserAction = false } = {}): void {
     if (signal.aborted || !isReady || !player || !canPlay()) return;
-    if (!force && (isPausedByUser || hasEnded || NOT_AUTOSTARTED.includes(state))) return;
-    isPausedByUser = hasEnded = ignoresNextPause = false;
+    const canAutostart = !isPausedByUser && !hasEnded && !NOT_AUTOSTARTED.includes(state);
+    if (!canAutostart && !isUserAction) return;
+    forgetPauseAndEnd();
     setState('starting');
     try {
       placePlayer();
@@ -243,26 +268,43 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   }
 
   function onPlayerState(code: number): void {
-    if (code === PLAYER_STATE.ended || code === PLAYER_STATE.playing || code === PLAYER_STATE.paused)
-      clearTimeout(startTimeout);
-    if (code === PLAYER_STATE.playing) {
-      if (!canPlay()) {
-        pauseAndHide();
-        return;
-      }
-      isPausedByUser = hasEnded = ignoresNextPause = false;
-      setState('playing');
-    } else if (code === PLAYER_STATE.paused) {
-      if (ignoresNextPause) ignoresNextPause = false;
-      else if (state === 'playing' || state === 'starting') {
-        isPausedByUser = state === 'playing';
-        setState(isPausedByUser ? 'paused' : 'blocked');
-      }
-    } else if (code === PLAYER_STATE.buffering) {
-      if (canPlay()) showStatus('buffering');
-    } else if (code === PLAYER_STATE.ended) {
-      hasEnded = true;
-      setState('ended');
+    switch (code) {
+      case PLAYER_STATE.playing:
+        onPlaying();
+        break;
+      case PLAYER_STATE.paused:
+        onPaused();
+        break;
+      case PLAYER_STATE.ended:
+        clearTimeout(startTimeout);
+        hasEnded = true;
+        setState('ended');
+        break;
+      case PLAYER_STATE.buffering:
+        if (canPlay()) showStatus('buffering');
+    }
+  }
+
+  function onPlaying(): void {
+    clearTimeout(startTimeout);
+    if (!canPlay()) {
+      pauseAndHide();
+      return;
+    }
+    forgetPauseAndEnd();
+    setState('playing');
+  }
+
+  function onPaused(): void {
+    clearTimeout(startTimeout);
+    if (ignoresNextPause) {
+      ignoresNextPause = false;
+    } else if (state === 'playing') {
+      isPausedByUser = true;
+      setState('paused');
+    } else if (state === 'starting') {
+      isPausedByUser = false;
+      setState('blocked'); // the browser has paused the stream, because it allows no sound yet
     }
   }
 
@@ -313,7 +355,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   }
 
   function onGesture({ isTrusted }: Event): void {
-    if (isTrusted && state === 'blocked' && !isPausedByUser && !hasEnded) start(true);
+    if (isTrusted && state === 'blocked' && !isPausedByUser && !hasEnded) start({ isUserAction: true });
   }
 
   function onVisibility(isVisible: boolean): void {

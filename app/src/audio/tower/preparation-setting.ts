@@ -36,8 +36,10 @@ export function createATCPreparationSettings({
 
   function onStorage(event: Event): void {
     const { storageArea, key, newValue } = event as StorageEvent;
-    if ((!storageArea || storageArea === storage) && (!key || key === STORAGE_KEY))
-      updateState(stateAfterSwitch(newValue !== 'false'));
+    const isOtherStorage = storageArea && storageArea !== storage;
+    const isOtherSetting = key && key !== STORAGE_KEY; // without a key, all settings were deleted
+    if (isOtherStorage || isOtherSetting) return;
+    updateState(stateAfterSwitch(newValue !== 'false'));
   }
   events.addEventListener('storage', onStorage);
 

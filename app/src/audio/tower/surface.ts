@@ -78,13 +78,20 @@ export function createATCPlayerSurface({
       dock.hidden = false;
       return findPart('[data-atc-dock-body]');
     },
+    /** Shows the player over `target`. */
     place(target: Element): void {
       delete root.dataset['atcZero'];
       const box = target.getBoundingClientRect();
-      const card = cardBounds(target, events);
-      const insets = [card.top - box.top, box.right - card.right, box.bottom - card.bottom, card.left - box.left];
       for (const side of ['left', 'top', 'width', 'height'] as const) root.style[side] = `${box[side]}px`;
-      root.style.clipPath = `inset(${insets.map((pixels) => `${Math.max(0, pixels)}px`).join(' ')})`;
+      // Parts of the target that are scrolled out of the card are cut off, as the card itself does with its content.
+      const card = cardBounds(target, events);
+      const cutOff = {
+        top: Math.max(0, card.top - box.top),
+        right: Math.max(0, box.right - card.right),
+        bottom: Math.max(0, box.bottom - card.bottom),
+        left: Math.max(0, card.left - box.left),
+      };
+      root.style.clipPath = `inset(${cutOff.top}px ${cutOff.right}px ${cutOff.bottom}px ${cutOff.left}px)`;
       root.hidden = false;
     },
   };

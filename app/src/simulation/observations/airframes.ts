@@ -11,6 +11,7 @@ import { disposeAircraftModel, settleAircraftOnGround } from '../../aircraft/pla
 import { type AircraftFamily, aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
 import { TAICHUNG_FRAME } from '../../airports/taichung/frame';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
+import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { markForPicking, PAVEMENT_HEIGHT_M, turnModel } from '../overlay-aircraft';
 import type { ObservationEntry } from './entry';
 
@@ -43,11 +44,17 @@ function measureOverlayCost(model: Object3D): OverlayCost {
   return cost;
 }
 
-const isOnRunway = ({ motion }: ObservationEntry) => motion?.mode === 'arrival' || motion?.mode === 'departure';
+const isOnGround = ({ motion }: ObservationEntry) => motion?.ground === true;
+const isLandingOrTakingOff = ({ motion }: ObservationEntry) =>
+  motion?.mode === 'arrival' || motion?.mode === 'departure';
 
-function priorityOf(entry: ObservationEntry, selected: string | null): number {
-  const isOnGround = entry.motion?.ground === true;
-  return 4 * Number(entry.row.id === selected) + 2 * Number(isOnGround) + Number(isOnRunway(entry));
+/**
+ * Orders aircraft by how much they need a model: first the selected one, then those on the ground, then those that land
+ * or take off. Returns 0 if both need it equally.
+ */
+function comparePriority(a: ObservationEntry, b: ObservationEntry, selected: string | null): number {
+  const prefer = (isPreferred: (entry: ObservationEntry) => boolean) => Number(isPreferred(b)) - Number(isPreferred(a));
+  return prefer(({ row }) => row.id === selected) || prefer(isOnGround) || prefer(isLandingOrTakingOff);
 }
 
 /** Returns the aircraft that should have a model, the most important first. A new model needs a known heading. */
@@ -61,15 +68,19 @@ function chooseAircraftToModel(
     const canKeepDirection = motion !== null && (motion.ground || models.has(row.id));
     return hasReportedDirection || canKeepDirection;
   }
-  function compareImportance(a: ObservationEntry, b: ObservationEntry): number {
-    const byPriority = priorityOf(b, selected) - priorityOf(a, selected);
+  function compareCandidates(a: ObservationEntry, b: ObservationEntry): number {
     const newestFirst = b.row.observed_at - a.row.observed_at;
-    return byPriority || newestFirst || (a.row.id < b.row.id ? -1 : 1);
+    return comparePriority(a, b, selected) || newestFirst || (a.row.id < b.row.id ? -1 : 1);
   }
   return [...entries.values()]
     .filter((entry) => entry.visible && isDirectionKnown(entry))
-    .sort(compareImportance)
+    .sort(compareCandidates)
     .slice(0, MAX_MODELS);
+}
+
+function estimatedClimbPitch(heightM: number, type: string): number {
+  const { nearGround: liftOffDeg, climb: maxDeg } = attitudeProfileFor(type);
+  return MathUtils.degToRad(Math.min(liftOffDeg + heightM * CLIMB_DEG_PER_M, maxDeg));
 }
 
 /** Builds 3D models for as many observed aircraft as `BUDGET` allows. The remaining aircraft are shown as points. */
@@ -96,35 +107,41 @@ export function createObservedAirframes(
     disposeAircraftModel(model);
   }
 
-  function fitsBudget(cost: OverlayCost, excluded: readonly string[]): boolean {
+  /** Whether a model of this cost could be added if the models `without` were removed. */
+  function fitsBudget(cost: OverlayCost, without: readonly string[] = []): boolean {
     const others = [...models].flatMap(([id, { userData }]): OverlayCost[] =>
-      excluded.includes(id) ? [] : userData['overlayCost'],
+      without.includes(id) ? [] : userData['overlayCost'],
     );
     return (['bytes', 'triangles', 'meshes'] as const).every(
       (kind) => others.reduce((sum, other) => sum + other[kind], cost[kind]) <= BUDGET[kind],
     );
   }
 
-  /**
-   * Builds a model if `BUDGET` allows it. If there is no room, first removes models of `lessImportant`, in the order of
-   * that list.
-   */
+  /** Removes as many of the models `removable`, in this order, as are needed to add a model of this cost. */
+  function makeRoomFor(cost: OverlayCost, removable: readonly string[]): void {
+    for (const id of removable) {
+      if (fitsBudget(cost)) return;
+      remove(id);
+    }
+  }
+
+  /** Builds a model, and removes models of `removable` if there is no room. Undefined if `BUDGET` does not allow it. */
   function build(
     id: string,
     type: string,
     family: AircraftFamily,
-    lessImportant: readonly string[],
+    removable: readonly string[],
   ): AircraftModel | undefined {
-    const known = knownCosts.get(family);
-    if (known && !fitsBudget(known, lessImportant)) return undefined;
+    const knownCost = knownCosts.get(family);
+    if (knownCost && !fitsBudget(knownCost, removable)) return undefined;
     const model = buildAircraftModel(type);
     const overlayCost = measureOverlayCost(model);
     knownCosts.set(family, overlayCost);
-    if (!fitsBudget(overlayCost, lessImportant)) {
+    if (!fitsBudget(overlayCost, removable)) {
       disposeAircraftModel(model);
       return undefined;
     }
-    for (const other of lessImportant) if (!fitsBudget(overlayCost, [])) remove(other);
+    makeRoomFor(overlayCost, removable);
     model.name = `Observed aircraft ${id}`;
     Object.assign(model.userData, { overlayCost, flightId: id });
     markForPicking(model, 'taichungObservationId', id);
@@ -155,15 +172,9 @@ export function createObservedAirframes(
         continue;
       }
       if (!model) {
-        const lessImportant = candidates
-          .filter((other) => priorityOf(other, selected) < priorityOf(entry, selected))
-          .reverse();
-        model = build(
-          row.id,
-          type,
-          family,
-          lessImportant.map((other) => other.row.id),
-        );
+        const lowerPriority = candidates.filter((other) => comparePriority(entry, other, selected) < 0);
+        const removable = lowerPriority.map((other) => other.row.id).reverse();
+        model = build(row.id, type, family, removable);
         if (!model) continue;
         hasBuilt = true;
       }
@@ -183,7 +194,7 @@ export function createObservedAirframes(
   }
 
   // Reused for each aircraft, so that a frame allocates nothing
-  const airMotion = { on_ground: false, vertical_rate: 0 as number | undefined, speed_kmh: 0 as number | undefined };
+  const reportedFlight: Pick<ObservationRow, 'on_ground' | 'vertical_rate' | 'speed_kmh'> = { on_ground: false };
   const engines = { ground: true, speed: 0, dt: 0, inferredParked: false, engineRunning: true, paused: false };
   const lights = { enabled: true, night: false, ground: true, speed: 0, height: 0, phase: '', time: 0, project: false };
 
@@ -192,13 +203,10 @@ export function createObservedAirframes(
   function pitchOf({ motion, row }: ObservationEntry, type: string): number {
     if (motion && Number.isFinite(motion.pitch)) return motion.pitch;
     if (motion?.ground) return 0;
-    if (motion?.estimated && motion.mode === 'departure') {
-      const { nearGround, climb } = attitudeProfileFor(type);
-      return MathUtils.degToRad(Math.min(nearGround + motion.height * CLIMB_DEG_PER_M, climb));
-    }
-    airMotion.vertical_rate = row.vertical_rate;
-    airMotion.speed_kmh = row.speed_kmh;
-    return observedPitch(airMotion, type);
+    if (motion?.estimated && motion.mode === 'departure') return estimatedClimbPitch(motion.height, type);
+    reportedFlight.vertical_rate = row.vertical_rate;
+    reportedFlight.speed_kmh = row.speed_kmh;
+    return observedPitch(reportedFlight, type);
   }
 
   function poseModel(model: AircraftModel, entry: ObservationEntry, dt: number): void {
@@ -225,13 +233,17 @@ export function createObservedAirframes(
       if (!model.visible) continue;
       poseModel(model, entry, dt);
 
-      engines.ground = lights.ground = motion?.ground === true;
-      engines.speed = lights.speed = motion?.speed ?? row.speed_kmh ?? 0;
+      const ground = motion?.ground === true;
+      const speed = motion?.speed ?? row.speed_kmh ?? 0;
+      engines.ground = ground;
+      engines.speed = speed;
       engines.dt = dt;
       engines.inferredParked = motion?.isParked === true;
       engines.engineRunning = !engines.inferredParked;
       engines.paused = fading;
       updateAircraftEngines(model, engines);
+      lights.ground = ground;
+      lights.speed = speed;
       lights.enabled = isLightingEnabled() && !fading;
       lights.night = isNight();
       lights.height = heightOf(entry);

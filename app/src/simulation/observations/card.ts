@@ -46,7 +46,8 @@ function whyUnplaced(row: ObservationRow, now: number): string {
 
 function positionTexts(entry: ObservationEntry, view: ObservationView): [summary: string, explanation: string] {
   const { row, motion } = entry;
-  if (!view.followPosition(row.id)) return ['暫無可用位置', whyUnplaced(row, view.now())];
+  const hasPosition = view.followPosition(row.id) !== null;
+  if (!hasPosition) return ['暫無可用位置', whyUnplaced(row, view.now())];
   if (motion?.estimated) return [motion.phase ?? '', MODELLED];
   return [isOnGround(entry) ? '水平位置觀測 · 地面貼合為示意' : '高度示意', TRACKED];
 }

@@ -13,7 +13,7 @@ import { KMH_PER_MPS } from '../../aircraft/motion/motion-units';
 import { MIN_LANDING_MPS } from '../../aircraft/motion/runway/exit-routes';
 import type { LandingRouting } from '../../aircraft/motion/runway/phases';
 import { distance, distancesAlong, type PlanPoint, type Polyline } from '../../core/plan';
-import { RUNWAY_REFS, type RunwayPaths } from '../timetable/runway-paths';
+import { distanceAlong, RUNWAY_REFS, type RunwayPaths } from '../timetable/runway-paths';
 import type { SurfaceAt } from './surfaces';
 
 type TaichungLandingRoutingOptions = {
@@ -46,24 +46,28 @@ export function createTaichungLandingRouting({
     return Math.hypot(length, span) / 2;
   }
 
+  function maxBendSpeedAt(route: Polyline, index: number): number {
+    const isEnd = index === 0 || index === route.length - 1;
+    return maxBendSpeed(isEnd ? 0 : curvatureAt(route, index, MIN_BEND_M), YAW_RATE);
+  }
+
   /** Returns the points of a route with their speed limits. Null if the route leaves the pavement or is too short. */
-  function addSpeedLimits(route: Polyline, landingMps: number, exitDistance: number): RouteStation[] | null {
+  function planSpeeds(route: Polyline, landingMps: number, exitDistance: number): RouteStation[] | null {
     if (!route.every(isPaved)) return null;
-    const stations: RouteStation[] = [];
+    const limitedPoints: RouteStation[] = [];
     const distances = distancesAlong(route);
     for (const [index, point] of route.entries()) {
       const distance = distances[index];
-      const isDuplicate = index > 0 && distance - stations[stations.length - 1].distance < SAME_STATION_M;
+      const previous = limitedPoints.at(-1);
+      const isDuplicate = previous !== undefined && distance - previous.distance < SAME_STATION_M;
       if (isDuplicate) continue;
-      const isEnd = index === 0 || index === route.length - 1;
-      const curvature = isEnd ? 0 : curvatureAt(route, index, MIN_BEND_M);
       const isBeforeExit = distance < exitDistance - EXIT.slowBeforeM;
-      const limit = Math.min(isBeforeExit ? landingMps : EXIT.speedMps, maxBendSpeed(curvature, YAW_RATE));
-      stations.push({ point, distance, yaw: yawOfDirection(directionAt(route, index)), limit });
+      const limit = Math.min(isBeforeExit ? landingMps : EXIT.speedMps, maxBendSpeedAt(route, index));
+      limitedPoints.push({ point, distance, yaw: yawOfDirection(directionAt(route, index)), limit });
     }
-    if (stations.length < 3) return null;
-    limitSpeedsForBraking(stations, BRAKE_MPS2);
-    return stations;
+    if (limitedPoints.length < 3) return null;
+    limitSpeedsForBraking(limitedPoints, BRAKE_MPS2);
+    return limitedPoints;
   }
 
   return {
@@ -88,12 +92,13 @@ export function createTaichungLandingRouting({
         (candidate) => candidate.u[0] * u[0] + candidate.u[1] * u[1] > SAME_DIRECTION,
       );
       if (!path || !ground || speed < MIN_LANDING_MPS) return null;
-      const exitDistance = path.exitAt - ((x - path.a[0]) * path.u[0] + (z - path.a[1]) * path.u[1]);
-      if (exitDistance < Math.max(EXIT.minDistanceM, (speed ** 2 - EXIT.speedMps ** 2) / (2 * BRAKE_MPS2))) return null;
+      const exitDistance = path.exitAt - distanceAlong(path, x, z);
+      const brakingDistance = (speed ** 2 - EXIT.speedMps ** 2) / (2 * BRAKE_MPS2);
+      if (exitDistance < Math.max(EXIT.minDistanceM, brakingDistance)) return null;
 
       const line: PlanPoint[] = [[x, z], path.at(path.exitAt), ...path.arrival.points.slice(1)];
       const points = filletPolyline(line, { radius: taxiTurnRadius(profileFor(model).length) });
-      const stations = points && addSpeedLimits(points, speed, exitDistance);
+      const stations = points && planSpeeds(points, speed, exitDistance);
       if (!stations || stations[0].limit + 0.01 < speed) return null;
       const { point: center, yaw, distance: length } = stations[stations.length - 1];
       const layout = { center, yaw };

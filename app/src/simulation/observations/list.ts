@@ -50,7 +50,7 @@ export function bindObservationList({
   const styleSheet = addStyleSheet(doc, STYLE_SHEET);
   const dialog = Object.assign(doc.createElement('dialog'), { id: 'taichung-observations', innerHTML: DIALOG });
   doc.body.append(dialog);
-  const content = dialog.querySelector('.observation-content')!;
+  const dialogList = dialog.querySelector('.observation-content')!;
   const checkbox = dialog.querySelector('input')!;
   const tool = Object.assign(doc.createElement('button'), { type: 'button', title: TOOL_NAME, textContent: '◎' });
   tool.setAttribute('aria-label', TOOL_NAME);
@@ -85,17 +85,23 @@ export function bindObservationList({
   }
 
   function render(): void {
-    if (panel?.classList.contains('flight-board-active') && !dialog.open) return;
-    const notes = feedNotes(view.feed());
-    if (dialog.open) {
-      const rows = currentEntries().map((entry) => observationRow(entry, 'observation'));
-      morphHTML(content, notes + (rows.join('') || emptyNote(NOTHING_OBSERVED)));
-    }
-    if (!panel) return;
+    const isListCovered = panel?.classList.contains('flight-board-active') === true;
+    if (isListCovered && !dialog.open) return;
+    if (dialog.open) renderDialog();
+    if (panel) renderPanelSection();
+  }
+
+  function renderDialog(): void {
+    const rows = currentEntries().map((entry) => observationRow(entry, 'observation'));
+    morphHTML(dialogList, feedNotes(view.feed()) + (rows.join('') || emptyNote(NOTHING_OBSERVED)));
+  }
+
+  function renderPanelSection(): void {
     const snapshot = activity?.snapshot();
     const active = snapshot ? [...snapshot.departure, ...snapshot.arrival].filter((entry) => entry.active) : [];
     writeStatus(active.length);
-    morphHTML(section, notes + sectionMarkup(snapshot, groundOnly ? (snapshot?.ground ?? []) : active));
+    const listed = groundOnly ? (snapshot?.ground ?? []) : active;
+    morphHTML(section, feedNotes(view.feed()) + sectionMarkup(snapshot, listed));
   }
 
   function showSection(shown: boolean): void {
@@ -126,7 +132,7 @@ export function bindObservationList({
   for (const tab of panel?.querySelectorAll<HTMLElement>('[data-traffic-tab]') ?? []) {
     on(tab, 'click', () => openTab(tab.dataset['trafficTab']));
   }
-  for (const list of [content, section]) onRowPressed(list, 'data-observation', view.select);
+  for (const list of [dialogList, section]) onRowPressed(list, 'data-observation', view.select);
   onRowPressed(section, 'data-activity', (key) => activity?.select(key));
 
   return {

@@ -56,26 +56,38 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
   };
   const points = new Points(geometry, material);
   points.name = 'Received positions with illustrative height';
-  points.frustumCulled = points.visible = false;
+  points.frustumCulled = false;
+  points.visible = false;
   Object.assign(points.userData, { runtimeOverlay: true, taichungObservedPoints: true });
   group.add(points);
   const ids: string[] = [];
 
-  /** Finds the point that is nearest to a tap on the screen, within `TAP_RADIUS_PX`. */
-  function raycast({ ray, camera }: Raycaster, hits: Intersection[]): void {
-    const anglePerPixel = (2 * Math.tan(MathUtils.degToRad((camera as PerspectiveCamera).fov) / 2)) / viewport().height;
-    let nearestAngle = TAP_RADIUS_PX * anglePerPixel;
-    let nearestHit: Intersection | undefined;
+  type FoundPoint = { index: number; point: Vector3; distance: number };
+
+  /** Returns the point that is nearest to a ray on the screen, within `maxAngle` radians. */
+  function findPointNear(ray: Ray, maxAngle: number): FoundPoint | undefined {
+    let nearestAngle = maxAngle;
+    let nearest: FoundPoint | undefined;
     for (let index = 0; index < geometry.drawRange.count; index++) {
       const point = new Vector3().fromBufferAttribute(positions, index).applyMatrix4(points.matrixWorld);
-      const distanceToPoint = point.clone().sub(ray.origin).dot(ray.direction);
-      const angle = ray.distanceToPoint(point) / distanceToPoint;
-      if (distanceToPoint <= 0 || angle > nearestAngle) continue;
+      const distance = point.clone().sub(ray.origin).dot(ray.direction);
+      const angle = ray.distanceToPoint(point) / distance;
+      const isBehindCamera = distance <= 0;
+      if (isBehindCamera || angle > nearestAngle) continue;
       nearestAngle = angle;
-      const distance = Math.min(distanceToPoint, distanceToHeight(ray, point.y + AIRCRAFT_HEIGHT_M));
-      nearestHit = { distance, point, index, object: points };
+      nearest = { index, point, distance };
     }
-    if (nearestHit) hits.push(nearestHit);
+    return nearest;
+  }
+
+  /** Selects the point that is nearest to a tap on the screen, within `TAP_RADIUS_PX`. */
+  function raycast({ ray, camera }: Raycaster, hits: Intersection[]): void {
+    const anglePerPixel = (2 * Math.tan(MathUtils.degToRad((camera as PerspectiveCamera).fov) / 2)) / viewport().height;
+    const nearest = findPointNear(ray, TAP_RADIUS_PX * anglePerPixel);
+    if (!nearest) return;
+    const { index, point, distance: distanceToPoint } = nearest;
+    const distanceToAircraftTop = distanceToHeight(ray, point.y + AIRCRAFT_HEIGHT_M);
+    hits.push({ distance: Math.min(distanceToPoint, distanceToAircraftTop), point, index, object: points });
   }
   points.raycast = raycast;
 
@@ -92,7 +104,10 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
         ids[count++] = row.id;
       }
       geometry.setDrawRange(0, count);
-      points.visible = positions.needsUpdate = opacities.needsUpdate = count > 0;
+      const hasPoints = count > 0;
+      points.visible = hasPoints;
+      positions.needsUpdate = hasPoints;
+      opacities.needsUpdate = hasPoints;
     },
     dispose(): void {
       points.removeFromParent();

@@ -1,11 +1,11 @@
 import { MathUtils } from 'three';
 import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import { geoToScene } from '../../core/geo-frame';
-import type { WritablePoint } from '../../core/plan';
+import type { PlanPoint, WritablePoint } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
-import { RUNWAY_REFS, type RunwayPaths } from '../timetable/runway-paths';
+import { distanceAlong, RUNWAY_REFS, type RunwayPaths } from '../timetable/runway-paths';
 import { MAX_ALTITUDE_M, PRESSURE_ALTITUDE } from './rows';
 import type { SurfaceAt } from './surfaces';
 
@@ -29,33 +29,33 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
   }
 
   /**
-   * Returns how far along a runway an aircraft is, in metres from the runway's start. NaN if it is not in line with any
-   * runway.
+   * Returns how far along a runway an aircraft is, in metres from the runway's start. Undefined if it is not in line
+   * with any runway.
    */
-  function alongRunway(x: number, z: number, yaw: number): number {
+  function distanceAlongRunway(x: number, z: number, yaw: number): number | undefined {
     for (const ref of RUNWAY_REFS) {
-      const { a, u, length } = routes[ref];
-      const along = (x - a[0]) * u[0] + (z - a[1]) * u[1];
-      const offset = Math.abs((x - a[0]) * u[1] - (z - a[1]) * u[0]);
-      const isAligned = Math.cos(yaw) * u[0] - Math.sin(yaw) * u[1] > IN_LINE.minCosine;
-      if (isAligned && offset < IN_LINE.maxOffsetM && along > -IN_LINE.beforeM && along < length + IN_LINE.beyondM)
-        return along;
+      const { a: start, u: direction, length } = routes[ref];
+      const along = distanceAlong(routes[ref], x, z);
+      const offset = Math.abs((x - start[0]) * direction[1] - (z - start[1]) * direction[0]);
+      const isNearAxis = offset < IN_LINE.maxOffsetM && along > -IN_LINE.beforeM && along < length + IN_LINE.beyondM;
+      const isAligned = Math.cos(yaw) * direction[0] - Math.sin(yaw) * direction[1] > IN_LINE.minCosine;
+      if (isNearAxis && isAligned) return along;
     }
-    return Number.NaN;
+    return undefined;
   }
 
   /** Height at which an aircraft in the air is drawn. NaN if no aircraft flies that low there. */
   function plausibleFlyingHeight(x: number, y: number, z: number, yaw: number): number {
     const ground = terrainHeight(x, z);
     if (y > ground + LOW.minHeightM) return y;
-    const isInLineWithRunway = !Number.isNaN(alongRunway(x, z, yaw));
+    const isInLineWithRunway = distanceAlongRunway(x, z, yaw) !== undefined;
     const canFlyLow = isInLineWithRunway && surfaceAt(x, z) !== null;
     return canFlyLow ? Math.max(y, ground) : Number.NaN;
   }
 
   return {
     surfaceAt,
-    alongRunway,
+    distanceAlongRunway,
     plausibleFlyingHeight,
     /** Whether the straight line between two points is paved. The first point may be off the pavement. */
     isPavedBetween(from: ScenePoint, to: ScenePoint): boolean {
@@ -80,11 +80,16 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
   };
 }
 
+function horizontalPosition(row: ObservationRow, frame: AirportSceneData['meta']): PlanPoint {
+  const { horizontal_position: exactPosition, candidate_position: estimatedPosition } = row;
+  if (exactPosition) return exactPosition;
+  return estimatedPosition ? [estimatedPosition[0], estimatedPosition[2]] : geoToScene(row, frame);
+}
+
 /** Returns the reported position. `y` is NaN if the altitude is missing or its reference is unknown. */
 export function reportedPosition(row: ObservationRow, frame: AirportSceneData['meta']): ScenePoint {
-  const { candidate_position: candidate, reported_altitude_reference: altitudeReference } = row;
   const { reported_altitude_m: altitudeM = Number.NaN, nominal_origin_m: altitudeOfSceneZeroM = Number.NaN } = row;
-  const [x, z] = row.horizontal_position ?? (candidate ? [candidate[0], candidate[2]] : geoToScene(row, frame));
-  const isReferenceKnown = KNOWN_ALTITUDE_REFERENCES.includes(altitudeReference);
+  const [x, z] = horizontalPosition(row, frame);
+  const isReferenceKnown = KNOWN_ALTITUDE_REFERENCES.includes(row.reported_altitude_reference);
   return [x, isReferenceKnown ? altitudeM - altitudeOfSceneZeroM : Number.NaN, z];
 }

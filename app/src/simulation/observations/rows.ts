@@ -16,12 +16,20 @@ const FLIGHT_CODE = /^[A-Z0-9]{2}\d{1,4}[A-Z]?$/;
 const MAX_DISTANCE_M = 100_000;
 const ROOF_CLEARANCE_M = 30;
 
+/** Whether a report can be used: it is recent, names an aircraft, and lies in the area around Taichung. */
 export function isCurrentObservation(row: ObservationRow | undefined, now: number): row is ObservationRow {
   if (!isRecord(row)) return false;
   const { id, observed_at, latitude, longitude } = row;
   const isNear = latitude > AREA.south && latitude < AREA.north && longitude > AREA.west && longitude < AREA.east;
   return isNear && isCurrentReport(observed_at, now) && typeof id === 'string' && AIRCRAFT_ADDRESS.test(id);
 }
+
+/** Whether the server could estimate the aircraft's height in the scene, from its pressure altitude. */
+const hasEstimatedHeight = (row: ObservationRow): boolean =>
+  row.unplaced_reason === null &&
+  row.height_illustration === true &&
+  row.height_verified === false &&
+  row.reported_altitude_reference === PRESSURE_ALTITUDE;
 
 type Skyline = {
   terrainHeight: GroundHeight;
@@ -36,13 +44,10 @@ export function illustrativePosition(
   now: number,
 ): ScenePoint | null {
   const isFlying = isCurrentObservation(row, now) && row.on_ground === false;
-  if (!isFlying) return null;
-  const { candidate_position: estimatedPosition, unplaced_reason, reported_altitude_reference } = row;
-  if (!estimatedPosition || unplaced_reason !== null) return null;
-  const isHeightEstimated = row.height_illustration === true && row.height_verified === false;
-  if (!isHeightEstimated || reported_altitude_reference !== PRESSURE_ALTITUDE) return null;
+  const { candidate_position: serverPosition } = row;
+  if (!isFlying || !serverPosition || !hasEstimatedHeight(row)) return null;
 
-  const [x, y, z] = estimatedPosition;
+  const [x, y, z] = serverPosition;
   const isInsideScene = Math.max(Math.abs(x), Math.abs(z)) <= MAX_DISTANCE_M && y <= MAX_ALTITUDE_M;
   if (!isInsideScene || !(roofCeiling >= 0)) return null;
   const minHeight = terrainHeight(x, z) + roofCeiling + ROOF_CLEARANCE_M;

@@ -83,9 +83,9 @@ export function applyTrackCorrection(
   const { position, time } = poseOnTrack;
   const elapsedS = time - startedAt;
   const offsetShare = remainingOffsetShare(elapsedS / durationS);
-  // The distance that the fading velocity has moved the aircraft, as a number of seconds at the initial velocity.
-  const secondsAtFullVelocity = velocityFadeS * offsetWhileSpeedFades(elapsedS / velocityFadeS);
-  position[0] += offset[0] * offsetShare + relativeVelocity[0] * secondsAtFullVelocity;
-  position[2] += offset[1] * offsetShare + relativeVelocity[1] * secondsAtFullVelocity;
+  // The velocity fades. Until now, it has moved the aircraft as far as the full velocity would in `driftS` seconds.
+  const driftS = velocityFadeS * offsetWhileSpeedFades(elapsedS / velocityFadeS);
+  position[0] += offset[0] * offsetShare + relativeVelocity[0] * driftS;
+  position[2] += offset[1] * offsetShare + relativeVelocity[1] * driftS;
   if (poseOnTrack.yaw !== null) poseOnTrack.yaw += yawOffset * offsetShare;
 }

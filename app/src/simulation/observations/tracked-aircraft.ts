@@ -74,7 +74,14 @@ const PHASES = {
 const LANDED_WITHIN_S = 180;
 export const PARKED_BELOW_KMH = 3;
 const ROLL = { kmh: 70, samples: 2, accelerationMps2: 0.1 };
-const NEAR_RUNWAY = { heightM: 800, kmh: 90, sinksMps: -0.4, arrivesWithinM: 1000, climbsMps: 0.5, leavesFromM: 300 };
+const NEAR_RUNWAY = {
+  heightM: 800,
+  kmh: 90,
+  minSinkMps: 0.4,
+  arrivesWithinM: 1000,
+  minClimbMps: 0.5,
+  leavesFromM: 300,
+};
 
 export function trendOf(row: ObservationRow, previous: TrackedAircraft | undefined): ReportTrend {
   const before = previous?.row;
@@ -85,9 +92,10 @@ export function trendOf(row: ObservationRow, previous: TrackedAircraft | undefin
     return isContinuous && Number.isFinite(rate) ? rate : undefined;
   };
   const staysOnGround = isContinuous && row.on_ground === true && before?.on_ground === true;
+  const previousGroundReports = staysOnGround ? (previous?.groundSamples ?? 0) : 0;
   return {
     vr: row.vertical_rate === undefined ? rateOf('reported_altitude_m') : row.vertical_rate * MPS_PER_FPM,
-    groundSamples: staysOnGround ? (previous?.groundSamples || 1) + 1 : Number(row.on_ground === true),
+    groundSamples: row.on_ground === true ? previousGroundReports + 1 : 0,
     acceleration: staysOnGround ? (rateOf('speed_kmh') ?? 0) / KMH_PER_MPS : 0,
     lastAirborneAt: before && !before.on_ground ? before.observed_at : previous?.lastAirborneAt,
   };
@@ -103,15 +111,22 @@ export function groundMode(aircraft: TrackedAircraft, surface: SurfaceKind | nul
 }
 
 /**
- * Returns the movement of an aircraft in the air. `along` is its distance from the start of the runway with which it is
- * in line, metres. NaN if there is no such runway.
+ * Returns the movement of an aircraft in the air. `alongRunwayM` is its distance from the start of the runway with which
+ * it is in line. Undefined if there is no such runway.
  */
-export function airMode({ state, trajectory: { history }, vr }: TrackedAircraft, along: number): ObservationMode {
-  if (state.height >= NEAR_RUNWAY.heightM || state.speed <= NEAR_RUNWAY.kmh) return 'airborne';
-  const reported = history[history.length - 1].vertical_rate;
-  const climb = typeof reported === 'number' ? reported * MPS_PER_FPM : (vr ?? 0);
-  if (climb < NEAR_RUNWAY.sinksMps && along < NEAR_RUNWAY.arrivesWithinM) return 'arrival';
-  return climb > NEAR_RUNWAY.climbsMps && along > NEAR_RUNWAY.leavesFromM ? 'departure' : 'airborne';
+export function airMode(
+  { state, trajectory: { history }, vr: estimatedClimbMps = 0 }: TrackedAircraft,
+  alongRunwayM: number | undefined,
+): ObservationMode {
+  const isLowAndFast = state.height < NEAR_RUNWAY.heightM && state.speed > NEAR_RUNWAY.kmh;
+  if (!isLowAndFast || alongRunwayM === undefined) return 'airborne';
+  const { vertical_rate: reportedFpm } = history[history.length - 1];
+  const climbMps = typeof reportedFpm === 'number' ? reportedFpm * MPS_PER_FPM : estimatedClimbMps;
+  const isSinking = climbMps < -NEAR_RUNWAY.minSinkMps;
+  const isClimbing = climbMps > NEAR_RUNWAY.minClimbMps;
+  if (isSinking && alongRunwayM < NEAR_RUNWAY.arrivesWithinM) return 'arrival';
+  if (isClimbing && alongRunwayM > NEAR_RUNWAY.leavesFromM) return 'departure';
+  return 'airborne';
 }
 
 export const isParkedOn = (surface: SurfaceKind | null, { ground, speed }: ObservationState): boolean =>

@@ -1,4 +1,4 @@
-import { CylinderGeometry, type Group, Mesh, MeshStandardMaterial, type Object3D } from 'three';
+import { type BufferGeometry, CylinderGeometry, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance } from '../../core/plan';
@@ -52,7 +52,7 @@ const TUG_HEIGHT_SCALE = 0.5; // the tug must fit under the nose of a turboprop
 const TRAIL = { apartM: 0.25, apartRad: 0.025, maxPoses: 1024 };
 const MOVED_M = 0.001;
 /** Colours of the vests, which shine at night. Everything else glows just enough to stay visible. */
-const GLOW = { vests: [0x98dc56, 0xf57427], vest: 0.35, other: 0.035 };
+const GLOW = { vestColors: [0x98dc56, 0xf57427], vest: 0.35, other: 0.035 };
 const APRON_FILLER = { y: 0.032, color: 0xa2a9a6, roughness: 0.94, polygonOffsetFactor: -0.1, polygonOffsetUnits: -1 };
 
 export function createCrewMember(key: CrewKey): CrewMember {
@@ -82,20 +82,34 @@ export function createCrewMember(key: CrewKey): CrewMember {
 
 export function setNightGlow({ glowingMaterials }: CrewMember, night: boolean): void {
   for (const material of glowingMaterials) {
+    const isVest = GLOW.vestColors.includes(material.color.getHex());
+    const nightIntensity = isVest ? GLOW.vest : GLOW.other;
     material.emissive.copy(material.color);
-    material.emissiveIntensity = night ? GLOW[GLOW.vests.includes(material.color.getHex()) ? 'vest' : 'other'] : 0;
+    material.emissiveIntensity = night ? nightIntensity : 0;
   }
 }
 
 export const isNear = (a: GroundPose, b: GroundPose): boolean =>
   distance(a.point, b.point) <= TRAIL.apartM && Math.abs(wrapAngle(a.yaw - b.yaw)) <= TRAIL.apartRad;
 
+/**
+ * Adds a pose to a trail, unless it is near the last one. A trail that is too long loses its second pose: the first one
+ * must stay, because the exit path begins there.
+ */
+function extendTrail(trail: GroundPose[], pose: GroundPose): void {
+  const lastPose = trail.at(-1);
+  if (lastPose && isNear(lastPose, pose)) return;
+  trail.push(copyGroundPose(pose));
+  const secondIndex = 1;
+  if (trail.length > TRAIL.maxPoses) trail.splice(secondIndex, 1);
+}
+
 export function placeMember(member: CrewMember, pose: GroundPose): void {
   const { object, trail } = member;
-  member.active = object.visible = true;
+  member.active = true;
+  object.visible = true;
   member.fade.set(1);
-  if (trail.length === 0 || !isNear(trail[trail.length - 1], pose)) trail.push(copyGroundPose(pose));
-  if (trail.length > TRAIL.maxPoses) trail.splice(1, 1);
+  extendTrail(trail, pose);
   applyGroundPose(object, pose);
   object.position.y = PAVEMENT_HEIGHT_M;
 }
@@ -115,27 +129,29 @@ export function animateWalk(member: CrewMember, target: CrewTarget, time: number
   animateCrewFigure(object, walk, time);
 }
 
-/** Builds the tow bar, and pavement for a gap that the map leaves at the end of the apron. */
-export function buildTowBarAndApronFiller(crewGroup: Group, simulationGroup: Object3D, groundLook?: GroundLook) {
+type SimpleMesh = Mesh<BufferGeometry, MeshStandardMaterial>;
+
+export function buildTowBar(): SimpleMesh {
   const towBar = new Mesh(new CylinderGeometry(0.07, 0.07, 1, 6), new MeshStandardMaterial({ color: 0xc3cbd0 }));
   towBar.name = 'Simulated towbar';
-  crewGroup.add(towBar);
+  Object.assign(towBar.userData, ESTIMATED);
+  return towBar;
+}
 
+/** Builds pavement for a gap that the map leaves at the end of the apron. */
+export function buildApronFiller(groundLook?: GroundLook): SimpleMesh {
   const { y, ...look } = APRON_FILLER;
   const paving = new MeshStandardMaterial({ ...look, polygonOffset: true });
   groundLook?.addGroundDetail(paving, 'overlay');
   const apronFiller = new Mesh(buildPolygonGeometry(apronJoinPolygons.polygons, y), paving);
   apronFiller.name = 'Estimated runtime apron join · no operational identity';
   apronFiller.receiveShadow = true;
-  simulationGroup.add(apronFiller);
-  for (const { userData } of [towBar, apronFiller]) Object.assign(userData, ESTIMATED);
+  Object.assign(apronFiller.userData, ESTIMATED);
+  return apronFiller;
+}
 
-  function dispose(): void {
-    for (const mesh of [towBar, apronFiller]) {
-      mesh.removeFromParent();
-      mesh.geometry.dispose();
-      mesh.material.dispose();
-    }
-  }
-  return { towBar, dispose };
+export function removeMesh(mesh: SimpleMesh): void {
+  mesh.removeFromParent();
+  mesh.geometry.dispose();
+  mesh.material.dispose();
 }

@@ -8,7 +8,13 @@ import type { PlanPoint } from '../../core/plan';
 import { distanceToAircraft } from '../../ground/routing/aircraft-clearance';
 import { createDispatchRouting, type DispatchRouting } from '../../ground/routing/dispatch-routing';
 import { createEscapeSearch } from '../../ground/routing/escape-search';
-import { type Clock, createRoundRobin, type MoveTest, type SearchStatus } from '../../ground/routing/search';
+import {
+  type Clock,
+  createRoundRobin,
+  type MoveTest,
+  type PathSearch,
+  type SearchStatus,
+} from '../../ground/routing/search';
 import { createSteeringSearch } from '../../ground/routing/steering-search';
 import { copyGroundPose } from '../../ground/vehicles/motion';
 import { type CrewKind, MARGIN_M, type StandTest } from './crew-ground';
@@ -17,7 +23,8 @@ import type { RunwayPath } from './runway-paths';
 import { isSameSize, planSimulationDispatch } from './timeline';
 
 type Search = { status: SearchStatus; step(iterations: number): unknown };
-type Dispatch = {
+/** Search for the paths by which the crew leaves after a pushback. `plan` follows from them. */
+type PushbackCrewSearch = {
   path: RunwayPath;
   profile: AircraftProfile;
   routing: DispatchRouting;
@@ -29,6 +36,10 @@ const EXTENT_M = { marshal: 0.4, baggage: 12, fuel: 5, tug: 2.5 } satisfies Reco
 /** How far beyond the wing tips the tug may drive when it leaves, metres. Farther out are passenger bridges. */
 const TUG_LANE_M = 14;
 
+/** Returns how far a point lies to the left or right of an aircraft's axis, metres. */
+const distanceFromAxis = ([x, z]: PlanPoint, { point: aircraft, yaw }: GroundPose): number =>
+  Math.abs((x - aircraft[0]) * Math.sin(yaw) + (z - aircraft[1]) * Math.cos(yaw));
+
 /**
  * Searches the paths by which the ground crew leaves: for each member before it appears, and for the crew of a
  * pushback.
@@ -36,31 +47,30 @@ const TUG_LANE_M = 14;
 export function createCrewSearches(canStand: StandTest, clock: Clock | undefined) {
   const pending = new Set<Search>();
   const nextInTurn = createRoundRobin<Search>(() => true);
-  const dispatches: Dispatch[] = [];
+  const pushbackCrewSearches: PushbackCrewSearch[] = [];
 
   function dropExit(member: CrewMember): void {
     if (member.exit) pending.delete(member.exit.search);
     member.exit = null;
   }
 
-  /** Whether an exit path from `target` is known. If not, starts to search it. */
-  function crewExitReady(
+  /** Returns the search for an exit path from `target`. Starts a new one if the member has none for these poses. */
+  function ensureExitSearch(
     member: CrewMember,
     target: GroundPose,
     aircraft: GroundPose,
     profile: AircraftProfile,
-  ): boolean {
-    const { exit: lastExit } = member;
+  ): PathSearch {
+    const { exit } = member;
     // Nearly equal poses are accepted, because those of a waiting flight vary slightly from frame to frame.
-    const isLastExitValid =
-      lastExit !== null &&
-      isNear(lastExit.from, target) &&
-      isNear(lastExit.aircraft, aircraft) &&
-      isSameSize(lastExit.profile, profile);
-    if (isLastExitValid) return lastExit.search.status === 'ready';
+    const isExitValid =
+      exit !== null &&
+      isNear(exit.from, target) &&
+      isNear(exit.aircraft, aircraft) &&
+      isSameSize(exit.profile, profile);
+    if (isExitValid) return exit.search;
     dropExit(member);
-    startExitSearch(member, target, aircraft, profile);
-    return false;
+    return startExitSearch(member, target, aircraft, profile);
   }
 
   function startExitSearch(
@@ -68,9 +78,10 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     target: GroundPose,
     aircraft: GroundPose,
     profile: AircraftProfile,
-  ): void {
+  ): PathSearch {
     const { kind, isPerson } = member;
-    const [from, aircraftPose] = [copyGroundPose(target), copyGroundPose(aircraft)];
+    const from = copyGroundPose(target);
+    const aircraftPose = copyGroundPose(aircraft);
     const clearance = (point: PlanPoint) => distanceToAircraft(point, aircraftPose, profile) - EXTENT_M[kind];
     const canMove: MoveTest = (point, yaw) => canStand(point, yaw, kind, MARGIN_M);
     // A baggage train must not turn in reverse, because its carts would jackknife.
@@ -79,56 +90,55 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
       : createSteeringSearch({ ...from, clearance, canMove, clock, reverseTurns: kind !== 'baggage' });
     member.exit = { search, from, aircraft: aircraftPose, profile };
     pending.add(search);
+    return search;
   }
 
-  /** Searches the paths by which tug, marshaller and wing walker leave the aircraft after its pushback. */
-  function searchPushbackCrewExits(path: RunwayPath, profile: AircraftProfile): void {
-    const plan = planSimulationDispatch(path, profile);
-    const { origin: pushedAircraft } = plan;
-    const [aircraftX, aircraftZ] = pushedAircraft.point;
-    const [yawSin, yawCos] = [Math.sin(pushedAircraft.yaw), Math.cos(pushedAircraft.yaw)];
-    const maxAsideM = profile.span / 2 + TUG_LANE_M;
-    const isNearAircraftAxis = (point: PlanPoint) =>
-      Math.abs((point[0] - aircraftX) * yawSin + (point[1] - aircraftZ) * yawCos) < maxAsideM;
-
-    const { tug, marshal, wing } = sampleGroundDispatch(plan, 0).actors;
+  /** Starts to search the paths by which tug, marshaller and wing walker leave the aircraft after its pushback. */
+  function startPushbackCrewSearch(path: RunwayPath, profile: AircraftProfile): PushbackCrewSearch {
+    const provisionalPlan = planSimulationDispatch(path, profile);
+    const { origin: pushedAircraft } = provisionalPlan;
+    const maxTugAsideM = profile.span / 2 + TUG_LANE_M;
+    const { tug, marshal, wing } = sampleGroundDispatch(provisionalPlan, 0).actors;
     const routing = createDispatchRouting({
       starts: { tug: copyGroundPose(tug!), marshal: copyGroundPose(marshal!), wing: copyGroundPose(wing!) },
       reference: pushedAircraft,
       profile,
       pointBesideLane: path.parking, // the stand is empty now, and lies beside the taxiway
-      canMove: (point, yaw, role) =>
-        role === 'tug'
-          ? isNearAircraftAxis(point) && canStand(point, yaw, role, MARGIN_M)
-          : canStand(point, yaw, 'marshal', MARGIN_M),
+      canMove(point, yaw, role) {
+        if (role !== 'tug') return canStand(point, yaw, 'marshal', MARGIN_M);
+        return distanceFromAxis(point, pushedAircraft) < maxTugAsideM && canStand(point, yaw, 'tug', MARGIN_M);
+      },
       clock,
     });
-    dispatches.push({ path, profile, routing, plan: null });
+    const search: PushbackCrewSearch = { path, profile, routing, plan: null };
+    pushbackCrewSearches.push(search);
     pending.add(routing);
+    return search;
   }
 
-  /** Returns the plan by which the crew of a pushback leaves. Null until its paths are found, and if there are none. */
+  function ensurePushbackCrewSearch(path: RunwayPath, profile: AircraftProfile): PushbackCrewSearch {
+    for (const search of pushbackCrewSearches)
+      if (search.path === path && isSameSize(search.profile, profile)) return search;
+    return startPushbackCrewSearch(path, profile);
+  }
+
+  /**
+   * Returns the plan by which the crew of a pushback leaves. Null until its paths are found, and if there are none. The
+   * first call starts to search them.
+   */
   function departureDispatch(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan | null {
-    for (const dispatch of dispatches) {
-      if (dispatch.path !== path || !isSameSize(dispatch.profile, profile)) continue;
-      if (dispatch.routing.status === 'ready')
-        dispatch.plan ??= planSimulationDispatch(path, profile, dispatch.routing.routes);
-      return dispatch.plan;
-    }
-    searchPushbackCrewExits(path, profile);
-    return null;
+    const search = ensurePushbackCrewSearch(path, profile);
+    const { routing } = search;
+    if (routing.status === 'ready') search.plan ??= planSimulationDispatch(path, profile, routing.routes);
+    return search.plan;
   }
 
   return {
-    crewExitReady,
-    /** Starts to search an exit path from `target`, unless it is known already. */
-    prepareExit(member: CrewMember, target: GroundPose, aircraft: GroundPose, profile: AircraftProfile): void {
-      crewExitReady(member, target, aircraft, profile);
-    },
+    ensureExitSearch,
     dropExit,
     departureDispatch,
     dispatchStatus: () =>
-      dispatches.map(({ path, profile, routing: { status, progress } }) => ({
+      pushbackCrewSearches.map(({ path, profile, routing: { status, progress } }) => ({
         key: [path.ref, profile.length, profile.span].join('|'),
         status,
         progress,
@@ -143,7 +153,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     },
     clear(): void {
       pending.clear();
-      dispatches.length = 0;
+      pushbackCrewSearches.length = 0;
     },
   };
 }

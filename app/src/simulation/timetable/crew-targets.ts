@@ -18,7 +18,7 @@ export type CrewTarget = GroundPose & {
   actor: DispatchActorState | undefined;
 };
 
-type CrewTargets = Record<CrewKey, CrewTarget> & {
+export type CrewTargets = Record<CrewKey, CrewTarget> & {
   /**
    * Pose of the aircraft from which the crew will leave. Before an arrival has parked, this is the pose at its stand.
    */
@@ -86,6 +86,8 @@ function placePeople(targets: CrewTargets, from: GroundPose, profile: AircraftEx
   placeTarget(targets.right, from, ahead, -aside);
 }
 
+const VEHICLES_WAITING = -1;
+
 /**
  * Places the vehicles on their drive past the aircraft. `progress` is −1 where they wait, 0 where they work and 1 where
  * they have driven off. The baggage train drives forwards along the aircraft, and the fuel truck to its tail.
@@ -105,13 +107,70 @@ function placeVehicles(
 const standPose = createGroundPose();
 const releasePose = createGroundPose();
 
-/** Returns where each member of the crew must be in this state of a flight, and whether the flight needs it. */
-export function crewTargets(
-  { position, yaw, phase, service, serviceTime: t, groundDispatch }: SimulationState,
+/** Places the crew before the pushback. The vehicles leave first, and only then the second wing walker comes. */
+function placeTurnaroundCrew(targets: CrewTargets, profile: AircraftProfile, serviceTime: number): void {
+  placePeople(targets, targets.aircraft, profile);
+  if (serviceTime > VEHICLES_LEAVE_S.turnaround) return;
+  placeVehicles(targets, standPose, profile, driveProgress(serviceTime, DRIVE_TIMES.loadedOut));
+  targets.right.isNeeded = false; // the fuel truck stands where this wing walker would
+}
+
+function placePushbackCrew(targets: CrewTargets, profile: AircraftProfile, tugRemainingM: number): void {
+  placePeople(targets, targets.aircraft, profile);
+  placeTarget(targets.tug, targets.nose, tugDistanceOf(profile) + tugRemainingM, 0);
+}
+
+function placeArrivalCrew(targets: CrewTargets, profile: AircraftProfile, serviceTime: number): void {
+  placeMarshal(targets, standPose, profile);
+  if (serviceTime > VEHICLES_LEAVE_S.arrivalWork) return;
+  const arrived = driveProgress(serviceTime, DRIVE_TIMES.arriveIn);
+  const left = driveProgress(serviceTime, DRIVE_TIMES.arriveOut);
+  placeVehicles(targets, standPose, profile, arrived + left + VEHICLES_WAITING);
+}
+
+/** Places the crew that works at an aircraft, or waits for one. */
+function placeWorkingCrew(
+  targets: CrewTargets,
+  { phase, service, serviceTime }: SimulationState,
   profile: AircraftProfile,
   { parking, parkingYaw, departure }: RunwayPath,
+): void {
+  setGroundPose(standPose, parking[0], parking[1], parkingYaw);
+  switch (service) {
+    case 'turnaround':
+      placeTurnaroundCrew(targets, profile, serviceTime);
+      return;
+    case 'tugIn':
+      placePushbackCrew(targets, profile, TUG_APPROACH_M * (1 - driveProgress(serviceTime, DRIVE_TIMES.tugIn)));
+      return;
+    case 'hook':
+    case 'pushback':
+      placePushbackCrew(targets, profile, 0);
+      return;
+    case 'arrivalWork':
+      placeArrivalCrew(targets, profile, serviceTime);
+      return;
+  }
+  if (ARRIVING.has(phase)) {
+    placeVehicles(targets, standPose, profile, VEHICLES_WAITING);
+    if (service === 'marshal') placeMarshal(targets, standPose, profile);
+    // The vehicles wait for the aircraft at its stand, so their exit paths are searched as if it were parked there.
+    copyGroundPose(standPose, targets.aircraft);
+  } else if (DEPARTING.has(phase)) {
+    const { a: releasePoint, b: nextPoint } = departure.segments[0];
+    setGroundPose(releasePose, releasePoint[0], releasePoint[1], yawTowards(releasePoint, nextPoint));
+    placePeople(targets, releasePose, profile, RELEASED_ASIDE_M);
+  }
+}
+
+/** Returns where each member of the crew must be in this state of a flight, and whether the flight needs it. */
+export function crewTargets(
+  state: SimulationState,
+  profile: AircraftProfile,
+  path: RunwayPath,
   into = createCrewTargets(),
 ): CrewTargets {
+  const { position, yaw, service, groundDispatch } = state;
   const aircraft = setGroundPose(into.aircraft, position[0], position[2], yaw);
   offsetPose(aircraft, serviceSpotsOf(profile).noseGear, 0, 0, into.nose);
   into.coupled = groundDispatch?.coupled ?? (service === 'hook' || service === 'pushback');
@@ -122,36 +181,7 @@ export function crewTargets(
     into[key].isNeeded = actor !== undefined && actor.opacity === 1 && !actor.retiring;
     if (actor) copyGroundPose(actor, into[key]);
   }
-  if (groundDispatch) return into;
-
-  setGroundPose(standPose, parking[0], parking[1], parkingYaw);
-  if (service === 'turnaround') {
-    placePeople(into, aircraft, profile);
-    if (t <= VEHICLES_LEAVE_S.turnaround) {
-      placeVehicles(into, standPose, profile, driveProgress(t, DRIVE_TIMES.loadedOut));
-      into.right.isNeeded = false; // the fuel truck stands where this wing walker would
-    }
-  } else if (service === 'tugIn' || into.coupled) {
-    placePeople(into, aircraft, profile);
-    const remaining = service === 'tugIn' ? TUG_APPROACH_M * (1 - driveProgress(t, DRIVE_TIMES.tugIn)) : 0;
-    placeTarget(into.tug, into.nose, tugDistanceOf(profile) + remaining, 0);
-  } else if (service === 'arrivalWork') {
-    placeMarshal(into, standPose, profile);
-    if (t <= VEHICLES_LEAVE_S.arrivalWork)
-      placeVehicles(
-        into,
-        standPose,
-        profile,
-        driveProgress(t, DRIVE_TIMES.arriveIn) + driveProgress(t, DRIVE_TIMES.arriveOut) - 1,
-      );
-  } else if (ARRIVING.has(phase)) {
-    placeVehicles(into, standPose, profile, -1);
-    if (service === 'marshal') placeMarshal(into, standPose, profile);
-    // The vehicles wait for the aircraft at its stand, so their exit paths are searched as if it were parked there.
-    copyGroundPose(standPose, aircraft);
-  } else if (DEPARTING.has(phase)) {
-    const { a, b } = departure.segments[0];
-    placePeople(into, setGroundPose(releasePose, a[0], a[1], yawTowards(a, b)), profile, RELEASED_ASIDE_M);
-  }
+  const isCrewLeaving = groundDispatch !== null; // then the loop above has placed it
+  if (!isCrewLeaving) placeWorkingCrew(into, state, profile, path);
   return into;
 }

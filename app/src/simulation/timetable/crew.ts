@@ -21,11 +21,13 @@ import type { ObservationPosition } from '../observations/layer';
 import { type CrewGroundOptions, type CrewKind, createStandTestInSlices, MARGIN_M } from './crew-ground';
 import {
   animateWalk,
-  buildTowBarAndApronFiller,
+  buildApronFiller,
+  buildTowBar,
   type CrewMember,
   createCrewMember,
   ESTIMATED,
   placeMember,
+  removeMesh,
   setNightGlow,
 } from './crew-members';
 import { createCrewSearches } from './crew-searches';
@@ -34,6 +36,7 @@ import {
   CREW_KEYS,
   type CrewAppearance,
   type CrewKey,
+  type CrewTargets,
   createCrewTargets,
   crewTargets,
 } from './crew-targets';
@@ -83,7 +86,10 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   for (const key of CREW_KEYS) yield members.push(createCrewMember(key));
   const [tug] = members;
   group.add(root.add(...members.map(({ object }) => object)));
-  const props = buildTowBarAndApronFiller(root, group, groundLook);
+  const towBar = buildTowBar();
+  const apronFiller = buildApronFiller(groundLook);
+  root.add(towBar);
+  group.add(apronFiller);
   const canStand = yield* createStandTestInSlices(options);
   const searches = createCrewSearches(canStand, clock);
   /** Observed aircraft, read once in each frame because path searches use them thousands of times. */
@@ -135,37 +141,43 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     return [currentPose, ...earlierPoses.toReversed(), ...pathFromFirstPose.slice(1)];
   }
 
+  /** Sends a member away, if it is at work. Hides it at once if it cannot walk or drive away. */
   function withdraw(member: CrewMember): void {
-    const { object, isPerson, kind } = member;
+    const { object } = member;
     member.walkedAt = Number.NaN;
     if (!member.active) return;
     // The train only ever drives straight, so its carts can be lined up again without a visible jump.
     resetBaggageTrain(object);
-    const onComplete = () => {
-      object.visible = false;
-      root.add(object);
-    };
-    const withdrawal =
-      servedAircraft &&
-      retirement.retire(object, servedAircraft.pose, servedAircraft.profile, {
-        person: isPerson,
-        kind,
-        route: exitPathOf(member),
-        reuseSource: true,
-        onComplete,
-      });
-    if (!withdrawal) object.visible = false;
+    const isLeaving = startWithdrawal(member);
+    if (!isLeaving) object.visible = false;
     member.active = false;
     member.trail = [];
   }
 
-  /** Pose of the tug. While the tow bar is attached, the tug swings around the nose gear like a trailer. */
-  function tugPose(profile: AircraftProfile, into: TowPose): GroundPose {
-    if (!targets.coupled) return targets.tug;
-    const { point, yaw } = targets.nose;
+  /** Lets a member walk or drive away from its aircraft. Returns false if that is not possible. */
+  function startWithdrawal(member: CrewMember): boolean {
+    if (!servedAircraft) return false;
+    const { object, isPerson, kind } = member;
+    const withdrawal = retirement.retire(object, servedAircraft.pose, servedAircraft.profile, {
+      person: isPerson,
+      kind,
+      route: exitPathOf(member),
+      reuseSource: true,
+      onComplete() {
+        object.visible = false;
+        root.add(object);
+      },
+    });
+    return Boolean(withdrawal);
+  }
+
+  /** Returns where the tug is. While the tow bar is attached, the tug swings around the nose gear like a trailer. */
+  function tugPose({ tug: target, nose, coupled }: CrewTargets, profile: AircraftProfile, into: TowPose): GroundPose {
+    if (!coupled) return target;
+    if (target.actor) return target.actor;
+    const previousPose = isTowing ? towPose : null;
     const { tugFacingOffset } = PUSHBACK_CREW;
-    const distance = tugDistanceOf(profile);
-    return targets.tug.actor ?? followTowPose(isTowing ? towPose : null, point, yaw, distance, tugFacingOffset, into);
+    return followTowPose(previousPose, nose.point, nose.yaw, tugDistanceOf(profile), tugFacingOffset, into);
   }
 
   function canTakePose({ kind, isPerson, active }: CrewMember, { point, yaw }: GroundPose): boolean {
@@ -187,18 +199,29 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     crewTargets(futureState, profile, path, futureTargets);
     for (const member of members) {
       const target = futureTargets[member.key];
-      if (target.isNeeded && !member.active) searches.prepareExit(member, target, futureTargets.aircraft, profile);
+      if (target.isNeeded && !member.active) searches.ensureExitSearch(member, target, futureTargets.aircraft, profile);
     }
   }
 
+  /** Whether a member could leave again from `pose`. If its exit path is not known yet, it is searched. */
+  function crewExitReady(member: CrewMember, pose: GroundPose, aircraft: GroundPose, profile: AircraftProfile) {
+    return searches.ensureExitSearch(member, pose, aircraft, profile).status === 'ready';
+  }
+
   function updateMember(member: CrewMember, profile: AircraftProfile, time: number): void {
-    const target = targets[member.key];
     if (retirement.isRetiring(member.object)) return;
-    if (!target.isNeeded) return void withdraw(member);
-    const pose = member === tug ? tugPose(profile, towPose) : target;
-    if (!canTakePose(member, pose)) return void withdraw(member);
+    const target = targets[member.key];
+    if (!target.isNeeded) {
+      withdraw(member);
+      return;
+    }
+    const pose = member === tug ? tugPose(targets, profile, towPose) : target;
+    if (!canTakePose(member, pose)) {
+      withdraw(member);
+      return;
+    }
     if (!member.active) {
-      if (!searches.crewExitReady(member, pose, targets.aircraft, profile)) return;
+      if (!crewExitReady(member, pose, targets.aircraft, profile)) return;
       retirement.resume(member.object);
       resetBaggageTrain(member.object);
     }
@@ -230,24 +253,32 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     if (state.phase === PHASE.waiting || state.service === 'turnaround')
       prepareExitPaths(state, profile, path, CREW_APPEARANCES.tug);
     isGlowing = night;
-    isTowing = props.towBar.visible = targets.coupled && tug.active;
-    if (isTowing) placeTowBar(props.towBar, targets.nose.point, tug.object, HITCH_M);
+    isTowing = targets.coupled && tug.active;
+    towBar.visible = isTowing;
+    if (isTowing) placeTowBar(towBar, targets.nose.point, tug.object, HITCH_M);
   }
 
   /** Whether the crew can take its positions for the next state of a departure. */
   function canAdvance(state: SimulationState, profile: AircraftProfile, path: RunwayPath): boolean {
-    crewTargets(state, profile, path, targets);
-    if (state.groundDispatch) {
-      for (const { key, kind } of members) {
-        const { isNeeded, point, yaw } = targets[key];
-        if (isNeeded && !canStand(point, yaw, kind, MARGIN_M)) return false;
-      }
-      return true;
+    crewTargets(state, profile, path, futureTargets);
+    const isCrewLeaving = state.groundDispatch !== null;
+    return isCrewLeaving ? canAllStand(futureTargets) : canTugFollow(futureTargets, profile);
+  }
+
+  function canAllStand(nextTargets: CrewTargets): boolean {
+    for (const { key, kind } of members) {
+      const { isNeeded, point, yaw } = nextTargets[key];
+      if (isNeeded && !canStand(point, yaw, kind, MARGIN_M)) return false;
     }
-    if (!targets.tug.isNeeded) return true;
+    return true;
+  }
+
+  function canTugFollow(nextTargets: CrewTargets, profile: AircraftProfile): boolean {
+    if (!nextTargets.tug.isNeeded) return true;
     if (retirement.isRetiring(tug.object)) return false;
-    const pose = tugPose(profile, nextTowPose);
-    return canTakePose(tug, pose) && (tug.active || searches.crewExitReady(tug, pose, targets.aircraft, profile));
+    const pose = tugPose(nextTargets, profile, nextTowPose);
+    if (!canTakePose(tug, pose)) return false;
+    return tug.active || crewExitReady(tug, pose, nextTargets.aircraft, profile);
   }
 
   function reset(): void {
@@ -256,13 +287,14 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
       searches.dropExit(member);
     }
     servedAircraft = null;
-    isTowing = root.visible = false;
+    isTowing = false;
+    root.visible = false;
   }
 
   return {
     root,
     objects: Object.fromEntries(members.map(({ key, object }) => [key, object])) as Record<CrewKey, Object3D>,
-    tow: props.towBar,
+    tow: towBar,
     retirement,
     update,
     reset,
@@ -286,7 +318,8 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
       retirement.dispose();
       root.removeFromParent();
       for (const { fade } of members) fade.dispose();
-      props.dispose();
+      removeMesh(towBar);
+      removeMesh(apronFiller);
       searches.clear();
     },
   };

@@ -3,7 +3,7 @@ import type { SimulationCrew } from './crew';
 import { chooseSimulationEquipment, type EquipmentChoice } from './equipment';
 import type { ActivityFlight } from './flights';
 import type { RunwayPath } from './runway-paths';
-import { createSimulationState, isBusy } from './simulation-state';
+import { activityOf, createSimulationState } from './simulation-state';
 import { type ActivityTiming, activityTiming, flightSimulationState, type SimulationOptions } from './timeline';
 
 /** A flight with its aircraft type and the timing of its timeline. */
@@ -50,8 +50,10 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
   function timingOf({ direction }: ActivityFlight, options: FlightPlan['options']): ActivityTiming {
     const { profile, dispatchPlan } = options;
     const key = [direction, profile.length, profile.span, dispatchPlan?.duration ?? 'preparing'].join('|');
-    let timing = timings.get(key);
-    if (!timing) timings.set(key, (timing = activityTiming(path, direction, options)));
+    const knownTiming = timings.get(key);
+    if (knownTiming) return knownTiming;
+    const timing = activityTiming(path, direction, options);
+    timings.set(key, timing);
     return timing;
   }
 
@@ -76,24 +78,35 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
     return areFound;
   }
 
-  const isUnfinished = (plan: FlightPlan, now: number) =>
-    now < timelineStart(plan) + plan.duration && !finished.has(plan.flight.key);
+  function isUnfinished(plan: FlightPlan, now: number): boolean {
+    const endsAt = timelineStart(plan) + plan.duration;
+    return now < endsAt && !finished.has(plan.flight.key);
+  }
 
-  const isDue = (plan: FlightPlan, now: number) =>
-    now >= (plan.flight.reported_completed ? plan.flight.scene_epoch : timelineStart(plan)) && isUnfinished(plan, now);
+  /** Whether a flight can be shown now: its timeline has begun, and is not over. */
+  function isDue(plan: FlightPlan, now: number): boolean {
+    const { reported_completed: hasLanded, scene_epoch: touchdownAt } = plan.flight;
+    const startsAt = hasLanded ? touchdownAt : timelineStart(plan);
+    return now >= startsAt && isUnfinished(plan, now);
+  }
 
-  const isBusyAt = (plan: FlightPlan, now: number) =>
-    isBusy(flightSimulationState(path, plan.flight.direction, timetableElapsed(plan, now), plan.options, state));
+  /** Whether a flight is idle at `now` if it follows the timetable. */
+  function isIdleAt(plan: FlightPlan, now: number): boolean {
+    const { flight, options } = plan;
+    flightSimulationState(path, flight.direction, timetableElapsed(plan, now), options, state);
+    return activityOf(state) === 'idle';
+  }
 
-  function firstBusy(now: number): FlightPlan | undefined {
-    for (const plan of plans) if (isDue(plan, now) && isBusyAt(plan, now)) return plan;
+  /** Returns the first flight that is due and moves or is being prepared for its departure. */
+  function findActive(now: number): FlightPlan | undefined {
+    for (const plan of plans) if (isDue(plan, now) && !isIdleAt(plan, now)) return plan;
     return undefined;
   }
 
   return {
-    routeCrew: ensureCrewRoutes,
-    isBusyAt,
-    firstBusy,
+    ensureCrewRoutes,
+    isIdleAt,
+    findActive,
     setFlights(flights: readonly ActivityFlight[]): void {
       plans = flights.map(createPlan);
       for (const plan of plans) ensureCrewRoutes(plan);
@@ -103,18 +116,19 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
     next: (direction: string, now: number) =>
       plans.find((plan) => plan.flight.direction === direction && isUnfinished(plan, now)),
     /**
-     * Chooses one of the flights that are due. Prefers a busy one, and then one in another direction than
-     * `lastDirection`.
+     * Chooses one of the flights that are due. Prefers one that does not only stand, and then one in another direction
+     * than `lastDirection`.
      */
     chooseNext(now: number, lastDirection: string | null): FlightPlan | undefined {
-      let first: FlightPlan | undefined;
-      let other: FlightPlan | undefined;
+      const activeFlight = findActive(now);
+      if (activeFlight) return activeFlight;
+      let firstDue: FlightPlan | undefined;
       for (const plan of plans) {
         if (!isDue(plan, now)) continue;
-        first ??= plan;
-        if (plan.flight.direction !== lastDirection) other ??= plan;
+        if (plan.flight.direction !== lastDirection) return plan;
+        firstDue ??= plan;
       }
-      return first && (firstBusy(now) ?? other ?? first);
+      return firstDue;
     },
     finish({ key }: ActivityFlight): void {
       if (finished.size >= MAX_FINISHED) finished.clear();

@@ -43,6 +43,8 @@ type TimetableOptions = {
 
 const BOARD_AGE_S = { ahead: 30, live: 300, played: 1800, replay: 86_400 };
 const SOON_S = { past: 900, ahead: 5400 };
+/** The board's times have no seconds, so a flight can be up to this much later than its time says. */
+const CLOCK_PRECISION_S = 60;
 const MAX_DISPLAY_LENGTH = 200;
 const FLIGHT_CODES = /[A-Z0-9]{2}\s*\d{1,4}[A-Z]?/g;
 const DATE = /^\d{4}-\d{2}-\d{2}$/;
@@ -61,11 +63,13 @@ function isUsable(board: Board, now: number, replay: boolean): board is Official
   if (!board || !Number.isFinite(now)) return false;
   const { airport, contract, service_date: date = '', rows, fetched_at, status } = board;
   if (airport !== 'RCMQ' || contract !== OFFICIAL_DISPLAY_CONTRACT || !DATE.test(date)) return false;
-  if (!Array.isArray(rows) || rows.length > MAX_DISPLAY_ROWS || status === 'loading' || status === 'unavailable')
-    return false;
-  const age = now - parseTaipeiTime(fetched_at);
-  if (!(age >= -BOARD_AGE_S.ahead && age <= BOARD_AGE_S[replay ? 'replay' : 'live'])) return false;
-  return replay || (date === taipeiDate(now * 1000) && status !== 'stale');
+  const hasFlights = status !== 'loading' && status !== 'unavailable';
+  if (!hasFlights || !Array.isArray(rows) || rows.length > MAX_DISPLAY_ROWS) return false;
+  const ageS = now - parseTaipeiTime(fetched_at);
+  const maxAgeS = replay ? BOARD_AGE_S.replay : BOARD_AGE_S.live;
+  const isRecent = ageS >= -BOARD_AGE_S.ahead && ageS <= maxAgeS;
+  const isLiveBoardOfToday = date === taipeiDate(now * 1000) && status !== 'stale';
+  return isRecent && (replay || isLiveBoardOfToday);
 }
 
 const hasVerifiedDate = (row: OfficialDisplayRow) => row.source === 'tdx' && row.service_date_verified === true;
@@ -79,12 +83,15 @@ function canBeSimulated(row: OfficialDisplayRow): row is OfficialDisplayRow & { 
   return hasFlightText && isAtTaichung && hasDirection && isClockText(scheduled_clock);
 }
 
-/** Date of a row, or "". Around midnight, a board also has flights of the neighbouring day. */
-const dateOf = (row: OfficialDisplayRow): string => row.service_date || (hasVerifiedDate(row) && row.date) || '';
+/** Returns the date of a row, if it is known. Around midnight, a board also has flights of the neighbouring day. */
+function dateOf(row: OfficialDisplayRow): string | undefined {
+  if (row.service_date) return row.service_date;
+  return hasVerifiedDate(row) ? row.date : undefined;
+}
 
 function isDueSoon(flight: TimetableFlight, now: number): boolean {
   const secondsLeft = scheduledTimeMs(flight, flight.service_date) / 1000 - now;
-  const isSoon = secondsLeft > -SOON_S.past - 60 && secondsLeft <= SOON_S.ahead;
+  const isSoon = secondsLeft > -(SOON_S.past + CLOCK_PRECISION_S) && secondsLeft <= SOON_S.ahead;
   return isSoon && flight.source_status !== 'stale' && !isCompleted(flight);
 }
 
@@ -140,30 +147,38 @@ export const simulationCandidate = (
  */
 function reportedClock(flight: TimetableFlight, time = ''): string | undefined {
   const { service_date: date } = flight;
-  const ms =
-    hasVerifiedDate(flight) && time.startsWith(`${date}T`) && TIME_ZONE.test(time) ? Date.parse(time) : Number.NaN;
-  return Number.isFinite(ms) && taipeiDate(ms) === date ? taipeiTimeFormat.format(ms) : undefined;
+  const hasDateAndZone = time.startsWith(`${date}T`) && TIME_ZONE.test(time);
+  if (!hasVerifiedDate(flight) || !hasDateAndZone) return undefined;
+  const ms = Date.parse(time);
+  const isSameDateInTaipei = Number.isFinite(ms) && taipeiDate(ms) === date;
+  return isSameDateInTaipei ? taipeiTimeFormat.format(ms) : undefined;
 }
+
+/** Returns the time that the board shows besides the scheduled one. */
+const boardClock = ({ expected_or_actual_clock: clock }: TimetableFlight): string | undefined =>
+  isClockText(clock) ? clock : undefined;
 
 /**
  * Adds the time at which the scene shows a flight. Returns null if the flight has departed, or if its time is unknown.
  */
 function addSceneTime(flight: TimetableFlight): ActivityFlight | null {
-  const { status_display: status = '', expected_or_actual_clock, direction, scheduled_clock, service_date } = flight;
+  const { status_display: status = '', direction, scheduled_clock, service_date } = flight;
   const isDone = isCompleted(flight);
-  const boardClock = isClockText(expected_or_actual_clock) ? expected_or_actual_clock : undefined;
-  const actualClock = reportedClock(flight, flight.actual) ?? boardClock;
-  const estimatedClock = reportedClock(flight, flight.estimated) ?? boardClock ?? NEW_TIME.exec(status)?.[1];
-
-  const isDelayedIndefinitely = remarkSays(status, 'delayed') && !estimatedClock;
   const hasDeparted = isDone && direction === 'departure';
-  const sceneClock = isDone ? actualClock : (estimatedClock ?? scheduled_clock);
-  if (!sceneClock || hasDeparted || isDelayedIndefinitely) return null;
+  if (hasDeparted) return null;
+  const estimatedClock = reportedClock(flight, flight.estimated) ?? boardClock(flight) ?? NEW_TIME.exec(status)?.[1];
+  const isDelayedIndefinitely = remarkSays(status, 'delayed') && !estimatedClock;
+  if (isDelayedIndefinitely) return null;
+
+  const expectedClock = estimatedClock ?? scheduled_clock;
+  const expectedBasis = estimatedClock ? 'estimated' : 'scheduled';
+  const sceneClock = isDone ? (reportedClock(flight, flight.actual) ?? boardClock(flight)) : expectedClock;
+  if (!sceneClock) return null;
   const sceneTimeMs = expectedTimeMs({ date: service_date, scheduled_clock, estimated_clock: sceneClock });
   return {
     ...flight,
     scene_clock: sceneClock,
-    scene_time_basis: isDone ? 'reported' : estimatedClock ? 'estimated' : 'scheduled',
+    scene_time_basis: isDone ? 'reported' : expectedBasis,
     scene_epoch: sceneTimeMs / 1000,
     reported_completed: isDone,
   };

@@ -28,7 +28,8 @@ const CORNER = { minLegM: 0.01, maxCutM: 25, points: 8 };
 export function measurePath(points: Polyline): MeasuredPath {
   const path: MeasuredPath = { points, segments: [], length: 0 };
   for (let index = 1; index < points.length; index++) {
-    const [a, b] = [points[index - 1], points[index]];
+    const a = points[index - 1];
+    const b = points[index];
     const length = distance(a, b);
     if (length <= SAME_POINT_M) continue;
     path.segments.push({ a, b, start: path.length, length });
@@ -87,7 +88,8 @@ export function smoothTaxiPath(line: Polyline): PlanPoint[] {
   const points = [line[0]];
   for (let index = 1; index < line.length - 1; index++) {
     const [before, corner, after] = line.slice(index - 1, index + 2);
-    const [lengthBefore, lengthAfter] = [distance(before, corner), distance(corner, after)];
+    const lengthBefore = distance(before, corner);
+    const lengthAfter = distance(corner, after);
     if (Math.min(lengthBefore, lengthAfter) < CORNER.minLegM) continue;
     const cut = Math.min(CORNER.maxCutM, lengthBefore / 3, lengthAfter / 3);
     const curve = [

@@ -100,16 +100,20 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     return `${plan ? codeOf(plan) : '班表航班'} · 模擬`;
   }
 
-  const shownFlightOf = ({ flight }: FlightPlan) => (shown()?.plan.flight.key === flight.key ? shown() : null);
+  /** Returns the shown flight if it has this key, otherwise null. */
+  function shownFlightWithKey(key: string): ShownFlight | null {
+    const current = shown();
+    return current?.plan.flight.key === key ? current : null;
+  }
 
   /**
    * Finds the shown flight, or an expected one by its key. The camera can follow an expected flight as soon as it is
    * shown.
    */
   function find(id: string): SceneEntity | undefined {
-    const plan = plans.find(id) ?? shown()?.plan;
-    const isWanted = plan && (id === SIMULATED.id || id === plan.flight.key);
-    return isWanted ? createFlightEntity(plan) : undefined;
+    const findPlan = (key: string) => plans.find(key) ?? shownFlightWithKey(key)?.plan;
+    const plan = id === SIMULATED.id ? shown()?.plan : findPlan(id);
+    return plan && createFlightEntity(plan);
   }
 
   function createFlightEntity(selectedPlan: FlightPlan): SceneEntity {
@@ -119,10 +123,9 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
 
     /** Returns the flight if it is shown now, otherwise null. */
     function findShownFlight(): ShownFlight | null {
-      const current = shown();
-      if (current?.plan.flight.key !== key) return null;
-      wasShown = true;
-      return current;
+      const shownFlight = shownFlightWithKey(key);
+      if (shownFlight) wasShown = true;
+      return shownFlight;
     }
     /**
      * Returns the newest plan of the flight, because the board may have changed it. If the board no longer has the
@@ -172,7 +175,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     if (!group.visible || !root.visible || doc.hidden || current?.inConflict) return snapshot;
     for (const direction of ['departure', 'arrival'] as const) {
       const plan = current?.plan.flight.direction === direction ? current.plan : plans.next(direction, now());
-      if (plan) snapshot[direction].push(operationsEntry(plan, shownFlightOf(plan)));
+      if (plan) snapshot[direction].push(operationsEntry(plan, shownFlightWithKey(plan.flight.key)));
     }
     if (current?.state.ground) snapshot.ground.push(operationsEntry(current.plan, current));
     return snapshot;

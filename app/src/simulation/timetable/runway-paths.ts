@@ -1,6 +1,6 @@
 import { directionAt, yawOfDirection } from '../../aircraft/motion/ground/route-stations';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
-import { distance, evenlySpaced, offsetPoint, type PlanPoint, type Polyline } from '../../core/plan';
+import { distance, evenlySpaced, offsetPoint, type PlanPoint, type Polyline, rangeInclusive } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { bezierPoint, type MeasuredPath, measurePath, smoothTaxiPath } from './measured-path';
 
@@ -37,6 +37,10 @@ export type RunwayPath = {
 };
 
 export type RunwayPaths = Record<RunwayRef, RunwayPath>;
+
+/** Returns how far along the runway a point lies, metres from `a`. */
+export const distanceAlong = ({ a, u }: Pick<RunwayPath, 'a' | 'u'>, x: number, z: number): number =>
+  (x - a[0]) * u[0] + (z - a[1]) * u[1];
 
 /** Where aircraft touch down and where they line up for take-off, metres from the start of the runway. */
 export const TOUCHDOWN_M = 300;
@@ -110,6 +114,41 @@ export function buildRunwayPaths(
 /** Joins lines, each of which begins where the previous one ends. */
 const chain = (...lines: readonly Polyline[]): PlanPoint[] => lines.flatMap((line, index) => line.slice(index ? 1 : 0));
 
+/**
+ * Lays out a stand beside the taxiway. `pushbackTurn` is the quarter circle on which an aircraft is pushed from the
+ * stand's centre line to `apron`, a point of the taxiway.
+ */
+function layOutStand(apron: PlanPoint, taxiDirection: PlanPoint) {
+  const { turnRadiusM: radius, straightM, pushbackSteps } = STAND;
+  const [taxiX, taxiZ] = taxiDirection;
+  const toTheLeft: PlanPoint = [taxiZ, -taxiX];
+  const toTheRight: PlanPoint = [-taxiZ, taxiX];
+  const towardsStand = taxiX < 0 ? toTheLeft : toTheRight; // the side with the greater z, where the terminal is
+  const besideTaxiway = (ahead: number, aside: number) =>
+    offsetPoint(offsetPoint(apron, taxiDirection, ahead), towardsStand, aside);
+  return {
+    parking: besideTaxiway(radius, radius + straightM),
+    towardsStand,
+    pushbackTurn: evenlySpaced(0, -Math.PI / 2, pushbackSteps).map((angle) =>
+      besideTaxiway(radius * Math.cos(angle), radius * (1 + Math.sin(angle))),
+    ),
+  };
+}
+
+/** Returns the curve on which an arrival turns from the end of its taxi route to the stand. */
+function turnToStand(taxiRoute: Polyline, parking: PlanPoint, towardsStand: PlanPoint): PlanPoint[] {
+  const { turnRadiusM: radius, turnInSteps } = STAND;
+  const lastIndex = taxiRoute.length - 1;
+  const turnStart = taxiRoute[lastIndex];
+  const controls = [
+    turnStart,
+    offsetPoint(turnStart, directionAt(taxiRoute, lastIndex), radius),
+    offsetPoint(parking, towardsStand, -radius),
+    parking,
+  ];
+  return rangeInclusive(1, turnInSteps).map((step) => bezierPoint(controls, step / turnInSteps));
+}
+
 function buildPath(
   ref: RunwayRef,
   [threshold, farEnd]: Polyline,
@@ -118,35 +157,15 @@ function buildPath(
   const runwayDirection = directionAt([threshold, farEnd], 0);
   const pointOnRunway = (fromThresholdM: number) => offsetPoint(threshold, runwayDirection, fromThresholdM);
   const [[exitX, exitZ]] = taxiways.fromRunway;
-  const exitFromThresholdM = (exitX - threshold[0]) * runwayDirection[0] + (exitZ - threshold[1]) * runwayDirection[1];
-  const exitAt = exitFromThresholdM - TURNS_OFF_EARLY_M;
+  const exitAt = distanceAlong({ a: threshold, u: runwayDirection }, exitX, exitZ) - TURNS_OFF_EARLY_M;
   if (!(exitAt > TOUCHDOWN_M)) throw new Error('Runway exit too close to the threshold');
 
   const [apron] = taxiways.toRunway;
   const departure = smoothTaxiPath([...taxiways.toRunway, pointOnRunway(LINE_UP_M)]);
   const taxiDirection = directionAt(departure, 0);
-  const [taxiX, taxiZ] = taxiDirection;
-  const towardsStand: PlanPoint = taxiX < 0 ? [taxiZ, -taxiX] : [-taxiZ, taxiX];
-  const { turnRadiusM: radius, straightM, pushbackSteps, turnInSteps } = STAND;
-  const besideTaxiway = (ahead: number, aside: number) =>
-    offsetPoint(offsetPoint(apron, taxiDirection, ahead), towardsStand, aside);
-  const parking = besideTaxiway(radius, radius + straightM);
+  const { parking, towardsStand, pushbackTurn } = layOutStand(apron, taxiDirection);
   const parkingYaw = yawOfDirection(towardsStand);
-
-  const pushbackTurn = evenlySpaced(0, -Math.PI / 2, pushbackSteps).map((angle) =>
-    besideTaxiway(radius * Math.cos(angle), radius * (1 + Math.sin(angle))),
-  );
-
-  const arrival = smoothTaxiPath([pointOnRunway(exitAt), ...taxiways.fromRunway]);
-  const turnStart = arrival[arrival.length - 1];
-  const arrivalDirection = directionAt(arrival, arrival.length - 1);
-  const turnToStand = [
-    turnStart,
-    offsetPoint(turnStart, arrivalDirection, radius),
-    offsetPoint(parking, towardsStand, -radius),
-    parking,
-  ];
-  for (let step = 1; step <= turnInSteps; step++) arrival.push(bezierPoint(turnToStand, step / turnInSteps));
+  const arrivalTaxi = smoothTaxiPath([pointOnRunway(exitAt), ...taxiways.fromRunway]);
 
   return {
     ref,
@@ -165,7 +184,10 @@ function buildPath(
     },
     exitAt,
     departure: measurePath(departure),
-    arrival: { ...measurePath(arrival), endYaw: parkingYaw },
+    arrival: {
+      ...measurePath([...arrivalTaxi, ...turnToStand(arrivalTaxi, parking, towardsStand)]),
+      endYaw: parkingYaw,
+    },
     source_way_ids: USED_TAXIWAYS[ref].map((name) => TAXIWAY_IDS[name]),
     position_kind: 'model_estimated',
     gate: null,

@@ -56,7 +56,7 @@ export function createSimulationScheduleContext({
   const isPaused = () => signal.aborted || !isPageVisible(doc);
 
   function markStale(): void {
-    board &&= { ...board, status: 'stale' };
+    if (board) board = { ...board, status: 'stale' };
   }
 
   /** Stores the board of a response. Returns the seconds until the next request. */

@@ -4,7 +4,7 @@ import { updateAircraftEngines } from '../../aircraft/engines/fans';
 import { settleAircraftOnGround } from '../../aircraft/placement/model-placement';
 import { markForPicking, PAVEMENT_HEIGHT_M, turnModel } from '../overlay-aircraft';
 import type { FlightPlan } from './flight-plans';
-import { areEnginesRunning, isStanding, type SimulationState } from './simulation-state';
+import { areEnginesRunning, type SimulationState } from './simulation-state';
 import { simulationPitch } from './timeline';
 
 /** The simulated flight that the scene shows now. */
@@ -25,6 +25,7 @@ export type ShownFlight = {
 /** Times in seconds. `enabled` turns all lights of the aircraft on or off. */
 type AircraftFrame = { dt: number; time: number; night: boolean; enabled: boolean };
 
+const MOVES_ABOVE_KMH = 0.1;
 const FIN_COLOR = 0x64879c; // no airline's colour, because the real aircraft is unknown
 
 export function buildSimulatedAircraft({
@@ -59,12 +60,18 @@ export function drawSimulatedAircraft({ model, plan, state, elapsed }: ShownFlig
   settleAircraftOnGround(model, PAVEMENT_HEIGHT_M);
   model.position.y += state.height;
 
-  engines.ground = lights.ground = state.ground;
-  engines.speed = lights.speed = state.speed;
-  engines.engineRunning = lights.engineRunning = areEnginesRunning(state);
-  engines.inferredParked = isStanding(state) && !engines.engineRunning;
+  const { ground, speed } = state;
+  const areRunning = areEnginesRunning(state);
+  const hasStopped = ground && speed <= MOVES_ABOVE_KMH;
+  engines.ground = ground;
+  engines.speed = speed;
+  engines.engineRunning = areRunning;
+  engines.inferredParked = hasStopped && !areRunning;
   engines.dt = frame.dt;
   updateAircraftEngines(model, engines);
+  lights.ground = ground;
+  lights.speed = speed;
+  lights.engineRunning = areRunning;
   lights.enabled = frame.enabled;
   lights.night = frame.night;
   lights.time = frame.time;

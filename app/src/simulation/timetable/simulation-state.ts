@@ -41,7 +41,6 @@ export const PHASE = {
 } as const;
 
 const ON_GROUND_M = 0.01;
-const MOVES_ABOVE_KMH = 0.1;
 const ENGINES_OFF_PHASES = new Set<string>([
   PHASE.waiting,
   PHASE.turnaround,
@@ -49,10 +48,11 @@ const ENGINES_OFF_PHASES = new Set<string>([
   PHASE.arrivalWork,
   PHASE.parked,
 ]);
-const STAND_PHASES = new Set<string>([PHASE.turnaround, PHASE.tugIn, PHASE.hook]);
+const PREPARING_PHASES = new Set<string>([PHASE.turnaround, PHASE.tugIn, PHASE.hook]);
 
-/** Phases of taxi and flight, including short stops. */
-const MOVING_PHASES = new Set<string>([
+/** Phases of pushback, taxi and flight, including short stops. */
+const UNDER_WAY_PHASES = new Set<string>([
+  PHASE.pushback,
   PHASE.taxiOut,
   PHASE.hold,
   PHASE.roll,
@@ -76,25 +76,31 @@ export function writeState(
   height = 0,
 ) {
   into.position[0] = x;
-  into.position[1] = into.height = height;
+  into.position[1] = height;
   into.position[2] = z;
+  into.height = height;
   into.yaw = yaw;
   into.speed = speed;
   into.ground = height < ON_GROUND_M;
   into.phase = phase;
   into.finished = false;
-  into.duration = into.serviceTime = 0;
-  into.service = into.groundDispatch = null;
+  into.duration = 0;
+  into.service = null;
+  into.serviceTime = 0;
+  into.groundDispatch = null;
   return into;
 }
 
-export const isStanding = ({ ground, speed }: SimulationState): boolean => ground && speed <= MOVES_ABOVE_KMH;
+/**
+ * A departure is "idle" until its crew comes, then "preparing" at its stand, and "underWay" from its pushback on. An
+ * arrival is "underWay" until it has parked, and then "idle", also while its crew works.
+ */
+type FlightActivity = 'idle' | 'preparing' | 'underWay';
 
-/** Whether a flight moves or is being prepared for departure. Such a flight is preferred to one that only stands. */
-export const isBusy = (state: SimulationState): boolean =>
-  MOVING_PHASES.has(state.phase) || (state.service !== null && state.service !== 'arrivalWork');
-
-/** Whether a departure has begun its pushback, or an arrival has not parked yet. */
-export const isUnderWay = (state: SimulationState): boolean => isBusy(state) && !STAND_PHASES.has(state.phase);
+export function activityOf({ phase, service }: SimulationState): FlightActivity {
+  if (PREPARING_PHASES.has(phase)) return 'preparing';
+  const isCrewLeaving = service === 'dispatch'; // the phase texts of this service are not in PHASE
+  return isCrewLeaving || UNDER_WAY_PHASES.has(phase) ? 'underWay' : 'idle';
+}
 
 export const areEnginesRunning = ({ phase }: SimulationState): boolean => !ENGINES_OFF_PHASES.has(phase);

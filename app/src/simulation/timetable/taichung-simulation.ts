@@ -19,7 +19,7 @@ import type { MeasuredPath } from './measured-path';
 import { bindSimulationPanels, type SimulationPanelCallbacks } from './panels';
 import { buildRunwayPaths } from './runway-paths';
 import { buildSimulatedAircraft, drawSimulatedAircraft, type ShownFlight } from './simulated-aircraft';
-import { createSimulationState, isBusy, isUnderWay } from './simulation-state';
+import { activityOf, createSimulationState } from './simulation-state';
 import { taxiSpeedProfile } from './taxi';
 import { flightSimulationState } from './timeline';
 
@@ -70,9 +70,6 @@ function* cacheAircraftShapeInSlices(type: string): SlicedBuild<void> {
   disposeAircraftModel(yield* buildAircraftModelInSlices(type));
 }
 
-/** Whether a flight is busy and visible. Otherwise it may be replaced: a real aircraft can hide it for hours. */
-const isVisibleAndBusy = ({ state, inConflict }: ShownFlight): boolean => !inConflict && isBusy(state);
-
 /** Simulates the flights of Taichung's board that no receiver reports: one at a time, on runway 18. */
 export function* createTaichungSimulationInSlices(options: TaichungSimulationOptions) {
   const { data, context, group, getBoard, getObserved = () => NO_AIRCRAFT, clock, groundLook } = options;
@@ -120,15 +117,18 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     shown = null;
   }
 
-  function startFlight(plan: FlightPlan): void {
-    const { key, direction } = plan.flight;
+  /** Shows a flight in place of the previous one. If its ground crew is not ready yet, the flight has to wait. */
+  function showOrAwaitCrew(plan: FlightPlan): void {
     removeAircraft();
-    if (!plans.routeCrew(plan) || !crew.ready) {
-      awaitingCrewKey = key;
-      return;
-    }
-    const isDelayed = direction === 'departure' && awaitingCrewKey === key;
-    const elapsed = (isDelayed ? delayedElapsed : timetableElapsed)(plan, now());
+    const isCrewReady = plans.ensureCrewRoutes(plan) && crew.ready;
+    if (isCrewReady) showFlight(plan);
+    else awaitingCrewKey = plan.flight.key;
+  }
+
+  function showFlight(plan: FlightPlan): void {
+    const { key, direction } = plan.flight;
+    const hasDepartureWaited = direction === 'departure' && awaitingCrewKey === key;
+    const elapsed = hasDepartureWaited ? delayedElapsed(plan, now()) : timetableElapsed(plan, now());
     const model = buildSimulatedAircraft(plan);
     root.add(model);
     shown = {
@@ -156,56 +156,84 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     return rows.some((row) => row.key === key && !row.cancelled);
   }
 
-  /**
-   * Reads the board again. Removes the shown flight if receivers now report its aircraft, because that is then drawn as
-   * an observed one.
-   */
+  /** Reads the board again, and updates or removes the shown flight accordingly. */
   function rebuildFlights(): void {
     rebuiltAt = now();
     const board = getBoard();
     const observed = getObserved().map(codesOf);
     plans.setFlights(activityFlights(board, rebuiltAt, observed));
     if (!shown) return;
-    const { flight, equipment } = shown.plan;
-    if (shown.elapsed > shown.plan.duration) return void removeAircraft();
-    const renewed = plans.find(flight.key);
-    // A flight that has left its stand is shown to its end, even if the board changes its time or says that it has
-    // departed.
-    if (renewed?.flight.scene_epoch !== flight.scene_epoch) {
-      const staysShown = !shown.inConflict && isUnderWay(shown.state) && isStillListed(flight, board, observed);
-      if (!staysShown) removeAircraft();
+    const { plan, elapsed } = shown;
+    if (elapsed > plan.duration) {
+      removeAircraft();
       return;
     }
-    // If the board now has another aircraft type, the flight keeps its model.
-    shown.plan = renewed.equipment.model === equipment.model ? renewed : { ...shown.plan, flight: renewed.flight };
+    const updatedPlan = plans.find(plan.flight.key);
+    if (updatedPlan?.flight.scene_epoch === plan.flight.scene_epoch) updateShownPlan(shown, updatedPlan);
+    else if (!canFinish(shown, board, observed)) removeAircraft();
   }
 
-  function sample({ plan, state }: ShownFlight, elapsed: number): void {
+  /** Takes over what the board has changed. If it now has another aircraft type, the flight keeps its model. */
+  function updateShownPlan(current: ShownFlight, updatedPlan: FlightPlan): void {
+    const hasSameType = updatedPlan.equipment.model === current.plan.equipment.model;
+    current.plan = hasSameType ? updatedPlan : { ...current.plan, flight: updatedPlan.flight };
+  }
+
+  /**
+   * Whether a flight is shown to its end, although the board has changed its time or says that it has departed. It must
+   * be under way. If receivers now report its aircraft, it is removed, because that is then drawn as an observed one.
+   */
+  function canFinish({ plan, state, inConflict }: ShownFlight, board: Board, observed: readonly ObservedCodes[]) {
+    return !inConflict && activityOf(state) === 'underWay' && isStillListed(plan.flight, board, observed);
+  }
+
+  /** Writes the flight's state at `elapsed` seconds of its timeline. */
+  function writeStateAt({ plan, state }: ShownFlight, elapsed: number): void {
     flightSimulationState(path, plan.flight.direction, elapsed, plan.options, state);
   }
 
+  /** Moves the shown flight on by `dt` seconds. While an observed aircraft is near, hides and stops it instead. */
   function advanceFlight(current: ShownFlight, dt: number): void {
-    const { plan, model, state } = current;
+    const { model, state } = current;
     const { position } = state;
-    sample(current, current.elapsed + dt);
-    const inConflict = isObservedNear(getObserved(), position[0], position[1], position[2], CONFLICT);
-    current.inConflict = inConflict;
-    model.visible = crew.root.visible = !inConflict;
-    if (inConflict) return void panels.hideLabel();
+    writeStateAt(current, current.elapsed + dt);
+    current.inConflict = isObservedNear(getObserved(), position[0], position[1], position[2], CONFLICT);
+    model.visible = !current.inConflict;
+    crew.root.visible = !current.inConflict;
+    if (current.inConflict) {
+      panels.hideLabel();
+      return;
+    }
+    acceptStateUnlessBlocked(current, dt);
+    drawFlight(current, dt);
+    if (state.finished) finishFlight(current);
+  }
 
-    current.isBlockedByCrew =
-      plan.flight.direction === 'departure' && !crew.canAdvance(state, plan.options.profile, path);
-    if (current.isBlockedByCrew) sample(current, current.elapsed);
-    else current.elapsed += dt;
-    current.phase = current.isBlockedByCrew ? BLOCKED_PHASE : state.phase;
+  /** Keeps the state that is `dt` seconds ahead, or returns to the previous one if the crew cannot follow. */
+  function acceptStateUnlessBlocked(current: ShownFlight, dt: number): void {
+    const { plan, state } = current;
+    const isDeparture = plan.flight.direction === 'departure';
+    current.isBlockedByCrew = isDeparture && !crew.canAdvance(state, plan.options.profile, path);
+    if (current.isBlockedByCrew) {
+      writeStateAt(current, current.elapsed);
+      current.phase = BLOCKED_PHASE;
+    } else {
+      current.elapsed += dt;
+      current.phase = state.phase;
+    }
+  }
 
+  function drawFlight(current: ShownFlight, dt: number): void {
+    const { plan, state, elapsed } = current;
     frame.dt = dt;
     frame.time = now();
     frame.night = isNight();
     frame.enabled = isLightingEnabled();
     drawSimulatedAircraft(current, frame);
-    crew.update(state, plan.options.profile, path, current.elapsed, frame.night && frame.enabled, frame.enabled);
-    if (!state.finished) return;
+    crew.update(state, plan.options.profile, path, elapsed, frame.night && frame.enabled, frame.enabled);
+  }
+
+  function finishFlight({ plan }: ShownFlight): void {
     plans.finish(plan.flight);
     removeAircraft();
     pauseS = BETWEEN_FLIGHTS_S;
@@ -216,31 +244,53 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     crew.reset();
     current.elapsed = timetableElapsed(current.plan, now());
     current.state = createSimulationState();
-    sample(current, current.elapsed); // needed now, because rebuildFlights() reads the state before the next frame
+    writeStateAt(current, current.elapsed); // needed now, because rebuildFlights() reads the state before the next frame
+  }
+
+  function catchUpAfterHiding(): void {
+    const hiddenS = now() - lastVisibleAt;
+    lastVisibleAt += hiddenS;
+    if (hiddenS <= MAX_HIDDEN_S) return;
+    if (shown) jumpToTimetable(shown);
+    crew.retirement.finishAll(); // otherwise the next flight would wait until this crew has left
+  }
+
+  /**
+   * Returns a flight that moves or is being prepared, if the shown one only stands. A flight that an observed aircraft
+   * hides can be replaced, too, because it could stay hidden for hours.
+   */
+  function findReplacement({ plan, state, inConflict }: ShownFlight): FlightPlan | undefined {
+    const isWorthShowing = !inConflict && activityOf(state) !== 'idle';
+    if (isWorthShowing || !plans.isIdleAt(plan, rebuiltAt)) return undefined;
+    return plans.findActive(rebuiltAt);
+  }
+
+  function showNextFlight(dt: number): void {
+    pauseS -= dt;
+    if (pauseS > 0) return;
+    const nextFlight = plans.chooseNext(now(), lastDirection);
+    if (nextFlight) showOrAwaitCrew(nextFlight);
+    else awaitingCrewKey = null;
   }
 
   function update(dt: number): void {
     if (!disposed) crew.tick(dt);
     root.visible = !disposed && !doc.hidden && group.visible;
-    if (!root.visible) return void panels.hideLabel();
-    const hiddenS = now() - lastVisibleAt;
-    lastVisibleAt += hiddenS;
-    if (hiddenS > MAX_HIDDEN_S) {
-      if (shown) jumpToTimetable(shown);
-      crew.retirement.finishAll(); // otherwise the next flight would wait until this crew has left
+    if (!root.visible) {
+      panels.hideLabel();
+      return;
     }
+    catchUpAfterHiding();
     if (Math.abs(now() - rebuiltAt) >= REBUILD_S) {
       rebuildFlights();
-      const isReplaceable = shown && !isVisibleAndBusy(shown) && !plans.isBusyAt(shown.plan, rebuiltAt);
-      const busy = isReplaceable && plans.firstBusy(rebuiltAt);
-      if (busy) return void startFlight(busy);
+      const replacement = shown && findReplacement(shown);
+      if (replacement) {
+        showOrAwaitCrew(replacement);
+        return;
+      }
     }
-    if (shown) return void advanceFlight(shown, clampTimeStep(dt));
-    pauseS -= clampTimeStep(dt);
-    if (pauseS > 0) return;
-    const due = plans.chooseNext(now(), lastDirection);
-    if (due) startFlight(due);
-    else awaitingCrewKey = null;
+    if (shown) advanceFlight(shown, clampTimeStep(dt));
+    else showNextFlight(clampTimeStep(dt));
   }
 
   /** Starts to search the paths by which a pushback crew leaves. The result is kept for all aircraft of this size. */

@@ -4,11 +4,15 @@ import { createGroundPose } from '../../ground/vehicles/motion';
 import { type MeasuredPath, pathPose, pathYaw } from './measured-path';
 import { createSimulationState, PHASE, type SimulationState, writeState } from './simulation-state';
 
-type TaxiSpeedProfile = {
-  /** `s` metres along the path, `v` m/s, `time` seconds since the start. */
-  nodes: { s: number; v: number; time: number }[];
-  duration: number;
+type SpeedNode = {
+  /** Distance from the start of the path, metres. */
+  s: number;
+  /** Speed, m/s. */
+  v: number;
+  /** Seconds since the start. */
+  time: number;
 };
+type TaxiSpeedProfile = Required<TaxiOptions> & { nodes: SpeedNode[]; duration: number };
 
 type TaxiOptions = {
   /** Whether the taxi begins at speed, at the runway exit. Otherwise it begins from rest. */
@@ -53,26 +57,40 @@ function planSpeeds(path: MeasuredPath, arrival: boolean, cruise: number): TaxiS
   if (!arrival) nodes[0].v = 0;
   nodes[count].v = 0;
   for (let index = count - 1; index >= 0; index--) {
-    nodes[index].v = Math.min(nodes[index].v, Math.sqrt(nodes[index + 1].v ** 2 + 2 * BRAKE_MPS2 * step));
+    const node = nodes[index];
+    const next = nodes[index + 1];
+    node.v = Math.min(node.v, Math.sqrt(next.v ** 2 + 2 * BRAKE_MPS2 * step));
   }
   for (let index = 1; index <= count; index++) {
-    const [before, node] = [nodes[index - 1], nodes[index]];
-    node.v = Math.min(node.v, Math.sqrt(before.v ** 2 + 2 * ACCELERATION_MPS2 * step));
-    node.time = before.time + (2 * step) / (before.v + node.v);
+    const previous = nodes[index - 1];
+    const node = nodes[index];
+    node.v = Math.min(node.v, Math.sqrt(previous.v ** 2 + 2 * ACCELERATION_MPS2 * step));
+    node.time = previous.time + (2 * step) / (previous.v + node.v);
   }
-  return { nodes, duration: nodes[count].time };
+  return { nodes, duration: nodes[count].time, arrival, cruise };
 }
 
-/** Cached speed profiles of each path. The key of a profile is its cruise speed, negated for arrivals. */
-const profiles = new WeakMap<MeasuredPath, Map<number, TaxiSpeedProfile>>();
+/** The speed profiles that have been planned for each path. */
+const plannedProfiles = new WeakMap<MeasuredPath, TaxiSpeedProfile[]>();
 
 export function taxiSpeedProfile(path: MeasuredPath, arrival = false, cruise = TAXI_MPS): TaxiSpeedProfile {
-  let cached = profiles.get(path);
-  if (!cached) profiles.set(path, (cached = new Map()));
-  const key = arrival ? -cruise : cruise;
-  let profile = cached.get(key);
-  if (!profile) cached.set(key, (profile = planSpeeds(path, arrival, cruise)));
-  return profile;
+  const profiles = plannedProfiles.get(path) ?? [];
+  for (const profile of profiles) if (profile.arrival === arrival && profile.cruise === cruise) return profile;
+  const newProfile = planSpeeds(path, arrival, cruise);
+  plannedProfiles.set(path, [...profiles, newProfile]);
+  return newProfile;
+}
+
+/** Returns the index of the last node that is passed by `time`, but not that of the very last node. */
+function findPassedNode(nodes: readonly SpeedNode[], time: number): number {
+  let low = 0;
+  let high = nodes.length - 1;
+  while (high - low > 1) {
+    const middle = (low + high) >> 1;
+    if (nodes[middle].time <= time) low = middle;
+    else high = middle;
+  }
+  return low;
 }
 
 const pose = createGroundPose();
@@ -86,18 +104,15 @@ export function taxiState(
 ): SimulationState {
   const { nodes, duration } = taxiSpeedProfile(path, arrival, cruise);
   const time = MathUtils.clamp(t, 0, duration);
-  let low = 0;
-  let high = nodes.length - 1;
-  while (high - low > 1) {
-    const middle = (low + high) >> 1;
-    if (nodes[middle].time <= time) low = middle;
-    else high = middle;
-  }
-  const from = nodes[low];
-  const since = time - from.time;
-  const speed = Math.max(0, from.v + ((nodes[high].v - from.v) * since) / (nodes[high].time - from.time));
-  const { point, yaw } = pathPose(path, Math.min(path.length, from.s + ((from.v + speed) / 2) * since), pose);
-  writeState(into, point[0], point[1], yaw, arrival ? PHASE.taxiIn : PHASE.taxiOut, speed * KMH_PER_MPS);
+  const nodeIndex = findPassedNode(nodes, time);
+  const { s: nodeDistance, v: nodeMps, time: nodeTime } = nodes[nodeIndex];
+  const { v: nextMps, time: nextTime } = nodes[nodeIndex + 1];
+  const sinceNodeS = time - nodeTime;
+  const mps = Math.max(0, nodeMps + ((nextMps - nodeMps) * sinceNodeS) / (nextTime - nodeTime));
+  const averageMps = (nodeMps + mps) / 2;
+  const distance = Math.min(path.length, nodeDistance + averageMps * sinceNodeS);
+  const { point, yaw } = pathPose(path, distance, pose);
+  writeState(into, point[0], point[1], yaw, arrival ? PHASE.taxiIn : PHASE.taxiOut, mps * KMH_PER_MPS);
   into.duration = duration;
   into.finished = t >= duration;
   return into;

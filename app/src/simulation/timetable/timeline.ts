@@ -10,7 +10,7 @@ import {
 } from '../../aircraft/motion/ground/pushback-crew';
 import { yawOfDirection } from '../../aircraft/motion/ground/route-stations';
 import { KMH_PER_MPS } from '../../aircraft/motion/motion-units';
-import { attitudeProfileFor } from '../../aircraft/motion/track/attitude-profiles';
+import { type AttitudeProfile, attitudeProfileFor } from '../../aircraft/motion/track/attitude-profiles';
 import { type AircraftProfile, aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { AircraftExtent } from '../../ground/routing/aircraft-clearance';
 import { serviceSpotsOf } from '../../ground/services/service-spots';
@@ -63,16 +63,23 @@ export const tugDistanceOf = (profile: AircraftProfile): number =>
     profile.length / 2 - serviceSpotsOf(profile).noseGear + SERVICE_KINDS.tug.front + TUG.noseGapM,
   );
 
+/** Returns the pose of an aircraft at the end of its pushback. */
+function poseAfterPushback({ pushback }: RunwayPath): GroundPose {
+  const endState = taxiState(pushback, Infinity, PUSHBACK_TAXI);
+  const [x, , z] = endState.position;
+  return { point: [x, z], yaw: endState.yaw + Math.PI }; // the aircraft is pushed tail first
+}
+
+/** Plans how the crew leaves after a pushback. Without `actorRoutes`, its paths ignore all obstacles. */
 export function planSimulationDispatch(
-  { pushback }: RunwayPath,
+  path: RunwayPath,
   profile: AircraftProfile,
   actorRoutes?: DispatchOptions['actorRoutes'],
 ): GroundDispatchPlan {
-  const { position, yaw } = taxiState(pushback, Infinity, PUSHBACK_TAXI);
-  const pushed: GroundPose = { point: [position[0], position[2]], yaw: yaw + Math.PI };
-  const ahead = serviceSpotsOf(profile).noseGear + tugDistanceOf(profile);
-  const tugStart = offsetPose(pushed, ahead, 0, PUSHBACK_CREW.tugFacingOffset);
-  return planGroundDispatch(pushed, profile, { ...PUSHBACK_CREW, tugStart, actorRoutes });
+  const aircraft = poseAfterPushback(path);
+  const tugAheadM = serviceSpotsOf(profile).noseGear + tugDistanceOf(profile);
+  const tugStart = offsetPose(aircraft, tugAheadM, 0, PUSHBACK_CREW.tugFacingOffset);
+  return planGroundDispatch(aircraft, profile, { ...PUSHBACK_CREW, tugStart, actorRoutes });
 }
 
 export const isSameSize = (a: AircraftExtent, b: AircraftExtent): boolean => a.length === b.length && a.span === b.span;
@@ -81,25 +88,24 @@ const provisionalPlans = new WeakMap<RunwayPath, GroundDispatchPlan[]>();
 
 /** Placeholder for the paths by which the pushback crew leaves. It is used until the real paths have been found. */
 function provisionalPlan(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan {
-  let plans = provisionalPlans.get(path);
-  if (!plans) provisionalPlans.set(path, (plans = []));
+  const plans = provisionalPlans.get(path) ?? [];
   for (const plan of plans) if (isSameSize(plan.profile, profile)) return plan;
-  plans.push(planSimulationDispatch(path, profile));
-  return plans[plans.length - 1];
+  const newPlan = planSimulationDispatch(path, profile);
+  provisionalPlans.set(path, [...plans, newPlan]);
+  return newPlan;
 }
 
-/**
- * Positions of the leaving pushback crew, for each simulation state. They are reused, so that a frame allocates
- * nothing.
- */
-const crewExits = new WeakMap<SimulationState, { plan: GroundDispatchPlan; state: GroundDispatchState }>();
+/** For each simulation state, the record with the positions of its leaving crew. Each frame overwrites the record. */
+const leavingCrews = new WeakMap<SimulationState, { plan: GroundDispatchPlan; crew: GroundDispatchState }>();
 
-function crewExitAt(plan: GroundDispatchPlan, time: number, simulationState: SimulationState): GroundDispatchState {
-  const reusable = crewExits.get(simulationState);
-  if (reusable?.plan === plan) return sampleGroundDispatch(plan, time, reusable.state);
-  const state = sampleGroundDispatch(plan, time);
-  crewExits.set(simulationState, { plan, state });
-  return state;
+/** Writes where the leaving crew is, `sincePushbackEnd` seconds after the pushback, into `simulationState`. */
+function writeLeavingCrew(simulationState: SimulationState, plan: GroundDispatchPlan, sincePushbackEnd: number) {
+  const previous = leavingCrews.get(simulationState);
+  const reusableCrew = previous?.plan === plan ? previous.crew : undefined;
+  const crew = sampleGroundDispatch(plan, sincePushbackEnd, reusableCrew);
+  if (!reusableCrew) leavingCrews.set(simulationState, { plan, crew });
+  simulationState.groundDispatch = crew;
+  return crew;
 }
 
 function writeOnRunway(
@@ -124,8 +130,10 @@ function writeOnRunway(
 /** Writes the state of a departure at its stand, `remaining` seconds before its pushback. */
 function writeAtStand(into: SimulationState, { parking, parkingYaw }: RunwayPath, remaining: number): SimulationState {
   const { turnaround, tugIn, hook } = BEFORE_PUSHBACK_S;
-  const service =
-    remaining > turnaround ? null : remaining > tugIn ? 'turnaround' : remaining > hook ? 'tugIn' : 'hook';
+  let service: 'turnaround' | 'tugIn' | 'hook' | null = null;
+  if (remaining <= hook) service = 'hook';
+  else if (remaining <= tugIn) service = 'tugIn';
+  else if (remaining <= turnaround) service = 'turnaround';
   writeState(into, parking[0], parking[1], parkingYaw, PHASE[service ?? 'waiting']);
   into.service = service;
   into.serviceTime = Math.max(0, turnaround - remaining);
@@ -170,8 +178,7 @@ function writeDeparture(
   const sincePushbackEnd = t - pushbackS;
   if (sincePushbackEnd < crewExitPlan.duration) {
     writePushback(into, path, t);
-    into.groundDispatch = crewExitAt(crewExitPlan, sincePushbackEnd, into);
-    into.phase = into.groundDispatch.label;
+    into.phase = writeLeavingCrew(into, crewExitPlan, sincePushbackEnd).label;
     into.service = 'dispatch';
     into.serviceTime = sincePushbackEnd;
     return into;
@@ -181,7 +188,7 @@ function writeDeparture(
   const { duration: taxiS } = taxiState(path.departure, sinceTaxiStart, undefined, into);
   into.finished = false;
   if (sinceTaxiStart < taxiS) {
-    into.groundDispatch = crewExitAt(crewExitPlan, sincePushbackEnd, into); // the released crew leaves meanwhile
+    writeLeavingCrew(into, crewExitPlan, sincePushbackEnd); // the crew still walks and drives away
     return into;
   }
 
@@ -205,13 +212,14 @@ function writeArrival(into: SimulationState, path: RunwayPath, t: number, parked
     );
 
   // Constant braking, so that the aircraft leaves the runway at the speed at which its taxi begins.
-  const { nodes, duration } = taxiSpeedProfile(path.arrival, true);
-  const rollS = (2 * (path.exitAt - TOUCHDOWN_M)) / (speedMps + nodes[0].v);
+  const { nodes, duration: taxiS } = taxiSpeedProfile(path.arrival, true);
+  const { v: taxiStartMps } = nodes[0];
+  const rollS = (2 * (path.exitAt - TOUCHDOWN_M)) / (speedMps + taxiStartMps);
   if (sinceTouchdown < rollS) {
-    const speed = MathUtils.lerp(speedMps, nodes[0].v, sinceTouchdown / rollS);
+    const speed = MathUtils.lerp(speedMps, taxiStartMps, sinceTouchdown / rollS);
     return writeOnRunway(into, path, PHASE.rollout, TOUCHDOWN_M + ((speedMps + speed) / 2) * sinceTouchdown, speed);
   }
-  const sinceParked = sinceTouchdown - rollS - duration;
+  const sinceParked = sinceTouchdown - rollS - taxiS;
   taxiState(path.arrival, sinceTouchdown - rollS, ARRIVAL_TAXI, into);
   into.finished = sinceParked >= parkedDuration;
   if (sinceParked < 0) {
@@ -252,7 +260,8 @@ export function flightSimulationState(
 
 export function activityTiming(path: RunwayPath, direction: MovementKind, options?: SimulationOptions): ActivityTiming {
   function firstTimeWhen(isReached: (state: SimulationState) => boolean): number {
-    let [low, high] = [0, SEARCH.maxS];
+    let low = 0;
+    let high = SEARCH.maxS;
     for (let halving = 0; halving < SEARCH.halvings; halving++) {
       const middle = (low + high) / 2;
       if (isReached(flightSimulationState(path, direction, middle, options))) high = middle;
@@ -266,26 +275,38 @@ export function activityTiming(path: RunwayPath, direction: MovementKind, option
   return { anchor: touchdownOrLiftOffS, duration: endS };
 }
 
-const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
+const { degToRad, lerp, smoothstep } = MathUtils;
 
-/** Pitch of an aircraft in flare, rollout, take-off and climb. Radians, positive with the nose up. */
+function arrivalPitchDeg({ height }: SimulationState, profile: AttitudeProfile, elapsed: number): number {
+  const { approach: approachDeg, flare: flareDeg, flareHeight: flareHeightM, noseLower: noseLoweringS } = profile;
+  const sinceTouchdownS = elapsed - APPROACH_S;
+  return sinceTouchdownS < 0
+    ? lerp(flareDeg, approachDeg, smoothstep(height, 0, flareHeightM))
+    : lerp(flareDeg, 0, smoothstep(sinceTouchdownS, 0, noseLoweringS));
+}
+
+/** Pitch during the take-off roll. Up to `maxDeg`, the tail does not touch the runway. */
+function takeOffRollPitchDeg({ speed }: SimulationState, { nearGround: maxDeg }: AttitudeProfile): number {
+  return maxDeg * smoothstep(speed, ROTATION.fromKmh, ROTATION.fromKmh + ROTATION.overKmh);
+}
+
+function climbPitchDeg({ height }: SimulationState, profile: AttitudeProfile): number {
+  const { rotate: liftOffDeg, climb: climbDeg, nearGround: maxNearGroundDeg } = profile;
+  const usualDeg = lerp(liftOffDeg, climbDeg, smoothstep(height, 0, ROTATION.climbsWithinM));
+  const maxDeg = lerp(maxNearGroundDeg, climbDeg, smoothstep(height, 0, ROTATION.tailClearM));
+  return Math.min(usualDeg, maxDeg);
+}
+
+/** Returns the pitch of a flight in radians, positive with the nose up. */
 export function simulationPitch(
-  { phase, height, speed }: SimulationState,
+  state: SimulationState,
   direction: MovementKind,
   type: string,
   elapsed: number,
 ): number {
   const profile = attitudeProfileFor(type);
-  const { approach: approachDeg, flare: flareDeg, climb: climbDeg, rotate: liftOffDeg } = profile;
-  const { nearGround: tailSafeDeg, flareHeight: flareHeightM, noseLower: noseLoweringS } = profile;
-  const { degToRad, lerp } = MathUtils;
-  if (direction === 'arrival') {
-    if (elapsed < APPROACH_S) return degToRad(lerp(flareDeg, approachDeg, smooth(height / flareHeightM)));
-    return degToRad(flareDeg * (1 - smooth((elapsed - APPROACH_S) / noseLoweringS)));
-  }
-  if (phase === PHASE.roll) return degToRad(tailSafeDeg * smooth((speed - ROTATION.fromKmh) / ROTATION.overKmh));
-  if (phase !== PHASE.climb) return 0;
-  const usualClimbDeg = lerp(liftOffDeg, climbDeg, smooth(height / ROTATION.climbsWithinM));
-  const maxDeg = lerp(tailSafeDeg, climbDeg, smooth(height / ROTATION.tailClearM));
-  return degToRad(Math.min(usualClimbDeg, maxDeg));
+  if (direction === 'arrival') return degToRad(arrivalPitchDeg(state, profile, elapsed));
+  if (state.phase === PHASE.roll) return degToRad(takeOffRollPitchDeg(state, profile));
+  if (state.phase === PHASE.climb) return degToRad(climbPitchDeg(state, profile));
+  return 0;
 }
