@@ -55,7 +55,7 @@ export function geoToScene(point: GeoPoint, frame: SceneGeoFrame): [number, numb
   assertCoordinate(point);
   const { origin, bearing, projection } = readFrame(frame);
   const [east, north] =
-    projection === EAST_NORTH_UP ? eastNorthUpOffset(point, origin) : equirectangularOffset(point, origin);
+    projection === EAST_NORTH_UP ? eastNorthOffset(point, origin) : equirectangularOffset(point, origin);
   const sin = Math.sin(toRadians(bearing));
   const cos = Math.cos(toRadians(bearing));
   const alongBearing = east * sin + north * cos;
@@ -143,7 +143,7 @@ function equirectangularOffset(point: GeoPoint, origin: GeoPoint): [number, numb
 }
 
 /** Metres east and north of the origin, in the plane that touches the WGS84 ellipsoid there. */
-function eastNorthUpOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
+function eastNorthOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
   const [x, y, z] = toEarthCentred(point);
   const [originX, originY, originZ] = toEarthCentred(origin);
   const dx = x - originX;

@@ -97,8 +97,8 @@ export function isOverdue(row: ScheduleRow, msUntilFlight: number): boolean {
 }
 
 /**
- * Whether a flight is one of today's, or departs or lands within a few hours of now. Last night's delayed flights thus
- * remain after midnight, if they are at most six hours late.
+ * Whether a flight is one of today's, or departs or lands within a few hours of now. So last night's flights remain
+ * after midnight: for three hours after their expected time, or for six if the airport still expects them.
  */
 export function belongsToToday(row: ScheduleRow, now: number): boolean {
   if (isOnCurrentDay(row, now)) return true;

@@ -27,7 +27,7 @@ import type { ScheduleRow } from './schedule-payload';
 
 type FlightStatusOptions = FreshnessOptions & {
   /**
-   * Whether to warn if the data are old. Defaults to false for boards (with `payload`), because they show their age
+   * Whether to warn if the data are old. Defaults to false if `payload` is given, because boards show their age
    * themselves.
    */
   showFreshness?: boolean;

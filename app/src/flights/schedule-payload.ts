@@ -438,7 +438,8 @@ export function boardRows(
   clockOnly: boolean,
 ): BoardRow[] {
   const isOfKind = (row: BoardRow) => flightKind(row) === kind;
-  if (!clockOnly) return sortByExpectedTime(todaysRows.filter(isOfKind));
+  const hasDates = !clockOnly;
+  if (hasDates) return sortByExpectedTime(todaysRows.filter(isOfKind));
   const isDayKnown = isTaichungBoard(payload);
   const rows = isDayKnown ? todaysRows : (payload?.flights ?? payload?.services ?? []);
   return sortByScheduledClock(rows.filter(isOfKind));

@@ -174,7 +174,7 @@ export function observeTailArtwork({
       (finSrc) => {
         const hasChangedMeanwhile = image.getAttribute('src') !== pictureSrc || isReadyMade(image);
         if (hasChangedMeanwhile) return;
-        // Must come before setAttribute(). The observer reports that change, too, and the fin needs no fin of its own.
+        // Must come before setAttribute(): the observer reports that change, too, and must not convert the fin again.
         lastHandledSrc.set(image, finSrc);
         image.setAttribute('src', finSrc);
       },

@@ -31,7 +31,7 @@ export function setBuildingReview(review?: BuildingReview | null): void {
 
 export const getBuildingReview = (): BuildingReview | null => currentReview;
 
-/** Adds the facts of a review to the buildings. Tags that a building already has stay unchanged. */
+/** Adds the tags of a review to buildings whose map data lack them. Tags that a building already has stay unchanged. */
 export function applyBuildingReview<Building extends Reviewable>(
   buildings: Building[],
   review?: BuildingReview | null,

@@ -76,7 +76,7 @@ export function createRibbonIndex(pairs: number): Uint32Array<ArrayBuffer> {
  */
 export function buildPolygonGeometry(polygons: PolygonSet, height: number): BufferGeometry {
   let maxVertexCount = 0;
-  // This is also the maximum number of triangles, to which a hole with n corners adds n + 2.
+  // Also the maximum number of triangles: a hole with n corners adds up to n + 2 of them.
   for (const rings of polygons) for (const ring of rings) maxVertexCount += ring.length + 2;
   const positions = new Float32Array(maxVertexCount * 3);
   const uvs = new Float32Array(maxVertexCount * 2);

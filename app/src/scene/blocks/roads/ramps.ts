@@ -6,7 +6,7 @@ import type { RoadSegment } from './surfaces';
 /** Heights of bridges and of other pavement above the ground, metres. */
 export type RampRule = Pick<AirportFacts['roads'], 'bridgeHeight' | 'pavementHeight'>;
 
-/** Length that a ramp would have if it led from the bridge down to the ground. Its slope is even. */
+/** Length over which a ramp descends evenly from a bridge to the ground. Shorter ramps end above the ground. */
 const RAMP_M = 100;
 const ITEMS_PER_STEP = 500;
 
