@@ -20,8 +20,8 @@ const MAX_STEP_M = 80;
 
 export type TaxiLine = Omit<Taxiway, 'points'> & {
   points: PlanPoint[];
-  /** Points between which no others may be inserted, see `known-ways.ts`. */
-  locked?: Polyline;
+  /** No point may be inserted between two of these, because the app knows them by their index, see `known-ways.ts`. */
+  lockedPoints?: Polyline;
 };
 
 /**
