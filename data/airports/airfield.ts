@@ -91,7 +91,11 @@ export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLin
     }
   }
   for (const [index, { ref, points }] of (options.added ?? []).entries()) {
-    if (lines.some((line) => (line.ref ?? '') === ref && extendLine(line.points, points))) continue;
+    const continuedLine = lines.find((line) => (line.ref ?? '') === ref && endsAt(points[0], line.points));
+    if (continuedLine) {
+      extendLine(continuedLine.points, points);
+      continue;
+    }
     lines.push({
       id: `TWY-ADDED-${index + 1}`,
       ref,
@@ -112,11 +116,13 @@ export const UNCONFIRMED = 'unconfirmed-alternate-bend-not-current-paving';
 
 const MAX_GAP_M = 1;
 
-function extendLine(line: PlanPoint[], [start, ...others]: Polyline): boolean {
-  if (distance(line[line.length - 1], start) < MAX_GAP_M) line.push(...others);
-  else if (distance(line[0], start) < MAX_GAP_M) line.unshift(...others.toReversed());
-  else return false;
-  return true;
+const endsAt = (point: PlanPoint, line: Polyline): boolean =>
+  distance(line[0], point) < MAX_GAP_M || distance(line.at(-1)!, point) < MAX_GAP_M;
+
+/** Adds the points of a line that starts at either end of another one. */
+function extendLine(line: PlanPoint[], [start, ...others]: Polyline): void {
+  if (distance(line.at(-1)!, start) < MAX_GAP_M) line.push(...others);
+  else line.unshift(...others.toReversed());
 }
 
 export function readAprons(icao: AirportCode, shouldKeep: (ring: Polyline) => boolean = () => true): ApronArea[] {

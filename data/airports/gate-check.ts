@@ -67,7 +67,7 @@ export function checkGates(
     ...structures.map((structure) => ({ ...structure, box: boxAround(structure.polygon) })),
   ];
   const faults = [...new Set([...findMastsBesideTaxiways(data, masts), ...findMastsBesideLeadIns(data, masts)])];
-  const footprints = parked.map(({ stop, heading, largest }) => placeAircraft(largest, stop, heading, 0));
+  const footprints = parked.map(({ stop, heading, largest }) => footprintAt(largest, stop, heading, 0));
   const routes = createRoutes(data);
   const report: GateReport = { gates: parked.length, arrivals: 0, departures: 0, faults };
   for (const [index, aircraft] of parked.entries()) {
@@ -100,7 +100,7 @@ function findPositionFaults(
   neighbours: readonly Footprint[],
 ): string[] {
   const faults: string[] = [];
-  const footprint = placeAircraft(largest, stop, heading, 0);
+  const footprint = footprintAt(largest, stop, heading, 0);
   const unpaved = footprint.wheels.find((wheel) => !isOnKnownPavement(data, wheel, gate));
   if (unpaved) faults.push(`a wheel stands off the apron at ${unpaved.map(Math.round)}`);
   const hit = findFirstHit(footprint, obstacles);
@@ -118,7 +118,7 @@ function findPushbackFaults(
   neighbours: readonly Footprint[],
 ): string[] {
   return PUSH_STEPS_M.flatMap((distanceM) => {
-    const pushed = placeAircraft(largest, stop, heading, distanceM);
+    const pushed = footprintAt(largest, stop, heading, distanceM);
     const hitsNeighbour = neighbours.some((other) => overlaps(pushed, other));
     const hit = findFirstHit(pushed, obstacles) ?? (hitsNeighbour ? 'a neighbour' : undefined);
     return hit ? [`cannot be pushed back ${distanceM} m: ${hit}`] : [];
@@ -141,7 +141,8 @@ function hasRoomForTug(data: AirportSceneData, { stop, heading, largest }: Parke
 export const createCrewCheckFor = (data: AirportSceneData) =>
   data.capabilities.ready.includes('ground') ? createCrewCheck(data) : null;
 
-function placeAircraft(type: string, stop: PlanPoint, heading: PlanPoint, pushedM: number): Footprint {
+/** Returns the footprint of an aircraft whose nose wheel is `pushedM` metres behind the stop. */
+function footprintAt(type: string, stop: PlanPoint, heading: PlanPoint, pushedM: number): Footprint {
   return aircraftFootprint(
     type,
     offsetPoint(stop, heading, -NOSE_WHEEL * aircraftProfileFor(type).length - pushedM),
@@ -246,7 +247,7 @@ function findMastsBesideLeadIns({ stands, features }: AirportSceneData, masts: r
     // The line runs from the stand to the taxiway, and the aircraft comes the other way.
     return segmentsOf(resample(points, SWEEP_STEP_M) as PlanPoint[]).flatMap(([noseWheel, previousNoseWheel]) => {
       const heading = directionFrom(previousNoseWheel, noseWheel);
-      const hit = findFirstHit(placeAircraft(type, noseWheel, heading, 0), masts);
+      const hit = findFirstHit(footprintAt(type, noseWheel, heading, 0), masts);
       return hit ? [`${ref}: touches ${hit} on its way in (${type})`] : [];
     });
   });

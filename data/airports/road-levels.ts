@@ -23,12 +23,12 @@ const VIADUCT_M = 6.5;
 const UNDERPASS_M = -6.2;
 const SLOPE = 0.06;
 const UNDERPASS_RAMP_M = -UNDERPASS_M / SLOPE;
-const MIN_PIECE_M = 0.5;
 const JUNCTION_M = 7; // at both ends, a ramp is level across the width of the road that it meets
 const RAMP_M = VIADUCT_M / SLOPE + 2 * JUNCTION_M;
 // the steepest allowed ramp, which is used if a longer one would cross a junction
 const MIN_RAMP_M = VIADUCT_M / 0.12 + 2 * JUNCTION_M;
 const STEP_M = 12;
+const MIN_PIECE_M = 0.5; // shorter pieces of a lowered road are rounding errors
 const RAMP_STEP_M = 6;
 
 /**
@@ -59,6 +59,7 @@ function createRampPositionLookup(roads: readonly RoadSegment[], viaducts: Reado
 
   const viaductPoints = roads.filter((road) => viaducts.has(road)).flatMap(({ points }) => points);
   const fromViaduct = measureRoadDistances(neighbours, viaductPoints, RAMP_M, isRampEnd);
+  // A ramp ends early at these junctions. All other ramps have the full length of `RAMP_M`.
   const rampEnds = [...fromViaduct.values()].filter(({ point, metres }) => isRampEnd(point, metres));
   const fromRampEnd = measureRoadDistances(
     neighbours,

@@ -159,20 +159,20 @@ function createStandFeature(ref: string, { stop, heading }: StopPose, row: Stand
   };
 }
 
-/** Returns a stand from a mapped lead-in line, which runs from a taxiway to where the nose wheel stops. */
+/**
+ * Returns a stand from a mapped lead-in line between a taxiway and the stand, in either direction. The nose wheel stops
+ * `setBack` metres before the line's end.
+ */
 export function createRowFromLine(
   ref: string,
   line: Polyline,
   taxiways: readonly TaxiLine[],
   { setBack = 0, ...rest }: Pick<StandRow, 'largest' | 'routes' | 'bridgeAheadM' | 'alternate'> & { setBack?: number },
 ): StandRow {
-  const first = line[0];
-  const last = line[line.length - 1];
   const distanceToTaxiway = (point: PlanPoint) =>
     Math.min(...taxiways.flatMap(({ points }) => points.map((node) => distance(node, point))));
-  const ordered = distanceToTaxiway(first) <= distanceToTaxiway(last) ? line : [...line].reverse();
-  const end = ordered[ordered.length - 1];
-  const previous = ordered[ordered.length - 2];
+  const startsAtTaxiway = distanceToTaxiway(line[0]) <= distanceToTaxiway(line.at(-1)!);
+  const [previous, end] = (startsAtTaxiway ? line : line.toReversed()).slice(-2);
   const facing: PlanPoint = [round2(end[0] - previous[0]), round2(end[1] - previous[1])];
   const share = setBack / distance(previous, end);
   const stop = roundPoint([end[0] - facing[0] * share, end[1] - facing[1] * share]);

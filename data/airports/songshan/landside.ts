@@ -183,7 +183,7 @@ export function addSongshanDetails(feature: SceneFeature): SceneFeature {
   const { id, kind, name, points = [] } = feature;
   if (id === 'T1') return { ...feature, parts: splitAtZ(HALL_FROM_Z, points, ['concourse', 'hall']) };
   if (kind === 'observation') return { ...feature, parts: splitAtZ(FINGERS_TO_Z, points, ['fingers', 'deck']) };
-  if (id === 'P3') return { ...feature, mapped_points: points, rotation_y: 0 } as SceneFeature; // the garage
+  if (id === 'P3') return { ...feature, mapped_points: points, rotation_y: 0 } as SceneFeature; // for buildP3Garage
   return name === OFFICE_AT_DRIVE ? shortenAtDrive(feature) : feature;
 }
 

@@ -135,11 +135,11 @@ function createLoungeRoad(lounge: Lounge): RoadSegment {
 
 type Side = 'NORTH' | 'SOUTH';
 
-const toZ = (side: Side, distanceZ: number) => (side === 'NORTH' ? -distanceZ : distanceZ);
+const zOnSide = (side: Side, distanceZ: number) => (side === 'NORTH' ? -distanceZ : distanceZ);
 
 /** Returns the road behind a row of parked aircraft. It extends at least to the roads that join it at `junctionsX`. */
 function createTailRoad(side: Side, stands: readonly Stand[], junctionsX: readonly number[]): RoadSegment {
-  const z = toZ(side, TAIL_ROAD.z);
+  const z = zOnSide(side, TAIL_ROAD.z);
   const west = Math.min(stands[0].x - TAIL_ROAD.beyondLastM, ...junctionsX);
   const east = Math.max(stands.at(-1)!.x + TAIL_ROAD.beyondLastM, ...junctionsX);
   return createRoad(side, TAIL_ROAD.widthM, subdivide([west, z], [east, z]));
@@ -177,9 +177,9 @@ function findBaysBetween(west: Stand, east: Stand): Bay[] {
  */
 function createSpur(id: string, side: Side, bay: Bay): RoadSegment {
   const x = bay.x + Math.sign(bay.nearerStandX - bay.x) * SPUR.bayAsideM;
-  const spurEnd: Local = [x, toZ(side, bay.distanceZ - SPUR.bayPieceM / 2)];
-  const behindBay: Local = [x, toZ(side, bay.distanceZ + SPUR.bayPieceM / 2)];
-  return createRoad(id, SPUR.widthM, [spurEnd, ...subdivide(behindBay, [x, toZ(side, TAIL_ROAD.z)])]);
+  const spurEnd: Local = [x, zOnSide(side, bay.distanceZ - SPUR.bayPieceM / 2)];
+  const behindBay: Local = [x, zOnSide(side, bay.distanceZ + SPUR.bayPieceM / 2)];
+  return createRoad(id, SPUR.widthM, [spurEnd, ...subdivide(behindBay, [x, zOnSide(side, TAIL_ROAD.z)])]);
 }
 
 /** Returns the bus lounges as gates. Passengers board the buses to the remote stands there. */

@@ -134,7 +134,7 @@ const FORECOURT: readonly LocalRoad[] = [
   },
 ];
 
-/** The underpass below taxiway EC. The same road has tunnels farther west, which are none. */
+/** The underpass below taxiway EC. Farther west, the map has tunnels where the same road only passes below buildings. */
 const EASTERN_UNDERPASS = { name: '航站北路', minX: 1000 };
 
 // Roads under taxiways W1, W2 and EC. A taxiway with its shoulders is about 44 m wide.
@@ -168,7 +168,7 @@ const SURROUNDING_BRIDGE_M = 7.93;
 /** Returns the roads of Taoyuan's core area with their elevations. */
 export function taoyuanRoads(): RoadSegment[] {
   const mapped = readRoads('RCTP', TAOYUAN_CORE).filter((road) => !isReplaced(road));
-  const placed = mapped.map(placeLikeModels).flatMap(splitAtHairpins).map(replaceShortTunnel);
+  const placed = mapped.map(fitToTerminals).flatMap(splitAtHairpins).map(replaceShortTunnel);
   const besideBuildings = moveAwayFromBuildings(simplifyRoads(placed));
   const raised = liftBridges(besideBuildings).map(matchSurroundings);
   const sunk = UNDERPASSES.reduce((roads, { name, ...underpass }) => sinkUnderpass(roads, underpass, name), raised);
@@ -179,7 +179,8 @@ export function taoyuanRoads(): RoadSegment[] {
 const isReplaced = (road: RoadSegment): boolean =>
   isMappedDeparturesDeck(road) || REMOVED_DRIVES.some((zone) => road.points.some((point) => isInside(point, zone)));
 
-const placeLikeModels = (road: RoadSegment): RoadSegment => ({
+/** Gives a mapped road the position and the lanes that it has beside the terminals' models. */
+const fitToTerminals = (road: RoadSegment): RoadSegment => ({
   ...road,
   ...findKerbLanes(road),
   points: moveBesideModels(road.points),
@@ -249,7 +250,9 @@ function splitAtKerbZones(points: Polyline): Polyline {
   return points.flatMap((point, index) => (index ? [...findZoneEnds(points[index - 1], point), point] : [point]));
 }
 
-/** Returns the points where a segment enters or leaves zones of kerbs, 1 m inside the zone. */
+const INSIDE_ZONE_M = 1; // so that rounding cannot move an added point out of the zone
+
+/** Returns a point for each kerb's zone that a segment along the kerb enters or leaves, just inside the zone. */
 function findZoneEnds(from: PlanPoint, to: PlanPoint): PlanPoint[] {
   return KERB_LINES.flatMap((kerb) => {
     const [fromX, fromZ] = sceneToTerminal(kerb.frame, ...from);
@@ -260,7 +263,7 @@ function findZoneEnds(from: PlanPoint, to: PlanPoint): PlanPoint[] {
     const [, , minZ, maxZ] = kerb.zone;
     const outerZ = startsInside ? toZ : fromZ;
     const innerZ = startsInside ? fromZ : toZ;
-    const zoneEndZ = outerZ > innerZ ? maxZ - 1 : minZ + 1;
+    const zoneEndZ = outerZ > innerZ ? maxZ - INSIDE_ZONE_M : minZ + INSIDE_ZONE_M;
     const share = (zoneEndZ - fromZ) / (toZ - fromZ);
     const point = lerpPlanPoint(from, to, share);
     return share > 0 && share < 1 && isInside(point, kerb) ? [point] : [];
