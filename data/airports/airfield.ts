@@ -16,22 +16,28 @@ import { joinTaxiways, type TaxiLine } from './taxi-network';
 export type RunwayExtras = {
   displaced?: SceneFeature['displaced'];
   /**
-   * Distance of each threshold from the runway's end beside it: at its first point, then at its second one. Taoyuan's
-   * runways have only `displaced`.
+   * Distance of each threshold from the end of the paving beside it: at the runway's first point, then at its second
+   * one. Taoyuan's runways have only `displaced`.
    */
-  thresholdsAt?: [number, number];
+  thresholdsFromEndsM?: [atFirstPoint: number, atSecondPoint: number];
 };
+
+/** `displaced` of a runway lists the threshold at its second point first. */
+const toDisplaced = ([atFirstPoint, atSecondPoint]: [number, number]): SceneFeature['displaced'] => [
+  atSecondPoint,
+  atFirstPoint,
+];
 
 export function createRunwayFeatures(icao: AirportCode, extras: Record<string, RunwayExtras> = {}): SceneFeature[] {
   return runwayGeometry[icao].runways.map(({ id, name, points, width }) => {
     const [[ax, az], [bx, bz]] = points;
     const length = distance(points[0], points[1]);
-    const { thresholdsAt, ...extraFields } = extras[id] ?? {};
-    const runwayEnds = name.split('/');
-    const thresholds = thresholdsAt?.map((metresFromEnd, end) => {
-      const along = end === 0 ? metresFromEnd : length - metresFromEnd;
-      return { ref: runwayEnds[end], point: roundPoint(lerpPlanPoint(points[0], points[1], along / length)) };
-    });
+    const { thresholdsFromEndsM, ...extraFields } = extras[id] ?? {};
+    const endNames = name.split('/');
+    const thresholds = thresholdsFromEndsM?.map((fromEndM, end) => ({
+      ref: endNames[end],
+      point: roundPoint(lerpPlanPoint(points[0], points[1], (end === 0 ? fromEndM : length - fromEndM) / length)),
+    }));
     return {
       id,
       kind: 'runway',
@@ -40,7 +46,7 @@ export function createRunwayFeatures(icao: AirportCode, extras: Record<string, R
       center: [round2((ax + bx) / 2), round2((az + bz) / 2)],
       length: round2(length),
       width,
-      ...(thresholdsAt && { thresholds, displaced: [thresholdsAt[1], thresholdsAt[0]] }),
+      ...(thresholdsFromEndsM && { thresholds, displaced: toDisplaced(thresholdsFromEndsM) }),
       ...extraFields,
     };
   });
@@ -71,7 +77,8 @@ export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLin
   const idCounts = new Map<string, number>();
   const selectOpenLines = ({ kind, ref = '', points }: AirfieldShape): PlacedLine[] => {
     if (kind === 'taxiway') return [{ ref, points }];
-    return (kind === 'construction' && options.selectOpenParts?.({ ref, points })) || [];
+    if (kind === 'construction') return options.selectOpenParts?.({ ref, points }) ?? [];
+    return [];
   };
   for (const mapped of readAirfield(icao).lines) {
     for (const { ref, points } of selectOpenLines(mapped)) {
@@ -84,7 +91,11 @@ export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLin
     }
   }
   for (const [index, { ref, points }] of (options.added ?? []).entries()) {
-    if (lines.some((line) => (line.ref ?? '') === ref && extendLine(line.points, points))) continue;
+    const continuedLine = lines.find((line) => (line.ref ?? '') === ref && endsAt(points[0], line.points));
+    if (continuedLine) {
+      extendLine(continuedLine.points, points);
+      continue;
+    }
     lines.push({
       id: `TWY-ADDED-${index + 1}`,
       ref,
@@ -105,11 +116,13 @@ export const UNCONFIRMED = 'unconfirmed-alternate-bend-not-current-paving';
 
 const MAX_GAP_M = 1;
 
-function extendLine(line: PlanPoint[], [start, ...others]: Polyline): boolean {
-  if (distance(line[line.length - 1], start) < MAX_GAP_M) line.push(...others);
-  else if (distance(line[0], start) < MAX_GAP_M) line.unshift(...others.toReversed());
-  else return false;
-  return true;
+const endsAt = (point: PlanPoint, line: Polyline): boolean =>
+  distance(line[0], point) < MAX_GAP_M || distance(line.at(-1)!, point) < MAX_GAP_M;
+
+/** Adds the points of a line that starts at either end of another one. */
+function extendLine(line: PlanPoint[], [start, ...others]: Polyline): void {
+  if (distance(line.at(-1)!, start) < MAX_GAP_M) line.push(...others);
+  else line.unshift(...others.toReversed());
 }
 
 export function readAprons(icao: AirportCode, shouldKeep: (ring: Polyline) => boolean = () => true): ApronArea[] {

@@ -11,7 +11,7 @@ import { type AirfieldLines, createRunwayFeatures, type RunwayExtras, readAprons
 import { paveForCrews } from './crew-paving';
 import type { ParkedGate, Structure } from './gate-check';
 import { readGrounds } from './grounds';
-import { type KnownTaxiway, moveToKnownNodes, splitKnownTaxiways } from './known-ways';
+import { alignWithKnownTaxiways, type KnownTaxiway, splitKnownTaxiways } from './known-ways';
 import { type MappedBuilding, readBuildings } from './mapped-buildings';
 import { readRoads, simplifyRoads } from './mapped-roads';
 import { createBuildingFeatures, type KnownBuilding } from './named-buildings';
@@ -71,7 +71,7 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
     .map((building) => (plan.showsName?.(building.center) === false ? { ...building, name: '' } : building));
   const nearbyBuildings = all.filter(({ center }) => isWithin(center, bounds) && !pointInPolygon(grounds, ...center));
   const taxiways = readTaxiways(icao, plan.taxiways);
-  moveToKnownNodes(taxiways, plan.knownTaxiways ?? []);
+  alignWithKnownTaxiways(taxiways, plan.knownTaxiways ?? []);
   const inUse = taxiways.filter(({ current_status }) => !current_status);
   const stands = placeStands(plan.stands(inUse), plan.gates, inUse);
   const runways = createRunwayFeatures(icao, plan.runways);

@@ -1,6 +1,7 @@
 import { Object3D } from 'three';
 import type { GroundPose } from '../../app/src/aircraft/motion/ground/pushback-crew';
 import { type AircraftProfile, aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
+import type { PlanPoint } from '../../app/src/core/plan';
 import { createDispatchRouting, type DispatchRole } from '../../app/src/ground/routing/dispatch-routing';
 import { createPavementMap } from '../../app/src/ground/routing/pavement-map';
 import { createPlacementTest, STRICT } from '../../app/src/ground/services/placement-rules';
@@ -11,7 +12,7 @@ import type { ParkedGate } from './gate-check';
 
 const NOSE_WHEEL = 0.34; // distance of the nose wheel ahead of the middle, as a share of the aircraft's length
 const SMALLEST_TYPE = { RCTP: 'A320', others: 'AT76' };
-const SHARES = Array.from({ length: 20 }, (_, step) => step / 20);
+const WALK_SAMPLES = Array.from({ length: 20 }, (_, step) => step / 20); // as shares of the way
 const MAX_ITERATIONS = 1000; // enough for the whole search
 
 /**
@@ -30,20 +31,26 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     isOnApron: () => false,
     getLeavingActors: () => new Set(),
   });
+  const isPaved = (point: PlanPoint) => pavement.point(point);
   const canStand = ({ point, yaw }: GroundPose, role: DispatchRole) =>
     canPlace(point, yaw, role, null, aircraft, STRICT);
 
-  function findCrewPositions(pose: GroundPose, profile: AircraftProfile) {
+  /** Moves the aircraft that the tug and the crew must keep clear of. */
+  function placeAircraft(pose: GroundPose, profile: AircraftProfile): void {
     applyGroundPose(aircraft, pose);
     aircraft.userData.profile = profile;
+  }
+
+  /** Returns the first position beside the placed aircraft that is free and paved, for the tug and each crew member. */
+  function findCrewPositions(pose: GroundPose, profile: AircraftProfile): CrewPositions {
     const spots = serviceSpotsOf(profile);
-    // The crew walks beside the moving aircraft, so everything between the two positions must be paved.
-    const canWalkTo = (position: GroundPose) =>
-      SHARES.every((share) => pavement.point(lerpGroundPose(pose, position, share).point));
-    const findFirst = (role: DispatchRole, offsets: readonly (readonly [number, number])[]) =>
+    // The crew walks beside the moving aircraft, so the ground between the aircraft and the position must be paved.
+    const isWayPaved = (position: GroundPose) =>
+      WALK_SAMPLES.every((share) => isPaved(lerpGroundPose(pose, position, share).point));
+    const findFirst = (role: DispatchRole, offsets: readonly (readonly [ahead: number, right: number])[]) =>
       offsets
         .map(([ahead, right]) => offsetPose(pose, ahead, right))
-        .find((position) => canStand(position, role) && canWalkTo(position));
+        .find((position) => canStand(position, role) && isWayPaved(position));
     return {
       tug: findFirst('tug', [[spots.noseGear + TOW_BAR_M, 0]]),
       marshal: findFirst('marshal', spots.marshal),
@@ -51,15 +58,22 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     };
   }
 
-  function findFault(pose: GroundPose, profile: AircraftProfile, stand?: GroundPose): string | undefined {
-    const { tug, marshal, wing } = findCrewPositions(pose, profile);
-    if (!tug || !marshal || !wing) return `no place for the ${tug ? (marshal ? 'wing walker' : 'marshal') : 'tug'}`;
-    if (!stand) return undefined;
+  function findFaultBeforePush(parked: GroundPose, profile: AircraftProfile): string | undefined {
+    placeAircraft(parked, profile);
+    return findMissingPosition(findCrewPositions(parked, profile));
+  }
+
+  /** After the push, the tug and the crew also need a way out. */
+  function findFaultAfterPush(pushed: GroundPose, profile: AircraftProfile, parked: GroundPose): string | undefined {
+    placeAircraft(pushed, profile);
+    const positions = findCrewPositions(pushed, profile);
+    const { tug, marshal, wing } = positions;
+    if (!tug || !marshal || !wing) return findMissingPosition(positions);
     const routing = createDispatchRouting({
       starts: { tug, marshal, wing },
-      reference: pose,
+      reference: pushed,
       profile,
-      pointBesideLane: stand.point,
+      pointBesideLane: parked.point,
       canMove: (point, yaw, role) => canStand({ point: point as GroundPose['point'], yaw }, role),
       clock: () => 0,
     });
@@ -67,31 +81,51 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     return routing.failed ? `no way out for the ${routing.progress.kind}` : undefined;
   }
 
+  /** Returns where pushbacks end: where a bend of the lead-in lines joins the taxiway, with the nose towards the bend. */
+  function findPushbackEnds(stop: PlanPoint): GroundPose[] {
+    const straightLeadIn = data.stands.find(({ points }) => String(points[0]) === String(stop));
+    const bends = data.stands.filter((line) => line !== straightLeadIn && line.ref === straightLeadIn?.ref);
+    return bends.map(({ points }) => {
+      const [beforeJoint, joint] = points.slice(-2);
+      return { point: joint, yaw: yawTowards(joint, beforeJoint) };
+    });
+  }
+
+  /** Returns the smallest and the largest type that use a stand. Both can be the same. */
+  function typesToCheck(largest: string): string[] {
+    const smallest = data.meta.icao === 'RCTP' ? SMALLEST_TYPE.RCTP : SMALLEST_TYPE.others;
+    const fits = aircraftProfileFor(smallest).span <= aircraftProfileFor(largest).span;
+    return fits && smallest !== largest ? [smallest, largest] : [largest];
+  }
+
+  function checkStand({ gate, stop, heading, largest }: ParkedGate): string[] {
+    const faults: string[] = [];
+    for (const type of typesToCheck(largest)) {
+      const profile = aircraftProfileFor(type);
+      const parked = offsetPose({ point: stop, yaw: yawTowards([0, 0], heading) }, -NOSE_WHEEL * profile.length);
+      const faultBefore = findFaultBeforePush(parked, profile);
+      if (faultBefore) faults.push(`${gate.ref}: ${faultBefore} before the push (${type})`);
+      for (const pushed of findPushbackEnds(stop)) {
+        const faultAfter = findFaultAfterPush(pushed, profile, parked);
+        if (faultAfter) faults.push(`${gate.ref}: ${faultAfter} after the push (${type})`);
+      }
+    }
+    return faults;
+  }
+
   const faultsByGate = new Map<string, string[]>();
   return (parked) => {
     const key = `${parked.gate.id} ${parked.largest}`;
-    let faults = faultsByGate.get(key);
-    if (!faults) faultsByGate.set(key, (faults = checkStand(parked)));
+    const faults = faultsByGate.get(key) ?? checkStand(parked);
+    faultsByGate.set(key, faults);
     return faults;
   };
+}
 
-  function checkStand({ gate, stop, heading, largest }: ParkedGate): string[] {
-    const straightLeadIn = data.stands.find(({ points }) => String(points[0]) === String(stop));
-    // A pushback ends where a bend of the lead-in lines joins the taxiway, with the nose towards the bend.
-    const pushEnds = data.stands
-      .filter((line) => line !== straightLeadIn && line.ref === straightLeadIn?.ref)
-      .map(({ points }): GroundPose => ({ point: points.at(-1)!, yaw: yawTowards(points.at(-1)!, points.at(-2)!) }));
-    const types = new Set([data.meta.icao === 'RCTP' ? SMALLEST_TYPE.RCTP : SMALLEST_TYPE.others, largest]);
-    return [...types].flatMap((type) => {
-      const profile = aircraftProfileFor(type);
-      if (profile.span > aircraftProfileFor(largest).span) return [];
-      const stand = offsetPose({ point: stop, yaw: yawTowards([0, 0], heading) }, -NOSE_WHEEL * profile.length);
-      const faultBefore = findFault(stand, profile);
-      const faultsAfter = pushEnds.flatMap((end) => findFault(end, profile, stand) ?? []);
-      return [
-        ...(faultBefore ? [`${faultBefore} before the push`] : []),
-        ...faultsAfter.map((fault) => `${fault} after the push`),
-      ].map((fault) => `${gate.ref}: ${fault} (${type})`);
-    });
-  }
+type CrewPositions = Record<'tug' | 'marshal' | 'wing', GroundPose | undefined>;
+
+function findMissingPosition({ tug, marshal, wing }: CrewPositions): string | undefined {
+  if (!tug) return 'no place for the tug';
+  if (!marshal) return 'no place for the marshal';
+  return wing ? undefined : 'no place for the wing walker';
 }

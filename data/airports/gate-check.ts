@@ -14,8 +14,9 @@ import {
   planLine,
   pointInPolygon,
   resample,
+  segmentsOf,
 } from '../../app/src/core/plan';
-import type { AirportSceneData, SceneFeature } from '../../app/src/scene/contracts/scene-data';
+import type { AirportSceneData, ApronArea, SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { neighboursByPoint } from '../lib/lines';
 import { bufferLine } from '../lib/plan';
 import { createCrewCheck } from './crew-check';
@@ -59,53 +60,78 @@ export function checkGates(
   structures: readonly Structure[] = [],
   checkCrew = createCrewCheckFor(data),
 ): GateReport {
-  const faults: string[] = [];
   const masts = planMasts(data);
   const obstacles = [
     ...collectObstacles(data),
     ...masts,
     ...structures.map((structure) => ({ ...structure, box: boxAround(structure.polygon) })),
   ];
-  faults.push(...findMastFaults(data, masts));
-  const lounges = loungeOutlines(data);
-  const footprints = parked.map(({ stop, heading, largest }) => placeAircraft(largest, stop, heading, 0));
+  const faults = [...new Set([...findMastsBesideTaxiways(data, masts), ...findMastsBesideLeadIns(data, masts)])];
+  const footprints = parked.map(({ stop, heading, largest }) => footprintAt(largest, stop, heading, 0));
   const routes = createRoutes(data);
   const report: GateReport = { gates: parked.length, arrivals: 0, departures: 0, faults };
-  parked.forEach(({ gate, stop, heading, largest, until }, index) => {
+  for (const [index, aircraft] of parked.entries()) {
+    const { gate, stop, largest } = aircraft;
     const reportFault = (text: string) => faults.push(`${gate.ref}: ${text} (${largest})`);
-    const neighbours = footprints.filter(
-      (_, other) => other !== index && parked[other].gate.ref !== until && parked[other].until !== gate.ref,
-    );
-    const unpaved = footprints[index].wheels.find((wheel) => !isPaved(data, wheel, gate));
-    if (unpaved) reportFault(`a wheel stands off the apron at ${unpaved.map(Math.round)}`);
-    const hit = findFirstHit(footprints[index], obstacles);
-    if (hit) reportFault(`touches ${hit}`);
-    const tail = offsetPoint(stop, heading, -(0.5 + NOSE_WHEEL) * aircraftProfileFor(largest).length);
-    const gapM = Math.min(...data.taxiways.map(({ points }) => nearestPointOnPolyline(points, tail).distance));
-    if (gapM < TAXIWAY_CLEAR_M) reportFault(`leaves ${gapM.toFixed(0)} m between its tail and the taxiway's line`);
-    if (neighbours.some((other) => overlaps(footprints[index], other)))
-      reportFault('touches the aircraft of a neighbour');
-    for (const distanceM of PUSH_STEPS_M) {
-      const pushed = placeAircraft(largest, stop, heading, distanceM);
-      const blocked =
-        findFirstHit(pushed, obstacles) ?? (neighbours.some((other) => overlaps(pushed, other)) && 'a neighbour');
-      if (blocked) reportFault(`cannot be pushed back ${distanceM} m: ${blocked}`);
-    }
-    const nose = (0.5 - NOSE_WHEEL) * aircraftProfileFor(largest).length;
-    const pointsAhead: PlanPoint[] = [1, 5, FREE_AHEAD_M].map((metres) => offsetPoint(stop, heading, nose + metres));
-    const isBlocked = (point: PlanPoint) =>
-      isInBuilding(data, point) || lounges.some(({ points }) => pointInPolygon(points, ...point));
-    if (pointsAhead.some(isBlocked)) reportFault('has no room for a tug ahead of the nose');
+    const neighbours = footprints.filter((_, other) => other !== index && areUsedTogether(aircraft, parked[other]));
+    findPositionFaults(data, aircraft, obstacles, neighbours).forEach(reportFault);
+    findPushbackFaults(aircraft, obstacles, neighbours).forEach(reportFault);
+    if (!hasRoomForTug(data, aircraft)) reportFault('has no room for a tug ahead of the nose');
     if (gate.stand && !hasMastPosition(data, gate, gate.stand)) reportFault('has no free place for a lamp mast');
-    if (checkCrew && gate.status !== 'planned') faults.push(...checkCrew(parked[index]));
+    if (checkCrew && gate.status !== 'planned') faults.push(...checkCrew(aircraft));
     for (const end of routes.ends) {
       if (end.canArriveAt(stop)) report.arrivals++;
       else reportFault(`cannot be reached from runway end ${end.name}`);
       if (end.canDepartFrom(stop)) report.departures++;
       else reportFault(`has no way to the holding point of runway end ${end.name}`);
     }
-  });
+  }
   return report;
+}
+
+/** Whether two stands can be in use at the same time: unless one of them is the planned gate that replaces the other. */
+const areUsedTogether = (one: ParkedGate, other: ParkedGate): boolean =>
+  one.until !== other.gate.ref && other.until !== one.gate.ref;
+
+function findPositionFaults(
+  data: AirportSceneData,
+  { gate, stop, heading, largest }: ParkedGate,
+  obstacles: readonly Obstacle[],
+  neighbours: readonly Footprint[],
+): string[] {
+  const faults: string[] = [];
+  const footprint = footprintAt(largest, stop, heading, 0);
+  const unpaved = footprint.wheels.find((wheel) => !isOnKnownPavement(data, wheel, gate));
+  if (unpaved) faults.push(`a wheel stands off the apron at ${unpaved.map(Math.round)}`);
+  const hit = findFirstHit(footprint, obstacles);
+  if (hit) faults.push(`touches ${hit}`);
+  const tail = offsetPoint(stop, heading, -(0.5 + NOSE_WHEEL) * aircraftProfileFor(largest).length);
+  const gapM = Math.min(...data.taxiways.map(({ points }) => nearestPointOnPolyline(points, tail).distance));
+  if (gapM < TAXIWAY_CLEAR_M) faults.push(`leaves ${gapM.toFixed(0)} m between its tail and the taxiway's line`);
+  if (neighbours.some((other) => overlaps(footprint, other))) faults.push('touches the aircraft of a neighbour');
+  return faults;
+}
+
+function findPushbackFaults(
+  { stop, heading, largest }: ParkedGate,
+  obstacles: readonly Obstacle[],
+  neighbours: readonly Footprint[],
+): string[] {
+  return PUSH_STEPS_M.flatMap((distanceM) => {
+    const pushed = footprintAt(largest, stop, heading, distanceM);
+    const hitsNeighbour = neighbours.some((other) => overlaps(pushed, other));
+    const hit = findFirstHit(pushed, obstacles) ?? (hitsNeighbour ? 'a neighbour' : undefined);
+    return hit ? [`cannot be pushed back ${distanceM} m: ${hit}`] : [];
+  });
+}
+
+function hasRoomForTug(data: AirportSceneData, { stop, heading, largest }: ParkedGate): boolean {
+  const noseM = (0.5 - NOSE_WHEEL) * aircraftProfileFor(largest).length; // ahead of the nose wheel
+  const pointsAhead = [1, 5, FREE_AHEAD_M].map((metres) => offsetPoint(stop, heading, noseM + metres));
+  const lounges = loungeOutlines(data);
+  return pointsAhead.every(
+    (point) => !isInBuilding(data, point) && !lounges.some(({ points }) => pointInPolygon(points, ...point)),
+  );
 }
 
 /**
@@ -115,7 +141,8 @@ export function checkGates(
 export const createCrewCheckFor = (data: AirportSceneData) =>
   data.capabilities.ready.includes('ground') ? createCrewCheck(data) : null;
 
-function placeAircraft(type: string, stop: PlanPoint, heading: PlanPoint, pushedM: number): Footprint {
+/** Returns the footprint of an aircraft whose nose wheel is `pushedM` metres behind the stop. */
+function footprintAt(type: string, stop: PlanPoint, heading: PlanPoint, pushedM: number): Footprint {
   return aircraftFootprint(
     type,
     offsetPoint(stop, heading, -NOSE_WHEEL * aircraftProfileFor(type).length - pushedM),
@@ -127,6 +154,8 @@ function placeAircraft(type: string, stop: PlanPoint, heading: PlanPoint, pushed
 export type Structure = { name: string; polygon: Polyline; minY: number; maxY: number };
 type Obstacle = Structure & { box: PlanBox };
 
+const BRIDGE_COLUMN = { halfM: 3, heightM: 10 }; // with the bridge's joint on it
+
 function collectObstacles(data: AirportSceneData): Obstacle[] {
   const buildings = data.features
     .filter(({ kind, points }) => BUILDINGS.has(kind) && points)
@@ -137,17 +166,17 @@ function collectObstacles(data: AirportSceneData): Obstacle[] {
       minY: base,
       maxY: base + height,
     }));
-  const bridges = data.bridges.flatMap(({ id, points }) => {
-    // The last section moves. The joint before it stands on a column.
-    return [createPost(id, points[points.length - 2], 3, 10)];
-  });
-  return [...buildings, ...bridges, ...collectEnclosedObstacles(data)];
+  // The last section of a boarding bridge moves. The joint before it stands on a column.
+  const bridgeColumns = data.bridges.map(({ id, points }) =>
+    createPost(id, points.at(-2)!, BRIDGE_COLUMN.halfM, BRIDGE_COLUMN.heightM),
+  );
+  return [...buildings, ...bridgeColumns, ...collectLoungesAndBridgeTubes(data)];
 }
 
 /**
  * Returns Kaohsiung's lounges, which project from the piers, and the fixed tubes between them and the bridges' joints.
  */
-function collectEnclosedObstacles(data: KaohsiungSceneData): Obstacle[] {
+function collectLoungesAndBridgeTubes(data: KaohsiungSceneData): Obstacle[] {
   const block = (name: string, polygon: Polyline, minY: number, maxY: number): Obstacle => ({
     name,
     polygon,
@@ -166,14 +195,14 @@ function collectEnclosedObstacles(data: KaohsiungSceneData): Obstacle[] {
   return [...lounges, ...tubes];
 }
 
-function createPost(name: string, [x, z]: PlanPoint, half: number, height: number): Obstacle {
+function createPost(name: string, [x, z]: PlanPoint, halfM: number, heightM: number): Obstacle {
   const polygon: PlanPoint[] = [
-    [x - half, z - half],
-    [x + half, z - half],
-    [x + half, z + half],
-    [x - half, z + half],
+    [x - halfM, z - halfM],
+    [x + halfM, z - halfM],
+    [x + halfM, z + halfM],
+    [x - halfM, z + halfM],
   ];
-  return { name, polygon, box: boxAround(polygon), minY: 0, maxY: height };
+  return { name, polygon, box: boxAround(polygon), minY: 0, maxY: heightM };
 }
 
 const MAST_HALF_M = 1;
@@ -183,43 +212,50 @@ const SWEEP_STEP_M = 3;
 /** Returns the floodlight masts on Songshan's apron, where the scene will place them. */
 function planMasts(data: AirportSceneData): Obstacle[] {
   if (data.meta.icao !== 'RCSS') return [];
-  const others = data.features.filter(({ kind }) => kind !== 'stand');
-  const masts = data.features.flatMap((stand) => {
-    if (stand.kind !== 'stand') return [];
-    try {
-      const [{ source }] = planSongshanFloodlightPools({ ...data, features: [...others, stand] });
-      const position: PlanPoint = [source[0], source[2]];
-      return [createPost(`the mast at ${position.map(Math.round)}`, position, MAST_HALF_M, source[1])];
-    } catch (cause) {
-      throw new Error(`Stand ${stand.ref} of Songshan would close the page: ${(cause as Error).message}`, { cause });
-    }
-  });
-  return [...new Map(masts.map((mast) => [mast.name, mast])).values()];
+  const stands = data.features.filter(({ kind }) => kind === 'stand');
+  const masts = stands.map((stand) => planMastFor(stand, data));
+  return [...new Map(masts.map((mast) => [mast.name, mast])).values()]; // neighbours share masts
 }
 
-/** Lists all masts that a wing would touch on a taxiway or on the way to a stand. */
-function findMastFaults({ taxiways, stands, features }: AirportSceneData, masts: readonly Obstacle[]): string[] {
-  if (masts.length === 0) return [];
-  const onLanes = taxiways.flatMap(({ id, ref = id, points }) =>
-    masts
-      .filter(({ polygon }) =>
-        polygon.some((corner) => nearestPointOnPolyline(points, corner).distance < MAX_HALF_SPAN_M),
-      )
-      .map(({ name }) => `${ref}: a wing reaches ${name}`),
-  );
-  const onLeadIns = stands.flatMap(({ ref, points }) => {
+/** Returns the mast that lights a stand of Songshan. Throws if there is no position for it. */
+function planMastFor(stand: SceneFeature, data: AirportSceneData): Obstacle {
+  // The scene plans the masts of all stands at once, and its error doesn't say which stand has none.
+  const features = [...data.features.filter(({ kind }) => kind !== 'stand'), stand];
+  try {
+    const [{ source }] = planSongshanFloodlightPools({ ...data, features });
+    const [x, lampY, z] = source;
+    return createPost(`the mast at ${[x, z].map(Math.round)}`, [x, z], MAST_HALF_M, lampY);
+  } catch (cause) {
+    throw new Error(`Songshan's page cannot open, because stand ${stand.ref} has no place for a lamp mast`, { cause });
+  }
+}
+
+/** Lists the masts that the wing of an aircraft on a taxiway would touch. */
+function findMastsBesideTaxiways({ taxiways }: AirportSceneData, masts: readonly Obstacle[]): string[] {
+  return taxiways.flatMap(({ id, ref = id, points }) => {
+    const isInReach = ({ polygon }: Obstacle) =>
+      polygon.some((corner) => nearestPointOnPolyline(points, corner).distance < MAX_HALF_SPAN_M);
+    return masts.filter(isInReach).map(({ name }) => `${ref}: a wing reaches ${name}`);
+  });
+}
+
+/** Lists the masts that the largest aircraft of each stand would touch on its lead-in lines. */
+function findMastsBesideLeadIns({ stands, features }: AirportSceneData, masts: readonly Obstacle[]): string[] {
+  if (!masts.length) return [];
+  return stands.flatMap(({ ref, points }) => {
     const type = features.find((stand) => stand.kind === 'stand' && stand.ref === ref)!.max_aircraft!;
-    const wheelStops = resample(points, SWEEP_STEP_M) as PlanPoint[]; // from the stand outwards
-    return wheelStops.slice(1).flatMap((next, index) => {
-      const [wheel, length] = [wheelStops[index], distance(wheelStops[index], next)];
-      const hit = findFirstHit(
-        placeAircraft(type, wheel, [(wheel[0] - next[0]) / length, (wheel[1] - next[1]) / length], 0),
-        masts,
-      );
+    // The line runs from the stand to the taxiway, and the aircraft comes the other way.
+    return segmentsOf(resample(points, SWEEP_STEP_M) as PlanPoint[]).flatMap(([noseWheel, previousNoseWheel]) => {
+      const heading = directionFrom(previousNoseWheel, noseWheel);
+      const hit = findFirstHit(footprintAt(type, noseWheel, heading, 0), masts);
       return hit ? [`${ref}: touches ${hit} on its way in (${type})`] : [];
     });
   });
-  return [...new Set([...onLanes, ...onLeadIns])];
+}
+
+function directionFrom(from: PlanPoint, to: PlanPoint): PlanPoint {
+  const length = distance(from, to);
+  return [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
 }
 
 function findFirstHit(footprint: Footprint, obstacles: readonly Obstacle[]): string | undefined {
@@ -259,14 +295,20 @@ function ringsMeet(left: Ring, right: Ring): boolean {
   );
 }
 
-function isPaved(data: AirportSceneData, wheel: PlanPoint, gate: SceneFeature): boolean {
-  const planned = gate.status === 'planned' ? (data.surfaceLayout?.plannedAprons ?? []) : [];
+/**
+ * Whether an apron is known to exist. Filled gaps and the ground of the crews are worked out from where the aircraft
+ * stand, so they cannot prove that an aircraft stands on pavement.
+ */
+const isKnownApron = ({ id, status }: ApronArea): boolean => status !== FILLED_GAP && !id?.startsWith('APRON-CREW');
+
+function isOnKnownPavement(data: AirportSceneData, wheel: PlanPoint, gate: SceneFeature): boolean {
+  const plannedAprons = gate.status === 'planned' ? (data.surfaceLayout?.plannedAprons ?? []) : [];
+  const outlines = [
+    ...data.aprons.filter(isKnownApron).map(({ points }) => points),
+    ...plannedAprons.map(([outline]) => outline),
+  ];
   return (
-    data.aprons.some(
-      ({ id, points, status }) =>
-        status !== FILLED_GAP && !id?.startsWith('APRON-CREW') && pointInPolygon(points, ...wheel),
-    ) ||
-    planned.some(([outline]) => pointInPolygon(outline, ...wheel)) ||
+    outlines.some((outline) => pointInPolygon(outline, ...wheel)) ||
     data.stands.some(({ points }) => nearestPointOnPolyline(points, wheel).distance <= LEAD_IN_HALF_M)
   );
 }
@@ -283,12 +325,10 @@ const MAST_ASIDE_M = [6, -6, 10, -10, 14, -14, 20, -20];
 const MAST_FROM_BRIDGE_M = 3.4;
 
 function hasMastPosition(data: AirportSceneData, gate: SceneFeature, stand: PlanPoint): boolean {
-  const [x, z] = gate.center;
-  const length = distance(gate.center, stand);
-  const [dx, dz] = [(stand[0] - x) / length, (stand[1] - z) / length];
+  const towardsStand = directionFrom(gate.center, stand);
   return MAST_OUT_M.some((out) =>
     MAST_ASIDE_M.some((aside) => {
-      const position = offsetPoint([x, z], [dx, dz], out, aside);
+      const position = offsetPoint(gate.center, towardsStand, out, aside);
       const clearOfBridges = data.bridges.every(
         ({ points }) => nearestPointOnPolyline(points, position).distance >= MAST_FROM_BRIDGE_M,
       );

@@ -6,6 +6,7 @@ import {
   type PlanPoint,
   type Polyline,
   pointAlongPolyline,
+  segmentsOf,
 } from '../../app/src/core/plan';
 import type { StandLine } from '../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../lib/plan';
@@ -25,52 +26,56 @@ export const pointAtStand = ({ stop, heading }: StopPose, ahead: number, right: 
 const BEND_M = 45;
 const BEND_STEPS = 6;
 const MIN_BEND_M = 14;
+const MAX_LEAD_IN_M = 330;
 
 /**
  * Returns the painted lines between a taxiway and a stand: a straight one along the stand's axis, and a bend into the
  * taxiway on each side, so that aircraft can arrive and be pushed back in both directions. Adds points to the taxiway
  * where the bends join it.
  */
-export function createLeadIn(
-  id: string,
-  ref: string,
-  pose: StopPose,
-  taxiways: readonly TaxiLine[],
-  maxLength = 330,
-): StandLine[] {
-  const axisEnd = pointAtStand(pose, -maxLength, 0);
-  let nearest: { line: TaxiLine; point: PlanPoint; distanceM: number } | null = null;
-  for (const line of taxiways) {
-    for (let index = 1; index < line.points.length; index++) {
-      const point = findCrossing(pose.stop, axisEnd, line.points[index - 1], line.points[index]);
-      const distanceM = point ? distance(pose.stop, point) : Number.POSITIVE_INFINITY;
-      if (point && (!nearest || distanceM < nearest.distanceM)) nearest = { line, point, distanceM };
+export function createLeadIn(id: string, ref: string, pose: StopPose, taxiways: readonly TaxiLine[]): StandLine[] {
+  const junction = findTaxiwayBehind(pose, taxiways);
+  if (!junction) throw new Error(`No taxiway lies behind stand ${ref}`);
+  const { taxiway, point: corner, distanceM } = junction;
+  const bendM = Math.min(BEND_M, distanceM * 0.45);
+  const bendStart = pointAtStand(pose, bendM - distanceM, 0);
+  const bends: StandLine[] = [];
+  for (const side of ['LEFT', 'RIGHT'] as const) {
+    const target = moveAlongLine(taxiway.points, corner, side === 'LEFT' ? -bendM : bendM);
+    if (distance(target, corner) < MIN_BEND_M) continue; // the taxiway ends here
+    const bendEnd = findOrInsertPoint(taxiway, target, side === 'LEFT' ? 'start' : 'end');
+    bends.push({ id: `${id}-${side}`, ref, points: createBend(bendStart, corner, bendEnd) });
+  }
+  const axisEnd = bends.length ? bendStart : findOrInsertPoint(taxiway, roundPoint(corner), 'end');
+  return [{ id: `${id}-AXIS`, ref, points: [pose.stop, axisEnd] }, ...bends];
+}
+
+/** Returns where the straight line back from a stand first meets a taxiway. */
+function findTaxiwayBehind(pose: StopPose, taxiways: readonly TaxiLine[]) {
+  const farthest = pointAtStand(pose, -MAX_LEAD_IN_M, 0);
+  let nearest: { taxiway: TaxiLine; point: PlanPoint; distanceM: number } | undefined;
+  for (const taxiway of taxiways) {
+    for (const [from, to] of segmentsOf(taxiway.points)) {
+      const point = findCrossing(pose.stop, farthest, from, to);
+      if (!point) continue;
+      const distanceM = distance(pose.stop, point);
+      if (!nearest || distanceM < nearest.distanceM) nearest = { taxiway, point, distanceM };
     }
   }
-  if (!nearest) throw new Error(`No taxiway lies behind stand ${ref}`);
-  const bend = Math.min(BEND_M, nearest.distanceM * 0.45);
-  const bendStart = pointAtStand(pose, bend - nearest.distanceM, 0);
-  const joint = nearest.point;
-  const lines: StandLine[] = [{ id: `${id}-AXIS`, ref, points: [pose.stop, bendStart] }];
-  for (const side of [-1, 1]) {
-    const bendEnd = moveAlongLine(nearest.line.points, joint, side * bend);
-    if (distance(bendEnd, joint) < MIN_BEND_M) continue;
-    const join = insertPoint(nearest.line, bendEnd, side);
-    const curve = Array.from({ length: BEND_STEPS + 1 }, (_, step): PlanPoint => {
-      const share = step / BEND_STEPS;
-      const remaining = 1 - share;
-      return roundPoint([
-        remaining ** 2 * bendStart[0] + 2 * remaining * share * joint[0] + share ** 2 * join[0],
-        remaining ** 2 * bendStart[1] + 2 * remaining * share * joint[1] + share ** 2 * join[1],
-      ]);
-    });
-    curve[0] = bendStart;
-    curve[BEND_STEPS] = join;
-    lines.push({ id: `${id}-${side < 0 ? 'LEFT' : 'RIGHT'}`, ref, points: curve });
-  }
-  if (lines.length > 1) return lines;
-  const straight = insertPoint(nearest.line, roundPoint(joint));
-  return [{ id: `${id}-AXIS`, ref, points: [pose.stop, straight] }];
+  return nearest;
+}
+
+/** Returns a curve from `start` to `end` that is tangent to the lines from both to `corner` (a quadratic Bézier curve). */
+function createBend(start: PlanPoint, corner: PlanPoint, end: PlanPoint): Polyline {
+  const between = Array.from({ length: BEND_STEPS - 1 }, (_, index): PlanPoint => {
+    const share = (index + 1) / BEND_STEPS;
+    const remaining = 1 - share;
+    return roundPoint([
+      remaining ** 2 * start[0] + 2 * remaining * share * corner[0] + share ** 2 * end[0],
+      remaining ** 2 * start[1] + 2 * remaining * share * corner[1] + share ** 2 * end[1],
+    ]);
+  });
+  return [start, ...between, end];
 }
 
 /** Returns the point `metres` farther along a line than `from`, at most the line's end. */
@@ -83,19 +88,19 @@ function moveAlongLine(line: Polyline, from: PlanPoint, metres: number): PlanPoi
 }
 
 /**
- * Returns the point of a taxiway at a position. Inserts one, unless an existing point is too close. Where nothing may
- * be inserted, returns the next point in the direction of `side`.
+ * Returns the point of a taxiway at a position: an existing point nearby, or a new one. On a segment that must not get
+ * further points, it returns the segment's `preferredEnd`.
  */
-function insertPoint(line: TaxiLine, point: PlanPoint, side = 1): PlanPoint {
-  const nearbyPoints = line.points.filter((known) => distance(known, point) < MIN_STEP_M);
-  if (nearbyPoints.length)
-    return nearbyPoints.reduce((best, known) => (distance(known, point) < distance(best, point) ? known : best));
-  const { segment } = nearestPointOnPolyline(line.points, point);
-  const ends = line.points.slice(segment, segment + 2);
-  const isLocked = ends.every((end) => line.locked?.some((known) => distance(known, end) === 0));
-  if (isLocked) return ends[side < 0 ? 0 : 1];
-  line.points.splice(segment + 1, 0, point);
-  return point;
+function findOrInsertPoint(taxiway: TaxiLine, position: PlanPoint, preferredEnd: 'start' | 'end'): PlanPoint {
+  const distanceTo = (point: PlanPoint) => distance(point, position);
+  const nearest = taxiway.points.reduce((best, point) => (distanceTo(point) < distanceTo(best) ? point : best));
+  if (distanceTo(nearest) < MIN_STEP_M) return nearest;
+  const { segment } = nearestPointOnPolyline(taxiway.points, position);
+  const [start, end] = taxiway.points.slice(segment, segment + 2);
+  const isLocked = (point: PlanPoint) => taxiway.lockedPoints?.some((locked) => distance(locked, point) === 0);
+  if (isLocked(start) && isLocked(end)) return preferredEnd === 'start' ? start : end;
+  taxiway.points.splice(segment + 1, 0, position);
+  return position;
 }
 
 /** Converts an angle into a unit vector. */

@@ -1,4 +1,4 @@
-import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline, segmentsOf } from '../../app/src/core/plan';
 import { roundPoint } from '../lib/plan';
 import { MIN_STEP_M, replacePoint, type TaxiLine } from './taxi-network';
 
@@ -15,71 +15,85 @@ export type KnownTaxiway = {
   /** The taxiway ends at its last node. */
   endsAtLastNode?: boolean;
   /**
-   * The line after its last node becomes a separate taxiway, because the app does not let all aircraft continue there.
+   * The line after its last node is also listed as a separate taxiway. The app leaves out the next segment of the known
+   * taxiway for jets, which would otherwise cut the network there.
    */
-  splitsAtLastNode?: boolean;
+  repeatsLineAfterLastNode?: boolean;
   /** Another point on the taxiway. It identifies the line where several lines have the same nodes. */
   passesThrough?: PlanPoint;
 };
 
+type FixedNode = { index: number; point: PlanPoint };
+
+const nodesOf = ({ nodes }: KnownTaxiway): FixedNode[] => nodes.map(([index, x, z]) => ({ index, point: [x, z] }));
+
 const MAX_DISTANCE_M = 9; // maximum distance between the mapped line and a known node
 const MOVE_RADIUS_M = 110; // the line around a known node is moved within this distance, so that it keeps its shape
 
-/** Moves the mapped lines onto the known nodes. */
-export function moveToKnownNodes(lines: readonly TaxiLine[], ways: readonly KnownTaxiway[]): void {
-  const fixed = new Set<PlanPoint | string>();
-  for (const { id, nodes, passesThrough } of ways) {
-    const nodePoints = nodes.map(([, x, z]): PlanPoint => [x, z]);
-    const line = nearestLineTo(passesThrough ? [...nodePoints, passesThrough] : nodePoints, lines);
-    if (!line) throw new Error(`No mapped taxiway runs where ${id} is known to run`);
-    for (const node of nodePoints) moveNearestPointTo(node, line, lines, fixed);
+/** Moves the mapped lines so that they pass through the nodes of the known taxiways. */
+export function alignWithKnownTaxiways(lines: readonly TaxiLine[], knownTaxiways: readonly KnownTaxiway[]): void {
+  const fixed = new Set<string>(); // all nodes that the lines already pass through
+  for (const known of knownTaxiways) {
+    const nodes = nodesOf(known);
+    const nodePoints = nodes.map(({ point }) => point);
+    const line = findLineThrough(known.passesThrough ? [...nodePoints, known.passesThrough] : nodePoints, lines);
+    if (!line) throw new Error(`No mapped taxiway runs where ${known.id} is known to run`);
+    for (const node of nodePoints) {
+      if (fixed.has(String(node)) && indexOf(node, line.points) >= 0) continue;
+      pullLines(lines, findOrInsertMovablePoint(line, node, fixed), node, fixed);
+      fixed.add(String(node));
+    }
     removePointsBetween(nodes, line, lines);
-    line.locked = [...(line.locked ?? []), ...nodePoints];
+    line.lockedPoints = [...(line.lockedPoints ?? []), ...nodePoints];
   }
 }
 
-function nearestLineTo(nodes: Polyline, lines: readonly TaxiLine[]): TaxiLine | null {
+function findLineThrough(points: Polyline, lines: readonly TaxiLine[]): TaxiLine | null {
   const distanceTo = (line: TaxiLine) =>
-    Math.max(...nodes.map((node) => nearestPointOnPolyline(line.points, node).distance));
+    Math.max(...points.map((point) => nearestPointOnPolyline(line.points, point).distance));
   const best = lines.reduce((nearest, line) => (distanceTo(line) < distanceTo(nearest) ? line : nearest));
   return distanceTo(best) < MAX_DISTANCE_M ? best : null;
 }
 
-function moveNearestPointTo(node: PlanPoint, line: TaxiLine, lines: readonly TaxiLine[], fixed: Set<unknown>): void {
-  if (indexOf(node, line) >= 0 && fixed.has(String(node))) return;
+/** Returns the point of a line that can be moved to a node. Inserts one if all points nearby are fixed. */
+function findOrInsertMovablePoint(line: TaxiLine, node: PlanPoint, fixed: ReadonlySet<string>): PlanPoint {
   const movablePoints = line.points.filter(
     (point) => !fixed.has(String(point)) && distance(point, node) < MAX_DISTANCE_M,
   );
-  let from = movablePoints.sort((one, other) => distance(one, node) - distance(other, node))[0];
-  if (!from) {
-    const near = nearestPointOnPolyline(line.points, node);
-    from = roundPoint(near.point);
-    line.points.splice(near.segment + 1, 0, from);
-  }
-  const [dx, dz] = [node[0] - from[0], node[1] - from[1]];
+  if (movablePoints.length)
+    return movablePoints.reduce((best, point) => (distance(point, node) < distance(best, node) ? point : best));
+  const nearest = nearestPointOnPolyline(line.points, node);
+  const inserted = roundPoint(nearest.point);
+  line.points.splice(nearest.segment + 1, 0, inserted);
+  return inserted;
+}
+
+/** Moves a point of the network to another position. All lines around it follow, less the farther away they are. */
+function pullLines(lines: readonly TaxiLine[], from: PlanPoint, to: PlanPoint, fixed: ReadonlySet<string>): void {
+  const [dx, dz] = [to[0] - from[0], to[1] - from[1]];
   const movePoint = (point: PlanPoint): PlanPoint => {
-    if (point[0] === from[0] && point[1] === from[1]) return [...node];
+    if (isSamePoint(point, from)) return to;
     const share = 1 - distance(point, from) / MOVE_RADIUS_M;
     if (share <= 0 || fixed.has(String(point))) return point;
     return roundPoint([point[0] + dx * share, point[1] + dz * share]);
   };
-  for (const other of lines) other.points = dropRepeatedPoints(other.points.map(movePoint));
-  fixed.add(String(node));
+  for (const line of lines) line.points = dropRepeatedPoints(line.points.map(movePoint));
 }
 
 /**
  * Removes the points between nodes with consecutive indices. Other lines that met there meet at the nearer node
  * instead.
  */
-function removePointsBetween(nodes: KnownTaxiway['nodes'], line: TaxiLine, lines: readonly TaxiLine[]): void {
-  for (let index = 1; index < nodes.length; index++) {
-    const [[previousIndex, ...previousNode], [nodeIndex, ...node]] = [nodes[index - 1], nodes[index]];
-    if (nodeIndex !== previousIndex + 1) continue;
-    const [first, last] = [indexOf(previousNode, line), indexOf(node, line)].sort((left, right) => left - right);
-    for (const removed of line.points.splice(first + 1, last - first - 1)) {
-      replacePoint(lines, removed, distance(removed, previousNode) < distance(removed, node) ? previousNode : node);
-      for (const other of lines) other.points = dropRepeatedPoints(other.points);
+function removePointsBetween(nodes: readonly FixedNode[], line: TaxiLine, lines: readonly TaxiLine[]): void {
+  for (const [previous, next] of segmentsOf(nodes)) {
+    if (next.index !== previous.index + 1) continue;
+    const ends = [indexOf(previous.point, line.points), indexOf(next.point, line.points)];
+    const first = Math.min(...ends) + 1;
+    for (const removed of line.points.splice(first, Math.max(...ends) - first)) {
+      const isNearerToPrevious = distance(removed, previous.point) < distance(removed, next.point);
+      replacePoint(lines, removed, isNearerToPrevious ? previous.point : next.point);
     }
+    for (const other of lines) other.points = dropRepeatedPoints(other.points);
   }
 }
 
@@ -87,46 +101,61 @@ function dropRepeatedPoints(points: Polyline): PlanPoint[] {
   return points.filter((point, index) => !index || distance(point, points[index - 1]) > 0);
 }
 
-const indexOf = ([x, z]: PlanPoint, { points }: TaxiLine) =>
-  points.findIndex((point) => point[0] === x && point[1] === z);
+const isSamePoint = (one: PlanPoint, other: PlanPoint) => one[0] === other[0] && one[1] === other[1];
+
+const indexOf = (point: PlanPoint, points: Polyline) => points.findIndex((other) => isSamePoint(other, point));
 
 /**
  * Splits the finished lines so that the nodes of each known taxiway have their fixed indices, and sets the taxiways'
  * ids.
  */
-export function splitKnownTaxiways(lines: readonly TaxiLine[], ways: readonly KnownTaxiway[]): TaxiLine[] {
-  const named = lines.map(({ locked, ...line }) => line as TaxiLine);
-  for (const { id, nodes, ref, width, endsAtLastNode, splitsAtLastNode, passesThrough } of ways) {
-    const lineIndex = named.findIndex(
-      (line) =>
-        nodes.every(([, nx, nz]) => indexOf([nx, nz], line) >= 0) &&
-        (!passesThrough || nearestPointOnPolyline(line.points, passesThrough).distance < MAX_DISTANCE_M),
-    );
-    if (lineIndex < 0) throw new Error(`The nodes of ${id} lie on no single taxiway`);
-    const { points, ...line } = named[lineIndex];
-    const positionOf = ([, x, z]: KnownTaxiway['nodes'][number]) => indexOf([x, z], named[lineIndex]);
-    const [firstNode, secondNode] = nodes;
-    const [pointsBeforeFirstNode] = firstNode;
-    if (secondNode && positionOf(secondNode) < positionOf(firstNode)) points.reverse();
-    while (positionOf(firstNode) < pointsBeforeFirstNode) splitLongestSegment(points, positionOf(firstNode));
-    const start = positionOf(firstNode) - pointsBeforeFirstNode;
-    const lastNode = positionOf(nodes.at(-1)!);
-    const knownTaxiway = {
-      ...line,
-      id,
-      ...(ref && { ref }),
-      ...(width && { width }),
-    };
-    const pieces = [
-      { ...line, points: points.slice(0, start + 1) },
-      { ...knownTaxiway, points: endsAtLastNode ? points.slice(start, lastNode + 1) : points.slice(start) },
-      { ...line, id: `${line.id}-ON`, points: endsAtLastNode || splitsAtLastNode ? points.slice(lastNode) : [] },
-    ];
-    named.splice(lineIndex, 1, ...pieces.filter((piece) => piece.points.length > 1));
+export function splitKnownTaxiways(
+  lines: readonly TaxiLine[],
+  knownTaxiways: readonly KnownTaxiway[],
+): Omit<TaxiLine, 'lockedPoints'>[] {
+  const taxiways = lines.map(({ lockedPoints, ...taxiway }) => taxiway);
+  for (const known of knownTaxiways) {
+    const lineIndex = taxiways.findIndex(({ points }) => containsKnownTaxiway(points, known));
+    if (lineIndex < 0) throw new Error(`The nodes of ${known.id} lie on no single taxiway`);
+    taxiways.splice(lineIndex, 1, ...cutOutKnownTaxiway(taxiways[lineIndex], known));
   }
-  return named;
+  return taxiways;
 }
 
+function containsKnownTaxiway(line: Polyline, known: KnownTaxiway): boolean {
+  const { passesThrough } = known;
+  if (passesThrough && nearestPointOnPolyline(line, passesThrough).distance >= MAX_DISTANCE_M) return false;
+  return nodesOf(known).every(({ point }) => indexOf(point, line) >= 0);
+}
+
+/** Splits a line into the known taxiway and the parts before and after it. */
+function cutOutKnownTaxiway(line: TaxiLine, known: KnownTaxiway): TaxiLine[] {
+  const { id, ref, width, endsAtLastNode, repeatsLineAfterLastNode } = known;
+  const nodes = nodesOf(known);
+  const [firstNode, secondNode] = nodes;
+  const { points: mappedPoints, ...mapped } = line;
+  const points = [...mappedPoints];
+  if (secondNode && indexOf(secondNode.point, points) < indexOf(firstNode.point, points)) points.reverse();
+  while (indexOf(firstNode.point, points) < firstNode.index)
+    splitLongestSegment(points, indexOf(firstNode.point, points));
+  const start = indexOf(firstNode.point, points) - firstNode.index;
+  const lastNode = indexOf(nodes.at(-1)!.point, points);
+
+  const before = { ...mapped, points: points.slice(0, start + 1) };
+  const knownTaxiway = {
+    ...mapped,
+    id,
+    ...(ref && { ref }),
+    ...(width && { width }),
+    points: endsAtLastNode ? points.slice(start, lastNode + 1) : points.slice(start),
+  };
+  const pieces = [before, knownTaxiway];
+  if (endsAtLastNode || repeatsLineAfterLastNode)
+    pieces.push({ ...mapped, id: `${mapped.id}-ON`, points: points.slice(lastNode) });
+  return pieces.filter((piece) => piece.points.length > 1);
+}
+
+/** Adds a point in the middle of the longest segment that ends at `lastIndex` or before. */
 function splitLongestSegment(points: PlanPoint[], lastIndex: number): void {
   let longest = 1;
   for (let index = 2; index <= lastIndex; index++) {

@@ -1,5 +1,5 @@
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
-import { meanPoint, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
+import { boundsRing, meanPoint, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
 import type { SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
 import {
   bufferLines,
@@ -52,32 +52,36 @@ export function findGaps({ aprons, hangars = [], lines, leadIns, parked }: Paved
     parked.map((gate) => [outlineParkedAircraft(gate)]),
   );
   const leadInPaving = bufferLines(leadIns.map(({ points }) => ({ points, width: LEAD_IN_M })));
+  const standPaving = unionPolygons(apron, leadInPaving);
   const paved = unionPolygons(apron, leadInPaving, taxiwayPaving, hangars);
   const withoutNarrowTurf = closeGaps(paved, MIN_TURF_WIDTH_M / 2);
   const touches = (shape: PolygonSet, surface: PolygonSet) =>
     intersectPolygons(offsetPolygons(shape, OVERLAP_M * 2), surface).length > 0;
 
-  const amongTaxiways = findIslands(paved, MIN_TURF_M2.amongTaxiways).filter((island) => !touches(island, apron));
-  const besideApron = findIslands(withoutNarrowTurf, MIN_TURF_M2.besideApron).filter((island) =>
+  const islandsAmongTaxiways = findTurfIslands(paved, MIN_TURF_M2.amongTaxiways).filter(
+    (island) => !touches(island, apron),
+  );
+  // Beside the apron, only the turf that remains without its narrow strips counts.
+  const islandsBesideApron = findTurfIslands(withoutNarrowTurf, MIN_TURF_M2.besideApron).filter((island) =>
     touches(island, apron),
   );
-  const standPaving = unionPolygons(apron, leadInPaving);
-  const gaps = subtractPolygons(
-    unionPolygons(withoutNarrowTurf, ...besideApron),
+  const apronGaps = subtractPolygons(
+    unionPolygons(withoutNarrowTurf, ...islandsBesideApron),
     aprons,
     hangars,
     taxiwayPaving,
-    ...amongTaxiways,
+    ...islandsAmongTaxiways,
   );
   return {
-    aprons: removeSlivers(gaps).filter((gap) => touches([gap], standPaving)),
-    taxiways: removeSlivers(unionPolygons(...amongTaxiways)),
+    aprons: removeSlivers(apronGaps).filter((gap) => touches([gap], standPaving)),
+    taxiways: removeSlivers(unionPolygons(...islandsAmongTaxiways)),
   };
 }
 
-function findIslands(surface: PolygonSet, largestM2: number): PolygonSet[] {
-  const islands = surface.flatMap(([, ...holes]) => holes.map((hole): PolygonSet => [[hole]]));
-  return islands.filter((island) => areaOf(island) < largestM2);
+/** Returns the patches of grass within the pavement that are smaller than `maxM2`. */
+function findTurfIslands(pavement: PolygonSet, maxM2: number): PolygonSet[] {
+  const islands = pavement.flatMap(([, ...holes]) => holes.map((hole): PolygonSet => [[hole]]));
+  return islands.filter((island) => areaOf(island) < maxM2);
 }
 
 function removeSlivers(gaps: PolygonSet): PolygonSet {
@@ -109,20 +113,10 @@ export function splitAtHoles(polygons: PolygonSet): Polyline[] {
     const [outline, hole] = polygon;
     if (!hole) return [outline];
     const [x] = meanPoint(hole);
-    const far = 1e5;
-    const createHalfPlane = (from: number, to: number): PolygonSet => [
-      [
-        [
-          [from, -far],
-          [to, -far],
-          [to, far],
-          [from, far],
-        ],
-      ],
-    ];
-    // two halves, split through the hole
-    return [createHalfPlane(-far, x), createHalfPlane(x, far)].flatMap((side) =>
-      splitAtHoles(intersectPolygons([polygon], side)),
-    );
+    const westernHalf = boundsRing([-FAR_M, x, -FAR_M, FAR_M]);
+    const easternHalf = boundsRing([x, FAR_M, -FAR_M, FAR_M]);
+    return [westernHalf, easternHalf].flatMap((half) => splitAtHoles(intersectPolygons([polygon], [[half]])));
   });
 }
+
+const FAR_M = 1e5; // beyond all polygons

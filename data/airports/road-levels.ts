@@ -1,3 +1,4 @@
+import { MathUtils } from 'three';
 import {
   boundsOf,
   distance,
@@ -8,21 +9,26 @@ import {
   type Polyline,
   pointAlongPolyline,
   polylineLength,
+  segmentsOf,
 } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
+import { neighboursByPoint } from '../lib/lines';
 import { round2, roundPoint } from '../lib/plan';
 import { indexRings } from '../surroundings/land-use';
+import { measureRoadDistances } from './road-distances';
 import { findCrossing } from './taxi-network';
 
 // Elevations of roads on viaducts and under taxiways, in metres from the ground, and the slope of the ramps.
 const VIADUCT_M = 6.5;
 const UNDERPASS_M = -6.2;
 const SLOPE = 0.06;
+const UNDERPASS_RAMP_M = -UNDERPASS_M / SLOPE;
 const JUNCTION_M = 7; // at both ends, a ramp is level across the width of the road that it meets
 const RAMP_M = VIADUCT_M / SLOPE + 2 * JUNCTION_M;
 // the steepest allowed ramp, which is used if a longer one would cross a junction
 const MIN_RAMP_M = VIADUCT_M / 0.12 + 2 * JUNCTION_M;
 const STEP_M = 12;
+const MIN_PIECE_M = 0.5; // shorter pieces of a lowered road are rounding errors
 const RAMP_STEP_M = 6;
 
 /**
@@ -31,98 +37,74 @@ const RAMP_STEP_M = 6;
  * at ground level.
  */
 export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
-  const overRoads = findOverpasses(roads);
-  const onViaducts: string[] = [];
-  const neighbours = new Map<string, { key: string; length: number }[]>();
-  for (const road of roads) {
-    const keys = road.points.map(String);
-    keys.forEach((key, index) => {
-      if (index) {
-        const length = distance(road.points[index - 1], road.points[index]);
-        link(neighbours, keys[index - 1], key, length);
-        link(neighbours, key, keys[index - 1], length);
-      }
-      if (overRoads.has(road)) onViaducts.push(key);
-    });
-  }
-  const isJunction = (key: string) => new Set(neighbours.get(key)?.map((next) => next.key)).size > 2;
-  const isRampEnd = (key: string, distanceM: number) => distanceM >= MIN_RAMP_M && isJunction(key);
-  const metresFromViaduct = measureDistances(neighbours, onViaducts, isRampEnd);
-  const rampEnds = [...metresFromViaduct].filter(([key, distanceM]) => isRampEnd(key, distanceM)).map(([key]) => key);
-  const metresFromRampEnd = measureDistances(neighbours, rampEnds, (key) => !metresFromViaduct.has(key));
-
-  const rampPositionOf = (point: PlanPoint): RampPosition => {
-    const fromViaductM = metresFromViaduct.get(String(point)) ?? RAMP_M;
-    return { fromViaductM, length: Math.min(RAMP_M, fromViaductM + (metresFromRampEnd.get(String(point)) ?? RAMP_M)) };
-  };
+  const viaducts = findOverpasses(roads);
+  const findRampPosition = createRampPositionLookup(roads, viaducts);
   return roads.map((road) => {
     if (road.tunnel) return road;
-    if (overRoads.has(road)) return { ...road, elevations: road.points.map(() => VIADUCT_M) };
-    const rampPositions = road.points.map(rampPositionOf);
-    return rampPositions.every(({ fromViaductM, length }) => fromViaductM >= length)
-      ? road
-      : addRampElevations(road, rampPositions);
+    if (viaducts.has(road)) return { ...road, elevations: road.points.map(() => VIADUCT_M) };
+    const positions = road.points.map(findRampPosition);
+    const isOnRamp = positions.some(({ fromViaductM, rampM }) => fromViaductM < rampM);
+    return isOnRamp ? addRampElevations(road, positions) : road;
   });
 }
 
-/**
- * Returns the distances along roads from the nearest of `starts`, for all points within the length of a ramp. Does not
- * continue beyond points for which `shouldStopAt` is true.
- */
-function measureDistances(
-  neighbours: ReadonlyMap<string, readonly { key: string; length: number }[]>,
-  starts: readonly string[],
-  shouldStopAt: (key: string, distanceM: number) => boolean,
-): Map<string, number> {
-  const distances = new Map<string, number>();
-  const queue = starts.map((key) => ({ key, away: 0 }));
-  while (queue.length) {
-    const { key, away } = queue.shift()!;
-    if (away >= (distances.get(key) ?? RAMP_M)) continue;
-    distances.set(key, away);
-    if (away > 0 && shouldStopAt(key, away)) continue;
-    for (const next of neighbours.get(key) ?? []) queue.push({ key: next.key, away: away + next.length });
-  }
-  return distances;
+/** A point on a ramp: its distance from the viaduct along the roads, and the length of the whole ramp. */
+type RampPosition = { fromViaductM: number; rampM: number };
+
+/** Returns a function that finds a road point's position on a ramp. Beyond all ramps, `fromViaductM` is `rampM`. */
+function createRampPositionLookup(roads: readonly RoadSegment[], viaducts: ReadonlySet<RoadSegment>) {
+  const neighbours = neighboursByPoint(roads);
+  const isJunction = (point: PlanPoint) => new Set(neighbours.get(String(point))?.map(String)).size > 2;
+  const isRampEnd = (point: PlanPoint, fromViaductM: number) => fromViaductM >= MIN_RAMP_M && isJunction(point);
+
+  const viaductPoints = roads.filter((road) => viaducts.has(road)).flatMap(({ points }) => points);
+  const fromViaduct = measureRoadDistances(neighbours, viaductPoints, RAMP_M, isRampEnd);
+  // A ramp ends early at these junctions. All other ramps have the full length of `RAMP_M`.
+  const rampEnds = [...fromViaduct.values()].filter(({ point, metres }) => isRampEnd(point, metres));
+  const fromRampEnd = measureRoadDistances(
+    neighbours,
+    rampEnds.map(({ point }) => point),
+    RAMP_M,
+    (point) => !fromViaduct.has(String(point)),
+  );
+  return (point: PlanPoint): RampPosition => {
+    const fromViaductM = fromViaduct.get(String(point))?.metres ?? RAMP_M;
+    const toRampEndM = fromRampEnd.get(String(point))?.metres ?? RAMP_M;
+    return { fromViaductM, rampM: Math.min(RAMP_M, fromViaductM + toRampEndM) };
+  };
 }
 
-/** A position on a ramp: the distance from its viaduct, and the length of the whole ramp. */
-type RampPosition = { fromViaductM: number; length: number };
-
-function elevationOnRamp({ fromViaductM, length }: RampPosition, furtherM = 0): number {
-  const toFoot = length - JUNCTION_M - fromViaductM - furtherM;
-  return VIADUCT_M * Math.min(Math.max(toFoot / (length - 2 * JUNCTION_M), 0), 1);
+/** Returns the height of a ramp at a position. Both ends of a ramp are level. */
+function heightOnRamp({ fromViaductM, rampM }: RampPosition): number {
+  const toFootM = rampM - JUNCTION_M - fromViaductM;
+  return VIADUCT_M * MathUtils.clamp(toFootM / (rampM - 2 * JUNCTION_M), 0, 1);
 }
+
+const moveFromViaduct = ({ fromViaductM, rampM }: RampPosition, metres: number): RampPosition => ({
+  fromViaductM: fromViaductM + metres,
+  rampM,
+});
 
 /** Adds elevations to a road near a viaduct, and points that are close enough for its slope. */
-function addRampElevations(road: RoadSegment, rampPositions: readonly RampPosition[]): RoadSegment {
+function addRampElevations(road: RoadSegment, positions: readonly RampPosition[]): RoadSegment {
   const points: PlanPoint[] = [road.points[0]];
-  const elevations = [round2(elevationOnRamp(rampPositions[0]))];
+  const elevations = [round2(heightOnRamp(positions[0]))];
   for (let index = 1; index < road.points.length; index++) {
     const [from, to] = [road.points[index - 1], road.points[index]];
-    const [previous, next] = [rampPositions[index - 1], rampPositions[index]];
+    const [start, end] = [positions[index - 1], positions[index]];
     const length = distance(from, to);
-    const steps = elevationOnRamp(previous) + elevationOnRamp(next) > 0 ? Math.ceil(length / RAMP_STEP_M) : 1;
+    const isFlat = heightOnRamp(start) === 0 && heightOnRamp(end) === 0;
+    const steps = isFlat ? 1 : Math.ceil(length / RAMP_STEP_M);
     for (let step = 1; step <= steps; step++) {
       const share = step / steps;
       points.push(step === steps ? to : roundPoint(lerpPlanPoint(from, to, share)));
-      elevations.push(
-        round2(Math.max(elevationOnRamp(previous, length * share), elevationOnRamp(next, length * (1 - share)))),
-      );
+      // The way to a viaduct can lead over either end of the segment. The shorter way gives the greater height.
+      const heightFromStart = heightOnRamp(moveFromViaduct(start, length * share));
+      const heightFromEnd = heightOnRamp(moveFromViaduct(end, length * (1 - share)));
+      elevations.push(round2(Math.max(heightFromStart, heightFromEnd)));
     }
   }
   return { ...road, points, elevations };
-}
-
-function link(
-  neighbours: Map<string, { key: string; length: number }[]>,
-  from: string,
-  to: string,
-  length: number,
-): void {
-  const known = neighbours.get(from);
-  if (known) known.push({ key: to, length });
-  else neighbours.set(from, [{ key: to, length }]);
 }
 
 /** Returns the bridges that cross another road, other than at a common end. */
@@ -166,16 +148,26 @@ export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpas
   );
   if (!road) throw new Error(`No road ${name} passes ${underpass.under.join(' and ')}`);
   const others = roads.filter((candidate) => candidate !== road);
-  const extendStart = (line: Polyline): Polyline => {
-    if (distanceBefore(line, underpass) >= -UNDERPASS_M / SLOPE + underpass.halfCover) return line;
-    const next = findContinuation(line, others);
-    if (!next) return line;
-    others.splice(others.indexOf(next.road), 1);
-    return extendStart([...next.points.slice(0, -1), ...line]);
-  };
-  const extendEnd = (line: Polyline): Polyline => extendStart(line.toReversed()).toReversed();
-  const points = extendEnd(extendStart(road.points));
-  return [...others, ...sinkRoad({ ...road, points }, underpass)];
+  const atStart = extendForRamp(road.points, others, underpass);
+  const atEnd = extendForRamp(atStart.line.toReversed(), atStart.otherRoads, underpass);
+  return [...atEnd.otherRoads, ...sinkRoad({ ...road, points: atEnd.line.toReversed() }, underpass)];
+}
+
+/**
+ * Extends a line at its start by the roads that lead there, until the ramp to the first covered piece fits.
+ * `otherRoads` are the roads that have not become part of the line.
+ */
+function extendForRamp(line: Polyline, roads: readonly RoadSegment[], underpass: Underpass) {
+  let extended = { line, otherRoads: roads };
+  while (distanceBefore(extended.line, underpass) < UNDERPASS_RAMP_M + underpass.halfCover) {
+    const previous = findContinuation(extended.line, extended.otherRoads);
+    if (!previous) break;
+    extended = {
+      line: [...previous.points.slice(0, -1), ...extended.line],
+      otherRoads: extended.otherRoads.filter((road) => road !== previous.road),
+    };
+  }
+  return extended;
 }
 
 const MAX_DISTANCE_M = 15;
@@ -209,35 +201,37 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
   const covers = under
     .map((point) => nearestPointOnPolyline(road.points, point).along)
     .sort((left, right) => left - right)
-    .map((along) => [Math.max(along - halfCover, 0), Math.min(along + halfCover, length)]);
-  const rampM = -UNDERPASS_M / SLOPE;
-  const [firstCover] = covers;
-  const lastCover = covers[covers.length - 1];
-  const levelAt = (along: number) => {
-    const beyond = Math.max(firstCover[0] - along, along - lastCover[1], 0);
-    return round2(Math.min(UNDERPASS_M + SLOPE * beyond, 0));
+    .map((along, index) => ({
+      from: Math.max(along - halfCover, 0),
+      to: Math.min(along + halfCover, length),
+      id: ids[index],
+    }));
+  const lowFrom = covers[0].from;
+  const lowTo = covers[covers.length - 1].to;
+  const elevationAt = (point: PlanPoint) => {
+    const { along } = nearestPointOnPolyline(road.points, point);
+    const upRampM = Math.max(lowFrom - along, along - lowTo, 0);
+    return round2(Math.min(UNDERPASS_M + SLOPE * upRampM, 0));
   };
-  const cuts = [0, firstCover[0] - rampM, ...covers.flat(), lastCover[1] + rampM, length].filter(
-    (cut) => cut >= 0 && cut <= length,
-  );
-  const pieces: RoadSegment[] = [];
-  let nextId = 0;
-  for (let index = 1; index < cuts.length; index++) {
-    const [from, to] = [cuts[index - 1], cuts[index]];
-    if (to - from < 0.5) continue;
+  const rampTops = [lowFrom - UNDERPASS_RAMP_M, lowTo + UNDERPASS_RAMP_M];
+  const coverEnds = covers.flatMap(({ from, to }) => [from, to]);
+  const cuts = [0, rampTops[0], ...coverEnds, rampTops[1], length].filter((cut) => cut >= 0 && cut <= length);
+  const { tunnel: _, layer: __, ...openRoad } = road;
+  return segmentsOf(cuts).flatMap(([from, to], index): RoadSegment[] => {
+    if (to - from < MIN_PIECE_M) return [];
     const points = slicePolyline(road.points, from, to);
-    const { tunnel: _, layer: __, ...open } = road;
-    const isCovered = covers.some(([start, end]) => start === from && end === to);
-    const elevations = points.map((point) => levelAt(nearestPointOnPolyline(road.points, point).along));
-    pieces.push({
-      ...open,
-      id: isCovered ? ids[nextId++] : `${road.id}:${index}`,
-      points,
-      ...(elevations.some((level) => level < 0) && { elevations }),
-      ...(isCovered && { buried: true, tunnel: true, layer: '-1' }),
-    });
-  }
-  return pieces;
+    const elevations = points.map(elevationAt);
+    const cover = covers.find((candidate) => candidate.from === from && candidate.to === to);
+    return [
+      {
+        ...openRoad,
+        id: cover ? cover.id : `${road.id}:${index + 1}`,
+        points,
+        ...(elevations.some((elevation) => elevation < 0) && { elevations }),
+        ...(cover && { buried: true, tunnel: true, layer: '-1' }),
+      },
+    ];
+  });
 }
 
 /** Returns the part of a line between two distances along it, with a point at least every 12 m. */

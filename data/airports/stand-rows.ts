@@ -19,11 +19,8 @@ export type StandRow = {
   /** Type designator of the largest aircraft that fits. */
   largest: string;
   routes: readonly RouteType[];
-  /**
-   * Metres from the nose wheel to the building whose boarding bridge serves the stand. Without it, passengers come by
-   * bus.
-   */
-  bridgeFrom?: number;
+  /** Metres from the nose wheel ahead to the building where the boarding bridge starts. Remote stands have none. */
+  bridgeAheadM?: number;
   /** The stand is too close to its neighbours to be used at the same time. */
   alternate?: boolean;
   /** Name of the planned gate that will replace the stand. */
@@ -54,63 +51,41 @@ export function placeStands(
   gates: readonly GateRow[],
   taxiways: readonly TaxiLine[],
 ): PlacedStands {
+  const stands = rows.flatMap((row) =>
+    row.refs.map((ref, index): Stand => ({ ref, row, pose: findPoseInRow(row, index) })),
+  );
   const placed: PlacedStands = { features: [], bridges: [], stands: [], parked: [] };
-  const poses = new Map<string, { pose: StopPose; row: StandRow }>();
-  for (const row of rows) {
-    row.refs.forEach((ref, index) => {
-      const pose = findPoseInRow(row, index);
-      poses.set(ref, { pose, row });
-      const stand = createStandFeature(ref, pose, row);
-      placed.features.push(stand);
-      const isAtGate = gates.some((gate) => gate.stands[0] === ref);
-      if (!isAtGate && !row.alternate)
-        placed.parked.push({ gate: stand, ...pose, largest: row.largest, until: row.until });
-      placed.stands.push(...createLeadIn(`LEAD-${ref}`, ref, pose, taxiways));
-    });
+  for (const { ref, row, pose } of stands) {
+    const feature = createStandFeature(ref, pose, row);
+    placed.features.push(feature);
+    placed.stands.push(...createLeadIn(`LEAD-${ref}`, ref, pose, taxiways));
+    const isAtGate = gates.some((gate) => gate.stands[0] === ref);
+    if (!isAtGate && !row.alternate)
+      placed.parked.push({ gate: feature, ...pose, largest: row.largest, until: row.until });
   }
-  const withBridge = new Set<string>();
-  for (const { ref, terminal, stands } of gates) {
-    const unknown = stands.find((stand) => !poses.has(stand));
-    if (unknown) throw new Error(`Gate ${ref} names the unknown stand ${unknown}`);
-    const { pose, row } = poses.get(stands[0])!;
-    const isSecond = withBridge.has(stands[0]);
-    withBridge.add(stands[0]);
-    const id = `GATE-${ref}`;
-    const toBuilding = row.bridgeFrom ?? 20;
-    const gate: SceneFeature = {
-      id,
-      kind: 'gate',
-      name: `${ref} 登機門`,
-      ref,
-      terminal,
-      center: pointAtStand(pose, toBuilding - 1, (isSecond ? DOORS_APART_M : 0) - BRIDGE_LEFT_M),
-      stand: pointAtStand(pose, -15, 0),
-      boarding_type: row.bridgeFrom ? 'bridge' : 'bus',
-      candidate_stands: [...stands],
-      accuracy: ESTIMATE,
-    };
-    placed.features.push(gate);
-    if (isSecond) continue;
-    placed.parked.push({ gate, ...pose, largest: row.largest });
-    if (row.bridgeFrom) {
-      placed.bridges.push({
-        id: `BRIDGE-${ref}`,
-        gate_id: id,
-        floor_height: BRIDGE_FLOOR_M,
-        end_floor_height: BRIDGE_FLOOR_M,
-        points: [
-          pointAtStand(pose, toBuilding, -BRIDGE_LEFT_M),
-          pointAtStand(pose, toBuilding - 5, -BRIDGE_LEFT_M),
-          pointAtStand(pose, -3, -BRIDGE_RESTS_M),
-        ],
-      });
-    }
+
+  const standsByRef = new Map(stands.map((stand) => [stand.ref, stand]));
+  const occupiedStands = new Set<Stand>();
+  for (const gate of gates) {
+    const unknown = gate.stands.find((ref) => !standsByRef.has(ref));
+    if (unknown) throw new Error(`Gate ${gate.ref} names the unknown stand ${unknown}`);
+    const stand = standsByRef.get(gate.stands[0])!;
+    const sharesBridge = occupiedStands.has(stand);
+    const feature = createGateFeature(gate, stand, sharesBridge);
+    placed.features.push(feature);
+    if (sharesBridge) continue;
+    occupiedStands.add(stand);
+    placed.parked.push({ gate: feature, ...stand.pose, largest: stand.row.largest });
+    if (stand.row.bridgeAheadM) placed.bridges.push(createBridge(gate.ref, stand.pose, stand.row.bridgeAheadM));
   }
   return placed;
 }
 
+type Stand = { ref: string; row: StandRow; pose: StopPose };
+
 const BRIDGE_LEFT_M = 14;
 const DOORS_APART_M = 20;
+const BUILDING_AHEAD_M = 20; // from the nose wheel to the terminal, at gates without a bridge
 const BRIDGE_RESTS_M = 9; // beside the propellers of a turboprop, and clear of passing traffic
 const BRIDGE_FLOOR_M = 5.2; // below the roofs of the piers, and above the wings of a turboprop
 
@@ -122,6 +97,47 @@ function findPoseInRow({ refs, from, to, facing }: StandRow, index: number): Sto
     heading: [facing[0] / length, facing[1] / length],
   };
 }
+
+/** A gate that shares its boarding bridge has its door to the right of the other gate's. */
+function createGateFeature(
+  { ref, terminal, stands }: GateRow,
+  { row, pose }: Stand,
+  sharesBridge: boolean,
+): SceneFeature {
+  const buildingAheadM = row.bridgeAheadM ?? BUILDING_AHEAD_M;
+  const doorRightM = sharesBridge ? DOORS_APART_M - BRIDGE_LEFT_M : -BRIDGE_LEFT_M;
+  return {
+    id: gateId(ref),
+    kind: 'gate',
+    name: `${ref} 登機門`,
+    ref,
+    terminal,
+    center: pointAtStand(pose, buildingAheadM - 1, doorRightM),
+    stand: pointAtStand(pose, -15, 0),
+    boarding_type: row.bridgeAheadM ? 'bridge' : 'bus',
+    candidate_stands: [...stands],
+    accuracy: ESTIMATE,
+  };
+}
+
+const gateId = (ref: string) => `GATE-${ref}`;
+
+function createBridge(ref: string, pose: StopPose, startAheadM: number): BridgeLine {
+  return {
+    id: `BRIDGE-${ref}`,
+    gate_id: gateId(ref),
+    floor_height: BRIDGE_FLOOR_M,
+    end_floor_height: BRIDGE_FLOOR_M,
+    points: [
+      pointAtStand(pose, startAheadM, -BRIDGE_LEFT_M),
+      pointAtStand(pose, startAheadM - 5, -BRIDGE_LEFT_M),
+      pointAtStand(pose, -3, -BRIDGE_RESTS_M),
+    ],
+  };
+}
+
+/** The pages' code for stands whose aircraft point along `stand_heading`. */
+const PLACED_BY_HEADING = 'ins';
 
 function createStandFeature(ref: string, { stop, heading }: StopPose, row: StandRow): SceneFeature {
   const largest = aircraftProfileFor(row.largest);
@@ -136,27 +152,27 @@ function createStandFeature(ref: string, { stop, heading }: StopPose, row: Stand
     max_span: largest.span,
     max_length: largest.length,
     max_aircraft: row.largest,
-    placement: 'ins',
+    placement: PLACED_BY_HEADING,
     route_types: [...row.routes],
-    boarding_type: row.bridgeFrom ? 'bridge' : 'remote',
+    boarding_type: row.bridgeAheadM ? 'bridge' : 'remote',
     accuracy: ESTIMATE,
   };
 }
 
-/** Returns a stand from a mapped lead-in line, which runs from a taxiway to where the nose wheel stops. */
+/**
+ * Returns a stand from a mapped lead-in line between a taxiway and the stand, in either direction. The nose wheel stops
+ * `setBack` metres before the line's end.
+ */
 export function createRowFromLine(
   ref: string,
   line: Polyline,
   taxiways: readonly TaxiLine[],
-  { setBack = 0, ...rest }: Pick<StandRow, 'largest' | 'routes' | 'bridgeFrom' | 'alternate'> & { setBack?: number },
+  { setBack = 0, ...rest }: Pick<StandRow, 'largest' | 'routes' | 'bridgeAheadM' | 'alternate'> & { setBack?: number },
 ): StandRow {
-  const first = line[0];
-  const last = line[line.length - 1];
   const distanceToTaxiway = (point: PlanPoint) =>
     Math.min(...taxiways.flatMap(({ points }) => points.map((node) => distance(node, point))));
-  const ordered = distanceToTaxiway(first) <= distanceToTaxiway(last) ? line : [...line].reverse();
-  const end = ordered[ordered.length - 1];
-  const previous = ordered[ordered.length - 2];
+  const startsAtTaxiway = distanceToTaxiway(line[0]) <= distanceToTaxiway(line.at(-1)!);
+  const [previous, end] = (startsAtTaxiway ? line : line.toReversed()).slice(-2);
   const facing: PlanPoint = [round2(end[0] - previous[0]), round2(end[1] - previous[1])];
   const share = setBack / distance(previous, end);
   const stop = roundPoint([end[0] - facing[0] * share, end[1] - facing[1] * share]);

@@ -20,8 +20,8 @@ const MAX_STEP_M = 80;
 
 export type TaxiLine = Omit<Taxiway, 'points'> & {
   points: PlanPoint[];
-  /** Points between which no others may be inserted, see `known-ways.ts`. */
-  locked?: Polyline;
+  /** No point may be inserted between two of these, because the app knows them by their index, see `known-ways.ts`. */
+  lockedPoints?: Polyline;
 };
 
 /**
@@ -141,6 +141,8 @@ function insertCrossings(lines: readonly TaxiLine[], shared: SharedPoints): void
   }
 }
 
+const ON_RUNWAY_PRIORITY = 1000; // more than the number of lines that share a point
+
 /** Merges points of a line that are too close together, in all lines that contain them. */
 function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline[]): void {
   const uses = new Map<string, number>();
@@ -148,13 +150,15 @@ function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline
     for (const point of points) uses.set(String(point), (uses.get(String(point)) ?? 0) + 1);
   const isOnRunway = (point: PlanPoint) =>
     runways.some((runway) => nearestPointOnPolyline(runway, point).distance < 0.05);
-  const rank = (point: PlanPoint) => (isOnRunway(point) ? 1000 : 0) + (uses.get(String(point)) ?? 0);
+  // Of two close points, the one on a runway stays, or else the one that more lines share.
+  const priorityOf = (point: PlanPoint) =>
+    (isOnRunway(point) ? ON_RUNWAY_PRIORITY : 0) + (uses.get(String(point)) ?? 0);
   for (const line of lines) {
     for (let index = 1; index < line.points.length; index++) {
       const [previous, point] = [line.points[index - 1], line.points[index]];
       const gapM = distance(previous, point);
       if (gapM >= MIN_STEP_M || gapM === 0) continue;
-      if (rank(previous) >= rank(point)) replacePoint(lines, point, previous);
+      if (priorityOf(previous) >= priorityOf(point)) replacePoint(lines, point, previous);
       else replacePoint(lines, previous, point);
     }
   }

@@ -7,7 +7,7 @@ import {
   type Polyline,
   polylineLength,
 } from '../../app/src/core/plan';
-import { moveLikeRoads } from '../airports/taoyuan/roads';
+import { moveBesideModels } from '../airports/taoyuan/roads';
 import { projectorOf } from '../frames';
 import { memoize } from '../lib/once';
 import { round2, roundPoint, simplifyLine } from '../lib/plan';
@@ -54,7 +54,7 @@ export function routeSceneShapes(icao: AirportCode): SceneShape[] {
   return callingLinesOf(icao).map((line) => {
     const waypoints = waypointsOf(line);
     const mappedLegs = findDrive(JSON.stringify(waypoints.map(({ point, atAirport }) => ({ point, atAirport }))));
-    const legs = icao === 'RCTP' ? mappedLegs?.map(moveLikeRoads) : mappedLegs;
+    const legs = icao === 'RCTP' ? mappedLegs?.map(moveBesideModels) : mappedLegs;
     if (!legs) throw new Error(`data/records/city has no road for bus ${line.name} at ${icao}`);
     const points = simplifyLine(legs.flat(), EXACT_M).map(roundPoint);
     const scale = polylineLength(points) / polylineLength(legs.flat());

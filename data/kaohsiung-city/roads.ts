@@ -1,6 +1,6 @@
 import type { RoadPatch, RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import {
-  createRaisedTest,
+  findRaisedRoads,
   isDepartureRoad,
   isViaduct,
   type NumberedRoad,
@@ -41,8 +41,8 @@ export const chooseCityRoads = once((): { roads: NumberedRoad[]; smallBridges: N
     (road) => !isVisible(road) && isViaduct(road) && connectsRoads(road) && isInCity(road.points),
   );
   // Keeps even the smallest road that leads up to a viaduct. Otherwise the viaduct would end in mid-air.
-  const isRaised = createRaisedTest([...visible.filter(isViaduct), ...smallBridges]);
-  return { roads: all.filter((road) => isVisible(road) || (!isViaduct(road) && isRaised(road))), smallBridges };
+  const raisedRoads = findRaisedRoads([...visible.filter(isViaduct), ...smallBridges]);
+  return { roads: all.filter((road) => isVisible(road) || (!isViaduct(road) && raisedRoads.has(road))), smallBridges };
 });
 
 export function planCityRoads(): RoadSegment[] {

@@ -9,7 +9,7 @@ import { createPageClock } from '../../app/src/runtime/requests/page-clock';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { normalizeWeather, windVector } from '../../app/src/scene/environment/weather';
 import { createTrafficLayer } from '../../app/src/traffic/traffic-layer';
-import { buildKaohsiungApron } from '../../data/airports/kaohsiung/apron';
+import { buildKaohsiungWithRoutes } from '../../data/airports/kaohsiung/apron';
 import { REPOSITORY } from '../../data/lib/sources';
 import { createEnvironmentResponse } from './responses/environment';
 import { handleApiRequest } from './responses/responses';
@@ -62,7 +62,7 @@ export function openTraffic(
 
   const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');
   const shipped: AirportSceneData = JSON.parse(readFileSync(file, 'utf8'));
-  const apron = icao === 'RCKH' ? buildKaohsiungApron(shipped) : null;
+  const apron = icao === 'RCKH' ? buildKaohsiungWithRoutes(shipped) : null;
   const data = apron && preview ? apron.data : shipped;
   let now = start;
   const time = () => (byPageClocks ? Date.now() / 1000 : now);

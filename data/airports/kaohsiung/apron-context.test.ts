@@ -12,17 +12,17 @@ import { createKaohsiungParkingPreview } from '../../../app/src/ground/kaohsiung
 import type { EntitySource } from '../../../app/src/scene/contracts/entity';
 import { openTestSelection } from '../../../app/src/scene/selection/entity-selection.fixture';
 import { createScheduleApronEstimates } from '../../../app/src/traffic/stands/schedule-apron-estimates';
-import { buildKaohsiungApron, type KaohsiungApron } from './apron';
+import { buildKaohsiungWithRoutes, type KaohsiungWithRoutes } from './apron';
 import { planGroundCycle } from './ground-cycle';
 import { buildKaohsiungData } from './kaohsiung';
 
 const TEN = parseTaipeiTime('2026-12-30T10:00:00');
 const STEP_S = 0.1;
 
-let apron: KaohsiungApron;
+let apron: KaohsiungWithRoutes;
 let cycleFile: unknown;
 beforeAll(() => {
-  apron = buildKaohsiungApron(buildKaohsiungData().data);
+  apron = buildKaohsiungWithRoutes(buildKaohsiungData().data);
   cycleFile = JSON.parse(JSON.stringify(planGroundCycle(apron)));
 });
 

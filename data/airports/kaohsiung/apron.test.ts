@@ -17,13 +17,13 @@ import {
 import { kaohsiungTaxiwaysFor } from '../../../app/src/ground/kaohsiung/routes/type-planners';
 import { kaohsiungServiceFootprint } from '../../../app/src/ground/services/service-clearance';
 import { createDeparturePreparation } from '../../../app/src/traffic/stands/departure-preparation';
-import { buildKaohsiungApron, type KaohsiungApron } from './apron';
+import { buildKaohsiungWithRoutes, type KaohsiungWithRoutes } from './apron';
 import { planGroundCycle } from './ground-cycle';
 import { buildKaohsiungData } from './kaohsiung';
 
-let apron: KaohsiungApron;
+let apron: KaohsiungWithRoutes;
 beforeAll(() => {
-  apron = buildKaohsiungApron(buildKaohsiungData().data);
+  apron = buildKaohsiungWithRoutes(buildKaohsiungData().data);
 });
 
 const standOf = (ref: string) => apron.layout.stands.find((stand) => stand.ref === ref)!;

@@ -6,8 +6,8 @@ import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-da
 import { toPreviewCapabilities } from '../../../tools/preview-page';
 
 /** Builds the airport's model, its stand layout and its taxi routes, as the preview page does. */
-export function buildKaohsiungApron(shipped: AirportSceneData) {
-  const data = { ...shipped, capabilities: toPreviewCapabilities(shipped.capabilities) };
+export function buildKaohsiungWithRoutes(airport: AirportSceneData) {
+  const data = { ...airport, capabilities: toPreviewCapabilities(airport.capabilities) };
   const model = buildKaohsiung(data);
   const layout = createKaohsiungStandLayout(data, model);
   const approaches = createKaohsiungArrivalRoutes({ data, layout, model });
@@ -15,4 +15,4 @@ export function buildKaohsiungApron(shipped: AirportSceneData) {
   return { data, model, layout, approaches, departures };
 }
 
-export type KaohsiungApron = ReturnType<typeof buildKaohsiungApron>;
+export type KaohsiungWithRoutes = ReturnType<typeof buildKaohsiungWithRoutes>;

@@ -5,7 +5,7 @@ import type {
   KaohsiungFeature,
 } from '../../../app/src/airports/kaohsiung/scene-data';
 import { sceneToFrame } from '../../../app/src/airports/kaohsiung/terminals/detail-frame';
-import { distance } from '../../../app/src/core/plan';
+import { distance, type PlanPoint } from '../../../app/src/core/plan';
 import type { BridgeLine } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
 import { CONCOURSES, inTerminalFrame, TERMINAL_FRAME } from './international-terminal';
@@ -13,20 +13,25 @@ import { CONCOURSES, inTerminalFrame, TERMINAL_FRAME } from './international-ter
 const STATUS = 'visual-estimate';
 const TUBE = { width: 3, height: 2.9, base_height: 4.2 }; // metres, estimated by eye
 
-/** Returns a boarding bridge as an enclosed tube that starts at the nearest side of a pier. */
+/** Returns a boarding bridge as an enclosed tube that starts at the nearest wall of a pier. */
 export function encloseBridge(bridge: BridgeLine): KaohsiungBridge {
-  const [root, ...rest] = bridge.points;
-  const [u, v] = sceneToFrame(TERMINAL_FRAME, root);
-  const sides = CONCOURSES.wings.flatMap(({ u_min, u_max }) => [u_min, u_max]);
-  const side = sides.reduce((best, other) => (Math.abs(other - u) < Math.abs(best - u) ? other : best));
+  const [start, ...rest] = bridge.points;
   return {
     ...bridge,
-    points: [inTerminalFrame(side, v), ...rest],
+    points: [moveToPierWall(start), ...rest],
     geometry: ENCLOSED_GEOMETRY,
     ...TUBE,
     width_status: STATUS,
     height_status: STATUS,
   };
+}
+
+/** The piers' walls run along v, so only u changes. */
+function moveToPierWall(point: PlanPoint): PlanPoint {
+  const [u, v] = sceneToFrame(TERMINAL_FRAME, point);
+  const wallsU = CONCOURSES.wings.flatMap(({ u_min, u_max }) => [u_min, u_max]);
+  const nearestWallU = wallsU.reduce((best, wallU) => (Math.abs(wallU - u) < Math.abs(best - u) ? wallU : best));
+  return inTerminalFrame(nearestWallU, v);
 }
 
 /** Describes the end of each bridge. There are no junctions, because no bridge branches. */

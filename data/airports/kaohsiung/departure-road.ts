@@ -1,6 +1,12 @@
 import { correctRampElevations } from '../../../app/src/airports/kaohsiung/landside/ramp-profile';
 import type { ElevatedRoadPath, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
-import { nearestPointOnPolyline, type Polyline, polylineLength } from '../../../app/src/core/plan';
+import {
+  distancesAlong,
+  nearestPointOnPolyline,
+  type PlanPoint,
+  type Polyline,
+  segmentsOf,
+} from '../../../app/src/core/plan';
 import { cityRecordPath, readCityPaths } from '../../lib/city-map';
 import { round2 } from '../../lib/plan';
 import { HALL, inTerminalFrame } from './international-terminal';
@@ -9,26 +15,44 @@ import { ELEVATED_WAYS, readKaohsiungRoads, roadId } from './roads';
 // Heights in metres, estimated from the floors that the roads serve. The map only says that they are bridges.
 const LEVELS = { ground: 0.08, domestic: 4, departures: 12, landing: 12.08 };
 
-/**
- * Height of the deck at some points of a way, or of several consecutive ways. Between these points it changes evenly.
- */
-type Profile = {
+/** A road on a deck, which follows one or several consecutive ways of the map. */
+type ElevatedRoad = {
   ways: [number, ...number[]];
   width: number;
+  /** Number of mapped points. `heights` is only valid for these. */
   pointCount: number;
-  levels: [point: number, height: number][];
+  /** Heights of the deck at some of the points. Between them it changes evenly. */
+  heights: [pointIndex: number, height: number][];
 };
 
-// biome-ignore format: one road a line
-const PROFILES: readonly Profile[] = [
-  { ways: [ELEVATED_WAYS.ramp], width: 12, pointCount: 20, levels: [[0, LEVELS.ground], [1, LEVELS.domestic], [3, LEVELS.domestic], [15, LEVELS.departures], [17, LEVELS.departures], [19, LEVELS.ground]] },
-  { ways: [ELEVATED_WAYS.exit, ELEVATED_WAYS.exitFoot], width: 6, pointCount: 4, levels: [[0, LEVELS.domestic], [2, LEVELS.domestic], [3, LEVELS.ground]] },
-];
+const DEPARTURE_ROAD: ElevatedRoad = {
+  ways: [ELEVATED_WAYS.ramp],
+  width: 12,
+  pointCount: 20,
+  heights: [
+    [0, LEVELS.ground],
+    [1, LEVELS.domestic],
+    [3, LEVELS.domestic],
+    [15, LEVELS.departures],
+    [17, LEVELS.departures],
+    [19, LEVELS.ground],
+  ],
+};
+const DOMESTIC_EXIT: ElevatedRoad = {
+  ways: [ELEVATED_WAYS.exit, ELEVATED_WAYS.exitFoot],
+  width: 6,
+  pointCount: 4,
+  heights: [
+    [0, LEVELS.domestic],
+    [2, LEVELS.domestic],
+    [3, LEVELS.ground],
+  ],
+};
 
-const LINK_WAY = 'w119613288';
-const LINK_BEHIND_FRONT_M = 4; // the map ends the footbridge at the very corner of the hall
+const FOOTBRIDGE_WAY = 'w119613288';
+const FOOTBRIDGE_BEHIND_FRONT_M = 4; // the map ends the footbridge at the very corner of the hall
 
-export const createDeparturePaths = (): ElevatedRoadPath[] => PROFILES.map(createElevatedPath);
+export const createDeparturePaths = (): ElevatedRoadPath[] => [DEPARTURE_ROAD, DOMESTIC_EXIT].map(createElevatedPath);
 
 export function createDepartureRoad(): KaohsiungFeature {
   return {
@@ -42,31 +66,40 @@ export function createDepartureRoad(): KaohsiungFeature {
   };
 }
 
-function createElevatedPath({ ways, width, pointCount: count, levels }: Profile): ElevatedRoadPath {
+function createElevatedPath({ ways, width, pointCount, heights }: ElevatedRoad): ElevatedRoadPath {
   const [way] = ways;
-  const points = ways.flatMap((part, i) => {
-    const mapped = readKaohsiungRoads().find((road) => road.way === part)?.points ?? [];
-    return mapped.slice(Math.min(i, 1)); // each way starts with the last point of the previous one
-  });
-  if (points.length !== count) throw new Error(`${cityRecordPath('RCKH', 'roads.pack')} has another way ${ways}`);
-  const distanceTo = (point: number) => polylineLength(points.slice(0, point + 1));
-  const distances = levels.map(([point]) => distanceTo(point));
-  const heights = levels.map(([, height]) => height);
+  const points = joinWays(ways);
+  if (points.length !== pointCount)
+    throw new Error(
+      `${cityRecordPath('RCKH', 'roads.pack')} has changed: ways ${ways} have ${points.length} points, not ${pointCount}`,
+    );
+  const distances = distancesAlong(points);
+  const knownHeights = heights.map(([pointIndex, height]): KnownHeight => ({ along: distances[pointIndex], height }));
   return {
     id: roadId({ way }),
     points,
     width,
     oneway: 'yes',
-    elevations_m: points.map((_, point) => interpolateHeight(distances, heights, distanceTo(point))),
+    elevations_m: distances.map((along) => interpolateHeight(knownHeights, along)),
     height_status: 'visual-estimate',
     source: { type: 'OSM', way },
   };
 }
 
-function interpolateHeight(distances: readonly number[], heights: readonly number[], along: number): number {
-  const next = distances.findIndex((distance, i) => i > 0 && distance >= along);
-  const share = (along - distances[next - 1]) / (distances[next] - distances[next - 1]);
-  return round2(heights[next - 1] + (heights[next] - heights[next - 1]) * share);
+/** Joins mapped ways. Each one starts with the last point of the previous one. */
+function joinWays(ways: readonly number[]): Polyline {
+  return ways.flatMap((way, index) => {
+    const points = readKaohsiungRoads().find((road) => road.way === way)?.points ?? [];
+    return index === 0 ? points : points.slice(1);
+  });
+}
+
+type KnownHeight = { along: number; height: number };
+
+function interpolateHeight(knownHeights: readonly KnownHeight[], along: number): number {
+  const [from, to] = segmentsOf(knownHeights).find(([, end]) => end.along >= along)!;
+  const share = (along - from.along) / (to.along - from.along);
+  return round2(from.height + (to.height - from.height) * share);
 }
 
 /**
@@ -74,18 +107,18 @@ function interpolateHeight(distances: readonly number[], heights: readonly numbe
  * beside it.
  */
 export function planFootbridge(): { linkPoints: Polyline; linkHeights: number[] } {
-  const mapped = readCityPaths('RCKH').find(({ id }) => id === LINK_WAY);
-  if (!mapped) throw new Error(`${cityRecordPath('RCKH', 'paths.pack')} has lost the footbridge ${LINK_WAY}`);
-  const { points, elevations_m: heights } = correctRampElevations(createElevatedPath(PROFILES[0]));
-  const distances = points.map((_, point) => polylineLength(points.slice(0, point + 1)));
+  const mapped = readCityPaths('RCKH').find(({ id }) => id === FOOTBRIDGE_WAY);
+  if (!mapped) throw new Error(`${cityRecordPath('RCKH', 'paths.pack')} has lost the footbridge ${FOOTBRIDGE_WAY}`);
+  const road = correctRampElevations(createElevatedPath(DEPARTURE_ROAD));
+  const distances = distancesAlong(road.points);
+  const roadHeights = road.elevations_m.map((height, index): KnownHeight => ({ along: distances[index], height }));
+  const heightBesideRoad = (point: PlanPoint) =>
+    interpolateHeight(roadHeights, nearestPointOnPolyline(road.points, point).along);
+
   const pointsBesideRoad = mapped.points.slice(0, -1);
+  const endInHall = inTerminalFrame(HALL.toU, HALL.toV - FOOTBRIDGE_BEHIND_FRONT_M);
   return {
-    linkPoints: [...pointsBesideRoad, inTerminalFrame(HALL.toU, HALL.toV - LINK_BEHIND_FRONT_M)],
-    linkHeights: [
-      ...pointsBesideRoad.map((point) =>
-        interpolateHeight(distances, heights, nearestPointOnPolyline(points, point).along),
-      ),
-      LEVELS.landing,
-    ],
+    linkPoints: [...pointsBesideRoad, endInHall],
+    linkHeights: [...pointsBesideRoad.map(heightBesideRoad), LEVELS.landing],
   };
 }

@@ -109,7 +109,10 @@ function createTollGateParts(outline: Polyline): FeaturePart[] {
   return [{ name: 'toll-gate-roof', points: [...outline], base_height: roofY, height: roofM }, ...posts];
 }
 
-/** The maintenance hangar. Its first edge has the doors, and its vault spans from the sixth corner to the fifth. */
+/**
+ * The maintenance hangar. Its first edge has the doors, and its vault spans from the sixth corner to the fifth. The
+ * page's model of the hangar knows the first six edges by their numbers, and expects 16 corners.
+ */
 const HANGAR = {
   id: 'FACILITY-350949403',
   points: splitLongestEdges(
@@ -125,18 +128,21 @@ const HANGAR = {
       [-1445.7, 481.29],
       [-1445.7, 432.75],
     ],
+    6,
     16,
   ),
 };
 
-/** Adds points in the middle of the longest edges after the sixth one, until the ring has `corners` points. */
-function splitLongestEdges(ring: Polyline, corners: number): Polyline {
+/**
+ * Adds points in the middle of the longest edges, until the ring has `cornerCount` points. The first `fixedEdgeCount`
+ * edges stay whole.
+ */
+function splitLongestEdges(ring: Polyline, fixedEdgeCount: number, cornerCount: number): Polyline {
   const points = [...ring];
-  while (points.length < corners) {
-    const edges = edgesOf(points);
-    const lengths = edges.map(([from, to], index) => (index < 6 ? 0 : distance(from, to)));
-    const longest = lengths.indexOf(Math.max(...lengths));
-    points.splice(longest + 1, 0, roundPoint(midpoint(...edges[longest])));
+  while (points.length < cornerCount) {
+    const lengths = edgesOf(points).map(([from, to]) => distance(from, to));
+    const longest = lengths.indexOf(Math.max(...lengths.slice(fixedEdgeCount)), fixedEdgeCount);
+    points.splice(longest + 1, 0, roundPoint(midpoint(...edgesOf(points)[longest])));
   }
   return points;
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { REPOSITORY } from '../../lib/sources';
 import type { DataStep } from '../../lib/steps';
 import { airportStepNames } from '../airports-step';
-import { buildKaohsiungApron } from './apron';
+import { buildKaohsiungWithRoutes } from './apron';
 import { planGroundCycle } from './ground-cycle';
 
 const AIRPORT = 'build/packages/RCKH/airport.json';
@@ -21,7 +21,9 @@ export const groundCycleStep: DataStep = {
   ],
   after: airportStepNames('RCKH'),
   run(output) {
-    const cycle = planGroundCycle(buildKaohsiungApron(JSON.parse(readFileSync(join(REPOSITORY, AIRPORT), 'utf8'))));
+    const cycle = planGroundCycle(
+      buildKaohsiungWithRoutes(JSON.parse(readFileSync(join(REPOSITORY, AIRPORT), 'utf8'))),
+    );
     output.staticFile('data/kaohsiung-ground-cycle.json', cycle);
     output.note(
       `stand ${cycle.stand}: ${Math.round(cycle.arrival.length)} m in, ${Math.round(cycle.departure.length)} m out`,

@@ -12,7 +12,7 @@ import {
 } from '../../../app/src/ground/kaohsiung/cycle/cycle-file';
 import { isServicePoseClear, type KaohsiungServiceKind } from '../../../app/src/ground/services/service-clearance';
 import { copyGroundPose, offsetPose } from '../../../app/src/ground/vehicles/motion';
-import type { KaohsiungApron } from './apron';
+import type { KaohsiungWithRoutes } from './apron';
 
 const MODEL = 'A320';
 /** A remote stand with routes in both directions. The timetable hardly ever sends a flight there. */
@@ -38,7 +38,7 @@ const sampleRange = (from: number, to: number, step: number): number[] => {
 };
 
 /** Plans all paths of the turnaround. Throws if one of them is blocked. */
-export function planGroundCycle({ data, layout, approaches, departures }: KaohsiungApron): KaohsiungGroundCycle {
+export function planGroundCycle({ data, layout, approaches, departures }: KaohsiungWithRoutes): KaohsiungGroundCycle {
   const arrival = approaches.demonstration(MODEL, STAND);
   const departure = departures.route(MODEL, STAND);
   if (!arrival || !departure) throw new Error(`An ${MODEL} has no way to and from stand ${STAND}`);
@@ -66,30 +66,27 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
     return { start, stop, end, lateral, yaw: yaw + turn };
   }
 
-  /** Returns the tug's path from one side through a quarter circle, and then straight to the nose gear. */
-  function planTugArrival(side: number): GroundPose[] {
+  /**
+   * Returns the tug's path from one side of the aircraft, which is 1 for the right and −1 for the left. It turns in
+   * front of the nose through a quarter circle, and then drives straight to the nose gear.
+   */
+  function planTugArrival(side: 1 | -1): GroundPose[] {
     const { radiusM, straightM, steps } = TUG_TURN;
-    const hook = TOWING.noseGear * profile.length + TOWING.tugDistance;
+    const hitchedAheadM = TOWING.noseGear * profile.length + TOWING.tugDistance; // where it stops, from the middle
     const poseOnBend = (angle: number) =>
       offsetPose(
         parked,
-        hook + straightM + radiusM * Math.sin(angle),
+        hitchedAheadM + straightM + radiusM * Math.sin(angle),
         side * radiusM * (1 - Math.cos(angle)),
         Math.PI - side * angle,
       );
     const bend = sampleRange(Math.PI / 2, 0, Math.PI / 2 / steps).map(poseOnBend);
-    return [
-      ...sampleRange(-straightM, 0, CHECK_STEP.m)
-        .slice(0, -1)
-        .map((ahead) => offsetPose(bend[0], ahead)),
-      ...bend,
-      ...sampleRange(0, straightM, CHECK_STEP.m)
-        .slice(1)
-        .map((ahead) => offsetPose(bend[steps], ahead)),
-    ];
+    const beforeBend = sampleRange(-straightM, 0, CHECK_STEP.m).map((ahead) => offsetPose(bend[0], ahead));
+    const afterBend = sampleRange(0, straightM, CHECK_STEP.m).map((ahead) => offsetPose(bend[steps], ahead));
+    return [...beforeBend.slice(0, -1), ...bend, ...afterBend.slice(1)];
   }
 
-  const tugArrival = [1, -1].map(planTugArrival).find((way) => isClear('tug', way));
+  const tugArrival = [planTugArrival(1), planTugArrival(-1)].find((path) => isClear('tug', path));
   if (!tugArrival) throw new Error(`No way to the nose at stand ${STAND} is clear for the tug`);
 
   const pushed = departure.segments[0].stations.at(-1)!;

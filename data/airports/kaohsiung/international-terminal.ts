@@ -33,7 +33,9 @@ const CONNECTOR = { fromU: PIERS.west[0], toU: PIERS.east[1], fromV: 189, toV: 2
  * The main hall. Its front is far enough from the departure road's centre line for a kerb and five lanes on the deck.
  */
 export const HALL = { fromU: 85.5, toU: 220.5, fromV: 219, toV: 264, height: 18, upperHeight: 10 };
-const UPPER = { fromU: 135, toU: 171, shoulderM: 32 };
+const UPPER = { fromU: 135, toU: 171 };
+/** The parts of the hall's front beside the upper storey. */
+const SIDE_FACADE = { widthM: 32, top: 24.5, windowBottom: 18.7, windowTop: 23.4 };
 const PORTICO = { toV: 294.7, base: 17, height: 1 };
 
 export const inTerminalFrame = (u: number, v: number): PlanPoint => roundPoint(frameToScene(TERMINAL_FRAME, u, v));
@@ -42,12 +44,15 @@ const toRing = (...corners: Polyline) => corners.map(([u, v]) => inTerminalFrame
 const toBox = (fromU: number, toU: number, fromV: number, toV: number) =>
   toRing([fromU, fromV], [toU, fromV], [toU, toV], [fromU, toV]);
 
-/** Returns the connector's wall on the road side, from east to west, with a bay that reaches to `v`. */
-const landsideWall = (v: number): Polyline => [
+/**
+ * Returns the terminal's outline on the road side, from east to west: the connector's wall, which steps forward to
+ * `hallV` along the width of the hall.
+ */
+const outlineRoadSide = (hallV: number): Polyline => [
   [CONNECTOR.toU, CONNECTOR.toV],
   [HALL.toU, CONNECTOR.toV],
-  [HALL.toU, v],
-  [HALL.fromU, v],
+  [HALL.toU, hallV],
+  [HALL.fromU, hallV],
   [HALL.fromU, CONNECTOR.toV],
   [CONNECTOR.fromU, CONNECTOR.toV],
 ];
@@ -62,7 +67,7 @@ const OUTLINE = toRing(
   [PIERS.east[0], CONNECTOR.fromV],
   [PIERS.east[0], 0],
   [PIERS.east[1], 0],
-  ...landsideWall(HALL.toV),
+  ...outlineRoadSide(HALL.toV),
 );
 
 export const CONCOURSES: ConcourseDetail = {
@@ -92,7 +97,11 @@ const PARTS: FeaturePart[] = [
   })),
   {
     name: 'transverse-connector',
-    points: toRing([CONNECTOR.fromU, CONNECTOR.fromV], [CONNECTOR.toU, CONNECTOR.fromV], ...landsideWall(HALL.fromV)),
+    points: toRing(
+      [CONNECTOR.fromU, CONNECTOR.fromV],
+      [CONNECTOR.toU, CONNECTOR.fromV],
+      ...outlineRoadSide(HALL.fromV),
+    ),
     height: CONNECTOR.height,
   },
   { name: 'central-hall', points: toBox(HALL.fromU, HALL.toU, HALL.fromV, HALL.toV), height: HALL.height },
@@ -125,23 +134,23 @@ const HALL_DETAIL: TerminalDetail = {
     { bottom: 6.6, top: 10.2 },
     { bottom: 12.4, top: 16.6 },
   ],
-  frieze_u_min: UPPER.fromU - UPPER.shoulderM,
-  frieze_u_max: UPPER.toU + UPPER.shoulderM,
+  frieze_u_min: UPPER.fromU - SIDE_FACADE.widthM,
+  frieze_u_max: UPPER.toU + SIDE_FACADE.widthM,
   frieze_v: HALL.toV,
   frieze_height: 6.5,
   frieze_bays: 12,
 };
 
-const createShoulder = (side: FacadeRegion['side'], fromU: number): FacadeRegion => ({
+const createSideFacade = (side: FacadeRegion['side'], fromU: number): FacadeRegion => ({
   side,
   u_min: fromU,
-  u_max: fromU + UPPER.shoulderM,
+  u_max: fromU + SIDE_FACADE.widthM,
   v: HALL.toV,
   bottom: HALL.height,
-  top: 24.5,
+  top: SIDE_FACADE.top,
   count: 4,
-  window_bottom: 18.7,
-  window_top: 23.4,
+  window_bottom: SIDE_FACADE.windowBottom,
+  window_top: SIDE_FACADE.windowTop,
 });
 
 /** Details of the terminal that the airport's data has outside the terminal's feature. */
@@ -194,7 +203,7 @@ export const TERMINAL_REVISIONS: {
     blade_projection: 0.55,
     central_canopy_height: 18.3,
     side_canopy_height: 17.2,
-    regions: [createShoulder('left', UPPER.fromU - UPPER.shoulderM), createShoulder('right', UPPER.toU)],
+    regions: [createSideFacade('left', UPPER.fromU - SIDE_FACADE.widthM), createSideFacade('right', UPPER.toU)],
   },
 };
 

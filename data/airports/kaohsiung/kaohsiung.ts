@@ -32,7 +32,7 @@ const plan: AirportPlan = {
   taxiways: kaohsiungTaxiways,
   aprons: [BEHIND_STAND_32],
   knownTaxiways: kaohsiungWays,
-  runways: { 'RWY-09-27': { thresholdsAt: [160, 450] } }, // 525 and 1477 ft
+  runways: { 'RWY-09-27': { thresholdsFromEndsM: [160, 450] } }, // 525 and 1477 ft
   buildings: [
     { at: [-1011, 620], id: 'INT', kind: 'terminal', name: '國際航廈' },
     { at: [-555, 667], id: 'DOM', kind: 'terminal', name: '國內航廈' },

@@ -24,7 +24,7 @@ import { once } from '../../lib/once';
 import { round2, roundPoint } from '../../lib/plan';
 import { sourcesOf } from '../../lib/records';
 import { guessTypeByName } from '../../surroundings/context-buildings';
-import { createObstacles, type Lot, type Obstacle } from '../../surroundings/obstacles';
+import { createObstacles, type Obstacle } from '../../surroundings/obstacles';
 import { createDeparturePaths } from './departure-road';
 import { MODEL_WINDOW } from './extent';
 import { isLandside, isViaduct, type NumberedRoad, readAirportRoads, readKaohsiungRoads } from './roads';
@@ -92,30 +92,38 @@ export function planNearSurroundings(airport: Airport): KaohsiungSurroundingsDat
 }
 
 const isPublic = ({ highway, restricted }: NumberedRoad) => highway !== 'service' && !restricted;
-const toPointLot = (center: PlanPoint): Lot => ({ center, along: [1, 0], width: 0, depth: 0 });
-const toObstacle = (points: Polyline): Obstacle => ({ points, clearance: 0, closed: true });
-const outlinesOf = ({ features }: Airport) =>
+const isPointFree = (point: PlanPoint, obstacles: ReturnType<typeof createObstacles>): boolean =>
+  obstacles.isFree({ center: point, along: [1, 0], width: 0, depth: 0 });
+const toAreaObstacle = (points: Polyline): Obstacle => ({ points, clearance: 0, closed: true });
+const toRoadObstacle = (points: Polyline, clearance: number): Obstacle => ({ points, clearance, closed: false });
+/** Returns the outlines of everything that stands on the airport's ground. */
+const listAirportOutlines = ({ features }: Airport) =>
   features.flatMap(({ kind, type, points }) => (points && kind !== 'runway' && type !== 'surface' ? [points] : []));
 
-/** Returns a function for the reason why a building is left out, or undefined if it is not. */
+/**
+ * Returns a function that tells why a building is left out, or undefined if it is shown. The file contains the number of
+ * buildings for each of these reasons.
+ */
 function createSkipReasonLookup(airport: Airport): (building: CityBuilding) => string | undefined {
   const nearbyRoads = readKaohsiungRoads().filter(
     (road) => isPublic(road) && road.points.some((point) => isWithin(point, MODEL_WINDOW)),
   );
-  const roadBands = createObstacles(
-    nearbyRoads.map(({ points }) => ({ points, clearance: ROAD_BAND_M, closed: false })),
-  );
-  const airportObstacles = createObstacles(
-    [airport.meta.airport_boundary.points, ...outlinesOf(airport)].map(toObstacle),
+  const roadBands = createObstacles(nearbyRoads.map(({ points }) => toRoadObstacle(points, ROAD_BAND_M)));
+  const airportAreas = createObstacles(
+    [airport.meta.airport_boundary.points, ...listAirportOutlines(airport)].map(toAreaObstacle),
   );
   return ({ id, points, minHeight }) => {
-    const center = centroid(points);
-    const size = Math.abs(signedArea(points));
     if (!points.every((point) => isWithin(point, MODEL_WINDOW))) return 'outside-current-model-window';
-    if (!airportObstacles.isFree(toPointLot(center))) return 'airport-facility-or-airside-exclusion';
-    if (!id?.startsWith('w') || minHeight) return 'non-current-or-unsupported-structure';
-    if (points.length < 3 || size < AREA_M2.min || size > AREA_M2.max) return 'degenerate-or-outside-size-scope';
-    return roadBands.isFree(toPointLot(center)) ? 'outside-public-road-context-band' : undefined;
+    const center = centroid(points);
+    const areaM2 = Math.abs(signedArea(points));
+    const isOnAirport = !isPointFree(center, airportAreas);
+    const isMappedAsWay = id?.startsWith('w'); // larger objects are relations
+    const isAboveGround = Boolean(minHeight);
+    const isBesidePublicRoad = !isPointFree(center, roadBands);
+    if (isOnAirport) return 'airport-facility-or-airside-exclusion';
+    if (!isMappedAsWay || isAboveGround) return 'non-current-or-unsupported-structure';
+    if (points.length < 3 || areaM2 < AREA_M2.min || areaM2 > AREA_M2.max) return 'degenerate-or-outside-size-scope';
+    return isBesidePublicRoad ? undefined : 'outside-public-road-context-band';
   };
 }
 
@@ -174,14 +182,10 @@ function guessHomeKind(points: Polyline, floors = 0): string | undefined {
  */
 function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[]): MappedLampRecord[] {
   const inWindow = readKaohsiungRoads().filter(({ points }) => points.some((point) => isWithin(point, MODEL_WINDOW)));
-  const blocked = createObstacles([
-    ...[...inWindow, ...readAirportRoads()].map(({ points, width }) => ({
-      points,
-      clearance: width / 2,
-      closed: false,
-    })),
-    ...createDeparturePaths().map(({ points }) => ({ points, clearance: DECK_HALF_WIDTH_M, closed: false })),
-    ...[...outlinesOf(airport), ...buildings.map(({ points }) => points)].map(toObstacle),
+  const obstacles = createObstacles([
+    ...[...inWindow, ...readAirportRoads()].map(({ points, width }) => toRoadObstacle(points, width / 2)),
+    ...createDeparturePaths().map(({ points }) => toRoadObstacle(points, DECK_HALF_WIDTH_M)),
+    ...[...listAirportOutlines(airport), ...buildings.map(({ points }) => points)].map(toAreaObstacle),
   ]);
   const lit = readAirportRoads().filter((road) => isPublic(road) || isLandside(road));
   const lamps: MappedLampRecord[] = [];
@@ -192,7 +196,7 @@ function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[])
       const kerbOffset = road.width / 2 + LAMP.fromKerbM;
       const foot = [kerbOffset, -kerbOffset]
         .map((offset) => roundPoint(offsetPoint(center, direction, 0, offset)))
-        .find((point) => blocked.isFree(toPointLot(point)));
+        .find((point) => isPointFree(point, obstacles));
       if (!foot) continue;
       lamps.push({
         position: [foot[0], 0, foot[1]],

@@ -1,10 +1,11 @@
-import { distance, type PlanBounds, type PlanPoint, polylineLength } from '../../../app/src/core/plan';
+import { type PlanBounds, type PlanPoint, polylineLength } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { neighboursByPoint } from '../../lib/lines';
 import { once } from '../../lib/once';
 import { classifyRoad } from '../../lib/road-classes';
+import { measureRoadDistances } from '../road-distances';
 import { MODEL_WINDOW } from './extent';
 import { metresOverWater } from './water';
 
@@ -62,23 +63,12 @@ const viaductWays = once(() => {
 
 export const isViaduct = ({ way }: NumberedRoad): boolean => viaductWays().has(way);
 
-/**
- * Returns a function that tells whether a road is above ground level anywhere. That applies to viaducts and to all
- * roads that rise to them.
- */
-export function createRaisedTest(viaducts: readonly NumberedRoad[]): (road: NumberedRoad) => boolean {
-  const neighbours = neighboursByPoint(readKaohsiungRoads());
-  const queue = viaducts.flatMap(({ points }) => points);
-  const distances = new Map(queue.map((point) => [String(point), 0]));
-  for (const point of queue) {
-    for (const next of neighbours.get(String(point)) ?? []) {
-      const nextDistance = distances.get(String(point))! + distance(point, next);
-      if (nextDistance >= (distances.get(String(next)) ?? RAMP_M)) continue;
-      distances.set(String(next), nextDistance);
-      queue.push(next);
-    }
-  }
-  return ({ points }) => points.some((point) => distances.has(String(point)));
+/** Returns the roads that are above ground level anywhere: the given viaducts, and all roads that rise to them. */
+export function findRaisedRoads(viaducts: readonly NumberedRoad[]): Set<NumberedRoad> {
+  const roads = readKaohsiungRoads();
+  const viaductPoints = viaducts.flatMap(({ points }) => points);
+  const raisedPoints = measureRoadDistances(neighboursByPoint(roads), viaductPoints, RAMP_M);
+  return new Set(roads.filter(({ points }) => points.some((point) => raisedPoints.has(String(point)))));
 }
 
 export function isLandside({ points, name = '', highway, restricted }: NumberedRoad): boolean {
@@ -94,10 +84,10 @@ export function isLandside({ points, name = '', highway, restricted }: NumberedR
 export const readAirportRoads = once((): NumberedRoad[] => {
   const all = readKaohsiungRoads();
   const isNear = ({ points }: NumberedRoad) => points.some((point) => isWithin(point, MODEL_WINDOW));
-  const isRaised = createRaisedTest(all.filter((road) => isViaduct(road) && isNear(road)));
+  const raisedRoads = findRaisedRoads(all.filter((road) => isViaduct(road) && isNear(road)));
   return all
     .filter((road) => !isDepartureRoad(road) && road.points.every((point) => isWithin(point, MODEL_WINDOW)))
-    .filter((road) => isLandside(road) || !isRaised(road))
+    .filter((road) => isLandside(road) || !raisedRoads.has(road))
     .map((road) => (isLandside(road) ? { ...road, width: landsideWidth(road) } : trimAtTerminal(road)));
 });
 

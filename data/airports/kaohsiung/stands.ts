@@ -14,7 +14,12 @@ export const DOMESTIC_GATES = ['4', '12', '13', '14', '15', '16', '17'];
 
 type Place = readonly [ref: string, x: number, z: number, largest?: string];
 
-const createStands = (facing: PlanPoint, routes: readonly RouteType[], places: readonly Place[], bridgeFrom?: number) =>
+const createStands = (
+  facing: PlanPoint,
+  routes: readonly RouteType[],
+  places: readonly Place[],
+  bridgeAheadM?: number,
+) =>
   places.map(
     ([ref, x, z, largest = NARROW]): StandRow => ({
       refs: [ref],
@@ -23,7 +28,7 @@ const createStands = (facing: PlanPoint, routes: readonly RouteType[], places: r
       facing,
       largest,
       routes,
-      ...(bridgeFrom && { bridgeFrom }),
+      ...(bridgeAheadM && { bridgeAheadM }),
     }),
   );
 

@@ -79,7 +79,7 @@ export const kaohsiungWays: readonly KnownTaxiway[] = [
       [8, -1008.23, 419.04],
       [9, -1010.05, 477.98],
     ],
-    splitsAtLastNode: true,
+    repeatsLineAfterLastNode: true,
   },
   {
     id: 'TWY-OSM-102244742',

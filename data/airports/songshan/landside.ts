@@ -54,29 +54,48 @@ const cornersOf = ([minX, minZ, maxX, maxZ]: Box): Polyline => [
   [minX, maxZ],
 ];
 
+const METRO_EXIT: Box = [-146, 739, -62, 762];
 const GARDEN_DRIVE_M = 10;
 const STREET_BESIDE_GARDEN_M = 4;
-const METRO_EXIT: Box = [-146, 739, -62, 762];
+/** Edges of a bus lane from its centre line. Streets pass its ends, so these are `shortened`. */
+const BUS_LANE_M = { toNorth: 3.75, toSouth: 6.2, shortened: { west: 10, east: 3 } };
 
 /** Returns all areas that the scene lays out in front of the terminals. No mapped object may be there. */
 export function forecourtSurfaces(): PolygonSet {
-  const { parking, plaza, walkway, bus_lanes, bus_extent, civic_garden, domestic_drive } = SONGSHAN_FORECOURT;
-  const boundsOfHalfEllipse = ({ center: [x, z], radii }: HalfEllipse, side: number, margin = 0): Box => {
-    const [halfWidth, outerZ] = [radii[0] + margin, z + side * (radii[1] + margin)];
-    return [x - halfWidth, Math.min(z, outerZ), x + halfWidth, Math.max(z, outerZ)];
-  };
-  // Streets pass the ends of the bus lanes and the straight side of the garden, so these edges are left out.
-  const lanes = bus_lanes.map(({ z }): Box => [bus_extent[0] + 10, z - 3.75, bus_extent[1] - 3, z + 6.2]);
-  const [minX, minZ, maxX, maxZ] = boundsOfHalfEllipse(civic_garden, 1, GARDEN_DRIVE_M);
-  const garden: Box = [minX, minZ + STREET_BESIDE_GARDEN_M, maxX, maxZ];
-  const boxes = [...parking, walkway].map(({ bounds }) => bounds);
-  boxes.push(...lanes, boundsOfHalfEllipse(plaza, -1), garden, METRO_EXIT);
+  const { parking, plaza, walkway, domestic_drive } = SONGSHAN_FORECOURT;
+  const boxes: Box[] = [
+    ...parking.map(({ bounds }) => bounds),
+    walkway.bounds,
+    ...listBusLaneBoxes(),
+    boundsOfHalfEllipse(plaza, 'north'),
+    findGardenBox(),
+    METRO_EXIT,
+  ];
   // The last segment is where the drive joins the street.
   const drive = { points: domestic_drive.points.slice(0, -1) as PlanPoint[], width: domestic_drive.width };
   return unionPolygons(
     boxes.map((box) => [cornersOf(box)]),
     bufferLines([drive]),
   );
+}
+
+function boundsOfHalfEllipse({ center: [x, z], radii: [radiusX, radiusZ] }: HalfEllipse, side: 'north' | 'south'): Box {
+  return side === 'north' ? [x - radiusX, z - radiusZ, x + radiusX, z] : [x - radiusX, z, x + radiusX, z + radiusZ];
+}
+
+function listBusLaneBoxes(): Box[] {
+  const { bus_lanes, bus_extent } = SONGSHAN_FORECOURT;
+  const { toNorth, toSouth, shortened } = BUS_LANE_M;
+  const [westX, eastX] = bus_extent;
+  return bus_lanes.map(({ z }) => [westX + shortened.west, z - toNorth, eastX - shortened.east, z + toSouth]);
+}
+
+/** Returns the box around the garden and its drive, without the street along its straight northern side. */
+function findGardenBox(): Box {
+  const { center, radii } = SONGSHAN_FORECOURT.civic_garden;
+  const withDrive: HalfEllipse = { center, radii: [radii[0] + GARDEN_DRIVE_M, radii[1] + GARDEN_DRIVE_M] };
+  const [minX, minZ, maxX, maxZ] = boundsOfHalfEllipse(withDrive, 'south');
+  return [minX, minZ + STREET_BESIDE_GARDEN_M, maxX, maxZ];
 }
 
 export const songshanParking: readonly ParkingArea[] = SONGSHAN_FORECOURT.parking.map(({ id, bounds }) => ({
@@ -131,18 +150,21 @@ export function openPassages(features: readonly SceneFeature[], roads: readonly 
       width: width + 2 * PASSAGE.besideRoadM,
     })),
   );
+  /** Splits a part of a building into what is beside the corridor, and what remains above it. */
   function openPart(part: Part): Part[] {
-    const { base_height: foot = 0, height = 0, points } = part;
-    const floor = foot + PASSAGE.clearM;
-    return [
-      ...splitAtHoles(subtractPolygons([[points]], corridor)).map((ring) => ({ ...part, points: ring })),
-      ...splitAtHoles(intersectPolygons([[points]], corridor)).map((ring) => ({
+    const { base_height: baseY = 0, height = 0, points } = part;
+    const beside = splitAtHoles(subtractPolygons([[points]], corridor));
+    const above = splitAtHoles(intersectPolygons([[points]], corridor));
+    const pieces = [
+      ...beside.map((ring) => ({ ...part, points: ring })),
+      ...above.map((ring) => ({
         ...part,
         points: ring,
-        base_height: floor,
-        height: height - floor,
+        base_height: baseY + PASSAGE.clearM,
+        height: height - PASSAGE.clearM,
       })),
-    ].filter(({ points: ring }) => Math.abs(signedArea(ring)) > MIN_PART_M2);
+    ];
+    return pieces.filter((piece) => Math.abs(signedArea(piece.points)) > MIN_PART_M2);
   }
   return {
     ground: intersectPolygons(outlines, corridor).map(([outline]) => outline),
@@ -152,20 +174,23 @@ export function openPassages(features: readonly SceneFeature[], roads: readonly 
   };
 }
 
-/**
- * Adds parts to buildings that have several, and shortens the office whose front is in the way of the domestic
- * terminal's drive.
- */
+// The office whose front is in the way of the domestic terminal's drive, and the area that the drive needs.
+const OFFICE_AT_DRIVE = '民用航空局第二辦公室';
+const DRIVE_AREA: Box = [-400, 600, -100, 701];
+
+/** Adds what the page's builders need to know about some buildings, and shortens the office at the drive. */
 export function addSongshanDetails(feature: SceneFeature): SceneFeature {
-  const { points = [] } = feature;
-  if (feature.id === 'T1') return { ...feature, parts: splitAtZ(HALL_FROM_Z, points, ['concourse', 'hall']) };
-  if (feature.kind === 'observation') return { ...feature, parts: splitAtZ(FINGERS_TO_Z, points, ['fingers', 'deck']) };
-  if (feature.id === 'P3') return { ...feature, mapped_points: points, rotation_y: 0 } as SceneFeature;
-  if (!DRIVE_OFFICES.includes(feature.name ?? '') || !points.length) return feature;
-  const [remaining] = subtractPolygons([[points]], [[cornersOf([-400, 600, -100, 701])]]);
-  return { ...feature, points: remaining[0], center: roundPoint(centroid(remaining[0])) };
+  const { id, kind, name, points = [] } = feature;
+  if (id === 'T1') return { ...feature, parts: splitAtZ(HALL_FROM_Z, points, ['concourse', 'hall']) };
+  if (kind === 'observation') return { ...feature, parts: splitAtZ(FINGERS_TO_Z, points, ['fingers', 'deck']) };
+  if (id === 'P3') return { ...feature, mapped_points: points, rotation_y: 0 } as SceneFeature; // for buildP3Garage
+  return name === OFFICE_AT_DRIVE ? shortenAtDrive(feature) : feature;
 }
-const DRIVE_OFFICES = ['民用航空局第二辦公室'];
+
+function shortenAtDrive(office: SceneFeature): SceneFeature {
+  const [[outline]] = subtractPolygons([[office.points!]], [[cornersOf(DRIVE_AREA)]]);
+  return { ...office, points: outline, center: roundPoint(centroid(outline)) };
+}
 
 // The Ferris wheel on the roof of the Miramar mall is 100 m high, with a diameter of 70 m. The height of the roof is
 // estimated.

@@ -50,6 +50,11 @@ const APRON_FRONT_Z = 560; // boarding bridges reach stands south of this
 // Two turboprops can share stand 3. Metres to the right of its line, because the map has no lines for them.
 const SHARING_STAND_3: Record<string, number> = { '3A': 19, '3B': -11 };
 
+function largestTypeAt(ref: string, isNumbered: boolean): string {
+  if (WIDE_BODY.has(ref)) return 'A333';
+  return isNumbered && !TURBOPROPS_ONLY.has(ref) ? 'A321' : 'AT76';
+}
+
 function createSongshanStands(taxiways: readonly TaxiLine[]): StandRow[] {
   let unnumbered = FIRST_UNNUMBERED;
   const rows = readAirfield('RCSS').lines.flatMap(({ kind, ref: mappedRef, points: line }) => {
@@ -59,14 +64,14 @@ function createSongshanStands(taxiways: readonly TaxiLine[]): StandRow[] {
     const ref = number ?? String(unnumbered++);
     if (OUT_OF_USE.has(ref)) return [];
     const routes = ROUTES.filter((route) => BEFORE_TERMINALS[route].has(ref));
-    const served = end[1] > APRON_FRONT_Z && routes.length > 0;
+    const hasBridge = end[1] > APRON_FRONT_Z && routes.length > 0;
     return [
       createRowFromLine(ref, line, taxiways, {
-        largest: WIDE_BODY.has(ref) ? 'A333' : number && !TURBOPROPS_ONLY.has(ref) ? 'A321' : 'AT76',
+        largest: largestTypeAt(ref, number !== undefined),
         routes: routes.length ? routes : ROUTES,
         alternate: ALTERNATES.has(ref),
         ...(STOPS_BEYOND_LINE.has(ref) && { setBack: -2 }),
-        ...(served && { bridgeFrom: FROM_BRIDGE_M, setBack: SET_BACK_M }),
+        ...(hasBridge && { bridgeAheadM: FROM_BRIDGE_M, setBack: SET_BACK_M }),
       }),
     ];
   });

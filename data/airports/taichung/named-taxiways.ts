@@ -1,5 +1,12 @@
 import type { MappedTaxiway } from '../../../app/src/airports/taichung/surroundings/data';
-import { distance, midpoint, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
+import {
+  distance,
+  midpoint,
+  nearestPointOnPolyline,
+  type PlanPoint,
+  type Polyline,
+  segmentsOf,
+} from '../../../app/src/core/plan';
 import type { Taxiway } from '../../../app/src/scene/contracts/scene-data';
 import { neighboursByPoint } from '../../lib/lines';
 import { roundPoint } from '../../lib/plan';
@@ -14,34 +21,55 @@ const W2_END: PlanPoint = [1618, 1325];
 const W2_BEYOND: PlanPoint = [1547, 1515];
 const RUNWAY = { end18: [-1805, 17], end36: [1790, 6], w5: [-649, 13] } satisfies Record<string, PlanPoint>;
 
-/** Indices of points on the taxiways, by which the flights find their routes. */
-const POINT_INDEX = { beforeTerminal: 8, atW3: 20, atW5: 8 };
+/**
+ * Way numbers of the taxiways from which the page's flights build their routes. `runway-paths.ts` looks them up by these
+ * numbers, and uses the same names.
+ */
+const FLIGHT_WAYS = {
+  terminal: 1468130608,
+  north: 360808890,
+  southFar: 107202040,
+  southMiddle: 491706496,
+  southNear: 360808891,
+  exit18: 460161393,
+  link18: 107201950,
+  exit36: 491706498,
+};
+/**
+ * Points that `runway-paths.ts` finds by their index: `apron` and `link18` on the taxiway "terminal", `exit36` on
+ * "north".
+ */
+const POINT_INDEX = { apron: 8, link18: 20, exit36: 8 };
 const WAYS_BY_REF: Record<string, number> = { C2: 677444601, C: 677444602, C1: 677444603 };
 const WIDTH_M = 23;
 
 /**
- * Returns the airport's taxiways for the surroundings file. The first eight are those from which the page's flights
- * build their routes. The rest of the network follows.
+ * Returns the airport's taxiways for the surroundings file: first those from which the page's flights build their
+ * routes, then the rest of the network.
  */
 export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
-  const route = createRouter(lines);
-  const northwards = route(W_AT_W3, W_AT_W5);
-  const splitIndex = northwards.length - 1 - POINT_INDEX.atW5;
-  const toTerminal = changePointCount(route(CORNER, BEFORE_TERMINAL), POINT_INDEX.beforeTerminal + 1);
-  const toW3 = changePointCount(route(BEFORE_TERMINAL, W_AT_W3), POINT_INDEX.atW3 - POINT_INDEX.beforeTerminal + 1);
-  const ways: [number, Polyline][] = [
-    [1468130608, joinLines(toTerminal, toW3, northwards.slice(0, splitIndex + 1))],
-    [360808890, joinLines(northwards.slice(splitIndex), route(W_AT_W5, RUNWAY.end18))],
-    [107202040, route(RUNWAY.end36, W2_END)],
-    [491706496, route(W2_END, W2_BEYOND)],
-    [360808891, route(W2_BEYOND, CORNER)],
+  const { findRoute, isUsed } = createRouter(lines);
+  // Taxiway W, in parts between the points whose index is fixed.
+  const toApron = changePointCount(findRoute(CORNER, BEFORE_TERMINAL), POINT_INDEX.apron + 1);
+  const toW3 = changePointCount(findRoute(BEFORE_TERMINAL, W_AT_W3), POINT_INDEX.link18 - POINT_INDEX.apron + 1);
+  const toW5 = findRoute(W_AT_W3, W_AT_W5);
+  const northStart = toW5.length - 1 - POINT_INDEX.exit36;
+
+  const flightTaxiways: [way: number, points: Polyline][] = [
+    [FLIGHT_WAYS.terminal, joinLines(toApron, toW3, toW5.slice(0, northStart + 1))],
+    [FLIGHT_WAYS.north, joinLines(toW5.slice(northStart), findRoute(W_AT_W5, RUNWAY.end18))],
+    [FLIGHT_WAYS.southFar, findRoute(RUNWAY.end36, W2_END)],
+    [FLIGHT_WAYS.southMiddle, findRoute(W2_END, W2_BEYOND)],
+    [FLIGHT_WAYS.southNear, findRoute(W2_BEYOND, CORNER)],
     // The mapped W3 starts far from the runway. On its own it would lead all arrivals across the grass.
-    [460161393, joinLines(route(RUNWAY.end36, W2_END), route(W2_END, W3_END))],
-    [107201950, route(W_AT_W3, W3_END)],
-    [491706498, route(RUNWAY.w5, W_AT_W5)],
+    [FLIGHT_WAYS.exit18, joinLines(findRoute(RUNWAY.end36, W2_END), findRoute(W2_END, W3_END))],
+    [FLIGHT_WAYS.link18, findRoute(W_AT_W3, W3_END)],
+    [FLIGHT_WAYS.exit36, findRoute(RUNWAY.w5, W_AT_W5)],
   ];
-  const named = ways.map(([way, points]) => ({ id: `${way}:0`, source_way: way, points, width: WIDTH_M }));
-  return [...named, ...lines.flatMap((line) => listUnusedParts(line, route.hasUsed))];
+  return [
+    ...flightTaxiways.map(([way, points]) => ({ id: `${way}:0`, source_way: way, points, width: WIDTH_M })),
+    ...lines.flatMap((line) => listUnusedParts(line, isUsed)),
+  ];
 }
 
 const joinLines = (...parts: Polyline[]) => parts.flatMap((part, index) => part.slice(index ? 1 : 0));
@@ -76,8 +104,8 @@ function listUnusedParts({ id, ref = '', points, width }: Taxiway, isUsed: (a: P
 }
 
 /**
- * Returns a function for the shortest route between the nodes nearest to two points. `hasUsed` tells whether any route
- * has used a segment.
+ * `findRoute` returns the shortest route between the nodes nearest to two points. `isUsed` tells whether any route so
+ * far contains a segment.
  */
 function createRouter(lines: readonly Taxiway[]) {
   const neighbours = neighboursByPoint(lines);
@@ -86,26 +114,25 @@ function createRouter(lines: readonly Taxiway[]) {
     nodes.reduce((best, node) => (distance(node, target) < distance(best, target) ? node : best));
   const usedSegments = new Set<string>();
 
-  function route(from: PlanPoint, to: PlanPoint): Polyline {
-    const start = { length: 0, points: [findNearestNode(from)] };
-    const best = new Map([[`${start.points[0]}`, start]]);
-    const queue = [start];
-    for (const { length, points } of queue) {
-      const current = points.at(-1)!;
-      for (const next of neighbours.get(`${current}`)!) {
-        const nextLength = length + distance(current, next);
-        if (nextLength >= (best.get(`${next}`)?.length ?? Infinity)) continue;
-        const way = { length: nextLength, points: [...points, next] };
-        best.set(`${next}`, way);
-        queue.push(way);
-      }
+  function findRoute(from: PlanPoint, to: PlanPoint): Polyline {
+    const start = findNearestNode(from);
+    const shortest = new Map<string, { length: number; points: Polyline }>();
+    const queue = [{ length: 0, points: [start] }];
+    while (queue.length) {
+      const route = queue.shift()!;
+      const end = route.points.at(-1)!;
+      if (route.length >= (shortest.get(String(end))?.length ?? Infinity)) continue;
+      shortest.set(String(end), route);
+      for (const next of neighbours.get(String(end))!)
+        queue.push({ length: route.length + distance(end, next), points: [...route.points, next] });
     }
-    const points = best.get(`${findNearestNode(to)}`)?.points;
-    if (!points) throw new Error(`No taxiway leads from ${from} to ${to}`);
-    for (let i = 1; i < points.length; i++) usedSegments.add(`${points[i - 1]} ${points[i]}`);
-    return points;
+    const found = shortest.get(String(findNearestNode(to)));
+    if (!found) throw new Error(`No taxiway leads from ${from} to ${to}`);
+    for (const [a, b] of segmentsOf(found.points)) usedSegments.add(`${a} ${b}`);
+    return found.points;
   }
-  return Object.assign(route, {
-    hasUsed: (a: PlanPoint, b: PlanPoint) => usedSegments.has(`${a} ${b}`) || usedSegments.has(`${b} ${a}`),
-  });
+  return {
+    findRoute,
+    isUsed: (a: PlanPoint, b: PlanPoint) => usedSegments.has(`${a} ${b}`) || usedSegments.has(`${b} ${a}`),
+  };
 }

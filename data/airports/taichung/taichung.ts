@@ -50,7 +50,7 @@ function createStand(bridge: TaichungBridge, index: number): StandRow {
     facing,
     largest: LARGEST,
     routes,
-    bridgeFrom: bridge.z - noseWheel[1],
+    bridgeAheadM: bridge.z - noseWheel[1],
   };
 }
 

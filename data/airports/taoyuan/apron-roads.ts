@@ -1,6 +1,6 @@
 import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
 import { sceneToTerminal, terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import { distance, type PlanPoint, type PolygonSet, type Polyline } from '../../../app/src/core/plan';
+import { distance, type PlanPoint, type PolygonSet, type Polyline, segmentsOf } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
@@ -72,7 +72,11 @@ function subdivide(from: Local, to: Local): Local[] {
   ]);
 }
 
-function selectStands(parked: readonly ParkedGate[], refs: RegExp) {
+/** A stand in the frame of Terminal 1. `distanceZ` is the distance of the nose wheel from the terminals' axis. */
+type Stand = { ref: string; x: number; distanceZ: number; halfSpan: number };
+
+/** Returns the stands whose names match, from west to east. */
+function selectStands(parked: readonly ParkedGate[], refs: RegExp): Stand[] {
   return parked
     .filter(({ gate }) => refs.test(gate.ref!) && gate.status !== 'planned')
     .map(({ gate, stop, largest }) => {
@@ -93,61 +97,89 @@ function findRangeX(lounges: readonly Lounge[], parked: readonly ParkedGate[]): 
  * wait.
  */
 export function createApronRoads(parked: readonly ParkedGate[]): RoadSegment[] {
+  return [...createNorthernRoads(parked), ...createSouthernRoads(parked), ...LOUNGES.map(createLoungeRoad)];
+}
+
+/** The road behind piers A and D also leads to the northern lounges and remote stands. */
+function createNorthernRoads(parked: readonly ParkedGate[]): RoadSegment[] {
+  // The stands around the end of pier A are at an angle, without room for a spur.
+  const pierStands = selectStands(parked, /^(A[4-9]|D\d+)$/);
+  const remoteStands = NORTHERN.flatMap(({ stands }) => selectStands(parked, stands)).sort((a, b) => a.x - b.x);
+  return [
+    createTailRoad('NORTH', pierStands, findRangeX(NORTHERN, parked)),
+    ...createSpurs('NORTH', pierStands),
+    ...createSpurs('NORTH', remoteStands),
+  ];
+}
+
+/** The remote stands south of piers B and C have a road of their own. */
+function createSouthernRoads(parked: readonly ParkedGate[]): RoadSegment[] {
+  // The stands around the end of pier B are at an angle, without room for a spur.
+  const pierStands = selectStands(parked, /^(B[4-9]|C\d+)$/);
+  const yardsX = SOUTHERN.map(({ yardX }) => yardX);
   const [west, east] = findRangeX(SOUTHERN, parked);
-  const southernYards = SOUTHERN.map(({ yardX }) => yardX);
-  const northernStands = NORTHERN.flatMap(({ stands }) => selectStands(parked, stands)).sort((a, b) => a.x - b.x);
   return [
-    // The stands around the ends of piers A and B are at an angle, without room for a spur.
-    ...createPierRoads('NORTH', -1, selectStands(parked, /^(A[4-9]|D\d+)$/), findRangeX(NORTHERN, parked)),
-    ...createSpurs(northernStands, -1),
-    ...createPierRoads('SOUTH', 1, selectStands(parked, /^(B[4-9]|C\d+)$/), southernYards),
+    createTailRoad('SOUTH', pierStands, yardsX),
+    ...createSpurs('SOUTH', pierStands),
     createRoad('REMOTE', REMOTE_ROAD.widthM, subdivide([west, REMOTE_ROAD.z], [east, REMOTE_ROAD.z])),
-    ...LOUNGES.map((lounge) => {
-      const { ref, door, yardX } = lounge;
-      const [offsetZ, to] = isNorth(lounge) ? [-YARD.halfM, -TAIL_ROAD.z] : [YARD.halfM, REMOTE_ROAD.z];
-      return createRoad(ref, REMOTE_ROAD.widthM, subdivide([yardX, door[1] + offsetZ], [yardX, to]));
-    }),
   ];
 }
 
-function createPierRoads(
-  name: string,
-  side: number,
-  stands: ReturnType<typeof selectStands>,
-  junctionsX: readonly number[],
-): RoadSegment[] {
-  const tailZ = side * TAIL_ROAD.z;
-  const ends = [stands[0].x - TAIL_ROAD.beyondLastM, stands.at(-1)!.x + TAIL_ROAD.beyondLastM, ...junctionsX];
-  return [
-    createRoad(name, TAIL_ROAD.widthM, subdivide([Math.min(...ends), tailZ], [Math.max(...ends), tailZ])),
-    ...createSpurs(stands, side),
-  ];
+/** Returns the road from a lounge's yard to the remote stands. */
+function createLoungeRoad(lounge: Lounge): RoadSegment {
+  const { ref, yardX } = lounge;
+  const [, doorZ] = lounge.door;
+  const [fromZ, toZ] = isNorth(lounge) ? [doorZ - YARD.halfM, -TAIL_ROAD.z] : [doorZ + YARD.halfM, REMOTE_ROAD.z];
+  return createRoad(ref, REMOTE_ROAD.widthM, subdivide([yardX, fromZ], [yardX, toZ]));
 }
 
-/** Returns the spurs between neighbouring stands. They start at the road behind the aircraft. */
-function createSpurs(stands: ReturnType<typeof selectStands>, side: number): RoadSegment[] {
-  return stands.slice(1).flatMap((east, index) => {
-    const west = stands[index];
-    const [gapFromX, gapToX] = [west.x + west.halfSpan, east.x - east.halfSpan]; // between the wing tips
-    const gapM = gapToX - gapFromX;
-    if (gapM < SPUR.wingGapM) return [];
-    const shifts = gapM < SPUR.twoBaysFromM ? [0] : [-SPUR.apartM / 2, SPUR.apartM / 2];
-    return shifts.map((shift, number) => {
-      const bayX = (gapFromX + gapToX) / 2 + shift;
-      const nearer = bayX - west.x < east.x - bayX ? west : east;
-      const behindM = Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - (bayX - nearer.x) ** 2));
-      const bayDistanceZ = Math.max(west.distanceZ, east.distanceZ) + BAY.standBehindStopM + behindM;
-      // The spur runs beside the bay, towards the nearer of the two stands. A second bay on that side would be too
-      // close to this stand.
-      const x = bayX + Math.sign(nearer.x - bayX) * SPUR.bayAsideM;
-      const spurEnd: Local = [x, side * (bayDistanceZ - SPUR.bayPieceM / 2)];
-      const behindBay: Local = [x, side * (bayDistanceZ + SPUR.bayPieceM / 2)];
-      return createRoad(`${west.ref}-${east.ref}-${number + 1}`, SPUR.widthM, [
-        spurEnd,
-        ...subdivide(behindBay, [x, side * TAIL_ROAD.z]),
-      ]);
-    });
+type Side = 'NORTH' | 'SOUTH';
+
+const zOnSide = (side: Side, distanceZ: number) => (side === 'NORTH' ? -distanceZ : distanceZ);
+
+/** Returns the road behind a row of parked aircraft. It extends at least to the roads that join it at `junctionsX`. */
+function createTailRoad(side: Side, stands: readonly Stand[], junctionsX: readonly number[]): RoadSegment {
+  const z = zOnSide(side, TAIL_ROAD.z);
+  const west = Math.min(stands[0].x - TAIL_ROAD.beyondLastM, ...junctionsX);
+  const east = Math.max(stands.at(-1)!.x + TAIL_ROAD.beyondLastM, ...junctionsX);
+  return createRoad(side, TAIL_ROAD.widthM, subdivide([west, z], [east, z]));
+}
+
+/** Returns the spurs to the bays between neighbouring stands. They start at the road behind the aircraft. */
+function createSpurs(side: Side, stands: readonly Stand[]): RoadSegment[] {
+  return segmentsOf(stands).flatMap(([west, east]) =>
+    findBaysBetween(west, east).map((bay, index) => createSpur(`${west.ref}-${east.ref}-${index + 1}`, side, bay)),
+  );
+}
+
+/** Where a vehicle waits between two stands, and the x of the nearer stand. */
+type Bay = { x: number; distanceZ: number; nearerStandX: number };
+
+/** Returns the bays between the wing tips of two neighbours: none, one, or two if the gap is wide. */
+function findBaysBetween(west: Stand, east: Stand): Bay[] {
+  const westTipX = west.x + west.halfSpan;
+  const eastTipX = east.x - east.halfSpan;
+  const gapM = eastTipX - westTipX;
+  if (gapM < SPUR.wingGapM) return [];
+  const middleX = (westTipX + eastTipX) / 2;
+  const baysX = gapM < SPUR.twoBaysFromM ? [middleX] : [middleX - SPUR.apartM / 2, middleX + SPUR.apartM / 2];
+  const standsDistanceZ = Math.max(west.distanceZ, east.distanceZ) + BAY.standBehindStopM;
+  return baysX.map((x) => {
+    const nearerStandX = x - west.x < east.x - x ? west.x : east.x;
+    const behindStandM = Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - (x - nearerStandX) ** 2));
+    return { x, distanceZ: standsDistanceZ + behindStandM, nearerStandX };
   });
+}
+
+/**
+ * The spur runs beside the bay, towards the nearer of the two stands. A second bay on that side would be too close to
+ * this stand.
+ */
+function createSpur(id: string, side: Side, bay: Bay): RoadSegment {
+  const x = bay.x + Math.sign(bay.nearerStandX - bay.x) * SPUR.bayAsideM;
+  const spurEnd: Local = [x, zOnSide(side, bay.distanceZ - SPUR.bayPieceM / 2)];
+  const behindBay: Local = [x, zOnSide(side, bay.distanceZ + SPUR.bayPieceM / 2)];
+  return createRoad(id, SPUR.widthM, [spurEnd, ...subdivide(behindBay, [x, zOnSide(side, TAIL_ROAD.z)])]);
 }
 
 /** Returns the bus lounges as gates. Passengers board the buses to the remote stands there. */

@@ -9,7 +9,10 @@ import { round2, roundPoint, unite } from '../../lib/plan';
 
 /** The lane is wide enough for coaches in the bends. Its edge runs along the platform. */
 const LANE = { x: -104, width: 7.5 };
-/** x of the upper ends of the ramps. Beyond them the mapped road is kept. */
+/**
+ * x of the upper ends of the ramps. The road comes from the west, turns along the platform, and leaves to the west, so
+ * the mapped road is kept west of both.
+ */
 const RAMP_TOPS = { entryX: -161, exitX: -174 };
 const BANK_RUN = 2.2; // width of the grass bank for each metre of depth
 
@@ -43,7 +46,7 @@ const PLAN = LANE_PATH.map(([x, z]): PlanPoint => [x, z]);
 const HEIGHTS = LANE_PATH.map(([, , depth]) => round2(depth * T1_BUS_FLOOR_Y));
 
 const toScene = ([x, z]: Readonly<PlanPoint>) => roundPoint(terminalToScene('T1', x, z));
-const localX = ([x, z]: PlanPoint) => sceneToTerminal('T1', x, z)[0];
+const isWestOf = (x: number, point: PlanPoint) => sceneToTerminal('T1', ...point)[0] < x;
 
 function isInPit([sceneX, sceneZ]: PlanPoint): boolean {
   const [x, z] = sceneToTerminal('T1', sceneX, sceneZ);
@@ -56,8 +59,8 @@ export function sinkCoachLane(roads: readonly RoadSegment[]): RoadSegment[] {
   const mapped = roads.find(({ points }) => points.some(isInPit));
   if (!mapped) throw new Error('The map has no road along the coach platform of Terminal 1');
   const inPit = mapped.points.findIndex(isInPit);
-  const before = mapped.points.slice(0, inPit).filter((point) => localX(point) < RAMP_TOPS.entryX);
-  const after = mapped.points.slice(inPit).filter((point) => localX(point) < RAMP_TOPS.exitX);
+  const before = mapped.points.slice(0, inPit).filter((point) => isWestOf(RAMP_TOPS.entryX, point));
+  const after = mapped.points.slice(inPit).filter((point) => isWestOf(RAMP_TOPS.exitX, point));
   const lane: RoadSegment = {
     ...mapped,
     width: LANE.width,

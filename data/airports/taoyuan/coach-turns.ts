@@ -1,5 +1,5 @@
 import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import { distance, type PlanPoint, type PolygonSet, type Polyline } from '../../../app/src/core/plan';
+import { distance, lerpPlanPoint, type PlanPoint, type PolygonSet, type Polyline } from '../../../app/src/core/plan';
 import { bufferLines, closeGaps, intersectPolygons, offsetPolygons, unionPolygons } from '../../lib/offset';
 import { roundPoint } from '../../lib/plan';
 
@@ -26,48 +26,59 @@ const isAtKerbEnd = ([sceneX, sceneZ]: PlanPoint) =>
 
 /** Returns the paved corners at the ends of the kerbs: wide enough for coaches, and with rounded kerbs. */
 export function paveCorners(lanes: readonly PavedLine[]): PolygonSet {
-  const turns = bufferLines(widenCorners(lanes));
-  const paved = unionPolygons(turns, intersectPolygons(bufferLines(lanes), offsetPolygons(turns, KERB_RADIUS_M)));
-  return closeGaps(paved, KERB_RADIUS_M);
+  const corners = bufferLines(findCorners(lanes).flatMap(widenCorner));
+  const lanesAtCorners = intersectPolygons(bufferLines(lanes), offsetPolygons(corners, KERB_RADIUS_M));
+  return closeGaps(unionPolygons(corners, lanesAtCorners), KERB_RADIUS_M); // rounds the kerbs where both meet
+}
+
+/** A point where pieces of lanes meet. `ends` are the other ends of these pieces. */
+type Corner = { point: PlanPoint; ends: PlanPoint[] };
+
+function findCorners(lanes: readonly PavedLine[]): Corner[] {
+  const corners = new Map<string, Corner>();
+  for (const { points } of lanes) {
+    for (const [index, point] of points.entries()) {
+      if (!isAtKerbEnd(point)) continue;
+      const corner = corners.get(String(point)) ?? { point, ends: [] };
+      const neighbours = [points[index - 1], points[index + 1]];
+      corner.ends.push(...neighbours.filter((end) => end && distance(point, end) > 0));
+      corners.set(String(point), corner);
+    }
+  }
+  return [...corners.values()];
 }
 
 /**
- * Returns additional strips for corners. The map has one width for the whole lane, but a coach needs more in its
- * corners.
+ * Returns additional strips for all turns at a corner. The map has one width for the whole lane, but a coach needs more
+ * in its corners.
  */
-function widenCorners(lanes: readonly PavedLine[]): PavedLine[] {
-  const corners = new Map<string, { corner: PlanPoint; ends: Polyline }>();
-  for (const { points } of lanes) {
-    points.forEach((corner, i) => {
-      if (!isAtKerbEnd(corner)) return;
-      const ends = [points[i - 1], points[i + 1]].filter((end) => end && distance(corner, end) > 0);
-      corners.set(String(corner), { corner, ends: [...(corners.get(String(corner))?.ends ?? []), ...ends] });
-    });
-  }
-  return [...corners.values()].flatMap(({ corner, ends }) => {
-    // The pieces of lane that meet at the corner.
-    const arms = ends.map((end) => {
-      const length = distance(corner, end);
-      const [dx, dz] = [(end[0] - corner[0]) / length, (end[1] - corner[1]) / length];
-      const pointAt = (metres: number) =>
-        roundPoint([corner[0] + dx * Math.min(metres, length), corner[1] + dz * Math.min(metres, length)]);
-      return { angle: Math.atan2(dz, dx), pointAt };
-    });
-    return arms.flatMap((arrival, i) =>
-      arms.slice(i + 1).flatMap((departure) => {
-        const turn = Math.acos(-Math.cos(arrival.angle - departure.angle)); // 0 straight on, π back again
-        if (turn < TURN.fromRad) return [];
-        const createStripAround = (metres: number, width: number) => ({
-          points: [arrival.pointAt(metres), corner, departure.pointAt(metres)],
-          width,
-        });
-        const shortCut = { points: [arrival.pointAt(TURN.cutM), departure.pointAt(TURN.cutM)], width: TURN.widthM };
-        return [
-          createStripAround(TURN.reachM, TURN.widthM),
-          shortCut,
-          ...(turn > HAIRPIN.fromRad ? [createStripAround(HAIRPIN.reachM, HAIRPIN.widthM)] : []),
-        ];
-      }),
-    );
+function widenCorner({ point: corner, ends }: Corner): PavedLine[] {
+  return ends.flatMap((from, index) => ends.slice(index + 1).flatMap((to) => widenTurn(from, corner, to)));
+}
+
+function widenTurn(from: PlanPoint, corner: PlanPoint, to: PlanPoint): PavedLine[] {
+  const turnRad = Math.PI - angleBetween(from, corner, to);
+  if (turnRad < TURN.fromRad) return [];
+  const beforeCorner = (metres: number) => moveTowards(from, corner, metres);
+  const afterCorner = (metres: number) => moveTowards(to, corner, metres);
+  const stripAround = (metres: number, width: number): PavedLine => ({
+    points: [beforeCorner(metres), corner, afterCorner(metres)],
+    width,
   });
+  const shortCut = { points: [beforeCorner(TURN.cutM), afterCorner(TURN.cutM)], width: TURN.widthM };
+  const strips = [stripAround(TURN.reachM, TURN.widthM), shortCut];
+  if (turnRad > HAIRPIN.fromRad) strips.push(stripAround(HAIRPIN.reachM, HAIRPIN.widthM));
+  return strips;
+}
+
+/** Returns the angle at `corner` between the directions to two points, from 0 to π. */
+function angleBetween(one: PlanPoint, corner: PlanPoint, other: PlanPoint): number {
+  const angleTo = ([x, z]: PlanPoint) => Math.atan2(z - corner[1], x - corner[0]);
+  return Math.acos(Math.cos(angleTo(one) - angleTo(other)));
+}
+
+/** Returns the point on the way from `corner` to `end` that is `metres` from the corner, at most `end` itself. */
+function moveTowards(end: PlanPoint, corner: PlanPoint, metres: number): PlanPoint {
+  const length = distance(corner, end);
+  return roundPoint(lerpPlanPoint(corner, end, Math.min(metres / length, 1)));
 }

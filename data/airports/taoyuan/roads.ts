@@ -32,8 +32,8 @@ const KERB_LINES: readonly (LocalZone & { toX: (z: number) => number; road?: Pic
     { frame: 'T2', zone: [86, 102, -116, 126], toX: (z) => 91.24 + 0.00624 * z, road: { width: 7.3, lanes: 2 } },
   ];
 
-// Midway between the two mapped roads south of Terminal 3, in the terminal's frame.
-const T3_ROADS_MIDDLE: Polyline = [
+// The centre line between the two mapped roads south of Terminal 3, in the terminal's frame.
+const T3_ROADS_CENTRE_LINE: Polyline = [
   [-274, 148],
   [-243, 160],
   [-196, 188],
@@ -44,16 +44,17 @@ const T3_ROADS_MIDDLE: Polyline = [
   [293, 173],
 ];
 
-function t3RoadsMiddleZAt(x: number): number {
-  const steps = segmentsOf(T3_ROADS_MIDDLE);
-  const [from, to] = steps.find(([, end]) => x < end[0]) ?? steps[steps.length - 1];
+/** Returns the z of `T3_ROADS_CENTRE_LINE` at an x. */
+function centreLineZ(x: number): number {
+  const segments = segmentsOf(T3_ROADS_CENTRE_LINE);
+  const [from, to] = segments.find(([, end]) => x < end[0]) ?? segments[segments.length - 1];
   return lerpPlanPoint(from, to, (x - from[0]) / (to[0] - from[0]))[1];
 }
 
 // Other road points that move to make room for the scene's models.
 const SHIFTED_ZONES: readonly (LocalZone & { to: (x: number, z: number) => PlanPoint })[] = [
   // On the map, the two roads south of Terminal 3 are where its concourse will stand. They move towards the terminal.
-  { frame: 'T3', zone: [-290, 345, 150, 240], to: (x, z) => [x, 156 + 0.6 * (z - t3RoadsMiddleZAt(x))] },
+  { frame: 'T3', zone: [-290, 345, 150, 240], to: (x, z) => [x, 156 + 0.6 * (z - centreLineZ(x))] },
   // The drive around car park 1 keeps its distance from the road beside it, which has moved towards it.
   { frame: 'T1', zone: [112, 130, -110, 112], to: (x, z) => [x + 8, z] },
   // The road from the south passage of Terminal 2 to its arrivals road, around the corner of the podium.
@@ -69,11 +70,13 @@ const REMOVED_DRIVES: readonly LocalZone[] = [
   { frame: 'T2', zone: [-168, -86, -80, 78] },
   { frame: 'T2', zone: [-204, -66, 86, 118] },
 ];
-const isMappedDeck = (road: RoadSegment) => road.bridge === true && road.highway === 'unclassified';
 
-// The four lanes of the departures deck. The scene moves this road 6 m towards the terminal, onto the modelled deck.
-const DECK = { x: -84.255 - 6, lean: -0.00903, halfLength: 88, width: 14.5, level: 8.43 };
-const deckX = (z: number) => DECK.x + DECK.lean * z;
+// The four lanes of the departures deck of Terminal 2, in the terminal's frame. `xPerZ` is the slope of its centre line
+// in plan. The scene moves this road 6 m towards the terminal, onto the modelled deck.
+const DEPARTURES_DECK = { centreX: -84.255 - 6, xPerZ: -0.00903, halfLength: 88, width: 14.5, height: 8.43 };
+const deckX = (z: number) => DEPARTURES_DECK.centreX + DEPARTURES_DECK.xPerZ * z;
+/** Whether a road is the mapped departures deck, which `FORECOURT` replaces. */
+const isMappedDeparturesDeck = (road: RoadSegment) => road.bridge === true && road.highway === 'unclassified';
 
 type LocalRoad = Omit<RoadSegment, 'points' | 'elevations'> & {
   /** [x, z, height] in the frame of Terminal 2. */
@@ -97,16 +100,18 @@ const FORECOURT: readonly LocalRoad[] = [
       [-112, 109.5, 6.1],
       [-101, 103, 7.2],
       [-94, 95, 8.1],
-      [deckX(DECK.halfLength), DECK.halfLength, DECK.level],
+      [deckX(DEPARTURES_DECK.halfLength), DEPARTURES_DECK.halfLength, DEPARTURES_DECK.height],
     ],
   },
   {
     id: '562650027',
     name: '第二航廈出境車道',
-    width: DECK.width,
+    width: DEPARTURES_DECK.width,
     lanes: 4,
     frontage: 'T2-departures',
-    line: [DECK.halfLength, 44, 0, -44, -DECK.halfLength].map((z) => [deckX(z), z, DECK.level] as const),
+    line: [DEPARTURES_DECK.halfLength, 44, 0, -44, -DEPARTURES_DECK.halfLength].map(
+      (z) => [deckX(z), z, DEPARTURES_DECK.height] as const,
+    ),
   },
   {
     id: '1138236935',
@@ -114,7 +119,7 @@ const FORECOURT: readonly LocalRoad[] = [
     width: 8,
     lanes: 2,
     line: [
-      [deckX(-DECK.halfLength), -DECK.halfLength, DECK.level],
+      [deckX(-DEPARTURES_DECK.halfLength), -DEPARTURES_DECK.halfLength, DEPARTURES_DECK.height],
       [-93, -95, 8.1],
       [-100, -102, 7.3],
       [-111, -106.5, 6.2],
@@ -128,6 +133,9 @@ const FORECOURT: readonly LocalRoad[] = [
     ],
   },
 ];
+
+/** The underpass below taxiway EC. Farther west, the map has tunnels where the same road only passes below buildings. */
+const EASTERN_UNDERPASS = { name: '航站北路', minX: 1000 };
 
 // Roads under taxiways W1, W2 and EC. A taxiway with its shoulders is about 44 m wide.
 const UNDERPASSES: readonly (Underpass & { name: string })[] = [
@@ -149,7 +157,7 @@ const UNDERPASSES: readonly (Underpass & { name: string })[] = [
     halfCover: 26,
     ids: ['895288471', '1328354203'],
   },
-  { name: '航站北路', under: [[1206, -221]], halfCover: 34, ids: ['UNDERPASS-EC'] },
+  { name: EASTERN_UNDERPASS.name, under: [[1206, -221]], halfCover: 34, ids: ['UNDERPASS-EC'] },
 ];
 
 const HAIRPIN = -0.7; // cosine of the turning angle from which a turn counts as a hairpin
@@ -159,24 +167,31 @@ const SURROUNDING_BRIDGE_M = 7.93;
 
 /** Returns the roads of Taoyuan's core area with their elevations. */
 export function taoyuanRoads(): RoadSegment[] {
-  const mapped = readRoads('RCTP', TAOYUAN_CORE)
-    .filter(
-      (road) =>
-        !isMappedDeck(road) && !REMOVED_DRIVES.some((zone) => road.points.some((point) => isInside(point, zone))),
-    )
-    .map((road) => ({ ...road, ...findKerbLanes(road), points: moveLikeRoads(road.points) }))
-    .flatMap(splitAtHairpins);
-  let roads = liftBridges(avoidBuildings(simplifyRoads(mapped.map(openShortTunnel)))).map(matchSurroundings);
-  for (const { name, ...underpass } of UNDERPASSES) roads = sinkUnderpass(roads, underpass, name);
-  return [...sinkCoachLane(roads), ...FORECOURT.map(placeRoad)];
+  const mapped = readRoads('RCTP', TAOYUAN_CORE).filter((road) => !isReplaced(road));
+  const placed = mapped.map(fitToTerminals).flatMap(splitAtHairpins).map(replaceShortTunnel);
+  const besideBuildings = moveAwayFromBuildings(simplifyRoads(placed));
+  const raised = liftBridges(besideBuildings).map(matchSurroundings);
+  const sunk = UNDERPASSES.reduce((roads, { name, ...underpass }) => sinkUnderpass(roads, underpass, name), raised);
+  return [...sinkCoachLane(sunk), ...FORECOURT.map(createForecourtRoad)];
 }
 
+/** Whether the scene has a road of its own, or a building, in place of a mapped road. */
+const isReplaced = (road: RoadSegment): boolean =>
+  isMappedDeparturesDeck(road) || REMOVED_DRIVES.some((zone) => road.points.some((point) => isInside(point, zone)));
+
+/** Gives a mapped road the position and the lanes that it has beside the terminals' models. */
+const fitToTerminals = (road: RoadSegment): RoadSegment => ({
+  ...road,
+  ...findKerbLanes(road),
+  points: moveBesideModels(road.points),
+});
+
 /** Moves streets away from metro stations, which stand on medians that the map draws too narrow, and from houses. */
-const avoidBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
+const moveAwayFromBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
   bendStreets(roads, taoyuanContext(), taoyuanMetroRows(), isOnCoreBorder);
 
-/** Moves a mapped line in the same way as the scene's roads. */
-export const moveLikeRoads = (points: Polyline): Polyline => splitAtKerbZones(points).map(moveToBuiltPosition);
+/** Moves the points of a mapped road to where the road runs beside the models of the terminals. */
+export const moveBesideModels = (road: Polyline): Polyline => splitAtKerbZones(road).map(moveToBuiltPosition);
 
 /**
  * Splits roads at hairpins. The map has the two roads in front of Terminal 1 as a single one, which turns back where
@@ -200,16 +215,17 @@ const findKerbLanes = ({ points }: RoadSegment) =>
   KERB_LINES.find((kerb) => points.every((point) => isInside(point, kerb)))?.road;
 
 /**
- * Turns short tunnels into normal roads. The map has them where a road passes below a building, but the road stays at
- * ground level.
+ * Turns tunnels into roads at ground level. The map has short tunnels where a road passes below a building, so these
+ * roads are marked as covered. The only real tunnel is an underpass, which `sinkUnderpass` lowers later.
  */
-function openShortTunnel(road: RoadSegment): RoadSegment {
+function replaceShortTunnel(road: RoadSegment): RoadSegment {
   if (!road.tunnel) return road;
-  const { tunnel: _, layer: __, ...open } = road;
-  return UNDERPASSES.some(({ name }) => name === road.name && road.points[0][0] > 1000)
-    ? open
-    : { ...open, covered: true };
+  const { tunnel: _, layer: __, ...roadAtGround } = road;
+  return isEasternUnderpass(road) ? roadAtGround : { ...roadAtGround, covered: true };
 }
+
+const isEasternUnderpass = ({ name, points }: RoadSegment): boolean =>
+  name === EASTERN_UNDERPASS.name && points[0][0] > EASTERN_UNDERPASS.minX;
 
 /** Raises a viaduct at the border of the core area to the height that it has in the surroundings. */
 function matchSurroundings(road: RoadSegment): RoadSegment {
@@ -219,7 +235,7 @@ function matchSurroundings(road: RoadSegment): RoadSegment {
   return { ...road, elevations: levels };
 }
 
-function placeRoad({ line, ...road }: LocalRoad): RoadSegment {
+function createForecourtRoad({ line, ...road }: LocalRoad): RoadSegment {
   return {
     highway: 'service',
     oneway: 'yes',
@@ -231,21 +247,26 @@ function placeRoad({ line, ...road }: LocalRoad): RoadSegment {
 
 /** Adds points where a long segment along a kerb leaves the kerb's zone, so that only the part at the kerb moves. */
 function splitAtKerbZones(points: Polyline): Polyline {
-  return points.flatMap((to, index) => {
-    const from = points[index - 1];
-    if (!from) return [to];
-    const crossings = KERB_LINES.flatMap((kerb) => {
-      const [fromX, fromZ] = sceneToTerminal(kerb.frame, ...from);
-      const [toX, toZ] = sceneToTerminal(kerb.frame, ...to);
-      const runsAlongKerb = Math.abs(toZ - fromZ) > 3 * Math.abs(toX - fromX);
-      if (!runsAlongKerb || isInside(from, kerb) === isInside(to, kerb)) return [];
-      const [, , minZ, maxZ] = kerb.zone;
-      const edgeZ = toZ > fromZ === isInside(from, kerb) ? maxZ - 1 : minZ + 1;
-      const share = (edgeZ - fromZ) / (toZ - fromZ);
-      const point = lerpPlanPoint(from, to, share);
-      return share > 0 && share < 1 && isInside(point, kerb) ? [point] : [];
-    });
-    return [...crossings, to];
+  return points.flatMap((point, index) => (index ? [...findZoneEnds(points[index - 1], point), point] : [point]));
+}
+
+const INSIDE_ZONE_M = 1; // so that rounding cannot move an added point out of the zone
+
+/** Returns a point for each kerb's zone that a segment along the kerb enters or leaves, just inside the zone. */
+function findZoneEnds(from: PlanPoint, to: PlanPoint): PlanPoint[] {
+  return KERB_LINES.flatMap((kerb) => {
+    const [fromX, fromZ] = sceneToTerminal(kerb.frame, ...from);
+    const [toX, toZ] = sceneToTerminal(kerb.frame, ...to);
+    const runsAlongKerb = Math.abs(toZ - fromZ) > 3 * Math.abs(toX - fromX);
+    const [startsInside, endsInside] = [isInside(from, kerb), isInside(to, kerb)];
+    if (!runsAlongKerb || startsInside === endsInside) return [];
+    const [, , minZ, maxZ] = kerb.zone;
+    const outerZ = startsInside ? toZ : fromZ;
+    const innerZ = startsInside ? fromZ : toZ;
+    const zoneEndZ = outerZ > innerZ ? maxZ - INSIDE_ZONE_M : minZ + INSIDE_ZONE_M;
+    const share = (zoneEndZ - fromZ) / (toZ - fromZ);
+    const point = lerpPlanPoint(from, to, share);
+    return share > 0 && share < 1 && isInside(point, kerb) ? [point] : [];
   });
 }
 

@@ -206,7 +206,7 @@ export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeatu
   });
   return [
     createConcourse('A', '第一航廈', CONCOURSE_A, CONCOURSE_A_CENTER),
-    createConcourse('B', '第一航廈', clipBeyond(findOutlineAt([900, 115]), 'T1', LINK_END_Z)),
+    createConcourse('B', '第一航廈', keepSouthOf(LINK_END_Z, findOutlineAt([900, 115]), 'T1')),
     createConcourse('C', '第二航廈', findOutlineAt([0, 175])),
     // The mapped inner edge of D is some metres inside the building that now adjoins it.
     createConcourse('D', '第二航廈', removeInnerStrip(findOutlineAt([44, -201]))),
@@ -245,11 +245,10 @@ function withCentre(points: Polyline): Pick<SceneFeature, 'points' | 'center'> {
   return { points, center: roundPoint(centroid(points)) };
 }
 
-/** Returns the part of an outline that is farther than `z` from a terminal's axis. The sign of `z` chooses the side. */
-function clipBeyond(outline: Polyline, frame: TerminalFrameName, z: number): Polyline {
-  const outerZ = z + Math.sign(z) * 400;
-  const zone = localToScene(frame, rectangle(-600, 600, Math.min(z, outerZ), Math.max(z, outerZ)));
-  return findLargest(intersect([[outline]], [[zone]]));
+/** Returns the part of an outline that is south of `minZ` in a terminal's frame. */
+function keepSouthOf(minZ: number, outline: Polyline, frame: TerminalFrameName): Polyline {
+  const area = localToScene(frame, rectangle(-600, 600, minZ, minZ + 400)); // larger than any building
+  return findLargest(intersect([[outline]], [[area]]));
 }
 
 const D_INNER_EDGE_Z = -174.6;

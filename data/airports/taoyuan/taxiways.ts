@@ -1,3 +1,4 @@
+import type { PlanPoint } from '../../../app/src/core/plan';
 import { type PlacedLine, readTaxiways } from '../airfield';
 import type { TaxiLine } from '../taxi-network';
 
@@ -14,23 +15,19 @@ const Q_WEST: PlacedLine = {
 };
 
 // W1 and W2 have replaced the old cross taxiway between Terminals 2 and 3. Only its link north of NP remains.
-const LINK_NORTH_OF_NP_Z = -359;
+const OLD_CROSS_TAXIWAY = { minX: -450, maxX: -300, maxZ: 480 };
+const NP_Z = -359;
 
-function removeOldCrossTaxiway(line: PlacedLine): PlacedLine[] {
-  const isOld = line.points.every(([x, z]) => x > -450 && x < -300 && z < 480);
-  if (!isOld) return [line];
-  const start = line.points.findIndex(([, z]) => z < LINK_NORTH_OF_NP_Z);
+const isOldCrossTaxiway = ({ points }: PlacedLine) =>
+  points.every(([x, z]) => x > OLD_CROSS_TAXIWAY.minX && x < OLD_CROSS_TAXIWAY.maxX && z < OLD_CROSS_TAXIWAY.maxZ);
+
+/** Returns the first part of a line that is north of taxiway NP, if it has one. */
+function keepPartNorthOfNP({ ref, points }: PlacedLine): PlacedLine[] {
+  const isNorth = ([, z]: PlanPoint) => z < NP_Z;
+  const start = points.findIndex(isNorth);
   if (start < 0) return [];
-  const link = line.points.slice(start);
-  return [
-    {
-      ref: line.ref,
-      points: link.slice(
-        0,
-        link.findIndex(([, z]) => z > LINK_NORTH_OF_NP_Z),
-      ),
-    },
-  ];
+  const end = points.findIndex((point, index) => index > start && !isNorth(point));
+  return [{ ref, points: points.slice(start, end) }];
 }
 
 export function readTaoyuanTaxiways(): TaxiLine[] {
@@ -39,6 +36,6 @@ export function readTaoyuanTaxiways(): TaxiLine[] {
     added: [Q_WEST],
     shouldKeep: ({ points }) => points.every(([, z]) => z < AIRPORT_END_Z),
     // The map was made during the works for Terminal 3, which have ended on the airfield.
-    selectOpenParts: removeOldCrossTaxiway,
+    selectOpenParts: (line) => (isOldCrossTaxiway(line) ? keepPartNorthOfNP(line) : [line]),
   });
 }

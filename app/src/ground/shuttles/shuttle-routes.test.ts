@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { buildKaohsiungApron } from '../../../../data/airports/kaohsiung/apron';
+import { buildKaohsiungWithRoutes } from '../../../../data/airports/kaohsiung/apron';
 import { aircraftFootprint } from '../../aircraft/placement/footprints';
 import { createStandPlacer } from '../../aircraft/placement/stand-placement';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
@@ -58,7 +58,7 @@ test.each([
   { icao: 'RCKH', stands: /^(\d|1\d|D\d|51\d)$/ },
 ])('from every bus lounge of $icao a bus can drive to every stand that it serves', ({ icao, stands }) => {
   const data: AirportSceneData = JSON.parse(readFileSync(`build/packages/${icao}/airport.json`, 'utf8'));
-  const standLayout = icao === 'RCKH' ? buildKaohsiungApron(data).layout : createStandPlacer(data);
+  const standLayout = icao === 'RCKH' ? buildKaohsiungWithRoutes(data).layout : createStandPlacer(data);
   const lounges = data.features.filter(({ kind, boarding_type }) => kind === 'gate' && boarding_type === 'bus');
   const parked = data.features.flatMap((stand) => {
     const fit = stand.kind === 'stand' && (stands?.test(stand.ref!) ?? true) && standLayout.place('A320', stand);
