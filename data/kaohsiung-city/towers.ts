@@ -69,8 +69,10 @@ export const planTowers = once((): SkylineTower[] => {
 });
 
 /** Returns the outlines of towers that are missing from the mapped buildings. */
-export const unmappedTowerOutlines = (): Polyline[] =>
-  planTowers().flatMap(({ parts }) => parts.filter((part) => typeof part !== 'string'));
+export const unmappedTowerOutlines = (): Polyline[] => planTowers().flatMap(({ parts }) => parts.filter(isOutline));
+
+/** A tower's part is the id of a mapped building, or an outline if the map has no such building. */
+const isOutline = (part: SkylineTower['parts'][number]) => typeof part !== 'string';
 
 /** Returns the mapped height, or an estimate from the floors if that is too low: it may be the height of the podium. */
 const heightOf = ({ height = 0, levels = 0, floors = 0 }: Tower): number =>
