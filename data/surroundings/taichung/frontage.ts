@@ -75,22 +75,17 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
   const roadSurface = unionPolygons(pavement, terminal.lanes, terminal.contacts, sideRoads);
   const betweenCarriageways = subtractPolygons(closeGaps(carriageways, MEDIAN.maxWidthM / 2), carriageways);
   const median = dropSlivers(subtractPolygons(betweenCarriageways, roadSurface), MEDIAN.narrowestM);
+  const besideCarriageways = offsetPolygons(carriageways, SIDEWALK_M);
   const sidewalks = dropSlivers(
-    subtractPolygons(
-      offsetPolygons(carriageways, SIDEWALK_M),
-      roadSurface,
-      offsetPolygons(betweenCarriageways, 0.05),
-      houses,
-    ),
+    subtractPolygons(besideCarriageways, roadSurface, offsetPolygons(betweenCarriageways, 0.05), houses),
     KERB_RADIUS_M / 2,
   );
   const paving = dropSlivers(subtractPolygons(terminal.paved, roadSurface, sidewalks, terminal.planted), 0.2);
 
-  const lots = offsetPolygons(offsetPolygons(bufferLines(aisles), LOTS.gatherM), LOTS.besideAisleM - LOTS.gatherM);
   const parking = subtractPolygons(
-    intersectPolygons(lots, rectangle(CORE)),
+    outlineParkingLots(aisles),
     roadSurface,
-    offsetPolygons(carriageways, SIDEWALK_M),
+    besideCarriageways,
     betweenCarriageways,
     houses,
     terminal.paved,
@@ -126,6 +121,13 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
   };
 }
 
+/** Returns the areas around parking aisles. Aisles that are close together share one area. */
+function outlineParkingLots(aisles: readonly MappedRoad[]): PolygonSet {
+  const joinedAreas = offsetPolygons(bufferLines(aisles), LOTS.gatherM);
+  const lots = offsetPolygons(joinedAreas, LOTS.besideAisleM - LOTS.gatherM);
+  return intersectPolygons(lots, rectangle(CORE));
+}
+
 /** Returns the areas of the terminals' own roads, and the connections from their ends to the street. */
 function outlineTerminalRoads(street: readonly MappedRoad[]) {
   const parameters = TERMINAL_APPEARANCE.international.estimated_parameters;
@@ -159,15 +161,17 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
 /** Rounds the bends of a road, and moves a one-way carriageway away from the opposite one. */
 function smoothRoad({ points, oneway }: MappedRoad): Polyline {
   const { length, pointAt } = createStreetLine(points);
+  function carriagewayPointAt(along: number) {
+    const mappedPoint = pointAt(along).position;
+    const shift = oneway ? carriagewayShiftAt([...mappedPoint]) : 0;
+    return pointAt(along, shift).position;
+  }
   return evenlySpaced(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
     const reach = Math.min(SMOOTHING.reachM, along, length - along);
-    const around = [-1, -0.5, 0, 0.5, 1].map((step) => {
-      const distanceM = along + step * reach;
-      return pointAt(distanceM, oneway ? carriagewayShiftAt([...pointAt(distanceM).position]) : 0).position;
-    });
-    const [, , middle] = around;
-    const smoothed = roundPoint(meanPoint(around));
-    return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.maxM ? smoothed : roundPoint(middle);
+    const pointsAround = [-1, -0.5, 0, 0.5, 1].map((step) => carriagewayPointAt(along + step * reach));
+    const smoothed = roundPoint(meanPoint(pointsAround));
+    const isNearMappedLine = nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.maxM;
+    return isNearMappedLine ? smoothed : roundPoint(carriagewayPointAt(along));
   });
 }
 
