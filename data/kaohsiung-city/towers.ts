@@ -47,11 +47,9 @@ export const planTowers = once((): SkylineTower[] => {
     .filter((tower) => heightOf(tower) >= MIN_HEIGHT_M && isFurtherTower(tower))
     .sort((a, b) => heightOf(b) - heightOf(a))
     .slice(0, TOWER_COUNT - KNOWN_TOWERS.length);
-  const [patterns, crowns, finishes] = [
-    shuffleLooks(PATTERNS, 'pattern'),
-    shuffleLooks(CROWNS, 'crown'),
-    shuffleLooks(FINISHES, 'finish'),
-  ];
+  const patterns = shuffleLooks(PATTERNS, 'pattern');
+  const crowns = shuffleLooks(CROWNS, 'crown');
+  const finishes = shuffleLooks(FINISHES, 'finish');
   const generated = others.map((tower, i): SkylineTower => {
     const height = heightOf(tower);
     const floors = Math.max(tower.levels ?? 0, tower.floors ?? 0) || Math.round(height / FLOOR_M);

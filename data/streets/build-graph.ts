@@ -107,24 +107,25 @@ function createNodeKeys(ways: readonly CityRoad[]) {
 function keepLargestPart(graph: StreetGraph, use: number): void {
   const { startNodes, uses } = graph;
   const { arcOffsets, arcs } = arcsByNode(graph);
-  function findReachable(seed: number, backwards: boolean): Set<number> {
-    const reached = new Set([seed]);
-    for (const node of reached) {
+  const canTravel = (arc: number) => (uses[arc] & use) !== 0;
+  /** Returns the node `seed` and all nodes that are connected with it by arcs for which `canPass` returns true. */
+  function findConnected(seed: number, canPass: (arc: number) => boolean): Set<number> {
+    const connected = new Set([seed]);
+    for (const node of connected) {
       for (let index = arcOffsets[node]; index < arcOffsets[node + 1]; index++) {
         const arc = arcs[index];
-        const travelledArc = backwards ? reverseOf(arc) : arc;
-        if (uses[travelledArc] & use) reached.add(startNodes[reverseOf(arc)]);
+        if (canPass(arc)) connected.add(startNodes[reverseOf(arc)]);
       }
     }
-    return reached;
+    return connected;
   }
-  const unassigned = new Set(startNodes.filter((_, arc) => uses[arc] & use));
+  const unassigned = new Set(startNodes.filter((_, arc) => canTravel(arc)));
   let largest = new Set<number>();
   for (const seed of unassigned) {
     if (largest.size >= unassigned.size) break; // none of the remaining parts can be larger
-    const reachable = findReachable(seed, false);
-    const canReachSeed = findReachable(seed, true);
-    const part = new Set([...reachable].filter((node) => canReachSeed.has(node)));
+    const reachableFromSeed = findConnected(seed, canTravel);
+    const canReachSeed = findConnected(seed, (arc) => canTravel(reverseOf(arc)));
+    const part = new Set([...reachableFromSeed].filter((node) => canReachSeed.has(node)));
     for (const node of part) unassigned.delete(node);
     if (part.size > largest.size) largest = part;
   }

@@ -34,7 +34,9 @@ const PATH_M = 3;
 const MIN_AREA_M2 = 8;
 
 export function civicSquareTable(): CivicSquare[] {
-  const [land, mappedPaths, waters] = [readCityLand('RCSS'), readCityPaths('RCSS'), readCityWaterAreas('RCSS')];
+  const land = readCityLand('RCSS');
+  const mappedPaths = readCityPaths('RCSS');
+  const waters = readCityWaterAreas('RCSS');
   return SQUARES.map(({ name, extent, grounds, paved, pools: hasPools }) => {
     const isInExtent = ({ points }: Shape) => points.some((point) => isWithin(point, extent));
     const pathLines = mappedPaths.filter((path) => isInExtent(path) && !path.level);

@@ -73,6 +73,7 @@ export function dadaochengPaths(): WaterfrontPath[] {
   const isWaterfront = (point: PlanPoint) => isWithin(point, DADAOCHENG) && pointInPolygonSet(shore, ...point);
   return readCityPaths('RCSS').flatMap(({ kind, level, points }) => {
     const width = PATH_WIDTHS_M[kind];
-    return width && !level && points.filter(isWaterfront).length > points.length / 2 ? [{ points, width }] : [];
+    const isMostlyOnWaterfront = points.filter(isWaterfront).length > points.length / 2;
+    return width && !level && isMostlyOnWaterfront ? [{ points, width }] : [];
   });
 }

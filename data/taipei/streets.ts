@@ -14,7 +14,7 @@ import {
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../lib/city-map';
 import { isWithin, splitLineAtBounds } from '../lib/core-bounds';
-import { cutLineAt, uncoveredPieces } from '../lib/lines';
+import { coveredPieces, cutLineAt, uncoveredPieces } from '../lib/lines';
 import { bufferLines, offsetPolygons } from '../lib/offset';
 import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
@@ -135,7 +135,7 @@ function redrawDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
 
 /** Returns x of each place where a street passes `crossedZ`, exact to 1 m. */
 function findCrossingsX(street: Polyline, crossedZ: number): number[] {
-  const piecesAtCrossings = uncoveredPieces(street, ([, z]) => Math.abs(z - crossedZ) > 1);
+  const piecesAtCrossings = coveredPieces(street, ([, z]) => Math.abs(z - crossedZ) <= 1);
   return piecesAtCrossings.map(([firstPoint]) => firstPoint[0]);
 }
 
@@ -188,14 +188,16 @@ function removeMappedDeck(streets: readonly RoadSegment[], { points, width, wate
   const deckArea = bufferLines([{ points, width: 2 * width }]);
   const surroundings = boundsOf(offsetPolygons(deckArea, 300)[0][0]);
   const isCarriagewayOfBridge = (street: RoadSegment) => {
-    if (!street.bridge && !street.points.some((point) => isWithin(point, surroundings))) return false;
-    const piecesOnDeck = uncoveredPieces(street.points, (point) => !pointInPolygonSet([deckArea[0]], ...point));
+    const isNear = street.points.some((point) => isWithin(point, surroundings));
+    if (!street.bridge && !isNear) return false;
+    const piecesOnDeck = coveredPieces(street.points, (point) => pointInPolygonSet([deckArea[0]], ...point));
     const lengthOnDeck = piecesOnDeck.reduce((sum, piece) => sum + polylineLength(piece), 0);
     const positionsAlongDeck = piecesOnDeck.flat().map((point) => nearestPointOnPolyline(points, point).along);
     const progressAlongDeck = Math.max(...positionsAlongDeck) - Math.min(...positionsAlongDeck);
     const isParallel = progressAlongDeck > 0.85 * lengthOnDeck;
-    const reachesBank = () => water.some((bank) => nearestPointOnPolyline(street.points, bank).distance < width);
-    return isParallel && (street.bridge === true || reachesBank());
+    if (!isParallel) return false;
+    // Some carriageways of the bridge are not marked as bridges in the map, but they reach the river.
+    return street.bridge || water.some((bank) => nearestPointOnPolyline(street.points, bank).distance < width);
   };
   return cutAtAreas(streets, deckArea, isCarriagewayOfBridge);
 }

@@ -64,8 +64,10 @@ function readStationTimes(files: SourceFolder): StationTimes[] {
 
 function readListedTrips(files: SourceFolder): ListedTrips[] {
   type Row = { line: string; weekdays: number[]; trips: [string, number | null][][] };
-  const kindsOf = (weekday: number): DayKind[] =>
-    weekday === 0 ? ['sunday'] : weekday === 6 ? ['saturday'] : WORKING_DAYS;
+  function kindsOf(weekday: number): DayKind[] {
+    if (weekday === 0) return ['sunday'];
+    return weekday === 6 ? ['saturday'] : WORKING_DAYS;
+  }
   return files.readJson<Row[]>('rail/taipei-metro-trips.json.gz').map(({ line, weekdays, trips }) => ({
     days: [...new Set(weekdays.flatMap(kindsOf))],
     line,

@@ -133,26 +133,24 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
   const parameters = TERMINAL_APPEARANCE.international.estimated_parameters;
   const forecourt = layoutForecourt(parameters);
   const platform = planEntrancePlatform(parameters);
-  const [uphill, long, parking] = [
-    planUphillRoad(parameters, forecourt, platform),
-    planRoadToStreet(parameters, platform),
-    planParkingLane(parameters, forecourt),
-  ];
+  const uphillRoad = planUphillRoad(parameters, forecourt, platform);
+  const roadToStreet = planRoadToStreet(parameters, platform);
+  const parkingLane = planParkingLane(parameters, forecourt);
   const outlinesToScene = (outlines: PolygonSet): PolygonSet =>
     unionPolygons(outlines.map((rings) => rings.map((ring) => ring.map(terminalsToScene))));
   const connectToStreet = (end: readonly number[], width: number) => {
     const from = terminalsToScene(end);
     return { points: [from, roundPoint(findNearestRoad(street, from)!.position)], width };
   };
-  const low = [uphill, long, parking].map((lane) => ({
+  const lanesOnGround = [uphillRoad, roadToStreet, parkingLane].map((lane) => ({
     points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => terminalsToScene(toPlanPoint(point))),
     width: parameters.forecourt_lane_width_m,
   }));
-  const ends = [toPlanPoint(uphill[0].point), [forecourt.feederStartX, forecourt.feederZ]];
+  const ends = [toPlanPoint(uphillRoad[0].point), [forecourt.feederStartX, forecourt.feederZ]];
   return {
-    lanes: unionPolygons(outlinesToScene([[forecourt.outer, ...forecourt.holes]]), bufferLines(low)),
+    lanes: unionPolygons(outlinesToScene([[forecourt.outer, ...forecourt.holes]]), bufferLines(lanesOnGround)),
     contacts: bufferLines(ends.map((end) => connectToStreet(end, CONTACT.width))),
-    toParking: connectToStreet(toPlanPoint(parking[0].point), parameters.forecourt_lane_width_m),
+    toParking: connectToStreet(toPlanPoint(parkingLane[0].point), parameters.forecourt_lane_width_m),
     paved: unionPolygons(outlinesToScene(forecourt.paving), outlinesToScene(PLAZA.flatMap(rectangle))),
     planted: outlinesToScene(forecourt.planted.map((outline) => [outline])),
   };

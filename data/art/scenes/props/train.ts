@@ -44,8 +44,7 @@ const WINDOWS = { from: 1.42, to: 2.5 };
 export function buildTrain(carCount: number): Group {
   const train = new Group();
   for (let i = 0; i < carCount; i++) {
-    const cabEnd = i === 0 ? 1 : i === carCount - 1 ? -1 : 0;
-    const car = buildCar(cabEnd);
+    const car = buildCar(cabEndOf(i, carCount));
     car.position.x = -i * (CAR.length + CAR.gap);
     train.add(car);
     if (i === 0) continue;
@@ -61,6 +60,11 @@ export function buildTrain(carCount: number): Group {
 
 /** The end of a car that has a driver's cab: 1 ahead, −1 behind, 0 for cars without one. */
 type CabEnd = -1 | 0 | 1;
+
+function cabEndOf(carIndex: number, carCount: number): CabEnd {
+  if (carIndex === 0) return 1;
+  return carIndex === carCount - 1 ? -1 : 0;
+}
 
 function buildCar(cabEnd: CabEnd): Group {
   const car = new Group();
