@@ -43,7 +43,7 @@ const TOLERANCE_M = 1;
  */
 const SEPARATE_ROWS_M = 1300;
 const TALL_FLOORS = 10;
-const MIN_TELLING_FLOOR = 3;
+const MIN_INFORMATIVE_FLOOR = 3;
 /** Minimum footprint of drawn buildings: `near` at the airport, plus `perMetre` for each metre of distance from it. */
 const MIN_AREA_M2 = { near: 60, perMetre: 0.045 };
 const CLEARANCE_M = { road: 0.5, rail: 7, shore: 3, fence: 12, building: 1, lamp: 1 };
@@ -146,9 +146,9 @@ function readSurfaceTracks(): { points: Polyline }[] {
 /** Returns the number of storeys, or 0 if unknown. */
 function countStoreys({ levels, floors = 0 }: CityBuilding): number {
   if (levels !== undefined) return levels;
-  // Without mapped levels, only the highest floor in an address is known. Most buildings have addresses on their lowest
-  // floors, so these do not tell how tall it is.
-  return floors >= MIN_TELLING_FLOOR ? floors : 0;
+  // Otherwise only the highest floor in an address is known. Most buildings have addresses on their lowest floors, so an
+  // address there reveals little about the height.
+  return floors >= MIN_INFORMATIVE_FLOOR ? floors : 0;
 }
 
 function guessType(land: string, storeys: number): string {

@@ -148,8 +148,8 @@ function toBuilding(lot: Lot, { type }: HouseKind, floors: number | undefined): 
   const center = roundPoint(lot.center);
   const id = `estimate-${Math.round(center[0])}_${Math.round(center[1])}`;
   // The floor in an address is only a lower limit for the number of floors.
-  const height =
-    type === FLATS.type ? floors! * FLOOR_M : Math.max(estimateHeightByType(type, 60, id), (floors ?? 0) * FLOOR_M);
+  const minHeight = (floors ?? 0) * FLOOR_M;
+  const height = type === FLATS.type ? minHeight : Math.max(estimateHeightByType(type, 60, id), minHeight);
   return {
     id,
     points: lotCorners(lot).map(roundPoint),
