@@ -57,50 +57,23 @@ const ON_GROUND_M = 0.3;
  * Plans the street in front of the terminals. Returns its surfaces for the scene's code, and the record for the
  * surroundings file.
  */
-export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRoads) {
+export function planFrontage(roads: StreetRoads) {
+  const { detail } = roads;
   const street = detail.filter(isStreet);
-  const drawn = street.map((road) => ({ ...road, points: smoothRoad(road) }));
-  const aisles = detail.filter(isAisle);
-  const [minX, maxX, minZ, maxZ] = boundsOf(detail.flatMap(({ points }) => points));
-  const isNear = ({ points }: { points: Polyline }) =>
-    points.some((point) => isWithin(point, [minX - 50, maxX + 50, minZ - 50, maxZ + 50]));
-  const houses = unionPolygons(mapped.filter(isNear).map(({ points }) => [points]));
-  const sideRoads = bufferLines(plain.filter(isNear));
-
+  const smoothStreet = street.map((road) => ({ ...road, points: smoothRoad(road) }));
   const terminal = outlineTerminalRoads(street);
-  // An offset outwards and back closes the wedges between pieces that meet at an angle.
-  const carriageways = closeGaps(bufferLines(drawn), 0.3);
-  const joining = bufferLines([...detail.filter((road) => !isStreet(road)), ...mouths, terminal.toParking]);
-  const pavement = unionPolygons(carriageways, subtractPolygons(joining, terminal.lanes));
-  const roadSurface = unionPolygons(pavement, terminal.lanes, terminal.contacts, sideRoads);
-  const betweenCarriageways = subtractPolygons(closeGaps(carriageways, MEDIAN.maxWidthM / 2), carriageways);
-  const median = dropSlivers(subtractPolygons(betweenCarriageways, roadSurface), MEDIAN.narrowestM);
-  const besideCarriageways = offsetPolygons(carriageways, SIDEWALK_M);
-  const sidewalks = dropSlivers(
-    subtractPolygons(besideCarriageways, roadSurface, offsetPolygons(betweenCarriageways, 0.05), houses),
-    KERB_RADIUS_M / 2,
-  );
-  const paving = dropSlivers(subtractPolygons(terminal.paved, roadSurface, sidewalks, terminal.planted), 0.2);
-
-  const parking = subtractPolygons(
-    outlineParkingLots(aisles),
-    roadSurface,
-    besideCarriageways,
-    betweenCarriageways,
-    houses,
-    terminal.paved,
-  ).filter(([outline]) => Math.abs(signedArea(outline)) >= LOTS.smallestM2);
+  const { pavement, median, sidewalks, forecourtPaving, parking } = outlineSurfaces(roads, smoothStreet, terminal);
 
   const geometry: FrontageGeometry = {
     source_sha256: digestOf(detail),
     status: 'bounded-source-rounding-and-shared-frontage',
     max_centerline_deviation_m: SMOOTHING.maxM,
-    render_roads: drawn.map(({ id, points }) => ({ id, points })),
+    render_roads: smoothStreet.map(({ id, points }) => ({ id, points })),
     pavement: simplifyAndClose(cutAtTerrainEdges(pavement)),
     pavement_union: simplifyAndClose(pavement),
     sidewalks: simplifyAndClose(cutAtTerrainEdges(sidewalks)),
     median: simplifyAndClose(median),
-    forecourt_paving: simplifyAndClose(paving),
+    forecourt_paving: simplifyAndClose(forecourtPaving),
     parking: simplifyAndClose(parking),
   };
   const landside: TaichungLandsideRecord = {
@@ -119,6 +92,44 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
     /** No estimated houses may stand here. */
     taken: unionPolygons(parking, sidewalks, terminal.paved, terminal.lanes),
   };
+}
+
+/** Returns the surfaces of the frontage. They do not overlap each other, the terminals' roads or the houses. */
+function outlineSurfaces(
+  { detail, plain, mouths, houses: allHouses }: StreetRoads,
+  smoothStreet: readonly MappedRoad[],
+  terminal: ReturnType<typeof outlineTerminalRoads>,
+) {
+  const [minX, maxX, minZ, maxZ] = boundsOf(detail.flatMap(({ points }) => points));
+  const isNear = ({ points }: { points: Polyline }) =>
+    points.some((point) => isWithin(point, [minX - 50, maxX + 50, minZ - 50, maxZ + 50]));
+  const houses = unionPolygons(allHouses.filter(isNear).map(({ points }) => [points]));
+
+  // An offset outwards and back closes the wedges between pieces that meet at an angle.
+  const carriageways = closeGaps(bufferLines(smoothStreet), 0.3);
+  const joiningRoads = [...detail.filter((road) => !isStreet(road)), ...mouths, terminal.toParking];
+  const pavement = unionPolygons(carriageways, subtractPolygons(bufferLines(joiningRoads), terminal.lanes));
+  const sideRoads = bufferLines(plain.filter(isNear));
+  const allRoads = unionPolygons(pavement, terminal.lanes, terminal.contacts, sideRoads);
+
+  const betweenCarriageways = subtractPolygons(closeGaps(carriageways, MEDIAN.maxWidthM / 2), carriageways);
+  const median = dropSlivers(subtractPolygons(betweenCarriageways, allRoads), MEDIAN.narrowestM);
+
+  const besideCarriageways = offsetPolygons(carriageways, SIDEWALK_M);
+  const sidewalks = dropSlivers(
+    subtractPolygons(besideCarriageways, allRoads, offsetPolygons(betweenCarriageways, 0.05), houses),
+    KERB_RADIUS_M / 2,
+  );
+  const forecourtPaving = dropSlivers(subtractPolygons(terminal.paved, allRoads, sidewalks, terminal.planted), 0.2);
+  const parking = subtractPolygons(
+    outlineParkingLots(detail.filter(isAisle)),
+    allRoads,
+    besideCarriageways,
+    betweenCarriageways,
+    houses,
+    terminal.paved,
+  ).filter(([outline]) => Math.abs(signedArea(outline)) >= LOTS.smallestM2);
+  return { pavement, median, sidewalks, forecourtPaving, parking };
 }
 
 /** Returns the areas around parking aisles. Aisles that are close together share one area. */
