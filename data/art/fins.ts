@@ -22,7 +22,11 @@ export async function drawFins(log: (line: string) => void): Promise<void> {
     const svg = drawFin(brand);
     writeStatic(path, path.endsWith('.svg') ? svg : await toPng(svg));
   }
-  const records = airlineBrands.map((brand) => ({ ...brand, reverse: brand.tail, ...(brand.tail && ORIGIN) }));
+  // `reverse` is part of the list's format, but the app does not read it.
+  const records = airlineBrands.map((brand) => {
+    const hasFin = Boolean(brand.tail);
+    return { ...brand, reverse: brand.tail, ...(hasFin && ORIGIN) };
+  });
   writeStatic('airlines/manifest.json', `[\n${records.map((record) => JSON.stringify(record)).join(',\n')}\n]\n`);
   log(`fins: ${drawn.length}`);
 }

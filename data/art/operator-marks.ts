@@ -28,12 +28,15 @@ const MARKS: Record<OperatorCode, { letters: (keyof typeof LETTERS)[]; color: st
   NTMC: { letters: ['N', 'T'], color: '#a87600' },
 };
 
+const LETTER_WIDTH = 10;
+const LETTER_PITCH = 15; // from the start of one letter to the start of the next
+
 export async function drawOperatorMarks(log: (line: string) => void): Promise<void> {
   for (const [code, { letters, color }] of Object.entries(MARKS)) {
-    const [scale, pitch] = [letters.length > 1 ? 1.1 : 1.45, 15];
-    const width = 10 + pitch * (letters.length - 1);
+    const scale = letters.length > 1 ? 1.1 : 1.45;
+    const width = LETTER_WIDTH + LETTER_PITCH * (letters.length - 1);
     const strokes = letters.map(
-      (letter, index) => `<path d="${LETTERS[letter]}" transform="translate(${index * pitch} 0)"/>`,
+      (letter, index) => `<path d="${LETTERS[letter]}" transform="translate(${index * LETTER_PITCH} 0)"/>`,
     );
     const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="${SIZE_PX}" height="${SIZE_PX}" viewBox="-20 -20 40 40">
       <rect x="-20" y="-20" width="40" height="40" rx="10" fill="${color}"/>

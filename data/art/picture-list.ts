@@ -17,7 +17,8 @@ const TRAIN = { width: 1200, height: 360 };
 
 export const loadingPicture = (scene: LoadingScene, shape: 'landscape' | 'portrait'): Picture => {
   const isPng = scene === 'gate' && shape === 'portrait';
-  const size = shape === 'landscape' ? LANDSCAPE : isPng ? PNG_PORTRAIT : PORTRAIT;
+  const portrait = isPng ? PNG_PORTRAIT : PORTRAIT;
+  const size = shape === 'landscape' ? LANDSCAPE : portrait;
   return { path: `loading/${scene}-${shape}.${isPng ? 'png' : 'webp'}`, ...size };
 };
 export const backdropPicture = (icao: AirportCode, light: 'day' | 'night'): Picture => ({

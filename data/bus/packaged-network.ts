@@ -14,6 +14,7 @@ export type PackagedBusNetwork = ReturnType<typeof packagedBusNetwork>;
 
 /** The content of /api/bus in an airport's package: stops and paths, without any live data. */
 export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShape[]) {
+  const hasOwnBusGuide = icao === 'RCMQ'; // Taichung's guide describes the stops, so the network only has their positions
   const stops = airportStopsOf(icao);
   const [credit] = sourceLinks(BUS_RECORD);
   const sources = [
@@ -22,14 +23,12 @@ export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShap
   ];
   return {
     airport: icao,
-    // Empty for Taichung, because its transport guide lists the stops.
-    stops:
-      icao === 'RCMQ'
-        ? []
-        : stops.map((stop) => ({ ...describeStop(icao, stop), source_ids: sources.map(({ id }) => id) })),
+    stops: hasOwnBusGuide
+      ? []
+      : stops.map((stop) => ({ ...describeStop(icao, stop), source_ids: sources.map(({ id }) => id) })),
     sources,
     notice: NOTICE,
-    verified_on: icao === 'RCMQ' ? oldestDate(callingLinesOf(icao)) : sourcesOf(BUS_RECORD)[0].date,
+    verified_on: hasOwnBusGuide ? oldestDate(callingLinesOf(icao)) : sourcesOf(BUS_RECORD)[0].date,
     route_paths: listRoutePaths(icao, shapes),
     station_anchors: stops.map(({ position: [longitude, latitude] }) => ({ latitude, longitude })),
   };

@@ -9,7 +9,6 @@ import {
 } from '../../app/src/core/plan';
 import { moveBesideModels } from '../airports/taoyuan/roads';
 import { projectorOf } from '../frames';
-import { memoize } from '../lib/once';
 import { round2, roundPoint, simplifyLine } from '../lib/plan';
 import type { LonLat } from '../rail/network';
 import { createStreetSearch, type RouteEnd, type StreetSearch } from '../streets/street-search';
@@ -33,6 +32,7 @@ export type SceneShape = {
 export const shapesFile = (icao: AirportCode): string => `bus-shapes-${icao}.json`;
 
 const MAX_SHOWN_M = 1100; // the scene draws coaches up to a kilometre from the airport's stops
+const DISTANT_STOP_M = 2 * MAX_SHOWN_M;
 const STOP_REACH_M = 300;
 // At the airport, a bus must use the lane nearest to its stop, even if it takes a detour. So each metre between stop
 // and lane counts as this many seconds of driving.
@@ -48,21 +48,36 @@ type Waypoint = { point: PlanPoint; sequence?: number; atAirport?: true };
  * first stop outside the scene.
  */
 export function routeSceneShapes(icao: AirportCode): SceneShape[] {
-  const search = createStreetSearch(streetsOf(icao), COACH);
-  // Cached, because many lines take the same path.
-  const findDrive = memoize((waypointsJson: string) => findFastestDrive(search, JSON.parse(waypointsJson)));
+  const findDrive = createDriveFinder(icao);
   return callingLinesOf(icao).map((line) => {
     const waypoints = waypointsOf(line);
-    const mappedLegs = findDrive(JSON.stringify(waypoints.map(({ point, atAirport }) => ({ point, atAirport }))));
-    const legs = icao === 'RCTP' ? mappedLegs?.map(moveBesideModels) : mappedLegs;
-    if (!legs) throw new Error(`data/records/city has no road for bus ${line.name} at ${icao}`);
+    const mappedLegs = findDrive(waypoints);
+    if (!mappedLegs) throw new Error(`data/records/city has no road for bus ${line.name} at ${icao}`);
+    const legs = icao === 'RCTP' ? mappedLegs.map(moveBesideModels) : mappedLegs;
     const points = simplifyLine(legs.flat(), EXACT_M).map(roundPoint);
+    // The simplified path is slightly shorter than the legs, so the stops' distances are scaled to it.
     const scale = polylineLength(points) / polylineLength(legs.flat());
-    const halts = waypoints.flatMap(({ sequence }, index) =>
-      sequence ? [{ sequence, along: round2(polylineLength(legs.slice(0, index).flat()) * scale) }] : [],
-    );
+    const halts = waypoints.flatMap(({ sequence }, index) => {
+      if (sequence === undefined) return [];
+      const metresBefore = polylineLength(legs.slice(0, index).flat());
+      return [{ sequence, along: round2(metresBefore * scale) }];
+    });
     return { line: line.id, direction: line.direction, points, halts };
   });
+}
+
+/** Returns a function for the fastest drive past all waypoints. Many lines take the same path, which is found once. */
+function createDriveFinder(icao: AirportCode): (waypoints: readonly Waypoint[]) => Polyline[] | null {
+  const search = createStreetSearch(streetsOf(icao), COACH);
+  const knownDrives = new Map<string, Polyline[] | null>();
+  return (waypoints) => {
+    const key = JSON.stringify(waypoints.map(({ point, atAirport }) => [point, atAirport]));
+    const knownDrive = knownDrives.get(key);
+    if (knownDrive !== undefined) return knownDrive;
+    const drive = findFastestDrive(search, waypoints);
+    knownDrives.set(key, drive);
+    return drive;
+  };
 }
 
 /**
@@ -79,15 +94,16 @@ function findFastestDrive(search: StreetSearch, waypoints: readonly Waypoint[]):
   let drives = firstLanes.map((lane): Drive => ({ lane, totalS: lane.extraS, legs: [] }));
   for (const nextLanes of followingLanes) {
     // Each route starts with the time of the drive so far.
-    const drivesByStart = new Map(drives.map((drive) => [{ ...drive.lane, extraS: drive.totalS }, drive]));
+    const starts = drives.map(({ lane, totalS }): RouteEnd => ({ ...lane, extraS: totalS }));
+    const previousDrives = drives;
     const routes = search.findRoutes(
-      [...drivesByStart.keys()],
+      starts,
       nextLanes.map((lane) => [lane]),
     );
     drives = routes.flatMap((route): Drive[] => {
       if (!route) return [];
       const { start, end, seconds, points } = route;
-      const { totalS, legs } = drivesByStart.get(start)!;
+      const { totalS, legs } = previousDrives[starts.indexOf(start)];
       return [{ lane: end, totalS: totalS + seconds + end.extraS, legs: [...legs, points] }];
     });
   }
@@ -116,29 +132,17 @@ function waypointsOf(line: BusLine): Waypoint[] {
     if (!position) return [];
     return [{ point: atAirport ? coachPositionOf(line.airport, position) : project(position), sequence, atAirport }];
   });
-  const airportStops = stops.filter(({ atAirport }) => atAirport);
-  if (airportStops.length === stops.length) {
+  if (stops.every(({ atAirport }) => atAirport)) {
     const gateways = GATEWAYS[line.airport] ?? [];
     const [from, to] = gateways[line.direction] ?? gateways[0];
-    return [{ point: from }, ...airportStops, { point: to }];
+    return [{ point: from }, ...stops, { point: to }];
   }
 
-  const isNearAirport = ({ point }: Waypoint) => airportStops.some((stop) => distance(stop.point, point) < MAX_SHOWN_M);
-  let first = stops.indexOf(airportStops[0]);
-  let last = stops.indexOf(airportStops[airportStops.length - 1]);
-  while (first > 0 && isNearAirport(stops[first])) first--;
-  while (last < stops.length - 1 && isNearAirport(stops[last])) last++;
-  const stopsInScene = stops.slice(first, last + 1); // with one beyond the scene at each end
-  const path = stopsInScene.map((stop, index): Waypoint => {
-    const neighbour = stopsInScene[index ? index - 1 : 1];
-    if (isNearAirport(stop) || distance(stop.point, neighbour.point) < 2 * MAX_SHOWN_M) return stop;
-    // A distant stop beyond the scene only tells in which direction the bus leaves, so a nearer waypoint replaces it.
-    return findIntermediateWaypoint(line, neighbour.point, stop.point);
-  });
-
+  const path = findPathThroughScene(line, stops);
   // A bus that starts at the airport arrives empty, and one that ends there leaves empty. Both use the road of the rest
   // of their route.
-  const [start, end] = [path[0], path[path.length - 1]];
+  const start = path[0];
+  const end = path[path.length - 1];
   return [
     ...(start.atAirport ? [{ point: end.point }] : []),
     ...path,
@@ -146,18 +150,38 @@ function waypointsOf(line: BusLine): Waypoint[] {
   ];
 }
 
+/** Returns the stops in the scene, and one waypoint beyond the scene at each end where the route continues. */
+function findPathThroughScene(line: BusLine, stops: readonly Waypoint[]): Waypoint[] {
+  const airportStops = stops.filter(({ atAirport }) => atAirport);
+  const isInScene = ({ point }: Waypoint) => airportStops.some((stop) => distance(stop.point, point) < MAX_SHOWN_M);
+  let first = stops.indexOf(airportStops[0]);
+  let last = stops.indexOf(airportStops[airportStops.length - 1]);
+  while (first > 0 && isInScene(stops[first])) first--;
+  while (last < stops.length - 1 && isInScene(stops[last])) last++;
+  const path = stops.slice(first, last + 1);
+  return path.map((stop, index): Waypoint => {
+    if (isInScene(stop)) return stop;
+    // A distant stop beyond the scene only tells in which direction the bus leaves, so a nearer waypoint replaces it.
+    const neighbour = path[index === 0 ? 1 : index - 1];
+    const isDistant = distance(stop.point, neighbour.point) >= DISTANT_STOP_M;
+    return isDistant ? { point: findPointTowards(line.airport, neighbour.point, stop.point) } : stop;
+  });
+}
+
 /**
- * Finds a waypoint for a bus that runs far without a stop. Of the other lines' stops, this is the one nearest to the
- * straight line to the bus's next stop.
+ * Finds a point beyond the scene on the way from one stop to a distant one. Buses of other lines probably use the same
+ * road, so this is the stop of any line that lies nearest to the straight line between the two stops.
  */
-function findIntermediateWaypoint(line: BusLine, from: PlanPoint, to: PlanPoint): Waypoint {
-  const project = projectorOf(line.airport);
-  const allStops = callingLinesOf(line.airport).flatMap(({ stops }) =>
+function findPointTowards(icao: AirportCode, from: PlanPoint, to: PlanPoint): PlanPoint {
+  const project = projectorOf(icao);
+  const allStops = callingLinesOf(icao).flatMap(({ stops }) =>
     stops.flatMap(({ position }) => (position ? [project(position)] : [])),
   );
+  const isJustBeyondScene = (point: PlanPoint) =>
+    distance(point, from) > MAX_SHOWN_M && distance(point, from) < DISTANT_STOP_M;
   const distanceToStraightLine = (point: PlanPoint) => nearestPointOnPolyline([from, to], point).distance;
   const [nearest = to] = allStops
-    .filter((point) => distance(point, from) > MAX_SHOWN_M && distance(point, from) < 2 * MAX_SHOWN_M)
+    .filter(isJustBeyondScene)
     .sort((left, right) => distanceToStraightLine(left) - distanceToStraightLine(right));
-  return { point: nearest };
+  return nearest;
 }

@@ -39,11 +39,10 @@ export function drawNightLights(): { raster: Raster; pixels: Buffer } {
 function addGlow(light: Float32Array, raster: Raster, [x, y]: readonly number[], amount: number, spread: number): void {
   const reach = Math.ceil(spread * 3.5);
   const amountAtCentre = amount / (2 * Math.PI * spread * spread);
-  const [firstRow, lastRow] = [Math.max(Math.round(y) - reach, 0), Math.min(Math.round(y) + reach, raster.height - 1)];
-  const [firstColumn, lastColumn] = [
-    Math.max(Math.round(x) - reach, 0),
-    Math.min(Math.round(x) + reach, raster.width - 1),
-  ];
+  const firstRow = Math.max(Math.round(y) - reach, 0);
+  const lastRow = Math.min(Math.round(y) + reach, raster.height - 1);
+  const firstColumn = Math.max(Math.round(x) - reach, 0);
+  const lastColumn = Math.min(Math.round(x) + reach, raster.width - 1);
   for (let row = firstRow; row <= lastRow; row++) {
     for (let column = firstColumn; column <= lastColumn; column++) {
       const squaredDistance = (column - x) ** 2 + (row - y) ** 2;

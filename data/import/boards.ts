@@ -59,6 +59,7 @@ export const boardsSubject: Subject = {
   },
 };
 
+/** Reads a board. It has a heading with the letter A above its arrivals, and one without it above its departures. */
 function readBoard(files: SourceFolder, path: string, airport: string): RecordedFlight[] {
   const flights: RecordedFlight[] = [];
   let areArrivals = false;
@@ -66,13 +67,8 @@ function readBoard(files: SourceFolder, path: string, airport: string): Recorded
     const isHeading = line.startsWith('#');
     if (isHeading) areArrivals = line.includes('A');
     if (!line || isHeading) continue;
-    const words = line.split(' ');
-    const isPartner = (word: string) => word.startsWith('+');
-    const partners = words.filter(isPartner).map((word) => word.slice(1));
-    const [code, otherAirport, clock, ...details] = words.filter((word) => !isPartner(word));
+    const { code, otherAirport, clock, model, terminal, partners } = splitBoardLine(line);
     if (!/^\d{4}$/.test(clock)) throw files.createFileError(path, `has no time in "${line}"`);
-    const isOtherTime = (word: string) => /^[ae]\d{4}$/.test(word); // actual or estimated
-    const [_state, _gate, model, terminal] = details.filter((word) => !isOtherTime(word));
     const type = model && DESIGNATORS.find(([pattern]) => pattern.test(model))?.[1];
     if (model && !type) throw files.createFileError(path, `names an unknown type, ${model}`);
     const time = `${clock.slice(0, 2)}:${clock.slice(2)}`;
@@ -87,4 +83,20 @@ function readBoard(files: SourceFolder, path: string, airport: string): Recorded
     });
   }
   return flights;
+}
+
+/**
+ * Splits a line of a board into its words: flight, other airport, scheduled time, state, gate, aircraft type and
+ * terminal. Between these are the codes of codeshare partners, which begin with "+", and actual or estimated times,
+ * which begin with "a" or "e".
+ */
+function splitBoardLine(line: string) {
+  const isPartner = (word: string) => word.startsWith('+');
+  const isActualOrEstimatedTime = (word: string) => /^[ae]\d{4}$/.test(word);
+  const words = line.split(' ');
+  const partners = words.filter(isPartner).map((word) => word.slice(1));
+  const [code, otherAirport, clock, _state, _gate, model, terminal] = words.filter(
+    (word) => !isPartner(word) && !isActualOrEstimatedTime(word),
+  );
+  return { code, otherAirport, clock, model, terminal, partners };
 }

@@ -41,7 +41,8 @@ export const busesSubject: Subject = {
     if (!airportStops.length) throw files.createFileError(AIRPORT_STOPS, 'holds no stops');
     for (const airportStop of airportStops) {
       files.checkPosition(AIRPORT_STOPS, airportStop.position);
-      for (const call of airportStop.calls) markAirportStop(lines, airportStop, call);
+      for (const call of airportStop.calls)
+        addAirportStop(findOrCreateLine(lines, airportStop, call), airportStop, call.sequence);
     }
     const titles = new Map(files.readJson<Route[]>(ROUTES).map(({ route_uid: id, title }) => [id, title]));
     for (const line of lines) {
@@ -88,30 +89,35 @@ function readRoutes(files: SourceFolder): BusLine[] {
   });
 }
 
-/** Marks the route's stop at the airport. If no source lists all stops of the route, adds this one to its line. */
-function markAirportStop(
-  lines: BusLine[],
-  { airport, name, position, as_of: date }: AirportStop,
-  route: RouteAtStop,
-): void {
-  const { direction, sequence } = route;
+/** Returns the line of a route that calls at an airport. Adds it to `lines` if no source lists its stops. */
+function findOrCreateLine(lines: BusLine[], { airport, as_of: date }: AirportStop, route: RouteAtStop): BusLine {
+  const { direction } = route;
+  const fields = toLineFields(route);
   const linesInDirection = lines.filter((line) => line.airport === airport && line.direction === direction);
   // Kaohsiung has renamed its routes since their shapes were recorded, but their ids are the same.
-  let line =
-    linesInDirection.find((other) => other.name === route.route) ??
-    linesInDirection.find((other) => other.shape && other.routeId === route.route_uid);
-  if (!line) {
-    line = { airport, ...toLineFields(route), direction, destination: route.to, date, stops: [] };
-    lines.push(line);
+  const knownLine =
+    linesInDirection.find(({ name }) => name === fields.name) ??
+    linesInDirection.find(({ shape, routeId }) => shape && routeId === fields.routeId);
+  if (knownLine) {
+    knownLine.operator ??= fields.operator;
+    return knownLine;
   }
-  line.operator ??= toLineFields(route).operator;
+  const newLine = { airport, ...fields, direction, destination: route.to, date, stops: [] };
+  lines.push(newLine);
+  return newLine;
+}
+
+/** Marks the line's stop at the airport. If only stops at the airport are known, adds this one to them. */
+function addAirportStop(line: BusLine, { name, position }: AirportStop, sequence: number): void {
   const hasOnlyAirportStops = line.stops.every(({ atAirport }) => atAirport);
   if (hasOnlyAirportStops) {
     line.stops.push({ name, sequence, position: roundLonLat(position), atAirport: true });
     return;
   }
   const stop = findStop(line, name, position);
-  if (stop) Object.assign(stop, { position: stop.position ?? roundLonLat(position), atAirport: true });
+  if (!stop) return;
+  stop.position ??= roundLonLat(position);
+  stop.atAirport = true;
 }
 
 /**

@@ -144,6 +144,9 @@ function readDoors(files: SourceFolder, path: string, project: Projector): Shape
     .map(({ door }) => door);
 }
 
+/** How many quarters of a square the curve passes before each quarter. */
+const QUARTERS_BEFORE = { upper: { left: 0, right: 3 }, lower: { left: 1, right: 2 } };
+
 /** Returns the position of a point along a Hilbert curve, which covers a square of 131 km in steps of a metre. */
 function hilbertIndexOf(point: readonly number[]): number {
   const side = 2 ** 17;
@@ -153,8 +156,8 @@ function hilbertIndexOf(point: readonly number[]): number {
   for (let quarterSide = side / 2; quarterSide >= 1; quarterSide /= 2) {
     const isRight = (x & quarterSide) !== 0;
     const isLower = (z & quarterSide) !== 0;
-    const quartersBefore = isRight ? (isLower ? 2 : 3) : isLower ? 1 : 0;
-    hilbertIndex += quarterSide * quarterSide * quartersBefore;
+    const { left, right } = isLower ? QUARTERS_BEFORE.lower : QUARTERS_BEFORE.upper;
+    hilbertIndex += quarterSide * quarterSide * (isRight ? right : left);
     if (!isLower) [x, z] = isRight ? [side - 1 - z, side - 1 - x] : [z, x];
   }
   return hilbertIndex;

@@ -20,7 +20,7 @@ import {
   readCityTracks,
   readDoors,
 } from '../lib/city-map';
-import { roundPoint, simplifyRing } from '../lib/plan';
+import { roundPoint, simplifyRing, withoutNegativeZero } from '../lib/plan';
 import { kaohsiungTransit } from '../rail/scene/kaohsiung';
 import { findBuiltOver, isThroughRoad } from '../surroundings/built-over';
 import { estimateHeightByType, guessTypeByName } from '../surroundings/context-buildings';
@@ -29,7 +29,7 @@ import { createLandLookup, toLandPatch } from '../surroundings/land-use';
 import { createObstacles, lotCorners, type Obstacle } from '../surroundings/obstacles';
 import { type Block, planBlocks } from './blocks';
 import { distanceFromAirport, ICAO, isInCity, roundToDecimetres } from './extent';
-import { planCityFeatures } from './features';
+import { isRoadOrRunway, planCityFeatures, widthOf } from './features';
 import type { CityGround } from './ground';
 import { planLandmarks } from './landmarks';
 import { chooseCityRoads } from './roads';
@@ -43,6 +43,7 @@ const TOLERANCE_M = 1;
  */
 const SEPARATE_ROWS_M = 1300;
 const TALL_FLOORS = 10;
+const MIN_INFORMATIVE_FLOOR = 3;
 /** Minimum footprint of drawn buildings: `near` at the airport, plus `perMetre` for each metre of distance from it. */
 const MIN_AREA_M2 = { near: 60, perMetre: 0.045 };
 const CLEARANCE_M = { road: 0.5, rail: 7, shore: 3, fence: 12, building: 1, lamp: 1 };
@@ -142,11 +143,13 @@ function readSurfaceTracks(): { points: Polyline }[] {
   return [...mapped, ...drawn.map(({ points }) => ({ points: points.map(([x, , z]): PlanPoint => [x, z]) }))];
 }
 
-/**
- * Returns the number of floors, or 0 if unknown. An address on the first or second floor reveals little about the
- * height.
- */
-const countStoreys = ({ levels, floors = 0 }: CityBuilding): number => levels ?? (floors > 2 ? floors : 0);
+/** Returns the number of storeys, or 0 if unknown. */
+function countStoreys({ levels, floors = 0 }: CityBuilding): number {
+  if (levels !== undefined) return levels;
+  // Otherwise only the highest floor in an address is known. Most buildings have addresses on their lowest floors, so an
+  // address there reveals little about the height.
+  return floors >= MIN_INFORMATIVE_FLOOR ? floors : 0;
+}
 
 function guessType(land: string, storeys: number): string {
   if (land === 'industrial') return 'industrial';
@@ -170,7 +173,7 @@ function toContextBuilding(id: string | number, points: Polyline, height: number
   return {
     id,
     points: points.map(roundToDecimetres),
-    center: [Math.round(x) + 0, Math.round(z) + 0],
+    center: [withoutNegativeZero(Math.round(x)), withoutNegativeZero(Math.round(z))],
     height: Math.round(height * 10) / 10,
     building: type,
     ...(WINDOW_USE[type] && { lighting_use: WINDOW_USE[type] }),
@@ -184,10 +187,10 @@ function listReservedAreas(): Obstacle[] {
     ...furtherFacilities.map(({ points }) => areaObstacle(points!)),
     ...unmappedTowerOutlines().map((points) => areaObstacle(points)),
     ...planLandmarks().features.flatMap((site) => [site, ...site.parts].map(({ points }) => areaObstacle(points))),
-    ...planCityFeatures().map(({ kind, points: exactPoints, height = 0 }) => {
-      const points = exactPoints.map(roundPoint);
-      return kind === 'road' || kind === 'mapped-runway'
-        ? lineObstacle(points, height / 2 + CLEARANCE_M.road)
+    ...planCityFeatures().map((feature) => {
+      const points = feature.points.map(roundPoint);
+      return isRoadOrRunway(feature)
+        ? lineObstacle(points, widthOf(feature) / 2 + CLEARANCE_M.road)
         : areaObstacle(points);
     }),
   ];

@@ -8,7 +8,7 @@ import { sourceLinks } from '../lib/credits';
 import type { DataStep } from '../lib/steps';
 import { RAIL_INPUTS } from '../rail/rail-step';
 import { kaohsiungTransit } from '../rail/scene/kaohsiung';
-import { addRampFeet } from '../surroundings/ramp-feet';
+import { addPointsAtRampEnds } from '../surroundings/ramp-ends';
 import { bendStreets } from '../surroundings/street-courses';
 import { fitStreetsBetweenHouses } from '../surroundings/street-room';
 import { planCityBuildings } from './buildings';
@@ -49,18 +49,17 @@ export const kaohsiungCityStep: DataStep = {
       ...kaohsiungSurroundingsData.buildings,
       ...unmappedTowerOutlines().map((points) => ({ points })),
     ];
-    const isPromoted = ({ source_way = 0 }: RoadSegment) => PROMOTED_WAYS.includes(source_way);
     const roads = planCityRoads();
-    const [promoted, streets] = [roads.filter(isPromoted), roads.filter((road) => !isPromoted(road))];
+    // The map has these viaducts as ordinary roads. They pass above the houses, so they need not make room for them.
+    const isUnmarkedViaduct = ({ source_way = 0 }: RoadSegment) => PROMOTED_WAYS.includes(source_way);
+    const viaducts = roads.filter(isUnmarkedViaduct);
+    const streets = roads.filter((road) => !isUnmarkedViaduct(road));
+    const streetsBesideHouses = fitStreetsBetweenHouses(bendStreets(streets, houses, []), houses);
     const city: KaohsiungCityData = {
       meta: { airport: ICAO, bounds: CITY_BOUNDS },
       ...ground,
       buildings,
-      roads: addRampFeet(
-        [...promoted, ...fitStreetsBetweenHouses(bendStreets(streets, houses, []), houses)],
-        planRoadPatch(),
-        facts.roads,
-      ),
+      roads: addPointsAtRampEnds([...viaducts, ...streetsBesideHouses], planRoadPatch(), facts.roads),
       transit: kaohsiungTransit(),
       // The elevation grid credits its own source.
       sources: [...sourceLinks(...CREDITED, ...TERRAIN_RECORDS), stationSource].filter(

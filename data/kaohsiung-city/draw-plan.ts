@@ -9,6 +9,7 @@ import type { KaohsiungSceneData } from '../../app/src/airports/kaohsiung/scene-
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import type { Polyline } from '../../app/src/core/plan';
 import { REPOSITORY } from '../lib/sources';
+import { isRoadOrRunway, widthOf } from './features';
 
 // npx tsx data/kaohsiung-city/draw-plan.ts out.png [minX maxX minZ maxZ]: draws the city's data from above. Run `npm
 // run data` first.
@@ -38,8 +39,8 @@ const shapes = [
   ...[...kaohsiungSurroundingsData.buildings, ...city.buildings].map(({ points, height = 0 }) =>
     area(height > TALL_M ? '#4a3f6b' : '#a3968c', points),
   ),
-  ...kaohsiungCityFeatures.map(({ kind, points, height }) =>
-    /road|runway/.test(kind) ? line('#333', points, height) : area('#d9a520', points),
+  ...kaohsiungCityFeatures.map((feature) =>
+    isRoadOrRunway(feature) ? line('#333', feature.points, widthOf(feature)) : area('#d9a520', feature.points),
   ),
   ...kaohsiungLandmarkData.features.flatMap((site) =>
     [site, ...site.parts].map(({ points }) => area('#d0207a', points)),

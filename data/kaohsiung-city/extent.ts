@@ -1,5 +1,6 @@
 import type { PlanPoint, Polyline } from '../../app/src/core/plan';
 import { isWithin } from '../lib/core-bounds';
+import { withoutNegativeZero } from '../lib/plan';
 
 export const ICAO = 'RCKH';
 
@@ -19,6 +20,6 @@ export const distanceFromAirport = ([x, z]: PlanPoint): number =>
 
 /** Rounds to decimetres, which are precise enough for the city and take less space. */
 export const roundToDecimetres = ([x, z]: readonly number[]): PlanPoint => [
-  Math.round(x * 10) / 10 + 0,
-  Math.round(z * 10) / 10 + 0,
+  withoutNegativeZero(Math.round(x * 10) / 10),
+  withoutNegativeZero(Math.round(z * 10) / 10),
 ];

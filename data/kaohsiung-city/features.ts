@@ -50,6 +50,25 @@ const PLACES: readonly [mapId: string, kind: string, height: number, id: string 
   ['w205750125', 'museum', 14, null, '國立科學工藝博物館南館'],
 ];
 
+/** Describes a road or runway. A `ContextFeature` has its width as `height`. */
+const createLineFeature = ({
+  kind,
+  id,
+  name,
+  width,
+  points,
+}: {
+  kind: 'road' | 'mapped-runway';
+  id: string;
+  name: string;
+  width: number;
+  points: Polyline;
+}): ContextFeature => ({ kind, id, name, height: width, points });
+
+export const isRoadOrRunway = ({ kind }: ContextFeature): boolean => kind === 'road' || kind === 'mapped-runway';
+/** Returns the width of a road or runway. */
+export const widthOf = ({ height: width = 0 }: ContextFeature): number => width;
+
 /** Returns the buildings and fields of the city that are more than white blocks, but have no model of their own. */
 export const planCityFeatures = once((): ContextFeature[] => {
   const middle = centroid(findLandmarkOutline(STADIUM.id).points);
@@ -102,28 +121,48 @@ function subtractStreets(field: Polyline): Polyline {
 }
 
 /** Describes a station hall with openings where the tracks pass through, and a roof in strips parallel to them. */
-function describeStationHall(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'portals' | 'strips'> {
-  const { crossAxis, strips: count, reachM, portal, minPortalM, squareness } = ZUOYING;
-  const axis: PlanPoint = [Math.cos(crossAxis), Math.sin(crossAxis)];
-  const [x, z] = centroid(points);
-  // How far each corner is from the middle, measured across the tracks.
-  const offsets = points.map((point) => (point[0] - x) * axis[0] + (point[1] - z) * axis[1]);
-  const firstOffset = Math.min(...offsets);
-  const stripWidth = (Math.max(...offsets) - firstOffset) / count;
-  const strips: Polyline[] = [];
-  for (let strip = 0; strip < count; strip++) {
-    const offset = firstOffset + (strip + 0.5) * stripWidth;
-    const center: PlanPoint = [x + axis[0] * offset, z + axis[1] * offset];
-    const band = lotCorners({ center, along: axis, width: stripWidth, depth: reachM });
-    strips.push(...intersectPolygons([[points]], [[band]]).map(([outline]) => outline));
-  }
-  const portals = points.flatMap((from, side) => {
-    const next = (side + 1) % points.length;
-    const length = distance(from, points[next]);
-    const isCrossed = length > minPortalM && Math.abs(offsets[next] - offsets[side]) > squareness * length;
-    return isCrossed ? [[side, portal[0], portal[1]] as const] : [];
+function describeStationHall(outline: Polyline): Pick<ContextFeature, 'crossAxis' | 'portals' | 'strips'> {
+  const { crossAxis } = ZUOYING;
+  const acrossTracks: PlanPoint = [Math.cos(crossAxis), Math.sin(crossAxis)];
+  const middle = centroid(outline);
+  const cornerOffsets = outline.map(([x, z]) => (x - middle[0]) * acrossTracks[0] + (z - middle[1]) * acrossTracks[1]);
+  return {
+    crossAxis,
+    portals: findPortals(outline, cornerOffsets),
+    strips: splitIntoRoofStrips(outline, middle, acrossTracks, cornerOffsets),
+  };
+}
+
+/**
+ * Returns an opening for each wall through which the tracks pass. These are the long walls that stand square to the
+ * tracks. `cornerOffsets` are the corners' distances from the hall's middle, measured across the tracks.
+ */
+function findPortals(outline: Polyline, cornerOffsets: readonly number[]): ContextFeature['portals'] {
+  const [fromShare, toShare] = ZUOYING.portal;
+  return outline.flatMap((corner, wall) => {
+    const nextCorner = (wall + 1) % outline.length;
+    const length = distance(corner, outline[nextCorner]);
+    const widthAcrossTracks = Math.abs(cornerOffsets[nextCorner] - cornerOffsets[wall]);
+    const isEndWall = length > ZUOYING.minPortalM && widthAcrossTracks > ZUOYING.squareness * length;
+    return isEndWall ? [[wall, fromShare, toShare] as const] : [];
   });
-  return { crossAxis, portals, strips };
+}
+
+/** Cuts the outline of a hall into strips of equal width that run along the tracks. */
+function splitIntoRoofStrips(
+  outline: Polyline,
+  middle: PlanPoint,
+  acrossTracks: PlanPoint,
+  cornerOffsets: readonly number[],
+): Polyline[] {
+  const firstOffset = Math.min(...cornerOffsets);
+  const stripWidth = (Math.max(...cornerOffsets) - firstOffset) / ZUOYING.strips;
+  return Array.from({ length: ZUOYING.strips }, (_, strip) => {
+    const offset = firstOffset + (strip + 0.5) * stripWidth;
+    const center: PlanPoint = [middle[0] + acrossTracks[0] * offset, middle[1] + acrossTracks[1] * offset];
+    const band = lotCorners({ center, along: acrossTracks, width: stripWidth, depth: ZUOYING.reachM });
+    return intersectPolygons([[outline]], [[band]]).map(([piece]) => piece);
+  }).flat();
 }
 
 /**
@@ -137,38 +176,37 @@ function listGangshanRunways(): ContextFeature[] {
         kind === 'runway' && distance(centroid([points[0], points.at(-1)!]), GANGSHAN.airfield) < GANGSHAN.reachM,
     )
     .sort((a, b) => polylineLength(b.points) - polylineLength(a.points))
-    .map(({ points }, i) => ({
-      kind: 'mapped-runway',
-      id: i === 0 ? GANGSHAN.mainRunway : `gangshan-runway-${i + 1}`,
-      name: '岡山機場跑道',
-      height: GANGSHAN.runwayWidthM,
-      points: [points[0], points.at(-1)!],
-    }));
+    .map(({ points }, i) =>
+      createLineFeature({
+        kind: 'mapped-runway',
+        id: i === 0 ? GANGSHAN.mainRunway : `gangshan-runway-${i + 1}`,
+        name: '岡山機場跑道',
+        width: GANGSHAN.runwayWidthM,
+        points: [points[0], points.at(-1)!],
+      }),
+    );
 }
 
 /** Returns the small roads around the stadium. `chooseCityRoads` leaves them out at this distance from the airport. */
 function planStadiumRoads(middle: PlanPoint): ContextFeature[] {
   const { roads, smallBridges } = chooseCityRoads();
-  const others = [...roads, ...smallBridges];
-  const drawn = new Set(others.map(({ way }) => way));
-  const drawnPoints = new Set(others.flatMap(({ points }) => points.map(String)));
-  const isNear = ({ points }: { points: Polyline }) =>
+  const cityRoads = [...roads, ...smallBridges];
+  const cityWays = new Set(cityRoads.map(({ way }) => way));
+  const isNearStadium = ({ points }: { points: Polyline }) =>
     points.every((point) => distance(point, middle) < STADIUM.roadsM);
-  const houses = readCityBuildings(ICAO).filter(isNear);
   const streets = readKaohsiungRoads()
-    .filter((road) => !drawn.has(road.way) && !road.service && !road.level && isNear(road))
+    .filter((road) => !cityWays.has(road.way) && !road.service && !road.level && isNearStadium(road))
     .map(({ way, name = '', width, points }) => ({
       id: `w${way}`,
       name,
       width: Math.max(width, STADIUM.minRoadWidthM),
       points,
     }));
-  const bent = bendStreets(streets, houses, [], (point) => drawnPoints.has(String(point)));
-  return fitStreetsBetweenHouses(bent, houses).map(({ id, name = '', width = 0, points }) => ({
-    kind: 'road',
-    id: String(id),
-    name,
-    height: round2(width),
-    points,
-  }));
+
+  const houses = readCityBuildings(ICAO).filter(isNearStadium);
+  const cityRoadPoints = new Set(cityRoads.flatMap(({ points }) => points.map(String)));
+  const bentStreets = bendStreets(streets, houses, [], (point) => cityRoadPoints.has(String(point)));
+  return fitStreetsBetweenHouses(bentStreets, houses).map(({ id, name = '', width = 0, points }) =>
+    createLineFeature({ kind: 'road', id: String(id), name, width: round2(width), points }),
+  );
 }

@@ -55,6 +55,10 @@ export function planCityRoads(): RoadSegment[] {
   );
 }
 
+/**
+ * Returns the corrections that the page applies to the city's roads: it adds the small bridges, raises the viaducts that
+ * the map has as ordinary roads, and draws railings on all bridges.
+ */
 export function planRoadPatch(): RoadPatch {
   const { roads, smallBridges } = chooseCityRoads();
   const bridges = [...roads.filter(isViaduct), ...smallBridges].map(({ way }) => way);

@@ -47,11 +47,9 @@ export const planTowers = once((): SkylineTower[] => {
     .filter((tower) => heightOf(tower) >= MIN_HEIGHT_M && isFurtherTower(tower))
     .sort((a, b) => heightOf(b) - heightOf(a))
     .slice(0, TOWER_COUNT - KNOWN_TOWERS.length);
-  const [patterns, crowns, finishes] = [
-    shuffleLooks(PATTERNS, 'pattern'),
-    shuffleLooks(CROWNS, 'crown'),
-    shuffleLooks(FINISHES, 'finish'),
-  ];
+  const patterns = shuffleLooks(PATTERNS, 'pattern');
+  const crowns = shuffleLooks(CROWNS, 'crown');
+  const finishes = shuffleLooks(FINISHES, 'finish');
   const generated = others.map((tower, i): SkylineTower => {
     const height = heightOf(tower);
     const floors = Math.max(tower.levels ?? 0, tower.floors ?? 0) || Math.round(height / FLOOR_M);
@@ -69,8 +67,10 @@ export const planTowers = once((): SkylineTower[] => {
 });
 
 /** Returns the outlines of towers that are missing from the mapped buildings. */
-export const unmappedTowerOutlines = (): Polyline[] =>
-  planTowers().flatMap(({ parts }) => parts.filter((part) => typeof part !== 'string'));
+export const unmappedTowerOutlines = (): Polyline[] => planTowers().flatMap(({ parts }) => parts.filter(isOutline));
+
+/** A tower's part is the id of a mapped building, or an outline if the map has no such building. */
+const isOutline = (part: SkylineTower['parts'][number]) => typeof part !== 'string';
 
 /** Returns the mapped height, or an estimate from the floors if that is too low: it may be the height of the podium. */
 const heightOf = ({ height = 0, levels = 0, floors = 0 }: Tower): number =>

@@ -60,11 +60,12 @@ export const readDomesticFlights = createTableReader<DomesticFlight>('domestic')
 export const readInternationalWeek = createTableReader<WeeklyFlight>('international-week');
 export const readLongestRunways = createTableReader<LongestRunway>('runways');
 
-/**
- * Returns the rows of all four boards on a day. Taoyuan's board was only recorded on the Tuesday and serves for both
- * days.
- */
-export const readBoards = (day: 'monday' | 'tuesday'): RecordedFlight[] =>
-  ['tuesday-rctp', `${day}-rcss`, `${day}-rckh`, `${day}-rcmq`].flatMap((name) =>
-    createTableReader<RecordedFlight>(name, 'boards')(),
-  );
+/** The boards for each day. Taoyuan's board was only recorded on the Tuesday, and serves for both days. */
+const BOARD_NAMES = {
+  monday: ['tuesday-rctp', 'monday-rcss', 'monday-rckh', 'monday-rcmq'],
+  tuesday: ['tuesday-rctp', 'tuesday-rcss', 'tuesday-rckh', 'tuesday-rcmq'],
+};
+
+/** Returns the rows of all four boards on a day. */
+export const readBoards = (day: keyof typeof BOARD_NAMES): RecordedFlight[] =>
+  BOARD_NAMES[day].flatMap((name) => createTableReader<RecordedFlight>(name, 'boards')());

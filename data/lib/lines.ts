@@ -22,6 +22,10 @@ export function uncoveredPieces(line: Polyline, isCovered: (point: PlanPoint) =>
   return pieces.filter((points) => points.length > 1);
 }
 
+/** Returns the pieces of a line for which `isCovered` is true, exact to 1 m. */
+export const coveredPieces = (line: Polyline, isCovered: (point: PlanPoint) => boolean): Polyline[] =>
+  uncoveredPieces(line, (point) => !isCovered(point));
+
 /** Returns for each point of a network of lines, as a string, the points next to it. */
 export function neighboursByPoint(lines: readonly { points: Polyline }[]): Map<string, PlanPoint[]> {
   const neighbours = new Map<string, PlanPoint[]>();

@@ -30,9 +30,11 @@ export function packShapes(shapes: readonly Shape[], stepsPerUnit: number): [Sha
       for (const [index, point] of ring.entries()) {
         const x = Math.round(point[0] * stepsPerUnit);
         const z = Math.round(point[1] * stepsPerUnit);
-        (index ? xDeltas : starts).push(x - lastX);
-        (index ? zDeltas : starts).push(z - lastZ);
-        [lastX, lastZ] = [x, z];
+        const isStart = index === 0;
+        (isStart ? starts : xDeltas).push(x - lastX);
+        (isStart ? starts : zDeltas).push(z - lastZ);
+        lastX = x;
+        lastZ = z;
       }
     }
   }
@@ -50,8 +52,9 @@ export function unpackShapes<Row extends Shape>(content: ShapesContent, body: Bu
   function readRing(): Polyline {
     const ring: PlanPoint[] = [];
     for (let index = 0, length = nextCount(); index < length; index++) {
-      x += index ? nextDeltaX() : nextStart();
-      z += index ? nextDeltaZ() : nextStart();
+      const isStart = index === 0;
+      x += isStart ? nextStart() : nextDeltaX();
+      z += isStart ? nextStart() : nextDeltaZ();
       ring.push([x / content.stepsPerUnit, z / content.stepsPerUnit]);
     }
     return ring;

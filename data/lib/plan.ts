@@ -11,8 +11,11 @@ import {
 
 /** Rounds to centimetres, the precision of all written data. */
 export function round2(value: number): number {
-  return Math.round(value * 100) / 100 + 0; // + 0 turns -0 into 0
+  return withoutNegativeZero(Math.round(value * 100) / 100);
 }
+
+/** Turns -0, which is the result of rounding small negative numbers, into 0. */
+export const withoutNegativeZero = (value: number): number => value + 0;
 
 export function roundPoint([x, z]: readonly number[]): PlanPoint {
   return [round2(x), round2(z)];

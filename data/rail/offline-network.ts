@@ -57,9 +57,21 @@ export function buildOfflineNetwork(): OfflineMetroNetwork {
   return { ...record, revision: sha256(JSON.stringify(record)).slice(0, 20) };
 }
 
-/** Formats the file with one station or pattern on each line. */
-export const formatOfflineNetwork = (network: OfflineMetroNetwork): string =>
-  `${JSON.stringify(network).replace(/("[A-Z]{4}:\w+":\{"id"|\{"id":"[^"]+","system"|"patterns"|"receipts")/g, '\n$1')}\n`;
+/** Formats the file as JSON with one station or pattern on each line. */
+export function formatOfflineNetwork(network: OfflineMetroNetwork): string {
+  const { stations, patterns, receipts, revision, ...head } = network;
+  const headFields = JSON.stringify(head).slice(1, -1);
+  const stationLines = Object.entries(stations).map(([id, station]) => `"${id}":${JSON.stringify(station)}`);
+  const patternLines = patterns.map((pattern) => JSON.stringify(pattern));
+  return [
+    `{${headFields},"stations":{`,
+    `${stationLines.join(',\n')}},`,
+    '"patterns":[',
+    `${patternLines.join(',\n')}],`,
+    `"receipts":${JSON.stringify(receipts)},"revision":"${revision}"}`,
+    '',
+  ].join('\n');
+}
 
 export const offlineNetworkStep: DataStep = {
   name: 'offline-network',

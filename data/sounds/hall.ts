@@ -13,13 +13,12 @@ function createNoiseLoop({
   const samples = new Float32Array(lengthS * STREAM_RATE_HZ);
   const [lowFactor, highFactor] = [lowHz, highHz].map((hz) => 1 - Math.exp((-2 * Math.PI * hz) / STREAM_RATE_HZ));
   let [filteredOnce, filteredTwice, lowFrequencies] = [0, 0, 0];
-  // Runs twice, because the filters must start the loop in the state in which they end it.
+  // Creates the loop twice and keeps the second one. The filters depend on the noise before, so only the second one
+  // starts as if the loop had just ended.
   for (let pass = 0; pass < 2; pass++) {
-    let randomInteger = lengthS;
+    const nextNoise = createWhiteNoise(lengthS); // any seed will do, if both passes have the same
     for (let i = 0; i < samples.length; i++) {
-      randomInteger = (Math.imul(randomInteger, 1_664_525) + 1_013_904_223) | 0;
-      const noise = randomInteger / 2 ** 31;
-      filteredOnce += highFactor * (noise - filteredOnce);
+      filteredOnce += highFactor * (nextNoise() - filteredOnce);
       filteredTwice += highFactor * (filteredOnce - filteredTwice);
       lowFrequencies += lowFactor * (filteredTwice - lowFrequencies);
       const volume = 1 + 0.2 * Math.sin((2 * Math.PI * swells * i) / samples.length);
@@ -27,6 +26,15 @@ function createNoiseLoop({
     }
   }
   return samples;
+}
+
+/** Returns a function for random numbers from -1 to 1. The same seed always gives the same numbers. */
+function createWhiteNoise(seed: number): () => number {
+  let randomInteger = seed;
+  return () => {
+    randomInteger = (Math.imul(randomInteger, 1_664_525) + 1_013_904_223) | 0;
+    return randomInteger / 2 ** 31;
+  };
 }
 
 /** Creates the background tone of a large hall. */

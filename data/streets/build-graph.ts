@@ -75,25 +75,28 @@ function kindOf({ kind, ramp, service = '' }: CityRoad): StreetKind {
 
 /**
  * Returns a function for the key of a way's point. Ways are connected where their keys are equal. The map's grid can
- * put a point of a bridge exactly on the road below it, so the inner points of bridges, tunnels and motorways get keys
- * of their own. Other ways connect to them only with their ends, and only if they are ramps or footpaths.
+ * put a point of a bridge exactly on the road below it. So the key contains not only the position, but also a layer:
+ * bridges, tunnels and motorways each have their own, and all other ways share the ground.
  */
 function createNodeKeys(ways: readonly CityRoad[]) {
-  const layerOf = (way: CityRoad): string => way.level ?? (way.kind === 'motorway' ? 'motorway' : '');
-  const isEnd = (way: CityRoad, index: number) => !index || index === way.points.length - 1;
-  const layersAt = new Map<string, string[]>();
-  for (const way of ways.filter(layerOf)) {
+  const GROUND = '';
+  const layerOf = (way: CityRoad): string => way.level ?? (way.kind === 'motorway' ? 'motorway' : GROUND);
+  const crossingLayers = new Map<string, string[]>(); // layers of the ways that continue through a position
+  for (const way of ways.filter((other) => layerOf(other) !== GROUND)) {
     for (const point of way.points.slice(1, -1)) {
-      layersAt.set(String(point), [...(layersAt.get(String(point)) ?? []), layerOf(way)]);
+      crossingLayers.set(String(point), [...(crossingLayers.get(String(point)) ?? []), layerOf(way)]);
     }
+  }
+  function layerOfEnd(way: CityRoad, position: string): string {
+    const layers = crossingLayers.get(position) ?? [];
+    if (layers.includes(layerOf(way))) return layerOf(way);
+    const canJoinOtherLayers = way.ramp || FOR_FEET_ONLY.includes(kindOf(way));
+    return canJoinOtherLayers && layers.length ? layers[0] : GROUND;
   }
   return (way: CityRoad, index: number): string => {
     const position = String(way.points[index]);
-    if (!isEnd(way, index)) return position + layerOf(way);
-    const layers = layersAt.get(position) ?? [];
-    if (layers.includes(layerOf(way))) return position + layerOf(way);
-    const canChangeLayer = way.ramp || FOR_FEET_ONLY.includes(kindOf(way));
-    return position + ((canChangeLayer && layers[0]) || '');
+    const isEnd = index === 0 || index === way.points.length - 1;
+    return position + (isEnd ? layerOfEnd(way, position) : layerOf(way));
   };
 }
 
@@ -104,24 +107,25 @@ function createNodeKeys(ways: readonly CityRoad[]) {
 function keepLargestPart(graph: StreetGraph, use: number): void {
   const { startNodes, uses } = graph;
   const { arcOffsets, arcs } = arcsByNode(graph);
-  function findReachable(seed: number, backwards: boolean): Set<number> {
-    const reached = new Set([seed]);
-    for (const node of reached) {
+  const canTravel = (arc: number) => (uses[arc] & use) !== 0;
+  /** Returns the node `seed` and all nodes that are connected with it by arcs for which `canPass` returns true. */
+  function findConnected(seed: number, canPass: (arc: number) => boolean): Set<number> {
+    const connected = new Set([seed]);
+    for (const node of connected) {
       for (let index = arcOffsets[node]; index < arcOffsets[node + 1]; index++) {
         const arc = arcs[index];
-        const travelledArc = backwards ? reverseOf(arc) : arc;
-        if (uses[travelledArc] & use) reached.add(startNodes[reverseOf(arc)]);
+        if (canPass(arc)) connected.add(startNodes[reverseOf(arc)]);
       }
     }
-    return reached;
+    return connected;
   }
-  const unassigned = new Set(startNodes.filter((_, arc) => uses[arc] & use));
+  const unassigned = new Set(startNodes.filter((_, arc) => canTravel(arc)));
   let largest = new Set<number>();
   for (const seed of unassigned) {
     if (largest.size >= unassigned.size) break; // none of the remaining parts can be larger
-    const reachable = findReachable(seed, false);
-    const canReachSeed = findReachable(seed, true);
-    const part = new Set([...reachable].filter((node) => canReachSeed.has(node)));
+    const reachableFromSeed = findConnected(seed, canTravel);
+    const canReachSeed = findConnected(seed, (arc) => canTravel(reverseOf(arc)));
+    const part = new Set([...reachableFromSeed].filter((node) => canReachSeed.has(node)));
     for (const node of part) unassigned.delete(node);
     if (part.size > largest.size) largest = part;
   }

@@ -15,6 +15,7 @@ const MAX_DETOUR_M = 25;
 const OFF_STREET_S_PER_M = 2;
 const U_TURN_RAD = 2.2; // sharper turns count as U-turns
 const U_TURN_FACTOR = 8;
+const NO_ARC = -1; // before the first arc of a route
 
 /** Returns the angle from one heading to another. Right turns are positive, because +z lies to the right of +x. */
 export function turnBetween(from: number, to: number): number {
@@ -31,6 +32,10 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
   const secondsPerM = STREET_KINDS.map((kind) => 3.6 / (kmh[kind] ?? 0));
   const minSecondsPerM = Math.min(...secondsPerM);
   const secondsOf = (arc: number) => lengths[edgeOf(arc)] * secondsPerM[kinds[edgeOf(arc)]];
+  function turnCostOf(turn: number, isJunction: boolean): number {
+    if (turn > U_TURN_RAD) return turnS * U_TURN_FACTOR;
+    return isJunction ? turnS * (turn / (Math.PI / 2)) ** 2 : 0;
+  }
   const isUsable = (arc: number) => (uses[arc] & use) !== 0 && secondsPerM[kinds[edgeOf(arc)]] < Infinity;
 
   /**
@@ -52,10 +57,10 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
    */
   function findRoutes(origins: readonly RouteEnd[], goals: readonly (readonly RouteEnd[])[], limitS = Infinity) {
     const costs = new Float64Array(startNodes.length).fill(Infinity); // in seconds, up to the end of each arc
-    const previousArcs = new Int32Array(startNodes.length).fill(-1);
+    const previousArcs = new Int32Array(startNodes.length).fill(NO_ARC);
     const queue = [] as { arc: number; cost: number }[];
-    const best = goals.map(() => ({ cost: Infinity, end: null as RouteEnd | null, previousArc: -1 }));
-    let worstS = Infinity;
+    const best = goals.map(() => ({ cost: Infinity, end: null as RouteEnd | null, previousArc: NO_ARC }));
+    let slowestGoalS = Infinity; // cost of the goal that takes longest, Infinity until all are reached
     const goalsByArc = new Map<number, { goal: number; end: RouteEnd }[]>();
     goals.forEach((ends, goal) => {
       for (const end of ends) goalsByArc.set(end.arc, [...(goalsByArc.get(end.arc) ?? []), { goal, end }]);
@@ -71,15 +76,13 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     };
 
     /**
-     * Updates the cost of an arc and of the goals on it. `startCost` is the cost at the arc's start, even if the route
-     * joins the arc later, at `share`.
+     * Continues a route along an arc. `startCost` is the cost at the arc's start, even if the route joins the arc later,
+     * at `joinShare` of its length.
      */
-    function updateArc(arc: number, startCost: number, previousArc: number, share = 0): void {
+    function followArc(arc: number, startCost: number, previousArc: number, joinShare = 0): void {
       for (const { goal, end } of goalsByArc.get(arc) ?? []) {
-        const cost = startCost + secondsOf(arc) * end.share + end.extraS;
-        if (end.share < share || cost >= best[goal].cost) continue;
-        best[goal] = { cost, end, previousArc };
-        worstS = Math.max(...best.map((other) => other.cost));
+        const isPassed = end.share >= joinShare;
+        if (isPassed) reachGoal(goal, end, startCost + secondsOf(arc) * end.share + end.extraS, previousArc);
       }
       const cost = startCost + secondsOf(arc);
       if (cost >= costs[arc]) return;
@@ -88,8 +91,14 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
       pushByCost(queue, { arc, cost: cost + estimateRemainingS(startNodes[reverseOf(arc)]) });
     }
 
-    for (const { arc, share, extraS } of origins) updateArc(arc, extraS - secondsOf(arc) * share, -1, share);
-    while (queue.length && queue[0].cost < Math.min(limitS, worstS)) {
+    function reachGoal(goal: number, end: RouteEnd, cost: number, previousArc: number): void {
+      if (cost >= best[goal].cost) return;
+      best[goal] = { cost, end, previousArc };
+      slowestGoalS = Math.max(...best.map((other) => other.cost));
+    }
+
+    for (const { arc, share, extraS } of origins) followArc(arc, extraS - secondsOf(arc) * share, NO_ARC, share);
+    while (queue.length && queue[0].cost < Math.min(limitS, slowestGoalS)) {
       const { arc } = popCheapest(queue);
       const node = startNodes[reverseOf(arc)];
       const isJunction = arcOffsets[node + 1] - arcOffsets[node] > 2;
@@ -97,16 +106,14 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
         const next = arcs[index];
         if (!isUsable(next)) continue;
         const turn = Math.abs(turnBetween(headings[arc], headings[next]));
-        const turnCostS =
-          turn > U_TURN_RAD ? turnS * U_TURN_FACTOR : isJunction ? turnS * (turn / (Math.PI / 2)) ** 2 : 0;
-        updateArc(next, costs[arc] + turnCostS, arc);
+        followArc(next, costs[arc] + turnCostOf(turn, isJunction), arc);
       }
     }
 
     return best.map(({ cost, end, previousArc: lastArc }): StreetRoute | null => {
       if (!end || cost > limitS) return null;
       const routeArcs = [end.arc];
-      for (let arc = lastArc; arc >= 0; arc = previousArcs[arc]) routeArcs.push(arc);
+      for (let arc = lastArc; arc !== NO_ARC; arc = previousArcs[arc]) routeArcs.push(arc);
       routeArcs.reverse();
       const start = origins.find(({ arc }) => arc === routeArcs[0]) as RouteEnd;
       const points = [start.point, ...routeArcs.slice(1).map((arc) => streets.pointOf(startNodes[arc])), end.point];

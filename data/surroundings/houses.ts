@@ -30,6 +30,8 @@ const DOOR_MARGIN_M = 2.5; // doors this close to a house belong to it
 // Alternatives for a house that does not fit: additional distance from the street, and reduced depth.
 const SETBACKS_M = [0, 2, 4, 7, -2];
 const DEPTH_SHARES = [1, 0.7, 0.45];
+/** The map has a house number in the front half of the house, this share of its depth before the middle. */
+const DOOR_TO_MIDDLE_SHARE = 1 / 4;
 
 /** Places estimated houses where the map has only house numbers. Neighbouring doors along a street share one house. */
 export function planHouses({ doors, streets, obstacles, landAt = () => '' }: HousePlan): ContextBuilding[] {
@@ -93,14 +95,15 @@ export function planHouses({ doors, streets, obstacles, landAt = () => '' }: Hou
     return [from, to];
   }
 
+  /** Finds free ground for the house of a row of doors, which extends from `from` to `to` along the street. */
   function findLot(door: PlanPoint, along: PlanPoint, [from, to]: number[], kind: HouseKind): Lot | undefined {
     const middle = (from + to) / 2;
     for (const share of DEPTH_SHARES) {
       const width = Math.max(to - from + 2 * kind.margin * share, kind.minWidth * share);
       const depth = kind.depth * share;
       for (const setback of SETBACKS_M) {
-        const offsetBack = depth / 4 + setback; // house numbers are in the front half of a house
-        const lot: Lot = { center: offsetPoint(door, along, middle, offsetBack), along, width, depth };
+        const doorToMiddle = DOOR_TO_MIDDLE_SHARE * depth + setback;
+        const lot: Lot = { center: offsetPoint(door, along, middle, doorToMiddle), along, width, depth };
         if (occupied.isFree(lot) && obstacleMap.isFree(lot)) return lot;
       }
     }
@@ -145,8 +148,8 @@ function toBuilding(lot: Lot, { type }: HouseKind, floors: number | undefined): 
   const center = roundPoint(lot.center);
   const id = `estimate-${Math.round(center[0])}_${Math.round(center[1])}`;
   // The floor in an address is only a lower limit for the number of floors.
-  const height =
-    type === FLATS.type ? floors! * FLOOR_M : Math.max(estimateHeightByType(type, 60, id), (floors ?? 0) * FLOOR_M);
+  const minHeight = (floors ?? 0) * FLOOR_M;
+  const height = type === FLATS.type ? minHeight : Math.max(estimateHeightByType(type, 60, id), minHeight);
   return {
     id,
     points: lotCorners(lot).map(roundPoint),

@@ -41,16 +41,17 @@ export function findLevelGround(surroundings: TerrainSource): PolygonSet {
 export function cutIntoTiles(surface: PolygonSet, bounds: PlanBounds, halvings = 6): PolygonSet {
   if (halvings === 0 || surface.length === 0) return surface;
   const [minX, maxX, minZ, maxZ] = bounds;
-  const isWide = halvings % 2 === 0;
-  const middle = isWide ? (minX + maxX) / 2 : (minZ + maxZ) / 2;
-  const halves: PlanBounds[] = isWide
+  const middleX = (minX + maxX) / 2;
+  const middleZ = (minZ + maxZ) / 2;
+  const halvesX = halvings % 2 === 0; // alternates between the two directions
+  const halves: PlanBounds[] = halvesX
     ? [
-        [minX, middle, minZ, maxZ],
-        [middle, maxX, minZ, maxZ],
+        [minX, middleX, minZ, maxZ],
+        [middleX, maxX, minZ, maxZ],
       ]
     : [
-        [minX, maxX, minZ, middle],
-        [minX, maxX, middle, maxZ],
+        [minX, maxX, minZ, middleZ],
+        [minX, maxX, middleZ, maxZ],
       ];
   return halves.flatMap((half) => cutIntoTiles(intersect(surface, rectangle(half)), half, halvings - 1));
 }

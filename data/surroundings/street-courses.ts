@@ -67,29 +67,42 @@ export function bendStreets(
 ): RoadSegment[] {
   const metroShiftOf = createMetroShift(metro.filter(({ isOneSided }) => !isOneSided));
   const stairsShiftOf = createMetroShift(metro.filter(({ isOneSided }) => isOneSided));
-  const keepClearOfHouses = createHouseClearance(houses);
+  const limitByHouses = createHouseLimits(houses);
   const onBridges = new Set(streets.filter(({ bridge }) => bridge).flatMap(({ points }) => points.map(String)));
+  function limitShift(sample: Sample, { width = DEFAULT_ROAD_WIDTH_M, oneway }: RoadSegment): void {
+    if (onBridges.has(String(sample.point)) || isFixed(sample.point)) {
+      sample.min = sample.max = 0;
+      return;
+    }
+    const metroShift = oneway ? metroShiftOf(sample) : 0;
+    const stairsShift = oneway ? stairsShiftOf(sample) : 0;
+    limitByHouses(sample, minHalfWidth(width) + SPARE_M, Math.max(metroShift, stairsShift));
+    if (metroShift > 0) sample.min = Math.max(sample.min, metroShift);
+    // an overlap with the stairs is better than one with a house
+    if (stairsShift > 0) sample.min = Math.max(sample.min, Math.min(stairsShift, sample.max));
+  }
+
   const bent = new Map<RoadSegment, Sample[]>();
   for (const street of streets) {
     if (street.bridge || street.tunnel) continue;
-    const halfWidth = minHalfWidth(street.width ?? DEFAULT_ROAD_WIDTH_M) + SPARE_M;
     const samples = sampleStreet(street.points);
     for (const sample of samples) {
-      const [metroShift, stairsShift] = street.oneway ? [metroShiftOf(sample), stairsShiftOf(sample)] : [0, 0];
-      keepClearOfHouses(sample, halfWidth, Math.max(metroShift, stairsShift));
-      if (metroShift > 0) sample.min = Math.max(sample.min, metroShift);
-      // an overlap with the stairs is better than one with a house
-      if (stairsShift > 0) sample.min = Math.max(sample.min, Math.min(stairsShift, sample.max));
+      limitShift(sample, street);
       sample.shift = clampShift(sample, 0);
-      if (onBridges.has(String(sample.point)) || isFixed(sample.point)) sample.min = sample.max = sample.shift = 0;
     }
     bent.set(street, samples);
   }
-  for (let pass = 0; pass < PASSES; pass++) propagateShifts([...bent.values()]);
+  for (let pass = 0; pass < PASSES; pass++) {
+    for (const samples of bent.values())
+      adjustAlongStreet(samples, (shift, neighbour, metres) => Math.max(shift, neighbour - MAX_SHIFT_CHANGE * metres));
+    shareShiftsAtEnds([...bent.values()]);
+  }
 
   for (const [street, samples] of bent) {
     for (const sample of samples) sample.shift = clampShift(sample, sample.shift);
-    limitChanges(samples, (shift, neighbour, metres) => Math.min(shift, neighbour + MAX_CHANGE_AT_HOUSES * metres));
+    adjustAlongStreet(samples, (shift, neighbour, metres) =>
+      Math.min(shift, neighbour + MAX_CHANGE_AT_HOUSES * metres),
+    );
     if (samples.every(({ shift }) => Math.abs(shift) < MIN_SHIFT_M)) bent.delete(street);
   }
   const moved = movePoints([...bent.values()].flat());
@@ -123,14 +136,16 @@ function replaceMovedPoints(
   isShared: (point: PlanPoint) => boolean,
 ): PlanPoint[] {
   const points = line.map((point) => moved.get(String(point)) ?? point);
-  return points.filter((point, i) => {
-    if (i === 0 || i === line.length - 1 || point !== line[i] || isShared(point)) return true;
-    return [i - 1, i + 1].every((neighbour) => {
-      const hasMoved = points[neighbour] !== line[neighbour];
-      if (!hasMoved) return true;
-      const [metresAhead] = planLine(point, line[neighbour]).toLocal(points[neighbour]);
-      return metresAhead > MIN_SPACING_M;
-    });
+  const hasMoved = (index: number) => points[index] !== line[index];
+  function isPassedBy(neighbour: number, point: PlanPoint): boolean {
+    if (!hasMoved(neighbour)) return false;
+    const [metresAhead] = planLine(point, line[neighbour]).toLocal(points[neighbour]);
+    return metresAhead <= MIN_SPACING_M;
+  }
+  return points.filter((point, index) => {
+    const isEnd = index === 0 || index === line.length - 1;
+    if (isEnd || hasMoved(index) || isShared(point)) return true;
+    return !isPassedBy(index - 1, point) && !isPassedBy(index + 1, point);
   });
 }
 
@@ -156,12 +171,15 @@ function createMetroShift(metro: readonly MetroBody[]): (sample: Sample) => numb
     { point, direction }: Sample,
     { line, halfWidth, isOneSided }: MetroBody & { line: PlanLine },
   ): number {
-    const cos = direction[0] * line.ux + direction[1] * line.uz;
+    const angleCos = direction[0] * line.ux + direction[1] * line.uz;
+    const isSameDirection = angleCos > 0;
+    const isParallel = Math.abs(angleCos) >= PARALLEL_COS;
+    if (!isParallel || (isOneSided && !isSameDirection)) return 0;
     const [along, across] = line.toLocal(point);
-    if (isOneSided && cos < 0) return 0;
-    if (Math.abs(cos) < PARALLEL_COS || along < -SAMPLE_M || along > line.length + SAMPLE_M) return 0;
-    const metroToRightM = -Math.sign(cos) * across;
-    return metroToRightM > MAX_RIGHT_M ? 0 : metroToRightM + halfWidth + HALF_CARRIAGEWAY_M;
+    const isBeside = along >= -SAMPLE_M && along <= line.length + SAMPLE_M;
+    const metroToRightM = isSameDirection ? -across : across;
+    if (!isBeside || metroToRightM > MAX_RIGHT_M) return 0;
+    return metroToRightM + halfWidth + HALF_CARRIAGEWAY_M;
   }
   return (sample) =>
     bodyIndex
@@ -170,10 +188,10 @@ function createMetroShift(metro: readonly MetroBody[]): (sample: Sample) => numb
 }
 
 /**
- * Returns a function that keeps a point of a street clear of houses: it limits how far the point can move to the left
- * and to the right.
+ * Returns a function that limits how far a point of a street can move to the left and to the right before the street
+ * touches a house. It considers only houses that a street with this `halfWidth` can reach by moving up to `maxShift`.
  */
-function createHouseClearance(houses: readonly { points: Polyline }[]) {
+function createHouseLimits(houses: readonly { points: Polyline }[]) {
   const wallPoints = houses.flatMap(({ points }) =>
     edgesOf(points).flatMap((edge) => resample(edge, WALL_STEP_M).slice(1)),
   );
@@ -181,9 +199,9 @@ function createHouseClearance(houses: readonly { points: Polyline }[]) {
   const index = new Flatbush(wallPoints.length);
   for (const [x, z] of wallPoints) index.add(x, z);
   index.finish();
-  return (sample: Sample, halfWidth: number, metroShift: number): void => {
+  return (sample: Sample, halfWidth: number, maxShift: number): void => {
     const { point, direction } = sample;
-    const reach = halfWidth + metroShift + SAMPLE_M / 2;
+    const reach = halfWidth + maxShift + SAMPLE_M / 2;
     const [x, z] = point;
     for (const found of index.search(x - reach, z - reach, x + reach, z + reach)) {
       const [wallX, wallZ] = wallPoints[found];
@@ -201,38 +219,35 @@ const splitOffset = ([dx, dz]: PlanPoint, [ux, uz]: PlanPoint): { ahead: number;
   right: dz * ux - dx * uz,
 });
 
-/**
- * Limits how fast the shift changes along each street, so that cars could follow, and passes it on to connected
- * streets.
- */
-function propagateShifts(streets: readonly Sample[][]): void {
-  const largestShifts = new Map<string, PlanPoint>(); // where streets end, the largest shift as a vector
-  for (const samples of streets) {
-    limitChanges(samples, (shift, neighbour, metres) => Math.max(shift, neighbour - MAX_SHIFT_CHANGE * metres));
-    for (const { point, direction, shift } of [samples[0], samples.at(-1)!]) {
-      const largest = largestShifts.get(String(point));
-      if (!largest || Math.hypot(...largest) < Math.abs(shift))
-        largestShifts.set(String(point), offsetPoint([0, 0], direction, 0, shift));
-    }
+/** Where streets are connected at their ends, moves all of them as far as the one that moves most. */
+function shareShiftsAtEnds(streets: readonly Sample[][]): void {
+  const ends = streets.flatMap((samples) => [samples[0], samples.at(-1)!]);
+  const largestShifts = new Map<string, PlanPoint>(); // by position, as a vector
+  for (const { point, direction, shift } of ends) {
+    const largest = largestShifts.get(String(point));
+    if (!largest || Math.hypot(...largest) < Math.abs(shift))
+      largestShifts.set(String(point), offsetPoint([0, 0], direction, 0, shift));
   }
-  for (const samples of streets) {
-    for (const end of [samples[0], samples.at(-1)!]) {
-      const { right } = splitOffset(largestShifts.get(String(end.point))!, end.direction);
-      if (Math.abs(right) > Math.abs(end.shift)) end.shift = right;
-    }
+  for (const end of ends) {
+    const { right } = splitOffset(largestShifts.get(String(end.point))!, end.direction);
+    if (Math.abs(right) > Math.abs(end.shift)) end.shift = right;
   }
 }
 
-/** Applies `limitShift` to each pair of neighbouring samples, separately for shifts to the right and to the left. */
-function limitChanges(
-  samples: Sample[],
-  limitShift: (shift: number, neighbour: number, metres: number) => number,
+/**
+ * Adjusts each shift to that of the neighbouring sample: first from the start of the street to its end, then back.
+ * `adjustShift` gets only positive shifts, because shifts to the right and to the left are adjusted separately.
+ */
+function adjustAlongStreet(
+  samples: readonly Sample[],
+  adjustShift: (shift: number, neighbour: number, metres: number) => number,
 ): void {
-  const sides = [1, -1].map((side) => samples.map(({ shift }) => Math.max(0, side * shift)));
   const metres = samples.slice(1).map(({ point }, i) => distance(samples[i].point, point));
-  for (const shifts of sides) {
-    for (let i = 1; i < shifts.length; i++) shifts[i] = limitShift(shifts[i], shifts[i - 1], metres[i - 1]);
-    for (let i = shifts.length - 2; i >= 0; i--) shifts[i] = limitShift(shifts[i], shifts[i + 1], metres[i]);
+  const shiftsToRight = samples.map(({ shift }) => Math.max(0, shift));
+  const shiftsToLeft = samples.map(({ shift }) => Math.max(0, -shift));
+  for (const shifts of [shiftsToRight, shiftsToLeft]) {
+    for (let i = 1; i < shifts.length; i++) shifts[i] = adjustShift(shifts[i], shifts[i - 1], metres[i - 1]);
+    for (let i = shifts.length - 2; i >= 0; i--) shifts[i] = adjustShift(shifts[i], shifts[i + 1], metres[i]);
   }
-  for (const [i, sample] of samples.entries()) sample.shift = sides[0][i] - sides[1][i];
+  for (const [i, sample] of samples.entries()) sample.shift = shiftsToRight[i] - shiftsToLeft[i];
 }

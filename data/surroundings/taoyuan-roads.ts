@@ -3,7 +3,7 @@ import { measureFromBridges, rampLength } from '../../app/src/scene/blocks/roads
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { distanceOutsideCore, isOnCoreBorder, TAOYUAN_CORE } from '../lib/core-bounds';
 import { readFarRoads } from './far-roads';
-import { addRampFeet } from './ramp-feet';
+import { addPointsAtRampEnds } from './ramp-ends';
 import { clipRoads, type MappedRoadLine, readCityRoadLines } from './roads';
 import { bendStreets } from './street-courses';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
@@ -21,10 +21,12 @@ const YARD_ROADS = new Set(['driveway', 'parking_aisle', 'drive-through']);
 
 /** Returns the roads around Taoyuan's core area, with the points that their ramps need. */
 export function taoyuanSurroundingRoads(): RoadSegment[] {
-  const mapped = readCityRoadLines('RCTP').filter(isVisibleFromAirport);
-  const roads = clipRoads([...mapped, ...readFarRoads(mapped, TAOYUAN_BOUNDS)], TAOYUAN_CORE, TAOYUAN_BOUNDS);
-  const bent = bendStreets(levelBorderBridges(roads), buildCity().buildings, taoyuanMetroRows(), isOnCoreBorder);
-  return addRampFeet(bent, { promote: PROMOTED_BRIDGES, add: [] }, facts.roads);
+  const cityRoads = readCityRoadLines('RCTP').filter(isVisibleFromAirport);
+  const farRoads = readFarRoads(cityRoads, TAOYUAN_BOUNDS);
+  const roadsAroundCore = clipRoads([...cityRoads, ...farRoads], TAOYUAN_CORE, TAOYUAN_BOUNDS);
+  const levelledRoads = levelBorderBridges(roadsAroundCore);
+  const bentRoads = bendStreets(levelledRoads, buildCity().buildings, taoyuanMetroRows(), isOnCoreBorder);
+  return addPointsAtRampEnds(bentRoads, { promote: PROMOTED_BRIDGES, add: [] }, facts.roads);
 }
 
 function isVisibleFromAirport({ road, kind, points }: MappedRoadLine): boolean {

@@ -35,6 +35,8 @@ const HORIZON: PlanBounds = [-100_000, 100_000, -100_000, 100_000];
 // The hills that are visible from the airport are inland, and the sea needs no heights.
 const HILLS: PlanBounds = [-40_000, 40_000, -12_000, 40_000];
 const AIRPORT_ELEVATION_M = 25;
+/** Higher ground is certainly land and needs no test against the whole coast, which is slow. */
+const MAX_SEA_CHECK_M = 30;
 const MAX_SELECTABLE_BUILDINGS = 6; // each is a separate draw call; the search finds the other places, too
 const SEAM_M = 0.3;
 const SPORTS_PARK = taoyuanSportsParkFeatures.find(({ kind }) => kind === 'park')!.points;
@@ -151,8 +153,8 @@ function buildHeights(bounds: PlanBounds, step: number, coast: PolygonSet, sourc
     if (isWithin(point, TAOYUAN_CORE)) return AIRPORT_ELEVATION_M;
     if (isAtSportsPark(point)) return parkHeight;
     const ground = groundAt(point);
-    // Higher ground is certainly land and needs no test against the whole coast, which is slow.
-    return ground > 30 || pointInPolygonSet(coast, ...point) ? Math.max(ground, 0) : 0;
+    const isLand = ground > MAX_SEA_CHECK_M || pointInPolygonSet(coast, ...point);
+    return isLand ? Math.max(ground, 0) : 0;
   };
   return sampleGrid(bounds, step, heightAt, { airport_elevation: AIRPORT_ELEVATION_M, source });
 }

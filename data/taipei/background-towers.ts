@@ -63,14 +63,15 @@ export function backgroundTowers(): LandmarkSite[] {
       sourceIds: mapNumbersOf([mapped]),
       estimate: true,
       material,
-      tiers: tiers.map(
-        ([top, setBackM, coveredPart], index): LandmarkTier => ({
+      tiers: tiers.map(([top, setBackM, coveredPart], index): LandmarkTier => {
+        const coveredRing = coveredPart ? clipToBox(ring, coveredPart) : ring;
+        return {
           bottom: tiers[index - 1]?.[0] ?? 0,
           top,
-          ring: insetRing(coveredPart ? clipToBox(ring, coveredPart) : ring, setBackM),
+          ring: setBackM > 0 ? insetRing(coveredRing, setBackM) : tidyRing(coveredRing),
           holes: [],
-        }),
-      ),
+        };
+      }),
       ...(walkway && { walkway: tidyRing(boundsRing(walkway)) }),
     };
   });

@@ -137,12 +137,10 @@ function cutAlongStreets(boxes: readonly MappedBuilding[], streets: readonly Roa
 }
 
 function heightOf({ height, levels, floors }: CityBuilding, surveyed: MappedBuilding | undefined): number | undefined {
-  return (
-    height ??
-    (levels && levels * FLOOR_HEIGHT_M.mapped) ??
-    surveyed?.height ??
-    (floors && floors * FLOOR_HEIGHT_M.addressed)
-  );
+  if (height !== undefined) return height;
+  if (levels !== undefined) return levels * FLOOR_HEIGHT_M.mapped;
+  const minHeight = floors === undefined ? undefined : floors * FLOOR_HEIGHT_M.addressed;
+  return surveyed?.height ?? minHeight;
 }
 
 function isLargeEnough({ id, center, height = 0 }: ContextBuilding, area: number): boolean {

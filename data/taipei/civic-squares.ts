@@ -34,20 +34,26 @@ const PATH_M = 3;
 const MIN_AREA_M2 = 8;
 
 export function civicSquareTable(): CivicSquare[] {
-  const [land, mappedPaths, waters] = [readCityLand('RCSS'), readCityPaths('RCSS'), readCityWaterAreas('RCSS')];
+  const land = readCityLand('RCSS');
+  const mappedPaths = readCityPaths('RCSS');
+  const waters = readCityWaterAreas('RCSS');
   return SQUARES.map(({ name, extent, grounds, paved, pools: hasPools }) => {
-    const area = grounds ? intersectPolygons(rectangle(extent), [[outlinesOf(grounds)[0].points]]) : rectangle(extent);
     const isInExtent = ({ points }: Shape) => points.some((point) => isWithin(point, extent));
-    const clipToArea = (shapes: readonly Shape[]) =>
-      grounds ? intersectPolygons(unionPolygons(shapes.filter(isInExtent).map(ringsOf)), area) : [];
-
-    const mappedPaving = clipToArea(land.filter(({ use }) => use === 'square'));
-    const paving = unionPolygons(mappedPaving, paved ? rectangle(paved) : []);
     const pathLines = mappedPaths.filter((path) => isInExtent(path) && !path.level);
     const pathSurfaces = bufferLines(pathLines.map(({ points }) => ({ points, width: PATH_M })));
-    const paths = subtractPolygons(intersectPolygons(pathSurfaces, area), paving);
-    const pools = hasPools ? clipToArea(waters) : [];
-    const lawns = clipToArea(land.filter(({ use, detail }) => use === 'grass' && detail !== 'park'));
+    if (!grounds) {
+      const paths = intersectPolygons(pathSurfaces, rectangle(extent));
+      return { name, paving: [], paths: tidyAndCloseRings(paths), gardens: [], pools: [] };
+    }
+
+    const groundsArea = intersectPolygons(rectangle(extent), [[outlinesOf(grounds)[0].points]]);
+    const clipToGrounds = (shapes: readonly Shape[]) =>
+      intersectPolygons(unionPolygons(shapes.filter(isInExtent).map(ringsOf)), groundsArea);
+    const mappedPaving = clipToGrounds(land.filter(({ use }) => use === 'square'));
+    const paving = unionPolygons(mappedPaving, paved ? rectangle(paved) : []);
+    const paths = subtractPolygons(intersectPolygons(pathSurfaces, groundsArea), paving);
+    const pools = hasPools ? clipToGrounds(waters) : [];
+    const lawns = clipToGrounds(land.filter(({ use, detail }) => use === 'grass' && detail !== 'park'));
     const gardens = splitAtHoles(subtractPolygons(lawns, paths, pools)).map((ring) => [ring]);
     return {
       name,

@@ -22,18 +22,24 @@ type RedrawRings = (rings: Ring[], frame: FootprintFrame) => Ring[];
 
 const copyRing = (ring: Ring): Polyline => ring.map(([x, z]) => [x, z]);
 const joinRings = (...rings: Ring[]): Ring => largestOutline(unionPolygons(rings.map((ring) => [copyRing(ring)])));
-/** Cuts back the front of a ring to `z`, over the given width around `x`. */
-const recessFront = (ring: Ring, width: number, z: number, x = 0): Ring =>
-  largestOutline(subtractPolygons([[copyRing(ring)]], [[copyRing(rectRing(width, 200, x, z + 100))]]));
-/**
- * Replaces a ring by its bounding rectangle with a recessed doorway. `width`, `z` and `x` of the doorway are shares of
- * the rectangle's size.
- */
-function addDoorway(ring: Ring, width: number, z: number, x = 0): Ring {
+
+const RECESS_DEPTH_M = 200; // reaches beyond the front of every building
+
+/** Cuts back the front of a ring to `frontZ`, over the given width around `middleX`. */
+function recessFront(ring: Ring, width: number, frontZ: number, middleX = 0): Ring {
+  const recess = rectRing(width, RECESS_DEPTH_M, middleX, frontZ + RECESS_DEPTH_M / 2);
+  return largestOutline(subtractPolygons([[copyRing(ring)]], [[copyRing(recess)]]));
+}
+
+/** A doorway in the front of a rectangle. All values are shares of the rectangle's width or depth. */
+type Doorway = { widthShare: number; frontZShare: number; middleXShare?: number };
+
+/** Replaces a ring by its bounding rectangle with a recessed doorway. */
+function toRectangleWithDoorway(ring: Ring, { widthShare, frontZShare, middleXShare = 0 }: Doorway): Ring {
   const frame = fitFootprintFrame(ring);
-  return recessFront(rectRing(frame.width, frame.depth), width * frame.width, z * frame.depth, x * frame.width).map(
-    (point) => pointToWorld(frame, point),
-  );
+  const { width, depth } = frame;
+  const rectangle = recessFront(rectRing(width, depth), widthShare * width, frontZShare * depth, middleXShare * width);
+  return rectangle.map((point) => pointToWorld(frame, point));
 }
 
 const hallWithSteps: RedrawRings = (_, { width, depth }) => [
@@ -80,7 +86,7 @@ const REDRAWN: Partial<Record<ModelledLandmarkId, RedrawRings>> = {
   'twtc-one': () => EXHIBITION_HALL.map((ring) => shiftRing(ring, -16, -4)),
   ticc: ([hall]) => [recessFront(hall, 31, 35.2, 15.5)],
   'grand-hyatt': () => [shiftRing(joinRings(rectRing(115, 67, 0, -5.5), chamferedRing(76, 40, 10, 0, 19)), 0, 6)],
-  'fubon-a25': ([tower, podium]) => [tower, addDoorway(podium, 0.8, 0.45)],
+  'fubon-a25': ([tower, podium]) => [tower, toRectangleWithDoorway(podium, { widthShare: 0.8, frontZShare: 0.45 })],
   'far-eastern': ([podium, ...towers]) => [joinRings(podium, rectRing(22, 20), ...towers), ...towers],
   // The facade has a bend. The tower must be deep enough for the model's lettering, which hangs to the right of that
   // bend.
@@ -97,7 +103,10 @@ const REDRAWN: Partial<Record<ModelledLandmarkId, RedrawRings>> = {
     ],
     tower,
   ],
-  'wanhua-station': ([west, east]) => [addDoorway(west, 0.62, 0.44, 0.018), addDoorway(east, 0.47, 0.44, -0.1)],
+  'wanhua-station': ([west, east]) => [
+    toRectangleWithDoorway(west, { widthShare: 0.62, frontZShare: 0.44, middleXShare: 0.018 }),
+    toRectangleWithDoorway(east, { widthShare: 0.47, frontZShare: 0.44, middleXShare: -0.1 }),
+  ],
 };
 
 /** The redrawn rings of a landmark, or undefined if its mapped outline fits the model. */

@@ -50,5 +50,14 @@ export function largestOutline(polygons: PolygonSet): Polyline {
 export const clipToBox = (ring: Polyline, box: PlanBounds): Polyline =>
   largestOutline(intersectPolygons([[ring]], rectangle(box)));
 
+const INSET_TOLERANCE_M = 0.7;
+
+/** Returns the ring that lies `metres` inside another one. */
 export const insetRing = (ring: Polyline, metres: number): Polyline =>
-  tidyRing(metres > 0 ? largestOutline(offsetPolygons([[ring]], -metres)) : ring, metres > 0 ? 0.7 : undefined);
+  tidyRing(largestOutline(offsetPolygons([[ring]], -metres)), INSET_TOLERANCE_M);
+
+/** Returns the same ring with another first point. */
+export const startRingAt = (ring: Polyline, firstIndex: number): PlanPoint[] => [
+  ...ring.slice(firstIndex),
+  ...ring.slice(0, firstIndex),
+];

@@ -60,39 +60,53 @@ const SKYLINE_EYE: PlanPoint[] = [[1745, 1182], [1965, 1122]];
  * bridge's centre line.
  */
 const OFFSET_TO_CENTRE_LINE_M: Record<string, number | undefined> = { 麥帥一橋: -9.2 };
+const MAX_FOOTBRIDGE_WIDTH_M = 6;
 /**
  * How far a deck may extend beyond the river bank. It needs the minimum for its ramp. Beyond the maximum, the bridge is
  * mapped as a viaduct or a street.
  */
 const BEYOND_BANKS_M = { road: { min: 75, max: 110 }, foot: { min: 30, max: 34 } };
 
+/** Lines of the bridges that are not taken from the map. */
+const ESTIMATED_LINES: Record<string, BridgeLine | undefined> = {
+  大直橋: DAZHI,
+  天際之眼: { points: SKYLINE_EYE, water: findBanks(SKYLINE_EYE) },
+};
+
 export function riverBridgeTable(): RiverBridge[] {
-  const mapped = readTaipeiRiverBridges();
-  const decks = readCityRoads('RCSS').filter(({ level, ramp }) => level === 'bridge' && !ramp);
-  function bridgeLineOf(name: string, width: number, existing: boolean): BridgeLine {
-    if (name === '大直橋') return DAZHI;
-    if (name === '天際之眼') return { points: SKYLINE_EYE, water: findBanks(SKYLINE_EYE) };
-    const bridge = mapped.find((row) => row.name === name);
-    if (!bridge) throw new Error(`The record of Taipei's river bridges has lost ${name}`);
-    const street = decks.find(({ id }) => id === bridge.ways[0]);
-    const namesakes = decks.filter((deck) => street?.oneway && deck.name === street.name);
-    const offset =
-      OFFSET_TO_CENTRE_LINE_M[name] ?? findOffsetToCentreLine(bridge.points, bridge.banks, namesakes, width);
-    const line = offsetPolyline(simplifyLine(bridge.points, 0.9), offset).map(roundPoint);
-    const { min, max } = width > 6 ? BEYOND_BANKS_M.road : BEYOND_BANKS_M.foot;
-    const [firstBank, secondBank] = bridge.banks.map((bank) => roundPoint(nearestPointOnPolyline(line, bank).point));
-    const fitEnd = (points: Polyline) => fitEndBeyondBanks(points, [firstBank, secondBank], existing ? 0 : min, max);
-    const fitBothEnds = fitEnd(fitEnd(line).toReversed()).toReversed();
-    return { points: fitBothEnds, water: [firstBank, secondBank] };
-  }
-  return BRIDGES.map(([name, width, style, existing, ...source]) => ({
-    name,
-    width,
-    style,
-    existing,
-    source,
-    ...bridgeLineOf(name, width, existing),
-  }));
+  const carriageways = readCityRoads('RCSS').filter(({ level, ramp }) => level === 'bridge' && !ramp);
+  return BRIDGES.map(([name, width, style, existing, ...source]) => {
+    const line = ESTIMATED_LINES[name] ?? fitMappedBridge(name, width, existing, carriageways);
+    return { name, width, style, existing, source, ...line };
+  });
+}
+
+/** Returns the line of a mapped bridge: its centre line, with ends at a suitable distance from the river. */
+function fitMappedBridge(
+  name: string,
+  width: number,
+  existing: boolean,
+  carriageways: readonly CityRoad[],
+): BridgeLine {
+  const bridge = readTaipeiRiverBridges().find((row) => row.name === name);
+  if (!bridge) throw new Error(`The record of Taipei's river bridges has lost ${name}`);
+  const ownCarriageway = carriageways.find(({ id }) => id === bridge.ways[0]);
+  const parallelCarriageways = ownCarriageway?.oneway
+    ? carriageways.filter((carriageway) => carriageway.name === ownCarriageway.name)
+    : [];
+  const offset =
+    OFFSET_TO_CENTRE_LINE_M[name] ?? findOffsetToCentreLine(bridge.points, bridge.banks, parallelCarriageways, width);
+  const centreLine = offsetPolyline(simplifyLine(bridge.points, 0.9), offset).map(roundPoint);
+
+  const [firstBank, secondBank] = bridge.banks.map((bank) =>
+    roundPoint(nearestPointOnPolyline(centreLine, bank).point),
+  );
+  const banks: BridgeLine['water'] = [firstBank, secondBank];
+  const { min, max } = width > MAX_FOOTBRIDGE_WIDTH_M ? BEYOND_BANKS_M.road : BEYOND_BANKS_M.foot;
+  const minBeyondM = existing ? 0 : min;
+  const withFittedEnd = fitEndBeyondBanks(centreLine, banks, minBeyondM, max);
+  const withFittedStart = fitEndBeyondBanks(withFittedEnd.toReversed(), banks, minBeyondM, max).toReversed();
+  return { points: withFittedStart, water: banks };
 }
 
 /** Returns the points at which a line reaches and leaves the river. */

@@ -15,7 +15,7 @@ import { once } from '../lib/once';
 import { ringsOf } from '../lib/packing';
 import { simplifyLine } from '../lib/plan';
 import { rectangle } from '../surroundings/land-and-water';
-import { CITY_BOUNDS, largestOutline, tidyRing } from './outlines';
+import { CITY_BOUNDS, largestOutline, startRingAt, tidyRing } from './outlines';
 
 const BANK_TOLERANCE_M = 1.5;
 const MIN_AREA_M2 = 2000;
@@ -41,7 +41,7 @@ export function cityRivers(): PolygonSet {
 const EAST_RIVER_BOUNDS: PlanBounds = [4200, 7200, 500, 1700];
 /**
  * The first and the last points of `eastRiverOutline`, where this part of the river meets the part within the city's
- * bounds. Each list runs from the northern bank to the southern one.
+ * bounds.
  */
 // biome-ignore format: points
 const EAST_RIVER_JOINT = {
@@ -52,11 +52,15 @@ const EAST_RIVER_JOINT = {
 /** The Keelung River east of the city's bounds, clockwise. */
 export function eastRiverOutline(): PolygonSet {
   const ring = tidyRing(largestOutline(intersectPolygons(mappedRivers(), rectangle(EAST_RIVER_BOUNDS)))).toReversed();
-  const start = ring.findIndex((point) => distance(point, EAST_RIVER_JOINT.first[2]) < 3);
-  if (start < 0) throw new Error("The record of Taipei's waters has lost the Keelung's bank east of the city");
-  const fromStart = [...ring.slice(start), ...ring.slice(0, start)];
-  const banks = fromStart.slice(0, fromStart.findIndex(([x]) => x === EAST_RIVER_BOUNDS[0]) + 1);
-  return [[[...EAST_RIVER_JOINT.first, ...simplifyLine(banks, 3).slice(1, -1), ...EAST_RIVER_JOINT.last]]];
+  const { first: firstPoints, last: lastPoints } = EAST_RIVER_JOINT;
+  const bankStart = firstPoints[firstPoints.length - 1];
+  const startIndex = ring.findIndex((point) => distance(point, bankStart) < 3);
+  if (startIndex < 0) throw new Error("The record of Taipei's waters has lost the Keelung's bank east of the city");
+  const ringFromStart = startRingAt(ring, startIndex);
+  const [westernBorderX] = EAST_RIVER_BOUNDS;
+  const endIndex = ringFromStart.findIndex(([x]) => x === westernBorderX);
+  const banks = simplifyLine(ringFromStart.slice(0, endIndex + 1), 3);
+  return [[[...firstPoints, ...banks.slice(1, -1), ...lastPoints]]];
 }
 
 const DADAOCHENG: PlanBounds = [-5000, -4200, 720, 2200];
@@ -69,6 +73,7 @@ export function dadaochengPaths(): WaterfrontPath[] {
   const isWaterfront = (point: PlanPoint) => isWithin(point, DADAOCHENG) && pointInPolygonSet(shore, ...point);
   return readCityPaths('RCSS').flatMap(({ kind, level, points }) => {
     const width = PATH_WIDTHS_M[kind];
-    return width && !level && points.filter(isWaterfront).length > points.length / 2 ? [{ points, width }] : [];
+    const isMostlyOnWaterfront = points.filter(isWaterfront).length > points.length / 2;
+    return width && !level && isMostlyOnWaterfront ? [{ points, width }] : [];
   });
 }

@@ -5,7 +5,7 @@ import { fitMinAreaRectangle } from '../../app/src/airports/songshan/skyline/min
 import { boundsCentre, boundsOf, centroid, type PlanPoint, type Polyline, scaleAbout } from '../../app/src/core/plan';
 import { unionPolygons } from '../lib/offset';
 import { roundPoint } from '../lib/plan';
-import { clipToBox, insetRing, largestOutline, mapNumbersOf, outlinesOf, tidyRing } from './outlines';
+import { clipToBox, insetRing, largestOutline, mapNumbersOf, outlinesOf, startRingAt, tidyRing } from './outlines';
 import { stationOutline } from './station-plazas';
 
 // The parts of Taipei 101 above its eight tiers. Each has its bottom, its top, and its width as a share of the tower's.
@@ -24,6 +24,7 @@ const CROWN_101 = [
  */
 const ATRIUM_101: [number, number, number, number] = [1150, 1208, 3920, 4000];
 const NOTCH_M = 2.8;
+const SLANT_M = 1; // how much the edges of the Grand Hotel are slanted, except the southern one
 
 /**
  * The outline of Taipei 101. The map shows a plain square, to which this adds two notches at each corner. The first
@@ -43,7 +44,8 @@ function addCornerNotches(mapped: Polyline): Polyline {
     const turnedFrame = { ...frame, angle: frame.angle + (quarterTurns * Math.PI) / 2 };
     return cornerSteps.map((point) => roundPoint(pointToWorld(turnedFrame, point)));
   });
-  return [...ring.slice(2), ...ring.slice(0, 2)];
+  const tipIndex = 2; // of the first corner
+  return startRingAt(ring, tipIndex);
 }
 
 /**
@@ -51,15 +53,15 @@ function addCornerNotches(mapped: Polyline): Polyline {
  * is smallest. In this outline, that is always the southern edge.
  */
 export function grandHotelOutline(): Polyline {
-  const ring = insetRing(outlinesOf('grand-hotel')[0].points, 0);
+  const ring = tidyRing(outlinesOf('grand-hotel')[0].points);
   const frame = fitFootprintFrame(ring, [0, -1]);
   // The other edges are slightly slanted, so that the bounding rectangle along each of them is larger.
   const [halfWidth, halfDepth] = [frame.width / 2, frame.depth / 2];
   const taperedOutline: PlanPoint[] = [
     [-halfWidth, -halfDepth],
     [halfWidth, -halfDepth],
-    [halfWidth - 1, halfDepth - 1],
-    [1 - halfWidth, halfDepth],
+    [halfWidth - SLANT_M, halfDepth - SLANT_M],
+    [-halfWidth + SLANT_M, halfDepth],
   ];
   return taperedOutline.map((point) => roundPoint([...pointToWorld(frame, point)]));
 }
@@ -71,8 +73,8 @@ export function taipeiSkylineRecords(): CityLandmarkRecord[] {
   // The heights of the mall and its glass roofs are estimates.
   const atrium = clipToBox(wing, ATRIUM_101);
   const podium = [
-    { points: insetRing(mall, 0), base: 0, top: 30 },
-    { points: insetRing(wing, 0), base: 0, top: 25 },
+    { points: tidyRing(mall), base: 0, top: 30 },
+    { points: tidyRing(wing), base: 0, top: 25 },
     { points: insetRing(atrium, 4), base: 25, top: 33 },
     { points: insetRing(atrium, 9), base: 33, top: 42 },
   ];

@@ -59,7 +59,9 @@ function toFrame([x, z]: PlanPoint): PlanPoint {
  * bulge by 0.1 m.
  */
 export function stationOutline(): Polyline {
-  const [u, v, bulge] = [FRAME.width / 2, FRAME.depth / 2, 0.1];
+  const u = FRAME.width / 2;
+  const v = FRAME.depth / 2;
+  const bulge = 0.1;
   // biome-ignore format: an outline
   const corners: PlanPoint[] = [[bulge - u, v], [u - bulge, v], [u, 0], [u - bulge, bulge - v], [0, -v], [bulge - u, bulge - v], [-u, 0]];
   return corners.map(toScene);

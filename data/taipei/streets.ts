@@ -7,13 +7,14 @@ import {
   type PlanBounds,
   type PlanPoint,
   type PolygonSet,
+  type Polyline,
   pointInPolygonSet,
   polylineLength,
 } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../lib/city-map';
 import { isWithin, splitLineAtBounds } from '../lib/core-bounds';
-import { cutLineAt, uncoveredPieces } from '../lib/lines';
+import { coveredPieces, cutLineAt, uncoveredPieces } from '../lib/lines';
 import { bufferLines, offsetPolygons } from '../lib/offset';
 import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
@@ -105,10 +106,10 @@ function redrawDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
   const mapped = streets.filter(isBoulevard);
   const centreLine: PlanPoint[] = [];
   for (let z = DUNHUA.fromZ; z <= DUNHUA.toZ; z += DUNHUA.stepM) {
-    const xs = mapped.flatMap(({ points }) =>
-      uncoveredPieces(points, (point) => Math.abs(point[1] - z) > 1).map(([[x]]) => x),
-    );
-    if (xs.length > 1) centreLine.push([(Math.min(...xs) + Math.max(...xs)) / 2, z]);
+    const carriagewaysX = mapped.flatMap(({ points }) => findCrossingsX(points, z));
+    if (carriagewaysX.length < 2) continue;
+    const middleX = (Math.min(...carriagewaysX) + Math.max(...carriagewaysX)) / 2;
+    centreLine.push([middleX, z]);
   }
   const carriageways = [-1, 0, 1].map((side) => ({
     name: DUNHUA.name,
@@ -132,6 +133,12 @@ function redrawDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
   return [...streets.filter((street) => !isBoulevard(street)), ...remaining, ...carriageways];
 }
 
+/** Returns x of each place where a street passes `crossedZ`, exact to 1 m. */
+function findCrossingsX(street: Polyline, crossedZ: number): number[] {
+  const piecesAtCrossings = coveredPieces(street, ([, z]) => Math.abs(z - crossedZ) <= 1);
+  return piecesAtCrossings.map(([firstPoint]) => firstPoint[0]);
+}
+
 /**
  * The map shows both carriageways of this bridge east of its pylon. They belong on both sides of the pylon, but within
  * the stay cables, which end 10 m from the centre line.
@@ -149,9 +156,11 @@ function movePastPylon(street: RoadSegment): RoadSegment {
   if (!bridge || name !== PYLON_BRIDGE.name || polylineLength(points) < length) return street;
   const startsAtBridgeStart = nearestPointOnPolyline(pylonBridge.points, points[0]).along < length / 2;
   const centreLine = startsAtBridgeStart ? pylonBridge.points : pylonBridge.points.toReversed();
-  const [, afterLeadIn] = cutLineAt(centreLine, PYLON_BRIDGE.leadInM);
-  const rightOfPylon = offsetPolyline(afterLeadIn, PYLON_BRIDGE.spacingM / 2);
-  const [carriageway] = cutLineAt(rightOfPylon, length - 2 * PYLON_BRIDGE.leadInM);
+  // On the first and the last `leadInM` metres of the bridge, the carriageway approaches its line beside the pylon.
+  const lengthBesidePylon = length - 2 * PYLON_BRIDGE.leadInM;
+  const [, centreLineAfterLeadIn] = cutLineAt(centreLine, PYLON_BRIDGE.leadInM);
+  const rightOfPylon = offsetPolyline(centreLineAfterLeadIn, PYLON_BRIDGE.spacingM / 2);
+  const [carriageway] = cutLineAt(rightOfPylon, lengthBesidePylon);
   return { ...street, width: PYLON_BRIDGE.widthM, points: [points[0], ...carriageway.map(roundPoint), points.at(-1)!] };
 }
 
@@ -179,14 +188,16 @@ function removeMappedDeck(streets: readonly RoadSegment[], { points, width, wate
   const deckArea = bufferLines([{ points, width: 2 * width }]);
   const surroundings = boundsOf(offsetPolygons(deckArea, 300)[0][0]);
   const isCarriagewayOfBridge = (street: RoadSegment) => {
-    if (!street.bridge && !street.points.some((point) => isWithin(point, surroundings))) return false;
-    const piecesOnDeck = uncoveredPieces(street.points, (point) => !pointInPolygonSet([deckArea[0]], ...point));
+    const isNear = street.points.some((point) => isWithin(point, surroundings));
+    if (!street.bridge && !isNear) return false;
+    const piecesOnDeck = coveredPieces(street.points, (point) => pointInPolygonSet([deckArea[0]], ...point));
     const lengthOnDeck = piecesOnDeck.reduce((sum, piece) => sum + polylineLength(piece), 0);
     const positionsAlongDeck = piecesOnDeck.flat().map((point) => nearestPointOnPolyline(points, point).along);
     const progressAlongDeck = Math.max(...positionsAlongDeck) - Math.min(...positionsAlongDeck);
     const isParallel = progressAlongDeck > 0.85 * lengthOnDeck;
-    const reachesBank = () => water.some((bank) => nearestPointOnPolyline(street.points, bank).distance < width);
-    return isParallel && (street.bridge === true || reachesBank());
+    if (!isParallel) return false;
+    // Some carriageways of the bridge are not marked as bridges in the map, but they reach the river.
+    return street.bridge || water.some((bank) => nearestPointOnPolyline(street.points, bank).distance < width);
   };
   return cutAtAreas(streets, deckArea, isCarriagewayOfBridge);
 }

@@ -58,29 +58,36 @@ export function taipeiTerrain(): BasinElevation {
     entranceZ,
     entranceZ + TUNNEL_HILL.behindM,
   ];
-  const heightAt = (point: PlanPoint) =>
-    Math.max(
-      terraces.find(({ area }) => isWithin(point, area))?.height ?? measuredHeightAt(point),
-      isWithin(point, tunnelHillArea) ? airport_elevation + TUNNEL_HILL.reliefM : 0,
-    );
-  const touchesCity = (points: Polyline) =>
-    points.some((point) => isWithin(point, BUILT_UP) && isHill(measuredHeightAt(point)));
-
-  const protectedHills = readCityLand('RCSS')
-    .filter(({ use, points }) => use === 'wood' && Math.abs(signedArea(points)) > HILL.minM2 && touchesCity(points))
-    .map(({ points }): ProtectedHill => ({ points: tidyRing(points, HILL.toleranceM) }));
-  const tunnels = readCityRoads('RCSS')
-    .filter(({ level, kind, points }) => level === 'tunnel' && kind !== 'service' && touchesCity(points))
-    .map(({ points }) => simplifyLine(points, HILL.toleranceM));
-  const metroTunnel: PlanPoint[] = [portal.center, [entranceX, entranceZ + TUNNEL_HILL.behindM]];
+  function heightAt(point: PlanPoint): number {
+    const terrace = terraces.find(({ area }) => isWithin(point, area));
+    const height = terrace?.height ?? measuredHeightAt(point);
+    const minHeight = isWithin(point, tunnelHillArea) ? airport_elevation + TUNNEL_HILL.reliefM : 0;
+    return Math.max(height, minHeight);
+  }
   const source = '內政部 20 公尺網格數值地形模型';
+  const grid = sampleGrid(GRID.bounds, GRID.stepM, heightAt, { airport_elevation, source });
+
+  const isHillInCity = (points: Polyline) =>
+    points.some((point) => isWithin(point, BUILT_UP) && isHill(measuredHeightAt(point)));
+  const metroTunnel: PlanPoint[] = [portal.center, [entranceX, entranceZ + TUNNEL_HILL.behindM]];
+  const tunnels = [...findRoadTunnels(isHillInCity), metroTunnel];
   return {
-    ...lowerBelowViaducts(sampleGrid(GRID.bounds, GRID.stepM, heightAt, { airport_elevation, source }), portal.center),
-    protectedHills: [...protectedHills, ...terraces.map(({ area }) => ({ points: boundsRing(area) }))],
-    mountainTunnelSlopes: [...tunnels, metroTunnel].map((points): TunnelSlope => ({ points, ...SLOPE })),
+    ...lowerBelowViaducts(grid, portal.center),
+    protectedHills: [...findWoodedHills(isHillInCity), ...terraces.map(({ area }) => ({ points: boundsRing(area) }))],
+    mountainTunnelSlopes: tunnels.map((points): TunnelSlope => ({ points, ...SLOPE })),
     railPortalCuttings: [portal],
   };
 }
+
+const findWoodedHills = (isHillInCity: (points: Polyline) => boolean): ProtectedHill[] =>
+  readCityLand('RCSS')
+    .filter(({ use, points }) => use === 'wood' && Math.abs(signedArea(points)) > HILL.minM2 && isHillInCity(points))
+    .map(({ points }) => ({ points: tidyRing(points, HILL.toleranceM) }));
+
+const findRoadTunnels = (isHillInCity: (points: Polyline) => boolean): Polyline[] =>
+  readCityRoads('RCSS')
+    .filter(({ level, kind, points }) => level === 'tunnel' && kind !== 'service' && isHillInCity(points))
+    .map(({ points }) => simplifyLine(points, HILL.toleranceM));
 
 /**
  * Makes the ground level at landmarks on hills. Each level area covers all grid cells that the landmark touches, at the

@@ -9,7 +9,15 @@ const TAIL_ENGINE = { length: 11.4, radius: 1.5, y: 4.7, aft: 2.9 };
 // Everything within this part of the aircraft's length moves up with the wing if it is farther out than the fuselage.
 const RAISED_WING = { raiseM: 4.9, fuselageHalfWidth: 3.9, fromX: -19, toX: 16 };
 const WING_COLOUR = 0xc2cad2; // of the aircraft models
-const LOW_GEAR = { wheels: 5, gap: 1.72, radius: 0.66, y: -4.35, z: 3.3 };
+const LOW_GEAR = {
+  mainWheels: 5,
+  mainMiddleX: -3,
+  mainSpacing: 1.72,
+  noseWheelsX: [23, 24.4],
+  radius: 0.66,
+  y: -4.35,
+  leftZ: -3.3,
+};
 
 const createWhitePaint = () => new MeshStandardMaterial({ color: 0xeff2f5, roughness: 0.46, metalness: 0.12 });
 const createDarkPaint = () => new MeshStandardMaterial({ color: 0x1d242c, roughness: 0.9 });
@@ -44,13 +52,18 @@ function addTailEngine(model: AircraftModel): void {
   );
 }
 
-/** Moves the wing to the top of the fuselage, and replaces the landing gear by a low row of wheels along its bottom. */
+/**
+ * Changes the model into an aircraft with its wing on top of the fuselage. Its landing gear is a low row of wheels along
+ * the bottom.
+ */
+function changeToHighWing(model: AircraftModel): void {
+  for (const mesh of meshesOf(model)) if (mesh.userData.isGear) mesh.removeFromParent();
+  raiseWing(model);
+  addLowGear(model);
+}
+
 function raiseWing(model: AircraftModel): void {
   for (const mesh of meshesOf(model)) {
-    if (mesh.userData.isGear) {
-      mesh.removeFromParent();
-      continue;
-    }
     const { color } = mesh.material as MeshStandardMaterial;
     const isWing = color?.getHex() === WING_COLOUR;
     transformVertices(mesh, (point) => {
@@ -60,18 +73,22 @@ function raiseWing(model: AircraftModel): void {
       if (isNearWing && (isWing || isBesideFuselage)) point[1] += RAISED_WING.raiseM;
     });
   }
-  addLowGear(model);
 }
 
+/** Adds the landing gear on the left side, which is the only one in the photograph. */
 function addLowGear(model: AircraftModel): void {
-  const { wheels, gap, radius, y, z } = LOW_GEAR;
-  const fairing = new SphereGeometry(1, 32, 16).scale(8.5, 1.25, 1).translate(-3, y + 1.5, -z + 0.3);
+  const { mainWheels, mainMiddleX, mainSpacing, noseWheelsX, radius, y, leftZ } = LOW_GEAR;
+  const fairing = new SphereGeometry(1, 32, 16).scale(8.5, 1.25, 1).translate(mainMiddleX, y + 1.5, leftZ + 0.3);
   model.add(new Mesh(fairing, createWhitePaint()));
-  const mainWheelsX = Array.from({ length: wheels }, (_, i) => -3 + (i - (wheels - 1) / 2) * gap);
-  const noseWheelsX = [23, 24.4];
+  const mainWheelsX = Array.from(
+    { length: mainWheels },
+    (_, i) => mainMiddleX + (i - (mainWheels - 1) / 2) * mainSpacing,
+  );
   for (const x of [...mainWheelsX, ...noseWheelsX]) {
-    const tyre = new CylinderGeometry(radius, radius, 0.5, 32).rotateX(Math.PI / 2).translate(x, y, -z);
-    const hub = new CylinderGeometry(0.45 * radius, 0.45 * radius, 0.54, 24).rotateX(Math.PI / 2).translate(x, y, -z);
+    const tyre = new CylinderGeometry(radius, radius, 0.5, 32).rotateX(Math.PI / 2).translate(x, y, leftZ);
+    const hub = new CylinderGeometry(0.45 * radius, 0.45 * radius, 0.54, 24)
+      .rotateX(Math.PI / 2)
+      .translate(x, y, leftZ);
     model.add(
       new Mesh(tyre, createDarkPaint()),
       new Mesh(hub, new MeshStandardMaterial({ color: 0x94a2af, metalness: 0.5 })),
@@ -79,7 +96,7 @@ function addLowGear(model: AircraftModel): void {
   }
 }
 
-export const addExtra = { tailEngine: addTailEngine, highWing: raiseWing } satisfies Record<
+export const addExtra = { tailEngine: addTailEngine, highWing: changeToHighWing } satisfies Record<
   string,
   (model: AircraftModel) => void
 >;

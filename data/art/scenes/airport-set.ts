@@ -17,6 +17,7 @@ import { buildTaoyuan } from '../../../app/src/airports/taoyuan/build-taoyuan';
 import { attachTaoyuanSurroundingsAsync } from '../../../app/src/airports/taoyuan/surroundings/surroundings';
 import { taoyuanTerrainPair } from '../../../app/src/airports/taoyuan/surroundings/terrain';
 import type { AirportCode } from '../../../app/src/core/capabilities';
+import type { PlanBounds } from '../../../app/src/core/plan';
 import { airlineBrands } from '../../../app/src/flights/brand-table';
 import { buildContextBuildingsAsync } from '../../../app/src/scene/blocks/buildings/context-buildings';
 import { type BuildingReview, setBuildingReview } from '../../../app/src/scene/blocks/buildings/review';
@@ -26,24 +27,17 @@ import type { SceneModel } from '../../../app/src/scene/contracts/scene-model';
 import { applyFacilityFacades } from '../../../app/src/scene/render/facility-facades';
 import { paintFin } from './fin-paint';
 
+const EVERYWHERE: PlanBounds = [-20_000, 20_000, -20_000, 20_000];
+
 export type AirportScene = { root: Object3D; night(on: boolean): void };
 
 /** Builds an airport's scene as its page does. The returned `night` switches the lamps on or off. */
 export async function buildAirportScene(icao: AirportCode): Promise<AirportScene & { data: AirportSceneData }> {
   const data = (await fetchJson(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
-  // The facade tags give the buildings their colours and windows. Taoyuan's buildings get theirs in `addTaoyuanBuildings`.
-  const facadeTags =
-    icao === 'RCTP' ? undefined : await fetchJson(`/build/static/data/context-facade-tags-${icao}.json`);
-  setBuildingReview(facadeTags as BuildingReview | undefined);
+  setBuildingReview(await fetchBuildingReview(icao));
   const model = await MODEL_BUILDERS[icao](data);
   applyFacilityFacades(model, data);
-  if (icao === 'RCTP') {
-    await addTaoyuanBuildings(model, data);
-    await addTaoyuanSurroundings(model, data);
-  } else {
-    if (icao === 'RCKH') await addKaohsiungCity(model, data);
-    addMotorwayLighting(model, data, { centers: [[0, 0]] });
-  }
+  await SURROUNDINGS_BUILDERS[icao](model, data);
   model.scenario(data.capabilities.default_scenario);
   return {
     root: model.root,
@@ -53,6 +47,12 @@ export async function buildAirportScene(icao: AirportCode): Promise<AirportScene
 }
 
 const fetchJson = async (path: string): Promise<unknown> => (await fetch(path)).json();
+
+/** Fetches the facts that give an airport's buildings their colours and windows. Taoyuan's data contains them already. */
+async function fetchBuildingReview(icao: AirportCode): Promise<BuildingReview | undefined> {
+  if (icao === 'RCTP') return undefined;
+  return (await fetchJson(`/build/static/data/context-facade-tags-${icao}.json`)) as BuildingReview;
+}
 
 async function buildTaipei(data: AirportSceneData): Promise<SceneModel> {
   const { sites } = (await fetchJson('/build/static/data/taipei-landmark-sites.json')) as { sites: LandmarkSite[] };
@@ -71,6 +71,22 @@ const MODEL_BUILDERS: Record<AirportCode, (data: AirportSceneData) => SceneModel
   },
 };
 
+const addMotorwayLamps = (model: SceneModel, data: AirportSceneData) =>
+  addMotorwayLighting(model, data, { centers: [[0, 0]] });
+
+const SURROUNDINGS_BUILDERS: Record<AirportCode, (model: SceneModel, data: AirportSceneData) => unknown> = {
+  async RCTP(model, data) {
+    await addTaoyuanBuildings(model, data);
+    await addTaoyuanSurroundings(model, data);
+  },
+  RCSS: addMotorwayLamps,
+  async RCKH(model, data) {
+    await addKaohsiungCity(model, data);
+    addMotorwayLamps(model, data);
+  },
+  RCMQ: addMotorwayLamps,
+};
+
 /** Adds the mapped buildings around Taoyuan's airport, except where the airport's own buildings stand. */
 async function addTaoyuanBuildings(
   model: SceneModel,
@@ -84,7 +100,7 @@ async function addTaoyuanBuildings(
     model.groups.buildings,
     context,
     {
-      facadePilot: { bounds: [-20_000, 20_000, -20_000, 20_000] },
+      facadePilot: { bounds: EVERYWHERE }, // where buildings have detailed facades
       sparseLighting: true,
       unlitAreas: meta.airport_boundary ? [meta.airport_boundary.points] : [],
       exclude: [...occupiedAreas, ...parking.map(({ points }) => points)],
@@ -103,7 +119,7 @@ async function addTaoyuanSurroundings(model: SceneModel, data: AirportSceneData)
     terrainPair: taoyuanTerrainPair(surroundings),
     yieldControl: () => new Promise((resolve) => setTimeout(resolve)),
     onProgress() {},
-    facadePilot: { bounds: surroundings.meta.bounds },
+    facadePilot: { bounds: surroundings.meta.bounds }, // where buildings have detailed facades
   });
 }
 

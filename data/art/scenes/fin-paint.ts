@@ -1,4 +1,5 @@
 import { CanvasTexture, Mesh, type MeshStandardMaterial, type Object3D, SRGBColorSpace } from 'three';
+import { memoize } from '../../lib/once';
 
 // The drawings of `data/art/fins.ts` show the fin with its slanted edges. In the texture of a model's fin, each row of
 // pixels runs from the leading to the trailing edge, so the drawing's rows must be stretched.
@@ -6,20 +7,19 @@ const BOX = { width: 100, height: 80 };
 const OUTLINE = { top: 3, foot: 78, leading: [66, 2], trailing: [98, 72] } as const;
 const TEXTURE_PX = 256;
 
-const textures = new Map<string, Promise<CanvasTexture>>();
-
 /** Puts an airline's fin drawing on an aircraft model. */
 export async function paintFin(model: Object3D, url: string): Promise<void> {
   const fin = model.getObjectByName('Airline vertical tail');
   if (!(fin instanceof Mesh) || !Array.isArray(fin.material)) return;
-  let texture = textures.get(url);
-  if (!texture) textures.set(url, (texture = drawTexture(url)));
+  const texture = await textureOf(url);
   const [left, right] = fin.material as MeshStandardMaterial[];
   for (const face of [left, right]) {
-    face!.map = await texture;
+    face!.map = texture;
     face!.color.set(0xffffff);
   }
 }
+
+const textureOf = memoize(drawTexture);
 
 async function drawTexture(url: string): Promise<CanvasTexture> {
   const image = new Image();

@@ -24,10 +24,14 @@ export async function makeAnnouncement(clip: ApmClip, log: (line: string) => voi
   const availableS = clip.lengthS - SPEECH_BEGINS_S - 2 * PAUSE_S;
   let speed = 1;
   for (let attempt = 0; attempt < MAX_TRIES; attempt++) {
-    const [chinese, english] = [
-      await speak(clip.chinese, { ...CHINESE, wordsPerMinute: Math.round(CHINESE.wordsPerMinute * speed) }),
-      await speak(clip.english, { ...ENGLISH, wordsPerMinute: Math.round(ENGLISH.wordsPerMinute * speed) }),
-    ];
+    const chinese = await speak(clip.chinese, {
+      ...CHINESE,
+      wordsPerMinute: Math.round(CHINESE.wordsPerMinute * speed),
+    });
+    const english = await speak(clip.english, {
+      ...ENGLISH,
+      wordsPerMinute: Math.round(ENGLISH.wordsPerMinute * speed),
+    });
     // The synthesiser puts parentheses around words that it pronounces in another language.
     if (chinese.phonemes.includes('('))
       throw new Error(`"${clip.chinese}" is not spoken as Chinese: ${chinese.phonemes}`);

@@ -16,6 +16,7 @@ const ARPEGGIO = [undefined, 2, 1, 0, 1, 2, 1, 0];
 const SUSTAINED = { swellS: 0.9, detuning: 1.002 };
 const REVERB = { delaysS: [0.0797, 0.1013, 0.1271, 0.1499], feedback: 0.62, damping: 0.3, share: 0.11 };
 const RING_OUT_S = 3.5;
+const FIRST_BAR_AT_S = 0.02;
 
 export async function makeMusic(log: (line: string) => void): Promise<void> {
   const pieces = SCORES.map((score) => ({ id: score.id, title: score.title, bytes: encodeMp3(renderScore(score)) }));
@@ -24,28 +25,31 @@ export async function makeMusic(log: (line: string) => void): Promise<void> {
 }
 
 function renderScore({ bars, beatS }: Score): Float32Array {
-  const [[, firstMelody]] = bars;
-  const beatsPerBar = firstMelody.split(' ').length;
+  const chords = bars.map(([chord]) => chord.split(' ').map(frequencyOf)); // from the lowest tone upwards
+  const melodies = bars.map(([, barMelody]) => barMelody);
+  const beatsPerBar = melodies[0].split(' ').length;
   const barS = beatsPerBar * beatS;
-  const chords = bars.map(([chord]) => chord.split(' ').map(frequencyOf));
   const accompaniment = chords.flatMap((tonesHz, bar): Note[] => {
-    const barAtS = 0.02 + bar * barS;
+    const barAtS = FIRST_BAR_AT_S + bar * barS;
     const bass: Note = { atS: barAtS, hz: tonesHz[0], decayS: 1.4 * barS, gain: GAINS.bass };
     const isLastBar = bar === bars.length - 1;
-    const arpeggio = ARPEGGIO.slice(0, isLastBar ? 4 : 2 * beatsPerBar).flatMap((toneFromTop, halfBeat): Note[] => {
-      if (toneFromTop === undefined) return [];
-      const hz = tonesHz[tonesHz.length - 1 - toneFromTop];
-      return [{ atS: barAtS + (halfBeat * beatS) / 2, hz, decayS: 3 * beatS, gain: GAINS.arpeggio }];
-    });
-    return [bass, ...arpeggio];
+    return [bass, ...createArpeggio(tonesHz, barAtS, beatS, isLastBar ? 4 : 2 * beatsPerBar)];
   });
-  const melody = notesOf(bars.map(([, barMelody]) => barMelody).join(' '), beatS, GAINS.melody);
+  const melody = notesOf(melodies.join(' '), beatS, GAINS.melody);
   const samples = synthesise({ lengthS: bars.length * barS + RING_OUT_S, notes: [...melody, ...accompaniment] });
   for (const [bar, tonesHz] of chords.entries()) {
     for (const hz of tonesHz.slice(1)) addSustainedTone(samples, hz, bar * barS, barS);
   }
   return fadeOut(addReverb(samples));
 }
+
+/** Plays the tones of a chord one after another, as `ARPEGGIO` orders them. */
+const createArpeggio = (tonesHz: readonly number[], atS: number, beatS: number, halfBeats: number): Note[] =>
+  ARPEGGIO.slice(0, halfBeats).flatMap((toneFromTop, halfBeat): Note[] => {
+    if (toneFromTop === undefined) return [];
+    const hz = tonesHz[tonesHz.length - 1 - toneFromTop];
+    return [{ atS: atS + (halfBeat * beatS) / 2, hz, decayS: 3 * beatS, gain: GAINS.arpeggio }];
+  });
 
 /** Adds a soft tone that fades in at the start of its bar and fades out during the next one. */
 function addSustainedTone(samples: Float32Array, hz: number, atS: number, lengthS: number): void {

@@ -22,9 +22,10 @@ const BUZZER_OVERTONES = [
 ] as const;
 const SILENT_AFTER_DECAYS = 5;
 const ATTACK_S = 0.006;
+const FADE_OUT_S = 0.25;
 
 // Delay in seconds and share of the loudness of each echo, as in a small cabin.
-const ECHO = [
+const ECHOES = [
   [0.043, 0.16],
   [0.071, 0.12],
   [0.113, 0.08],
@@ -33,23 +34,37 @@ const ECHO = [
 
 export function synthesise({ lengthS, notes }: Pick<Sound, 'lengthS' | 'notes'>): Float32Array {
   const dry = new Float32Array(Math.ceil(lengthS * RATE_HZ));
-  for (const { atS, hz, decayS, gain, holdS = 0 } of notes) {
-    const end = Math.min(dry.length, (atS + holdS + SILENT_AFTER_DECAYS * decayS) * RATE_HZ);
-    for (let i = Math.round(atS * RATE_HZ); i < end; i++) {
-      const t = i / RATE_HZ - atS;
-      const attack = Math.min(1, t / ATTACK_S);
-      for (const [ratio, share, decay] of holdS ? BUZZER_OVERTONES : OVERTONES) {
-        const fade = Math.exp((-4 * Math.max(t - holdS, 0)) / (decayS * decay));
-        dry[i]! += gain * share * attack * fade * Math.sin(2 * Math.PI * hz * ratio * t);
-      }
+  for (const note of notes) addNote(dry, note);
+  const samples = addEchoes(dry);
+  fadeOutEnd(samples);
+  return samples;
+}
+
+function addNote(samples: Float32Array, { atS, hz, decayS, gain, holdS = 0 }: Note): void {
+  const isBuzzer = holdS > 0;
+  const overtones = isBuzzer ? BUZZER_OVERTONES : OVERTONES;
+  const end = Math.min(samples.length, (atS + holdS + SILENT_AFTER_DECAYS * decayS) * RATE_HZ);
+  for (let i = Math.round(atS * RATE_HZ); i < end; i++) {
+    const t = i / RATE_HZ - atS;
+    const attack = Math.min(1, t / ATTACK_S);
+    for (const [ratio, share, decay] of overtones) {
+      const fade = Math.exp((-4 * Math.max(t - holdS, 0)) / (decayS * decay));
+      samples[i]! += gain * share * attack * fade * Math.sin(2 * Math.PI * hz * ratio * t);
     }
   }
-  const out = dry.slice();
-  for (const [delayS, share] of ECHO) {
+}
+
+function addEchoes(dry: Float32Array): Float32Array {
+  const samples = dry.slice();
+  for (const [delayS, share] of ECHOES) {
     const delay = Math.round(delayS * RATE_HZ);
-    for (let i = delay; i < out.length; i++) out[i]! += share * dry[i - delay]!;
+    for (let i = delay; i < samples.length; i++) samples[i]! += share * dry[i - delay]!;
   }
-  const fadeFrom = out.length - 0.25 * RATE_HZ;
-  for (let i = Math.ceil(fadeFrom); i < out.length; i++) out[i]! *= (out.length - i) / (out.length - fadeFrom);
-  return out;
+  return samples;
+}
+
+function fadeOutEnd(samples: Float32Array): void {
+  const fadeFrom = samples.length - FADE_OUT_S * RATE_HZ;
+  for (let i = Math.ceil(fadeFrom); i < samples.length; i++)
+    samples[i]! *= (samples.length - i) / (samples.length - fadeFrom);
 }

@@ -87,14 +87,23 @@ function readRailway(files: SourceFolder): { lines: RailLine[]; stations: RailSt
     ({ properties: { station: name, lines: served = [] }, geometry }): RailStation[] => {
       if (!name) return [];
       const position = roundLonLat(geometry.coordinates as number[]);
-      const westCoastLine = lines.find(({ line }) => served.includes(line) && line in WEST_COAST_ORDER);
-      const southing =
-        westCoastLine &&
-        Number((WEST_COAST_ORDER[westCoastLine.line] + shareAlongLine(position, westCoastLine.pieces[0])).toFixed(4));
+      const servedLines = lines.filter(({ line }) => served.includes(line));
+      const southing = findWestCoastPosition(position, servedLines);
       return [{ id: `TRA:${name}`, system: 'TRA', code: name, name, position, lines: served, southing }];
     },
   );
   return { lines, stations };
+}
+
+/**
+ * Returns the position of a station along the west-coast lines: the place of its line in `WEST_COAST_ORDER`, plus the
+ * share of that line which lies north of the station. Undefined for stations elsewhere.
+ */
+function findWestCoastPosition(station: LonLat, servedLines: readonly RailLine[]): number | undefined {
+  const westCoastLine = servedLines.find(({ line }) => line in WEST_COAST_ORDER);
+  if (!westCoastLine) return undefined;
+  const { line, pieces } = westCoastLine;
+  return Number((WEST_COAST_ORDER[line] + shareAlongLine(station, pieces[0])).toFixed(4));
 }
 
 function shareAlongLine(position: LonLat, line: readonly LonLat[]): number {

@@ -1,7 +1,7 @@
 import type { DayKind } from '../../rail/calendar';
 import { codeOf, type RailNetwork, type RailPattern } from '../../rail/network';
 import type {
-  EvenTrips,
+  EquallyLongTrips,
   Headways,
   ListedTrips,
   PublishedTimes,
@@ -35,7 +35,7 @@ export function readMetroTimes(files: SourceFolder, { patterns }: RailNetwork): 
   return {
     stationTimes: readStationTimes(files),
     listedTrips: readListedTrips(files),
-    evenTrips: readEvenTrips(files, patterns),
+    evenTrips: readEquallyLongTrips(files, patterns),
     headways: readHeadways(files, patterns),
   };
 }
@@ -64,8 +64,10 @@ function readStationTimes(files: SourceFolder): StationTimes[] {
 
 function readListedTrips(files: SourceFolder): ListedTrips[] {
   type Row = { line: string; weekdays: number[]; trips: [string, number | null][][] };
-  const kindsOf = (weekday: number): DayKind[] =>
-    weekday === 0 ? ['sunday'] : weekday === 6 ? ['saturday'] : WORKING_DAYS;
+  function kindsOf(weekday: number): DayKind[] {
+    if (weekday === 0) return ['sunday'];
+    return weekday === 6 ? ['saturday'] : WORKING_DAYS;
+  }
   return files.readJson<Row[]>('rail/taipei-metro-trips.json.gz').map(({ line, weekdays, trips }) => ({
     days: [...new Set(weekdays.flatMap(kindsOf))],
     line,
@@ -76,14 +78,16 @@ function readListedTrips(files: SourceFolder): ListedTrips[] {
   }));
 }
 
-function readEvenTrips(files: SourceFolder, patterns: RailPattern[]): EvenTrips[] {
+function readEquallyLongTrips(files: SourceFolder, patterns: RailPattern[]): EquallyLongTrips[] {
   type Row = { line: string; stations: string[]; offsets: number[]; departures: Record<string, number[]> };
   const file = 'rail/kaohsiung-departures.json';
   return files.readJson<Row[]>(file).flatMap(({ line, stations, offsets, departures }) => {
-    const system = line === 'C' ? 'KLRT' : 'KRTC';
+    const isLightRail = line === 'C';
+    const system = isLightRail ? 'KLRT' : 'KRTC';
     const pattern = patterns.find((p) => p.system === system && p.stations.map(codeOf).join() === stations.join());
     if (!pattern) throw files.createFileError(file, `lists other stations for line ${line} than its pattern`);
-    return Object.entries(line === 'C' ? DAYS_BY_TWO_KINDS : DAYS_BY_FOUR_KINDS).map(([day, days]) => {
+    const daysByKind = isLightRail ? DAYS_BY_TWO_KINDS : DAYS_BY_FOUR_KINDS;
+    return Object.entries(daysByKind).map(([day, days]) => {
       if (!departures[day]?.length) throw files.createFileError(file, `has no departures of line ${line} on ${day}`);
       return { days, pattern: pattern.id, offsetsS: offsets, minutes: departures[day] };
     });
@@ -92,29 +96,43 @@ function readEvenTrips(files: SourceFolder, patterns: RailPattern[]): EvenTrips[
 
 function readHeadways(files: SourceFolder, patterns: RailPattern[]): Headways[] {
   type Frequency = { line: string; day: string; headways: [string, string, number, number][] };
-  type FirstAndLast = [station: string, to: string, type: number, days: string, first: string, last: string];
   const operators = files.readJson<Record<string, { frequency: Frequency[] }>>('rail/metro-travel-times.json');
-  const firstAndLast = files.readJson<Record<string, FirstAndLast[]>>('rail/metro-first-last.json.gz');
+  const findFirstAndLastTrains = readFirstAndLastTrains(files);
   return patterns
     .filter(({ system, line }) => WITHOUT_TIMETABLE.includes(`${system}:${line}`))
-    .flatMap(({ id, system, line, stations }) => {
-      const codes = stations.map(codeOf);
-      const terminus = codes.at(-1);
-      const firstAndLastTrains = codes
-        .slice(0, -1)
-        .map((code) => firstAndLast[system].find(([station, to]) => station === code && to === terminus));
-      return operators[system].frequency
-        .filter((frequency) => frequency.line === line)
+    .flatMap((pattern) => {
+      const firstAndLastTrains = findFirstAndLastTrains(pattern);
+      return operators[pattern.system].frequency
+        .filter(({ line }) => line === pattern.line)
         .map(({ day, headways }) => ({
           days: DAYS_BY_TWO_KINDS[day],
-          pattern: id,
+          pattern: pattern.id,
           periods: headways
             .map(([start, end, shortest, longest]) => ({ from: minuteOf(start), to: minuteOf(end), shortest, longest }))
             .sort((left, right) => left.from - right.from),
-          first: firstAndLastTrains.map((row) => (row ? minuteOf(row[4]) : null)),
-          last: firstAndLastTrains.map((row) => (row ? minuteOf(row[5]) : null)),
+          first: firstAndLastTrains.map(({ first }) => first),
+          last: firstAndLastTrains.map(({ last }) => last),
         }));
     });
+}
+
+/**
+ * Returns a function for the minutes of the first and the last train at each station of a pattern but its terminus. They
+ * are null where none are published.
+ */
+function readFirstAndLastTrains(files: SourceFolder) {
+  type Row = [station: string, to: string, type: number, days: string, first: string, last: string];
+  const rowsBySystem = files.readJson<Record<string, Row[]>>('rail/metro-first-last.json.gz');
+  return ({ system, stations }: RailPattern): { first: number | null; last: number | null }[] => {
+    const codes = stations.map(codeOf);
+    const terminus = codes.at(-1);
+    return codes.slice(0, -1).map((code) => {
+      const row = rowsBySystem[system].find(([station, to]) => station === code && to === terminus);
+      if (!row) return { first: null, last: null };
+      const [, , , , first, last] = row;
+      return { first: minuteOf(first), last: minuteOf(last) };
+    });
+  };
 }
 
 export function readRailwayTrains(files: SourceFolder, { stations }: RailNetwork): RailwayTrain[] {

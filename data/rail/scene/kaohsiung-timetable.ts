@@ -38,11 +38,7 @@ export function kaohsiungTimetable() {
     calendar,
     schedules: mapLines(schedulesOf),
     paths: mapLines(pathOf),
-    offsets: mapLines((line) =>
-      departureTimesOf(line, 'weekday').map(([first]) =>
-        first.map((departure) => departure - Math.floor(first[0] / 60) * 60),
-      ),
-    ),
+    offsets: mapLines((line) => tripsByDirection(line, 'weekday').map(([firstTrip]) => secondsAfterStart(firstTrip))),
   };
 }
 
@@ -53,8 +49,17 @@ function sceneCodesOf(line: KaohsiungLine): string[] {
   return to ? codes.slice(0, codes.indexOf(to) + 1) : codes;
 }
 
-/** For each direction and trip, the departure times at the scene's stations. */
-function departureTimesOf(line: KaohsiungLine, day: DayKind): number[][][] {
+/** Departures of one train at the scene's stations, in seconds from midnight. */
+type TripDepartures = number[];
+
+/** Returns the times counted from the minute in which the trip starts, because schedules have only whole minutes. */
+function secondsAfterStart(trip: TripDepartures): number[] {
+  const startMinute = Math.floor(trip[0] / 60);
+  return trip.map((departure) => departure - startMinute * 60);
+}
+
+/** Returns the line's trips on a kind of day: first those in direction 0, then those in direction 1. */
+function tripsByDirection(line: KaohsiungLine, day: DayKind): TripDepartures[][] {
   const codes = sceneCodesOf(line);
   return KAOHSIUNG_LINES[line].patterns.map((id) =>
     tripsOfKind(patternOf(id).system, day)
@@ -69,8 +74,8 @@ function schedulesOf(line: KaohsiungLine) {
   const source = OPERATOR_PAGES[patternOf(KAOHSIUNG_LINES[line].patterns[0]).system];
   return Object.fromEntries(
     Object.entries(DAY_KINDS[line]).map(([kind, day]) => {
-      const departures = departureTimesOf(line, day).map((trips) => trips.map(([first]) => Math.floor(first / 60)));
-      return [kind, { departures, source, updated: timetableDate() }];
+      const startMinutes = tripsByDirection(line, day).map((trips) => trips.map(([start]) => Math.floor(start / 60)));
+      return [kind, { departures: startMinutes, source, updated: timetableDate() }];
     }),
   );
 }

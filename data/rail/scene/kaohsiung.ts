@@ -20,8 +20,9 @@ export const KAOHSIUNG_LINES: Record<KaohsiungLine, { patterns: [string, string]
   C: { patterns: ['KLRT:C:0:all', 'KLRT:C:1:all'] },
 };
 
-/** The Red and the Orange line share one station in the scene, under the Red line's code. */
-export const sceneCodeOf = (code: string): string => (code === 'O5' ? 'R10' : code);
+/** The station at which the Red and the Orange line meet has a code on each line. The scene uses only the Red one. */
+const INTERCHANGE = { redCode: 'R10', orangeCode: 'O5' };
+export const sceneCodeOf = (code: string): string => (code === INTERCHANGE.orangeCode ? INTERCHANGE.redCode : code);
 
 // Track heights above the local ground. All are estimates.
 const HEIGHTS_M = { tunnel: -18, orangeTunnel: -11, surface: 0.28, bridge: 5 };
@@ -82,7 +83,7 @@ export const kaohsiungTransit = once(() => {
     [...stops]
       .filter(([id]) => sceneCodeOf(id) === id)
       .map(([id, sample]) => {
-        const position = samples[id === 'R10' ? findCrossingSample() : sample];
+        const position = samples[id === INTERCHANGE.redCode ? findCrossingSample() : sample];
         return { id, name: shortNameOf(`${system}:${id}`), line, position, underground: position[1] < 0 };
       }),
   );
@@ -102,7 +103,7 @@ export const kaohsiungTransit = once(() => {
 /** Index of the Red line's sample where it crosses the Orange line at their common station. */
 function findCrossingSample(): number {
   const [redLine, orangeLine] = sceneLines().map(({ line }) => line);
-  const orangeStation = orangeLine.centreLine[orangeLine.stations.get('O5')!];
+  const orangeStation = orangeLine.centreLine[orangeLine.stations.get(INTERCHANGE.orangeCode)!];
   const metresToOrangeLine = redLine.centreLine.map((point) => {
     const isNearStation = distance(point, orangeStation) < 400;
     return isNearStation ? nearestPointOnPolyline(orangeLine.centreLine, point).distance : Infinity;

@@ -23,7 +23,7 @@ const ROAD_CLEARANCE_M = 2; // half the width of a pier, plus the map's inaccura
 const SHIFTS_M = [0, 3, -3, 6, -6, 9, -9, 12, -12, 15, -15, 18, -18];
 const MIN_PARALLEL_COS = 0.9;
 
-export type FindPiers = (line: Polyline, everyM: number, range?: TrackRange) => number[];
+export type FindPiers = (track: Polyline, everyM: number, range?: TrackRange) => number[];
 
 /**
  * Returns a function that finds positions for a viaduct's piers, in metres along its track. Piers stand clear of the
@@ -34,26 +34,26 @@ export function createPierFinder(roads: readonly { points: Polyline; width: numb
   const roadBounds = indexRings(
     roads.map(({ points, width }) => boundsRing(boundsOf(points, width / 2 + ROAD_CLEARANCE_M))),
   );
-  return (line, everyM, [from, to] = [0, polylineLength(line)]) => {
-    const canStandAt = (along: number) => {
-      const { point, segment } = pointAlongPolyline(line, along);
-      const track = planLine(line[segment], line[segment + 1]);
-      return roadBounds.search(...point, ...point).every((roadIndex) => {
-        const { points, width } = roads[roadIndex];
-        const nearest = nearestPointOnPolyline(points, point);
-        if (nearest.distance > width / 2 + ROAD_CLEARANCE_M) return true;
-        const road = planLine(points[nearest.segment], points[nearest.segment + 1]);
-        const isParallel = Math.abs(road.ux * track.ux + road.uz * track.uz) > MIN_PARALLEL_COS;
-        return isParallel && nearest.distance >= minOffsetM;
-      });
-    };
-    return range(from, to, everyM).map((regularPosition) => {
-      const positions = SHIFTS_M.map((shift) => regularPosition + shift).filter(
-        (along) => along >= from && along <= to,
-      );
-      return round2(positions.find(canStandAt) ?? regularPosition);
+  function canStandAt(track: Polyline, along: number): boolean {
+    const { point, segment } = pointAlongPolyline(track, along);
+    const trackLine = planLine(track[segment], track[segment + 1]);
+    const nearbyRoads = roadBounds.search(...point, ...point).map((index) => roads[index]);
+    return nearbyRoads.every(({ points, width }) => {
+      const nearest = nearestPointOnPolyline(points, point);
+      const isClear = nearest.distance > width / 2 + ROAD_CLEARANCE_M;
+      if (isClear) return true;
+      const roadLine = planLine(points[nearest.segment], points[nearest.segment + 1]);
+      const isParallel = Math.abs(roadLine.ux * trackLine.ux + roadLine.uz * trackLine.uz) > MIN_PARALLEL_COS;
+      const isOnMedian = isParallel && nearest.distance >= minOffsetM;
+      return isOnMedian;
     });
-  };
+  }
+  return (track, everyM, [from, to] = [0, polylineLength(track)]) =>
+    range(from, to, everyM).map((regularPosition) => {
+      const possiblePositions = SHIFTS_M.map((shift) => regularPosition + shift);
+      const freePosition = possiblePositions.find((along) => along >= from && along <= to && canStandAt(track, along));
+      return round2(freePosition ?? regularPosition);
+    });
 }
 
 /** Returns a function that finds piers' positions clear of the mapped roads around an airport. */

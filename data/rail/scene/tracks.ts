@@ -11,29 +11,36 @@ const TOLERANCE_M = 0.05;
 // not follow the ground.
 const MAX_STEP_M = 40;
 
-/** Estimated track heights in tunnels and in the open. The map only tells where the tunnels are. */
+/**
+ * Estimated track heights in tunnels and in the open. The map only tells where the tunnels are. `openM` is one height for
+ * the whole line, or a height for each sample.
+ */
 export type Levels = { tunnelM: number; openM: number | readonly number[] };
 
+/** Returns the track's height at each sample of a line, with smooth ramps and level tracks at the stations. */
+export function trackHeights(line: Alignment, levels: Levels): number[] {
+  const heights = movingAverage(heightsWithRamps(line, levels), RAMP_SMOOTHING_M);
+  for (const sample of line.stations.values())
+    blendAround(heights, sample, heights[sample], LEVEL_AT_STATION.plateauM, LEVEL_AT_STATION.fadeM);
+  return heights;
+}
+
 /**
- * Returns the track's height at each sample of a line. If a tunnel has stations, the track is at ground level at its
- * entrances. A tunnel without stations only passes through a hill, so the track keeps its height there.
+ * Returns heights with a ramp on both sides of each tunnel entrance, where the track is at ground level. Tunnels without
+ * stations have no ramps: they only pass through a hill, so the track keeps its height there.
  */
-export function trackHeights({ centreLine, tunnel, stations }: Alignment, { tunnelM, openM }: Levels): number[] {
-  const openHeights = typeof openM === 'number' ? centreLine.map(() => openM) : openM;
+function heightsWithRamps({ centreLine, tunnel, stations }: Alignment, { tunnelM, openM }: Levels): number[] {
   const undergroundRanges = findTrueRanges(tunnel).filter(([first, last]) =>
     [...stations.values()].some((sample) => sample >= first && sample <= last),
   );
   const entrances = undergroundRanges.flat().filter((sample) => sample > 0 && sample < centreLine.length - 1);
-  const heightsWithRamps = openHeights.map((openHeight, sample) => {
+  return centreLine.map((_, sample) => {
     const metresToEntrance = Math.min(...entrances.map((entrance) => Math.abs(sample - entrance))) * SAMPLE_M;
-    const rampHeight = metresToEntrance * GRADIENT;
+    const rampM = metresToEntrance * GRADIENT; // how far the ramp is above or below the ground here
     const isUnderground = undergroundRanges.some(([first, last]) => sample >= first && sample <= last);
-    return isUnderground ? Math.max(tunnelM, -rampHeight) : Math.min(openHeight, rampHeight);
+    if (isUnderground) return Math.max(tunnelM, -rampM);
+    return Math.min(typeof openM === 'number' ? openM : openM[sample], rampM);
   });
-  const heights = movingAverage(heightsWithRamps, RAMP_SMOOTHING_M);
-  for (const sample of stations.values())
-    blendAround(heights, sample, heights[sample], LEVEL_AT_STATION.plateauM, LEVEL_AT_STATION.fadeM);
-  return heights;
 }
 
 export const spacePoint = ([x, z]: PlanPoint, y: number): TrackPoint => [round2(x), round2(y), round2(z)];

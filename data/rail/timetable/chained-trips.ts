@@ -10,7 +10,7 @@ const MAX_LATE_MIN = 8;
 const MAX_SKIPPED_STATIONS = 4; // maximum number of stations that a rush-hour train skips in a row
 const SAVED_PER_SKIPPED_STOP_MIN = 2;
 
-/** One train's departures: index of the station in the pattern, and minute of the day. */
+/** One train's departures so far: index of the station in the pattern, and minute of the day. */
 type Chain = { stationIndex: number; minute: number }[];
 
 /**
@@ -32,7 +32,7 @@ export function buildAirportMrtTrips(day: DayKind) {
     );
     // Some expresses are listed with the line's terminus as destination, but turn back one station earlier.
     const end = longest.stations.includes(to) ? to : longest.stations[longest.stations.length - 1];
-    return chainDepartures(longest, group).map((chain) => {
+    return groupDeparturesByTrain(longest, group).map((chain) => {
       const calls: Call[] = chain.map(({ stationIndex, minute }) => ({
         station: longest.stations[stationIndex],
         departure: minute * 60,
@@ -52,14 +52,17 @@ export function buildAirportMrtTrips(day: DayKind) {
   });
 }
 
-/** Follows each train from station to station. Departures that fit no earlier train start a new chain. */
-function chainDepartures(pattern: RailPattern, group: readonly StationTimes[]): Chain[] {
+/**
+ * Follows each train from station to station, and returns a chain of departures for each. Departures that fit no earlier
+ * train start a new chain.
+ */
+function groupDeparturesByTrain(pattern: RailPattern, group: readonly StationTimes[]): Chain[] {
   const chains: Chain[] = [];
   pattern.stations.forEach((station, stationIndex) => {
     const minutes = group.filter((times) => times.station === station).flatMap((times) => times.minutes);
     const candidates = chains.flatMap((chain) => findNextDepartures(pattern, chain, stationIndex, minutes));
     // Trains that called at the previous station are matched first, then those with the smallest deviation.
-    candidates.sort((a, b) => Math.sign(a.skippedStations) - Math.sign(b.skippedStations) || a.deviation - b.deviation);
+    candidates.sort((a, b) => Number(a.skipsStations) - Number(b.skipsStations) || a.deviation - b.deviation);
     const continuedChains = new Set<Chain>();
     const usedMinutes = new Set<number>();
     for (const { chain, minuteIndex } of candidates) {
@@ -90,6 +93,6 @@ function findNextDepartures(pattern: RailPattern, chain: Chain, stationIndex: nu
     .filter(({ minute }) => minute >= firstMinute && minute <= lastMinute)
     .map(({ minute, minuteIndex }) => {
       const deviation = Math.abs(minute - expectedMinute);
-      return { chain, minuteIndex, skippedStations, deviation };
+      return { chain, minuteIndex, skipsStations: skippedStations > 0, deviation };
     });
 }

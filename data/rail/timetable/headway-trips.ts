@@ -45,11 +45,12 @@ function callsByTrip(pattern: RailPattern, { periods, first, last }: Headways): 
   const trips: Call[][] = [];
   const trainsBeforeOpening = Math.floor(secondsFromTerminus.at(-2)! / headwayAt(opening));
   const firstStart = opening - trainsBeforeOpening * headwayAt(opening);
+  // The last train leaves at `closing` and is added below. No other train starts less than half a headway before it.
   for (let start = firstStart; start < closing - headwayAt(start) / 2; start += headwayAt(start)) {
     const calls = callsOfTrainAt(start);
-    const tooEarlyCalls = calls.findLastIndex((call, index) => Number(call.departure) < (first[index] ?? 0) * 60) + 1;
-    if (tooEarlyCalls === calls.length) continue;
-    trips.push([...calls.slice(start < opening ? tooEarlyCalls : 0), lastCall]);
+    const callsInService = dropCallsBeforeFirstTrain(calls, first);
+    if (callsInService.length === 0) continue;
+    trips.push([...(start < opening ? callsInService : calls), lastCall]);
   }
   // The last train has published departure times, because it waits for connections from other lines.
   const callsOfLastTrain = callsOfTrainAt(closing).map((call, index): Call => {
@@ -57,4 +58,10 @@ function callsByTrip(pattern: RailPattern, { periods, first, last }: Headways): 
     return minute === null ? call : { ...call, departure: minute * 60, basis: 'published' };
   });
   return [...trips, [...callsOfLastTrain, lastCall]];
+}
+
+/** Removes the stops of a train up to the last one at which it would leave before the first published departure. */
+function dropCallsBeforeFirstTrain(calls: readonly Call[], firstMinutes: Headways['first']): Call[] {
+  const isTooEarly = ({ departure }: Call, index: number) => Number(departure) < (firstMinutes[index] ?? 0) * 60;
+  return calls.slice(calls.findLastIndex(isTooEarly) + 1);
 }

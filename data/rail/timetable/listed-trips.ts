@@ -27,20 +27,21 @@ export function taipeiTrips(day: DayKind) {
  * estimated from the running times of a typical trip at noon.
  */
 export function kaohsiungTrips(system: string, day: DayKind) {
-  return publishedTimes()
-    .evenTrips.filter(({ pattern, days }) => pattern.startsWith(system) && days.includes(day))
+  const { evenTrips: equallyLongTrips } = publishedTimes();
+  return equallyLongTrips
+    .filter(({ pattern, days }) => pattern.startsWith(system) && days.includes(day))
     .flatMap(({ pattern: id, offsetsS, minutes }) => {
       const pattern = patternOf(id);
-      return minutes.map((minute) =>
-        metroTrip(
-          pattern,
-          pattern.stations.map((station, index) => ({
+      return minutes.map((minute) => {
+        const calls = pattern.stations.map(
+          (station, index): Call => ({
             station,
             departure: minute * 60 + offsetsS[index],
-            basis: index ? 'estimated' : 'published',
-          })),
-        ),
-      );
+            basis: index === 0 ? 'published' : 'estimated',
+          }),
+        );
+        return metroTrip(pattern, calls);
+      });
     });
 }
 

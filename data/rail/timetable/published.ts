@@ -22,7 +22,7 @@ export type ListedTrips = { days: DayKind[]; line: string; trips: { stations: st
  * Trips in Kaohsiung. `minutes` are their departures at the first station, and `offsetsS` the seconds from there to
  * each station, which are the same for all trips.
  */
-export type EvenTrips = { days: DayKind[]; pattern: string; offsetsS: number[]; minutes: number[] };
+export type EquallyLongTrips = { days: DayKind[]; pattern: string; offsetsS: number[]; minutes: number[] };
 
 /** Headways of a line without a timetable, in minutes. */
 export type Headways = {
@@ -46,7 +46,8 @@ export type RailwayTrain = {
 export type PublishedTimes = {
   stationTimes: StationTimes[];
   listedTrips: ListedTrips[];
-  evenTrips: EvenTrips[];
+  /** Trips of a pattern that all have the same running times. */
+  evenTrips: EquallyLongTrips[];
   headways: Headways[];
 };
 

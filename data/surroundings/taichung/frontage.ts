@@ -57,55 +57,23 @@ const ON_GROUND_M = 0.3;
  * Plans the street in front of the terminals. Returns its surfaces for the scene's code, and the record for the
  * surroundings file.
  */
-export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRoads) {
+export function planFrontage(roads: StreetRoads) {
+  const { detail } = roads;
   const street = detail.filter(isStreet);
-  const drawn = street.map((road) => ({ ...road, points: smoothRoad(road) }));
-  const aisles = detail.filter(isAisle);
-  const [minX, maxX, minZ, maxZ] = boundsOf(detail.flatMap(({ points }) => points));
-  const isNear = ({ points }: { points: Polyline }) =>
-    points.some((point) => isWithin(point, [minX - 50, maxX + 50, minZ - 50, maxZ + 50]));
-  const houses = unionPolygons(mapped.filter(isNear).map(({ points }) => [points]));
-  const sideRoads = bufferLines(plain.filter(isNear));
-
+  const smoothStreet = street.map((road) => ({ ...road, points: smoothRoad(road) }));
   const terminal = outlineTerminalRoads(street);
-  // An offset outwards and back closes the wedges between pieces that meet at an angle.
-  const carriageways = closeGaps(bufferLines(drawn), 0.3);
-  const joining = bufferLines([...detail.filter((road) => !isStreet(road)), ...mouths, terminal.toParking]);
-  const pavement = unionPolygons(carriageways, subtractPolygons(joining, terminal.lanes));
-  const roadSurface = unionPolygons(pavement, terminal.lanes, terminal.contacts, sideRoads);
-  const betweenCarriageways = subtractPolygons(closeGaps(carriageways, MEDIAN.maxWidthM / 2), carriageways);
-  const median = dropSlivers(subtractPolygons(betweenCarriageways, roadSurface), MEDIAN.narrowestM);
-  const sidewalks = dropSlivers(
-    subtractPolygons(
-      offsetPolygons(carriageways, SIDEWALK_M),
-      roadSurface,
-      offsetPolygons(betweenCarriageways, 0.05),
-      houses,
-    ),
-    KERB_RADIUS_M / 2,
-  );
-  const paving = dropSlivers(subtractPolygons(terminal.paved, roadSurface, sidewalks, terminal.planted), 0.2);
-
-  const lots = offsetPolygons(offsetPolygons(bufferLines(aisles), LOTS.gatherM), LOTS.besideAisleM - LOTS.gatherM);
-  const parking = subtractPolygons(
-    intersectPolygons(lots, rectangle(CORE)),
-    roadSurface,
-    offsetPolygons(carriageways, SIDEWALK_M),
-    betweenCarriageways,
-    houses,
-    terminal.paved,
-  ).filter(([outline]) => Math.abs(signedArea(outline)) >= LOTS.smallestM2);
+  const { pavement, median, sidewalks, forecourtPaving, parking } = outlineSurfaces(roads, smoothStreet, terminal);
 
   const geometry: FrontageGeometry = {
     source_sha256: digestOf(detail),
     status: 'bounded-source-rounding-and-shared-frontage',
     max_centerline_deviation_m: SMOOTHING.maxM,
-    render_roads: drawn.map(({ id, points }) => ({ id, points })),
+    render_roads: smoothStreet.map(({ id, points }) => ({ id, points })),
     pavement: simplifyAndClose(cutAtTerrainEdges(pavement)),
     pavement_union: simplifyAndClose(pavement),
     sidewalks: simplifyAndClose(cutAtTerrainEdges(sidewalks)),
     median: simplifyAndClose(median),
-    forecourt_paving: simplifyAndClose(paving),
+    forecourt_paving: simplifyAndClose(forecourtPaving),
     parking: simplifyAndClose(parking),
   };
   const landside: TaichungLandsideRecord = {
@@ -126,31 +94,74 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
   };
 }
 
+/** Returns the surfaces of the frontage. They do not overlap each other, the terminals' roads or the houses. */
+function outlineSurfaces(
+  { detail, plain, mouths, houses: allHouses }: StreetRoads,
+  smoothStreet: readonly MappedRoad[],
+  terminal: ReturnType<typeof outlineTerminalRoads>,
+) {
+  const [minX, maxX, minZ, maxZ] = boundsOf(detail.flatMap(({ points }) => points));
+  const isNear = ({ points }: { points: Polyline }) =>
+    points.some((point) => isWithin(point, [minX - 50, maxX + 50, minZ - 50, maxZ + 50]));
+  const houses = unionPolygons(allHouses.filter(isNear).map(({ points }) => [points]));
+
+  // An offset outwards and back closes the wedges between pieces that meet at an angle.
+  const carriageways = closeGaps(bufferLines(smoothStreet), 0.3);
+  const joiningRoads = [...detail.filter((road) => !isStreet(road)), ...mouths, terminal.toParking];
+  const pavement = unionPolygons(carriageways, subtractPolygons(bufferLines(joiningRoads), terminal.lanes));
+  const sideRoads = bufferLines(plain.filter(isNear));
+  const allRoads = unionPolygons(pavement, terminal.lanes, terminal.contacts, sideRoads);
+
+  const betweenCarriageways = subtractPolygons(closeGaps(carriageways, MEDIAN.maxWidthM / 2), carriageways);
+  const median = dropSlivers(subtractPolygons(betweenCarriageways, allRoads), MEDIAN.narrowestM);
+
+  const besideCarriageways = offsetPolygons(carriageways, SIDEWALK_M);
+  const sidewalks = dropSlivers(
+    subtractPolygons(besideCarriageways, allRoads, offsetPolygons(betweenCarriageways, 0.05), houses),
+    KERB_RADIUS_M / 2,
+  );
+  const forecourtPaving = dropSlivers(subtractPolygons(terminal.paved, allRoads, sidewalks, terminal.planted), 0.2);
+  const parking = subtractPolygons(
+    outlineParkingLots(detail.filter(isAisle)),
+    allRoads,
+    besideCarriageways,
+    betweenCarriageways,
+    houses,
+    terminal.paved,
+  ).filter(([outline]) => Math.abs(signedArea(outline)) >= LOTS.smallestM2);
+  return { pavement, median, sidewalks, forecourtPaving, parking };
+}
+
+/** Returns the areas around parking aisles. Aisles that are close together share one area. */
+function outlineParkingLots(aisles: readonly MappedRoad[]): PolygonSet {
+  const joinedAreas = offsetPolygons(bufferLines(aisles), LOTS.gatherM);
+  const lots = offsetPolygons(joinedAreas, LOTS.besideAisleM - LOTS.gatherM);
+  return intersectPolygons(lots, rectangle(CORE));
+}
+
 /** Returns the areas of the terminals' own roads, and the connections from their ends to the street. */
 function outlineTerminalRoads(street: readonly MappedRoad[]) {
   const parameters = TERMINAL_APPEARANCE.international.estimated_parameters;
   const forecourt = layoutForecourt(parameters);
   const platform = planEntrancePlatform(parameters);
-  const [uphill, long, parking] = [
-    planUphillRoad(parameters, forecourt, platform),
-    planRoadToStreet(parameters, platform),
-    planParkingLane(parameters, forecourt),
-  ];
+  const uphillRoad = planUphillRoad(parameters, forecourt, platform);
+  const roadToStreet = planRoadToStreet(parameters, platform);
+  const parkingLane = planParkingLane(parameters, forecourt);
   const outlinesToScene = (outlines: PolygonSet): PolygonSet =>
     unionPolygons(outlines.map((rings) => rings.map((ring) => ring.map(terminalsToScene))));
   const connectToStreet = (end: readonly number[], width: number) => {
     const from = terminalsToScene(end);
     return { points: [from, roundPoint(findNearestRoad(street, from)!.position)], width };
   };
-  const low = [uphill, long, parking].map((lane) => ({
+  const lanesOnGround = [uphillRoad, roadToStreet, parkingLane].map((lane) => ({
     points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => terminalsToScene(toPlanPoint(point))),
     width: parameters.forecourt_lane_width_m,
   }));
-  const ends = [toPlanPoint(uphill[0].point), [forecourt.feederStartX, forecourt.feederZ]];
+  const ends = [toPlanPoint(uphillRoad[0].point), [forecourt.feederStartX, forecourt.feederZ]];
   return {
-    lanes: unionPolygons(outlinesToScene([[forecourt.outer, ...forecourt.holes]]), bufferLines(low)),
+    lanes: unionPolygons(outlinesToScene([[forecourt.outer, ...forecourt.holes]]), bufferLines(lanesOnGround)),
     contacts: bufferLines(ends.map((end) => connectToStreet(end, CONTACT.width))),
-    toParking: connectToStreet(toPlanPoint(parking[0].point), parameters.forecourt_lane_width_m),
+    toParking: connectToStreet(toPlanPoint(parkingLane[0].point), parameters.forecourt_lane_width_m),
     paved: unionPolygons(outlinesToScene(forecourt.paving), outlinesToScene(PLAZA.flatMap(rectangle))),
     planted: outlinesToScene(forecourt.planted.map((outline) => [outline])),
   };
@@ -159,15 +170,17 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
 /** Rounds the bends of a road, and moves a one-way carriageway away from the opposite one. */
 function smoothRoad({ points, oneway }: MappedRoad): Polyline {
   const { length, pointAt } = createStreetLine(points);
+  function carriagewayPointAt(along: number) {
+    const mappedPoint = pointAt(along).position;
+    const shift = oneway ? carriagewayShiftAt([...mappedPoint]) : 0;
+    return pointAt(along, shift).position;
+  }
   return evenlySpaced(0, length, Math.ceil(length / SMOOTHING.stepM)).map((along) => {
     const reach = Math.min(SMOOTHING.reachM, along, length - along);
-    const around = [-1, -0.5, 0, 0.5, 1].map((step) => {
-      const distanceM = along + step * reach;
-      return pointAt(distanceM, oneway ? carriagewayShiftAt([...pointAt(distanceM).position]) : 0).position;
-    });
-    const [, , middle] = around;
-    const smoothed = roundPoint(meanPoint(around));
-    return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.maxM ? smoothed : roundPoint(middle);
+    const pointsAround = [-1, -0.5, 0, 0.5, 1].map((step) => carriagewayPointAt(along + step * reach));
+    const smoothed = roundPoint(meanPoint(pointsAround));
+    const isNearMappedLine = nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.maxM;
+    return isNearMappedLine ? smoothed : roundPoint(carriagewayPointAt(along));
   });
 }
 

@@ -6,6 +6,7 @@ import {
   type PlanPoint,
   type PolygonSet,
   pointInPolygonSet,
+  range,
 } from '../../../app/src/core/plan';
 import { FRAMES } from '../../frames';
 import { intersectPolygons, offsetPolygons, subtractPolygons } from '../../lib/offset';
@@ -33,23 +34,27 @@ export function buildGround() {
   const edges = coast.flat().flatMap((ring) => edgesOf(ring));
   const shore = indexRings(edges.filter((edge) => !edge.every(isOnRim)));
   const origin = FRAMES.RCMQ.origin.elevation_m!;
+  const heightAt = (point: PlanPoint) => (isLand(point) ? Math.max(MIN_LAND_M, groundAt(point)) : 0);
+  function classifyPiece([minX, maxX, minZ, maxZ]: PlanBounds): 'coast' | 'land' | 'sea' {
+    if (shore.search(minX, minZ, maxX, maxZ).length) return 'coast';
+    return isLand([(minX + maxX) / 2, (minZ + maxZ) / 2]) ? 'land' : 'sea';
+  }
 
   function buildGrid(bounds: PlanBounds, step: number, inner: PlanBounds, borderPieces: number): ElevationGrid {
-    const heightAt = (point: PlanPoint) => (isLand(point) ? Math.max(MIN_LAND_M, groundAt(point)) : 0);
     const { columns, rows, heights } = sampleGrid(bounds, step, heightAt, { airport_elevation: origin, source: '' });
-    const grid = { columns, rows, step, bounds, heights, sea_mask: heights.map((height) => Number(height === 0)) };
+    const seaMask = heights.map((height) => Number(height === 0)); // `heightAt` is 0 only in the sea
+    const grid = { columns, rows, step, bounds, heights, sea_mask: seaMask };
     const { listPiecesOutsideHole } = createMeshCells(grid, inner, borderPieces, () => 0);
-    const sea: string[] = [];
-    const coastal: Record<string, PolygonSet[]> = {};
-    for (let row = 0; row < rows - 1; row++) {
-      for (const piece of listPiecesOutsideHole(row)) {
-        const [minX, maxX, minZ, maxZ] = piece;
-        if (shore.search(minX, minZ, maxX, maxZ).length)
-          coastal[cellKey(piece)] = [intersectPolygons(coast, rectangle(piece))];
-        else if (!isLand([(minX + maxX) / 2, (minZ + maxZ) / 2])) sea.push(cellKey(piece));
-      }
-    }
-    return { ...grid, sea_cells: sea, coast_cells: coastal };
+    const pieces = range(0, rows - 1, 1).flatMap(listPiecesOutsideHole);
+    const piecesByClass = { coast: [] as PlanBounds[], land: [] as PlanBounds[], sea: [] as PlanBounds[] };
+    for (const piece of pieces) piecesByClass[classifyPiece(piece)].push(piece);
+    return {
+      ...grid,
+      sea_cells: piecesByClass.sea.map(cellKey),
+      coast_cells: Object.fromEntries(
+        piecesByClass.coast.map((piece) => [cellKey(piece), [intersectPolygons(coast, rectangle(piece))]]),
+      ),
+    };
   }
 
   const sea = offsetPolygons(subtractPolygons(rectangle(FAR), coast), UNDER_SHORE_M);

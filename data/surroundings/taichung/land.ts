@@ -86,26 +86,26 @@ export function buildLandcover(
 /** Returns the woods between the fairways. */
 function outlineGolfWoods(): PolygonSet {
   const areas = readTaichungGolfCourse();
-  const played = areas.filter(({ kind }) => kind !== 'course').map(ringsOf);
-  return subtractPolygons(
-    areas.filter(({ kind }) => kind === 'course').map(ringsOf),
-    offsetPolygons(unionPolygons(played), TREES_FROM_FAIRWAY_M),
-  );
+  const wholeCourse = areas.filter(({ kind }) => kind === 'course').map(ringsOf);
+  const playedAreas = areas.filter(({ kind }) => kind !== 'course').map(ringsOf);
+  return subtractPolygons(wholeCourse, offsetPolygons(unionPolygons(playedAreas), TREES_FROM_FAIRWAY_M));
 }
 
 /**
  * Returns a square around each grid node with at least `minDoors` doors. Adjacent squares in a row form one rectangle.
  */
 function findTowns(doors: Polyline, step: number, minDoors: number): PolygonSet {
-  const rows = new Map<number, Map<number, number>>();
+  const rows = new Map<number, Map<number, number>>(); // number of doors by row and column of the grid
   for (const [x, z] of doors) {
-    const [column, row] = [Math.round(x / step), Math.round(z / step)];
-    const counts = rows.get(row) ?? new Map<number, number>();
-    rows.set(row, counts.set(column, (counts.get(column) ?? 0) + 1));
+    const column = Math.round(x / step);
+    const row = Math.round(z / step);
+    const doorCounts = rows.get(row) ?? new Map<number, number>();
+    doorCounts.set(column, (doorCounts.get(column) ?? 0) + 1);
+    rows.set(row, doorCounts);
   }
-  return [...rows].flatMap(([row, counts]) => {
-    const isTown = (column: number) => (counts.get(column) ?? 0) >= minDoors;
-    return [...counts.keys()]
+  return [...rows].flatMap(([row, doorCounts]) => {
+    const isTown = (column: number) => (doorCounts.get(column) ?? 0) >= minDoors;
+    return [...doorCounts.keys()]
       .filter((column) => isTown(column) && !isTown(column - 1))
       .flatMap((first) => {
         let last = first;

@@ -6,28 +6,48 @@ import { STEP_M } from './extent';
 const STEP = STEP_M.near;
 
 /**
- * Cuts surfaces along the lines and diagonals of the fine grid, where the terrain has its edges. So each piece is flat.
+ * Cuts surfaces along the lines and diagonals of the fine grid. The terrain consists of two triangles in each cell of
+ * this grid, so each piece lies on one of them and is flat.
  */
 export function cutAlongGrid(polygons: PolygonSet): PolygonSet {
   return polygons.flatMap((rings) => {
     const [minX, maxX, minZ, maxZ] = boundsOf(rings[0]);
-    return cutWithin([rings], [gridLineBefore(minX), gridLineAfter(maxX), gridLineBefore(minZ), gridLineAfter(maxZ)]);
+    return cutIntoTriangles(
+      [rings],
+      [gridLineBefore(minX), gridLineAfter(maxX), gridLineBefore(minZ), gridLineAfter(maxZ)],
+    );
   });
 }
 
 const gridLineBefore = (position: number) => Math.floor(position / STEP) * STEP;
 const gridLineAfter = (position: number) => Math.ceil(position / STEP) * STEP;
 
-function cutWithin(surface: PolygonSet, [minX, maxX, minZ, maxZ]: PlanBounds): PolygonSet {
+/** Halves the area across its longer side until it is a single cell, and then cuts that into its two triangles. */
+function cutIntoTriangles(surface: PolygonSet, area: PlanBounds): PolygonSet {
   if (!surface.length) return [];
-  const middle = (from: number, to: number) => from + Math.floor((to - from) / STEP / 2) * STEP;
-  const cutParts = (...parts: PlanBounds[]) =>
-    parts.flatMap((part) => cutWithin(intersectPolygons(surface, rectangle(part)), part));
-  if (maxX - minX > STEP && maxX - minX >= maxZ - minZ) {
-    return cutParts([minX, middle(minX, maxX), minZ, maxZ], [middle(minX, maxX), maxX, minZ, maxZ]);
+  const [minX, maxX, minZ, maxZ] = area;
+  const isSingleCell = maxX - minX <= STEP && maxZ - minZ <= STEP;
+  if (isSingleCell) return cutAlongDiagonal(surface, area);
+  return halveAlongGrid(area).flatMap((half) => cutIntoTriangles(intersectPolygons(surface, rectangle(half)), half));
+}
+
+function halveAlongGrid([minX, maxX, minZ, maxZ]: PlanBounds): PlanBounds[] {
+  const middleLine = (from: number, to: number) => from + Math.floor((to - from) / STEP / 2) * STEP;
+  if (maxX - minX >= maxZ - minZ) {
+    const middleX = middleLine(minX, maxX);
+    return [
+      [minX, middleX, minZ, maxZ],
+      [middleX, maxX, minZ, maxZ],
+    ];
   }
-  if (maxZ - minZ > STEP)
-    return cutParts([minX, maxX, minZ, middle(minZ, maxZ)], [minX, maxX, middle(minZ, maxZ), maxZ]);
-  const [[[a, b, c, d]]] = rectangle([minX, maxX, minZ, maxZ]);
+  const middleZ = middleLine(minZ, maxZ);
+  return [
+    [minX, maxX, minZ, middleZ],
+    [minX, maxX, middleZ, maxZ],
+  ];
+}
+
+function cutAlongDiagonal(surface: PolygonSet, cell: PlanBounds): PolygonSet {
+  const [[[a, b, c, d]]] = rectangle(cell);
   return [...intersectPolygons(surface, [[[a, b, d]]]), ...intersectPolygons(surface, [[[b, c, d]]])];
 }

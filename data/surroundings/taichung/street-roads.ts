@@ -61,44 +61,58 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
     polylineLength(road.points) > polylineLength(best.points) ? road : best,
   );
   const street = ways.flatMap((road) => (road === longest ? splitInHalf(road) : road));
+
   const distanceToStreet = (point: PlanPoint) =>
     Math.min(...street.map(({ points }) => nearestPointOnPolyline(points, point).distance));
-  const isDetail = (road: MappedRoad) => {
-    const { points } = road;
-    return isAisle(road)
-      ? points.every((point) => isWithin(point, CORE) && distanceToStreet(point) < AISLES_WITHIN_M)
-      : polylineLength(points) < CROSSOVER_M && points.every((point) => distanceToStreet(point) < 0.01);
-  };
-
+  const isAisleNearStreet = (road: MappedRoad) =>
+    isAisle(road) && road.points.every((point) => isWithin(point, CORE) && distanceToStreet(point) < AISLES_WITHIN_M);
+  /** Whether a road only connects the two carriageways. */
+  const isCrossover = (road: MappedRoad) =>
+    !isAisle(road) &&
+    polylineLength(road.points) < CROSSOVER_M &&
+    road.points.every((point) => distanceToStreet(point) < 0.01);
   const others = remaining.filter((road) => !isStreet(road));
-  const detail = [...street, ...others.filter(isDetail)];
-  const streetAt = new Map(street.flatMap((road) => road.points.map((point) => [`${point}`, road])));
-  const mouths: { points: Polyline; width: number }[] = [];
+  const detail = [...street, ...others.filter((road) => isAisleNearStreet(road) || isCrossover(road))];
 
-  /**
-   * Ends a side road at the kerb, because side roads are drawn slightly higher than the street. The frontage paves the
-   * rest, its mouth.
-   */
-  function endAtKerb(points: Polyline, width: number): Polyline {
-    const streetRoad = streetAt.get(`${points[0]}`);
-    const kerbDistance = streetRoad ? streetRoad.width / 2 + SPREAD_M + width / 2 : 0;
-    const beyond = points.findIndex((point) => distance(point, points[0]) > kerbDistance);
-    if (!streetRoad || width > SIDE_ROAD_M || beyond < 0) return points;
-    const [from, to] = [points[beyond - 1], points[beyond]];
-    const share = Math.min(0.95, (kerbDistance - distance(from, points[0])) / distance(from, to));
-    const end = roundPoint(lerpPlanPoint(from, to, share));
-    mouths.push({ points: [...points.slice(0, beyond), end], width });
-    return [end, ...points.slice(beyond)];
-  }
-  const plain = others
-    .filter((road) => !detail.includes(road))
-    .map((road) => ({
-      ...road,
-      points: [...endAtKerb([...endAtKerb(road.points, road.width)].reverse(), road.width)].reverse(),
-    }));
+  const streetAt = new Map(street.flatMap((road) => road.points.map((point) => [`${point}`, road])));
+  const sideRoads = others.filter((road) => !detail.includes(road)).map((road) => endAtKerbs(road, streetAt));
+  const plain = sideRoads.map(({ road }) => road);
+  const mouths = sideRoads.flatMap((sideRoad) => sideRoad.mouths);
   return { roads: [...detail, ...plain], detail, plain, mouths, houses };
 }
 export type StreetRoads = ReturnType<typeof prepareStreet>;
+
+/**
+ * Ends a side road at the kerbs of the street, because side roads are drawn slightly higher than the street. Returns the
+ * parts that were cut off as `mouths`, which the frontage paves. `streetAt` has the street's roads by their points.
+ */
+function endAtKerbs(road: MappedRoad, streetAt: ReadonlyMap<string, MappedRoad>) {
+  const { width } = road;
+  const start = cutAtKerb(road.points, width, streetAt.get(`${road.points[0]}`));
+  const fromEnd = start.remaining.toReversed();
+  const end = cutAtKerb(fromEnd, width, streetAt.get(`${fromEnd[0]}`));
+  const mouths = [start.mouth, end.mouth].filter((points) => points !== undefined);
+  return {
+    road: { ...road, points: end.remaining.toReversed() },
+    mouths: mouths.map((points) => ({ points, width })),
+  };
+}
+
+/** Cuts off the first part of a side road if it starts on the street. */
+function cutAtKerb(
+  points: Polyline,
+  width: number,
+  street: MappedRoad | undefined,
+): { remaining: Polyline; mouth?: Polyline } {
+  if (!street || width > SIDE_ROAD_M) return { remaining: points };
+  const kerbDistance = street.width / 2 + SPREAD_M + width / 2;
+  const beyond = points.findIndex((point) => distance(point, points[0]) > kerbDistance);
+  if (beyond < 0) return { remaining: points };
+  const [from, to] = [points[beyond - 1], points[beyond]];
+  const share = Math.min(0.95, (kerbDistance - distance(from, points[0])) / distance(from, to));
+  const kerb = roundPoint(lerpPlanPoint(from, to, share));
+  return { remaining: [kerb, ...points.slice(beyond)], mouth: [...points.slice(0, beyond), kerb] };
+}
 
 /** Returns the mapped houses, except those on the site of the terminals and in the lanes of the street. */
 function readHouses(street: readonly MappedRoad[]) {

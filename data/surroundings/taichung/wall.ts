@@ -30,14 +30,12 @@ const MIN_LENGTH_M = 2;
 /** Cuts the mapped boundary at the ends of the stretches, and leaves openings at the roads. */
 export function planWall(grounds: Polyline, roads: readonly MappedRoad[]): PerimeterPlan {
   const ring = signedArea(grounds) < 0 ? grounds : [...grounds].reverse();
-  const edgeAt = (place: PlanPoint) => nearestPointOnPolyline([...ring, ring[0]], place).segment;
-  const onGround = roads.filter(({ tunnel }) => !tunnel);
+  const roadsOnGround = roads.filter(({ tunnel }) => !tunnel);
   const lines = STRETCHES.flatMap(([from, to]) => {
-    const first = edgeAt(from) + 1;
-    const count = (edgeAt(to) + 1 - first + ring.length) % ring.length;
-    const corners = Array.from({ length: count }, (_, i) => ring[(first + i) % ring.length]);
-    const inner = corners.filter((corner) => Math.min(distance(corner, from), distance(corner, to)) > MIN_LENGTH_M);
-    return planWallLines([from, ...inner, to], onGround);
+    const corners = cornersBetween(ring, from, to).filter(
+      (corner) => distance(corner, from) > MIN_LENGTH_M && distance(corner, to) > MIN_LENGTH_M,
+    );
+    return planWallLines([from, ...corners, to], roadsOnGround);
   });
   return {
     airport: 'RCMQ',
@@ -53,4 +51,12 @@ export function planWall(grounds: Polyline, roads: readonly MappedRoad[]): Perim
     lines,
     note: '依公開機場範圍規劃圍牆外觀；非現場圍牆或法定界址。道路及跑道延伸帶保留開口。',
   };
+}
+
+/** Returns the corners of a ring between two points on it, in the order of the ring. */
+function cornersBetween(ring: Polyline, from: PlanPoint, to: PlanPoint): PlanPoint[] {
+  const nextCornerAfter = (point: PlanPoint) => nearestPointOnPolyline([...ring, ring[0]], point).segment + 1;
+  const first = nextCornerAfter(from);
+  const count = (nextCornerAfter(to) - first + ring.length) % ring.length;
+  return Array.from({ length: count }, (_, i) => ring[(first + i) % ring.length]);
 }

@@ -5,6 +5,7 @@ import {
   CanvasTexture,
   CylinderGeometry,
   Group,
+  MathUtils,
   Mesh,
   MeshStandardMaterial,
   SRGBColorSpace,
@@ -15,7 +16,18 @@ import { createPaint } from './materials';
 // rails are at y = 0.
 
 const CAR = { length: 20.5, width: 2.98, height: 3.5, floor: 0.62, gap: 0.7 };
-const NOSE_M = 3.4;
+/**
+ * Shape of a driver's cab. Its tip has these shares of the car's height and width. Above `slopeFromHeightShare`, the
+ * front leans back, by `slopeM` for the height of a whole car.
+ */
+const NOSE = {
+  length: 3.4,
+  bluntness: 2.6,
+  tipHeightShare: 0.62,
+  tipWidthShare: 0.72,
+  slopeM: 1.5,
+  slopeFromHeightShare: 0.32,
+};
 const COLOURS = {
   shell: '#eef1f4',
   roof: '#c9d0d8',
@@ -32,8 +44,7 @@ const WINDOWS = { from: 1.42, to: 2.5 };
 export function buildTrain(carCount: number): Group {
   const train = new Group();
   for (let i = 0; i < carCount; i++) {
-    const cabEnd = i === 0 ? 1 : i === carCount - 1 ? -1 : 0;
-    const car = buildCar(cabEnd);
+    const car = buildCar(cabEndOf(i, carCount));
     car.position.x = -i * (CAR.length + CAR.gap);
     train.add(car);
     if (i === 0) continue;
@@ -49,6 +60,11 @@ export function buildTrain(carCount: number): Group {
 
 /** The end of a car that has a driver's cab: 1 ahead, −1 behind, 0 for cars without one. */
 type CabEnd = -1 | 0 | 1;
+
+function cabEndOf(carIndex: number, carCount: number): CabEnd {
+  if (carIndex === 0) return 1;
+  return carIndex === carCount - 1 ? -1 : 0;
+}
 
 function buildCar(cabEnd: CabEnd): Group {
   const car = new Group();
@@ -87,17 +103,12 @@ function createCarBody(cabEnd: CabEnd): BufferGeometry {
   const uvs: number[] = [];
   const crossSections = planCrossSections(cabEnd);
   for (const { x, noseShare } of crossSections) {
-    const size = Math.sqrt(1 - noseShare ** 2.6);
-    const height = CAR.height * (0.62 + 0.38 * size);
-    const halfWidth = (CAR.width / 2) * (0.72 + 0.28 * size);
     for (let k = 0; k <= POINTS_AROUND; k++) {
-      const angle = (k / POINTS_AROUND) * 2 * Math.PI;
-      const roundSquareCorners = (value: number) => Math.sign(value) * Math.abs(value) ** 0.36;
-      const y = CAR.floor + height / 2 + (roundSquareCorners(Math.cos(angle)) * height) / 2;
-      const z = roundSquareCorners(Math.sin(angle)) * halfWidth;
-      const slopeBack = cabEnd * noseShare * 1.5 * Math.max(0, (y - CAR.floor) / CAR.height - 0.32);
+      const { y, z } = pointOnCrossSection(noseShare, (k / POINTS_AROUND) * 2 * Math.PI);
+      const heightShare = (y - CAR.floor) / CAR.height;
+      const slopeBack = cabEnd * noseShare * NOSE.slopeM * Math.max(0, heightShare - NOSE.slopeFromHeightShare);
       positions.push(x - slopeBack, y, z);
-      uvs.push((x + CAR.length / 2) / CAR.length, (y - CAR.floor) / CAR.height);
+      uvs.push((x + CAR.length / 2) / CAR.length, heightShare);
     }
   }
   const geometry = new BufferGeometry();
@@ -108,16 +119,33 @@ function createCarBody(cabEnd: CabEnd): BufferGeometry {
   return geometry;
 }
 
-/** The body's cross-sections from back to front. `noseShare` is 1 at the tip of a cab's nose, and 0 beyond the nose. */
+/** Returns a point on a rounded rectangle around the car's axis. It is smaller in the nose than in the rest of the body. */
+function pointOnCrossSection(noseShare: number, angle: number): { y: number; z: number } {
+  const size = Math.sqrt(1 - noseShare ** NOSE.bluntness); // 1 in the body, 0 at the tip
+  const height = CAR.height * MathUtils.lerp(NOSE.tipHeightShare, 1, size);
+  const halfWidth = (CAR.width / 2) * MathUtils.lerp(NOSE.tipWidthShare, 1, size);
+  // A power below 1 turns the circle into a rounded square.
+  const flattenSides = (value: number) => Math.sign(value) * Math.abs(value) ** 0.36;
+  return {
+    y: CAR.floor + height / 2 + (flattenSides(Math.cos(angle)) * height) / 2,
+    z: flattenSides(Math.sin(angle)) * halfWidth,
+  };
+}
+
+/**
+ * Returns the body's cross-sections from back to front. `noseShare` rises from 0 where the nose begins to 1 at its tip,
+ * and is 0 in the rest of the body.
+ */
 function planCrossSections(cabEnd: CabEnd): { x: number; noseShare: number }[] {
   return [-1, 1].flatMap((end) => {
     const endX = end * (CAR.length / 2);
     const flatEnd = { x: endX, noseShare: 0 };
+    // Twice, because the flat surface needs points of its own. Otherwise the light would shade it like a rounded edge.
     if (cabEnd !== end) return [flatEnd, flatEnd];
     const steps = 18;
     const fromTip = Array.from({ length: steps + 1 }, (_, i) => {
-      const share = (i / steps) ** 1.8;
-      return { x: endX - end * NOSE_M * share, noseShare: 1 - share };
+      const share = (i / steps) ** 1.8; // closer together near the tip, where the nose is rounder
+      return { x: endX - end * NOSE.length * share, noseShare: 1 - share };
     });
     return end < 0 ? fromTip : fromTip.reverse();
   });
@@ -161,8 +189,8 @@ function paintSide(cabEnd: CabEnd): CanvasTexture {
   paint(COLOURS.stripe, { fromX: 0, toX: length, bottom: 0.34, top: 0.8 });
   paint(COLOURS.band, { fromX: 0, toX: length, bottom: 0.86, top: 0.93 });
 
-  const cabinFromX = cabEnd < 0 ? NOSE_M + 0.6 : 0.7;
-  const cabinToX = length - (cabEnd > 0 ? NOSE_M + 0.6 : 0.7);
+  const cabinFromX = cabEnd < 0 ? NOSE.length + 0.6 : 0.7;
+  const cabinToX = length - (cabEnd > 0 ? NOSE.length + 0.6 : 0.7);
   paint(COLOURS.glass, { fromX: cabinFromX, toX: cabinToX, bottom: WINDOWS.from, top: WINDOWS.to, radius: 0.16 });
   for (const share of [0.16, 0.5, 0.84]) {
     const doorX = cabinFromX + share * (cabinToX - cabinFromX);

@@ -1,0 +1,47 @@
+import { distance, lerpPlanPoint } from '../../app/src/core/plan';
+import { measureFromBridges, type RampRule, rampLength } from '../../app/src/scene/blocks/roads/ramps';
+import { applyRoadPatch, type RoadPatch, type RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
+import { roundPoint } from '../lib/plan';
+
+const MIN_SPACING_M = 1; // minimum distance from the existing points of a road
+
+/**
+ * Adds a point at the lower end of each ramp, and where two ramps meet. The scene calculates heights only at a road's
+ * points and interpolates between them, so a ramp on a straight road would otherwise be hundreds of metres long.
+ * `patch` has the corrections that the scene applies to the roads. They decide which roads are bridges.
+ */
+export function addPointsAtRampEnds<Road extends RoadSegment>(
+  roads: readonly Road[],
+  patch: Pick<RoadPatch, 'promote' | 'add'>,
+  ramp: RampRule,
+): Road[] {
+  const correctedRoads = applyRoadPatch(roads, patch);
+  const metresToBridge = measureFromBridges(correctedRoads);
+  const rampM = rampLength(ramp);
+  return roads.map((road, i) => {
+    if (correctedRoads[i].bridge) return road;
+    const points = road.points.flatMap((to, index) => {
+      if (index === 0) return [to];
+      const from = road.points[index - 1];
+      const length = distance(from, to);
+      const slopeChanges = findSlopeChanges(metresToBridge(from), metresToBridge(to), length, rampM);
+      const addedPoints = slopeChanges.map((along) => roundPoint(lerpPlanPoint(from, to, along / length)));
+      return [...addedPoints, to];
+    });
+    return { ...road, points };
+  });
+}
+
+/**
+ * Returns where the slope changes on a segment of a road, in metres from its start. `startToBridge` and `endToBridge`
+ * are the distances from the segment's ends to the next bridges.
+ */
+function findSlopeChanges(startToBridge: number, endToBridge: number, length: number, rampM: number): number[] {
+  // If two bridges are less than one ramp apart, the road stays up between them.
+  if (startToBridge + length + endToBridge < rampM) return [];
+  const startRampEnd = rampM - startToBridge;
+  const endRampEnd = length - (rampM - endToBridge);
+  const doRampsMeet = startRampEnd > endRampEnd;
+  const slopeChanges = doRampsMeet ? [(length + endToBridge - startToBridge) / 2] : [startRampEnd, endRampEnd];
+  return slopeChanges.filter((along) => along > MIN_SPACING_M && along < length - MIN_SPACING_M);
+}
