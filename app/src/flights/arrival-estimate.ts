@@ -19,8 +19,13 @@ export type FreshnessOptions = {
   state?: string;
 };
 
-/** `age` in milliseconds. `source` is the state that the source reports, such as "stale". */
-type DataFreshness = { age: number; source: string | undefined; fresh: boolean };
+type DataFreshness = {
+  /** Milliseconds since the data were fetched. NaN if that time is unknown. */
+  age: number;
+  /** The state that the source reports, such as "stale". */
+  source: string | undefined;
+  fresh: boolean;
+};
 
 /** Converts a time to Unix milliseconds. Accepts Unix seconds, Unix milliseconds or a text. NaN if it is invalid. */
 export function toEpochMs(value: string | number | null | undefined): number {
@@ -99,6 +104,7 @@ export type ArrivalEstimate = {
   at: number;
   /** The local time at the destination. */
   clock: string;
+  /** The local date and time at the destination, with the name of the time zone. */
   label: string;
   zone: string;
   /** An estimate expires together with the data it is based on. */
