@@ -82,7 +82,7 @@ export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
 }
 
 /** Returns a `PlanLine` for each segment of an open line. */
-export const planLinesOf = (polyline: Polyline): PlanLine[] =>
+export const planLinesOfSegments = (polyline: Polyline): PlanLine[] =>
   segmentsOf(polyline).map(([from, to]) => planLine(from, to));
 
 export const scaleAbout = (points: Polyline, [x, z]: PlanPoint, factor: number): PlanPoint[] =>
