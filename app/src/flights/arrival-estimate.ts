@@ -90,7 +90,8 @@ export function destinationScheduledArrival(row: ScheduleRow): { at: number; lab
   if (!zone || !arrival || !ZONED_DATE_TIME.test(arrival)) return;
   const at = Date.parse(arrival);
   const duration = at - toEpochMs(row.scheduled);
-  if (!(duration > 0 && duration <= MAX_FLIGHT_MS)) return;
+  const isPlausible = duration > 0 && duration <= MAX_FLIGHT_MS; // False if the duration is NaN.
+  if (!isPlausible) return;
   try {
     return { at, label: timeZoneFormatters(zone).label.format(at) };
   } catch {
@@ -139,7 +140,8 @@ export function estimateArrival(
   const isActual = Number.isFinite(actual);
   const departure = isActual ? actual : toEpochMs(row.estimated);
   const hasDeparted = isActual || flightStatusOf(row, flightStatusLabel(row)).state === 'completed';
-  if (!Number.isFinite(departure) || (!hasDeparted && departure <= now)) return;
+  const isOverdue = !hasDeparted && departure <= now; // The estimated time has passed, and no new one is known.
+  if (!Number.isFinite(departure) || isOverdue) return;
 
   const departureDelay = departure - toEpochMs(row.scheduled);
   if (departureDelay < -MAX_DEPARTURE_EARLY_MS || departureDelay > MAX_DEPARTURE_DELAY_MS) return;

@@ -141,9 +141,9 @@ export function matchScheduleRows<Observation extends ObservedIdentity>(
 }
 
 /**
- * Copies the flight code and the airline of the flight that an observed aircraft probably operates from the schedule to
- * the aircraft. If no flight is clearly the right one, or if it has another operator than the aircraft, copies them from
- * a row with the observed code.
+ * Copies flight code and airline from the schedule to an observed aircraft. Uses the flight that the aircraft probably
+ * operates. If that is uncertain, or if the flight has another operator than the aircraft, uses a row with the observed
+ * code.
  */
 function writeIdentity(
   observation: ObservedIdentity,
