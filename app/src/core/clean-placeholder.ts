@@ -12,5 +12,6 @@ export function cleanPlaceholder(text: unknown): string {
   const trimmed = String(text ?? '')
     .normalize('NFKC')
     .trim();
-  return PLACEHOLDER.test(trimmed) ? '' : trimmed;
+  const isPlaceholder = PLACEHOLDER.test(trimmed);
+  return isPlaceholder ? '' : trimmed;
 }

@@ -46,7 +46,8 @@ export const offsetPoint = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, ahead: numbe
 ];
 
 /**
- * A straight line with a coordinate system of its own: `along` from its start, `across` to the right of its direction.
+ * A straight line that converts between scene coordinates and its own: metres `along` the line from its start, and
+ * metres `across`, to the right of its direction.
  */
 export type PlanLine = {
   /** The unit direction. */
@@ -59,7 +60,7 @@ export type PlanLine = {
   toWorld(along: number, across?: number): PlanPoint;
 };
 
-/** Returns the straight line between two points, with its coordinate system. */
+/** Returns the straight line from one point to another, with functions that convert coordinates. */
 export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
   const length = distance(from, to);
   const direction: PlanPoint = [(to[0] - from[0]) / (length || 1), (to[1] - from[1]) / (length || 1)];
@@ -80,8 +81,9 @@ export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
   };
 }
 
-/** The segments of an open line, each with a coordinate system of its own. */
-export const planLinesOf = (line: Polyline): PlanLine[] => segmentsOf(line).map(([from, to]) => planLine(from, to));
+/** Returns a `PlanLine` for each segment of an open line. */
+export const planLinesOfSegments = (polyline: Polyline): PlanLine[] =>
+  segmentsOf(polyline).map(([from, to]) => planLine(from, to));
 
 export const scaleAbout = (points: Polyline, [x, z]: PlanPoint, factor: number): PlanPoint[] =>
   points.map((point) => [x + (point[0] - x) * factor, z + (point[1] - z) * factor]);
@@ -233,7 +235,7 @@ export function ribbonCorners(
       inX = outX;
       inZ = outZ;
     }
-    // The unit direction from this point to its right corner, halfway between the right sides of the two segments.
+    // Points to the right of the line: the sum of the right-hand normals of the two segments. Scaled to length 1 below.
     let rightX = -inZ - outZ;
     let rightZ = inX + outX;
     const squaredLength = rightX * rightX + rightZ * rightZ;

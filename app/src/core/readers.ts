@@ -1,7 +1,10 @@
 export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** Checks one value of a server's response. Returns the value itself, or undefined if it has another type. */
+/**
+ * Checks one value of a server's response. Returns undefined if the value has another type. Lists and records are
+ * returned without their invalid parts.
+ */
 export type Reader<Value> = (value: unknown) => Value | undefined;
 /** A reader for every field of a record. The compiler reports missing ones. */
 export type FieldReaders<Fields> = { [Name in keyof Fields]-?: Reader<Fields[Name]> };

@@ -18,7 +18,8 @@ export function safeLink(value: unknown): string {
 /** Like `safeLink`, but also accepts addresses within the app, such as "/#more/sources". */
 export function safeAppLink(value: unknown): string {
   const externalLink = safeLink(value);
-  if (externalLink || typeof value !== 'string' || !value.startsWith('/')) return externalLink;
+  if (externalLink) return externalLink;
+  if (typeof value !== 'string' || !value.startsWith('/')) return '';
   const appOrigin = 'https://app.invalid';
   const isWithinApp = URL.canParse(value, appOrigin) && new URL(value, appOrigin).origin === appOrigin;
   return isWithinApp ? value : '';

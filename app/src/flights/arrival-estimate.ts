@@ -19,8 +19,13 @@ export type FreshnessOptions = {
   state?: string;
 };
 
-/** `age` in milliseconds. `source` is the state that the source reports, such as "stale". */
-type DataFreshness = { age: number; source: string | undefined; fresh: boolean };
+type DataFreshness = {
+  /** Milliseconds since the data were fetched. NaN if that time is unknown. */
+  age: number;
+  /** The state that the source reports, such as "stale". */
+  source: string | undefined;
+  fresh: boolean;
+};
 
 /** Converts a time to Unix milliseconds. Accepts Unix seconds, Unix milliseconds or a text. NaN if it is invalid. */
 export function toEpochMs(value: string | number | null | undefined): number {
@@ -85,7 +90,8 @@ export function destinationScheduledArrival(row: ScheduleRow): { at: number; lab
   if (!zone || !arrival || !ZONED_DATE_TIME.test(arrival)) return;
   const at = Date.parse(arrival);
   const duration = at - toEpochMs(row.scheduled);
-  if (!(duration > 0 && duration <= MAX_FLIGHT_MS)) return;
+  const isPlausible = duration > 0 && duration <= MAX_FLIGHT_MS; // False if the duration is NaN.
+  if (!isPlausible) return;
   try {
     return { at, label: timeZoneFormatters(zone).label.format(at) };
   } catch {
@@ -99,6 +105,7 @@ export type ArrivalEstimate = {
   at: number;
   /** The local time at the destination. */
   clock: string;
+  /** The local date and time at the destination, with the name of the time zone. */
   label: string;
   zone: string;
   /** An estimate expires together with the data it is based on. */
@@ -133,7 +140,8 @@ export function estimateArrival(
   const isActual = Number.isFinite(actual);
   const departure = isActual ? actual : toEpochMs(row.estimated);
   const hasDeparted = isActual || flightStatusOf(row, flightStatusLabel(row)).state === 'completed';
-  if (!Number.isFinite(departure) || (!hasDeparted && departure <= now)) return;
+  const isOverdue = !hasDeparted && departure <= now; // The estimated time has passed, and no new one is known.
+  if (!Number.isFinite(departure) || isOverdue) return;
 
   const departureDelay = departure - toEpochMs(row.scheduled);
   if (departureDelay < -MAX_DEPARTURE_EARLY_MS || departureDelay > MAX_DEPARTURE_DELAY_MS) return;

@@ -173,7 +173,7 @@ export const flightsOfBoard = ({
 export function markScheduleFailed(state: ScheduleState | undefined, now = pageNow()): ScheduleState {
   const failedState: ScheduleState = { ...state, failed: true, loading: false };
   const board = state?.payload;
-  if (!board || scheduleFreshness(board, true, now) === 'unavailable') return failedState;
+  if (!board || !isBoardUsableFor(board, 'shown', now / 1000)) return failedState;
   const staleBoard: SchedulePayload = { ...board, status: 'stale', identity_eligible: false, boarding_eligible: false };
   return { ...failedState, payload: staleBoard };
 }
@@ -196,7 +196,7 @@ export function acceptSchedulePayload(
 
   const previousBoard = state?.payload;
   const isPreviousBoardUsable =
-    previousBoard?.airport === airport && scheduleFreshness(previousBoard, true, now) !== 'unavailable';
+    previousBoard?.airport === airport && isBoardUsableFor(previousBoard, 'shown', now / 1000);
   if (board.status === 'unavailable' && isPreviousBoardUsable) {
     const stateWithPreviousBoard = markScheduleFailed(state, now);
     return { ...stateWithPreviousBoard, sourceUnavailable: true };

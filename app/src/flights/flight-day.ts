@@ -26,7 +26,10 @@ const MIN_RESCHEDULED_MS = HOUR_MS / 4;
 /** The date on the ticket (Taipei time). It stays the same if a delay moves the flight past midnight. */
 export const ticketDateOf = (row: ScheduleRow): string | undefined => row.date || row.scheduled?.slice(0, 10);
 
-/** When a flight departs or lands by the latest information, as the board writes it. Undefined without a date. */
+/**
+ * When a flight (a "service" in the board's words) departs or lands, by the latest information. Returns the board's own
+ * text, or undefined for a row that only has times of day.
+ */
 export const serviceEventTime = (flight: ScheduleRow): string | undefined =>
   flight.actual || flight.estimated || flight.scheduled;
 

@@ -75,12 +75,16 @@ function phaseOf(state: FlightState, text: string, row: StatusRow): string | und
   return flightKind(row) === 'arrival' ? 'arrived' : 'departed';
 }
 
-const estimateAttributes = ({ at, validUntil, label }: ArrivalEstimate, shownAt: number, text: string) => ({
+const estimateAttributes = (
+  { at, validUntil, label: localTimeText }: ArrivalEstimate,
+  shownAt: number,
+  estimateLabel: string,
+) => ({
   'data-app-arrival-estimate-at': at,
   'data-app-arrival-estimate-until': validUntil,
   'data-app-arrival-estimate-ready-at': shownAt,
-  'data-app-arrival-estimate-label': text,
-  title: `App 依出發延誤推算，實際起飛滿 10 分鐘顯示；目的地當地時間 ${label}；非航空公司公告或實際抵達確認`,
+  'data-app-arrival-estimate-label': estimateLabel,
+  title: `App 依出發延誤推算，實際起飛滿 10 分鐘顯示；目的地當地時間 ${localTimeText}；非航空公司公告或實際抵達確認`,
 });
 
 /**
@@ -112,10 +116,10 @@ function departedPillMarkup(row: ScheduleRow, options: FlightStatusOptions, now:
   const shownAt = takeOffAt + SHOWN_AFTER_TAKE_OFF_MS;
   const isEstimateShown = now >= shownAt;
   const hasEstimatePassed = isEstimateShown && now >= estimate.at;
-  const estimateText = `預計抵達 ${estimate.clock}${estimate.changedDay ? ' · 跨日' : ''}`;
-  return pillMarkup('completed', isEstimateShown ? estimateText : '已起飛', {
+  const estimateLabel = `預計抵達 ${estimate.clock}${estimate.changedDay ? ' · 跨日' : ''}`;
+  return pillMarkup('completed', isEstimateShown ? estimateLabel : '已起飛', {
     'data-app-flight-phase': hasEstimatePassed ? 'estimated-arrival' : 'departed',
-    ...estimateAttributes(estimate, shownAt, estimateText),
+    ...estimateAttributes(estimate, shownAt, estimateLabel),
   });
 }
 
@@ -141,8 +145,8 @@ function updatePill(pill: Element, now: number): void {
   }
   const isEstimateShown = now >= Number(readAttribute('ready-at'));
   const hasEstimatePassed = isEstimateShown && now >= Number(readAttribute('at'));
-  const estimateText = readAttribute('label')!;
-  showPhase(hasEstimatePassed ? 'estimated-arrival' : 'departed', isEstimateShown ? estimateText : '已起飛');
+  const estimateLabel = readAttribute('label')!;
+  showPhase(hasEstimatePassed ? 'estimated-arrival' : 'departed', isEstimateShown ? estimateLabel : '已起飛');
 }
 
 let isTicking = false;

@@ -20,9 +20,11 @@ export function haversineMeters(a: GeoPoint, b: GeoPoint): number {
   return 2 * EARTH_RADIUS_M * Math.asin(Math.min(1, Math.sqrt(haversine)));
 }
 
-/** Whether the position is valid and a web map can show it. */
+const isOnWebMap = ({ latitude }: GeoPoint): boolean => Math.abs(latitude) < MAX_WEB_MAP_LATITUDE;
+
+/** Whether the position is valid and a web map can show it. `isWgs84Coordinate` also accepts the poles. */
 export const isValidCoordinate = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>
-  isWgs84Coordinate(point) && Math.abs(point.latitude) < MAX_WEB_MAP_LATITUDE;
+  isWgs84Coordinate(point) && isOnWebMap(point);
 
 /** Whether a route by road may start or end at the position. */
 export const isRouteEndpoint = (point: Partial<GeoPoint> | null | undefined): point is GeoPoint =>

@@ -186,7 +186,10 @@ export const UNKNOWN_AIRLINE = '航空公司未辨識';
 
 // ── Codes and codeshares ──
 
-/** A flight code in capitals and half-width characters, without blanks. */
+/**
+ * Returns a text, or the `code` of a record, in capitals and half-width characters and without blanks. Does not check
+ * whether that is a flight code.
+ */
 export function canonicalFlightCode(value: unknown): string {
   const code = typeof value === 'object' && value !== null ? (value as { code?: unknown }).code : value;
   return String(code ?? '')
@@ -427,21 +430,19 @@ export const matchesFlightSearch = (row: ScheduleRow, query: string): boolean =>
 type BoardRow = ScheduleRow | OfficialDisplayRow;
 
 /**
- * Returns today's departures or arrivals in the order of the board. The rows of some boards have times of day but no
- * dates (`clockOnly`). It is then unknown which rows are today's, so all rows of `payload` are returned. Taichung's
- * board is the exception: it has no dates in its times either, but says for which day it is.
+ * Returns today's departures or arrivals in the order of the board. `lacksDates` says that the rows only have times of
+ * day. It is then unknown which rows are today's, so all rows of that kind are returned.
  */
 export function boardRows(
   payload: SchedulePayload | undefined,
   kind: ScheduleKind,
   todaysRows: readonly ScheduleRow[],
-  clockOnly: boolean,
+  lacksDates: boolean,
 ): BoardRow[] {
   const isOfKind = (row: BoardRow) => flightKind(row) === kind;
-  const hasDates = !clockOnly;
-  if (hasDates) return sortByExpectedTime(todaysRows.filter(isOfKind));
-  const isDayKnown = isTaichungBoard(payload);
-  const rows = isDayKnown ? todaysRows : (payload?.flights ?? payload?.services ?? []);
+  if (!lacksDates) return sortByExpectedTime(todaysRows.filter(isOfKind));
+  // Taichung's rows have no dates either, but the board as a whole says for which day it is.
+  const rows = isTaichungBoard(payload) ? todaysRows : (payload?.flights ?? payload?.services ?? []);
   return sortByScheduledClock(rows.filter(isOfKind));
 }
 
@@ -458,7 +459,8 @@ export const sortByScheduledClock = <Row extends ScheduleRow>(rows: readonly Row
 
 /** Normalizes a flight code that a user typed: "br 0857" becomes BR857. Returns null if it is no flight code. */
 export function normalizeFlightCode(text: unknown): string | null {
-  const parts = /^([A-Z\d]{2})(\d{1,4})([A-Z]?)$/.exec(canonicalFlightCode(text).replaceAll('-', ''));
+  const typedCode = canonicalFlightCode(text).replaceAll('-', '');
+  const parts = /^([A-Z\d]{2})(\d{1,4})([A-Z]?)$/.exec(typedCode);
   if (!parts) return null;
   const [, airlineCode, flightNumber, suffix] = parts;
   return `${airlineCode}${Number(flightNumber)}${suffix}`; // Number() removes leading zeros.

@@ -1,5 +1,5 @@
 import { CylinderGeometry, Group, type Matrix4, MeshStandardMaterial, type Object3D } from 'three';
-import { isPlanPoint, type PlanLine, type PlanPoint, planLinesOf } from '../../../core/plan';
+import { isPlanPoint, type PlanLine, type PlanPoint, planLinesOfSegments } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
@@ -34,7 +34,7 @@ export function buildBridgeGroundSupports(
   for (const bridge of bridges.filter(isDrawnAsTube)) {
     const { points, base_height: base } = bridge;
     if (base <= MIN_SUPPORTED_Y || points.length < 2 || !points.every(isPlanPoint)) continue;
-    const segments = planLinesOf(points);
+    const segments = planLinesOfSegments(points);
     const lastSegment = segments.pop()!;
     segments.forEach((segment, i) => {
       if (addFreePosition(fixedPositions, points[i + 1]))

@@ -1,5 +1,11 @@
 import type { Group, Matrix4, Object3D } from 'three';
-import { nearestPointOnPolyline, type PlanLine, type PlanPoint, planLine, planLinesOf } from '../../../core/plan';
+import {
+  nearestPointOnPolyline,
+  type PlanLine,
+  type PlanPoint,
+  planLine,
+  planLinesOfSegments,
+} from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
@@ -55,7 +61,7 @@ export function* buildLandsideRoadNetworkInSlices(
   const arrowheads: Point[] = [];
   for (const road of layout.roads) {
     if (road.service === 'parking_aisle') continue;
-    for (const segment of planLinesOf(road.points)) {
+    for (const segment of planLinesOfSegments(road.points)) {
       pushDashes(marks, segment);
       if (road.oneway === 'yes' && segment.length > ARROW.fromSegment) pushArrow(marks, arrowheads, segment);
     }

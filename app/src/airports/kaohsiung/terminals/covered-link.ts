@@ -1,5 +1,5 @@
 import { type BufferGeometry, type Group, type Material, MathUtils, type Object3D } from 'three';
-import { distance, edgesOf, offsetPolyline, type PlanPoint, planLinesOf, segmentsOf } from '../../../core/plan';
+import { distance, edgesOf, offsetPolyline, type PlanPoint, planLinesOfSegments, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { buildSlabUnderRibbon } from '../../../scene/blocks/geometry/slab';
@@ -39,7 +39,7 @@ export function buildCoveredLink(parent: Object3D, materials: KaohsiungMaterials
 }
 
 function addSlab(group: Object3D, name: string, slab: typeof FLOOR, material: Material): void {
-  const segments = planLinesOf(linkPoints);
+  const segments = planLinesOfSegments(linkPoints);
   const last = segments.at(-1)!;
   const extendedLine = [segments[0].toWorld(-OVERHANG_M), ...linkPoints, last.toWorld(last.length + OVERHANG_M)];
   const floorHeights = [linkHeights[0], ...linkHeights, linkHeights.at(-1)!];
@@ -76,7 +76,7 @@ function addSupportsAndWindows(group: Object3D, materials: KaohsiungMaterials): 
   const piers = createBeamBatch(group, materials.concrete);
   const ribs = createBeamBatch(group, materials.building);
   const pierPositions: PlanPoint[] = [];
-  planLinesOf(linkPoints).forEach(({ length, yaw, toWorld }, i) => {
+  planLinesOfSegments(linkPoints).forEach(({ length, yaw, toWorld }, i) => {
     const floorAt = (along: number) => MathUtils.lerp(linkHeights[i], linkHeights[i + 1], along / length);
     function linkPoint(along: number, across: number, y: number): Point {
       const [x, z] = toWorld(along, across);
