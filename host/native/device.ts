@@ -28,7 +28,7 @@ export type DeviceState = {
   tripsOwner: string;
   /**
    * Whether the user lets the app follow the device's position, also on pages that are opened later. `told` is true
-   * once the app has switched this on or off. `startedAt` is when it was last switched on, epoch milliseconds.
+   * once the app has switched this on or off. `startedAt` is when simulated tracks begin, epoch milliseconds.
    */
   locationSession: { told: boolean; enabled: boolean; startedAt: number };
   statusBar: 'DARK' | 'LIGHT' | 'DEFAULT';

@@ -15,8 +15,8 @@ import { DAY_STARTS, type Service } from '../timetable/timetable';
  */
 const UNRECEIVED_SHARE = 0.25;
 /**
- * Stands that passengers reach by bus are not on the board. So that pages can still show the aircraft there, it
- * transmits the call sign of its flight for at least this long before the departure.
+ * If passengers come by bus, Taoyuan's board names only their lounge, not the stand. So that pages can still show the
+ * aircraft there, it transmits the call sign of its flight for at least this long before the departure.
  */
 const BOARDED_BY_BUS_S = 30 * MINUTE;
 /**
