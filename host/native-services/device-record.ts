@@ -2,8 +2,9 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 /**
- * Creates a JSON file in the device's folder. Each call reads the file again, because another host may use the same
- * folder. Reading and writing are synchronous, so that no other request of this host can change the file between them.
+ * Returns functions that read and write a JSON file in the device's folder. `read` always reads the file again, because
+ * another host may use the same folder. Both are synchronous, so that no other request of this host can change the file
+ * between a read and the next write.
  */
 export function createDeviceRecord<Value>(file: string, initial: () => Value) {
   function read(): Value {

@@ -6,7 +6,7 @@ import { Refusal } from './refusal';
 
 type MemberSettings = Readonly<Record<string, unknown>>;
 type Account = { salt: string; hash: string; settings: MemberSettings; version: number };
-/** The file contains only a digest of each session id, so a copy of the file is not enough to sign in. */
+/** A session as stored in sessions.json, under the digest of its id. So a copy of the file is not enough to sign in. */
 type Session = { email?: string; csrf: string; at: number };
 
 const SESSION_DAYS = 180;

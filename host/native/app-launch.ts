@@ -28,8 +28,8 @@ export function createAppLaunch(session: Storage): NativePlugin {
         return { accepted };
       },
       /**
-       * Phones delay native notices while the page is `blocked`. A desktop has no such notices, so this only checks the
-       * arguments.
+       * The page reports whether a dialog or panel covers it (`blocked`), so that a phone can delay its own messages. A
+       * desktop shows no such messages, so this only checks the arguments.
        */
       context({ blocked, sequence }) {
         if (typeof blocked !== 'boolean' || !Number.isInteger(sequence))

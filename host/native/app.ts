@@ -9,7 +9,7 @@ type AppServiceOptions = {
   page: Window;
   device: Device;
   fetcher: typeof fetch;
-  /** Whether one of the host's own dialogs is open. */
+  /** Whether a dialog of the simulated phone is open. The page's own dialogs do not count. */
   isDialogOpen: () => boolean;
 };
 
@@ -36,7 +36,7 @@ export function createAppService({ page, device, fetcher, isDialogOpen }: AppSer
     reportState();
   });
   page.document.addEventListener('visibilitychange', reportState);
-  // A click into the window brings the app back to the front. There is no listener for "blur": a window without the
+  // Report the state again when the user returns to the window. There is no listener for "blur": a window without the
   // focus is still visible, so the app stays active.
   page.addEventListener('focus', reportState);
   page.addEventListener('keydown', (event) => {

@@ -60,8 +60,8 @@ export function createDeviceLoad({ page, device, measuresLoad }: DeviceLoadOptio
     methods: {
       getState: currentLoad,
       /**
-       * Checks a sample, but does not store it: only phones collect samples. The first sample shows that the 3D scene
-       * is running, so the load is measured from then on.
+       * Checks that a sample of the drawing quality is valid JSON, but does not store it: only phones collect samples.
+       * The first sample shows that the 3D scene is running, so the load is measured from then on.
        */
       recordQuality({ sample }) {
         try {

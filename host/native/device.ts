@@ -1,7 +1,8 @@
 /** The simulated device: the settings in the host's panel, and what the panel shows. */
 export type DeviceState = {
   /**
-   * Platform that is reported to pages when they load. For "android", the transport page is drawn by the native side.
+   * Platform that is reported to pages when they load. With "android", the simulated phone draws the page about
+   * transport to the airport, as the Android app does. Otherwise the web page draws it.
    */
   platform: 'desktop' | 'android';
   /**
@@ -26,8 +27,8 @@ export type DeviceState = {
   /** Owner of the journeys that the app showed last: a member's e-mail address, or "" for the guest. */
   tripsOwner: string;
   /**
-   * Whether the app may follow the position, also after the page changes. `told` is true once the user has answered
-   * that question.
+   * Whether the user lets the app follow the device's position, also on pages that are opened later. `told` is true
+   * once the app has switched this on or off. `startedAt` is when simulated tracks begin, epoch milliseconds.
    */
   locationSession: { told: boolean; enabled: boolean; startedAt: number };
   statusBar: 'DARK' | 'LIGHT' | 'DEFAULT';

@@ -75,7 +75,7 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
         if (!title && !text && !url && !(uris as unknown[]).length)
           throw nativeError('沒有可以分享的內容。', 'INVALID_ARGUMENT');
         const pictures = await Promise.all((uris as string[]).map(readFile));
-        // Links to the API server do not work on the internet, so they are replaced by links to this host.
+        // The API server's address works only inside the app, so links to it are replaced by links to this host.
         const origin = await apiBaseUrl();
         const atHost = (words: unknown) => String(words).replaceAll(origin, page.location.origin);
         const data: ShareData = {

@@ -3,7 +3,7 @@
 
 type ClockStart = { real: number; host: number; speed: number };
 
-/** Read at each call, because test tools may change these values while the page is open. */
+/** `now` reads these values at each call, because test tools may change them while the page is open. */
 const start = (window as unknown as { __hostClock: ClockStart }).__hostClock;
 const RealDate = Date;
 const realNow = Date.now;

@@ -7,8 +7,8 @@ import type { EmbeddedPlayer, PlayerEvents } from '../../app/src/audio/tower/ser
 const REPORT = { playing: 1, paused: 2, buffering: 3 };
 const HISS = { loopS: 2, centreHz: 1700, gain: 0.05 };
 /**
- * Browsers do not report that they block sound. If there is no sound after this time, the player reports that playing
- * was refused.
+ * An AudioContext does not report that the browser blocks its sound. If it is not running after this time, the player
+ * reports that playing was blocked.
  */
 const REFUSED_AFTER_MS = 1500;
 

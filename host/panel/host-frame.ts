@@ -32,7 +32,8 @@ export function fillHostFrame(page: Window): void {
   frame.title = 'Quillbay';
   const storage = openStorage(() => page.localStorage);
   const device = createDevice({ storage, events: page });
-  device.set({ ownLoad: 0 }); // measure the load again, because the browser may use a graphics card by now
+  // forget an earlier overload: the user may have switched on the browser's hardware acceleration since then
+  device.set({ ownLoad: 0 });
   document.head.append(style);
   document.body.append(frame, createPanel({ document, device, frame, storage, fetcher: page.fetch.bind(page) }));
   frame.focus();

@@ -204,7 +204,8 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   }
   /** Changes the host's clock on the server. Pages that are open use the new time after a reload. */
   async function setClock(change: ClockSettings): Promise<void> {
-    const nextClock = { ...clock, ...change }; // based on `clock`, because the panel shows a start at 21.5 as 21
+    // not read from the panel's fields, which show only full hours (21 for 21:30)
+    const nextClock = { ...clock, ...change };
     const response = await fetcher('/__host/clock', {
       method: 'PUT',
       headers: { 'Content-Type': 'application/json' },

@@ -7,8 +7,8 @@ export const CLOCK_OPTIONS = {
   speed: { type: 'string' },
   weather: { type: 'string' },
   sound: { type: 'string' },
-  marked: { type: 'boolean' }, // label positions as simulated, so that pages show them with a note
-  unheard: { type: 'boolean' }, // Taichung's receivers report nothing
+  marked: { type: 'boolean' }, // label the aircraft's positions as simulated, so that pages show a note
+  unheard: { type: 'boolean' }, // simulate that no signals of aircraft at Taichung airport are received
 } as const;
 
 type ClockArguments = Partial<Record<'hour' | 'date' | 'speed' | 'weather' | 'sound', string>> &

@@ -16,17 +16,23 @@ export const SOUNDS = ['scene', 'live', 'web'] as const;
 export type Sound = (typeof SOUNDS)[number];
 
 export type ClockSettings = {
-  /** Taipei hour at which the host's day starts, from 0 to 24 with fractions. By default the real time. */
+  /**
+   * Hour in Taipei that the host's clock shows when it starts, from 0 to 24 with fractions (21.5 is 21:30). By default
+   * the real time.
+   */
   hour?: number | undefined;
-  /** Taipei date of the host's day, such as 2028-01-01. By default today. */
+  /** Date in Taipei that the host's clock shows when it starts, such as 2028-01-01. By default today. */
   date?: string | undefined;
   weather?: Weather | undefined;
   sound?: Sound | undefined;
   /** Seconds of the host's clock per real second. */
   speed?: number | undefined;
-  /** Whether positions are labelled as simulated. Used to test how pages treat such data. */
+  /** Whether the positions of aircraft are labelled as simulated. Used to test how pages treat such data. */
   marked?: boolean | undefined;
-  /** Whether no aircraft at Taichung is received, so that its page has to simulate the flights of the board. */
+  /**
+   * Whether no signals of aircraft at Taichung are received. Its page then has to simulate the flights from the
+   * airport's board.
+   */
   unheard?: boolean | undefined;
 };
 

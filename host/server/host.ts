@@ -19,7 +19,8 @@ import { loadSigningKeys } from './signing-keys';
 import { createStreetTile, LOCAL_TILES } from './street-tiles';
 
 const ROOT = resolve(import.meta.dirname, '../..');
-const PLAN_INTERVAL_MS = 5000; // short, because the host's clock may run fast or be set to another day
+// how often the host checks whether the current day's flights are planned; short, because its clock may run fast
+const PLAN_INTERVAL_MS = 5000;
 const STATIC_FOLDERS = [join(ROOT, 'build/static'), join(ROOT, 'public/static')];
 const PACKAGES = join(ROOT, 'build/packages');
 
@@ -49,7 +50,8 @@ export async function startHost(options: HostOptions) {
   const clock = createHostClock(options.clock, options.now);
   const folders = { packages: PACKAGES, state: stateFolder };
   const fromSource = options.pages !== 'built';
-  // no page can load without these keys, so a missing key must stop the start
+  // Every page needs these keys, to check the signatures of map packages. So if they cannot be read or created, the
+  // start must fail.
   const keys = loadSigningKeys(join(ROOT, 'build/keys'));
 
   const { router, answer: handleService } = createRouter({ folders, clock });

@@ -15,7 +15,10 @@ import { dateAt } from '../world/taipei';
 /** Length of a time slot. Each slot has at most one boarding call. Slot 0 began in 1970. */
 export const SLOT_S = 36;
 export const VOICE_AFTER_S = 2.8; // the voice begins this long after the chime's start, when the chime has nearly faded
-/** The plan begins this many slots before the first requested one, and calls are kept for as many slots. */
+/**
+ * The plan begins this many slots before the first requested one, because a call that is due in one slot may have to
+ * wait for a later one that is free. Planned calls are kept for as many slots.
+ */
 const REMEMBERED_SLOTS = 12;
 
 export type Call = {

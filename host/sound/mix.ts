@@ -17,10 +17,7 @@ import { type Call, SLOT_S, slotAt, VOICE_AFTER_S } from './calls';
  * volume, to be clearly heard above the others.
  */
 const GAINS = { hall: 0.06, murmur: 0.05, murmurPerLevel: 0.04, tune: 0.8 };
-/**
- * Time between two trains at a station, by the kind of railway. The trains do not arrive at all stations at the same
- * moment.
- */
+/** Time between two trains at a station, by the kind of railway. */
 const ARRIVAL_INTERVAL_S = { metro: 120, apm: 90 };
 
 const readPart = memoize((name: StreamPart) =>

@@ -9,8 +9,8 @@ const TRIAL_PAGE =
   '<!doctype html><meta charset="utf-8"><title>試用播放器</title><p>桌面主機的試用播放器：只有無線電雜訊。</p>';
 
 /**
- * Build settings for pages that run from their sources. They replace the control towers' live radio by a player with
- * noise. The built app does not contain it.
+ * Environment variables for pages that are served from their sources. They replace the live radio of the control towers
+ * by a player that plays only noise. The built app does not contain this player.
  */
 export const TRIAL_TOWER_SETTINGS = {
   VITE_ATC_VIDEO_RCTP: TRIAL.id,

@@ -54,7 +54,7 @@ export function createBusRouteResponse(icao: AirportCode, query: URLSearchParams
   if (!line) throw new Refusal('unknown route');
   const { shape, date } = line;
   const stops = stopsOf(line);
-  // some stop lists have no positions for these stops
+  // for some lines, the data has only the stops at the airport
   const stopsOutsideAirport = stops.filter(({ atAirport }) => !atAirport);
   const hasAllStops = stopsOutsideAirport.length > 0;
   return {

@@ -15,7 +15,10 @@ const VISITS = [
   [60, 120],
 ];
 const MAX_APART_M = 30;
-/** Only the last position is known of aircraft farther away, and a hidden page knows an older one. */
+/**
+ * Aircraft farther away are not compared: only their last position is known, and a page that was hidden knows an older
+ * one.
+ */
 const REACH_M = 35_000;
 
 type Seen = { at: Vector3; speed: number; phase: string };

@@ -21,7 +21,7 @@ function covering(...speeds: (readonly [number, number])[]) {
     }, 0);
 }
 
-/** Touches down at 0 s. */
+/** Returns the true movement of an aircraft that touches down at 0 s. */
 function landing(...speeds: (readonly [number, number])[]): Truth {
   const covered = covering(...speeds);
   return (time) => {
@@ -30,7 +30,7 @@ function landing(...speeds: (readonly [number, number])[]): Truth {
   };
 }
 
-/** Lines up, waits, and begins to roll at 0 s. */
+/** Returns the true movement of an aircraft that lines up, waits, and begins to roll at 0 s. */
 function takeOff(waitS: number): Truth {
   const covered = covering([-waitS - 40, 5], [-waitS - 10, 5], [-waitS, 0], [0, 0], [36, 79.2], [100, 85]);
   return (time) => ({ along: 30 + covered(time), height: Math.max(0, time - 35) * 11 });

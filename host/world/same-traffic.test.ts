@@ -69,7 +69,10 @@ test('Songshan: a page that draws one frame per second shows the same traffic as
   expect(often).toHaveLength(54);
 });
 
-/** One pace for each period between two polls, in turn. */
+/**
+ * How quickly a page draws its frames. If a list has several entries, they apply in turn, each from one request to the
+ * next.
+ */
 const PACES: Record<string, Omit<Pace, 'seconds'>[]> = {
   steady: [{ frameMs: 50 }],
   'two or three frames per second': [{ frameMs: 375 }],

@@ -42,9 +42,9 @@ type World = {
   /** Adds the layer like the page does. */
   add(context: SceneContext): Promise<void> | void;
   id(context: SceneContext): string;
-  /** Removes the entity, if neither the time nor the server does. */
+  /** Removes the entity, if it does not disappear by itself with time or by a response. */
   end?(context: SceneContext): void;
-  /** Text of the card afterwards. If not set, the card closes. */
+  /** Text of the entity's card after the entity has disappeared. If not set, the card closes. */
   last?: string;
 };
 

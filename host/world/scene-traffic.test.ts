@@ -9,13 +9,14 @@ import { standMarksOf } from './true-places';
 
 const PLAYED_S = 600;
 const STEP_S = 0.1;
-/** From one frame to the next, even when a simulated movement starts or ends. */
+/** Maximum change of an aircraft's speed from one frame to the next, even when a simulated movement starts or ends. */
 const MAX_CHANGE_MPS = 6;
 const SILENT_S = 40; // an aircraft that has left the receivers' area is continued for some seconds, and then stops
 
 test.each<[AirportCode, string, string]>([
   ['RCTP', '2026-03-20', '09:00'],
-  // Reports of a departure end just before it turns off, and at gate C3 the board replaces a received aircraft.
+  // Here the reports of a departure end just before it turns off. At gate C3, an aircraft that is known only from the
+  // board replaces one that was received.
   ['RCTP', '2026-12-26', '10:29'],
   ['RCSS', '2026-03-20', '09:00'],
   ['RCKH', '2026-03-20', '09:00'],

@@ -39,7 +39,7 @@ function buildingUnder({ position: { x, y, z }, rotation, userData }: Object3D, 
 type ObservationsOptions = {
   isAnswered?(now: number): boolean;
   hasSamples?: boolean;
-  /** Delay of every fourth response. */
+  /** Delay of every fourth response, seconds. */
   lateS?: number;
 };
 
@@ -163,7 +163,7 @@ test("after a pause, Taichung's aircraft are where a page without a pause draws 
     const faults = steady.flatMap((drawn, visit) =>
       [...drawn].flatMap(([id, { name, at, speedMps }]) => {
         const apart = left[visit].get(id)?.at.distanceTo(at) ?? Number.NaN;
-        // Each aircraft has its own clock, which may take minutes to make up for the last second.
+        // Each aircraft has its own clock. After a pause, this clock may take minutes to make up for the last second.
         return apart < Math.max(30, speedMps) ? [] : `${pause} for ${AWAY_S[visit]} s: ${name} ${Math.round(apart)} m`;
       }),
     );
@@ -212,7 +212,7 @@ test.each([true, false])(
 const POLL_S = 15;
 
 type Page = Pick<ObservationsOptions, 'hasSamples' | 'lateS'> & {
-  /** How much later the page is opened. */
+  /** How much later than the other page this one is opened, seconds. */
   openedS?: number;
   frameMs?: number;
   awaysS?: readonly number[];

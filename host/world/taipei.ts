@@ -19,7 +19,7 @@ export const nextDate = (date: string, days = 1): string => dateAt(midnightOf(da
 /** Returns the weekday of a date: 0 for Monday to 6 for Sunday. */
 export const weekdayOf = (date: string): number => (new Date(`${date}T00:00:00Z`).getUTCDay() + 6) % 7;
 
-/** Returns a time without seconds, as airports publish it: 2026-03-09T07:05:00+08:00. */
+/** Returns a time rounded down to the minute, as airports publish it: 2026-03-09T07:05:00+08:00. */
 export const isoMinute = (seconds: number): string => `${localText(seconds).slice(0, 16)}:00+08:00`;
 
 export const clockAt = (seconds: number): string => localText(seconds).slice(11, 16);

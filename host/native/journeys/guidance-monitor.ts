@@ -85,7 +85,8 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     if (next) {
       const isSlow = (fix.coords.speed ?? 0) < PLATFORM_LIMITS.mps;
       const isNear = haversineMeters(fix.coords, next.from) < PLATFORM_LIMITS.metres;
-      // the first position counts as on the platform even if it is fast, because the train may only just be starting
+      // The first position counts as on the platform even if the traveller is already moving fast, because the train
+      // may just be leaving.
       if (isNear && (isSlow || lastOnPlatform === undefined)) lastOnPlatform = fix.timestamp;
       const isSeenLeaving = detectors.boarding.observe(fix, { ...next, mode: 'wait' }).action !== null;
       if (isSeenLeaving || isOnTrain(next, fix)) {

@@ -88,7 +88,7 @@ export function createGuidanceServices({ page, device, source, events, notices, 
         ? removeNotifications()
         : showOnce(String(request.id), readNoticeText(request), request.owner),
     guidanceMonitoring(request) {
-      // the key is missing while a page is being closed
+      // a request that only ends the monitoring has no `key` of a route
       if (typeof request.key === 'string') source.followGuidance(request.key);
       monitor.monitor(request);
     },

@@ -51,7 +51,7 @@ async function actualRideTimes(
       index > previousArrival && isNear(to)(point) && isStanding(point, index);
     const foundArrival = points.findIndex(stopsAtDestination);
     const arrival = foundArrival < 0 ? points.length - 1 : foundArrival;
-    // Take the last time at the stop: an earlier train may have passed it, too.
+    // The traveller may have passed this stop before, on an earlier ride. So take the last point near it.
     const departure = points.slice(0, arrival).findLastIndex(isNear(from)) + 1;
     previousArrival = arrival;
     return { boardedAt: timeAtPoint(departure), leftAt: timeAtPoint(arrival) };

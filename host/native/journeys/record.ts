@@ -13,9 +13,12 @@ import { nativeError } from '../plugin';
 export const MIN_REPORTED_SHIFT_MS = 10 * 60_000;
 export const DIVERTED = '航班轉降其他機場';
 
-/** A journey as it is stored. `fresh` is calculated for each response, because it depends on the current time. */
+/**
+ * A journey as it is stored. `fresh` (whether the flight data is recent) is not stored, because it depends on the
+ * current time.
+ */
 export type StoredJourney = Omit<JourneyTrack, 'fresh'> & {
-  /** State of the flight data, as the server reported it with the board. */
+  /** The `status` of the airport's board from which the flight data came. It tells whether that data was up to date. */
   source?: string;
   /**
    * When the reminder is due, epoch milliseconds. Undefined after it was shown, or if the time had already passed when
@@ -105,7 +108,7 @@ export function setReminder(track: StoredJourney, now: number): void {
  */
 export function updateReminderTime(track: StoredJourney, now: number): void {
   const { lead, remindAt, remindedFor = 0 } = track;
-  if (remindAt && remindAt <= now) return; // the reminder is due now
+  if (remindAt && remindAt <= now) return; // the reminder is about to be shown, so it must not be moved
   const at = reminderTime(track, now);
   const isDueMuchLater = at > now && at - remindedFor >= REPEATED_REMINDER_MS;
   if (remindAt || (lead > 0 && isDueMuchLater)) track.remindAt = Math.max(at, now);

@@ -6,8 +6,8 @@ import type { LocationSource, PositionReport } from './source';
 type AppLocationOptions = { device: Device; source: LocationSource; now?: () => number };
 
 /**
- * Reports the device's position while the user allows it. This continues when the page changes, until the user ends it
- * in the app or in the system notification.
+ * Reports the device's position while the user allows it, also on pages that are opened later. The user can end this in
+ * the app or in the system notification.
  */
 export function createAppLocation({ device, source, now = Date.now }: AppLocationOptions): NativePlugin {
   const events = createPluginEvents();

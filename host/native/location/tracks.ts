@@ -18,7 +18,7 @@ export const REPLAY_VARIANTS = [
 export type ReplayVariant = (typeof REPLAY_VARIANTS)[number]['id'];
 
 const WALK_MPS = 1.3;
-const TRAIN_MPS = 18; // average between stations with stops, about 65 km/h according to the timetable
+const TRAIN_MPS = 18; // average speed including the stops, about 65 km/h according to the timetable
 
 /** Longitude and latitude. */
 type Corner = readonly [number, number];

@@ -91,7 +91,7 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
    * the message for the user.
    */
   async function saveProfile(member: Member, profile: Profile): Promise<void> {
-    // separate from the page's events, because the page gets the new profile from the account
+    // a separate event target, so that the page does not react to this sync: it loads the new profile from the account
     const events = new EventTarget();
     const current = { ready: true, available: true, member };
     let isSaved = false;

@@ -45,7 +45,7 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     const plan = await host.call<DownloadPlan | null>(
       `${address}/plan${version ? `?version=${encodeURIComponent(version)}` : ''}`,
     );
-    if (!plan) return; // this host offers no vehicle models
+    if (!plan) return; // only the vehicle models can have no plan, if this host does not offer them
     const totalBytes = plan.files.reduce((sum, file) => sum + file.bytes, 0);
     let receivedBytes = plan.files.reduce((sum, file) => sum + (file.staged ? file.bytes : 0), 0);
     const report = (phase: PackageProgress['phase']) => emit({ airport, phase, receivedBytes, totalBytes });

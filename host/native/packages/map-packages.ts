@@ -124,7 +124,8 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
       },
       async copyAirportLink({ airport }) {
         await readPackageStatus({ airport }); // throws an error if the airport is unknown
-        const link = new URL('/', page.location.origin); // the host replaces the API server's origin
+        // a link to this host, because the API server's address does not work outside the app
+        const link = new URL('/', page.location.origin);
         link.searchParams.set('airport', String(airport));
         await page.navigator.clipboard.writeText(link.href).catch((cause) => {
           throw nativeError('瀏覽器不允許複製。', 'CLIPBOARD', cause);

@@ -109,7 +109,7 @@ export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOpti
       }),
       next: forOwner((playlist) => openTrack(playlist, playlist.index + 1)),
       previous: forOwner((playlist) => openTrack(playlist, playlist.index - 1)),
-      configure, // has no owner check, because an announcement may play before any playlist starts
+      configure, // has no owner check, because an announcement may lower the volume before any playlist starts
       status,
     },
   };

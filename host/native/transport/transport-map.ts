@@ -9,7 +9,9 @@ import { createTransportScreen, type ScreenAction, type TravellerPosition } from
 
 type TransportMapOptions = { page: Window; fetcher: typeof fetch; isAndroid: boolean };
 
-/** The transport page as the Android app draws it. On other platforms, the web page shows itself. */
+/**
+ * Draws the transport page natively, as the Android app does. On other platforms, the web page draws its own content.
+ */
 export function createNativeTransportMap({ page, fetcher, isAndroid }: TransportMapOptions): NativePlugin {
   const events = createPluginEvents();
   const traveller: TravellerPosition = { position: null, heading: null, status: '' };

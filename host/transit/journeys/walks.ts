@@ -13,7 +13,7 @@ export type Walk = { metres: number; seconds: number };
 
 const DETOUR = 1.3; // where no streets are mapped, a walk is assumed to be this many times as long as the straight line
 export const SHORT_WALK_M = 150; // shorter walks lead through halls that are not on the map
-const USUAL_WALK_M = 1300; // stops farther away are considered only if they are among the nearest ones
+const USUAL_WALK_M = 1300; // stops farther away are considered only if there are fewer than `NEAREST_STOPS` nearer ones
 const NEAREST_STOPS = 3;
 const MAX_BUS_STOPS = 24;
 const PLATFORM_ACCESS_S: Record<string, number> = { BUS: 0, THSR: 300, KLRT: 30 };

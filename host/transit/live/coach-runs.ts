@@ -101,8 +101,9 @@ export function coachPositionAt({ service: { shape, distances, halts }, airportT
 }
 
 /**
- * Returns where a bus that the API has reported really is, in scene metres. Undefined before the bus enters the scene
- * and after it has left it.
+ * Returns the exact position of a simulated bus, in scene metres, and its distance to the nearest stop at the airport.
+ * The API only reports where the bus was some seconds ago. Undefined before the bus enters the scene and after it has
+ * left it.
  */
 export function simulatedCoachPosition(icao: AirportCode, id: string, seconds: number) {
   const airportTime = Number(id.slice(id.lastIndexOf('-') + 1));

@@ -195,9 +195,12 @@ const PACES: Record<string, CoachPace> = {
   'late responses': { frameMs: 1000 / 30, answerS: 2, seconds: QUEUED_S },
 };
 const LOOK_S = 2;
-/** When the page is hidden. A few seconds later, this is still between two of its requests. */
+/** When the page is hidden, seconds after the start. It would send no request in the next few seconds. */
 const LEFT_AT_S = [95, 215];
-/** A page with late responses continues its coaches from their drawn positions, and corrects them gradually. */
+/**
+ * Maximum distance between the positions of a coach on two pages, metres. Not 0, because after a late response a page
+ * corrects its coaches only gradually.
+ */
 const WITHIN_M = 20;
 
 /** Returns the positions of the coaches by the seconds that have passed. Moments within a long task are left out. */

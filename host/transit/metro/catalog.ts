@@ -29,8 +29,8 @@ const SYSTEMS = new Map<string, RailSystem[]>([
 export const toPublicId = (id: string): string => id.replace(/^KLRT/, 'KRTC');
 
 /**
- * The metro stations and service patterns that users can choose for one airport. The keys are the ids that the app
- * uses.
+ * The metro stations, and the service patterns (the stops of a line's trains in one direction), that users can choose
+ * for one airport. The keys are the ids that the app uses.
  */
 export type MetroCatalog = {
   airport: string;

@@ -11,10 +11,11 @@ export type Change = { from: string; to: string; seconds: number; metres: number
 export type Changes = ReadonlyMap<string, readonly Change[]>;
 
 // Estimates the walk between stations of different operators from the straight distance. `gatesS` is the time for
-// stairs and ticket gates. Chosen so that the walk from BL12 to A1 takes ten minutes.
+// stairs and ticket gates. Chosen so that the walk at Taipei Main Station from the metro (BL12) to the airport line
+// (A1) takes ten minutes.
 const BETWEEN_OPERATORS = { gatesS: 190, secondsPerMetre: 1 };
 const BUS_TO_STATION_M = 400;
-// Pairs of stations that are close to each other, but between which passengers should not change trains.
+// Pairs of stations that are close together, but are no interchanges. Routes must not contain a change between them.
 const EXCLUDED_PAIRS = [
   'TRTC:O20 TYMC:A6',
   'KRTC:R21 TRA:楠梓',

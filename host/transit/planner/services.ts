@@ -15,8 +15,8 @@ export type Call = { station: string; arrival: number; departure: number };
 export type Vehicle = { calls: readonly Call[] } & ({ train: Trip; bus?: never } | { bus: BusTrip; train?: never });
 
 /**
- * Trains or buses that serve the same stops, ordered by time. Services with the same `family` are equivalent for
- * passengers.
+ * Trains or buses that serve the same stops, ordered by time. `family` names the line and the kind of train, such as
+ * express. Services of one family can differ in their stops, for example if some trains end earlier.
  */
 export type Service = { family: string; mode: RideMode; vehicles: Vehicle[] };
 

@@ -154,7 +154,7 @@ function applyDescent(
   performance: Performance,
   distanceFactor: number,
 ): void {
-  // distance to the touchdown, even if the track already ends above the runway
+  // length of the track, plus the rest of the glide path if the track ends in the air, as before a go-around
   const total = along[along.length - 1] + heightAboveRunway / GLIDE;
   for (let index = along.length - 1; index >= 0; index--) {
     const remainingM = total - along[index];

@@ -45,8 +45,8 @@ export function departureWaypoints(end: RunwayEnd, next: RegionPoint, distanceFa
 }
 
 /**
- * Returns the points that an aircraft flies to before landing. They lead from the direction of `from` to the last turn
- * before the runway.
+ * Returns the points that an aircraft from `from` flies over before landing. The last one is its last turn before the
+ * runway.
  */
 export function approachWaypoints(end: RunwayEnd, from: RegionPoint, distanceFactor: number): RegionPoint[] {
   const outboundCourse = end.course + 180;

@@ -134,13 +134,14 @@ export function blockEachOther(icao: AirportCode, one: ParkingPose, other: Parki
 }
 
 const PASSING_M = 4.5;
-const WIDEST_WING_M = 32.4; // half the wingspan of the widest aircraft, a 777-300ER
+// half the wingspan of a 777-300ER; the few wider types, such as the A380, are not considered
+const WIDEST_WING_M = 32.4;
 const freeLanes = new Map<ParkingPose, boolean>();
 
 /**
  * Whether other aircraft can taxi past an aircraft that is parked on a stand. The taxiway behind its tail must have
- * room for every type that fits on the stand. Some stands also have a taxiway in front, which must have room for the
- * largest type.
+ * room for every type that fits on the stand. Some stands also have a taxiway in front, which must have room for a
+ * 777-300ER.
  */
 export function leavesTaxiwaysFree(icao: AirportCode, pose: ParkingPose): boolean {
   let isFree = freeLanes.get(pose);

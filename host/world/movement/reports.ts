@@ -54,7 +54,8 @@ export type PositionReport = {
 
 const SLOT_S = 8; // an aircraft sends one report in each slot, so there are 5 to 11 s between two reports
 const FOOT_M = 0.3048;
-const OFFSET_M = 0.8; // all positions of an aircraft can be wrong by the same distance, which is at most this long
+// maximum constant error: all reported positions of an aircraft are shifted by the same distance, up to this one
+const OFFSET_M = 0.8;
 const JITTER_M = 0.6; // standard deviation of a second position error, which changes while the aircraft moves
 const BLOCK_S = 4 * MINUTE; // each time span of this length may have one gap without reports
 const GAP_SHARE = { ground: 0.12, air: 0.06 };
@@ -70,7 +71,8 @@ const LATE_FLAG = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
  */
 const MISSING_SHARE = { speed: 0.03, course: 0.03, verticalRate: 0.03, standing: 0.15 };
 /**
- * In a `share` of all time spans of `spanS`, an aircraft is reported by the backup receiver instead of the main one.
+ * An aircraft is sometimes reported by the backup receiver instead of the main one: for `spanS` at a time, and in this
+ * `share` of the time.
  */
 const BACKUP = { share: 0.1, spanS: 5 * MINUTE };
 // A wrong position, `awayM` metres from the aircraft. It is reported only `afterS` seconds after a correct position, so
@@ -204,7 +206,7 @@ function createReportAt(transponder: Transponder, at: number, seed: number, slot
     point: [pose.east + error(7), pose.north + error(8)],
     onGround,
     height: Math.round(pose.height / (25 * FOOT_M)) * 25 * FOOT_M,
-    // some aircraft do not report their heading in the air, others not their track on the ground
+    // Some aircraft report no heading in the air. On the ground, the track is only reported while the aircraft moves.
     ...(hasCourse && (onGround || seededRandom(seed, 11) > 0.1) && { heading: Math.round(pose.heading * 10) / 10 }),
     ...(hasCourse && (!onGround || moving) && { track: Math.round(reportedPose.track * 10) / 10 }),
     ...(hasSpeed && { speedKmh: Math.round(reportedPose.speed / 0.514) * 1.852 }),

@@ -12,9 +12,9 @@ export type ApiRequest = {
   /** The host's time, milliseconds since 1970. */
   now: number;
   weather: Weather;
-  /** Whether the response should label positions as simulated. This is a setting of the host. */
+  /** Whether the response should label the positions of aircraft as simulated. This is a setting of the host. */
   marksSimulated?: boolean;
-  /** Whether no aircraft is received at Taichung. This is a setting of the host. */
+  /** Whether no signals of aircraft at Taichung are received. This is a setting of the host. */
   hasNoTaichungReports?: boolean;
 };
 

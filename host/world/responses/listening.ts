@@ -15,8 +15,8 @@ import { DAY_STARTS, type Service } from '../timetable/timetable';
  */
 const UNRECEIVED_SHARE = 0.25;
 /**
- * If passengers come by bus, the aircraft transmits the call sign of its flight for at least this long before the
- * departure.
+ * If passengers come by bus, Taoyuan's board names only their lounge, not the stand. So that pages can still show the
+ * aircraft there, it transmits the call sign of its flight for at least this long before the departure.
  */
 const BOARDED_BY_BUS_S = 30 * MINUTE;
 /**
@@ -32,8 +32,8 @@ const POWER_AFTER_S = 5 * MINUTE;
 // Before an aircraft is towed away, it stops transmitting this long in advance. The next aircraft on the same stand may
 // transmit at once, and pages should not show both.
 const QUIET_BEFORE_TOW_S = SEEN_PARKED_S.beforePushback + 4 * MINUTE;
-// Before its next departure, a parked aircraft stops transmitting this long in advance. From then on, pages place the
-// aircraft of that flight at the gate on the board.
+// Before its next departure, a parked aircraft stops transmitting this long in advance. From then on, pages show the
+// aircraft of the next flight at the gate that the board names. Otherwise the same aircraft would appear twice.
 const QUIET_BEFORE_NEXT_S = TURNAROUND_S.first + 30;
 
 /**

@@ -6,8 +6,8 @@ type PlannedFlight = {
   service: Service;
   seed: number;
   /**
-   * The airport from which the flight departs, if it is one of the four airports. Otherwise, the delay is that of an
-   * arrival from elsewhere.
+   * The airport from which the flight departs, if it is one of the four simulated airports. Without it, `delayOf`
+   * returns the delay of an arrival.
    */
   from?: string;
 };

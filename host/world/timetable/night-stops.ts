@@ -17,15 +17,15 @@ export type NightStop = {
   stand: Stand;
 };
 
-// only aircraft that arrive in this time before the end of the traffic day stay for the night
+// only aircraft that arrive in this time before the end of the traffic day (at 3:30) stay for the night
 const EVENING_S = 12 * HOUR;
-// only aircraft that depart in this time after the start of the traffic day have stayed for the night
+// only aircraft that depart in this time after the start of the traffic day (at 3:30) have stayed for the night
 const MORNING_S = 9 * HOUR;
 // Maximum share of the suitable stands on which aircraft stay for the night. All others are needed for aircraft that
 // come and go.
 const MAX_NIGHT_SHARE = 0.46;
 // If an aircraft departs later than this after the start of the traffic day, it spends the night on a stand without a
-// gate.
+// gate, because the gates are needed for earlier flights.
 const LATE_DEPARTURE_S = 5 * HOUR;
 const FEW_STANDS = 8; // an airport with fewer suitable stands needs them all until the evening rush is over
 const AFTER_RUSH_S = 7 * HOUR;

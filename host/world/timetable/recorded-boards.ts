@@ -167,8 +167,8 @@ function keyOf({ code, from, to }: Named): string {
 }
 
 /**
- * Returns a key that identifies a flight by its number, whatever its route. Departures from a recorded airport and
- * arrivals there have different keys.
+ * Returns a key that identifies a flight by its number, whatever its route. Departures from an airport with a recorded
+ * board and arrivals there have different keys, because a flight that stops in Taiwan keeps its number.
  */
 function codeKeyOf({ code, from }: Named): string {
   return `${airlineOf(code)}${numberOf(code)} ${hasRecordedBoard(from)}`;
