@@ -32,7 +32,9 @@ export function projectorOf(icao: AirportCode): Projector {
 }
 
 const METRES_PER_DEGREE = 111_320;
-const CORRECTION_ROUNDS = 4; // each reduces the error to a hundredth: enough for a millimetre at the horizon
+// Rounds of correction, each of which reduces the position's error to a hundredth: enough for a millimetre at the
+// horizon
+const CORRECTION_ROUNDS = 4;
 
 /** Returns the inverse of the projector, from scene metres to [longitude, latitude]. */
 export function unprojectorOf(icao: AirportCode): (point: readonly number[]) => [number, number] {

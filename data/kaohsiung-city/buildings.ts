@@ -180,7 +180,10 @@ function toContextBuilding(id: string | number, points: Polyline, height: number
   };
 }
 
-/** Returns the airport, and everything that the tables in the page's code put into the city. */
+/**
+ * Returns the areas without estimated houses: the airport's grounds, and the landmarks, towers and fields that the page
+ * draws from its own tables.
+ */
 function listReservedAreas(): Obstacle[] {
   return [
     areaObstacle(readGrounds(ICAO), CLEARANCE_M.fence),
@@ -213,8 +216,8 @@ function listRoadsAndRails(): Obstacle[] {
 }
 
 /**
- * Returns each edge of the shores as an obstacle of its own. As a whole, the sea's ring would match every search,
- * because it surrounds the city.
+ * Returns each edge of the shores as an obstacle of its own. Obstacles are looked up by their bounding boxes, and the
+ * box of the whole sea would contain every point of the city.
  */
 function listShores({ waterSurface }: CityGround): Obstacle[] {
   const rings = [...waterSurface, ...readAirportWater()].flat();

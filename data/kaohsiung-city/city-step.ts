@@ -61,7 +61,7 @@ export const kaohsiungCityStep: DataStep = {
       buildings,
       roads: addPointsAtRampEnds([...viaducts, ...streetsBesideHouses], planRoadPatch(), facts.roads),
       transit: kaohsiungTransit(),
-      // The elevation grid credits its own source.
+      // Leaves out the source of the elevation grid, because the grid names it in its own `credit`.
       sources: [...sourceLinks(...CREDITED, ...TERRAIN_RECORDS), stationSource].filter(
         ({ title }) => title !== elevation.credit,
       ),

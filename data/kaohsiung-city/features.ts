@@ -69,7 +69,10 @@ export const isRoadOrRunway = ({ kind }: ContextFeature): boolean => kind === 'r
 /** Returns the width of a road or runway. */
 export const widthOf = ({ height: width = 0 }: ContextFeature): number => width;
 
-/** Returns the buildings and fields of the city that are more than white blocks, but have no model of their own. */
+/**
+ * Returns the buildings and fields that are drawn with some detail, unlike the city's plain white blocks, but have no
+ * model of their own.
+ */
 export const planCityFeatures = once((): ContextFeature[] => {
   const middle = centroid(findLandmarkOutline(STADIUM.id).points);
   const pitches = readCityLand(ICAO).filter(
@@ -166,8 +169,8 @@ function splitIntoRoofStrips(
 }
 
 /**
- * Returns the runways of Gangshan's airfield. The map records have no ids for runways, but that of the longer one is
- * known.
+ * Returns the runways of Gangshan's airfield. The map records have no ids for runways, so the longer one gets its known
+ * OpenStreetMap id from `GANGSHAN`, and the others are numbered.
  */
 function listGangshanRunways(): ContextFeature[] {
   return readCityTracks(ICAO)

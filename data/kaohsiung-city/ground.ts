@@ -29,8 +29,8 @@ const YARD_USES = new Set(['industrial', 'railway', 'pier']);
 export type CityGround = Pick<KaohsiungCityData, 'landSurface' | 'waterSurface' | 'greenSurface' | 'yardSurface'>;
 
 /**
- * Returns land, water, green areas and yards. Everything outside the coastline is sea, because heights do not tell:
- * some land is as low as the sea.
+ * Returns land, water, green areas and yards. The sea is everything outside the mapped coastline. Heights cannot show
+ * where it is, because some land is as low as the sea.
  */
 export function planCityGround(): CityGround {
   const frame = rectangle(CITY_BOUNDS);

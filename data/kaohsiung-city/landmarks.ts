@@ -9,7 +9,7 @@ const MODEL_NOTE = '建築體量、立面構件、屋頂細節及燈光為外觀
 const ACCURACY = `位置與基地輪廓依 OSM；${MODEL_NOTE}`;
 
 const STATION: PlanPoint = [-4904.31, -6957.69];
-/** OpenStreetMap id of the station's canopy. The map has only its western half, which existed in 2021. */
+/** OpenStreetMap id of the station's canopy. The map dates from 2021, when only the western half had been built. */
 const MAPPED_CANOPY = 'w624228418';
 
 // Estimated by eye, in metres from the station's centre. `planLandmarks` rounds the corners.
@@ -33,8 +33,8 @@ const WELLS: [x: number, z: number, width: number, depth: number, corners: numbe
 ];
 
 /**
- * Outline of the old station with its wide eaves, in metres from the station's centre. It has been moved back to its
- * original site together with both wings, while the map has only its middle part.
+ * Outline of the old station with its wide eaves, in metres from the new station's centre. The building now stands on
+ * its original site again, with both wings. The map is older and has only its middle part.
  */
 // biome-ignore format: one outline
 const OLD_STATION: PlanPoint[] = [

@@ -25,7 +25,10 @@ const MAX_DISTANCE_M: Record<string, number> = {
   service: 1200,
 };
 
-/** Returns the roads in the city's data, and small bridges between them that the page adds through its road patch. */
+/**
+ * Returns the roads in the city's data file, and separately the small bridges that connect them. The file lacks these
+ * bridges: the page adds them from the table that `planRoadPatch` returns.
+ */
 export const chooseCityRoads = once((): { roads: NumberedRoad[]; smallBridges: NumberedRoad[] } => {
   const airportWays = new Set(readAirportRoads().map(({ way }) => way));
   const all = readKaohsiungRoads().filter(

@@ -26,7 +26,7 @@ export function uncoveredPieces(line: Polyline, isCovered: (point: PlanPoint) =>
 export const coveredPieces = (line: Polyline, isCovered: (point: PlanPoint) => boolean): Polyline[] =>
   uncoveredPieces(line, (point) => !isCovered(point));
 
-/** Returns for each point of a network of lines, as a string, the points next to it. */
+/** Maps each point of a network of lines to the points next to it. The keys are the points as strings. */
 export function neighboursByPoint(lines: readonly { points: Polyline }[]): Map<string, PlanPoint[]> {
   const neighbours = new Map<string, PlanPoint[]>();
   const addNeighbour = (point: PlanPoint, neighbour: PlanPoint) => {

@@ -9,7 +9,7 @@ export type Shape = { points: Polyline; holes?: readonly Polyline[] };
 
 /**
  * `fields` has one column for each property besides the geometry, with null where a shape lacks it. `sizes` are the
- * lengths of the four streams in bytes.
+ * lengths in bytes of the four parts of the body: point counts, start points, x differences and z differences.
  */
 type ShapesContent = { count: number; stepsPerUnit: number; fields: Record<string, unknown[]>; sizes: number[] };
 

@@ -54,7 +54,7 @@ export function simplifyPolygons(polygons: PolygonSet, tolerance: number): Polyg
 export const closeRings = (polygons: PolygonSet): PolygonSet =>
   polygons.map((rings) => rings.map((ring) => [...ring, ring[0]]));
 
-/** Returns the area within half the width of a line, with flat ends and rounded bends. */
+/** Returns the strip of the given width along a line, with flat ends and rounded bends. */
 export function bufferLine(line: Polyline, width: number): PolygonSet {
   const half = width / 2;
   const pieces: Polyline[][] = [];

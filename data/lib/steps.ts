@@ -22,8 +22,8 @@ export type StepOutput = {
   staticFile(path: string, content: Content): void;
   /**
    * Writes a file of an airport's map package, or of the package that all airports share. `apiPath` is the request path
-   * that the file answers, for example `/api/bus`. If a package needs a certain revision of the app, one of its files
-   * passes `engineRevision`.
+   * for which the app returns this file, for example `/api/bus`. `engineRevision` is set for one file of the vehicle
+   * package. It is stored in the package's manifest, and the app compares it with the one in the vehicle data.
    */
   packageFile(
     icao: PackageName,
@@ -48,7 +48,10 @@ type WrittenFile = {
   icao?: PackageName;
   apiPath?: string;
   engineRevision?: string;
-  /** Lists the file among the package's sounds. `resource` is the static path that it replaces. */
+  /**
+   * Lists the file among the package's sounds. `resource` is the path of the app's own sound that an installed package
+   * replaces by this file.
+   */
   audio?: { id: string; resource?: string; mime: string };
 };
 type StepRecord = { inputs: string; files: WrittenFile[] };

@@ -41,7 +41,7 @@ export type RailPattern = {
   stations: string[];
   /**
    * For each station but the last: the running time to the next one, and the stopping time there, which is 0 if
-   * unknown. The journey time is not their sum: use the trips for that.
+   * unknown. Their sum can therefore be shorter than the journey: take journey times from the trips.
    */
   hops: { runS: number; stopS: number; basis: TimeBasis }[];
   /** The track from the first station to the last. */

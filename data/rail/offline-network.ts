@@ -11,7 +11,10 @@ import { NETWORK_RECORD, type RailPattern, railNetwork, stationOf } from './netw
 const IMPORT_RECORD = 'rail/imported.json';
 const RETAINED_S = 180 * 86_400;
 
-/** Committed with the sources, because the page contains this file and does not request it. */
+/**
+ * This file is committed, because the page's code imports it. The other results of `npm run data` are not part of the
+ * code.
+ */
 export const OFFLINE_NETWORK_FILE = join(REPOSITORY, 'app/src/journeys/transit/offline-network.json');
 
 const sha256 = (bytes: Buffer | string): string => createHash('sha256').update(bytes).digest('hex');

@@ -39,7 +39,8 @@ export const railStep: DataStep = {
     for (const [icao, network] of Object.entries(networks)) {
       output.packageFile(icao as AirportCode, 'metro-network.json', '/api/metro/network', network);
     }
-    // Some packages contain a faulty network. The app replaces that with this file.
+    // Older packages, which stay installed on devices, contain a faulty network. The app uses this file instead of
+    // theirs.
     output.staticFile('data/native-metro-network.json', networks.RCTP);
     output.staticFile('data/taipei-rail.json', taipeiRegionalRail());
     output.staticFile('data/kaohsiung-timetable.json', kaohsiungTimetable());

@@ -25,7 +25,10 @@ const PACKAGED_PREFIXES = {
   RCMQ: ['airplane-beep'],
 } satisfies Record<AirportCode, string[]>;
 
-/** Adds chimes and announcements to the packages. Also writes the sounds from which the host mixes its live stream. */
+/**
+ * Adds chimes and announcements to the packages. Also writes the sounds from which the server mixes its live audio
+ * stream (host/sound/mix.ts).
+ */
 export const soundsStep: DataStep = {
   name: 'sounds',
   inputs: ['data/sounds', 'data/art/sounds', SPEECH_FOLDER, STATIC_SOUNDS],

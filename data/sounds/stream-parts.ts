@@ -7,8 +7,8 @@ export const ARRIVAL_TUNES: Readonly<Record<string, StreamPart>> = {
 };
 
 /**
- * The sounds from which the host mixes its live stream, as 16-bit samples of equal loudness. `hall` and `murmur` are
- * loops.
+ * The sounds from which the server mixes its live audio stream (host/sound/mix.ts), as 16-bit samples of equal
+ * loudness. `hall` and `murmur` are loops.
  */
 export type StreamPart = 'hall' | 'murmur' | 'boarding-chime' | `metro/${string}`;
 export const streamPartPath = (name: StreamPart): string => `sound/${name}.pcm`;

@@ -74,9 +74,10 @@ function kindOf({ kind, ramp, service = '' }: CityRoad): StreetKind {
 }
 
 /**
- * Returns a function for the key of a way's point. Ways are connected where their keys are equal. The map's grid can
- * put a point of a bridge exactly on the road below it. So the key contains not only the position, but also a layer:
- * bridges, tunnels and motorways each have their own, and all other ways share the ground.
+ * Returns a function that returns the key of one point of a way. Ways are connected where their keys are equal.
+ * Coordinates are rounded, so a point of a bridge can coincide with one of the road below. To keep these apart, the key
+ * contains the position and a layer: bridges, tunnels and motorways each have their own, and all other ways share the
+ * ground.
  */
 function createNodeKeys(ways: readonly CityRoad[]) {
   const GROUND = '';

@@ -67,8 +67,8 @@ export function arcsByNode({ coordinates, startNodes }: StreetGraph) {
 }
 
 /**
- * A position on an arc near a requested point. `share` is the part of the arc before it, and `awayM` its distance from
- * that point.
+ * A position on an arc near a requested point. `share` tells how far along the arc the position is, from 0 to 1.
+ * `awayM` is its distance from the requested point.
  */
 export type StreetPosition = { arc: number; share: number; point: PlanPoint; awayM: number };
 

@@ -6,7 +6,7 @@ import { cityRecordPath, readCityBuildings } from '../lib/city-map';
 import { RECORDS } from '../lib/records';
 import { roundLonLat } from '../rail/lon-lat';
 
-/** Names of the terminals on the map, by their ids in the transport guide. */
+/** For each terminal's id in the app, such as "T1", its name on the map. */
 const TERMINALS: Record<AirportCode, Record<string, string>> = {
   RCTP: { T1: '第一航廈', T2: '第二航廈' },
   RCSS: { T1: '第一航廈（國際線）', T2: '第二航廈（國內線）' },

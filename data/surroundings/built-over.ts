@@ -6,16 +6,18 @@ type Line = { points: Polyline };
 
 const THROUGH_ROAD = /^(motorway|trunk|primary|secondary|tertiary)/;
 const TOLERANCE_M = 1;
-// shorter overlaps may be errors of the map, which is no more precise than the width of a track or a lane
+// A building may overlap a street or track over this length, because the map is no more precise than the width of a
+// lane.
 const MAX_OVERLAP_M = 12;
 const HOUSE = { maxM2: 700, fromMiddleM: 1.2 };
 
 export const isThroughRoad = (kind: string): boolean => THROUGH_ROAD.test(kind);
 
 /**
- * Finds buildings that would block a street or a track: halls and stations above them, because buildings are drawn as
- * solid blocks, and houses that reach the middle of a street. A large building that only reaches the middle is kept,
- * because just its outline is wrong there, and the street is bent around it.
+ * Finds buildings that would block a street or a track:
+ * - halls and stations that span it in reality, because buildings are drawn as solid blocks
+ * - small houses that reach the middle of a street
+ * Large buildings that only reach the middle are kept, and the street is bent around them.
  */
 export function findBuiltOver<Building extends Line>(
   buildings: readonly Building[],

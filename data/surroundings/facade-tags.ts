@@ -39,8 +39,8 @@ export function buildFacadeTags(icao: AirportCode): {
 }
 
 /**
- * Returns all mapped buildings with the ids that their scene uses. Those around Taoyuan and in Taipei are OpenStreetMap
- * ids, in Taipei without the letter, even for relations.
+ * Returns all mapped buildings with the ids that their scene uses. Around Taoyuan, these are OpenStreetMap ids such as
+ * "w123". In Taipei they lack the letter, which tells ways from relations.
  */
 function listBuildings(icao: AirportCode): { id: string; name: string }[] {
   const nearbyBuildings = readBuildings(icao);

@@ -18,7 +18,8 @@ import type { MappedRoadLine } from './roads';
 const SAME_ROAD_M = 130; // the island's map is coarser than the airport's, so the same road can lie this far away in it
 const STEP_M = 60;
 const MIN_LENGTH_M = 400;
-const FIRST_NUMBER = 1e12; // higher than all OpenStreetMap ids of the detailed roads
+// The island's map has no OpenStreetMap ids. Its roads are numbered from here, above all ids of the detailed roads.
+const FIRST_NUMBER = 1e12;
 
 /** Returns the main roads beyond the detailed map, so that no motorway ends in a field. */
 export function readFarRoads(detailed: readonly MappedRoadLine[], bounds: PlanBounds): MappedRoadLine[] {

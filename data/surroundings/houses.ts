@@ -39,7 +39,7 @@ export function planHouses({ doors, streets, obstacles, landAt = () => '' }: Hou
   const outlines = createObstacles(
     obstacles.filter(({ closed }) => closed).map((area) => ({ ...area, clearance: DOOR_MARGIN_M })),
   );
-  // Tall houses are placed first.
+  // Tall houses are placed first, so that low ones do not take their ground.
   const freeDoors = doors
     .filter(({ point }) => outlines.isFree({ center: point, along: [1, 0], width: 0, depth: 0 }))
     .sort((left, right) => (right.floors ?? 0) - (left.floors ?? 0));
@@ -81,7 +81,10 @@ export function planHouses({ doors, streets, obstacles, landAt = () => '' }: Hou
       });
   }
 
-  /** Returns how far the row of houses with a door extends along the street, in metres on both sides of the door. */
+  /**
+   * Returns how far the row of neighbouring doors around a door extends along the street, in metres to both sides of
+   * it.
+   */
   function findRow(door: Door, along: PlanPoint): [number, number] {
     const sides = findDoorsNear(door.point, along, ROW.maxLength)
       .filter(({ doorIndex, back }) => Math.abs(back) < ROW.maxStagger && isTall(freeDoors[doorIndex]) === isTall(door))

@@ -59,7 +59,7 @@ export function clipRoads(lines: readonly MappedRoadLine[], core: PlanBounds, bo
 
 /**
  * Returns a function that tells whether several lines share a point. Such points must not be simplified away, because
- * ramps find their bridges through them.
+ * the scene follows them from road to road to find the bridge to which a ramp leads.
  */
 export function createJunctionTest(lines: readonly { points: Polyline }[]): (point: PlanPoint) => boolean {
   const useCounts = new Map<string, number>();

@@ -23,8 +23,8 @@ export type MetroBody = {
   to: PlanPoint;
   halfWidth: number;
   /**
-   * It extends only to the right of the line from `from` to `to`, so that only carriageways in this direction move
-   * aside.
+   * Whether the body covers only the right-hand side of the line from `from` to `to`, like the stairs beside a station.
+   * Only carriageways with traffic in this direction then move aside.
    */
   isOneSided?: boolean;
 };
@@ -32,8 +32,8 @@ export type MetroBody = {
 /** Half the minimum width of a carriageway beside the metro: two narrow lanes and a kerb. */
 export const HALF_CARRIAGEWAY_M = 3.3;
 /**
- * If the metro is farther than this to the right of a carriageway, the carriageway belongs to the other side of the
- * street and does not move.
+ * Traffic keeps to the right, so the metro on a median is to the left of both carriageways. A carriageway with the
+ * metro farther than this to its right does not belong to that median, and does not move.
  */
 const MAX_RIGHT_M = 4;
 const METRO_REACH_M = 14;
@@ -121,7 +121,8 @@ export function bendStreets(
 function movePoints(samples: readonly Sample[]): Map<string, PlanPoint> {
   const moved = new Map<string, PlanPoint>();
   for (const { point, direction, shift } of samples) {
-    // Where streets meet, the largest shift wins, because the streets that cross hardly move.
+    // Where streets cross, each asks for a shift of its own. The largest one wins, because the cross streets need
+    // hardly any.
     const largestShift = distance(point, moved.get(String(point)) ?? point);
     if (Math.abs(shift) >= Math.max(MIN_SHIFT_M, largestShift + 0.01))
       moved.set(String(point), roundPoint(offsetPoint(point, direction, 0, shift)));

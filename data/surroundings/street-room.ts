@@ -16,7 +16,8 @@ import { uncoveredPieces } from '../lib/lines';
 const STEP_M = 1.5;
 const GUTTER_M = 0.8; // houses may overlap a road's edge by this much, because the map is no more precise
 const LANE_M = 4;
-const MIN_WIDTH_SHARE = 0.5; // a house that would take more of a street's width is itself mapped wrongly
+// Streets keep this share of their width: a house that covers more is itself mapped wrongly
+const MIN_WIDTH_SHARE = 0.5;
 const MAX_ALLEY_M = 8; // streets up to this width end where houses leave no lane
 const NO_LANE_M = 1.2;
 const MIN_PIECE_M = 12;

@@ -6,7 +6,8 @@ import type { MetroBody } from './street-courses';
 
 const ELEVATED_FROM_M = 2;
 export const HALF_COLUMN_M = 1.1; // half the width of a column
-const SIDING_M = 2.2; // from the centre of a siding to the far side of the columns below the platform's outer edge
+// Half the width to keep free along a siding, with the columns that support the platform's outer edge
+const SIDING_M = 2.2;
 
 /** Returns the rows of columns of the airport metro. Carriageways run beside them. */
 export const taoyuanMetroRows = once((): MetroBody[] => {

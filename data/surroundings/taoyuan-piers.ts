@@ -10,7 +10,7 @@ import { HALF_CARRIAGEWAY_M } from './street-courses';
 import { HALF_COLUMN_M } from './taoyuan-metro';
 import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
-const ON_STREET_M = 1.5; // above the foot of a column, and below its cap
+const ON_STREET_M = 1.5; // piers that begin below this height stand on the street; the caps on top of them begin higher
 
 /**
  * Returns the airport metro with the positions of its piers. These are chosen after the roads have been moved aside for

@@ -10,8 +10,8 @@ import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
 import { taoyuanMetroRows } from './taoyuan-metro';
 
 /**
- * Viaducts that the map has as ordinary roads. The scene's road patch turns them into bridges. The last two are newer
- * than the map.
+ * OpenStreetMap ids of viaducts that the scene draws as bridges. Our copy of the map has them as ordinary roads, and
+ * lacks the last two, which are newer.
  */
 export const PROMOTED_BRIDGES = [291356413, 304360905, 700888092, 1165572963, 1165572966];
 const RAMP_M = rampLength(facts.roads);

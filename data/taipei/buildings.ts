@@ -35,7 +35,10 @@ export const CITY_CONTEXT_NOTE =
 const FLOOR_HEIGHT_M = { mapped: 3.3, addressed: 3.45 };
 const GRAND_HOTEL_M = 87;
 const UNDERGROUND = /地下|^誠品站前店$/;
-/** Landmarks that the skyline draws. The scene does not remove their mapped buildings by itself. */
+/**
+ * Landmarks with models in the scene's skyline. Their mapped buildings are left out here, because the scene removes
+ * only those of the other landmarks.
+ */
 const SKYLINE_SITES = ['taipei-101', 'shinkong', 'taipei-station', 'twins-c1', 'twins-d1', 'nanshan-plaza'];
 /** Sites of the two office towers opposite the airport. They are newer than the map. */
 export const OFFICE_TOWER_SITES = [boundsRing([-150, -70, 922, 982]), boundsRing([-180, -92, 982, 1050])];
@@ -112,8 +115,8 @@ export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly Roa
 }
 
 /**
- * Cuts the surveyed buildings along the streets, because the survey has only boxes along its grid, and some are as
- * large as a whole block.
+ * Cuts the surveyed buildings where streets run through them. The survey consists of rectangles in a fixed grid, and
+ * some are as large as a whole city block.
  */
 function cutAlongStreets(boxes: readonly MappedBuilding[], streets: readonly RoadSegment[]): MappedBuilding[] {
   const pavedStreets = streets

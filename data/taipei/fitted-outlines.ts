@@ -88,8 +88,8 @@ const REDRAWN: Partial<Record<ModelledLandmarkId, RedrawRings>> = {
   'grand-hyatt': () => [shiftRing(joinRings(rectRing(115, 67, 0, -5.5), chamferedRing(76, 40, 10, 0, 19)), 0, 6)],
   'fubon-a25': ([tower, podium]) => [tower, toRectangleWithDoorway(podium, { widthShare: 0.8, frontZShare: 0.45 })],
   'far-eastern': ([podium, ...towers]) => [joinRings(podium, rectRing(22, 20), ...towers), ...towers],
-  // The facade has a bend. The tower must be deep enough for the model's lettering, which hangs to the right of that
-  // bend.
+  // The facade has a bend, and the model has letters at a fixed position to the right of it. The tower must be deep
+  // enough to have a wall behind them.
   'cathay-landmark': ([, tower]) => [
     [
       [-59, -28],

@@ -13,7 +13,8 @@ import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { cutLineAt } from '../lib/lines';
 import { indexRings } from '../surroundings/land-use';
 
-// Length of the ramps at the ends of a bridge, because the scene raises all bridges to the same height.
+// Length of the ramp at each end of a bridge. The same for all, because the scene raises all bridges to the same
+// height.
 const RAMP_M = 100;
 const MIN_FLYOVER_M = 90;
 
@@ -51,8 +52,8 @@ export function lowerShortBridges(streets: readonly RoadSegment[]): RoadSegment[
 }
 
 /**
- * Turns the last `RAMP_M` of each flyover into an ordinary street, which the scene can let climb. Otherwise the scene
- * would raise the whole junction at the flyover's foot, because the map shows flyovers as bridges as far as there. A
+ * Turns the last `RAMP_M` of each flyover into an ordinary street, which the scene draws as a ramp. The map marks
+ * flyovers as bridges down to the junction at their foot, so the scene would otherwise raise that junction, too. A
  * flyover that ends at a river bridge from `decks` also gets a ramp.
  */
 export function addFlyoverRamps(streets: readonly RoadSegment[], decks: readonly RiverBridge[]): RoadSegment[] {

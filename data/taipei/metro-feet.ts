@@ -22,7 +22,8 @@ import { songshanMetroNetwork } from '../rail/scene/songshan';
 import type { MetroBody } from '../surroundings/street-courses';
 import { metroTracks } from './terrain';
 
-const MAX_STREET_LEVEL_M = 1.5; // cars can pass under structures above this height; walls and columns begin below it
+// Walls and columns begin below this height. Structures that begin above it are decks and roofs: cars pass under them.
+const MAX_STREET_LEVEL_M = 1.5;
 
 const COLUMN_M = 0.7;
 const WALL_M = 0.3;

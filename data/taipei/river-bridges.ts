@@ -62,8 +62,8 @@ const SKYLINE_EYE: PlanPoint[] = [[1745, 1182], [1965, 1122]];
 const OFFSET_TO_CENTRE_LINE_M: Record<string, number | undefined> = { 麥帥一橋: -9.2 };
 const MAX_FOOTBRIDGE_WIDTH_M = 6;
 /**
- * How far a deck may extend beyond the river bank. It needs the minimum for its ramp. Beyond the maximum, the bridge is
- * mapped as a viaduct or a street.
+ * How far a deck may extend beyond the river bank, in metres. It needs `min` for its ramp. Where the mapped line
+ * continues beyond `max`, it is no longer the bridge, but a viaduct or a street.
  */
 const BEYOND_BANKS_M = { road: { min: 75, max: 110 }, foot: { min: 30, max: 34 } };
 

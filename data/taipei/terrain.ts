@@ -31,8 +31,8 @@ import { CITY_BOUNDS, tidyRing } from './outlines';
 /** The terrain grid. It reaches far enough north for the summits of Yangmingshan. */
 const GRID = { bounds: [-12_000, 12_000, -15_600, 10_200] as PlanBounds, stepM: 120 };
 /**
- * The city and the grid cells around it. The scene flattens low hills between buildings unless they are protected, so
- * the hills that touch this area are.
+ * The city and the grid cells around it. The scene flattens low hills between buildings, except protected ones. So all
+ * hills that touch this area are listed as protected.
  */
 const BUILT_UP: PlanBounds = [-6800, 5000, -6200, 6500];
 const HILL = { minM2: 15_000, reliefM: 25, toleranceM: 25 };

@@ -170,8 +170,8 @@ function smoothLine(line: Polyline, reachM: number): Polyline {
 type Crossing = { offset: number; tunnel: boolean };
 
 /**
- * Returns a function that draws a line across the railway at a point, and returns the two mapped tracks that it crosses
- * nearest to that point. `offset` is their distance to the right of the point, negative to the left.
+ * Returns a function that finds the two mapped tracks nearest to a point, measured at a right angle to the railway.
+ * `offset` is a track's distance to the right of the point, negative to the left.
  */
 function createCrossingSearch(tracks: readonly MappedTrack[]) {
   type Segment = { a: PlanPoint; b: PlanPoint; tunnel: boolean };

@@ -31,9 +31,8 @@ function branchesByEndPoint(tracks: readonly RailwayTrack[]): Map<string, Branch
 }
 
 /**
- * Corrects junctions at which a double-track line is mapped wrongly: both tracks beyond the junction are connected to
- * the same track before it, and the other track before it ends a few metres away. Connects this loose end to the track
- * beyond the junction on its side.
+ * Repairs junctions at which one of two parallel tracks ends a few metres too early, and its continuation branches off
+ * the other track instead. Connects the loose end to this continuation.
  */
 export function joinLooseEnds(tracks: readonly RailwayTrack[]): RailwayTrack[] {
   const groups = [...branchesByEndPoint(tracks).values()];
@@ -79,7 +78,7 @@ export function separateStubs(tracks: readonly RailwayTrack[]): { mainTracks: Ra
   }
 }
 
-/** Finds a short track that ends in nothing, and starts at a junction with another one of this kind. */
+/** Finds a short dead-end track that branches off at a junction where another short dead-end track begins, too. */
 function findStub(tracks: readonly RailwayTrack[]): RailwayTrack | undefined {
   const branchesByEnd = branchesByEndPoint(tracks);
   const isStub = ({ line }: Branch) => {
@@ -123,7 +122,10 @@ export function spreadTracks(tracks: readonly RailwayTrack[]): RailwayTrack[] {
 
 const endsOf = ({ points }: RailwayTrack): [PlanPoint, PlanPoint] => [points[0], points.at(-1)!];
 
-/** Moves a point by half the distance that it lacks from another track. Returns null if it is far enough away. */
+/**
+ * Moves a point away from another track by half of what is missing to the minimum spacing, because the other track
+ * moves by the other half. Returns null if the spacing is sufficient.
+ */
 function moveAwayFrom(otherTrack: Polyline, point: PlanPoint): PlanPoint | null {
   const { point: nearest, distance: gap } = nearestPointOnPolyline(otherTrack, point);
   if (gap < 0.01 || gap >= SPACING.minM - 0.05) return null;

@@ -27,8 +27,8 @@ export type FindPiers = (track: Polyline, everyM: number, range?: TrackRange) =>
 
 /**
  * Returns a function that finds positions for a viaduct's piers, in metres along its track. Piers stand clear of the
- * roads that cross below. They may stand on the median of a road that runs parallel to the track, if its centre line is
- * at least `minOffsetM` away.
+ * roads that cross below. Roads that run parallel to the track may have piers on their median: these must only be
+ * `minOffsetM` away from the centre line of each carriageway.
  */
 export function createPierFinder(roads: readonly { points: Polyline; width: number }[], minOffsetM = 0): FindPiers {
   const roadBounds = indexRings(

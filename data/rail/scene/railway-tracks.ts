@@ -20,8 +20,8 @@ export function splitAtJunctions(tracks: readonly RailwayTrack[]): RailwayTrack[
 }
 
 /**
- * Joins tracks of the same railway and level where exactly two meet. Platforms cannot be longer than their track, so
- * tracks must not end without need.
+ * Joins tracks of the same railway and level where exactly two meet. In the scene, a platform cannot be longer than its
+ * track, so a track that is mapped in short pieces would shorten the platforms beside it.
  */
 export function joinTracks(tracks: readonly RailwayTrack[]): RailwayTrack[] {
   const joined = new Set(tracks);

@@ -151,8 +151,8 @@ function findPassingLoops(icao: AirportCode, tracks: readonly MappedTrack[]): Se
 }
 
 /**
- * Whether the railway has two tracks at a position. The pieces of a single track meet there, so their nearest points
- * are the same.
+ * Whether the railway has two tracks at a position. Two pieces of a single track that meet at the position do not
+ * count, because both have the same nearest point.
  */
 function hasTwoTracks(tracks: readonly MappedTrack[], position: PlanPoint): boolean {
   const nearestPoints = tracks.map((track) => nearestPointOnPolyline(track.points, position).point);

@@ -15,8 +15,8 @@ const SHOWN_BEYOND_M = 1200;
 const TERMINAL_3: PlanPoint = [-727, 42];
 const FUTURE_STATION = { id: 'A14', name: '機場第三航廈' };
 
-// Distance from the centre line to each main track at the kinds of stations. It applies up to `plateauM` from the
-// station.
+// For each platform layout, the distance from the centre line to each main track. The tracks keep this distance up to
+// `plateauM` before and after the station.
 const STATION_SPREAD: Record<PlatformLayoutKind, { halfGapM: number; plateauM: number }> = {
   side: { halfGapM: 2.2, plateauM: 80 },
   island: { halfGapM: 5.9, plateauM: 80 },

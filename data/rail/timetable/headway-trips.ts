@@ -41,7 +41,7 @@ function callsByTrip(pattern: RailPattern, { periods, first, last }: Headways): 
     }));
 
   // In the morning, the first trains start at stations all along the line. They are computed as trains that left the
-  // terminus before `opening`, without the stations that they would leave before the first published departure there.
+  // terminus before `opening`. Their stops before the first published departure of a station are then removed.
   const trips: Call[][] = [];
   const trainsBeforeOpening = Math.floor(secondsFromTerminus.at(-2)! / headwayAt(opening));
   const firstStart = opening - trainsBeforeOpening * headwayAt(opening);

@@ -25,7 +25,8 @@ const SYSTEMS: Record<RailSystem, { dayKindOf(date: string): DayKind; trips(day:
   TMRT: { dayKindOf: kindByWeekday, trips: (day) => addTrainNumbers(estimateHeadwayTrips('TMRT', day)) },
   KRTC: { dayKindOf: kindByNextDay, trips: (day) => addTrainNumbers(kaohsiungTrips('KRTC', day)) },
   KLRT: { dayKindOf: kindByNextDay, trips: (day) => addTrainNumbers(kaohsiungTrips('KLRT', day)) },
-  // No trips: the published times lack a terminus, and no scene shows the line.
+  // No trips: the records have no times for this line, because the published ones omit an end station. No scene shows
+  // it.
   NTMC: { dayKindOf: kindByWeekday, trips: () => [] },
   THSR: { dayKindOf: () => 'weekday', trips: () => railwayTrips('THSR') },
   TRA: { dayKindOf: () => 'weekday', trips: () => railwayTrips('TRA') },

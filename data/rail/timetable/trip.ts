@@ -3,7 +3,7 @@ import { type RailPattern, type RailService, type RailSystem, stationOf, type Ti
 
 /**
  * A stop of a trip. Times are seconds after midnight of the service day, and continue after the next midnight. `basis`
- * tells where the departure comes from.
+ * tells whether the departure time is published or estimated.
  */
 export type TripStop = { station: string; arrival: number; departure: number; basis: TimeBasis };
 
@@ -40,7 +40,8 @@ export const RUNNING = {
 } satisfies Record<RailSystem, { topKmh: number; dwellS: number }>;
 
 const START_AND_STOP_S = 12; // minimum time lost by accelerating and braking
-// a train arrives at most this much later than its running time requires, and then waits at the platform
+// If the timetable allows more time than the run takes, a train arrives at most this much later than it could, and
+// spends the rest of the time at the platform.
 const MAX_SLACK_S = 60;
 
 /** A stop of which only the departure is known, in seconds after midnight. It may be null at a trip's last station. */

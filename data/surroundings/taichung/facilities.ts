@@ -22,7 +22,10 @@ import { MAP_SNAPSHOT, wayOf } from './extent';
 const LIKELY_HANGARS = { max: 25, fromM2: 400, besidePavementM: 280, fromCoverage: 0.97 };
 /** Maximum distance from the middle of the door side to the pavement. */
 const BEFORE_DOORS_M = 25;
-/** Height in metres as a share of the roof's span, because the map has no heights. */
+/**
+ * The map has no heights. A hangar's height is estimated as `ofSpan` times its roof's span, within `min` and `max`
+ * metres.
+ */
 const HEIGHT = { min: 8, max: 20, ofSpan: 0.3 };
 
 /**

@@ -54,8 +54,8 @@ const PLAZA: PlanBounds[] = [
 const ON_GROUND_M = 0.3;
 
 /**
- * Plans the street in front of the terminals. Returns its surfaces for the scene's code, and the record for the
- * surroundings file.
+ * Plans the street in front of the terminals. `geometry` has its surfaces, which write-tables.ts writes into the
+ * scene's code. `landside` is part of the surroundings file.
  */
 export function planFrontage(roads: StreetRoads) {
   const { detail } = roads;

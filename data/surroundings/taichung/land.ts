@@ -44,8 +44,8 @@ const FAR_WATER = { fromM2: 200_000, exactM: 10 };
 const STREAM_SAMPLE_M = 20;
 
 /**
- * Returns woods, towns and fields. The woods nearest to the airfield come first, because trees are planted in this
- * order.
+ * Returns woods, towns and fields. The woods nearest to the airfield come first, because the scene fills them with
+ * trees in this order until it reaches its maximum number of trees.
  */
 export function buildLandcover(
   patches: readonly LandPatch[],

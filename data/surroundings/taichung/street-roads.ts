@@ -46,8 +46,8 @@ export function carriagewayShiftAt(point: PlanPoint): number {
 }
 
 /**
- * Removes old driveways, splits the street into eight pieces, and separates the roads that the frontage draws
- * (`detail`) from the others (`plain`).
+ * Removes driveways that no longer exist, and splits the street's longest road in two. Separates the roads that
+ * `planFrontage` draws in front of the terminals (`detail`) from all others (`plain`).
  */
 export function prepareStreet(mapped: readonly MappedRoad[]) {
   const existing = mapped.filter(({ kind, points }) => kind !== 'service' || !isOnTerminalSite(points));
@@ -83,8 +83,9 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
 export type StreetRoads = ReturnType<typeof prepareStreet>;
 
 /**
- * Ends a side road at the kerbs of the street, because side roads are drawn slightly higher than the street. Returns the
- * parts that were cut off as `mouths`, which the frontage paves. `streetAt` has the street's roads by their points.
+ * Ends a side road at the kerbs of the street. Otherwise it would cover the street, because side roads are drawn
+ * slightly higher. Returns the parts that were cut off as `mouths`, which `planFrontage` adds to the street's pavement.
+ * `streetAt` has the street's roads by their points.
  */
 function endAtKerbs(road: MappedRoad, streetAt: ReadonlyMap<string, MappedRoad>) {
   const { width } = road;

@@ -12,7 +12,7 @@ import { prepareStreet } from './street-roads';
 import { planWall } from './wall';
 
 // npx tsx data/surroundings/taichung/write-tables.ts: regenerates the tables in the code of the Taichung scene. Run it
-// after the map records have changed. A test fails until then.
+// after the map records have changed. A test fails while the tables are out of date.
 const grounds = readGrounds('RCMQ');
 const roads = readSurroundingRoads(grounds);
 const SCENE = '../../../scene/blocks';
