@@ -433,21 +433,33 @@ function createInstancedMeshes(
     matrix.setPosition((pivot[0] + x) / 2, (pivot[1] + y) / 2 + TUNNEL_MIDDLE_M, (pivot[2] + z) / 2);
   }
 
+  /** Places an upright part below or at the end of a bridge, and stretches it to `height` times its own height. */
+  function setUprightPart(
+    mesh: InstancedMesh,
+    index: number,
+    { x, z, yaw }: Readonly<BridgePose>,
+    footY: number,
+    height = 1,
+  ): void {
+    matrix.makeRotationY(yaw);
+    matrix.scale(scale.set(1, height, 1));
+    matrix.setPosition(x, footY, z);
+    mesh.setMatrixAt(index, matrix);
+  }
+
   function updateInstance(index: number): void {
     const { pivot, motion } = records[index];
-    const { x, y, z, yaw } = motion.pose;
+    const { pose } = motion;
+    const { x, y, z, yaw } = pose;
     const jointX = x + JOINT_BEHIND_M * Math.sin(yaw);
     const jointZ = z + JOINT_BEHIND_M * Math.cos(yaw);
     setTunnelMatrix(pivot, jointX, y, jointZ);
     tunnels.setMatrixAt(index, matrix);
 
-    // The parts at the end of the bridge share this rotation. `setPosition` changes only the position in the matrix.
-    const rotation = matrix.makeRotationY(yaw);
-    cabins.setMatrixAt(index, rotation.setPosition(x, y, z));
-    bogies?.setMatrixAt(index, rotation.setPosition(x, 0, z));
+    setUprightPart(cabins, index, pose, y);
+    if (bogies) setUprightPart(bogies, index, pose, 0);
     const columnHeight = Math.max(MIN_COLUMN_M, y - columnFoot);
-    const rotationAndStretch = rotation.scale(scale.set(1, columnHeight, 1));
-    columns.setMatrixAt(index, rotationAndStretch.setPosition(x, columnFoot, z));
+    setUprightPart(columns, index, pose, columnFoot, columnHeight); // the shape of a column is 1 m high
   }
 
   function uploadInstances(): void {
