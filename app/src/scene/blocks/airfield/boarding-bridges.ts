@@ -389,23 +389,27 @@ function createInstancedMeshes(
   root.userData.runtimeOverlay = true;
   root.visible = records.length > 0;
   const material = new MeshStandardMaterial({ vertexColors: true, roughness: 0.7 });
-  const add = (name: string, geometry: BufferGeometry, seenM = Infinity) => {
+  const addPartMesh = (name: string, geometry: BufferGeometry, maxDistanceM = Infinity) => {
     const mesh = new InstancedMesh(geometry, material, Math.max(1, records.length));
     mesh.name = name;
     mesh.frustumCulled = false;
     mesh.instanceMatrix.setUsage(DynamicDrawUsage);
     mesh.castShadow = false;
     mesh.receiveShadow = true;
-    root.add(hideBeyond(seenM, mesh));
+    root.add(hideBeyond(maxDistanceM, mesh));
     return mesh;
   };
-  const tunnels = add('Boarding bridge tunnels', buildBridgeTunnelGeometry());
-  const cabins = add('Boarding bridge cabins', buildBridgeCabinGeometry({ shape: cabinShape }), DRAW_DISTANCE_M.cabins);
-  const columns = add('Boarding bridge columns', buildDriveColumnGeometry(), DRAW_DISTANCE_M.wheels);
+  const tunnels = addPartMesh('Boarding bridge tunnels', buildBridgeTunnelGeometry());
+  const cabins = addPartMesh(
+    'Boarding bridge cabins',
+    buildBridgeCabinGeometry({ shape: cabinShape }),
+    DRAW_DISTANCE_M.cabins,
+  );
+  const columns = addPartMesh('Boarding bridge columns', buildDriveColumnGeometry(), DRAW_DISTANCE_M.wheels);
   const bogies =
     bogieColor === undefined
       ? null
-      : add('Boarding bridge bogies', buildBogieGeometry(bogieColor), DRAW_DISTANCE_M.wheels);
+      : addPartMesh('Boarding bridge bogies', buildBogieGeometry(bogieColor), DRAW_DISTANCE_M.wheels);
   const meshes = [tunnels, cabins, columns, ...(bogies ? [bogies] : [])];
   const columnFoot = bogies ? BOGIE_TOP_M : 0;
 

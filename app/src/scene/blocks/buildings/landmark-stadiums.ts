@@ -194,14 +194,15 @@ const toPoint = ([x, z]: PlanPoint, y: number): Point => [x, y, z];
 /** Returns the first point at which a ray from a point meets the ring. */
 function findRayHit([x, z]: PlanPoint, angle: number, ring: Polyline): PlanPoint | undefined {
   const [dirX, dirZ] = [Math.cos(angle), Math.sin(angle)];
-  let nearest = Infinity;
+  let minDistance = Infinity;
   for (const [from, to] of edgesOf(ring)) {
-    const [sideX, sideZ] = [to[0] - from[0], to[1] - from[1]];
-    const [offX, offZ] = [from[0] - x, from[1] - z];
-    const cross = dirX * sideZ - dirZ * sideX;
-    const distance = (offX * sideZ - offZ * sideX) / cross;
-    const share = (offX * dirZ - offZ * dirX) / cross;
-    if (distance > 0 && share >= 0 && share <= 1 && distance < nearest) nearest = distance;
+    const [edgeX, edgeZ] = [to[0] - from[0], to[1] - from[1]];
+    const [toEdgeX, toEdgeZ] = [from[0] - x, from[1] - z];
+    const crossProduct = dirX * edgeZ - dirZ * edgeX;
+    const distance = (toEdgeX * edgeZ - toEdgeZ * edgeX) / crossProduct; // along the ray
+    const shareOfEdge = (toEdgeX * dirZ - toEdgeZ * dirX) / crossProduct;
+    const meetsEdge = distance > 0 && shareOfEdge >= 0 && shareOfEdge <= 1;
+    if (meetsEdge && distance < minDistance) minDistance = distance;
   }
-  return nearest < Infinity ? [x + dirX * nearest, z + dirZ * nearest] : undefined;
+  return minDistance < Infinity ? [x + dirX * minDistance, z + dirZ * minDistance] : undefined;
 }

@@ -43,12 +43,12 @@ export function buildRibbonsGeometry(lines: readonly Polyline[], width: number, 
   const strips = lines.map((line) => ribbonCorners(line, width, height));
   const positions = new Float32Array(strips.reduce((sum, strip) => sum + strip.length, 0));
   const index: number[] = [];
-  let first = 0;
+  let firstVertex = 0;
   for (const strip of strips) {
-    positions.set(strip, first * 3);
+    positions.set(strip, firstVertex * 3);
     const stripIndex = createRibbonIndex(strip.length / 6);
-    for (let i = 0; i < stripIndex.length; i++) index.push(first + stripIndex[i]);
-    first += strip.length / 3;
+    for (let i = 0; i < stripIndex.length; i++) index.push(firstVertex + stripIndex[i]);
+    firstVertex += strip.length / 3;
   }
   return createSmoothGeometry(positions, index);
 }
