@@ -389,23 +389,27 @@ function createInstancedMeshes(
   root.userData.runtimeOverlay = true;
   root.visible = records.length > 0;
   const material = new MeshStandardMaterial({ vertexColors: true, roughness: 0.7 });
-  const add = (name: string, geometry: BufferGeometry, seenM = Infinity) => {
+  const addPartMesh = (name: string, geometry: BufferGeometry, maxDistanceM = Infinity) => {
     const mesh = new InstancedMesh(geometry, material, Math.max(1, records.length));
     mesh.name = name;
     mesh.frustumCulled = false;
     mesh.instanceMatrix.setUsage(DynamicDrawUsage);
     mesh.castShadow = false;
     mesh.receiveShadow = true;
-    root.add(hideBeyond(seenM, mesh));
+    root.add(hideBeyond(maxDistanceM, mesh));
     return mesh;
   };
-  const tunnels = add('Boarding bridge tunnels', buildBridgeTunnelGeometry());
-  const cabins = add('Boarding bridge cabins', buildBridgeCabinGeometry({ shape: cabinShape }), DRAW_DISTANCE_M.cabins);
-  const columns = add('Boarding bridge columns', buildDriveColumnGeometry(), DRAW_DISTANCE_M.wheels);
+  const tunnels = addPartMesh('Boarding bridge tunnels', buildBridgeTunnelGeometry());
+  const cabins = addPartMesh(
+    'Boarding bridge cabins',
+    buildBridgeCabinGeometry({ shape: cabinShape }),
+    DRAW_DISTANCE_M.cabins,
+  );
+  const columns = addPartMesh('Boarding bridge columns', buildDriveColumnGeometry(), DRAW_DISTANCE_M.wheels);
   const bogies =
     bogieColor === undefined
       ? null
-      : add('Boarding bridge bogies', buildBogieGeometry(bogieColor), DRAW_DISTANCE_M.wheels);
+      : addPartMesh('Boarding bridge bogies', buildBogieGeometry(bogieColor), DRAW_DISTANCE_M.wheels);
   const meshes = [tunnels, cabins, columns, ...(bogies ? [bogies] : [])];
   const columnFoot = bogies ? BOGIE_TOP_M : 0;
 
@@ -433,21 +437,33 @@ function createInstancedMeshes(
     matrix.setPosition((pivot[0] + x) / 2, (pivot[1] + y) / 2 + TUNNEL_MIDDLE_M, (pivot[2] + z) / 2);
   }
 
+  /** Places an upright part below or at the end of a bridge, and stretches it to `height` times its own height. */
+  function setUprightPart(
+    mesh: InstancedMesh,
+    index: number,
+    { x, z, yaw }: Readonly<BridgePose>,
+    footY: number,
+    height = 1,
+  ): void {
+    matrix.makeRotationY(yaw);
+    matrix.scale(scale.set(1, height, 1));
+    matrix.setPosition(x, footY, z);
+    mesh.setMatrixAt(index, matrix);
+  }
+
   function updateInstance(index: number): void {
     const { pivot, motion } = records[index];
-    const { x, y, z, yaw } = motion.pose;
+    const { pose } = motion;
+    const { x, y, z, yaw } = pose;
     const jointX = x + JOINT_BEHIND_M * Math.sin(yaw);
     const jointZ = z + JOINT_BEHIND_M * Math.cos(yaw);
     setTunnelMatrix(pivot, jointX, y, jointZ);
     tunnels.setMatrixAt(index, matrix);
 
-    // The parts at the end of the bridge share this rotation. `setPosition` changes only the position in the matrix.
-    const rotation = matrix.makeRotationY(yaw);
-    cabins.setMatrixAt(index, rotation.setPosition(x, y, z));
-    bogies?.setMatrixAt(index, rotation.setPosition(x, 0, z));
+    setUprightPart(cabins, index, pose, y);
+    if (bogies) setUprightPart(bogies, index, pose, 0);
     const columnHeight = Math.max(MIN_COLUMN_M, y - columnFoot);
-    const rotationAndStretch = rotation.scale(scale.set(1, columnHeight, 1));
-    columns.setMatrixAt(index, rotationAndStretch.setPosition(x, columnFoot, z));
+    setUprightPart(columns, index, pose, columnFoot, columnHeight); // the shape of a column is 1 m high
   }
 
   function uploadInstances(): void {

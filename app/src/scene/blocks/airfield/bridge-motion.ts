@@ -44,13 +44,14 @@ export function createBridgeTipMotion(
   let elapsed = duration;
   let state: BridgeTipMotion['state'] = 'idle';
 
-  function set(next: Readonly<BridgePose>, dock: boolean): void {
-    const isDocking = state === 'docking' || state === 'docked';
-    if (isDocking === dock && isSamePose(next, target)) return;
+  function startMoveTo(newTarget: Readonly<BridgePose>, shouldDock: boolean): void {
+    const isDockingOrDocked = state === 'docking' || state === 'docked';
+    const isAlreadyStarted = isDockingOrDocked === shouldDock && isSamePose(newTarget, target);
+    if (isAlreadyStarted) return;
     Object.assign(start, pose);
-    Object.assign(target, next);
+    Object.assign(target, newTarget);
     elapsed = 0;
-    state = dock ? 'docking' : 'retracting';
+    state = shouldDock ? 'docking' : 'retracting';
   }
 
   function update(dt: number): boolean {
@@ -69,8 +70,8 @@ export function createBridgeTipMotion(
     get ready() {
       return state === 'idle';
     },
-    set,
-    home: () => set(home, false),
+    set: startMoveTo,
+    home: () => startMoveTo(home, false),
     update,
   };
 }

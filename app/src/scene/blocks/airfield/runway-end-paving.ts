@@ -28,14 +28,14 @@ export function buildRunwayEndPaving(group: Object3D, runway: SceneFeature, heig
     const length = distance(end, oppositeEnd);
     const outwardDirection: PlanPoint = [(end[0] - oppositeEnd[0]) / length, (end[1] - oppositeEnd[1]) / length];
     const toScene = ([outward, right]: PlanPoint) => offsetPoint(end, outwardDirection, outward, right);
-    const add = (mesh: Mesh, name: string) => {
+    const addToGroup = (mesh: Mesh, name: string) => {
       mesh.name = `RWY ${designator} ${name}`;
       mesh.receiveShadow = true;
       Object.assign(mesh.userData, endPavingUserData);
       group.add(mesh);
     };
     for (const [color, outline] of entry.pavements) {
-      add(
+      addToGroup(
         new Mesh(buildPolygonGeometry([[outline.map(toScene)]], height), getPavingMaterial(color)),
         'non-operational end paving',
       );
@@ -43,7 +43,7 @@ export function buildRunwayEndPaving(group: Object3D, runway: SceneFeature, heig
     const width = entry.width ?? CHEVRON_M;
     const strokes = entry.paths.map((path) => buildRibbonGeometry(path.map(toScene), width, height + PAINT_ABOVE_M));
     chevronPaint ??= new MeshStandardMaterial({ color: 0xe4bd62, roughness: 0.86 });
-    add(new Mesh(mergeAndDispose(strokes), chevronPaint), 'yellow runway-end chevrons');
+    addToGroup(new Mesh(mergeAndDispose(strokes), chevronPaint), 'yellow runway-end chevrons');
   });
 }
 

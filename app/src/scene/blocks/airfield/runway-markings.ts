@@ -110,9 +110,10 @@ export function planRunwayPaintStrokes(
 
   const distanceBetweenThresholds = second.along - first.along;
   thresholds.forEach((threshold, index) => {
+    const isAtRunwayStart = index === 0; // the markings at the other end are turned by 180 degrees
     const paint = (kind: RunwayPaintKind, from: ThresholdPoint, to: ThresholdPoint, strokeWidth: number) => {
       const toPoint = ([along, across]: ThresholdPoint) =>
-        index === 0 ? pointAt(threshold.along + along, across) : pointAt(threshold.along - along, -across);
+        isAtRunwayStart ? pointAt(threshold.along + along, across) : pointAt(threshold.along - along, -across);
       strokes.push({
         kind,
         points: [toPoint(from), toPoint(to)],
@@ -121,7 +122,7 @@ export function planRunwayPaintStrokes(
       });
     };
     paintStripes(paint, width);
-    paintDisplacedThreshold(paint, width, index === 0 ? threshold.along : length - threshold.along);
+    paintDisplacedThreshold(paint, width, isAtRunwayStart ? threshold.along : length - threshold.along);
     paintDesignation(paint, threshold.ref);
     for (const across of [-AIMING_BARS_M.fromCenterLine, AIMING_BARS_M.fromCenterLine])
       paint('aiming-point', [aiming, across], [aiming + AIMING_BARS_M.length, across], AIMING_BARS_M.width);

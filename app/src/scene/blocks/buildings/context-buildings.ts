@@ -155,7 +155,7 @@ export function* buildContextBuildingSteps(
     const { first, end } = blocks.add(building.points, base, top);
     if (facadeArea) applyFacadeAttributes(geometry, building, hasDetailedFacade(building), first);
     if (isLit) getOrAddAttribute(geometry, 'cityUse', Uint8Array, 1).fill(windowUse, first, end);
-    if (softEdges) setOpacity(geometry, opacity, first, end);
+    if (softEdges) setWhiteWithOpacity(geometry, opacity, first, end);
   }
 
   const facadeBuildings: FarBuilding[] = [];
@@ -234,7 +234,7 @@ export function* buildContextBuildingSteps(
 }
 
 /** Colours the vertices from `first` up to, but not including, `end` white, with the given opacity. */
-function setOpacity(geometry: BufferGeometry, opacity: number, first: number, end: number): void {
+function setWhiteWithOpacity(geometry: BufferGeometry, opacity: number, first: number, end: number): void {
   const colors = getOrAddAttribute(geometry, 'color', Uint8Array, 4, true);
   colors.fill(255, first * 4, end * 4);
   const alpha = Math.round(255 * opacity);

@@ -127,12 +127,15 @@ function addPlace(
   };
 }
 
+/** Returns the width of a road or runway, which the data store in the field `height`. */
+const getWidth = ({ height: width = 0 }: ContextFeature): number => width;
+
 /** Builds the geometries of the roads, grouped by tile. */
 function buildRoadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight) {
   const tiles = new Map<string, { paving: BufferGeometry[]; paint: BufferGeometry[] }>();
   const surfaceAt: GroundHeight = (x, z) => heightAt(x, z) + ROAD.raise;
   for (const road of roads) {
-    const { points, paint, height: width = 0 } = road;
+    const { points, paint } = road;
     const key = boundsCentre(points)
       .map((middle) => Math.floor(middle / ROAD.tileM))
       .join();
@@ -140,7 +143,7 @@ function buildRoadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight
     tiles.set(key, tile);
     const line = resample(points, ROAD.stepM);
     const heights = line.map(([x, z]) => surfaceAt(x, z));
-    tile.paving.push(buildRibbonGeometry(line, width, heights));
+    tile.paving.push(buildRibbonGeometry(line, getWidth(road), heights));
     if (paint) tile.paint.push(...buildDashes(line, surfaceAt, ROAD_DASHES));
   }
   return tiles;
@@ -153,7 +156,8 @@ function buildRunway(
   runway: ContextFeature,
   heightAt: GroundHeight,
 ): void {
-  const { points, height: width = 0 } = runway;
+  const { points } = runway;
+  const width = getWidth(runway);
   const surfaceAt: GroundHeight = (x, z) =>
     RUNWAY.raise + highestGroundUnderRoad(heightAt, x, z, RUNWAY.widthFactor * width);
   const line = resample(points, RUNWAY.stepM);

@@ -269,12 +269,13 @@ export function createDistantBlockLod({
    */
   function buildForFirstFrame(): boolean {
     const builtBefore = stats.built;
-    makeUpdateDue();
+    makeUpdateDue(); // otherwise `update` would do nothing if the last one was a moment ago
     update(0);
     makeUpdateDue(); // the next frame's update must not wait for its interval
     let hasBuiltSomething = stats.built > builtBefore;
     while (buildNextDetailSlice()) hasBuiltSomething = true;
-    return !hasBuiltSomething;
+    const isComplete = !hasBuiltSomething;
+    return isComplete;
   }
 
   /** Whether the details of a block are too small on the screen to be seen, even where it is nearest to the camera. */

@@ -135,6 +135,9 @@ function buildDiamond(
   }
 }
 
+/** A line across a sector of the stands. `depth` is 0 at the field and 1 at the outer wall. */
+type SectorEdge = { depth: number; y: number };
+
 function buildStands(
   shapes: MergedShapes,
   materials: LandmarkMaterials,
@@ -153,28 +156,15 @@ function buildStands(
     if (!start.inner || !start.outer || !end.inner || !end.outer) continue;
     const { inner: startInner, outer: startOuter } = start;
     const { inner: endInner, outer: endOuter } = end;
-    /**
-     * Adds a surface across the whole sector, between two shares of its depth. Share 0 lies at the field, and share 1
-     * at the outer wall.
-     */
-    function addSurface(
-      material: LandmarkMaterial,
-      fromShare: number,
-      fromHeight: number,
-      toShare: number,
-      toHeight: number,
-    ): void {
-      const pointOnStartSide = (share: number, height: number) =>
-        toPoint(lerpPlanPoint(startInner, startOuter, share), height);
-      const pointOnEndSide = (share: number, height: number) =>
-        toPoint(lerpPlanPoint(endInner, endOuter, share), height);
-      shapes.quad(
-        pointOnStartSide(fromShare, fromHeight),
-        pointOnEndSide(fromShare, fromHeight),
-        pointOnEndSide(toShare, toHeight),
-        pointOnStartSide(toShare, toHeight),
-        materials[material],
-      );
+    const getEnds = ({ depth, y }: SectorEdge): [Point, Point] => [
+      toPoint(lerpPlanPoint(startInner, startOuter, depth), y),
+      toPoint(lerpPlanPoint(endInner, endOuter, depth), y),
+    ];
+    /** Adds a surface between two edges that run across the whole sector. */
+    function addSurface(material: LandmarkMaterial, firstEdge: SectorEdge, secondEdge: SectorEdge): void {
+      const [firstStart, firstEnd] = getEnds(firstEdge);
+      const [secondStart, secondEnd] = getEnds(secondEdge);
+      shapes.quad(firstStart, firstEnd, secondEnd, secondStart, materials[material]);
     }
 
     const isMainStand = Math.sin(((k + 0.5) * 2 * Math.PI) / SECTORS) > 0.05;
@@ -182,16 +172,16 @@ function buildStands(
     const isStairs = k % 6 === 0;
     const seatMaterial = isMainStand || k % 14 < 7 ? 'track' : 'redTile';
     const top = level + STANDS.wallM + STANDS.stepM * rowCount;
-    addSurface('green', 0, level, 0, level + STANDS.wallM);
+    addSurface('green', { depth: 0, y: level }, { depth: 0, y: level + STANDS.wallM });
     for (let row = 0; row < rowCount; row += 1) {
       const rowY = level + STANDS.wallM + STANDS.stepM * row;
       const [front, back] = [row / rowCount, (row + 1) / rowCount];
-      addSurface(isStairs ? 'stone' : seatMaterial, front, rowY, back, rowY);
-      addSurface('stone', back, rowY, back, rowY + STANDS.stepM);
+      addSurface(isStairs ? 'stone' : seatMaterial, { depth: front, y: rowY }, { depth: back, y: rowY });
+      addSurface('stone', { depth: back, y: rowY }, { depth: back, y: rowY + STANDS.stepM });
     }
-    addSurface('stone', 1, level, 1, top);
+    addSurface('stone', { depth: 1, y: level }, { depth: 1, y: top });
     if (!isMainStand) continue;
-    addSurface('silver', 0.53, top + 5.7, 1, top + 4.5);
+    addSurface('silver', { depth: 0.53, y: top + 5.7 }, { depth: 1, y: top + 4.5 }); // the roof
     if (k % 4 === 0) {
       const [x, z] = lerpPlanPoint(startInner, startOuter, 0.94);
       shapes.column(x, top - 0.8, z, 5.8, 0.32, 0.42, 6, materials.silver);
@@ -204,14 +194,15 @@ const toPoint = ([x, z]: PlanPoint, y: number): Point => [x, y, z];
 /** Returns the first point at which a ray from a point meets the ring. */
 function findRayHit([x, z]: PlanPoint, angle: number, ring: Polyline): PlanPoint | undefined {
   const [dirX, dirZ] = [Math.cos(angle), Math.sin(angle)];
-  let nearest = Infinity;
+  let minDistance = Infinity;
   for (const [from, to] of edgesOf(ring)) {
-    const [sideX, sideZ] = [to[0] - from[0], to[1] - from[1]];
-    const [offX, offZ] = [from[0] - x, from[1] - z];
-    const cross = dirX * sideZ - dirZ * sideX;
-    const distance = (offX * sideZ - offZ * sideX) / cross;
-    const share = (offX * dirZ - offZ * dirX) / cross;
-    if (distance > 0 && share >= 0 && share <= 1 && distance < nearest) nearest = distance;
+    const [edgeX, edgeZ] = [to[0] - from[0], to[1] - from[1]];
+    const [toEdgeX, toEdgeZ] = [from[0] - x, from[1] - z];
+    const crossProduct = dirX * edgeZ - dirZ * edgeX;
+    const distance = (toEdgeX * edgeZ - toEdgeZ * edgeX) / crossProduct; // along the ray
+    const shareOfEdge = (toEdgeX * dirZ - toEdgeZ * dirX) / crossProduct;
+    const meetsEdge = distance > 0 && shareOfEdge >= 0 && shareOfEdge <= 1;
+    if (meetsEdge && distance < minDistance) minDistance = distance;
   }
-  return nearest < Infinity ? [x + dirX * nearest, z + dirZ * nearest] : undefined;
+  return minDistance < Infinity ? [x + dirX * minDistance, z + dirZ * minDistance] : undefined;
 }

@@ -181,7 +181,10 @@ export const GROUND_KINDS = {
       diffuseColor.rgb = mix(groundLand, groundColour, groundHere.b);`,
   },
   lawn: { depth: 7, surface: 'diffuseColor.rgb *= 0.80 + 0.24 * groundFine.r + 0.10 * groundBroad.g;' },
-  /** The floor of a basin: grass on the airfield, built-up where lamps shine, wooded on the hills. */
+  /**
+   * Ground of a city between hills: grass on the airfield, forest on the hills, built-up elsewhere. Built-up areas are
+   * recognized by the light of their street lamps.
+   */
   basin: {
     depth: 12,
     surface: /* glsl */ `

@@ -185,7 +185,7 @@ export function createPlanTexture({ columns, rows }: PlanGrid, layers: readonly 
   const channels = layers.length;
   const pixels = new Uint8Array(columns * rows * channels);
   layers.forEach((values, channel) => {
-    for (let i = 0; i < values.length; i++) pixels[i * channels + channel] = 255 * Math.min(1, values[i]!) + 0.5;
+    for (let i = 0; i < values.length; i++) pixels[i * channels + channel] = 255 * Math.min(1, values[i]!) + 0.5; // rounds
   });
   const texture = new DataTexture(pixels, columns, rows, channels === 1 ? RedFormat : RGBAFormat);
   texture.unpackAlignment = 1;

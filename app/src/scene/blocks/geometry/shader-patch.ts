@@ -30,12 +30,12 @@ export function addShaderPatchWithScenePosition(
   key: string,
   patch: (shader: WebGLProgramParametersWithUniforms) => void,
 ): void {
-  const isEarlierPatchSafeToMerge = !hasShaderPatch(material) || isPatchSafeToMerge(material);
+  const couldMeshesBeMerged = !hasShaderPatch(material) || isPatchSafeToMerge(material);
   addShaderPatch(material, key, (shader) => {
     passScenePosition(shader);
     patch(shader);
   });
-  if (isEarlierPatchSafeToMerge) markPatchAsSafeToMerge(material);
+  if (couldMeshesBeMerged) markPatchAsSafeToMerge(material); // again, because `addShaderPatch` removes the mark
 }
 
 const materialsSafeToMerge = new WeakSet<Material>();

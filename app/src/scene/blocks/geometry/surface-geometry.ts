@@ -43,12 +43,12 @@ export function buildRibbonsGeometry(lines: readonly Polyline[], width: number, 
   const strips = lines.map((line) => ribbonCorners(line, width, height));
   const positions = new Float32Array(strips.reduce((sum, strip) => sum + strip.length, 0));
   const index: number[] = [];
-  let first = 0;
+  let firstVertex = 0;
   for (const strip of strips) {
-    positions.set(strip, first * 3);
+    positions.set(strip, firstVertex * 3);
     const stripIndex = createRibbonIndex(strip.length / 6);
-    for (let i = 0; i < stripIndex.length; i++) index.push(first + stripIndex[i]);
-    first += strip.length / 3;
+    for (let i = 0; i < stripIndex.length; i++) index.push(firstVertex + stripIndex[i]);
+    firstVertex += strip.length / 3;
   }
   return createSmoothGeometry(positions, index);
 }
@@ -75,12 +75,12 @@ export function createRibbonIndex(pairs: number): Uint32Array<ArrayBuffer> {
  * −z).
  */
 export function buildPolygonGeometry(polygons: PolygonSet, height: number): BufferGeometry {
-  let maxVertexCount = 0;
-  // Also the maximum number of triangles: a hole with n corners adds up to n + 2 of them.
-  for (const rings of polygons) for (const ring of rings) maxVertexCount += ring.length + 2;
-  const positions = new Float32Array(maxVertexCount * 3);
-  const uvs = new Float32Array(maxVertexCount * 2);
-  const index = new Uint32Array(maxVertexCount * 3);
+  // Upper limit for the number of vertices, and for that of triangles: a hole with n corners adds up to n + 2 triangles.
+  let maxCount = 0;
+  for (const rings of polygons) for (const ring of rings) maxCount += ring.length + 2;
+  const positions = new Float32Array(maxCount * 3);
+  const uvs = new Float32Array(maxCount * 2);
+  const index = new Uint32Array(maxCount * 3);
   let vertexCount = 0;
   let indexCount = 0;
   for (const rings of polygons) {

@@ -125,6 +125,7 @@ export function addFlashers(group: Object3D, flashers: SoftLights, phases: numbe
   const sequenceTime = { value: 0 };
   flashers.geometry.setAttribute('flashPhase', new BufferAttribute(new Float32Array(phases), 1));
   flashers.material.uniforms.sequenceTime = sequenceTime;
+  // In the shader of soft lights, `sector` is the share of the light that reaches the camera, by the light's direction.
   addShaderPatch(flashers.material, 'sequenced-flash', (shader) => {
     shader.vertexShader = shader.vertexShader
       .replace('void main() {', 'attribute float flashPhase;\nuniform float sequenceTime;\nvoid main() {')
@@ -133,16 +134,16 @@ export function addFlashers(group: Object3D, flashers: SoftLights, phases: numbe
         'sector *= max(0.0, 1.0 - fract(2.0 * sequenceTime - flashPhase) / 0.12);\n  vOpacity = sector',
       );
   });
-  const all = [...steady, flashers];
-  for (const lights of all) lights.userData.runtimeLighting = true;
-  group.add(...all);
+  const allLights = [...steady, flashers];
+  for (const lights of allLights) lights.userData.runtimeLighting = true;
+  group.add(...allLights);
 
-  function night(on: boolean): void {
-    for (const lights of all) lights.visible = on;
+  function setNight(isNight: boolean): void {
+    for (const lights of allLights) lights.visible = isNight;
   }
   function update(dt: number): void {
     if (flashers.visible) sequenceTime.value = (sequenceTime.value + clampTimeStep(dt, CLOCK.maxStepS)) % CLOCK.wrapS;
   }
-  night(false);
-  return { night, update };
+  setNight(false);
+  return { night: setNight, update };
 }

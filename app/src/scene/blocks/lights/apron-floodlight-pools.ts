@@ -226,12 +226,12 @@ export function buildApronMasts(
   Object.assign(root.userData, { apronFloodlightPools: pools, masts, gates: pools.map((pool) => pool.gate) });
   parent.add(root);
 
-  function night(on: boolean): void {
-    materials.lens.emissiveIntensity = on ? 2.4 : 0;
-    lights.visible = on;
+  function setNight(isNight: boolean): void {
+    materials.lens.emissiveIntensity = isNight ? 2.4 : 0;
+    lights.visible = isNight;
   }
-  night(false);
-  return { root, night };
+  setNight(false);
+  return { root, night: setNight };
 }
 
 function addMast(

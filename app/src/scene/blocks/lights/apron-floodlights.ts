@@ -40,7 +40,7 @@ const LIT_POOL_FACTOR = 0.8;
 /**
  * A pool with the present positions of its lamp and its centre in the scene. The pools with the lowest `rank` are lit.
  */
-type Candidate = { source: FloodlightSource; lamp: Vector3; aim: Vector3; rank: number };
+type Candidate = { floodlight: FloodlightSource; lamp: Vector3; aim: Vector3; rank: number };
 
 /**
  * Lights the pools near the view with a few real spotlights, which move from mast to mast. Their number never changes,
@@ -61,7 +61,7 @@ export function createApronFloodlights({
   budget?: number;
 }): ApronFloodlights {
   const candidates = findSources(airport.root).map(
-    (source): Candidate => ({ source, lamp: new Vector3(), aim: new Vector3(), rank: 0 }),
+    (floodlight): Candidate => ({ floodlight, lamp: new Vector3(), aim: new Vector3(), rank: 0 }),
   );
   const root = new Group();
   root.name = 'Bounded apron floodlights';
@@ -80,13 +80,13 @@ export function createApronFloodlights({
   function chooseCandidates(): void {
     chosenCandidates.length = 0;
     for (const candidate of candidates) {
-      const { source, lamp, aim } = candidate;
-      if (!isVisibleWithParents(source.node)) continue;
-      updatePositions(candidate);
+      const { floodlight, lamp, aim } = candidate;
+      if (!isVisibleWithParents(floodlight.node)) continue;
+      updateLampAndAim(candidate);
       const distanceToFocus = aim.distanceTo(focus);
       if (distanceToFocus > MAX_DISTANCE_M.fromFocus) continue;
       if (lamp.distanceTo(camera.position) > MAX_DISTANCE_M.fromCamera) continue;
-      const isLit = findSlot(source) !== undefined;
+      const isLit = findSlot(floodlight) !== undefined;
       candidate.rank = distanceToFocus * distanceToFocus * (isLit ? LIT_POOL_FACTOR : 1);
       chosenCandidates.push(candidate);
     }
@@ -94,8 +94,8 @@ export function createApronFloodlights({
     chosenCandidates.length = Math.min(chosenCandidates.length, slots.length);
   }
 
-  function findSlot(source: FloodlightSource | null): FloodlightSlot | undefined {
-    for (const slot of slots) if (slot.source === source) return slot;
+  function findSlot(floodlight: FloodlightSource | null): FloodlightSlot | undefined {
+    for (const slot of slots) if (slot.source === floodlight) return slot;
     return undefined;
   }
 
@@ -104,10 +104,10 @@ export function createApronFloodlights({
   function reassignLights(): void {
     chooseCandidates();
     for (const slot of slots) if (slot.source && !isChosen(slot.source)) slot.source = null;
-    for (const { source, lamp, aim } of chosenCandidates) {
-      const slot = findSlot(source) ?? findFreeSlot();
-      if (slot.source !== source) {
-        slot.source = source;
+    for (const { floodlight, lamp, aim } of chosenCandidates) {
+      const slot = findSlot(floodlight) ?? findFreeSlot();
+      if (slot.source !== floodlight) {
+        slot.source = floodlight;
         slot.light.intensity = 0;
       }
       root.worldToLocal(slot.light.position.copy(lamp));
@@ -115,8 +115,8 @@ export function createApronFloodlights({
     }
   }
 
-  function isChosen(source: FloodlightSource): boolean {
-    for (const candidate of chosenCandidates) if (candidate.source === source) return true;
+  function isChosen(floodlight: FloodlightSource): boolean {
+    for (const candidate of chosenCandidates) if (candidate.floodlight === floodlight) return true;
     return false;
   }
 
@@ -149,14 +149,15 @@ export function createApronFloodlights({
     for (const { light } of slots) light.dispose();
   }
 
-  return { root, slots, sources: candidates.map(({ source }) => source), update, dispose };
+  return { root, slots, sources: candidates.map(({ floodlight }) => floodlight), update, dispose };
 }
 
-function updatePositions({ source: floodlight, lamp, aim }: Candidate): void {
+/** Computes where a floodlight's lamp and the centre of its pool are in the scene now. */
+function updateLampAndAim({ floodlight, lamp, aim }: Candidate): void {
   const { node: mastGroup, pool } = floodlight;
-  const { source: lampInGroup, x: poolX, z: poolZ } = pool;
+  const { source: lampPosition, x: poolX, z: poolZ } = pool; // relative to `mastGroup`
   mastGroup.updateWorldMatrix(true, false);
-  mastGroup.localToWorld(lamp.set(...lampInGroup));
+  mastGroup.localToWorld(lamp.set(...lampPosition));
   mastGroup.localToWorld(aim.set(poolX, 0, poolZ));
   const lampDistance = Math.hypot(lamp.x - aim.x, lamp.z - aim.z);
   const keptShareOfDistance = Math.min(1, MAX_LAMP_DISTANCE_M / lampDistance);

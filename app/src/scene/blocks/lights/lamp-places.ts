@@ -131,8 +131,8 @@ export function* placeLampsInSlices(
       if (isInHouse) return false;
       const passingRoads = findPassingRoads(at, nearby, surfaces);
       if (isBelowLowBridge(passingRoads, y, lamp.height)) return false;
-      const isForMedian = candidateIndex === 0 && (lamp.onMedian ?? false);
-      if (isInLane(passingRoads, y, isForMedian)) return false;
+      const isMedianLamp = candidateIndex === 0 && (lamp.onMedian ?? false);
+      if (isLampFootInLane(passingRoads, y, isMedianLamp)) return false;
       return !groundAt || Math.abs(y - groundAt(...at)) < MAX_FOOTING_GAP_M || canFixToRoad(passingRoads, y);
     });
     positions.push(freeIndex < 0 ? undefined : { foot: lamp.candidates[freeIndex], y, slope: litRoad?.slope ?? 0 });
@@ -161,16 +161,15 @@ function isBelowLowBridge(passingRoads: readonly PassingRoad[], footY: number, l
  * Whether the foot of a lamp lies in a lane. Medians are covered by the roads as they are drawn. A lamp that is meant
  * for a median may therefore stand on a road, but only in its middle or between two carriageways.
  */
-function isInLane(passingRoads: readonly PassingRoad[], footY: number, isForMedian: boolean): boolean {
+function isLampFootInLane(passingRoads: readonly PassingRoad[], footY: number, isMedianLamp: boolean): boolean {
   const roadsAtFoot = passingRoads.filter(
     ({ y: roadY, distanceInsideEdge }) =>
       Math.abs(roadY - footY) < MIN_LEVEL_GAP_M && distanceInsideEdge > LANE_INSET_M,
   );
-  if (!isForMedian) return roadsAtFoot.length > 0;
-  return roadsAtFoot.some((road) => {
-    const isOnMedian = isLampOnCenterLine(road) || roadsAtFoot.some((other) => isLampBetweenCarriageways(road, other));
-    return !isOnMedian;
-  });
+  if (!isMedianLamp) return roadsAtFoot.length > 0;
+  const isOnMedianOf = (road: PassingRoad) =>
+    isLampOnCenterLine(road) || roadsAtFoot.some((other) => isLampBetweenCarriageways(road, other));
+  return !roadsAtFoot.every(isOnMedianOf);
 }
 
 function isLampOnCenterLine({ toCenterX, toCenterZ, isOneWay }: PassingRoad): boolean {

@@ -47,16 +47,16 @@ export function addLampPosts(
   { arm, head }: LampPostStyle,
   materials: { pole: Material; head: Material },
 ): LampPostMeshes {
-  const add = (geometry: BufferGeometry, material: Material) => {
+  const addInstancedMesh = (geometry: BufferGeometry, material: Material) => {
     const mesh = new InstancedMesh(geometry, material, lamps.length);
     mesh.castShadow = false;
     parent.add(hideBeyond(DRAW_DISTANCE_M, mesh));
     return mesh;
   };
   const { radiusTop, radiusFoot, sides } = POLE;
-  const poles = add(new CylinderGeometry(radiusTop, radiusFoot, 1, sides), materials.pole);
-  const arms = add(new BoxGeometry(...arm.size), materials.pole);
-  const heads = add(new BoxGeometry(...head.size), materials.head);
+  const poles = addInstancedMesh(new CylinderGeometry(radiusTop, radiusFoot, 1, sides), materials.pole);
+  const arms = addInstancedMesh(new BoxGeometry(...arm.size), materials.pole);
+  const heads = addInstancedMesh(new BoxGeometry(...head.size), materials.head);
 
   const matrix = new Matrix4();
   const rotation = new Quaternion();

@@ -65,6 +65,7 @@ export type RoadLampTile = {
 export type RoadLampNetwork = {
   root: Group;
   lamps: readonly RoadLampSite[];
+  /** Sets the brightness of the lamps. `street` is 0 (off) to 1. */
   lighting(state: Pick<CityLightingState, 'street'>): void;
   tiles: RoadLampTile[];
   /** `stems`, `heads` and `panes` are the meshes of the first tile. Undefined if there are no lamps. */
@@ -249,19 +250,19 @@ export function* buildRoadLampSteps(
   lights.add(glow);
   Object.assign(root.userData, { tileCount: tiles.length, allocatedDrawBatches: 4 * tiles.length + 1 });
 
-  function lighting({ street }: Pick<CityLightingState, 'street'>): void {
-    lights.visible = street > MIN_VISIBLE_LEVEL;
-    materials.pane.emissiveIntensity = street * roadLampStyle.lensEmission;
-    materials.pool.opacity = street;
-    glow.material.uniforms['brightness']!.value = street * roadLampStyle.glow.brightness;
+  function setBrightness({ street: level }: Pick<CityLightingState, 'street'>): void {
+    lights.visible = level > MIN_VISIBLE_LEVEL;
+    materials.pane.emissiveIntensity = level * roadLampStyle.lensEmission;
+    materials.pool.opacity = level;
+    glow.material.uniforms['brightness']!.value = level * roadLampStyle.glow.brightness;
   }
-  lighting({ street: 0 });
+  setBrightness({ street: 0 });
   parent.add(root);
   const [first] = tiles;
   return {
     root,
     lamps,
-    lighting,
+    lighting: setBrightness,
     tiles,
     glow,
     ...(first && { stems: first.stems, heads: first.heads, panes: first.panes }),

@@ -29,6 +29,7 @@ export function createSoftLightPool() {
   const vector = new Vector3();
   let count = 0;
 
+  /** Writes an attribute of the light that is being added. `attribute` is its index in `ATTRIBUTES`. */
   function write({ x, y, z }: Vector3, attribute: number): void {
     const at = count * STRIDE + attribute * 3;
     values[at] = x;

@@ -19,7 +19,8 @@ export type RoadEnd = { point: PlanPoint; height: number; width: number };
 export type DashStyle = { minRoadWidthM: number; minSegmentM: number; startM: number };
 
 const DASH = { length: 5, width: 0.16, raise: 0.025 };
-const MAX_DEVIATION_M = { plan: 0.05, height: 0.01 }; // less than the height of the paint above the pavement
+/** `height` must be less than `DASH.raise`. Otherwise the simplified pavement could cover the paint. */
+const MAX_DEVIATION_M = { plan: 0.05, height: 0.01 };
 const JOINT_SIDES = 8;
 const MIN_CLEARANCE_M = 0.05; // between a road and the ground, anywhere along a segment
 

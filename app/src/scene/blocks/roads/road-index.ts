@@ -171,7 +171,7 @@ function doesRoadGoOn<Kind extends Road>(
 const isStraightJoin = (one: PlanPoint, other: PlanPoint): boolean =>
   one[0] * other[0] + one[1] * other[1] < -MIN_STRAIGHT_COSINE;
 
-/** Returns the unit vector that points from one end of a span towards its other end. */
+/** Returns the unit vector from one end of a span towards its other end. `end` is 0 for `a` and 1 for `b`. */
 function getDirectionFrom({ a, b }: RoadSpan<Road>, end: number): PlanPoint {
   const [from, to] = end === 0 ? [a, b] : [b, a];
   const length = distance(from, to) || 1;

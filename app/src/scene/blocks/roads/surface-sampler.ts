@@ -19,7 +19,10 @@ const MAX_AIRPORT_DISTANCE_M = 1500; // from the nearest bus stop of the airport
 const MAX_ROADSIDE_M = 12;
 const INDEX_MARGIN_M = 15; // slightly more than `MAX_ROADSIDE_M`
 
-/** One segment of a road. `segmentEnd` is the index of `b` in the road's points, `reach` is half the road's width. */
+/**
+ * One segment of a road, from `a` to `b`. `segmentEnd` is the index of `b` in `road.points`, and `reach` is half the
+ * road's width.
+ */
 type IndexedSegment = { road: RoadSegment; segmentEnd: number; a: PlanPoint; b: PlanPoint; reach: number };
 
 /** Returns the roads of the city or the surroundings, or the airport's own where there are none. */
