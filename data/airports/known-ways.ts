@@ -3,9 +3,9 @@ import { roundPoint } from '../lib/plan';
 import { MIN_STEP_M, replacePoint, type TaxiLine } from './taxi-network';
 
 /**
- * A taxiway that the app looks up by its id. `nodes` are points with a fixed position and a fixed index on it, in
- * ascending order. The mapped centre line is moved onto them. Between nodes with consecutive indices there are no other
- * points.
+ * A taxiway that the app looks up by its id. The app also refers to some of its points by their index. `nodes` lists
+ * these points in ascending order, and the mapped centre line is moved onto them. Between nodes with consecutive
+ * indices there are no other points.
  */
 export type KnownTaxiway = {
   id: string;

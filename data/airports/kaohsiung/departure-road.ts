@@ -50,7 +50,8 @@ const DOMESTIC_EXIT: ElevatedRoad = {
 };
 
 const FOOTBRIDGE_WAY = 'w119613288';
-const FOOTBRIDGE_BEHIND_FRONT_M = 4; // the map ends the footbridge at the very corner of the hall
+// The map ends the footbridge exactly at the hall's front corner, so its end is moved this far along the side wall.
+const FOOTBRIDGE_BEHIND_FRONT_M = 4;
 
 export const createDeparturePaths = (): ElevatedRoadPath[] => [DEPARTURE_ROAD, DOMESTIC_EXIT].map(createElevatedPath);
 

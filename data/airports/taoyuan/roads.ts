@@ -18,9 +18,9 @@ type Zone = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
 
 type LocalZone = { frame: TerminalFrameName; zone: Zone };
 
-// The roads at the terminals' kerbs are some metres off on the map. Road points within a zone of a terminal's frame
-// move to the x that `toX` returns, which may lean along the building. `road` is for roads that only run along the
-// kerb, with as many lanes as fit between the kerbs.
+// The roads at the terminals' kerbs are some metres off on the map. Road points within a zone of a terminal's frame get
+// the x that `toX` returns for their z. `road` has the width and the lanes that fit between the kerbs, for roads that
+// only run along the kerb.
 const KERB_LINES: readonly (LocalZone & { toX: (z: number) => number; road?: Pick<RoadSegment, 'width' | 'lanes'> })[] =
   [
     { frame: 'T1', zone: [75, 93, -116, 116], toX: () => 103.5 }, // beyond the canopy on the side of P1
@@ -186,7 +186,7 @@ const fitToTerminals = (road: RoadSegment): RoadSegment => ({
   points: moveBesideModels(road.points),
 });
 
-/** Moves streets away from metro stations, which stand on medians that the map draws too narrow, and from houses. */
+/** Moves streets away from houses and metro stations. The stations stand on medians, which the map draws too narrow. */
 const moveAwayFromBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
   bendStreets(roads, taoyuanContext(), taoyuanMetroRows(), isOnCoreBorder);
 
@@ -194,8 +194,8 @@ const moveAwayFromBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
 export const moveBesideModels = (road: Polyline): Polyline => splitAtKerbZones(road).map(moveToBuiltPosition);
 
 /**
- * Splits roads at hairpins. The map has the two roads in front of Terminal 1 as a single one, which turns back where
- * both meet the terminals' roads.
+ * Splits roads at hairpins. The map has the two roads in front of Terminal 1 as one line, which runs along the first
+ * road, turns back and runs along the second one.
  */
 function splitAtHairpins(road: RoadSegment): RoadSegment[] {
   const { points } = road;
