@@ -15,8 +15,8 @@ export type KnownTaxiway = {
   /** The taxiway ends at its last node. */
   endsAtLastNode?: boolean;
   /**
-   * The line after its last node is also listed as a separate taxiway. The app leaves out the next segment of the known
-   * taxiway for jets, which would otherwise cut the network there.
+   * The line after the last node is also listed as a separate taxiway. For jets, the app removes the known taxiway's
+   * segment after this node. Without the separate copy, the network would be cut there.
    */
   repeatsLineAfterLastNode?: boolean;
   /** Another point on the taxiway. It identifies the line where several lines have the same nodes. */

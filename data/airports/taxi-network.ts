@@ -81,7 +81,7 @@ function snapToRunway(point: PlanPoint, runways: readonly Polyline[]): PlanPoint
   return roundPoint(point);
 }
 
-// Minimum distance of exits from a runway's ends, because a landing aircraft must stop before these.
+// Minimum distance of exits from a runway's ends. An aircraft that has landed must leave the runway before its end.
 const LAST_EXIT_M = 32;
 
 function keepFromRunwayEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {

@@ -19,7 +19,9 @@ const LEVELS = { ground: 0.08, domestic: 4, departures: 12, landing: 12.08 };
 type ElevatedRoad = {
   ways: [number, ...number[]];
   width: number;
-  /** Number of mapped points. `heights` is only valid for these. */
+  /**
+   * Expected number of mapped points. `heights` refers to points by their index, so it is only valid for this number.
+   */
   pointCount: number;
   /** Heights of the deck at some of the points. Between them it changes evenly. */
   heights: [pointIndex: number, height: number][];

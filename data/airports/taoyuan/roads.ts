@@ -55,7 +55,7 @@ function centreLineZ(x: number): number {
 const SHIFTED_ZONES: readonly (LocalZone & { to: (x: number, z: number) => PlanPoint })[] = [
   // On the map, the two roads south of Terminal 3 are where its concourse will stand. They move towards the terminal.
   { frame: 'T3', zone: [-290, 345, 150, 240], to: (x, z) => [x, 156 + 0.6 * (z - centreLineZ(x))] },
-  // The drive around car park 1 keeps its distance from the road beside it, which has moved towards it.
+  // The road beside car park 1 has moved towards it, so the drive around the car park moves, too.
   { frame: 'T1', zone: [112, 130, -110, 112], to: (x, z) => [x + 8, z] },
   // The road from the south passage of Terminal 2 to its arrivals road, around the corner of the podium.
   { frame: 'T2', zone: [-62, -57, 110, 115], to: (x, z) => [x - 7, z + 3] },
@@ -72,7 +72,7 @@ const REMOVED_DRIVES: readonly LocalZone[] = [
 ];
 
 // The four lanes of the departures deck of Terminal 2, in the terminal's frame. `xPerZ` is the slope of its centre line
-// in plan. The scene moves this road 6 m towards the terminal, onto the modelled deck.
+// in plan. The app moves this road 6 m towards the terminal, so here it is 6 m too far away.
 const DEPARTURES_DECK = { centreX: -84.255 - 6, xPerZ: -0.00903, halfLength: 88, width: 14.5, height: 8.43 };
 const deckX = (z: number) => DEPARTURES_DECK.centreX + DEPARTURES_DECK.xPerZ * z;
 /** Whether a road is the mapped departures deck, which `FORECOURT` replaces. */
