@@ -12,12 +12,12 @@ import { type AirfieldShape, readAirfield } from '../lib/airport-map';
 import { round2, roundPoint } from '../lib/plan';
 import { joinTaxiways, type TaxiLine } from './taxi-network';
 
-/** Details of a runway that the table of runways lacks, in metres. */
+/** What `runwayGeometry` does not say about a runway. Lengths are in metres. */
 export type RunwayExtras = {
   displaced?: SceneFeature['displaced'];
   /**
-   * Distance of each threshold from the end of the paving beside it: at the runway's first point, then at its second
-   * one. Taoyuan's runways have only `displaced`.
+   * How far each threshold is from the end of the runway's paving: first the threshold at the runway's first point,
+   * then the one at its second point. Taoyuan's runways have `displaced` instead.
    */
   thresholdsFromEndsM?: [atFirstPoint: number, atSecondPoint: number];
 };
@@ -62,7 +62,7 @@ export type AirfieldLines = {
   selectOpenParts?: (line: PlacedLine) => PlacedLine[];
   /** Returns false for lines that belong to another airfield or no longer exist. Defaults to keeping all. */
   shouldKeep?: (line: PlacedLine) => boolean;
-  /** A point on each taxiway that the map has, but no chart. */
+  /** One point on each mapped taxiway that no official chart shows. The app neither draws nor uses these taxiways. */
   unconfirmed?: Polyline;
   /**
    * Lines that the map lacks, in scene metres. If one starts where a mapped line of the same name ends, it extends that

@@ -11,7 +11,7 @@ import { buildTaichungData } from './taichung/taichung';
 import { buildTaoyuanData } from './taoyuan/taoyuan';
 
 const BUILDERS = {
-  RCSS: buildSongshanData, // takes longest, so it comes first
+  RCSS: buildSongshanData, // takes longest, so its step starts before the others
   RCTP: buildTaoyuanData,
   RCKH: buildKaohsiungData,
   RCMQ: buildTaichungData,
@@ -77,5 +77,5 @@ export const airportSteps = (Object.keys(BUILDERS) as AirportCode[]).map(
   }),
 );
 
-/** Names of these steps, for others that read the files of some airports. */
+/** Returns the names of these airports' steps. Steps that read the airports' files list them in `after`. */
 export const airportStepNames = (...airports: readonly AirportCode[]): string[] => airports.map(nameOf);

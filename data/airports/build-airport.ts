@@ -37,14 +37,14 @@ export type AirportPlan = {
   /** Adds to a building's feature what the airport's page needs. */
   addDetails?: (building: SceneFeature) => SceneFeature;
   /**
-   * Returns features that are no mapped buildings on the airport's grounds. Receives the roads, and the buildings of
-   * the whole map.
+   * Returns the features that are not mapped buildings on the airport's grounds, such as car parks. `buildings` also
+   * contains the mapped buildings outside the grounds.
    */
   listFurtherFeatures?: (map: {
     buildings: readonly MappedBuilding[];
     roads: readonly RoadSegment[];
   }) => readonly SceneFeature[];
-  /** Whether the mapped names of buildings there are shown. Those on a military base are not. */
+  /** Whether a building at this point shows its mapped name. Buildings on a military base do not. */
   showsName?: (center: PlanPoint) => boolean;
   stands: (taxiways: readonly TaxiLine[]) => readonly StandRow[];
   gates: readonly GateRow[];
@@ -136,7 +136,10 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
   return { data, parked: stands.parked };
 }
 
-/** Returns aprons that the map lacks. The checks of the stands do not rely on those that fill gaps. */
+/**
+ * Returns aprons that the map lacks. Those of kind GAP and ISLAND get a status by which the checks of the stands ignore
+ * them.
+ */
 export function toEstimatedAprons(
   kind: 'ADDED' | 'GAP' | 'ISLAND' | 'CREW' | 'PASSAGE',
   outlines: readonly Polyline[],

@@ -13,12 +13,12 @@ import type { ParkedGate } from './gate-check';
 const NOSE_WHEEL = 0.34; // distance of the nose wheel ahead of the middle, as a share of the aircraft's length
 const SMALLEST_TYPE = { RCTP: 'A320', others: 'AT76' };
 const WALK_SAMPLES = Array.from({ length: 20 }, (_, step) => step / 20); // as shares of the way
-const MAX_ITERATIONS = 1000; // enough for the whole search
+const MAX_ITERATIONS = 1000; // of the search for a way out, in each call of `step`
 
 /**
- * Returns a function that checks pushbacks from a stand with its smallest and its largest aircraft. Before and after
- * the push, to either side, the tug, the marshaller and the wing walker must have positions on pavement, and a way out
- * from there. It returns descriptions of all faults.
+ * Returns a function that checks pushbacks from a stand in both directions, with the smallest and the largest aircraft
+ * that use it. Before and after the push, the tug, the marshaller and the wing walker must have positions on pavement.
+ * After it, they must also be able to leave. The function returns descriptions of all faults.
  */
 export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) => string[] {
   const aircraft = new Object3D();
@@ -44,7 +44,7 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
   /** Returns the first position beside the placed aircraft that is free and paved, for the tug and each crew member. */
   function findCrewPositions(pose: GroundPose, profile: AircraftProfile): CrewPositions {
     const spots = serviceSpotsOf(profile);
-    // The crew walks beside the moving aircraft, so the ground between the aircraft and the position must be paved.
+    // Crew members walk beside the moving aircraft, so the ground between it and their positions must be paved, too.
     const isWayPaved = (position: GroundPose) =>
       WALK_SAMPLES.every((share) => isPaved(lerpGroundPose(pose, position, share).point));
     const findFirst = (role: DispatchRole, offsets: readonly (readonly [ahead: number, right: number])[]) =>
@@ -63,7 +63,7 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     return findMissingPosition(findCrewPositions(parked, profile));
   }
 
-  /** After the push, the tug and the crew also need a way out. */
+  /** After the push, the tug and the crew must also be able to leave. */
   function findFaultAfterPush(pushed: GroundPose, profile: AircraftProfile, parked: GroundPose): string | undefined {
     placeAircraft(pushed, profile);
     const positions = findCrewPositions(pushed, profile);

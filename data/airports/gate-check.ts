@@ -51,8 +51,9 @@ const EXIT_WITHIN_M = 45; // taxiways this close to a runway's centre line are i
 
 /**
  * Checks that every gate and stand can be used. The largest aircraft must stand on pavement, clear of buildings, fixed
- * bridges and the largest neighbours. It needs room for a tug ahead of it, for its pushback with the ground crew, and
- * for a lamp mast. Taxi routes must connect it with every runway end in both directions.
+ * bridges and the largest neighbours. It needs room for a tug ahead of it, and for its pushback with the ground crew.
+ * Gates also need a place for the floodlight mast that lights their stand. Taxi routes must connect the stand with
+ * every runway end in both directions.
  */
 export function checkGates(
   data: AirportSceneData,
@@ -319,7 +320,7 @@ function isInBuilding(data: AirportSceneData, point: PlanPoint): boolean {
   return data.features.some(({ kind, points }) => BUILDINGS.has(kind) && points && pointInPolygon(points, ...point));
 }
 
-// Possible positions of a mast, in metres from the building and to the sides.
+// Possible positions of a gate's floodlight mast: metres from the gate towards the stand, and metres to either side.
 const MAST_OUT_M = [4, 10, 16];
 const MAST_ASIDE_M = [6, -6, 10, -10, 14, -14, 20, -20];
 const MAST_FROM_BRIDGE_M = 3.4;

@@ -88,8 +88,8 @@ function moveAlongLine(line: Polyline, from: PlanPoint, metres: number): PlanPoi
 }
 
 /**
- * Returns the point of a taxiway at a position: an existing point nearby, or a new one. On a segment that must not get
- * further points, it returns the segment's `preferredEnd`.
+ * Returns the point of a taxiway at a position: an existing point nearby, or a new one. Between two `lockedPoints` no
+ * point may be inserted, so there it returns the segment's `preferredEnd`.
  */
 function findOrInsertPoint(taxiway: TaxiLine, position: PlanPoint, preferredEnd: 'start' | 'end'): PlanPoint {
   const distanceTo = (point: PlanPoint) => distance(point, position);

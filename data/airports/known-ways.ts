@@ -3,9 +3,9 @@ import { roundPoint } from '../lib/plan';
 import { MIN_STEP_M, replacePoint, type TaxiLine } from './taxi-network';
 
 /**
- * A taxiway that the app looks up by its id. `nodes` are points with a fixed position and a fixed index on it, in
- * ascending order. The mapped centre line is moved onto them. Between nodes with consecutive indices there are no other
- * points.
+ * A taxiway that the app looks up by its id. The app also refers to some of its points by their index. `nodes` lists
+ * these points in ascending order, and the mapped centre line is moved onto them. Between nodes with consecutive
+ * indices there are no other points.
  */
 export type KnownTaxiway = {
   id: string;
@@ -15,8 +15,8 @@ export type KnownTaxiway = {
   /** The taxiway ends at its last node. */
   endsAtLastNode?: boolean;
   /**
-   * The line after its last node is also listed as a separate taxiway. The app leaves out the next segment of the known
-   * taxiway for jets, which would otherwise cut the network there.
+   * The line after the last node is also listed as a separate taxiway. For jets, the app removes the known taxiway's
+   * segment after this node. Without the separate copy, the network would be cut there.
    */
   repeatsLineAfterLastNode?: boolean;
   /** Another point on the taxiway. It identifies the line where several lines have the same nodes. */

@@ -15,7 +15,7 @@ import { classifyRoad } from '../lib/road-classes';
 import { indexRings } from '../surroundings/land-use';
 import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
 
-const FROM_WALL_M = 1; // the precision with which lines are cut
+const FROM_WALL_M = 1; // drives end this far before a wall
 const MIN_DRIVE_M = 12; // shorter pieces are remains behind buildings
 
 /** Returns the roads within a rectangle, without elevations. */

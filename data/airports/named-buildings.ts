@@ -57,10 +57,7 @@ export function createBuildingFeatures(
 export const selectSolidBuildings = (features: readonly SceneFeature[]): { points: Polyline }[] =>
   features.flatMap(({ height, points, parts }) => (height && points && !parts ? [{ points }] : []));
 
-/**
- * Estimates a height in metres from the usual buildings of an airport with this footprint, because the map has few
- * heights.
- */
+/** Estimates a building's height in metres from its kind, name and footprint, because the map has few heights. */
 export function estimateHeight({ area, name }: Pick<MappedBuilding, 'area' | 'name'>, kind: string): number {
   if (kind === 'hangar') return area > 8000 ? 28 : 18;
   if (/航廈|大樓|中心|飯店/.test(name)) return 18;

@@ -27,8 +27,8 @@ export type PavedGround = {
 export type Gaps = { aprons: PolygonSet; taxiways: PolygonSet };
 
 /**
- * Status of aprons that fill gaps in the map. Some are below parked aircraft, so the checks of the stands must not rely
- * on them.
+ * Status of aprons that fill gaps in the map. Some gaps are only filled because an aircraft parks there, so the check
+ * that aircraft stand on pavement must ignore these aprons.
  */
 export const FILLED_GAP = 'filled-gap';
 

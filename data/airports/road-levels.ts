@@ -32,9 +32,9 @@ const MIN_PIECE_M = 0.5; // shorter pieces of a lowered road are rounding errors
 const RAMP_STEP_M = 6;
 
 /**
- * Raises the bridges that cross other roads, and adds ramps to the roads that are connected to them. A ramp ends at a
- * junction if that is far enough away, because it would otherwise be a hump in the road there. Bridges over brooks stay
- * at ground level.
+ * Raises the bridges that cross other roads, and adds ramps to the roads that are connected to them. A ramp ends at the
+ * first junction that is far enough from the bridge. If it continued, the crossing road would have a hump. Bridges over
+ * brooks stay at ground level.
  */
 export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
   const viaducts = findOverpasses(roads);

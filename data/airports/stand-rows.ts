@@ -86,7 +86,9 @@ type Stand = { ref: string; row: StandRow; pose: StopPose };
 const BRIDGE_LEFT_M = 14;
 const DOORS_APART_M = 20;
 const BUILDING_AHEAD_M = 20; // from the nose wheel to the terminal, at gates without a bridge
-const BRIDGE_RESTS_M = 9; // beside the propellers of a turboprop, and clear of passing traffic
+// Distance from an aircraft's axis to the end of its parked bridge, which must be clear of a turboprop's propellers and
+// of passing traffic.
+const BRIDGE_RESTS_M = 9;
 const BRIDGE_FLOOR_M = 5.2; // below the roofs of the piers, and above the wings of a turboprop
 
 function findPoseInRow({ refs, from, to, facing }: StandRow, index: number): StopPose {

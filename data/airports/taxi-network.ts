@@ -26,7 +26,7 @@ export type TaxiLine = Omit<Taxiway, 'points'> & {
 
 /**
  * Connects mapped centre lines to a network. Lines that meet, cross or end at another one share exactly the same point.
- * Lines that end at a runway end on its centre line.
+ * The last point of a line that leads to a runway is on the runway's centre line.
  */
 export function joinTaxiways(lines: readonly TaxiLine[], runways: readonly Polyline[]): TaxiLine[] {
   const shared = new SharedPoints();
@@ -81,7 +81,7 @@ function snapToRunway(point: PlanPoint, runways: readonly Polyline[]): PlanPoint
   return roundPoint(point);
 }
 
-// Minimum distance of exits from a runway's ends, because a landing aircraft must stop before these.
+// Minimum distance of exits from a runway's ends. An aircraft that has landed must leave the runway before its end.
 const LAST_EXIT_M = 32;
 
 function keepFromRunwayEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {

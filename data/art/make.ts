@@ -1,5 +1,5 @@
 // Makes the pictures, sounds and the font of the pages: npm run art [-- step [what]]. The results go to public/static/,
-// except for speech clips and music. Those stay in data/art/, for the packages and the host. Example:
+// except for speech clips and music. These go to data/art/, where the host and `npm run data` read them. Example:
 // npm run art -- aircraft A320ceo 747-400
 
 import { exitWithError } from '../../tools/arguments';

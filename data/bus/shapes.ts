@@ -19,8 +19,8 @@ import { GATEWAYS } from './stop-table';
 import { stopPlanAt } from './stops';
 
 /**
- * The path of a line through the scene, with the stops on it. For each stop, `sequence` is the one of the line's stop,
- * and `along` the distance from the start of the path.
+ * The path of a line's buses through the scene, with the stops on it. `sequence` is that of the stop in
+ * `BusLine.stops`, and `along` is its distance from the start of the path.
  */
 export type SceneShape = {
   line: string;
@@ -93,7 +93,7 @@ function findFastestDrive(search: StreetSearch, waypoints: readonly Waypoint[]):
   const [firstLanes, ...followingLanes] = waypoints.map(findLanes);
   let drives = firstLanes.map((lane): Drive => ({ lane, totalS: lane.extraS, legs: [] }));
   for (const nextLanes of followingLanes) {
-    // Each route starts with the time of the drive so far.
+    // `extraS` contains the time of the drive so far, so that the search finds the fastest drive as a whole.
     const starts = drives.map(({ lane, totalS }): RouteEnd => ({ ...lane, extraS: totalS }));
     const previousDrives = drives;
     const routes = search.findRoutes(
@@ -139,8 +139,8 @@ function waypointsOf(line: BusLine): Waypoint[] {
   }
 
   const path = findPathThroughScene(line, stops);
-  // A bus that starts at the airport arrives empty, and one that ends there leaves empty. Both use the road of the rest
-  // of their route.
+  // If a route starts at the airport, its empty bus comes from the direction in which it will leave. If a route ends
+  // there, the empty bus leaves in the direction from which it came.
   const start = path[0];
   const end = path[path.length - 1];
   return [

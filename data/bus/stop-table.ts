@@ -69,7 +69,7 @@ export const STOP_PLANS: Record<AirportCode, StopPlan[]> = {
       location: '中山四路南側，高雄公園旁',
     },
   ],
-  // Taichung's transport guide lists these stops.
+  // For these stops, the app shows Taichung's transport guide.
   RCMQ: [
     {
       id: 'RCMQ-BUS-TERMINAL',

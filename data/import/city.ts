@@ -24,7 +24,8 @@ type SiteTags = BuildingTags & { site: string; mapped_name?: string; kind?: stri
 
 const MAP = [OPEN_STREET_MAP];
 const MAP_WITH_FLOORS = [OPEN_STREET_MAP, HOUSE_NUMBERS];
-const ASSUMED_FLOOR_M = 3.66; // storey height with which the map extract estimates the heights of some buildings
+// The map extract estimates the heights of some buildings with this storey height. Such heights are not imported.
+const ASSUMED_FLOOR_M = 3.66;
 
 /** Imports the whole city around each airport, for `lib/city-map.ts`. */
 export const citySubject: Subject = {

@@ -19,7 +19,9 @@ const LEVELS = { ground: 0.08, domestic: 4, departures: 12, landing: 12.08 };
 type ElevatedRoad = {
   ways: [number, ...number[]];
   width: number;
-  /** Number of mapped points. `heights` is only valid for these. */
+  /**
+   * Expected number of mapped points. `heights` refers to points by their index, so it is only valid for this number.
+   */
   pointCount: number;
   /** Heights of the deck at some of the points. Between them it changes evenly. */
   heights: [pointIndex: number, height: number][];
@@ -50,7 +52,8 @@ const DOMESTIC_EXIT: ElevatedRoad = {
 };
 
 const FOOTBRIDGE_WAY = 'w119613288';
-const FOOTBRIDGE_BEHIND_FRONT_M = 4; // the map ends the footbridge at the very corner of the hall
+// The map ends the footbridge exactly at the hall's front corner, so its end is moved this far along the side wall.
+const FOOTBRIDGE_BEHIND_FRONT_M = 4;
 
 export const createDeparturePaths = (): ElevatedRoadPath[] => [DEPARTURE_ROAD, DOMESTIC_EXIT].map(createElevatedPath);
 

@@ -3,7 +3,8 @@ import { WALKWAY_PROFILE } from '../../../app/src/airports/kaohsiung/terminals/p
 import { nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
 import { roundPoint } from '../../lib/plan';
 
-// The mapped outline, divided into hall, annex and covered walkways. All heights are estimated by eye.
+// The domestic terminal: its mapped outline, divided into hall, annex and covered walkways. All heights are estimated
+// by eye.
 const HEIGHTS = { raisedRoof: 10, hall: 7.6, walkway: 4.2 };
 
 // biome-ignore format: from east to west
@@ -71,7 +72,8 @@ export const DOMESTIC_TERMINAL: Partial<KaohsiungFeature> = {
     clerestory_bottom: 4.5,
     clerestory_top: 5.6,
     frame_width: 0.2,
-    // Below the outriggers. A higher or deeper canopy would hide the name sign from the road.
+    // The canopy is below the beams that carry it. If it were higher or deeper, it would hide the name sign from the
+    // road.
     canopy_projection: 2.6,
     canopy_top: 6.48,
     canopy_thickness: 0.16,

@@ -13,8 +13,8 @@ import type {
 import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import { roundPoint } from '../../lib/plan';
 
-// The plan follows the mapped outline, with right angles and without the stubs of the bridges. All heights are
-// estimated by eye.
+// The terminal's plan follows its mapped outline, but with right angles and without the stubs of the boarding bridges.
+// All heights are estimated by eye.
 
 /** Axes of the international terminal. u points east along its front, and v towards the city. */
 export const TERMINAL_AXES = { u: [0.99946, 0.03298] as PlanPoint, v: [-0.03298, 0.99946] as PlanPoint };
@@ -153,7 +153,7 @@ const createSideFacade = (side: FacadeRegion['side'], fromU: number): FacadeRegi
   window_top: SIDE_FACADE.windowTop,
 });
 
-/** Details of the terminal that the airport's data has outside the terminal's feature. */
+/** Details of the terminal that are top-level fields of the airport's data, not fields of the terminal's feature. */
 export const TERMINAL_REVISIONS: {
   wing_shell_revision: WingShellRevision;
   connector_revision: ConnectorRevision;

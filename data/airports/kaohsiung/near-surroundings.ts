@@ -101,8 +101,8 @@ const listAirportOutlines = ({ features }: Airport) =>
   features.flatMap(({ kind, type, points }) => (points && kind !== 'runway' && type !== 'surface' ? [points] : []));
 
 /**
- * Returns a function that tells why a building is left out, or undefined if it is shown. The file contains the number of
- * buildings for each of these reasons.
+ * Returns a function that tells why a building is left out. For buildings that are shown, it returns undefined. The
+ * data file contains the number of buildings for each reason.
  */
 function createSkipReasonLookup(airport: Airport): (building: CityBuilding) => string | undefined {
   const nearbyRoads = readKaohsiungRoads().filter(

@@ -90,8 +90,8 @@ export const kaohsiungStands: readonly StandRow[] = [
       ['36', -1480, 406],
     ],
   ),
-  // The domestic terminal has as many fingers as the airport's boards have gates. The fingers are walkways at ground
-  // level without boarding bridges. Which of them belongs to which gate is an estimate.
+  // The domestic terminal has one finger for each of its gates on the airport's flight boards. Fingers are walkways at
+  // ground level without boarding bridges. Which finger belongs to which gate is an estimate.
   {
     refs: DOMESTIC_GATES,
     from: [-694, 590],

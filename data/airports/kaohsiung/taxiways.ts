@@ -4,9 +4,9 @@ import type { KnownTaxiway } from '../known-ways';
 export const kaohsiungTaxiways: AirfieldLines = {
   width: 23,
   widths: { S: 30 },
-  // A has been straightened. The map still has its old bend around the corner of the apron.
+  // Taxiway A has been straightened. The map still has its old bend around the corner of the apron.
   unconfirmed: [[-1448, 276]],
-  // The taxiways between the international piers continue beyond the last stands, but the map ends them before.
+  // The taxiways between the international piers continue beyond the last stands, but on the map they end earlier.
   added: [
     {
       ref: '',
@@ -37,7 +37,7 @@ export const kaohsiungTaxiways: AirfieldLines = {
         [1476.87, 221.41],
       ],
     },
-    // A1 continues between the stands of the northern apron.
+    // Taxiway A1 continues between the stands of the northern apron.
     {
       ref: '',
       points: [
@@ -72,7 +72,7 @@ export const kaohsiungWays: readonly KnownTaxiway[] = [
       [25, -432.07, 423.9],
     ],
   },
-  // The taxiway between the piers. Jets must not use the segment after its tenth point.
+  // The taxiway between the piers. For jets, the app removes the segment after its tenth point.
   {
     id: 'TWY-OSM-102244714',
     nodes: [
@@ -88,7 +88,7 @@ export const kaohsiungWays: readonly KnownTaxiway[] = [
       [4, -1000.03, 344.12],
     ],
   },
-  // The taxiway west of the international terminal, and A from there to the runway.
+  // The taxiway west of the international terminal, and taxiway A from there to the runway.
   { id: 'TWY-OSM-322903160', nodes: [[0, -1332.85, 304.18]], passesThrough: [-1288, 430] },
   { id: 'TWY-OSM-102244706', nodes: [[0, -1332.85, 304.18]], passesThrough: [-1470, 201] },
   { id: 'TWY-OSM-1491029879', nodes: [[9, -707.72, 305.6]] },

@@ -49,7 +49,7 @@ export function addTaipei(airport: AirportSceneData): SongshanData {
     ...['buildings.pack', 'surveyed-buildings.pack'].map((layer) => cityRecordPath('RCSS', layer)),
   );
   const streets = taipeiStreets(closedToCars);
-  // The airport's own buildings are in its features, so the city has none on the airport's grounds.
+  // Buildings on the airport's grounds are left out here, because they are already among the airport's features.
   const context = lowerUnderFlyovers(
     taipeiBuildings([...water, [meta.airport_boundary.points], ...forecourtSurfaces()], streets),
     streets,

@@ -19,7 +19,8 @@ import { METRO_EXIT_3 } from './metro-exit';
 const ESTIMATE = '位置依開放地圖；尺寸與高度為估計';
 
 /**
- * The ground in front of the terminals, drawn from the mapped roads. A half ellipse has its straight side at `center`.
+ * The ground in front of the terminals, drawn from the mapped roads. `plaza` and `civic_garden` are half ellipses, and
+ * `center` is the middle of their straight side.
  */
 export const SONGSHAN_FORECOURT: Required<Forecourt> = {
   parking: [
@@ -105,9 +106,9 @@ export const songshanParking: readonly ParkingArea[] = SONGSHAN_FORECOURT.parkin
   type: 'surface',
 }));
 
-// z of two edges: the halls of Terminal 1 are south of its concourse, and the observation deck has fingers to the
-// north.
+// Terminal 1 is split at this z: its concourse is north of it, and its halls are south of it.
 const HALL_FROM_Z = 631;
+/** The observation deck is split at this z: its fingers are north of it. */
 const FINGERS_TO_Z = 587.6;
 const HEIGHTS_M = { hall: 12.2, concourse: 9, fingers: 8, deck: 11.9 };
 

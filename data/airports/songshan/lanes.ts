@@ -22,8 +22,8 @@ const LANES: Lane[] = [
 ];
 
 /**
- * These lines have points as close together as mapped taxiways, because `createRowFromLine` searches for the point
- * nearest to a stand's line to find out which end of that line is at the taxiway.
+ * The points of these lines are as close together as those of mapped taxiways. `createRowFromLine` needs this: it looks
+ * for the taxiway point nearest to a stand's line, to find out which end of that line is at the taxiway.
  */
 export const LANES_BESIDE_MASTS = LANES.map(({ ref, points }) => ({
   ref,

@@ -30,7 +30,7 @@ const TERMINALS = {
   'RCMQ-DOM': { name: '國內線航廈', routes: ['domestic'] },
 } as const;
 const LARGEST = 'A321';
-/** The position of its nose wheel determines the stop at every stand. */
+/** The type whose nose wheel determines where aircraft stop at every stand. */
 const USUAL_AIRLINER = 'A320';
 const BRIDGE = { halfWidthM: 2, cabinReachM: 2.5, heightM: 9.2 };
 
@@ -54,7 +54,10 @@ function createStand(bridge: TaichungBridge, index: number): StandRow {
   };
 }
 
-/** Returns a gate's position behind its stand. The door where the bridge starts would be nearer to the next stand. */
+/**
+ * Returns a gate's position: where the stand's axis meets the terminal. The door to the boarding bridge is farther to
+ * the side, and would be nearer to the next stand.
+ */
 const findGatePosition = ({ x, z }: TaichungBridge) => roundPoint(terminalsToScene([x - DOCKING.centreLineM, z]));
 
 /** Returns the fixed part of a boarding bridge, and the movable part in its parked position. */

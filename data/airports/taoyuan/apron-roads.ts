@@ -13,11 +13,20 @@ type Local = readonly [x: number, z: number];
 
 /** The road behind the parked aircraft. `z` is its distance from the terminals' axis. */
 const TAIL_ROAD = { z: 313, widthM: 7, beyondLastM: 30 };
-/** Maximum length of a road segment. Beside longer ones, vehicles could park in the way of the wings. */
+/**
+ * Maximum length of a road segment. The app lets vehicles wait beside longer ones, and here they would be in the way of
+ * the wings.
+ */
 const MAX_SEGMENT_M = 6.8;
-/** A spur leads between two stands. The only bay beside it is midway between their wing tips. */
+/**
+ * A spur is a short road between two stands. Vehicles wait in a bay beside it, midway between the wing tips. Gaps of at
+ * least `twoBaysFromM` have two spurs with a bay each.
+ */
 const SPUR = { widthM: 4, bayAsideM: 6, bayPieceM: 14, wingGapM: 7, twoBaysFromM: 44, apartM: 24 };
-/** Distances between a bay and a stand's point, which is behind the stop of the nose wheel. */
+/**
+ * A bay is at least `fromStandM` from the nearest stand's point in the data, and `minBehindM` behind it. This point is
+ * `standBehindStopM` behind the stop of the nose wheel.
+ */
 const BAY = { fromStandM: 48.6, minBehindM: 36, standBehindStopM: 20 };
 const REMOTE_ROAD = { z: 426, widthM: 8 };
 
@@ -172,8 +181,8 @@ function findBaysBetween(west: Stand, east: Stand): Bay[] {
 }
 
 /**
- * The spur runs beside the bay, towards the nearer of the two stands. A second bay on that side would be too close to
- * this stand.
+ * The spur runs on that side of its bay where the nearer stand is. The app looks for bays on both sides of a spur, but
+ * a second bay would be too close to this stand and is left out.
  */
 function createSpur(id: string, side: Side, bay: Bay): RoadSegment {
   const x = bay.x + Math.sign(bay.nearerStandX - bay.x) * SPUR.bayAsideM;

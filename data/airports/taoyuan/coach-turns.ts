@@ -11,9 +11,12 @@ const KERB_ENDS = [
   { frame: 'T2', minX: -100, maxX: 115, fromMiddle: [75, 150] },
   { frame: 'T2', minX: -470, maxX: -380, fromMiddle: [0, 180] }, // the loop back to the terminals
 ] as const;
-/** The area that the rear of a coach covers in a right-angled turn. */
+/**
+ * Extra pavement for the rear of a coach, in turns by more than `fromRad`: a strip of `widthM` that reaches `reachM`
+ * from the corner in both directions, and another that cuts the corner, `cutM` from it.
+ */
 const TURN = { widthM: 8.4, reachM: 13, cutM: 6, fromRad: 0.25 };
-/** The same for sharper turns, which a coach makes almost on the spot. */
+/** A wider strip that is added in turns by about 90° or more, because a coach makes these almost on the spot. */
 const HAIRPIN = { widthM: 14, reachM: 3, fromRad: 1.55 };
 
 const KERB_RADIUS_M = 3;

@@ -18,9 +18,9 @@ type Zone = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
 
 type LocalZone = { frame: TerminalFrameName; zone: Zone };
 
-// The roads at the terminals' kerbs are some metres off on the map. Road points within a zone of a terminal's frame
-// move to the x that `toX` returns, which may lean along the building. `road` is for roads that only run along the
-// kerb, with as many lanes as fit between the kerbs.
+// The roads at the terminals' kerbs are some metres off on the map. Road points within a zone of a terminal's frame get
+// the x that `toX` returns for their z. `road` has the width and the lanes that fit between the kerbs, for roads that
+// only run along the kerb.
 const KERB_LINES: readonly (LocalZone & { toX: (z: number) => number; road?: Pick<RoadSegment, 'width' | 'lanes'> })[] =
   [
     { frame: 'T1', zone: [75, 93, -116, 116], toX: () => 103.5 }, // beyond the canopy on the side of P1
@@ -55,7 +55,7 @@ function centreLineZ(x: number): number {
 const SHIFTED_ZONES: readonly (LocalZone & { to: (x: number, z: number) => PlanPoint })[] = [
   // On the map, the two roads south of Terminal 3 are where its concourse will stand. They move towards the terminal.
   { frame: 'T3', zone: [-290, 345, 150, 240], to: (x, z) => [x, 156 + 0.6 * (z - centreLineZ(x))] },
-  // The drive around car park 1 keeps its distance from the road beside it, which has moved towards it.
+  // The road beside car park 1 has moved towards it, so the drive around the car park moves, too.
   { frame: 'T1', zone: [112, 130, -110, 112], to: (x, z) => [x + 8, z] },
   // The road from the south passage of Terminal 2 to its arrivals road, around the corner of the podium.
   { frame: 'T2', zone: [-62, -57, 110, 115], to: (x, z) => [x - 7, z + 3] },
@@ -72,7 +72,7 @@ const REMOVED_DRIVES: readonly LocalZone[] = [
 ];
 
 // The four lanes of the departures deck of Terminal 2, in the terminal's frame. `xPerZ` is the slope of its centre line
-// in plan. The scene moves this road 6 m towards the terminal, onto the modelled deck.
+// in plan. The app moves this road 6 m towards the terminal, so here it is 6 m too far away.
 const DEPARTURES_DECK = { centreX: -84.255 - 6, xPerZ: -0.00903, halfLength: 88, width: 14.5, height: 8.43 };
 const deckX = (z: number) => DEPARTURES_DECK.centreX + DEPARTURES_DECK.xPerZ * z;
 /** Whether a road is the mapped departures deck, which `FORECOURT` replaces. */
@@ -186,7 +186,7 @@ const fitToTerminals = (road: RoadSegment): RoadSegment => ({
   points: moveBesideModels(road.points),
 });
 
-/** Moves streets away from metro stations, which stand on medians that the map draws too narrow, and from houses. */
+/** Moves streets away from houses and metro stations. The stations stand on medians, which the map draws too narrow. */
 const moveAwayFromBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
   bendStreets(roads, taoyuanContext(), taoyuanMetroRows(), isOnCoreBorder);
 
@@ -194,8 +194,8 @@ const moveAwayFromBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
 export const moveBesideModels = (road: Polyline): Polyline => splitAtKerbZones(road).map(moveToBuiltPosition);
 
 /**
- * Splits roads at hairpins. The map has the two roads in front of Terminal 1 as a single one, which turns back where
- * both meet the terminals' roads.
+ * Splits roads at hairpins. The map has the two roads in front of Terminal 1 as one line, which runs along the first
+ * road, turns back and runs along the second one.
  */
 function splitAtHairpins(road: RoadSegment): RoadSegment[] {
   const { points } = road;

@@ -252,7 +252,8 @@ function keepSouthOf(minZ: number, outline: Polyline, frame: TerminalFrameName):
 }
 
 const D_INNER_EDGE_Z = -174.6;
-const D_PASSAGE = { minX: -30.6, maxX: 67.3, innerZ: -158.3 }; // the part above the people mover's stop
+// Above the people mover's stop, concourse D reaches closer to the terminal, up to `innerZ`.
+const D_PASSAGE = { minX: -30.6, maxX: 67.3, innerZ: -158.3 };
 
 function removeInnerStrip(outline: Polyline): Polyline {
   const { minX, maxX, innerZ } = D_PASSAGE;

@@ -101,8 +101,8 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
       PLANNED_APRONS.map((points) => [points]),
       paved,
     ),
-    // Includes the shoulders of all taxiways. Behind the stands they are paved for the crews, and this pavement would
-    // otherwise end as pale strips in the grass.
+    // Taxiways include their shoulders. Behind the stands, the shoulders are paved for the ground crews. If the other
+    // taxiways had no shoulders, this pavement would end abruptly in the grass.
     taxiways: [
       ...paveLines(
         taxiways.map(({ points, width }) => ({ points, width: width + 2 * SHOULDER_M })),

@@ -116,7 +116,7 @@ function isOnT3Site([x, z]: PlanPoint): boolean {
   return Math.abs(localX) < T3_SITE.halfWidth && Math.abs(localZ) < T3_SITE.halfDepth;
 }
 
-/** Returns the space between the columns that the roads below the decks need. */
+/** Returns the space below the decks that must stay free of columns, because roads run there. */
 function findCorridors(podium: Polyline, roads: readonly RoadSegment[]) {
   return roads.flatMap(({ points, width = 8 }) =>
     points.slice(1).flatMap((b, index) => {

@@ -2,13 +2,14 @@ import { CylinderGeometry, LatheGeometry, Mesh, MeshStandardMaterial, SphereGeom
 import type { AircraftModel } from '../../../app/src/aircraft/aircraft-model';
 import { meshesOf, transformVertices } from './reshape';
 
-// Parts that some aircraft types have, although the model that is photographed for them lacks these. Sizes in metres,
-// estimated from photographs.
+// Some aircraft types are photographed with the model of another type. The functions below add the parts that this
+// model lacks. Sizes are in metres, estimated from photographs.
 
 const TAIL_ENGINE = { length: 11.4, radius: 1.5, y: 4.7, aft: 2.9 };
-// Everything within this part of the aircraft's length moves up with the wing if it is farther out than the fuselage.
+// The wing moves up by `raiseM`, together with everything between `fromX` and `toX` that is farther out than the
+// fuselage.
 const RAISED_WING = { raiseM: 4.9, fuselageHalfWidth: 3.9, fromX: -19, toX: 16 };
-const WING_COLOUR = 0xc2cad2; // of the aircraft models
+const WING_COLOUR = 0xc2cad2; // the colour by which the wings of the models are recognised
 const LOW_GEAR = {
   mainWheels: 5,
   mainMiddleX: -3,

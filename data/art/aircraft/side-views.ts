@@ -26,11 +26,11 @@ const HEIGHTS: Partial<Record<IllustrationKey, number>> = {
   '757-200PCF': 538,
   '767-200ER': 538,
 };
-// the first keys of the catalogue are the original ones, and later ones are marked as supplemental
+// The catalogue began with this many aircraft. The app's data marks all later ones as supplemental.
 const FIRST_KEYS = 36;
 
 const FRONT_SHARE = 0.3;
-const MIN_ALPHA = 40; // minimum alpha of 255; pixels below it belong to the soft edge
+const MIN_ALPHA = 40; // of 255; pixels with less alpha belong to the soft edge, not to the aircraft
 
 /**
  * Renders the aircraft of the flight cards, and measures where they are in the images. With `only`, renders just the

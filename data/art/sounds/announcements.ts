@@ -17,8 +17,8 @@ const SPEED_LIMITS = { min: 0.8, max: 1.5 };
 const MAX_TRIES = 6;
 
 /**
- * Makes an announcement of the people mover: a chime, then the text in Chinese and in English. Repeats the speech at
- * other speeds until it fills the clip's length.
+ * Makes an announcement of the people mover: a chime, then the text in Chinese and in English. The speech is
+ * synthesised again at other speeds until its length fits the clip.
  */
 export async function makeAnnouncement(clip: ApmClip, log: (line: string) => void): Promise<Float32Array> {
   const availableS = clip.lengthS - SPEECH_BEGINS_S - 2 * PAUSE_S;

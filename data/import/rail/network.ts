@@ -135,7 +135,10 @@ function createPattern(
   return { id, system, line, direction, service, stations, hops, ...track };
 }
 
-/** Finds the track through all stations of a pattern. Returns null if the line's pieces do not connect them. */
+/**
+ * Finds the track that leads through all stations of a pattern, in their order. Returns null if the line's pieces do
+ * not connect them.
+ */
 function traceStations(pieces: LonLat[][], positions: LonLat[]): Pick<RailPattern, 'shape' | 'metres'> | null {
   if (!pieces.length) return null;
   const { toPlan, toLonLat } = createLocalProjection(positions[positions.length >> 1]);

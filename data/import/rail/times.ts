@@ -117,7 +117,7 @@ function readHeadways(files: SourceFolder, patterns: RailPattern[]): Headways[] 
 }
 
 /**
- * Returns a function for the minutes of the first and the last train at each station of a pattern but its terminus. They
+ * Returns a function for the minutes of the first and the last train at each station of a pattern except its terminus. They
  * are null where none are published.
  */
 function readFirstAndLastTrains(files: SourceFolder) {

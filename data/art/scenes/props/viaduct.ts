@@ -2,8 +2,8 @@ import { Group, type Object3D } from 'three';
 import { createBox, createPaint } from './materials';
 import { buildTrain } from './train';
 
-// The straight section of the Airport MRT east of the airport, on the way to Terminal 1. `FROM` and `TO` are [x, z] of
-// its ends, and the rails are at height `RAIL_Y`.
+// The straight section of the Airport MRT east of the airport. `FROM` and `TO` are [x, z] of its ends, and `TO` is the
+// one nearer to Terminal 1. The rails are at height `RAIL_Y`.
 const FROM = [3560, 1595] as const;
 const TO = [3130, 616] as const;
 const RAIL_Y = 12.4;
@@ -11,7 +11,7 @@ const DECK = { width: 10.4, depth: 1.9, wall: 1.15 };
 const PIER_GAP_M = 35;
 const TRAIN_AT_M = 640; // distance from `FROM` to the front of the train
 
-/** Builds the viaduct of the Airport MRT, with a train that leaves the airport. */
+/** Builds the viaduct of the Airport MRT, with a train that comes from Terminal 1. */
 export function buildViaduct(): Object3D {
   const [dx, dz] = [TO[0] - FROM[0], TO[1] - FROM[1]];
   const length = Math.hypot(dx, dz);
