@@ -35,7 +35,10 @@ const ENTRY = {
 function createMemberService(host: HostClient) {
   const readState = () => host.call<State>('members/state');
 
-  /** Sends a request with the session's `csrf` token. If it fails, throws an error with the service's message. */
+  /**
+   * Sends a request with the session's `csrf` token, and returns the service's answer. If the request fails, throws an
+   * error with the service's message. A conflict is no failure: its answer is returned, too.
+   */
   async function send(path: string, method: 'POST' | 'PUT', body: unknown): Promise<unknown> {
     const { csrf } = await readState();
     const answer = await host.send(`members/${path}`, { method, body, headers: { 'X-Member-CSRF': csrf } });
