@@ -60,7 +60,7 @@ export function createCallPlan(airport: string) {
     }
   }
 
-  /** Deletes all planned calls. The new plan begins after `slot`. Calls that are due in `slot` are not made any more. */
+  /** Deletes all planned calls, and begins a new plan after `slot`. Calls that were due in `slot` are left out. */
   function restartPlanAfter(slot: number): void {
     callBySlot.clear();
     lastPlannedSlot = slot;

@@ -94,7 +94,8 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
    * the message for the user.
    */
   async function saveProfile(member: Member, profile: Profile): Promise<void> {
-    // separate from the page's events, because the page gets the new profile from the account
+    // The upload is done by the same profile sync as in the pages. Here it runs only once, with events of its own,
+    // because the page gets the new profile from the account.
     const events = new EventTarget();
     const current = { ready: true, available: true, member };
     let isSaved = false;

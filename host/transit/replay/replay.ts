@@ -136,10 +136,11 @@ function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVa
  */
 function writeStraightRide(writer: TrackWriter, { from, to, seconds, callsS }: Stage): void {
   const startedAt = writer.time();
-  const lastDepartureS = seconds + MIN_DURATION_S.stop;
+  const lastDepartureS = seconds + MIN_DURATION_S.stop; // of the train or bus, after the traveller has got off
   for (const departureS of [...callsS, lastDepartureS]) {
     const stop = pointBetween(from, to, Math.min(1, departureS / seconds));
-    const runS = startedAt + departureS - MIN_DURATION_S.stop - writer.time();
+    const arrivesAt = startedAt + departureS - MIN_DURATION_S.stop;
+    const runS = arrivesAt - writer.time();
     writer.rideAlong([writer.here(), stop], Math.max(MIN_DURATION_S.run, runS));
     if (departureS < seconds) writer.waitUntil(startedAt + departureS);
   }

@@ -65,16 +65,16 @@ function planNight(date: string): NightStop[] {
     return eveningArrivals.flatMap((arrival): NightStop[] => {
       if (arrival.to !== airport) return [];
       const { aircraft, performance, service } = arrival;
-      const index = morningDepartures.findLastIndex(
+      const departureIndex = morningDepartures.findLastIndex(
         ({ from, aircraft: { airline, type }, service: { kind } }) =>
           from === airport && airline === aircraft.airline && type === aircraft.type && kind === service.kind,
       );
       const suitableStands = stands.filter((stand) => fitsOn(stand, performance, service));
       const usedCount = suitableStands.filter((stand) => usedStands.has(stand)).length;
       const areNightStandsFull = usedCount + 1 > MAX_NIGHT_SHARE * suitableStands.length - 1;
-      if (index < 0 || areNightStandsFull) return [];
+      if (departureIndex < 0 || areNightStandsFull) return [];
       if (suitableStands.length < FEW_STANDS && service.arrives < start - AFTER_RUSH_S) return [];
-      const { service: departure } = morningDepartures[index];
+      const { service: departure } = morningDepartures[departureIndex];
       const free = reservations.findFreeStands(performance, departure, start, Number.POSITIVE_INFINITY, stands.length);
       const standsOffTaxiways = free.filter((one) => leavesTaxiwaysFree(airport, parkingPoseOn(one, performance)));
       const isLate = departure.departs > start + LATE_DEPARTURE_S;
@@ -82,7 +82,7 @@ function planNight(date: string): NightStop[] {
       const stand = isLate && standWithoutGate ? standWithoutGate : standsOffTaxiways[0];
       if (!stand) return [];
       reservations.occupy(stand, performance, start, Number.POSITIVE_INFINITY);
-      morningDepartures.splice(index, 1);
+      morningDepartures.splice(departureIndex, 1); // no other aircraft may take this departure
       usedStands.add(stand);
       return [{ airport, arrival: service, departure, aircraft, performance, stand }];
     });
