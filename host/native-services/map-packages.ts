@@ -21,6 +21,7 @@ export function mount(router: HostRouter): void {
     published: router.folders.packages,
     device: join(router.folders.state, 'map-packages'),
   });
+  /** With `auto=1`, a request treats every published package as if it were installed. */
   const countsPublishedAsInstalled = ({ query }: HostRequest) => query.get('auto') === '1';
   const airportParam = ({ params }: HostRequest) => params['airport']!;
 
@@ -38,8 +39,9 @@ export function mount(router: HostRouter): void {
       store.installed(VEHICLES, publishedCounts),
       store.offered(VEHICLES),
     ]);
-    const isCurrent = installed?.manifest.packageVersion === offered?.packageVersion;
-    return !offered || (isCurrent && statusOf(installed) === 'ready');
+    if (!offered) return true;
+    const isCurrent = installed?.manifest.packageVersion === offered.packageVersion;
+    return isCurrent && statusOf(installed) === 'ready';
   }
 
   async function describeAudio(airport: string, publishedCounts: boolean) {

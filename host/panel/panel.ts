@@ -123,14 +123,16 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     toggle.setAttribute('aria-label', isHidden ? '顯示控制列' : '隱藏控制列');
     if (!narrow.matches) storage.setItem(HIDDEN_KEY, String(isHidden));
   }
-  // In a narrow window, the open panel would cover the page, so there it starts closed.
+  // In a narrow window, the open panel would cover the page, so the panel is closed whenever the window becomes narrow.
+  // In a wide one, it is as the user last left it.
   const narrow = document.defaultView!.matchMedia(`(width < ${NARROW_PX}px)`);
-  const showInitially = () => setStripHidden(narrow.matches || storage.getItem(HIDDEN_KEY) === 'true');
-  narrow.addEventListener('change', showInitially);
-  showInitially();
+  const updateStripVisibility = () => setStripHidden(narrow.matches || storage.getItem(HIDDEN_KEY) === 'true');
+  narrow.addEventListener('change', updateStripVisibility);
+  updateStripVisibility();
 
-  const sendOnPress = (command: Parameters<typeof sendPanelCommand>[1]) => () =>
-    frame.contentWindow && sendPanelCommand(frame.contentWindow, command);
+  const sendOnPress = (command: Parameters<typeof sendPanelCommand>[1]) => () => {
+    if (frame.contentWindow) sendPanelCommand(frame.contentWindow, command);
+  };
 
   const platform = select('平台', PLATFORMS, (value) => {
     device.set({ platform: value as DeviceState['platform'] });

@@ -59,22 +59,15 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
    */
   function set(next: ClockSettings): void {
     const { hour, date, weather, sound, speed, marked, unheard } = next;
-    const chosenMidnight = date === undefined ? undefined : midnightOf(date) * 1000;
-    if (date !== undefined && !isExistingDate(date)) throw new Error(`a date is one such as 2028-01-01, not ${date}`);
-    if (hour !== undefined && !(hour >= 0 && hour <= 24)) throw new Error(`an hour lies between 0 and 24, not ${hour}`);
-    if (speed !== undefined && !(speed > 0 && speed <= 600))
-      throw new Error(`a speed lies between 0 and 600, not ${speed}`);
-    if (weather !== undefined && !WEATHERS.includes(weather))
-      throw new Error(`weather is one of ${WEATHERS.join(', ')}, not ${weather}`);
-    if (sound !== undefined && !SOUNDS.includes(sound))
-      throw new Error(`sound is one of ${SOUNDS.join(', ')}, not ${sound}`);
+    assertValid(next);
     const currentTime = now();
-    const continues = hour === settings.hour && date === settings.date && speed === settings.speed;
+    const keepsTime = hour === settings.hour && date === settings.date && speed === settings.speed;
     settings = { hour, date, weather, sound, speed, marked: marked === true, unheard: unheard === true };
     startReal = realNow();
     const taipeiMidnight = Math.floor((startReal + TAIPEI_OFFSET_MS) / DAY_MS) * DAY_MS - TAIPEI_OFFSET_MS;
     const sinceMidnight = hour === undefined ? startReal - taipeiMidnight : hour * HOUR_MS;
-    startHost = continues ? currentTime : (chosenMidnight ?? taipeiMidnight) + sinceMidnight;
+    const midnight = date === undefined ? taipeiMidnight : midnightOf(date) * 1000;
+    startHost = keepsTime ? currentTime : midnight + sinceMidnight;
   }
 
   set(initial);
@@ -118,4 +111,16 @@ export function mountClock({ get, put, clock }: HostRouter): void {
     }
     return createResponse();
   });
+}
+
+/** Throws an error if one of the settings has an invalid value. */
+function assertValid({ hour, date, weather, sound, speed }: ClockSettings): void {
+  if (date !== undefined && !isExistingDate(date)) throw new Error(`a date is one such as 2028-01-01, not ${date}`);
+  if (hour !== undefined && !(hour >= 0 && hour <= 24)) throw new Error(`an hour lies between 0 and 24, not ${hour}`);
+  if (speed !== undefined && !(speed > 0 && speed <= 600))
+    throw new Error(`a speed lies between 0 and 600, not ${speed}`);
+  if (weather !== undefined && !WEATHERS.includes(weather))
+    throw new Error(`weather is one of ${WEATHERS.join(', ')}, not ${weather}`);
+  if (sound !== undefined && !SOUNDS.includes(sound))
+    throw new Error(`sound is one of ${SOUNDS.join(', ')}, not ${sound}`);
 }

@@ -57,14 +57,20 @@ const withNumerals = (sentence: string): string =>
     )
     .replace(/\d/g, (digit) => NUMERALS[Number(digit)]);
 
+function pauseFor(punctuation: string): number {
+  if (/[。.]/.test(punctuation)) return PAUSES_S.stop;
+  if (/[，,]/.test(punctuation)) return PAUSES_S.comma;
+  return PAUSES_S.word;
+}
+
 /**
- * Splits both sentences of a boarding call into words for which there are recordings (`known`). Returns them with the
- * pauses after them, or undefined if a word is missing.
+ * Splits both sentences of a boarding call into words for which there are recordings. Returns the words with the pauses
+ * after them, or undefined if a word is missing.
  */
-export function splitIntoWords<Known extends Word>(spec: AnnouncementSpec, known: readonly Known[]) {
+export function splitIntoWords<Known extends Word>(spec: AnnouncementSpec, recordedWords: readonly Known[]) {
   const chinese = announcementChineseText(spec);
   if (!chinese || !spec.airline_en || !spec.destination_en) return undefined;
-  const longestFirst = known.toSorted((left, right) => right.text.length - left.text.length);
+  const longestFirst = recordedWords.toSorted((left, right) => right.text.length - left.text.length);
   const spoken: { word: Known; pauseS: number }[] = [];
 
   for (const [language, sentence] of [['zh', withNumerals(chinese)] as const, ['en', englishText(spec)] as const]) {
@@ -73,9 +79,9 @@ export function splitIntoWords<Known extends Word>(spec: AnnouncementSpec, known
       // a match must be a whole word: "to" is not the beginning of "town"
       const word = words.find(({ text }) => rest.startsWith(text) && !/^[a-z]/.test(rest.slice(text.length)));
       if (!word) return undefined;
-      const [marks] = /^[\s，,。.-]*/.exec(rest.slice(word.text.length))!;
-      spoken.push({ word, pauseS: PAUSES_S[/[。.]/.test(marks) ? 'stop' : /[，,]/.test(marks) ? 'comma' : 'word'] });
-      rest = rest.slice(word.text.length + marks.length);
+      const [punctuation] = /^[\s，,。.-]*/.exec(rest.slice(word.text.length))!;
+      spoken.push({ word, pauseS: pauseFor(punctuation) });
+      rest = rest.slice(word.text.length + punctuation.length);
     }
   }
   return spoken;

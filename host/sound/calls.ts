@@ -54,7 +54,7 @@ export function createCallPlan(airport: string) {
   async function planSlotsUpTo(slot: number): Promise<void> {
     if (callBySlot.has(slot)) return;
     const isFarFromPlan = slot <= lastPlannedSlot || slot > lastPlannedSlot + REMEMBERED_SLOTS;
-    if (isFarFromPlan) startPlanBefore(slot);
+    if (isFarFromPlan) restartPlanAfter(slot - REMEMBERED_SLOTS);
     while (lastPlannedSlot < slot) {
       await yieldToEventLoop();
       lastPlannedSlot++;
@@ -63,10 +63,11 @@ export function createCallPlan(airport: string) {
     }
   }
 
-  function startPlanBefore(slot: number): void {
+  /** Deletes all planned calls, and begins a new plan after `slot`. Calls that were due in `slot` are left out. */
+  function restartPlanAfter(slot: number): void {
     callBySlot.clear();
-    lastPlannedSlot = slot - REMEMBERED_SLOTS;
-    announcedKeys = new Set(findDueCalls(lastPlannedSlot).keys());
+    lastPlannedSlot = slot;
+    announcedKeys = new Set(findDueCalls(slot).keys());
   }
 
   /** Chooses the call for a slot: the first due call that has not been announced yet. Marks it as announced. */

@@ -3,7 +3,7 @@ import { fromPcm } from '../../data/art/sounds/samples';
 
 const CHUNK_BYTES = 200_000;
 
-/** Converts the bytes of a long recording to samples. Pauses regularly, so that the host can handle other requests. */
+/** Converts the bytes of a long recording to samples. The host can handle other requests after each chunk. */
 export async function readPcm(bytes: Uint8Array): Promise<Float32Array> {
   const samples = new Float32Array(bytes.length >> 1);
   for (let at = 0; at < bytes.length; at += CHUNK_BYTES) {

@@ -127,10 +127,10 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
     lastCheck = deviceClock.now();
     const record = await host.call<JourneysRecord | null>('journeys');
     const now = hostNowMs();
-    const stored = startChange(record, owner, now);
-    const ahead = upcomingTracks(stored.ownerData.tracks.map(withoutCancellation), now);
+    const stored = startChange(record, owner, now); // only read here; the change itself is made below
+    const upcoming = upcomingTracks(stored.ownerData.tracks.map(withoutCancellation), now);
     const today = taipeiDate(now);
-    const queries = [...new Set(ahead.map(({ flight }) => scheduleQuery(flight, today)))];
+    const queries = [...new Set(upcoming.map(({ flight }) => scheduleQuery(flight, today)))];
     const isOnline = stored.record.network && device.state.network !== 'offline';
     const answers = await Promise.allSettled(isOnline ? queries.map(readSchedule) : []);
     const boards = answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []));
@@ -148,7 +148,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
     await runInOrder(() =>
       changeRecord(({ record }) => {
         const own = readOwnerRecord(record, tapped.owner);
-        for (const event of own.events) event.read ||= pendingActionOf(event) === tapped.pending;
+        for (const event of own.events) if (pendingActionOf(event) === tapped.pending) event.read = true;
         record.owners = { ...record.owners, [tapped.owner]: { ...own, ...pendingFields } };
       }),
     );

@@ -98,8 +98,9 @@ export function addEvent({ ownerData, newEvents }: Change, event: Omit<JourneyEv
 export function setReminder(track: StoredJourney, now: number): void {
   const at = reminderTime(track, now);
   delete track.remindAt;
-  if (track.lead > 0 && at > now) track.remindAt = at;
-  else track.remindedFor = at;
+  const isWanted = track.lead > 0;
+  if (isWanted && at > now) track.remindAt = at;
+  else track.remindedFor = at; // treated as if the reminder had been shown
 }
 
 /**

@@ -91,23 +91,32 @@ export const journeyUpdates: Readonly<Record<string, Update>> = {
   'merge-guest'({ record, owner, ownerData, response }) {
     if (!owner) refuse('請先登入會員，再合併訪客行程。');
     const guest = readOwnerRecord(record, '');
-    const keys = new Map<string | undefined, string>();
-    let mergeAdded = 0;
+    const memberKeyByGuestKey = new Map<string | undefined, string>();
+    let addedCount = 0;
     for (const track of guest.tracks) {
       const known =
         findTrackForFlight(ownerData.tracks, track.flight) ?? ownerData.tracks.find(({ key }) => key === track.key);
-      keys.set(track.key, (known ?? track).key);
+      memberKeyByGuestKey.set(track.key, (known ?? track).key);
       if (known) continue;
       ownerData.tracks.push(track);
-      mergeAdded += 1;
+      addedCount += 1;
     }
-    const isMoved = ({ key }: { key?: string }) => keys.has(key);
-    const moved = guest.events.filter(isMoved).map((event) => ({ ...event, key: keys.get(event.key) }));
+
+    const belongsToJourney = ({ key }: { key?: string }) => memberKeyByGuestKey.has(key);
+    const movedEvents = guest.events
+      .filter(belongsToJourney)
+      .map((event) => ({ ...event, key: memberKeyByGuestKey.get(event.key) }));
     const ids = new Set(ownerData.events.map(({ id }) => id));
-    ownerData.events = [...ownerData.events, ...moved.filter(({ id }) => !ids.has(id))].sort((a, b) => a.at - b.at);
-    record.owners[''] = { ...guest, tracks: [], events: guest.events.filter((event) => !isMoved(event)) };
-    for (const wish of ['notifications', 'background'] as const) ownerData[wish] ||= guest[wish] && mergeAdded > 0;
-    response.mergeAdded = mergeAdded;
+    ownerData.events = [...ownerData.events, ...movedEvents.filter(({ id }) => !ids.has(id))].sort(
+      (a, b) => a.at - b.at,
+    );
+    record.owners[''] = { ...guest, tracks: [], events: guest.events.filter((event) => !belongsToJourney(event)) };
+
+    if (addedCount > 0) {
+      ownerData.notifications = ownerData.notifications || guest.notifications;
+      ownerData.background = ownerData.background || guest.background;
+    }
+    response.mergeAdded = addedCount;
   },
 
   transport({ ownerData }, { key, choice }) {

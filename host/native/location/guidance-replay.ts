@@ -39,17 +39,20 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
    * empty if there is no guidance.
    */
   function updateReplay(keyOfGuidanceLeg: string): void {
-    const guidanceKey = withoutLeg(keyOfGuidanceLeg);
-    if (!guidanceKey) {
+    const course = withoutLeg(keyOfGuidanceLeg);
+    if (!course) {
       if (replay) storage.removeItem(KEY);
       hasEnded = true;
-    } else if (hasEnded || guidanceKey !== replay?.course) {
-      const storedReplay: Replay | null = JSON.parse(storage.getItem(KEY) ?? 'null');
-      replay = storedReplay?.course === guidanceKey ? storedReplay : { course: guidanceKey, start: Date.now() };
-      storage.setItem(KEY, JSON.stringify(replay));
-      tracks.clear();
-      hasEnded = false;
+      return;
     }
+    const isAlreadyRunning = !hasEnded && replay?.course === course;
+    if (isAlreadyRunning) return;
+
+    const storedReplay: Replay | null = JSON.parse(storage.getItem(KEY) ?? 'null');
+    replay = storedReplay?.course === course ? storedReplay : { course, start: Date.now() };
+    storage.setItem(KEY, JSON.stringify(replay));
+    tracks.clear();
+    hasEnded = false;
   }
 
   function loadTrack(requested: Replay, variant: ReplayVariant): void {

@@ -35,7 +35,10 @@ const ENTRY = {
 function createMemberService(host: HostClient) {
   const readState = () => host.call<State>('members/state');
 
-  /** Sends a request with the session's `csrf` token. If it fails, throws an error with the service's message. */
+  /**
+   * Sends a request with the session's `csrf` token, and returns the service's answer. If the request fails, throws an
+   * error with the service's message. A conflict is no failure: its answer is returned, too.
+   */
   async function send(path: string, method: 'POST' | 'PUT', body: unknown): Promise<unknown> {
     const { csrf } = await readState();
     const answer = await host.send(`members/${path}`, { method, body, headers: { 'X-Member-CSRF': csrf } });
@@ -91,7 +94,8 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
    * the message for the user.
    */
   async function saveProfile(member: Member, profile: Profile): Promise<void> {
-    // a separate event target, so that the page does not react to this sync: it loads the new profile from the account
+    // The upload is done by the same profile sync as in the pages. Here it runs only once, with events of its own,
+    // because the page gets the new profile from the account.
     const events = new EventTarget();
     const current = { ready: true, available: true, member };
     let isSaved = false;

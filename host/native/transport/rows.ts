@@ -12,10 +12,13 @@ const wrapRow = (row: Row, content: string, look = ''): string =>
 const twoPartRow = (row: Row, main: unknown, aside?: unknown): string =>
   wrapRow(row, tag('strong', main) + tag('small', aside), 'line');
 
+/** Joins the paths of an icon to one. Each path starts from the origin, not from the end of the previous one. */
+const BACK_TO_ORIGIN = 'M0 0';
+
 function icon(paths: unknown): string {
-  // "M0 0" returns to the origin, because each path starts from there
-  const outline = [paths ?? []].flat().join('M0 0');
-  return outline && `<svg viewBox="0 0 24 24" aria-hidden="true"><path d="${escapeHtml(outline)}"/></svg>`;
+  const outline = [paths ?? []].flat().join(BACK_TO_ORIGIN);
+  if (!outline) return '';
+  return `<svg viewBox="0 0 24 24" aria-hidden="true"><path d="${escapeHtml(outline)}"/></svg>`;
 }
 
 function pressableRow(row: Row, content: string, kind = 'click'): string {

@@ -22,32 +22,38 @@ const SAME_TERMINAL_M = 350;
 
 const allStops = once(() => [...railNetwork().stations.map(({ id }) => id), ...busStops().keys()]);
 
+const walkSeconds = (metres: number): number => Math.round(metres / (WALKING_KMH / 3.6));
+
 const createWalk = (metres: number, extraS = 0): Walk => ({
   metres: Math.round(metres),
-  seconds: Math.round(metres / (WALKING_KMH / 3.6)) + extraS,
+  seconds: walkSeconds(metres) + extraS,
 });
 
 const platformAccessSeconds = (stop: string): number =>
   PLATFORM_ACCESS_S[stop.slice(0, stop.indexOf(':'))] ?? DEFAULT_PLATFORM_ACCESS_S;
 
 /**
- * Returns the walking distances from `origin` to each of `goals`, metres. They follow the streets around the airports,
- * and are estimated from the straight line elsewhere.
+ * Returns the walking distances from `origin` to each of `goals`, metres. Around the airports, they follow the streets.
+ * Short walks, and those elsewhere, are estimated from the straight line.
  */
 function walkingDistances(origin: GeoPoint, goals: readonly GeoPoint[], maxM: number): number[] {
   const straightDistances = goals.map((goal) => haversineMeters(origin, goal));
+  const estimatedDistances = straightDistances.map((metres) => metres * DETOUR);
   const icao = findNearbyAirport(origin);
-  const starts = icao ? findStreetEnds(icao, 'walking', origin) : [];
-  if (!icao || !starts.length) return straightDistances.map((metres) => metres * DETOUR);
-  const ends = goals.map((goal, index) =>
+  const streetStarts = icao ? findStreetEnds(icao, 'walking', origin) : [];
+  if (!icao || !streetStarts.length) return estimatedDistances;
+
+  const streetEndsByGoal = goals.map((goal, index) =>
     straightDistances[index] < SHORT_WALK_M ? [] : findStreetEnds(icao, 'walking', goal),
   );
-  const mapped = ends.filter(({ length }) => length);
-  const limitS = createWalk(Math.min(maxM, 2 * Math.max(...straightDistances) + USUAL_WALK_M)).seconds;
-  const walks = mapped.length ? streetSearchOf(icao).walking.findRoutes(starts, mapped, limitS) : [];
-  return ends.map((streetEnds, index) => {
-    if (!streetEnds.length) return straightDistances[index] * DETOUR;
-    const walk = walks[mapped.indexOf(streetEnds)];
+  const searchedEnds = streetEndsByGoal.filter((streetEnds) => streetEnds.length > 0);
+  if (!searchedEnds.length) return estimatedDistances;
+
+  const maxWalkM = Math.min(maxM, 2 * Math.max(...straightDistances) + USUAL_WALK_M);
+  const walks = streetSearchOf(icao).walking.findRoutes(streetStarts, searchedEnds, walkSeconds(maxWalkM));
+  return streetEndsByGoal.map((streetEnds, index) => {
+    if (!streetEnds.length) return estimatedDistances[index];
+    const walk = walks[searchedEnds.indexOf(streetEnds)];
     return walk ? polylineLength(walk.points) + walk.start.awayM + walk.end.awayM : Infinity;
   });
 }

@@ -4,7 +4,7 @@ import { once } from '../../../data/lib/once';
 import { metresBetween } from '../../../data/rail/lon-lat';
 import type { LonLat } from '../../../data/rail/network';
 import { serviceDaysBetween } from '../../../data/rail/timetable/timetable';
-import { DAY, midnightOf } from '../../world/taipei';
+import { HOUR, midnightOf } from '../../world/taipei';
 import { type Call, groupServicesByStop, type ServiceDay } from './services';
 
 export type BusTrip = { line: BusLine };
@@ -76,12 +76,14 @@ const busServicesByStop = once(() =>
   ),
 );
 
+const MAX_TRIP_TO_AIRPORT_S = 3 * HOUR;
+
 /**
  * Returns the days whose buses may run between two times. Late in the evening this includes the next day, because buses
  * that reach the airport soon after midnight depart on the evening before.
  */
 export const busServiceDays = (from: number, to: number): ServiceDay[] =>
-  serviceDaysBetween(from, to + DAY / 8).map((date) => ({
+  serviceDaysBetween(from, to + MAX_TRIP_TO_AIRPORT_S).map((date) => ({
     midnight: midnightOf(date),
     servicesByStop: busServicesByStop(),
   }));

@@ -52,24 +52,28 @@ function findRoutesAt(request: RouteRequest, start: number, firstWaitS: number):
   const found = searchRoutes(search);
   const best = found.at(-1);
   if (!best) return [];
-  // To find alternatives, search again without one of the lines of the best route. This finds, for example, a local
-  // train instead of the express.
   const latestArrival = best.arrival + ALTERNATIVES.laterS;
-  const families = [...new Set(ridesOf(best).map(({ service }) => service.family))].slice(0, ALTERNATIVES.searches);
-  const others = families.flatMap((family) =>
-    searchRoutes({
-      ...search,
-      latestArrival,
-      maxRides: Math.min(search.maxRides, ridesOf(best).length + 1),
-      isOffered: (service) => service.family !== family && request.isOffered(service),
-    }),
-  );
-  const routes = [...found, ...others]
+  const alternatives = findAlternatives(best, { ...search, latestArrival });
+  const routes = [...found, ...alternatives]
     .filter((route) => route === best || (route.arrival <= latestArrival && !visitsStopTwice(route)))
     .sort((left, right) => left.arrival - right.arrival || left.steps.length - right.steps.length);
   return routes.filter(
     (route, index) => routes.findIndex((other) => routeKeyOf(other) === routeKeyOf(route)) === index,
   );
+}
+
+/**
+ * Searches again without one of the lines of the best route. This finds, for example, a local train instead of the
+ * express.
+ */
+function findAlternatives(best: Route, search: Search): Route[] {
+  const rides = ridesOf(best);
+  const maxRides = Math.min(search.maxRides, rides.length + 1);
+  const families = [...new Set(rides.map(({ service }) => service.family))].slice(0, ALTERNATIVES.searches);
+  return families.flatMap((avoidedFamily) => {
+    const isOffered: Search['isOffered'] = (service) => service.family !== avoidedFamily && search.isOffered(service);
+    return searchRoutes({ ...search, maxRides, isOffered });
+  });
 }
 
 function visitsStopTwice(route: Route): boolean {

@@ -68,7 +68,8 @@ export function searchRoutes(search: Search): Route[] {
     for (const label of labels) {
       const arrival = label.time + (goals.get(label.stop) ?? Infinity);
       if (arrival >= latest || !label.step) continue;
-      [best, latest] = [label, arrival];
+      best = label;
+      latest = arrival;
     }
     if (best) routes.push(traceRoute(best, latest));
   }
@@ -81,12 +82,12 @@ export function searchRoutes(search: Search): Route[] {
         if (!vehicle || !isOffered(service)) continue;
         const departure = midnight + vehicle.calls[boardingIndex].departure;
         if (departure > readyAt + maxWaitS) continue;
-        // If another route boards this vehicle at a later stop, it has already reached all stops after that one.
-        const lastNewIndex = firstBoardingIndexes[day].get(vehicle) ?? vehicle.calls.length - 1;
-        if (boardingIndex >= lastNewIndex) continue;
+        // If another route already boards this vehicle at a later stop, the stops after that one are already reached.
+        const lastUnreachedIndex = firstBoardingIndexes[day].get(vehicle) ?? vehicle.calls.length - 1;
+        if (boardingIndex >= lastUnreachedIndex) continue;
         firstBoardingIndexes[day].set(vehicle, boardingIndex);
         const boarding = { service, vehicle, midnight, from: boardingIndex };
-        addStopsOfRide(label, boarding, lastNewIndex, labelsAfterRide);
+        addStopsOfRide(label, boarding, lastUnreachedIndex, labelsAfterRide);
       }
     });
   }

@@ -63,17 +63,23 @@ function createStage(leg: TransitLeg | JourneyLeg): Stage {
 
 function createStages(offer: Offer): Stage[] {
   const stages = offer.legs.filter(({ mode }) => mode !== 'wait').map(createStage);
-  if ('summary' in offer) return stages;
+  const isDoorToDoor = 'summary' in offer; // only routes of the journey planner have a summary; metro routes do not
+  return isDoorToDoor ? stages : addWalksAtEnds(stages, offer.legs);
+}
+
+/** Adds a walk to the first station and one from the last station. */
+function addWalksAtEnds(stages: readonly Stage[], legs: Offer['legs']): Stage[] {
   const walkPointBeside = (station: GeoPoint, line: readonly GeoPoint[], otherwise: GeoPoint): GeoPoint => {
     // Let the walk follow the direction of the railway line, because there is mostly a street above or below it.
     const towards = line.find((point) => haversineMeters(point, station) > STATION_WALK_M / 2) ?? otherwise;
     const share = STATION_WALK_M / Math.max(1, haversineMeters(towards, station));
     return pointBetween(station, towards, share);
   };
-  const [first, last] = [stages[0], stages[stages.length - 1]];
+  const first = stages[0];
+  const last = stages[stages.length - 1];
   const lineOf = (leg: Offer['legs'][number]) => leg.geometry?.coordinates ?? [];
-  const home = walkPointBeside(first.from, lineOf(offer.legs[0]), first.to);
-  const goal = walkPointBeside(last.to, lineOf(offer.legs[offer.legs.length - 1]).toReversed(), last.from);
+  const home = walkPointBeside(first.from, lineOf(legs[0]), first.to);
+  const goal = walkPointBeside(last.to, lineOf(legs[legs.length - 1]).toReversed(), last.from);
   const walk = { isRide: false, seconds: STATION_WALK_M / WALK_MPS.usual, callsS: [] };
   return [{ ...walk, from: home, to: first.from }, ...stages, { ...walk, from: last.to, to: goal }];
 }
@@ -130,10 +136,11 @@ function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVa
  */
 function writeStraightRide(writer: TrackWriter, { from, to, seconds, callsS }: Stage): void {
   const startedAt = writer.time();
-  const lastDepartureS = seconds + MIN_DURATION_S.stop;
+  const lastDepartureS = seconds + MIN_DURATION_S.stop; // of the train or bus, after the traveller has got off
   for (const departureS of [...callsS, lastDepartureS]) {
     const stop = pointBetween(from, to, Math.min(1, departureS / seconds));
-    const runS = startedAt + departureS - MIN_DURATION_S.stop - writer.time();
+    const arrivesAt = startedAt + departureS - MIN_DURATION_S.stop;
+    const runS = arrivesAt - writer.time();
     writer.rideAlong([writer.here(), stop], Math.max(MIN_DURATION_S.run, runS));
     if (departureS < seconds) writer.waitUntil(startedAt + departureS);
   }

@@ -1,5 +1,5 @@
 import { distancesAlong, type PlanPoint, pointAlongPolyline } from '../../../app/src/core/plan';
-import { ON_FOOT, type Streets } from '../../../data/streets/graph';
+import { ON_FOOT, reverseOf, type Streets } from '../../../data/streets/graph';
 import { type StreetRoute, turnBetween } from '../../../data/streets/street-search';
 
 /** A turn on a walking route. `at` is the index of the junction in the route's points. */
@@ -25,17 +25,18 @@ export function findTurns({ arcOffsets, arcs, startNodes, uses, headings }: Stre
   const junctions = route.arcs.slice(1).flatMap((nextArc, index) => {
     const at = index + 1;
     const node = startNodes[nextArc];
-    const others = [...arcs.subarray(arcOffsets[node], arcOffsets[node + 1])].filter(
-      (arc) => uses[arc] & ON_FOOT && arc !== nextArc && arc !== (route.arcs[index] ^ 1),
+    const arcBack = reverseOf(route.arcs[index]);
+    const otherArcs = [...arcs.subarray(arcOffsets[node], arcOffsets[node + 1])].filter(
+      (arc) => uses[arc] & ON_FOOT && arc !== nextArc && arc !== arcBack,
     );
-    if (!others.length || distances[at] < 1 || length - distances[at] < 1) return [];
+    const isAtRouteEnd = distances[at] < 1 || length - distances[at] < 1;
+    if (!otherArcs.length || isAtRouteEnd) return [];
     const arrivalHeading = headingOf(pointAt(distances[at] - MEASURE_M), points[at]);
-    const degrees = degreesOf(turnBetween(arrivalHeading, headingOf(points[at], pointAt(distances[at] + MEASURE_M))));
-    const otherAngles = others.map((arc) => degreesOf(turnBetween(headings[nextArc], headings[arc])));
-    const kind = turnKindOf(
-      degrees,
-      otherAngles.find((angle) => Math.abs(angle) < DEGREES.fork),
-    );
+    const nextHeading = headingOf(points[at], pointAt(distances[at] + MEASURE_M));
+    const degrees = degreesOf(turnBetween(arrivalHeading, nextHeading));
+    const otherAngles = otherArcs.map((arc) => degreesOf(turnBetween(headings[nextArc], headings[arc])));
+    const forkAngle = otherAngles.find((angle) => Math.abs(angle) < DEGREES.fork);
+    const kind = turnKindOf(degrees, forkAngle);
     return kind ? [{ at, kind, size: Math.abs(degrees) }] : [];
   });
 

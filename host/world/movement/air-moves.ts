@@ -36,9 +36,11 @@ const SPEED_LIMIT_HEIGHT_M = 3050;
 const STEEP_CLIMB = { heightM: 600, excessMps: 8 };
 const CLIMB_ACCELERATION = 0.6; // m/s²
 const TURN_RADIUS_M = 5000;
-const TURBOPROP_DISTANCE_FACTOR = 0.7;
+const TURBOPROP_DISTANCE_FACTOR = 0.7; // turboprops need shorter distances for turns and approaches
 const SAMPLES = { nearM: 300, farM: 2400, departureM: 45_000, arrivalM: 65_000 };
+/** Distances to the touchdown between which an aircraft loses the rest of its excess speed. */
 const EXCESS_SPEED_FADES_M = { from: 5000, to: 2000 };
+const TOUCHDOWN_SLOWER_MPS = 2; // an aircraft touches down this much slower than its approach speed
 const MISSED = { beforeThresholdM: 1300, ceilingM: 1200 };
 
 /**
@@ -101,7 +103,7 @@ function createTrack(
   const heights = points.map(() => ceiling);
   const speeds = points.map(() => normalSpeedAt(ceiling, performance));
   if (takeOff) applyClimb(takeOff, along, heights, speeds, performance);
-  if (landing) applyDescent(landing, along, heights, speeds, performance, distanceFactor);
+  if (landing) limitToDescent(landing, along, heights, speeds, performance, distanceFactor);
 
   const writer = createTrackWriter();
   let time = 0;
@@ -122,6 +124,10 @@ function normalSpeedAt(height: number, { cruiseSpeed, cruiseHeight }: Performanc
   return limit + (cruiseSpeed - limit) * Math.min(1, Math.max(0, above));
 }
 
+/**
+ * Sets the heights and speeds of a track that begins with a take-off. `along` has the distance of each point from the
+ * start of the track, metres.
+ */
 function applyClimb(
   { end, height: heightAboveRunway = 0, speed: initial }: AirEnd,
   along: readonly number[],
@@ -146,7 +152,11 @@ function applyClimb(
   }
 }
 
-function applyDescent(
+/**
+ * Lowers the heights and speeds of a track where this is necessary for its landing. `along` has the distance of each
+ * point from the start of the track, metres.
+ */
+function limitToDescent(
   { end, height: heightAboveRunway = 0, excessSpeedMps = 0 }: AirEnd,
   along: readonly number[],
   heights: number[],
@@ -154,18 +164,19 @@ function applyDescent(
   performance: Performance,
   distanceFactor: number,
 ): void {
-  // length of the track, plus the rest of the glide path if the track ends in the air, as before a go-around
-  const total = along[along.length - 1] + heightAboveRunway / GLIDE;
+  // if the track already ends above the runway, the touchdown lies beyond its last point
+  const touchdownM = along[along.length - 1] + heightAboveRunway / GLIDE;
   for (let index = along.length - 1; index >= 0; index--) {
-    const remainingM = total - along[index];
+    const remainingM = touchdownM - along[index];
     heights[index] = Math.min(heights[index], end.elevation + approachHeightAt(remainingM));
 
     const { from, to } = EXCESS_SPEED_FADES_M;
     const remainingExcessShare = Math.min(1, Math.max(0, (remainingM - to) / (from - to)));
-    const finalSpeed = performance.approachSpeed - 2 + excessSpeedMps * remainingExcessShare;
-    const approachSpeed = maxApproachSpeedAt(remainingM, performance.approachSpeed, distanceFactor);
-    const speedAtHeight = normalSpeedAt(heights[index], performance);
-    speeds[index] = Math.min(speeds[index], speedAtHeight, Math.max(approachSpeed, finalSpeed));
+    const remainingExcessMps = excessSpeedMps * remainingExcessShare;
+    const minSpeed = performance.approachSpeed - TOUCHDOWN_SLOWER_MPS + remainingExcessMps;
+    const maxSpeedAtDistance = maxApproachSpeedAt(remainingM, performance.approachSpeed, distanceFactor);
+    const maxSpeedAtHeight = normalSpeedAt(heights[index], performance);
+    speeds[index] = Math.min(speeds[index], maxSpeedAtHeight, Math.max(maxSpeedAtDistance, minSpeed));
   }
 }
 
@@ -180,11 +191,11 @@ function approachHeightAt(remainingM: number): number {
 }
 
 /**
- * Speed limits during the approach. `left` is the distance to the touchdown in metres. `faster` is how much the
- * aircraft may exceed its approach speed there, in m/s.
+ * Speed limits during the approach. `remainingM` is the distance to the touchdown. `excessMps` is how much the aircraft
+ * may exceed its approach speed there.
  */
-const APPROACH_SPEEDS: readonly (readonly [left: number, faster: number])[] = [
-  [0, -2],
+const APPROACH_SPEEDS: readonly (readonly [remainingM: number, excessMps: number])[] = [
+  [0, -TOUCHDOWN_SLOWER_MPS],
   [300, 0],
   [7500, 2],
   [16_000, 22],

@@ -75,10 +75,11 @@ export function groundMoveFor(
 export function runwaysInUse({ icao, runways }: Airfield, seconds: number, kind: MoveKind): RunwayEnd[] {
   const wind = prevailingWind(icao, seconds);
   const facing = runways.map((ends) => ends.find(({ course }) => isHeadwind(course, wind)) ?? ends[0]);
+  // the first runway is the preferred one for arrivals, the last one for departures
   return kind === 'arrival' ? facing : facing.reverse();
 }
 
-const BEHIND_M = 90;
+const PUSHBACK_M = 90; // length of the area behind a parked aircraft that it needs for its pushback
 const BESIDE_M = 24;
 const nearPairs = new Map<number, boolean>();
 
@@ -89,15 +90,20 @@ const nearPairs = new Map<number, boolean>();
 function canMeet(one: ParkingPose, other: ParkingPose, key: number): boolean {
   let areNear = nearPairs.get(key);
   if (areNear === undefined) {
-    const isBehind = ({ point, box }: ParkingPose, { point: own, box: ownBox }: ParkingPose) => {
-      const lane = { ...ownBox, length: ownBox.length + BEHIND_M };
-      const east = point[0] - own[0] + (ownBox.sin * BEHIND_M) / 2;
-      const north = point[1] - own[1] + (ownBox.cos * BEHIND_M) / 2;
-      return areBoxesClose(lane, box, east, north, 0, BESIDE_M);
-    };
-    nearPairs.set(key, (areNear = isBehind(one, other) || isBehind(other, one)));
+    areNear = isNearPushbackArea(one, other) || isNearPushbackArea(other, one);
+    nearPairs.set(key, areNear);
   }
   return areNear;
+}
+
+/** Whether a parked aircraft is close to another one that moves, or to the area behind that one. */
+function isNearPushbackArea(parked: ParkingPose, moving: ParkingPose): boolean {
+  const { sin, cos, length } = moving.box;
+  const boxWithPushback = { ...moving.box, length: length + PUSHBACK_M };
+  // the longer box extends only backwards, so its middle lies farther back than the aircraft's
+  const east = parked.point[0] - moving.point[0] + (sin * PUSHBACK_M) / 2;
+  const north = parked.point[1] - moving.point[1] + (cos * PUSHBACK_M) / 2;
+  return areBoxesClose(boxWithPushback, parked.box, east, north, 0, BESIDE_M);
 }
 
 const NEIGHBOUR_M = 220;

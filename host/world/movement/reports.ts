@@ -196,6 +196,9 @@ function createReportAt(transponder: Transponder, at: number, seed: number, slot
   const hasField = (field: keyof typeof MISSING_SHARE, randomIndex: number) =>
     seededRandom(seed + slot * 104_729, randomIndex) >= MISSING_SHARE[field];
   const hasCourse = !moving || hasField('course', 1);
+  // some aircraft do not report their heading in the air; aircraft that stand on the ground do not report a track
+  const hasHeading = hasCourse && (onGround || seededRandom(seed, 11) > 0.1);
+  const hasTrack = hasCourse && (!onGround || moving);
   const hidesSpeed = onGround && seededRandom(seed, 17) < TRANSPONDER_FAULT_SHARE.noSpeed;
   const hasSpeed = moving ? !hidesSpeed && hasField('speed', 2) : seededRandom(seed, 15) >= MISSING_SHARE.standing;
   const repeatsLanding =
@@ -206,9 +209,8 @@ function createReportAt(transponder: Transponder, at: number, seed: number, slot
     point: [pose.east + error(7), pose.north + error(8)],
     onGround,
     height: Math.round(pose.height / (25 * FOOT_M)) * 25 * FOOT_M,
-    // Some aircraft report no heading in the air. On the ground, the track is only reported while the aircraft moves.
-    ...(hasCourse && (onGround || seededRandom(seed, 11) > 0.1) && { heading: Math.round(pose.heading * 10) / 10 }),
-    ...(hasCourse && (!onGround || moving) && { track: Math.round(reportedPose.track * 10) / 10 }),
+    ...(hasHeading && { heading: Math.round(pose.heading * 10) / 10 }),
+    ...(hasTrack && { track: Math.round(reportedPose.track * 10) / 10 }),
     ...(hasSpeed && { speedKmh: Math.round(reportedPose.speed / 0.514) * 1.852 }),
     ...(!onGround &&
       hasField('verticalRate', 3) && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),

@@ -59,12 +59,16 @@ export function setTransmissionTimes(
     if (seededRandom(seed, 41) < SOON_OFF_SHARE) continue;
     const hasFreeTaxiway = ({ airport, stand }: AirportVisit) =>
       leavesTaxiwaysFree(airport, parkingPoseOn(stand, performance));
-    if (departure && stayBeforeDeparture && !stayBeforeDeparture.isTight && hasFreeTaxiway(departure)) {
+    const hasTimeBeforeDeparture = stayBeforeDeparture && !stayBeforeDeparture.isTight;
+    if (departure && hasTimeBeforeDeparture && hasFreeTaxiway(departure)) {
       const hasPowerFrom = Math.max(stayBeforeDeparture.from + POWER_AFTER_S, leg.lastNight ? 0 : firstTowsAt);
       const silentFrom = flight.start - QUIET_BEFORE_NEXT_S;
-      if (!isNamedOnBoard(departure)) flight.transmitsFrom = Math.min(hasPowerFrom, flight.transmitsFrom!);
-      else if (hasPowerFrom < silentFrom)
+      if (!isNamedOnBoard(departure)) {
+        // pages cannot place the aircraft by the board, so it transmits for its next flight as soon as it has power
+        flight.transmitsFrom = Math.min(hasPowerFrom, flight.transmitsFrom!);
+      } else if (hasPowerFrom < silentFrom) {
         flight.idleSpan = { from: hasPowerFrom, to: silentFrom, callsign: lastCallsign(leg) };
+      }
     }
     if (!arrival || stayAfterArrival?.isTight || !hasFreeTaxiway(arrival)) continue;
     const receivedAsNextS = arrival.stand.lounges ? BOARDED_BY_BUS_S : SEEN_PARKED_S.beforePushback;

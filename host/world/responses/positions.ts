@@ -178,7 +178,7 @@ function currentFlightOf({ flight, isIdle }: Transponder, now: number): Flight |
 
 function describeIdentity(transponder: Transponder, now: number) {
   const { address, registration, type, flight } = transponder;
-  const isKnown = !flight || currentFlightOf(transponder, now) !== undefined;
+  const currentFlight = currentFlightOf(transponder, now);
   return {
     id: address,
     callsign: transponder.callsign,
@@ -187,7 +187,7 @@ function describeIdentity(transponder: Transponder, now: number) {
     source_model: type,
     model_source: AIRCRAFT_DATABASE.source,
     ...(flight && {
-      flight_code: isKnown ? flight.service.code : '',
+      flight_code: currentFlight?.service.code ?? '',
       airline: AIRLINES.get(flight.service.airline)!.name,
       operator_iata: flight.service.airline,
     }),

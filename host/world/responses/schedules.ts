@@ -29,20 +29,20 @@ const OTHER_DAY_S = { past: 6 * HOUR, ahead: 3 * HOUR };
 const LATEST_S = 12 * HOUR; // flights are never delayed by more than this
 const FEEDS = ['INTDEP', 'INTARR', 'DOMDEP', 'DOMARR'];
 
-type Snapshot = { fetched: number; services: ScheduleRow[]; flights: ScheduleRow[] };
+/** `rows` has one row for each flight, `codeRows` one for each code under which a flight is sold. */
+type Snapshot = { fetchedAt: number; rows: ScheduleRow[]; codeRows: ScheduleRow[] };
 const snapshots = new Map<string, Snapshot>();
 
 /**
- * Returns the board as it was at the time `fetched`. The board is only calculated again when that time changes, so all
- * requests in between get the same rows.
+ * Returns the board as it was at the time `fetchedAt`. The board is only calculated again when that time changes, so
+ * all requests in between get the same rows.
  */
-function fetchSnapshot(icao: string, date: string, fetched: number): Snapshot {
-  let snapshot = snapshots.get(icao);
-  if (snapshot?.fetched !== fetched) {
-    const services = rowsAround(icao, date, fetched);
-    snapshot = { fetched, services, flights: services.flatMap(codeRowsOf) };
-    snapshots.set(icao, snapshot);
-  }
+function snapshotAt(icao: string, date: string, fetchedAt: number): Snapshot {
+  const previous = snapshots.get(icao);
+  if (previous?.fetchedAt === fetchedAt) return previous;
+  const rows = rowsAround(icao, date, fetchedAt);
+  const snapshot = { fetchedAt, rows, codeRows: rows.flatMap(codeRowsOf) };
+  snapshots.set(icao, snapshot);
   return snapshot;
 }
 
@@ -65,14 +65,14 @@ export function createScheduleResponse(
   now: number,
   withFeeds: boolean,
 ): SchedulePayload | OfficialDisplaySchedule {
-  const fetched = Math.floor(now / FETCH_EVERY_S) * FETCH_EVERY_S;
+  const fetchedAt = Math.floor(now / FETCH_EVERY_S) * FETCH_EVERY_S;
   const date = dateAt(now);
-  const fetchedAt = new Date(fetched * 1000).toISOString();
-  const { services, flights } = fetchSnapshot(icao, date, fetched);
+  const fetchedAtIso = new Date(fetchedAt * 1000).toISOString();
+  const { rows, codeRows } = snapshotAt(icao, date, fetchedAt);
   const shared = {
     airport: icao,
-    status: services.length ? ('live' as const) : ('empty' as const),
-    fetched_at: fetchedAt,
+    status: rows.length ? ('live' as const) : ('empty' as const),
+    fetched_at: fetchedAtIso,
     service_date: date,
     source: { name: DEMONSTRATION.schedule },
     message: DEMONSTRATION.note,
@@ -86,7 +86,7 @@ export function createScheduleResponse(
       airport: 'RCMQ',
       display_only: true,
       event_times_resolved: false,
-      rows: services.map(displayRow),
+      rows: rows.map(displayRow),
     } satisfies OfficialDisplaySchedule;
   }
   return {
@@ -94,16 +94,16 @@ export function createScheduleResponse(
     service_date_verified: true,
     identity_eligible: true,
     boarding_eligible: true,
-    services,
-    flights,
+    services: rows,
+    flights: codeRows,
     ...(withFeeds && {
       feeds: FEEDS.map((feed) => ({
         feed,
         status: 'live',
-        age_seconds: Math.floor(now - fetched),
+        age_seconds: Math.floor(now - fetchedAt),
         last_attempt_ok: true,
-        rows: services.filter(({ source_feed }) => source_feed === feed).length,
-        fetched_at: fetchedAt,
+        rows: rows.filter(({ source_feed }) => source_feed === feed).length,
+        fetched_at: fetchedAtIso,
       })),
     }),
   };

@@ -42,7 +42,10 @@ export function englishText(spec: AnnouncementSpec): string {
   return `${call} ${flight} to ${destination_en ?? ''}${delay}. Please proceed to ${place}.`;
 }
 
-/** Makes speech as loud as the chimes. Pauses regularly, because a long file would otherwise block the host. */
+/**
+ * Makes speech as loud as the chimes. This takes some time for a long file, so the host can handle other requests
+ * between the steps.
+ */
 async function adjustVolume(file: Buffer): Promise<Buffer> {
   const samples = await readPcm(file.subarray(HEADER_BYTES));
   const even = normaliseLoudness(samples, WAVE.rateHz);

@@ -84,7 +84,10 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   function desiredStartOf(leg: Leg): number {
     const delayS = delayOf(leg);
     const planned = leg.from ? leg.service.departs : leg.service.arrives - TAXI_IN_S;
-    return Math.max(start + 5 * MINUTE, Math.min(planned + delayS, Math.max(planned, end - QUIET_BEFORE_END_S)));
+    // a delay must not move a flight into the quiet time at the end of the plan
+    const latest = Math.max(planned, end - QUIET_BEFORE_END_S);
+    const delayed = Math.min(planned + delayS, latest);
+    return Math.max(start + 5 * MINUTE, delayed);
   }
 
   /**
@@ -100,12 +103,13 @@ export function* planDay(date: string): Generator<void, Flight[]> {
       leg.service.departs + LATE_DEPARTURE_S,
       MIN_FREE_STANDS,
     );
-    const usual = leg.service.departs - AT_STAND_BEFORE_S[leg.service.kind];
-    if (time < usual && free.length < MIN_FREE_STANDS) {
-      agenda.add(usual, () => towToStand(leg, usual));
+    const usualTime = leg.service.departs - AT_STAND_BEFORE_S[leg.service.kind];
+    const isEarly = time < usualTime;
+    if (isEarly && free.length < MIN_FREE_STANDS) {
+      agenda.add(usualTime, () => towToStand(leg, usualTime));
       return;
     }
-    [leg.stand] = free;
+    leg.stand = free[0];
     if (leg.stand)
       leg.stayBeforeDeparture = reservations.occupy(leg.stand, leg.performance, time, Number.POSITIVE_INFINITY);
   }

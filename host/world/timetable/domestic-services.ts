@@ -6,9 +6,9 @@ import type { Service } from './timetable';
 
 type Route = readonly [airline: string, from: string, to: string, perDay: number, first: number, last: number];
 
-// Flights from Tainan (RCNN) and Chiayi (RCKU) to the islands. There are no recorded boards of these airports. Each
-// entry has the number of return flights per day, and the hours of the first and last departure. The call signs are
-// real. The number of flights and their times are estimates.
+// Flights from Tainan and Chiayi to Kinmen and Penghu. The departure boards of these airports were not recorded, so the
+// number of flights and their times are estimates. The call signs are real. Each entry has the number of return flights
+// per day, and the hours of the first and last departure.
 const ROUTES: readonly Route[] = [
   ['UIA', 'RCNN', 'RCBS', 2, 8.4, 15.9],
   ['UIA', 'RCNN', 'RCQC', 3, 7.8, 16.8],

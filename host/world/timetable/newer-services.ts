@@ -79,19 +79,23 @@ export const cargoServicesAddedSinceTimetable = (date: string, dayStarts: number
 
 function createRoundTrip([out, back, iata, clock]: RoundTrip, kind: Service['kind'], date: string, dayStarts: number) {
   const start = midnightOf(date) + dayStarts;
+  /** Moves a time by whole days, so that it lies in the simulated day. */
   const toTrafficDay = (seconds: number) => start + ((((seconds - start) % DAY) + DAY) % DAY);
   const route = { from: 'TPE', to: iata };
   const blockS = blockSeconds(route);
-  const departs = toTrafficDay(midnightOf(date) + clockSeconds(clock));
+  const outboundDeparture = toTrafficDay(midnightOf(date) + clockSeconds(clock));
   const isHome = isHomeAirline(out.slice(0, 2));
-  const arrives = toTrafficDay(isHome ? departs + roundTripSeconds(route) : departs - VISIT_S);
+  // An aircraft from Taiwan flies out and then comes back. A foreign aircraft has arrived before it departs.
+  const returnArrival = toTrafficDay(
+    isHome ? outboundDeparture + roundTripSeconds(route) : outboundDeparture - VISIT_S,
+  );
   const createService = (code: string, times: Pick<Service, 'from' | 'to' | 'departs' | 'arrives'>): Service => {
     const airline = AIRLINES.get(code.slice(0, 2))!;
     const callsign = `${airline.icao}${Number.parseInt(code.slice(2), 10)}`;
     return { code, airline: airline.iata, callsign, partners: [], kind, ...times };
   };
   return [
-    createService(out, { ...route, departs, arrives: departs + blockS }),
-    createService(back, { from: iata, to: 'TPE', departs: arrives - blockS, arrives }),
+    createService(out, { ...route, departs: outboundDeparture, arrives: outboundDeparture + blockS }),
+    createService(back, { from: iata, to: 'TPE', departs: returnArrival - blockS, arrives: returnArrival }),
   ];
 }

@@ -52,38 +52,37 @@ function planNight(date: string): NightStop[] {
   // Only aircraft of international passenger flights stay for the night. Domestic aircraft fly back and forth all day,
   // so their last flight would depend on the plan of the whole day. Cargo aircraft fly at night.
   const isInternational = ({ service }: Leg) => service.kind === 'international';
-  const evening = linkAircraft(previousDate, servicesOf(previousDate)).filter(
+  const eveningArrivals = linkAircraft(previousDate, servicesOf(previousDate)).filter(
     (leg) => leg.to && !leg.next && isInternational(leg) && leg.service.arrives > start - EVENING_S,
   );
-  const morning = linkAircraft(date, servicesOf(date)).filter(
+  const morningDepartures = linkAircraft(date, servicesOf(date)).filter(
     (leg) => leg.from && !leg.previous && isInternational(leg) && leg.service.departs < start + MORNING_S,
   );
   return AIRPORT_CODES.flatMap((airport) => {
     const { stands } = airfieldOf(airport);
     const reservations = createStandReservations({ icao: airport, stands });
     const usedStands = new Set<Stand>();
-    return evening.flatMap((arrival): NightStop[] => {
+    return eveningArrivals.flatMap((arrival): NightStop[] => {
       if (arrival.to !== airport) return [];
       const { aircraft, performance, service } = arrival;
-      const index = morning.findLastIndex(
+      const departureIndex = morningDepartures.findLastIndex(
         ({ from, aircraft: { airline, type }, service: { kind } }) =>
           from === airport && airline === aircraft.airline && type === aircraft.type && kind === service.kind,
       );
       const suitableStands = stands.filter((stand) => fitsOn(stand, performance, service));
-      if (
-        index < 0 ||
-        suitableStands.filter((stand) => usedStands.has(stand)).length + 1 > MAX_NIGHT_SHARE * suitableStands.length - 1
-      )
-        return [];
+      const usedCount = suitableStands.filter((stand) => usedStands.has(stand)).length;
+      const areNightStandsFull = usedCount + 1 > MAX_NIGHT_SHARE * suitableStands.length - 1;
+      if (departureIndex < 0 || areNightStandsFull) return [];
       if (suitableStands.length < FEW_STANDS && service.arrives < start - AFTER_RUSH_S) return [];
-      const { service: departure } = morning[index];
+      const { service: departure } = morningDepartures[departureIndex];
       const free = reservations.findFreeStands(performance, departure, start, Number.POSITIVE_INFINITY, stands.length);
       const standsOffTaxiways = free.filter((one) => leavesTaxiwaysFree(airport, parkingPoseOn(one, performance)));
       const isLate = departure.departs > start + LATE_DEPARTURE_S;
-      const stand = (isLate && standsOffTaxiways.find(({ gate }) => !gate)) || standsOffTaxiways[0];
+      const standWithoutGate = standsOffTaxiways.find(({ gate }) => !gate);
+      const stand = isLate && standWithoutGate ? standWithoutGate : standsOffTaxiways[0];
       if (!stand) return [];
       reservations.occupy(stand, performance, start, Number.POSITIVE_INFINITY);
-      morning.splice(index, 1);
+      morningDepartures.splice(departureIndex, 1); // no other aircraft may take this departure
       usedStands.add(stand);
       return [{ airport, arrival: service, departure, aircraft, performance, stand }];
     });

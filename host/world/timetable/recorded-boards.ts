@@ -52,17 +52,19 @@ export function passengerServices(timetableServices: readonly Service[], date: s
   const unrecordedServices = selectUnrecordedServices(timetableServices, recordedDay, midnight);
   const returnTrips = createMissingReturnTrips(recordedDay, unrecordedServices);
   const returnCodeKeys = new Set(returnTrips.map(codeKeyOf));
+  /** Returns the moment of the simulated day at which clocks show a time. */
   const toTrafficDay = (clockS: number) => midnight + dayStarts + ((((clockS - dayStarts) % DAY) + DAY) % DAY);
-  return [
-    ...unrecordedServices
-      .filter((service) => !returnCodeKeys.has(codeKeyOf(service)))
-      .map((service) => {
-        // If a recorded board contains the return flight, use its aircraft type: the same aircraft flies both ways.
-        const type = recordedDay.aircraftTypeByReturnKey.get(keyOf(service));
-        return type ? { ...service, type } : service;
-      }),
-    ...[...recordedDay.trips, ...returnTrips].map((trip) => createService(trip, toTrafficDay(trip.recordedClockS))),
-  ];
+  const fromTimetable = unrecordedServices
+    .filter((service) => !returnCodeKeys.has(codeKeyOf(service)))
+    .map((service) => {
+      // If a recorded board contains the return flight, use its aircraft type: the same aircraft flies both ways.
+      const type = recordedDay.aircraftTypeByReturnKey.get(keyOf(service));
+      return type ? { ...service, type } : service;
+    });
+  const fromBoards = [...recordedDay.trips, ...returnTrips].map((trip) =>
+    createService(trip, toTrafficDay(trip.recordedClockS)),
+  );
+  return [...fromTimetable, ...fromBoards];
 }
 
 /** Returns the timetable's flights that are not on the recorded boards. */

@@ -11,7 +11,7 @@ const BLOCK = { jet: { kmh: 830, extraS: 35 * MINUTE }, turboprop: { kmh: 510, e
 const STEP_S = 5 * MINUTE;
 
 const HOME_AIRLINES = new Set(['AE', 'B7', 'BR', 'CI', 'DA', 'IT', 'JX']);
-// Time that an aircraft spends at its destination before it flies back to Taiwan.
+// Time that an aircraft spends at its destination before it flies back. `domestic` holds for flights within Taiwan.
 const AWAY_S = { international: 70 * MINUTE, domestic: 40 * MINUTE };
 
 /** Time that a foreign aircraft spends in Taiwan before it flies back. */
