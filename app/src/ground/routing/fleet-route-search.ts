@@ -66,7 +66,7 @@ const MAX_GRID_WORK = 8000;
 const MAX_AVOIDED = 8;
 /** Blocked points that are closer to the target than this cannot be avoided. */
 const AVOID_FROM_TARGET_M = 4;
-/** How much farther than the target a path may lead away from the start. */
+/** A path may lead this much farther from the start than the target is. */
 const BEYOND_TARGET_M = 120;
 /** Weight of the remaining distance. Above 1, the search is faster, but does not always find the shortest path. */
 const GREED = 1.12;

@@ -187,9 +187,9 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       const stepM = previous ? Math.hypot(x - previous[0], z - previous[1]) : 0;
       if (stepM > JUMP_M) break;
       metres += stepM;
-      // An aircraft that is drawn later than usual must first catch up, and its acceleration is limited.
-      const usuallyDrawnAfterS = reportedAt - shownAt;
-      const afterS = Math.max(usuallyDrawnAfterS, minSecondsFor(metres, speedMps));
+      // An aircraft that is drawn behind its reports catches up with them, but only as fast as it can accelerate.
+      const dueAfterS = reportedAt - shownAt;
+      const afterS = Math.max(dueAfterS, minSecondsFor(metres, speedMps));
       boxes.push({ afterS, box: aircraftBox(object, [x, z], reported.yaw) });
     }
     return boxes;
