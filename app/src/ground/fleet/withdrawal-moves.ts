@@ -302,8 +302,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /**
-   * Whether a vehicle that has found no way out of an aircraft's path must stand still. It must while the aircraft can
-   * still brake in time. Otherwise the vehicle drives straight on, which is better than to wait for the aircraft.
+   * Whether a vehicle that has found no way out of an aircraft's path must stand still. Usually it must, because the
+   * aircraft may stop or turn off before it gets there. But if the aircraft's reports already show that it rolls over
+   * this place, the vehicle drives straight on.
    */
   function mustStayInAircraftPath(vehicle: WithdrawalRecord): boolean {
     const hasFoundNoWayOut = vehicle.isLeavingAircraftPath && !vehicle.route && !vehicle.search;

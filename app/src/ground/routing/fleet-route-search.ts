@@ -423,7 +423,8 @@ function isOnSameStraightLine(start: GroundPose, target: GroundPose): boolean {
 
 /** Returns the poses of a vehicle that drives straight from one pose to another, without the first pose. */
 function posesOnStraightLine(from: GroundPose, to: GroundPose): GroundPose[] {
-  const steps = Math.max(1, Math.ceil(distance(from.point, to.point) / POSE_STEP_M - 1e-9));
+  const roundingError = 1e-9; // must not add a step
+  const steps = Math.max(1, Math.ceil(distance(from.point, to.point) / POSE_STEP_M - roundingError));
   return Array.from({ length: steps }, (_, step) => ({
     ...lerpGroundPose(from, to, (step + 1) / steps),
     yaw: from.yaw,

@@ -78,8 +78,8 @@ function limb(shape: BufferGeometry, material: ServiceMaterial): Mesh {
   return mesh;
 }
 
-function withVertexColor(shape: BufferGeometry, like: ServiceMaterial): BufferGeometry {
-  const rgb = SERVICE_MATERIALS[like].color.toArray();
+function withVertexColor(shape: BufferGeometry, material: ServiceMaterial): BufferGeometry {
+  const rgb = SERVICE_MATERIALS[material].color.toArray();
   const colors = Array.from({ length: shape.attributes.position.count }, () => rgb).flat();
   return shape.setAttribute('color', new Float32BufferAttribute(colors, 3));
 }

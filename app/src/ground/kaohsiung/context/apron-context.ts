@@ -250,7 +250,7 @@ const runwayOperation = (demo: RunwayDemo): OperationsEntry => ({
   location: DEMO_RUNWAY,
 });
 
-/** Returns what all aircraft that the camera can follow have in common. Those near the airport's centre come first. */
+/** Returns the fields that all these candidates share. The tour shows aircraft near the airport's centre first. */
 const followFieldsOf = ({ visible, position }: Object3D) => {
   const metresFromCentre = Math.hypot(position.x, position.z);
   return { kind: 'context-aircraft', available: visible, ground: true, order: metresFromCentre };
