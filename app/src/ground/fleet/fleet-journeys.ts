@@ -151,8 +151,8 @@ export function createFleetJourneys({
 
   /** Sends a vehicle back to its bay, on its recorded path if possible. */
   function returnHome(unit: FleetUnit): void {
-    const isJobModelDrawn = unit.actor !== unit.object;
-    if (isJobModelDrawn) replaceJobModelByOwn(unit);
+    const { object: ownModel, actor: drawnModel } = unit;
+    if (drawnModel !== ownModel) replaceJobModelByOwn(unit);
     detachJobModel(unit);
     const recordedWayHome = takeRecordedWayHome(unit);
     sendTo(unit, unit.home, 'returning');

@@ -369,10 +369,10 @@ export function createServiceFleet({
     !camera || camera.position.distanceTo(actor.position) < SERVICES_SEEN_M;
 
   function updateVisibility(unit: FleetUnit): void {
-    const { object, actor, state } = unit;
-    const isJobModelDrawn = actor !== object;
-    if (!isJobModelDrawn) object.visible = state !== 'stored' && state !== 'unplaced';
-    const groupHiddenFarAway = object.parent!;
+    const { object: ownModel, actor: drawnModel, state } = unit;
+    const isOwnModelInUse = drawnModel === ownModel; // during a job, the model at the aircraft replaces it
+    if (isOwnModelInUse) ownModel.visible = state !== 'stored' && state !== 'unplaced';
+    const groupHiddenFarAway = ownModel.parent!;
     groupHiddenFarAway.visible = isNearCamera(unit);
   }
 

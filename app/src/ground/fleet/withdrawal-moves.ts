@@ -73,10 +73,10 @@ export type WithdrawalRecord = LeavingState & {
   search: PathSearch | null;
   routingStatus?: SearchStatus;
   routingExpanded?: number;
-  /** Result of `describeSituation` when the current search began. */
+  /** Result of `getSituationVersion` when the current search began. */
   searchVersion?: string;
   /**
-   * Result of `describeSituation` when the last failed search began. While the result is still the same, a new search
+   * Result of `getSituationVersion` when the last failed search began. While the result is still the same, a new search
    * would fail again.
    */
   failedVersion?: string;
@@ -302,8 +302,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /**
-   * Whether a vehicle that has found no way out of an aircraft's path must stay where it is, because the aircraft may
-   * still stop before it. If the aircraft is sure to come, the vehicle drives on without a route instead.
+   * Whether a vehicle that has found no way out of an aircraft's path must stand still. Usually it must, because the
+   * aircraft may stop or turn off before it gets there. But if the aircraft's reports already show that it rolls over
+   * this place, the vehicle drives straight on.
    */
   function mustStayInAircraftPath(vehicle: WithdrawalRecord): boolean {
     const hasFoundNoWayOut = vehicle.isLeavingAircraftPath && !vehicle.route && !vehicle.search;
@@ -457,14 +458,14 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * something nearby has moved, or after a minute.
    */
   function searchWayAwayFromAircraft(vehicle: WithdrawalRecord): void {
-    const situation = describeSituation(vehicle);
-    const { failedVersion: situationAtLastFailure } = vehicle;
-    const hasChanged = situation !== situationAtLastFailure;
-    if (!hasChanged && vehicle.travel < vehicle.retryAt + EVEN_IF_UNCHANGED_S) return;
+    const { travel: elapsedS, retryAt, failedVersion } = vehicle;
+    const situationVersion = getSituationVersion(vehicle);
+    const wouldFailAgain = situationVersion === failedVersion && elapsedS < retryAt + EVEN_IF_UNCHANGED_S;
+    if (wouldFailAgain) return;
     rememberPlaceOnKnownPath(vehicle);
     vehicle.route = null;
     vehicle.blockedTime = 0;
-    vehicle.searchVersion = situation;
+    vehicle.searchVersion = situationVersion;
     vehicle.search = createSearchAwayFromAircraft(vehicle);
   }
 
@@ -486,7 +487,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /** Returns a text that changes when an obstacle, the aircraft or the vehicle itself has moved. */
-  function describeSituation({ object, reference }: WithdrawalRecord): string {
+  function getSituationVersion({ object, reference }: WithdrawalRecord): string {
     const pose = groundPoseOf(object);
     const aircraftPose = aircraftPoseOf(reference);
     return [getObstacleVersion(pose.point), describeRoughly(aircraftPose), describeRoughly(pose)].join('|');

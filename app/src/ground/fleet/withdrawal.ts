@@ -209,8 +209,7 @@ export function createWithdrawalManager(
       mover.knownPath = null;
       mover.failedVersion = undefined;
     } else {
-      const { searchVersion: situationAtSearchStart } = mover;
-      mover.failedVersion = situationAtSearchStart;
+      mover.failedVersion = mover.searchVersion;
       mover.retryAt = mover.travel + RETRY_S;
       mover.isReversing = canStraightenTrainByReversing(mover);
     }

@@ -146,7 +146,7 @@ function bindParkingPreview(
 
   const PLANNERS = { play: planRunIn, taxi: planTaxiIn, depart: planDeparture } satisfies Record<ParkingPlay, unknown>;
 
-  function clear(): void {
+  function removePreviewedAircraft(): void {
     if (!playing) return;
     const { line } = playing;
     removeEstimate(playing);
@@ -165,7 +165,7 @@ function bindParkingPreview(
   }
 
   function handleTypeChange(): void {
-    clear();
+    removePreviewedAircraft();
     const model = panel.model();
     offers = layout.stands.map((stand) => ({
       ref: stand.ref,
@@ -180,7 +180,7 @@ function bindParkingPreview(
   }
 
   function handleStandChange(): void {
-    clear();
+    removePreviewedAircraft();
     panel.showOffer(offers);
     panel.say(`${panel.standRef()} · 模型停點已選取，按播放進位查看。`);
   }
@@ -190,7 +190,7 @@ function bindParkingPreview(
       moveCameraToFit();
       return;
     }
-    clear();
+    removePreviewedAircraft();
     if (action === 'clear') {
       panel.say('已移除停妥示意。');
       return;
@@ -259,7 +259,7 @@ function bindParkingPreview(
   }
 
   handleTypeChange();
-  return { root, section: panel.section, update, clear };
+  return { root, section: panel.section, update, clear: removePreviewedAircraft };
 }
 
 const linePoints = (stations: readonly RouteStation[]): Vector3[] =>

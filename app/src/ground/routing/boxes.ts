@@ -80,22 +80,23 @@ export function serviceFootprint(
 
 export const boxRadius = ({ half }: OrientedBox): number => Math.sqrt(half[0] * half[0] + half[1] * half[1]);
 
-/** Distance from the middle of a box to its farthest corner, measured along a unit vector. */
-export const reachAlong = ({ axes, half }: OrientedBox, x: number, z: number): number =>
-  half[0] * Math.abs(axes[0][0] * x + axes[0][1] * z) + half[1] * Math.abs(axes[1][0] * x + axes[1][1] * z);
+/** Returns half the extent of a box in a direction, which is the unit vector (directionX, directionZ). */
+export const halfExtentAlong = ({ axes, half }: OrientedBox, directionX: number, directionZ: number): number =>
+  half[0] * Math.abs(axes[0][0] * directionX + axes[0][1] * directionZ) +
+  half[1] * Math.abs(axes[1][0] * directionX + axes[1][1] * directionZ);
 
 /**
- * Returns a point of a box. `along` is 1 at the front edge and −1 at the rear edge. `across` is 1 at the right edge and
- * −1 at the left edge.
+ * Returns a point of a box. Its position is given from the middle of the box, in half lengths and half widths: (1, 1) is
+ * the front right corner, and (−1, −1) the rear left one.
  */
 export function boxPoint(
   { center, axes, half }: OrientedBox,
-  along: number,
-  across: number,
+  halfLengthsAhead: number,
+  halfWidthsRight: number,
   into: Pair = [0, 0],
 ): Pair {
-  into[0] = center[0] + axes[0][0] * half[0] * along + axes[1][0] * half[1] * across;
-  into[1] = center[1] + axes[0][1] * half[0] * along + axes[1][1] * half[1] * across;
+  into[0] = center[0] + axes[0][0] * half[0] * halfLengthsAhead + axes[1][0] * half[1] * halfWidthsRight;
+  into[1] = center[1] + axes[0][1] * half[0] * halfLengthsAhead + axes[1][1] * half[1] * halfWidthsRight;
   return into;
 }
 
@@ -124,7 +125,7 @@ function hasGapAlong(direction: Pair, a: OrientedBox, b: OrientedBox): boolean {
   const x = direction[0];
   const z = direction[1];
   const centersApart = Math.abs((b.center[0] - a.center[0]) * x + (b.center[1] - a.center[1]) * z);
-  return centersApart >= reachAlong(a, x, z) + reachAlong(b, x, z);
+  return centersApart >= halfExtentAlong(a, x, z) + halfExtentAlong(b, x, z);
 }
 
 /**
@@ -157,8 +158,8 @@ function hasGapToPolygonAlong(x: number, z: number, polygon: Polyline, box: Orie
     if (along > max) max = along;
   }
   const middle = box.center[0] * x + box.center[1] * z;
-  const reach = reachAlong(box, x, z);
-  return middle + reach <= min || middle - reach >= max;
+  const halfExtent = halfExtentAlong(box, x, z);
+  return middle + halfExtent <= min || middle - halfExtent >= max;
 }
 
 /**

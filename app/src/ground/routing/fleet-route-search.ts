@@ -66,7 +66,7 @@ const MAX_GRID_WORK = 8000;
 const MAX_AVOIDED = 8;
 /** Blocked points that are closer to the target than this cannot be avoided. */
 const AVOID_FROM_TARGET_M = 4;
-/** How much farther than the target a path may lead away from the start. */
+/** A path may lead this much farther from the start than the target is. */
 const BEYOND_TARGET_M = 120;
 /** Weight of the remaining distance. Above 1, the search is faster, but does not always find the shortest path. */
 const GREED = 1.12;
@@ -423,7 +423,8 @@ function isOnSameStraightLine(start: GroundPose, target: GroundPose): boolean {
 
 /** Returns the poses of a vehicle that drives straight from one pose to another, without the first pose. */
 function posesOnStraightLine(from: GroundPose, to: GroundPose): GroundPose[] {
-  const steps = Math.max(1, Math.ceil(distance(from.point, to.point) / POSE_STEP_M - 1e-9));
+  const roundingError = 1e-9; // must not add a step
+  const steps = Math.max(1, Math.ceil(distance(from.point, to.point) / POSE_STEP_M - roundingError));
   return Array.from({ length: steps }, (_, step) => ({
     ...lerpGroundPose(from, to, (step + 1) / steps),
     yaw: from.yaw,

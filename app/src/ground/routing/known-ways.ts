@@ -88,8 +88,8 @@ const MIN_STEP_M = 1;
 /** Time for which a path is predicted after the last report of an aircraft. The next report usually comes earlier. */
 const PREDICTED_S = 15;
 /**
- * After a gap in its reports, an aircraft is drawn later than usual for a while. It counts as delayed if it is more
- * than `samePlaceM` metres from where it should be drawn now. Delays of up to `maxS` seconds are recognised.
+ * After a gap in its reports, a drawn aircraft lags behind them for a while. It counts as delayed if it is more than
+ * `samePlaceM` metres from where it should be drawn now. Delays of up to `maxS` seconds are recognised.
  */
 const DELAY = { samePlaceM: 30, maxS: 60 };
 /** Assumed speed of an aircraft that begins to taxi after its pushback. It is expected to roll straight ahead. */
@@ -187,15 +187,15 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       const stepM = previous ? Math.hypot(x - previous[0], z - previous[1]) : 0;
       if (stepM > JUMP_M) break;
       metres += stepM;
-      // An aircraft that is drawn later than usual must first catch up, and its acceleration is limited.
-      const usuallyDrawnAfterS = reportedAt - shownAt;
-      const afterS = Math.max(usuallyDrawnAfterS, minSecondsFor(metres, speedMps));
+      // An aircraft that is drawn behind its reports catches up with them, but only as fast as it can accelerate.
+      const dueAfterS = reportedAt - shownAt;
+      const afterS = Math.max(dueAfterS, minSecondsFor(metres, speedMps));
       boxes.push({ afterS, box: aircraftBox(object, [x, z], reported.yaw) });
     }
     return boxes;
   }
 
-  /** Returns how many seconds later than usual an aircraft is drawn. */
+  /** Returns how many seconds a drawn aircraft lags behind the reports that it should show now. */
   function displayDelayS(aircraft: ReportedAircraft, shownAt: number): number {
     const { x, z } = aircraft.object.position;
     for (let delayS = 0; delayS < DELAY.maxS; delayS += STEP_S) {

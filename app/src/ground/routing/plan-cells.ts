@@ -1,5 +1,5 @@
 import type { PlanBounds } from '../../core/plan';
-import { type OrientedBox, reachAlong } from './boxes';
+import { halfExtentAlong, type OrientedBox } from './boxes';
 
 const MAX_COLUMNS = 1 << 15;
 
@@ -43,11 +43,11 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
     under(box: OrientedBox): readonly Cell[] {
       const x = box.center[0];
       const z = box.center[1];
-      const reachX = reachAlong(box, 1, 0);
-      const reachZ = reachAlong(box, 0, 1);
+      const halfExtentX = halfExtentAlong(box, 1, 0);
+      const halfExtentZ = halfExtentAlong(box, 0, 1);
       cellsUnderBox.length = 0;
-      for (let row = indexOf(z - reachZ); row <= indexOf(z + reachZ); row++) {
-        for (let column = indexOf(x - reachX); column <= indexOf(x + reachX); column++) {
+      for (let row = indexOf(z - halfExtentZ); row <= indexOf(z + halfExtentZ); row++) {
+        for (let column = indexOf(x - halfExtentX); column <= indexOf(x + halfExtentX); column++) {
           const cell = get(column, row);
           if (cell) cellsUnderBox.push(cell);
         }
@@ -58,7 +58,16 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
 }
 
 /**
- * Whether bounds overlap a rectangle around a point. The rectangle reaches `reachX` and `reachZ` metres to each side.
+ * Whether bounds overlap a rectangle around a point. The rectangle reaches `halfExtentX` and `halfExtentZ` metres to each side.
  */
-export const boundsOverlapBox = (bounds: PlanBounds, x: number, z: number, reachX = 0, reachZ = reachX): boolean =>
-  x + reachX >= bounds[0] && x - reachX <= bounds[1] && z + reachZ >= bounds[2] && z - reachZ <= bounds[3];
+export const boundsOverlapBox = (
+  bounds: PlanBounds,
+  x: number,
+  z: number,
+  halfExtentX = 0,
+  halfExtentZ = halfExtentX,
+): boolean =>
+  x + halfExtentX >= bounds[0] &&
+  x - halfExtentX <= bounds[1] &&
+  z + halfExtentZ >= bounds[2] &&
+  z - halfExtentZ <= bounds[3];

@@ -94,7 +94,7 @@ const GUIDED_COST = { greed: 2, oppositeDirection: 2 };
 export const EXIT_DISTANCE_M = 103;
 /** From this close to the target, the vehicle drives straight to it. */
 const FINAL_APPROACH = { maxM: 1.5, maxTurnRad: 0.27 };
-/** How much farther than the target a path may lead away from the start. */
+/** A path may lead this much farther from the start than the target is. */
 const BEYOND_TARGET_M = 80;
 
 /**

@@ -175,14 +175,16 @@ const scratch = { train: newTrainBoxes(), single: [createOrientedBox()] };
  * slightly larger.
  */
 export function serviceClearance(
-  model: Object3D,
+  vehicle: Object3D,
   kind: ServiceVehicleKind,
-  reference: AircraftReference,
+  aircraft: AircraftReference,
   profile: AircraftExtent,
 ): number {
-  let min = Infinity;
-  for (const box of serviceBoxesOf(model, kind, 0, baggageTrainOf(model) ? scratch.train : scratch.single)) {
-    min = Math.min(min, distanceToAircraft(box.center, reference, profile) - boxRadius(box));
+  const boxes = serviceBoxesOf(vehicle, kind, 0, baggageTrainOf(vehicle) ? scratch.train : scratch.single);
+  let minMetres = Infinity;
+  for (const box of boxes) {
+    const metresToAircraft = distanceToAircraft(box.center, aircraft, profile) - boxRadius(box);
+    minMetres = Math.min(minMetres, metresToAircraft);
   }
-  return min;
+  return minMetres;
 }

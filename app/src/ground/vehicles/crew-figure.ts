@@ -78,8 +78,8 @@ function limb(shape: BufferGeometry, material: ServiceMaterial): Mesh {
   return mesh;
 }
 
-function withVertexColor(shape: BufferGeometry, like: ServiceMaterial): BufferGeometry {
-  const rgb = SERVICE_MATERIALS[like].color.toArray();
+function withVertexColor(shape: BufferGeometry, material: ServiceMaterial): BufferGeometry {
+  const rgb = SERVICE_MATERIALS[material].color.toArray();
   const colors = Array.from({ length: shape.attributes.position.count }, () => rgb).flat();
   return shape.setAttribute('color', new Float32BufferAttribute(colors, 3));
 }
@@ -88,7 +88,11 @@ function withVertexColor(shape: BufferGeometry, like: ServiceMaterial): BufferGe
 
 export type CrewGesture = Partial<Pick<CrewMotion, 'distance' | 'walkingSpeed' | 'speed' | 'signal'>>;
 
-const LONGEST_STEP = { m: 5, s: 2 }; // after a longer step, the figure has been placed elsewhere and has not walked
+/**
+ * Maximum distance and time between two updates of a walking figure. If it has moved farther, it was placed elsewhere and
+ * did not walk. After a longer time, its speed cannot be measured.
+ */
+const MAX_BETWEEN_UPDATES = { m: 5, s: 2 };
 const WALKS_FROM_MPS = 0.08;
 const PACE_M = 0.65;
 const SWING_RAD = { leg: 0.42, arm: 0.3 };
@@ -114,7 +118,7 @@ export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GES
     lastSteps.set(figure, last);
   }
   const jumpM = Math.hypot(x - last.x, z - last.z);
-  const walkedM = jumpM < LONGEST_STEP.m ? jumpM : 0;
+  const walkedM = jumpM < MAX_BETWEEN_UPDATES.m ? jumpM : 0;
   const isWalking = walkingSpeedOf(motion, walkedM, time - last.time) > WALKS_FROM_MPS;
   last.x = x;
   last.z = z;
@@ -137,10 +141,10 @@ export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GES
   }
 }
 
-/** Returns how fast a figure walks, m/s. If its motion does not say that, the speed is measured since the last step. */
+/** Returns how fast a figure walks, m/s. If its motion does not say that, the speed is measured since the last update. */
 function walkingSpeedOf({ walkingSpeed, speed = 0 }: CrewGesture, walkedM: number, elapsedS: number): number {
   if (walkingSpeed !== undefined) return walkingSpeed;
-  const isMeasurable = elapsedS > 0 && elapsedS < LONGEST_STEP.s;
+  const isMeasurable = elapsedS > 0 && elapsedS < MAX_BETWEEN_UPDATES.s;
   return isMeasurable ? walkedM / elapsedS : speed;
 }
 

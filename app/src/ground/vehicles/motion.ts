@@ -126,7 +126,7 @@ export function followTowPose(
  * the vehicle works.
  */
 export type LaneMotion = GroundPose & {
-  /** Position of the spot. */
+  /** The spot: the point beside the aircraft where the vehicle works. */
   anchor: PlanPoint;
   /** Position of the vehicle on its lane, in metres ahead of its spot. Negative behind the spot. */
   offset: number;

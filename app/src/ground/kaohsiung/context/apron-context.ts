@@ -250,15 +250,14 @@ const runwayOperation = (demo: RunwayDemo): OperationsEntry => ({
   location: DEMO_RUNWAY,
 });
 
-const commonCandidateFields = ({ visible, position }: Object3D) => ({
-  kind: 'context-aircraft',
-  available: visible,
-  ground: true,
-  order: Math.hypot(position.x, position.z),
-});
+/** Returns the fields that all these candidates share. The tour shows aircraft near the airport's centre first. */
+const followFieldsOf = ({ visible, position }: Object3D) => {
+  const metresFromCentre = Math.hypot(position.x, position.z);
+  return { kind: 'context-aircraft', available: visible, ground: true, order: metresFromCentre };
+};
 
 const parkedCandidate = (entry: ContextAircraftEntry): FollowCandidate => ({
-  ...commonCandidateFields(entry.object),
+  ...followFieldsOf(entry.object),
   id: entry.key,
   label: parkedLabel(entry),
   state: 'parked',
@@ -266,7 +265,7 @@ const parkedCandidate = (entry: ContextAircraftEntry): FollowCandidate => ({
 });
 
 const turnaroundCandidate = ({ object, stage }: TurnaroundDemo): FollowCandidate => ({
-  ...commonCandidateFields(object),
+  ...followFieldsOf(object),
   id: TURNAROUND_DEMO,
   label: TURNAROUND_NAME,
   state: TURNAROUND_STATES[stage] ?? 'holding',
@@ -274,7 +273,7 @@ const turnaroundCandidate = ({ object, stage }: TurnaroundDemo): FollowCandidate
 });
 
 const runwayCandidate = (demo: RunwayDemo): FollowCandidate => ({
-  ...commonCandidateFields(demo.object),
+  ...followFieldsOf(demo.object),
   kind: 'runway-demo',
   id: RUNWAY_DEMO,
   label: `${runwayDemoName(demo)} · 起降模擬`,

@@ -62,11 +62,15 @@ function createCandidate(row: ScheduleRow, now: number): DepartureCandidate | nu
   return { key, row, model, domestic: isDomesticFlight(row), delta };
 }
 
+/** Minutes between now and a departure, whether it is still to come or already past. */
+const minutesFromDeparture = ({ delta: minutesUntilDeparture }: DepartureCandidate): number =>
+  Math.abs(minutesUntilDeparture);
+
 /**
  * Returns aircraft for the departures that are due and have no observed aircraft, the nearest in time first. `now` is in
  * Unix seconds.
  */
-export function pickContextDepartures(
+export function pickAircraftForDepartures(
   schedule: SchedulePayload | null | undefined,
   now: number,
   observed: readonly ObservedCodes[] = [],
@@ -77,7 +81,7 @@ export function pickContextDepartures(
     .filter((row) => isDepartureToday(row, now) && isStillToFly(row))
     .flatMap((row) => createCandidate(row, now) ?? [])
     .filter(({ row }) => !isObserved(row))
-    .sort((one, other) => Math.abs(one.delta) - Math.abs(other.delta));
+    .sort((one, other) => minutesFromDeparture(one) - minutesFromDeparture(other));
 }
 
 /**

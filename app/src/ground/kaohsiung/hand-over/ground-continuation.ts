@@ -101,8 +101,10 @@ type ContinuationEntry = {
 const SAMPLES_KEPT = 16;
 const STANDING_FRESH_S = 60;
 const CLOCK_BACK_S = 1;
-/** Tolerances for a sample: the first two in metres, the others in m/s. */
-const TOLERANCE = { moveM: 0.04, backwardsM: 0.02, limit: 1e-6, start: 0.2, maxSpeedToChangeGear: 0.05 };
+/** How far a simulated sample may exceed the limits for its movement and speed. */
+const TOLERANCE = { moveM: 0.04, backwardsM: 0.02, aboveMaxMps: 1e-6, atStartMps: 0.2 };
+/** An aircraft may change between forwards and reverse only below this speed. */
+const MAX_GEAR_CHANGE_MPS = 0.05;
 const WAITING = '地面等候（模型估算）';
 
 function copyGroundSample(sample: GroundSample): GroundSample {
@@ -347,7 +349,7 @@ function isPlausibleSample(mode: MovementKind, sample: GroundMotionSample): bool
   const isMovingAfterItsEnd = (parked || finished) && speed !== 0;
   if (isArrivingInReverse || isMovingAfterItsEnd) return false;
   const maxSpeedMps = reverse ? MAX_SPEED_MPS.pushback : maxForwardSpeedMps(mode);
-  return speed >= 0 && speed <= maxSpeedMps + TOLERANCE.limit;
+  return speed >= 0 && speed <= maxSpeedMps + TOLERANCE.aboveMaxMps;
 }
 
 const maxForwardSpeedMps = (mode: MovementKind): number =>
@@ -356,7 +358,7 @@ const maxForwardSpeedMps = (mode: MovementKind): number =>
 const beginsAt = ({ point, yaw, speed }: GroundMotionSample, start: GroundState): boolean =>
   distance(point, pointOf(start)) <= SAME_POSE.placeM &&
   isSameYaw(yaw, start.yaw) &&
-  Math.abs(speed - start.speed / KMH_PER_MPS) <= TOLERANCE.start;
+  Math.abs(speed - start.speed / KMH_PER_MPS) <= TOLERANCE.atStartMps;
 
 /**
  * Whether an aircraft can have moved from the last sample to this one: not too far, not sideways, and with a change of
@@ -374,7 +376,7 @@ function isPlausibleNextSample(
   const maxMoveM = maxForwardSpeedMps(mode) * stepS + TOLERANCE.moveM;
   const metresAlongNose = dx * Math.cos(yaw) - dz * Math.sin(yaw);
   const metresInDrivingDirection = reverse ? -metresAlongNose : metresAlongNose;
-  const mayChangeDirection = last.speed <= TOLERANCE.maxSpeedToChangeGear;
+  const mayChangeDirection = last.speed <= MAX_GEAR_CHANGE_MPS;
   return (
     Math.hypot(dx, dz) <= maxMoveM &&
     metresInDrivingDirection >= -TOLERANCE.backwardsM &&

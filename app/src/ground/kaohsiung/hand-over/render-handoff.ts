@@ -45,25 +45,28 @@ export function resolveRenderHandoff(
 
   const start: GroundState = { position: [...drawn.position], yaw: drawn.yaw, speed: 0, ground: true };
   const canHaveComeThere =
-    (showsReport(drawn, observedAt) && canBeDrawnForReport(start, reported, drawn.groundGuided)) ||
-    (showsEndOfPrediction(drawn) && canHaveMovedStraightTo(start, movement, clear, occupied));
+    (isPoseOfLastReport(drawn, observedAt) && isCloseEnoughToReport(start, reported, drawn.groundGuided)) ||
+    (isPoseAfterPrediction(drawn) && canHaveMovedStraightTo(start, movement, clear, occupied));
   if (!canHaveComeThere) return null;
   return isKnownToBeClear(clear, model, pointOf(start), start.yaw, occupied) ? start : null;
 }
 
-/** Whether an aircraft is drawn where it was last reported. */
-const showsReport = ({ lastObserved, time, speed }: AircraftPose, observedAt: number): boolean =>
+/** Whether the pose at which an aircraft is drawn was derived from its last report, and the aircraft stands. */
+const isPoseOfLastReport = ({ lastObserved, time, speed }: AircraftPose, observedAt: number): boolean =>
   Boolean(lastObserved) && time === observedAt && speed === 0;
 
 /** Whether an aircraft was moved on after its last report, and now waits for the next one. */
-const showsEndOfPrediction = ({ waiting, predicted, speed }: AircraftPose): boolean =>
-  Boolean(waiting && predicted) && Math.abs(speed) <= STOPPED_KMH;
+const isPoseAfterPrediction = ({
+  waiting: isWaitingForReport,
+  predicted: wasMovedWithoutReports,
+  speed,
+}: AircraftPose): boolean => Boolean(isWaitingForReport && wasMovedWithoutReports) && Math.abs(speed) <= STOPPED_KMH;
 
 /**
- * Whether an aircraft with this report can be drawn at a pose. Usually that is the reported pose. Taxiing aircraft are
+ * Whether a pose is close enough to the reported one to be drawn for it. Usually both are the same. Taxiing aircraft are
  * drawn on the centre line of their taxiway, which may be some metres away and have another direction.
  */
-function canBeDrawnForReport(pose: GroundState, reported: GroundState, isOnCentreLine: boolean | undefined): boolean {
+function isCloseEnoughToReport(pose: GroundState, reported: GroundState, isOnCentreLine: boolean | undefined): boolean {
   const metresFromReport = planDistance(reported.position, pose.position);
   if (isOnCentreLine) return metresFromReport <= maxPredictedMetres(reported) + MAX_FROM_CENTRE_LINE_M;
   return metresFromReport <= SAME_POSE.placeM && isSameYaw(pose.yaw, reported.yaw);
