@@ -13,7 +13,7 @@ import type { Service } from './timetable/timetable';
 import { isHeadwind, prevailingWind } from './weather';
 
 /**
- * The part of a flight that takes place at one of the four airports: its departure or its arrival. Times are Unix
+ * The part of a flight that takes place at one of the simulated airports: its departure or its arrival. Times are Unix
  * seconds.
  */
 export type AirportVisit = {

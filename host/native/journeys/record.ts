@@ -96,11 +96,11 @@ export function addEvent({ ownerData, newEvents }: Change, event: Omit<JourneyEv
 
 /** Sets the time of a journey's reminder. If that time has already passed, no reminder is shown. */
 export function setReminder(track: StoredJourney, now: number): void {
-  const at = reminderTime(track, now);
+  const newReminderAt = reminderTime(track, now);
   delete track.remindAt;
   const isWanted = track.lead > 0;
-  if (isWanted && at > now) track.remindAt = at;
-  else track.remindedFor = at; // treated as if the reminder had been shown
+  if (isWanted && newReminderAt > now) track.remindAt = newReminderAt;
+  else track.remindedFor = newReminderAt; // treated as if the reminder had been shown
 }
 
 /**

@@ -116,7 +116,7 @@ function findAlternatives(request: JourneyRequest, start: number): { course: str
     changes: railAndBusChanges(),
     origins: secondsOf(accesses),
     goals: secondsOf(egresses),
-    mayStartOrEndWithChange: false, // `origins` and `goals` already contain all stops within walking distance
+    mayStartOrEndWithChange: false, // `origins` and `goals` already hold the walks at both ends
     start,
     maxRides: Math.floor(maxTransfers) + 1,
     isOffered: ({ mode }) => modes.includes(mode),

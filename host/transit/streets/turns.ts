@@ -59,9 +59,9 @@ export function findTurns({ arcOffsets, arcs, startNodes, uses, headings }: Stre
  */
 function turnKindOf(degrees: number, fork: number | undefined): string | null {
   const side = degrees > 0 ? 'right' : 'left';
-  const size = Math.abs(degrees);
-  if (size >= DEGREES.sharp) return `sharp_${side}`;
-  if (size >= DEGREES.turn) return `turn_${side}`;
+  const turnDeg = Math.abs(degrees);
+  if (turnDeg >= DEGREES.sharp) return `sharp_${side}`;
+  if (turnDeg >= DEGREES.turn) return `turn_${side}`;
   if (fork !== undefined) return fork > 0 ? 'keep_left' : 'keep_right';
-  return size >= DEGREES.slight ? `slight_${side}` : null;
+  return turnDeg >= DEGREES.slight ? `slight_${side}` : null;
 }

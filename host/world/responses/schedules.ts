@@ -121,13 +121,13 @@ function codeRowsOf(service: ScheduleRow): ScheduleRow[] {
 }
 
 function createCodeRows({ service_id, kind, date, code, operating_code, airline, gate, codeshares = [] }: ScheduleRow) {
-  const rowOfCode = (one: string | undefined, seller: string | undefined): ScheduleRow => ({
+  const rowOfCode = (soldAs: string | undefined, soldBy: string | undefined): ScheduleRow => ({
     service_id,
     kind,
     date,
-    code: one,
+    code: soldAs,
     operating_code,
-    airline: seller,
+    airline: soldBy,
     ...(gate && { gate }),
   });
   const partners = codeshares as readonly Exclude<(typeof codeshares)[number], string>[];
