@@ -7,7 +7,10 @@ export type PackageFile = {
   apiPath?: string;
   bytes: number;
   sha256: string;
-  /** Only for sounds: the MIME type, and in `resource` the path of the web file that this one replaces. */
+  /**
+   * Only for sounds. Announcements refer to the sound by its `id`. `resource` is the path on the website of the file that
+   * is replaced by this downloaded one.
+   */
   audio?: { id: string; resource?: string; mime: string };
 };
 

@@ -206,7 +206,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   }
   /** Changes the host's clock on the server. Pages that are open use the new time after a reload. */
   async function setClock(change: ClockSettings): Promise<void> {
-    // not read from the panel's fields, which show only full hours (21 for 21:30)
+    // start from `clock`, not from the panel's fields: they show only full hours (21 for 21:30)
     const nextClock = { ...clock, ...change };
     const response = await fetcher('/__host/clock', {
       method: 'PUT',

@@ -17,7 +17,7 @@ export function createApiHandler(clock: HostClock) {
     try {
       const sound = await handleSound({ method, path, query, body });
       if (sound) return sound;
-      const { weather, marked: marksSimulated, unheard: hasNoTaichungReports } = clock;
+      const { weather, marksSimulated, hasNoTaichungReports } = clock;
       return await handleApiRequest({
         method,
         path,

@@ -83,10 +83,10 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
     get sound(): Sound {
       return settings.sound ?? 'scene';
     },
-    get marked(): boolean {
+    get marksSimulated(): boolean {
       return settings.marked ?? false;
     },
-    get unheard(): boolean {
+    get hasNoTaichungReports(): boolean {
       return settings.unheard ?? false;
     },
     /** What a page needs to continue this clock by itself. */

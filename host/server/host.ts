@@ -145,11 +145,12 @@ export async function startHost(options: HostOptions) {
       if (message !== lastFault) console.error(`The simulated day has no plan: ${message}`);
       lastFault = message;
     });
-  // build the script now; if that fails, the request of a page reports the error
-  const firstScript = bridgeScript().catch(() => undefined);
+  // Build the bridge script in advance, so that the first page need not wait for it. If that fails, the request of a
+  // page reports the error.
+  const scriptBuild = bridgeScript().catch(() => undefined);
   await planDays(1);
-  await firstScript;
-  const planning = setInterval(planDays, PLAN_INTERVAL_MS, undefined).unref();
+  await scriptBuild;
+  const planTimer = setInterval(planDays, PLAN_INTERVAL_MS, undefined).unref();
 
   const { port, close } = await listenOnLocalhost(server, firstPort);
   return {
@@ -157,7 +158,7 @@ export async function startHost(options: HostOptions) {
     port,
     clock,
     async close(): Promise<void> {
-      clearInterval(planning);
+      clearInterval(planTimer);
       close();
       server.closeAllConnections();
       await Promise.all([new Promise((done) => server.close(done)), pages.close()]);

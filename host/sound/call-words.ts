@@ -76,7 +76,7 @@ export function splitIntoWords<Known extends Word>(spec: AnnouncementSpec, recor
   for (const [language, sentence] of [['zh', withNumerals(chinese)] as const, ['en', englishText(spec)] as const]) {
     const words = longestFirst.filter((word) => word.language === language || LETTERS.includes(word.text));
     for (let rest = sentence.trim(); rest; ) {
-      // a match must be a whole word: "to" is not the beginning of "town"
+      // only match whole words: "to" must not match the start of "town"
       const word = words.find(({ text }) => rest.startsWith(text) && !/^[a-z]/.test(rest.slice(text.length)));
       if (!word) return undefined;
       const [punctuation] = /^[\s，,。.-]*/.exec(rest.slice(word.text.length))!;

@@ -13,7 +13,7 @@ import type { Service } from './timetable/timetable';
 import { isHeadwind, prevailingWind } from './weather';
 
 /**
- * The part of a flight that takes place at one of the four airports: its departure or its arrival. Times are Unix
+ * The part of a flight that takes place at one of the simulated airports: its departure or its arrival. Times are Unix
  * seconds.
  */
 export type AirportVisit = {
@@ -60,7 +60,10 @@ export type Flight = {
 
 const GO_AROUND_SHARE = 0.006;
 
-/** Creates a flight. Its times and runways at the four airports must already be planned. */
+/**
+ * Creates a flight. If it departs from or arrives at one of the simulated airports, its times and runway there must
+ * already be planned.
+ */
 export function createFlight(
   leg: Leg,
   plannedTimes: { departure?: AirportVisit; arrival?: AirportVisit; takeOff?: number },

@@ -96,23 +96,25 @@ export function addEvent({ ownerData, newEvents }: Change, event: Omit<JourneyEv
 
 /** Sets the time of a journey's reminder. If that time has already passed, no reminder is shown. */
 export function setReminder(track: StoredJourney, now: number): void {
-  const at = reminderTime(track, now);
+  const newReminderAt = reminderTime(track, now);
   delete track.remindAt;
   const isWanted = track.lead > 0;
-  if (isWanted && at > now) track.remindAt = at;
-  else track.remindedFor = at; // treated as if the reminder had been shown
+  if (isWanted && newReminderAt > now) track.remindAt = newReminderAt;
+  else track.remindedFor = newReminderAt; // treated as if the reminder had been shown
 }
 
 /**
  * Adjusts the reminder when the flight's time has changed. If the new reminder time has just passed, the reminder is
- * due at once. If a reminder was already shown, there is a second one only if it is due much later.
+ * due at once. If a reminder was already shown, there is a second one only if it is due at least REPEATED_REMINDER_MS
+ * after the first.
  */
 export function updateReminderTime(track: StoredJourney, now: number): void {
-  const { lead, remindAt, remindedFor = 0 } = track;
+  const { lead, remindAt, remindedFor: lastReminderAt = 0 } = track;
   if (remindAt && remindAt <= now) return; // the reminder is about to be shown, so it must not be moved
-  const at = reminderTime(track, now);
-  const isDueMuchLater = at > now && at - remindedFor >= REPEATED_REMINDER_MS;
-  if (remindAt || (lead > 0 && isDueMuchLater)) track.remindAt = Math.max(at, now);
+  const newReminderAt = reminderTime(track, now);
+  const isLongAfterLastReminder = newReminderAt - lastReminderAt >= REPEATED_REMINDER_MS;
+  const needsNewReminder = lead > 0 && newReminderAt > now && isLongAfterLastReminder;
+  if (remindAt || needsNewReminder) track.remindAt = Math.max(newReminderAt, now);
 }
 
 export const flightName = ({ code, operating_code, flight_display }: JourneyFlight): string =>

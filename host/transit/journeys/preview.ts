@@ -99,7 +99,7 @@ export function createJourneyResponse(
 }
 
 function findAlternatives(request: JourneyRequest, start: number): { course: string; legs: JourneyLeg[] }[] {
-  const { modes, alternatives, walkM, transfers } = readPreferences(request);
+  const { modes, alternatives, walkM, transfers: maxTransfers } = readPreferences(request);
   const [origin, terminal] = [request.origin, request.destination].map(
     ({ latitude, longitude, label }): Place => ({ name: String(label ?? '').slice(0, 240), latitude, longitude }),
   );
@@ -116,9 +116,9 @@ function findAlternatives(request: JourneyRequest, start: number): { course: str
     changes: railAndBusChanges(),
     origins: secondsOf(accesses),
     goals: secondsOf(egresses),
-    changesAtEnds: false,
+    mayStartOrEndWithChange: false, // `origins` and `goals` already hold the walks at both ends
     start,
-    maxRides: Math.floor(transfers) + 1,
+    maxRides: Math.floor(maxTransfers) + 1,
     isOffered: ({ mode }) => modes.includes(mode),
   })
     .map((route) => {

@@ -87,17 +87,19 @@ function createReport(run: CoachRun, seconds: number) {
 }
 
 /** Returns the next arrival of a bus line at each of its stops at the airport. */
-function nextArrivalsOf(service: CoachService, seconds: number) {
-  return service.halts.flatMap(({ stop, arrival }) => {
+function nextArrivalsOf(service: CoachService, now: number) {
+  return service.halts.flatMap(({ stop, arrival: arrivalOffsetS }) => {
     if (!stop?.atAirport || !stop.position) return [];
-    const [run] = coachRunsBetween(service, seconds - arrival + 1, seconds - arrival + ANNOUNCED_S);
+    // a bus that reaches this stop now has reached the airport at this time
+    const airportTimeIfHereNow = now - arrivalOffsetS;
+    const [run] = coachRunsBetween(service, airportTimeIfHereNow + 1, airportTimeIfHereNow + ANNOUNCED_S);
     if (!run) return [];
     return [
       {
         ...lineFieldsOf(service.line),
         stop_name: stopPlanAt(service.line.airport, stop.position).name,
-        observed_at: isoSecond(lastReportAt(run, seconds)),
-        estimated_seconds: Math.round(run.airportTime + arrival - seconds),
+        observed_at: isoSecond(lastReportAt(run, now)),
+        estimated_seconds: Math.round(run.airportTime + arrivalOffsetS - now),
         message: '模擬到站時間',
       },
     ];

@@ -85,7 +85,7 @@ export function coachRunsBetween(service: CoachService, from: number, to: number
 
 /** Returns the position of a bus on its path. Returns null before the bus enters the scene and after it has left it. */
 export function coachPositionAt({ service: { shape, distances, halts }, airportTime }: CoachRun, seconds: number) {
-  const elapsed = seconds - airportTime;
+  const elapsed = seconds - airportTime; // like the times of the halts, relative to the arrival at the airport
   const haltIndex = halts.findLastIndex(({ arrival }) => arrival <= elapsed);
   const [halt, next] = [halts[haltIndex], halts[haltIndex + 1]];
   if (!halt || !next) return null;
@@ -94,8 +94,9 @@ export function coachPositionAt({ service: { shape, distances, halts }, airportT
   const brakingMps = remainingS * ACCELERATION_MPS2;
   const speedMps = Math.min(topMps, drivingS * ACCELERATION_MPS2, brakingMps);
   const isBraking = speedMps === brakingMps;
-  const metresToChangeSpeed = speedMps ** 2 / (2 * ACCELERATION_MPS2);
-  const along = isBraking ? next.along - metresToChangeSpeed : halt.along + speedMps * drivingS - metresToChangeSpeed;
+  // the distance in which the bus accelerates from 0 to this speed, or brakes from it to 0
+  const speedChangeM = speedMps ** 2 / (2 * ACCELERATION_MPS2);
+  const along = isBraking ? next.along - speedChangeM : halt.along + speedMps * drivingS - speedChangeM;
   const { point, segment } = pointAlongPolyline(shape.points, along, distances);
   return { along, point, ahead: shape.points[segment + 1], behind: shape.points[segment], speedMps };
 }

@@ -18,12 +18,13 @@ export type Route = { firstStop: string; lastStop: string; steps: Step[]; arriva
 
 export type Search = {
   days: readonly ServiceDay[];
+  /** Walks between stops, to change trains or buses. */
   changes: Changes;
   /** Stops near the start (`origins`) and near the destination (`goals`), with the seconds that the walk takes. */
   origins: ReadonlyMap<string, number>;
   goals: ReadonlyMap<string, number>;
   /** Whether the first or last part of a route may be a walk to another station. */
-  changesAtEnds: boolean;
+  mayStartOrEndWithChange: boolean;
   start: number;
   latestArrival: number;
   firstWaitS: number;
@@ -34,6 +35,7 @@ export type Search = {
 // longest wait between two rides, so that no route waits at a station until the next morning
 export const MAX_WAIT_S = 75 * MINUTE;
 
+/** A stop that passengers can reach at `time`. `step` and `previous` tell how they got there. */
 type Label = { stop: string; time: number; step?: Step; previous?: Label };
 
 /**
@@ -41,17 +43,18 @@ type Label = { stop: string; time: number; step?: Step; previous?: Label };
  * returned if it arrives earlier.
  */
 export function searchRoutes(search: Search): Route[] {
-  const { days, changes, origins, goals, changesAtEnds, start, firstWaitS, maxRides, isOffered } = search;
+  const { days, changes, origins, goals, mayStartOrEndWithChange, start, firstWaitS, maxRides, isOffered } = search;
   const earliest = new Map<string, number>();
   const earliestByRide = new Map<string, number>();
   /** For each day: the vehicles that a route already uses, and the index of the earliest stop where it boards them. */
   const firstBoardingIndexes = days.map(() => new Map<Vehicle, number>());
   const routes: Route[] = [];
-  let latest = search.latestArrival;
+  /** Routes that do not arrive before this time are ignored: the limit of the search, or the best route's arrival. */
+  let arrivalToBeat = search.latestArrival;
   let reached = new Map<string, Label>();
 
   function addLabel(label: Label): void {
-    if (label.time >= latest || label.time >= (earliest.get(label.stop) ?? Infinity)) return;
+    if (label.time >= arrivalToBeat || label.time >= (earliest.get(label.stop) ?? Infinity)) return;
     earliest.set(label.stop, label.time);
     reached.set(label.stop, label);
   }
@@ -63,15 +66,17 @@ export function searchRoutes(search: Search): Route[] {
     }
   }
 
+  /** Adds the route that arrives first, if it arrives earlier than all previous routes. */
   function addBestRoute(labels: Iterable<Label>): void {
     let best: Label | undefined;
     for (const label of labels) {
-      const arrival = label.time + (goals.get(label.stop) ?? Infinity);
-      if (arrival >= latest || !label.step) continue;
+      const walkToGoalS = goals.get(label.stop) ?? Infinity;
+      const arrival = label.time + walkToGoalS;
+      if (arrival >= arrivalToBeat || !label.step) continue;
       best = label;
-      latest = arrival;
+      arrivalToBeat = arrival;
     }
-    if (best) routes.push(traceRoute(best, latest));
+    if (best) routes.push(traceRoute(best, arrivalToBeat));
   }
 
   function addRidesFrom(label: Label, maxWaitS: number, labelsAfterRide: Map<string, Label>): void {
@@ -103,7 +108,7 @@ export function searchRoutes(search: Search): Route[] {
     for (let to = from + 1; to <= lastIndex; to++) {
       const stop = vehicle.calls[to].station;
       const arrival = midnight + vehicle.calls[to].arrival;
-      if (arrival >= latest || arrival >= (earliestByRide.get(stop) ?? Infinity)) continue;
+      if (arrival >= arrivalToBeat || arrival >= (earliestByRide.get(stop) ?? Infinity)) continue;
       earliestByRide.set(stop, arrival);
       const step = { ride: { service, vehicle, midnight, from, to }, departure, arrival };
       labelsAfterRide.set(stop, { stop, time: arrival, step, previous: label });
@@ -111,7 +116,7 @@ export function searchRoutes(search: Search): Route[] {
   }
 
   for (const [stop, seconds] of origins) addLabel({ stop, time: start + seconds });
-  if (changesAtEnds) for (const label of [...reached.values()]) addChangesFrom(label);
+  if (mayStartOrEndWithChange) for (const label of [...reached.values()]) addChangesFrom(label);
   addBestRoute(reached.values());
   for (let rides = 0; rides < maxRides && reached.size; rides++) {
     const alighted = new Map<string, Label>();
@@ -123,7 +128,7 @@ export function searchRoutes(search: Search): Route[] {
     reached = new Map();
     for (const label of alighted.values()) addLabel(label);
     for (const label of alighted.values()) addChangesFrom(label);
-    addBestRoute((changesAtEnds ? reached : alighted).values());
+    addBestRoute((mayStartOrEndWithChange ? reached : alighted).values());
   }
   return routes;
 }

@@ -22,8 +22,8 @@ function metresAfter(elapsedS: number, lengthM: number, runS: number): number {
 export type TrackWriter = ReturnType<typeof createTrackWriter>;
 
 /**
- * Creates a track of a traveller's positions. Each function of the result adds one movement at the end. Times are Unix
- * seconds.
+ * Creates a writer for the track of a traveller. Its functions such as `walkTo` each append one movement. Times are
+ * Unix seconds.
  */
 export function createTrackWriter(origin: GeoPoint, start: number) {
   const points: TrackPoint[] = [];

@@ -23,34 +23,34 @@ export function findTurns({ arcOffsets, arcs, startNodes, uses, headings }: Stre
     pointAlongPolyline(points, Math.min(Math.max(metres, 0), length), distances).point;
 
   const junctions = route.arcs.slice(1).flatMap((nextArc, index) => {
-    const at = index + 1;
+    const pointIndex = index + 1; // each arc of the route ends at the point with the next index
     const node = startNodes[nextArc];
     const arcBack = reverseOf(route.arcs[index]);
     const otherArcs = [...arcs.subarray(arcOffsets[node], arcOffsets[node + 1])].filter(
       (arc) => uses[arc] & ON_FOOT && arc !== nextArc && arc !== arcBack,
     );
-    const isAtRouteEnd = distances[at] < 1 || length - distances[at] < 1;
+    const isAtRouteEnd = distances[pointIndex] < 1 || length - distances[pointIndex] < 1;
     if (!otherArcs.length || isAtRouteEnd) return [];
-    const arrivalHeading = headingOf(pointAt(distances[at] - MEASURE_M), points[at]);
-    const nextHeading = headingOf(points[at], pointAt(distances[at] + MEASURE_M));
+    const arrivalHeading = headingOf(pointAt(distances[pointIndex] - MEASURE_M), points[pointIndex]);
+    const nextHeading = headingOf(points[pointIndex], pointAt(distances[pointIndex] + MEASURE_M));
     const degrees = degreesOf(turnBetween(arrivalHeading, nextHeading));
     const otherAngles = otherArcs.map((arc) => degreesOf(turnBetween(headings[nextArc], headings[arc])));
     const forkAngle = otherAngles.find((angle) => Math.abs(angle) < DEGREES.fork);
     const kind = turnKindOf(degrees, forkAngle);
-    return kind ? [{ at, kind, size: Math.abs(degrees) }] : [];
+    return kind ? [{ pointIndex, kind, turnDeg: Math.abs(degrees) }] : [];
   });
 
   // A large crossing can have several junctions close together. Keep only the largest turn there.
   return junctions
     .filter(
-      ({ at, size }) =>
+      ({ pointIndex, turnDeg }) =>
         !junctions.some(
           (other) =>
-            Math.abs(distances[other.at] - distances[at]) < SAME_JUNCTION_M &&
-            (other.size > size || (other.size === size && other.at < at)),
+            Math.abs(distances[other.pointIndex] - distances[pointIndex]) < SAME_JUNCTION_M &&
+            (other.turnDeg > turnDeg || (other.turnDeg === turnDeg && other.pointIndex < pointIndex)),
         ),
     )
-    .map(({ at, kind }) => ({ at, kind }));
+    .map(({ pointIndex, kind }) => ({ at: pointIndex, kind }));
 }
 
 /**
@@ -59,9 +59,9 @@ export function findTurns({ arcOffsets, arcs, startNodes, uses, headings }: Stre
  */
 function turnKindOf(degrees: number, fork: number | undefined): string | null {
   const side = degrees > 0 ? 'right' : 'left';
-  const size = Math.abs(degrees);
-  if (size >= DEGREES.sharp) return `sharp_${side}`;
-  if (size >= DEGREES.turn) return `turn_${side}`;
+  const turnDeg = Math.abs(degrees);
+  if (turnDeg >= DEGREES.sharp) return `sharp_${side}`;
+  if (turnDeg >= DEGREES.turn) return `turn_${side}`;
   if (fork !== undefined) return fork > 0 ? 'keep_left' : 'keep_right';
-  return size >= DEGREES.slight ? `slight_${side}` : null;
+  return turnDeg >= DEGREES.slight ? `slight_${side}` : null;
 }

@@ -47,15 +47,15 @@ const EXIT_SPEED = 8;
 const LATEST_ENTRY_M = 450;
 const CLEAR_OF_RUNWAY_M = 75;
 const BEHIND_NOSE_WHEEL_M = 5.5; // distance between the nose and the nose wheel
+const MAX_LEAD_IN_SHARE = 0.9; // on a short lead-in line, the centre of a parked aircraft is at most this far back
 
-/** Returns the position of a parked aircraft's middle. Its nose wheel stands on the mark of the stand. */
+/** Returns the position of a parked aircraft's centre. Its nose wheel stands on the mark of the stand. */
 export function parkedPoint({ leadInLine }: Stand, { length }: Performance): RegionPoint {
-  const back = length / 2 - BEHIND_NOSE_WHEEL_M;
-  return pointTowards(
-    leadInLine[0],
-    leadInLine[leadInLine.length - 1],
-    Math.min(back, distanceBetween(leadInLine[0], leadInLine[leadInLine.length - 1]) * 0.9),
-  );
+  const noseWheelMark = leadInLine[0];
+  const lineStart = leadInLine[leadInLine.length - 1];
+  const centreBehindNoseWheelM = length / 2 - BEHIND_NOSE_WHEEL_M;
+  const maxDistanceM = distanceBetween(noseWheelMark, lineStart) * MAX_LEAD_IN_SHARE;
+  return pointTowards(noseWheelMark, lineStart, Math.min(centreBehindNoseWheelM, maxDistanceM));
 }
 
 export const parkedCourse = ({ leadInLine }: Stand): number =>

@@ -54,9 +54,10 @@ export type PositionReport = {
 
 const SLOT_S = 8; // an aircraft sends one report in each slot, so there are 5 to 11 s between two reports
 const FOOT_M = 0.3048;
-// maximum constant error: all reported positions of an aircraft are shifted by the same distance, up to this one
+// maximum constant error: all reported positions of an aircraft are shifted by the same distance, which is at most this
 const OFFSET_M = 0.8;
-const JITTER_M = 0.6; // standard deviation of a second position error, which changes while the aircraft moves
+// standard deviation of the random error that is added to the constant one; it changes while the aircraft moves
+const JITTER_M = 0.6;
 const BLOCK_S = 4 * MINUTE; // each time span of this length may have one gap without reports
 const GAP_SHARE = { ground: 0.12, air: 0.06 };
 const GAP_S = { min: 12, max: 30 };

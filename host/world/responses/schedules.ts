@@ -121,20 +121,21 @@ function codeRowsOf(service: ScheduleRow): ScheduleRow[] {
 }
 
 function createCodeRows({ service_id, kind, date, code, operating_code, airline, gate, codeshares = [] }: ScheduleRow) {
-  const rowOfCode = (one: string | undefined, seller: string | undefined): ScheduleRow => ({
+  const rowOfCode = (soldAs: string | undefined, soldBy: string | undefined): ScheduleRow => ({
     service_id,
     kind,
     date,
-    code: one,
+    code: soldAs,
     operating_code,
-    airline: seller,
+    airline: soldBy,
     ...(gate && { gate }),
   });
   const partners = codeshares as readonly Exclude<(typeof codeshares)[number], string>[];
   return [rowOfCode(code, airline), ...partners.map((partner) => rowOfCode(partner.code, partner.airline))];
 }
 
-function rowsByCode(service: ScheduleRow): ScheduleRow[] {
+/** Returns one row for each code of a flight: its own, and those of its codeshare partners. */
+function rowsForEachCode(service: ScheduleRow): ScheduleRow[] {
   return [
     service,
     ...(service.codeshares ?? []).map((partner): ScheduleRow => {
@@ -172,14 +173,15 @@ export function displayRow(row: ScheduleRow): OfficialDisplayRow {
  */
 export function createLookupResponse(icao: string, code: string, date: string, now: number): FlightLookupResult {
   const today = dateAt(now);
-  const days = Math.round((midnightOf(date) - midnightOf(today)) / 86_400);
-  const isCovered = days >= -LOOKUP_DAYS.past && days <= LOOKUP_DAYS.ahead;
+  const daysAhead = Math.round((midnightOf(date) - midnightOf(today)) / 86_400);
+  const isCovered = daysAhead >= -LOOKUP_DAYS.past && daysAhead <= LOOKUP_DAYS.ahead;
   const wanted = normalizeFlightCode(code) ?? canonicalFlightCode(code);
-  const isWanted = (one: unknown) => normalizeFlightCode(one) === wanted;
-  const rows = !isCovered ? [] : days > 0 ? plannedRows(icao, date, now) : boardRowsAt(icao, date, now);
-  const found = rows.flatMap((service) =>
-    flightCodes(service).some(isWanted) ? [rowsByCode(service).find((row) => isWanted(row.code)) ?? service] : [],
-  );
+  const isWanted = (flightCode: unknown) => normalizeFlightCode(flightCode) === wanted;
+  const readRows = daysAhead > 0 ? plannedRows : boardRowsAt;
+  const rows = isCovered ? readRows(icao, date, now) : [];
+  const found = rows
+    .filter((row) => flightCodes(row).some(isWanted))
+    .map((row) => rowsForEachCode(row).find(({ code }) => isWanted(code)) ?? row);
   return {
     airport: icao,
     contract: 'flight-code-date-lookup-v1',
