@@ -1,6 +1,6 @@
 import { beforeEach } from 'vitest';
 import { deviceClock } from '../app/src/runtime/page/device-clock';
 
-// A test may fake an earlier date than the previous test. The page's clock, which all tests share, would take this for
-// a device clock that was set back. So it starts anew before each test.
+// All tests share `deviceClock`. If a test uses an earlier date than the previous test, `deviceClock` would react as if
+// the user had set the phone's clock back. It is therefore restarted before each test.
 beforeEach(() => deviceClock.restart());

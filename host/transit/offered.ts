@@ -20,5 +20,5 @@ export function rememberOffers(latest: readonly Offer[], idOf = (offer: Offer, _
   for (const id of offers.keys()) if (offers.size > MAX_OFFERS) offers.delete(id);
 }
 
-/** Returns a route that was sent to the app. The host needs it to simulate a traveller who follows it. */
+/** Returns a route that was sent to the app. The host uses it to simulate a journey along that route. */
 export const findOffer = (id: string): Offer | undefined => offers.get(id);

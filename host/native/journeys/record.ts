@@ -18,7 +18,7 @@ export const DIVERTED = '航班轉降其他機場';
  * current time.
  */
 export type StoredJourney = Omit<JourneyTrack, 'fresh'> & {
-  /** The `status` of the airport's board from which the flight data came. It tells whether that data was up to date. */
+  /** `status` of the board that supplied the flight data, for example "live". */
   source?: string;
   /**
    * When the reminder is due, epoch milliseconds. Undefined after it was shown, or if the time had already passed when
@@ -79,7 +79,7 @@ export function readOwnerRecord({ owners }: JourneysRecord, owner: string): Owne
   return { tracks: [], events: [], favorites: [], recent: [], notifications: false, background: false, ...kept };
 }
 
-/** Starts a change to a copy of the stored record. Adds an empty entry for an owner who has none. */
+/** Copies the stored record, so that the copy can be changed. Adds an empty entry for `owner` if there is none. */
 export function startChange(stored: Partial<JourneysRecord> | null, owner: string, now: number): Change {
   const record = { revision: 0, network: true, owners: {}, ...structuredClone(stored) };
   const ownerData = readOwnerRecord(record, owner);

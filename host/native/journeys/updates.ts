@@ -85,8 +85,8 @@ export const journeyUpdates: Readonly<Record<string, Update>> = {
   },
 
   /**
-   * Moves the guest's journeys and notification settings to the member who has signed in. If both have saved the same
-   * flight, the member's choices are kept.
+   * Moves the guest's journeys and notification settings to the account of the signed-in member. If both contain the
+   * same flight, the member's settings for it are kept.
    */
   'merge-guest'({ record, owner, ownerData, response }) {
     if (!owner) refuse('請先登入會員，再合併訪客行程。');

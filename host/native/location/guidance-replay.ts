@@ -25,7 +25,7 @@ const noiseDeg = (elapsedS: number, phase: number): number =>
   (NOISE_M * (Math.sin(elapsedS / 3.1 + phase) + Math.sin(elapsedS / 7.7 + 2 * phase))) / METRES_PER_DEGREE;
 
 /**
- * Simulates the positions of a traveller who follows the route guidance from the moment it starts. `storage` lets the
+ * Simulates the GPS positions of a traveller on the guided route, from the start of the guidance. `storage` lets the
  * simulation continue after a reload.
  */
 export function createGuidanceReplay({ host, storage }: { host: HostClient; storage: Storage }) {

@@ -38,8 +38,8 @@ type LocationSourceOptions = {
 };
 
 /**
- * Provides the device's position: from the browser, from a simulated track, or from a simulated traveller who follows
- * the current route guidance.
+ * Provides the device's position: from the browser, from a simulated track, or from a simulated traveller on the
+ * route of the current guidance.
  */
 export function createLocationSource({ page, device, storage, guidance, now = Date.now }: LocationSourceOptions) {
   /** The host's clock, if the page uses it instead of the real time. */

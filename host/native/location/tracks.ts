@@ -6,7 +6,7 @@ export type TrackPoint = { latitude: number; longitude: number; atS: number; sil
 export type Track = { id: string; label: string; points: readonly TrackPoint[] };
 
 /**
- * Simulated travellers who follow the current route guidance, correctly or with one mistake. The panel offers them as
+ * Simulated travellers on the route of the current guidance, without mistakes or with one. The panel offers them as
  * location sources.
  */
 export const REPLAY_VARIANTS = [

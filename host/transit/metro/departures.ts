@@ -30,8 +30,8 @@ export function headwayAt(pattern: RailPattern, seconds: number): HeadwayReferen
 }
 
 /**
- * Returns the next trains for a passenger who is on the platform at the time `readyAt` and travels to the station
- * `alighting`.
+ * Returns the next trains that leave `station` after the time `readyAt`. If `alighting` is given, only trains that call
+ * there.
  */
 export function findNextTrains(
   pattern: RailPattern,

@@ -14,7 +14,7 @@ import { createRailLeg, createTransferLeg } from './legs';
 const MAX_RIDES = 5;
 const MAX_ITINERARIES = 4;
 
-/** Returns routes between two metro stations for a passenger who starts now. */
+/** Returns routes between two metro stations, for a departure now. */
 export function createPlanResponse(metro: MetroCatalog, query: URLSearchParams, seconds: number): TransitPlan {
   const mode = query.get('mode');
   if (mode !== 'to' && mode !== 'from') throw new Refusal('unknown mode');

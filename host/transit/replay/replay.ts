@@ -1,4 +1,4 @@
-// Computes the track of a traveller who follows a planned route, or makes one mistake on the way.
+// Computes the GPS positions of a simulated traveller on a planned route, either without mistakes or with one.
 
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
@@ -147,7 +147,7 @@ function writeStraightRide(writer: TrackWriter, { from, to, seconds, callsS }: S
 }
 
 /**
- * Returns the simulated positions of a traveller who follows a planned route. Metros follow their real tracks and
+ * Returns the GPS positions of a simulated traveller on a planned route. Metros follow their real tracks and
  * timetables. Other trains and buses drive straight from stop to stop.
  */
 export function createReplayTrack(offer: Offer, start: number, variant: ReplayVariant): TrackPoint[] {

@@ -77,8 +77,7 @@ const parkedTimesOf = ({ kind }: GroundMove) =>
     : { before: 0, after: SEEN_PARKED_S.afterArrival };
 
 /**
- * Creates a record of all planned movements on the ground of an airport. It tells whether a new movement would come too
- * close to another one.
+ * Keeps a list of the planned taxi movements and pushbacks at an airport, and checks a new one for conflicts with them.
  */
 export function createMovementReservations() {
   const reservations: { start: number; end: number; trace: Trace }[] = [];

@@ -116,7 +116,7 @@ const EVEN_IF_UNCHANGED_S = 60;
 const STUCK_S = 0.4;
 const DRIVE = { speedMps: 1.8, accelerationMps2: 1.2, brakingMps2: 2.4 };
 const ON_FOOT = { passedM: 0.08, arrivedM: 0.01, facesRad: 0.025 };
-/** A person who moves less than this in a step counts as standing. */
+/** Crew members that move less than this in a step count as standing. */
 const MOVED_M = 1e-5;
 
 const here = createGroundPose();

@@ -200,8 +200,7 @@ export function createDispatchRouting({
 }
 
 /**
- * Returns the poses of a person who turns to the next point before walking there. A person who does not walk keeps
- * `startYaw`.
+ * Returns the path with the walking direction at each pose. If the path has only one pose, the direction is `startYaw`.
  */
 function faceWalkingDirection(path: readonly GroundPose[], startYaw: number): GroundPose[] {
   const firstYaw = path.length > 1 ? yawTowards(path[0].point, path[1].point) : startYaw;

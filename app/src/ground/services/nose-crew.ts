@@ -43,7 +43,7 @@ const TUG_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 
 const RUN_UP_M = { long: 9, short: 3 };
 /** There must be room for the tug at these points of the straight line, given as shares of its length. */
 const TESTED_SHARES = [0, 1 / 3, 2 / 3, 1];
-/** For a crew member who appears beside an aircraft. The previous crew must have left by then. */
+/** Rules for placing a new crew member beside an aircraft: the previous crew must have left. */
 export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
 /** Angle between the tug and its tow bar. */

@@ -95,7 +95,7 @@ function startDispatchRouting(
   });
 }
 
-/** Whether a person who walks from `start` to `point` enters the bay of a vehicle there. */
+/** Whether the path of a crew member from `start` to `point` ends in the bay of a vehicle. */
 const entersVehicleBay = ({ fleet }: Apron, point: PlanPoint, start: PlanPoint): boolean =>
   fleet?.units.some(({ home: bay }) => distance(bay.point, point) < BAY_M && distance(bay.point, start) >= BAY_M) ??
   false;
@@ -115,7 +115,7 @@ const isInAircraftPath = (
 
 /**
  * Keeps the tug, the marshaller and the wing walker at the aircraft while a search finds the paths on which they will
- * leave. Before the search has begun, brings those who are missing.
+ * leave. Before the search has begun, adds missing crew members and a missing tug.
  */
 export function keepCrewDuringExitSearch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
   // The search begins when all three are there, from where they stand. Its paths would not fit a replacement.

@@ -23,7 +23,7 @@ function mayHaveBoardedWithoutSignal(
   const hasSignal = now - last.at <= FIX_AGE_MS.max;
   if (hasSignal) return false;
   const wasSeenAtStop = atBoardingStopUntil !== undefined;
-  // Bus stops are outdoors, where phones have a signal. A traveller who was not seen at the stop has not been there.
+  // Phones have GPS reception at bus stops. Without a position near the stop, the traveller has not been there.
   if (ride.isBus && !wasSeenAtStop) return false;
   const walkingSince = wasSeenAtStop ? atBoardingStopUntil : last.at;
   const maxDistanceFromStopM = STATION_RADIUS_M + maxWalkM(now - walkingSince);

@@ -88,7 +88,7 @@ export function hasGotOff(ride: MappedRide, movement: Movement, { mayHaveGotOffS
   return isSlowerThanAnyVehicle(movement, approachToExitM);
 }
 
-/** Whether the traveller, who is at the boarding stop, has been there for longer than a vehicle waits at a stop. */
+/** Whether the traveller has been at the boarding stop for longer than a vehicle waits there. */
 function hasStayedAtBoardingStop({ boardingStop }: MappedRide, movement: Movement): boolean {
   const distanceFromStopM = ({ point }: Position) => distanceBetweenM(boardingStop, point);
   const wayFromStopM = (from: Position) => distanceFromStopM(movement.latest) - distanceFromStopM(from);
@@ -120,7 +120,7 @@ export function isWronglyShownOnBoard(
 ): boolean {
   const isAtBoardingStop = distanceBetweenM(ride.boardingStop, movement.latest.point) < STOP_RADIUS_M;
   if (isAtBoardingStop) return hasStayedAtBoardingStop(ride, movement);
-  // A traveller who has come to the exit stop was probably on board. `hasGotOff` detects when they get off there.
+  // Positions near the exit stop mean that the traveller was probably on board. `hasGotOff` detects the exit.
   const mayBeAtExitStop = mayHaveGotOffSince !== undefined;
   if (mayBeAtExitStop) return false;
   return hasLeftRoute(ride, movement);

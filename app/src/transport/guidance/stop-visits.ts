@@ -28,7 +28,8 @@ export const isNearBoardingStop = ({ boardingStop }: MappedRide, { point }: Posi
   distanceBetweenM(boardingStop, point) < STATION_RADIUS_M;
 
 /**
- * Returns when a traveller who was on board at the previous position can have reached the exit stop at the earliest.
+ * Returns the earliest time at which the vehicle can have brought the traveller to the exit stop, if they were on board
+ * at the previous position.
  */
 function earliestArrivalAtExitStop(ride: MappedRide, previous: Position, latest: Position): number {
   const remainingRideM = Math.max(0, distanceBetweenM(previous.point, ride.exitStop) - STOP_RADIUS_M);

@@ -60,8 +60,8 @@ export function selectableMethods(icao: string): readonly TransportGuideItem[] {
 type TravelPurpose = TransportChoice['mode'];
 
 /**
- * Returns the categories in the order in which the page shows them. Cars and taxis come first for people who pick up or
- * drop off a passenger.
+ * Returns the categories in the order in which the page shows them. Cars and taxis come first if the user picks up
+ * or drops off a passenger.
  */
 export function categoriesFor(purpose: TravelPurpose): TransportCategory[] {
   const isAccompanyingPassenger = purpose === 'pickup' || purpose === 'dropoff';

@@ -55,7 +55,7 @@ export function drivePurpose({
 export const usesCarPark = (state: RoadState, method: TransportGuideItem): boolean =>
   method.id === 'drive' && drivePurpose(state) === 'parking';
 
-/** Whether the car stops at the arrivals hall, because it takes passengers who have landed. */
+/** Whether the car stops at the arrivals hall, to pick up arriving passengers. */
 export const usesArrivalsHall = (state: RoadState): boolean => state.mode === 'from' || isPickUp(state);
 
 function taxiStand(

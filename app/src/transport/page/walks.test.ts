@@ -78,7 +78,7 @@ function nameOf(control: HTMLElement): string {
   return [control.id || control.localName, ...data, text].filter(Boolean).join(' ');
 }
 
-/** Simulates a user who operates random controls. Returns a description of each fault. */
+/** Operates random controls of the page. Returns a description of each fault. */
 async function walk(number: number): Promise<string[]> {
   phone.platform = number % 2 ? 'android' : 'web';
   const [seed, steps, faults] = [seedOf('transport page', number), [] as string[], [] as string[]];

@@ -58,8 +58,8 @@ function replanOriginOf(trip: MixedTrip): JourneyRequestOptions['origin'] {
 
 /**
  * Whether the traveller has caught a late vehicle that seemed missed, so that the guidance has replaced its ride by
- * `newRide`. If both rides connect the same stops, positions don't show which one the traveller is on. But a traveller
- * who boarded long before `newRide` departs must be in the late vehicle.
+ * `newRide`. If both rides connect the same stops, positions don't show which one the traveller is on. But if
+ * they boarded long before `newRide` departs, they must be in the late vehicle.
  */
 export function hasCaughtMissedRide(
   { routeOfMissedRide }: MixedTrip,
