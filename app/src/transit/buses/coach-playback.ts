@@ -23,7 +23,7 @@ const MAX_SIMULATED_GAP_S = REQUEST_INTERVAL_S;
  * due.
  */
 const MAX_RESPONSE_DELAY_S = 5;
-/** So long after its last report, a coach has certainly stopped. */
+/** Time after its last report by which every coach has stopped. */
 const STOPS_WITHIN_S = MAX_EXTRAPOLATION_S + 15;
 
 type SavedMotion = Pick<PreparedCoach, 'motion' | 'queuedBehind' | 'speedLimit'> & { coach: PreparedCoach };
