@@ -29,7 +29,7 @@ export function createAircraftArtReveal() {
   let shownElement: HTMLElement | null = null;
   let shownStyle = '';
   let isRevealed = false;
-  /** What hides the picture or slides it in. */
+  /** The animation that hides the picture or slides it in. */
   let animation: Animation | undefined;
 
   function cancelAnimation(): void {

@@ -151,7 +151,7 @@ export function observeRidingEvidence(
   return state.candidate;
 }
 
-/** Adds a movement along the track, and decides by all recent ones in this direction how the traveller moves. */
+/** Adds a movement along the track. The recent movements in its direction then show how the traveller moves. */
 function addEvidence(state: GuidanceState<TrackSelection>, movement: GuidanceState['evidence'][number]): void {
   const { stamp, progress, sign } = movement;
   const recentEvidence = state.evidence.filter((entry) => entry.sign === sign && stamp - entry.stamp <= WINDOW_MS);

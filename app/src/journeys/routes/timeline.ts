@@ -56,7 +56,7 @@ export type RouteStepView = {
   route: string;
   headsign: string;
   color: string;
-  /** One SVG path. */
+  /** A list with one SVG path. */
   icon: string[];
   minutes: string;
   /** The stations between boarding and alighting. */

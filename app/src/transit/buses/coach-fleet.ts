@@ -37,7 +37,7 @@ type CoachFleet = {
 
 type CoachInstances = {
   meshes: InstancedMesh[];
-  /** The one of the meshes that has a colour for each coach. */
+  /** The mesh of the painted parts, which has a colour for each coach. */
   paint: InstancedMesh;
   /** Index of the coach that each instance shows. */
   coachIndices: number[];

@@ -23,7 +23,7 @@ const MAX_SIMULATED_GAP_S = REQUEST_INTERVAL_S;
  * due.
  */
 const MAX_RESPONSE_DELAY_S = 5;
-/** So long after its last report, a coach has certainly stopped. */
+/** Time after its last report by which every coach has stopped. */
 const STOPS_WITHIN_S = MAX_EXTRAPOLATION_S + 15;
 
 type SavedMotion = Pick<PreparedCoach, 'motion' | 'queuedBehind' | 'speedLimit'> & { coach: PreparedCoach };
@@ -53,15 +53,10 @@ export function createCoachSimulation() {
     simulatedUntil = now;
     drawnCoaches.length = 0;
     for (const coach of coaches) {
-      const isVisible = moveCoach(coach, now, dt);
+      const isVisible = coachPoseAt(coach, simulation.anchors, now, dt) !== undefined;
       if (isVisible) drawnCoaches.push(coach);
     }
     for (const coach of drawnCoaches) addToQueue(coach, now);
-  }
-
-  /** Moves a coach by `dt` seconds and updates its pose. Returns whether it is visible. */
-  function moveCoach(coach: PreparedCoach, now: number, dt: number): boolean {
-    return coachPoseAt(coach, simulation.anchors, now, dt) !== undefined;
   }
 
   /** A coach that was moved back behind another one may overlap the next, so it is checked again. */
@@ -69,12 +64,8 @@ export function createCoachSimulation() {
     for (let attempt = 0; attempt < drawnCoaches.length; attempt++) {
       const wasMovedBack = queueBehindOthers(coach, drawnCoaches);
       if (!wasMovedBack) return;
-      updatePose(coach, now);
+      coachPoseAt(coach, simulation.anchors, now); // updates its pose
     }
-  }
-
-  function updatePose(coach: PreparedCoach, now: number): void {
-    coachPoseAt(coach, simulation.anchors, now);
   }
 
   function simulateUntil(now: number): void {

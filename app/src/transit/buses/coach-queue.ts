@@ -68,7 +68,7 @@ export function queueBehindOthers(coach: PreparedCoach, drawn: readonly Prepared
 
 const brakingDistance = (speed: number): number => speed ** 2 / (2 * BRAKING_MPS2);
 
-/** Fills `nearbyCoaches`. Leaves out those that already wait for `coach`, unless it is new. */
+/** Fills `nearbyCoaches`. Leaves out coaches that already wait for `coach`, unless `coach` is new. */
 function collectNearbyCoaches(
   coach: PreparedCoach,
   drawn: readonly PreparedCoach[],

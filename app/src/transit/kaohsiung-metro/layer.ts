@@ -161,7 +161,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     );
   }
 
-  /** Finds what can be selected as a station. Search results list exits as such, too. */
+  /** Finds the entity for an id of the kind `metroStation`. Search results also use this kind for exits. */
   const findPlace = (id: string): SceneEntity | undefined => findStation(id) ?? findExit(id);
 
   const findTrain = (id: string) =>

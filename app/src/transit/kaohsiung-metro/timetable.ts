@@ -1,5 +1,6 @@
 // All times are Unix seconds. A service day is a calendar day in Taipei.
 
+import { smoothstep } from '../../core/plan';
 import { asRecord, isFiniteNumber } from '../../core/readers';
 import { taipeiDate } from '../../core/taipei-time';
 import { kaohsiungTerminusName } from '../kit/cards/identity';
@@ -195,14 +196,13 @@ export function advanceEstimate(estimate: TimetableTrainEstimate, now: number): 
   const isStanding = elapsed < departure || elapsed >= arrival;
   const progress = elapsed >= arrival ? 1 : Math.max(0, (elapsed - departure) / run.runS);
   estimate.phase = isStanding ? '推估停站' : '時刻表推估行駛';
-  estimate.distance = previous.distance + run.lengthM * easeInOut(progress);
-  estimate.estimatedSpeed = Math.max(0, (run.lengthM * easeInOutSlope(progress)) / run.runS);
+  estimate.distance = previous.distance + run.lengthM * smoothstep(0, 1, progress);
+  estimate.estimatedSpeed = Math.max(0, (run.lengthM * smoothstepSlope(progress)) / run.runS);
   return estimate;
 }
 
-const easeInOut = (progress: number): number => progress * progress * (3 - 2 * progress);
-/** Derivative of `easeInOut`. */
-const easeInOutSlope = (progress: number): number => 6 * progress * (1 - progress);
+/** Derivative of `smoothstep` from 0 to 1. */
+const smoothstepSlope = (progress: number): number => 6 * progress * (1 - progress);
 
 function stopIndex({ stops }: Service, stationId: string): number {
   const id = stationId === INTERCHANGE.alias ? INTERCHANGE.id : stationId;

@@ -14,7 +14,7 @@ const DEMONSTRATIONS = [
   { direction: 'N', destination: '動物園', aheadS: 100 },
 ];
 const HEAD_M = WENHU_TRAIN_M / 2;
-/** What changes with each estimate of a train. */
+/** The fields of a train that change with each estimate. */
 type EstimateFacts = Pick<EstimatedTrain, 'entry' | 'path' | 'direction' | 'report' | 'motionKey'>;
 
 export const estimatedTrainId = ({ id }: TaipeiArrivalEstimate): string => `WENHU-ARRIVAL-${id}`;

@@ -120,7 +120,10 @@ export function createTaipeiEntities({
     };
   }
 
-  /** Finds what can be selected as a station. Search results also list exits as such, and A1's card trains. */
+  /**
+   * Finds the entity for an id of the kind `metroStation`. Search results also use this kind for exits, and the card of
+   * A1 for trains that are not drawn.
+   */
   const findPlace = (id: string): SceneEntity | undefined => findStation(id) ?? findExit(id) ?? findUndrawnTrain(id);
 
   const openA1Report = (id: string) => selectEntity(trains.get(id)?.visible ? 'metro' : 'metroStation', id);

@@ -186,9 +186,10 @@ const turnsBack = (from: PlanPoint, corner: PlanPoint, to: PlanPoint): boolean =
 function removeShortSpurs(line: RoadPoint[]): void {
   for (let tip = 1; tip < line.length - 1; tip++) {
     const pointsEachWay = countPointsBackTheSameWay(line, tip);
+    if (pointsEachWay === 0) continue;
     const start = tip - pointsEachWay;
     const lengthM = polylineLength(line.slice(start, tip + 1).map(({ point }) => point));
-    if (pointsEachWay === 0 || lengthM > MIN_SPUR_M) continue;
+    if (lengthM > MIN_SPUR_M) continue;
     line.splice(start, 2 * pointsEachWay);
     tip = start;
   }

@@ -17,7 +17,7 @@ const COMING_IN_S = 25;
 export const clockText = (seconds: number | undefined, missing = '未提供'): string =>
   Number.isNaN(timeOf(seconds)) ? missing : taipeiTimeFormat.format(seconds! * 1000);
 
-/** Returns the stop that a train left last, or the first one if the report does not tell. */
+/** Returns a train's origin if its departure there is known, otherwise the last stop that the train has left. */
 function findDepartedStop(train: MetroTrainReport, now: number): { station: string; departure: number } | undefined {
   const { timeline, segment, origin, origin_departure } = train;
   if (Number.isFinite(origin_departure)) return { station: origin, departure: origin_departure };
@@ -25,7 +25,7 @@ function findDepartedStop(train: MetroTrainReport, now: number): { station: stri
   return startOfSegment ?? timeline.findLast(({ departure }) => departure <= now) ?? timeline[0];
 }
 
-/** Returns when a train departed, and in a second text from where, if that is known. */
+/** Returns a text with a train's departure time and, if the station is known, a second text with its name. */
 function departureTexts(train: MetroTrainReport, now: number, stationNames: Record<string, string>): string[] {
   const stop = findDepartedStop(train, now);
   if (!stop || !Number.isFinite(stop.departure)) return ['來源未提供'];

@@ -26,7 +26,10 @@ function paintHighSpeedWindscreen(car: CarPainter): void {
   car.roofBand(4.31, 6.26, glassWidthShare, LIFTS[1], TRAIN_COLOURS.windscreen);
 }
 
-/** Paints two lamps on a dark panel. Both shine white in the leading cab. In the rear one, only the outer one is red. */
+/**
+ * Paints two lamps on a dark panel. In the leading cab, both shine white. In the rear cab, only the outer one shines,
+ * in red.
+ */
 function paintHighSpeedLamps(car: CarPainter, side: number, lit: boolean): void {
   const lamp = { x: 3.81, z: 0.54, halfGap: 0.14, radius: 0.115, bulbRadius: 0.086, stretch: 1.82 };
   car.roofPanel(lamp.x, side * lamp.z, 0.73, 0.58, 0.045, 0x4d6069);
