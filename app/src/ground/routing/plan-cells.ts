@@ -9,7 +9,7 @@ const keyOf = (column: number, row: number): number => (row * MAX_COLUMNS + colu
 /** Creates a grid of square cells on the plan. Cells are created when they are first needed. */
 export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: number, middleZ: number) => Cell) {
   const cells = new Map<number, Cell>();
-  const cellsUnderBox: Cell[] = [];
+  const existingCells: Cell[] = []; // reused in each call of `existingIn`
   const indexOf = (metres: number) => Math.floor(metres / sizeM);
   let lastKey = 0;
   let last: Cell | undefined;
@@ -25,9 +25,24 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
     cells.set(keyOf(column, row), cell);
     return cell;
   }
+
+  /** Returns the existing cells that overlap a rectangle. Allocates nothing: the next call overwrites the list. */
+  function existingIn(minX: number, maxX: number, minZ: number, maxZ: number): readonly Cell[] {
+    let count = 0;
+    for (let row = indexOf(minZ); row <= indexOf(maxZ); row++) {
+      for (let column = indexOf(minX); column <= indexOf(maxX); column++) {
+        const cell = get(column, row);
+        if (!cell) continue;
+        existingCells[count] = cell;
+        count++;
+      }
+    }
+    // The list is not emptied before it is filled, because an array with the length 0 loses its memory.
+    if (existingCells.length !== count) existingCells.length = count;
+    return existingCells;
+  }
+
   return {
-    indexOf,
-    get,
     at: (x: number, z: number) => get(indexOf(x), indexOf(z)),
     /** Returns all cells that overlap the bounds. Creates them if necessary. */
     overlapping([minX, maxX, minZ, maxZ]: PlanBounds): Cell[] {
@@ -39,26 +54,21 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
       }
       return found;
     },
-    /** Returns the existing cells under a box. Allocates nothing: the next call overwrites the list. */
+    existingIn,
+    /** Returns the existing cells under a box, in the same way as `existingIn`. */
     under(box: OrientedBox): readonly Cell[] {
       const x = box.center[0];
       const z = box.center[1];
       const halfExtentX = halfExtentAlong(box, 1, 0);
       const halfExtentZ = halfExtentAlong(box, 0, 1);
-      cellsUnderBox.length = 0;
-      for (let row = indexOf(z - halfExtentZ); row <= indexOf(z + halfExtentZ); row++) {
-        for (let column = indexOf(x - halfExtentX); column <= indexOf(x + halfExtentX); column++) {
-          const cell = get(column, row);
-          if (cell) cellsUnderBox.push(cell);
-        }
-      }
-      return cellsUnderBox;
+      return existingIn(x - halfExtentX, x + halfExtentX, z - halfExtentZ, z + halfExtentZ);
     },
   };
 }
 
 /**
- * Whether bounds overlap a rectangle around a point. The rectangle reaches `halfExtentX` and `halfExtentZ` metres to each side.
+ * Whether bounds overlap a rectangle around a point. The rectangle reaches `halfExtentX` and `halfExtentZ` metres to
+ * each side.
  */
 export const boundsOverlapBox = (
   bounds: PlanBounds,

@@ -93,9 +93,6 @@ export function createRunwayDemo(
     stopButton.hidden = true;
   }
 
-  /** Called when the real aircraft of the shown flight appears on the map. Starts a demonstration of another flight. */
-  const replaceByAnotherFlight = (kind: MovementKind) => startDemo(kind, { focus: false });
-
   const isBetweenDemos = () => !demo && automatic.checked && root.visible;
 
   function isBlocked(model: string, { position, yaw, ground }: RunwayDemoPose): boolean {
@@ -112,7 +109,7 @@ export function createRunwayDemo(
     const { object, kind, model, row } = demo;
     const isFlightObserved = row !== null && flightSeenInObservations(row, getObserved());
     if (isFlightObserved) {
-      replaceByAnotherFlight(kind);
+      startDemo(kind, { focus: false }); // replaces the model, because the map now shows the real aircraft
       return;
     }
     const pose = demoRunwayMovement(runway, kind, demo.elapsed);

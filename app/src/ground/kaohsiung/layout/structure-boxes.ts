@@ -46,13 +46,9 @@ export function* boxStructuresInSlices(groups: readonly Object3D[]): SlicedBuild
   return (footprint) => {
     // `parts` must only be read if a structure is near, because a moving footprint computes its parts at that moment
     const { bounds } = footprint;
-    for (let row = cells.indexOf(bounds.minZ); row <= cells.indexOf(bounds.maxZ); row++) {
-      for (let column = cells.indexOf(bounds.minX); column <= cells.indexOf(bounds.maxX); column++) {
-        const cell = cells.get(column, row);
-        if (!cell) continue;
-        for (const structure of cell) {
-          if (boxesOverlap(bounds, structure) && meetsPart(structure, footprint.parts)) return true;
-        }
+    for (const cell of cells.existingIn(bounds.minX, bounds.maxX, bounds.minZ, bounds.maxZ)) {
+      for (const structure of cell) {
+        if (boxesOverlap(bounds, structure) && meetsPart(structure, footprint.parts)) return true;
       }
     }
     return false;
