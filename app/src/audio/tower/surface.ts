@@ -81,10 +81,11 @@ export function createATCPlayerSurface({
     /** Shows the player over `target`. */
     place(target: Element): void {
       delete root.dataset['atcZero'];
+      // Both are measured before any style is written. Otherwise the browser would have to lay out the page in between.
       const box = target.getBoundingClientRect();
+      const card = cardBounds(target, events);
       for (const side of ['left', 'top', 'width', 'height'] as const) root.style[side] = `${box[side]}px`;
       // Parts of the target that are scrolled out of the card are cut off, as the card itself does with its content.
-      const card = cardBounds(target, events);
       const cutOff = {
         top: Math.max(0, card.top - box.top),
         right: Math.max(0, box.right - card.right),

@@ -280,11 +280,8 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   function find(id: string): SceneEntity | undefined {
     const foundEntry = entries.get(id);
     if (!foundEntry || !isCurrent(foundEntry)) return undefined;
-    let lastKnownEntry = foundEntry;
-    function latestEntry(): ObservationEntry {
-      lastKnownEntry = entries.get(id) ?? lastKnownEntry;
-      return lastKnownEntry;
-    }
+    // After the aircraft was removed, its name is still needed for a message.
+    const latestEntry = () => entries.get(id) ?? foundEntry;
     return {
       kind: 'observation',
       id,

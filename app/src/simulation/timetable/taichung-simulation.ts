@@ -118,7 +118,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   }
 
   /** Shows a flight in place of the previous one. If its ground crew is not ready yet, the flight has to wait. */
-  function showOrAwaitCrew(plan: FlightPlan): void {
+  function startFlight(plan: FlightPlan): void {
     removeAircraft();
     const isCrewReady = plans.ensureCrewRoutes(plan) && crew.ready;
     if (isCrewReady) showFlight(plan);
@@ -269,7 +269,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     pauseS -= dt;
     if (pauseS > 0) return;
     const nextFlight = plans.chooseNext(now(), lastDirection);
-    if (nextFlight) showOrAwaitCrew(nextFlight);
+    if (nextFlight) startFlight(nextFlight);
     else awaitingCrewKey = null;
   }
 
@@ -285,7 +285,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
       rebuildFlights();
       const replacement = shown && findReplacement(shown);
       if (replacement) {
-        showOrAwaitCrew(replacement);
+        startFlight(replacement);
         return;
       }
     }

@@ -90,8 +90,9 @@ export function createAircraftPoses({
     aircraftOnRunway = aircraft;
     lifecycleStep.time = time;
     lifecycleStep.dt = dt;
+    const drawnPose = aircraft.renderState; // read now, because `lifecycle` replaces it when it ends a simulation
     const simulatedPose = lifecycle.sample(aircraft, pose, lifecycleStep);
-    if (hasRunwaySimulationEnded(aircraft, simulatedPose) && aircraft.continuationEndedAt !== undefined) {
+    if (hasRunwaySimulationEnded(drawnPose, simulatedPose) && aircraft.continuationEndedAt !== undefined) {
       // `lifecycle` has stored the time that the scene shows, but the fade is measured on the page clock
       aircraft.continuationEndedAt = now;
     }
@@ -180,9 +181,9 @@ export function createAircraftPoses({
 }
 
 /** Whether the aircraft was drawn in a simulated landing or take-off, which its next pose no longer continues. */
-function hasRunwaySimulationEnded({ renderState }: TrafficAircraft, nextPose: AircraftPose | null): boolean {
-  const hasLandingEnded = renderState?.modelLanding && !nextPose?.modelLanding;
-  const hasTakeoffEnded = renderState?.modelTakeoff && !nextPose?.modelTakeoff;
+function hasRunwaySimulationEnded(drawnPose: AircraftPose | undefined, nextPose: AircraftPose | null): boolean {
+  const hasLandingEnded = drawnPose?.modelLanding && !nextPose?.modelLanding;
+  const hasTakeoffEnded = drawnPose?.modelTakeoff && !nextPose?.modelTakeoff;
   return Boolean(hasLandingEnded || hasTakeoffEnded);
 }
 

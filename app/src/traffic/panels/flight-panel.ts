@@ -6,7 +6,6 @@ import { setText } from '../../runtime/page/page-utilities';
 import type { SceneEntity, SelectEntity } from '../../scene/contracts/entity';
 import { freshBoardingNotices } from '../boarding/notices';
 import { isClockOnlySchedule } from '../feed/scene-schedule';
-import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import { followPosition } from '../tour/follow-candidates';
 import type { TrafficView } from '../traffic-view';
 import { flightCardMarkup, writeFlightCard } from './flight-card';
@@ -39,12 +38,8 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
   function findFlight(id: string): SceneEntity | undefined {
     const foundAircraft = flights.get(id);
     if (!foundAircraft || !isShown(foundAircraft)) return undefined;
-    let lastKnown = foundAircraft;
-    /** Returns the aircraft as it is now. If it has been removed, returns its last record. */
-    function currentAircraft(): TrafficAircraft {
-      lastKnown = flights.get(id) ?? lastKnown;
-      return lastKnown;
-    }
+    // After the aircraft was removed, its name is still needed for a message.
+    const currentAircraft = () => flights.get(id) ?? foundAircraft;
     const markup = flightCardMarkup(id, traffic.capabilities.ground);
     return {
       kind: 'flight',

@@ -670,12 +670,8 @@ export function createBoardingStands({
   function find(id: string): SceneEntity | undefined {
     const found = parked.get(id);
     if (!found) return undefined;
-    let lastKnown = found;
-    /** Returns the aircraft as it is now, or as it was before it was removed. */
-    function currentAircraft(): ParkedAircraft {
-      lastKnown = parked.get(id) ?? lastKnown;
-      return lastKnown;
-    }
+    // After the aircraft was removed, its name is still needed for a message.
+    const currentAircraft = () => parked.get(id) ?? found;
     return {
       kind: 'parked',
       id,
