@@ -353,8 +353,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    */
   function mustStop(vehicle: WithdrawalRecord, dt: number): boolean {
     if (isNewSecond(vehicle, dt)) {
-      const wouldEnterAircraftPath = vehicle.route !== null && !hasRouteClearOfAircraft(vehicle);
-      vehicle.waitsForAircraft = !vehicle.isInAircraftPath && wouldEnterAircraftPath;
+      const mayEnterAircraftPath = !vehicle.isInAircraftPath && vehicle.route !== null;
+      vehicle.waitsForAircraft = mayEnterAircraftPath && !hasRouteClearOfAircraft(vehicle);
     }
     if (vehicle.isInAircraftPath) return false; // the vehicle must not stop there
     return vehicle.waitsForAircraft || mustWaitForObstacle(vehicle, dt);

@@ -2,7 +2,6 @@ import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { clampTimeStep } from '../../aircraft/motion/motion-units';
 import type { StandFit } from '../../aircraft/placement/stand-placement';
-import { MAX_STEP_S } from '../../runtime/page/frame-time';
 import type { ServiceFleet } from '../fleet/service-fleet';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import {
@@ -16,6 +15,7 @@ import {
   newCrewMotion,
   offsetPose,
   setGroundPose,
+  stepCountIn,
   stepCrewWalk,
   stepServiceLane,
   type TowPose,
@@ -32,7 +32,7 @@ import {
   withdrawServiceActor,
 } from './service-entries';
 import { serviceSpotsOf, TOW_BAR_M } from './service-spots';
-import { blocksOthers, findServiceLane, MIN_STEP_S } from './side-vehicles';
+import { blocksOthers, findServiceLane } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 // Moves the tug, the marshaller and the wing walker of an aircraft from their arrival until the end of the pushback.
@@ -187,9 +187,11 @@ function startDrivingAway(apron: Apron, entry: AircraftServiceEntry, tug: Object
 function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const { tug } = entry;
   const isNeededAtNose = false;
-  for (let remainingS = clampTimeStep(dt, 1); remainingS > MIN_STEP_S; remainingS -= MAX_STEP_S) {
+  const seconds = clampTimeStep(dt, 1);
+  const steps = stepCountIn(seconds);
+  for (let step = 0; step < steps; step++) {
     const { point, yaw } = tug.motion!;
-    const next = stepServiceLane(tug.motion, point, yaw, isNeededAtNose, Math.min(remainingS, MAX_STEP_S));
+    const next = stepServiceLane(tug.motion, point, yaw, isNeededAtNose, seconds / steps);
     const hasLeftLane = next === null || next.opacity < 1; // after some seconds on its lane, a vehicle begins to fade
     if (hasLeftLane || !apron.canPlace(next.point, next.yaw, 'tug', tug.object, entry.aircraft)) {
       withdrawServiceActor(apron, entry, 'tug');

@@ -89,22 +89,23 @@ export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   into: Aircraft[] = [],
 ): Aircraft[] {
   listedFlights.clear();
-  into.length = 0;
-  for (const aircraft of allAircraft) if (!isParked(aircraft)) addUnlisted(aircraft, into);
-  for (const aircraft of allAircraft) if (isParked(aircraft)) addUnlisted(aircraft, into);
+  let count = 0;
+  for (const aircraft of allAircraft) if (!isParked(aircraft) && addFlightOf(aircraft)) into[count++] = aircraft;
+  for (const aircraft of allAircraft) if (isParked(aircraft) && addFlightOf(aircraft)) into[count++] = aircraft;
+  into.length = count; // only now, because an array that is emptied first allocates its memory again
   return into;
 }
 
 /** Whether an aircraft is only known from the schedule. */
 const isParked = ({ flight }: ServicedAircraft): boolean => flight !== undefined;
 
-/** Adds an aircraft to a list, unless it is hidden or its flight is listed already. */
-function addUnlisted<Aircraft extends ServicedAircraft>(aircraft: Aircraft, into: Aircraft[]): void {
-  if (!isShown(aircraft)) return;
+/** Adds an aircraft's flight to `listedFlights`. Returns false if it is there already, or if the aircraft is hidden. */
+function addFlightOf(aircraft: ServicedAircraft): boolean {
+  if (!isShown(aircraft)) return false;
   const identities = identitiesOf(serviceRowOf(aircraft));
-  for (const identity of identities) if (listedFlights.has(identity)) return;
+  for (const identity of identities) if (listedFlights.has(identity)) return false;
   for (const identity of identities) listedFlights.add(identity);
-  into.push(aircraft);
+  return true;
 }
 
 function isShown(aircraft: ServicedAircraft): boolean {

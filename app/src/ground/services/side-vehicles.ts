@@ -1,7 +1,6 @@
 import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { clampTimeStep } from '../../aircraft/motion/motion-units';
-import { MAX_STEP_S } from '../../runtime/page/frame-time';
 import type { WorkingKind } from '../fleet/sites';
 import { distanceToAircraft } from '../routing/aircraft-clearance';
 import {
@@ -21,6 +20,7 @@ import {
   createLaneMotion,
   type LaneMotion,
   offsetPose,
+  stepCountIn,
   stepServiceLane,
 } from '../vehicles/motion';
 import { addToHash } from './obstacle-version';
@@ -71,8 +71,6 @@ const MAX_WAIT_S = 15;
 const ROOM_TO_PASS_M = 1;
 /** Number of poses on a path that is as long as a baggage train. */
 const POSES_IN_TRAIN_LENGTH = 26;
-/** A remaining time shorter than this is only a rounding error, so no further step is made for it. */
-export const MIN_STEP_S = 1e-9;
 const WHEN_APPEARING: PlacementOptions = { nearbyWithdrawal: true, fresh: true };
 const WHEN_TAKING_OVER: PlacementOptions = { nearbyWithdrawal: true };
 const FOR_SEARCHES: PlacementOptions = { nearbyWithdrawal: true, strict: true };
@@ -428,9 +426,11 @@ function driveToSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, 
   slot.motion ??= enterLane(apron, entry, kind, vehicle);
   if (!slot.motion) return;
   const isNeededAtSpot = true;
-  for (let remainingS = clampTimeStep(dt, 1); remainingS > MIN_STEP_S; remainingS -= MAX_STEP_S) {
+  const seconds = clampTimeStep(dt, 1);
+  const steps = stepCountIn(seconds);
+  for (let step = 0; step < steps; step++) {
     const motion: LaneMotion = slot.motion;
-    const next = stepServiceLane(motion, motion.point, motion.yaw, isNeededAtSpot, Math.min(remainingS, MAX_STEP_S))!;
+    const next = stepServiceLane(motion, motion.point, motion.yaw, isNeededAtSpot, seconds / steps)!;
     const hasArrived = next === motion;
     if (hasArrived) return;
     if (apron.canPlace(next.point, next.yaw, kind, vehicle, entry.aircraft)) {

@@ -202,8 +202,8 @@ const isCancelled = ({ cancelled, remark }: ScheduleRow): boolean =>
 /** Assumed time between leaving the gate and take-off. */
 const USUAL_TAXI_S = 600;
 /**
- * An aircraft that is still on its way to the runway counts as taken off this long after it has left its gate, even if
- * no take-off was announced.
+ * Maximum time between leaving the gate and take-off, for an aircraft that is still on its way to the runway. Only
+ * applies after the airport has announced the take-off.
  */
 const LONGEST_TAXI_S = 810;
 /** Maximum difference between an airport's clock and the page clock. */
