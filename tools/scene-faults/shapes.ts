@@ -1,5 +1,6 @@
-import { type BufferGeometry, type InstancedMesh, Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
+import { type BufferGeometry, InstancedMesh, type Mesh, type Object3D, Vector3 } from 'three';
 import type { PlanBounds } from '../../app/src/core/plan';
+import { listWorldMatrices } from '../../app/src/scene/blocks/geometry/scene-objects';
 import type { TrackPoint } from '../../app/src/transit/kit/network-data';
 
 /**
@@ -52,7 +53,8 @@ export function collectShapes(scene: Object3D, root: Object3D): { solids: Solid[
     const names = listNamesUpTo(root, object);
     const [kind] = KINDS.find(([, pattern]) => pattern.test(names.join(' < ')))!;
     if (kind === 'ignored') return;
-    const corners = POSTS.includes(kind) && isInstanced(mesh) ? listPostEnds(mesh) : listTriangleCorners(mesh);
+    const corners =
+      POSTS.includes(kind) && mesh instanceof InstancedMesh ? listPostEnds(mesh) : listTriangleCorners(mesh);
     const owner = BUILDINGS_TILE.test(names[0]) ? object : object.parent!;
     solids.push({ kind, name: names.slice(0, 2).join(', '), owner, corners });
   });
@@ -67,13 +69,11 @@ function listNamesUpTo(root: Object3D, object: Object3D): string[] {
   return names;
 }
 
-const isInstanced = (mesh: Mesh): mesh is InstancedMesh => (mesh as InstancedMesh).isInstancedMesh;
-
 /** Returns the corners of a mesh's triangles, in all its instances, scene metres. */
 function listTriangleCorners(mesh: Mesh): Float32Array {
   const { position } = mesh.geometry.attributes;
   const vertices = listVertices(mesh.geometry);
-  const matrices = listSceneMatrices(mesh);
+  const matrices = listWorldMatrices(mesh);
   const corners = new Float32Array(matrices.length * vertices.length * 3);
   const corner = new Vector3();
   let offset = 0;
@@ -89,23 +89,13 @@ function listTriangleCorners(mesh: Mesh): Float32Array {
 function listPostEnds(posts: InstancedMesh): Float32Array {
   const { position } = posts.geometry.attributes;
   const [lowestVertex, highestVertex] = findEnds(posts.geometry);
-  const ends = listSceneMatrices(posts).flatMap((matrix) => {
+  const ends = listWorldMatrices(posts).flatMap((matrix) => {
     const { x, z } = new Vector3().setFromMatrixPosition(matrix);
     const bottom = new Vector3().fromBufferAttribute(position, lowestVertex).applyMatrix4(matrix);
     const top = new Vector3().fromBufferAttribute(position, highestVertex).applyMatrix4(matrix);
     return [x, bottom.y, z, x, top.y, z];
   });
   return new Float32Array(ends);
-}
-
-/** Returns the matrix that places the mesh in the scene, or one for each of its instances. */
-function listSceneMatrices(mesh: Mesh): Matrix4[] {
-  if (!isInstanced(mesh)) return [mesh.matrixWorld];
-  return Array.from({ length: mesh.count }, (_, instance) => {
-    const matrix = new Matrix4();
-    mesh.getMatrixAt(instance, matrix);
-    return matrix.premultiply(mesh.matrixWorld);
-  });
 }
 
 /** Returns the indexes of the vertices of all triangles that are drawn, three for each triangle. */

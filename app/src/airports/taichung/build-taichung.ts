@@ -2,6 +2,7 @@ import { Group } from 'three';
 import type { PlanPoint } from '../../core/plan';
 import { buildPerimeterWall } from '../../scene/blocks/airfield/perimeter-wall';
 import { createGroundLook } from '../../scene/blocks/geometry/ground-look';
+import { addGroup } from '../../scene/blocks/geometry/scene-objects';
 import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { createSceneLights } from '../../scene/contracts/scene-lights';
@@ -87,21 +88,15 @@ export function* buildTaichungInSlices(
 function createSite(): TaichungSite {
   const root = new Group();
   root.name = 'Taichung · private source ground';
-  const addLayer = (name: string) => {
-    const group = new Group();
-    group.name = name;
-    root.add(group);
-    return group;
-  };
   const groundLook = createGroundLook({ countryside: GRASS, axis: RUNWAY_AXIS });
   return {
     root,
     groups: {
-      terrain: addLayer('terrain'),
-      airfield: addLayer('airfield'),
-      roads: addLayer('roads'),
-      buildings: addLayer('buildings'),
-      gates: addLayer('gates'),
+      terrain: addGroup(root, 'terrain'),
+      airfield: addGroup(root, 'airfield'),
+      roads: addGroup(root, 'roads'),
+      buildings: addGroup(root, 'buildings'),
+      gates: addGroup(root, 'gates'),
     },
     features: new Map(),
     selectables: [],

@@ -1,10 +1,7 @@
 /** Returns the corners of the area that Taichung's first view shows, in scene metres. */
-export function taichungContextFramePoints(): [number, number, number][] {
-  const cornersOfFirstView: [number, number, number][] = [
-    [-2400, 0, -2000],
-    [2400, 0, -2000],
-    [2400, 0, 2900],
-    [-2400, 0, 2900],
-  ];
-  return cornersOfFirstView;
-}
+export const taichungContextFramePoints = (): [number, number, number][] => [
+  [-2400, 0, -2000],
+  [2400, 0, -2000],
+  [2400, 0, 2900],
+  [-2400, 0, 2900],
+];

@@ -1,5 +1,6 @@
-import { type InstancedMesh, Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
+import { type Mesh, type Object3D, Vector3 } from 'three';
 import { boundsOf, type PlanPoint } from '../../core/plan';
+import { listWorldMatrices } from '../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { boxOverlapsPolygon, type OrientedBox } from './boxes';
 import { createPlanCells } from './plan-cells';
@@ -119,7 +120,7 @@ function readTriangles(mesh: Mesh, visit: TriangleVisitor): void {
   const a = new Vector3();
   const b = new Vector3();
   const c = new Vector3();
-  for (const matrix of worldMatricesOf(mesh)) {
+  for (const matrix of listWorldMatrices(mesh)) {
     const readCorner = (number: number, into: Vector3) =>
       into.fromBufferAttribute(position, index ? index.getX(number) : number).applyMatrix4(matrix);
     for (let first = 0; first + 2 < cornerCount; first += 3) {
@@ -127,15 +128,3 @@ function readTriangles(mesh: Mesh, visit: TriangleVisitor): void {
     }
   }
 }
-
-/** Returns the matrix of a mesh, or those of all its instances. */
-function worldMatricesOf(mesh: Mesh): Matrix4[] {
-  if (!isInstancedMesh(mesh)) return [mesh.matrixWorld];
-  return Array.from({ length: mesh.count }, (_, instance) => {
-    const matrix = new Matrix4();
-    mesh.getMatrixAt(instance, matrix);
-    return matrix.premultiply(mesh.matrixWorld);
-  });
-}
-
-const isInstancedMesh = (mesh: Mesh): mesh is InstancedMesh => (mesh as InstancedMesh).isInstancedMesh === true;

@@ -1,5 +1,4 @@
-import type { PlanPoint } from '../../../core/plan';
-import { distance } from '../../../core/plan';
+import { distance, type PlanPoint } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { addRegionalRoadLightsInSlices } from '../../../scene/blocks/lights/regional-road-lights';
 import type { RoadLampNetwork } from '../../../scene/blocks/lights/road-lamps';

@@ -1,6 +1,7 @@
 import { CircleGeometry, type Group, InstancedMesh, type Material, Matrix4, Mesh } from 'three';
 import { boundsRing, type PlanBounds, type PlanPoint } from '../../../core/plan';
 import { buildRunwayEndPaving } from '../../../scene/blocks/airfield/runway-end-paving';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { ApronArea, SceneFeature } from '../../../scene/contracts/scene-data';
 import { GROUND_BELOW_M, type TaichungSite } from '../site';
@@ -34,10 +35,7 @@ export function addAprons({ groups, materials }: TaichungSite, aprons: readonly 
   const addAreas = (name: string, areas: readonly ApronArea[], material: Material) => {
     if (!areas.length) return;
     const outlines = areas.map(({ points }) => [points]);
-    const mesh = new Mesh(buildPolygonGeometry(outlines, APRON_Y), material);
-    mesh.name = name;
-    mesh.receiveShadow = true;
-    groups.airfield.add(mesh);
+    addSurface(groups.airfield, name, buildPolygonGeometry(outlines, APRON_Y), material);
   };
   const amongTaxiways = aprons.filter((area) => area.amongTaxiways);
   addAreas(
@@ -49,9 +47,7 @@ export function addAprons({ groups, materials }: TaichungSite, aprons: readonly 
 }
 
 export function addRunway(group: Group, runway: SceneFeature, asphalt: Material): void {
-  const surface = new Mesh(buildRibbonGeometry(runway.points ?? [], runway.width ?? 0, RUNWAY_Y), asphalt);
-  surface.receiveShadow = true;
-  group.add(surface);
+  addSurface(group, '', buildRibbonGeometry(runway.points ?? [], runway.width ?? 0, RUNWAY_Y), asphalt);
   buildRunwayEndPaving(group, runway, RUNWAY_Y);
 }
 

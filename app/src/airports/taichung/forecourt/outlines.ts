@@ -7,8 +7,8 @@ const CORNER_M = 1.2;
 const BAND_M = 1.2;
 const KERB = { maxWidthM: 0.65, share: 0.25 };
 const CURVE_STEPS = 12;
-// In the coordinates of the drawing on which the forecourt is based. There, the annex ends at x = 180, and the feeder road
-// runs along z = 36.
+// In the coordinates of the drawing on which the forecourt is based. There, the annex ends at x = 180, and the feeder
+// road runs along z = 36.
 // biome-ignore format: round the outline
 const WAITING_ISLAND: Polyline = [[179, -27], [189, -28], [191.5, -24], [191.5, 1], [189, 4], [179, 3]];
 /** A corner of the drawing, and the direction in which it moves when the carriageway is widened. */

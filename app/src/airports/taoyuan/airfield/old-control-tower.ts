@@ -6,8 +6,8 @@ import { paletteMaterial, tagForNight } from '../palette';
 
 export const OLD_TOWER_NAME = '舊塔台';
 
-// Only the outline of the tower's head is mapped; the rest is estimated. `from` and `to`
-// are shares of the tower's height, and scales apply to that outline.
+// Only the outline of the tower's head is mapped; the rest is estimated. `from` and `to` are shares of the tower's
+// height, and scales apply to that outline.
 const SHAFT = { scale: 0.52, to: 0.74 };
 const COLLAR = { from: 0.7, to: 0.76 };
 const GALLERY = { from: 0.76, to: 0.8 };

@@ -1,8 +1,8 @@
 import { Group, type Material, Mesh } from 'three';
 import { boundsOf, edgesOf, type PlanPoint, planLine, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
-
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
+import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars } from '../../../scene/blocks/roads/parked-cars';
@@ -101,10 +101,7 @@ function* addLandCover({
   }
   for (const { type, polygons } of data.surfaceLayout.landcover) {
     if (polygons.length === 0) continue;
-    const mesh = new Mesh(buildPolygonGeometry(polygons, LAND_COVER_Y), materialOf(type));
-    mesh.name = `Disjoint mapped ${type}`;
-    mesh.receiveShadow = true;
-    terrain.add(mesh);
+    addSurface(terrain, `Disjoint mapped ${type}`, buildPolygonGeometry(polygons, LAND_COVER_Y), materialOf(type));
     yield;
   }
 }

@@ -1,4 +1,4 @@
-import { type BufferGeometry, Group, type Material, Mesh, type Object3D } from 'three';
+import { type BufferGeometry, Group, InstancedMesh, type Material, Matrix4, Mesh, type Object3D } from 'three';
 
 /** Loop over these factors to place a part on both sides, or at both ends, of an object. */
 export const BOTH_SIDES = [-1, 1] as const;
@@ -18,4 +18,14 @@ export function addSurface(parent: Object3D, name: string, geometry: BufferGeome
   mesh.receiveShadow = true;
   parent.add(mesh);
   return mesh;
+}
+
+/** Returns the matrix that places a mesh in the scene, or one for each instance of an `InstancedMesh`. */
+export function listWorldMatrices(mesh: Mesh): Matrix4[] {
+  if (!(mesh instanceof InstancedMesh)) return [mesh.matrixWorld];
+  return Array.from({ length: mesh.count }, (_, instance) => {
+    const matrix = new Matrix4();
+    mesh.getMatrixAt(instance, matrix);
+    return matrix.premultiply(mesh.matrixWorld);
+  });
 }

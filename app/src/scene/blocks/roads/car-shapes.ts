@@ -9,6 +9,7 @@ import {
   Vector3,
 } from 'three';
 import { keepPositionAndNormal, mergeAndDispose } from '../geometry/join-geometries';
+import { BOTH_SIDES } from '../geometry/scene-objects';
 
 /**
  * The parts of a car, one for each material. Keep the order, because the precomputed geometries in the vehicle package
@@ -56,7 +57,6 @@ const GLASS_OFFSET_M = 0.025;
 /** Width of the paint around windscreen and rear window. */
 const FRAME_M = { below: 0.07, aboveWindscreen: 0.07, aboveRearWindow: 0.08, besideBottom: 0.1, besideTop: 0.07 };
 const SPOKES = 5;
-const SIDES = [-1, 1] as const;
 
 type Point = readonly [x: number, y: number, z: number];
 type Pieces = Record<CarPart, BufferGeometry[]>;
@@ -77,9 +77,9 @@ function modelCar(type: CarType): BufferGeometry[] {
   const pieces = Object.fromEntries(CAR_PARTS.map((part) => [part, []])) as unknown as Pieces;
   addBody(pieces, type);
   addWindows(pieces, type);
-  for (const side of SIDES) addSide(pieces, type, side);
+  for (const side of BOTH_SIDES) addSide(pieces, type, side);
   addEnds(pieces, type);
-  for (const side of SIDES) for (const z of AXLES_Z) addWheel(pieces, type, side, z);
+  for (const side of BOTH_SIDES) for (const z of AXLES_Z) addWheel(pieces, type, side, z);
   return CAR_PARTS.map((part) => mergeAndDispose(pieces[part].map(keepPositionAndNormal)));
 }
 
@@ -238,7 +238,7 @@ function addEnds({ trim, metal, head, tail, plate }: Pieces, type: CarType): voi
     createBox([width - 0.3, 0.2, 0.05], [0, underside + 0.24, front - 0.065]),
     createBox([width - 0.15, 0.1, 0.06], [0, underside + 0.06, rear + 0.04]),
   );
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     head.push(createBox([0.4, 0.12, 0.055], [side * (width / 2 - 0.29), beltY - 0.16, front - 0.07]));
     tail.push(createBox([0.33, tailLamp, 0.055], [side * (width / 2 - 0.24), beltY - 0.16, rear + 0.07]));
   }

@@ -6,7 +6,6 @@ import { BODY, DETAIL, type LandmarkShapeBuilder } from './shape-builder';
 
 /** Distance of glazing from the wall behind it. */
 const GLAZING_OFFSET_M = 0.11;
-const DEFAULT_BAY_M = 4.5;
 
 type Span = readonly [from: number, to: number];
 
@@ -129,16 +128,18 @@ export function addWindowBand(
   }
 }
 
-type FacadeGrid = { rows: number; bayWidthM: number; mullions: Surface; rails: Surface };
-
-/** Adds upright mullions and horizontal rails to all walls of a building. */
-function addFacadeGrid(
+/**
+ * Adds upright mullions and horizontal rails to all walls of a building. `glass` is the surface of the mullions, `trim`
+ * that of the rails, and `bays` the width of a bay in metres.
+ */
+export function addMullionGrid(
   builder: LandmarkShapeBuilder,
   ring: Ring,
   y: number,
   height: number,
-  { rows, bayWidthM, mullions, rails }: FacadeGrid,
+  options: { rows: number; glass?: Surface; trim?: Surface; bays?: number },
 ): void {
+  const { rows, glass: mullions = 'glass', trim: rails = 'silver', bays: bayWidthM = 4.5 } = options;
   const rowHeight = height / rows;
   const railThickness = Math.min(0.65, 0.15 * rowHeight);
   const mullionHeights: Span = [y + 0.22, y + height - 0.22];
@@ -154,21 +155,6 @@ function addFacadeGrid(
   }
 }
 
-/**
- * Adds upright mullions and horizontal rails to all walls of a building. `glass` is the surface of the mullions, `trim`
- * that of the rails, and `bays` the width of a bay in metres.
- */
-export function addMullionGrid(
-  builder: LandmarkShapeBuilder,
-  ring: Ring,
-  y: number,
-  height: number,
-  options: { rows: number; glass?: Surface; trim?: Surface; bays?: number },
-): void {
-  const { rows, glass: mullions = 'glass', trim: rails = 'silver', bays: bayWidthM = DEFAULT_BAY_M } = options;
-  addFacadeGrid(builder, ring, y, height, { rows, bayWidthM, mullions, rails });
-}
-
 /** Adds a glazed storey or tower. Its mullions and rails have the surface `trim`, and `bays` is the width of a bay. */
 export function addCurtainPrism(
   builder: LandmarkShapeBuilder,
@@ -177,9 +163,9 @@ export function addCurtainPrism(
   height: number,
   options: { material?: Surface; trim?: Surface; rows: number; bays?: number },
 ): void {
-  const { material: wall = 'glass', trim = 'silver', rows, bays: bayWidthM = DEFAULT_BAY_M } = options;
+  const { material: wall = 'glass', trim = 'silver', ...grid } = options;
   builder.prism(wall, ring, y, height);
-  addFacadeGrid(builder, ring, y, height, { rows, bayWidthM, mullions: trim, rails: trim });
+  addMullionGrid(builder, ring, y, height, { ...grid, trim, glass: trim });
 }
 
 /** Adds rows of windows to the front and back of a block, which face ±z. */
