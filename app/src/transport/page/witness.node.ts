@@ -210,8 +210,6 @@ const AFFECTED_CHOICES: readonly (readonly [selector: string, keys: readonly Key
   ['[data-item]', ['address']],
 ];
 
-export type Memory = ReturnType<typeof createChoiceMemory>;
-
 /**
  * Remembers the user's choices, to check later that the page still shows them. A choice is forgotten when the user
  * operates a control that may change it.

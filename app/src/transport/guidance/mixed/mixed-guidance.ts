@@ -5,6 +5,7 @@ import {
   type NoticeHandlers,
   type NoticeText,
   noticeTexts,
+  type Reminder,
 } from '../../../journeys/guidance/notices';
 import { isCurrentProgress, type NativeGuidanceProgress, type WalkPurpose } from '../../../journeys/guidance/summary';
 import { journeyMapSections, walkPurposeOf } from '../../../journeys/routes/journey-cards';
@@ -98,18 +99,16 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   // ── After every change ──
 
-  /** Updates the reminder to get off and change to the next ride. The card shows it once it is due. */
-  function updateReminder(trip: MixedTrip): void {
+  /** Returns the reminder to get off and change to the next ride, or null if none is needed. */
+  function transferReminderOf(trip: MixedTrip): Reminder | null {
     const nextRide = findRideFrom(trip, trip.legIndex + 1);
-    const transferEstimate = nextRide && stationEstimator.transferReminderAt(currentRideOf(trip));
-    if (!transferEstimate) {
-      reminder.clear();
-      trip.dueReminder = null;
-      return;
-    }
-    const { at, station, estimated } = transferEstimate;
-    const nextService = serviceNameOf(nextRide);
-    trip.dueReminder = reminder.update({ key: legKeyOf(trip), at, station, estimated, nextService });
+    const estimate = nextRide && stationEstimator.transferReminderAt(currentRideOf(trip));
+    return estimate ? { ...estimate, key: legKeyOf(trip), nextService: serviceNameOf(nextRide) } : null;
+  }
+
+  /** Updates the reminder for the native app and for the card, which shows it once it is due. */
+  function updateReminder(trip: MixedTrip): void {
+    trip.dueReminder = reminder.update(transferReminderOf(trip));
   }
 
   function refresh(): void {

@@ -18,6 +18,7 @@ import type {
 import { isPageVisible } from '../../../runtime/page/page-visibility';
 import { pageNow } from '../../../runtime/requests/page-clock';
 import { announceReliableFix, WATCH_OPTIONS, withPageClockTime } from '../common';
+import { STOP_RADIUS_M } from '../planned-way';
 import { createWhereaboutsEstimator, type DisplayedJourney, type Whereabouts } from '../whereabouts';
 import { describeStationAccess, recordAccessPosition } from './access';
 import { rememberProgressForGpsLoss } from './ride-progress';
@@ -46,7 +47,6 @@ const DETECTOR_MODES: Readonly<Record<GuidancePhase, string | null>> = {
   walking: null,
   complete: null,
 };
-const STOP_RADIUS_M = 100;
 /** The card is drawn again after the traveller has moved this far. */
 const MIN_REDRAW_M = { onWayToStation: 10, onTrain: 50 };
 const PERMISSION_DENIED = 1;
