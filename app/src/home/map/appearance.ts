@@ -1,5 +1,5 @@
+import { clamp } from '../../core/clamp';
 import { smoothstep } from '../../core/plan';
-import { clamp } from './boxes';
 
 const MAP_COLOURS = {
   sea: { day: '#c3dfeb', dusk: '#424c65', dark: '#020711' },

@@ -1,3 +1,4 @@
+import { clamp } from '../../core/clamp';
 import type { ViewBox } from '../../runtime/page/navigation-memory';
 
 // A box is a rectangle of the island map, in map units: 140 per degree of longitude, 150 per degree of latitude.
@@ -20,8 +21,6 @@ const OVERVIEW = { width: 720, height: 840, centreX: 360, focusY: 400, focusShar
 export const MIN_WIDE_LAYOUT_PX = 1200;
 const SIDE_COLUMN_PX = 398;
 const NORTH_MARGIN_PX = 12;
-
-export const clamp = (value: number, min: number, max: number): number => Math.min(Math.max(value, min), max);
 
 const moveInside = (box: ViewBox, bounds: ViewBox): ViewBox => ({
   ...box,

@@ -1,4 +1,5 @@
-import { clamp, MIN_WIDE_LAYOUT_PX, type Point } from './boxes';
+import { clamp } from '../../core/clamp';
+import { MIN_WIDE_LAYOUT_PX, type Point } from './boxes';
 import { findFreeShift, overlaps, type Rect } from './label-room';
 
 // In pixels on the screen: labels keep their size while the map zooms.

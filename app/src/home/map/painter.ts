@@ -1,5 +1,5 @@
+import { clamp } from '../../core/clamp';
 import type { ViewBox } from '../../runtime/page/navigation-memory';
-import { clamp } from './boxes';
 import type { CroppedPicture, CroppedPictures } from './pictures';
 import type { MapTheme } from './theme';
 

@@ -1,4 +1,4 @@
-import { clamp } from './boxes';
+import { clamp } from '../../core/clamp';
 
 type Colour = readonly [number, number, number];
 

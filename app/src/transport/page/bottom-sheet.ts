@@ -1,3 +1,5 @@
+import { clamp } from '../../core/clamp';
+
 // The three positions of the sheet. After a drag it moves to the nearest one. If two are equally near, the first in
 // this list is used.
 const SNAPS = ['expanded', 'half', 'peek'] as const;
@@ -58,8 +60,6 @@ function targetOfContentDrag(rightPx: number, downPx: number, snap: SheetSnap): 
   const canSheetMove = snap !== 'expanded' || downPx >= 0;
   return canSheetMove ? 'sheet' : 'content';
 }
-
-const clamp = (value: number, min: number, max: number): number => Math.min(Math.max(value, min), max);
 
 type Point = { clientX: number; clientY: number };
 type Drag = {

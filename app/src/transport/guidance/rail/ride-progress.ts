@@ -1,3 +1,4 @@
+import { clamp } from '../../../core/clamp';
 import { FIX_AGE_MS } from '../../../core/geo-frame';
 import { escapeHtml } from '../../../core/text';
 import type { NextStationEstimator } from '../../../journeys/guidance/next-station';
@@ -31,8 +32,6 @@ export type RideProgress = {
   estimated?: boolean;
   stale?: boolean;
 };
-
-const clamp = (value: number, min: number, max: number): number => Math.max(min, Math.min(value, max));
 
 function isRecent(happenedAt: number | null | undefined, now: number, maxAgeMs: number): boolean {
   const ageMs = now - (happenedAt ?? Number.NaN);
