@@ -549,7 +549,8 @@ function createShapeCache(clock: () => number) {
       const shapeKey = keyOf(spec, part);
       if (shapes.has(shapeKey) || currentMerge) return shapes.get(shapeKey);
       const cell = cellFor(spec.extent);
-      if (part === 'gear') return startMerge(shapeKey, gearOf(object)!, { cell }); // in the same frame as the object
+      // The gear's group is not moved within the aircraft, so both have the same coordinates.
+      if (part === 'gear') return startMerge(shapeKey, gearOf(object)!, { cell });
       const options = { cell, exclude: partsOutsideBody(object), painted: paintWindowsAsSkin(object) };
       return startMerge(shapeKey, object, options);
     },

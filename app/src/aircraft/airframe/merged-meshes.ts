@@ -26,8 +26,6 @@ export type MergeOptions = {
   mergedCell?: number;
   /** Objects to leave out, with all that they contain. */
   exclude?: ReadonlySet<Object3D>;
-  /** Selects the meshes to merge. Defaults to all. */
-  only?: (mesh: Mesh) => boolean;
   /** Meshes whose colour is taken from another material. */
   painted?: ReadonlyMap<Object3D, Material>;
 };
@@ -59,9 +57,9 @@ export function mergeVisibleMeshes(root: Object3D, options: MergeOptions = {}): 
  */
 export function* mergeMeshesInSlices(
   root: Object3D,
-  { cell = 0.2, mergedCell, exclude = new Set(), only = () => true, painted }: MergeOptions = {},
+  { cell = 0.2, mergedCell, exclude = new Set(), painted }: MergeOptions = {},
 ): Generator<undefined, BufferGeometry, undefined> {
-  const sources = collectSources(root, exclude, only);
+  const sources = collectSources(root, exclude);
   yield;
   const target = createMergedGeometry(cell, mergedCell);
   let visitedCount = 0;
@@ -90,14 +88,14 @@ export function* mergeMeshesInSlices(
   return yield* target.finish();
 }
 
-function collectSources(root: Object3D, exclude: ReadonlySet<Object3D>, only: (mesh: Mesh) => boolean): Source[] {
+function collectSources(root: Object3D, exclude: ReadonlySet<Object3D>): Source[] {
   root.updateWorldMatrix(true, true);
   const rootInverse = new Matrix4().copy(root.matrixWorld).invert();
   const sources: Source[] = [];
   const visit = (part: Object3D) => {
     if (exclude.has(part) || part.userData['visualLODProxy'] || !part.visible) return;
     const mesh = part as Mesh & { isInstancedMesh?: boolean };
-    if (mesh.isMesh && !mesh.isInstancedMesh && only(mesh)) {
+    if (mesh.isMesh && !mesh.isInstancedMesh) {
       const matrix = new Matrix4().multiplyMatrices(rootInverse, mesh.matrixWorld);
       sources.push({ mesh, matrix, normals: new Matrix3().getNormalMatrix(matrix) });
     }

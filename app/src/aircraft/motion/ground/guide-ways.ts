@@ -346,7 +346,7 @@ function detourToNewerReport(directRoute: GuideRoute, { route, coveredM, ends }:
   return isPastOlderReport ? { ...detour, ...startingNow(time, ends.next) } : detour;
 }
 
-/** The times of an aircraft that takes from now until a report to get there. */
+/** Returns the times of an aircraft that sets out at `time` and arrives when the report was sent. */
 const startingNow = (time: number, report: ObservationSample): Pick<Detour, 'timeSpan' | 'endSpeeds'> => ({
   timeSpan: [time, report.observed_at],
   endSpeeds: null,

@@ -19,7 +19,7 @@ export function roomAhead(
   for (const other of others as readonly ObservedAircraft[]) {
     const drawn = other.renderState;
     if (other === aircraft || !drawn?.groundGuided || time - other.observed_at > QUEUE.silentS) continue;
-    // it stands there only because no route was found for it, and may really be elsewhere
+    // The other aircraft stands there only because no route was found for it. It may really be elsewhere.
     if (drawn.groundGuidanceWaiting) continue;
     const dx = drawn.position[0] - point[0];
     const dz = drawn.position[2] - point[1];

@@ -247,6 +247,7 @@ export function createArrivalContinuation({
     }
     return obstacles;
   }
+
   // ── Beginning ──
 
   function canStartArrivalPlan(
@@ -507,7 +508,7 @@ export function createArrivalContinuation({
     return freezeAtLastPose(aircraft, now, modelledPose);
   }
 
-  /** Does so only now and then, because each reservation is tested against all other aircraft. */
+  /** Renews a reservation once per second at most, because each one is tested against all other aircraft. */
   function renewReservation(aircraft: ObservedAircraft, plan: ArrivalPlan, now: number): void {
     if (now - (plan.reservedAt ?? -Infinity) < RESERVED_EVERY_S) return;
     plan.reservedAt = now;

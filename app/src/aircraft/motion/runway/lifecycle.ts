@@ -446,7 +446,7 @@ export function createRunwayLifecycle({
     const { time, occupied = NO_FOOTPRINTS } = step;
     if (reported) {
       if (isAfterPause) jumpToReport(state, reported);
-      if (state.step > 0) pace.stepPaced(state, reported, state.step, time);
+      if (state.step > 0) pace.advanceFollowingReports(state, reported, state.step, time);
       return;
     }
     let occupants = NO_FOOTPRINTS;

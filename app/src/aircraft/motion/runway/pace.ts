@@ -142,7 +142,7 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
     else updateTakeoff(state, reported, time);
   }
 
-  return { reportedMotion, stepPaced: advanceFollowingReports };
+  return { reportedMotion, advanceFollowingReports };
 }
 
 /** Moves the aircraft to its reported position after a pause in which nothing was drawn. */

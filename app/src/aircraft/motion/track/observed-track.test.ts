@@ -89,7 +89,7 @@ test.each<[string, Partial<PositionReport>]>([
 
 test.each<[string, PositionReport[]]>([
   [
-    'on the ground, after a turn that nobody takes so fast',
+    'on the ground, after a turn that is impossible at this speed',
     [0, 6, 12, 38].map((time) => {
       const place =
         time < 38 ? { position: [24 * time, 5.2, 0], track: 90 } : { position: [1450, 5.2, 1500], track: 170 };
