@@ -118,6 +118,7 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     // Must be defined before `watch`, which may report a position at once and so call this function again.
     stopWatching = () => undefined;
     stopWatching = source.watch((position) => 'coords' in position && evaluatePosition(position));
+    updateWatch(); // ends the watch if that first position has changed the device's settings
   }
   device.subscribe(updateWatch);
   page.document.addEventListener('visibilitychange', updateWatch);
