@@ -65,11 +65,8 @@ export function readSessionArguments<const ToolOptions extends NonNullable<Parse
 
 /** Ends the command with an explanation if the page does not exist, a value is invalid, or the browser is missing. */
 function exitIfSessionCannotOpen(name: string, values: SessionValues): void {
-  function throwIfInvalid(): void {
-    parsePageOptions(name, values);
-    chromiumPath();
-  }
-  resultOrExit(throwIfInvalid);
+  resultOrExit(() => parsePageOptions(name, values));
+  resultOrExit(chromiumPath);
 }
 
 /** Throws if there is no such page, or a value is invalid. */

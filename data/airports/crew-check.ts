@@ -8,6 +8,7 @@ import { createPlacementTest, STRICT } from '../../app/src/ground/services/place
 import { serviceSpotsOf, TOW_BAR_M } from '../../app/src/ground/services/service-spots';
 import { applyGroundPose, lerpGroundPose, offsetPose, yawTowards } from '../../app/src/ground/vehicles/motion';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
+import { memoize } from '../lib/once';
 import type { ParkedGate } from './gate-check';
 
 const NOSE_WHEEL = 0.34; // distance of the nose wheel ahead of the middle, as a share of the aircraft's length
@@ -113,13 +114,7 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     return faults;
   }
 
-  const faultsByGate = new Map<string, string[]>();
-  return (parked) => {
-    const key = `${parked.gate.id} ${parked.largest}`;
-    const faults = faultsByGate.get(key) ?? checkStand(parked);
-    faultsByGate.set(key, faults);
-    return faults;
-  };
+  return memoize(checkStand, ({ gate, largest }) => `${gate.id} ${largest}`);
 }
 
 type CrewPositions = Record<'tug' | 'marshal' | 'wing', GroundPose | undefined>;

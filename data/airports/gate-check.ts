@@ -70,6 +70,7 @@ export function checkGates(
   const faults = [...new Set([...findMastsBesideTaxiways(data, masts), ...findMastsBesideLeadIns(data, masts)])];
   const footprints = parked.map(({ stop, heading, largest }) => footprintAt(largest, stop, heading, 0));
   const routes = createRoutes(data);
+  const lounges = loungeOutlines(data).map(({ points }) => points);
   const report: GateReport = { gates: parked.length, arrivals: 0, departures: 0, faults };
   for (const [index, aircraft] of parked.entries()) {
     const { gate, stop, largest } = aircraft;
@@ -77,7 +78,7 @@ export function checkGates(
     const neighbours = footprints.filter((_, other) => other !== index && areUsedTogether(aircraft, parked[other]));
     findPositionFaults(data, aircraft, obstacles, neighbours).forEach(reportFault);
     findPushbackFaults(aircraft, obstacles, neighbours).forEach(reportFault);
-    if (!hasRoomForTug(data, aircraft)) reportFault('has no room for a tug ahead of the nose');
+    if (!hasRoomForTug(data, lounges, aircraft)) reportFault('has no room for a tug ahead of the nose');
     if (gate.stand && !hasMastPosition(data, gate, gate.stand)) reportFault('has no free place for a lamp mast');
     if (checkCrew && gate.status !== 'planned') faults.push(...checkCrew(aircraft));
     for (const end of routes.ends) {
@@ -126,12 +127,15 @@ function findPushbackFaults(
   });
 }
 
-function hasRoomForTug(data: AirportSceneData, { stop, heading, largest }: ParkedGate): boolean {
+function hasRoomForTug(
+  data: AirportSceneData,
+  lounges: readonly Polyline[],
+  { stop, heading, largest }: ParkedGate,
+): boolean {
   const noseM = (0.5 - NOSE_WHEEL) * aircraftProfileFor(largest).length; // ahead of the nose wheel
   const pointsAhead = [1, 5, FREE_AHEAD_M].map((metres) => offsetPoint(stop, heading, noseM + metres));
-  const lounges = loungeOutlines(data);
   return pointsAhead.every(
-    (point) => !isInBuilding(data, point) && !lounges.some(({ points }) => pointInPolygon(points, ...point)),
+    (point) => !isInBuilding(data, point) && !lounges.some((outline) => pointInPolygon(outline, ...point)),
   );
 }
 

@@ -9,6 +9,7 @@ import {
 } from '../../app/src/core/plan';
 import { moveBesideModels } from '../airports/taoyuan/roads';
 import { projectorOf } from '../frames';
+import { memoize } from '../lib/once';
 import { round2, roundPoint, simplifyLine } from '../lib/plan';
 import type { LonLat } from '../rail/network';
 import { createStreetSearch, type RouteEnd, type StreetSearch } from '../streets/street-search';
@@ -67,17 +68,12 @@ export function routeSceneShapes(icao: AirportCode): SceneShape[] {
 }
 
 /** Returns a function for the fastest drive past all waypoints. Many lines take the same path, which is found once. */
-function createDriveFinder(icao: AirportCode): (waypoints: readonly Waypoint[]) => Polyline[] | null {
+function createDriveFinder(icao: AirportCode) {
   const search = createStreetSearch(streetsOf(icao), COACH);
-  const knownDrives = new Map<string, Polyline[] | null>();
-  return (waypoints) => {
-    const key = JSON.stringify(waypoints.map(({ point, atAirport }) => [point, atAirport]));
-    const knownDrive = knownDrives.get(key);
-    if (knownDrive !== undefined) return knownDrive;
-    const drive = findFastestDrive(search, waypoints);
-    knownDrives.set(key, drive);
-    return drive;
-  };
+  return memoize(
+    (waypoints: readonly Waypoint[]) => findFastestDrive(search, waypoints),
+    (waypoints) => JSON.stringify(waypoints.map(({ point, atAirport }) => [point, atAirport])),
+  );
 }
 
 /**

@@ -8,13 +8,17 @@ export function once<Value>(compute: () => Value): () => Value {
 }
 
 /**
- * Returns a function that computes a value for each key on the first call with it, and returns the same value from then
- * on.
+ * Returns a function that computes a value for each argument on the first call with it, and returns the same value from
+ * then on. If equal arguments can be different objects, `keyOf` returns a text that identifies them.
  */
-export function memoize<Key, Value>(compute: (key: Key) => Value): (key: Key) => Value {
-  const cache = new Map<Key, Value>();
-  return (key) => {
-    if (!cache.has(key)) cache.set(key, compute(key));
+export function memoize<Argument, Value>(
+  compute: (argument: Argument) => Value,
+  keyOf: (argument: Argument) => unknown = (argument) => argument,
+): (argument: Argument) => Value {
+  const cache = new Map<unknown, Value>();
+  return (argument) => {
+    const key = keyOf(argument);
+    if (!cache.has(key)) cache.set(key, compute(argument));
     return cache.get(key) as Value;
   };
 }

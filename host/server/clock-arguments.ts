@@ -1,4 +1,4 @@
-import { type ClockSettings, createHostClock, type Sound, type Weather } from './clock';
+import { assertValidSettings, type ClockSettings, type Sound, type Weather } from './clock';
 
 /** Command-line options for the host's clock. All commands that start a host have them. */
 export const CLOCK_OPTIONS = {
@@ -33,10 +33,6 @@ export function readClockSettings({
     marked,
     unheard,
   };
-  assertValid(settings);
+  assertValidSettings(settings);
   return settings;
-}
-
-function assertValid(settings: ClockSettings): void {
-  createHostClock(settings); // throws if a setting is invalid
 }

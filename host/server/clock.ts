@@ -59,7 +59,7 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
    */
   function set(next: ClockSettings): void {
     const { hour, date, weather, sound, speed, marked, unheard } = next;
-    assertValid(next);
+    assertValidSettings(next);
     const currentTime = now();
     const keepsTime = hour === settings.hour && date === settings.date && speed === settings.speed;
     settings = { hour, date, weather, sound, speed, marked: marked === true, unheard: unheard === true };
@@ -114,7 +114,7 @@ export function mountClock({ get, put, clock }: HostRouter): void {
 }
 
 /** Throws an error if one of the settings has an invalid value. */
-function assertValid({ hour, date, weather, sound, speed }: ClockSettings): void {
+export function assertValidSettings({ hour, date, weather, sound, speed }: ClockSettings): void {
   if (date !== undefined && !isExistingDate(date)) throw new Error(`a date is one such as 2028-01-01, not ${date}`);
   if (hour !== undefined && !(hour >= 0 && hour <= 24)) throw new Error(`an hour lies between 0 and 24, not ${hour}`);
   if (speed !== undefined && !(speed > 0 && speed <= 600))

@@ -42,7 +42,7 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   const notices = createGuidanceNotices((notice) => notice && onNotice(notice, request.owner ?? ''));
   let request: Request = {};
   let latestProgress: { owner: string; progress: NativeGuidanceProgress } | undefined;
-  let isWatching = false;
+  /** Defined while the traveller's position is being watched. */
   let stopWatching: (() => void) | undefined;
   let lastOnPlatform: number | undefined;
   /** The last ride that the traveller has boarded while the page was in the background. */
@@ -109,10 +109,16 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
 
   function updateWatch(): void {
     const isWanted = request.active === true && device.state.locationSession.enabled && isInBackground(page, device);
-    if (isWanted === isWatching) return;
-    isWatching = isWanted; // must be set before `watch`, which may report a position and so call this function again
-    if (isWatching) stopWatching = source.watch((position) => 'coords' in position && evaluatePosition(position));
-    else stopWatching?.();
+    if (isWanted === (stopWatching !== undefined)) return;
+    if (!isWanted) {
+      stopWatching?.();
+      stopWatching = undefined;
+      return;
+    }
+    // Must be defined before `watch`, which may report a position at once and so call this function again.
+    stopWatching = () => undefined;
+    stopWatching = source.watch((position) => 'coords' in position && evaluatePosition(position));
+    updateWatch(); // ends the watch if that first position has changed the device's settings
   }
   device.subscribe(updateWatch);
   page.document.addEventListener('visibilitychange', updateWatch);
