@@ -87,7 +87,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const canPlace = createPlacementTest({
     pavement,
     bridgeSupports: fleetSites?.supports ?? bridgeSupports(data.bridges),
-    simplifiesAircraft: !hasFleet, // only the vehicles of a fleet drive under the wings of other aircraft
+    treatsAircraftAsRectangles: !hasFleet, // only the vehicles of a fleet drive under the wings of other aircraft
     aircraft: groundedAircraft,
     actors: actors.all,
     isOnApron,
