@@ -96,8 +96,8 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
     standPose: GroundPose;
     /** Time of the last update of this entry, on the page clock in seconds. */
     lastTime: number | undefined;
-    /** Number of the last frame in which the aircraft needed services. */
-    lastServedFrame: number;
+    /** Whether the aircraft has needed services in this frame. */
+    isServedInThisFrame: boolean;
     /** The pose of the tug at the aircraft's nose. Null while there is no tug. */
     tugPose: TowPose | null;
     /** Number of failed path searches of the tug at the time when `tugPose` was chosen. */
@@ -168,7 +168,7 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Owner
     ownerPose: createGroundPose(),
     standPose: createGroundPose(),
     lastTime: undefined,
-    lastServedFrame: 0,
+    isServedInThisFrame: false,
     // The vehicles and people:
     tug: { ...slot('tug'), isLaneUsable: false },
     fuel: { ...slot('fuel'), isLaneUsable: false },
@@ -257,8 +257,11 @@ function withdrawPooledVehicle(
   slot.isLaneUsable = false;
 }
 
-/** Hides the entry's model of a vehicle. The fleet shows its own model of the vehicle again, and drives it home. */
-function sendFleetVehicleHome({ fleet }: Apron, entryModel: Object3D): void {
-  fleet?.release(entryModel);
-  entryModel.visible = false;
+/**
+ * Hides the model of a vehicle that was shown at the aircraft. The fleet shows its own model of the vehicle again, and
+ * drives it home.
+ */
+function sendFleetVehicleHome({ fleet }: Apron, modelAtAircraft: Object3D): void {
+  fleet?.release(modelAtAircraft);
+  modelAtAircraft.visible = false;
 }

@@ -22,8 +22,8 @@ type TurnaroundPhase = {
 /** The services that an aircraft needs now. Services that are missing here are not needed. */
 export type ServicePlan = { phase: string } & Partial<Omit<TurnaroundPhase, 'phase'>> & {
     groundDispatch?: GroundDispatchState | null;
-    /** The parking position of an aircraft that is still taxiing to it. */
-    layout?: StandFit;
+    /** The parking position of an aircraft whose arrival is simulated. */
+    arrivalStand?: StandFit;
   };
 
 /**
