@@ -26,7 +26,10 @@ const kaohsiungServiceExtents = {
 } as const;
 export type KaohsiungServiceKind = keyof typeof kaohsiungServiceExtents;
 
-/** Returns the ground that a vehicle or person covers. All its corners must be on paving, so they count as `wheels`. */
+/**
+ * Returns the ground that a vehicle or person covers. In a footprint, `wheels` are the points that must be on paving.
+ * Here, these are all four corners.
+ */
 export function kaohsiungServiceFootprint([x, z]: PlanPoint, yaw: number, kind: KaohsiungServiceKind): Footprint {
   const { rear, front, halfWidth, height } = kaohsiungServiceExtents[kind];
   const forwardX = Math.cos(yaw);
@@ -37,8 +40,8 @@ export function kaohsiungServiceFootprint([x, z]: PlanPoint, yaw: number, kind: 
     x + forwardX * along - forwardZ * across,
     z + forwardZ * along + forwardX * across,
   ]);
-  const { bounds, polygon: outline } = part;
-  return { model: 'SERVICE', center: [x, z], u: [forwardX, forwardZ], bounds, wheels: outline, parts: [part] };
+  const { bounds, polygon: pointsOnPaving } = part;
+  return { model: 'SERVICE', center: [x, z], u: [forwardX, forwardZ], bounds, wheels: pointsOnPaving, parts: [part] };
 }
 
 export type ServicePose = GroundPose & {
