@@ -27,6 +27,7 @@ import {
   type Apron,
   acquireCrewMember,
   acquireServiceVehicle,
+  approachingTugOf,
   type CrewRole,
   requestVehicle,
   withdrawServiceActor,
@@ -145,8 +146,7 @@ function choosePoseOfFleetTug(
   entry: AircraftServiceEntry,
   jobModel: Object3D,
 ): void {
-  const approachingTug = fleet.vehicleOnItsWayTo(jobModel);
-  const failedSearches = approachingTug?.failures ?? 0;
+  const failedSearches = approachingTugOf(apron, entry)?.failures ?? 0;
   const hasFailedAgain = failedSearches > entry.tugFailures;
   entry.tugFailures = failedSearches;
   const isTugRequested = fleet.jobs.has(jobModel);

@@ -4,6 +4,7 @@ import type { AircraftProfile } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../core/plan';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
+import type { FleetUnit } from '../fleet/fleet-unit';
 import type { FleetRequest, ServiceFleet } from '../fleet/service-fleet';
 import type { ServicePool } from '../fleet/service-pool';
 import type { WorkingKind } from '../fleet/sites';
@@ -144,6 +145,12 @@ export type Apron = {
 
 /** Returns the vehicles and people that are leaving their aircraft. */
 export const leavingActorsOf = ({ retirement }: Apron): WithdrawalManager['records'] => retirement.records;
+
+/** Returns the tug of the fleet that is on its way to an aircraft, if there is one. */
+export function approachingTugOf({ fleet }: Apron, { tug }: AircraftServiceEntry): FleetUnit | null {
+  const jobModel = tug.object; // drawn at the aircraft once the fleet's vehicle has arrived
+  return fleet && jobModel ? fleet.vehicleOnItsWayTo(jobModel) : null;
+}
 
 /** When vehicles of a fleet are scarce, the kinds with smaller numbers are sent first. */
 const PRIORITY = { tug: 0, baggage: 1, fuel: 2 } satisfies Record<WorkingKind, number>;
