@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
-import { type OrientedBox, serviceObstacleFootprint } from '../routing/boxes';
+import { DEFAULT_MARGIN_M, type OrientedBox, serviceObstacleFootprint } from '../routing/boxes';
 import { baggageTrainState, serviceBoxesOf } from '../vehicles/baggage-train';
 import { SERVICE_KINDS, type ServiceModelName, type ServiceVehicleKind } from '../vehicles/kinds';
 import { groundPoseOf } from '../vehicles/motion';
@@ -64,7 +64,8 @@ export function boxesOf(actor: Actor): readonly OrientedBox[] {
   measured.yaw = yaw;
   measured.train = train;
   actor.footprint = null;
-  actor.boxes = serviceBoxesOf(object, actor.kind, undefined, boxes ?? undefined);
+  const reusedBoxes = boxes ?? undefined;
+  actor.boxes = serviceBoxesOf(object, actor.kind, DEFAULT_MARGIN_M, reusedBoxes);
   return actor.boxes;
 }
 

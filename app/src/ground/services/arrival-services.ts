@@ -6,7 +6,7 @@ import type { ServicePlan } from './turnaround';
 type Period = { from: number; until: number };
 
 /**
- * When an aircraft that stands at its stand is served, in seconds after its scheduled arrival. Some aircraft arrive
+ * When the services of an aircraft on its stand take place, in seconds after its scheduled arrival. Some aircraft arrive
  * early, so the marshaller is there before that time, too.
  */
 const AFTER_SCHEDULED_ARRIVAL_S = {

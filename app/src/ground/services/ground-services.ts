@@ -154,11 +154,13 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     clock,
     reroute: true,
     getObstacleVersion,
-    canMove: (point, yaw, { kind, object, reference, isInAircraftPath }, isForPathSearch) =>
-      canPlace(point, yaw, kind, object, reference as Object3D, placementOptionsFor(isForPathSearch, isInAircraftPath)),
-    canPoint: (point, { kind, object, reference }) => isPointFree(point, kind, object, reference as Object3D),
-    canPass: (point, yaw, { kind, object, reference }) =>
-      canPlace(point, yaw, kind, object, reference as Object3D, FRESH),
+    canMove: (point, yaw, leaving, isForPathSearch) => {
+      const options = placementOptionsFor(isForPathSearch, leaving.isInAircraftPath);
+      return canPlace(point, yaw, leaving.kind, leaving.object, leaving.reference as Object3D, options);
+    },
+    canPoint: (point, leaving) => isPointFree(point, leaving.kind, leaving.object, leaving.reference as Object3D),
+    canPass: (point, yaw, leaving) =>
+      canPlace(point, yaw, leaving.kind, leaving.object, leaving.reference as Object3D, FRESH),
     aircraftPaths,
   });
   const fleet = fleetSites && createFleet(fleetSites);
@@ -174,9 +176,9 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const vehiclePools = fleet
     ? null
     : { fuel: createVehiclePool('fuel'), baggage: createVehiclePool('baggage'), tug: createVehiclePool('tug') };
-  const crew = createCrewPool(
-    fleet ? CREW_PER_TUG * fleet.units.filter(({ kind }) => kind === 'tug').length : POOL_SIZES.crew,
-  );
+  const fleetTugs = fleet?.units.filter(({ kind }) => kind === 'tug');
+  const crew = createCrewPool(fleetTugs ? CREW_PER_TUG * fleetTugs.length : POOL_SIZES.crew);
+  // The fleet moves its patrol car by itself.
   const patrol: Pick<PatrolCar, 'car' | 'update' | 'dispose'> = fleet
     ? { car: fleet.units.find(({ kind }) => kind === 'patrol')?.object ?? null, update() {}, dispose() {} }
     : createPatrolCar({ data, group, camera, createModel, pavement, isLightingEnabled });

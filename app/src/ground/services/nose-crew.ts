@@ -132,7 +132,8 @@ const canTugAppearAt = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D
 /** Returns the pose of the tug at the aircraft's nose. The pose moves with the aircraft. */
 function updateTugPose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose {
   if (apron.fleet) choosePoseOfFleetTug(apron, apron.fleet, entry, tug);
-  entry.tugPose = coupledTugPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
+  const reusedRecord = entry.tugPose ?? undefined;
+  entry.tugPose = coupledTugPoseAt(entry, entry.ownerPose, reusedRecord);
   return entry.tugPose;
 }
 

@@ -163,6 +163,7 @@ export function createPlacementTest({
   };
   /** The functions below write their intermediate results into these objects. */
   const scratch = {
+    obstacle: { model: new Object3D(), own: false, moving: false } as AircraftObstacle,
     pose: createGroundPose(),
     currentBox: createOrientedBox(),
     currentBoxes: [createOrientedBox()],
@@ -185,20 +186,20 @@ export function createPlacementTest({
 
   // ── Aircraft ──
 
-  const obstacle: AircraftObstacle = { model: new Object3D(), own: false, moving: false };
-
   /** Whether an aircraft is taxiing. At airports with a fleet, one that waits to taxi counts, too. */
-  const isTaxiing = (aircraft: ServicedAircraft): boolean =>
+  const isTaxiingOrAboutTo = (aircraft: ServicedAircraft): boolean =>
     isMoving(aircraft) || (!treatsAircraftAsRectangles && Boolean(aircraft.departurePlan));
 
   function isClearOfAircraft(nextBox: OrientedBox, actor: TestedActor, aircraft: ServicedAircraft): boolean {
     const isServed = aircraft.object === actor.servedAircraft;
     const isShuttle = actor.realKind === 'bus' || actor.realKind === 'stairs';
-    // Most vehicles work inside the rectangle around the aircraft that they serve, so that one must not stop them.
+    // Most vehicles work inside the rectangle around the aircraft that they serve. So that aircraft is no obstacle.
     if (isServed && treatsAircraftAsRectangles && !isShuttle) return true;
+    const mustRectangleStayFree = !isServed && (treatsAircraftAsRectangles || isTaxiingOrAboutTo(aircraft));
+    const { obstacle } = scratch;
     obstacle.model = aircraft.object;
     obstacle.own = isServed;
-    obstacle.moving = !isServed && (treatsAircraftAsRectangles || isTaxiing(aircraft));
+    obstacle.moving = mustRectangleStayFree;
     return isClearOfObstacle(nextBox, actor, obstacle) || mayMoveTooCloseTo(aircraft, obstacle, nextBox, actor);
   }
 
@@ -208,20 +209,20 @@ export function createPlacementTest({
    */
   function mayMoveTooCloseTo(
     aircraft: ServicedAircraft,
-    aircraftObstacle: AircraftObstacle,
+    obstacle: AircraftObstacle,
     nextBox: OrientedBox,
     actor: TestedActor,
   ): boolean {
     const mustKeepAway = isMoving(aircraft) && !actor.options.isEvading;
     if (mustKeepAway || !isAlreadyOnApron(actor)) return false;
-    const isInsideRectangle = isTaxiing(aircraft) && !keepsUsualMarginNow(actor, aircraftObstacle);
+    const isInsideRectangle = isTaxiingOrAboutTo(aircraft) && !keepsUsualMarginNow(actor, obstacle);
     if (isInsideRectangle) {
       // The vehicle may use the free ground in the rectangle around the taxiing aircraft, as if the aircraft stood
       // still. Only the parts of the aircraft that are too low for the vehicle are in its way.
-      aircraftObstacle.moving = false;
-      if (isClearOfObstacle(nextBox, actor, aircraftObstacle)) return true;
+      obstacle.moving = false;
+      if (isClearOfObstacle(nextBox, actor, obstacle)) return true;
     }
-    return keepsPresentMargin(nextBox, actor, aircraftObstacle);
+    return keepsPresentMargin(nextBox, actor, obstacle);
   }
 
   /** Whether a vehicle or person that moves to a box keeps the margin that it has from an aircraft now. */
@@ -239,28 +240,32 @@ export function createPlacementTest({
     );
   }
 
+  const isTrain = ({ object }: ActorWithModel): boolean => Boolean(baggageTrainOf(object));
+
   /** Whether a vehicle or person keeps the wide margin of path searches from an aircraft now. */
-  const keepsWideMarginNow = (actor: ActorWithModel, aircraft: AircraftObstacle): boolean =>
-    isStraightBoxClearNow(actor, aircraft, strictMarginsOf(actor.realKind).box) &&
-    areTrainPartsClearNow(actor, aircraft);
+  function keepsWideMarginNow(actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
+    const wideMargin = strictMarginsOf(actor.realKind).box;
+    if (!isStraightBoxClearNow(actor, aircraft, wideMargin)) return false;
+    return !isTrain(actor) || areTrainPartsClearNow(actor, aircraft);
+  }
 
   /** Whether a vehicle or person keeps the usual margin from an aircraft now. */
   function keepsUsualMarginNow(actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
+    if (!isTrain(actor)) return isStraightBoxClearNow(actor, aircraft, DEFAULT_MARGIN_M);
     // The carts of a baggage train may stand in a bend, so its parts are tested one by one. Beside an aircraft whose
     // whole rectangle must stay free, the straight box is tested as well.
-    const mustTestStraightBox = !baggageTrainOf(actor.object) || aircraft.moving;
-    if (mustTestStraightBox && !isStraightBoxClearNow(actor, aircraft, DEFAULT_MARGIN_M)) return false;
+    const mustRectangleStayFree = aircraft.moving;
+    if (mustRectangleStayFree && !isStraightBoxClearNow(actor, aircraft, DEFAULT_MARGIN_M)) return false;
     return areTrainPartsClearNow(actor, aircraft);
   }
 
   const isStraightBoxClearNow = (actor: ActorWithModel, aircraft: AircraftObstacle, margin: number): boolean =>
     isClearOfObstacle(currentBox(actor.object, actor.realKind, margin), actor, aircraft);
 
-  /** Whether the tractor and all carts of a baggage train keep the usual margin. True for all other vehicles. */
-  function areTrainPartsClearNow(actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
-    if (!baggageTrainOf(actor.object)) return true;
-    const parts = serviceBoxesOf(actor.object, actor.realKind, DEFAULT_MARGIN_M, scratch.currentTrainBoxes);
-    return parts.every((box) => isClearOfObstacle(box, actor, aircraft));
+  /** Whether the tractor and all carts of a baggage train keep the usual margin. */
+  function areTrainPartsClearNow(train: ActorWithModel, aircraft: AircraftObstacle): boolean {
+    const parts = serviceBoxesOf(train.object, train.realKind, DEFAULT_MARGIN_M, scratch.currentTrainBoxes);
+    return parts.every((box) => isClearOfObstacle(box, train, aircraft));
   }
 
   function getsUnderFuselage(
@@ -365,6 +370,7 @@ export function createPlacementTest({
     return true;
   }
 
+  /** Lists the aircraft, vehicles and people near a point. Keeps the list if it was made for a point close by. */
   function updateNeighbourhood(place: PlanPoint, neighbourhood: Neighbourhood): Neighbourhood {
     if (neighbourhood.center && distance(neighbourhood.center, place) <= CACHED_WITHIN_M) return neighbourhood;
     const isNear = ({ position: { x, z } }: Object3D, reach: number) =>
@@ -396,15 +402,15 @@ export function createPlacementTest({
     for (const state of statesOnTheWay) {
       trainUnitBoxes(state, DEFAULT_MARGIN_M, nextTrainBoxes);
       for (let partIndex = 0; partIndex < nextTrainBoxes.length; partIndex++) {
-        train.partIndex = partIndex;
-        if (!canTrainPartMoveTo(nextTrainBoxes[partIndex], train)) return false;
+        if (!canTrainPartMoveTo(nextTrainBoxes[partIndex], partIndex, train)) return false;
       }
     }
     return true;
   }
 
-  /** Whether the tractor or a cart of a baggage train can move to a box. `train.partIndex` says which of them. */
-  function canTrainPartMoveTo(nextBox: OrientedBox, train: ActorWithModel): boolean {
+  /** Whether the tractor or a cart of a baggage train can move to a box. `partIndex` is 0 for the tractor. */
+  function canTrainPartMoveTo(nextBox: OrientedBox, partIndex: number, train: ActorWithModel): boolean {
+    train.partIndex = partIndex; // `isClear` compares the box with where this part of the train is now
     // Carts cut corners, so they may come right up to walls and to the edge of the paving. With the usual margin, the
     // train would get stuck in bends.
     const nextOutline = shrinkBox(nextBox, DEFAULT_MARGIN_M, scratch.nextOutline);

@@ -30,7 +30,7 @@ const STANDING_BY = { signal: 'hold', walkingSpeed: 0 } as const;
  */
 const BAY_M = 5;
 
-const pose = createGroundPose();
+const scratchPose = createGroundPose();
 
 /**
  * Returns the paths on which the tug, the marshaller and the wing walker leave an aircraft after its pushback. The
@@ -97,7 +97,9 @@ function entersVehicleBay({ fleet }: Apron, point: PlanPoint, start: PlanPoint):
   if (!fleet) return false;
   for (const { home: bay } of fleet.units) {
     const isPointInBay = distance(bay.point, point) < BAY_M;
-    if (isPointInBay && distance(bay.point, start) >= BAY_M) return true;
+    if (!isPointInBay) continue;
+    const isStartInBay = distance(bay.point, start) < BAY_M;
+    if (!isStartInBay) return true;
   }
   return false;
 }
@@ -116,7 +118,8 @@ const isInAircraftPath = (apron: Apron, entry: AircraftServiceEntry, role: CrewR
  * leave. Before the search has begun, adds missing crew members and a missing tug.
  */
 export function keepCrewDuringExitSearch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
-  // The search begins when all three are there, from where they stand. Its paths would not fit a replacement.
+  // The search starts from where the tug and both crew members stand. A replacement could not follow the paths, because
+  // it would stand elsewhere.
   const hasSearchBegun = entry.dispatchRouting !== null;
   for (const role of CREW_ROLES) {
     const isMissing = !entry[role].object?.visible;
@@ -133,13 +136,14 @@ export function keepCrewDuringExitSearch(apron: Apron, entry: AircraftServiceEnt
 function keepCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRole, time: number): void {
   const figure = entry[role].object;
   if (!figure?.visible) return;
-  if (isInAircraftPath(apron, entry, role, groundPoseOf(figure, pose))) withdrawServiceActor(apron, entry, role);
+  const mustGetAway = isInAircraftPath(apron, entry, role, groundPoseOf(figure, scratchPose));
+  if (mustGetAway) withdrawServiceActor(apron, entry, role);
   else animateCrewFigure(figure, STANDING_BY, time);
 }
 
 /** Requests the tug where it already stands. Without this request, the tug of a fleet would drive home. */
 function keepTug(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void {
-  requestVehicle(apron, entry, 'tug', groundPoseOf(tug, pose));
+  requestVehicle(apron, entry, 'tug', groundPoseOf(tug, scratchPose));
 }
 
 /** Requests a tug. Shows it at the aircraft's nose when it has arrived. */
@@ -157,12 +161,12 @@ function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRo
   const figure = acquireCrewMember(apron, entry, role);
   if (!figure) return;
   for (const [ahead, right] of serviceSpotsOf(entry.profile)[role]) {
-    offsetPose(entry.ownerPose, ahead, right, Math.PI, pose);
+    const spot = offsetPose(entry.ownerPose, ahead, right, Math.PI, scratchPose);
     const isFree =
-      apron.canPlace(pose.point, pose.yaw, role, figure, entry.aircraft) && !isInAircraftPath(apron, entry, role, pose);
+      apron.canPlace(spot.point, spot.yaw, role, figure, entry.aircraft) && !isInAircraftPath(apron, entry, role, spot);
     if (!isFree) continue;
     figure.visible = true;
-    applyGroundPose(figure, pose);
+    applyGroundPose(figure, spot);
     return;
   }
 }

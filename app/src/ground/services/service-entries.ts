@@ -213,7 +213,10 @@ export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, 
 
 const fleetRequest: Partial<FleetRequest> = {};
 
-/** Requests a vehicle at a pose. Returns true when it can work there. Vehicles of a fleet must drive there first. */
+/**
+ * Requests a vehicle at a pose. Returns true when it can work there. Vehicles of a fleet must drive there first. `dueInS`
+ * is the time until the work begins.
+ */
 export function requestVehicle(
   { fleet }: Apron,
   entry: AircraftServiceEntry,

@@ -45,8 +45,9 @@ export function createServicePlans(icao: string | undefined, features: readonly 
   function isSuitableStand(stand: SceneFeature, { length, span }: AircraftProfile, row: ScheduleRow): boolean {
     const { max_span = Infinity, max_length = Infinity, route_types } = stand;
     const isLargeEnough = span <= max_span && length <= max_length;
-    const isForOtherRoutes = row.terminal && route_types?.includes(routeTypeOf(row)) === false;
-    return isLargeEnough && !isForOtherRoutes;
+    const isTerminalKnown = Boolean(row.terminal);
+    const isForOtherFlights = isTerminalKnown && route_types?.includes(routeTypeOf(row)) === false;
+    return isLargeEnough && !isForOtherFlights;
   }
 
   /** Whether an aircraft is at its gate. If its gate is not known, it may be at any suitable stand. */

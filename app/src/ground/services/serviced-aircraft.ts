@@ -109,8 +109,8 @@ function listNewFlights<Aircraft extends ServicedAircraft>(
 ): number {
   let newCount = count;
   for (const aircraft of allAircraft) {
-    const isOfKind = isParked(aircraft) === (kind === 'parked');
-    if (!isOfKind || !isShown(aircraft)) continue;
+    const kindOfAircraft = isParked(aircraft) ? 'parked' : 'observed';
+    if (kindOfAircraft !== kind || !isShown(aircraft)) continue;
     const identities = identitiesOf(serviceRowOf(aircraft));
     if (isAnyListed(identities)) continue;
     for (const identity of identities) listedFlights.add(identity);

@@ -266,7 +266,9 @@ function findLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): Se
   for (const spot of spots[kind]) {
     const pose = findPoseBesideAircraft(apron, entry, kind, spot);
     const lane = pose && findServiceLane(apron, entry, kind, pose);
-    if (lane && (!entersFromBehind || hasRoomBehindLane(apron, entry, lane))) return lane;
+    if (!lane) continue;
+    const canEnterLane = !entersFromBehind || hasRoomBehindLane(apron, entry, lane);
+    if (canEnterLane) return lane;
   }
   return undefined;
 }
@@ -415,12 +417,14 @@ function updateSideVehicle(
     dismissSideVehicle(apron, entry, kind);
     return;
   }
-  const needsLane = slot.motion === null && !isPreparing(apron, entry, kind, vehicle);
+  const poseOnLane = slot.motion;
+  const needsLane = poseOnLane === null && !isPreparing(apron, entry, kind, vehicle);
   if (mayChooseLane && needsLane) chooseLane(apron, entry, kind, time);
-  const mustLeave = slot.motion !== null && !apron.fleet && mustLeaveForOthers(apron, entry, kind, slot.motion);
+  // The vehicles of a fleet give way to others by themselves.
+  const mustLeave = !apron.fleet && poseOnLane !== null && mustLeaveForOthers(apron, entry, kind, poseOnLane);
   const canWork = slot.isLaneUsable && !mustLeave && requestVehicleOnLane(apron, entry, kind);
   if (canWork) driveToSpot(apron, entry, kind, vehicle, dt);
-  else if (slot.motion) withdrawServiceActor(apron, entry, kind);
+  else if (poseOnLane) withdrawServiceActor(apron, entry, kind);
 }
 
 /** Whether a vehicle is already driving to the aircraft, or its path away from there is being searched. */
@@ -429,7 +433,7 @@ function isPreparing({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideKi
   return isSearchPending(entry[kind]) && entry[kind].exit!.placementKey === entry.placementKey;
 }
 
-const laneStart = createGroundPose();
+const scratchPose = createGroundPose();
 
 /**
  * Requests a vehicle at the start of its lane. Returns true when the vehicle has arrived there. A vehicle that is already
@@ -438,8 +442,9 @@ const laneStart = createGroundPose();
 function requestVehicleOnLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): boolean {
   const { motion: poseOnLane, lane } = entry[kind];
   if (poseOnLane) return requestVehicle(apron, entry, kind, poseOnLane);
-  offsetPose(lane!.spot, -lane!.distance, 0, 0, laneStart);
-  return requestVehicle(apron, entry, kind, laneStart);
+  const { spot, distance } = lane!;
+  const startOfLane = offsetPose(spot, -distance, 0, 0, scratchPose);
+  return requestVehicle(apron, entry, kind, startOfLane);
 }
 
 function dismissSideVehicle(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): void {

@@ -263,8 +263,8 @@ function hasTakenOff(
 ): boolean {
   if (!isAnnouncedAsDeparted(announcement)) return false;
   const secondsSinceGate = now - departureStartedAt;
-  const hasUsualTaxiPassed = !isOnWayToRunway && secondsSinceGate >= USUAL_TAXI_S;
-  if (hasUsualTaxiPassed) return true;
+  const hasUsualTaxiPassed = secondsSinceGate >= USUAL_TAXI_S;
+  if (hasUsualTaxiPassed && !isOnWayToRunway) return true;
   // "出發" only means that the flight has left its gate. The aircraft may still be taxiing.
   const hasOnlyLeftGate = remarkSays(announcement.remark, 'leftGate');
   if (hasOnlyLeftGate) return false;
