@@ -58,6 +58,6 @@ export function planForArrivingAircraft(
     marshal: remainingM < GUIDED_M && secondsParked < AFTER_PARKING_S.marshalUntil,
     baggage: secondsParked > AFTER_PARKING_S.baggageFrom,
     fuel: secondsParked > AFTER_PARKING_S.fuelFrom,
-    arrivalStand: arrivalStand as StandFit,
+    layout: arrivalStand as StandFit,
   };
 }

@@ -239,7 +239,7 @@ export function updateCrewMember(
 }
 
 function isCrewMemberNeeded(role: CrewRole, plan: ServicePlan): boolean {
-  const isAircraftArriving = plan.arrivalStand !== undefined;
+  const isAircraftArriving = plan.layout !== undefined;
   const isWingWalkerNeeded = plan.marshal === true && !isAircraftArriving;
   return role === 'wing' ? isWingWalkerNeeded : plan.marshal === true;
 }
@@ -248,7 +248,7 @@ function isCrewMemberNeeded(role: CrewRole, plan: ServicePlan): boolean {
  * Returns the pose of the parked aircraft. If the aircraft is still taxiing to its stand, returns its future pose there.
  * The next call may overwrite the result.
  */
-function parkingPoseOf({ ownerPose }: AircraftServiceEntry, { arrivalStand }: ServicePlan): GroundPose {
+function parkingPoseOf({ ownerPose }: AircraftServiceEntry, { layout: arrivalStand }: ServicePlan): GroundPose {
   if (!arrivalStand) return ownerPose;
   const { center, yaw } = arrivalStand;
   return setGroundPose(standPose, center[0], center[1], yaw);

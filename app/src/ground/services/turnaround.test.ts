@@ -77,7 +77,7 @@ test('services begin when an arrival has parked', () => {
     const parkedAt = sinceParked === null ? null : NOON - 30 - sinceParked;
     return planForArrivingAircraft({ layout, length: 500, distance, parkedAt }, NOON);
   };
-  expect(at(400, null)).toMatchObject({ phase: '進位引導推估', marshal: false, arrivalStand: layout });
+  expect(at(400, null)).toMatchObject({ phase: '進位引導推估', marshal: false, layout });
   expect([at(450, null), at(500, 80), at(500, 130)].map(named)).toEqual([
     ['marshal'],
     ['marshal', 'baggage'],

@@ -23,7 +23,7 @@ type TurnaroundPhase = {
 export type ServicePlan = { phase: string } & Partial<Omit<TurnaroundPhase, 'phase'>> & {
     groundDispatch?: GroundDispatchState | null;
     /** The parking position of an aircraft whose arrival is simulated. */
-    arrivalStand?: StandFit;
+    layout?: StandFit;
   };
 
 /**
