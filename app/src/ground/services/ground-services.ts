@@ -57,7 +57,8 @@ const RESET_AFTER_S = 30;
  */
 const SETTLING_S = 10;
 
-const FRESH = { fresh: true };
+/** Tests a baggage train as if its carts were straight behind the tractor. */
+const AS_STRAIGHT_TRAIN: PlacementOptions = { fresh: true };
 
 function placementOptionsFor(isForPathSearch = false, isEvading = false): PlacementOptions | undefined {
   if (isForPathSearch) return STRICT;
@@ -137,14 +138,17 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   }
 
   const neighbourhood: Neighbourhood = { center: null, aircraft: [], actors: [] };
-  const pointOptions = { strict: true, aircraftKind: 'tug' as ServiceVehicleKind, among: neighbourhood };
+  const forgetNeighbourhood = (): void => {
+    neighbourhood.center = null;
+  };
+  const quickTestOptions = { strict: true, aircraftKind: 'tug' as ServiceVehicleKind, among: neighbourhood };
   /**
    * Quick first test for path searches: whether there is room for a person-sized box at a point. If not, no vehicle
    * fits there either.
    */
   function isPointFree(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D | null, served: Object3D | null) {
-    pointOptions.aircraftKind = kind;
-    return canPlace(point, 0, 'marshal', actor, served, pointOptions);
+    quickTestOptions.aircraftKind = kind;
+    return canPlace(point, 0, 'marshal', actor, served, quickTestOptions);
   }
 
   // ── Vehicles and people ──
@@ -160,7 +164,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     },
     canPoint: (point, leaving) => isPointFree(point, leaving.kind, leaving.object, leaving.reference as Object3D),
     canPass: (point, yaw, leaving) =>
-      canPlace(point, yaw, leaving.kind, leaving.object, leaving.reference as Object3D, FRESH),
+      canPlace(point, yaw, leaving.kind, leaving.object, leaving.reference as Object3D, AS_STRAIGHT_TRAIN),
     aircraftPaths,
   });
   const fleet = fleetSites && createFleet(fleetSites);
@@ -227,8 +231,15 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   }
 
   function createCrewPool(capacity: number): ServicePool {
-    const figures = { modelName: SERVICE_KINDS.marshal.model, kind: 'marshal', person: true } as const;
-    return createServicePool({ ...figures, parent: layer, createModel, capacity, idField: 'serviceCrewId' });
+    return createServicePool({
+      parent: layer,
+      createModel,
+      modelName: SERVICE_KINDS.marshal.model,
+      kind: 'marshal',
+      person: true,
+      capacity,
+      idField: 'serviceCrewId',
+    });
   }
 
   const pools = [crew, ...Object.values(vehiclePools ?? {}), ...Object.values(shuttles.pools)];
@@ -326,7 +337,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     servicing.relinkLeavingActors(groundedAircraft);
     beacons.enabled = isLightingEnabled();
 
-    neighbourhood.center = null; // clears the cache, which is from the last frame
+    forgetNeighbourhood(); // because it is from the last frame
     const usedByLeavingActors = updateLeavingActors(dt, time);
     const iterationsForFleet = advanceSearches(dt, FRAME_ITERATIONS - usedByLeavingActors);
 
@@ -340,7 +351,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     servicing.dismissUnservedEntries(time);
     flashTugBeacons(time);
 
-    neighbourhood.center = null; // clears the cache again, because vehicles have moved
+    forgetNeighbourhood(); // because vehicles have moved
     const isSettling = settlingS > 0;
     if (!isSettling) isAfterPause = false;
     updateFleet(dt, time, iterationsForFleet);
