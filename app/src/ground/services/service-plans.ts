@@ -51,20 +51,37 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     return isLargeEnough && !isForOtherFlights;
   }
 
-  /** Whether an aircraft is at its gate. If its gate is not known, it may be at any suitable stand. */
-  function isParkedAtStand({ object, arrivalCandidate, serviceGate }: ServicedAircraft, row: ScheduleRow): boolean {
+  /** Returns where the middle of an aircraft is when it is parked at the nearest suitable stand. */
+  function nearestServiceStand(
+    object: Object3D,
+    row: ScheduleRow,
+    stands: readonly SceneFeature[],
+  ): PlanPoint | undefined {
     const profile: AircraftProfile = object.userData.profile;
     const { point: aircraftMiddle } = groundPoseOf(object);
-    const isNear = (parkingPoint: PlanPoint) => distance(parkingPoint, aircraftMiddle) <= PARKED.withinM;
-    const isAtStand = (stand: SceneFeature) =>
-      isSuitableStand(stand, profile, row) && isNear(middleOfAircraftAt(stand, profile.length));
+    let nearest: PlanPoint | undefined;
+    for (const stand of stands) {
+      if (!isSuitableStand(stand, profile, row)) continue;
+      const parkingPoint = middleOfAircraftAt(stand, profile.length);
+      if (!nearest || distance(parkingPoint, aircraftMiddle) < distance(nearest, aircraftMiddle))
+        nearest = parkingPoint;
+    }
+    return nearest;
+  }
+
+  /** Whether an aircraft is at its gate. If its gate is not known, it may be at any suitable stand. */
+  function isParkedAtStand({ object, arrivalCandidate, serviceGate }: ServicedAircraft, row: ScheduleRow): boolean {
+    const { point: aircraftMiddle } = groundPoseOf(object);
+    const isNear = (parkingPoint: PlanPoint | undefined) =>
+      parkingPoint !== undefined && distance(parkingPoint, aircraftMiddle) <= PARKED.withinM;
 
     const arrivalGate = arrivalCandidate?.gate;
     const gate = arrivalGate?.stand ? arrivalGate : serviceGate;
-    if (!gate?.stand) return allStands.some(isAtStand);
+    if (!gate?.stand) return isNear(nearestServiceStand(object, row, allStands));
     if (isNear(gate.stand)) return true;
     const { candidate_stands: standNames = [] } = gate;
-    return allStands.some((stand) => stand.ref !== undefined && standNames.includes(stand.ref) && isAtStand(stand));
+    const standsOfGate = allStands.filter(({ ref }) => ref !== undefined && standNames.includes(ref));
+    return isNear(nearestServiceStand(object, row, standsOfGate));
   }
 
   /**
