@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
-import { type OrientedBox, serviceObstacleFootprint } from '../routing/boxes';
+import { DEFAULT_MARGIN_M, type OrientedBox, serviceObstacleFootprint } from '../routing/boxes';
 import { baggageTrainState, serviceBoxesOf } from '../vehicles/baggage-train';
 import { SERVICE_KINDS, type ServiceModelName, type ServiceVehicleKind } from '../vehicles/kinds';
 import { groundPoseOf } from '../vehicles/motion';
@@ -19,7 +19,10 @@ export type Actor = {
   footprint: Footprint | null;
 };
 
-/** Copied into the userData of a vehicle or person. A tap on it then selects the aircraft that it serves. */
+/**
+ * Copied into the userData of a vehicle or person. A tap on it then selects the aircraft that it serves. `boardingKey` is
+ * the key of a parked aircraft's flight, and `flightId` the id of an observed aircraft.
+ */
 export type OwnerTags = { boardingKey: string } | { flightId: string };
 
 export type ApronActors = ReturnType<typeof createApronActors>;
@@ -42,8 +45,8 @@ export function createApronActors() {
       return object;
     },
     forget(object: Object3D): void {
-      const at = all.findIndex((actor) => actor.object === object);
-      if (at >= 0) all.splice(at, 1);
+      const index = all.findIndex((actor) => actor.object === object);
+      if (index >= 0) all.splice(index, 1);
     },
   };
 }
@@ -61,7 +64,8 @@ export function boxesOf(actor: Actor): readonly OrientedBox[] {
   measured.yaw = yaw;
   measured.train = train;
   actor.footprint = null;
-  actor.boxes = serviceBoxesOf(object, actor.kind, undefined, boxes ?? undefined);
+  const reusedBoxes = boxes ?? undefined;
+  actor.boxes = serviceBoxesOf(object, actor.kind, DEFAULT_MARGIN_M, reusedBoxes);
   return actor.boxes;
 }
 
@@ -87,11 +91,11 @@ export function tagOwner(root: Object3D, tags: OwnerTags): void {
  * "flight:" and the id of its position reports.
  */
 export function isOwnedBy({ userData }: Object3D, aircraftKey: string): boolean {
-  const { boardingKey, flightId } = userData as { boardingKey?: string; flightId?: string };
-  if (boardingKey !== undefined) return consistsOf(aircraftKey, 'parked:', boardingKey);
-  return flightId !== undefined && consistsOf(aircraftKey, 'flight:', flightId);
+  const { boardingKey: parkedFlightKey, flightId: observedId } = userData as Partial<Record<string, string>>;
+  if (parkedFlightKey !== undefined) return equalsJoined(aircraftKey, 'parked:', parkedFlightKey);
+  return observedId !== undefined && equalsJoined(aircraftKey, 'flight:', observedId);
 }
 
 /** The same as `text === start + end`, but creates no new text, because it is called very often. */
-const consistsOf = (text: string, start: string, end: string): boolean =>
+const equalsJoined = (text: string, start: string, end: string): boolean =>
   text.length === start.length + end.length && text.startsWith(start) && text.endsWith(end);

@@ -1,7 +1,6 @@
 import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { clampTimeStep } from '../../aircraft/motion/motion-units';
-import type { StandFit } from '../../aircraft/placement/stand-placement';
 import type { ServiceFleet } from '../fleet/service-fleet';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import {
@@ -12,6 +11,7 @@ import {
   createLaneMotion,
   followTowPose,
   groundPoseOf,
+  type LaneMotion,
   newCrewMotion,
   offsetPose,
   setGroundPose,
@@ -27,6 +27,7 @@ import {
   type Apron,
   acquireCrewMember,
   acquireServiceVehicle,
+  approachingTugOf,
   type CrewRole,
   requestVehicle,
   withdrawServiceActor,
@@ -37,10 +38,10 @@ import type { ServicePlan } from './turnaround';
 
 // Moves the tug, the marshaller and the wing walker of an aircraft from their arrival until the end of the pushback.
 
-/** Possible directions from the nose gear to the tug, relative to the aircraft. The straightest ones come first. */
+/** Possible directions from the nose gear to the tug, relative to the aircraft: first straight ahead, last to the side. */
 const TUG_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
-/** Length of the straight line on which a tug approaches its place at the nose. */
-const RUN_UP_M = { long: 9, short: 3 };
+/** Length of the straight line that should be free for the tug, ahead of its place at the nose or behind it. */
+const FREE_LINE_M = { long: 9, short: 3 };
 /** There must be room for the tug at these points of the straight line, given as shares of its length. */
 const TESTED_SHARES = [0, 1 / 3, 2 / 3, 1];
 /** Rules for placing a new crew member beside an aircraft: the previous crew must have left. */
@@ -81,24 +82,24 @@ export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void 
  */
 function chooseTugPoseAtNose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose | null {
   const { point: noseGear, yaw } = noseGearPoseOf(entry);
-  const poses = TUG_TURNS.map((turn) => followTowPose(null, noseGear, yaw + turn, TOW_BAR_M));
+  const posesFromAheadToSide = TUG_TURNS.map((turn) => followTowPose(null, noseGear, yaw + turn, TOW_BAR_M));
   const canStand = (pose: GroundPose) => apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft, STRICT);
-  const hasRoomAhead = (pose: GroundPose, metres: number) =>
-    TESTED_SHARES.every((share) => canStand(offsetPose(pose, share * metres)));
-  const hasRoomBehind = (pose: GroundPose, metres: number) => hasRoomAhead(pose, -metres);
-  const findFarthestToSide = () => poses.findLast(canStand);
+  /** Finds a pose with a free line that begins there. A line of negative length leads backwards. */
+  const findPoseWithLine = (lengthM: number) =>
+    posesFromAheadToSide.find((pose) => TESTED_SHARES.every((share) => canStand(offsetPose(pose, share * lengthM))));
   return (
-    poses.find((pose) => hasRoomAhead(pose, RUN_UP_M.long)) ??
-    poses.find((pose) => hasRoomBehind(pose, RUN_UP_M.long)) ??
-    poses.find((pose) => hasRoomAhead(pose, RUN_UP_M.short)) ??
-    findFarthestToSide() ??
+    findPoseWithLine(FREE_LINE_M.long) ??
+    findPoseWithLine(-FREE_LINE_M.long) ??
+    findPoseWithLine(FREE_LINE_M.short) ??
+    posesFromAheadToSide.findLast(canStand) ??
     null
   );
 }
 
 /**
  * Brings the tug to the aircraft's nose, or sends it away if the plan needs none. Returns true while the tug is coupled
- * there. The tug of a fleet sets out before the plan needs it.
+ * there. A tug of the fleet must drive to the nose, so it sets out before the plan needs it. Any other tug appears there
+ * as soon as there is room.
  */
 export function updateTug(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, dt: number): boolean {
   const isPreviousTugLeaving = entry.tug.motion !== null;
@@ -110,32 +111,19 @@ export function updateTug(apron: Apron, entry: AircraftServiceEntry, plan: Servi
     return false;
   }
   const pose = updateTugPose(apron, entry, tug);
-  tug.visible = requestTugAtNose(apron, entry, plan, tug, pose);
+  const secondsUntilNeeded = plan.tug ? 0 : plan.secondsUntilTugIsNeeded;
+  const isCoupled = apron.fleet
+    ? requestVehicle(apron, entry, 'tug', pose, secondsUntilNeeded)
+    : tug.visible || canTugAppearAt(apron, entry, tug, pose);
+  tug.visible = isCoupled;
   applyGroundPose(tug, pose);
-  showTowBar(entry, true);
-  return tug.visible;
+  showTowBar(entry, isCoupled);
+  return isCoupled;
 }
 
-/** Whether the aircraft needs a tug now, or a tug of the fleet must set out now to be there in time. */
-const isTugNeeded = ({ fleet }: Apron, { tug: isNeededNow, secondsUntilTugIsNeeded }: ServicePlan): boolean =>
-  isNeededNow === true || (fleet !== null && secondsUntilTugIsNeeded !== undefined);
-
-/**
- * Returns true once the tug is at the nose. A tug of the fleet must drive there. Any other tug appears as soon as there
- * is room.
- */
-function requestTugAtNose(
-  apron: Apron,
-  entry: AircraftServiceEntry,
-  plan: ServicePlan,
-  tug: Object3D,
-  pose: GroundPose,
-): boolean {
-  if (apron.fleet) {
-    const dueInS = plan.tug ? 0 : plan.secondsUntilTugIsNeeded;
-    return requestVehicle(apron, entry, 'tug', pose, dueInS);
-  }
-  return tug.visible || canTugAppearAt(apron, entry, tug, pose);
+function isTugNeeded({ fleet }: Apron, plan: ServicePlan): boolean {
+  const mustFleetTugSetOut = fleet !== null && plan.secondsUntilTugIsNeeded !== undefined;
+  return plan.tug === true || mustFleetTugSetOut;
 }
 
 const canTugAppearAt = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D, pose: GroundPose): boolean =>
@@ -143,20 +131,28 @@ const canTugAppearAt = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D
 
 /** Returns the pose of the tug at the aircraft's nose. The pose moves with the aircraft. */
 function updateTugPose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose {
-  if (apron.fleet) updatePoseOfFleetTug(apron, apron.fleet, entry, tug);
-  entry.tugPose = coupledTugPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
+  if (apron.fleet) choosePoseOfFleetTug(apron, apron.fleet, entry, tug);
+  const reusedRecord = entry.tugPose ?? undefined;
+  entry.tugPose = coupledTugPoseAt(entry, entry.ownerPose, reusedRecord);
   return entry.tugPose;
 }
 
-/** Chooses a pose for the tug of a fleet before the tug sets out, and another one whenever it finds no path there. */
-function updatePoseOfFleetTug(apron: Apron, fleet: ServiceFleet, entry: AircraftServiceEntry, tug: Object3D): void {
-  const isRequested = fleet.jobs.has(tug);
-  const tugOnItsWay = fleet.vehicleOnItsWayTo(tug);
-  const failures = tugOnItsWay?.failures ?? 0;
-  const hasFailedAgain = failures > entry.tugFailures;
-  const needsPose = isRequested ? hasFailedAgain : entry.tugPose === null;
-  if (needsPose) entry.tugPose = chooseTugPoseAtNose(apron, entry, tug);
-  entry.tugFailures = failures;
+/**
+ * Chooses a pose for the tug of a fleet before the tug sets out, and another one whenever the tug finds no path there.
+ * `jobModel` is the model that is drawn at the aircraft once the tug has arrived.
+ */
+function choosePoseOfFleetTug(
+  apron: Apron,
+  fleet: ServiceFleet,
+  entry: AircraftServiceEntry,
+  jobModel: Object3D,
+): void {
+  const failedSearches = approachingTugOf(apron, entry)?.failures ?? 0;
+  const hasFailedAgain = failedSearches > entry.tugFailures;
+  entry.tugFailures = failedSearches;
+  const isTugRequested = fleet.jobs.has(jobModel);
+  const needsPose = isTugRequested ? hasFailedAgain : entry.tugPose === null;
+  if (needsPose) entry.tugPose = chooseTugPoseAtNose(apron, entry, jobModel);
 }
 
 /**
@@ -164,11 +160,12 @@ function updatePoseOfFleetTug(apron: Apron, fleet: ServiceFleet, entry: Aircraft
  * straight line, and then follows a path of its own.
  */
 export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
-  const { object: tug, motion } = entry.tug;
-  const isAtNose = entry.tugPose !== null && tug?.visible === true;
-  if (!apron.fleet && isAtNose && !motion) startDrivingAway(apron, entry, tug);
+  const { tug } = entry;
+  const isAtNose = entry.tugPose !== null && tug.object?.visible === true;
+  if (!apron.fleet && isAtNose && tug.motion === null) startDrivingAway(apron, entry, tug.object!);
   entry.tugPose = null;
-  if (entry.tug.motion) driveAwayInLane(apron, entry, dt);
+  const isDrivingAway = tug.motion !== null;
+  if (isDrivingAway) driveAwayInLane(apron, entry, dt);
   else withdrawServiceActor(apron, entry, 'tug');
 }
 
@@ -181,19 +178,16 @@ function startDrivingAway(apron: Apron, entry: AircraftServiceEntry, tug: Object
 }
 
 /**
- * Moves the tug away from the nose for one frame, in short steps. At the end of its lane, or if something is in the
- * way, a search finds the path on which the tug continues.
+ * Moves the tug away from the nose for one frame, in short steps. At the end of its time in the lane, or if something is
+ * in the way, a search finds the path on which the tug continues.
  */
 function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const { tug } = entry;
-  const isNeededAtNose = false;
   const seconds = clampTimeStep(dt, 1);
   const steps = stepCountIn(seconds);
   for (let step = 0; step < steps; step++) {
-    const { point, yaw } = tug.motion!;
-    const next = stepServiceLane(tug.motion, point, yaw, isNeededAtNose, seconds / steps);
-    const hasLeftLane = next === null || next.opacity < 1; // after some seconds on its lane, a vehicle begins to fade
-    if (hasLeftLane || !apron.canPlace(next.point, next.yaw, 'tug', tug.object, entry.aircraft)) {
+    const next = stepAwayFromNose(tug.motion!, seconds / steps);
+    if (!next || !apron.canPlace(next.point, next.yaw, 'tug', tug.object, entry.aircraft)) {
       withdrawServiceActor(apron, entry, 'tug');
       return;
     }
@@ -202,14 +196,24 @@ function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number):
   }
 }
 
+/** Moves a tug by one step along its lane. Returns null when its time in the lane is over. */
+function stepAwayFromNose(motion: LaneMotion, seconds: number): LaneMotion | null {
+  const isNeededAtNose = false;
+  const next = stepServiceLane(motion, motion.point, motion.yaw, isNeededAtNose, seconds);
+  // After some seconds, `stepServiceLane` begins to fade the vehicle. The tug stays visible and takes a path instead.
+  const isFading = next !== null && next.opacity < 1;
+  return isFading ? null : next;
+}
+
 // ── The marshaller and the wing walker ──
 
+const standPose = createGroundPose();
 const spotPose = createGroundPose();
 const nextMotion = newCrewMotion();
 
 /**
- * Brings the marshaller or the wing walker to the aircraft, or sends them away. Returns whether the aircraft has what
- * it needs: false while this person is needed, but cannot appear beside the aircraft or walk on to their spot.
+ * Brings the marshaller or the wing walker to the aircraft, or sends them away. Returns false if this person is needed,
+ * but there is no free spot to appear at, or something is in their way.
  */
 export function updateCrewMember(
   apron: Apron,
@@ -219,52 +223,60 @@ export function updateCrewMember(
   time: number,
   dt: number,
 ): boolean {
-  const { marshal: needsCrew, layout: standAhead } = plan;
-  const isAircraftArriving = standAhead !== undefined;
-  const isNeeded = role === 'wing' ? needsCrew && !isAircraftArriving : needsCrew;
-  if (!isNeeded) {
+  if (!isCrewMemberNeeded(role, plan)) {
     withdrawServiceActor(apron, entry, role);
     return true;
   }
   const figure = acquireCrewMember(apron, entry, role);
   if (!figure) return false;
-  const isReady = figure.visible
-    ? stepTowardsSpot(apron, entry, role, figure, standAhead, dt)
-    : appearAtFreeSpot(apron, entry, role, figure, standAhead);
+  const parkingPose = parkingPoseOf(entry, plan);
+  const isUnhindered = figure.visible
+    ? walkToSpot(apron, entry, role, parkingPose, dt)
+    : appearAtFreeSpot(apron, entry, role, parkingPose);
   const { motion } = entry[role];
   if (figure.visible && motion) animateCrewFigure(figure, motion, time);
-  return isReady;
+  return isUnhindered;
+}
+
+function isCrewMemberNeeded(role: CrewRole, plan: ServicePlan): boolean {
+  const isAircraftArriving = plan.layout !== undefined;
+  const isWingWalkerNeeded = plan.marshal === true && !isAircraftArriving;
+  return role === 'wing' ? isWingWalkerNeeded : plan.marshal === true;
 }
 
 /**
- * Returns where a crew member stands. `standAhead` is the parking position of an aircraft that is still taxiing to it.
- * The next call overwrites the result.
+ * Returns the pose of the parked aircraft. If the aircraft is still taxiing to its stand, returns its future pose there.
+ * The next call may overwrite the result.
  */
-function spotPoseOf(entry: AircraftServiceEntry, role: CrewRole, index: number, standAhead?: StandFit): GroundPose {
-  const [ahead, right] = serviceSpotsOf(entry.profile)[role][index];
-  const aircraftPose = standAhead
-    ? setGroundPose(spotPose, standAhead.center[0], standAhead.center[1], standAhead.yaw)
-    : entry.ownerPose;
-  return offsetPose(aircraftPose, ahead, right, Math.PI, spotPose);
+function parkingPoseOf({ ownerPose }: AircraftServiceEntry, { layout: arrivalStand }: ServicePlan): GroundPose {
+  if (!arrivalStand) return ownerPose;
+  const { center, yaw } = arrivalStand;
+  return setGroundPose(standPose, center[0], center[1], yaw);
+}
+
+/** Returns the pose of a crew member at one of the possible spots. The next call overwrites the result. */
+function spotPoseOf(
+  { profile }: AircraftServiceEntry,
+  role: CrewRole,
+  spotIndex: number,
+  parkingPose: GroundPose,
+): GroundPose {
+  const [ahead, right] = serviceSpotsOf(profile)[role][spotIndex];
+  return offsetPose(parkingPose, ahead, right, Math.PI, spotPose);
 }
 
 /** Shows a crew member at the first free spot. Returns false if there is none. */
-function appearAtFreeSpot(
-  apron: Apron,
-  entry: AircraftServiceEntry,
-  role: CrewRole,
-  figure: Object3D,
-  standAhead?: StandFit,
-): boolean {
+function appearAtFreeSpot(apron: Apron, entry: AircraftServiceEntry, role: CrewRole, parkingPose: GroundPose): boolean {
   const slot = entry[role];
+  const figure = slot.object!;
   const spotCount = serviceSpotsOf(entry.profile)[role].length;
-  for (let index = 0; index < spotCount; index++) {
-    const spot = spotPoseOf(entry, role, index, standAhead);
+  for (let spotIndex = 0; spotIndex < spotCount; spotIndex++) {
+    const spot = spotPoseOf(entry, role, spotIndex, parkingPose);
     const isFree =
       apron.canPlace(spot.point, spot.yaw, role, figure, entry.aircraft, CREW_APPEARS) &&
       !blocksOthers(apron, entry, role, spot);
     if (!isFree) continue;
-    slot.spotIndex = index;
+    slot.spotIndex = spotIndex;
     slot.motion = { ...newCrewMotion(), ...copyGroundPose(spot) };
     figure.visible = true;
     applyGroundPose(figure, spot);
@@ -274,22 +286,22 @@ function appearAtFreeSpot(
 }
 
 /** Moves a crew member towards their spot for one frame. Returns false if something is in the way. */
-function stepTowardsSpot(
+function walkToSpot(
   apron: Apron,
   entry: AircraftServiceEntry,
   role: CrewRole,
-  figure: Object3D,
-  standAhead: StandFit | undefined,
+  parkingPose: GroundPose,
   dt: number,
 ): boolean {
   const slot = entry[role];
-  const spot = spotPoseOf(entry, role, slot.spotIndex, standAhead);
+  const figure = slot.object!;
+  const spot = spotPoseOf(entry, role, slot.spotIndex, parkingPose);
   const next = stepCrewWalk(slot.motion, spot.point, spot.yaw, dt, nextMotion);
   if (!apron.canPlace(next.point, next.yaw, role, figure, entry.aircraft)) {
     if (slot.motion) stopWalking(slot.motion);
     return false;
   }
-  slot.motion ??= newCrewMotion();
+  if (!slot.motion) slot.motion = newCrewMotion();
   copyCrewMotion(next, slot.motion);
   applyGroundPose(figure, next);
   return true;

@@ -1,11 +1,10 @@
 import type { Object3D } from 'three';
 import type { PlanPoint } from '../../core/plan';
 
-/**
- * An obstacle counts if it is less than `withinM` metres away. It counts as moved after `cellM` metres, or a turn of
- * `stepRad` radians.
- */
-const NOTICED = { withinM: 160, cellM: 2, stepRad: 0.01 };
+/** Obstacles that are farther away do not change the version. */
+const NEARBY_M = 160;
+/** Positions and directions are rounded to these units. So the version stays the same during smaller movements. */
+const ROUNDED_TO = { m: 2, rad: 0.01 };
 
 type ObstacleVersionOptions = {
   aircraft: readonly { object: Object3D }[];
@@ -18,9 +17,9 @@ type ObstacleVersionOptions = {
  * vehicle or a person there has moved. Failed path searches are repeated only after such a change.
  */
 export function createObstacleVersion({ aircraft, actors, isOnApron }: ObstacleVersionOptions) {
-  return ([x, z]: PlanPoint): string => {
+  return function getObstacleVersion([x, z]: PlanPoint): string {
     const isNear = ({ position }: Object3D) =>
-      Math.abs(position.x - x) < NOTICED.withinM && Math.abs(position.z - z) < NOTICED.withinM;
+      Math.abs(position.x - x) < NEARBY_M && Math.abs(position.z - z) < NEARBY_M;
     let hash = 0;
     for (const { object } of aircraft) if (isNear(object)) hash = addPoseToHash(hash, object);
     for (const { object } of actors) if (isNear(object) && isOnApron(object)) hash = addPoseToHash(hash, object);
@@ -34,7 +33,7 @@ export const addToHash = (hash: number, value: number): number =>
 
 function addPoseToHash(hash: number, { id, position, rotation }: Object3D): number {
   const hashWithId = addToHash(hash, id);
-  const hashWithX = addToHash(hashWithId, position.x / NOTICED.cellM);
-  const hashWithPoint = addToHash(hashWithX, position.z / NOTICED.cellM);
-  return addToHash(hashWithPoint, rotation.y / NOTICED.stepRad);
+  const hashWithX = addToHash(hashWithId, position.x / ROUNDED_TO.m);
+  const hashWithPoint = addToHash(hashWithX, position.z / ROUNDED_TO.m);
+  return addToHash(hashWithPoint, rotation.y / ROUNDED_TO.rad);
 }

@@ -67,10 +67,10 @@ export type PlacementTestOptions = {
   /** The columns of the boarding bridges. */
   bridgeSupports: readonly OrientedBox[];
   /**
-   * Set at airports without a fleet. Vehicles then ignore the aircraft that they serve, and all other aircraft count as
-   * rectangles.
+   * Set at airports without a fleet. Vehicles then stay out of the whole rectangle around each aircraft, and ignore the
+   * one that they serve. The vehicles of a fleet also drive under wings, so the parts of each aircraft are tested.
    */
-  simplifiesAircraft?: boolean;
+  treatsAircraftAsRectangles?: boolean;
   /** All aircraft that are on or near the ground in this frame. */
   aircraft: readonly ServicedAircraft[];
   actors: readonly Actor[];
@@ -143,7 +143,7 @@ const REACH_M = { actor: 22, support: 10, aircraft: 75 };
 export function createPlacementTest({
   pavement: { pose: isPosePaved, rectangle: isBoxPaved, isClearOfWalls },
   bridgeSupports,
-  simplifiesAircraft = false,
+  treatsAircraftAsRectangles = false,
   aircraft: allAircraft,
   actors: allActors,
   isOnApron,
@@ -161,128 +161,140 @@ export function createPlacementTest({
     partIndex: undefined,
     options: PLAIN,
   };
-  // The functions below write their intermediate results into these objects.
-  const outline = createOrientedBox();
-  const nextTrainBoxes = newTrainBoxes();
-  const here = createGroundPose();
-  const standingBox = createOrientedBox();
-  const trainBoxes = newTrainBoxes();
-  const singleBox = [createOrientedBox()];
-  const nextOutline = createOrientedBox();
-  const innerBox = createOrientedBox();
-  const otherInnerBox = createOrientedBox();
+  /** The functions below write their intermediate results into these objects. */
+  const scratch = {
+    obstacle: { model: new Object3D(), own: false, moving: false } as AircraftObstacle,
+    pose: createGroundPose(),
+    currentBox: createOrientedBox(),
+    currentBoxes: [createOrientedBox()],
+    currentTrainBoxes: newTrainBoxes(),
+    nextBox: createOrientedBox(),
+    nextTrainBoxes: newTrainBoxes(),
+    nextOutline: createOrientedBox(),
+    nextCore: createOrientedBox(),
+    otherOutline: createOrientedBox(),
+  };
 
   const isAlreadyOnApron = (actor: TestedActor): actor is ActorWithModel =>
     actor.object !== null && isOnApron(actor.object);
 
   /** Returns the box that a vehicle or person covers now. A baggage train counts as straight. */
   function currentBox(object: Object3D, kind: ServiceVehicleKind, margin: number): OrientedBox {
-    const { point, yaw } = groundPoseOf(object, here);
-    return serviceFootprint(point, yaw, kind, margin, standingBox);
+    const { point, yaw } = groundPoseOf(object, scratch.pose);
+    return serviceFootprint(point, yaw, kind, margin, scratch.currentBox);
   }
 
   // ── Aircraft ──
 
-  const obstacle: AircraftObstacle = { model: new Object3D(), own: false, moving: false };
-  const standingObstacle: AircraftObstacle = { ...obstacle };
-
   /** Whether an aircraft is taxiing. At airports with a fleet, one that waits to taxi counts, too. */
-  const isTaxiing = (aircraft: ServicedAircraft): boolean =>
-    isMoving(aircraft) || (!simplifiesAircraft && Boolean(aircraft.departurePlan));
+  const isTaxiingOrAboutTo = (aircraft: ServicedAircraft): boolean =>
+    isMoving(aircraft) || (!treatsAircraftAsRectangles && Boolean(aircraft.departurePlan));
 
-  function isClearOfAircraft(box: OrientedBox, actor: TestedActor, aircraft: ServicedAircraft): boolean {
-    const isOwn = aircraft.object === actor.servedAircraft;
+  function isClearOfAircraft(nextBox: OrientedBox, actor: TestedActor, aircraft: ServicedAircraft): boolean {
+    const isServed = aircraft.object === actor.servedAircraft;
     const isShuttle = actor.realKind === 'bus' || actor.realKind === 'stairs';
-    const ignoresOwnAircraft = simplifiesAircraft && !isShuttle;
-    if (isOwn && ignoresOwnAircraft) return true;
-
+    // Most vehicles work inside the rectangle around the aircraft that they serve. So that aircraft is no obstacle.
+    if (isServed && treatsAircraftAsRectangles && !isShuttle) return true;
+    const mustRectangleStayFree = !isServed && (treatsAircraftAsRectangles || isTaxiingOrAboutTo(aircraft));
+    const { obstacle } = scratch;
     obstacle.model = aircraft.object;
-    obstacle.own = isOwn;
-    obstacle.moving = !isOwn && (simplifiesAircraft || isTaxiing(aircraft));
-    if (isClearOfObstacle(box, actor, obstacle)) return true;
+    obstacle.own = isServed;
+    obstacle.moving = mustRectangleStayFree;
+    return isClearOfObstacle(nextBox, actor, obstacle) || mayMoveTooCloseTo(aircraft, obstacle, nextBox, actor);
+  }
 
+  /**
+   * Whether a vehicle or person may move to a box that is too close to an aircraft. This is only allowed if they are too
+   * close already, for example because the aircraft has stopped right beside them. Otherwise they could not get away.
+   */
+  function mayMoveTooCloseTo(
+    aircraft: ServicedAircraft,
+    obstacle: AircraftObstacle,
+    nextBox: OrientedBox,
+    actor: TestedActor,
+  ): boolean {
     const mustKeepAway = isMoving(aircraft) && !actor.options.isEvading;
     if (mustKeepAway || !isAlreadyOnApron(actor)) return false;
-    const isInsideRectangle = isTaxiing(aircraft) && isTooCloseNow(actor, obstacle, DEFAULT_MARGIN_M);
-    if (!isInsideRectangle) return isAllowedThoughTooClose(box, actor, obstacle);
-    // The vehicle is already inside the rectangle around a taxiing aircraft. It may then use the free ground there, as
-    // if the aircraft stood still. Only the parts of the aircraft that are too low for it are in its way.
-    standingObstacle.model = aircraft.object;
-    standingObstacle.own = isOwn;
-    return isClearOfObstacle(box, actor, standingObstacle) || isAllowedThoughTooClose(box, actor, standingObstacle);
-  }
-
-  /**
-   * Whether a vehicle or person may move to a box that is too close to an aircraft. This is necessary when the aircraft
-   * has stopped right beside or above them: they may then drive or walk away with less room than usual.
-   */
-  function isAllowedThoughTooClose(nextBox: OrientedBox, actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
-    switch (marginKeptNow(actor, aircraft)) {
-      case 'wide':
-        return false; // the vehicle or person has no reason to come closer
-      case 'usual': {
-        const nextBoxWithUsualMargin = shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, innerBox);
-        return isClearOfObstacle(nextBoxWithUsualMargin, actor, aircraft);
-      }
-      case 'none': {
-        const nextBoxWithoutMargin = shrinkBox(nextBox, actor.margin, nextOutline);
-        return (
-          !getsUnderFuselage(nextBoxWithoutMargin, actor, aircraft.model) &&
-          !getsDeeperUnderAircraft(nextBoxWithoutMargin, actor, aircraft.model)
-        );
-      }
+    const isInsideRectangle = isTaxiingOrAboutTo(aircraft) && !keepsUsualMarginNow(actor, obstacle);
+    if (isInsideRectangle) {
+      // The vehicle may use the free ground in the rectangle around the taxiing aircraft, as if the aircraft stood
+      // still. Only the parts of the aircraft that are too low for the vehicle are in its way.
+      obstacle.moving = false;
+      if (isClearOfObstacle(nextBox, actor, obstacle)) return true;
     }
+    return keepsPresentMargin(nextBox, actor, obstacle);
   }
 
-  /**
-   * Returns the largest margin that a vehicle or person keeps from an aircraft now: the wide one of path searches, the
-   * usual one, or none of them.
-   */
-  function marginKeptNow(actor: ActorWithModel, aircraft: AircraftObstacle): 'wide' | 'usual' | 'none' {
-    if (!isTooCloseNow(actor, aircraft, strictMarginsOf(actor.realKind).box)) return 'wide';
-    return isTooCloseNow(actor, aircraft, DEFAULT_MARGIN_M) ? 'none' : 'usual';
+  /** Whether a vehicle or person that moves to a box keeps the margin that it has from an aircraft now. */
+  function keepsPresentMargin(nextBox: OrientedBox, actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
+    // The next box has already been found to be too close, so a wide margin would become smaller.
+    if (keepsWideMarginNow(actor, aircraft)) return false;
+    if (keepsUsualMarginNow(actor, aircraft)) {
+      const nextBoxWithUsualMargin = shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, scratch.nextOutline);
+      return isClearOfObstacle(nextBoxWithUsualMargin, actor, aircraft);
+    }
+    const nextOutline = shrinkBox(nextBox, actor.margin, scratch.nextOutline);
+    return (
+      !getsUnderFuselage(nextOutline, actor, aircraft.model) &&
+      !getsDeeperUnderAircraft(nextOutline, actor, aircraft.model)
+    );
   }
 
-  function getsUnderFuselage(nextBox: OrientedBox, { object, realKind }: ActorWithModel, aircraft: Object3D): boolean {
-    if (!isUnderFuselage(nextBox, aircraft)) return false;
+  const isTrain = ({ object }: ActorWithModel): boolean => Boolean(baggageTrainOf(object));
+
+  /** Whether a vehicle or person keeps the wide margin of path searches from an aircraft now. */
+  function keepsWideMarginNow(actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
+    const wideMargin = strictMarginsOf(actor.realKind).box;
+    if (!isStraightBoxClearNow(actor, aircraft, wideMargin)) return false;
+    return !isTrain(actor) || areTrainPartsClearNow(actor, aircraft);
+  }
+
+  /** Whether a vehicle or person keeps the usual margin from an aircraft now. */
+  function keepsUsualMarginNow(actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
+    if (!isTrain(actor)) return isStraightBoxClearNow(actor, aircraft, DEFAULT_MARGIN_M);
+    // The carts of a baggage train may stand in a bend, so its parts are tested one by one. Beside an aircraft whose
+    // whole rectangle must stay free, the straight box is tested as well.
+    const mustRectangleStayFree = aircraft.moving;
+    if (mustRectangleStayFree && !isStraightBoxClearNow(actor, aircraft, DEFAULT_MARGIN_M)) return false;
+    return areTrainPartsClearNow(actor, aircraft);
+  }
+
+  const isStraightBoxClearNow = (actor: ActorWithModel, aircraft: AircraftObstacle, margin: number): boolean =>
+    isClearOfObstacle(currentBox(actor.object, actor.realKind, margin), actor, aircraft);
+
+  /** Whether the tractor and all carts of a baggage train keep the usual margin. */
+  function areTrainPartsClearNow(train: ActorWithModel, aircraft: AircraftObstacle): boolean {
+    const parts = serviceBoxesOf(train.object, train.realKind, DEFAULT_MARGIN_M, scratch.currentTrainBoxes);
+    return parts.every((box) => isClearOfObstacle(box, train, aircraft));
+  }
+
+  function getsUnderFuselage(
+    nextOutline: OrientedBox,
+    { object, realKind }: ActorWithModel,
+    aircraft: Object3D,
+  ): boolean {
+    if (!isUnderFuselage(nextOutline, aircraft)) return false;
     const isUnderFuselageNow = isUnderFuselage(currentBox(object, realKind, 0), aircraft);
     return !isUnderFuselageNow;
   }
 
   /** Whether a vehicle or person would begin to overlap an aircraft, or to overlap it by more than DEEP_OVERLAP_M. */
-  function getsDeeperUnderAircraft(nextBox: OrientedBox, actor: ActorWithModel, aircraft: Object3D): boolean {
-    const wouldOverlap = touchesAircraft(nextBox, actor.realKind, aircraft);
+  function getsDeeperUnderAircraft(nextOutline: OrientedBox, actor: ActorWithModel, aircraft: Object3D): boolean {
+    const wouldOverlap = touchesAircraft(nextOutline, actor.realKind, aircraft);
     if (!wouldOverlap) return false;
-    if (!overlapsNow(0, actor, aircraft)) return true;
-    const wouldOverlapDeeply = touchesAircraft(shrinkBox(nextBox, DEEP_OVERLAP_M, innerBox), actor.realKind, aircraft);
+    const overlapsAlready = overlapsNow(0, actor, aircraft);
+    if (!overlapsAlready) return true;
+    const nextCore = shrinkBox(nextOutline, DEEP_OVERLAP_M, scratch.nextCore);
+    const wouldOverlapDeeply = touchesAircraft(nextCore, actor.realKind, aircraft);
     return wouldOverlapDeeply && !overlapsNow(DEEP_OVERLAP_M, actor, aircraft);
   }
 
   /** Whether a vehicle or person overlaps an aircraft by at least `metres` now. */
   function overlapsNow(metres: number, { object, realKind }: ActorWithModel, aircraft: Object3D): boolean {
-    const boxes = serviceBoxesOf(object, realKind, -metres, baggageTrainOf(object) ? trainBoxes : singleBox);
+    const into = baggageTrainOf(object) ? scratch.currentTrainBoxes : scratch.currentBoxes;
+    const boxes = serviceBoxesOf(object, realKind, -metres, into);
     return boxes.some((box) => touchesAircraft(box, realKind, aircraft));
   }
-
-  /** Whether a vehicle or person has less than `margin` metres of room beside an aircraft. */
-  function isTooCloseNow(actor: ActorWithModel, aircraft: AircraftObstacle, margin: number): boolean {
-    if (!baggageTrainOf(actor.object)) return isOutlineTooClose(actor, aircraft, margin);
-    // Path searches test the next poses of a train as one straight box with a wide margin. The present pose must be
-    // judged by the same box, and so it is beside aircraft whose whole rectangle must stay free.
-    const isForPathSearch = margin > DEFAULT_MARGIN_M;
-    const mustTestStraightBox = isForPathSearch || aircraft.moving;
-    if (mustTestStraightBox && isOutlineTooClose(actor, aircraft, margin)) return true;
-    const marginOfParts = isForPathSearch ? DEFAULT_MARGIN_M : margin;
-    return isPartOfTrainTooClose(actor, aircraft, marginOfParts);
-  }
-
-  const isOutlineTooClose = (actor: ActorWithModel, aircraft: AircraftObstacle, margin: number): boolean =>
-    !isClearOfObstacle(currentBox(actor.object, actor.realKind, margin), actor, aircraft);
-
-  const isPartOfTrainTooClose = (train: ActorWithModel, aircraft: AircraftObstacle, margin: number): boolean =>
-    serviceBoxesOf(train.object, train.realKind, margin, trainBoxes).some(
-      (box) => !isClearOfObstacle(box, train, aircraft),
-    );
 
   // ── Other vehicles and people ──
 
@@ -291,54 +303,47 @@ export function createPlacementTest({
     // away.
     const needsFullMargin = actor.options.strict || isCrew(actor.kind) || isCrew(other.kind);
     for (const otherBoxWithMargin of boxesOf(other)) {
-      const areaToKeepFree = shrinkBox(otherBoxWithMargin, needsFullMargin ? 0 : DEFAULT_MARGIN_M, otherInnerBox);
-      const keepsMargin = !orientedBoxesOverlap(nextBox, areaToKeepFree);
-      if (keepsMargin) continue;
+      const otherOutline = shrinkBox(otherBoxWithMargin, DEFAULT_MARGIN_M, scratch.otherOutline);
+      const areaToKeepFree = needsFullMargin ? otherBoxWithMargin : otherOutline;
+      const isTooClose = orientedBoxesOverlap(nextBox, areaToKeepFree);
+      if (!isTooClose) continue;
+      const nextOutline = shrinkBox(nextBox, actor.margin, scratch.nextOutline);
       const mayBeTooClose =
         isAlreadyOnApron(actor) &&
-        movesAwayFrom(otherBoxWithMargin, areaToKeepFree, nextBox, actor) &&
-        !wouldTouch(nextBox, actor.margin, otherBoxWithMargin);
+        movesOutOf(areaToKeepFree, nextBox, actor) &&
+        !orientedBoxesOverlap(nextOutline, otherOutline);
       if (!mayBeTooClose) return false;
     }
     return true;
   }
 
-  /** Whether a vehicle or person is in the area that another one needs, and moves away from the other one. */
-  function movesAwayFrom(
-    otherBox: OrientedBox,
-    areaOfOther: OrientedBox,
-    nextBox: OrientedBox,
-    actor: ActorWithModel,
-  ): boolean {
+  /** Whether a vehicle or person is in an area that must stay free, and moves away from the middle of that area. */
+  function movesOutOf(area: OrientedBox, nextBox: OrientedBox, actor: ActorWithModel): boolean {
     const boxNow = currentBoxOfTestedPart(actor);
-    const isInAreaNow = orientedBoxesOverlap(boxNow, areaOfOther);
-    return isInAreaNow && distanceBetween(nextBox, otherBox) > distanceBetween(boxNow, otherBox);
+    const isInAreaNow = orientedBoxesOverlap(boxNow, area);
+    return isInAreaNow && distanceBetween(nextBox, area) > distanceBetween(boxNow, area);
   }
 
-  /** Whether two vehicles would touch each other. `margin` is that of `nextBox`. */
-  function wouldTouch(nextBox: OrientedBox, margin: number, otherBoxWithMargin: OrientedBox): boolean {
-    const nextBoxWithoutMargin = shrinkBox(nextBox, margin, innerBox);
-    const otherBoxWithoutMargin = shrinkBox(otherBoxWithMargin, DEFAULT_MARGIN_M, otherInnerBox);
-    return orientedBoxesOverlap(nextBoxWithoutMargin, otherBoxWithoutMargin);
-  }
-
-  /** Returns the box around the tested vehicle where it is now. Of a baggage train, only around the tested part. */
+  /**
+   * Returns the box that the tested vehicle or person covers now. For a baggage train whose parts are tested one by one,
+   * returns the box of the tested part.
+   */
   const currentBoxOfTestedPart = ({ object, kind, margin, partIndex }: ActorWithModel): OrientedBox =>
     partIndex === undefined
       ? currentBox(object, kind, margin)
-      : serviceBoxesOf(object, kind, margin, trainBoxes)[partIndex];
+      : serviceBoxesOf(object, kind, margin, scratch.currentTrainBoxes)[partIndex];
 
   /** Whether vehicles or crew members are still leaving the served aircraft, or one at a neighbouring stand. */
   function areServicesLeavingNearby({ object, servedAircraft, options }: TestedActor): boolean {
     if (!servedAircraft) return false;
+    const { point: servedPoint } = groundPoseOf(servedAircraft, scratch.pose);
     const countsOnlyCrew = options.nearbyWithdrawal === 'crew';
     for (const leaving of getLeavingActors()) {
-      if (countsOnlyCrew && !leaving.person) continue;
-      if (leaving.object === object || options.exclude?.includes(leaving.object)) continue;
-      const poseOfAircraftBeingLeft = aircraftPoseOf(leaving.reference);
-      if (!poseOfAircraftBeingLeft) continue;
-      const { point } = groundPoseOf(servedAircraft, here);
-      if (distance(poseOfAircraftBeingLeft.point, point) < NEXT_STAND_WITHIN_M) return true;
+      const isIgnored =
+        leaving.object === object || options.exclude?.includes(leaving.object) || (countsOnlyCrew && !leaving.person);
+      if (isIgnored) continue;
+      const aircraftBeingLeft = aircraftPoseOf(leaving.reference);
+      if (aircraftBeingLeft && distance(aircraftBeingLeft.point, servedPoint) < NEXT_STAND_WITHIN_M) return true;
     }
     return false;
   }
@@ -365,6 +370,7 @@ export function createPlacementTest({
     return true;
   }
 
+  /** Lists the aircraft, vehicles and people near a point. Keeps the list if it was made for a point close by. */
   function updateNeighbourhood(place: PlanPoint, neighbourhood: Neighbourhood): Neighbourhood {
     if (neighbourhood.center && distance(neighbourhood.center, place) <= CACHED_WITHIN_M) return neighbourhood;
     const isNear = ({ position: { x, z } }: Object3D, reach: number) =>
@@ -375,13 +381,16 @@ export function createPlacementTest({
     return neighbourhood;
   }
 
-  /** Whether the test is for the next pose of a baggage train that drives, with carts that follow it in bends. */
+  /**
+   * Whether the test is for a baggage train that drives to the pose. Its carts follow the tractor in bends, so each of
+   * them must be tested. In all other cases, the train is tested as one straight box.
+   */
   function isDrivingTrain(actor: TestedActor): actor is ActorWithModel {
     const { object, kind, options } = actor;
     const isForPathSearch = options.strict === true;
     const appearsAtPose = options.fresh === true;
-    const countsAsStraight = isForPathSearch || appearsAtPose;
-    return kind === 'baggage' && !countsAsStraight && object !== null && baggageTrainOf(object) !== null;
+    if (kind !== 'baggage' || isForPathSearch || appearsAtPose) return false;
+    return object !== null && baggageTrainOf(object) !== null;
   }
 
   /** Whether a baggage train can drive to a pose from where it is. Tests the tractor and each cart on their way. */
@@ -389,28 +398,33 @@ export function createPlacementTest({
     const move = previewBaggageTrain(train.object, point, yaw);
     if (!move) return false;
     const { swept: statesOnTheWay } = move;
+    const { nextTrainBoxes } = scratch;
     for (const state of statesOnTheWay) {
       trainUnitBoxes(state, DEFAULT_MARGIN_M, nextTrainBoxes);
       for (let partIndex = 0; partIndex < nextTrainBoxes.length; partIndex++) {
-        const box = nextTrainBoxes[partIndex];
-        // Carts cut corners, so they may come right up to walls and to the edge of the paving. With the usual margin,
-        // the train would get stuck in bends.
-        if (!isBoxPaved(shrinkBox(box, DEFAULT_MARGIN_M, innerBox))) return false;
-        train.partIndex = partIndex; // `isClear` compares the box with where this part of the train is now
-        if (!isClear(box, train)) return false;
+        if (!canTrainPartMoveTo(nextTrainBoxes[partIndex], partIndex, train)) return false;
       }
     }
     return true;
   }
 
+  /** Whether the tractor or a cart of a baggage train can move to a box. `partIndex` is 0 for the tractor. */
+  function canTrainPartMoveTo(nextBox: OrientedBox, partIndex: number, train: ActorWithModel): boolean {
+    train.partIndex = partIndex; // `isClear` compares the box with where this part of the train is now
+    // Carts cut corners, so they may come right up to walls and to the edge of the paving. With the usual margin, the
+    // train would get stuck in bends.
+    const nextOutline = shrinkBox(nextBox, DEFAULT_MARGIN_M, scratch.nextOutline);
+    return isBoxPaved(nextOutline) && isClear(nextBox, train);
+  }
+
   function canStandAt(point: PlanPoint, yaw: number, actor: TestedActor): boolean {
     const { kind, margin, options, isQuickTest } = actor;
-    if (!isClear(serviceFootprint(point, yaw, kind, margin, outline), actor)) return false;
+    if (!isClear(serviceFootprint(point, yaw, kind, margin, scratch.nextBox), actor)) return false;
     const pavingMargin = options.strict ? strictMarginsOf(kind).paving : 0;
     if (!isPosePaved(point, yaw, kind, pavingMargin)) return false;
     // `isPosePaved` only tests some points along the outline, and may miss the corner of a wall. So the walls are
     // tested separately. That is not necessary in the quick test of a single point, because its box is small.
-    return isQuickTest || isClearOfWalls(serviceFootprint(point, yaw, kind, 0, outline));
+    return isQuickTest || isClearOfWalls(serviceFootprint(point, yaw, kind, 0, scratch.nextBox));
   }
 
   return function canPlaceServiceActor(point, yaw, kind, actor, aircraft, options = PLAIN) {

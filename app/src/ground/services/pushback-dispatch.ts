@@ -2,12 +2,7 @@ import type { Object3D } from 'three';
 import type { PendingDispatchOptions } from '../../aircraft/motion/ground/departure-motion';
 import type { DispatchActorState, GroundDispatchState, GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
-import {
-  createDispatchRouting,
-  DISPATCH_ROLES,
-  type DispatchRole,
-  type DispatchRouting,
-} from '../routing/dispatch-routing';
+import { createDispatchRouting, type DispatchRole, type DispatchRouting } from '../routing/dispatch-routing';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, offsetPose } from '../vehicles/motion';
 import { CREW_APPEARS, coupledTugPoseAt, showTowBar } from './nose-crew';
@@ -35,7 +30,7 @@ const STANDING_BY = { signal: 'hold', walkingSpeed: 0 } as const;
  */
 const BAY_M = 5;
 
-const pose = createGroundPose();
+const scratchPose = createGroundPose();
 
 /**
  * Returns the paths on which the tug, the marshaller and the wing walker leave an aircraft after its pushback. The
@@ -48,9 +43,9 @@ export function dispatchOptionsFor(
 ): PendingDispatchOptions {
   startDispatchRoutingIfNeeded(apron, entry, aircraftPose);
   if (!entry.dispatchRouting) return { pending: true }; // the tug or a crew member is missing
-  const { status, routes, starts } = entry.dispatchRouting;
-  if (status === 'ready') return { actorRoutes: routes, tugStart: starts.tug };
-  return { pending: true, label: WAITING_LABELS[status], actors: starts };
+  const { status, routes: exitPaths, starts: posesAtAircraft } = entry.dispatchRouting;
+  if (status === 'ready') return { actorRoutes: exitPaths, tugStart: posesAtAircraft.tug };
+  return { pending: true, label: WAITING_LABELS[status], actors: posesAtAircraft };
 }
 
 /**
@@ -72,7 +67,9 @@ function startDispatchRouting(
   entry: AircraftServiceEntry,
   aircraftPose: GroundPose,
 ): DispatchRouting | null {
-  const [tug, marshal, wing] = DISPATCH_ROLES.map((role) => entry[role].object);
+  const tug = entry.tug.object;
+  const marshal = entry.marshal.object;
+  const wing = entry.wing.object;
   if (!tug?.visible || !marshal?.visible || !wing?.visible) return null;
   const starts = { tug: groundPoseOf(tug), marshal: groundPoseOf(marshal), wing: groundPoseOf(wing) };
   // The tug leaves first, then the marshaller, then the wing walker. Each of them is no obstacle to those that leave
@@ -95,21 +92,24 @@ function startDispatchRouting(
   });
 }
 
-/** Whether the path of a crew member from `start` to `point` ends in the bay of a vehicle. */
-const entersVehicleBay = ({ fleet }: Apron, point: PlanPoint, start: PlanPoint): boolean =>
-  fleet?.units.some(({ home: bay }) => distance(bay.point, point) < BAY_M && distance(bay.point, start) >= BAY_M) ??
-  false;
+/** Whether a crew member who walks from `start` to `point` enters the bay of a vehicle. */
+function entersVehicleBay({ fleet }: Apron, point: PlanPoint, start: PlanPoint): boolean {
+  if (!fleet) return false;
+  for (const { home: bay } of fleet.units) {
+    const isPointInBay = distance(bay.point, point) < BAY_M;
+    if (!isPointInBay) continue;
+    const isStartInBay = distance(bay.point, start) < BAY_M;
+    if (!isStartInBay) return true;
+  }
+  return false;
+}
 
 /**
  * Whether another aircraft will roll over a member of the crew. This can happen, because the pushed aircraft stands on
  * a taxiway.
  */
-const isInAircraftPath = (
-  { aircraftPaths }: Apron,
-  { aircraft: servedAircraft }: AircraftServiceEntry,
-  role: CrewRole,
-  place: GroundPose,
-): boolean => aircraftPaths.isInPath(place, role, servedAircraft);
+const isInAircraftPath = (apron: Apron, entry: AircraftServiceEntry, role: CrewRole, crewPose: GroundPose): boolean =>
+  apron.aircraftPaths.isInPath(crewPose, role, entry.aircraft);
 
 // ── While the paths are being planned ──
 
@@ -118,24 +118,32 @@ const isInAircraftPath = (
  * leave. Before the search has begun, adds missing crew members and a missing tug.
  */
 export function keepCrewDuringExitSearch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
-  // The search begins when all three are there, from where they stand. Its paths would not fit a replacement.
-  const mayBringMissingOnes = entry.dispatchRouting === null;
+  // The search starts from where the tug and both crew members stand. A replacement could not follow the paths, because
+  // it would stand elsewhere.
+  const hasSearchBegun = entry.dispatchRouting !== null;
   for (const role of CREW_ROLES) {
-    if (mayBringMissingOnes && !entry[role].object?.visible) bringCrewMember(apron, entry, role);
-    const figure = entry[role].object;
-    if (!figure?.visible) continue;
-    if (isInAircraftPath(apron, entry, role, groundPoseOf(figure, pose))) withdrawServiceActor(apron, entry, role);
-    else animateCrewFigure(figure, STANDING_BY, time);
+    const isMissing = !entry[role].object?.visible;
+    if (isMissing && !hasSearchBegun) bringCrewMember(apron, entry, role);
+    keepCrewMember(apron, entry, role, time);
   }
   const tug = acquireServiceVehicle(apron, entry, 'tug');
   if (tug?.visible) keepTug(apron, entry, tug);
-  else if (tug && mayBringMissingOnes) bringTug(apron, entry, tug);
+  else if (tug && !hasSearchBegun) bringTug(apron, entry, tug);
   showTowBar(entry, true);
+}
+
+/** Lets a crew member wait at the aircraft, or sends them away if another aircraft is about to roll over them. */
+function keepCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRole, time: number): void {
+  const figure = entry[role].object;
+  if (!figure?.visible) return;
+  const mustGetAway = isInAircraftPath(apron, entry, role, groundPoseOf(figure, scratchPose));
+  if (mustGetAway) withdrawServiceActor(apron, entry, role);
+  else animateCrewFigure(figure, STANDING_BY, time);
 }
 
 /** Requests the tug where it already stands. Without this request, the tug of a fleet would drive home. */
 function keepTug(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void {
-  requestVehicle(apron, entry, 'tug', groundPoseOf(tug, pose));
+  requestVehicle(apron, entry, 'tug', groundPoseOf(tug, scratchPose));
 }
 
 /** Requests a tug. Shows it at the aircraft's nose when it has arrived. */
@@ -153,12 +161,12 @@ function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRo
   const figure = acquireCrewMember(apron, entry, role);
   if (!figure) return;
   for (const [ahead, right] of serviceSpotsOf(entry.profile)[role]) {
-    offsetPose(entry.ownerPose, ahead, right, Math.PI, pose);
+    const spot = offsetPose(entry.ownerPose, ahead, right, Math.PI, scratchPose);
     const isFree =
-      apron.canPlace(pose.point, pose.yaw, role, figure, entry.aircraft) && !isInAircraftPath(apron, entry, role, pose);
+      apron.canPlace(spot.point, spot.yaw, role, figure, entry.aircraft) && !isInAircraftPath(apron, entry, role, spot);
     if (!isFree) continue;
     figure.visible = true;
-    applyGroundPose(figure, pose);
+    applyGroundPose(figure, spot);
     return;
   }
 }
@@ -167,7 +175,8 @@ function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRo
 
 /**
  * Moves the tug, the marshaller or the wing walker to the pose in the simulated pushback, or sends them away when it is
- * time for them to leave. Returns whether this was possible: false while the pose is not free, or no model is.
+ * time for them to leave. Returns false if the simulation must wait, because the pose is occupied, or because all models
+ * are in use.
  */
 export function followPushbackPlan(
   apron: Apron,
@@ -184,8 +193,9 @@ export function followPushbackPlan(
     return true;
   }
   if (role === 'tug') return moveTug(apron, entry, planned);
-  const plannedWalk = pushback.blocked ? { ...planned, walkingSpeed: 0 } : planned;
-  return moveCrewMember(apron, entry, role, plannedWalk, time);
+  const isCrewBlocked = pushback.blocked === true;
+  const plannedMotion = isCrewBlocked ? { ...planned, walkingSpeed: 0 } : planned;
+  return moveCrewMember(apron, entry, role, plannedMotion, time);
 }
 
 /** Shows the tug at a planned pose. Returns false while there is no tug. */

@@ -26,25 +26,17 @@ type PushbackRoomOptions = {
 /**
  * Returns how many metres a parked aircraft can be pushed straight back. Returns 0 if that is too short for a pushback.
  */
-export function pushbackRoom({
-  layout: { center, u: forward },
-  profile: { length },
-  model,
-  data: { aprons },
-  standLayout,
-  occupied,
-  footprint: createFootprint,
-  inside: isInPolygon,
-}: PushbackRoomOptions): number {
-  const isOnApron = ([x, z]: PlanPoint) => aprons.some(({ points }) => isInPolygon(points, x, z));
-  const maxMetres = Math.min(MAX_PUSHBACK.metres, MAX_PUSHBACK.aircraftLengths * length);
-  let room = 0;
-  for (let metres = STEP_M; metres <= maxMetres; metres += STEP_M) {
+export function pushbackRoom(options: PushbackRoomOptions): number {
+  const { layout, profile, model, data, standLayout, occupied } = options;
+  const { center, u: forward } = layout;
+  const isOnApron = ([x, z]: PlanPoint) => data.aprons.some(({ points }) => options.inside(points, x, z));
+  const hasRoomAfter = (metres: number) => {
     const pushedCenter: PlanPoint = [center[0] - forward[0] * metres, center[1] - forward[1] * metres];
-    const pushedAircraft = createFootprint(model, pushedCenter, forward);
-    const hasRoom = standLayout.clear(pushedAircraft, occupied) && pushedAircraft.wheels.every(isOnApron);
-    if (!hasRoom) break;
-    room = metres;
-  }
-  return room >= MIN_PUSHBACK_M ? room : 0;
+    const pushedAircraft = options.footprint(model, pushedCenter, forward);
+    return standLayout.clear(pushedAircraft, occupied) && pushedAircraft.wheels.every(isOnApron);
+  };
+  const maxMetres = Math.min(MAX_PUSHBACK.metres, MAX_PUSHBACK.aircraftLengths * profile.length);
+  let metres = 0;
+  while (metres + STEP_M <= maxMetres && hasRoomAfter(metres + STEP_M)) metres += STEP_M;
+  return metres >= MIN_PUSHBACK_M ? metres : 0;
 }

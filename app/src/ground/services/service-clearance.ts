@@ -26,7 +26,10 @@ const kaohsiungServiceExtents = {
 } as const;
 export type KaohsiungServiceKind = keyof typeof kaohsiungServiceExtents;
 
-/** Returns the ground that a vehicle or person covers. All its corners must be on paving, so they count as `wheels`. */
+/**
+ * Returns the ground that a vehicle or person covers. In a footprint, `wheels` are the points that must be on paving.
+ * Here, these are all four corners.
+ */
 export function kaohsiungServiceFootprint([x, z]: PlanPoint, yaw: number, kind: KaohsiungServiceKind): Footprint {
   const { rear, front, halfWidth, height } = kaohsiungServiceExtents[kind];
   const forwardX = Math.cos(yaw);
@@ -37,8 +40,8 @@ export function kaohsiungServiceFootprint([x, z]: PlanPoint, yaw: number, kind: 
     x + forwardX * along - forwardZ * across,
     z + forwardZ * along + forwardX * across,
   ]);
-  const { bounds, polygon: outline } = part;
-  return { model: 'SERVICE', center: [x, z], u: [forwardX, forwardZ], bounds, wheels: outline, parts: [part] };
+  const { bounds, polygon: pointsOnPaving } = part;
+  return { model: 'SERVICE', center: [x, z], u: [forwardX, forwardZ], bounds, wheels: pointsOnPaving, parts: [part] };
 }
 
 export type ServicePose = GroundPose & {
@@ -54,16 +57,21 @@ export type ServicePose = GroundPose & {
 
 /** Whether a vehicle or person fits at a pose. It must be on paving, and clear of buildings and of `occupied`. */
 export function isServicePoseClear({ data, layout, point, yaw, kind, occupied = [] }: ServicePose): boolean {
-  const isPaved = (corner: PlanPoint): boolean => {
-    if (layout.servicePaved) return layout.servicePaved(corner);
-    const [x, z] = corner;
-    return (
-      data.aprons.some(({ points }) => pointInPolygon(points, x, z)) ||
-      (kind === 'tug' && data.taxiways.some((taxiway) => isOnTaxiway(taxiway, x, z)))
-    );
-  };
+  const isPaved = (corner: PlanPoint): boolean =>
+    layout.servicePaved ? layout.servicePaved(corner) : isPavedByData(data, kind, corner);
   const footprint = kaohsiungServiceFootprint(point, yaw, kind);
   return footprint.wheels.every(isPaved) && layout.clear(footprint, occupied);
+}
+
+/** Whether a point is paved, according to the airport's data. Only tugs may use the taxiways. */
+function isPavedByData(
+  { aprons, taxiways }: ServicePose['data'],
+  kind: KaohsiungServiceKind,
+  [x, z]: PlanPoint,
+): boolean {
+  if (aprons.some(({ points }) => pointInPolygon(points, x, z))) return true;
+  const mayUseTaxiways = kind === 'tug';
+  return mayUseTaxiways && taxiways.some((taxiway) => isOnTaxiway(taxiway, x, z));
 }
 
 function isOnTaxiway(
@@ -72,6 +80,9 @@ function isOnTaxiway(
   z: number,
 ): boolean {
   if (current_status === NOT_BUILT) return false;
-  const reach = width / 2 - EDGE_M;
-  return points.some((to, index) => index > 0 && distanceToSegment(points[index - 1], to, x, z) < reach);
+  const maxDistance = width / 2 - EDGE_M;
+  for (let index = 1; index < points.length; index++) {
+    if (distanceToSegment(points[index - 1], points[index], x, z) < maxDistance) return true;
+  }
+  return false;
 }

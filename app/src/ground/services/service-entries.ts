@@ -4,6 +4,7 @@ import type { AircraftProfile } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../core/plan';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
+import type { FleetUnit } from '../fleet/fleet-unit';
 import type { FleetRequest, ServiceFleet } from '../fleet/service-fleet';
 import type { ServicePool } from '../fleet/service-pool';
 import type { WorkingKind } from '../fleet/sites';
@@ -96,8 +97,8 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
     standPose: GroundPose;
     /** Time of the last update of this entry, on the page clock in seconds. */
     lastTime: number | undefined;
-    /** Number of the last frame in which the aircraft needed services. */
-    lastServedFrame: number;
+    /** Whether the aircraft has needed services in this frame. */
+    isServedInThisFrame: boolean;
     /** The pose of the tug at the aircraft's nose. Null while there is no tug. */
     tugPose: TowPose | null;
     /** Number of failed path searches of the tug at the time when `tugPose` was chosen. */
@@ -145,6 +146,12 @@ export type Apron = {
 /** Returns the vehicles and people that are leaving their aircraft. */
 export const leavingActorsOf = ({ retirement }: Apron): WithdrawalManager['records'] => retirement.records;
 
+/** Returns the tug of the fleet that is on its way to an aircraft, if there is one. */
+export function approachingTugOf({ fleet }: Apron, { tug }: AircraftServiceEntry): FleetUnit | null {
+  const jobModel = tug.object; // drawn at the aircraft once the fleet's vehicle has arrived
+  return fleet && jobModel ? fleet.vehicleOnItsWayTo(jobModel) : null;
+}
+
 /** When vehicles of a fleet are scarce, the kinds with smaller numbers are sent first. */
 const PRIORITY = { tug: 0, baggage: 1, fuel: 2 } satisfies Record<WorkingKind, number>;
 
@@ -168,7 +175,7 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Owner
     ownerPose: createGroundPose(),
     standPose: createGroundPose(),
     lastTime: undefined,
-    lastServedFrame: 0,
+    isServedInThisFrame: false,
     // The vehicles and people:
     tug: { ...slot('tug'), isLaneUsable: false },
     fuel: { ...slot('fuel'), isLaneUsable: false },
@@ -206,7 +213,10 @@ export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, 
 
 const fleetRequest: Partial<FleetRequest> = {};
 
-/** Requests a vehicle at a pose. Returns true when it can work there. Vehicles of a fleet must drive there first. */
+/**
+ * Requests a vehicle at a pose. Returns true when it can work there. Vehicles of a fleet must drive there first. `dueInS`
+ * is the time until the work begins.
+ */
 export function requestVehicle(
   { fleet }: Apron,
   entry: AircraftServiceEntry,
@@ -257,8 +267,11 @@ function withdrawPooledVehicle(
   slot.isLaneUsable = false;
 }
 
-/** Hides the entry's model of a vehicle. The fleet shows its own model of the vehicle again, and drives it home. */
-function sendFleetVehicleHome({ fleet }: Apron, entryModel: Object3D): void {
-  fleet?.release(entryModel);
-  entryModel.visible = false;
+/**
+ * Hides the model of a vehicle that was shown at the aircraft. The fleet shows its own model of the vehicle again, and
+ * drives it home.
+ */
+function sendFleetVehicleHome({ fleet }: Apron, modelAtAircraft: Object3D): void {
+  fleet?.release(modelAtAircraft);
+  modelAtAircraft.visible = false;
 }

@@ -12,7 +12,10 @@ type ServiceSpots = {
   noseGear: number;
   marshal: readonly AircraftSpot[];
   wing: readonly AircraftSpot[];
-  /** The places of fuel truck and baggage train: `pools` at airports without a fleet, `fleet` at all others. */
+  /**
+   * The places of the fuel truck and the baggage train. `fleet` is for airports whose vehicles drive to the aircraft from
+   * their bays. `pools` is for all others, where the vehicles appear beside the aircraft.
+   */
   pools: Record<'fuel' | 'baggage', readonly AircraftSpot[]>;
   fleet: Record<'fuel' | 'baggage', readonly AircraftSpot[]>;
 };
@@ -40,11 +43,14 @@ export function serviceSpotsOf(profile: AircraftProfile): ServiceSpots {
 
 /** Returns the distance from the aircraft's axis at which a baggage train passes all engines. */
 export function clearOfEnginesOffset(profile: AircraftProfile): number {
+  const { width: fuselageWidth, engine: engineRadius } = profile;
   const family = aircraftFamilyOfProfile(profile);
-  const engines = family ? aircraftPlanforms[family].engines : [];
-  const offsetsPastEngines = engines.map(([, lateral]) => lateral + profile.engine + BESIDE_M.engine);
-  const offsetPastFuselage = profile.width / 2 + BESIDE_M.fuselage;
-  return Math.max(offsetPastFuselage, ...offsetsPastEngines);
+  let offset = fuselageWidth / 2 + BESIDE_M.fuselage;
+  if (!family) return offset;
+  for (const [, engineOffset] of aircraftPlanforms[family].engines) {
+    offset = Math.max(offset, engineOffset + engineRadius + BESIDE_M.engine);
+  }
+  return offset;
 }
 
 function listSpots(profile: AircraftProfile): ServiceSpots {

@@ -8,16 +8,16 @@ import type { SceneFeature } from '../../scene/contracts/scene-data';
 import type { OwnerTags } from './actors';
 import type { ServicePlan } from './turnaround';
 
-/**
- * An aircraft that may need ground services. If it is only known from the schedule, it has a `flight`. Speeds are in
- * km/h.
- */
+/** An aircraft that may need ground services. Speeds are in km/h. */
 export type ServicedAircraft = {
   object: Object3D;
   modelOccluded?: boolean;
 
-  /** `seconds` is the time until the departure, counted from `syncedAt`. */
-  flight?: ScheduleRow & { key?: string; seconds?: number; isAwaited?: boolean };
+  /**
+   * Only set for a parked aircraft, which is known from the schedule alone. `seconds` is the time until the departure,
+   * counted from `syncedAt`.
+   */
+  flight?: ScheduleRow & { key?: string; seconds?: number; isAnnouncedAsUpcoming?: boolean };
   syncedAt?: number;
   groundPlan?: ServicePlan & { speed?: number };
   groundHold?: boolean;
@@ -71,9 +71,11 @@ export const standsOnGround = ({ renderState, on_ground, flight }: ServicedAircr
 export const groundSpeedOf = ({ groundPlan, renderState, speed_kmh }: ServicedAircraft): number =>
   groundPlan?.speed ?? renderState?.speed ?? speed_kmh ?? 0;
 
+/** Returns the tags of the vehicles and people that serve an aircraft. */
 export const ownerTagsOf = ({ flight: parkedFlight, id: observedId = '' }: ServicedAircraft): OwnerTags =>
   parkedFlight ? { boardingKey: parkedFlight.key ?? '' } : { flightId: observedId };
 
+/** Returns a key for the services at an aircraft. */
 export const serviceKeyOf = ({ flight: parkedFlight, id: observedId }: ServicedAircraft): string =>
   parkedFlight ? `parked:${parkedFlight.key}` : `observed:${observedId}`;
 
@@ -89,24 +91,42 @@ export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   into: Aircraft[] = [],
 ): Aircraft[] {
   listedFlights.clear();
-  let count = 0;
-  for (const aircraft of allAircraft) if (!isParked(aircraft) && addFlightOf(aircraft)) into[count++] = aircraft;
-  for (const aircraft of allAircraft) if (isParked(aircraft) && addFlightOf(aircraft)) into[count++] = aircraft;
+  const observedCount = listNewFlights('observed', allAircraft, into, 0);
+  const count = listNewFlights('parked', allAircraft, into, observedCount);
   into.length = count; // only now, because an array that is emptied first allocates its memory again
   return into;
 }
 
-/** Whether an aircraft is only known from the schedule. */
-const isParked = ({ flight }: ServicedAircraft): boolean => flight !== undefined;
-
-/** Adds an aircraft's flight to `listedFlights`. Returns false if it is there already, or if the aircraft is hidden. */
-function addFlightOf(aircraft: ServicedAircraft): boolean {
-  if (!isShown(aircraft)) return false;
-  const identities = identitiesOf(serviceRowOf(aircraft));
-  for (const identity of identities) if (listedFlights.has(identity)) return false;
-  for (const identity of identities) listedFlights.add(identity);
-  return true;
+/**
+ * Writes the visible aircraft of one kind into a list, after its first `count` entries. Leaves out the flights that are
+ * listed already. Returns the new number of entries.
+ */
+function listNewFlights<Aircraft extends ServicedAircraft>(
+  kind: 'observed' | 'parked',
+  allAircraft: readonly Aircraft[],
+  into: Aircraft[],
+  count: number,
+): number {
+  let newCount = count;
+  for (const aircraft of allAircraft) {
+    const kindOfAircraft = isParked(aircraft) ? 'parked' : 'observed';
+    if (kindOfAircraft !== kind || !isShown(aircraft)) continue;
+    const identities = identitiesOf(serviceRowOf(aircraft));
+    if (isAnyListed(identities)) continue;
+    for (const identity of identities) listedFlights.add(identity);
+    into[newCount] = aircraft;
+    newCount++;
+  }
+  return newCount;
 }
+
+function isAnyListed(identities: readonly string[]): boolean {
+  for (const identity of identities) if (listedFlights.has(identity)) return true;
+  return false;
+}
+
+/** Whether an aircraft is only known from the schedule. Only such an aircraft has a `flight`. */
+export const isParked = ({ flight }: ServicedAircraft): boolean => flight !== undefined;
 
 function isShown(aircraft: ServicedAircraft): boolean {
   const { object, modelOccluded } = aircraft;

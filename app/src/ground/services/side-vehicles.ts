@@ -1,7 +1,9 @@
 import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { clampTimeStep } from '../../aircraft/motion/motion-units';
+import type { PlanPoint } from '../../core/plan';
 import type { WorkingKind } from '../fleet/sites';
+import type { WithdrawalRecord } from '../fleet/withdrawal-moves';
 import { distanceToAircraft } from '../routing/aircraft-clearance';
 import {
   boxPoint,
@@ -29,6 +31,7 @@ import {
   type AircraftServiceEntry,
   type Apron,
   acquireServiceVehicle,
+  approachingTugOf,
   type ExitSearch,
   leavingActorsOf,
   requestVehicle,
@@ -57,12 +60,12 @@ const LANE_HALF_LENGTHS_M = [12, 8, 4, 2, 1, 0.5];
 const FORWARDS = 1;
 const IN_REVERSE = -1;
 /**
- * The baggage train of a fleet drives into its lane from behind, so there must be room for it. These distances behind
- * the lane are tested.
+ * At airports with a fleet, a baggage train drives into its lane from behind. There must be room for it at these
+ * distances behind the lane.
  */
-const RUN_UPS_M = [8, 16];
+const ROOM_BEHIND_LANE_M = [8, 16];
 const LANE_STEP_M = 2;
-/** Time after which another spot is searched for a vehicle that has none. */
+/** If there was no free spot for a vehicle, the next search for one begins after this time. */
 const LOOK_AGAIN_S = 2;
 /** Minimum time between two searches for a path away from the aircraft. */
 const EXIT_RETRY_S = 5;
@@ -108,21 +111,27 @@ function pathTouchesBox(
  */
 function isOnExitPath(apron: Apron, box: OrientedBox, minStandingS = 0): boolean {
   for (const leaving of leavingActorsOf(apron)) {
-    const { person: isPerson, kind, travel: elapsedS, movedAt: lastMovedAtS, route, routeIndex, knownPath } = leaving;
-    const standingS = elapsedS - lastMovedAtS;
-    if (isPerson || standingS < minStandingS) continue;
-    const path = route ?? knownPath?.route;
-    const nextIndex = route ? routeIndex : (knownPath?.index ?? 0);
-    // The carts of a baggage train are still on the part of the path behind the tractor, so that must stay free, too.
-    const firstOccupiedIndex = Math.max(0, nextIndex - POSES_IN_TRAIN_LENGTH);
-    if (pathTouchesBox(path, kind, box, firstOccupiedIndex)) return true;
+    const standingS = leaving.travel - leaving.movedAt;
+    if (leaving.person || standingS < minStandingS) continue;
+    if (isOnRemainingPath(leaving, box)) return true;
   }
   return false;
 }
 
-/** Whether a box blocks the path on which the fuel truck or the baggage train of an aircraft will leave. */
-const isOnPathFromSpot = ({ motion, exit }: SideSlot, kind: SideKind, box: OrientedBox): boolean =>
-  motion !== null && pathTouchesBox(exit?.search.path, kind, box);
+/** Whether a box blocks the rest of the path on which a vehicle is leaving its aircraft. */
+function isOnRemainingPath({ kind, route, routeIndex, knownPath }: WithdrawalRecord, box: OrientedBox): boolean {
+  const path = route ?? knownPath?.route;
+  const nextIndex = route ? routeIndex : (knownPath?.index ?? 0);
+  // The carts of a baggage train are still on the part of the path behind the tractor, so that must stay free, too.
+  const firstOccupiedIndex = Math.max(0, nextIndex - POSES_IN_TRAIN_LENGTH);
+  return pathTouchesBox(path, kind, box, firstOccupiedIndex);
+}
+
+/** Whether a box blocks the path on which the fuel truck or the baggage train beside an aircraft will leave. */
+function isOnPlannedExitPath({ motion, exit }: SideSlot, kind: SideKind, box: OrientedBox): boolean {
+  const isVehicleBesideAircraft = motion !== null;
+  return isVehicleBesideAircraft && pathTouchesBox(exit?.search.path, kind, box);
+}
 
 /**
  * Whether a vehicle or person at `place` would block others: vehicles that are leaving or will leave, or the tug that
@@ -130,17 +139,17 @@ const isOnPathFromSpot = ({ motion, exit }: SideSlot, kind: SideKind, box: Orien
  */
 export function blocksOthers(
   apron: Apron,
-  { fuel, baggage, tug }: AircraftServiceEntry,
+  entry: AircraftServiceEntry,
   kind: ServiceVehicleKind,
   place: GroundPose,
 ): boolean {
   const box = boxWithRoomToPass(kind, place);
-  const comingTug = tug.object && apron.fleet?.vehicleOnItsWayTo(tug.object);
+  const approachingTug = approachingTugOf(apron, entry);
   return (
     isOnExitPath(apron, box) ||
-    pathTouchesBox(comingTug?.route, 'tug', box, comingTug?.routeIndex) ||
-    isOnPathFromSpot(fuel, 'fuel', box) ||
-    isOnPathFromSpot(baggage, 'baggage', box)
+    pathTouchesBox(approachingTug?.route, 'tug', box, approachingTug?.routeIndex) ||
+    isOnPlannedExitPath(entry.fuel, 'fuel', box) ||
+    isOnPlannedExitPath(entry.baggage, 'baggage', box)
   );
 }
 
@@ -159,11 +168,14 @@ const mustLeaveForOthers = (
 
 // ── The spot beside the aircraft, and the lane through it ──
 
+/** Whether a vehicle stands on paving. Tests the rear, the middle and the front of both its sides. */
 function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: WorkingKind): boolean {
   const box = serviceFootprint(point, yaw, kind, 0);
-  return [-1, 0, 1].every(
-    (along) => pavement.point(boxPoint(box, along, -1)) && pavement.point(boxPoint(box, along, 1)),
-  );
+  return [-1, 0, 1].every((halfLengthsAhead) => {
+    const leftPoint = boxPoint(box, halfLengthsAhead, -1);
+    const rightPoint = boxPoint(box, halfLengthsAhead, 1);
+    return pavement.point(leftPoint) && pavement.point(rightPoint);
+  });
 }
 
 /**
@@ -176,21 +188,26 @@ function findPoseBesideAircraft(
   kind: SideKind,
   [ahead, right]: AircraftSpot,
 ): GroundPose | undefined {
-  const canDriveAwayInTime = apron.fleet !== null;
-  const isFree = (pose: GroundPose) =>
-    isOnPaving(apron, pose, kind) &&
-    apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, WHEN_APPEARING) &&
-    (canDriveAwayInTime || !apron.aircraftPaths.isInPath(pose, kind, entry.aircraft)) &&
-    !blocksOthers(apron, entry, kind, pose);
-  const { turn } = STANCE[kind];
-  const poses = SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, turn));
-  return poses.find(isFree);
+  for (const shiftBackM of SHIFTS_BACK_M) {
+    const pose = offsetPose(entry.ownerPose, ahead - shiftBackM, right, STANCE[kind].turn);
+    if (canWorkAt(apron, entry, kind, pose)) return pose;
+  }
+  return undefined;
 }
 
-/**
- * Returns the longest free lane through a spot. If only the part behind the spot is free, the vehicle leaves in
- * reverse.
- */
+/** Whether a vehicle can work at a pose beside the aircraft, without being in the way of others. */
+function canWorkAt(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, pose: GroundPose): boolean {
+  const hasRoom =
+    isOnPaving(apron, pose, kind) &&
+    apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, WHEN_APPEARING);
+  if (!hasRoom) return false;
+  // The vehicles of a fleet drive out of the way when an aircraft comes. Others must not stand in its path at all.
+  const mustAvoidAircraftPaths = apron.fleet === null;
+  if (mustAvoidAircraftPaths && apron.aircraftPaths.isInPath(pose, kind, entry.aircraft)) return false;
+  return !blocksOthers(apron, entry, kind, pose);
+}
+
+/** Returns the longest free lane through a spot. */
 export function findServiceLane(
   apron: Apron,
   entry: AircraftServiceEntry,
@@ -198,55 +215,67 @@ export function findServiceLane(
   spot: GroundPose,
 ): ServiceLane | undefined {
   if (!apron.pavement.available) return { spot, distance: LANE_HALF_LENGTHS_M[0], exitDirection: FORWARDS };
-  const isFree = (pose: GroundPose) =>
-    isOnPaving(apron, pose, kind) &&
-    (!apron.fleet || apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, FOR_SEARCHES));
+  const isFree = (pose: GroundPose) => {
+    if (!isOnPaving(apron, pose, kind)) return false;
+    // Without a fleet, vehicles only notice obstacles while they drive along the lane.
+    if (!apron.fleet) return true;
+    return apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, FOR_SEARCHES);
+  };
   for (const halfLength of LANE_HALF_LENGTHS_M) {
-    const blockedAtM = findObstacleInLane(spot, halfLength, isFree);
-    if (blockedAtM === undefined) return { spot, distance: halfLength, exitDirection: FORWARDS };
-    const isFreeUpToSpot = blockedAtM > 0;
-    if (isFreeUpToSpot) return { spot, distance: halfLength, exitDirection: IN_REVERSE };
+    const exitDirection = findExitDirection(spot, halfLength, isFree);
+    if (exitDirection !== undefined) return { spot, distance: halfLength, exitDirection };
   }
   return undefined;
 }
 
 /**
- * Returns where a lane is blocked first, in metres ahead of the spot. Negative behind the spot, and undefined if the
- * whole lane is free.
+ * Returns the direction in which a vehicle can leave its spot along a lane: forwards if the whole lane is free, and in
+ * reverse if it is only free up to the spot. Returns undefined if the vehicle cannot even reach the spot.
  */
-function findObstacleInLane(
+function findExitDirection(
   spot: GroundPose,
   halfLength: number,
   isFree: (pose: GroundPose) => boolean,
 ): number | undefined {
-  const step = Math.min(LANE_STEP_M, halfLength);
-  for (let ahead = -halfLength; ahead <= halfLength; ahead += step) {
-    if (!isFree(offsetPose(spot, ahead))) return ahead;
+  const stepM = Math.min(LANE_STEP_M, halfLength);
+  for (let metresPastSpot = -halfLength; metresPastSpot <= halfLength; metresPastSpot += stepM) {
+    if (isFree(offsetPose(spot, metresPastSpot))) continue;
+    const canReachSpot = metresPastSpot > 0;
+    return canReachSpot ? IN_REVERSE : undefined;
   }
-  return undefined;
+  return FORWARDS;
 }
 
 /** Whether there is room behind a lane for a baggage train to drive into it. */
-const hasRunUp = ({ canPlace }: Apron, { baggage, aircraft }: AircraftServiceEntry, lane: ServiceLane) =>
-  RUN_UPS_M.map((metres) => offsetPose(lane.spot, -lane.distance - metres)).every(({ point, yaw }) =>
-    canPlace(point, yaw, 'baggage', baggage.object, aircraft, FOR_SEARCHES),
-  );
+const hasRoomBehindLane = (
+  apron: Apron,
+  { baggage, aircraft }: AircraftServiceEntry,
+  { spot, distance }: ServiceLane,
+): boolean =>
+  ROOM_BEHIND_LANE_M.every((metres) => {
+    const { point, yaw } = offsetPose(spot, -distance - metres);
+    return apron.canPlace(point, yaw, 'baggage', baggage.object, aircraft, FOR_SEARCHES);
+  });
 
 /** Returns the lane through the first spot that the vehicle can reach and leave. */
 function findLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): ServiceLane | undefined {
-  const needsRunUp = apron.fleet !== null && kind === 'baggage';
-  const spots = serviceSpotsOf(entry.profile)[apron.fleet ? 'fleet' : 'pools'];
-  for (const aircraftSpot of spots[kind]) {
-    const pose = findPoseBesideAircraft(apron, entry, kind, aircraftSpot);
+  const { fleet: spotsToDriveTo, pools: spotsToAppearAt } = serviceSpotsOf(entry.profile);
+  const drivesToAircraft = apron.fleet !== null;
+  const entersFromBehind = drivesToAircraft && kind === 'baggage';
+  const spots = drivesToAircraft ? spotsToDriveTo : spotsToAppearAt;
+  for (const spot of spots[kind]) {
+    const pose = findPoseBesideAircraft(apron, entry, kind, spot);
     const lane = pose && findServiceLane(apron, entry, kind, pose);
-    if (lane && (!needsRunUp || hasRunUp(apron, entry, lane))) return lane;
+    if (!lane) continue;
+    const canEnterLane = !entersFromBehind || hasRoomBehindLane(apron, entry, lane);
+    if (canEnterLane) return lane;
   }
   return undefined;
 }
 
 /**
- * Chooses the lane of a vehicle. At airports without a fleet, the vehicle may only use the lane when a path away from
- * the aircraft is known, so this function also starts the search for that path.
+ * Chooses the lane of a vehicle. At airports without a fleet, this function also starts the search for the path on which
+ * the vehicle will leave. The vehicle may not use the lane before this search has succeeded.
  */
 function chooseLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): void {
   const slot = entry[kind];
@@ -281,12 +310,16 @@ function startExitSearch(
 ): ExitSearch {
   const { aircraft, profile, placementKey } = entry;
   const vehicle = entry[kind].object;
+  const mayTurnInReverse = kind !== 'baggage';
+  const isPointFree = (point: PlanPoint) => apron.isPointFree(point, kind, vehicle, aircraft);
+  const isPoseFree = (point: PlanPoint, yaw: number) =>
+    apron.canPlace(point, yaw, kind, vehicle, aircraft, FOR_SEARCHES);
   const search = createExitSearch({
     ...spot,
     direction: exitDirection,
-    reverseTurns: kind !== 'baggage',
-    canPoint: (point) => apron.isPointFree(point, kind, vehicle, aircraft),
-    canMove: (point, yaw) => apron.canPlace(point, yaw, kind, vehicle, aircraft, FOR_SEARCHES),
+    reverseTurns: mayTurnInReverse,
+    canPoint: isPointFree,
+    canMove: isPoseFree,
     clearance: (point) => distanceToAircraft(point, aircraft, profile) - STANCE[kind].extent,
     clock: apron.clock,
   });
@@ -370,11 +403,11 @@ function updateSideVehicle(
 ): void {
   const slot = entry[kind];
   const hasFoundNoExitPath = slot.exit?.search.status === 'blocked';
-  if (hasFoundNoExitPath && slot.object) {
-    withdrawServiceActor(apron, entry, kind); // the vehicle can serve other aircraft now
-    return;
-  }
   if (hasFoundNoExitPath) {
+    if (slot.object) {
+      withdrawServiceActor(apron, entry, kind); // the vehicle can serve other aircraft now
+      return;
+    }
     const canSearchAgain = mayChooseLane && isExitSearchWorthRepeating(apron, entry, slot.exit!, time);
     if (!canSearchAgain) return;
     slot.exit = undefined;
@@ -384,12 +417,14 @@ function updateSideVehicle(
     dismissSideVehicle(apron, entry, kind);
     return;
   }
-  const needsLane = slot.motion === null && !isPreparing(apron, entry, kind, vehicle);
+  const poseOnLane = slot.motion;
+  const needsLane = poseOnLane === null && !isPreparing(apron, entry, kind, vehicle);
   if (mayChooseLane && needsLane) chooseLane(apron, entry, kind, time);
-  const mustLeave = slot.motion !== null && !apron.fleet && mustLeaveForOthers(apron, entry, kind, slot.motion);
-  const canWork = slot.isLaneUsable && !mustLeave && requestAtLane(apron, entry, kind);
+  // The vehicles of a fleet give way to others by themselves.
+  const mustLeave = !apron.fleet && poseOnLane !== null && mustLeaveForOthers(apron, entry, kind, poseOnLane);
+  const canWork = slot.isLaneUsable && !mustLeave && requestVehicleOnLane(apron, entry, kind);
   if (canWork) driveToSpot(apron, entry, kind, vehicle, dt);
-  else if (slot.motion) withdrawServiceActor(apron, entry, kind);
+  else if (poseOnLane) withdrawServiceActor(apron, entry, kind);
 }
 
 /** Whether a vehicle is already driving to the aircraft, or its path away from there is being searched. */
@@ -398,17 +433,19 @@ function isPreparing({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideKi
   return isSearchPending(entry[kind]) && entry[kind].exit!.placementKey === entry.placementKey;
 }
 
-/**
- * Requests a vehicle at the start of its lane. If it is on the lane already, requests it where it is, so that it stays
- * assigned to the aircraft. Returns true when it is there.
- */
-function requestAtLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): boolean {
-  const { motion, lane } = entry[kind];
-  const target = motion ?? offsetPose(lane!.spot, -lane!.distance, 0, 0, laneStart);
-  return requestVehicle(apron, entry, kind, target);
-}
+const scratchPose = createGroundPose();
 
-const laneStart = createGroundPose();
+/**
+ * Requests a vehicle at the start of its lane. Returns true when the vehicle has arrived there. A vehicle that is already
+ * on the lane must be requested again in each frame, where it is now. Otherwise it would be sent home.
+ */
+function requestVehicleOnLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): boolean {
+  const { motion: poseOnLane, lane } = entry[kind];
+  if (poseOnLane) return requestVehicle(apron, entry, kind, poseOnLane);
+  const { spot, distance } = lane!;
+  const startOfLane = offsetPose(spot, -distance, 0, 0, scratchPose);
+  return requestVehicle(apron, entry, kind, startOfLane);
+}
 
 function dismissSideVehicle(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): void {
   withdrawServiceActor(apron, entry, kind);
@@ -423,21 +460,27 @@ export function dismissSideVehicles(apron: Apron, entry: AircraftServiceEntry): 
 /** Moves a vehicle along its lane to its spot for one frame, in short steps. */
 function driveToSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, vehicle: Object3D, dt: number): void {
   const slot = entry[kind];
-  slot.motion ??= enterLane(apron, entry, kind, vehicle);
+  if (!slot.motion) slot.motion = enterLane(apron, entry, kind, vehicle);
   if (!slot.motion) return;
-  const isNeededAtSpot = true;
   const seconds = clampTimeStep(dt, 1);
   const steps = stepCountIn(seconds);
   for (let step = 0; step < steps; step++) {
     const motion: LaneMotion = slot.motion;
-    const next = stepServiceLane(motion, motion.point, motion.yaw, isNeededAtSpot, seconds / steps)!;
-    const hasArrived = next === motion;
-    if (hasArrived) return;
+    const isAtSpot = motion.offset === 0 && motion.speed === 0;
+    if (isAtSpot) return;
+    const next = stepTowardsSpot(motion, seconds / steps);
     if (apron.canPlace(next.point, next.yaw, kind, vehicle, entry.aircraft)) {
       moveVehicle(vehicle, next);
       slot.motion = next;
-    } else motion.speed = 0;
+    } else {
+      motion.speed = 0;
+    }
   }
+}
+
+function stepTowardsSpot(motion: LaneMotion, seconds: number): LaneMotion {
+  const isNeededAtSpot = true; // so the result is never null
+  return stepServiceLane(motion, motion.point, motion.yaw, isNeededAtSpot, seconds)!;
 }
 
 /** Places a vehicle at the start of its lane. Returns null if something is in the way. */

@@ -4,7 +4,7 @@ import { pointInPolygon } from '../../core/plan';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { createTestAircraft } from '../taoyuan-apron.node';
-import { arrivedServicePlan, arrivingServicePlan } from './arrival-services';
+import { planForArrivedAircraft, planForArrivingAircraft } from './arrival-services';
 import { pushbackRoom } from './pushback-room';
 import { createServicePlans } from './service-plans';
 import { distinctServicedAircraft, isSameServiceFlight, type ServicedAircraft } from './serviced-aircraft';
@@ -66,7 +66,7 @@ test('a reported departure is served on all stands of its gate, however far from
 test('services begin when an arrival has parked', () => {
   const named = (plan: object | null) =>
     Object.entries(plan ?? {}).flatMap(([name, value]) => (value === true ? [name] : []));
-  expect([0, -100, -200, -1000].map((seconds) => named(arrivedServicePlan(seconds)).join(' '))).toEqual([
+  expect([0, -100, -200, -1000].map((seconds) => named(planForArrivedAircraft(seconds)).join(' '))).toEqual([
     'marshal',
     'marshal baggage',
     'baggage fuel',
@@ -75,7 +75,7 @@ test('services begin when an arrival has parked', () => {
   const layout = { u: [1, 0] as const };
   const at = (distance: number, sinceParked: number | null) => {
     const parkedAt = sinceParked === null ? null : NOON - 30 - sinceParked;
-    return arrivingServicePlan({ layout, length: 500, distance, parkedAt }, NOON);
+    return planForArrivingAircraft({ layout, length: 500, distance, parkedAt }, NOON);
   };
   expect(at(400, null)).toMatchObject({ phase: '進位引導推估', marshal: false, layout });
   expect([at(450, null), at(500, 80), at(500, 130)].map(named)).toEqual([
@@ -83,7 +83,7 @@ test('services begin when an arrival has parked', () => {
     ['marshal', 'baggage'],
     ['baggage', 'fuel'],
   ]);
-  expect(arrivingServicePlan({ layout, length: 500 }, NOON)).toBeNull();
+  expect(planForArrivingAircraft({ layout, length: 500 }, NOON)).toBeNull();
 });
 
 // ── Rows ──

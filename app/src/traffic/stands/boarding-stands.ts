@@ -68,7 +68,7 @@ export type ParkedAircraft = {
    */
   gate: SceneFeature;
   /** The aircraft's departure in the schedule. `seconds` is the time to the departure at `syncedAt`. */
-  flight: ScheduleRow & { key: string; seconds?: number; isAwaited?: boolean; state?: string };
+  flight: ScheduleRow & { key: string; seconds?: number; isAnnouncedAsUpcoming?: boolean; state?: string };
   layout: StandFit;
   /** When `flight` was last updated. Page clock, seconds. */
   syncedAt: number;
