@@ -8,31 +8,30 @@ import { type Clock, createRoundRobin, type MoveTest } from '../routing/search';
 import { createWayOutSearch } from '../routing/way-out-search';
 import { copyBaggageTrainState, resetBaggageTrain } from '../vehicles/baggage-train';
 import { applyGroundPose, copyGroundPose, groundPoseOf } from '../vehicles/motion';
-import { createCrossings } from './crossings';
+import { createCrossings, NO_AIRCRAFT_PATHS } from './crossings';
 import {
+  allowForBentTrain,
   createReturnRoute,
   DRIVE,
   driveUnit,
   type FleetUnit,
   type FleetUnitState,
-  ignoreCartsWhileTrainIsBent,
   isUnderWay,
+  keepWaitingOnRoute,
   MARGIN,
   type RoutePoint,
   recordCurrentPose,
-  recordHistory,
-  restartBlockedTime,
   shapeRouteSpeeds,
   type UnitMoveTest,
 } from './fleet-unit';
-import { createMeetings } from './meetings';
+import { createMeetings, type GivingWay, resumeInterruptedRoute, stopDrivingBack } from './meetings';
 import type { FleetPortal } from './sites';
 
 export type JourneyOptions = {
   units: readonly FleetUnit[];
   /** Places under boarding bridges where vehicles can disappear and reappear without the user seeing it. */
   portals: readonly FleetPortal[];
-  /** Seconds on the fleet's clock. */
+  /** Time of the current frame in seconds, on the page clock. */
   now(): number;
   canMove: UnitMoveTest;
   /**
@@ -41,14 +40,15 @@ export type JourneyOptions = {
    */
   canPoint?(point: PlanPoint, unit: FleetUnit): boolean;
   /**
-   * Returns a text that changes whenever something near the point has moved. A failed path search is only repeated
-   * early if this text has changed.
+   * Returns a text that changes whenever something near the point has moved. While it has not changed, a failed path
+   * search is only repeated after a longer wait.
    */
   getObstacleVersion(about: PlanPoint): string;
   /** Predicts where aircraft will roll next. */
   aircraftPaths?: AircraftPaths;
   /** Whether a boarding bridge hides a vehicle from the camera in its hiding place. */
   isOccluded(unit: FleetUnit, hidingPlace: FleetPortal): boolean;
+  /** Measures how long a path search has run in a frame. */
   clock?: Clock;
 };
 
@@ -93,7 +93,7 @@ export function createFleetJourneys({
   canMove,
   canPoint: isPointFree,
   getObstacleVersion,
-  aircraftPaths,
+  aircraftPaths = NO_AIRCRAFT_PATHS,
   isOccluded,
   clock,
 }: JourneyOptions) {
@@ -112,16 +112,8 @@ export function createFleetJourneys({
   function sendTo(unit: FleetUnit, target: GroundPose, nextState: 'inbound' | 'returning' | 'exiting'): void {
     const leavesBay = unit.state === 'standby' && distanceFromBay(unit) <= AT_BAY_M.leaving;
     const turnsBackOnWayHome = unit.state === 'returning' && nextState === 'inbound';
-    if (leavesBay) {
-      unit.history = [];
-      recordHistory(unit);
-    } else if (turnsBackOnWayHome) {
-      // The recorded path must begin at the bay, because the vehicle will drive home on it. The rest of the way home,
-      // reversed, leads from the bay to where the vehicle is now.
-      const remainingWayHome = unit.route?.slice(unit.routeIndex);
-      const pathFromBay = remainingWayHome?.reverse();
-      unit.history = pathFromBay;
-    }
+    if (leavesBay) startRecordingPath(unit);
+    else if (turnsBackOnWayHome) restorePathFromBay(unit);
     if (!isUnderWay(unit)) unit.movedAt = now();
     startState(unit, nextState, target);
   }
@@ -134,44 +126,17 @@ export function createFleetJourneys({
     unit.target = copyGroundPose(target);
   }
 
-  /**
-   * Shows the fleet's own 3D model of a vehicle again after a job. While the vehicle worked at the aircraft, another
-   * model was drawn instead, the job's model. The fleet's own one appears where that one stands.
-   */
-  function replaceJobModelByOwn(unit: FleetUnit): void {
-    const { object: ownModel, actor: jobModel } = unit;
-    jobModel.getWorldPosition(place);
-    forward.setFromMatrixColumn(jobModel.matrixWorld, 0);
-    ownModel.position.copy(ownModel.parent!.worldToLocal(place)).setY(0);
-    ownModel.rotation.y = Math.atan2(-forward.z, forward.x);
-    copyBaggageTrainState(jobModel, ownModel);
-    ownModel.visible = true;
-    unit.actor = ownModel;
-  }
-
-  /** Sends a vehicle back to its bay, on its recorded path if possible. */
+  /** Sends a vehicle back to its bay, on its recorded path if possible. Otherwise the vehicle searches for a path. */
   function returnHome(unit: FleetUnit): void {
-    const { object: ownModel, actor: drawnModel } = unit;
-    if (drawnModel !== ownModel) replaceJobModelByOwn(unit);
+    const isJobModelDrawn = unit.actor !== unit.object;
+    if (isJobModelDrawn) showFleetModelInsteadOfJobModel(unit);
     detachJobModel(unit);
-    const recordedWayHome = takeRecordedWayHome(unit);
+    const recordedWayHome = takeRecordedWayHome(unit); // before `sendTo` changes the vehicle's state and target
     sendTo(unit, unit.home, 'returning');
-    const isRetracing = recordedWayHome !== null;
+    if (!recordedWayHome) return;
     unit.route = recordedWayHome;
     unit.routeIndex = 1;
-    unit.cachedReturn = isRetracing;
-  }
-
-  /** Ends the recording of a vehicle's path, and returns the path as a route home. Null if it cannot be used. */
-  function takeRecordedWayHome(unit: FleetUnit): RoutePoint[] | null {
-    recordCurrentPose(unit);
-    const metresFromWhereWorkBegan = distance(groundPoseOf(unit.object).point, unit.target.point);
-    const hasPushedAircraft = unit.kind === 'tug' && unit.state === 'working' && metresFromWhereWorkBegan > PUSHED_M;
-    // After a pushback, the tug must take another way. Its recorded path stays near the aircraft, which cannot taxi
-    // before the tug is far enough away.
-    const route = hasPushedAircraft ? null : createReturnRoute(unit);
-    unit.history = undefined;
-    return route;
+    unit.cachedReturn = true;
   }
 
   /** Ends a vehicle's journey in its bay ('standby') or in a hiding place ('stored'). */
@@ -184,8 +149,8 @@ export function createFleetJourneys({
     unit.history = undefined;
   }
 
-  /** Moves a vehicle to its bay at once. In the state 'unplaced', it is not drawn until the bay is free. */
-  function resetToUnplaced(unit: FleetUnit): void {
+  /** Moves a vehicle to its bay at once. It is not drawn until the bay is free. */
+  function resetToBay(unit: FleetUnit): void {
     unit.actor = unit.object;
     detachJobModel(unit);
     applyGroundPose(unit.object, unit.home);
@@ -197,68 +162,126 @@ export function createFleetJourneys({
     unit.portal = undefined;
   }
 
+  /**
+   * Shows the fleet's own 3D model of a vehicle again after a job. During the work, the job's model was drawn instead.
+   * The fleet's model is placed where the job's model stands.
+   */
+  function showFleetModelInsteadOfJobModel(unit: FleetUnit): void {
+    const { object: fleetModel, actor: jobModel } = unit;
+    jobModel.getWorldPosition(place);
+    forward.setFromMatrixColumn(jobModel.matrixWorld, 0);
+    fleetModel.position.copy(fleetModel.parent!.worldToLocal(place)).setY(0);
+    fleetModel.rotation.y = Math.atan2(-forward.z, forward.x);
+    copyBaggageTrainState(jobModel, fleetModel);
+    fleetModel.visible = true;
+    unit.actor = fleetModel;
+  }
+
+  // ── The recorded path, on which a vehicle drives home ──
+
+  function startRecordingPath(unit: FleetUnit): void {
+    unit.history = [];
+    recordCurrentPose(unit);
+  }
+
+  /**
+   * Gives a vehicle that turns back on its way home a recorded path again. It must begin at the bay: the rest of the way
+   * home, reversed, leads from the bay to where the vehicle is now.
+   */
+  function restorePathFromBay(unit: FleetUnit): void {
+    const remainingWayHome = unit.route?.slice(unit.routeIndex);
+    unit.history = remainingWayHome?.reverse();
+  }
+
+  /** Ends the recording of a vehicle's path, and returns the path as a route home. Null if it cannot be used. */
+  function takeRecordedWayHome(unit: FleetUnit): RoutePoint[] | null {
+    recordCurrentPose(unit);
+    // After a pushback, the tug must take another way. Its recorded path stays near the aircraft, which cannot taxi
+    // before the tug is far enough away.
+    const route = hasPushedAircraft(unit) ? null : createReturnRoute(unit);
+    unit.history = undefined;
+    return route;
+  }
+
+  function hasPushedAircraft({ kind, state, object, target }: FleetUnit): boolean {
+    const metresFromWhereWorkBegan = distance(groundPoseOf(object).point, target.point);
+    return kind === 'tug' && state === 'working' && metresFromWhereWorkBegan > PUSHED_M;
+  }
+
   // ── Routes ──
 
   /**
-   * Decides how a vehicle continues: on its route, on a new one, or out of the way of an aircraft or vehicle. Called in
-   * every frame while the vehicle is under way.
+   * Gives a vehicle another route if it cannot continue on its present one, or lets it wait. Called in every frame while
+   * the vehicle is under way.
    */
   function updateRoute(unit: FleetUnit): void {
-    const findsNoPathToHidingPlace =
-      unit.state === 'exiting' && !unit.route && now() - unit.stateAt > HIDING_S.maxWithoutRoute;
-    if (findsNoPathToHidingPlace) {
+    if (findsNoPathToHidingPlace(unit)) {
       giveUpHidingPlaces(unit);
       return;
     }
-    if (unit.isLeavingAircraftPath) {
-      const keepsWayOut = !giveUpWayOutIfBad(unit);
-      if (keepsWayOut) return;
-    }
-    if (mustStop(unit)) {
+    if (unit.isLeavingAircraftPath) giveUpUselessWayOut(unit);
+    if (unit.isLeavingAircraftPath) return;
+
+    if (cannotDriveOn(unit)) {
       const isStillBraking = unit.route !== null && unit.speed > 0;
       if (isStillBraking) return;
-      const isGettingOut = crossings.standsInAircraftPath(unit) && getOutOfAircraftPath(unit);
-      if (isGettingOut) return;
+      if (crossings.standsInAircraftPath(unit) && tryLeavingAircraftPath(unit)) return;
     }
-    const mustStillWaitAside = meetings.waitAsideOrResume(unit);
-    if (!mustStillWaitAside) findOrReplaceRoute(unit);
+    if (!unit.route && unit.givingWay) resumeWhenOthersHavePassed(unit, unit.givingWay);
+    else if (!unit.route) findRoute(unit);
+    else if (isBlockedTooLong(unit)) handleBlockedRoute(unit, unit.route);
   }
 
-  /** Whether a vehicle cannot drive on now: it has no route, an obstacle is in its way, or an aircraft is coming. */
-  const mustStop = (unit: FleetUnit): boolean =>
+  function resumeWhenOthersHavePassed(unit: FleetUnit, givingWay: GivingWay): void {
+    if (!meetings.mustStillWait(unit, givingWay)) resumeInterruptedRoute(unit, givingWay);
+  }
+
+  const findsNoPathToHidingPlace = ({ state, route, stateAt: setOutAt }: FleetUnit): boolean =>
+    state === 'exiting' && !route && now() - setOutAt > HIDING_S.maxWithoutRoute;
+
+  /** Whether a vehicle has no route, an obstacle is in its way, or an aircraft is coming. */
+  const cannotDriveOn = (unit: FleetUnit): boolean =>
     !unit.route || unit.blocked > STUCK_S.inTheWay || crossings.mustStopForAircraft(unit, unit.route);
 
   /**
    * Ends a vehicle's drive out of an aircraft's path if the new route is blocked, or if the aircraft will also roll
-   * over the end of that route. Returns false if neither is the case.
+   * over the end of that route.
    */
-  function giveUpWayOutIfBad(unit: FleetUnit): boolean {
-    const isAircraftComingToEndOfRoute = crossings.isAircraftSureToReachEndOfRoute(unit);
+  function giveUpUselessWayOut(unit: FleetUnit): void {
+    const isAircraftComingToEndOfRoute = crossings.isEndOfRouteOnReportedAircraftPath(unit);
     const isBlocked = unit.blocked >= STUCK_S.onRoute;
-    if (!isAircraftComingToEndOfRoute && !isBlocked) return false;
+    if (!isAircraftComingToEndOfRoute && !isBlocked) return;
     if (isAircraftComingToEndOfRoute) unit.nextWayOutSearchAt = now(); // there is no time to wait
     unit.route = null;
     unit.isLeavingAircraftPath = undefined;
     unit.blocked = 0;
+  }
+
+  /**
+   * Makes a vehicle that stands in the path of an aircraft drive back, or search for another way out. Returns false if
+   * it can do neither.
+   */
+  function tryLeavingAircraftPath(unit: FleetUnit): boolean {
+    const canReverseInTime = crossings.canReverseOutOfAircraftPath(unit);
+    if (canReverseInTime && meetings.tryDrivingBackFor('aircraft', unit)) return true;
+    if (crossings.maySearchWayOutOfAircraftPath(unit)) {
+      searchWayOutOfAircraftPath(unit);
+      return true;
+    }
+    // There is no quick way out. Any movement is better than standing still in front of the aircraft.
+    if (!unit.givingWay) return meetings.tryDrivingBackFor('aircraft', unit);
+    driveForwardsAgain(unit, unit.givingWay);
     return true;
   }
 
-  /** Makes a vehicle leave the path of an aircraft, backwards if that is quick enough. Returns false if it cannot. */
-  function getOutOfAircraftPath(unit: FleetUnit): boolean {
-    const canReverseInTime = crossings.canReverseOutOfAircraftPath(unit);
-    if (canReverseInTime && meetings.reverseOrResumeRoute(unit)) return true;
-    const isSearchingOtherWay = searchWayOutOfAircraftPath(unit);
-    if (isSearchingOtherWay) return true;
-    // Reversing will probably take too long, but is better than standing still in front of the aircraft.
-    const reversesTooLate = meetings.reverseOrResumeRoute(unit);
-    return reversesTooLate;
+  /** Lets a vehicle that has driven back, or is still doing so, continue on the route that it interrupted. */
+  function driveForwardsAgain(unit: FleetUnit, givingWay: GivingWay): void {
+    if (unit.route) stopDrivingBack(unit, unit.route, givingWay);
+    resumeInterruptedRoute(unit, givingWay);
   }
 
-  /** Gives a vehicle a route if it has none, and replaces a route that has been blocked for too long. */
-  function findOrReplaceRoute(unit: FleetUnit): void {
-    if (!unit.route) findRoute(unit);
-    const maxBlockedS = unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute;
-    if (unit.route && unit.blocked >= maxBlockedS) handleBlockedRoute(unit, unit.route);
+  function isBlockedTooLong({ blocked: blockedS, cachedReturn: isRetracing }: FleetUnit): boolean {
+    return blockedS >= (isRetracing ? STUCK_S.retracing : STUCK_S.onRoute);
   }
 
   /** Lets a vehicle continue on its saved route, or search for a path to its target. */
@@ -269,23 +292,20 @@ export function createFleetJourneys({
     if (unit.search?.status === 'blocked') handleFailedSearch(unit);
   }
 
-  /** Takes a vehicle's route away if it has been blocked for too long, unless the vehicle is letting others pass. */
+  /** Called when a vehicle has been blocked for too long. It lets others pass, or gives up its route. */
   function handleBlockedRoute(unit: FleetUnit, route: RoutePoint[]): void {
-    const isLettingOthersPass = letOthersPass(unit, route);
-    if (!isLettingOthersPass) giveUpBlockedRoute(unit, route);
-  }
-
-  /** Lets a blocked vehicle wait or drive back for an aircraft or another vehicle. Returns false if there is none. */
-  function letOthersPass(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
     const isAircraftComing = isInAircraftPath(route[unit.routeIndex], unit);
     if (isAircraftComing) {
-      restartBlockedTime(unit);
-      return true;
+      keepWaitingOnRoute(unit);
+      return;
     }
-    const waitsAsideNow = meetings.stopDrivingBack(unit); // blocked on its way back, so it waits where it is
-    if (waitsAsideNow) return true;
+    if (unit.givingWay) {
+      stopDrivingBack(unit, route, unit.givingWay);
+      return;
+    }
     const isRetracing = unit.cachedReturn === true;
-    return isRetracing && meetings.letStoppedVehiclePass(unit);
+    const isDeadlockResolved = isRetracing && meetings.resolveDeadlock(unit);
+    if (!isDeadlockResolved) giveUpBlockedRoute(unit, route);
   }
 
   /** Takes a vehicle's route away. The vehicle searches for another one soon, even if no obstacle has moved. */
@@ -296,7 +316,7 @@ export function createFleetJourneys({
     unit.route = null;
     unit.search = null;
     unit.cachedReturn = undefined;
-    unit.goalVersion = undefined;
+    unit.goalVersion = undefined; // otherwise the next search would wait until an obstacle has moved
     unit.blocked = 0;
     unit.retryAt = now() + RETRY_S.stuck;
   }
@@ -335,18 +355,18 @@ export function createFleetJourneys({
 
   // ── Searches ──
 
-  /** Returns `isPointFree` with the vehicle filled in, as path searches need it. Undefined if there is no such test. */
+  /** Returns `isPointFree` bound to this vehicle, for path searches. Undefined if there is no `isPointFree`. */
   function createPointTest(unit: FleetUnit): ((point: PlanPoint) => boolean) | undefined {
     return isPointFree && ((point) => isPointFree(point, unit));
   }
 
   /** Creates the test that a path search applies to each pose. */
-  function createSearchTest(unit: FleetUnit): MoveTest {
+  function createPoseTest(unit: FleetUnit): MoveTest {
     const isClearOfBays = createBayTest(unit);
     const isReachedBeforeAircraft = createAircraftPathTest(unit);
-    const isFree: MoveTest = (point, yaw) =>
+    const isPoseFree: MoveTest = (point, yaw) =>
       isClearOfBays(point, yaw) && isReachedBeforeAircraft(point, yaw) && canMove(point, yaw, unit, MARGIN.wide);
-    return ignoreCartsWhileTrainIsBent(unit.object, createPointTest(unit), isFree);
+    return allowForBentTrain(unit.object, createPointTest(unit), isPoseFree);
   }
 
   /** Rejects poses in the bays of other vehicles, because these may come home meanwhile. */
@@ -366,32 +386,29 @@ export function createFleetJourneys({
   }
 
   /**
-   * Creates a test for a vehicle that stands in the path of an aircraft. It rejects the poses that the aircraft reaches
-   * before the vehicle.
+   * Creates a test that rejects the poses which an aircraft reaches before the vehicle. It is only needed for a vehicle
+   * that stands in the aircraft's path. Others can stop before the path when they get there.
    */
   function createAircraftPathTest(unit: FleetUnit): MoveTest {
     const start = groundPoseOf(unit.object);
-    const canStopBeforePaths = !isInAircraftPath(start, unit); // so its route may lead through the paths of aircraft
-    const isTooLateToAvoidAircraft = isInAircraftPath(start, unit, START_DELAY_S);
-    if (canStopBeforePaths || isTooLateToAvoidAircraft) return allowAllPoses;
+    const isInPathNow = isInAircraftPath(start, unit);
+    const canStillEscape = !isInAircraftPath(start, unit, START_DELAY_S);
+    if (!isInPathNow || !canStillEscape) return allowAllPoses;
     return (point, yaw) => {
       const arrivesAfterS = distance(start.point, point) / DRIVE.speedMps + START_DELAY_S;
       return !isInAircraftPath({ point, yaw }, unit, arrivesAfterS);
     };
   }
 
-  /**
-   * Begins a search for the shortest path out of an aircraft's path. Returns false if the vehicle may not search now.
-   */
-  function searchWayOutOfAircraftPath(unit: FleetUnit): boolean {
-    if (!aircraftPaths || !crossings.maySearchWayOutOfAircraftPath(unit)) return false;
+  /** Begins a search for the shortest path out of an aircraft's path. */
+  function searchWayOutOfAircraftPath(unit: FleetUnit): void {
     unit.search = createWayOutSearch({
       aircraftPaths,
       object: unit.object,
       kind: unit.kind,
       ownAircraft: unit.reference,
       speedMps: DRIVE.speedMps,
-      canMove: createSearchTest(unit),
+      canMove: createPoseTest(unit),
       mayStillBeInPathWhenAircraftArrives: true,
       clock,
     });
@@ -403,23 +420,22 @@ export function createFleetJourneys({
     unit.speed = 0;
     unit.isLeavingAircraftPath = true;
     unit.nextWayOutSearchAt = now() + RETRY_S.wayOut;
-    return true;
   }
 
   /** Begins a search for a path to the vehicle's target, unless the search would only fail again. */
   function startSearchIfWorthwhile(unit: FleetUnit): void {
     const start = groundPoseOf(unit.object);
     const obstacleVersion = getObstacleVersion(start.point) + getObstacleVersion(unit.target.point);
-    const { goalVersion: obstacleVersionAtLastFailure } = unit;
-    const haveObstaclesMoved = obstacleVersion !== obstacleVersionAtLastFailure;
-    if (!haveObstaclesMoved && now() < unit.retryAt + RETRY_S.evenIfUnchanged) return;
+    const haveObstaclesMoved = obstacleVersion !== unit.goalVersion; // the version at the last failure
+    const wouldFailAgain = !haveObstaclesMoved && now() < unit.retryAt + RETRY_S.evenIfUnchanged;
+    if (wouldFailAgain) return;
     unit.searchVersion = obstacleVersion;
     unit.searchStarted = now();
     unit.search = createFleetRouteSearch({
       ...start,
       target: unit.target,
       kind: unit.kind,
-      canMove: createSearchTest(unit),
+      canMove: createPoseTest(unit),
       canPoint: createPointTest(unit),
       clock,
     });
@@ -432,10 +448,9 @@ export function createFleetJourneys({
       return;
     }
     unit.failures = (unit.failures ?? 0) + 1;
-    // If an obstacle has moved since the failed search began, the next search starts after RETRY_S.blocked. If not,
+    // The next search starts after RETRY_S.blocked if an obstacle has moved since the failed search began. Otherwise
     // `startSearchIfWorthwhile` waits for RETRY_S.evenIfUnchanged in addition.
-    const { searchVersion: obstacleVersionAtSearchStart } = unit;
-    unit.goalVersion = obstacleVersionAtSearchStart;
+    unit.goalVersion = unit.searchVersion;
     unit.retryAt = now() + RETRY_S.blocked;
   }
 
@@ -495,6 +510,7 @@ export function createFleetJourneys({
     return canMove(point, yaw, unit, MARGIN.usual);
   }
 
+  /** Drives a vehicle along its route for one short step. */
   function drive(unit: FleetUnit, dt: number): void {
     const { route } = unit;
     if (!route || !isUnderWay(unit) || meetings.mustLetOthersDriveAround(unit)) return;
@@ -503,24 +519,26 @@ export function createFleetJourneys({
       stopAtEndOfRoute(unit);
       return;
     }
-    if (!crossings.mustStopForAircraft(unit, route)) {
-      const maxMps = isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
-      driveUnit(unit, route, dt, canMove, maxMps);
-    } else if (unit.speed > 0) driveUnit(unit, route, dt, canMove, 0); // the vehicle brakes
+    const maxMps = maxSpeedOnRoute(unit, route);
+    const standsStill = maxMps === 0 && unit.speed === 0;
+    if (standsStill) return;
+    driveUnit(unit, route, dt, canMove, maxMps);
     if (unit.speed > 0) unit.movedAt = now();
+  }
+
+  function maxSpeedOnRoute(unit: FleetUnit, route: readonly RoutePoint[]): number {
+    if (crossings.mustStopForAircraft(unit, route)) return 0;
+    return isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
   }
 
   /** Ends the journey, unless the vehicle has only driven out of the way of an aircraft or another vehicle. */
   function stopAtEndOfRoute(unit: FleetUnit): void {
     unit.route = null;
     unit.speed = 0;
-    const mustWaitAside = unit.givingWay !== undefined;
-    if (mustWaitAside) return;
-    if (unit.isLeavingAircraftPath) {
-      unit.isLeavingAircraftPath = undefined;
-      return;
-    }
-    if (unit.state === 'returning') endJourney(unit, 'standby');
+    if (unit.givingWay) return; // the vehicle waits here until the others have passed
+    if (unit.isLeavingAircraftPath)
+      unit.isLeavingAircraftPath = undefined; // next, it searches for a path to its target
+    else if (unit.state === 'returning') endJourney(unit, 'standby');
     else if (unit.state === 'inbound') unit.state = 'arrived';
     else if (unit.state === 'exiting') waitAtHidingPlace(unit);
   }
@@ -531,7 +549,7 @@ export function createFleetJourneys({
   function waitAtHidingPlace(unit: FleetUnit): void {
     unit.state = 'at-portal';
     unit.portalAt = now();
-    unit.visibilityAt = undefined;
+    unit.visibilityAt = undefined; // the first check is due at once
     unit.hiddenSince = undefined;
   }
 
@@ -543,27 +561,24 @@ export function createFleetJourneys({
     else returnHome(unit);
   }
 
-  /**
-   * Removes a vehicle that is not needed from its bay: sends it to a hiding place under a boarding bridge, where it can
-   * disappear. Only vehicles that have already served an aircraft may leave, and only while another one of their kind
-   * waits in the same zone.
-   */
+  /** Sends a spare vehicle from its bay to a hiding place under a boarding bridge, where it can disappear. */
   function sendToHidingPlaceIfSpare(unit: FleetUnit): void {
-    const { kind, used: servedAircraftCount, portalRetryAt: nextAttemptAt = 0 } = unit;
-    const mayHide = kind !== 'patrol' && servedAircraftCount > 0 && now() >= nextAttemptAt;
-    if (hidingPlaces.length === 0 || !mayHide || !hasSubstitute(unit)) return;
+    const isAttemptDue = now() >= (unit.portalRetryAt ?? 0);
+    if (hidingPlaces.length === 0 || !isAttemptDue || !isSpare(unit)) return;
     const hidingPlace = findFreeHidingPlace(unit);
     unit.portal = hidingPlace;
     if (hidingPlace) sendTo(unit, hidingPlace, 'exiting');
     else unit.portalRetryAt = now() + RETRY_S.hidingPlace;
   }
 
-  /** Whether another vehicle of the same kind is waiting in the same zone. */
-  const hasSubstitute = (unit: FleetUnit): boolean =>
-    units.some(
-      (other) =>
-        other !== unit && other.state === 'standby' && other.kind === unit.kind && other.home.zone === unit.home.zone,
+  /** Whether a vehicle has already served an aircraft, and another one of its kind waits in the same zone. */
+  function isSpare(unit: FleetUnit): boolean {
+    const { kind, used: servedAircraftCount, home } = unit;
+    if (kind === 'patrol' || servedAircraftCount === 0) return false;
+    return units.some(
+      (other) => other !== unit && other.state === 'standby' && other.kind === kind && other.home.zone === home.zone,
     );
+  }
 
   /** Returns the free hiding place that is nearest to a vehicle's bay. */
   const findFreeHidingPlace = (unit: FleetUnit): FleetPortal | undefined =>
@@ -578,7 +593,8 @@ export function createFleetJourneys({
    */
   function storeOnceHidden(unit: FleetUnit): void {
     const { visibilityAt: nextCheckAt = 0, portalAt: arrivedAt, portal: hidingPlace } = unit;
-    if (now() < nextCheckAt) return;
+    const isCheckDue = now() >= nextCheckAt;
+    if (!isCheckDue) return;
     unit.visibilityAt = now() + HIDING_S.checkEvery;
     if (isOccluded(unit, hidingPlace!)) {
       unit.hiddenSince ??= now();
@@ -592,7 +608,7 @@ export function createFleetJourneys({
   return {
     sendTo,
     returnHome,
-    resetToUnplaced,
+    resetToBay,
     updateRoute,
     advanceSearch,
     drive,

@@ -151,7 +151,7 @@ export function createWithdrawalManager(
       kind,
       extent: person ? USUAL_EXTENT_M.person : (EXTENT_M[kind] ?? USUAL_EXTENT_M.vehicle),
       target: offsetPose({ point: pose.point, yaw: yawTowards(aircraftCenter, pose.point) }, WALK_AWAY_M).point,
-      direction: options.exitDirection ?? chooseGearAwayFromAircraft(pose, aircraftCenter, reference, profile),
+      direction: options.exitDirection ?? chooseDirectionAwayFromAircraft(pose, aircraftCenter, reference, profile),
       yaw: pose.yaw,
       speed: knownRoute ? (options.speedMps ?? 0) : 0,
       travel: 0,
@@ -210,7 +210,9 @@ export function createWithdrawalManager(
       mover.failedVersion = undefined;
     } else {
       mover.failedVersion = mover.searchVersion;
-      mover.retryAt = mover.travel + RETRY_S;
+      const elapsedS = mover.travel;
+      mover.retryAt = elapsedS + RETRY_S;
+      // A bent baggage train may find a path when it is straight again.
       mover.isReversing = canStraightenTrainByReversing(mover);
     }
   }
@@ -244,19 +246,17 @@ export function createWithdrawalManager(
     },
     update(dt, options) {
       if (records.size === 0) return 0;
-      const budget = Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS);
-      let spent = 0;
-      for (let frame = framesIn(dt); frame > 0; frame--) spent = Math.max(spent, advanceSearch(budget));
+      const allowedIterations = advanceSearches(dt, advanceSearch, options?.routingBudget);
       const seconds = clampTimeStep(dt, 1);
-      const steps = stepCountIn(seconds);
-      for (let step = 0; step < steps; step++) {
-        for (const mover of records) advance(mover, seconds / steps);
+      const stepCount = stepCountIn(seconds);
+      for (let step = 0; step < stepCount; step++) {
+        for (const mover of records) advance(mover, seconds / stepCount);
       }
       flashServiceBeacons(root, options?.time ?? Date.now() / 1000, options);
       for (const { object } of records) {
         object.visible = !camera || camera.position.distanceTo(object.position) < SERVICES_SEEN_M;
       }
-      return spent;
+      return allowedIterations;
     },
     finishAll,
     dispose() {
@@ -266,8 +266,24 @@ export function createWithdrawalManager(
   };
 }
 
+/**
+ * Calls `advanceSearch` once in a normal frame. After a slow one, calls it as often as normal frames would have fitted
+ * into the `dt` seconds. Returns the maximum number of iterations that a call has allowed.
+ */
+export function advanceSearches(
+  dt: number,
+  advanceSearch: (maxIterations: number) => number,
+  maxIterations = FRAME_ITERATIONS,
+): number {
+  let allowedIterations = 0;
+  for (let call = framesIn(dt); call > 0; call--) {
+    allowedIterations = Math.max(allowedIterations, advanceSearch(Math.min(FRAME_ITERATIONS, maxIterations)));
+  }
+  return allowedIterations;
+}
+
 /** Returns the direction in which a vehicle gets farther away from its aircraft: 1 forwards, −1 in reverse. */
-function chooseGearAwayFromAircraft(
+function chooseDirectionAwayFromAircraft(
   pose: GroundPose,
   aircraftCenter: PlanPoint,
   aircraft: AircraftReference,
