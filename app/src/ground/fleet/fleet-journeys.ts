@@ -52,15 +52,30 @@ export type JourneyOptions = {
   clock?: Clock;
 };
 
+/** Maximum distances from its bay at which a vehicle counts as leaving from there, and as standing there. */
 const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
 const SAME_PLACE_M = 1;
+/** Free space that path searches leave around the bays of other vehicles. */
 const BAY_ROOM_M = 0.8;
+/** A tug that has moved farther than this during its work has pushed an aircraft back. */
 const PUSHED_M = 20;
 const START_DELAY_S = 2; // estimated time until a vehicle has found its path and is up to speed
-const STUCK_S = { inTheWay: 0.3, onRoute: 1, retracing: 10 };
-const RETRY_S = { stuck: 0.5, blocked: 5, evenIfUnchanged: 15, wayOut: 5, hidingPlace: 30 };
-const LOOK_AHEAD = { m: 8, everyS: 0.5, speedMps: 1 };
-const HIDING_S = { maxWithoutRoute: 30, checkEvery: 0.2, storeAfter: 0.15, giveUpAfter: 2 };
+/**
+ * How long a vehicle is blocked before it gets out of the path of an aircraft, and before it gives up its route. While
+ * it retraces its recorded path, it waits longer.
+ */
+const STUCK_S = { inAircraftPath: 0.3, onRoute: 1, retracing: 10 };
+/**
+ * Waiting times until the next attempt: to find a path after the vehicle got stuck or a search failed (longer if no
+ * obstacle has moved), to get out of an aircraft's path, and to find a free hiding place.
+ */
+const RETRY_S = { stuck: 0.5, searchFailed: 5, evenIfUnchanged: 15, wayOut: 5, hidingPlace: 30 };
+const LOOK_AHEAD = { distanceM: 8, everyS: 0.5, speedIfBlockedMps: 1 };
+/**
+ * A vehicle gives up a hiding place if it has no route there after `maxWithoutRoute`, or is still seen after
+ * `maxInSight`. It is stored when it has been hidden for `storeAfter`.
+ */
+const HIDING_S = { maxWithoutRoute: 30, checkEvery: 0.2, storeAfter: 0.15, maxInSight: 2 };
 
 /** Fields of a vehicle that are reset at the beginning of a journey. */
 const BEFORE_JOURNEY = {
@@ -219,9 +234,11 @@ export function createFleetJourneys({
       giveUpHidingPlaces(unit);
       return;
     }
-    if (unit.isLeavingAircraftPath) giveUpUselessWayOut(unit);
-    if (unit.isLeavingAircraftPath) return;
-
+    if (unit.isLeavingAircraftPath) {
+      giveUpUselessWayOut(unit);
+      const isWayOutGood = unit.isLeavingAircraftPath;
+      if (isWayOutGood) return;
+    }
     if (cannotDriveOn(unit)) {
       const isStillBraking = unit.route !== null && unit.speed > 0;
       if (isStillBraking) return;
@@ -241,7 +258,7 @@ export function createFleetJourneys({
 
   /** Whether a vehicle has no route, an obstacle is in its way, or an aircraft is coming. */
   const cannotDriveOn = (unit: FleetUnit): boolean =>
-    !unit.route || unit.blocked > STUCK_S.inTheWay || crossings.mustStopForAircraft(unit, unit.route);
+    !unit.route || unit.blocked > STUCK_S.inAircraftPath || crossings.mustStopForAircraft(unit, unit.route);
 
   /**
    * Ends a vehicle's drive out of an aircraft's path if the new route is blocked, or if the aircraft will also roll
@@ -369,14 +386,15 @@ export function createFleetJourneys({
     return allowForBentTrain(unit.object, createPointTest(unit), isPoseFree);
   }
 
-  /** Rejects poses in the bays of other vehicles, because these may come home meanwhile. */
+  /** Creates a test that rejects poses in the bays of other vehicles, because those vehicles may come home meanwhile. */
   function createBayTest(unit: FleetUnit): MoveTest {
     const { point: start, yaw: startYaw } = groundPoseOf(unit.object);
     const ownFootprint = serviceFootprint(start, startYaw, unit.kind);
-    const baysToAvoid = units
+    const baysOfOthers = units
       .filter((other) => other !== unit)
-      .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind))
-      .filter((bay) => !orientedBoxesOverlap(bay, ownFootprint));
+      .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind));
+    // The vehicle could never leave a bay in which it already stands.
+    const baysToAvoid = baysOfOthers.filter((bay) => !orientedBoxesOverlap(bay, ownFootprint));
     const footprint = createOrientedBox();
     return (point, yaw) => {
       serviceFootprint(point, yaw, unit.kind, BAY_ROOM_M, footprint);
@@ -448,10 +466,10 @@ export function createFleetJourneys({
       return;
     }
     unit.failures = (unit.failures ?? 0) + 1;
-    // The next search starts after RETRY_S.blocked if an obstacle has moved since the failed search began. Otherwise
+    // The next search starts after RETRY_S.searchFailed if an obstacle has moved since the failed search began. Otherwise
     // `startSearchIfWorthwhile` waits for RETRY_S.evenIfUnchanged in addition.
     unit.goalVersion = unit.searchVersion;
-    unit.retryAt = now() + RETRY_S.blocked;
+    unit.retryAt = now() + RETRY_S.searchFailed;
   }
 
   /**
@@ -487,18 +505,19 @@ export function createFleetJourneys({
    * person without stopping again and again.
    */
   function isWayAheadBlocked(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
-    if (now() >= (unit.checksAheadAt ?? 0)) {
+    const isCheckDue = now() >= (unit.checksAheadAt ?? 0);
+    if (isCheckDue) {
       unit.checksAheadAt = now() + LOOK_AHEAD.everyS;
       unit.isWayAheadBlocked = !isFreeAt(poseAhead(unit, route), unit);
     }
     return unit.isWayAheadBlocked === true;
   }
 
-  /** Returns the next point of the route that is at least LOOK_AHEAD.m away, or the end of the route. */
+  /** Returns the next point of the route that is at least LOOK_AHEAD.distanceM away, or the end of the route. */
   function poseAhead({ object, routeIndex }: FleetUnit, route: readonly RoutePoint[]): GroundPose {
     const { point: from } = groundPoseOf(object);
     for (let index = routeIndex; index < route.length; index++) {
-      if (distance(from, route[index].point) >= LOOK_AHEAD.m) return route[index];
+      if (distance(from, route[index].point) >= LOOK_AHEAD.distanceM) return route[index];
     }
     return route[route.length - 1];
   }
@@ -528,7 +547,7 @@ export function createFleetJourneys({
 
   function maxSpeedOnRoute(unit: FleetUnit, route: readonly RoutePoint[]): number {
     if (crossings.mustStopForAircraft(unit, route)) return 0;
-    return isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
+    return isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedIfBlockedMps : DRIVE.speedMps;
   }
 
   /** Ends the journey, unless the vehicle has only driven out of the way of an aircraft or another vehicle. */
@@ -536,9 +555,11 @@ export function createFleetJourneys({
     unit.route = null;
     unit.speed = 0;
     if (unit.givingWay) return; // the vehicle waits here until the others have passed
-    if (unit.isLeavingAircraftPath)
-      unit.isLeavingAircraftPath = undefined; // next, it searches for a path to its target
-    else if (unit.state === 'returning') endJourney(unit, 'standby');
+    if (unit.isLeavingAircraftPath) {
+      unit.isLeavingAircraftPath = undefined; // the vehicle now searches for a path to its target again
+      return;
+    }
+    if (unit.state === 'returning') endJourney(unit, 'standby');
     else if (unit.state === 'inbound') unit.state = 'arrived';
     else if (unit.state === 'exiting') waitAtHidingPlace(unit);
   }
@@ -601,7 +622,7 @@ export function createFleetJourneys({
       if (now() - unit.hiddenSince >= HIDING_S.storeAfter) endJourney(unit, 'stored');
     } else {
       unit.hiddenSince = undefined;
-      if (now() - arrivedAt! > HIDING_S.giveUpAfter) giveUpHidingPlaces(unit);
+      if (now() - arrivedAt! > HIDING_S.maxInSight) giveUpHidingPlaces(unit);
     }
   }
 

@@ -27,11 +27,12 @@ import {
   groundPoseOf,
   lerpGroundPose,
   offsetPose,
+  setGroundPose,
   WALK,
   yawTowards,
 } from '../vehicles/motion';
 import { isOnReportedAircraftPath, NO_AIRCRAFT_PATHS } from './crossings';
-import { allowForBentTrain, MARGIN } from './fleet-unit';
+import { allowForBentTrain, changeSpeedTowards, MARGIN } from './fleet-unit';
 import { canStraightenTrainByReversing, createPathHandling, type LeavingState, recordDrivenPath } from './ways-out';
 
 /** A vehicle or person that is leaving an aircraft. All times are in seconds since it began to leave. */
@@ -110,15 +111,24 @@ export type WithdrawalRules = {
   clock: Clock | undefined;
 };
 
+/** Distance from its aircraft at which a vehicle or person may fade. */
 export const CLEAR_M = 100;
+/** Time from a failed search to the next one, and the additional time if nothing nearby has moved meanwhile. */
 export const RETRY_S = 5;
 const EVEN_IF_UNCHANGED_S = 60;
+/** A vehicle or person that has been blocked for this long searches for another path. */
 const STUCK_S = 0.4;
 const DRIVE = { speedMps: 1.8, accelerationMps2: 1.2, brakingMps2: 2.4 };
+/**
+ * A person has passed a point of the route at a distance of `passedM`, and has arrived at the target at `arrivedM`. A
+ * person only walks when the target is at most `facesRad` to the side.
+ */
 const ON_FOOT = { passedM: 0.08, arrivedM: 0.01, facesRad: 0.025 };
 /** Crew members that move less than this in a step count as standing. */
 const MOVED_M = 1e-5;
 
+/** Where a vehicle or person is, as seen from the path of an aircraft. 'entered' is the first step inside. */
+type PathLocation = 'outside' | 'entered' | 'inside';
 /** Result of moving a vehicle. With 'aircraft-comes', the vehicle has stopped before the path of an aircraft. */
 type MoveResult = 'moved' | 'blocked' | 'aircraft-comes';
 
@@ -164,11 +174,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   const metresToEdgeOfAircraftPath = (point: PlanPoint, mover: WithdrawalRecord): number =>
     aircraftPaths.distanceOutOfPath(point, mover.kind, aircraftToIgnore(mover));
 
-  /**
-   * Updates the fields `isInAircraftPath` and `isLeavingAircraftPath`. Returns 'entered' if the vehicle or person was
-   * outside the paths of all aircraft at the last call, and is now inside one.
-   */
-  function updateAircraftPathState(mover: WithdrawalRecord): 'outside' | 'entered' | 'inside' {
+  /** Updates the fields `isInAircraftPath` and `isLeavingAircraftPath`. */
+  function updateAircraftPathState(mover: WithdrawalRecord): PathLocation {
     const wasInPath = mover.isInAircraftPath;
     mover.isInAircraftPath = isInAircraftPath(groundPoseOf(mover.object, here), mover);
     if (mover.isInAircraftPath) return wasInPath ? 'inside' : 'entered';
@@ -190,7 +197,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   function walk(person: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
     const location = updateAircraftPathState(person);
-    if (location !== 'outside' && mustEscapeNow(person, location, dt)) escapeFromAircraftPath(person);
+    if (mustEscapeNow(person, location, dt)) escapeFromAircraftPath(person);
     const goal = advanceToNextWalkingPoint(person, mayFadeOut);
     stepTowards(person, goal, dt);
     person.speed = person.motion.speed;
@@ -202,7 +209,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * Whether a person in the path of an aircraft needs another route, because the present one does not lead out of that
    * path in time. Checked when the person gets into the path, and then once a second.
    */
-  function mustEscapeNow(person: WithdrawalRecord, location: 'entered' | 'inside', dt: number): boolean {
+  function mustEscapeNow(person: WithdrawalRecord, location: PathLocation, dt: number): boolean {
+    if (location === 'outside') return false;
     const isCheckDue = location === 'entered' || (!person.search && isNewSecond(person, dt));
     if (!isCheckDue) return false;
     const isAlreadyEscaping = person.isLeavingAircraftPath;
@@ -233,14 +241,14 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const isWalking = !hasArrived && isFacingGoal;
     const speed = isWalking ? Math.min(WALK.speedMps, motion.speed + WALK.accelerationMps2 * dt) : 0;
     const stepM = Math.min(metresToGoal, speed * dt);
-    copyGroundPose(motion, next).yaw = heading;
-    offsetPose(next, stepM, 0, yaw - heading, next);
+    setPoseAfterStep(next, motion, heading, stepM, yaw);
 
-    const mustLetAircraftPass = !person.isInAircraftPath && isInAircraftPath(next, person);
-    const isBlocked = !mustLetAircraftPass && !canMove(next.point, yaw, person);
+    const wouldEnterAircraftPath = !person.isInAircraftPath && isInAircraftPath(next, person);
+    const isBlocked = !wouldEnterAircraftPath && !canMove(next.point, yaw, person);
     if (isBlocked) person.blockedTime += dt;
-    if (mustLetAircraftPass || isBlocked) {
-      motion.speed = motion.walkingSpeed = 0;
+    if (wouldEnterAircraftPath || isBlocked) {
+      motion.speed = 0;
+      motion.walkingSpeed = 0;
       return;
     }
     copyGroundPose(next, motion);
@@ -299,9 +307,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       return;
     }
     const location = updateAircraftPathState(vehicle);
-    if (location !== 'outside' && isRouteCheckDue(vehicle, location, dt) && !hasRouteClearOfAircraft(vehicle)) {
+    if (isRouteCheckDue(vehicle, location, dt) && !hasRouteClearOfAircraft(vehicle))
       searchWayOutOfAircraftPath(vehicle);
-    }
     if (mustStayInAircraftPath(vehicle)) {
       vehicle.speed = 0;
       return;
@@ -314,6 +321,12 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     else if (!mustStandStill) driveOn(vehicle, dt);
   }
 
+  function startStraighteningTrain(train: WithdrawalRecord): void {
+    train.isReversing = true;
+    train.route = null;
+    train.blockedTime = 0;
+  }
+
   /** Reverses a bent baggage train until it is straight. The train then searches for another path. */
   function straightenTrain(train: WithdrawalRecord, dt: number): void {
     if (canStraightenTrainByReversing(train)) {
@@ -324,8 +337,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     searchWayFromServedAircraft(train);
   }
 
-  /** Whether to check now that the route of a vehicle in an aircraft's path leads out of that path in time. */
-  function isRouteCheckDue(vehicle: WithdrawalRecord, location: 'entered' | 'inside', dt: number): boolean {
+  /** Whether to check now if the route of a vehicle in an aircraft's path leads out of that path in time. */
+  function isRouteCheckDue(vehicle: WithdrawalRecord, location: PathLocation, dt: number): boolean {
+    if (location === 'outside') return false;
     if (location === 'entered') return true;
     // A planned route is checked again every second, because the aircraft's predicted path changes, and the route may
     // then lead right in front of the aircraft.
@@ -358,9 +372,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   /** Accelerates or brakes a vehicle, and moves it. If the vehicle is blocked for too long, it gets another route. */
   function driveOn(vehicle: WithdrawalRecord, dt: number): void {
-    const maxMps = mustStop(vehicle, dt) ? 0 : DRIVE.speedMps;
-    const slowestMps = Math.max(0, vehicle.speed - DRIVE.brakingMps2 * dt);
-    vehicle.speed = Math.max(slowestMps, Math.min(maxMps, vehicle.speed + DRIVE.accelerationMps2 * dt));
+    const wantedMps = mustStop(vehicle, dt) ? 0 : DRIVE.speedMps;
+    vehicle.speed = changeSpeedTowards(wantedMps, vehicle.speed, dt, DRIVE);
     if (vehicle.speed === 0) return;
     const metres = vehicle.speed * dt;
     const result = vehicle.route ? moveAlongRoute(vehicle, vehicle.route, metres) : moveStraightOn(vehicle, metres);
@@ -371,19 +384,23 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     if (isReroutingEnabled && mayReplaceBlockedRoute(vehicle)) replaceBlockedRoute(vehicle);
   }
 
-  /**
-   * Whether a vehicle must stop before the path of an aircraft, or before another obstacle. It stops some metres before
-   * the aircraft's path, because the next position report may shift that path a little.
-   */
+  /** Whether a vehicle must stop before the path of an aircraft, or before another obstacle. */
   function mustStop(vehicle: WithdrawalRecord, dt: number): boolean {
-    if (isNewSecond(vehicle, dt)) {
-      const mayEnterAircraftPath = !vehicle.isInAircraftPath && vehicle.route !== null;
-      vehicle.waitsForAircraft = mayEnterAircraftPath && !hasRouteClearOfAircraft(vehicle);
-    }
+    if (isNewSecond(vehicle, dt)) vehicle.waitsForAircraft = wouldDriveIntoAircraftPath(vehicle);
     if (vehicle.isInAircraftPath) return false; // the vehicle must not stop there
     return vehicle.waitsForAircraft || mustWaitForObstacle(vehicle, dt);
   }
 
+  /**
+   * Whether the route of a vehicle leads into the path of an aircraft so late that the aircraft would hit the vehicle.
+   * Already true some metres before that path, because the next position report may shift the path a little.
+   */
+  function wouldDriveIntoAircraftPath(vehicle: WithdrawalRecord): boolean {
+    if (vehicle.isInAircraftPath || !vehicle.route) return false;
+    return !hasRouteClearOfAircraft(vehicle);
+  }
+
+  /** Moves a vehicle along its route, over several points if these are close together. */
   function moveAlongRoute(vehicle: WithdrawalRecord, route: readonly GroundPose[], metres: number): MoveResult {
     let metresToDrive = metres;
     while (metresToDrive > 0 && vehicle.routeIndex < route.length) {
@@ -403,7 +420,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     return 'moved';
   }
 
-  /** Moves a vehicle that has no route. */
+  /** Moves a vehicle without a route straight ahead, or straight back if that leads away from its aircraft. */
   function moveStraightOn(vehicle: WithdrawalRecord, metres: number): MoveResult {
     groundPoseOf(vehicle.object, here);
     offsetPose(here, vehicle.direction * metres, 0, 0, next);
@@ -431,13 +448,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   /** Searches for another path, or first straightens a baggage train that is too bent to follow the present one. */
   function replaceBlockedRoute(vehicle: WithdrawalRecord): void {
-    if (!isProbablyTooBentForRoute(vehicle)) {
-      searchWayFromServedAircraft(vehicle);
-      return;
-    }
-    vehicle.isReversing = true;
-    vehicle.route = null;
-    vehicle.blockedTime = 0;
+    if (isProbablyTooBentForRoute(vehicle)) startStraighteningTrain(vehicle);
+    else searchWayFromServedAircraft(vehicle);
   }
 
   // ── Searches of vehicles ──
@@ -520,6 +532,12 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   return { walk, drive };
+}
+
+/** Sets `into` to the pose of a person that has walked `stepM` metres in the direction `heading`, and faces `yaw`. */
+function setPoseAfterStep(into: GroundPose, from: GroundPose, heading: number, stepM: number, yaw: number): void {
+  setGroundPose(into, from.point[0], from.point[1], heading);
+  offsetPose(into, stepM, 0, yaw - heading, into);
 }
 
 const describeRoughly = (pose: GroundPose | null): string =>
