@@ -55,10 +55,14 @@ type ServiceFleetOptions = Pick<JourneyOptions, 'canMove' | 'canPoint' | 'clock'
     createModel(name: ServiceModelName): Object3D;
   };
 
+/** After so many failures on its way to a job, a vehicle gives up. The job is assigned again after `TRIES_AGAIN_S`. */
 const MAX_FAILURES = 2;
 const TRIES_AGAIN_S = 60;
+/** How long a vehicle works at an aircraft. Tugs work until the aircraft no longer requests them. */
 const WORK_S = { fuel: 180, baggage: 120 };
-const ON_TARGET = { m: 0.02, rad: 0.01 };
+/** Poses that differ less than this count as the same. */
+const SAME_POSE = { m: 0.02, rad: 0.01 };
+/** An aircraft may only move when its fuel truck and baggage train are this far away from it. */
 const CLEAR_M = 2;
 /** Minimum distance between a tug and the last aircraft that it served, before the tug may take its next job. */
 const CLEAR_OF_LAST_AIRCRAFT_M = WITHDRAWN_M + 3;
@@ -70,8 +74,8 @@ const LENDS_TUG_M = 450;
  */
 const TRAVEL_MPS = 1;
 
-const isAt = (here: GroundPose, there: GroundPose): boolean =>
-  distance(here.point, there.point) <= ON_TARGET.m && Math.abs(wrapAngle(here.yaw - there.yaw)) <= ON_TARGET.rad;
+const isSamePose = (a: GroundPose, b: GroundPose): boolean =>
+  distance(a.point, b.point) <= SAME_POSE.m && Math.abs(wrapAngle(a.yaw - b.yaw)) <= SAME_POSE.rad;
 
 const sceneOf = (part: Object3D): Object3D => (part.parent ? sceneOf(part.parent) : part);
 
@@ -145,9 +149,10 @@ export function createServiceFleet({
 
   function addJob(jobModel: Object3D, { dueInS = 0, ...request }: FleetRequest): FleetJob {
     const distanceToTarget = ({ point }: FleetBay) => distance(point, request.target.point);
-    const [nearestBay] = sites.bays
+    const baysByDistance = sites.bays
       .filter(({ kind }) => kind === request.kind)
       .sort((a, b) => distanceToTarget(a) - distanceToTarget(b));
+    const nearestBay = baysByDistance.at(0);
     const drivingS = nearestBay ? distanceToTarget(nearestBay) / TRAVEL_MPS : 0;
     const mayStartAt = now + Math.max(0, dueInS - drivingS);
     const job: FleetJob = {
@@ -193,7 +198,7 @@ export function createServiceFleet({
       return;
     }
     const hasFoundNoPath = unit.state === 'inbound' && Boolean(unit.failures);
-    const hasTargetChanged = !isAt(unit.target, job.target);
+    const hasTargetChanged = !isSamePose(unit.target, job.target);
     if (hasFoundNoPath && hasTargetChanged) journeys.sendTo(unit, job.target, 'inbound');
   }
 
@@ -211,7 +216,7 @@ export function createServiceFleet({
    */
   function startWorkOrDriveToTarget(unit: FleetUnit, { source: jobModel, target }: FleetJob): void {
     const currentPose = groundPoseOf(unit.object);
-    if (!isAt(currentPose, target)) {
+    if (!isSamePose(currentPose, target)) {
       journeys.sendTo(unit, target, 'inbound');
       return;
     }
@@ -273,10 +278,10 @@ export function createServiceFleet({
     }
   }
 
-  /** Whether a vehicle has worked long enough. Tugs work until their aircraft no longer requests them. */
+  /** Whether a fuel truck or baggage train has worked long enough. */
   function isWorkDone({ kind, state, workingAt: startedAt = now }: FleetUnit): boolean {
-    if (state !== 'working' || (kind !== 'fuel' && kind !== 'baggage')) return false;
-    return now - startedAt >= WORK_S[kind];
+    const endsByItself = kind === 'fuel' || kind === 'baggage';
+    return endsByItself && state === 'working' && now - startedAt >= WORK_S[kind];
   }
 
   /** Whether a vehicle has failed too often on its way to a job. Tugs never give up. */
@@ -307,9 +312,13 @@ export function createServiceFleet({
     return metresFromLastAircraft > CLEAR_OF_LAST_AIRCRAFT_M;
   }
 
-  const isSuitedFor = ({ kind, home }: FleetUnit, job: FleetJob): boolean =>
-    kind === job.kind &&
-    (home.zone === job.zone || (kind === 'tug' && distance(home.point, job.target.point) < LENDS_TUG_M));
+  /** Whether a vehicle is of the right kind for a job, and its bay is near enough. */
+  function isSuitedFor({ kind, home }: FleetUnit, job: FleetJob): boolean {
+    if (kind !== job.kind) return false;
+    const isFromSameZone = home.zone === job.zone;
+    const canBeLent = kind === 'tug' && distance(home.point, job.target.point) < LENDS_TUG_M;
+    return isFromSameZone || canBeLent;
+  }
 
   function nearestFreeUnit(job: FleetJob): FleetUnit | undefined {
     let nearest: FleetUnit | undefined;
@@ -329,14 +338,14 @@ export function createServiceFleet({
    * the list for the longest time.
    */
   function nextJob(): FleetJob | undefined {
-    let first: FleetJob | undefined;
+    let mostUrgent: FleetJob | undefined;
     for (const job of jobs.values()) {
       const { queuedAt: mayStartAt } = job;
       const needsVehicleNow = !job.unit && !job.completed && now >= mayStartAt;
-      const isMoreUrgent = job.priority < (first?.priority ?? Infinity);
-      if (needsVehicleNow && isMoreUrgent && nearestFreeUnit(job)) first = job;
+      const isMoreUrgent = job.priority < (mostUrgent?.priority ?? Infinity);
+      if (needsVehicleNow && isMoreUrgent && nearestFreeUnit(job)) mostUrgent = job;
     }
-    return first;
+    return mostUrgent;
   }
 
   /** Sends free vehicles to the jobs that need one now, to the most urgent job first. */
@@ -392,7 +401,9 @@ export function createServiceFleet({
 
   function showVehiclesInFreeBays(): void {
     for (const unit of units) {
-      if (unit.state !== 'unplaced' || !tests.canMove(unit.home.point, unit.home.yaw, unit, MARGIN.usual)) continue;
+      if (unit.state !== 'unplaced') continue;
+      const isBayFree = tests.canMove(unit.home.point, unit.home.yaw, unit, MARGIN.usual);
+      if (!isBayFree) continue;
       unit.state = 'standby';
       unit.object.visible = true;
     }
@@ -457,7 +468,7 @@ export function createServiceFleet({
   const jobOf = (unit: FleetUnit): FleetJob | undefined => (unit.source ? jobs.get(unit.source) : undefined);
 
   /** Moves a vehicle to its bay at once. If it had a job, another vehicle can take that job. */
-  function returnJobAndResetToBay(unit: FleetUnit): void {
+  function freeJobAndResetToBay(unit: FleetUnit): void {
     const job = jobOf(unit);
     if (job) job.unit = null;
     endFade(unit);
@@ -473,7 +484,7 @@ export function createServiceFleet({
   function fadeIfStuck(unit: FleetUnit): void {
     const fadingForS = now - unit.movedAt - GIVES_UP_S;
     if (fadingForS < 0) endFade(unit);
-    else if (fadingForS >= FADE_S) returnJobAndResetToBay(unit);
+    else if (fadingForS >= FADE_S) freeJobAndResetToBay(unit);
     else {
       unit.fade ??= createMaterialFade(unit.object);
       unit.fade.set(1 - fadingForS / FADE_S);
@@ -490,8 +501,8 @@ export function createServiceFleet({
       if (unit.state === 'working' && unit.kind !== 'tug') {
         const job = jobOf(unit);
         if (job) job.completed = true;
-        returnJobAndResetToBay(unit);
-      } else if (isUnderWay(unit) || unit.state === 'at-portal') returnJobAndResetToBay(unit);
+        freeJobAndResetToBay(unit);
+      } else if (isUnderWay(unit) || unit.state === 'at-portal') freeJobAndResetToBay(unit);
     }
   }
 
