@@ -285,7 +285,14 @@ export function createFleetJourneys({
       searchWayOutOfAircraftPath(unit);
       return true;
     }
-    // There is no quick way out. Any movement is better than standing still in front of the aircraft.
+    return tryMovingEvenIfTooLate(unit);
+  }
+
+  /**
+   * Makes a vehicle drive back or, if it has already done so, forwards again. It may be too late to get out of the
+   * aircraft's path, but that is better than standing still in front of the aircraft.
+   */
+  function tryMovingEvenIfTooLate(unit: FleetUnit): boolean {
     if (!unit.givingWay) return meetings.tryDrivingBackFor('aircraft', unit);
     driveForwardsAgain(unit, unit.givingWay);
     return true;
@@ -304,12 +311,11 @@ export function createFleetJourneys({
   /** Lets a vehicle continue on its saved route, or search for a path to its target. */
   function findRoute(unit: FleetUnit): void {
     resumeSavedRouteIfFree(unit);
-    if (unit.route) return;
-    if (!unit.search && now() >= unit.retryAt) startSearchIfWorthwhile(unit);
-    if (unit.search?.status === 'blocked') handleFailedSearch(unit);
+    const mayStartSearch = !unit.route && !unit.search && now() >= unit.retryAt;
+    if (mayStartSearch) startSearchIfWorthwhile(unit);
   }
 
-  /** Called when a vehicle has been blocked for too long. It lets others pass, or gives up its route. */
+  /** Called when a vehicle has been blocked for too long. The vehicle lets others pass, or gives up its route. */
   function handleBlockedRoute(unit: FleetUnit, route: RoutePoint[]): void {
     const isAircraftComing = isInAircraftPath(route[unit.routeIndex], unit);
     if (isAircraftComing) {
@@ -457,6 +463,8 @@ export function createFleetJourneys({
       canPoint: createPointTest(unit),
       clock,
     });
+    const isTargetOccupied = unit.search.status === 'blocked'; // no other search fails at once
+    if (isTargetOccupied) handleFailedSearch(unit);
   }
 
   function handleFailedSearch(unit: FleetUnit): void {

@@ -209,10 +209,7 @@ export function shapeRouteSpeeds(poses: readonly RecordedPose[]): RoutePoint[] {
   setDriveDirections(route);
   limitSpeedInBends(route);
   route[route.length - 1].limit = 0;
-  for (let index = route.length - 2; index >= 0; index--) {
-    const maxMps = maxSpeedToBrakeFor(route[index + 1], route[index].point);
-    route[index].limit = Math.min(route[index].limit, maxMps);
-  }
+  limitSpeedForBraking(route);
   return route;
 }
 
@@ -225,9 +222,12 @@ function createRouteWithoutDuplicates(poses: readonly RecordedPose[]): RoutePoin
   for (const pose of poses) {
     const last = route.at(-1);
     const isDuplicate = last !== undefined && distance(last.point, pose.point) < SAME_M;
-    const isLastTheStart = route.length === 1;
-    if (!isDuplicate) route.push({ ...pose, limit: DRIVE.speedMps, driveDirection: 1 });
-    else if (!isLastTheStart) last.yaw = pose.yaw;
+    if (!isDuplicate) {
+      route.push({ ...pose, limit: DRIVE.speedMps, driveDirection: 1 });
+      continue;
+    }
+    const isAtStart = route.length === 1;
+    if (!isAtStart) last.yaw = pose.yaw;
   }
   return route;
 }
@@ -237,7 +237,8 @@ function setDriveDirections(route: readonly RoutePoint[]): void {
   for (let index = 1; index < route.length; index++) {
     const previous = route[index - 1];
     const current = route[index];
-    current.driveDirection = Math.sign(metresForwards(previous.point, current)) || previous.driveDirection;
+    const metres = metresForwards(previous.point, current);
+    current.driveDirection = metres === 0 ? previous.driveDirection : Math.sign(metres);
     const changesDirection = index > 1 && current.driveDirection !== previous.driveDirection;
     if (changesDirection) previous.limit = 0;
   }
@@ -255,6 +256,14 @@ function limitSpeedInBends(route: readonly RoutePoint[]): void {
     const turnRad = Math.abs(wrapAngle(current.yaw - previous.yaw));
     const bendRadiusM = distance(previous.point, current.point) / turnRad;
     current.limit = Math.min(current.limit, DRIVE.turnRadS * bendRadiusM);
+  }
+}
+
+/** Limits the speed at each point, so that the vehicle can brake in time for all later limits. */
+function limitSpeedForBraking(route: readonly RoutePoint[]): void {
+  for (let index = route.length - 2; index >= 0; index--) {
+    const current = route[index];
+    current.limit = Math.min(current.limit, maxSpeedToBrakeFor(route[index + 1], current.point));
   }
 }
 

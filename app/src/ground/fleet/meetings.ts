@@ -223,11 +223,11 @@ function isFindingWayAroundObstacle(unit: FleetUnit): boolean {
  */
 function poseOnWayBack(
   { kind, history: recordedPath }: FleetUnit,
-  { route, cachedReturn: isRetracing }: SavedRoute,
+  { route }: SavedRoute,
   index: number,
 ): RecordedPose | undefined {
   const routePoint = route[index];
-  const hasCartPoses = isRetracing === true; // because that route was made from the recorded path
-  if (kind !== 'baggage' || hasCartPoses) return routePoint;
+  const lacksCartPoses = kind === 'baggage' && !routePoint.train;
+  if (!lacksCartPoses) return routePoint;
   return recordedPath?.findLast(({ point }) => distance(point, routePoint.point) < SAME_M);
 }

@@ -156,8 +156,8 @@ export function createServiceFleet({
     const drivingS = nearestBay ? distanceToTarget(nearestBay) / TRAVEL_MPS : 0;
     const mayStartAt = now + Math.max(0, dueInS - drivingS);
     const job: FleetJob = {
-      priority: 0,
       ...request,
+      priority: request.priority ?? 0,
       target: copyGroundPose(request.target),
       source: jobModel,
       zone: nearestBay?.zone,

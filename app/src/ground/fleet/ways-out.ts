@@ -50,7 +50,7 @@ const next = createGroundPose();
 
 /** `knownRoute` begins where the vehicle stands. People have none, because they do not return to their old path. */
 export const createLeavingState = (knownRoute: readonly GroundPose[] | null): LeavingState => ({
-  knownPath: knownRoute && { route: knownRoute, index: 1 },
+  knownPath: knownRoute ? { route: knownRoute, index: 1 } : null,
   movedAt: 0,
   checkedAheadAt: -Infinity,
   isFreeAhead: true,

@@ -464,8 +464,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     if (!canMove(point, yaw, vehicle, MARGIN.wide)) return false;
     // With the usual margin, `canMove` calculates the positions of a train's carts from where they are now. For a pose
     // far away, the result would be wrong.
-    const isBaggageTrain = vehicle.kind === 'baggage';
-    if (isBaggageTrain) return true;
+    const canTestAsWhileDriving = vehicle.kind !== 'baggage';
+    if (!canTestAsWhileDriving) return true;
     // `canMove` makes an exception for a vehicle that already stands closer to an obstacle than the margin. The exception
     // may apply with the wide margin, but not with the usual one, which counts while the vehicle drives. The vehicle
     // would then be stopped on the path that was found. So the usual margin is tested as well.
@@ -583,8 +583,13 @@ function advanceToNextWalkingPoint(person: WithdrawalRecord, mayFadeOut: boolean
   const isAtEndOfRoute = person.routeIndex >= route.length;
   if (!isAtEndOfRoute) return route[person.routeIndex].point;
   person.route = null;
-  person.blockedTime = STUCK_S; // so that a search for another path begins as soon as it is allowed
+  requestNewPath(person);
   return motion.point;
+}
+
+/** Makes a person search for another path as soon as that is allowed, as if something had been in the way. */
+function requestNewPath(person: WithdrawalRecord): void {
+  person.blockedTime = STUCK_S;
 }
 
 const hasReached = (pose: GroundPose, { point }: CrewMotion): boolean => distance(point, pose.point) < ON_FOOT.passedM;
