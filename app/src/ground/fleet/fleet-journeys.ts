@@ -129,7 +129,8 @@ export function createFleetJourneys({
     const turnsBackOnWayHome = unit.state === 'returning' && nextState === 'inbound';
     if (leavesBay) startRecordingPath(unit);
     else if (turnsBackOnWayHome) restorePathFromBay(unit);
-    if (!isUnderWay(unit)) unit.movedAt = now();
+    const hasStoodStill = !isUnderWay(unit);
+    if (hasStoodStill) unit.movedAt = now(); // otherwise the vehicle would count as stuck
     startState(unit, nextState, target);
   }
 
@@ -170,7 +171,8 @@ export function createFleetJourneys({
     detachJobModel(unit);
     applyGroundPose(unit.object, unit.home);
     resetBaggageTrain(unit.object);
-    startState(unit, 'unplaced', unit.home);
+    const hiddenUntilBayIsFree = 'unplaced';
+    startState(unit, hiddenUntilBayIsFree, unit.home);
     unit.reference = null;
     unit.profile = null;
     unit.history = undefined;
@@ -257,8 +259,11 @@ export function createFleetJourneys({
     state === 'exiting' && !route && now() - setOutAt > HIDING_S.maxWithoutRoute;
 
   /** Whether a vehicle has no route, an obstacle is in its way, or an aircraft is coming. */
-  const cannotDriveOn = (unit: FleetUnit): boolean =>
-    !unit.route || unit.blocked > STUCK_S.inAircraftPath || crossings.mustStopForAircraft(unit, unit.route);
+  function cannotDriveOn(unit: FleetUnit): boolean {
+    if (!unit.route) return true;
+    const isBlocked = unit.blocked > STUCK_S.inAircraftPath;
+    return isBlocked || crossings.mustStopForAircraft(unit, unit.route);
+  }
 
   /**
    * Ends a vehicle's drive out of an aircraft's path if the new route is blocked, or if the aircraft will also roll
@@ -582,7 +587,7 @@ export function createFleetJourneys({
     unit.hiddenSince = undefined;
   }
 
-  /** Sends a vehicle back to its bay. It never drives to a hiding place again. */
+  /** Sends a vehicle back to its bay. It does not drive to a hiding place again before it has served another aircraft. */
   function giveUpHidingPlaces(unit: FleetUnit): void {
     unit.portal = undefined;
     unit.portalRetryAt = Infinity;

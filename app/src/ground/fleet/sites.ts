@@ -114,7 +114,7 @@ function spotsBesideServiceRoads(data: AirportSceneData, gates: readonly Gate[])
       const spot = offsetPose(middle, 0, side * (width / 2 + SPOT.besideRoadM));
       const { gate, distance } = nearestGate(gates, spot.point);
       if (!gate || distance < SPOT.minFromGateM || distance > SPOT.maxFromGateM) continue;
-      spots.push({ ...spot, zone: gate.ref[0], roadId, distance });
+      spots.push({ ...spot, zone: zoneOf(gate), roadId, distance });
     }
   }
   return spots;
@@ -145,7 +145,7 @@ function chooseBays(candidates: readonly Candidate[], gates: readonly Gate[], ca
 
 /** Returns the possible bays of a zone. Those closest to its central gate come first. */
 function candidatesOfZone(zone: string, candidates: readonly Candidate[], gates: readonly Gate[]): Candidate[] {
-  const gatesOfZone = gates.filter(({ ref }) => ref[0] === zone);
+  const gatesOfZone = gates.filter((gate) => zoneOf(gate) === zone);
   const centralGate = gatesOfZone.find(({ ref }) => ref === zone + CENTRAL_GATE_NUMBER) ?? gatesOfZone[0];
   if (!centralGate) return [];
   return candidates
@@ -201,7 +201,7 @@ function planHidingPlacesUnderBridges(
         const spot = spotUnderBridge(from, to, kind);
         if (!spot || !canPark(spot, kind)) continue;
         const id = `bridge-${bridge.id}-${index}-${kind}`;
-        hidingPlaces.push({ ...spot, id, kind, zone: gate.ref[0], segment: bridgeSegmentKey(from, to) });
+        hidingPlaces.push({ ...spot, id, kind, zone: zoneOf(gate), segment: bridgeSegmentKey(from, to) });
       }
     }
   }
@@ -247,6 +247,9 @@ const gatesOf = ({ features }: AirportSceneData) =>
 const remoteStandsAsGates = ({ features }: AirportSceneData): Gate[] =>
   features.filter(({ kind }) => kind === 'stand').map((feature) => ({ ...feature, stand: feature.center }) as Gate);
 
+/** A zone has the gates whose names begin with the same character. */
+const zoneOf = ({ ref }: Gate): string => ref[0];
+
 const middleOf = (a: PlanPoint, b: PlanPoint): GroundPose => ({
   point: [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2],
   yaw: yawTowards(a, b),
@@ -259,10 +262,18 @@ function byDistance(a: RoadSpot, b: RoadSpot): number {
   return a.roadId < b.roadId ? -1 : 1;
 }
 
-const roadSegmentsToParkBeside = ({ roads }: AirportSceneData, minLengthM: number) =>
-  levelServiceSegments(roads)
-    .filter(({ road, a, b }) => !road.planned && road.service !== 'parking_aisle' && distance(a, b) >= minLengthM)
-    .map(({ road, a, b }) => ({ middle: middleOf(a, b), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M }));
+type RoadsideSegment = { middle: GroundPose; roadId: string; width: number };
+
+/** Returns the parts of service roads beside which vehicles can park. */
+function roadSegmentsToParkBeside({ roads }: AirportSceneData, minLengthM: number): RoadsideSegment[] {
+  const segments: RoadsideSegment[] = [];
+  for (const { road, a, b } of levelServiceSegments(roads)) {
+    const isTooShort = distance(a, b) < minLengthM;
+    if (isTooShort || road.planned || road.service === 'parking_aisle') continue;
+    segments.push({ middle: middleOf(a, b), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M });
+  }
+  return segments;
+}
 
 function nearestGate(gates: readonly Gate[], point: PlanPoint): { gate?: Gate; distance: number } {
   let nearest: { gate?: Gate; distance: number } = { distance: Infinity };

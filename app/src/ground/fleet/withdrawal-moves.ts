@@ -241,14 +241,19 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const isWalking = !hasArrived && isFacingGoal;
     const speed = isWalking ? Math.min(WALK.speedMps, motion.speed + WALK.accelerationMps2 * dt) : 0;
     const stepM = Math.min(metresToGoal, speed * dt);
-    setPoseAfterStep(next, motion, heading, stepM, yaw);
+    // The step leads straight to the goal, although the person may still face a little to the side.
+    const facesAsideRad = yaw - heading;
+    setGroundPose(next, motion.point[0], motion.point[1], heading);
+    offsetPose(next, stepM, 0, facesAsideRad, next);
 
     const wouldEnterAircraftPath = !person.isInAircraftPath && isInAircraftPath(next, person);
-    const isBlocked = !wouldEnterAircraftPath && !canMove(next.point, yaw, person);
-    if (isBlocked) person.blockedTime += dt;
-    if (wouldEnterAircraftPath || isBlocked) {
-      motion.speed = 0;
-      motion.walkingSpeed = 0;
+    if (wouldEnterAircraftPath) {
+      standStill(motion);
+      return;
+    }
+    if (!canMove(next.point, yaw, person)) {
+      standStill(motion);
+      person.blockedTime += dt;
       return;
     }
     copyGroundPose(next, motion);
@@ -271,9 +276,10 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Begins a search for a way out of an aircraft's path. The person walks on during the search. */
   function escapeFromAircraftPath(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = true;
-    // The search ends where this function returns ESCAPE_DISTANCE_M. That is at the edge of the aircraft's path, where
-    // 0 metres remain.
-    startWalkSearch(person, (point) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, person));
+    startWalkSearch(person, (point) => {
+      const remainingM = metresToEdgeOfAircraftPath(point, person);
+      return ESCAPE_DISTANCE_M - remainingM; // the search ends where the result is ESCAPE_DISTANCE_M
+    });
   }
 
   /**
@@ -307,14 +313,15 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       return;
     }
     const location = updateAircraftPathState(vehicle);
-    if (isRouteCheckDue(vehicle, location, dt) && !hasRouteClearOfAircraft(vehicle))
-      searchWayOutOfAircraftPath(vehicle);
+    const needsWayOut = isRouteCheckDue(vehicle, location, dt) && !hasRouteClearOfAircraft(vehicle);
+    if (needsWayOut) searchWayOutOfAircraftPath(vehicle);
     if (mustStayInAircraftPath(vehicle)) {
       vehicle.speed = 0;
       return;
     }
     resumeKnownPath(vehicle);
-    if (!mayFadeOut) vehicle.routeComplete = false;
+    const mustGetFartherAway = !mayFadeOut;
+    if (mustGetFartherAway) vehicle.routeComplete = false;
     const isAtEndOfRoute = vehicle.route !== null && vehicle.routeIndex >= vehicle.route.length;
     const mustStandStill = vehicle.routeComplete || vehicle.search !== null;
     if (isAtEndOfRoute) endRoute(vehicle, mayFadeOut);
@@ -534,10 +541,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   return { walk, drive };
 }
 
-/** Sets `into` to the pose of a person that has walked `stepM` metres in the direction `heading`, and faces `yaw`. */
-function setPoseAfterStep(into: GroundPose, from: GroundPose, heading: number, stepM: number, yaw: number): void {
-  setGroundPose(into, from.point[0], from.point[1], heading);
-  offsetPose(into, stepM, 0, yaw - heading, into);
+function standStill(motion: CrewMotion): void {
+  motion.speed = 0;
+  motion.walkingSpeed = 0;
 }
 
 const describeRoughly = (pose: GroundPose | null): string =>
