@@ -237,9 +237,9 @@ export function createFleetJourneys({
       return;
     }
     if (unit.isLeavingAircraftPath) {
-      giveUpUselessWayOut(unit);
-      const isWayOutGood = unit.isLeavingAircraftPath;
-      if (isWayOutGood) return;
+      const problem = findProblemOnWayOut(unit);
+      if (!problem) return;
+      giveUpWayOut(unit, problem);
     }
     if (cannotDriveOn(unit)) {
       const isStillBraking = unit.route !== null && unit.speed > 0;
@@ -265,15 +265,15 @@ export function createFleetJourneys({
     return isBlocked || crossings.mustStopForAircraft(unit, unit.route);
   }
 
-  /**
-   * Ends a vehicle's drive out of an aircraft's path if the new route is blocked, or if the aircraft will also roll
-   * over the end of that route.
-   */
-  function giveUpUselessWayOut(unit: FleetUnit): void {
-    const isAircraftComingToEndOfRoute = crossings.isEndOfRouteOnReportedAircraftPath(unit);
-    const isBlocked = unit.blocked >= STUCK_S.onRoute;
-    if (!isAircraftComingToEndOfRoute && !isBlocked) return;
-    if (isAircraftComingToEndOfRoute) unit.nextWayOutSearchAt = now(); // there is no time to wait
+  /** Returns why a vehicle cannot get out of an aircraft's path on its new route. Undefined if it can. */
+  function findProblemOnWayOut(unit: FleetUnit): 'aircraft comes to its end' | 'blocked' | undefined {
+    if (crossings.isEndOfRouteOnReportedAircraftPath(unit)) return 'aircraft comes to its end';
+    return unit.blocked >= STUCK_S.onRoute ? 'blocked' : undefined;
+  }
+
+  function giveUpWayOut(unit: FleetUnit, problem: 'aircraft comes to its end' | 'blocked'): void {
+    const isUrgent = problem === 'aircraft comes to its end';
+    if (isUrgent) unit.nextWayOutSearchAt = now();
     unit.route = null;
     unit.isLeavingAircraftPath = undefined;
     unit.blocked = 0;

@@ -47,7 +47,7 @@ const FROM_CARGO_STAND_M = { ahead: 64, aside: 40 };
  * the morning. A fourth aircraft gets a tug from a neighbouring pier, or waits until one is back.
  */
 const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as const;
-/** Every bay has room for a baggage train, whatever vehicle it is for. */
+/** Every bay has room for a baggage train, even if it is for a smaller vehicle. */
 const LONGEST_KIND = 'baggage';
 const CENTRAL_GATE_NUMBER = '2';
 /** Minimum distances of parked vehicles from taxiways, runways and the guide lines of stands. */
@@ -59,7 +59,7 @@ type LineClearance = {
 };
 /** Minimum distances of vehicles in bays and hiding places. `marginM` is measured from the edge of the pavement. */
 const SITE = { marginM: 0.6, usualLineWidthM: 10, minFromLineM: 12 };
-/** Bays lie beside service road segments of this length, at these distances from the nearest gate. */
+/** Bays lie beside service road segments of at least this length, at these distances from the nearest gate. */
 const SPOT = { minSegmentM: 7, besideRoadM: 4, minFromGateM: 48, maxFromGateM: 230 };
 /** Free space around each bay. `aheadM` shifts it forwards, because vehicles leave their bays in that direction. */
 const BAY_ROOM = { marginM: 10, aheadM: 8, patrolMarginM: 3 };
@@ -67,7 +67,10 @@ const BAY_ROOM = { marginM: 10, aheadM: 8, patrolMarginM: 3 };
 const SUPPORT = { halfM: 0.7, sameM: 0.1 };
 /** A part of a bridge hides a vehicle only if it is this much longer. */
 const UNDER_BRIDGE_SPARE_M = 7;
-/** Where the patrol car parks at airports without a fleet. */
+/**
+ * At airports without a fleet, the patrol car parks on a service road segment of at least this length, at these distances
+ * from the nearest gate, and from taxiways and runways.
+ */
 const PATROL = { minSegmentM: 5, minFromGateM: 90, maxFromGateM: 250, usualLineWidthM: 18, minFromLineM: 5 };
 
 /**

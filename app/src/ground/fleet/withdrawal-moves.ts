@@ -146,8 +146,8 @@ export const withdrawalClearance = (mover: WithdrawalRecord): number =>
     : clearanceAt(groundPoseOf(mover.object, measured).point, mover);
 
 /**
- * Creates `walk` and `drive`, which move a person or a vehicle by one short step. Their parameter `mayFadeOut` says
- * whether it is far enough from its aircraft to fade.
+ * Creates `walk` and `drive`, which move a person or a vehicle by one short step. With `mayFadeOut`, the person or vehicle
+ * is far enough from the aircraft to fade.
  */
 export function createWithdrawalMoves(rules: WithdrawalRules) {
   const { canMove, canPoint: isPointFree, canPass = () => true } = rules;
