@@ -6,10 +6,14 @@ import { serviceBoxesOf } from '../vehicles/baggage-train';
 import type { FleetUnit } from './fleet-unit';
 import type { FleetPortal } from './sites';
 
+/** Heights above the ground at which each point of a vehicle must be hidden. */
 const HEIGHTS_M = [0.05, 1.8, 3.8];
 const RAY = { startsAtM: 0.05, endsBeforeTargetM: 0.1 };
 const OPAQUE = 0.99;
-const SPREAD = [-1, 0, 1];
+/** Both edges and the middle of a box, as shares of half its length or width. */
+const ACROSS_BOX = [-1, 0, 1];
+
+type HiddenUnit = Pick<FleetUnit, 'actor' | 'kind'>;
 
 /** Creates a test of whether a boarding bridge hides a whole vehicle from the camera. */
 export function createBridgeOcclusionTest(scene: Object3D, camera: Camera | undefined) {
@@ -19,29 +23,45 @@ export function createBridgeOcclusionTest(scene: Object3D, camera: Camera | unde
   const target = new Vector3();
   const towardsTarget = new Vector3();
 
-  return (unit: Pick<FleetUnit, 'actor' | 'kind'>, portal: Pick<FleetPortal, 'segment'> | undefined): boolean => {
-    if (!camera || !portal?.segment) return false;
+  /** Whether one of the meshes is between `eye` and `target`. */
+  function isTargetHiddenBy(meshes: Mesh[]): boolean {
+    const distance = eye.distanceTo(target);
+    if (distance <= RAY.endsBeforeTargetM) return false;
+    towardsTarget.subVectors(target, eye).divideScalar(distance);
+    raycaster.set(eye, towardsTarget);
+    raycaster.near = RAY.startsAtM;
+    raycaster.far = distance - RAY.endsBeforeTargetM;
+    return raycaster.intersectObjects(meshes, false).length > 0;
+  }
+
+  return (unit: HiddenUnit, hidingPlace: Pick<FleetPortal, 'segment'> | undefined): boolean => {
+    if (!camera || !hidingPlace?.segment) return false;
     bridges ??= findBridgeMeshesBySegment(scene);
-    const opaqueMeshes = bridges.get(portal.segment)?.filter(blocksSight) ?? [];
+    const opaqueMeshes = bridges.get(hidingPlace.segment)?.filter(blocksSight) ?? [];
     if (opaqueMeshes.length === 0) return false;
     camera.getWorldPosition(eye);
-    const isLineOfSightBlocked = ([x, z]: PlanPoint, y: number) => {
-      unit.actor.parent?.localToWorld(target.set(x, y, z));
-      const distance = eye.distanceTo(target);
-      if (distance <= RAY.endsBeforeTargetM) return false;
-      towardsTarget.subVectors(target, eye).divideScalar(distance);
-      raycaster.set(eye, towardsTarget);
-      raycaster.near = RAY.startsAtM;
-      raycaster.far = distance - RAY.endsBeforeTargetM;
-      return raycaster.intersectObjects(opaqueMeshes, false).length > 0;
-    };
-    const samples = serviceBoxesOf(unit.actor, unit.kind, 0).flatMap((box) =>
-      unit.kind === 'baggage'
-        ? [...boxCorners(box), box.center]
-        : SPREAD.flatMap((along) => SPREAD.map((across) => boxPoint(box, along, across))),
-    );
-    return samples.every((point) => HEIGHTS_M.every((y) => isLineOfSightBlocked(point, y)));
+    for (const [x, z] of outlinePointsOf(unit)) {
+      for (const y of HEIGHTS_M) {
+        target.set(x, y, z);
+        unit.actor.parent?.localToWorld(target);
+        if (!isTargetHiddenBy(opaqueMeshes)) return false;
+      }
+    }
+    return true;
   };
+}
+
+/** Returns points on the outline and in the middle of a vehicle, seen from above. */
+function outlinePointsOf({ actor, kind }: HiddenUnit): PlanPoint[] {
+  const boxes = serviceBoxesOf(actor, kind, 0);
+  if (kind === 'baggage') return boxes.flatMap((box) => [...boxCorners(box), box.center]);
+  const points: PlanPoint[] = [];
+  for (const box of boxes) {
+    for (const along of ACROSS_BOX) {
+      for (const across of ACROSS_BOX) points.push(boxPoint(box, along, across));
+    }
+  }
+  return points;
 }
 
 /** Finds the meshes that draw each bridge segment. A mesh may draw several segments. */

@@ -15,28 +15,40 @@ const BACKWARDS = -1;
 
 const here = createGroundPose();
 
+/** Used where the paths of aircraft are not known. */
+export const NO_AIRCRAFT_PATHS: AircraftPaths = {
+  update() {},
+  isInPath: () => false,
+  distanceOutOfPath: () => 0,
+};
+
 /**
- * Whether an aircraft other than `ignoredAircraft` will certainly roll over a place. Aircraft are drawn half a minute
- * later than they are reported, so the next part of their path is already known. Predicted positions do not count.
+ * Whether the reports of an aircraft already show that it rolls over a place. Aircraft are drawn half a minute later
+ * than they are reported, so the next part of their path is certain. What comes after it is only predicted.
  */
-export function isAircraftSureToReach(
+export function isOnReportedAircraftPath(
   place: GroundPose,
-  aircraftPaths: AircraftPaths | undefined,
+  aircraftPaths: AircraftPaths,
   kind: ServiceVehicleKind,
   ignoredAircraft: AircraftReference,
 ): boolean {
-  const withinS = Infinity;
+  const atAnyTime = Infinity;
   const onlyReportedPositions = true;
-  return aircraftPaths?.isInPath(place, kind, ignoredAircraft, withinS, onlyReportedPositions) ?? false;
+  return aircraftPaths.isInPath(place, kind, ignoredAircraft, atAnyTime, onlyReportedPositions);
 }
 
-export function createCrossings({ aircraftPaths, now }: { aircraftPaths: AircraftPaths | undefined; now(): number }) {
+export function createCrossings({ aircraftPaths, now }: { aircraftPaths: AircraftPaths; now(): number }) {
   /** Whether an aircraft will roll over a place within `withinS` seconds. Without `withinS`, at any time. */
-  const isInAircraftPath = (
-    place: GroundPose,
-    { kind, reference: servedAircraft }: FleetUnit,
-    withinS?: number,
-  ): boolean => aircraftPaths?.isInPath(place, kind, servedAircraft, withinS) ?? false;
+  const isInAircraftPath = (place: GroundPose, unit: FleetUnit, withinS?: number): boolean => {
+    const { kind, reference: servedAircraft } = unit;
+    return aircraftPaths.isInPath(place, kind, servedAircraft, withinS);
+  };
+
+  /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
+  const metresToEdgeOfAircraftPath = (point: PlanPoint, unit: FleetUnit): number => {
+    const { kind, reference: servedAircraft } = unit;
+    return aircraftPaths.distanceOutOfPath(point, kind, servedAircraft);
+  };
 
   /** Whether a vehicle can drive along its route, forwards or back, without getting in the way of an aircraft. */
   function canDriveAlong(unit: FleetUnit, route: readonly RoutePoint[], direction: 'forwards' | 'back'): boolean {
@@ -57,7 +69,8 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
   /** Whether a vehicle that stands in the path of an aircraft can leave that path in time by driving back. */
   function canReverseOutOfAircraftPath(unit: FleetUnit): boolean {
     const isAlreadyDrivingBack = unit.givingWay !== undefined;
-    return unit.route !== null && !isAlreadyDrivingBack && canDriveAlong(unit, unit.route, 'back');
+    if (!unit.route || isAlreadyDrivingBack) return false;
+    return canDriveAlong(unit, unit.route, 'back');
   }
 
   /**
@@ -65,37 +78,36 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
    * trains may not, because they can only get home on the path that they came on.
    */
   function maySearchWayOutOfAircraftPath({ kind, nextWayOutSearchAt = 0 }: FleetUnit): boolean {
-    const mustStayOnRoute = kind === 'baggage';
-    return !mustStayOnRoute && now() >= nextWayOutSearchAt;
+    return kind !== 'baggage' && now() >= nextWayOutSearchAt;
   }
 
-  const isTrappedInAircraftPath = (unit: FleetUnit): boolean =>
+  /** Whether a vehicle stands in the path of an aircraft, and can only leave it by driving on along its route. */
+  const canOnlyEscapeForwards = (unit: FleetUnit): boolean =>
     standsInAircraftPath(unit) && !maySearchWayOutOfAircraftPath(unit) && !canReverseOutOfAircraftPath(unit);
 
   return {
     isInAircraftPath,
-    /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
-    metresToEdgeOfAircraftPath: (point: PlanPoint, { kind, reference: servedAircraft }: FleetUnit): number =>
-      aircraftPaths?.distanceOutOfPath(point, kind, servedAircraft) ?? 0,
+    metresToEdgeOfAircraftPath,
     standsInAircraftPath,
     canReverseOutOfAircraftPath,
     maySearchWayOutOfAircraftPath,
 
-    /** Whether an aircraft will certainly roll over the place where a vehicle's route ends. */
-    isAircraftSureToReachEndOfRoute: ({ route, kind, reference: servedAircraft }: FleetUnit): boolean =>
-      route !== null && isAircraftSureToReach(route[route.length - 1], aircraftPaths, kind, servedAircraft),
+    /** Whether the reports of an aircraft already show that it rolls over the end of a vehicle's route. */
+    isEndOfRouteOnReportedAircraftPath({ route, kind, reference: servedAircraft }: FleetUnit): boolean {
+      if (!route) return false;
+      return isOnReportedAircraftPath(route[route.length - 1], aircraftPaths, kind, servedAircraft);
+    },
 
     /**
-     * Whether a vehicle must stop on its route for an aircraft. A vehicle that is already in the aircraft's path only
-     * stops if it can then leave that path backwards or on a new route. Otherwise it keeps driving, to leave the path
-     * at the other side.
+     * Whether a vehicle must stop on its route to let an aircraft pass. Vehicles that are already leaving the path of an
+     * aircraft, or driving back for others, do not stop. The result is updated every half second.
      */
     mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
-      const isGettingOutOfTheWay = Boolean(unit.givingWay || unit.isLeavingAircraftPath);
-      if (!aircraftPaths || isGettingOutOfTheWay) return false;
-      if (now() >= (unit.nextPathsCheckAt ?? 0)) {
+      if (unit.givingWay || unit.isLeavingAircraftPath) return false;
+      const isCheckDue = now() >= (unit.nextPathsCheckAt ?? 0);
+      if (isCheckDue) {
         unit.nextPathsCheckAt = now() + CHECK_EVERY_S;
-        unit.waitsForAircraft = !canDriveAlong(unit, route, 'forwards') && !isTrappedInAircraftPath(unit);
+        unit.waitsForAircraft = !canDriveAlong(unit, route, 'forwards') && !canOnlyEscapeForwards(unit);
       }
       return unit.waitsForAircraft === true;
     },

@@ -8,31 +8,30 @@ import { type Clock, createRoundRobin, type MoveTest } from '../routing/search';
 import { createWayOutSearch } from '../routing/way-out-search';
 import { copyBaggageTrainState, resetBaggageTrain } from '../vehicles/baggage-train';
 import { applyGroundPose, copyGroundPose, groundPoseOf } from '../vehicles/motion';
-import { createCrossings } from './crossings';
+import { createCrossings, NO_AIRCRAFT_PATHS } from './crossings';
 import {
+  allowForBentTrain,
   createReturnRoute,
   DRIVE,
   driveUnit,
   type FleetUnit,
   type FleetUnitState,
-  ignoreCartsWhileTrainIsBent,
   isUnderWay,
+  keepWaitingOnRoute,
   MARGIN,
   type RoutePoint,
   recordCurrentPose,
-  recordHistory,
-  restartBlockedTime,
   shapeRouteSpeeds,
   type UnitMoveTest,
 } from './fleet-unit';
-import { createMeetings } from './meetings';
+import { createMeetings, type GivingWay, resumeInterruptedRoute, stopDrivingBack } from './meetings';
 import type { FleetPortal } from './sites';
 
 export type JourneyOptions = {
   units: readonly FleetUnit[];
   /** Places under boarding bridges where vehicles can disappear and reappear without the user seeing it. */
   portals: readonly FleetPortal[];
-  /** Seconds on the fleet's clock. */
+  /** Time of the current frame in seconds, on the page clock. */
   now(): number;
   canMove: UnitMoveTest;
   /**
@@ -41,26 +40,42 @@ export type JourneyOptions = {
    */
   canPoint?(point: PlanPoint, unit: FleetUnit): boolean;
   /**
-   * Returns a text that changes whenever something near the point has moved. A failed path search is only repeated
-   * early if this text has changed.
+   * Returns a text that changes whenever something near the point has moved. While it has not changed, a failed path
+   * search is only repeated after a longer wait.
    */
   getObstacleVersion(about: PlanPoint): string;
   /** Predicts where aircraft will roll next. */
   aircraftPaths?: AircraftPaths;
   /** Whether a boarding bridge hides a vehicle from the camera in its hiding place. */
   isOccluded(unit: FleetUnit, hidingPlace: FleetPortal): boolean;
+  /** Measures how long a path search has run in a frame. */
   clock?: Clock;
 };
 
+/** Maximum distances from its bay at which a vehicle counts as leaving from there, and as standing there. */
 const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
 const SAME_PLACE_M = 1;
+/** Free space that path searches leave around the bays of other vehicles. */
 const BAY_ROOM_M = 0.8;
+/** A tug that has moved farther than this during its work has pushed an aircraft back. */
 const PUSHED_M = 20;
 const START_DELAY_S = 2; // estimated time until a vehicle has found its path and is up to speed
-const STUCK_S = { inTheWay: 0.3, onRoute: 1, retracing: 10 };
-const RETRY_S = { stuck: 0.5, blocked: 5, evenIfUnchanged: 15, wayOut: 5, hidingPlace: 30 };
-const LOOK_AHEAD = { m: 8, everyS: 0.5, speedMps: 1 };
-const HIDING_S = { maxWithoutRoute: 30, checkEvery: 0.2, storeAfter: 0.15, giveUpAfter: 2 };
+/**
+ * How long a vehicle is blocked before it gets out of the path of an aircraft, and before it gives up its route. While
+ * it retraces its recorded path, it waits longer.
+ */
+const STUCK_S = { inAircraftPath: 0.3, onRoute: 1, retracing: 10 };
+/**
+ * Waiting times until the next attempt: to find a path after the vehicle got stuck or a search failed (longer if no
+ * obstacle has moved), to get out of an aircraft's path, and to find a free hiding place.
+ */
+const RETRY_S = { stuck: 0.5, searchFailed: 5, evenIfUnchanged: 15, wayOut: 5, hidingPlace: 30 };
+const LOOK_AHEAD = { distanceM: 8, everyS: 0.5, speedIfBlockedMps: 1 };
+/**
+ * A vehicle gives up a hiding place if it has no route there after `maxWithoutRoute`, or is still seen after
+ * `maxInSight`. It is stored when it has been hidden for `storeAfter`.
+ */
+const HIDING_S = { maxWithoutRoute: 30, checkEvery: 0.2, storeAfter: 0.15, maxInSight: 2 };
 
 /** Fields of a vehicle that are reset at the beginning of a journey. */
 const BEFORE_JOURNEY = {
@@ -93,7 +108,7 @@ export function createFleetJourneys({
   canMove,
   canPoint: isPointFree,
   getObstacleVersion,
-  aircraftPaths,
+  aircraftPaths = NO_AIRCRAFT_PATHS,
   isOccluded,
   clock,
 }: JourneyOptions) {
@@ -112,17 +127,10 @@ export function createFleetJourneys({
   function sendTo(unit: FleetUnit, target: GroundPose, nextState: 'inbound' | 'returning' | 'exiting'): void {
     const leavesBay = unit.state === 'standby' && distanceFromBay(unit) <= AT_BAY_M.leaving;
     const turnsBackOnWayHome = unit.state === 'returning' && nextState === 'inbound';
-    if (leavesBay) {
-      unit.history = [];
-      recordHistory(unit);
-    } else if (turnsBackOnWayHome) {
-      // The recorded path must begin at the bay, because the vehicle will drive home on it. The rest of the way home,
-      // reversed, leads from the bay to where the vehicle is now.
-      const remainingWayHome = unit.route?.slice(unit.routeIndex);
-      const pathFromBay = remainingWayHome?.reverse();
-      unit.history = pathFromBay;
-    }
-    if (!isUnderWay(unit)) unit.movedAt = now();
+    if (leavesBay) startRecordingPath(unit);
+    else if (turnsBackOnWayHome) restorePathFromBay(unit);
+    const hasStoodStill = !isUnderWay(unit);
+    if (hasStoodStill) unit.movedAt = now(); // otherwise the vehicle would count as stuck
     startState(unit, nextState, target);
   }
 
@@ -134,44 +142,17 @@ export function createFleetJourneys({
     unit.target = copyGroundPose(target);
   }
 
-  /**
-   * Shows the fleet's own 3D model of a vehicle again after a job. While the vehicle worked at the aircraft, another
-   * model was drawn instead, the job's model. The fleet's own one appears where that one stands.
-   */
-  function replaceJobModelByOwn(unit: FleetUnit): void {
-    const { object: ownModel, actor: jobModel } = unit;
-    jobModel.getWorldPosition(place);
-    forward.setFromMatrixColumn(jobModel.matrixWorld, 0);
-    ownModel.position.copy(ownModel.parent!.worldToLocal(place)).setY(0);
-    ownModel.rotation.y = Math.atan2(-forward.z, forward.x);
-    copyBaggageTrainState(jobModel, ownModel);
-    ownModel.visible = true;
-    unit.actor = ownModel;
-  }
-
-  /** Sends a vehicle back to its bay, on its recorded path if possible. */
+  /** Sends a vehicle back to its bay, on its recorded path if possible. Otherwise the vehicle searches for a path. */
   function returnHome(unit: FleetUnit): void {
-    const { object: ownModel, actor: drawnModel } = unit;
-    if (drawnModel !== ownModel) replaceJobModelByOwn(unit);
+    const isJobModelDrawn = unit.actor !== unit.object;
+    if (isJobModelDrawn) showFleetModelInsteadOfJobModel(unit);
     detachJobModel(unit);
-    const recordedWayHome = takeRecordedWayHome(unit);
+    const recordedWayHome = takeRecordedWayHome(unit); // before `sendTo` changes the vehicle's state and target
     sendTo(unit, unit.home, 'returning');
-    const isRetracing = recordedWayHome !== null;
+    if (!recordedWayHome) return;
     unit.route = recordedWayHome;
     unit.routeIndex = 1;
-    unit.cachedReturn = isRetracing;
-  }
-
-  /** Ends the recording of a vehicle's path, and returns the path as a route home. Null if it cannot be used. */
-  function takeRecordedWayHome(unit: FleetUnit): RoutePoint[] | null {
-    recordCurrentPose(unit);
-    const metresFromWhereWorkBegan = distance(groundPoseOf(unit.object).point, unit.target.point);
-    const hasPushedAircraft = unit.kind === 'tug' && unit.state === 'working' && metresFromWhereWorkBegan > PUSHED_M;
-    // After a pushback, the tug must take another way. Its recorded path stays near the aircraft, which cannot taxi
-    // before the tug is far enough away.
-    const route = hasPushedAircraft ? null : createReturnRoute(unit);
-    unit.history = undefined;
-    return route;
+    unit.cachedReturn = true;
   }
 
   /** Ends a vehicle's journey in its bay ('standby') or in a hiding place ('stored'). */
@@ -184,108 +165,175 @@ export function createFleetJourneys({
     unit.history = undefined;
   }
 
-  /** Moves a vehicle to its bay at once. In the state 'unplaced', it is not drawn until the bay is free. */
-  function resetToUnplaced(unit: FleetUnit): void {
+  /** Moves a vehicle to its bay at once. It is not drawn until the bay is free. */
+  function resetToBay(unit: FleetUnit): void {
     unit.actor = unit.object;
     detachJobModel(unit);
     applyGroundPose(unit.object, unit.home);
     resetBaggageTrain(unit.object);
-    startState(unit, 'unplaced', unit.home);
+    const hiddenUntilBayIsFree = 'unplaced';
+    startState(unit, hiddenUntilBayIsFree, unit.home);
     unit.reference = null;
     unit.profile = null;
     unit.history = undefined;
     unit.portal = undefined;
   }
 
+  /**
+   * Shows the fleet's own 3D model of a vehicle again after a job. During the work, the job's model was drawn instead.
+   * The fleet's model is placed where the job's model stands.
+   */
+  function showFleetModelInsteadOfJobModel(unit: FleetUnit): void {
+    const { object: fleetModel, actor: jobModel } = unit;
+    jobModel.getWorldPosition(place);
+    forward.setFromMatrixColumn(jobModel.matrixWorld, 0);
+    fleetModel.position.copy(fleetModel.parent!.worldToLocal(place)).setY(0);
+    fleetModel.rotation.y = Math.atan2(-forward.z, forward.x);
+    copyBaggageTrainState(jobModel, fleetModel);
+    fleetModel.visible = true;
+    unit.actor = fleetModel;
+  }
+
+  // ── The recorded path, on which a vehicle drives home ──
+
+  function startRecordingPath(unit: FleetUnit): void {
+    unit.history = [];
+    recordCurrentPose(unit);
+  }
+
+  /**
+   * Gives a vehicle that turns back on its way home a recorded path again. It must begin at the bay: the rest of the way
+   * home, reversed, leads from the bay to where the vehicle is now.
+   */
+  function restorePathFromBay(unit: FleetUnit): void {
+    const remainingWayHome = unit.route?.slice(unit.routeIndex);
+    unit.history = remainingWayHome?.reverse();
+  }
+
+  /** Ends the recording of a vehicle's path, and returns the path as a route home. Null if it cannot be used. */
+  function takeRecordedWayHome(unit: FleetUnit): RoutePoint[] | null {
+    recordCurrentPose(unit);
+    // After a pushback, the tug must take another way. Its recorded path stays near the aircraft, which cannot taxi
+    // before the tug is far enough away.
+    const route = hasPushedAircraft(unit) ? null : createReturnRoute(unit);
+    unit.history = undefined;
+    return route;
+  }
+
+  function hasPushedAircraft({ kind, state, object, target }: FleetUnit): boolean {
+    const metresFromWhereWorkBegan = distance(groundPoseOf(object).point, target.point);
+    return kind === 'tug' && state === 'working' && metresFromWhereWorkBegan > PUSHED_M;
+  }
+
   // ── Routes ──
 
   /**
-   * Decides how a vehicle continues: on its route, on a new one, or out of the way of an aircraft or vehicle. Called in
-   * every frame while the vehicle is under way.
+   * Gives a vehicle another route if it cannot continue on its present one, or lets it wait. Called in every frame while
+   * the vehicle is under way.
    */
   function updateRoute(unit: FleetUnit): void {
-    const findsNoPathToHidingPlace =
-      unit.state === 'exiting' && !unit.route && now() - unit.stateAt > HIDING_S.maxWithoutRoute;
-    if (findsNoPathToHidingPlace) {
+    if (findsNoPathToHidingPlace(unit)) {
       giveUpHidingPlaces(unit);
       return;
     }
     if (unit.isLeavingAircraftPath) {
-      const keepsWayOut = !giveUpWayOutIfBad(unit);
-      if (keepsWayOut) return;
+      const problem = findProblemOnWayOut(unit);
+      if (!problem) return;
+      giveUpWayOut(unit, problem);
     }
-    if (mustStop(unit)) {
+    if (cannotDriveOn(unit)) {
       const isStillBraking = unit.route !== null && unit.speed > 0;
       if (isStillBraking) return;
-      const isGettingOut = crossings.standsInAircraftPath(unit) && getOutOfAircraftPath(unit);
-      if (isGettingOut) return;
+      if (crossings.standsInAircraftPath(unit) && tryLeavingAircraftPath(unit)) return;
     }
-    const mustStillWaitAside = meetings.waitAsideOrResume(unit);
-    if (!mustStillWaitAside) findOrReplaceRoute(unit);
+    if (!unit.route && unit.givingWay) resumeWhenOthersHavePassed(unit, unit.givingWay);
+    else if (!unit.route) findRoute(unit);
+    else if (isBlockedTooLong(unit)) handleBlockedRoute(unit, unit.route);
   }
 
-  /** Whether a vehicle cannot drive on now: it has no route, an obstacle is in its way, or an aircraft is coming. */
-  const mustStop = (unit: FleetUnit): boolean =>
-    !unit.route || unit.blocked > STUCK_S.inTheWay || crossings.mustStopForAircraft(unit, unit.route);
+  function resumeWhenOthersHavePassed(unit: FleetUnit, givingWay: GivingWay): void {
+    if (!meetings.mustStillWait(unit, givingWay)) resumeInterruptedRoute(unit, givingWay);
+  }
 
-  /**
-   * Ends a vehicle's drive out of an aircraft's path if the new route is blocked, or if the aircraft will also roll
-   * over the end of that route. Returns false if neither is the case.
-   */
-  function giveUpWayOutIfBad(unit: FleetUnit): boolean {
-    const isAircraftComingToEndOfRoute = crossings.isAircraftSureToReachEndOfRoute(unit);
-    const isBlocked = unit.blocked >= STUCK_S.onRoute;
-    if (!isAircraftComingToEndOfRoute && !isBlocked) return false;
-    if (isAircraftComingToEndOfRoute) unit.nextWayOutSearchAt = now(); // there is no time to wait
+  const findsNoPathToHidingPlace = ({ state, route, stateAt: setOutAt }: FleetUnit): boolean =>
+    state === 'exiting' && !route && now() - setOutAt > HIDING_S.maxWithoutRoute;
+
+  /** Whether a vehicle has no route, an obstacle is in its way, or an aircraft is coming. */
+  function cannotDriveOn(unit: FleetUnit): boolean {
+    if (!unit.route) return true;
+    const isBlocked = unit.blocked > STUCK_S.inAircraftPath;
+    return isBlocked || crossings.mustStopForAircraft(unit, unit.route);
+  }
+
+  /** Returns why a vehicle cannot get out of an aircraft's path on its new route. Undefined if it can. */
+  function findProblemOnWayOut(unit: FleetUnit): 'aircraft comes to its end' | 'blocked' | undefined {
+    if (crossings.isEndOfRouteOnReportedAircraftPath(unit)) return 'aircraft comes to its end';
+    return unit.blocked >= STUCK_S.onRoute ? 'blocked' : undefined;
+  }
+
+  function giveUpWayOut(unit: FleetUnit, problem: 'aircraft comes to its end' | 'blocked'): void {
+    const isUrgent = problem === 'aircraft comes to its end';
+    if (isUrgent) unit.nextWayOutSearchAt = now();
     unit.route = null;
     unit.isLeavingAircraftPath = undefined;
     unit.blocked = 0;
+  }
+
+  /**
+   * Makes a vehicle that stands in the path of an aircraft drive back, or search for another way out. Returns false if
+   * it can do neither.
+   */
+  function tryLeavingAircraftPath(unit: FleetUnit): boolean {
+    const canReverseInTime = crossings.canReverseOutOfAircraftPath(unit);
+    if (canReverseInTime && meetings.tryDrivingBackFor('aircraft', unit)) return true;
+    if (crossings.maySearchWayOutOfAircraftPath(unit)) {
+      searchWayOutOfAircraftPath(unit);
+      return true;
+    }
+    return tryMovingEvenIfTooLate(unit);
+  }
+
+  /**
+   * Makes a vehicle drive back or, if it has already done so, forwards again. It may be too late to get out of the
+   * aircraft's path, but that is better than standing still in front of the aircraft.
+   */
+  function tryMovingEvenIfTooLate(unit: FleetUnit): boolean {
+    if (!unit.givingWay) return meetings.tryDrivingBackFor('aircraft', unit);
+    driveForwardsAgain(unit, unit.givingWay);
     return true;
   }
 
-  /** Makes a vehicle leave the path of an aircraft, backwards if that is quick enough. Returns false if it cannot. */
-  function getOutOfAircraftPath(unit: FleetUnit): boolean {
-    const canReverseInTime = crossings.canReverseOutOfAircraftPath(unit);
-    if (canReverseInTime && meetings.reverseOrResumeRoute(unit)) return true;
-    const isSearchingOtherWay = searchWayOutOfAircraftPath(unit);
-    if (isSearchingOtherWay) return true;
-    // Reversing will probably take too long, but is better than standing still in front of the aircraft.
-    const reversesTooLate = meetings.reverseOrResumeRoute(unit);
-    return reversesTooLate;
+  /** Lets a vehicle that has driven back, or is still doing so, continue on the route that it interrupted. */
+  function driveForwardsAgain(unit: FleetUnit, givingWay: GivingWay): void {
+    if (unit.route) stopDrivingBack(unit, unit.route, givingWay);
+    resumeInterruptedRoute(unit, givingWay);
   }
 
-  /** Gives a vehicle a route if it has none, and replaces a route that has been blocked for too long. */
-  function findOrReplaceRoute(unit: FleetUnit): void {
-    if (!unit.route) findRoute(unit);
-    const maxBlockedS = unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute;
-    if (unit.route && unit.blocked >= maxBlockedS) handleBlockedRoute(unit, unit.route);
+  function isBlockedTooLong({ blocked: blockedS, cachedReturn: isRetracing }: FleetUnit): boolean {
+    return blockedS >= (isRetracing ? STUCK_S.retracing : STUCK_S.onRoute);
   }
 
   /** Lets a vehicle continue on its saved route, or search for a path to its target. */
   function findRoute(unit: FleetUnit): void {
     resumeSavedRouteIfFree(unit);
-    if (unit.route) return;
-    if (!unit.search && now() >= unit.retryAt) startSearchIfWorthwhile(unit);
-    if (unit.search?.status === 'blocked') handleFailedSearch(unit);
+    const mayStartSearch = !unit.route && !unit.search && now() >= unit.retryAt;
+    if (mayStartSearch) startSearchIfWorthwhile(unit);
   }
 
-  /** Takes a vehicle's route away if it has been blocked for too long, unless the vehicle is letting others pass. */
+  /** Called when a vehicle has been blocked for too long. The vehicle lets others pass, or gives up its route. */
   function handleBlockedRoute(unit: FleetUnit, route: RoutePoint[]): void {
-    const isLettingOthersPass = letOthersPass(unit, route);
-    if (!isLettingOthersPass) giveUpBlockedRoute(unit, route);
-  }
-
-  /** Lets a blocked vehicle wait or drive back for an aircraft or another vehicle. Returns false if there is none. */
-  function letOthersPass(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
     const isAircraftComing = isInAircraftPath(route[unit.routeIndex], unit);
     if (isAircraftComing) {
-      restartBlockedTime(unit);
-      return true;
+      keepWaitingOnRoute(unit);
+      return;
     }
-    const waitsAsideNow = meetings.stopDrivingBack(unit); // blocked on its way back, so it waits where it is
-    if (waitsAsideNow) return true;
+    if (unit.givingWay) {
+      stopDrivingBack(unit, route, unit.givingWay);
+      return;
+    }
     const isRetracing = unit.cachedReturn === true;
-    return isRetracing && meetings.letStoppedVehiclePass(unit);
+    const isDeadlockResolved = isRetracing && meetings.resolveDeadlock(unit);
+    if (!isDeadlockResolved) giveUpBlockedRoute(unit, route);
   }
 
   /** Takes a vehicle's route away. The vehicle searches for another one soon, even if no obstacle has moved. */
@@ -296,7 +344,7 @@ export function createFleetJourneys({
     unit.route = null;
     unit.search = null;
     unit.cachedReturn = undefined;
-    unit.goalVersion = undefined;
+    unit.goalVersion = undefined; // otherwise the next search would wait until an obstacle has moved
     unit.blocked = 0;
     unit.retryAt = now() + RETRY_S.stuck;
   }
@@ -335,28 +383,29 @@ export function createFleetJourneys({
 
   // ── Searches ──
 
-  /** Returns `isPointFree` with the vehicle filled in, as path searches need it. Undefined if there is no such test. */
+  /** Returns `isPointFree` bound to this vehicle, for path searches. Undefined if there is no `isPointFree`. */
   function createPointTest(unit: FleetUnit): ((point: PlanPoint) => boolean) | undefined {
     return isPointFree && ((point) => isPointFree(point, unit));
   }
 
   /** Creates the test that a path search applies to each pose. */
-  function createSearchTest(unit: FleetUnit): MoveTest {
+  function createPoseTest(unit: FleetUnit): MoveTest {
     const isClearOfBays = createBayTest(unit);
     const isReachedBeforeAircraft = createAircraftPathTest(unit);
-    const isFree: MoveTest = (point, yaw) =>
+    const isPoseFree: MoveTest = (point, yaw) =>
       isClearOfBays(point, yaw) && isReachedBeforeAircraft(point, yaw) && canMove(point, yaw, unit, MARGIN.wide);
-    return ignoreCartsWhileTrainIsBent(unit.object, createPointTest(unit), isFree);
+    return allowForBentTrain(unit.object, createPointTest(unit), isPoseFree);
   }
 
-  /** Rejects poses in the bays of other vehicles, because these may come home meanwhile. */
+  /** Creates a test that rejects poses in the bays of other vehicles, because those vehicles may come home meanwhile. */
   function createBayTest(unit: FleetUnit): MoveTest {
     const { point: start, yaw: startYaw } = groundPoseOf(unit.object);
     const ownFootprint = serviceFootprint(start, startYaw, unit.kind);
-    const baysToAvoid = units
+    const baysOfOthers = units
       .filter((other) => other !== unit)
-      .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind))
-      .filter((bay) => !orientedBoxesOverlap(bay, ownFootprint));
+      .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind));
+    // The vehicle could never leave a bay in which it already stands.
+    const baysToAvoid = baysOfOthers.filter((bay) => !orientedBoxesOverlap(bay, ownFootprint));
     const footprint = createOrientedBox();
     return (point, yaw) => {
       serviceFootprint(point, yaw, unit.kind, BAY_ROOM_M, footprint);
@@ -366,32 +415,29 @@ export function createFleetJourneys({
   }
 
   /**
-   * Creates a test for a vehicle that stands in the path of an aircraft. It rejects the poses that the aircraft reaches
-   * before the vehicle.
+   * Creates a test that rejects the poses which an aircraft reaches before the vehicle. It is only needed for a vehicle
+   * that stands in the aircraft's path. Others can stop before the path when they get there.
    */
   function createAircraftPathTest(unit: FleetUnit): MoveTest {
     const start = groundPoseOf(unit.object);
-    const canStopBeforePaths = !isInAircraftPath(start, unit); // so its route may lead through the paths of aircraft
-    const isTooLateToAvoidAircraft = isInAircraftPath(start, unit, START_DELAY_S);
-    if (canStopBeforePaths || isTooLateToAvoidAircraft) return allowAllPoses;
+    const isInPathNow = isInAircraftPath(start, unit);
+    const canStillEscape = !isInAircraftPath(start, unit, START_DELAY_S);
+    if (!isInPathNow || !canStillEscape) return allowAllPoses;
     return (point, yaw) => {
       const arrivesAfterS = distance(start.point, point) / DRIVE.speedMps + START_DELAY_S;
       return !isInAircraftPath({ point, yaw }, unit, arrivesAfterS);
     };
   }
 
-  /**
-   * Begins a search for the shortest path out of an aircraft's path. Returns false if the vehicle may not search now.
-   */
-  function searchWayOutOfAircraftPath(unit: FleetUnit): boolean {
-    if (!aircraftPaths || !crossings.maySearchWayOutOfAircraftPath(unit)) return false;
+  /** Begins a search for the shortest path out of an aircraft's path. */
+  function searchWayOutOfAircraftPath(unit: FleetUnit): void {
     unit.search = createWayOutSearch({
       aircraftPaths,
       object: unit.object,
       kind: unit.kind,
       ownAircraft: unit.reference,
       speedMps: DRIVE.speedMps,
-      canMove: createSearchTest(unit),
+      canMove: createPoseTest(unit),
       mayStillBeInPathWhenAircraftArrives: true,
       clock,
     });
@@ -403,26 +449,27 @@ export function createFleetJourneys({
     unit.speed = 0;
     unit.isLeavingAircraftPath = true;
     unit.nextWayOutSearchAt = now() + RETRY_S.wayOut;
-    return true;
   }
 
   /** Begins a search for a path to the vehicle's target, unless the search would only fail again. */
   function startSearchIfWorthwhile(unit: FleetUnit): void {
     const start = groundPoseOf(unit.object);
     const obstacleVersion = getObstacleVersion(start.point) + getObstacleVersion(unit.target.point);
-    const { goalVersion: obstacleVersionAtLastFailure } = unit;
-    const haveObstaclesMoved = obstacleVersion !== obstacleVersionAtLastFailure;
-    if (!haveObstaclesMoved && now() < unit.retryAt + RETRY_S.evenIfUnchanged) return;
+    const haveObstaclesMoved = obstacleVersion !== unit.goalVersion; // the version at the last failure
+    const wouldFailAgain = !haveObstaclesMoved && now() < unit.retryAt + RETRY_S.evenIfUnchanged;
+    if (wouldFailAgain) return;
     unit.searchVersion = obstacleVersion;
     unit.searchStarted = now();
     unit.search = createFleetRouteSearch({
       ...start,
       target: unit.target,
       kind: unit.kind,
-      canMove: createSearchTest(unit),
+      canMove: createPoseTest(unit),
       canPoint: createPointTest(unit),
       clock,
     });
+    const isTargetOccupied = unit.search.status === 'blocked'; // no other search fails at once
+    if (isTargetOccupied) handleFailedSearch(unit);
   }
 
   function handleFailedSearch(unit: FleetUnit): void {
@@ -432,11 +479,10 @@ export function createFleetJourneys({
       return;
     }
     unit.failures = (unit.failures ?? 0) + 1;
-    // If an obstacle has moved since the failed search began, the next search starts after RETRY_S.blocked. If not,
+    // The next search starts after RETRY_S.searchFailed if an obstacle has moved since the failed search began. Otherwise
     // `startSearchIfWorthwhile` waits for RETRY_S.evenIfUnchanged in addition.
-    const { searchVersion: obstacleVersionAtSearchStart } = unit;
-    unit.goalVersion = obstacleVersionAtSearchStart;
-    unit.retryAt = now() + RETRY_S.blocked;
+    unit.goalVersion = unit.searchVersion;
+    unit.retryAt = now() + RETRY_S.searchFailed;
   }
 
   /**
@@ -472,18 +518,19 @@ export function createFleetJourneys({
    * person without stopping again and again.
    */
   function isWayAheadBlocked(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
-    if (now() >= (unit.checksAheadAt ?? 0)) {
+    const isCheckDue = now() >= (unit.checksAheadAt ?? 0);
+    if (isCheckDue) {
       unit.checksAheadAt = now() + LOOK_AHEAD.everyS;
       unit.isWayAheadBlocked = !isFreeAt(poseAhead(unit, route), unit);
     }
     return unit.isWayAheadBlocked === true;
   }
 
-  /** Returns the next point of the route that is at least LOOK_AHEAD.m away, or the end of the route. */
+  /** Returns the next point of the route that is at least LOOK_AHEAD.distanceM away, or the end of the route. */
   function poseAhead({ object, routeIndex }: FleetUnit, route: readonly RoutePoint[]): GroundPose {
     const { point: from } = groundPoseOf(object);
     for (let index = routeIndex; index < route.length; index++) {
-      if (distance(from, route[index].point) >= LOOK_AHEAD.m) return route[index];
+      if (distance(from, route[index].point) >= LOOK_AHEAD.distanceM) return route[index];
     }
     return route[route.length - 1];
   }
@@ -495,6 +542,7 @@ export function createFleetJourneys({
     return canMove(point, yaw, unit, MARGIN.usual);
   }
 
+  /** Drives a vehicle along its route for one short step. */
   function drive(unit: FleetUnit, dt: number): void {
     const { route } = unit;
     if (!route || !isUnderWay(unit) || meetings.mustLetOthersDriveAround(unit)) return;
@@ -503,21 +551,25 @@ export function createFleetJourneys({
       stopAtEndOfRoute(unit);
       return;
     }
-    if (!crossings.mustStopForAircraft(unit, route)) {
-      const maxMps = isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
-      driveUnit(unit, route, dt, canMove, maxMps);
-    } else if (unit.speed > 0) driveUnit(unit, route, dt, canMove, 0); // the vehicle brakes
+    const maxMps = maxSpeedOnRoute(unit, route);
+    const standsStill = maxMps === 0 && unit.speed === 0;
+    if (standsStill) return;
+    driveUnit(unit, route, dt, canMove, maxMps);
     if (unit.speed > 0) unit.movedAt = now();
+  }
+
+  function maxSpeedOnRoute(unit: FleetUnit, route: readonly RoutePoint[]): number {
+    if (crossings.mustStopForAircraft(unit, route)) return 0;
+    return isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedIfBlockedMps : DRIVE.speedMps;
   }
 
   /** Ends the journey, unless the vehicle has only driven out of the way of an aircraft or another vehicle. */
   function stopAtEndOfRoute(unit: FleetUnit): void {
     unit.route = null;
     unit.speed = 0;
-    const mustWaitAside = unit.givingWay !== undefined;
-    if (mustWaitAside) return;
+    if (unit.givingWay) return; // the vehicle waits here until the others have passed
     if (unit.isLeavingAircraftPath) {
-      unit.isLeavingAircraftPath = undefined;
+      unit.isLeavingAircraftPath = undefined; // the vehicle now searches for a path to its target again
       return;
     }
     if (unit.state === 'returning') endJourney(unit, 'standby');
@@ -531,11 +583,11 @@ export function createFleetJourneys({
   function waitAtHidingPlace(unit: FleetUnit): void {
     unit.state = 'at-portal';
     unit.portalAt = now();
-    unit.visibilityAt = undefined;
+    unit.visibilityAt = undefined; // the first check is due at once
     unit.hiddenSince = undefined;
   }
 
-  /** Sends a vehicle back to its bay. It never drives to a hiding place again. */
+  /** Sends a vehicle back to its bay. It does not drive to a hiding place again before it has served another aircraft. */
   function giveUpHidingPlaces(unit: FleetUnit): void {
     unit.portal = undefined;
     unit.portalRetryAt = Infinity;
@@ -543,27 +595,24 @@ export function createFleetJourneys({
     else returnHome(unit);
   }
 
-  /**
-   * Removes a vehicle that is not needed from its bay: sends it to a hiding place under a boarding bridge, where it can
-   * disappear. Only vehicles that have already served an aircraft may leave, and only while another one of their kind
-   * waits in the same zone.
-   */
+  /** Sends a spare vehicle from its bay to a hiding place under a boarding bridge, where it can disappear. */
   function sendToHidingPlaceIfSpare(unit: FleetUnit): void {
-    const { kind, used: servedAircraftCount, portalRetryAt: nextAttemptAt = 0 } = unit;
-    const mayHide = kind !== 'patrol' && servedAircraftCount > 0 && now() >= nextAttemptAt;
-    if (hidingPlaces.length === 0 || !mayHide || !hasSubstitute(unit)) return;
+    const isAttemptDue = now() >= (unit.portalRetryAt ?? 0);
+    if (hidingPlaces.length === 0 || !isAttemptDue || !isSpare(unit)) return;
     const hidingPlace = findFreeHidingPlace(unit);
     unit.portal = hidingPlace;
     if (hidingPlace) sendTo(unit, hidingPlace, 'exiting');
     else unit.portalRetryAt = now() + RETRY_S.hidingPlace;
   }
 
-  /** Whether another vehicle of the same kind is waiting in the same zone. */
-  const hasSubstitute = (unit: FleetUnit): boolean =>
-    units.some(
-      (other) =>
-        other !== unit && other.state === 'standby' && other.kind === unit.kind && other.home.zone === unit.home.zone,
+  /** Whether a vehicle has already served an aircraft, and another one of its kind waits in the same zone. */
+  function isSpare(unit: FleetUnit): boolean {
+    const { kind, used: servedAircraftCount, home } = unit;
+    if (kind === 'patrol' || servedAircraftCount === 0) return false;
+    return units.some(
+      (other) => other !== unit && other.state === 'standby' && other.kind === kind && other.home.zone === home.zone,
     );
+  }
 
   /** Returns the free hiding place that is nearest to a vehicle's bay. */
   const findFreeHidingPlace = (unit: FleetUnit): FleetPortal | undefined =>
@@ -578,21 +627,22 @@ export function createFleetJourneys({
    */
   function storeOnceHidden(unit: FleetUnit): void {
     const { visibilityAt: nextCheckAt = 0, portalAt: arrivedAt, portal: hidingPlace } = unit;
-    if (now() < nextCheckAt) return;
+    const isCheckDue = now() >= nextCheckAt;
+    if (!isCheckDue) return;
     unit.visibilityAt = now() + HIDING_S.checkEvery;
     if (isOccluded(unit, hidingPlace!)) {
       unit.hiddenSince ??= now();
       if (now() - unit.hiddenSince >= HIDING_S.storeAfter) endJourney(unit, 'stored');
     } else {
       unit.hiddenSince = undefined;
-      if (now() - arrivedAt! > HIDING_S.giveUpAfter) giveUpHidingPlaces(unit);
+      if (now() - arrivedAt! > HIDING_S.maxInSight) giveUpHidingPlaces(unit);
     }
   }
 
   return {
     sendTo,
     returnHome,
-    resetToUnplaced,
+    resetToBay,
     updateRoute,
     advanceSearch,
     drive,

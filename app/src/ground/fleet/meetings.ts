@@ -4,10 +4,10 @@ import { groundPoseOf } from '../vehicles/motion';
 import {
   type FleetUnit,
   isUnderWay,
+  keepWaitingOnRoute,
   MARGIN,
   type RecordedPose,
   type RoutePoint,
-  restartBlockedTime,
   type SavedRoute,
   shapeRouteSpeeds,
   type UnitMoveTest,
@@ -18,11 +18,12 @@ import {
 
 /**
  * Set while a vehicle drives back along its route, and then waits until another vehicle or an aircraft has passed.
- * Afterwards the vehicle continues on `route`, towards the point `resumeIndex`.
+ * Afterwards the vehicle continues on the interrupted `route`, towards the point `resumeIndex`.
  */
 export type GivingWay = {
   route: RoutePoint[];
   resumeIndex: number;
+  /** Whether the vehicle was retracing its recorded path on the interrupted route. */
   cachedReturn?: boolean;
   /** The next point of the route when the vehicle turned back. The vehicle continues when this point is free. */
   turnBackPoint: RoutePoint;
@@ -31,6 +32,7 @@ export type GivingWay = {
   isForAircraft: boolean;
 };
 
+/** Two vehicles that have stopped this close to each other probably block each other. */
 const MEETS_M = 30;
 const DRIVES_BACK_M = { fromVehicle: 20, fromAircraft: 40 };
 /** A vehicle that drives back out of the path of an aircraft stops this far outside it. */
@@ -38,13 +40,7 @@ const CLEAR_M = 5;
 const MAX_WAIT_S = 60;
 const SAME_M = 1e-6;
 
-export function createMeetings({
-  units,
-  now,
-  canMove,
-  isInAircraftPath,
-  metresToEdgeOfAircraftPath,
-}: {
+type MeetingOptions = {
   units: readonly FleetUnit[];
   now(): number;
   canMove: UnitMoveTest;
@@ -52,65 +48,47 @@ export function createMeetings({
   isInAircraftPath(place: GroundPose, unit: FleetUnit): boolean;
   /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
   metresToEdgeOfAircraftPath(point: PlanPoint, unit: FleetUnit): number;
-}) {
-  const areNear = (one: FleetUnit, other: FleetUnit): boolean =>
-    distance(groundPoseOf(one.object).point, groundPoseOf(other.object).point) < MEETS_M;
+};
 
+export function createMeetings({ units, now, canMove, isInAircraftPath, metresToEdgeOfAircraftPath }: MeetingOptions) {
   /**
-   * Makes a blocked vehicle drive back for another one that has stopped nearby, because they probably block each other.
-   * If the other one is already making room, this one waits. Returns false if there is no such vehicle, or if this one
-   * cannot drive back, or has already done so on this journey.
+   * Solves the problem that a blocked vehicle and another one nearby block each other. The blocked vehicle drives back,
+   * or waits if the other one is already making room. Returns false if no other vehicle has stopped nearby, or if the
+   * blocked one cannot drive back. Each vehicle drives back only once on a journey.
    */
-  function letStoppedVehiclePass(unit: FleetUnit): boolean {
-    if (!unit.route || unit.hasDrivenBackForVehicle) return false;
-    const hasStopped = ({ blocked, givingWay }: FleetUnit) => blocked > 0 || givingWay !== undefined;
-    const stoppedVehicle = units.find(
-      (other) => other !== unit && isUnderWay(other) && hasStopped(other) && areNear(unit, other),
-    );
-    if (!stoppedVehicle) return false;
-    const isOtherMakingRoom = stoppedVehicle.givingWay !== undefined;
+  function resolveDeadlock(blockedUnit: FleetUnit): boolean {
+    if (blockedUnit.hasDrivenBackForVehicle) return false;
+    const otherUnit = units.find((unit) => unit !== blockedUnit && hasStopped(unit) && areNear(unit, blockedUnit));
+    if (!otherUnit) return false;
+    const isOtherMakingRoom = otherUnit.givingWay !== undefined;
     if (isOtherMakingRoom) {
-      restartBlockedTime(unit);
+      keepWaitingOnRoute(blockedUnit);
       return true;
     }
-    unit.hasDrivenBackForVehicle = true;
-    return driveBackFor(unit, 'vehicle');
+    blockedUnit.hasDrivenBackForVehicle = true;
+    return tryDrivingBackFor('vehicle', blockedUnit);
   }
 
   /**
-   * Gets a vehicle out of the path of an aircraft on its own route. The vehicle reverses, or drives forwards again if
-   * it was reversing already. Returns false if it cannot reverse.
+   * Makes a vehicle reverse along its route, so that an aircraft or another vehicle can pass. Returns false if the
+   * vehicle cannot reverse, or if it has already done so.
    */
-  function reverseOrResumeRoute(unit: FleetUnit): boolean {
-    const { givingWay } = unit;
-    const hasTurnedBack = givingWay !== undefined;
-    if (!hasTurnedBack) return driveBackFor(unit, 'aircraft');
-    stopDrivingBack(unit);
-    resumeRoute(unit, givingWay);
-    return true;
-  }
-
-  /**
-   * Makes a vehicle reverse along its route, so that an aircraft or another vehicle can pass. Returns false if it
-   * cannot reverse.
-   */
-  function driveBackFor(unit: FleetUnit, passing: 'aircraft' | 'vehicle'): boolean {
+  function tryDrivingBackFor(passing: 'aircraft' | 'vehicle', unit: FleetUnit): boolean {
     const interruptedRoute = currentOrSavedRoute(unit);
     if (unit.givingWay || !interruptedRoute) return false;
     const isForAircraft = passing === 'aircraft';
     const wayBack = isForAircraft
       ? findWayBackFromAircraft(unit, interruptedRoute)
       : findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromVehicle);
-    const pointsDrivenBack = wayBack.length - 1; // the first pose is the one where the vehicle stands
-    if (pointsDrivenBack < 1) return false;
-    const { route, index, cachedReturn: isRetracing } = interruptedRoute;
-    const endOfWayBackIndex = index - pointsDrivenBack;
-    const hasJustArrived = index === route.length;
+    const canReverse = wayBack.length >= 2; // the first pose is the one where the vehicle stands
+    if (!canReverse) return false;
+    const { route, index: nextIndex, cachedReturn: isRetracing } = interruptedRoute;
+    const lastIndex = route.length - 1;
     unit.givingWay = {
       route,
-      resumeIndex: endOfWayBackIndex + 1,
+      resumeIndex: wayBack[wayBack.length - 1].resumeIndex!,
       cachedReturn: isRetracing,
-      turnBackPoint: hasJustArrived ? route[index - 1] : route[index],
+      turnBackPoint: route[Math.min(nextIndex, lastIndex)], // a vehicle that has just arrived has no next point
       waitsUntil: now() + MAX_WAIT_S,
       isForAircraft,
     };
@@ -131,31 +109,39 @@ export function createMeetings({
       const pose = poseOnWayBack(unit, interruptedRoute, index);
       if (!pose) break;
       metres += distance(wayBack[wayBack.length - 1].point, pose.point);
-      wayBack.push(pose);
+      wayBack.push({ ...pose, resumeIndex: index + 1 });
     }
     return wayBack;
   }
 
   /**
-   * Returns the poses of a vehicle that drives back out of the path of an aircraft. They end CLEAR_M outside that path,
-   * or earlier if the way back enters the path again. Returns an empty list if the vehicle would only get deeper into
-   * the path.
+   * Returns the poses of a vehicle that drives back out of the path of an aircraft. Returns an empty list if the vehicle
+   * would only get deeper into that path.
    */
   function findWayBackFromAircraft(unit: FleetUnit, interruptedRoute: SavedRoute): RecordedPose[] {
     const wayBack = findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromAircraft);
-    const firstOutside = wayBack.findIndex((pose) => !isInAircraftPath(pose, unit));
-    const staysInPath = firstOutside === -1;
+    const firstOutsideIndex = wayBack.findIndex((pose) => !isInAircraftPath(pose, unit));
+    const staysInPath = firstOutsideIndex === -1;
     if (staysInPath) return getsCloserToEdge(unit, wayBack) ? wayBack : [];
+    const endIndex = findIndexClearOfPath(unit, wayBack, firstOutsideIndex);
+    return wayBack.slice(0, endIndex + 1);
+  }
 
-    const metresFromPrevious = (index: number) =>
-      index === 0 ? 0 : distance(wayBack[index - 1].point, wayBack[index].point);
-    let end = firstOutside;
-    let metresOutside = metresFromPrevious(firstOutside);
-    while (metresOutside < CLEAR_M && end + 1 < wayBack.length && !isInAircraftPath(wayBack[end + 1], unit)) {
-      end++;
-      metresOutside += metresFromPrevious(end);
+  /**
+   * Returns the index of the pose at which a vehicle has driven CLEAR_M metres out of an aircraft's path. If the way back
+   * ends or enters the path again before that, returns the last index outside the path.
+   */
+  function findIndexClearOfPath(unit: FleetUnit, wayBack: readonly RecordedPose[], firstOutsideIndex: number): number {
+    const lastInside = wayBack[Math.max(0, firstOutsideIndex - 1)];
+    let index = firstOutsideIndex;
+    let metresOutside = distance(lastInside.point, wayBack[index].point);
+    while (metresOutside < CLEAR_M) {
+      const next = wayBack[index + 1];
+      if (!next || isInAircraftPath(next, unit)) break;
+      metresOutside += distance(wayBack[index].point, next.point);
+      index++;
     }
-    return wayBack.slice(0, end + 1);
+    return index;
   }
 
   /** Whether a way back ends closer to the edge of the aircraft's path than it begins. */
@@ -165,42 +151,11 @@ export function createMeetings({
     return metresToEdgeOfAircraftPath(end, unit) < metresToEdgeOfAircraftPath(start, unit);
   }
 
-  /** Stops a vehicle that is driving back, and lets it wait there. Returns false if it was not driving back. */
-  function stopDrivingBack(unit: FleetUnit): boolean {
-    const { givingWay } = unit;
-    if (!givingWay || !unit.route) return false;
-    // `resumeIndex` was set as if the vehicle would reverse the whole way. It stops earlier, so it must continue
-    // towards the point that it has passed last. Example: it was to reverse from point 9 to point 6, and to continue
-    // towards point 7. If it stops between the points 8 and 7, it has not reached two points, and continues
-    // towards point 8.
-    const endOfWayBackIndex = givingWay.resumeIndex - 1;
-    const pointsNotReached = unit.route.length - unit.routeIndex;
-    const lastPassedIndex = endOfWayBackIndex + pointsNotReached;
-    givingWay.resumeIndex = lastPassedIndex;
-    unit.route = null;
-    unit.speed = 0;
-    unit.blocked = 0;
-    return true;
-  }
-
-  /** Returns true while a vehicle that has driven back must wait. After that, gives it its original route again. */
-  function waitAsideOrResume(unit: FleetUnit): boolean {
-    const { givingWay } = unit;
-    const isStillDrivingBack = unit.route !== null;
-    if (!givingWay || isStillDrivingBack) return false;
-    const { turnBackPoint, waitsUntil } = givingWay;
+  /** Whether a vehicle that has driven back must still wait there for the others to pass. */
+  function mustStillWait(unit: FleetUnit, { turnBackPoint, waitsUntil }: GivingWay): boolean {
     const isTurnBackPointFree =
       canMove(turnBackPoint.point, turnBackPoint.yaw, unit, MARGIN.wide) && !isInAircraftPath(turnBackPoint, unit);
-    const mustStillWait = !isTurnBackPointFree && now() < waitsUntil;
-    if (!mustStillWait) resumeRoute(unit, givingWay);
-    return mustStillWait;
-  }
-
-  function resumeRoute(unit: FleetUnit, { route, resumeIndex, cachedReturn }: GivingWay): void {
-    unit.route = route;
-    unit.routeIndex = resumeIndex;
-    unit.cachedReturn = cachedReturn;
-    unit.givingWay = undefined;
+    return !isTurnBackPointFree && now() < waitsUntil;
   }
 
   /**
@@ -210,48 +165,69 @@ export function createMeetings({
   function mustLetOthersDriveAround(unit: FleetUnit): boolean {
     const { cachedReturn: isRetracing, blocked: blockedS } = unit;
     if (!isRetracing || blockedS === 0) return false;
-    return units.some((other) => isDrivingAroundObstacle(other) && areNear(unit, other));
+    return units.some((other) => isFindingWayAroundObstacle(other) && areNear(unit, other));
   }
 
-  return {
-    letStoppedVehiclePass,
-    reverseOrResumeRoute,
-    stopDrivingBack,
-    waitAsideOrResume,
-    mustLetOthersDriveAround,
-  };
+  return { resolveDeadlock, tryDrivingBackFor, mustStillWait, mustLetOthersDriveAround };
+}
+
+/** Stops a vehicle that is driving back for others, before it has reached the end of its way back. */
+export function stopDrivingBack(unit: FleetUnit, wayBack: readonly RoutePoint[], givingWay: GivingWay): void {
+  const nextPose = wayBack[unit.routeIndex];
+  givingWay.resumeIndex = nextPose.resumeIndex!;
+  unit.route = null;
+  unit.speed = 0;
+  unit.blocked = 0;
+}
+
+/** Lets a vehicle that has driven back for others continue on the route that it interrupted. */
+export function resumeInterruptedRoute(unit: FleetUnit, { route, resumeIndex, cachedReturn }: GivingWay): void {
+  unit.route = route;
+  unit.routeIndex = resumeIndex;
+  unit.cachedReturn = cachedReturn;
+  unit.givingWay = undefined;
+}
+
+const areNear = (one: FleetUnit, other: FleetUnit): boolean =>
+  distance(groundPoseOf(one.object).point, groundPoseOf(other.object).point) < MEETS_M;
+
+/** Whether a vehicle has stopped on its way, because it is blocked or lets others pass. */
+function hasStopped(unit: FleetUnit): boolean {
+  const isBlocked = unit.blocked > 0;
+  const isLettingOthersPass = unit.givingWay !== undefined;
+  return isUnderWay(unit) && (isBlocked || isLettingOthersPass);
 }
 
 /**
  * Returns the route on which a vehicle drives or, if it has none, the one on which an obstacle stopped it. Undefined if
  * there is neither.
  */
-const currentOrSavedRoute = ({ route, routeIndex, cachedReturn, savedReturn }: FleetUnit): SavedRoute | undefined =>
-  route ? { route, index: routeIndex, cachedReturn } : savedReturn;
+function currentOrSavedRoute({ route, routeIndex, cachedReturn, savedReturn }: FleetUnit): SavedRoute | undefined {
+  return route ? { route, index: routeIndex, cachedReturn } : savedReturn;
+}
 
 /**
  * Whether a vehicle that got stuck now follows another route, or searches for one, and is still near the place where it
  * got stuck.
  */
-function isDrivingAroundObstacle(unit: FleetUnit): boolean {
+function isFindingWayAroundObstacle(unit: FleetUnit): boolean {
   const { stuckPoint, cachedReturn: isRetracing, search, route } = unit;
   if (!stuckPoint || isRetracing || !isUnderWay(unit)) return false;
-  const hasNewPath = search !== null || route !== null;
-  return hasNewPath && distance(stuckPoint, groundPoseOf(unit.object).point) < MEETS_M;
+  const hasOrSeeksNewRoute = route !== null || search !== null;
+  return hasOrSeeksNewRoute && distance(stuckPoint, groundPoseOf(unit.object).point) < MEETS_M;
 }
 
 /**
  * Returns the pose that a vehicle takes at a point of its route when it drives back. A baggage train also needs the
- * poses of its carts there. These are only known where they were recorded. Undefined if they were not.
+ * poses of its carts there. Returns undefined if these were not recorded.
  */
 function poseOnWayBack(
   { kind, history: recordedPath }: FleetUnit,
-  { route, cachedReturn: isRetracing }: SavedRoute,
+  { route }: SavedRoute,
   index: number,
 ): RecordedPose | undefined {
   const routePoint = route[index];
-  const includesCarts = isRetracing === true; // such a route was made from the recorded path
-  const needsCarts = kind === 'baggage' && !includesCarts;
-  if (!needsCarts) return routePoint;
+  const lacksCartPoses = kind === 'baggage' && !routePoint.train;
+  if (!lacksCartPoses) return routePoint;
   return recordedPath?.findLast(({ point }) => distance(point, routePoint.point) < SAME_M);
 }

@@ -24,6 +24,7 @@ type PatrolCarOptions = {
   isLightingEnabled?(): boolean;
 };
 
+/** Wing span of aircraft for which none is known. */
 const USUAL_SPAN_M = 60;
 const FROM_WING_TIP_M = 20;
 
@@ -45,6 +46,7 @@ export function createPatrolCar({
   const model = pose && createModel(SERVICE_KINDS.patrol.model);
   if (model) model.visible = false;
 
+  /** Whether an aircraft stands so close to the parking place that the car cannot appear there. */
   const coversParkingPose = ({ object: aircraft }: { object: Object3D }) => {
     const { visible, position, userData } = aircraft;
     const wingSpanM = userData.profile?.span ?? USUAL_SPAN_M;
@@ -52,24 +54,28 @@ export function createPatrolCar({
     return visible && distanceM < wingSpanM / 2 + FROM_WING_TIP_M;
   };
 
+  function placeCar(car: Object3D, parkingPose: RoadSpot): void {
+    car.visible = true;
+    applyGroundPose(car, parkingPose);
+    car.position.y = APRON_SURFACE_M;
+    root.add(car);
+    patrol.car = car;
+  }
+
   const patrol: PatrolCar = {
     root,
     car: null,
     pose,
     update(time, aircraft = []) {
-      if (!patrol.car) {
-        if (!pose || aircraft.some(coversParkingPose)) return;
-        patrol.car = model!;
-        patrol.car.visible = true;
-        applyGroundPose(patrol.car, pose);
-        patrol.car.position.y = APRON_SURFACE_M;
-        root.add(patrol.car);
-      }
+      if (!patrol.car && model && pose && !aircraft.some(coversParkingPose)) placeCar(model, pose);
+      if (!patrol.car) return;
       root.visible = !camera || camera.position.distanceTo(patrol.car.position) < SERVICES_SEEN_M;
       beacons.enabled = isLightingEnabled();
       flashServiceBeacons(patrol.car, time, beacons);
     },
-    dispose: () => void root.removeFromParent(),
+    dispose() {
+      root.removeFromParent();
+    },
   };
   return patrol;
 }

@@ -4,7 +4,6 @@ import { clampTimeStep, wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance } from '../../core/plan';
 import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
 import { type AircraftExtent, distanceToAircraft } from '../routing/aircraft-clearance';
-import { FRAME_ITERATIONS, framesIn } from '../routing/search';
 import { copyBaggageTrainState, resetBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName } from '../vehicles/kinds';
@@ -12,9 +11,9 @@ import { createMaterialFade } from '../vehicles/material-fade';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, stepCountIn } from '../vehicles/motion';
 import { createBridgeOcclusionTest } from './bridge-occlusion';
 import { createFleetJourneys, detachJobModel, type JourneyOptions } from './fleet-journeys';
-import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, MARGIN, recordHistory } from './fleet-unit';
+import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, MARGIN, recordPoseIfMoved } from './fleet-unit';
 import type { FleetBay, FleetSites, WorkingKind } from './sites';
-import { FADE_S, GIVES_UP_S } from './withdrawal';
+import { advanceSearches, FADE_S, GIVES_UP_S } from './withdrawal';
 import { CLEAR_M as WITHDRAWN_M } from './withdrawal-moves';
 
 export type FleetRequest = {
@@ -56,10 +55,14 @@ type ServiceFleetOptions = Pick<JourneyOptions, 'canMove' | 'canPoint' | 'clock'
     createModel(name: ServiceModelName): Object3D;
   };
 
+/** After so many failures on its way to a job, a vehicle gives up. The job is assigned again after `TRIES_AGAIN_S`. */
 const MAX_FAILURES = 2;
 const TRIES_AGAIN_S = 60;
+/** How long a vehicle works at an aircraft. Tugs work until the aircraft no longer requests them. */
 const WORK_S = { fuel: 180, baggage: 120 };
-const ON_TARGET = { m: 0.02, rad: 0.01 };
+/** Poses that differ less than this count as the same. */
+const SAME_POSE = { m: 0.02, rad: 0.01 };
+/** An aircraft may only move when its fuel truck and baggage train are this far away from it. */
 const CLEAR_M = 2;
 /** Minimum distance between a tug and the last aircraft that it served, before the tug may take its next job. */
 const CLEAR_OF_LAST_AIRCRAFT_M = WITHDRAWN_M + 3;
@@ -71,8 +74,8 @@ const LENDS_TUG_M = 450;
  */
 const TRAVEL_MPS = 1;
 
-const isAt = (here: GroundPose, there: GroundPose): boolean =>
-  distance(here.point, there.point) <= ON_TARGET.m && Math.abs(wrapAngle(here.yaw - there.yaw)) <= ON_TARGET.rad;
+const isSamePose = (a: GroundPose, b: GroundPose): boolean =>
+  distance(a.point, b.point) <= SAME_POSE.m && Math.abs(wrapAngle(a.yaw - b.yaw)) <= SAME_POSE.rad;
 
 const sceneOf = (part: Object3D): Object3D => (part.parent ? sceneOf(part.parent) : part);
 
@@ -115,11 +118,11 @@ export function createServiceFleet({
     object.visible = false;
     applyGroundPose(object, home);
     resetBaggageTrain(object);
-    // This group is hidden while the camera is far away. The vehicle's own `visible` cannot be used for that, because
-    // it says whether the vehicle is on the apron.
-    const hiddenFarAway = new Group().add(object);
-    skipMatricesWhileHidden(hiddenFarAway);
-    root.add(hiddenFarAway);
+    // The vehicle is in a group of its own, which is hidden while the camera is far away. The vehicle's `visible` cannot
+    // be used for that, because it says whether the vehicle is on the apron.
+    const vehicleGroup = new Group().add(object);
+    skipMatricesWhileHidden(vehicleGroup);
+    root.add(vehicleGroup);
     return {
       id,
       kind,
@@ -146,14 +149,15 @@ export function createServiceFleet({
 
   function addJob(jobModel: Object3D, { dueInS = 0, ...request }: FleetRequest): FleetJob {
     const distanceToTarget = ({ point }: FleetBay) => distance(point, request.target.point);
-    const [nearestBay] = sites.bays
+    const baysByDistance = sites.bays
       .filter(({ kind }) => kind === request.kind)
       .sort((a, b) => distanceToTarget(a) - distanceToTarget(b));
+    const nearestBay = baysByDistance.at(0);
     const drivingS = nearestBay ? distanceToTarget(nearestBay) / TRAVEL_MPS : 0;
     const mayStartAt = now + Math.max(0, dueInS - drivingS);
     const job: FleetJob = {
-      priority: 0,
       ...request,
+      priority: request.priority ?? 0,
       target: copyGroundPose(request.target),
       source: jobModel,
       zone: nearestBay?.zone,
@@ -194,7 +198,7 @@ export function createServiceFleet({
       return;
     }
     const hasFoundNoPath = unit.state === 'inbound' && Boolean(unit.failures);
-    const hasTargetChanged = !isAt(unit.target, job.target);
+    const hasTargetChanged = !isSamePose(unit.target, job.target);
     if (hasFoundNoPath && hasTargetChanged) journeys.sendTo(unit, job.target, 'inbound');
   }
 
@@ -212,7 +216,7 @@ export function createServiceFleet({
    */
   function startWorkOrDriveToTarget(unit: FleetUnit, { source: jobModel, target }: FleetJob): void {
     const currentPose = groundPoseOf(unit.object);
-    if (!isAt(currentPose, target)) {
+    if (!isSamePose(currentPose, target)) {
       journeys.sendTo(unit, target, 'inbound');
       return;
     }
@@ -228,14 +232,14 @@ export function createServiceFleet({
   }
 
   /**
-   * Called when an aircraft no longer needs a vehicle. The vehicle drives home. A completed job stays in the list,
-   * because otherwise the next request would bring a second vehicle. `force` removes it nevertheless.
+   * Ends a job and sends its vehicle home. A completed job is only hidden, and stays in the list: otherwise the aircraft
+   * would get a second vehicle when it requests one again. With `force`, a completed job is removed, too.
    */
   function release(jobModel: Object3D, force = false): void {
     const job = jobs.get(jobModel);
     if (!job) return;
-    const isStillNeeded = job.completed && !force;
-    if (isStillNeeded) jobModel.visible = false;
+    const mustStayInList = job.completed && !force;
+    if (mustStayInList) jobModel.visible = false;
     else removeJob(job);
   }
 
@@ -267,16 +271,22 @@ export function createServiceFleet({
   /** Ends the jobs that are finished or no longer requested, and postpones those that their vehicle cannot reach. */
   function endFinishedJobs(): void {
     for (const job of jobs.values()) {
-      const { unit, kind } = job;
+      const { unit } = job;
       if (!job.requested) removeJob(job);
-      else if (unit && kind !== 'tug') {
-        const hasFinished = unit.state === 'working' && now - (unit.workingAt ?? now) >= WORK_S[kind];
-        const findsNoPath = unit.state !== 'working' && (unit.failures ?? 0) >= MAX_FAILURES;
-        if (hasFinished) completeJob(job, unit);
-        else if (findsNoPath) postponeJob(job, unit);
-      }
+      else if (unit && isWorkDone(unit)) completeJob(job, unit);
+      else if (unit && findsNoPathToJob(unit)) postponeJob(job, unit);
     }
   }
+
+  /** Whether a fuel truck or baggage train has worked long enough. */
+  function isWorkDone({ kind, state, workingAt: startedAt = now }: FleetUnit): boolean {
+    const endsByItself = kind === 'fuel' || kind === 'baggage';
+    return endsByItself && state === 'working' && now - startedAt >= WORK_S[kind];
+  }
+
+  /** Whether a vehicle has failed too often on its way to a job. Tugs never give up. */
+  const findsNoPathToJob = ({ kind, state, failures = 0 }: FleetUnit): boolean =>
+    kind !== 'tug' && state !== 'working' && failures >= MAX_FAILURES;
 
   /** Whether a vehicle can take a job now. Most vehicles must first return to their bays. */
   function canTakeJob(unit: FleetUnit): boolean {
@@ -302,19 +312,23 @@ export function createServiceFleet({
     return metresFromLastAircraft > CLEAR_OF_LAST_AIRCRAFT_M;
   }
 
-  const isSuitedFor = ({ kind, home }: FleetUnit, job: FleetJob): boolean =>
-    kind === job.kind &&
-    (home.zone === job.zone || (kind === 'tug' && distance(home.point, job.target.point) < LENDS_TUG_M));
+  /** Whether a vehicle is of the right kind for a job, and its bay is near enough. */
+  function isSuitedFor({ kind, home }: FleetUnit, job: FleetJob): boolean {
+    if (kind !== job.kind) return false;
+    const isFromSameZone = home.zone === job.zone;
+    const canBeLent = kind === 'tug' && distance(home.point, job.target.point) < LENDS_TUG_M;
+    return isFromSameZone || canBeLent;
+  }
 
   function nearestFreeUnit(job: FleetJob): FleetUnit | undefined {
     let nearest: FleetUnit | undefined;
-    let min = Infinity;
+    let minDistanceM = Infinity;
     for (const unit of units) {
       if (!isSuitedFor(unit, job) || !canTakeJob(unit)) continue;
-      const away = distance(groundPoseOf(unit.object, pose).point, job.target.point);
-      if (away >= min) continue;
+      const distanceM = distance(groundPoseOf(unit.object, pose).point, job.target.point);
+      if (distanceM >= minDistanceM) continue;
       nearest = unit;
-      min = away;
+      minDistanceM = distanceM;
     }
     return nearest;
   }
@@ -324,30 +338,31 @@ export function createServiceFleet({
    * the list for the longest time.
    */
   function nextJob(): FleetJob | undefined {
-    let first: FleetJob | undefined;
+    let mostUrgent: FleetJob | undefined;
     for (const job of jobs.values()) {
       const { queuedAt: mayStartAt } = job;
       const needsVehicleNow = !job.unit && !job.completed && now >= mayStartAt;
-      const isMoreUrgent = job.priority < (first?.priority ?? Infinity);
-      if (needsVehicleNow && isMoreUrgent && nearestFreeUnit(job)) first = job;
+      const isMoreUrgent = job.priority < (mostUrgent?.priority ?? Infinity);
+      if (needsVehicleNow && isMoreUrgent && nearestFreeUnit(job)) mostUrgent = job;
     }
-    return first;
+    return mostUrgent;
   }
 
   /** Sends free vehicles to the jobs that need one now, to the most urgent job first. */
   function assignJobs(): void {
-    for (let job = nextJob(); job; job = nextJob()) {
-      const unit = nearestFreeUnit(job)!;
-      job.unit = unit;
-      unit.source = job.source;
-      job.source.userData.serviceFleetId = unit.id;
-      unit.reference = job.reference;
-      unit.profile = job.profile;
-      unit.portal = undefined;
-      unit.portalRetryAt = undefined;
-      journeys.sendTo(unit, job.target, 'inbound');
-      if (isAfterPause && job.kind === 'tug') placeAtTargetIfFree(unit, job);
-    }
+    for (let job = nextJob(); job; job = nextJob()) assignJob(job, nearestFreeUnit(job)!);
+  }
+
+  function assignJob(job: FleetJob, unit: FleetUnit): void {
+    job.unit = unit;
+    unit.source = job.source;
+    job.source.userData.serviceFleetId = unit.id;
+    unit.reference = job.reference;
+    unit.profile = job.profile;
+    unit.portal = undefined;
+    unit.portalRetryAt = undefined;
+    journeys.sendTo(unit, job.target, 'inbound');
+    if (isAfterPause && job.kind === 'tug') placeAtTargetIfFree(unit, job);
   }
 
   /**
@@ -369,11 +384,11 @@ export function createServiceFleet({
     !camera || camera.position.distanceTo(actor.position) < SERVICES_SEEN_M;
 
   function updateVisibility(unit: FleetUnit): void {
-    const { object: ownModel, actor: drawnModel, state } = unit;
-    const isOwnModelInUse = drawnModel === ownModel; // during a job, the model at the aircraft replaces it
-    if (isOwnModelInUse) ownModel.visible = state !== 'stored' && state !== 'unplaced';
-    const groupHiddenFarAway = ownModel.parent!;
-    groupHiddenFarAway.visible = isNearCamera(unit);
+    const { object: fleetModel, actor: drawnModel, state } = unit;
+    const isFleetModelDrawn = drawnModel === fleetModel; // during a job, the job's model is drawn instead
+    if (isFleetModelDrawn) fleetModel.visible = state !== 'stored' && state !== 'unplaced';
+    const vehicleGroup = fleetModel.parent!;
+    vehicleGroup.visible = isNearCamera(unit);
   }
 
   function flashBeacons(unit: FleetUnit, lighting: boolean): void {
@@ -386,7 +401,9 @@ export function createServiceFleet({
 
   function showVehiclesInFreeBays(): void {
     for (const unit of units) {
-      if (unit.state !== 'unplaced' || !tests.canMove(unit.home.point, unit.home.yaw, unit, MARGIN.usual)) continue;
+      if (unit.state !== 'unplaced') continue;
+      const isBayFree = tests.canMove(unit.home.point, unit.home.yaw, unit, MARGIN.usual);
+      if (!isBayFree) continue;
       unit.state = 'standby';
       unit.object.visible = true;
     }
@@ -398,30 +415,33 @@ export function createServiceFleet({
     options?: { now?: number; routingBudget?: number; lighting?: boolean; isAfterPause?: boolean },
   ): number {
     now = options?.now ?? now;
+    isAfterPause = options?.isAfterPause ?? false;
     endFinishedJobs();
     showVehiclesInFreeBays();
-    isAfterPause = options?.isAfterPause ?? false;
     assignJobs();
     for (const unit of units) {
       if (isUnderWay(unit)) fadeIfStuck(unit);
       if (isUnderWay(unit)) journeys.updateRoute(unit); // unless `fadeIfStuck` has just ended its journey
     }
-    const budget = Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS);
-    let spent = 0;
-    for (let frame = framesIn(dt); frame > 0; frame--) spent = Math.max(spent, journeys.advanceSearch(budget));
-    const seconds = clampTimeStep(dt, 1);
-    const steps = stepCountIn(seconds);
-    for (let step = 0; step < steps; step++) {
-      for (const unit of units) journeys.drive(unit, seconds / steps);
-    }
+    const allowedIterations = advanceSearches(dt, journeys.advanceSearch, options?.routingBudget);
+    driveVehicles(dt);
     for (const unit of units) {
-      if (unit.state === 'working') recordHistory(unit);
+      if (unit.state === 'working') recordPoseIfMoved(unit);
       else if (unit.state === 'at-portal') journeys.storeOnceHidden(unit);
       else if (unit.state === 'standby') journeys.sendToHidingPlaceIfSpare(unit);
       updateVisibility(unit);
       flashBeacons(unit, options?.lighting ?? true);
     }
-    return spent;
+    return allowedIterations;
+  }
+
+  /** Drives all vehicles for `dt` seconds, in short steps of equal length. */
+  function driveVehicles(dt: number): void {
+    const seconds = clampTimeStep(dt, 1);
+    const stepCount = stepCountIn(seconds);
+    for (let step = 0; step < stepCount; step++) {
+      for (const unit of units) journeys.drive(unit, seconds / stepCount);
+    }
   }
 
   /** Whether the fuel trucks and baggage trains that served an aircraft have left enough room for it to move. */
@@ -448,11 +468,11 @@ export function createServiceFleet({
   const jobOf = (unit: FleetUnit): FleetJob | undefined => (unit.source ? jobs.get(unit.source) : undefined);
 
   /** Moves a vehicle to its bay at once. If it had a job, another vehicle can take that job. */
-  function endJobAndUnplace(unit: FleetUnit): void {
+  function freeJobAndResetToBay(unit: FleetUnit): void {
     const job = jobOf(unit);
     if (job) job.unit = null;
     endFade(unit);
-    journeys.resetToUnplaced(unit);
+    journeys.resetToBay(unit);
   }
 
   function endFade(unit: FleetUnit): void {
@@ -464,7 +484,7 @@ export function createServiceFleet({
   function fadeIfStuck(unit: FleetUnit): void {
     const fadingForS = now - unit.movedAt - GIVES_UP_S;
     if (fadingForS < 0) endFade(unit);
-    else if (fadingForS >= FADE_S) endJobAndUnplace(unit);
+    else if (fadingForS >= FADE_S) freeJobAndResetToBay(unit);
     else {
       unit.fade ??= createMaterialFade(unit.object);
       unit.fade.set(1 - fadingForS / FADE_S);
@@ -481,8 +501,8 @@ export function createServiceFleet({
       if (unit.state === 'working' && unit.kind !== 'tug') {
         const job = jobOf(unit);
         if (job) job.completed = true;
-        endJobAndUnplace(unit);
-      } else if (isUnderWay(unit) || unit.state === 'at-portal') endJobAndUnplace(unit);
+        freeJobAndResetToBay(unit);
+      } else if (isUnderWay(unit) || unit.state === 'at-portal') freeJobAndResetToBay(unit);
     }
   }
 

@@ -36,7 +36,7 @@ type ServicePoolOptions = {
   kind: ServiceVehicleKind;
   person?: boolean;
   capacity?: number;
-  /** Name of the userData field that gets the number of the model. */
+  /** Name of the userData field in which each model's index in the pool is stored. */
   idField?: string;
 };
 

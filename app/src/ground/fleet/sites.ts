@@ -47,12 +47,19 @@ const FROM_CARGO_STAND_M = { ahead: 64, aside: 40 };
  * the morning. A fourth aircraft gets a tug from a neighbouring pier, or waits until one is back.
  */
 const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as const;
-/** Every bay has room for a baggage train, whatever vehicle it is for. */
+/** Every bay has room for a baggage train, even if it is for a smaller vehicle. */
 const LONGEST_KIND = 'baggage';
 const CENTRAL_GATE_NUMBER = '2';
-/** How far vehicles stay away from the edges of the pavement, and from the lines on which aircraft roll. */
+/** Minimum distances of parked vehicles from taxiways, runways and the guide lines of stands. */
+type LineClearance = {
+  /** Distance from the edge of the taxiway or runway. */
+  minFromLineM: number;
+  /** Width of taxiways and runways for which the data has none. */
+  usualLineWidthM: number;
+};
+/** Minimum distances of vehicles in bays and hiding places. `marginM` is measured from the edge of the pavement. */
 const SITE = { marginM: 0.6, usualLineWidthM: 10, minFromLineM: 12 };
-/** Bays lie beside service road segments of this length, at these distances from the nearest gate. */
+/** Bays lie beside service road segments of at least this length, at these distances from the nearest gate. */
 const SPOT = { minSegmentM: 7, besideRoadM: 4, minFromGateM: 48, maxFromGateM: 230 };
 /** Free space around each bay. `aheadM` shifts it forwards, because vehicles leave their bays in that direction. */
 const BAY_ROOM = { marginM: 10, aheadM: 8, patrolMarginM: 3 };
@@ -60,7 +67,10 @@ const BAY_ROOM = { marginM: 10, aheadM: 8, patrolMarginM: 3 };
 const SUPPORT = { halfM: 0.7, sameM: 0.1 };
 /** A part of a bridge hides a vehicle only if it is this much longer. */
 const UNDER_BRIDGE_SPARE_M = 7;
-/** Where the patrol car parks at airports without a fleet. */
+/**
+ * At airports without a fleet, the patrol car parks on a service road segment of at least this length, at these distances
+ * from the nearest gate, and from taxiways and runways.
+ */
 const PATROL = { minSegmentM: 5, minFromGateM: 90, maxFromGateM: 250, usualLineWidthM: 18, minFromLineM: 5 };
 
 /**
@@ -107,45 +117,66 @@ function spotsBesideServiceRoads(data: AirportSceneData, gates: readonly Gate[])
       const spot = offsetPose(middle, 0, side * (width / 2 + SPOT.besideRoadM));
       const { gate, distance } = nearestGate(gates, spot.point);
       if (!gate || distance < SPOT.minFromGateM || distance > SPOT.maxFromGateM) continue;
-      spots.push({ ...spot, zone: gate.ref[0], roadId, distance });
+      spots.push({ ...spot, zone: zoneOf(gate), roadId, distance });
     }
   }
   return spots;
 }
 
+/** Returns a place beside each cargo stand, ahead of the aircraft that park there. */
 function spotsAheadOfCargoStands({ features }: AirportSceneData): Candidate[] {
-  return features.flatMap(({ kind, ref = '', center, stand_heading }) => {
-    if (kind !== 'stand' || !stand_heading || ref[0] !== CARGO_ZONE) return [];
-    const { ahead, aside } = FROM_CARGO_STAND_M;
-    const yaw = yawOfDirection(stand_heading);
-    const { point } = offsetPose({ point: center, yaw }, ahead, aside);
-    return [{ point, yaw: yaw + Math.PI / 2, zone: ref[0], roadId: '', distance: Math.hypot(ahead, aside) }];
-  });
+  const { ahead, aside } = FROM_CARGO_STAND_M;
+  const spots: Candidate[] = [];
+  for (const { kind, ref = '', center, stand_heading } of features) {
+    if (kind !== 'stand' || !stand_heading || ref[0] !== CARGO_ZONE) continue;
+    const yawOfAircraft = yawOfDirection(stand_heading);
+    const { point } = offsetPose({ point: center, yaw: yawOfAircraft }, ahead, aside);
+    const yaw = yawOfAircraft + Math.PI / 2;
+    spots.push({ point, yaw, zone: CARGO_ZONE, roadId: '', distance: Math.hypot(ahead, aside) });
+  }
+  return spots;
 }
 
+/** Chooses the bays of all zones, and one for the patrol car. */
 function chooseBays(candidates: readonly Candidate[], gates: readonly Gate[], canPark: ParkingTest): FleetBay[] {
   const bays: FleetBay[] = [];
-  const reservedAreaOf = (spot: GroundPose) =>
-    serviceFootprint(offsetPose(spot, BAY_ROOM.aheadM).point, spot.yaw, LONGEST_KIND, BAY_ROOM.marginM);
-  for (const zone of ZONES) {
-    const centralGate =
-      gates.find(({ ref }) => ref === `${zone}${CENTRAL_GATE_NUMBER}`) ?? gates.find(({ ref }) => ref[0] === zone);
-    if (!centralGate) continue;
-    const spots = candidates
-      .filter((spot) => spot.zone === zone)
-      .sort((a, b) => distance(a.point, centralGate.stand) - distance(b.point, centralGate.stand));
-    for (const kind of BAYS_OF_A_ZONE) {
-      const reservedAreas = bays.map(reservedAreaOf);
-      const freeSpot = spots.find((spot) => canPark(spot, kind) && isApart(reservedAreaOf(spot), reservedAreas));
-      if (freeSpot) bays.push({ ...freeSpot, id: `${zone}-${kind}-${bays.length}`, kind });
-    }
-  }
+  for (const zone of ZONES) addBaysOfZone(bays, zone, candidatesOfZone(zone, candidates, gates), canPark);
   const patrolSpot = findPatrolSpot(candidates, bays, canPark);
-  return patrolSpot ? [...bays, { ...patrolSpot, id: 'patrol-0', kind: 'patrol' }] : bays;
+  if (patrolSpot) bays.push({ ...patrolSpot, id: 'patrol-0', kind: 'patrol' });
+  return bays;
+}
+
+/** Returns the possible bays of a zone. Those closest to its central gate come first. */
+function candidatesOfZone(zone: string, candidates: readonly Candidate[], gates: readonly Gate[]): Candidate[] {
+  const gatesOfZone = gates.filter((gate) => zoneOf(gate) === zone);
+  const centralGate = gatesOfZone.find(({ ref }) => ref === zone + CENTRAL_GATE_NUMBER) ?? gatesOfZone[0];
+  if (!centralGate) return [];
+  return candidates
+    .filter((spot) => spot.zone === zone)
+    .sort((a, b) => distance(a.point, centralGate.stand) - distance(b.point, centralGate.stand));
+}
+
+/** Adds a bay for each vehicle of a zone to `bays`: the first candidate that is far enough from all earlier bays. */
+function addBaysOfZone(bays: FleetBay[], zone: string, candidates: readonly Candidate[], canPark: ParkingTest): void {
+  for (const kind of BAYS_OF_A_ZONE) {
+    const reservedAreas = bays.map(reservedAreaOf);
+    const freeSpot = candidates.find((spot) => canPark(spot, kind) && isApart(reservedAreaOf(spot), reservedAreas));
+    if (freeSpot) bays.push({ ...freeSpot, id: `${zone}-${kind}-${bays.length}`, kind });
+  }
+}
+
+/** Returns the area around a bay that other bays must not touch. */
+function reservedAreaOf(bay: GroundPose): OrientedBox {
+  const { point } = offsetPose(bay, BAY_ROOM.aheadM);
+  return serviceFootprint(point, bay.yaw, LONGEST_KIND, BAY_ROOM.marginM);
 }
 
 /** Returns a parking place for the patrol car, which needs less room than the other vehicles. */
-function findPatrolSpot(candidates: readonly Candidate[], bays: readonly FleetBay[], canPark: ParkingTest) {
+function findPatrolSpot(
+  candidates: readonly Candidate[],
+  bays: readonly FleetBay[],
+  canPark: ParkingTest,
+): Candidate | undefined {
   const boxWithMargin = ({ point, yaw }: GroundPose, kind: FleetKind) =>
     serviceFootprint(point, yaw, kind, BAY_ROOM.patrolMarginM);
   const bayBoxes = bays.map((bay) => boxWithMargin(bay, LONGEST_KIND));
@@ -173,7 +204,7 @@ function planHidingPlacesUnderBridges(
         const spot = spotUnderBridge(from, to, kind);
         if (!spot || !canPark(spot, kind)) continue;
         const id = `bridge-${bridge.id}-${index}-${kind}`;
-        hidingPlaces.push({ ...spot, id, kind, zone: gate.ref[0], segment: bridgeSegmentKey(from, to) });
+        hidingPlaces.push({ ...spot, id, kind, zone: zoneOf(gate), segment: bridgeSegmentKey(from, to) });
       }
     }
   }
@@ -204,11 +235,13 @@ export function findPatrolParkingPose(data: AirportSceneData, pavement: Pavement
   if (!pavement.available) return null;
   const gates = gatesOf(data);
   const aircraftLines = aircraftLinesOf(data, PATROL);
+  const canPark = ({ point, yaw }: GroundPose) =>
+    pavement.pose(point, yaw, 'patrol') && isClearOf(aircraftLines, point);
   const spots = roadSegmentsToParkBeside(data, PATROL.minSegmentM)
     .map(({ middle, roadId }) => ({ ...middle, roadId, distance: nearestGate(gates, middle.point).distance }))
     .filter(({ distance }) => distance >= PATROL.minFromGateM && distance <= PATROL.maxFromGateM)
     .sort(byDistance);
-  return spots.find(({ point, yaw }) => pavement.pose(point, yaw, 'patrol') && isClearOf(aircraftLines, point)) ?? null;
+  return spots.find(canPark) ?? null;
 }
 
 const gatesOf = ({ features }: AirportSceneData) =>
@@ -217,24 +250,39 @@ const gatesOf = ({ features }: AirportSceneData) =>
 const remoteStandsAsGates = ({ features }: AirportSceneData): Gate[] =>
   features.filter(({ kind }) => kind === 'stand').map((feature) => ({ ...feature, stand: feature.center }) as Gate);
 
+/** A zone has the gates whose names begin with the same character. */
+const zoneOf = ({ ref }: Gate): string => ref[0];
+
 const middleOf = (a: PlanPoint, b: PlanPoint): GroundPose => ({
   point: [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2],
   yaw: yawTowards(a, b),
 });
 
-const byDistance = (a: RoadSpot, b: RoadSpot) =>
-  a.distance - b.distance || Number(a.roadId > b.roadId) - Number(a.roadId < b.roadId);
+/** Sorts spots by their distance from a gate, and equally distant ones by the text of their road's id. */
+function byDistance(a: RoadSpot, b: RoadSpot): number {
+  if (a.distance !== b.distance) return a.distance - b.distance;
+  if (a.roadId === b.roadId) return 0;
+  return a.roadId < b.roadId ? -1 : 1;
+}
 
-const roadSegmentsToParkBeside = ({ roads }: AirportSceneData, minLengthM: number) =>
-  levelServiceSegments(roads)
-    .filter(({ road, a, b }) => !road.planned && road.service !== 'parking_aisle' && distance(a, b) >= minLengthM)
-    .map(({ road, a, b }) => ({ middle: middleOf(a, b), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M }));
+type RoadsideSegment = { middle: GroundPose; roadId: string; width: number };
+
+/** Returns the parts of service roads beside which vehicles can park. */
+function roadSegmentsToParkBeside({ roads }: AirportSceneData, minLengthM: number): RoadsideSegment[] {
+  const segments: RoadsideSegment[] = [];
+  for (const { road, a, b } of levelServiceSegments(roads)) {
+    const isTooShort = distance(a, b) < minLengthM;
+    if (isTooShort || road.planned || road.service === 'parking_aisle') continue;
+    segments.push({ middle: middleOf(a, b), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M });
+  }
+  return segments;
+}
 
 function nearestGate(gates: readonly Gate[], point: PlanPoint): { gate?: Gate; distance: number } {
   let nearest: { gate?: Gate; distance: number } = { distance: Infinity };
   for (const gate of gates) {
-    const away = distance(gate.stand, point);
-    if (away < nearest.distance) nearest = { gate, distance: away };
+    const distanceToGate = distance(gate.stand, point);
+    if (distanceToGate < nearest.distance) nearest = { gate, distance: distanceToGate };
   }
   return nearest;
 }
@@ -244,7 +292,7 @@ type AircraftLine = { points: readonly PlanPoint[]; roomM: number; bounds: PlanB
 
 function aircraftLinesOf(
   { features, taxiways = [], stands = [] }: AirportSceneData,
-  { usualLineWidthM, minFromLineM }: { usualLineWidthM: number; minFromLineM: number },
+  { usualLineWidthM, minFromLineM }: LineClearance,
 ): AircraftLine[] {
   const runways = features.filter(({ kind }) => kind === 'runway');
   return [...taxiways, ...stands, ...runways].map(({ points = [], width = usualLineWidthM }) => {

@@ -36,7 +36,7 @@ export type LeavingState = {
 
 /**
  * How a vehicle checks its path ahead: every fourth pose of the next 48, which are half a metre apart. After
- * `patienceS` seconds it no longer waits for an obstacle to go away.
+ * `patienceS` seconds, the vehicle no longer waits for an obstacle to go away.
  */
 const LOOK = { everyS: 1, poses: 48, step: 4, patienceS: 45 };
 const DRIVEN_PATH = { everyM: 0.25, maxPoses: 600 };
@@ -50,7 +50,7 @@ const next = createGroundPose();
 
 /** `knownRoute` begins where the vehicle stands. People have none, because they do not return to their old path. */
 export const createLeavingState = (knownRoute: readonly GroundPose[] | null): LeavingState => ({
-  knownPath: knownRoute && { route: knownRoute, index: 1 },
+  knownPath: knownRoute ? { route: knownRoute, index: 1 } : null,
   movedAt: 0,
   checkedAheadAt: -Infinity,
   isFreeAhead: true,
@@ -78,9 +78,11 @@ export function recordDrivenPath({ object, drivenPath }: WithdrawalRecord): void
 }
 
 export function createPathHandling({ canMove, canPass }: Required<Pick<WithdrawalRules, 'canMove' | 'canPass'>>) {
+  /** Whether the next poses of a vehicle's route are free. They are tested once a second. */
   function isPathFreeAhead(vehicle: WithdrawalRecord, route: readonly GroundPose[]): boolean {
     const elapsedS = vehicle.travel;
-    if (elapsedS - vehicle.checkedAheadAt >= LOOK.everyS) {
+    const isCheckDue = elapsedS - vehicle.checkedAheadAt >= LOOK.everyS;
+    if (isCheckDue) {
       vehicle.checkedAheadAt = elapsedS;
       vehicle.isFreeAhead = canPassNextPoses(vehicle, route);
     }
@@ -88,10 +90,21 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
   }
 
   function canPassNextPoses(vehicle: WithdrawalRecord, route: readonly GroundPose[]): boolean {
-    const end = Math.min(route.length, vehicle.routeIndex + LOOK.poses);
-    for (let index = vehicle.routeIndex; index < end; index += LOOK.step) {
+    const endIndex = Math.min(route.length, vehicle.routeIndex + LOOK.poses);
+    for (let index = vehicle.routeIndex; index < endIndex; index += LOOK.step) {
       if (!canPass(route[index].point, route[index].yaw, vehicle)) return false;
     }
+    return true;
+  }
+
+  /** Moves a baggage train back to a pose of its driven path. Returns false if something is in the way. */
+  function tryReversingTo(pose: GroundPose, train: WithdrawalRecord, goal: RecordedPose): boolean {
+    const { point, yaw } = pose;
+    if (!previewBaggageTrainPath(train.object, goal.train, point, yaw)) return false;
+    if (!canMove(point, yaw, train)) return false;
+    if (!moveBaggageTrain(train.object, point, yaw)) return false;
+    applyGroundPose(train.object, pose);
+    train.yaw = yaw;
     return true;
   }
 
@@ -109,40 +122,33 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
     resumeKnownPath(vehicle: WithdrawalRecord): void {
       const { knownPath, route, search, object } = vehicle;
       if (route || search || !knownPath) return;
-      const goal = knownPath.route[knownPath.index];
-      if (!goal || distance(groundPoseOf(object, here).point, goal.point) > RESUMES_M) return;
-      if (!canMove(goal.point, goal.yaw, vehicle)) return;
+      const nextPose = knownPath.route[knownPath.index];
+      if (!nextPose || distance(groundPoseOf(object, here).point, nextPose.point) > RESUMES_M) return;
+      if (!canMove(nextPose.point, nextPose.yaw, vehicle)) return;
       vehicle.route = knownPath.route;
       vehicle.routeIndex = knownPath.index;
     },
 
     /**
-     * Drives a bent baggage train back along the path that it has driven. Sets `isReversing` to false when the train is
-     * straight, and when it has been blocked for too long. Returns whether it is straight.
+     * Drives a baggage train back along the path that it has driven, for one short step. Sets `isReversing` to false if
+     * the train has been blocked for too long.
      */
-    reverseUntilStraight(train: WithdrawalRecord, dt: number): boolean {
+    reverseAlongDrivenPath(train: WithdrawalRecord, dt: number): void {
       const { object, drivenPath } = train;
-      const goal = drivenPath.at(-1);
-      if (!goal || isStraight(object)) {
-        train.isReversing = false;
-        return true;
-      }
+      const goal = drivenPath[drivenPath.length - 1];
       groundPoseOf(object, here);
       const metresToGoal = distance(here.point, goal.point);
-      const share = metresToGoal < SAME_M ? 1 : Math.min(1, (REVERSES.speedMps * dt) / metresToGoal);
-      const { point, yaw } = lerpGroundPose(here, goal, share, next);
-      const isFree = previewBaggageTrainPath(object, goal.train, point, yaw) && canMove(point, yaw, train);
-      if (isFree && moveBaggageTrain(object, point, yaw)) {
-        applyGroundPose(object, next);
-        train.yaw = yaw;
+      const stepM = REVERSES.speedMps * dt;
+      const reachesGoal = metresToGoal < SAME_M || stepM >= metresToGoal;
+      lerpGroundPose(here, goal, reachesGoal ? 1 : stepM / metresToGoal, next);
+      if (tryReversingTo(next, train, goal)) {
         train.blockedTime = 0;
         train.movedAt = train.travel;
-        if (share === 1) drivenPath.pop();
-      } else {
-        train.blockedTime += dt;
-        if (train.blockedTime >= REVERSES.patienceS) train.isReversing = false;
+        if (reachesGoal) drivenPath.pop();
+        return;
       }
-      return false;
+      train.blockedTime += dt;
+      if (train.blockedTime >= REVERSES.patienceS) train.isReversing = false;
     },
   };
 }

@@ -27,11 +27,12 @@ import {
   groundPoseOf,
   lerpGroundPose,
   offsetPose,
+  setGroundPose,
   WALK,
   yawTowards,
 } from '../vehicles/motion';
-import { isAircraftSureToReach } from './crossings';
-import { ignoreCartsWhileTrainIsBent, MARGIN } from './fleet-unit';
+import { isOnReportedAircraftPath, NO_AIRCRAFT_PATHS } from './crossings';
+import { allowForBentTrain, changeSpeedTowards, MARGIN } from './fleet-unit';
 import { canStraightenTrainByReversing, createPathHandling, type LeavingState, recordDrivenPath } from './ways-out';
 
 /** A vehicle or person that is leaving an aircraft. All times are in seconds since it began to leave. */
@@ -52,7 +53,7 @@ export type WithdrawalRecord = LeavingState & {
   extent: number;
   /** The point to which a person without a route walks. */
   target: PlanPoint;
-  /** The gear of a vehicle without a route: 1 forwards, −1 in reverse. */
+  /** How a vehicle without a route drives: 1 forwards, −1 in reverse. */
   direction: number;
   yaw: number;
   speed: number;
@@ -110,14 +111,26 @@ export type WithdrawalRules = {
   clock: Clock | undefined;
 };
 
+/** Distance from its aircraft at which a vehicle or person may fade. */
 export const CLEAR_M = 100;
+/** Time from a failed search to the next one, and the additional time if nothing nearby has moved meanwhile. */
 export const RETRY_S = 5;
 const EVEN_IF_UNCHANGED_S = 60;
+/** A vehicle or person that has been blocked for this long searches for another path. */
 const STUCK_S = 0.4;
 const DRIVE = { speedMps: 1.8, accelerationMps2: 1.2, brakingMps2: 2.4 };
+/**
+ * A person has passed a point of the route at a distance of `passedM`, and has arrived at the target at `arrivedM`. A
+ * person only walks when the target is at most `facesRad` to the side.
+ */
 const ON_FOOT = { passedM: 0.08, arrivedM: 0.01, facesRad: 0.025 };
 /** Crew members that move less than this in a step count as standing. */
 const MOVED_M = 1e-5;
+
+/** Where a vehicle or person is, as seen from the path of an aircraft. 'entered' is the first step inside. */
+type PathLocation = 'outside' | 'entered' | 'inside';
+/** Result of moving a vehicle. With 'aircraft-comes', the vehicle has stopped before the path of an aircraft. */
+type MoveResult = 'moved' | 'blocked' | 'aircraft-comes';
 
 const here = createGroundPose();
 const next = createGroundPose();
@@ -133,13 +146,13 @@ export const withdrawalClearance = (mover: WithdrawalRecord): number =>
     : clearanceAt(groundPoseOf(mover.object, measured).point, mover);
 
 /**
- * Creates `walk` and `drive`, which move a person or a vehicle by one short step. Their parameter `mayFadeOut` says
- * whether it is far enough from its aircraft to fade.
+ * Creates `walk` and `drive`, which move a person or a vehicle by one short step. With `mayFadeOut`, the person or vehicle
+ * is far enough from the aircraft to fade.
  */
 export function createWithdrawalMoves(rules: WithdrawalRules) {
   const { canMove, canPoint: isPointFree, canPass = () => true } = rules;
-  const { aircraftPaths, getObstacleVersion, reroute: isReroutingEnabled, clock } = rules;
-  const { mustWaitForObstacle, resumeKnownPath, reverseUntilStraight } = createPathHandling({ canMove, canPass });
+  const { aircraftPaths = NO_AIRCRAFT_PATHS, getObstacleVersion, reroute: isReroutingEnabled, clock } = rules;
+  const { mustWaitForObstacle, resumeKnownPath, reverseAlongDrivenPath } = createPathHandling({ canMove, canPass });
 
   // ── The paths of aircraft ──
 
@@ -152,20 +165,17 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     isPerson ? null : servedAircraft;
 
   const isInAircraftPath = (place: GroundPose, mover: WithdrawalRecord, withinS?: number): boolean =>
-    aircraftPaths?.isInPath(place, mover.kind, aircraftToIgnore(mover), withinS) ?? false;
+    aircraftPaths.isInPath(place, mover.kind, aircraftToIgnore(mover), withinS);
 
-  /** Whether an aircraft will certainly roll over the place where a vehicle stands. */
-  const isAircraftSureToReachVehicle = ({ object, kind, reference: servedAircraft }: WithdrawalRecord): boolean =>
-    isAircraftSureToReach(groundPoseOf(object, here), aircraftPaths, kind, servedAircraft);
+  /** Whether the reports of an aircraft already show that it rolls over the place where a vehicle stands. */
+  const isOnReportedPath = ({ object, kind, reference: servedAircraft }: WithdrawalRecord): boolean =>
+    isOnReportedAircraftPath(groundPoseOf(object, here), aircraftPaths, kind, servedAircraft);
 
   const metresToEdgeOfAircraftPath = (point: PlanPoint, mover: WithdrawalRecord): number =>
-    aircraftPaths?.distanceOutOfPath(point, mover.kind, aircraftToIgnore(mover)) ?? 0;
+    aircraftPaths.distanceOutOfPath(point, mover.kind, aircraftToIgnore(mover));
 
-  /**
-   * Updates the fields `isInAircraftPath` and `isLeavingAircraftPath`. Returns 'entered' if the vehicle or person was
-   * outside the paths of all aircraft at the last call, and is now inside one.
-   */
-  function updateAircraftPathState(mover: WithdrawalRecord): 'outside' | 'entered' | 'inside' {
+  /** Updates the fields `isInAircraftPath` and `isLeavingAircraftPath`. */
+  function updateAircraftPathState(mover: WithdrawalRecord): PathLocation {
     const wasInPath = mover.isInAircraftPath;
     mover.isInAircraftPath = isInAircraftPath(groundPoseOf(mover.object, here), mover);
     if (mover.isInAircraftPath) return wasInPath ? 'inside' : 'entered';
@@ -176,38 +186,36 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Whether a vehicle or person has a route that it can follow without getting in the way of an aircraft. */
   function hasRouteClearOfAircraft(mover: WithdrawalRecord): boolean {
     if (!mover.route) return false;
-    const { speedMps } = mover.person ? WALK : DRIVE;
     const poseAfterMetres = createRouteWalker(groundPoseOf(mover.object), mover.route, mover.routeIndex);
-    const isInPath = (place: GroundPose, withinS?: number) => isInAircraftPath(place, mover, withinS);
-    return canDriveClearOfAircraft(poseAfterMetres, { isInPath, speedMps });
+    return canDriveClearOfAircraft(poseAfterMetres, {
+      isInPath: (place, withinS) => isInAircraftPath(place, mover, withinS),
+      speedMps: mover.person ? WALK.speedMps : DRIVE.speedMps,
+    });
   }
 
   // ── People ──
 
   function walk(person: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
-    searchWalkOutOfAircraftPathIfNeeded(person, dt);
+    const location = updateAircraftPathState(person);
+    if (mustEscapeNow(person, location, dt)) escapeFromAircraftPath(person);
     const goal = advanceToNextWalkingPoint(person, mayFadeOut);
     stepTowards(person, goal, dt);
     person.speed = person.motion.speed;
-    const isNeededByNextAircraft = person.reuseSource; // so this crew member must get away in any case
-    const maySearchPath = isReroutingEnabled || isNeededByNextAircraft;
-    if (maySearchPath && isStuck(person)) {
-      if (person.isInAircraftPath) searchWalkOutOfAircraftPath(person);
-      else searchWalkAwayFromAircraft(person);
-    }
+    if (mayReplaceBlockedRoute(person)) replaceBlockedWalk(person);
     animateCrewFigure(person.object, person.motion, person.travel);
   }
 
-  /** Searches for another path when a person is in the path of an aircraft, and will not get out of it in time. */
-  function searchWalkOutOfAircraftPathIfNeeded(person: WithdrawalRecord, dt: number): void {
-    const location = updateAircraftPathState(person);
-    if (location === 'outside') return;
+  /**
+   * Whether a person in the path of an aircraft needs another route, because the present one does not lead out of that
+   * path in time. Checked when the person gets into the path, and then once a second.
+   */
+  function mustEscapeNow(person: WithdrawalRecord, location: PathLocation, dt: number): boolean {
+    if (location === 'outside') return false;
     const isCheckDue = location === 'entered' || (!person.search && isNewSecond(person, dt));
-    if (!isCheckDue) return;
-    const isRouteGood = person.isLeavingAircraftPath
-      ? leadsTowardsEdgeOfAircraftPath(person)
-      : hasRouteClearOfAircraft(person);
-    if (!isRouteGood) searchWalkOutOfAircraftPath(person);
+    if (!isCheckDue) return false;
+    const isAlreadyEscaping = person.isLeavingAircraftPath;
+    const isRouteGood = isAlreadyEscaping ? leadsTowardsEdgeOfAircraftPath(person) : hasRouteClearOfAircraft(person);
+    return !isRouteGood;
   }
 
   /**
@@ -233,14 +241,19 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const isWalking = !hasArrived && isFacingGoal;
     const speed = isWalking ? Math.min(WALK.speedMps, motion.speed + WALK.accelerationMps2 * dt) : 0;
     const stepM = Math.min(metresToGoal, speed * dt);
-    copyGroundPose(motion, next).yaw = heading;
-    offsetPose(next, stepM, 0, yaw - heading, next);
+    // The step leads straight to the goal, although the person may still face a little to the side.
+    const facesAsideRad = yaw - heading;
+    setGroundPose(next, motion.point[0], motion.point[1], heading);
+    offsetPose(next, stepM, 0, facesAsideRad, next);
 
-    const mustLetAircraftPass = !person.isInAircraftPath && isInAircraftPath(next, person);
-    const isBlocked = !mustLetAircraftPass && !canMove(next.point, yaw, person);
-    if (isBlocked) person.blockedTime += dt;
-    if (mustLetAircraftPass || isBlocked) {
-      motion.speed = motion.walkingSpeed = 0;
+    const wouldEnterAircraftPath = !person.isInAircraftPath && isInAircraftPath(next, person);
+    if (wouldEnterAircraftPath) {
+      standStill(motion);
+      return;
+    }
+    if (!canMove(next.point, yaw, person)) {
+      standStill(motion);
+      person.blockedTime += dt;
       return;
     }
     copyGroundPose(next, motion);
@@ -252,23 +265,38 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     if (stepM > MOVED_M) person.blockedTime = 0;
   }
 
-  /** Searches for the way out of an aircraft's path. The person walks on during the search. */
-  function searchWalkOutOfAircraftPath(person: WithdrawalRecord): void {
-    person.isLeavingAircraftPath = true;
-    // The search ends where the clearance is ESCAPE_DISTANCE_M. This function returns that at the edge of the path.
-    startWalkSearch(person, (point) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, person));
+  /** Gives a person whose way is blocked another route, if that is allowed. */
+  function replaceBlockedWalk(person: WithdrawalRecord): void {
+    const isNeededByNextAircraft = person.reuseSource; // so this crew member must get away in any case
+    if (!isReroutingEnabled && !isNeededByNextAircraft) return;
+    if (person.isInAircraftPath) escapeFromAircraftPath(person);
+    else walkAwayFromServedAircraft(person);
   }
 
-  /** Searches for the way from the aircraft that a person has served. The person stands still during the search. */
-  function searchWalkAwayFromAircraft(person: WithdrawalRecord): void {
+  /** Begins a search for a way out of an aircraft's path. The person walks on during the search. */
+  function escapeFromAircraftPath(person: WithdrawalRecord): void {
+    person.isLeavingAircraftPath = true;
+    startWalkSearch(person, (point) => {
+      const remainingM = metresToEdgeOfAircraftPath(point, person);
+      return ESCAPE_DISTANCE_M - remainingM; // the search ends where the result is ESCAPE_DISTANCE_M
+    });
+  }
+
+  /**
+   * Begins a search for a path that leads away from the aircraft that a person has served. The person stands still
+   * during the search.
+   */
+  function walkAwayFromServedAircraft(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = false;
     person.route = null;
     startWalkSearch(person, (point) => clearanceAt(point, person));
   }
 
+  /** Begins a search for a path to a point where `clearance` returns at least ESCAPE_DISTANCE_M. */
   function startWalkSearch(person: WithdrawalRecord, clearance: (point: PlanPoint) => number): void {
+    const elapsedS = person.travel;
     person.blockedTime = 0;
-    person.retryAt = person.travel + RETRY_S;
+    person.retryAt = elapsedS + RETRY_S;
     person.search = createEscapeSearch({
       point: person.motion.point,
       canMove: (point, yaw) => canMove(point, yaw, person, MARGIN.wide),
@@ -281,24 +309,52 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   function drive(vehicle: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
     if (vehicle.isReversing) {
-      const isStraight = reverseUntilStraight(vehicle, dt);
-      if (isStraight) searchWayAwayFromAircraft(vehicle);
+      straightenTrain(vehicle, dt);
       return;
     }
-    searchWayOutOfAircraftPathIfNeeded(vehicle, dt);
+    const location = updateAircraftPathState(vehicle);
+    const needsWayOut = isRouteCheckDue(vehicle, location, dt) && !hasRouteClearOfAircraft(vehicle);
+    if (needsWayOut) searchWayOutOfAircraftPath(vehicle);
     if (mustStayInAircraftPath(vehicle)) {
       vehicle.speed = 0;
       return;
     }
     resumeKnownPath(vehicle);
+    const mustGetFartherAway = !mayFadeOut;
+    if (mustGetFartherAway) vehicle.routeComplete = false;
     const isAtEndOfRoute = vehicle.route !== null && vehicle.routeIndex >= vehicle.route.length;
-    if (isAtEndOfRoute) {
-      endRoute(vehicle, mayFadeOut);
+    const mustStandStill = vehicle.routeComplete || vehicle.search !== null;
+    if (isAtEndOfRoute) endRoute(vehicle, mayFadeOut);
+    else if (!mustStandStill) driveOn(vehicle, dt);
+  }
+
+  function startStraighteningTrain(train: WithdrawalRecord): void {
+    train.isReversing = true;
+    train.route = null;
+    train.blockedTime = 0;
+  }
+
+  /** Reverses a bent baggage train until it is straight. The train then searches for another path. */
+  function straightenTrain(train: WithdrawalRecord, dt: number): void {
+    if (canStraightenTrainByReversing(train)) {
+      reverseAlongDrivenPath(train, dt);
       return;
     }
-    if (!mayFadeOut) vehicle.routeComplete = false;
-    const mustStandStill = vehicle.routeComplete || vehicle.search !== null;
-    if (!mustStandStill) driveOn(vehicle, dt);
+    train.isReversing = false;
+    searchWayFromServedAircraft(train);
+  }
+
+  /** Whether to check now if the route of a vehicle in an aircraft's path leads out of that path in time. */
+  function isRouteCheckDue(vehicle: WithdrawalRecord, location: PathLocation, dt: number): boolean {
+    if (location === 'outside') return false;
+    if (location === 'entered') return true;
+    // A planned route is checked again every second, because the aircraft's predicted path changes, and the route may
+    // then lead right in front of the aircraft.
+    const isOnPlannedRoute = !vehicle.isLeavingAircraftPath;
+    if (isOnPlannedRoute && isNewSecond(vehicle, dt)) return true;
+    const hasFoundNoRoute = !vehicle.route && !vehicle.search;
+    const elapsedS = vehicle.travel;
+    return hasFoundNoRoute && elapsedS >= vehicle.retryAt;
   }
 
   /**
@@ -308,134 +364,123 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    */
   function mustStayInAircraftPath(vehicle: WithdrawalRecord): boolean {
     const hasFoundNoWayOut = vehicle.isLeavingAircraftPath && !vehicle.route && !vehicle.search;
-    return hasFoundNoWayOut && !isAircraftSureToReachVehicle(vehicle);
+    return hasFoundNoWayOut && !isOnReportedPath(vehicle);
   }
 
-  /** Stops a vehicle at the end of its route. It stays there if it is far enough from the aircraft to fade. */
+  /** Stops a vehicle at the end of its route. If it is not far enough from the aircraft to fade, it then drives on. */
   function endRoute(vehicle: WithdrawalRecord, mayFadeOut: boolean): void {
+    const elapsedS = vehicle.travel;
     vehicle.route = null;
     vehicle.knownPath = null;
-    vehicle.retryAt = vehicle.travel;
+    vehicle.retryAt = elapsedS;
     vehicle.speed = 0;
-    const staysHereToFade = mayFadeOut; // otherwise it drives straight on
-    vehicle.routeComplete = staysHereToFade;
+    vehicle.routeComplete = mayFadeOut;
   }
 
   /** Accelerates or brakes a vehicle, and moves it. If the vehicle is blocked for too long, it gets another route. */
   function driveOn(vehicle: WithdrawalRecord, dt: number): void {
-    const maxMps = mustStop(vehicle, dt) ? 0 : DRIVE.speedMps;
-    const slowestMps = Math.max(0, vehicle.speed - DRIVE.brakingMps2 * dt);
-    vehicle.speed = Math.max(slowestMps, Math.min(maxMps, vehicle.speed + DRIVE.accelerationMps2 * dt));
+    const wantedMps = mustStop(vehicle, dt) ? 0 : DRIVE.speedMps;
+    vehicle.speed = changeSpeedTowards(wantedMps, vehicle.speed, dt, DRIVE);
     if (vehicle.speed === 0) return;
-    const isBlocked = !moveAlongRoute(vehicle, vehicle.speed * dt);
-    if (!isBlocked) return;
+    const metres = vehicle.speed * dt;
+    const result = vehicle.route ? moveAlongRoute(vehicle, vehicle.route, metres) : moveStraightOn(vehicle, metres);
+    if (result === 'moved') return;
     vehicle.speed = 0;
+    if (result === 'aircraft-comes') return;
     vehicle.blockedTime += dt;
-    if (isReroutingEnabled && isStuck(vehicle)) replaceBlockedRoute(vehicle);
+    if (isReroutingEnabled && mayReplaceBlockedRoute(vehicle)) replaceBlockedRoute(vehicle);
   }
 
-  /** Searches for another path when a vehicle is in the path of an aircraft, and will not get out of it in time. */
-  function searchWayOutOfAircraftPathIfNeeded(vehicle: WithdrawalRecord, dt: number): void {
-    const location = updateAircraftPathState(vehicle);
-    if (location === 'outside') return;
-    const isFirstCheck = location === 'entered';
-    // A planned route is checked again every second, because the aircraft's predicted path changes, and the route may
-    // then lead right in front of the aircraft.
-    const mustCheckPlannedRoute = !vehicle.isLeavingAircraftPath && isNewSecond(vehicle, dt);
-    const mayRepeatFailedSearch = !vehicle.route && !vehicle.search && vehicle.travel >= vehicle.retryAt;
-    const isCheckDue = isFirstCheck || mustCheckPlannedRoute || mayRepeatFailedSearch;
-    if (isCheckDue && !hasRouteClearOfAircraft(vehicle)) searchWayOutOfAircraftPath(vehicle);
-  }
-
-  /**
-   * Whether a vehicle must stop before the path of an aircraft, or before another obstacle. It stops some metres before
-   * the aircraft's path, because the next position report may shift that path a little.
-   */
+  /** Whether a vehicle must stop before the path of an aircraft, or before another obstacle. */
   function mustStop(vehicle: WithdrawalRecord, dt: number): boolean {
-    if (isNewSecond(vehicle, dt)) {
-      const mayEnterAircraftPath = !vehicle.isInAircraftPath && vehicle.route !== null;
-      vehicle.waitsForAircraft = mayEnterAircraftPath && !hasRouteClearOfAircraft(vehicle);
-    }
+    if (isNewSecond(vehicle, dt)) vehicle.waitsForAircraft = wouldDriveIntoAircraftPath(vehicle);
     if (vehicle.isInAircraftPath) return false; // the vehicle must not stop there
     return vehicle.waitsForAircraft || mustWaitForObstacle(vehicle, dt);
   }
 
-  /** Moves a vehicle along its route, or straight on if it has none. Returns false if something is in the way. */
-  function moveAlongRoute(vehicle: WithdrawalRecord, metres: number): boolean {
-    const { route, object } = vehicle;
-    let metresToDrive = metres;
-    while (metresToDrive > 0) {
-      const goal = route?.[vehicle.routeIndex];
-      const isAtEndOfRoute = route !== null && !goal;
-      if (isAtEndOfRoute) break;
-      groundPoseOf(object, here);
-      const metresToGoal = goal ? distance(here.point, goal.point) : Infinity;
-      const reachesGoal = metresToGoal <= metresToDrive;
-      if (goal) lerpGroundPose(here, goal, reachesGoal ? 1 : metresToDrive / metresToGoal, next);
-      else offsetPose(here, vehicle.direction * metresToDrive, 0, 0, next);
-
-      const mustLetAircraftPass = !vehicle.isInAircraftPath && isInAircraftPath(next, vehicle);
-      if (mustLetAircraftPass) {
-        vehicle.speed = 0;
-        break;
-      }
-      const { point, yaw } = next;
-      if (!canMove(point, yaw, vehicle)) return false;
-      const needsWideMargin = isReroutingEnabled && !route;
-      if (needsWideMargin && !canMove(point, yaw, vehicle, MARGIN.wide)) return false;
-      const haveCartsFollowed = moveBaggageTrain(object, point, yaw);
-      if (!haveCartsFollowed) return false;
-      applyGroundPose(object, next);
-      vehicle.yaw = yaw;
-      vehicle.blockedTime = 0;
-      vehicle.movedAt = vehicle.travel;
-      if (reachesGoal) vehicle.routeIndex++;
-      if (reachesGoal || !route) recordDrivenPath(vehicle);
-      metresToDrive -= metresToGoal;
-    }
-    return true;
+  /**
+   * Whether the route of a vehicle leads into the path of an aircraft so late that the aircraft would hit the vehicle.
+   * Already true some metres before that path, because the next position report may shift the path a little.
+   */
+  function wouldDriveIntoAircraftPath(vehicle: WithdrawalRecord): boolean {
+    if (vehicle.isInAircraftPath || !vehicle.route) return false;
+    return !hasRouteClearOfAircraft(vehicle);
   }
 
-  /** Searches for another path, or first reverses a baggage train that is too bent to drive on. */
+  /** Moves a vehicle along its route, over several points if these are close together. */
+  function moveAlongRoute(vehicle: WithdrawalRecord, route: readonly GroundPose[], metres: number): MoveResult {
+    let metresToDrive = metres;
+    while (metresToDrive > 0 && vehicle.routeIndex < route.length) {
+      const goal = route[vehicle.routeIndex];
+      groundPoseOf(vehicle.object, here);
+      const metresToGoal = distance(here.point, goal.point);
+      const reachesGoal = metresToGoal <= metresToDrive;
+      lerpGroundPose(here, goal, reachesGoal ? 1 : metresToDrive / metresToGoal, next);
+      const result = moveVehicleTo(next, vehicle);
+      if (result !== 'moved') return result;
+      if (reachesGoal) {
+        vehicle.routeIndex++;
+        recordDrivenPath(vehicle);
+      }
+      metresToDrive -= metresToGoal;
+    }
+    return 'moved';
+  }
+
+  /** Moves a vehicle without a route straight ahead, or straight back if that leads away from its aircraft. */
+  function moveStraightOn(vehicle: WithdrawalRecord, metres: number): MoveResult {
+    groundPoseOf(vehicle.object, here);
+    offsetPose(here, vehicle.direction * metres, 0, 0, next);
+    const result = moveVehicleTo(next, vehicle);
+    if (result === 'moved') recordDrivenPath(vehicle);
+    return result;
+  }
+
+  /** Moves a vehicle to a pose, unless something is in the way. */
+  function moveVehicleTo(pose: GroundPose, vehicle: WithdrawalRecord): MoveResult {
+    const { point, yaw } = pose;
+    const wouldEnterAircraftPath = !vehicle.isInAircraftPath && isInAircraftPath(pose, vehicle);
+    if (wouldEnterAircraftPath) return 'aircraft-comes';
+    if (!canMove(point, yaw, vehicle)) return 'blocked';
+    const needsWideMargin = isReroutingEnabled && !vehicle.route; // because no search has tested the way straight on
+    if (needsWideMargin && !canMove(point, yaw, vehicle, MARGIN.wide)) return 'blocked';
+    const haveCartsFollowed = moveBaggageTrain(vehicle.object, point, yaw);
+    if (!haveCartsFollowed) return 'blocked';
+    applyGroundPose(vehicle.object, pose);
+    vehicle.yaw = yaw;
+    vehicle.blockedTime = 0;
+    vehicle.movedAt = vehicle.travel;
+    return 'moved';
+  }
+
+  /** Searches for another path, or first straightens a baggage train that is too bent to follow the present one. */
   function replaceBlockedRoute(vehicle: WithdrawalRecord): void {
-    const { route, routeIndex, knownPath } = vehicle;
-    const isOnSearchedRoute = route !== null && route !== knownPath?.route;
-    const isAtStartOfRoute = routeIndex === 1;
-    // The search assumes a straight baggage train. A bent one may not even manage the first metres of the path.
-    const isProbablyTooBent = isOnSearchedRoute && isAtStartOfRoute && canStraightenTrainByReversing(vehicle);
-    if (isProbablyTooBent) {
-      vehicle.isReversing = true;
-      vehicle.route = null;
-      vehicle.blockedTime = 0;
-    } else searchWayAwayFromAircraft(vehicle);
+    if (isProbablyTooBentForRoute(vehicle)) startStraighteningTrain(vehicle);
+    else searchWayFromServedAircraft(vehicle);
   }
 
   // ── Searches of vehicles ──
 
-  /** Returns `isPointFree` with the vehicle filled in, as path searches need it. Undefined if there is no such test. */
+  /** Returns `isPointFree` bound to this vehicle, for path searches. Undefined if there is no `isPointFree`. */
   function createPointTest(vehicle: WithdrawalRecord): ((point: PlanPoint) => boolean) | undefined {
     return isPointFree && ((point) => isPointFree(point, vehicle));
   }
 
   /** Whether a path search may use a pose. */
-  function canSearchThrough(point: PlanPoint, yaw: number, vehicle: WithdrawalRecord): boolean {
-    const hasRoomForSearch = canMove(point, yaw, vehicle, MARGIN.wide);
-    if (!hasRoomForSearch) return false;
+  function isPoseFreeForSearch(point: PlanPoint, yaw: number, vehicle: WithdrawalRecord): boolean {
+    if (!canMove(point, yaw, vehicle, MARGIN.wide)) return false;
     // With the usual margin, `canMove` calculates the positions of a train's carts from where they are now. For a pose
     // far away, the result would be wrong.
-    const canOnlyTestNextPose = vehicle.kind === 'baggage';
-    if (canOnlyTestNextPose) return true;
-    // `canMove` is less strict with a vehicle that is already closer to an obstacle than the margin. With the wide
-    // margin, more vehicles are. While the vehicle drives, the usual margin counts, and the same pose could stop it.
+    const canTestAsWhileDriving = vehicle.kind !== 'baggage';
+    if (!canTestAsWhileDriving) return true;
+    // `canMove` makes an exception for a vehicle that already stands closer to an obstacle than the margin. The exception
+    // may apply with the wide margin, but not with the usual one, which counts while the vehicle drives. The vehicle
+    // would then be stopped on the path that was found. So the usual margin is tested as well.
     return canMove(point, yaw, vehicle, MARGIN.usual);
   }
 
   function searchWayOutOfAircraftPath(vehicle: WithdrawalRecord): void {
-    if (!aircraftPaths) return;
     const { object, kind, reference, direction } = vehicle;
-    // If the aircraft will come in any case, a way out that takes too long is better than none.
-    const acceptsLateExit = isAircraftSureToReachVehicle(vehicle);
-    const canMoveWhileTrainIsBent = createMoveTestForBentTrain(object, createPointTest(vehicle));
     vehicle.isLeavingAircraftPath = true;
     vehicle.route = null;
     vehicle.searchVersion = undefined;
@@ -446,18 +491,19 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       ownAircraft: reference,
       speedMps: DRIVE.speedMps,
       direction,
-      canMoveWhileTrainIsBent,
-      canMove: (point, yaw) => canSearchThrough(point, yaw, vehicle),
-      mayStillBeInPathWhenAircraftArrives: acceptsLateExit,
+      canMoveWhileTrainIsBent: createMoveTestForBentTrain(object, createPointTest(vehicle)),
+      canMove: (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle),
+      // If the aircraft will come in any case, a way out that takes too long is better than none.
+      mayStillBeInPathWhenAircraftArrives: isOnReportedPath(vehicle),
       clock,
     });
   }
 
   /**
-   * Searches for a path on which a vehicle can leave its aircraft. After a failure, the search is repeated when
-   * something nearby has moved, or after a minute.
+   * Searches for a path on which a vehicle can leave the aircraft that it served. After a failure, the search is repeated
+   * when something nearby has moved, or after a minute.
    */
-  function searchWayAwayFromAircraft(vehicle: WithdrawalRecord): void {
+  function searchWayFromServedAircraft(vehicle: WithdrawalRecord): void {
     const { travel: elapsedS, retryAt, failedVersion } = vehicle;
     const situationVersion = getSituationVersion(vehicle);
     const wouldFailAgain = situationVersion === failedVersion && elapsedS < retryAt + EVEN_IF_UNCHANGED_S;
@@ -466,21 +512,20 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     vehicle.route = null;
     vehicle.blockedTime = 0;
     vehicle.searchVersion = situationVersion;
-    vehicle.search = createSearchAwayFromAircraft(vehicle);
+    vehicle.search = createSearchFromServedAircraft(vehicle);
   }
 
-  function createSearchAwayFromAircraft(vehicle: WithdrawalRecord): PathSearch {
+  function createSearchFromServedAircraft(vehicle: WithdrawalRecord): PathSearch {
     const start = groundPoseOf(vehicle.object);
-    const isPointFreeForVehicle = createPointTest(vehicle);
-    const isFreeAtPresentYaw = (point: PlanPoint) => canMove(point, start.yaw, vehicle, MARGIN.wide);
-    const isPoseFree: MoveTest = (point, yaw) => canSearchThrough(point, yaw, vehicle);
-    const mayTurnInReverse = vehicle.kind !== 'baggage';
+    const pointTest = createPointTest(vehicle);
+    const poseTest: MoveTest = (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle);
+    const poseTestAtPresentYaw = (point: PlanPoint) => canMove(point, start.yaw, vehicle, MARGIN.wide);
     return createExitSearch({
       ...start,
-      canPoint: isPointFreeForVehicle ?? isFreeAtPresentYaw,
+      canPoint: pointTest ?? poseTestAtPresentYaw,
+      canMove: allowForBentTrain(vehicle.object, pointTest, poseTest),
       direction: vehicle.direction,
-      reverseTurns: mayTurnInReverse,
-      canMove: ignoreCartsWhileTrainIsBent(vehicle.object, isPointFreeForVehicle, isPoseFree),
+      reverseTurns: vehicle.kind !== 'baggage',
       clearance: (point) => clearanceAt(point, vehicle),
       clock,
     });
@@ -496,6 +541,11 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   return { walk, drive };
 }
 
+function standStill(motion: CrewMotion): void {
+  motion.speed = 0;
+  motion.walkingSpeed = 0;
+}
+
 const describeRoughly = (pose: GroundPose | null): string =>
   pose ? `${pose.point.map(Math.round)}|${pose.yaw.toFixed(2)}` : '';
 
@@ -508,9 +558,22 @@ function rememberPlaceOnKnownPath({ knownPath, route, routeIndex }: WithdrawalRe
 const isNewSecond = ({ travel: elapsedS }: WithdrawalRecord, dt: number): boolean =>
   Math.floor(elapsedS) !== Math.floor(elapsedS - dt);
 
-/** Whether a vehicle or person needs another path. */
-const isStuck = ({ search, blockedTime, travel, retryAt }: WithdrawalRecord): boolean =>
-  !search && blockedTime >= STUCK_S && travel >= retryAt;
+/**
+ * Whether a vehicle or person has been blocked for long enough to search for another path, and may begin a search now.
+ */
+const mayReplaceBlockedRoute = ({ search, blockedTime, travel: elapsedS, retryAt }: WithdrawalRecord): boolean =>
+  !search && blockedTime >= STUCK_S && elapsedS >= retryAt;
+
+/**
+ * Whether a blocked baggage train probably cannot follow its route because it is bent. Path searches assume a straight
+ * train, so a bent one may be blocked at the first point of the path that was found.
+ */
+function isProbablyTooBentForRoute(vehicle: WithdrawalRecord): boolean {
+  const { route, routeIndex, knownPath } = vehicle;
+  const isOnSearchedRoute = route !== null && route !== knownPath?.route;
+  const isAtFirstPoint = routeIndex === 1;
+  return isOnSearchedRoute && isAtFirstPoint && canStraightenTrainByReversing(vehicle);
+}
 
 /**
  * Returns the point to which a person walks now. When the person has reached a point of the route, continues with the
@@ -523,13 +586,14 @@ function advanceToNextWalkingPoint(person: WithdrawalRecord, mayFadeOut: boolean
   if (mustStandStill) return motion.point;
   if (!route) return target;
   while (person.routeIndex < route.length && hasReached(route[person.routeIndex], motion)) person.routeIndex++;
-  if (person.routeIndex < route.length) return route[person.routeIndex].point;
+  const isAtEndOfRoute = person.routeIndex >= route.length;
+  if (!isAtEndOfRoute) return route[person.routeIndex].point;
   person.route = null;
   requestNewPath(person);
   return motion.point;
 }
 
-/** Makes `isStuck` true for a person as soon as a new search is allowed. */
+/** Makes a person search for another path as soon as that is allowed, as if something had been in the way. */
 function requestNewPath(person: WithdrawalRecord): void {
   person.blockedTime = STUCK_S;
 }

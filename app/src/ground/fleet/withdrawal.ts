@@ -80,9 +80,11 @@ const USUAL_EXTENT_M = { person: 0.4, vehicle: 2.5 };
 export const FADE_S = 3;
 /** A vehicle that has not moved for this long fades where it stands. */
 export const GIVES_UP_S = 300;
+/** A vehicle drives off in the direction in which it is farther from the aircraft after this distance. */
 const PROBE_M = 4;
 const OUTLINE_WEIGHT = 100;
 const WALK_AWAY_M = 300;
+/** Maximum difference between the beginning of a known route and the pose of the vehicle or person. */
 const ROUTE_FITS = { m: 0.6, rad: 0.1 };
 
 /**
@@ -134,12 +136,26 @@ export function createWithdrawalManager(
     if (retired.has(source)) return bySource.get(source);
     retired.add(source);
     if (!source.visible) return undefined;
+    const mover = createRecord(source, reference, profile, options);
+    mover.fade.set(1);
+    records.add(mover);
+    bySource.set(source, mover);
+    return mover;
+  };
+
+  function createRecord(
+    source: Object3D,
+    reference: AircraftReference,
+    profile: AircraftExtent,
+    options: RetireOptions,
+  ): WithdrawalRecord {
     const { person = false, kind = person ? 'marshal' : 'tug', reuseSource = false, route, onComplete } = options;
     const object = adoptModel(source, reuseSource);
     const pose = groundPoseOf(object);
     const aircraftCenter: PlanPoint = [...(aircraftPoseOf(reference) ?? pose).point];
+    const yawAwayFromAircraft = yawTowards(aircraftCenter, pose.point);
     const knownRoute = route && beginsAt(route, pose, person) ? route : null;
-    const mover: WithdrawalRecord = {
+    return {
       source,
       object,
       fade: createMaterialFade(object),
@@ -150,8 +166,8 @@ export function createWithdrawalManager(
       person,
       kind,
       extent: person ? USUAL_EXTENT_M.person : (EXTENT_M[kind] ?? USUAL_EXTENT_M.vehicle),
-      target: offsetPose({ point: pose.point, yaw: yawTowards(aircraftCenter, pose.point) }, WALK_AWAY_M).point,
-      direction: options.exitDirection ?? chooseGearAwayFromAircraft(pose, aircraftCenter, reference, profile),
+      target: offsetPose({ point: pose.point, yaw: yawAwayFromAircraft }, WALK_AWAY_M).point,
+      direction: options.exitDirection ?? chooseDirectionAwayFromAircraft(pose, aircraftCenter, reference, profile),
       yaw: pose.yaw,
       speed: knownRoute ? (options.speedMps ?? 0) : 0,
       travel: 0,
@@ -166,11 +182,7 @@ export function createWithdrawalManager(
       ...createLeavingState(person ? null : knownRoute),
       search: null,
     };
-    mover.fade.set(1);
-    records.add(mover);
-    bySource.set(source, mover);
-    return mover;
-  };
+  }
 
   function finishWithdrawal(mover: WithdrawalRecord): void {
     mover.fade.dispose();
@@ -185,22 +197,26 @@ export function createWithdrawalManager(
   }
 
   /**
-   * Continues the search for a path for one vehicle or person. Those in the path of an aircraft come first, and may use
-   * all iterations of the frame. Returns the number of iterations that the search was allowed to use, or 0 if there is
-   * no search.
+   * Continues the path search of one vehicle or person. Those in the path of an aircraft come first, and may use all
+   * iterations of the frame. Returns the number of iterations that the search was allowed to use, or 0 if there is no
+   * search.
    */
   function advanceSearch(maxIterations: number): number {
     const urgentMover = nextMoverInAircraftPath(records);
-    const iterations = urgentMover ? FRAME_ITERATIONS : maxIterations;
-    const mover = urgentMover ?? (iterations > 0 ? nextMoverWithSearch(records) : undefined);
-    if (!mover?.search) return 0;
-    const { search } = mover;
-    mover.routingStatus = search.step(iterations);
-    mover.routingExpanded = search.expanded;
-    if (search.status !== 'pending') endSearch(mover, search.path);
-    return iterations;
+    if (urgentMover) return advanceSearchOf(urgentMover, FRAME_ITERATIONS);
+    const mover = maxIterations > 0 ? nextMoverWithSearch(records) : undefined;
+    return mover ? advanceSearchOf(mover, maxIterations) : 0;
   }
 
+  function advanceSearchOf(mover: WithdrawalRecord, maxIterations: number): number {
+    const search = mover.search!;
+    mover.routingStatus = search.step(maxIterations);
+    mover.routingExpanded = search.expanded;
+    if (search.status !== 'pending') endSearch(mover, search.path);
+    return maxIterations;
+  }
+
+  /** Gives a vehicle or person the path that the search has found. `path` is null if the search has failed. */
   function endSearch(mover: WithdrawalRecord, path: readonly GroundPose[] | null): void {
     mover.search = null;
     mover.route = path;
@@ -208,11 +224,13 @@ export function createWithdrawalManager(
     if (path) {
       mover.knownPath = null;
       mover.failedVersion = undefined;
-    } else {
-      mover.failedVersion = mover.searchVersion;
-      mover.retryAt = mover.travel + RETRY_S;
-      mover.isReversing = canStraightenTrainByReversing(mover);
+      return;
     }
+    const elapsedS = mover.travel;
+    mover.retryAt = elapsedS + RETRY_S;
+    mover.failedVersion = mover.searchVersion;
+    // A bent baggage train may find a path when it is straight again.
+    mover.isReversing = canStraightenTrainByReversing(mover);
   }
 
   /** Moves a vehicle or person by one short step, and fades it when it is far enough from its aircraft. */
@@ -244,19 +262,17 @@ export function createWithdrawalManager(
     },
     update(dt, options) {
       if (records.size === 0) return 0;
-      const budget = Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS);
-      let spent = 0;
-      for (let frame = framesIn(dt); frame > 0; frame--) spent = Math.max(spent, advanceSearch(budget));
+      const allowedIterations = advanceSearches(dt, advanceSearch, options?.routingBudget);
       const seconds = clampTimeStep(dt, 1);
-      const steps = stepCountIn(seconds);
-      for (let step = 0; step < steps; step++) {
-        for (const mover of records) advance(mover, seconds / steps);
+      const stepCount = stepCountIn(seconds);
+      for (let step = 0; step < stepCount; step++) {
+        for (const mover of records) advance(mover, seconds / stepCount);
       }
       flashServiceBeacons(root, options?.time ?? Date.now() / 1000, options);
       for (const { object } of records) {
         object.visible = !camera || camera.position.distanceTo(object.position) < SERVICES_SEEN_M;
       }
-      return spent;
+      return allowedIterations;
     },
     finishAll,
     dispose() {
@@ -266,8 +282,24 @@ export function createWithdrawalManager(
   };
 }
 
+/**
+ * Calls `advanceSearch` once in a normal frame. After a slow one, calls it as often as normal frames would have fitted
+ * into the `dt` seconds. Returns the maximum number of iterations that a call has allowed.
+ */
+export function advanceSearches(
+  dt: number,
+  advanceSearch: (maxIterations: number) => number,
+  maxIterations = FRAME_ITERATIONS,
+): number {
+  let allowedIterations = 0;
+  for (let call = framesIn(dt); call > 0; call--) {
+    allowedIterations = Math.max(allowedIterations, advanceSearch(Math.min(FRAME_ITERATIONS, maxIterations)));
+  }
+  return allowedIterations;
+}
+
 /** Returns the direction in which a vehicle gets farther away from its aircraft: 1 forwards, −1 in reverse. */
-function chooseGearAwayFromAircraft(
+function chooseDirectionAwayFromAircraft(
   pose: GroundPose,
   aircraftCenter: PlanPoint,
   aircraft: AircraftReference,
@@ -283,7 +315,9 @@ function chooseGearAwayFromAircraft(
   return leadsAwayForwards ? 1 : -1;
 }
 
-const beginsAt = ([first]: readonly GroundPose[], { point, yaw }: GroundPose, isPerson: boolean): boolean =>
-  first !== undefined &&
-  distance(first.point, point) <= ROUTE_FITS.m &&
-  (isPerson || Math.abs(wrapAngle(first.yaw - yaw)) <= ROUTE_FITS.rad);
+/** Whether a route begins where a vehicle or person stands. Vehicles must also face in the direction of the route. */
+function beginsAt(route: readonly GroundPose[], { point, yaw }: GroundPose, isPerson: boolean): boolean {
+  const start = route[0];
+  if (!start || distance(start.point, point) > ROUTE_FITS.m) return false;
+  return isPerson || Math.abs(wrapAngle(start.yaw - yaw)) <= ROUTE_FITS.rad;
+}
