@@ -9,17 +9,21 @@ const keyOf = (column: number, row: number): number => (row * MAX_COLUMNS + colu
 /** Creates a grid of square cells on the plan. Cells are created when they are first needed. */
 export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: number, middleZ: number) => Cell) {
   const cells = new Map<number, Cell>();
-  const existingCells: Cell[] = []; // reused in each call of `existingIn`
+  const sharedResult: Cell[] = []; // overwritten in each call of `existingIn`
   const indexOf = (metres: number) => Math.floor(metres / sizeM);
   let lastKey = 0;
-  let last: Cell | undefined;
+  let lastCell: Cell | undefined;
+
   /** Returns a cell, if it exists. The last one is cached, because successive calls often ask for the same cell. */
-  function get(column: number, row: number): Cell | undefined {
+  function findCell(column: number, row: number): Cell | undefined {
     const key = keyOf(column, row);
-    if (key !== lastKey || !last) last = cells.get(key);
+    const isCached = key === lastKey && lastCell !== undefined;
+    if (isCached) return lastCell;
     lastKey = key;
-    return last;
+    lastCell = cells.get(key);
+    return lastCell;
   }
+
   function addCell(column: number, row: number): Cell {
     const cell = createCell((column + 0.5) * sizeM, (row + 0.5) * sizeM);
     cells.set(keyOf(column, row), cell);
@@ -31,25 +35,25 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
     let count = 0;
     for (let row = indexOf(minZ); row <= indexOf(maxZ); row++) {
       for (let column = indexOf(minX); column <= indexOf(maxX); column++) {
-        const cell = get(column, row);
+        const cell = findCell(column, row);
         if (!cell) continue;
-        existingCells[count] = cell;
+        sharedResult[count] = cell;
         count++;
       }
     }
     // The list is not emptied before it is filled, because an array with the length 0 loses its memory.
-    if (existingCells.length !== count) existingCells.length = count;
-    return existingCells;
+    if (sharedResult.length !== count) sharedResult.length = count;
+    return sharedResult;
   }
 
   return {
-    at: (x: number, z: number) => get(indexOf(x), indexOf(z)),
+    at: (x: number, z: number) => findCell(indexOf(x), indexOf(z)),
     /** Returns all cells that overlap the bounds. Creates them if necessary. */
     overlapping([minX, maxX, minZ, maxZ]: PlanBounds): Cell[] {
       const found: Cell[] = [];
       for (let row = indexOf(minZ); row <= indexOf(maxZ); row++) {
         for (let column = indexOf(minX); column <= indexOf(maxX); column++) {
-          found.push(get(column, row) ?? addCell(column, row));
+          found.push(findCell(column, row) ?? addCell(column, row));
         }
       }
       return found;

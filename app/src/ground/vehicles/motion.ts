@@ -55,6 +55,14 @@ export function offsetPose(
   return setGroundPose(into, point[0] + ahead * cos + right * sin, point[1] - ahead * sin + right * cos, yaw + turn);
 }
 
+/** Returns how many metres a point lies ahead of a pose. Negative behind it. */
+export const metresAheadOf = ({ point: [x, z], yaw }: GroundPose, point: PlanPoint): number =>
+  (point[0] - x) * Math.cos(yaw) - (point[1] - z) * Math.sin(yaw);
+
+/** Returns how many metres a point lies to the right of a pose. Negative to its left. */
+export const metresRightOf = ({ point: [x, z], yaw }: GroundPose, point: PlanPoint): number =>
+  (point[0] - x) * Math.sin(yaw) + (point[1] - z) * Math.cos(yaw);
+
 /** Returns a pose between two others. `share` is 0 at `from` and 1 at `to`. */
 export const lerpGroundPose = (
   from: GroundPose,
