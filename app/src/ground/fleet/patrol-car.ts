@@ -2,7 +2,7 @@ import { type Camera, Group, type Object3D } from 'three';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { PavementMap } from '../routing/pavement-map';
 import { flashServiceBeacons } from '../vehicles/beacons';
-import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName } from '../vehicles/kinds';
+import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_VISIBLE_WITHIN_M, type ServiceModelName } from '../vehicles/kinds';
 import { applyGroundPose } from '../vehicles/motion';
 import { findPatrolParkingPose, type RoadSpot } from './sites';
 
@@ -65,7 +65,7 @@ export function createPatrolCar({
         patrol.car.position.y = APRON_SURFACE_M;
         root.add(patrol.car);
       }
-      root.visible = !camera || camera.position.distanceTo(patrol.car.position) < SERVICES_SEEN_M;
+      root.visible = !camera || camera.position.distanceTo(patrol.car.position) < SERVICES_VISIBLE_WITHIN_M;
       beacons.enabled = isLightingEnabled();
       flashServiceBeacons(patrol.car, time, beacons);
     },

@@ -11,7 +11,7 @@ import {
   serviceFootprint,
   setOrientedBox,
 } from '../routing/boxes';
-import { levelServiceSegments, type PavementMap, USUAL_ROAD_M } from '../routing/pavement-map';
+import { type PavementMap, serviceRoadSegmentsOnGround, USUAL_ROAD_M } from '../routing/pavement-map';
 import { boundsOverlapBox } from '../routing/plan-cells';
 import { SERVICE_KINDS } from '../vehicles/kinds';
 import { offsetPose, yawTowards } from '../vehicles/motion';
@@ -226,9 +226,15 @@ const byDistance = (a: RoadSpot, b: RoadSpot) =>
   a.distance - b.distance || Number(a.roadId > b.roadId) - Number(a.roadId < b.roadId);
 
 const roadSegmentsToParkBeside = ({ roads }: AirportSceneData, minLengthM: number) =>
-  levelServiceSegments(roads)
-    .filter(({ road, a, b }) => !road.planned && road.service !== 'parking_aisle' && distance(a, b) >= minLengthM)
-    .map(({ road, a, b }) => ({ middle: middleOf(a, b), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M }));
+  serviceRoadSegmentsOnGround(roads)
+    .filter(
+      ({ road, from, to }) => !road.planned && road.service !== 'parking_aisle' && distance(from, to) >= minLengthM,
+    )
+    .map(({ road, from, to }) => ({
+      middle: middleOf(from, to),
+      roadId: String(road.id),
+      width: road.width ?? USUAL_ROAD_M,
+    }));
 
 function nearestGate(gates: readonly Gate[], point: PlanPoint): { gate?: Gate; distance: number } {
   let nearest: { gate?: Gate; distance: number } = { distance: Infinity };

@@ -7,7 +7,6 @@ import {
   type PlanPoint,
   type Polyline,
   pointInPolygonSet,
-  projectOntoSegment,
   segmentsOf,
 } from '../../core/plan';
 import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
@@ -70,17 +69,17 @@ const BUILDINGS_ON_GROUND = new Set(['terminal', 'concourse', 'hangar', 'facilit
 const BUILDINGS_MAYBE_RAISED = new Set(['observation', 'connector', 'tower']);
 const BUS_HEIGHT_M = 3.7;
 
+type ServiceRoadSegment = { road: RoadSegment; from: PlanPoint; to: PlanPoint };
+
 /** Returns the segments of service roads that lie on the ground, and are not covered. */
-export function levelServiceSegments(
-  roads: readonly RoadSegment[] = [],
-): { road: RoadSegment; a: PlanPoint; b: PlanPoint }[] {
-  const segments = [];
+export function serviceRoadSegmentsOnGround(roads: readonly RoadSegment[] = []): ServiceRoadSegment[] {
+  const segments: ServiceRoadSegment[] = [];
   for (const road of roads) {
     if (!isUncoveredServiceRoad(road) || !isOnGround(road.height)) continue;
     const { points, elevations = [] } = road;
-    for (const [index, [a, b]] of segmentsOf(points).entries()) {
+    for (const [index, [from, to]] of segmentsOf(points).entries()) {
       const areEndsOnGround = isOnGround(elevations[index]) && isOnGround(elevations[index + 1]);
-      if (areEndsOnGround) segments.push({ road, a, b });
+      if (areEndsOnGround) segments.push({ road, from, to });
     }
   }
   return segments;
@@ -171,8 +170,8 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     for (const { cell, area } of splitIntoCells(outline)) cell.buildings.push(area);
     yield;
   }
-  for (const { road, a, b } of levelServiceSegments(data.roads)) {
-    const strip = { from: a, to: b, halfWidth: (road.width ?? USUAL_ROAD_M) / 2 };
+  for (const { road, from, to } of serviceRoadSegmentsOnGround(data.roads)) {
+    const strip = { from, to, halfWidth: (road.width ?? USUAL_ROAD_M) / 2 };
     for (const cell of cellsTouchedBy(strip)) cell.roads.push(strip);
   }
   const hasMappedAprons = Boolean(data.aprons?.length);
@@ -325,10 +324,7 @@ function isOnAnyStrip(strips: readonly Strip[], point: PlanPoint): boolean {
   const z = point[1];
   for (let index = 0; index < strips.length; index++) {
     const { from, to, halfWidth } = strips[index];
-    const share = projectOntoSegment(from, to, x, z); // of the segment, up to the point that is nearest to (x, z)
-    const dx = from[0] + (to[0] - from[0]) * share - x;
-    const dz = from[1] + (to[1] - from[1]) * share - z;
-    if (dx ** 2 + dz ** 2 <= halfWidth * halfWidth) return true;
+    if (distanceToSegment(from, to, x, z) <= halfWidth) return true;
   }
   return false;
 }

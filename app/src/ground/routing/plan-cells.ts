@@ -9,7 +9,7 @@ const keyOf = (column: number, row: number): number => (row * MAX_COLUMNS + colu
 /** Creates a grid of square cells on the plan. Cells are created when they are first needed. */
 export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: number, middleZ: number) => Cell) {
   const cells = new Map<number, Cell>();
-  const sharedResult: Cell[] = []; // overwritten in each call of `existingIn`
+  const sharedResult: Cell[] = []; // overwritten in each call of `existingCellsIn`
   const indexOf = (metres: number) => Math.floor(metres / sizeM);
   let lastKey = 0;
   let lastCell: Cell | undefined;
@@ -31,7 +31,7 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
   }
 
   /** Returns the existing cells that overlap a rectangle. Allocates nothing: the next call overwrites the list. */
-  function existingIn(minX: number, maxX: number, minZ: number, maxZ: number): readonly Cell[] {
+  function existingCellsIn(minX: number, maxX: number, minZ: number, maxZ: number): readonly Cell[] {
     let count = 0;
     for (let row = indexOf(minZ); row <= indexOf(maxZ); row++) {
       for (let column = indexOf(minX); column <= indexOf(maxX); column++) {
@@ -58,14 +58,14 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
       }
       return found;
     },
-    existingIn,
-    /** Returns the existing cells under a box, in the same way as `existingIn`. */
+    existingCellsIn,
+    /** Returns the existing cells under a box, in the same way as `existingCellsIn`. */
     under(box: OrientedBox): readonly Cell[] {
       const x = box.center[0];
       const z = box.center[1];
       const halfExtentX = halfExtentAlong(box, 1, 0);
       const halfExtentZ = halfExtentAlong(box, 0, 1);
-      return existingIn(x - halfExtentX, x + halfExtentX, z - halfExtentZ, z + halfExtentZ);
+      return existingCellsIn(x - halfExtentX, x + halfExtentX, z - halfExtentZ, z + halfExtentZ);
     },
   };
 }

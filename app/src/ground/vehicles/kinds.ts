@@ -33,4 +33,4 @@ export const isCrew = (kind: ServiceVehicleKind): kind is 'marshal' | 'wing' => 
  */
 export const APRON_SURFACE_M = 0.27;
 /** Vehicles and people are hidden if they are farther away from the camera. */
-export const SERVICES_SEEN_M = 1100;
+export const SERVICES_VISIBLE_WITHIN_M = 1100;

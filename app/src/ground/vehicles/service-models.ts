@@ -54,15 +54,17 @@ export function buildServiceTemplate(name: ServiceModelName): Object3D {
 }
 
 /**
- * Builds the marshaller. Pages build the detailed figure themselves. Only the script that writes the vehicle models to
+ * Builds the marshaller. Pages build the detailed figure themselves. Only the script that exports the vehicle models to
  * files gets the simplified figure.
  */
 function buildCrewTemplate(figure: Group, geometryKey: string): Object3D {
-  const isWritingModelFiles = globalThis.airportVehicleAssetCapture !== undefined;
-  if (!isWritingModelFiles) return buildCrewFigure(figure, 'detailed');
-  buildCrewFigure(figure, 'simplified');
-  return useBundledGeometry(figure, geometryKey); // passes the geometry to the script that writes the files
+  if (!isExportingModels()) return buildCrewFigure(figure, 'detailed');
+  const simplifiedFigure = buildCrewFigure(figure, 'simplified');
+  return useBundledGeometry(simplifiedFigure, geometryKey); // passes the geometry to the script
 }
+
+/** Whether the script that exports the vehicle models runs this code. It sets this function. */
+const isExportingModels = (): boolean => globalThis.airportVehicleAssetCapture !== undefined;
 
 /** Copies a model in full detail. The copy can fade independently. */
 export function copyServiceModel(source: Object3D): Object3D {
