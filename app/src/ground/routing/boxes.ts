@@ -38,9 +38,10 @@ export function setOrientedBox(
   const { center, axes, half } = into;
   center[0] = point[0] + ahead * cos + right * sin;
   center[1] = point[1] - ahead * sin + right * cos;
-  axes[0][0] = axes[1][1] = cos;
+  axes[0][0] = cos;
   axes[0][1] = -sin;
   axes[1][0] = sin;
+  axes[1][1] = cos;
   half[0] = halfLength;
   half[1] = halfWidth;
   return into;
@@ -95,8 +96,10 @@ export function boxPoint(
   halfWidthsRight: number,
   into: Pair = [0, 0],
 ): Pair {
-  into[0] = center[0] + axes[0][0] * half[0] * halfLengthsAhead + axes[1][0] * half[1] * halfWidthsRight;
-  into[1] = center[1] + axes[0][1] * half[0] * halfLengthsAhead + axes[1][1] * half[1] * halfWidthsRight;
+  const metresAhead = half[0] * halfLengthsAhead;
+  const metresRight = half[1] * halfWidthsRight;
+  into[0] = center[0] + axes[0][0] * metresAhead + axes[1][0] * metresRight;
+  into[1] = center[1] + axes[0][1] * metresAhead + axes[1][1] * metresRight;
   return into;
 }
 

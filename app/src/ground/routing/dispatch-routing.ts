@@ -106,7 +106,8 @@ export function createDispatchRouting({
     const lane = findLaneToLeave();
     return (point) => {
       const metresToAircraft = distanceToAircraft(point, aircraft, profile) - EXTENT_M[role];
-      return lane ? metresToAircraft - TAXI_LANE.weight * metresToLeaveLane(lane, point) : metresToAircraft;
+      const metresInsideLane = lane ? metresToLeaveLane(lane, point) : 0;
+      return metresToAircraft - TAXI_LANE.weight * metresInsideLane;
     };
   }
 

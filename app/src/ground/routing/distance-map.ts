@@ -34,7 +34,7 @@ export function createDistanceMap(
   isPointFree: (point: PlanPoint) => boolean,
   clock: Clock,
 ): DistanceMap {
-  const [[originX, originZ]] = goals; // the middle of the cell in column 0 and row 0
+  const [originX, originZ] = goals[0]; // the middle of the cell in column 0 and row 0
   const bounds = boundsOf([start, ...goals], AROUND_M);
   const open = createCostQueue<Cell>();
   const distances = createLargeMap<number>();

@@ -81,7 +81,8 @@ export function createEscapeSearch({
   function expandNextNode(): undefined {
     const node = search.expanded < limit ? open.take() : undefined;
     if (!node) return finishSearch(search, null);
-    if (node.cost !== bestCosts.get(node.key)) return;
+    const isOutdated = node.cost !== bestCosts.get(node.key);
+    if (isOutdated) return;
     search.expanded++;
     const hasEscaped = clearance(node.point) >= ESCAPE_DISTANCE_M;
     if (hasEscaped) finishSearch(search, pathTo(node));

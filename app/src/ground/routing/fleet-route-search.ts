@@ -64,12 +64,9 @@ const MARGIN_M = { narrow: 1, wide: 2 };
 const MAX_GRID_WORK = 8000;
 /** Maximum number of blocked points that later paths avoid. */
 const MAX_AVOIDED = 8;
-/** Blocked points that are closer to the target than this cannot be avoided. */
+/** A blocked point that is closer to the target than this cannot be avoided, because the path must end there. */
 const AVOID_FROM_TARGET_M = 4;
-/**
- * Paths may lead past the target. Their maximum distance from the start is the distance between start and target, plus
- * this.
- */
+/** Maximum distance of a path from the start, in metres beyond the distance between start and target. */
 const BEYOND_TARGET_M = 120;
 /** Weight of the remaining distance. Above 1, the search is faster, but does not always find the shortest path. */
 const GREED = 1.12;
@@ -216,7 +213,8 @@ export function createFleetRouteSearch({
 
   function queue(node: Node): void {
     bestCosts.set(latticeKey(node.column, node.row), node.cost);
-    open.add(node.cost + GREED * distance(node.point, gridGoal) - NEWER_FIRST * queuedCount, node);
+    const estimatedTotalCost = node.cost + GREED * distance(node.point, gridGoal);
+    open.add(estimatedTotalCost - NEWER_FIRST * queuedCount, node);
     queuedCount++;
   }
 
@@ -319,7 +317,8 @@ export function createFleetRouteSearch({
     if (!arrivesInReverse(search.attempt)) return createPathWithBends(corners, target);
     const beyondTarget = offsetPose(target, straightM);
     const path = createPathWithBends(corners, beyondTarget);
-    return path && [...path, ...posesOnStraightLine(beyondTarget, target)];
+    if (!path) return null;
+    return [...path, ...posesOnStraightLine(beyondTarget, target)];
   }
 
   function createPathWithBends(corners: Polyline, end: GroundPose): GroundPose[] | null {

@@ -127,7 +127,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   }
 
   function rememberPushback(object: Object3D, { speed, reverse }: NonNullable<PredictedAircraft['renderState']>): void {
-    if (!speed) return;
+    const isStanding = !speed;
+    if (isStanding) return;
     if (reverse) pushedBack.add(object);
     else pushedBack.delete(object);
   }
@@ -174,16 +175,17 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
 
   /** Returns the path from the place where an aircraft is drawn now to the position of its last report. */
   function pathUntilLastReport(aircraft: ReportedAircraft, displayedTime: number, speedMps: number): TimedBox[] {
+    const startsAt = displayedTime - displayLagS(aircraft, displayedTime); // when the aircraft was where it is drawn now
     const path: TimedBox[] = [];
     let previousBox: OrientedBox | undefined;
     let metres = 0;
-    const startsAt = displayedTime - displayLagS(aircraft, displayedTime); // when the aircraft was where it is drawn now
     for (const { reportedAt, box } of listReportedBoxes(aircraft, startsAt)) {
       if (previousBox) metres += distance(previousBox.center, box.center);
       previousBox = box;
       // An aircraft that is drawn behind its reports catches up with them, but only as fast as it can accelerate.
       const dueAfterS = reportedAt - displayedTime;
-      path.push({ afterS: Math.max(dueAfterS, secondsToCover(metres, speedMps)), box });
+      const reachableAfterS = secondsToCover(metres, speedMps);
+      path.push({ afterS: Math.max(dueAfterS, reachableAfterS), box });
     }
     return path;
   }
@@ -355,12 +357,12 @@ function extendStraight(path: readonly TimedBox[]): readonly TimedBox[] {
   if (standsAtEnd(path)) return path;
   const [before, last] = path.slice(-2);
   const { center, axes, half } = last.box;
-  const dx = center[0] - before.box.center[0];
-  const dz = center[1] - before.box.center[1];
+  const dxPerStep = center[0] - before.box.center[0];
+  const dzPerStep = center[1] - before.box.center[1];
   const predicted: TimedBox[] = [];
-  for (let steps = 1; steps * STEP_S <= PREDICTED_S; steps++) {
-    const box: OrientedBox = { center: [center[0] + steps * dx, center[1] + steps * dz], axes, half };
-    predicted.push({ afterS: last.afterS + steps * STEP_S, box, isPredicted: true });
+  for (let step = 1; step * STEP_S <= PREDICTED_S; step++) {
+    const box: OrientedBox = { center: [center[0] + step * dxPerStep, center[1] + step * dzPerStep], axes, half };
+    predicted.push({ afterS: last.afterS + step * STEP_S, box, isPredicted: true });
   }
   return [...path, ...predicted];
 }

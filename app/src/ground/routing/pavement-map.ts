@@ -203,11 +203,10 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   function isPosePaved(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
     const size = serviceSizeOf(kind);
     if (isCrew(kind)) return isSquarePaved(point, size.half);
-    const areOwnSidesPaved = areSidesPaved(point, yaw, size, 0);
-    if (margin === 0 || !areOwnSidesPaved) return areOwnSidesPaved;
-    // The second test alone would not be enough. Its two lines lie beside the vehicle, and both could be paved although
-    // the ground under the vehicle is not.
-    return areSidesPaved(point, yaw, size, margin);
+    const isPavedUnderVehicle = areSidesPaved(point, yaw, size, 0);
+    if (margin === 0 || !isPavedUnderVehicle) return isPavedUnderVehicle;
+    const isPavedAroundVehicle = areSidesPaved(point, yaw, size, margin);
+    return isPavedAroundVehicle;
   }
 
   /** Whether the ground is paved at the four corners of the square on which a person stands. */
@@ -230,16 +229,17 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     const front = size.front + margin;
     const cos = Math.cos(yaw);
     const sin = Math.sin(yaw);
-    const sideX = (size.half + margin) * sin;
-    const sideZ = (size.half + margin) * cos;
-    for (let along = size.rear - margin; along < front; along += SAMPLE_M) {
-      if (!isPavedOnBothSides(point[0] + along * cos, point[1] - along * sin, sideX, sideZ)) return false;
+    // From the middle of the vehicle to its right side
+    const dx = (size.half + margin) * sin;
+    const dz = (size.half + margin) * cos;
+    for (let metresAhead = size.rear - margin; metresAhead < front; metresAhead += SAMPLE_M) {
+      if (!isPavedOnBothSides(point[0] + metresAhead * cos, point[1] - metresAhead * sin, dx, dz)) return false;
     }
-    return isPavedOnBothSides(point[0] + front * cos, point[1] - front * sin, sideX, sideZ);
+    return isPavedOnBothSides(point[0] + front * cos, point[1] - front * sin, dx, dz);
   }
 
-  function isPavedOnBothSides(x: number, z: number, sideX: number, sideZ: number): boolean {
-    return isPavedAt(x + sideX, z + sideZ) && isPavedAt(x - sideX, z - sideZ);
+  function isPavedOnBothSides(x: number, z: number, dx: number, dz: number): boolean {
+    return isPavedAt(x + dx, z + dz) && isPavedAt(x - dx, z - dz);
   }
 
   function isClearOfWalls(box: OrientedBox): boolean {
@@ -289,9 +289,11 @@ const isTooLowForBus = (baseHeight = 0): boolean => baseHeight < BUS_HEIGHT_M;
 function quadsAlongStandLine(line: Polyline): PlanPoint[][] {
   const rightEdge = offsetPolyline(line, STAND_LINE_M / 2);
   const leftEdge = offsetPolyline(line, -STAND_LINE_M / 2);
-  return rightEdge
-    .slice(1)
-    .map((nextRight, index) => [rightEdge[index], leftEdge[index], leftEdge[index + 1], nextRight]);
+  const quads: PlanPoint[][] = [];
+  for (let index = 1; index < rightEdge.length; index++) {
+    quads.push([rightEdge[index - 1], leftEdge[index - 1], leftEdge[index], rightEdge[index]]);
+  }
+  return quads;
 }
 
 /**

@@ -41,7 +41,7 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
         count++;
       }
     }
-    // The list is not emptied before it is filled, because an array with the length 0 loses its memory.
+    // The length is only changed here. If the list were emptied first, its memory would be freed and allocated again.
     if (sharedResult.length !== count) sharedResult.length = count;
     return sharedResult;
   }

@@ -104,10 +104,7 @@ const GUIDED_COST = { greed: 2, oppositeDirection: 2 };
 export const EXIT_DISTANCE_M = 103;
 /** Within this distance and angle of the target, the vehicle drives straight to it. */
 const LAST_METRES = { maxM: 1.5, maxTurnRad: 0.27 };
-/**
- * Paths may lead past the target. Their maximum distance from the start is the distance between start and target, plus
- * this.
- */
+/** Maximum distance of a path from the start, in metres beyond the distance between start and target. */
 const BEYOND_TARGET_M = 80;
 
 /**
@@ -258,8 +255,9 @@ export function createSteeringSearch({
    */
   function mayReverse(node: Node, arc: Arc): boolean {
     if (mayTurnInReverse) return true;
-    const hasDrivenForwards = node.parent !== null && node.direction === FORWARDS;
-    return arc.turn === 0 && !hasDrivenForwards;
+    const isStraight = arc.turn === 0;
+    const hasOnlyReversed = node.parent === null || node.direction === REVERSE; // never again after an arc forwards
+    return isStraight && hasOnlyReversed;
   }
 
   /** Returns the path from the start to a node. */

@@ -24,8 +24,11 @@ type CrossingTests = {
 
 /** Distance between the places on a vehicle's route that are checked for the paths of aircraft. */
 const CHECK_EVERY_M = 2;
-/** A vehicle stops this far before the path of an aircraft, because the next position report may shift the path. */
-const STOPS_BEFORE_PATH_M = 15;
+/**
+ * A vehicle checks its route this far ahead, and so stops at this distance from the path of an aircraft. It does not drive
+ * closer, because the next position report may shift the path.
+ */
+const LOOKAHEAD_M = 16;
 /** A vehicle only crosses the path of an aircraft if it gets to the other side within this distance. */
 const MAX_CROSSING_M = 120;
 
@@ -34,13 +37,13 @@ const MAX_CROSSING_M = 120;
  * has left that path before the aircraft comes.
  */
 export function canDriveClearOfAircraft(poseAfter: PoseAfter, tests: CrossingTests): boolean {
-  for (let metres = 0; metres <= STOPS_BEFORE_PATH_M + CHECK_EVERY_M; metres += CHECK_EVERY_M) {
+  for (let metres = 0; metres <= LOOKAHEAD_M; metres += CHECK_EVERY_M) {
     const pose = poseAfter(metres);
     if (!pose) return true; // the route ends before the path of an aircraft
     const isInAircraftPath = tests.isInPath(pose);
     if (isInAircraftPath) return canCrossAircraftPath(poseAfter, metres, tests);
   }
-  return true; // the vehicle can still stop before the next path
+  return true; // the vehicle can still stop before the next path of an aircraft
 }
 
 /**

@@ -55,13 +55,13 @@ export function createMaterialFade(object: Object3D, { clone = true }: { clone?:
     if (share === shownOpacity) return;
     shownOpacity = share;
     const isFaded = share < 1;
-    for (const full of fadedMaterials.values()) {
-      const { material } = full;
-      const transparent = full.transparent || isFaded;
+    for (const valuesAtFullOpacity of fadedMaterials.values()) {
+      const { material } = valuesAtFullOpacity;
+      const transparent = valuesAtFullOpacity.transparent || isFaded;
       if (material.transparent !== transparent) material.needsUpdate = true;
       material.transparent = transparent;
-      material.opacity = full.opacity * share;
-      material.depthWrite = full.depthWrite && !isFaded;
+      material.opacity = valuesAtFullOpacity.opacity * share;
+      material.depthWrite = valuesAtFullOpacity.depthWrite && !isFaded;
     }
     for (const { mesh, castShadow } of meshes) mesh.castShadow = castShadow && share >= MIN_OPACITY_WITH_SHADOW;
   }

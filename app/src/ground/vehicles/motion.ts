@@ -118,26 +118,22 @@ export function followTowPose(
 
 /** Returns the direction from the nose gear to the tug, after the nose gear has moved to `anchor`. */
 function headingAfterTow(before: TowPose, anchor: PlanPoint, barLength: number): number {
-  const steps = Math.max(1, Math.ceil(distance(before.anchor, anchor) / TOW.stepM));
-  const dx = (anchor[0] - before.anchor[0]) / steps;
-  const dz = (anchor[1] - before.anchor[1]) / steps;
+  const dx = anchor[0] - before.anchor[0];
+  const dz = anchor[1] - before.anchor[1];
+  const steps = Math.max(1, Math.ceil(Math.hypot(dx, dz) / TOW.stepM));
   let { heading } = before;
   for (let step = 0; step < steps; step++) {
     // The turn depends on the heading, which changes during the step. So it is computed with the heading halfway.
-    const headingHalfway = heading + towBarTurn(heading, dx, dz, barLength) / 2;
-    heading += towBarTurn(headingHalfway, dx, dz, barLength);
+    const roughTurn = metresAcross(heading, dx, dz) / (steps * barLength);
+    const headingHalfway = heading + roughTurn / 2;
+    heading += metresAcross(headingHalfway, dx, dz) / (steps * barLength);
   }
   return heading;
 }
 
-/**
- * Returns the angle by which a tow bar turns while the nose gear moves by `dx` and `dz` metres. Only the part of this
- * movement that is sideways to the bar turns it.
- */
-function towBarTurn(heading: number, dx: number, dz: number, barLength: number): number {
-  const sidewaysM = dx * Math.sin(heading) + dz * Math.cos(heading);
-  return sidewaysM / barLength;
-}
+/** Returns how far a movement by `dx` and `dz` leads to the side of a heading. Only this part turns a tow bar. */
+const metresAcross = (heading: number, dx: number, dz: number): number =>
+  dx * Math.sin(heading) + dz * Math.cos(heading);
 
 // ── Driving to an aircraft, and away from it ──
 

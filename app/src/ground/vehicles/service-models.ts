@@ -89,10 +89,11 @@ export const createTowBar = (): Mesh => new Mesh(barShape, SERVICE_MATERIALS.met
  * the tug's middle. It is negative if the tug faces away from the aircraft.
  */
 export function placeTowBar(bar: Object3D, nose: PlanPoint, tug: Object3D, hitchAheadM = -2.2): void {
-  const x = tug.position.x + Math.cos(tug.rotation.y) * hitchAheadM;
-  const z = tug.position.z - Math.sin(tug.rotation.y) * hitchAheadM;
-  const length = towDirection.set(x - nose[0], 0, z - nose[1]).length();
-  bar.position.set((x + nose[0]) / 2, BAR_HEIGHT_M, (z + nose[1]) / 2);
+  const hitchX = tug.position.x + Math.cos(tug.rotation.y) * hitchAheadM;
+  const hitchZ = tug.position.z - Math.sin(tug.rotation.y) * hitchAheadM;
+  bar.position.set((hitchX + nose[0]) / 2, BAR_HEIGHT_M, (hitchZ + nose[1]) / 2);
+  towDirection.set(hitchX - nose[0], 0, hitchZ - nose[1]);
+  const length = towDirection.length();
   bar.scale.y = length;
   if (length > 1e-6) bar.quaternion.setFromUnitVectors(UP, towDirection.divideScalar(length));
 }

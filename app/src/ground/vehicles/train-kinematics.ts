@@ -17,12 +17,12 @@ export type TrainMove = { state: BaggageTrainState; swept: BaggageTrainState[] }
 
 export const CARTS = 3;
 /**
- * Positions along the tractor or along a cart, in metres ahead of its reference point. `core` is half the length of the
- * part that must not touch another cart.
+ * Positions along the tractor or along a cart, in metres ahead of its reference point. `halfBody` is half the length of
+ * the part that must not touch another cart.
  */
-type UnitSize = { hitch: number; rear: number; front: number; core: number };
-const TRACTOR: UnitSize = { hitch: -1.8, rear: -1.8, front: 1.6, core: 1.3 };
-const CART: UnitSize = { hitch: -1.1, rear: -1.35, front: 2.2, core: 1.35 };
+type UnitSize = { hitch: number; rear: number; front: number; halfBody: number };
+const TRACTOR: UnitSize = { hitch: -1.8, rear: -1.8, front: 1.6, halfBody: 1.3 };
+const CART: UnitSize = { hitch: -1.1, rear: -1.35, front: 2.2, halfBody: 1.35 };
 const DRAWBAR_M = 2.2;
 const HALF_WIDTH_M = 1.05;
 const WIDEST_JOINT_RAD = Math.PI / 3;
@@ -142,10 +142,10 @@ export function followBaggageTrainPath(
   let last = state;
   for (let step = 1; step <= steps; step++) {
     const tractor = lerpGroundPose(state.tractor, move.to, step / steps);
-    // The tractor came through this pose on its way from `stateAtPose`. This is where the carts were at that moment.
-    const next = scratchStateAfterMove(stateAtPose, tractor);
-    if (!next || hasCartJumped(last.carts, next.carts, move.metres / steps)) return null;
-    const carts = next.carts.map((cart) => copyGroundPose(cart));
+    // The tractor came through this pose on its way from `stateAtPose`. The carts go back to where they were then.
+    const earlierState = scratchStateAfterMove(stateAtPose, tractor);
+    if (!earlierState || hasCartJumped(last.carts, earlierState.carts, move.metres / steps)) return null;
+    const carts = earlierState.carts.map((cart) => copyGroundPose(cart));
     last = { tractor, carts, revision: state.revision + 1 };
     swept.push(last);
   }
@@ -214,18 +214,18 @@ function cartYawAfterHitchMoved(oldYaw: number, hitchDx: number, hitchDz: number
 const placeCartBehindHitch = (cart: GroundPose, [hitchX, hitchZ]: PlanPoint, yaw: number): GroundPose =>
   setGroundPose(cart, hitchX - DRAWBAR_M * Math.cos(yaw), hitchZ + DRAWBAR_M * Math.sin(yaw), yaw);
 
-const coreBoxes = newTrainBoxes();
+const bodyBoxes = newTrainBoxes();
 
 /** Whether the tractor or a cart touches another cart. */
 function foldsIntoItself({ tractor, carts }: BaggageTrainState): boolean {
-  setOrientedBox(coreBoxes[0], tractor.point, tractor.yaw, TRACTOR.core, HALF_WIDTH_M);
+  setOrientedBox(bodyBoxes[0], tractor.point, tractor.yaw, TRACTOR.halfBody, HALF_WIDTH_M);
   for (let index = 0; index < CARTS; index++) {
     const { point, yaw } = carts[index];
-    setOrientedBox(coreBoxes[index + 1], point, yaw, CART.core, HALF_WIDTH_M);
+    setOrientedBox(bodyBoxes[index + 1], point, yaw, CART.halfBody, HALF_WIDTH_M);
   }
   for (let rear = 1; rear <= CARTS; rear++) {
     for (let ahead = 0; ahead < rear; ahead++) {
-      if (orientedBoxesOverlap(coreBoxes[ahead], coreBoxes[rear])) return true;
+      if (orientedBoxesOverlap(bodyBoxes[ahead], bodyBoxes[rear])) return true;
     }
   }
   return false;
