@@ -43,10 +43,10 @@ const PASSING_HEIGHT_M = {
 const HEADROOM_M = 0.37;
 const MARGIN_M = { moving: 1, fuselage: 0.5, engine: 0.35, gear: 0.5, far: 3 };
 /**
- * A tug may drive up to the nose wheel. So the front of the fuselage is no obstacle to it, but only the rear part. This
- * is the length of the rear part, as a share of the aircraft's length.
+ * A tug may drive up to the nose wheel, so only the part of the fuselage behind the nose is an obstacle to it. This is the
+ * length of that part, as a share of the aircraft's length.
  */
-const REAR_SHARE_CLOSED_TO_TUG = 0.7;
+const SHARE_BEHIND_NOSE = 0.7;
 
 const scratchPose = createGroundPose();
 const scratchVehicleBox = createOrientedBox();
@@ -199,8 +199,10 @@ export function serviceClearOfAircraft(
 /** A quick test, because most aircraft are far away. */
 function isFarFromAircraft(box: OrientedBox, { position, userData }: Object3D): boolean {
   const { length, span }: AircraftProfile = userData.profile;
-  const nearM = Math.sqrt(length * length + span * span) / 2 + boxRadius(box) + MARGIN_M.far;
-  return (box.center[0] - position.x) ** 2 + (box.center[1] - position.z) ** 2 > nearM * nearM;
+  const aircraftRadius = Math.sqrt(length * length + span * span) / 2;
+  const maxNearM = aircraftRadius + boxRadius(box) + MARGIN_M.far;
+  const squaredDistance = (box.center[0] - position.x) ** 2 + (box.center[1] - position.z) ** 2;
+  return squaredDistance > maxNearM * maxNearM;
 }
 
 function touchesWholeAircraft(vehicleBox: OrientedBox, { length, span }: AircraftProfile): boolean {
@@ -216,11 +218,12 @@ function touchesServedFuselage(
   kind: ServiceVehicleKind,
   { length, width }: AircraftProfile,
 ): boolean {
-  const closedLength = kind === 'tug' ? REAR_SHARE_CLOSED_TO_TUG * length : length;
-  const lengthOpenAtNose = length - closedLength;
-  const halfLength = closedLength / 2 + MARGIN_M.fuselage;
+  const mayDriveToNose = kind === 'tug';
+  const obstacleLength = mayDriveToNose ? SHARE_BEHIND_NOSE * length : length;
+  const freeNoseLength = length - obstacleLength;
+  const halfLength = obstacleLength / 2 + MARGIN_M.fuselage;
   const halfWidth = width / 2 + MARGIN_M.fuselage;
-  const middleAhead = -lengthOpenAtNose / 2; // the closed part reaches to the tail, so its middle lies farther back
+  const middleAhead = -freeNoseLength / 2; // without the nose, the middle lies farther back
   setOrientedBox(scratchPart, AIRCRAFT_CENTER, 0, halfLength, halfWidth, middleAhead);
   return orientedBoxesOverlap(vehicleBox, scratchPart);
 }

@@ -156,13 +156,15 @@ function hasGapToPolygonAlong(x: number, z: number, polygon: Polyline, box: Orie
   let min = Infinity;
   let max = -Infinity;
   for (let index = 0; index < polygon.length; index++) {
-    const along = polygon[index][0] * x + polygon[index][1] * z;
-    if (along < min) min = along;
-    if (along > max) max = along;
+    const position = polygon[index][0] * x + polygon[index][1] * z;
+    if (position < min) min = position;
+    if (position > max) max = position;
   }
-  const middle = box.center[0] * x + box.center[1] * z;
-  const halfExtent = halfExtentAlong(box, x, z);
-  return middle + halfExtent <= min || middle - halfExtent >= max;
+  const boxMiddle = box.center[0] * x + box.center[1] * z;
+  const boxHalfExtent = halfExtentAlong(box, x, z);
+  const isBoxBeforePolygon = boxMiddle + boxHalfExtent <= min;
+  const isBoxBeyondPolygon = boxMiddle - boxHalfExtent >= max;
+  return isBoxBeforePolygon || isBoxBeyondPolygon;
 }
 
 /**

@@ -2,7 +2,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
 import { copyGroundPose, metresAheadOf, metresRightOf, yawTowards } from '../vehicles/motion';
 import { type AircraftExtent, type AircraftReference, aircraftPoseOf, distanceToAircraft } from './aircraft-clearance';
-import { createOrientedBox, orientedBoxesOverlap, serviceFootprint } from './boxes';
+import { createOrientedBox, DEFAULT_MARGIN_M, orientedBoxesOverlap, serviceFootprint } from './boxes';
 import { createEscapeSearch } from './escape-search';
 import type { Clock, PathSearch, SearchStatus } from './search';
 import { createSteeringSearch } from './steering-search';
@@ -130,9 +130,11 @@ export function createDispatchRouting({
     // place.
     const marshalStation = routing.routes.marshal?.stations.at(-1);
     const marshalBox = marshalStation && serviceFootprint(marshalStation.point, marshalStation.yaw, 'marshal');
-    const touchesMarshal = (point: PlanPoint, yaw: number) =>
-      marshalBox !== undefined &&
-      orientedBoxesOverlap(serviceFootprint(point, yaw, role, undefined, scratchBox), marshalBox);
+    const touchesMarshal = (point: PlanPoint, yaw: number) => {
+      if (!marshalBox) return false;
+      serviceFootprint(point, yaw, role, DEFAULT_MARGIN_M, scratchBox);
+      return orientedBoxesOverlap(scratchBox, marshalBox);
+    };
     const createSearch = role === 'tug' ? createSteeringSearch : createEscapeSearch;
     return createSearch({
       ...starts[role],

@@ -131,7 +131,7 @@ export function createEscapeSearch({
       if (!canMove(probe, heading)) return false;
     }
     const isFirstStride = from[0] === startX && from[1] === startZ;
-    return !isFirstStride || canSetOut(from, heading);
+    return isFirstStride ? canSetOut(from, heading) : true;
   }
 
   function canSetOut(from: PlanPoint, heading: number): boolean {

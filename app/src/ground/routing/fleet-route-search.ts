@@ -454,11 +454,13 @@ const arrivesInReverse = (attempt: number): boolean => attempt % 2 === 1;
 
 /** Whether a vehicle can reach the target in a straight line, forwards or in reverse. */
 function isOnSameStraightLine(start: GroundPose, target: GroundPose): boolean {
-  const bearing = Math.abs(wrapAngle(yawTowards(start.point, target.point) - start.yaw));
-  const isAheadOrBehind =
-    Math.min(bearing, Math.PI - bearing) < STRAIGHT_RAD || distance(start.point, target.point) < 1e-6;
   const hasSameYaw = Math.abs(wrapAngle(target.yaw - start.yaw)) < STRAIGHT_RAD;
-  return isAheadOrBehind && hasSameYaw;
+  if (!hasSameYaw) return false;
+  const angleToTarget = Math.abs(wrapAngle(yawTowards(start.point, target.point) - start.yaw));
+  const isAhead = angleToTarget < STRAIGHT_RAD;
+  const isBehind = Math.PI - angleToTarget < STRAIGHT_RAD;
+  const isSamePlace = distance(start.point, target.point) < 1e-6;
+  return isAhead || isBehind || isSamePlace;
 }
 
 /** Returns the poses of a vehicle that drives straight from one pose to another, without the first pose. */

@@ -281,10 +281,10 @@ function mustKeepOff(path: PredictedPath, kind: ServiceVehicleKind, servedAircra
 function metresInside({ center, axes, half }: OrientedBox, x: number, z: number, marginM: number): number {
   const dx = x - center[0];
   const dz = z - center[1];
-  const alongFromCenter = Math.abs(dx * axes[0][0] + dz * axes[0][1]);
-  const acrossFromCenter = Math.abs(dx * axes[1][0] + dz * axes[1][1]);
-  const metresToEnd = half[0] + marginM - alongFromCenter;
-  const metresToSide = half[1] + marginM - acrossFromCenter;
+  const lengthwaysFromCenterM = Math.abs(dx * axes[0][0] + dz * axes[0][1]);
+  const sidewaysFromCenterM = Math.abs(dx * axes[1][0] + dz * axes[1][1]);
+  const metresToEnd = half[0] + marginM - lengthwaysFromCenterM;
+  const metresToSide = half[1] + marginM - sidewaysFromCenterM;
   return Math.min(metresToEnd, metresToSide);
 }
 

@@ -3,7 +3,7 @@ import { halfExtentAlong, type OrientedBox } from './boxes';
 
 const MAX_COLUMNS = 1 << 15;
 
-/** Combines the column and row of a cell into one number, which is a faster key than a text. */
+/** Combines the column and row of a cell into one 32-bit integer, which is a faster key than a text. */
 const keyOf = (column: number, row: number): number => (row * MAX_COLUMNS + column) | 0;
 
 /** Creates a grid of square cells on the plan. Cells are created when they are first needed. */

@@ -50,13 +50,15 @@ function* indexTrianglesInSlices(buildings: Object3D, stamp: string): SlicedBuil
   /** For each cell, the indexes in `triangles` at which its triangles begin. */
   const cells = createPlanCells(CELL_M, (): number[] => []);
   const addTriangle = (a: Vector3, b: Vector3, c: Vector3) => {
-    if (Math.max(a.y, b.y, c.y) <= GROUND_M) return;
+    const highestY = Math.max(a.y, b.y, c.y);
+    if (highestY <= GROUND_M) return;
+    const lowestY = Math.min(a.y, b.y, c.y);
     const points = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const doubledPlanArea = Math.abs((b.z - c.z) * (a.x - c.x) + (c.x - b.x) * (a.z - c.z));
     const isVertical = doubledPlanArea < MIN_DOUBLED_PLAN_AREA;
     const triangleOffset = triangles.length;
     for (const cell of cells.overlapping(boundsOf(points))) cell.push(triangleOffset);
-    triangles.push(...points.flat(), Math.min(a.y, b.y, c.y), Number(isVertical));
+    triangles.push(...points.flat(), lowestY, Number(isVertical));
   };
   const meshes: Mesh[] = [];
   buildings.traverse((part) => {
@@ -128,10 +130,12 @@ function readTriangles(mesh: Mesh, visit: TriangleVisitor): void {
   const b = new Vector3();
   const c = new Vector3();
   for (const matrix of listWorldMatrices(mesh)) {
-    const readCorner = (number: number, into: Vector3) =>
-      into.fromBufferAttribute(position, index ? index.getX(number) : number).applyMatrix4(matrix);
-    for (let first = 0; first + 2 < cornerCount; first += 3) {
-      visit(readCorner(first, a), readCorner(first + 1, b), readCorner(first + 2, c));
+    const readCorner = (corner: number, into: Vector3) => {
+      const vertex = index ? index.getX(corner) : corner;
+      return into.fromBufferAttribute(position, vertex).applyMatrix4(matrix);
+    };
+    for (let firstCorner = 0; firstCorner + 2 < cornerCount; firstCorner += 3) {
+      visit(readCorner(firstCorner, a), readCorner(firstCorner + 1, b), readCorner(firstCorner + 2, c));
     }
   }
 }

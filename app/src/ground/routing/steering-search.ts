@@ -50,7 +50,8 @@ export const REVERSE = -1;
 
 /** An arc or a straight line on which a vehicle drives from one node to the next. */
 type Arc = {
-  length: number;
+  /** Length of the arc. */
+  distance: number;
   /** FORWARDS or REVERSE. */
   direction: number;
   /** Change of yaw, positive to the left. 0 on a straight line. */
@@ -74,7 +75,11 @@ const ROUNDING_RAD = 0.001;
 
 /** Returns the arcs of one length on which a vehicle can continue: straight ahead, to the left and to the right. */
 const listArcs = (length: number, direction: number): Arc[] =>
-  [0, 1, -1].map((steering) => ({ length, direction, turn: (steering * HEADING_STEP * length) / FULL_ARC_M }));
+  [0, 1, -1].map((steering) => ({
+    distance: length,
+    direction,
+    turn: (steering * HEADING_STEP * length) / FULL_ARC_M,
+  }));
 /**
  * For each length, all arcs on which a vehicle can continue. It first tries those in the direction in which it has
  * arrived.
@@ -213,7 +218,7 @@ export function createSteeringSearch({
     let hasQueuedArc = false;
     for (const arc of arcs) {
       poseOnArc(node, arc, 1, arcEnd);
-      const key = keyOf(arcEnd, arc.direction, arc.length);
+      const key = keyOf(arcEnd, arc.direction, arc.distance);
       const cost = costAfterArc(node, arc);
       const isCheapest = cost < (bestCosts.get(key) ?? Infinity);
       if (!isCheapest || !canDriveArc(node, arc)) continue;
@@ -224,7 +229,7 @@ export function createSteeringSearch({
     return hasQueuedArc;
   }
 
-  function costAfterArc(node: Node, { length, direction, turn }: Arc): number {
+  function costAfterArc(node: Node, { distance: length, direction, turn }: Arc): number {
     const isOppositeDirection = guidance !== undefined && direction !== guidance.preferredDirection;
     let cost = node.cost + length * (isOppositeDirection ? GUIDED_COST.oppositeDirection : 1);
     if (turn !== 0) cost += COST.turn;
@@ -279,5 +284,9 @@ function packKey(cell: number, headingSteps: number, isForwards: boolean, isShor
 }
 
 /** Returns the pose of a vehicle that has driven a share of an arc: 0 at its start, 1 at its end. */
-const poseOnArc = (from: GroundPose, { length, direction, turn }: Arc, share: number, into?: GroundPose): GroundPose =>
-  steerArc(from, direction * length * share, turn * share, into);
+const poseOnArc = (
+  from: GroundPose,
+  { distance: length, direction, turn }: Arc,
+  share: number,
+  into?: GroundPose,
+): GroundPose => steerArc(from, direction * length * share, turn * share, into);
