@@ -75,7 +75,7 @@ export function serviceFootprint(
   const { rear, front, half } = serviceSizeOf(kind);
   const halfLength = (front - rear) / 2 + margin;
   const middleAhead = (rear + front) / 2;
-  const boxYaw = isCrew(kind) ? 0 : yaw; // the space for a person does not turn with them
+  const boxYaw = isCrew(kind) ? 0 : yaw; // a person needs the same space in every direction
   return setOrientedBox(into, point, boxYaw, halfLength, half + margin, middleAhead);
 }
 
