@@ -2,7 +2,7 @@ import { type Camera, Group, type Object3D } from 'three';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { PavementMap } from '../routing/pavement-map';
 import { flashServiceBeacons } from '../vehicles/beacons';
-import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName } from '../vehicles/kinds';
+import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_VISIBLE_WITHIN_M, type ServiceModelName } from '../vehicles/kinds';
 import { applyGroundPose } from '../vehicles/motion';
 import { findPatrolParkingPose, type RoadSpot } from './sites';
 
@@ -69,7 +69,7 @@ export function createPatrolCar({
     update(time, aircraft = []) {
       if (!patrol.car && model && pose && !aircraft.some(coversParkingPose)) placeCar(model, pose);
       if (!patrol.car) return;
-      root.visible = !camera || camera.position.distanceTo(patrol.car.position) < SERVICES_SEEN_M;
+      root.visible = !camera || camera.position.distanceTo(patrol.car.position) < SERVICES_VISIBLE_WITHIN_M;
       beacons.enabled = isLightingEnabled();
       flashServiceBeacons(patrol.car, time, beacons);
     },

@@ -6,7 +6,7 @@ import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
 import { type AircraftExtent, distanceToAircraft } from '../routing/aircraft-clearance';
 import { copyBaggageTrainState, resetBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
 import { flashServiceBeacons } from '../vehicles/beacons';
-import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName } from '../vehicles/kinds';
+import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_VISIBLE_WITHIN_M, type ServiceModelName } from '../vehicles/kinds';
 import { createMaterialFade } from '../vehicles/material-fade';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, stepCountIn } from '../vehicles/motion';
 import { createBridgeOcclusionTest } from './bridge-occlusion';
@@ -381,7 +381,7 @@ export function createServiceFleet({
   }
 
   const isNearCamera = ({ actor }: FleetUnit): boolean =>
-    !camera || camera.position.distanceTo(actor.position) < SERVICES_SEEN_M;
+    !camera || camera.position.distanceTo(actor.position) < SERVICES_VISIBLE_WITHIN_M;
 
   function updateVisibility(unit: FleetUnit): void {
     const { object: fleetModel, actor: drawnModel, state } = unit;

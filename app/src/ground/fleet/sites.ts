@@ -11,7 +11,7 @@ import {
   serviceFootprint,
   setOrientedBox,
 } from '../routing/boxes';
-import { levelServiceSegments, type PavementMap, USUAL_ROAD_M } from '../routing/pavement-map';
+import { type PavementMap, serviceRoadSegmentsOnGround, USUAL_ROAD_M } from '../routing/pavement-map';
 import { boundsOverlapBox } from '../routing/plan-cells';
 import { SERVICE_KINDS } from '../vehicles/kinds';
 import { offsetPose, yawTowards } from '../vehicles/motion';
@@ -270,10 +270,10 @@ type RoadsideSegment = { middle: GroundPose; roadId: string; width: number };
 /** Returns the parts of service roads beside which vehicles can park. */
 function roadSegmentsToParkBeside({ roads }: AirportSceneData, minLengthM: number): RoadsideSegment[] {
   const segments: RoadsideSegment[] = [];
-  for (const { road, a, b } of levelServiceSegments(roads)) {
-    const isTooShort = distance(a, b) < minLengthM;
+  for (const { road, from, to } of serviceRoadSegmentsOnGround(roads)) {
+    const isTooShort = distance(from, to) < minLengthM;
     if (isTooShort || road.planned || road.service === 'parking_aisle') continue;
-    segments.push({ middle: middleOf(a, b), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M });
+    segments.push({ middle: middleOf(from, to), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M });
   }
   return segments;
 }

@@ -11,7 +11,7 @@ import {
 import { type Clock, createRoundRobin, FRAME_ITERATIONS, framesIn } from '../routing/search';
 import { copyBaggageTrainState } from '../vehicles/baggage-train';
 import { flashServiceBeacons } from '../vehicles/beacons';
-import { SERVICES_SEEN_M, type ServiceVehicleKind } from '../vehicles/kinds';
+import { SERVICES_VISIBLE_WITHIN_M, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createMaterialFade } from '../vehicles/material-fade';
 import { groundPoseOf, newCrewMotion, offsetPose, stepCountIn, yawTowards } from '../vehicles/motion';
 import { copyServiceModel } from '../vehicles/service-models';
@@ -270,7 +270,7 @@ export function createWithdrawalManager(
       }
       flashServiceBeacons(root, options?.time ?? Date.now() / 1000, options);
       for (const { object } of records) {
-        object.visible = !camera || camera.position.distanceTo(object.position) < SERVICES_SEEN_M;
+        object.visible = !camera || camera.position.distanceTo(object.position) < SERVICES_VISIBLE_WITHIN_M;
       }
       return allowedIterations;
     },

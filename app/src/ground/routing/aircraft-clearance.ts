@@ -43,10 +43,10 @@ const PASSING_HEIGHT_M = {
 const HEADROOM_M = 0.37;
 const MARGIN_M = { moving: 1, fuselage: 0.5, engine: 0.35, gear: 0.5, far: 3 };
 /**
- * A tug may drive up to the nose wheel. So only the rear part of the fuselage is an obstacle to it: this share of the
- * aircraft's length.
+ * A tug may drive up to the nose wheel, so only the part of the fuselage behind the nose is an obstacle to it. This is the
+ * length of that part, as a share of the aircraft's length.
  */
-const FUSELAGE_SHARE_FOR_TUG = 0.7;
+const SHARE_BEHIND_NOSE = 0.7;
 
 const scratchPose = createGroundPose();
 const scratchVehicleBox = createOrientedBox();
@@ -73,8 +73,10 @@ export function distanceToAircraft(point: PlanPoint, aircraft: AircraftReference
   const dz = point[1] - pose.point[1];
   const cos = Math.cos(pose.yaw);
   const sin = Math.sin(pose.yaw);
-  const beyondEndM = Math.max(0, Math.abs(dx * cos - dz * sin) - profile.length / 2);
-  const beyondWingTipM = Math.max(0, Math.abs(dx * sin + dz * cos) - profile.span / 2);
+  const metresAhead = dx * cos - dz * sin;
+  const metresRight = dx * sin + dz * cos;
+  const beyondEndM = Math.max(0, Math.abs(metresAhead) - profile.length / 2);
+  const beyondWingTipM = Math.max(0, Math.abs(metresRight) - profile.span / 2);
   return Math.sqrt(beyondEndM * beyondEndM + beyondWingTipM * beyondWingTipM);
 }
 
@@ -197,14 +199,17 @@ export function serviceClearOfAircraft(
 /** A quick test, because most aircraft are far away. */
 function isFarFromAircraft(box: OrientedBox, { position, userData }: Object3D): boolean {
   const { length, span }: AircraftProfile = userData.profile;
-  const nearM = Math.sqrt(length * length + span * span) / 2 + boxRadius(box) + MARGIN_M.far;
-  return (box.center[0] - position.x) ** 2 + (box.center[1] - position.z) ** 2 > nearM * nearM;
+  const aircraftRadius = Math.sqrt(length * length + span * span) / 2;
+  const maxNearM = aircraftRadius + boxRadius(box) + MARGIN_M.far;
+  const squaredDistance = (box.center[0] - position.x) ** 2 + (box.center[1] - position.z) ** 2;
+  return squaredDistance > maxNearM * maxNearM;
 }
 
 function touchesWholeAircraft(vehicleBox: OrientedBox, { length, span }: AircraftProfile): boolean {
   const halfLength = length / 2 + MARGIN_M.moving;
   const halfSpan = span / 2 + MARGIN_M.moving;
-  return orientedBoxesOverlap(vehicleBox, setOrientedBox(scratchPart, AIRCRAFT_CENTER, 0, halfLength, halfSpan));
+  setOrientedBox(scratchPart, AIRCRAFT_CENTER, 0, halfLength, halfSpan);
+  return orientedBoxesOverlap(vehicleBox, scratchPart);
 }
 
 /** Whether a vehicle or person is too close to the fuselage of the aircraft that it serves. */
@@ -213,14 +218,14 @@ function touchesServedFuselage(
   kind: ServiceVehicleKind,
   { length, width }: AircraftProfile,
 ): boolean {
-  const testedLength = kind === 'tug' ? FUSELAGE_SHARE_FOR_TUG * length : length;
-  const halfLength = testedLength / 2 + MARGIN_M.fuselage;
+  const mayDriveToNose = kind === 'tug';
+  const obstacleLength = mayDriveToNose ? SHARE_BEHIND_NOSE * length : length;
+  const freeNoseLength = length - obstacleLength;
+  const halfLength = obstacleLength / 2 + MARGIN_M.fuselage;
   const halfWidth = width / 2 + MARGIN_M.fuselage;
-  const ahead = (testedLength - length) / 2;
-  return orientedBoxesOverlap(
-    vehicleBox,
-    setOrientedBox(scratchPart, AIRCRAFT_CENTER, 0, halfLength, halfWidth, ahead),
-  );
+  const middleAhead = -freeNoseLength / 2; // without the nose, the middle lies farther back
+  setOrientedBox(scratchPart, AIRCRAFT_CENTER, 0, halfLength, halfWidth, middleAhead);
+  return orientedBoxesOverlap(vehicleBox, scratchPart);
 }
 
 /** Whether a vehicle touches a part of an aircraft, or is under it without fitting there. */

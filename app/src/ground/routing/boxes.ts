@@ -38,9 +38,10 @@ export function setOrientedBox(
   const { center, axes, half } = into;
   center[0] = point[0] + ahead * cos + right * sin;
   center[1] = point[1] - ahead * sin + right * cos;
-  axes[0][0] = axes[1][1] = cos;
+  axes[0][0] = cos;
   axes[0][1] = -sin;
   axes[1][0] = sin;
+  axes[1][1] = cos;
   half[0] = halfLength;
   half[1] = halfWidth;
   return into;
@@ -74,7 +75,7 @@ export function serviceFootprint(
   const { rear, front, half } = serviceSizeOf(kind);
   const halfLength = (front - rear) / 2 + margin;
   const middleAhead = (rear + front) / 2;
-  const boxYaw = isCrew(kind) ? 0 : yaw; // the space for a person does not turn with them
+  const boxYaw = isCrew(kind) ? 0 : yaw; // a person needs the same space in every direction
   return setOrientedBox(into, point, boxYaw, halfLength, half + margin, middleAhead);
 }
 
@@ -95,8 +96,10 @@ export function boxPoint(
   halfWidthsRight: number,
   into: Pair = [0, 0],
 ): Pair {
-  into[0] = center[0] + axes[0][0] * half[0] * halfLengthsAhead + axes[1][0] * half[1] * halfWidthsRight;
-  into[1] = center[1] + axes[0][1] * half[0] * halfLengthsAhead + axes[1][1] * half[1] * halfWidthsRight;
+  const metresAhead = half[0] * halfLengthsAhead;
+  const metresRight = half[1] * halfWidthsRight;
+  into[0] = center[0] + axes[0][0] * metresAhead + axes[1][0] * metresRight;
+  into[1] = center[1] + axes[0][1] * metresAhead + axes[1][1] * metresRight;
   return into;
 }
 
@@ -153,13 +156,15 @@ function hasGapToPolygonAlong(x: number, z: number, polygon: Polyline, box: Orie
   let min = Infinity;
   let max = -Infinity;
   for (let index = 0; index < polygon.length; index++) {
-    const along = polygon[index][0] * x + polygon[index][1] * z;
-    if (along < min) min = along;
-    if (along > max) max = along;
+    const position = polygon[index][0] * x + polygon[index][1] * z;
+    if (position < min) min = position;
+    if (position > max) max = position;
   }
-  const middle = box.center[0] * x + box.center[1] * z;
-  const halfExtent = halfExtentAlong(box, x, z);
-  return middle + halfExtent <= min || middle - halfExtent >= max;
+  const boxMiddle = box.center[0] * x + box.center[1] * z;
+  const boxHalfExtent = halfExtentAlong(box, x, z);
+  const isBoxBeforePolygon = boxMiddle + boxHalfExtent <= min;
+  const isBoxBeyondPolygon = boxMiddle - boxHalfExtent >= max;
+  return isBoxBeforePolygon || isBoxBeyondPolygon;
 }
 
 /**

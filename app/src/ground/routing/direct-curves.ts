@@ -11,40 +11,43 @@ import { steerArc } from './steering-search';
  */
 type Segment = { length: number; turn: number };
 
+/** The side to which the nose of a vehicle turns in a bend. */
+type Side = 'left' | 'right';
+type Bends = { first: Side; last: Side };
+const BENDS: readonly Bends[] = [
+  { first: 'left', last: 'left' },
+  { first: 'left', last: 'right' },
+  { first: 'right', last: 'left' },
+  { first: 'right', last: 'right' },
+];
+
 /** The same turning radius as in `createSteeringSearch`: 4 m of arc for each π / 12 of turn. */
 const RADIUS_M = 48 / Math.PI;
 const MAX_TURN_RAD = 1.15 * Math.PI;
 const POSE_STEP_M = 0.5;
 const COARSE_STEP_M = 5;
-const LEFT = 1;
-const RIGHT = -1;
-/** Side to which the nose of a vehicle turns. */
-type Side = typeof LEFT | typeof RIGHT;
-const SIDES: readonly Side[] = [LEFT, RIGHT];
 
 const probe = createGroundPose();
 
+type DirectPathOptions = { isReversing: boolean; maxLengthM: number; canMove: MoveTest };
+
 /**
- * Returns a path of a bend, a straight line and another bend that ends exactly at `to`. `direction` is 1 forwards and
- * −1 in reverse. Returns null if no such path is free and short enough.
+ * Returns a path of a bend, a straight line and another bend that ends exactly at `to`. Returns null if no such path is
+ * free and short enough.
  */
 export function findDirectPath(
   from: GroundPose,
   to: GroundPose,
-  direction: number,
-  maxLengthM: number,
-  canMove: MoveTest,
+  { isReversing, maxLengthM, canMove }: DirectPathOptions,
 ): GroundPose[] | null {
-  for (const firstSide of SIDES) {
-    for (const lastSide of SIDES) {
-      const segments = segmentsBetween(from, to, direction, firstSide, lastSide);
-      if (!segments || lengthOf(segments) > maxLengthM) continue;
-      // A coarse test with few poses comes first. It is fast, and already finds most blocked paths.
-      if (!canDriveAlong(from, segments, COARSE_STEP_M, canMove)) continue;
-      if (!canDriveAlong(from, segments, POSE_STEP_M, canMove)) continue;
-      const path = Array.from(posesAlong(from, segments, POSE_STEP_M), (pose) => copyGroundPose(pose));
-      return [...path.slice(0, -1), copyGroundPose(to)]; // without the rounding errors of the last pose
-    }
+  for (const bends of BENDS) {
+    const segments = connectWithBends(from, to, bends, isReversing);
+    if (!segments || lengthOf(segments) > maxLengthM) continue;
+    // A coarse test with few poses comes first. It is fast, and already finds most blocked paths.
+    if (!canDriveAlong(from, segments, COARSE_STEP_M, canMove)) continue;
+    if (!canDriveAlong(from, segments, POSE_STEP_M, canMove)) continue;
+    const path = Array.from(posesAlong(from, segments, POSE_STEP_M), (pose) => copyGroundPose(pose));
+    return [...path.slice(0, -1), copyGroundPose(to)]; // without the rounding errors of the last pose
   }
   return null;
 }
@@ -53,58 +56,60 @@ const lengthOf = (segments: readonly Segment[]): number =>
   segments.reduce((sum, { length }) => sum + Math.abs(length), 0);
 
 /**
- * Returns a bend, a straight line and another bend that lead from one pose to another. Returns null if one of the bends
- * would be much longer than a half circle, or if the turning circles overlap.
+ * Connects two poses with a bend, a straight line and another bend. Returns null if one of the bends would be much longer
+ * than a half circle, or if the turning circles overlap.
  */
-function segmentsBetween(
-  from: GroundPose,
-  to: GroundPose,
-  direction: number,
-  firstSide: Side,
-  lastSide: Side,
-): Segment[] | null {
-  const firstCenter = turningCenter(from, firstSide, direction);
-  const lastCenter = turningCenter(to, lastSide, direction);
-  const straight = straightLineBetween(firstCenter, lastCenter, firstSide, lastSide);
+function connectWithBends(from: GroundPose, to: GroundPose, bends: Bends, isReversing: boolean): Segment[] | null {
+  const firstCenter = turningCenter(from, bends.first, isReversing);
+  const lastCenter = turningCenter(to, bends.last, isReversing);
+  const straight = lineBetweenTurningCircles(firstCenter, lastCenter, bends);
   if (!straight) return null;
-  const yawOnStraight = straight.yaw + (direction < 0 ? Math.PI : 0);
-  const firstTurn = turnToSide(firstSide, from.yaw, yawOnStraight);
-  const lastTurn = turnToSide(lastSide, yawOnStraight, to.yaw);
-  if (firstTurn > MAX_TURN_RAD || lastTurn > MAX_TURN_RAD) return null;
+
+  const yawOnStraight = isReversing ? straight.yaw + Math.PI : straight.yaw;
+  const firstAngle = angleBetweenYaws(from.yaw, yawOnStraight, bends.first);
+  const lastAngle = angleBetweenYaws(yawOnStraight, to.yaw, bends.last);
+  if (firstAngle > MAX_TURN_RAD || lastAngle > MAX_TURN_RAD) return null;
+
+  const signedLength = (metres: number) => (isReversing ? -metres : metres);
   return [
-    { length: direction * firstTurn * RADIUS_M, turn: firstSide * firstTurn },
-    { length: direction * straight.lengthM, turn: 0 },
-    { length: direction * lastTurn * RADIUS_M, turn: lastSide * lastTurn },
+    { length: signedLength(firstAngle * RADIUS_M), turn: signedTurn(firstAngle, bends.first) },
+    { length: signedLength(straight.lengthM), turn: 0 },
+    { length: signedLength(lastAngle * RADIUS_M), turn: signedTurn(lastAngle, bends.last) },
   ];
 }
 
-/**
- * Returns the angle by which a vehicle must turn to a side to get from one yaw to the other. The angle is at least 0
- * and less than 2π.
- */
-const turnToSide = (side: Side, fromYaw: number, toYaw: number): number =>
-  MathUtils.euclideanModulo(side * (toYaw - fromYaw), 2 * Math.PI);
+/** Returns the change of yaw in a turn by `angle` to a side. Yaw grows to the left. */
+const signedTurn = (angle: number, side: Side): number => (side === 'left' ? angle : -angle);
+
+/** Returns the angle by which a vehicle must turn to a side to get from one yaw to the other: from 0 to 2π. */
+const angleBetweenYaws = (fromYaw: number, toYaw: number, side: Side): number =>
+  MathUtils.euclideanModulo(signedTurn(toYaw - fromYaw, side), 2 * Math.PI);
 
 /** Returns the centre of the circle on which a vehicle drives while its nose turns to a side. */
-function turningCenter(pose: GroundPose, side: Side, direction: number): PlanPoint {
-  const metresToLeft = side * direction * RADIUS_M; // in reverse, the nose turns away from the centre
-  return offsetPose(pose, 0, -metresToLeft).point;
+function turningCenter(pose: GroundPose, noseTurnsTo: Side, isReversing: boolean): PlanPoint {
+  // Forwards, the nose turns towards the centre. In reverse, it turns away from the centre.
+  const isCenterOnRight = isReversing ? noseTurnsTo === 'left' : noseTurnsTo === 'right';
+  const metresToRight = isCenterOnRight ? RADIUS_M : -RADIUS_M;
+  return offsetPose(pose, 0, metresToRight).point;
 }
 
 /**
- * Returns the straight line on which a vehicle drives from the first turning circle to the last one. Returns null if
- * there is no such line, because the circles overlap.
+ * Returns the straight line on which a vehicle drives from the first turning circle to the last one. The line touches
+ * both circles. Returns null if there is no such line, because the circles overlap.
  */
-function straightLineBetween(firstCenter: PlanPoint, lastCenter: PlanPoint, firstSide: Side, lastSide: Side) {
+function lineBetweenTurningCircles(firstCenter: PlanPoint, lastCenter: PlanPoint, bends: Bends) {
   const centersApartM = distance(firstCenter, lastCenter);
   const yawBetweenCenters = yawTowards(firstCenter, lastCenter);
-  // If the vehicle turns to the same side on both circles, its line is parallel to the line between the centres.
-  if (firstSide === lastSide) return { lengthM: centersApartM, yaw: yawBetweenCenters };
-  // Otherwise it crosses from one side of the circles to the other, and thereby moves sideways by two radii.
-  const sidewaysM = 2 * RADIUS_M;
-  if (centersApartM < sidewaysM) return null;
-  const lengthM = Math.sqrt(centersApartM ** 2 - sidewaysM ** 2);
-  return { lengthM, yaw: yawBetweenCenters + firstSide * Math.atan2(sidewaysM, lengthM) };
+  // If both bends turn to the same side, the vehicle's line is parallel to the line between the centres.
+  if (bends.first === bends.last) return { lengthM: centersApartM, yaw: yawBetweenCenters };
+
+  // Otherwise it crosses the line between the centres: it begins one radius to one side of that line, and ends one
+  // radius to the other side.
+  const bothRadiiM = 2 * RADIUS_M;
+  if (centersApartM < bothRadiiM) return null;
+  const lengthM = Math.sqrt(centersApartM ** 2 - bothRadiiM ** 2);
+  const angleBetweenLines = Math.atan2(bothRadiiM, lengthM);
+  return { lengthM, yaw: yawBetweenCenters + signedTurn(angleBetweenLines, bends.first) };
 }
 
 function canDriveAlong(from: GroundPose, segments: readonly Segment[], stepM: number, canMove: MoveTest): boolean {
@@ -114,11 +119,12 @@ function canDriveAlong(from: GroundPose, segments: readonly Segment[], stepM: nu
 
 /** Yields the poses of a vehicle that drives along the segments. Each pose overwrites the one before. */
 function* posesAlong(from: GroundPose, segments: readonly Segment[], stepM: number): Generator<GroundPose> {
-  let start = from;
+  let segmentStart = from;
   for (const { length, turn } of segments) {
     const steps = Math.ceil(Math.abs(length) / stepM);
-    for (let step = 1; step <= steps; step++)
-      yield steerArc(start, (length * step) / steps, (turn * step) / steps, probe);
-    start = steerArc(start, length, turn);
+    for (let step = 1; step <= steps; step++) {
+      yield steerArc(segmentStart, (length * step) / steps, (turn * step) / steps, probe);
+    }
+    segmentStart = steerArc(segmentStart, length, turn);
   }
 }

@@ -1,8 +1,8 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
-import { yawTowards } from '../vehicles/motion';
+import { copyGroundPose, metresAheadOf, metresRightOf, yawTowards } from '../vehicles/motion';
 import { type AircraftExtent, type AircraftReference, aircraftPoseOf, distanceToAircraft } from './aircraft-clearance';
-import { createOrientedBox, orientedBoxesOverlap, serviceFootprint } from './boxes';
+import { createOrientedBox, DEFAULT_MARGIN_M, orientedBoxesOverlap, serviceFootprint } from './boxes';
 import { createEscapeSearch } from './escape-search';
 import type { Clock, PathSearch, SearchStatus } from './search';
 import { createSteeringSearch } from './steering-search';
@@ -51,8 +51,8 @@ type DispatchRoutingOptions = {
 const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<DispatchRole, number>;
 /**
  * The lane on which the aircraft will taxi is as wide as its wings, plus `besideWingM` on each side. To lead the crew
- * out of this lane, the search subtracts `weight` metres from a point's distance to the aircraft for each metre that the
- * point lies inside the lane.
+ * out of this lane, the search treats points inside the lane as closer to the aircraft than they are: by `weight` metres
+ * for each metre that is left to the edge of the lane.
  */
 const TAXI_LANE = { besideWingM: 3, weight: 3 };
 /**
@@ -65,7 +65,6 @@ const ATTEMPTS = [
   { taxiLaneExit: 'past wing tip', limit: 1500 },
   { taxiLaneExit: 'not required', limit: undefined },
 ] as const;
-type TaxiLaneExit = (typeof ATTEMPTS)[number]['taxiLaneExit'];
 /**
  * A crew member is out of the aircraft's way when it has moved at least `alongM` metres on its path, and is at least
  * `clearM` metres from the aircraft.
@@ -73,6 +72,17 @@ type TaxiLaneExit = (typeof ATTEMPTS)[number]['taxiLaneExit'];
 const OUT_OF_THE_WAY = { alongM: 15, clearM: 12 };
 
 const scratchBox = createOrientedBox();
+
+/** The lane on which an aircraft will taxi. It begins at the tail of the aircraft, and leads straight ahead. */
+type TaxiLane = {
+  aircraft: GroundPose;
+  aircraftLengthM: number;
+  halfWidthM: number;
+  /** The side of the aircraft on which the crew leaves the lane. */
+  exitSide: 'left' | 'right';
+  /** Whether the crew may also leave the lane behind the aircraft. */
+  canExitBehindTail: boolean;
+};
 
 /** Plans the paths on which the tug, the marshaller and the wing walker leave an aircraft, one after the other. */
 export function createDispatchRouting({
@@ -93,31 +103,25 @@ export function createDispatchRouting({
    * lane on which the aircraft will taxi.
    */
   function createClearanceScore(role: DispatchRole): (point: PlanPoint) => number {
-    const metresUntilOutOfLane = createMetresUntilOutOfLane(attempts[attemptIndex].taxiLaneExit);
-    return (point) =>
-      distanceToAircraft(point, aircraft, profile) - EXTENT_M[role] - TAXI_LANE.weight * metresUntilOutOfLane(point);
+    const lane = findLaneToLeave();
+    return (point) => {
+      const metresToAircraft = distanceToAircraft(point, aircraft, profile) - EXTENT_M[role];
+      const metresInsideLane = lane ? metresToLeaveLane(lane, point) : 0;
+      return metresToAircraft - TAXI_LANE.weight * metresInsideLane;
+    };
   }
 
-  /**
-   * The lane on which the aircraft will taxi begins at its tail, and leads straight ahead. Creates a function that
-   * returns how many metres a crew member at a point must still move to be out of this lane: beside the wing tip or, if
-   * `requiredExit` allows it, behind the tail.
-   */
-  function createMetresUntilOutOfLane(requiredExit: TaxiLaneExit): (point: PlanPoint) => number {
+  /** Returns the lane on which the aircraft will taxi. Returns null if the crew may stay in it. */
+  function findLaneToLeave(): TaxiLane | null {
+    const { taxiLaneExit } = attempts[attemptIndex];
     const pose = aircraftPoseOf(aircraft);
-    if (requiredExit === 'not required' || !pointBesideLane || !pose) return () => 0;
-    const [x, z] = pose.point;
-    const cos = Math.cos(pose.yaw);
-    const sin = Math.sin(pose.yaw);
-    const metresAheadOfAircraft = (point: PlanPoint) => (point[0] - x) * cos - (point[1] - z) * sin;
-    const metresRightOfAircraft = (point: PlanPoint) => (point[0] - x) * sin + (point[1] - z) * cos;
-    const sideToLeave = Math.sign(metresRightOfAircraft(pointBesideLane)) || 1; // 1 is right, −1 is left
-    const halfLaneWidthM = profile.span / 2 + TAXI_LANE.besideWingM;
-    return (point) => {
-      const metresToPassWingTip = halfLaneWidthM - sideToLeave * metresRightOfAircraft(point);
-      if (requiredExit === 'past wing tip') return Math.max(0, metresToPassWingTip);
-      const metresToPassTail = metresAheadOfAircraft(point) + profile.length / 2;
-      return Math.max(0, Math.min(metresToPassTail, metresToPassWingTip)); // the shorter way out
+    if (taxiLaneExit === 'not required' || !pointBesideLane || !pose) return null;
+    return {
+      aircraft: copyGroundPose(pose),
+      aircraftLengthM: profile.length,
+      halfWidthM: profile.span / 2 + TAXI_LANE.besideWingM,
+      exitSide: metresRightOf(pose, pointBesideLane) < 0 ? 'left' : 'right',
+      canExitBehindTail: taxiLaneExit === 'past tail or wing tip',
     };
   }
 
@@ -126,9 +130,11 @@ export function createDispatchRouting({
     // place.
     const marshalStation = routing.routes.marshal?.stations.at(-1);
     const marshalBox = marshalStation && serviceFootprint(marshalStation.point, marshalStation.yaw, 'marshal');
-    const touchesMarshal = (point: PlanPoint, yaw: number) =>
-      marshalBox !== undefined &&
-      orientedBoxesOverlap(serviceFootprint(point, yaw, role, undefined, scratchBox), marshalBox);
+    const touchesMarshal = (point: PlanPoint, yaw: number) => {
+      if (!marshalBox) return false;
+      serviceFootprint(point, yaw, role, DEFAULT_MARGIN_M, scratchBox);
+      return orientedBoxesOverlap(scratchBox, marshalBox);
+    };
     const createSearch = role === 'tug' ? createSteeringSearch : createEscapeSearch;
     return createSearch({
       ...starts[role],
@@ -197,6 +203,16 @@ export function createDispatchRouting({
     },
   };
   return routing;
+}
+
+/** Returns how many metres a crew member at a point must still move to be out of a lane. 0 outside the lane. */
+function metresToLeaveLane(lane: TaxiLane, point: PlanPoint): number {
+  const metresRight = metresRightOf(lane.aircraft, point);
+  const metresTowardsExitSide = lane.exitSide === 'right' ? metresRight : -metresRight;
+  const metresToPassWingTip = Math.max(0, lane.halfWidthM - metresTowardsExitSide);
+  if (!lane.canExitBehindTail) return metresToPassWingTip;
+  const metresToPassTail = Math.max(0, metresAheadOf(lane.aircraft, point) + lane.aircraftLengthM / 2);
+  return Math.min(metresToPassWingTip, metresToPassTail); // either way is enough
 }
 
 /**

@@ -81,7 +81,8 @@ export function createEscapeSearch({
   function expandNextNode(): undefined {
     const node = search.expanded < limit ? open.take() : undefined;
     if (!node) return finishSearch(search, null);
-    if (node.cost !== bestCosts.get(node.key)) return;
+    const isOutdated = node.cost !== bestCosts.get(node.key);
+    if (isOutdated) return;
     search.expanded++;
     const hasEscaped = clearance(node.point) >= ESCAPE_DISTANCE_M;
     if (hasEscaped) finishSearch(search, pathTo(node));
@@ -130,7 +131,7 @@ export function createEscapeSearch({
       if (!canMove(probe, heading)) return false;
     }
     const isFirstStride = from[0] === startX && from[1] === startZ;
-    return !isFirstStride || canSetOut(from, heading);
+    return isFirstStride ? canSetOut(from, heading) : true;
   }
 
   function canSetOut(from: PlanPoint, heading: number): boolean {

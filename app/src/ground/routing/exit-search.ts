@@ -1,6 +1,6 @@
 import type { PlanPoint } from '../../core/plan';
 import { copyGroundPose } from '../vehicles/motion';
-import { createRouteGuide, type RouteGuide } from './route-guide';
+import { createDistanceMap, type DistanceMap } from './distance-map';
 import {
   createPathSearch,
   FRAME_ITERATIONS,
@@ -47,20 +47,21 @@ export function createExitSearch({
   const start = copyGroundPose({ point, yaw });
   /** Free places far from the aircraft, to which the search is guided. */
   const goals: PlanPoint[] = [];
-  const search = createPathSearch(iterate, FRAME_ITERATIONS, clock);
+  const search = createPathSearch(continueSearch, FRAME_ITERATIONS, clock);
   let nextRay = 0;
-  let guidedSearch: { guide: RouteGuide; steering: PathSearch } | undefined;
+  let guidedSearch: { distanceMap: DistanceMap; steering: PathSearch } | undefined;
 
-  function iterate(): undefined {
+  function continueSearch(): undefined {
     if (guidedSearch) return continueGuidedSearch(guidedSearch);
-    findGoalsOnNextRays();
-    if (nextRay >= RAYS) guidedSearch = startGuidedSearch();
+    lookForGoalsOnNextRays();
+    const hasLookedAllAround = nextRay >= RAYS;
+    if (hasLookedAllAround) guidedSearch = startGuidedSearch();
   }
 
-  function findGoalsOnNextRays(): void {
+  function lookForGoalsOnNextRays(): void {
     for (let count = 0; count < RAYS_PER_CALL; count++) {
       const angle = (nextRay * 2 * Math.PI) / RAYS;
-      const place = firstPointClearOfAircraft(angle);
+      const place = firstClearOrFarthestPoint(angle);
       if (canVehicleBeAt(place)) goals.push(place);
       nextRay++;
     }
@@ -70,16 +71,16 @@ export function createExitSearch({
    * Follows a ray from the vehicle, and returns the first point that is far enough from the aircraft. If there is none
    * within SEARCH_RADIUS_M, returns the last point that was tried.
    */
-  function firstPointClearOfAircraft(angle: number): PlanPoint {
+  function firstClearOrFarthestPoint(angle: number): PlanPoint {
     const dx = Math.cos(angle);
     const dz = Math.sin(angle);
     let place = start.point;
-    let distanceM = 0;
-    while (distanceM < SEARCH_RADIUS_M) {
-      place = [start.point[0] + dx * distanceM, start.point[1] + dz * distanceM];
+    let metresOnRay = 0;
+    while (metresOnRay < SEARCH_RADIUS_M) {
+      place = [start.point[0] + dx * metresOnRay, start.point[1] + dz * metresOnRay];
       const missingClearanceM = OUTSIDE_M - clearance(place);
-      if (missingClearanceM <= 0) break;
-      distanceM += Math.max(MIN_STEP_M, missingClearanceM); // no closer point can be far enough
+      if (missingClearanceM <= 0) return place;
+      metresOnRay += Math.max(MIN_STEP_M, missingClearanceM); // a shorter step cannot get far enough from the aircraft
     }
     return place;
   }
@@ -93,8 +94,9 @@ export function createExitSearch({
   }
 
   function startGuidedSearch() {
-    if (goals.length === 0) goals.push(start.point);
-    const guide = createRouteGuide(start.point, goals, canVehicleBeAt, clock);
+    // The distance map needs a goal. With the start as its goal, the search spreads from there in all directions.
+    const mapGoals = goals.length > 0 ? goals : [start.point];
+    const distanceMap = createDistanceMap(start.point, mapGoals, canVehicleBeAt, clock);
     const steering = createSteeringSearch({
       point: start.point,
       yaw: start.yaw,
@@ -104,13 +106,14 @@ export function createExitSearch({
       limit,
       reverseTurns,
       clock,
-      guidance: { distanceFrom: guide.distanceFrom, preferredDirection: direction },
+      guidance: { distanceFrom: distanceMap.distanceFrom, preferredDirection: direction },
     });
-    return { guide, steering };
+    return { distanceMap, steering };
   }
 
-  function continueGuidedSearch({ guide, steering }: NonNullable<typeof guidedSearch>): undefined {
-    if (!guide.prepare()) return;
+  function continueGuidedSearch({ distanceMap, steering }: NonNullable<typeof guidedSearch>): undefined {
+    const isMapReady = distanceMap.prepare();
+    if (!isMapReady) return;
     steering.step(1);
     search.expanded = steering.expanded;
     if (steering.status !== 'pending') finishSearch(search, steering.path);

@@ -6,7 +6,7 @@ import { distance, type PlanPoint, type Polyline, segmentsOf } from '../../core/
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { copyGroundPose, lerpGroundPose, offsetPose, yawTowards } from '../vehicles/motion';
 import { findDirectPath } from './direct-curves';
-import { createRouteGuide, type RouteGuide } from './route-guide';
+import { createDistanceMap, type DistanceMap } from './distance-map';
 import {
   type Clock,
   createLargeMap,
@@ -21,7 +21,7 @@ import {
   SEARCH_RADIUS_M,
   searchClock,
 } from './search';
-import { createSteeringSearch } from './steering-search';
+import { createSteeringSearch, FORWARDS, REVERSE } from './steering-search';
 
 export type FleetRouteSearch = PathSearch & {
   phase: 'coarse' | 'validation' | 'steering';
@@ -64,9 +64,9 @@ const MARGIN_M = { narrow: 1, wide: 2 };
 const MAX_GRID_WORK = 8000;
 /** Maximum number of blocked points that later paths avoid. */
 const MAX_AVOIDED = 8;
-/** Blocked points that are closer to the target than this cannot be avoided. */
+/** A blocked point that is closer to the target than this cannot be avoided, because the path must end there. */
 const AVOID_FROM_TARGET_M = 4;
-/** A path may lead this much farther from the start than the target is. */
+/** Maximum distance of a path from the start, in metres beyond the distance between start and target. */
 const BEYOND_TARGET_M = 120;
 /** Weight of the remaining distance. Above 1, the search is faster, but does not always find the shortest path. */
 const GREED = 1.12;
@@ -80,19 +80,37 @@ const ROUNDING_RAD = 0.002;
 /** Maximum number of nodes in the exact search for a baggage train. Successful searches need fewer. */
 const MAX_TRAIN_EXPANSIONS = 3000;
 /**
- * The exact search may end with a direct path, if the target is at most `maxDistance` away and the path is at most
- * `maxDetour` longer than the straight line. A direct path on which the vehicle drives against the search's preferred
- * direction may only be `maxInOppositeDirection` long.
+ * Near the target, the exact search may end with a path of a bend, a straight line and another bend (`findDirectPath`).
+ * The target must be at most `maxDistance` away, and the path at most `maxDetour` longer than that distance. If the
+ * vehicle drives this path in reverse where the search goes forwards, or the other way round, the path may only be
+ * `maxInOppositeDirection` long.
  */
 const SHORTCUT_M = { maxDistance: 110, maxDetour: 70, maxInOppositeDirection: 40 };
 
 type Node = { column: number; row: number; point: PlanPoint; cost: number; parent: Node | null };
 
 /** The removal of unnecessary corners from a path. `corners` are those that remain. */
-type Shortening = { points: Polyline; corners: PlanPoint[]; fromIndex: number; candidateIndex: number };
+type Shortening = { name: 'shortening'; points: Polyline; corners: PlanPoint[]; fromIndex: number; toIndex: number };
 
 /** The test of a path, pose by pose. `ifBlocked` says what the search does if a pose is blocked. */
-type Validation = { poses: GroundPose[]; nextIndex: number; ifBlocked: 'search the grid' | 'avoid the blocked point' };
+type Validation = {
+  name: 'validation';
+  poses: GroundPose[];
+  nextIndex: number;
+  ifBlocked: 'search the grid' | 'avoid the blocked point';
+};
+
+type ExactSearch = { name: 'exact search'; distanceMap: DistanceMap; steering: PathSearch };
+
+/** What the search does at the moment. */
+type Stage = { name: 'grid search' } | Shortening | Validation | ExactSearch;
+
+const PHASES = {
+  'grid search': 'coarse',
+  shortening: 'coarse',
+  validation: 'validation',
+  'exact search': 'steering',
+} satisfies Record<Stage['name'], FleetRouteSearch['phase']>;
 
 /**
  * Searches for a vehicle's path to an exact pose. Tries a straight line, then a path over a coarse grid with rounded
@@ -121,21 +139,19 @@ export function createFleetRouteSearch({
   const maxFromStartM = Math.max(SEARCH_RADIUS_M, distance(start.point, target.point) + BEYOND_TARGET_M);
   const avoidedPoints: PlanPoint[] = [];
   let blockedPathCount = 0;
-  const probe: [number, number] = [0, 0];
 
   // The state of the current attempt on the grid
   let open = createCostQueue<Node>();
   let bestCosts = createLargeMap<number>();
   let queuedCount = 0;
   let gridGoal: PlanPoint = target.point;
+  // Reused for every tested point
+  const pointOnSegment: [number, number] = [0, 0];
+  const pointBeside: [number, number] = [0, 0];
 
-  // The current stage after the grid has been searched. At most one of them is not null.
-  let shortening: Shortening | null = null;
-  let validation: Validation | null = null;
-  let exactSearch: { steering: PathSearch; guide: RouteGuide } | null = null;
-
-  const search: FleetRouteSearch = Object.assign(createPathSearch(iterate, FRAME_ITERATIONS, clock), {
-    phase: 'coarse' as const,
+  let stage: Stage = { name: 'grid search' };
+  const search: FleetRouteSearch = Object.assign(createPathSearch(continueStage, FRAME_ITERATIONS, clock), {
+    phase: PHASES[stage.name],
     attempt: 0,
     targetValid: canMove(target.point, target.yaw),
   });
@@ -148,30 +164,41 @@ export function createFleetRouteSearch({
     }
   }
 
-  function iterate(): 'pause' | undefined {
-    if (exactSearch) return continueExactSearch(exactSearch);
-    if (shortening) return continueShortening(shortening);
-    if (validation) return validateNextPose(validation);
-    return expandNextNode();
+  function enterStage(nextStage: Stage): void {
+    stage = nextStage;
+    search.phase = PHASES[nextStage.name];
+  }
+
+  /** Does one iteration of the search. Returns 'pause' if the search must continue in the next frame. */
+  function continueStage(): 'pause' | undefined {
+    switch (stage.name) {
+      case 'grid search':
+        return expandNextNode();
+      case 'shortening':
+        return removeCorners(stage);
+      case 'validation':
+        return validateNextPose(stage);
+      case 'exact search':
+        return continueExactSearch(stage);
+    }
   }
 
   // ── The grid ──
 
-  /**
-   * Starts an attempt on the coarse grid. After the last attempt, starts the exact search. Returns 'pause', so that the
-   * search continues in the next frame.
-   */
-  function startAttempt(attempt: number): 'pause' {
+  /** Starts an attempt on the coarse grid. After the last attempt, starts the exact search. */
+  function startAttempt(attempt: number): void {
     search.attempt = attempt;
-    if (attempt >= ATTEMPTS) return startExactSearch();
-    search.phase = 'coarse';
+    if (attempt >= ATTEMPTS) {
+      startExactSearch();
+      return;
+    }
+    enterStage({ name: 'grid search' });
     gridGoal = chooseGridGoal(attempt);
     open = createCostQueue();
     bestCosts = createLargeMap();
-    const areBothEndsFree = isFreeWithMargin(...gridOrigin) && isFreeWithMargin(...gridGoal);
-    // Otherwise the queue stays empty. The next iteration then finds no node, and starts the next attempt.
+    const areBothEndsFree = isFreeWithMargin(gridOrigin) && isFreeWithMargin(gridGoal);
     if (areBothEndsFree) queue({ column: 0, row: 0, point: gridOrigin, cost: 0, parent: null });
-    return 'pause';
+    // If an end is blocked, the queue stays empty. The next iteration then finds no node, and starts the next attempt.
   }
 
   /** Returns where the path on the grid ends. A vehicle that arrives forwards drives on from there in a straight line. */
@@ -179,20 +206,24 @@ export function createFleetRouteSearch({
     return arrivesInReverse(attempt) ? target.point : offsetPose(target, -straightM).point;
   }
 
-  function startNextAttempt(): 'pause' {
+  function startNextAttempt(): void {
     const attemptsInReverseToSkip = canReverse ? 0 : 1;
-    return startAttempt(search.attempt + 1 + attemptsInReverseToSkip);
+    startAttempt(search.attempt + 1 + attemptsInReverseToSkip);
   }
 
   function queue(node: Node): void {
     bestCosts.set(latticeKey(node.column, node.row), node.cost);
-    open.add(node.cost + GREED * distance(node.point, gridGoal) - NEWER_FIRST * queuedCount, node);
+    const estimatedTotalCost = node.cost + GREED * distance(node.point, gridGoal);
+    open.add(estimatedTotalCost - NEWER_FIRST * queuedCount, node);
     queuedCount++;
   }
 
   function expandNextNode(): 'pause' | undefined {
     const node = search.expanded < MAX_GRID_WORK ? open.take() : undefined;
-    if (!node) return startNextAttempt();
+    if (!node) {
+      startNextAttempt();
+      return 'pause';
+    }
     const isOutdated = node.cost !== bestCosts.get(latticeKey(node.column, node.row));
     if (isOutdated) return;
     search.expanded++;
@@ -206,7 +237,8 @@ export function createFleetRouteSearch({
       const column = node.column + right;
       const row = node.row + down;
       const cost = node.cost + cellM * Math.hypot(right, down);
-      if (cost >= (bestCosts.get(latticeKey(column, row)) ?? Infinity)) continue;
+      const isCheaper = cost < (bestCosts.get(latticeKey(column, row)) ?? Infinity);
+      if (!isCheaper) continue;
       const place: PlanPoint = [gridOrigin[0] + column * cellM, gridOrigin[1] + row * cellM];
       if (distance(place, start.point) > maxFromStartM || !isSegmentFree(node.point, place)) continue;
       queue({ column, row, point: place, cost, parent: node });
@@ -217,62 +249,67 @@ export function createFleetRouteSearch({
     const steps = Math.max(1, Math.ceil(distance(from, to) / SEGMENT_STEP_M));
     for (let step = steps; step >= 1; step--) {
       const share = step / steps;
-      if (!isFreeWithMargin(from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share)) return false;
+      pointOnSegment[0] = from[0] + (to[0] - from[0]) * share;
+      pointOnSegment[1] = from[1] + (to[1] - from[1]) * share;
+      if (!isFreeWithMargin(pointOnSegment)) return false;
     }
     return true;
   }
 
   /** Whether a point is free, and also the four points that lie one margin away from it. */
-  function isFreeWithMargin(x: number, z: number): boolean {
-    probe[0] = x;
-    probe[1] = z;
-    for (const avoidedPoint of avoidedPoints) if (distance(probe, avoidedPoint) <= avoidedRadiusM) return false;
-    if (!isPointFree(probe)) return false;
-    const marginM = marginAt(probe);
-    for (let side = 0; side < 4; side++) {
-      probe[0] = x + NEIGHBOURS[side][0] * marginM;
-      probe[1] = z + NEIGHBOURS[side][1] * marginM;
-      if (!isPointFree(probe)) return false;
-    }
-    return true;
+  function isFreeWithMargin(place: PlanPoint): boolean {
+    if (isNearAvoidedPoint(place) || !isPointFree(place)) return false;
+    const [x, z] = place;
+    const marginM = marginAt(place);
+    return isFreeAt(x + marginM, z) && isFreeAt(x - marginM, z) && isFreeAt(x, z + marginM) && isFreeAt(x, z - marginM);
+  }
+
+  function isNearAvoidedPoint(place: PlanPoint): boolean {
+    for (const avoidedPoint of avoidedPoints) if (distance(place, avoidedPoint) <= avoidedRadiusM) return true;
+    return false;
   }
 
   function marginAt(place: PlanPoint): number {
+    if (search.attempt < FIRST_ATTEMPT_WITH_WIDE_MARGIN) return MARGIN_M.narrow;
     const isNearAnEnd = distance(place, start.point) <= straightM || distance(place, target.point) <= straightM;
-    return search.attempt < FIRST_ATTEMPT_WITH_WIDE_MARGIN || isNearAnEnd ? MARGIN_M.narrow : MARGIN_M.wide;
+    return isNearAnEnd ? MARGIN_M.narrow : MARGIN_M.wide;
+  }
+
+  function isFreeAt(x: number, z: number): boolean {
+    pointBeside[0] = x;
+    pointBeside[1] = z;
+    return isPointFree(pointBeside);
   }
 
   // ── From the grid to a path that the vehicle can drive ──
 
   function startShortening(points: Polyline): void {
-    shortening = { points, corners: [points[0]], fromIndex: 0, candidateIndex: points.length - 1 };
-  }
-
-  function continueShortening(current: Shortening): 'pause' | undefined {
-    const isComplete = tryNextShortcut(current);
-    if (!isComplete) return;
-    shortening = null;
-    const path = createDrivablePath(current.corners);
-    return path ? startValidation(path, 'avoid the blocked point') : startNextAttempt();
+    enterStage({ name: 'shortening', points, corners: [points[0]], fromIndex: 0, toIndex: points.length - 1 });
   }
 
   /**
    * Removes unnecessary corners from a path: connects each corner to the farthest point that can be reached from it in
-   * a straight line. Each call tests one such line. Returns whether the end of the path has been reached.
+   * a straight line. Each call tests one such line.
    */
-  function tryNextShortcut(current: Shortening): boolean {
-    const { points, corners, fromIndex, candidateIndex } = current;
-    const lastIndex = points.length - 1;
-    const isNextPoint = candidateIndex === fromIndex + 1; // the grid search has already tested the line to it
-    const canReachCandidate = isNextPoint || isSegmentFree(points[fromIndex], points[candidateIndex]);
-    if (!canReachCandidate) {
-      current.candidateIndex--;
-      return false;
+  function removeCorners(shortening: Shortening): 'pause' | undefined {
+    const { points, corners, fromIndex, toIndex } = shortening;
+    const isNextPoint = toIndex === fromIndex + 1; // the grid search has already tested the line to it
+    const isLineFree = isNextPoint || isSegmentFree(points[fromIndex], points[toIndex]);
+    if (!isLineFree) {
+      shortening.toIndex--;
+      return;
     }
-    corners.push(points[candidateIndex]);
-    current.fromIndex = candidateIndex;
-    current.candidateIndex = lastIndex;
-    return candidateIndex === lastIndex;
+    corners.push(points[toIndex]);
+    const lastIndex = points.length - 1;
+    if (toIndex < lastIndex) {
+      shortening.fromIndex = toIndex;
+      shortening.toIndex = lastIndex;
+      return;
+    }
+    const path = createDrivablePath(corners);
+    if (path) startValidation(path, 'avoid the blocked point');
+    else startNextAttempt();
+    return 'pause';
   }
 
   /** Rounds the corners of a path. Returns null if the bends are too tight for the vehicle. */
@@ -280,13 +317,13 @@ export function createFleetRouteSearch({
     if (!arrivesInReverse(search.attempt)) return createPathWithBends(corners, target);
     const beyondTarget = offsetPose(target, straightM);
     const path = createPathWithBends(corners, beyondTarget);
-    return path && [...path, ...posesOnStraightLine(beyondTarget, target)];
+    if (!path) return null;
+    return [...path, ...posesOnStraightLine(beyondTarget, target)];
   }
 
   function createPathWithBends(corners: Polyline, end: GroundPose): GroundPose[] | null {
-    const points = [start.point, ...corners, end.point].map(([x, z]): [number, number] => [x, z]);
-    const line = filletPolyline(points, { radius: bendRadiusM, spacing: POSE_STEP_M });
-    if (!line || line.length < 2 || distance(line[0], start.point) > 0.01) return null;
+    const line = filletPolyline([start.point, ...corners, end.point], { radius: bendRadiusM, spacing: POSE_STEP_M });
+    if (!line || line.length < 2) return null;
     const poses = line.map((place, index) => {
       if (index === 0) return start;
       if (index === line.length - 1) return end;
@@ -306,26 +343,23 @@ export function createFleetRouteSearch({
 
   // ── The full test of each pose ──
 
-  function startValidation(poses: GroundPose[], ifBlocked: Validation['ifBlocked']): 'pause' {
-    validation = { poses, nextIndex: 0, ifBlocked };
-    search.phase = 'validation';
-    return 'pause';
+  function startValidation(poses: GroundPose[], ifBlocked: Validation['ifBlocked']): void {
+    enterStage({ name: 'validation', poses, nextIndex: 0, ifBlocked });
   }
 
   /** Tests the next pose of a path. After the last pose, the search has succeeded. */
-  function validateNextPose(current: Validation): undefined {
-    const { poses, nextIndex, ifBlocked } = current;
+  function validateNextPose(validation: Validation): undefined {
+    const { poses, nextIndex, ifBlocked } = validation;
     const pose = poses[nextIndex];
     search.expanded++;
-    if (canMove(pose.point, pose.yaw)) {
-      const isLastPose = nextIndex === poses.length - 1;
-      if (isLastPose) finishSearch(search, poses);
-      else current.nextIndex++;
+    if (!canMove(pose.point, pose.yaw)) {
+      if (ifBlocked === 'avoid the blocked point') startAttemptAvoiding(pose.point);
+      else enterStage({ name: 'grid search' }); // continues the first attempt, which has been set up at the start
       return;
     }
-    validation = null;
-    if (ifBlocked === 'avoid the blocked point') startAttemptAvoiding(pose.point);
-    else search.phase = 'coarse'; // the first attempt on the grid is prepared, and begins in the next iteration
+    const isLastPose = nextIndex === poses.length - 1;
+    if (isLastPose) finishSearch(search, poses);
+    else validation.nextIndex++;
   }
 
   /** Repeats the attempt, but around the blocked point. Starts the next attempt if the point cannot be avoided. */
@@ -335,24 +369,26 @@ export function createFleetRouteSearch({
       blockedPathCount <= MAX_AVOIDED &&
       distance(blockedPoint, start.point) > straightM &&
       distance(blockedPoint, target.point) > AVOID_FROM_TARGET_M;
-    if (canAvoidPoint) {
-      avoidedPoints.push(blockedPoint);
-      startAttempt(search.attempt);
-    } else startNextAttempt();
+    if (!canAvoidPoint) {
+      startNextAttempt();
+      return;
+    }
+    avoidedPoints.push(blockedPoint);
+    startAttempt(search.attempt);
   }
 
   // ── The exact search ──
 
-  function startExactSearch(): 'pause' {
-    exactSearch = exactSearchBeginsAtTarget
-      ? createExactSearch(target, start, -1)
-      : createExactSearch(start, target, 1);
-    search.phase = 'steering';
-    return 'pause';
+  function startExactSearch(): void {
+    enterStage(
+      exactSearchBeginsAtTarget
+        ? createExactSearch(target, start, REVERSE)
+        : createExactSearch(start, target, FORWARDS),
+    );
   }
 
-  function createExactSearch(from: GroundPose, to: GroundPose, direction: 1 | -1) {
-    const guide = createRouteGuide(from.point, [approachPoint(to, direction)], isPointFree, clock);
+  function createExactSearch(from: GroundPose, to: GroundPose, direction: 1 | -1): ExactSearch {
+    const distanceMap = createDistanceMap(from.point, [approachPoint(to, direction)], isPointFree, clock);
     const steering = createSteeringSearch({
       point: from.point,
       yaw: from.yaw,
@@ -363,28 +399,31 @@ export function createFleetRouteSearch({
       minTurnRadius: kind === 'baggage' ? TRAIN_RADIUS_M : undefined,
       limit: kind === 'baggage' ? MAX_TRAIN_EXPANSIONS : undefined,
       guidance: {
-        distanceFrom: guide.distanceFrom,
+        distanceFrom: distanceMap.distanceFrom,
         shortcutFrom: (pose) => findShortcut(pose, to, direction),
         preferredDirection: direction,
       },
       clock,
     });
-    return { steering, guide };
+    return { name: 'exact search', distanceMap, steering };
   }
 
-  function findShortcut(from: GroundPose, to: GroundPose, direction: number): GroundPose[] | null {
+  function findShortcut(from: GroundPose, to: GroundPose, direction: 1 | -1): GroundPose[] | null {
     const distanceM = distance(from.point, to.point);
     if (distanceM > SHORTCUT_M.maxDistance) return null;
-    const shortcut = findDirectPath(from, to, direction, distanceM + SHORTCUT_M.maxDetour, canMove);
+    const isReversing = direction === REVERSE;
+    const maxLengthM = distanceM + SHORTCUT_M.maxDetour;
+    const shortcut = findDirectPath(from, to, { isReversing, maxLengthM, canMove });
     if (shortcut || !canReverse) return shortcut;
-    return findDirectPath(from, to, -direction, SHORTCUT_M.maxInOppositeDirection, canMove);
+    const maxOppositeM = SHORTCUT_M.maxInOppositeDirection;
+    return findDirectPath(from, to, { isReversing: !isReversing, maxLengthM: maxOppositeM, canMove });
   }
 
   /**
    * Returns the point from which a vehicle drives straight to a pose. The exact search is guided to this point, because
    * there may be an obstacle right beside the pose. Returns the point of the pose itself if no straight line is free.
    */
-  function approachPoint(pose: GroundPose, direction: number): PlanPoint {
+  function approachPoint(pose: GroundPose, direction: 1 | -1): PlanPoint {
     const before = offsetPose(pose, -direction * straightM);
     if (isStraightLineFree(pose, before)) return before.point;
     const beyond = offsetPose(pose, direction * straightM);
@@ -396,8 +435,9 @@ export function createFleetRouteSearch({
     return posesOnStraightLine(from, to).every((pose) => canMove(pose.point, pose.yaw));
   }
 
-  function continueExactSearch({ steering, guide }: NonNullable<typeof exactSearch>): undefined {
-    if (!guide.prepare()) return;
+  function continueExactSearch({ distanceMap, steering }: ExactSearch): undefined {
+    const isMapReady = distanceMap.prepare();
+    if (!isMapReady) return;
     const expandedBefore = steering.expanded;
     steering.step(1);
     search.expanded += steering.expanded - expandedBefore;
@@ -414,11 +454,13 @@ const arrivesInReverse = (attempt: number): boolean => attempt % 2 === 1;
 
 /** Whether a vehicle can reach the target in a straight line, forwards or in reverse. */
 function isOnSameStraightLine(start: GroundPose, target: GroundPose): boolean {
-  const bearing = Math.abs(wrapAngle(yawTowards(start.point, target.point) - start.yaw));
-  const isAheadOrBehind =
-    Math.min(bearing, Math.PI - bearing) < STRAIGHT_RAD || distance(start.point, target.point) < 1e-6;
   const hasSameYaw = Math.abs(wrapAngle(target.yaw - start.yaw)) < STRAIGHT_RAD;
-  return isAheadOrBehind && hasSameYaw;
+  if (!hasSameYaw) return false;
+  const angleToTarget = Math.abs(wrapAngle(yawTowards(start.point, target.point) - start.yaw));
+  const isAhead = angleToTarget < STRAIGHT_RAD;
+  const isBehind = Math.PI - angleToTarget < STRAIGHT_RAD;
+  const isSamePlace = distance(start.point, target.point) < 1e-6;
+  return isAhead || isBehind || isSamePlace;
 }
 
 /** Returns the poses of a vehicle that drives straight from one pose to another, without the first pose. */

@@ -24,7 +24,8 @@ import {
 import { boundsOverlapBox } from './plan-cells';
 
 // Predicts where aircraft will roll, from their position reports and from the planned routes of simulated movements.
-// Aircraft are drawn half a minute late, so the newest reports show where they will be drawn next.
+// Aircraft are drawn half a minute late, so the newest reports show where they will be drawn next. `displayedTime` is the
+// moment whose reports are drawn now.
 
 type ModelledPlan = Pick<ArrivalPlan, 'stations' | 'length' | 'distance' | 'speed'>;
 
@@ -71,7 +72,7 @@ type PredictedPath = {
    * Whether this aircraft stops for ground vehicles and people, as during a pushback. They may then enter its path.
    * Buses may not: a bus also stops for aircraft, so the bus and the aircraft would wait for each other forever.
    */
-  stopsForServices: boolean;
+  givesWayToVehicles: boolean;
 };
 
 const STEP_S = 2;
@@ -88,10 +89,10 @@ const MIN_STEP_M = 1;
 /** Time for which a path is predicted after the last report of an aircraft. The next report usually comes earlier. */
 const PREDICTED_S = 15;
 /**
- * After a gap in its reports, a drawn aircraft lags behind them for a while. It counts as delayed if it is more than
- * `samePlaceM` metres from where it should be drawn now. Delays of up to `maxS` seconds are recognised.
+ * After a gap in its reports, a drawn aircraft lags behind them for a while: it is more than `samePlaceM` metres from
+ * where it should be drawn now. A lag of up to `maxS` seconds is recognised.
  */
-const DELAY = { samePlaceM: 30, maxS: 60 };
+const LAG = { samePlaceM: 30, maxS: 60 };
 /** Assumed speed of an aircraft that begins to taxi after its pushback. It is expected to roll straight ahead. */
 const TAXI_START_MPS = 4;
 /** If two reported positions are farther apart than this, the path ends at the first one. */
@@ -108,99 +109,110 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   let paths: PredictedPath[] = [];
   let updatedAt = Number.NaN;
 
-  /** Adds the path of an aircraft, if it moves on the ground. The page now draws what was reported at `shownAt`. */
-  function predictPathOf(aircraft: PredictedAircraft, shownAt: number): void {
+  /** Adds the path of an aircraft, if it moves on the ground. The page now draws what was reported at `displayedTime`. */
+  function predictPathOf(aircraft: PredictedAircraft, displayedTime: number): void {
     const { object, renderState, departurePlan } = aircraft;
     const hasStartedDeparture = departurePlan && departurePlan.distance !== 0;
     if (hasStartedDeparture) {
-      addPath(object, plannedPath(object, departurePlan), { stopsForServices: true });
+      addPath(object, plannedPath(object, departurePlan), { givesWayToVehicles: true });
       return;
     }
     if (!isReported(aircraft) || !renderState?.ground) return;
     rememberPushback(object, renderState);
-    const path = pathOfReportedAircraft(aircraft, shownAt);
-    addPath(object, path, { stopsForServices: false });
-    const willTaxiAfterPushback = pushedBack.has(object) && standsAtEnd(path);
-    if (willTaxiAfterPushback) addPath(object, taxiStart(aircraft, path, shownAt), { stopsForServices: false });
+    const path = pathOfReportedAircraft(aircraft, displayedTime);
+    addPath(object, path, { givesWayToVehicles: false });
+    const mayStartToTaxi = pushedBack.has(object) && standsAtEnd(path);
+    if (!mayStartToTaxi) return;
+    addPath(object, predictTaxiAfterPushback(aircraft, path, displayedTime), { givesWayToVehicles: false });
+  }
+
+  function rememberPushback(object: Object3D, { speed, reverse }: NonNullable<PredictedAircraft['renderState']>): void {
+    const isStanding = !speed;
+    if (isStanding) return;
+    if (reverse) pushedBack.add(object);
+    else pushedBack.delete(object);
+  }
+
+  function addPath(
+    object: Object3D,
+    boxes: readonly TimedBox[],
+    { givesWayToVehicles }: Pick<PredictedPath, 'givesWayToVehicles'>,
+  ): void {
+    if (boxes.length === 0) return;
+    const centers = boxes.map(({ box }) => box.center);
+    const { length, span }: AircraftProfile = object.userData.profile;
+    paths.push({ object, bounds: boundsOf(centers, Math.hypot(length, span) / 2), boxes, givesWayToVehicles });
   }
 
   /**
    * An aircraft that has just landed follows its reports. After it has left the runway, it follows the simulated route
    * to its stand.
    */
-  function pathOfReportedAircraft(aircraft: ReportedAircraft, shownAt: number): readonly TimedBox[] {
+  function pathOfReportedAircraft(aircraft: ReportedAircraft, displayedTime: number): readonly TimedBox[] {
     const { object, renderState, arrivalPlan } = aircraft;
     const followsArrivalPlan = renderState?.inferredArrival && arrivalPlan;
-    return followsArrivalPlan ? plannedPath(object, arrivalPlan) : pathFromReportsOrSpeed(aircraft, shownAt);
-  }
-
-  function addPath(
-    object: Object3D,
-    boxes: readonly TimedBox[],
-    { stopsForServices }: Pick<PredictedPath, 'stopsForServices'>,
-  ): void {
-    if (boxes.length === 0) return;
-    const centers = boxes.map(({ box }) => box.center);
-    const { length, span }: AircraftProfile = object.userData.profile;
-    paths.push({ object, bounds: boundsOf(centers, Math.hypot(length, span) / 2), boxes, stopsForServices });
-  }
-
-  function rememberPushback(object: Object3D, { speed, reverse }: NonNullable<PredictedAircraft['renderState']>): void {
-    if (!speed) return;
-    if (reverse) pushedBack.add(object);
-    else pushedBack.delete(object);
+    return followsArrivalPlan ? plannedPath(object, arrivalPlan) : pathFromReportsOrSpeed(aircraft, displayedTime);
   }
 
   /**
    * Returns the path through the reports that are not shown yet. If there is no movement in them, predicts the path
    * from the speed at which the aircraft is drawn now.
    */
-  function pathFromReportsOrSpeed(aircraft: ReportedAircraft, shownAt: number): readonly TimedBox[] {
+  function pathFromReportsOrSpeed(aircraft: ReportedAircraft, displayedTime: number): readonly TimedBox[] {
     const { object, history, renderState } = aircraft;
     const { x, z } = object.position;
     const speedMps = (renderState?.speed ?? 0) / KMH_PER_MPS;
-    const willMoveByReports = history.some(
-      ({ observed_at, position }) => observed_at > shownAt && Math.hypot(position[0] - x, position[2] - z) > MIN_ROLL_M,
+    const laterReports = history.filter(({ observed_at }) => observed_at > displayedTime);
+    const isReportedElsewhereLater = laterReports.some(
+      ({ position }) => Math.hypot(position[0] - x, position[2] - z) > MIN_ROLL_M,
     );
-    if (willMoveByReports) return extendStraight(pathUntilLastReport(aircraft, shownAt, speedMps));
+    if (isReportedElsewhereLater) return extendStraight(pathUntilLastReport(aircraft, displayedTime, speedMps));
     const isRolling = speedMps > 0;
     if (!isRolling) return [];
     const forwardSpeedMps = renderState?.reverse ? -speedMps : speedMps;
     return predictStraight(currentBoxOf(object), forwardSpeedMps);
   }
 
-  /**
-   * Returns the path from the place where an aircraft is drawn now to the position of its last report. All times here
-   * are those of reports. The page now draws what was reported at `shownAt`.
-   */
-  function pathUntilLastReport(aircraft: ReportedAircraft, shownAt: number, speedMps: number): TimedBox[] {
-    const { object, history } = aircraft;
-    const boxes: TimedBox[] = [];
-    const startsAt = shownAt - displayDelayS(aircraft, shownAt);
-    const lastReportAt = history[history.length - 1].observed_at;
+  /** Returns the path from the place where an aircraft is drawn now to the position of its last report. */
+  function pathUntilLastReport(aircraft: ReportedAircraft, displayedTime: number, speedMps: number): TimedBox[] {
+    const startsAt = displayedTime - displayLagS(aircraft, displayedTime); // when the aircraft was where it is drawn now
+    const path: TimedBox[] = [];
+    let previousBox: OrientedBox | undefined;
     let metres = 0;
+    for (const { reportedAt, box } of listReportedBoxes(aircraft, startsAt)) {
+      if (previousBox) metres += distance(previousBox.center, box.center);
+      previousBox = box;
+      // An aircraft that is drawn behind its reports catches up with them, but only as fast as it can accelerate.
+      const dueAfterS = reportedAt - displayedTime;
+      const reachableAfterS = secondsToCover(metres, speedMps);
+      path.push({ afterS: Math.max(dueAfterS, reachableAfterS), box });
+    }
+    return path;
+  }
+
+  /** Returns the areas that an aircraft covered from `startsAt` to its last report, or until its position jumped. */
+  function listReportedBoxes(aircraft: ReportedAircraft, startsAt: number): { reportedAt: number; box: OrientedBox }[] {
+    const { object, history } = aircraft;
+    const reportedBoxes: { reportedAt: number; box: OrientedBox }[] = [];
+    const lastReportAt = history[history.length - 1].observed_at;
     for (let reportedAt = startsAt; reportedAt <= lastReportAt; reportedAt += STEP_S) {
       const reported = smoothedPose(aircraft, reportedAt, bearing, scratchPose);
       if (!reported?.ground || !isNumber(reported.yaw)) break;
-      const [x, , z] = reported.position;
-      const previous = boxes.at(-1)?.box.center;
-      const stepM = previous ? Math.hypot(x - previous[0], z - previous[1]) : 0;
-      if (stepM > JUMP_M) break;
-      metres += stepM;
-      // An aircraft that is drawn behind its reports catches up with them, but only as fast as it can accelerate.
-      const dueAfterS = reportedAt - shownAt;
-      const afterS = Math.max(dueAfterS, minSecondsFor(metres, speedMps));
-      boxes.push({ afterS, box: aircraftBox(object, [x, z], reported.yaw) });
+      const box = aircraftBox(object, [reported.position[0], reported.position[2]], reported.yaw);
+      const previous = reportedBoxes.at(-1);
+      const hasJumped = previous !== undefined && distance(previous.box.center, box.center) > JUMP_M;
+      if (hasJumped) break;
+      reportedBoxes.push({ reportedAt, box });
     }
-    return boxes;
+    return reportedBoxes;
   }
 
   /** Returns how many seconds a drawn aircraft lags behind the reports that it should show now. */
-  function displayDelayS(aircraft: ReportedAircraft, shownAt: number): number {
+  function displayLagS(aircraft: ReportedAircraft, displayedTime: number): number {
     const { x, z } = aircraft.object.position;
-    for (let delayS = 0; delayS < DELAY.maxS; delayS += STEP_S) {
-      const reported = smoothedPose(aircraft, shownAt - delayS, bearing, scratchPose);
-      if (reported && Math.hypot(reported.position[0] - x, reported.position[2] - z) < DELAY.samePlaceM) return delayS;
+    for (let lagS = 0; lagS < LAG.maxS; lagS += STEP_S) {
+      const reported = smoothedPose(aircraft, displayedTime - lagS, bearing, scratchPose);
+      if (reported && Math.hypot(reported.position[0] - x, reported.position[2] - z) < LAG.samePlaceM) return lagS;
     }
     return 0;
   }
@@ -220,13 +232,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       const reachM = boxRadius(vehicleBox);
       for (const path of paths) {
         const isNear = boundsOverlapBox(path.bounds, x, z, reachM);
-        const startsTooLate = path.boxes[0].afterS > withinS;
-        if (!isNear || startsTooLate || !mustKeepOff(path, kind, own)) continue;
-        for (const { afterS, box, isPredicted } of path.boxes) {
-          if (surely && isPredicted) break;
-          if (orientedBoxesOverlap(vehicleBox, box)) return true;
-          if (afterS > withinS) break; // the aircraft reaches all later positions too late
-        }
+        if (!isNear || !mustKeepOff(path, kind, own)) continue;
+        if (willRollOver(vehicleBox, path.boxes, withinS, surely)) return true;
       }
       return false;
     },
@@ -244,20 +251,40 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   };
 }
 
+/**
+ * Whether an aircraft on a path reaches a vehicle within `withinS` seconds. With `ignorePredicted`, only reported
+ * positions of the aircraft count.
+ */
+function willRollOver(
+  vehicleBox: OrientedBox,
+  path: readonly TimedBox[],
+  withinS: number,
+  ignorePredicted: boolean,
+): boolean {
+  const startsTooLate = path[0].afterS > withinS;
+  if (startsTooLate) return false;
+  for (const { afterS, box, isPredicted } of path) {
+    if (ignorePredicted && isPredicted) return false;
+    if (orientedBoxesOverlap(vehicleBox, box)) return true;
+    if (afterS > withinS) return false; // the aircraft reaches all later positions too late
+  }
+  return false;
+}
+
 /** Whether a vehicle must keep off the path of an aircraft. `servedAircraft` is the one that the vehicle serves. */
 function mustKeepOff(path: PredictedPath, kind: ServiceVehicleKind, servedAircraft: AircraftReference): boolean {
   if (path.object === servedAircraft) return false;
-  return !path.stopsForServices || kind === 'bus';
+  return !path.givesWayToVehicles || kind === 'bus';
 }
 
 /** Distance from a point to the nearest edge of a box that is `marginM` larger on each side. Negative outside. */
 function metresInside({ center, axes, half }: OrientedBox, x: number, z: number, marginM: number): number {
   const dx = x - center[0];
   const dz = z - center[1];
-  const alongFromCenter = Math.abs(dx * axes[0][0] + dz * axes[0][1]);
-  const acrossFromCenter = Math.abs(dx * axes[1][0] + dz * axes[1][1]);
-  const metresToEnd = half[0] + marginM - alongFromCenter;
-  const metresToSide = half[1] + marginM - acrossFromCenter;
+  const lengthwaysFromCenterM = Math.abs(dx * axes[0][0] + dz * axes[0][1]);
+  const sidewaysFromCenterM = Math.abs(dx * axes[1][0] + dz * axes[1][1]);
+  const metresToEnd = half[0] + marginM - lengthwaysFromCenterM;
+  const metresToSide = half[1] + marginM - sidewaysFromCenterM;
   return Math.min(metresToEnd, metresToSide);
 }
 
@@ -270,21 +297,25 @@ function aircraftBox({ userData }: Object3D, point: PlanPoint, yaw: number): Ori
 const currentBoxOf = (object: Object3D): OrientedBox =>
   aircraftBox(object, [object.position.x, object.position.z], object.rotation.y);
 
-/** Minimum time in which an aircraft that accelerates from this speed can roll so many metres. */
-const minSecondsFor = (metres: number, speedMps: number): number =>
-  (Math.sqrt(speedMps ** 2 + 2 * ACCELERATION_MPS2.up * metres) - speedMps) / ACCELERATION_MPS2.up;
+/** Returns the shortest time in which an aircraft can roll `metres`, if it accelerates from `speedMps`. */
+function secondsToCover(metres: number, speedMps: number): number {
+  const { up: accelerationMps2 } = ACCELERATION_MPS2;
+  const finalSpeedMps = Math.sqrt(speedMps ** 2 + 2 * accelerationMps2 * metres);
+  return (finalSpeedMps - speedMps) / accelerationMps2;
+}
 
 const NO_STOP_AHEAD_M = Infinity;
 
 /** Returns the path of an aircraft on a planned route, with the earliest time for each position. */
 function plannedPath(object: Object3D, plan: ModelledPlan): TimedBox[] {
   const boxes: TimedBox[] = [];
-  let { distance, speed } = plan;
-  for (let afterS = 0; afterS <= OBSERVATION_DISPLAY_DELAY && distance < plan.length; afterS += STEP_S) {
-    const { point, yaw, limit } = locateOnRoute(plan, distance);
+  let metresOnRoute = plan.distance;
+  let speedMps = plan.speed;
+  for (let afterS = 0; afterS <= OBSERVATION_DISPLAY_DELAY && metresOnRoute < plan.length; afterS += STEP_S) {
+    const { point, yaw, limit: maxSpeedMps } = locateOnRoute(plan, metresOnRoute);
     boxes.push({ afterS, box: aircraftBox(object, point, yaw) });
-    speed = nextSpeed(speed, limit, NO_STOP_AHEAD_M, STEP_S);
-    distance += speed * STEP_S;
+    speedMps = nextSpeed(speedMps, maxSpeedMps, NO_STOP_AHEAD_M, STEP_S);
+    metresOnRoute += speedMps * STEP_S;
   }
   return boxes;
 }
@@ -296,41 +327,42 @@ function standsAtEnd(path: readonly TimedBox[]): boolean {
   return distance(before.box.center, last.box.center) < MIN_STEP_M;
 }
 
-/** Returns the first metres that an aircraft will taxi after its pushback. */
-function taxiStart(
+/** Returns the first metres that an aircraft will taxi after its pushback. It may start right after its last report. */
+function predictTaxiAfterPushback(
   { object, history }: ReportedAircraft,
-  knownPath: readonly TimedBox[],
-  shownAt: number,
+  pathOfPushback: readonly TimedBox[],
+  displayedTime: number,
 ): readonly TimedBox[] {
-  const hasKnownMovement = knownPath.length >= 2;
-  const start = hasKnownMovement ? knownPath[knownPath.length - 1].box : currentBoxOf(object);
-  const startsAfterS = history[history.length - 1].observed_at - shownAt; // when the last report will be shown
-  return predictStraight(start, TAXI_START_MPS, startsAfterS);
+  const isStillPushedBack = pathOfPushback.length >= 2;
+  const start = isStillPushedBack ? pathOfPushback[pathOfPushback.length - 1].box : currentBoxOf(object);
+  const lastReportAt = history[history.length - 1].observed_at;
+  const secondsUntilLastReportIsShown = lastReportAt - displayedTime;
+  return predictStraight(start, TAXI_START_MPS, secondsUntilLastReportIsShown);
 }
 
 /** Predicts the path of an aircraft without newer reports: straight ahead at the same speed. */
 function predictStraight(start: OrientedBox, forwardSpeedMps: number, startsAfterS = 0): readonly TimedBox[] {
   const { center, axes, half } = start;
   const [forwardX, forwardZ] = axes[0];
-  const boxAfter = (seconds: number): TimedBox => {
-    const metres = seconds * forwardSpeedMps;
-    const box: OrientedBox = { center: [center[0] + metres * forwardX, center[1] + metres * forwardZ], axes, half };
-    return { afterS: startsAfterS + seconds, box, isPredicted: seconds > 0 };
-  };
-  return extendStraight([boxAfter(0), boxAfter(STEP_S)]);
+  const metres = forwardSpeedMps * STEP_S;
+  const nextBox: OrientedBox = { center: [center[0] + metres * forwardX, center[1] + metres * forwardZ], axes, half };
+  return extendStraight([
+    { afterS: startsAfterS, box: start },
+    { afterS: startsAfterS + STEP_S, box: nextBox, isPredicted: true },
+  ]);
 }
 
-/** Extends a path beyond the last report: straight ahead at the same speed. */
+/** Extends a path straight ahead, at the speed that the aircraft has between its last two positions. */
 function extendStraight(path: readonly TimedBox[]): readonly TimedBox[] {
   if (standsAtEnd(path)) return path;
   const [before, last] = path.slice(-2);
   const { center, axes, half } = last.box;
-  const dx = center[0] - before.box.center[0];
-  const dz = center[1] - before.box.center[1];
+  const dxPerStep = center[0] - before.box.center[0];
+  const dzPerStep = center[1] - before.box.center[1];
   const predicted: TimedBox[] = [];
-  for (let steps = 1; steps * STEP_S <= PREDICTED_S; steps++) {
-    const box: OrientedBox = { center: [center[0] + steps * dx, center[1] + steps * dz], axes, half };
-    predicted.push({ afterS: last.afterS + steps * STEP_S, box, isPredicted: true });
+  for (let step = 1; step * STEP_S <= PREDICTED_S; step++) {
+    const box: OrientedBox = { center: [center[0] + step * dxPerStep, center[1] + step * dzPerStep], axes, half };
+    predicted.push({ afterS: last.afterS + step * STEP_S, box, isPredicted: true });
   }
   return [...path, ...predicted];
 }

@@ -7,7 +7,6 @@ import {
   type PlanPoint,
   type Polyline,
   pointInPolygonSet,
-  projectOntoSegment,
   segmentsOf,
 } from '../../core/plan';
 import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
@@ -34,16 +33,16 @@ type PavementData = Partial<Pick<AirportSceneData, 'aprons' | 'features' | 'road
   meta?: Pick<AirportSceneData['meta'], 'icao'>;
 };
 
-type Strip = { a: PlanPoint; b: PlanPoint; half: number };
+type Strip = { from: PlanPoint; to: PlanPoint; halfWidth: number };
 /**
- * The part of a polygon that lies in one cell: its edges there, and whether the polygon contains the cell's
- * `referencePoint`. To find out whether another point of the cell is inside, the edges between the two points are
- * counted: if their number is odd, only one of the points is inside.
+ * The part of a polygon that lies in one cell: its edges there, and whether the polygon contains the cell's `center`. To
+ * find out whether another point of the cell is inside, the edges between this point and the centre are counted: if
+ * their number is odd, only one of the two is inside.
  */
-type AreaInCell = { edges: Strip[]; isReferencePointInside: boolean };
+type AreaInCell = { edges: Strip[]; isCenterInside: boolean };
 type Cell = {
-  /** A point in the middle of the cell that lies on no edge. */
-  referencePoint: PlanPoint;
+  /** A point near the middle of the cell that lies on no edge. */
+  center: PlanPoint;
   /** Whether an apron covers the whole cell. */
   isFullyPaved: boolean;
   aprons: AreaInCell[];
@@ -54,32 +53,33 @@ type Cell = {
 };
 
 const CELL_M = 32;
-// Offset of the reference point from the middle of its cell. Such irregular numbers make sure that the point does not
-// lie exactly on the edge of an apron or building.
-const REFERENCE_POINT_OFFSET_M = [Math.PI / 100, Math.E / 100];
-const CELL_REACH_M = CELL_M * Math.SQRT1_2 + 0.1;
+// Offset of a cell's `center` from its exact middle. Such irregular numbers make sure that the point does not lie exactly
+// on the edge of an apron or building.
+const CENTER_OFFSET_M = [Math.PI / 100, Math.E / 100];
+const HALF_CELL_DIAGONAL_M = CELL_M * Math.SQRT1_2 + 0.1; // 0.1 m more, because of this offset
 const EDGE_HALF_WIDTH_M = 0.01; // half the width of the strip along an apron's edge that counts as paved
 const STAND_LINE_M = 23;
 const SAMPLE_M = 2;
-const LEVEL_M = 0.1;
+const MAX_GROUND_HEIGHT_M = 0.1; // roads up to this height above or below 0 lie on the ground
+/** Positions across a box at which the ground is tested, in half widths to the right of its middle. */
+const LEFT_MIDDLE_RIGHT = [-1, 0, 1];
 export const USUAL_ROAD_M = 4;
-const BUILDINGS = new Set(['terminal', 'concourse', 'hangar', 'facility', 'building']);
-/**
- * Features that may be raised above the ground. They are obstacles only if they begin below `clearFromM`, so that a bus
- * does not fit under them.
- */
-const RAISED = { kinds: new Set(['observation', 'connector', 'tower']), clearFromM: 3.7 };
+const BUILDINGS_ON_GROUND = new Set(['terminal', 'concourse', 'hangar', 'facility', 'building']);
+/** Features that may be raised so high that vehicles fit under them. */
+const BUILDINGS_MAYBE_RAISED = new Set(['observation', 'connector', 'tower']);
+const BUS_HEIGHT_M = 3.7;
+
+type ServiceRoadSegment = { road: RoadSegment; from: PlanPoint; to: PlanPoint };
 
 /** Returns the segments of service roads that lie on the ground, and are not covered. */
-export function levelServiceSegments(
-  roads: readonly RoadSegment[] = [],
-): { road: RoadSegment; a: PlanPoint; b: PlanPoint }[] {
-  const segments = [];
+export function serviceRoadSegmentsOnGround(roads: readonly RoadSegment[] = []): ServiceRoadSegment[] {
+  const segments: ServiceRoadSegment[] = [];
   for (const road of roads) {
-    if (!isUncoveredServiceRoad(road) || !isLevel(road.height)) continue;
+    if (!isUncoveredServiceRoad(road) || !isOnGround(road.height)) continue;
     const { points, elevations = [] } = road;
-    for (const [index, [a, b]] of segmentsOf(points).entries()) {
-      if (isLevel(elevations[index]) && isLevel(elevations[index + 1])) segments.push({ road, a, b });
+    for (const [index, [from, to]] of segmentsOf(points).entries()) {
+      const areEndsOnGround = isOnGround(elevations[index]) && isOnGround(elevations[index + 1]);
+      if (areEndsOnGround) segments.push({ road, from, to });
     }
   }
   return segments;
@@ -88,7 +88,7 @@ export function levelServiceSegments(
 const isUncoveredServiceRoad = ({ highway, bridge, buried, covered, tunnel }: RoadSegment): boolean =>
   highway === 'service' && !bridge && !buried && !covered && tunnel !== true && tunnel !== 'yes';
 
-const isLevel = (height = 0): boolean => Math.abs(height) <= LEVEL_M;
+const isOnGround = (height = 0): boolean => Math.abs(height) <= MAX_GROUND_HEIGHT_M;
 
 export const createPavementMap = withoutPauses(createPavementMapInSlices);
 
@@ -110,20 +110,23 @@ export function* preparePavementInSlices(data: PavementData): SlicedBuild<void> 
 
 /** Builds the map in time slices, because it takes longer than a frame at a large airport. */
 export function* createPavementMapInSlices(data: PavementData): SlicedBuild<PavementMap> {
-  const cells = createPlanCells(CELL_M, (x, z): Cell => {
-    const referencePoint = [x + REFERENCE_POINT_OFFSET_M[0], z + REFERENCE_POINT_OFFSET_M[1]] as const;
-    return { referencePoint, isFullyPaved: false, aprons: [], buildings: [], roads: [], seams: [] };
+  const cells = createPlanCells(CELL_M, (middleX, middleZ): Cell => {
+    const center = [middleX + CENTER_OFFSET_M[0], middleZ + CENTER_OFFSET_M[1]] as const;
+    return { center, isFullyPaved: false, aprons: [], buildings: [], roads: [], seams: [] };
   });
-  const cellsAlong = ({ a, b, half }: Strip) =>
-    cells
-      .overlapping(boundsOf([a, b], half))
-      .filter(({ referencePoint }) => distanceToSegment(a, b, ...referencePoint) <= CELL_REACH_M + half);
+
+  /** Returns the cells that a strip touches, and possibly some that lie right beside it. */
+  function cellsTouchedBy({ from, to, halfWidth }: Strip): Cell[] {
+    const nearbyCells = cells.overlapping(boundsOf([from, to], halfWidth));
+    const maxDistance = HALF_CELL_DIAGONAL_M + halfWidth;
+    return nearbyCells.filter(({ center }) => distanceToSegment(from, to, ...center) <= maxDistance);
+  }
 
   function groupEdgesByCell(rings: readonly Polyline[]): Map<Cell, Strip[]> {
     const edgesByCell = new Map<Cell, Strip[]>();
-    for (const [a, b] of rings.flatMap(edgesOf)) {
-      const edge = { a, b, half: EDGE_HALF_WIDTH_M };
-      for (const cell of cellsAlong(edge)) {
+    for (const [from, to] of rings.flatMap(edgesOf)) {
+      const edge = { from, to, halfWidth: EDGE_HALF_WIDTH_M };
+      for (const cell of cellsTouchedBy(edge)) {
         const edges = edgesByCell.get(cell);
         if (edges) edges.push(edge);
         else edgesByCell.set(cell, [edge]);
@@ -133,19 +136,21 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   }
 
   /** Splits a polygon into cells. A point must then only be tested against the few edges in its cell. */
-  function splitIntoCells(rings: readonly Polyline[]): [Cell, AreaInCell][] {
+  function splitIntoCells(outline: Polyline, holes: readonly Polyline[] = []): { cell: Cell; area: AreaInCell }[] {
+    const rings = [outline, ...holes];
     const edgesByCell = groupEdgesByCell(rings);
-    const areas: [Cell, AreaInCell][] = [];
-    for (const cell of cells.overlapping(boundsOf(rings[0], EDGE_HALF_WIDTH_M))) {
+    const parts: { cell: Cell; area: AreaInCell }[] = [];
+    for (const cell of cells.overlapping(boundsOf(outline, EDGE_HALF_WIDTH_M))) {
       const edges = edgesByCell.get(cell) ?? [];
-      const isReferencePointInside = pointInPolygonSet([rings], ...cell.referencePoint);
-      if (isReferencePointInside || edges.length > 0) areas.push([cell, { edges, isReferencePointInside }]);
+      const isCenterInside = pointInPolygonSet([rings], ...cell.center);
+      const isPolygonInCell = isCenterInside || edges.length > 0;
+      if (isPolygonInCell) parts.push({ cell, area: { edges, isCenterInside } });
     }
-    return areas;
+    return parts;
   }
 
-  function addApron(ring: Polyline, holes: readonly Polyline[] = []): void {
-    for (const [cell, area] of splitIntoCells([ring, ...holes])) {
+  function addApron(outline: Polyline, holes?: readonly Polyline[]): void {
+    for (const { cell, area } of splitIntoCells(outline, holes)) {
       const coversWholeCell = area.edges.length === 0;
       if (coversWholeCell) cell.isFullyPaved = true;
       cell.aprons.push(area);
@@ -154,28 +159,32 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   }
 
   for (const { points, holes } of data.aprons ?? []) yield addApron(points, holes);
-  if (data.meta && AIRPORT_FACTS[data.meta.icao].hasPavedGuides)
+  const hasPavedStandLines = data.meta !== undefined && AIRPORT_FACTS[data.meta.icao].hasPavedGuides;
+  if (hasPavedStandLines) {
     for (const { points } of data.stands ?? []) {
       for (const quad of quadsAlongStandLine(points)) addApron(quad);
       yield;
     }
+  }
   for (const outline of (data.features ?? []).flatMap(outlinesOnGround)) {
-    for (const [cell, area] of splitIntoCells([outline])) cell.buildings.push(area);
+    for (const { cell, area } of splitIntoCells(outline)) cell.buildings.push(area);
     yield;
   }
-  for (const { road, a, b } of levelServiceSegments(data.roads)) {
-    const strip = { a, b, half: (road.width ?? USUAL_ROAD_M) / 2 };
-    for (const cell of cellsAlong(strip)) cell.roads.push(strip);
+  for (const { road, from, to } of serviceRoadSegmentsOnGround(data.roads)) {
+    const strip = { from, to, halfWidth: (road.width ?? USUAL_ROAD_M) / 2 };
+    for (const cell of cellsTouchedBy(strip)) cell.roads.push(strip);
   }
   const hasMappedAprons = Boolean(data.aprons?.length);
 
   function isPaved(point: PlanPoint): boolean {
     const cell = cells.at(point[0], point[1]);
-    if (!cell) return !hasMappedAprons;
-    if (isInAnyArea(cell.buildings, cell.referencePoint, point)) return false;
-    if (cell.isFullyPaved || !hasMappedAprons) return true;
+    const isInBuilding = cell !== undefined && isInAnyArea(cell.buildings, cell.center, point);
+    if (isInBuilding) return false;
+    if (!hasMappedAprons) return true;
+    if (!cell) return false;
     return (
-      isInAnyArea(cell.aprons, cell.referencePoint, point) ||
+      cell.isFullyPaved ||
+      isInAnyArea(cell.aprons, cell.center, point) ||
       isOnAnyStrip(cell.roads, point) ||
       isOnAnyStrip(cell.seams, point)
     );
@@ -194,10 +203,10 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   function isPosePaved(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
     const size = serviceSizeOf(kind);
     if (isCrew(kind)) return isSquarePaved(point, size.half);
-    // With a margin, the two tested lines lie beside the vehicle. Both could be paved although the ground under the
-    // vehicle is not, so the vehicle's own sides are tested first.
-    if (!areSidesPaved(point, yaw, size, 0)) return false;
-    return margin === 0 || areSidesPaved(point, yaw, size, margin);
+    const isPavedUnderVehicle = areSidesPaved(point, yaw, size, 0);
+    if (margin === 0 || !isPavedUnderVehicle) return isPavedUnderVehicle;
+    const isPavedAroundVehicle = areSidesPaved(point, yaw, size, margin);
+    return isPavedAroundVehicle;
   }
 
   /** Whether the ground is paved at the four corners of the square on which a person stands. */
@@ -220,16 +229,17 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     const front = size.front + margin;
     const cos = Math.cos(yaw);
     const sin = Math.sin(yaw);
-    const sideX = (size.half + margin) * sin;
-    const sideZ = (size.half + margin) * cos;
-    for (let along = size.rear - margin; along < front; along += SAMPLE_M) {
-      if (!isPavedOnBothSides(point[0] + along * cos, point[1] - along * sin, sideX, sideZ)) return false;
+    // From the middle of the vehicle to its right side
+    const dx = (size.half + margin) * sin;
+    const dz = (size.half + margin) * cos;
+    for (let metresAhead = size.rear - margin; metresAhead < front; metresAhead += SAMPLE_M) {
+      if (!isPavedOnBothSides(point[0] + metresAhead * cos, point[1] - metresAhead * sin, dx, dz)) return false;
     }
-    return isPavedOnBothSides(point[0] + front * cos, point[1] - front * sin, sideX, sideZ);
+    return isPavedOnBothSides(point[0] + front * cos, point[1] - front * sin, dx, dz);
   }
 
-  function isPavedOnBothSides(x: number, z: number, sideX: number, sideZ: number): boolean {
-    return isPavedAt(x + sideX, z + sideZ) && isPavedAt(x - sideX, z - sideZ);
+  function isPavedOnBothSides(x: number, z: number, dx: number, dz: number): boolean {
+    return isPavedAt(x + dx, z + dz) && isPavedAt(x - dx, z - dz);
   }
 
   function isClearOfWalls(box: OrientedBox): boolean {
@@ -242,10 +252,12 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   function isBoxPaved(box: OrientedBox): boolean {
     if (!isClearOfWalls(box)) return false;
     // Also tests points inside the box, because a box that is completely inside a building touches no wall.
-    const steps = Math.max(1, Math.ceil(box.half[0]));
+    const [halfLength] = box.half;
+    const steps = Math.max(1, Math.ceil(halfLength)); // from the rear to the front, at most 2 m each
     for (let step = 0; step <= steps; step++) {
-      for (let side = -1; side <= 1; side++) {
-        boxPoint(box, (2 * step) / steps - 1, side, sample);
+      const halfLengthsAhead = (2 * step) / steps - 1; // −1 at the rear, 1 at the front
+      for (const halfWidthsRight of LEFT_MIDDLE_RIGHT) {
+        boxPoint(box, halfLengthsAhead, halfWidthsRight, sample);
         if (!isPaved(sample)) return false;
       }
     }
@@ -255,14 +267,20 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   return { available: hasMappedAprons, point: isPaved, pose: isPosePaved, rectangle: isBoxPaved, isClearOfWalls };
 }
 
-/** Returns the outlines of a building and of its parts, as far as they are on the ground. */
+/**
+ * Returns the outlines of a building and of its parts, without those that are high enough for a bus to pass under them.
+ * Returns none for other features.
+ */
 function outlinesOnGround({ kind, points, base_height, parts = [] }: SceneFeature): Polyline[] {
-  const isLow = (base = 0) => base < RAISED.clearFromM;
-  const reachesGround = BUILDINGS.has(kind) || (RAISED.kinds.has(kind) && isLow(base_height));
-  if (!reachesGround) return [];
-  const blocks = parts.filter((part) => isLow(part.base_height)).map((part) => part.points);
-  return [points ?? [], ...blocks].filter((outline) => outline.length > 2);
+  const isObstacle = BUILDINGS_ON_GROUND.has(kind) || (BUILDINGS_MAYBE_RAISED.has(kind) && isTooLowForBus(base_height));
+  if (!isObstacle) return [];
+  const partsOnGround = parts.filter((part) => isTooLowForBus(part.base_height));
+  const outlines = [points ?? [], ...partsOnGround.map((part) => part.points)];
+  return outlines.filter((outline) => outline.length > 2);
 }
+
+/** Whether a bus does not fit under a building that begins at this height. */
+const isTooLowForBus = (baseHeight = 0): boolean => baseHeight < BUS_HEIGHT_M;
 
 /**
  * Returns the concrete strip along the line that leads to a stand, as quads with mitred corners. Only Taoyuan airport
@@ -271,21 +289,24 @@ function outlinesOnGround({ kind, points, base_height, parts = [] }: SceneFeatur
 function quadsAlongStandLine(line: Polyline): PlanPoint[][] {
   const rightEdge = offsetPolyline(line, STAND_LINE_M / 2);
   const leftEdge = offsetPolyline(line, -STAND_LINE_M / 2);
-  return rightEdge
-    .slice(1)
-    .map((nextRight, index) => [rightEdge[index], leftEdge[index], leftEdge[index + 1], nextRight]);
+  const quads: PlanPoint[][] = [];
+  for (let index = 1; index < rightEdge.length; index++) {
+    quads.push([rightEdge[index - 1], leftEdge[index - 1], leftEdge[index], rightEdge[index]]);
+  }
+  return quads;
 }
 
 /**
- * Whether a point is inside one of the polygons. Starts with the answer for the cell's reference point, and changes it
- * for every edge between the two points.
+ * Whether a point is inside one of the polygons. Starts with the answer for the centre of the cell, and changes it for
+ * every edge between the centre and the point.
  */
-function isInAnyArea(areas: readonly AreaInCell[], referencePoint: PlanPoint, point: PlanPoint): boolean {
+function isInAnyArea(areas: readonly AreaInCell[], cellCenter: PlanPoint, point: PlanPoint): boolean {
   for (let area = 0; area < areas.length; area++) {
-    const { edges, isReferencePointInside } = areas[area];
-    let isInside = isReferencePointInside;
+    const { edges, isCenterInside } = areas[area];
+    let isInside = isCenterInside;
     for (let edge = 0; edge < edges.length; edge++) {
-      if (segmentsCross(point, referencePoint, edges[edge].a, edges[edge].b)) isInside = !isInside;
+      const { from, to } = edges[edge];
+      if (segmentsCross(point, cellCenter, from, to)) isInside = !isInside;
     }
     if (isInside) return true;
   }
@@ -304,11 +325,8 @@ function isOnAnyStrip(strips: readonly Strip[], point: PlanPoint): boolean {
   const x = point[0];
   const z = point[1];
   for (let index = 0; index < strips.length; index++) {
-    const { a, b, half } = strips[index];
-    const share = projectOntoSegment(a, b, x, z);
-    const dx = a[0] + (b[0] - a[0]) * share - x;
-    const dz = a[1] + (b[1] - a[1]) * share - z;
-    if (dx ** 2 + dz ** 2 <= half * half) return true;
+    const { from, to, halfWidth } = strips[index];
+    if (distanceToSegment(from, to, x, z) <= halfWidth) return true;
   }
   return false;
 }
@@ -317,9 +335,9 @@ const wall: PlanPoint[] = [];
 
 /** Whether a wall crosses the box or ends in it. */
 function hasWallInside(walls: readonly Strip[], box: OrientedBox): boolean {
-  for (const { a, b } of walls) {
-    wall[0] = a;
-    wall[1] = b;
+  for (const { from, to } of walls) {
+    wall[0] = from;
+    wall[1] = to;
     if (boxOverlapsPolygon(box, wall)) return true;
   }
   return false;

@@ -3,23 +3,27 @@ import { halfExtentAlong, type OrientedBox } from './boxes';
 
 const MAX_COLUMNS = 1 << 15;
 
-/** Combines the column and row of a cell into one number, which is a faster key than a text. */
+/** Combines the column and row of a cell into one 32-bit integer, which is a faster key than a text. */
 const keyOf = (column: number, row: number): number => (row * MAX_COLUMNS + column) | 0;
 
 /** Creates a grid of square cells on the plan. Cells are created when they are first needed. */
 export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: number, middleZ: number) => Cell) {
   const cells = new Map<number, Cell>();
-  const existingCells: Cell[] = []; // reused in each call of `existingIn`
+  const sharedResult: Cell[] = []; // overwritten in each call of `existingCellsIn`
   const indexOf = (metres: number) => Math.floor(metres / sizeM);
   let lastKey = 0;
-  let last: Cell | undefined;
+  let lastCell: Cell | undefined;
+
   /** Returns a cell, if it exists. The last one is cached, because successive calls often ask for the same cell. */
-  function get(column: number, row: number): Cell | undefined {
+  function findCell(column: number, row: number): Cell | undefined {
     const key = keyOf(column, row);
-    if (key !== lastKey || !last) last = cells.get(key);
+    const isCached = key === lastKey && lastCell !== undefined;
+    if (isCached) return lastCell;
     lastKey = key;
-    return last;
+    lastCell = cells.get(key);
+    return lastCell;
   }
+
   function addCell(column: number, row: number): Cell {
     const cell = createCell((column + 0.5) * sizeM, (row + 0.5) * sizeM);
     cells.set(keyOf(column, row), cell);
@@ -27,41 +31,41 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
   }
 
   /** Returns the existing cells that overlap a rectangle. Allocates nothing: the next call overwrites the list. */
-  function existingIn(minX: number, maxX: number, minZ: number, maxZ: number): readonly Cell[] {
+  function existingCellsIn(minX: number, maxX: number, minZ: number, maxZ: number): readonly Cell[] {
     let count = 0;
     for (let row = indexOf(minZ); row <= indexOf(maxZ); row++) {
       for (let column = indexOf(minX); column <= indexOf(maxX); column++) {
-        const cell = get(column, row);
+        const cell = findCell(column, row);
         if (!cell) continue;
-        existingCells[count] = cell;
+        sharedResult[count] = cell;
         count++;
       }
     }
-    // The list is not emptied before it is filled, because an array with the length 0 loses its memory.
-    if (existingCells.length !== count) existingCells.length = count;
-    return existingCells;
+    // The length is only changed here. If the list were emptied first, its memory would be freed and allocated again.
+    if (sharedResult.length !== count) sharedResult.length = count;
+    return sharedResult;
   }
 
   return {
-    at: (x: number, z: number) => get(indexOf(x), indexOf(z)),
+    at: (x: number, z: number) => findCell(indexOf(x), indexOf(z)),
     /** Returns all cells that overlap the bounds. Creates them if necessary. */
     overlapping([minX, maxX, minZ, maxZ]: PlanBounds): Cell[] {
       const found: Cell[] = [];
       for (let row = indexOf(minZ); row <= indexOf(maxZ); row++) {
         for (let column = indexOf(minX); column <= indexOf(maxX); column++) {
-          found.push(get(column, row) ?? addCell(column, row));
+          found.push(findCell(column, row) ?? addCell(column, row));
         }
       }
       return found;
     },
-    existingIn,
-    /** Returns the existing cells under a box, in the same way as `existingIn`. */
+    existingCellsIn,
+    /** Returns the existing cells under a box, in the same way as `existingCellsIn`. */
     under(box: OrientedBox): readonly Cell[] {
       const x = box.center[0];
       const z = box.center[1];
       const halfExtentX = halfExtentAlong(box, 1, 0);
       const halfExtentZ = halfExtentAlong(box, 0, 1);
-      return existingIn(x - halfExtentX, x + halfExtentX, z - halfExtentZ, z + halfExtentZ);
+      return existingCellsIn(x - halfExtentX, x + halfExtentX, z - halfExtentZ, z + halfExtentZ);
     },
   };
 }

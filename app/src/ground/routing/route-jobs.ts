@@ -87,7 +87,7 @@ export function createRouteJobScheduler<Route>({
       jobs.delete(key);
       const { steps } = job;
       if (job.status === 'pending') end(job, 'failed', null);
-      steps?.return(null as never);
+      steps?.return(null as never); // runs the clean-up of the planner
     },
     get size() {
       return jobs.size;

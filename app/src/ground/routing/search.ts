@@ -32,7 +32,7 @@ const USUAL_FRAME_S = 1 / 30;
 export const framesIn = (dt: number): number => Math.max(1, Math.round(clampTimeStep(dt) / USUAL_FRAME_S));
 
 /**
- * Creates a search that calls `iterate` again and again. `iterate` ends the search with `finishSearch`. It returns
+ * Creates a search that calls `iterate` again and again. `iterate` ends the search with `finishSearch`, or returns
  * 'pause' to continue in the next frame.
  */
 export function createPathSearch(
@@ -77,7 +77,10 @@ const SMALL_MAP_COUNT = 32; // a power of two, because the lowest bits of a key 
  */
 export function createLargeMap<Value>() {
   const smallMaps = Array.from({ length: SMALL_MAP_COUNT }, () => new Map<number, Value>());
-  const smallMapOf = (key: number) => smallMaps[key & (SMALL_MAP_COUNT - 1)];
+  const smallMapOf = (key: number) => {
+    const lowestBits = key & (SMALL_MAP_COUNT - 1);
+    return smallMaps[lowestBits];
+  };
   return {
     get: (key: number): Value | undefined => smallMapOf(key).get(key),
     set(key: number, value: Value): void {

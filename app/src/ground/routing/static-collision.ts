@@ -6,7 +6,7 @@ import { boxOverlapsPolygon, type OrientedBox } from './boxes';
 import { createPlanCells } from './plan-cells';
 
 type StaticCollisionIndex = {
-  /** Identifies the group of meshes and its position. If it has changed, the index is built again. */
+  /** Identifies the model of the buildings and its position. If it has changed, the index is built again. */
   stamp: string;
   /**
    * Whether a box on the plan touches no triangle of a building. Triangles that are completely above `maxY` are
@@ -24,37 +24,44 @@ const MIN_DOUBLED_PLAN_AREA = 1e-8; // triangles with a smaller area on the plan
  */
 const TRIANGLE = { lowestOffset: 6, isVerticalOffset: 7, numberCount: 8 };
 
+/** The indexes of all airports. The key is the airport's scene data. */
 const indexes = new WeakMap<object, StaticCollisionIndex>();
 
-export const serviceStructuresFor = (key: object): StaticCollisionIndex | null => indexes.get(key) ?? null;
+/** Returns the index of an airport's buildings, or null if it has not been built. */
+export const serviceStructuresFor = (airport: object): StaticCollisionIndex | null => indexes.get(airport) ?? null;
 
 /** Builds an index of the triangles of an airport's buildings. Vehicles use it to keep clear of them. */
-export function* registerServiceStructuresInSlices(key: object, group: Object3D): SlicedBuild<StaticCollisionIndex> {
-  group.updateWorldMatrix(true, true);
-  const stamp = `${group.uuid}|${group.matrixWorld.elements.join(',')}`;
-  const existingIndex = indexes.get(key);
+export function* registerServiceStructuresInSlices(
+  airport: object,
+  buildings: Object3D,
+): SlicedBuild<StaticCollisionIndex> {
+  buildings.updateWorldMatrix(true, true);
+  const stamp = `${buildings.uuid}|${buildings.matrixWorld.elements.join(',')}`;
+  const existingIndex = indexes.get(airport);
   if (existingIndex?.stamp === stamp) return existingIndex;
-  const index = yield* indexInSlices(group, stamp);
-  indexes.set(key, index);
+  const index = yield* indexTrianglesInSlices(buildings, stamp);
+  indexes.set(airport, index);
   return index;
 }
 
-function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticCollisionIndex> {
-  /** The numbers of all triangles, one triangle after the other. See TRIANGLE. */
+function* indexTrianglesInSlices(buildings: Object3D, stamp: string): SlicedBuild<StaticCollisionIndex> {
+  /** The data of all triangles in one flat list. TRIANGLE describes the layout. */
   const triangles: number[] = [];
   /** For each cell, the indexes in `triangles` at which its triangles begin. */
   const cells = createPlanCells(CELL_M, (): number[] => []);
   const addTriangle = (a: Vector3, b: Vector3, c: Vector3) => {
-    if (Math.max(a.y, b.y, c.y) <= GROUND_M) return;
+    const highestY = Math.max(a.y, b.y, c.y);
+    if (highestY <= GROUND_M) return;
+    const lowestY = Math.min(a.y, b.y, c.y);
     const points = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const doubledPlanArea = Math.abs((b.z - c.z) * (a.x - c.x) + (c.x - b.x) * (a.z - c.z));
     const isVertical = doubledPlanArea < MIN_DOUBLED_PLAN_AREA;
     const triangleOffset = triangles.length;
     for (const cell of cells.overlapping(boundsOf(points))) cell.push(triangleOffset);
-    triangles.push(...points.flat(), Math.min(a.y, b.y, c.y), Number(isVertical));
+    triangles.push(...points.flat(), lowestY, Number(isVertical));
   };
   const meshes: Mesh[] = [];
-  group.traverse((part) => {
+  buildings.traverse((part) => {
     if ((part as Mesh).isMesh) meshes.push(part as Mesh);
   });
   for (const mesh of meshes) {
@@ -62,7 +69,7 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
     yield;
   }
 
-  let query = 0;
+  let queryNumber = 0;
   /** The query in which each triangle was last tested. A triangle may be in several cells, but is tested only once. */
   const lastQueryOf = new Uint32Array(triangles.length / TRIANGLE.numberCount);
   const corners: [number, number][] = [
@@ -72,14 +79,14 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
   ];
 
   function isBoxClear(box: OrientedBox, maxY = Infinity, ignoreVertical = false): boolean {
-    query++;
+    queryNumber++;
     for (const cell of cells.under(box)) {
       for (const triangleOffset of cell) {
         const triangleNumber = triangleOffset / TRIANGLE.numberCount;
-        const wasTested = lastQueryOf[triangleNumber] === query;
+        const wasTested = lastQueryOf[triangleNumber] === queryNumber;
         if (wasTested || !isObstacle(triangleOffset, maxY, ignoreVertical)) continue;
-        lastQueryOf[triangleNumber] = query;
-        if (overlaps(triangleOffset, box)) return false;
+        lastQueryOf[triangleNumber] = queryNumber;
+        if (overlapsTriangle(box, triangleOffset)) return false;
       }
     }
     return true;
@@ -87,10 +94,12 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
 
   function isObstacle(triangleOffset: number, maxY: number, ignoreVertical: boolean): boolean {
     const isVertical = triangles[triangleOffset + TRIANGLE.isVerticalOffset] === 1;
-    return triangles[triangleOffset + TRIANGLE.lowestOffset] <= maxY && !(isVertical && ignoreVertical);
+    if (isVertical && ignoreVertical) return false;
+    const lowestY = triangles[triangleOffset + TRIANGLE.lowestOffset];
+    return lowestY <= maxY;
   }
 
-  function overlaps(triangleOffset: number, box: OrientedBox): boolean {
+  function overlapsTriangle(box: OrientedBox, triangleOffset: number): boolean {
     for (let corner = 0; corner < 3; corner++) {
       corners[corner][0] = triangles[triangleOffset + 2 * corner];
       corners[corner][1] = triangles[triangleOffset + 2 * corner + 1];
@@ -121,10 +130,12 @@ function readTriangles(mesh: Mesh, visit: TriangleVisitor): void {
   const b = new Vector3();
   const c = new Vector3();
   for (const matrix of listWorldMatrices(mesh)) {
-    const readCorner = (number: number, into: Vector3) =>
-      into.fromBufferAttribute(position, index ? index.getX(number) : number).applyMatrix4(matrix);
-    for (let first = 0; first + 2 < cornerCount; first += 3) {
-      visit(readCorner(first, a), readCorner(first + 1, b), readCorner(first + 2, c));
+    const readCorner = (corner: number, into: Vector3) => {
+      const vertex = index ? index.getX(corner) : corner;
+      return into.fromBufferAttribute(position, vertex).applyMatrix4(matrix);
+    };
+    for (let firstCorner = 0; firstCorner + 2 < cornerCount; firstCorner += 3) {
+      visit(readCorner(firstCorner, a), readCorner(firstCorner + 1, b), readCorner(firstCorner + 2, c));
     }
   }
 }

@@ -45,44 +45,59 @@ export type SteeringSearchOptions = {
   clock?: Clock;
 };
 
-/** A pose that the vehicle can reach on an arc from the pose of `parent`. */
-type Node = GroundPose & {
-  /** Direction in which the vehicle drives on the arc: 1 forwards, −1 in reverse. */
-  direction: number;
-  /** Change of yaw since the parent node. */
-  turn: number;
+export const FORWARDS = 1;
+export const REVERSE = -1;
+
+/** An arc or a straight line on which a vehicle drives from one node to the next. */
+type Arc = {
   /** Length of the arc. */
   distance: number;
+  /** FORWARDS or REVERSE. */
+  direction: number;
+  /** Change of yaw, positive to the left. 0 on a straight line. */
+  turn: number;
+};
+
+/** A pose that the vehicle can reach from the pose of `parent`, on `arc`. The start has neither. */
+type Node = GroundPose & {
+  /** Direction in which the vehicle has arrived: FORWARDS or REVERSE. */
+  direction: number;
   key: number;
   cost: number;
   parent: Node | null;
+  arc: Arc | null;
 };
 
 const FULL_ARC_M = 4;
-const ARCS_M = [FULL_ARC_M, 2, 1];
+const ARC_LENGTHS_M = [FULL_ARC_M, 2, 1];
 const HEADING_STEP = Math.PI / 12; // change of heading on an arc of 4 m, which gives a turning radius of 15.3 m
 const ROUNDING_RAD = 0.001;
+
+/** Returns the arcs of one length on which a vehicle can continue: straight ahead, to the left and to the right. */
+const listArcs = (length: number, direction: number): Arc[] =>
+  [0, 1, -1].map((steering) => ({
+    distance: length,
+    direction,
+    turn: (steering * HEADING_STEP * length) / FULL_ARC_M,
+  }));
 /**
- * The arcs on which a vehicle can continue from a node: straight ahead (0), to the left (1) or to the right (−1), in
- * the same direction as before or in the opposite one.
+ * For each length, all arcs on which a vehicle can continue. It first tries those in the direction in which it has
+ * arrived.
  */
-const ARC_CHOICES = [false, true].flatMap((changesDirection) =>
-  [0, 1, -1].map((steering) => ({ changesDirection, steering })),
-);
-/** Each arc is tested at this many poses. */
-const POSES_PER_ARC = 8;
-/** Positions of these poses, as shares of the arc's length. */
-const POSE_SHARES = Array.from({ length: POSES_PER_ARC }, (_, index) => (index + 1) / POSES_PER_ARC);
+const ARCS_AFTER_FORWARDS = ARC_LENGTHS_M.map((length) => [
+  ...listArcs(length, FORWARDS),
+  ...listArcs(length, REVERSE),
+]);
+const ARCS_AFTER_REVERSE = ARC_LENGTHS_M.map((length) => [...listArcs(length, REVERSE), ...listArcs(length, FORWARDS)]);
+
+/** Positions of the poses at which an arc is tested, as shares of its length. */
+const POSE_SHARES = [1, 2, 3, 4, 5, 6, 7, 8].map((eighths) => eighths / 8);
 const CELL_M = { afterFullArc: 2, afterShortArc: 0.5 };
+const MAX_HEADINGS = 32; // more than the number of heading steps in a full turn
 /**
- * A node's key combines its cell, its heading and its variant into one number. The variant tells the direction, and
- * whether the arc was short. These are the numbers of possible headings and variants.
- */
-const KEY = { headings: 32, variants: 4 };
-/**
- * Costs besides the length of a path. `yawErrorM` is for each radian between the yaws of a pose and of the target.
- * `greed` is the weight of the remaining distance: the search is faster with a larger weight, but may miss the shortest
- * path.
+ * Costs besides the length of a path. `yawErrorM` is added for each radian by which the vehicle's yaw differs from the
+ * target's. `greed` is the weight of the remaining distance: the search is faster with a larger weight, but may miss the
+ * shortest path.
  */
 const COST = { turn: 0.3, directionChange: 5, yawErrorM: 3, greed: 1.15 };
 /**
@@ -92,9 +107,9 @@ const COST = { turn: 0.3, directionChange: 5, yawErrorM: 3, greed: 1.15 };
 const GUIDED_COST = { greed: 2, oppositeDirection: 2 };
 /** A search without a target ends at this distance from the aircraft. */
 export const EXIT_DISTANCE_M = 103;
-/** From this close to the target, the vehicle drives straight to it. */
-const FINAL_APPROACH = { maxM: 1.5, maxTurnRad: 0.27 };
-/** A path may lead this much farther from the start than the target is. */
+/** Within this distance and angle of the target, the vehicle drives straight to it. */
+const LAST_METRES = { maxM: 1.5, maxTurnRad: 0.27 };
+/** Maximum distance of a path from the start, in metres beyond the distance between start and target. */
 const BEYOND_TARGET_M = 80;
 
 /**
@@ -129,16 +144,17 @@ export function createSteeringSearch({
   const bestCosts = createLargeMap<number>();
   const arcEnd = createGroundPose();
   const probe = createGroundPose();
-  const search = createPathSearch(iterate, 48, clock);
-  const startKey = keyOf(start, firstDirection, false);
-  queue({ ...start, direction: firstDirection, turn: 0, distance: 0, key: startKey, cost: 0, parent: null });
+  const search = createPathSearch(expandNextNode, 48, clock);
+  const startKey = keyOf(start, firstDirection, FULL_ARC_M);
+  queue({ ...start, direction: firstDirection, key: startKey, cost: 0, parent: null, arc: null });
 
-  function keyOf(pose: GroundPose, direction: number, isShortArc: boolean): number {
+  /** Returns the key of a pose at the end of an arc. Of all nodes with the same key, only the cheapest one counts. */
+  function keyOf(pose: GroundPose, direction: number, arcLength: number): number {
+    const isShortArc = arcLength < FULL_ARC_M;
     const cellM = isShortArc ? CELL_M.afterShortArc : CELL_M.afterFullArc;
     const cell = latticeKey((pose.point[0] - start.point[0]) / cellM, (pose.point[1] - start.point[1]) / cellM);
-    const heading = Math.round(wrapAngle(pose.yaw - start.yaw) / HEADING_STEP);
-    const variant = (direction > 0 ? 2 : 0) + (isShortArc ? 1 : 0);
-    return (cell * KEY.headings + heading) * KEY.variants + variant;
+    const headingSteps = Math.round(wrapAngle(pose.yaw - start.yaw) / HEADING_STEP);
+    return packKey(cell, headingSteps, direction === FORWARDS, isShortArc);
   }
 
   function queue(node: Node): void {
@@ -159,31 +175,28 @@ export function createSteeringSearch({
     return Math.max(0, EXIT_DISTANCE_M - clearance(from.point));
   }
 
-  function iterate(): undefined {
+  function expandNextNode(): undefined {
     const node = search.expanded < limit ? open.take() : undefined;
     if (!node) return finishSearch(search, null);
     const isOutdated = node.cost !== bestCosts.get(node.key);
     if (isOutdated) return;
     search.expanded++;
-    const finalPoses = finalPosesFrom(node);
-    if (finalPoses) return finishSearch(search, [...pathTo(node), ...finalPoses]);
-    for (const length of ARCS_M) {
-      const hasDrivableArc = queueArcsFrom(node, length);
-      if (hasDrivableArc) return;
-    }
+    const lastPoses = lastPosesFrom(node);
+    if (lastPoses) finishSearch(search, [...pathTo(node), ...lastPoses]);
+    else queueArcsFrom(node);
   }
 
   /** Returns the rest of the path if the search can end at this node, otherwise null. */
-  function finalPosesFrom(node: Node): GroundPose[] | null {
-    if (target) return finalApproach(node, target) ?? guidance?.shortcutFrom?.(node) ?? null;
+  function lastPosesFrom(node: Node): GroundPose[] | null {
+    if (target) return driveLastMetres(node, target) ?? guidance?.shortcutFrom?.(node) ?? null;
     return clearance(node.point) >= EXIT_DISTANCE_M ? [] : null;
   }
 
   /** Returns the path from a node that is close to the target. Null if the node is too far away or the path blocked. */
-  function finalApproach(node: Node, goal: GroundPose): GroundPose[] | null {
+  function driveLastMetres(node: Node, goal: GroundPose): GroundPose[] | null {
     const remainingM = distance(node.point, goal.point);
     const remainingTurn = Math.abs(wrapAngle(goal.yaw - node.yaw));
-    if (remainingM > FINAL_APPROACH.maxM || remainingTurn > FINAL_APPROACH.maxTurnRad) return null;
+    if (remainingM > LAST_METRES.maxM || remainingTurn > LAST_METRES.maxTurnRad) return null;
     const maxTurn = minTurnRadius > 0 ? remainingM / minTurnRadius + ROUNDING_RAD : Infinity;
     if (remainingTurn > maxTurn) return null;
     const poses = POSE_SHARES.map((share) => lerpGroundPose(node, goal, share));
@@ -191,76 +204,89 @@ export function createSteeringSearch({
     return [...poses.slice(0, -1), copyGroundPose(goal)]; // without the rounding errors of the last pose
   }
 
-  /**
-   * Whether the vehicle can reverse from a node. A baggage train can only reverse in a straight line, and only before
-   * it has driven forwards. Otherwise its carts would fold.
-   */
-  function canReverse(node: Node, isBend: boolean): boolean {
-    if (mayTurnInReverse) return true;
-    const hasDrivenForwards = node.parent !== null && node.direction > 0;
-    return !isBend && !hasDrivenForwards;
-  }
-
-  /**
-   * Adds the nodes that can be reached from here on arcs of this length. Returns false if all these arcs are blocked.
-   */
-  function queueArcsFrom(node: Node, length: number): boolean {
-    let hasDrivableArc = false;
-    for (const { changesDirection, steering } of ARC_CHOICES) {
-      const direction = changesDirection ? -node.direction : node.direction;
-      const isBend = steering !== 0;
-      if (direction < 0 && !canReverse(node, isBend)) continue;
-      const signedLength = direction * length;
-      const turn = (steering * HEADING_STEP * length) / FULL_ARC_M;
-      steerArc(node, signedLength, turn, arcEnd);
-      if (distance(arcEnd.point, start.point) > searchRadiusM) continue;
-
-      const key = keyOf(arcEnd, direction, length < FULL_ARC_M);
-      const cost = costAfterArc(node, length, direction, isBend, changesDirection);
-      const isCheapestToCell = cost < (bestCosts.get(key) ?? Infinity);
-      // An arc that is not the cheapest way to its cell is never added. It is only tested while no drivable arc has been
-      // found, because this function returns whether there is one.
-      const needsTest = isCheapestToCell || !hasDrivableArc;
-      if (!needsTest || !canDriveArc(node, signedLength, turn)) continue;
-      hasDrivableArc = true;
-      if (!isCheapestToCell) continue;
-      const end = copyGroundPose(arcEnd);
-      queue({ point: end.point, yaw: end.yaw, direction, turn, distance: length, key, cost, parent: node });
+  /** Adds the nodes that can be reached from a node. Shorter arcs are only tried if all longer ones are blocked. */
+  function queueArcsFrom(node: Node): void {
+    const arcsByLength = node.direction === FORWARDS ? ARCS_AFTER_FORWARDS : ARCS_AFTER_REVERSE;
+    for (const arcs of arcsByLength) {
+      const hasQueuedArc = queueCheapestArcs(node, arcs);
+      if (hasQueuedArc || canDriveAnyArc(node, arcs)) return;
     }
-    return hasDrivableArc;
   }
 
-  function costAfterArc(
-    from: Node,
-    length: number,
-    direction: number,
-    isBend: boolean,
-    changesDirection: boolean,
-  ): number {
+  /** Adds the ends of the free arcs that are the cheapest known way to their cells. Returns whether there are any. */
+  function queueCheapestArcs(node: Node, arcs: readonly Arc[]): boolean {
+    let hasQueuedArc = false;
+    for (const arc of arcs) {
+      poseOnArc(node, arc, 1, arcEnd);
+      const key = keyOf(arcEnd, arc.direction, arc.distance);
+      const cost = costAfterArc(node, arc);
+      const isCheapest = cost < (bestCosts.get(key) ?? Infinity);
+      if (!isCheapest || !canDriveArc(node, arc)) continue;
+      const { point: endPoint, yaw: endYaw } = copyGroundPose(arcEnd);
+      queue({ point: endPoint, yaw: endYaw, direction: arc.direction, key, cost, parent: node, arc });
+      hasQueuedArc = true;
+    }
+    return hasQueuedArc;
+  }
+
+  function costAfterArc(node: Node, { distance: length, direction, turn }: Arc): number {
     const isOppositeDirection = guidance !== undefined && direction !== guidance.preferredDirection;
-    let cost = from.cost + length * (isOppositeDirection ? GUIDED_COST.oppositeDirection : 1);
-    if (isBend) cost += COST.turn;
-    if (changesDirection) cost += COST.directionChange;
+    let cost = node.cost + length * (isOppositeDirection ? GUIDED_COST.oppositeDirection : 1);
+    if (turn !== 0) cost += COST.turn;
+    if (direction !== node.direction) cost += COST.directionChange;
     return cost;
   }
 
-  function canDriveArc(from: GroundPose, length: number, turn: number): boolean {
+  function canDriveAnyArc(node: Node, arcs: readonly Arc[]): boolean {
+    for (const arc of arcs) if (canDriveArc(node, arc)) return true;
+    return false;
+  }
+
+  function canDriveArc(node: Node, arc: Arc): boolean {
+    if (arc.direction === REVERSE && !mayReverse(node, arc)) return false;
+    const end = poseOnArc(node, arc, 1, probe);
+    if (distance(end.point, start.point) > searchRadiusM) return false;
     // Most blocked arcs are blocked at their far end, so that end is tested first.
-    for (let pose = POSES_PER_ARC; pose >= 1; pose--) {
-      steerArc(from, (length * pose) / POSES_PER_ARC, (turn * pose) / POSES_PER_ARC, probe);
-      if (!canMove(probe.point, probe.yaw)) return false;
+    for (let index = POSE_SHARES.length - 1; index >= 0; index--) {
+      const pose = poseOnArc(node, arc, POSE_SHARES[index], probe);
+      if (!canMove(pose.point, pose.yaw)) return false;
     }
     return true;
   }
 
-  /** Returns the path from the start to a node. */
-  function pathTo(last: Node): GroundPose[] {
-    return nodesTo(last).flatMap((node) => (node.parent ? posesOnArc(node.parent, node) : [copyGroundPose(start)]));
+  /**
+   * Whether the vehicle may reverse on an arc. A baggage train can only reverse in a straight line, and only before it
+   * has driven forwards. Otherwise its carts would fold.
+   */
+  function mayReverse(node: Node, arc: Arc): boolean {
+    if (mayTurnInReverse) return true;
+    const isStraight = arc.turn === 0;
+    const hasOnlyReversed = node.parent === null || node.direction === REVERSE; // never again after an arc forwards
+    return isStraight && hasOnlyReversed;
   }
 
-  function posesOnArc(from: GroundPose, { direction, distance: length, turn }: Node): GroundPose[] {
-    return POSE_SHARES.map((share) => steerArc(from, direction * length * share, turn * share));
+  /** Returns the path from the start to a node. */
+  function pathTo(last: Node): GroundPose[] {
+    const path = [copyGroundPose(start)];
+    for (const { parent, arc } of nodesTo(last)) {
+      if (parent && arc) path.push(...POSE_SHARES.map((share) => poseOnArc(parent, arc, share)));
+    }
+    return path;
   }
 
   return search;
 }
+
+/** Combines the properties by which nodes differ into one number. */
+function packKey(cell: number, headingSteps: number, isForwards: boolean, isShortArc: boolean): number {
+  const cellAndHeading = cell * MAX_HEADINGS + headingSteps;
+  return cellAndHeading * 4 + (isForwards ? 2 : 0) + (isShortArc ? 1 : 0);
+}
+
+/** Returns the pose of a vehicle that has driven a share of an arc: 0 at its start, 1 at its end. */
+const poseOnArc = (
+  from: GroundPose,
+  { distance: length, direction, turn }: Arc,
+  share: number,
+  into?: GroundPose,
+): GroundPose => steerArc(from, direction * length * share, turn * share, into);

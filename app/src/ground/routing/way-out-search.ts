@@ -32,10 +32,11 @@ type WayOutSearchOptions = {
 
 const STARTS_S = 1; // time that a vehicle needs to get up to speed
 /**
- * Maximum number of nodes in the first search, whose path must keep the vehicle ahead of the aircraft, and in the second
- * one, which accepts any path out of the way.
+ * Maximum number of nodes in a search. The first search only accepts paths on which the vehicle stays ahead of the
+ * aircraft. The second one accepts any path out of the way.
  */
-const MAX_EXPANSIONS = { aheadOfAircraft: 800, anyPath: 2000 };
+const MAX_EXPANSIONS = { 'ahead of the aircraft': 800, 'any path': 2000 };
+type AcceptedPaths = keyof typeof MAX_EXPANSIONS;
 
 export const drivingSeconds = (metres: number, speedMps: number): number => metres / speedMps + STARTS_S;
 
@@ -60,27 +61,29 @@ export function createWayOutSearch({
     return !aircraftPaths.isInPath(pose, kind, ownAircraft, arrivesAfterS);
   }
 
-  /** With `mustStayAheadOfAircraft`, the vehicle must reach all poses of its path before an aircraft gets there. */
-  function startSearch({ mustStayAheadOfAircraft }: { mustStayAheadOfAircraft: boolean }): PathSearch {
-    const canDrive: MoveTest = (point, yaw) => {
-      const resultForBentTrain = canMoveWhileTrainIsBent?.(point, yaw);
-      if (resultForBentTrain !== undefined) return resultForBentTrain;
-      if (!canMove(point, yaw)) return false;
-      return !mustStayAheadOfAircraft || isReachedBeforeAircraft({ point, yaw });
-    };
-    return createSteeringSearch({
+  function canDriveTo(point: PlanPoint, yaw: number, acceptedPaths: AcceptedPaths): boolean {
+    const canBentTrainMove = canMoveWhileTrainIsBent?.(point, yaw);
+    const isTrainBent = canBentTrainMove !== undefined;
+    if (isTrainBent) return canBentTrainMove;
+    if (!canMove(point, yaw)) return false;
+    return acceptedPaths === 'any path' || isReachedBeforeAircraft({ point, yaw });
+  }
+
+  const metresToLeavePaths = (point: PlanPoint) => aircraftPaths.distanceOutOfPath(point, kind, ownAircraft);
+
+  const startSearch = (acceptedPaths: AcceptedPaths): PathSearch =>
+    createSteeringSearch({
       ...start,
       direction,
       reverseTurns: kind !== 'baggage',
-      limit: mustStayAheadOfAircraft ? MAX_EXPANSIONS.aheadOfAircraft : MAX_EXPANSIONS.anyPath,
-      canMove: canDrive,
-      // The search ends where the clearance reaches EXIT_DISTANCE_M: at a point outside the paths of all aircraft.
-      clearance: (point) => EXIT_DISTANCE_M - aircraftPaths.distanceOutOfPath(point, kind, ownAircraft),
+      limit: MAX_EXPANSIONS[acceptedPaths],
+      canMove: (point, yaw) => canDriveTo(point, yaw, acceptedPaths),
+      // The search ends where this reaches EXIT_DISTANCE_M: at a point outside the paths of all aircraft.
+      clearance: (point) => EXIT_DISTANCE_M - metresToLeavePaths(point),
       clock,
     });
-  }
 
-  const searchAheadOfAircraft = startSearch({ mustStayAheadOfAircraft: true });
+  const searchAheadOfAircraft = startSearch('ahead of the aircraft');
   let current = searchAheadOfAircraft;
   const search: PathSearch = {
     status: 'pending',
@@ -91,7 +94,7 @@ export function createWayOutSearch({
       search.expanded = current.expanded;
       const isTooLateToStayAhead = status === 'blocked' && current === searchAheadOfAircraft;
       if (isTooLateToStayAhead && mayStillBeInPathWhenAircraftArrives) {
-        current = startSearch({ mustStayAheadOfAircraft: false });
+        current = startSearch('any path');
         return 'pending';
       }
       search.path = current.path;

@@ -3,66 +3,70 @@ import { distance } from '../../core/plan';
 import { drivingSeconds } from './way-out-search';
 
 /**
- * Returns the pose of a vehicle after it has driven so many metres. Null after the end of the route. No call may pass a
- * smaller distance than the last.
+ * Returns the pose of a vehicle after `metres` on its route, or null beyond the end of the route. `metres` must never
+ * decrease from one call to the next.
  */
 type PoseAfter = (metres: number) => GroundPose | null;
 
 type CrossingTests = {
   /**
-   * Whether a place is in the path of an aircraft, so that the aircraft will roll over it. With `withinS`, only the
-   * part of the path counts that the aircraft reaches within so many seconds.
+   * Whether an aircraft will roll over a place. With `withinS`, only if the aircraft gets there within `withinS` seconds.
    */
   isInPath(place: GroundPose, withinS?: number): boolean;
   /**
    * Whether a place is free of other vehicles and people. If it is not, the crossing vehicle would have to stop behind
-   * them, in the path of the aircraft.
+   * them, in the path of the aircraft. By default, all places are free.
    */
   isClear?(place: GroundPose): boolean;
   /** Average speed of the crossing vehicle. */
   speedMps: number;
 };
 
+/** Distance between the places on a vehicle's route that are checked for the paths of aircraft. */
+const CHECK_EVERY_M = 2;
 /**
- * How a vehicle checks its route for the paths of aircraft. It stops `waitsBeforePathM` metres before such a path,
- * because the next position report may shift the path a little.
+ * A vehicle checks its route this far ahead, and so stops at this distance from the path of an aircraft. It does not drive
+ * closer, because the next position report may shift the path.
  */
-const LOOK = { everyM: 2, waitsBeforePathM: 15, maxM: 120 };
+const LOOKAHEAD_M = 16;
+/** A vehicle only crosses the path of an aircraft if it gets to the other side within this distance. */
+const MAX_CROSSING_M = 120;
 
 /**
  * Whether a vehicle can drive on without getting in the way of an aircraft. It may cross the path of an aircraft if it
  * has left that path before the aircraft comes.
  */
 export function canDriveClearOfAircraft(poseAfter: PoseAfter, tests: CrossingTests): boolean {
-  for (let metres = 0; ; metres += LOOK.everyM) {
+  for (let metres = 0; metres <= LOOKAHEAD_M; metres += CHECK_EVERY_M) {
     const pose = poseAfter(metres);
     if (!pose) return true; // the route ends before the path of an aircraft
-    if (tests.isInPath(pose)) return canCrossPath(poseAfter, metres, tests);
-    const canStopBeforeNextPath = metres > LOOK.waitsBeforePathM;
-    if (canStopBeforeNextPath) return true;
+    const isInAircraftPath = tests.isInPath(pose);
+    if (isInAircraftPath) return canCrossAircraftPath(poseAfter, metres, tests);
   }
+  return true; // the vehicle can still stop before the next path of an aircraft
 }
 
 /**
  * Whether a vehicle that enters the path of an aircraft after `entryM` metres can leave it on the other side in time.
  */
-function canCrossPath(poseAfter: PoseAfter, entryM: number, tests: CrossingTests): boolean {
-  const { isInPath, isClear: isFreeOfOthers = () => true, speedMps } = tests;
-  for (let metres = entryM; metres < LOOK.maxM; metres += LOOK.everyM) {
+function canCrossAircraftPath(poseAfter: PoseAfter, entryM: number, tests: CrossingTests): boolean {
+  for (let metres = entryM; metres < MAX_CROSSING_M; metres += CHECK_EVERY_M) {
     const pose = poseAfter(metres);
     if (!pose) return false; // the vehicle's route ends in the path of the aircraft
-    const hasCrossedPath = !isInPath(pose);
-    if (hasCrossedPath) return isFreeOfOthers(pose);
-    const isAircraftThereFirst = isInPath(pose, drivingSeconds(metres, speedMps));
+    const hasCrossedPath = !tests.isInPath(pose);
+    if (hasCrossedPath) return isFreeOfOthers(pose, tests);
+    const isAircraftThereFirst = tests.isInPath(pose, drivingSeconds(metres, tests.speedMps));
     if (isAircraftThereFirst) return false;
     const isCurrentPlace = metres === 0;
-    if (!isCurrentPlace && !isFreeOfOthers(pose)) return false;
+    if (!isCurrentPlace && !isFreeOfOthers(pose, tests)) return false;
   }
   return false; // the other side is too far away
 }
 
+const isFreeOfOthers = (place: GroundPose, { isClear }: CrossingTests): boolean => !isClear || isClear(place);
+
 /**
- * Creates a function that returns the pose of a vehicle after so many metres on a route. Each call continues from the
+ * Creates a function that returns the pose of a vehicle after a given distance on a route. Each call continues from the
  * pose of the last one. With an `indexStep` of −1, the vehicle drives back along the route.
  */
 export function createRouteWalker(
@@ -72,14 +76,15 @@ export function createRouteWalker(
   indexStep = 1,
 ): PoseAfter {
   let lastPose = start;
-  let index = firstIndex;
-  let driven = 0;
+  let nextIndex = firstIndex;
+  let drivenM = 0;
   return (metres) => {
-    for (; driven < metres; index += indexStep) {
-      const next = route[index];
-      if (!next) return null;
-      driven += distance(lastPose.point, next.point);
-      lastPose = next;
+    while (drivenM < metres) {
+      const nextPose = route[nextIndex];
+      if (!nextPose) return null;
+      drivenM += distance(lastPose.point, nextPose.point);
+      lastPose = nextPose;
+      nextIndex += indexStep;
     }
     return lastPose;
   };

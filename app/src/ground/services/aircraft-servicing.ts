@@ -8,7 +8,7 @@ import type { ServiceFleet } from '../fleet/service-fleet';
 import { WORKING_KINDS } from '../fleet/sites';
 import { CLEAR_M, withdrawalClearance } from '../fleet/withdrawal-moves';
 import { distanceToAircraft } from '../routing/aircraft-clearance';
-import { SERVICES_SEEN_M } from '../vehicles/kinds';
+import { SERVICES_VISIBLE_WITHIN_M } from '../vehicles/kinds';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { tagOwner } from './actors';
 import { coupledTugPoseAt, retreatTug, showTowBar, updateCrewMember, updateTug } from './nose-crew';
@@ -319,7 +319,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     const { object } = aircraft;
     entry.ownerPose = groundPoseOf(object, entry.ownerPose);
     entry.serviceRow = serviceRowOf(aircraft);
-    entry.root.visible = !camera || camera.position.distanceTo(object.position) < SERVICES_SEEN_M;
+    entry.root.visible = !camera || camera.position.distanceTo(object.position) < SERVICES_VISIBLE_WITHIN_M;
     entry.isServedInThisFrame = true;
     entry.lastTime = time;
   }

@@ -5,7 +5,15 @@ import type { PlanPoint } from '../../core/plan';
 import { type AircraftExtent, type AircraftReference, distanceToAircraft } from '../routing/aircraft-clearance';
 import { boxRadius, createOrientedBox, DEFAULT_MARGIN_M, type OrientedBox, serviceFootprint } from '../routing/boxes';
 import type { ServiceVehicleKind } from './kinds';
-import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, offsetPose } from './motion';
+import {
+  applyGroundPose,
+  copyGroundPose,
+  createGroundPose,
+  groundPoseOf,
+  metresAheadOf,
+  metresRightOf,
+  offsetPose,
+} from './motion';
 import {
   advanceBaggageTrain,
   type BaggageTrainState,
@@ -21,8 +29,10 @@ import {
 // tested. Then `moveBaggageTrain` makes the move.
 
 type BaggageTrain = {
-  parts: Object3D[];
+  /** From front to back. */
+  cartModels: Object3D[];
   state: BaggageTrainState;
+  /** The last move that was calculated, but not made yet. `move` is null if the carts cannot follow to this pose. */
   preview: { pose: GroundPose; move: TrainMove | null } | null;
 };
 
@@ -40,30 +50,29 @@ export function baggageTrainOf(model: Object3D): BaggageTrain | null {
 }
 
 function readTrain(model: Object3D): BaggageTrain {
-  const parts = model.children
+  const cartModels = model.children
     .filter(({ userData }) => Number.isInteger(userData.baggageCart))
     .sort((a, b) => a.userData.baggageCart - b.userData.baggageCart);
   const state = straightTrain(groundPoseOf(model));
-  if (parts.length === CARTS) {
-    state.carts = parts.map(({ position, rotation }) => offsetPose(state.tractor, position.x, position.z, rotation.y));
+  if (cartModels.length === CARTS) {
+    state.carts = cartModels.map(({ position, rotation }) =>
+      offsetPose(state.tractor, position.x, position.z, rotation.y),
+    );
   }
-  return { parts, state, preview: null };
+  return { cartModels, state, preview: null };
 }
 
 /** Converts a pose from scene coordinates to coordinates relative to the tractor. */
-function toTractorFrame(tractor: GroundPose, { point, yaw }: GroundPose): GroundPose {
-  const dx = point[0] - tractor.point[0];
-  const dz = point[1] - tractor.point[1];
-  const cos = Math.cos(tractor.yaw);
-  const sin = Math.sin(tractor.yaw);
-  return { point: [cos * dx - sin * dz, sin * dx + cos * dz], yaw: yaw - tractor.yaw };
-}
+const toTractorFrame = (tractor: GroundPose, { point, yaw }: GroundPose): GroundPose => ({
+  point: [metresAheadOf(tractor, point), metresRightOf(tractor, point)],
+  yaw: yaw - tractor.yaw,
+});
 
 function applyState(train: BaggageTrain, state: BaggageTrainState): void {
   train.state = state;
   train.preview = null;
-  for (const [index, part] of train.parts.entries()) {
-    applyGroundPose(part, toTractorFrame(state.tractor, state.carts[index]));
+  for (const [index, cartModel] of train.cartModels.entries()) {
+    applyGroundPose(cartModel, toTractorFrame(state.tractor, state.carts[index]));
   }
 }
 
@@ -93,27 +102,27 @@ const isSamePose = (pose: GroundPose, point: PlanPoint, yaw: number): boolean =>
 export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: number): TrainMove | null {
   const train = baggageTrainOf(model);
   if (!train) return null;
-  const { preview } = train;
-  if (preview && isSamePose(preview.pose, point, yaw)) return preview.move;
+  const { preview: lastPreview } = train;
+  if (lastPreview && isSamePose(lastPreview.pose, point, yaw)) return lastPreview.move;
   const move = advanceBaggageTrain(train.state, point, yaw);
   train.preview = { pose: copyGroundPose({ point, yaw }), move };
   return move;
 }
 
 /**
- * Whether a baggage train can reverse to a pose through which it has come. Its carts then go back through the poses that
- * they had on the way there, which are calculated from `earlierState`, the state of the train at that pose. Also prepares
- * this move: `moveBaggageTrain` with the same pose makes it. Always returns true for other vehicles.
+ * Whether a baggage train can reverse to a pose where it was before. `stateAtPose` is its state at that time, so that the
+ * carts can go back the way they came. If the result is true, `moveBaggageTrain` with the same pose makes this move.
+ * Always returns true for other vehicles.
  */
 export function previewBaggageTrainPath(
   model: Object3D,
-  earlierState: BaggageTrainState | null | undefined,
+  stateAtPose: BaggageTrainState | null | undefined,
   point: PlanPoint,
   yaw: number,
 ): boolean {
   const train = baggageTrainOf(model);
   if (!train) return true;
-  const move = followBaggageTrainPath(train.state, earlierState, point, yaw);
+  const move = followBaggageTrainPath(train.state, stateAtPose, point, yaw);
   train.preview = { pose: copyGroundPose({ point, yaw }), move };
   const canCartsFollow = move !== null;
   return canCartsFollow;

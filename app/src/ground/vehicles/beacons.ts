@@ -5,9 +5,22 @@ import { createSoftLights, type SoftLights } from '../../scene/blocks/lights/sof
 /** The position of a beacon on the model, and its side of the vehicle: −1 left, 1 right. */
 type BeaconMount = readonly [position: Point, side: number];
 
+/**
+ * A beacon consists of a glow and a lens. Each has its side of the vehicle in its user data: the glow as
+ * `tugWarningSide`, on all kinds of vehicles, and the lens as `serviceWarningCapSide`.
+ */
+type BeaconData = { tugWarningSide?: number; serviceWarningCapSide?: number };
+
 const BRIGHTNESS = 10;
+/** Each side flashes twice in each period: at its start, and again after `secondAtS`. */
 const FLASH = { periodS: 0.8, lengthS: 0.09, secondAtS: 0.15 };
 const SIDES = [-1, 1];
+/** Positions of the beacons on the right side. */
+const PATROL_BEACONS: readonly Point[] = [[-0.25, 2.3, 0.55]];
+const TUG_BEACONS: readonly Point[] = [
+  [1, 2.56, 0.72],
+  [2.28, 0.95, 1.1],
+];
 
 const AMBER_DISC = /* glsl */ `
 #include <common>
@@ -26,74 +39,85 @@ void main() {
   #include <colorspace_fragment>
 }`;
 
-const usualMounts = (kind: string): BeaconMount[] =>
-  SIDES.flatMap((side): BeaconMount[] =>
-    kind === 'patrol'
-      ? [[[-0.25, 2.3, side * 0.55], side]]
-      : [
-          [[1, 2.56, side * 0.72], side],
-          [[2.28, 0.95, side * 1.1], side],
-        ],
-  );
+function usualMounts(kind: string): BeaconMount[] {
+  const beaconsOnRight = kind === 'patrol' ? PATROL_BEACONS : TUG_BEACONS;
+  return SIDES.flatMap((side) => beaconsOnRight.map(([x, y, z]): BeaconMount => [[x, y, side * z], side]));
+}
 
 /** Adds amber warning lights to a vehicle. They are off until `flashServiceBeacons` is called. */
 export function addServiceBeacons(
-  object: Object3D,
+  vehicle: Object3D,
   { kind = 'tug', mounts = usualMounts(kind) }: { kind?: string; mounts?: readonly BeaconMount[] } = {},
 ): void {
   const lensShape = new SphereGeometry(0.075, 8, 6);
-  const lensLook = new MeshBasicMaterial({ color: 0xffedaa, toneMapped: false });
+  const lensMaterial = new MeshBasicMaterial({ color: 0xffedaa, toneMapped: false });
   for (const [position, side] of mounts) {
-    const look = { size: 2, minPixels: 7, maxPixels: 32, brightness: BRIGHTNESS };
-    const sprite = createSoftLights([{ position, color: 0xffb719 }], look);
-    sprite.material.fragmentShader = AMBER_DISC;
-    sprite.name = `${kind === 'patrol' ? 'Patrol roof' : 'Tug'} amber warning ${side < 0 ? 'left' : 'right'}`;
-    sprite.userData = { tugWarningSide: side, serviceWarningKind: kind, runtimeLighting: true };
-    const lens = new Mesh(lensShape, lensLook);
+    const glow = createGlow(position);
+    glow.name = `${kind === 'patrol' ? 'Patrol roof' : 'Tug'} amber warning ${side < 0 ? 'left' : 'right'}`;
+    glow.userData = { tugWarningSide: side, serviceWarningKind: kind, runtimeLighting: true };
+    glow.visible = false;
+
+    const lens = new Mesh(lensShape, lensMaterial);
     lens.name = 'Illuminated amber lens';
     lens.position.set(...position);
     lens.userData = { serviceWarningCapSide: side, runtimeLighting: true };
-    sprite.visible = false;
     lens.visible = false;
-    object.add(sprite, lens);
+    vehicle.add(glow, lens);
   }
+}
+
+function createGlow(position: Point): SoftLights {
+  const look = { size: 2, minPixels: 7, maxPixels: 32, brightness: BRIGHTNESS };
+  const glow = createSoftLights([{ position, color: 0xffb719 }], look);
+  glow.material.fragmentShader = AMBER_DISC;
+  return glow;
 }
 
 /** Gives the beacons of a copied vehicle their own materials, because each vehicle fades independently. */
 export function giveBeaconsOwnMaterials(copy: Object3D, source: Object3D): void {
   for (const [index, part] of copy.children.entries()) {
-    if (!part.userData.tugWarningSide) continue;
-    const sprite = part as SoftLights;
-    sprite.material = sprite.material.clone();
-    sprite.onBeforeRender = source.children[index].onBeforeRender;
+    const isGlow = Boolean(part.userData.tugWarningSide);
+    if (!isGlow) continue;
+    const glow = part as SoftLights;
+    glow.material = glow.material.clone();
+    glow.onBeforeRender = source.children[index].onBeforeRender;
   }
 }
-
-const isFlash = (phase: number): boolean =>
-  (phase >= 0 && phase < FLASH.lengthS) || (phase >= FLASH.secondAtS && phase < FLASH.secondAtS + FLASH.lengthS);
 
 /**
  * Switches the beacons on or off for the moment `time`, in seconds. The left and the right side flash alternately,
  * twice each.
  */
-export function flashServiceBeacons(object: Object3D, time: number, options?: { enabled?: boolean }): void {
+export function flashServiceBeacons(vehicle: Object3D, time: number, options?: { enabled?: boolean }): void {
   const enabled = options?.enabled ?? true;
-  const phase = MathUtils.euclideanModulo(time, FLASH.periodS);
-  switchBeacons(object, enabled && isFlash(phase), enabled && isFlash(phase - FLASH.periodS / 2));
+  const secondsInPeriod = MathUtils.euclideanModulo(time, FLASH.periodS);
+  const isLeftLit = enabled && isFlash(secondsInPeriod);
+  const isRightLit = enabled && isFlash(secondsInPeriod - FLASH.periodS / 2); // half a period later
+  switchBeacons(vehicle, isLeftLit, isRightLit);
 }
 
-function switchBeacons(part: Object3D, left: boolean, right: boolean): void {
-  const {
-    tugWarningSide: glowSide,
-    serviceWarningCapSide: lensSide,
-    runtimeArticulation: isMovingPart,
-  } = part.userData;
+/** Whether the beacons of a side are lit `seconds` after the start of their period. */
+function isFlash(seconds: number): boolean {
+  const isFirstFlash = seconds >= 0 && seconds < FLASH.lengthS;
+  const isSecondFlash = seconds >= FLASH.secondAtS && seconds < FLASH.secondAtS + FLASH.lengthS;
+  return isFirstFlash || isSecondFlash;
+}
+
+/** Switches the beacons on an object and on its parts. */
+function switchBeacons(object: Object3D, isLeftLit: boolean, isRightLit: boolean): void {
+  const isMovingPart = object.userData.runtimeArticulation;
   if (isMovingPart) return; // carts, arms and legs have no beacons
+  const { tugWarningSide: glowSide, serviceWarningCapSide: lensSide }: BeaconData = object.userData;
   const side = glowSide ?? lensSide;
-  if (side) part.visible = side < 0 ? left : right;
-  if (glowSide) {
-    const opacity = part.parent?.userData.serviceOpacity ?? 1;
-    (part as SoftLights).material.uniforms.brightness.value = BRIGHTNESS * opacity;
+  if (side) object.visible = side < 0 ? isLeftLit : isRightLit;
+  if (glowSide) fadeWithVehicle(object as SoftLights);
+  for (let index = 0; index < object.children.length; index++) {
+    switchBeacons(object.children[index], isLeftLit, isRightLit);
   }
-  for (let index = 0; index < part.children.length; index++) switchBeacons(part.children[index], left, right);
+}
+
+/** Makes a glow as faint as its vehicle, which may be fading in or out. */
+function fadeWithVehicle(glow: SoftLights): void {
+  const vehicleOpacity = glow.parent?.userData.serviceOpacity ?? 1;
+  glow.material.uniforms.brightness.value = BRIGHTNESS * vehicleOpacity;
 }

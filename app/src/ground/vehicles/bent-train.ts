@@ -2,7 +2,7 @@ import type { Object3D } from 'three';
 import { distance, type PlanPoint } from '../../core/plan';
 import { isStraight } from './baggage-train';
 import { SERVICE_KINDS } from './kinds';
-import { createGroundPose, groundPoseOf, offsetPose, setGroundPose, yawTowards } from './motion';
+import { createGroundPose, groundPoseOf, metresAheadOf, offsetPose, setGroundPose } from './motion';
 
 /** The front corners of the tractor: metres ahead of its reference point, and metres to the right. */
 const TRACTOR_CORNERS = [
@@ -11,18 +11,18 @@ const TRACTOR_CORNERS = [
 ] as const;
 
 const TRAIN_LENGTH_M = -SERVICE_KINDS.baggage.rear;
-/** Result of the test below at poses where the train is straight. The path search then uses its own test. */
+/** Tells a path search to use its usual test, because the train will be straight at this pose. */
 const TRAIN_IS_STRAIGHT = undefined;
 
 /**
- * Creates a test for path searches of whether a bent baggage train can drive to a pose. The train only becomes straight
- * after it has driven its own length. Until then, a search does not know where the carts are, so only the tractor is
- * tested. Where the train is straight, the test returns undefined.
+ * Creates a test for path searches: can a baggage train that is bent now drive to this pose? The train only becomes
+ * straight after it has driven its own length. Until then, a search does not know where the carts are, so only the tractor
+ * is tested. Where the train is straight, the test returns undefined.
  */
 export function createMoveTestForBentTrain(
   baggageTrain: Object3D,
   isPointFree: ((point: PlanPoint) => boolean) | undefined,
-): (point: PlanPoint, yaw: number) => boolean | undefined {
+): (point: PlanPoint, yaw: number) => boolean | typeof TRAIN_IS_STRAIGHT {
   if (isStraight(baggageTrain) || !isPointFree) return () => TRAIN_IS_STRAIGHT;
   const start = groundPoseOf(baggageTrain);
   const tractor = createGroundPose();
@@ -30,12 +30,9 @@ export function createMoveTestForBentTrain(
     const metresFromStart = distance(point, start.point);
     const hasBecomeStraight = metresFromStart >= TRAIN_LENGTH_M;
     if (hasBecomeStraight) return TRAIN_IS_STRAIGHT;
-    const isBehindStart = metresFromStart > 0 && Math.cos(yawTowards(start.point, point) - start.yaw) <= 0;
-    if (isBehindStart) return false;
+    const hasReversed = metresFromStart > 0 && metresAheadOf(start, point) <= 0;
+    if (hasReversed) return false; // the carts would fold
     setGroundPose(tractor, point[0], point[1], yaw);
-    const isTractorFree = TRACTOR_CORNERS.every(([ahead, right]) =>
-      isPointFree(offsetPose(tractor, ahead, right).point),
-    );
-    return isTractorFree;
+    return TRACTOR_CORNERS.every(([ahead, right]) => isPointFree(offsetPose(tractor, ahead, right).point));
   };
 }

@@ -99,11 +99,12 @@ const SWING_RAD = { leg: 0.42, arm: 0.3 };
 const WAVE = { middleRad: 0.6, swingRad: 0.45, radPerS: 2.4 };
 const SALUTE = { arm: [1.15, 0, -0.15], elbowRad: -2.25 };
 const HANGING = Math.PI;
+const RIGHT = 1;
 const NO_GESTURE: CrewGesture = {};
 
-/** Where and when a figure was last animated, and how far it has walked. */
-type LastStep = { x: number; z: number; time: number; distance: number };
-const lastSteps = new WeakMap<Object3D, LastStep>();
+/** Where and when a figure was last animated, whether it walked then, and how far it has walked in total. */
+type Walk = { x: number; z: number; time: number; isWalking: boolean; distance: number };
+const walks = new WeakMap<Object3D, Walk>();
 const place = new Vector3();
 
 /**
@@ -111,45 +112,62 @@ const place = new Vector3();
  * signal in `motion`.
  */
 export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GESTURE, time = 0): void {
-  const { x, z } = figure.getWorldPosition(place);
-  let last = lastSteps.get(figure);
-  if (!last) {
-    last = { x, z, time, distance: 0 };
-    lastSteps.set(figure, last);
-  }
-  const jumpM = Math.hypot(x - last.x, z - last.z);
-  const walkedM = jumpM < MAX_BETWEEN_UPDATES.m ? jumpM : 0;
-  const isWalking = walkingSpeedOf(motion, walkedM, time - last.time) > WALKS_FROM_MPS;
-  last.x = x;
-  last.z = z;
-  last.time = time;
-  last.distance = motion.distance ?? last.distance + walkedM;
-
-  const stride = isWalking ? Math.sin((last.distance * Math.PI) / PACE_M) : 0;
+  const { isWalking, distance } = updateWalk(figure, motion, time);
+  const swing = isWalking ? Math.sin((distance * Math.PI) / PACE_M) : 0; // −1 to 1
   const { signal } = motion;
   for (const part of figure.children) {
-    const { legSign, sign: armSign } = part.userData;
-    if (legSign) part.rotation.z = stride * legSign * SWING_RAD.leg;
-    if (!armSign) continue;
-    const isSaluting = !isWalking && signal === 'salute' && armSign > 0;
-    if (isWalking) part.rotation.set(0, 0, HANGING - stride * armSign * SWING_RAD.arm);
-    else if (isSaluting) part.rotation.set(SALUTE.arm[0], SALUTE.arm[1], SALUTE.arm[2]);
-    else if (signal === 'hold') part.rotation.set(0, 0, HANGING + (armSign * Math.PI) / 4);
-    else if (signal === 'salute') part.rotation.set(0, 0, HANGING);
-    else part.rotation.set(armSign * (WAVE.middleRad + WAVE.swingRad * Math.sin(WAVE.radPerS * time)), 0, 0);
+    const { legSign: legSide, sign: armSide } = part.userData; // −1 left, 1 right
+    if (legSide) part.rotation.z = swing * legSide * SWING_RAD.leg;
+    if (!armSide) continue;
+    if (isWalking) part.rotation.set(0, 0, HANGING - swing * armSide * SWING_RAD.arm);
+    else poseStandingArm(part, armSide, signal, time);
+    const isSaluting = !isWalking && signal === 'salute' && armSide === RIGHT;
     poseForearm(part, isSaluting ? SALUTE.elbowRad : 0, !signal);
   }
 }
 
-/** Returns how fast a figure walks, m/s. If its motion does not say that, the speed is measured since the last update. */
-function walkingSpeedOf({ walkingSpeed, speed = 0 }: CrewGesture, walkedM: number, elapsedS: number): number {
-  if (walkingSpeed !== undefined) return walkingSpeed;
-  const isMeasurable = elapsedS > 0 && elapsedS < MAX_BETWEEN_UPDATES.s;
-  return isMeasurable ? walkedM / elapsedS : speed;
+/** Turns an arm of a standing figure at the shoulder. */
+function poseStandingArm(arm: Object3D, side: number, signal: CrewGesture['signal'], time: number): void {
+  if (signal === 'hold') {
+    arm.rotation.set(0, 0, HANGING + (side * Math.PI) / 4);
+  } else if (signal === 'salute') {
+    if (side === RIGHT) arm.rotation.set(SALUTE.arm[0], SALUTE.arm[1], SALUTE.arm[2]);
+    else arm.rotation.set(0, 0, HANGING);
+  } else {
+    const waveRad = WAVE.middleRad + WAVE.swingRad * Math.sin(WAVE.radPerS * time);
+    arm.rotation.set(side * waveRad, 0, 0);
+  }
 }
 
-function poseForearm(part: Object3D, bend: number, showsWand: boolean): void {
-  if (part.userData.crewElbow) part.rotation.x = bend;
+/** Updates whether a figure walks, and how far it has walked. */
+function updateWalk(figure: Object3D, motion: CrewGesture, time: number): Walk {
+  const { x, z } = figure.getWorldPosition(place);
+  let walk = walks.get(figure);
+  if (!walk) {
+    walk = { x, z, time, isWalking: false, distance: 0 };
+    walks.set(figure, walk);
+  }
+  const movedM = Math.hypot(x - walk.x, z - walk.z);
+  const walkedM = movedM < MAX_BETWEEN_UPDATES.m ? movedM : 0;
+  walk.isWalking = walkingSpeedOf(motion, walkedM, time - walk.time) > WALKS_FROM_MPS;
+  walk.distance = motion.distance ?? walk.distance + walkedM;
+  walk.x = x;
+  walk.z = z;
+  walk.time = time;
+  return walk;
+}
+
+/** Returns how fast a figure walks, m/s. If its motion does not say that, the speed is measured since the last update. */
+function walkingSpeedOf(motion: CrewGesture, walkedM: number, elapsedS: number): number {
+  if (motion.walkingSpeed !== undefined) return motion.walkingSpeed;
+  const isMeasurable = elapsedS > 0 && elapsedS < MAX_BETWEEN_UPDATES.s;
+  if (isMeasurable) return walkedM / elapsedS;
+  return motion.speed ?? 0; // the speed that the figure wants to reach
+}
+
+/** Bends the elbow of an arm, and shows or hides the wand in its hand. */
+function poseForearm(part: Object3D, elbowRad: number, showsWand: boolean): void {
+  if (part.userData.crewElbow) part.rotation.x = elbowRad;
   if (part.userData.crewWand) part.visible = showsWand;
-  for (const child of part.children) poseForearm(child, bend, showsWand);
+  for (const child of part.children) poseForearm(child, elbowRad, showsWand);
 }

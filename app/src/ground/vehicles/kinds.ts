@@ -1,3 +1,4 @@
+/** The kinds of vehicles, and two kinds of people: `marshal` is the marshaller, `wing` the wing walker. */
 export type ServiceVehicleKind = 'tug' | 'fuel' | 'baggage' | 'marshal' | 'wing' | 'patrol' | 'bus' | 'stairs';
 
 /**
@@ -21,9 +22,9 @@ export const SERVICE_KINDS = {
 
 export type ServiceModelName = (typeof SERVICE_KINDS)[ServiceVehicleKind]['model'];
 
-const ANY_OTHER: ServiceSize = { ...SERVICE_KINDS.tug, height: 3.5 };
+const UNKNOWN_KIND: ServiceSize = { ...SERVICE_KINDS.tug, height: 3.5 };
 
-export const serviceSizeOf = (kind: ServiceVehicleKind): ServiceSize => SERVICE_KINDS[kind] ?? ANY_OTHER;
+export const serviceSizeOf = (kind: ServiceVehicleKind): ServiceSize => SERVICE_KINDS[kind] ?? UNKNOWN_KIND;
 
 export const isCrew = (kind: ServiceVehicleKind): kind is 'marshal' | 'wing' => kind === 'marshal' || kind === 'wing';
 
@@ -33,4 +34,4 @@ export const isCrew = (kind: ServiceVehicleKind): kind is 'marshal' | 'wing' => 
  */
 export const APRON_SURFACE_M = 0.27;
 /** Vehicles and people are hidden if they are farther away from the camera. */
-export const SERVICES_SEEN_M = 1100;
+export const SERVICES_VISIBLE_WITHIN_M = 1100;

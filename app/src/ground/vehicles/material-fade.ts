@@ -11,9 +11,12 @@ export type MaterialFade = {
 type FadedMaterial = { material: Material } & Pick<Material, 'opacity' | 'transparent' | 'depthWrite'>;
 type PartWithMaterial = Object3D & { material: Material | Material[] };
 
-const CASTS_SHADOW_FROM = 0.5;
+const MIN_OPACITY_WITH_SHADOW = 0.5;
 
-/** Opacity of a vehicle that set out `t` seconds ago. */
+/**
+ * Returns the opacity of a vehicle that began to leave its aircraft `t` seconds ago. It begins to fade after `start`
+ * seconds, and is invisible `length` seconds later.
+ */
 export const serviceFadeOut = (t: number, start = 5, length = 3): number =>
   1 - MathUtils.smoothstep(t, start, start + length);
 
@@ -52,15 +55,15 @@ export function createMaterialFade(object: Object3D, { clone = true }: { clone?:
     if (share === shownOpacity) return;
     shownOpacity = share;
     const isFaded = share < 1;
-    for (const full of fadedMaterials.values()) {
-      const { material } = full;
-      const transparent = full.transparent || isFaded;
+    for (const valuesAtFullOpacity of fadedMaterials.values()) {
+      const { material } = valuesAtFullOpacity;
+      const transparent = valuesAtFullOpacity.transparent || isFaded;
       if (material.transparent !== transparent) material.needsUpdate = true;
       material.transparent = transparent;
-      material.opacity = full.opacity * share;
-      material.depthWrite = full.depthWrite && !isFaded;
+      material.opacity = valuesAtFullOpacity.opacity * share;
+      material.depthWrite = valuesAtFullOpacity.depthWrite && !isFaded;
     }
-    for (const { mesh, castShadow } of meshes) mesh.castShadow = castShadow && share >= CASTS_SHADOW_FROM;
+    for (const { mesh, castShadow } of meshes) mesh.castShadow = castShadow && share >= MIN_OPACITY_WITH_SHADOW;
   }
 
   return {

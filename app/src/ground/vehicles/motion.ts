@@ -55,6 +55,14 @@ export function offsetPose(
   return setGroundPose(into, point[0] + ahead * cos + right * sin, point[1] - ahead * sin + right * cos, yaw + turn);
 }
 
+/** Returns how many metres a point lies ahead of a pose. Negative behind it. */
+export const metresAheadOf = ({ point: [x, z], yaw }: GroundPose, point: PlanPoint): number =>
+  (point[0] - x) * Math.cos(yaw) - (point[1] - z) * Math.sin(yaw);
+
+/** Returns how many metres a point lies to the right of a pose. Negative to its left. */
+export const metresRightOf = ({ point: [x, z], yaw }: GroundPose, point: PlanPoint): number =>
+  (point[0] - x) * Math.sin(yaw) + (point[1] - z) * Math.cos(yaw);
+
 /** Returns a pose between two others. `share` is 0 at `from` and 1 at `to`. */
 export const lerpGroundPose = (
   from: GroundPose,
@@ -98,26 +106,34 @@ export function followTowPose(
   yawOffset = 0,
   into: TowPose = { ...createGroundPose(), anchor: [0, 0], heading: 0 },
 ): TowPose {
-  const dx = state ? anchor[0] - state.anchor[0] : 0;
-  const dz = state ? anchor[1] - state.anchor[1] : 0;
-  const moved = Math.hypot(dx, dz);
-  let heading = yaw;
-  if (state && moved <= TOW.jumpM) {
-    heading = state.heading;
-    const steps = Math.max(1, Math.ceil(moved / TOW.stepM));
-    const scale = steps * barLength;
-    for (let step = 0; step < steps; step++) {
-      // midpoint method: the change is computed with the heading halfway through the step
-      const middleHeading = heading + (dx * Math.sin(heading) + dz * Math.cos(heading)) / scale / 2;
-      heading += (dx * Math.sin(middleHeading) + dz * Math.cos(middleHeading)) / scale;
-    }
-  }
+  const hasJumped = !state || distance(state.anchor, anchor) > TOW.jumpM;
+  const heading = hasJumped ? yaw : headingAfterTow(state, anchor, barLength);
   into.anchor[0] = anchor[0];
   into.anchor[1] = anchor[1];
   into.heading = heading;
-  const x = anchor[0] + barLength * Math.cos(heading);
-  return setGroundPose(into, x, anchor[1] - barLength * Math.sin(heading), heading + yawOffset);
+  const tugX = anchor[0] + barLength * Math.cos(heading);
+  const tugZ = anchor[1] - barLength * Math.sin(heading);
+  return setGroundPose(into, tugX, tugZ, heading + yawOffset);
 }
+
+/** Returns the direction from the nose gear to the tug, after the nose gear has moved to `anchor`. */
+function headingAfterTow(before: TowPose, anchor: PlanPoint, barLength: number): number {
+  const dx = anchor[0] - before.anchor[0];
+  const dz = anchor[1] - before.anchor[1];
+  const steps = Math.max(1, Math.ceil(Math.hypot(dx, dz) / TOW.stepM));
+  let { heading } = before;
+  for (let step = 0; step < steps; step++) {
+    // The turn depends on the heading, which changes during the step. So it is computed with the heading halfway.
+    const roughTurn = metresAcross(heading, dx, dz) / (steps * barLength);
+    const headingHalfway = heading + roughTurn / 2;
+    heading += metresAcross(headingHalfway, dx, dz) / (steps * barLength);
+  }
+  return heading;
+}
+
+/** Returns how far a movement by `dx` and `dz` leads to the side of a heading. Only this part turns a tow bar. */
+const metresAcross = (heading: number, dx: number, dz: number): number =>
+  dx * Math.sin(heading) + dz * Math.cos(heading);
 
 // ── Driving to an aircraft, and away from it ──
 
@@ -179,22 +195,31 @@ export function stepServiceLane(
   if (!state && !isNeeded) return null;
   const before = state ?? createLaneMotion({ point: anchor, yaw }, -distance, distance, exitDirection);
   const phase = isNeeded ? before.phase : 'out';
-  if (phase === 'in' && before.offset === 0 && before.speed === 0) return before;
+  const standsAtSpot = before.offset === 0 && before.speed === 0;
+  if (phase === 'in' && standsAtSpot) return before;
 
   const step = clampTimeStep(dt);
-  const targetOffset = phase === 'in' ? 0 : before.distance * before.exitDirection;
-  const gap = targetOffset - before.offset;
-  const speedToStopInTime = Math.sqrt(2 * LANE.accelerationMps2 * Math.abs(gap));
-  const wantedSpeed = Math.min(LANE.speedMps, speedToStopInTime);
-  const maxChange = LANE.accelerationMps2 * step;
-  const speed = before.speed + MathUtils.clamp(wantedSpeed - before.speed, -maxChange, maxChange);
-  const offset = before.offset + Math.sign(gap) * Math.min(Math.abs(gap), speed * step);
   const exitTime = phase === 'out' ? before.exitTime + step : 0;
   const opacity = phase === 'out' ? serviceFadeOut(exitTime) : 1;
-  if (opacity === 0) return null;
+  const hasLeft = opacity === 0;
+  if (hasLeft) return null;
+
+  const targetOffset = phase === 'in' ? 0 : before.distance * before.exitDirection;
+  const remainingM = Math.abs(targetOffset - before.offset);
+  const speed = laneSpeedAfter(step, before.speed, remainingM);
+  const direction = Math.sign(targetOffset - before.offset);
+  const offset = before.offset + direction * Math.min(remainingM, speed * step);
   const [x, z] = before.anchor;
   const point: [number, number] = [x + offset * Math.cos(before.yaw), z - offset * Math.sin(before.yaw)];
   return { ...before, phase, speed, offset, exitTime, opacity, point };
+}
+
+/** Returns the speed of a vehicle after `seconds`. It accelerates, or brakes so that it stops after `remainingM`. */
+function laneSpeedAfter(seconds: number, speedBefore: number, remainingM: number): number {
+  const speedToStopInTime = Math.sqrt(2 * LANE.accelerationMps2 * remainingM);
+  const wantedSpeed = Math.min(LANE.speedMps, speedToStopInTime);
+  const maxChange = LANE.accelerationMps2 * seconds;
+  return speedBefore + MathUtils.clamp(wantedSpeed - speedBefore, -maxChange, maxChange);
 }
 
 // ── On foot ──
@@ -231,19 +256,26 @@ export function stepCrewWalk(
     return setGroundPose(into, target[0], target[1], yaw);
   }
   const step = clampTimeStep(dt);
-  const remaining = distance(state.point, target);
-  const isAway = remaining > ARRIVED_M;
-  const headingError = isAway ? wrapAngle(yawTowards(state.point, target) - state.yaw) : 0;
-  const turn = MathUtils.clamp(headingError, -WALK.turnRadS * step, WALK.turnRadS * step);
-  const facesTarget = Math.abs(headingError - turn) < WALKS_WITHIN_RAD;
-  const speedToStopInTime = 2 * remaining;
-  const wantedSpeed = isAway && facesTarget ? Math.min(WALK.speedMps, speedToStopInTime) : 0;
-  into.speed =
-    state.speed + MathUtils.clamp(wantedSpeed - state.speed, -WALK.brakingMps2 * step, WALK.accelerationMps2 * step);
-  const coveredM = Math.min(remaining, into.speed * step) * Math.max(0, Math.cos(headingError));
+  const remainingM = distance(state.point, target);
+  const hasArrived = remainingM <= ARRIVED_M;
+
+  const angleToTarget = hasArrived ? 0 : wrapAngle(yawTowards(state.point, target) - state.yaw);
+  const maxTurn = WALK.turnRadS * step;
+  const turn = MathUtils.clamp(angleToTarget, -maxTurn, maxTurn);
+  const newYaw = state.yaw + turn;
+
+  const facesTarget = Math.abs(angleToTarget - turn) < WALKS_WITHIN_RAD;
+  const speedToStopInTime = 2 * remainingM;
+  const wantedSpeed = !hasArrived && facesTarget ? Math.min(WALK.speedMps, speedToStopInTime) : 0;
+  const maxBraking = WALK.brakingMps2 * step;
+  const maxAcceleration = WALK.accelerationMps2 * step;
+  const speed = state.speed + MathUtils.clamp(wantedSpeed - state.speed, -maxBraking, maxAcceleration);
+
+  const shareTowardsTarget = Math.max(0, Math.cos(angleToTarget)); // a figure that still turns takes shorter steps
+  const coveredM = Math.min(remainingM, speed * step) * shareTowardsTarget;
+  const [x, z] = state.point;
+  into.speed = speed;
   into.walkingSpeed = step > 0 ? coveredM / step : 0;
   into.distance = state.distance + coveredM;
-  const facing = state.yaw + turn;
-  const { point } = state;
-  return setGroundPose(into, point[0] + coveredM * Math.cos(facing), point[1] - coveredM * Math.sin(facing), facing);
+  return setGroundPose(into, x + coveredM * Math.cos(newYaw), z - coveredM * Math.sin(newYaw), newYaw);
 }

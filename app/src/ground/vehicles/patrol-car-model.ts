@@ -7,7 +7,10 @@ import { addServiceBeacons } from './beacons';
 
 const PAINT = 0xf1f2ed;
 const FACING_X = (-3 * Math.PI) / 2;
-/** Measures of a parked car's body, for the stripes on its sides. The model of the car may be a tall or a low one. */
+/**
+ * The patrol car is a parked car with another paint. That car may be a tall or a low type. These measures place the
+ * stripes on its sides. A car is tall if its roof is higher than `minRoofHeightM`.
+ */
 const BODY = {
   tall: { minRoofHeightM: 1.6, waistHeightM: 1.19, halfWidthM: 0.94 },
   low: { waistHeightM: 1.03, halfWidthM: 0.9 },

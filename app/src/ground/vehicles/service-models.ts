@@ -54,15 +54,17 @@ export function buildServiceTemplate(name: ServiceModelName): Object3D {
 }
 
 /**
- * Builds the marshaller. Pages build the detailed figure themselves. Only the script that writes the vehicle models to
+ * Builds the marshaller. Pages build the detailed figure themselves. Only the script that exports the vehicle models to
  * files gets the simplified figure.
  */
 function buildCrewTemplate(figure: Group, geometryKey: string): Object3D {
-  const isWritingModelFiles = globalThis.airportVehicleAssetCapture !== undefined;
-  if (!isWritingModelFiles) return buildCrewFigure(figure, 'detailed');
-  buildCrewFigure(figure, 'simplified');
-  return useBundledGeometry(figure, geometryKey); // passes the geometry to the script that writes the files
+  if (!isExportingModels()) return buildCrewFigure(figure, 'detailed');
+  const simplifiedFigure = buildCrewFigure(figure, 'simplified');
+  return useBundledGeometry(simplifiedFigure, geometryKey); // passes the geometry to the script
 }
+
+/** Whether the script that exports the vehicle models runs this code. It sets this function. */
+const isExportingModels = (): boolean => globalThis.airportVehicleAssetCapture !== undefined;
 
 /** Copies a model in full detail. The copy can fade independently. */
 export function copyServiceModel(source: Object3D): Object3D {
@@ -87,10 +89,11 @@ export const createTowBar = (): Mesh => new Mesh(barShape, SERVICE_MATERIALS.met
  * the tug's middle. It is negative if the tug faces away from the aircraft.
  */
 export function placeTowBar(bar: Object3D, nose: PlanPoint, tug: Object3D, hitchAheadM = -2.2): void {
-  const x = tug.position.x + Math.cos(tug.rotation.y) * hitchAheadM;
-  const z = tug.position.z - Math.sin(tug.rotation.y) * hitchAheadM;
-  const length = towDirection.set(x - nose[0], 0, z - nose[1]).length();
-  bar.position.set((x + nose[0]) / 2, BAR_HEIGHT_M, (z + nose[1]) / 2);
+  const hitchX = tug.position.x + Math.cos(tug.rotation.y) * hitchAheadM;
+  const hitchZ = tug.position.z - Math.sin(tug.rotation.y) * hitchAheadM;
+  bar.position.set((hitchX + nose[0]) / 2, BAR_HEIGHT_M, (hitchZ + nose[1]) / 2);
+  towDirection.set(hitchX - nose[0], 0, hitchZ - nose[1]);
+  const length = towDirection.length();
   bar.scale.y = length;
   if (length > 1e-6) bar.quaternion.setFromUnitVectors(UP, towDirection.divideScalar(length));
 }

@@ -16,10 +16,13 @@ export type BaggageTrainState = {
 export type TrainMove = { state: BaggageTrainState; swept: BaggageTrainState[] };
 
 export const CARTS = 3;
-// Positions along the tractor and along a cart, in metres ahead of the reference point. `core` is half the length of
-// the part that must not touch another cart.
-const TRACTOR = { hitch: -1.8, rear: -1.8, front: 1.6, core: 1.3 };
-const CART = { hitch: -1.1, rear: -1.35, front: 2.2, core: 1.35 };
+/**
+ * Positions along the tractor or along a cart, in metres ahead of its reference point. `halfBody` is half the length of
+ * the part that must not touch another cart.
+ */
+type UnitSize = { hitch: number; rear: number; front: number; halfBody: number };
+const TRACTOR: UnitSize = { hitch: -1.8, rear: -1.8, front: 1.6, halfBody: 1.3 };
+const CART: UnitSize = { hitch: -1.1, rear: -1.35, front: 2.2, halfBody: 1.35 };
 const DRAWBAR_M = 2.2;
 const HALF_WIDTH_M = 1.05;
 const WIDEST_JOINT_RAD = Math.PI / 3;
@@ -29,15 +32,12 @@ const SUB_STEP = { m: 0.05, rad: 0.02 };
 const YAW_APPROXIMATION_ROUNDS = 6;
 const ROUNDING_RAD = 0.002;
 /**
- * Limits for a cart while its train reverses along a known path: metres that the cart may move and radians that it may
- * turn for each metre of the tractor, and tolerances for both. Beyond them, the cart would jump.
+ * Limits for a cart while its train reverses along a known path: how far it may move and turn while the tractor drives one
+ * metre. A cart that exceeds them would visibly jump. The tolerances allow for rounding errors.
  */
 const CART_LIMITS = { metresPerMetre: 2, radPerMetre: 0.8, toleranceM: 0.005, toleranceRad: 0.003 };
 const NEGLIGIBLE = 1e-9;
 
-// A train has four units: unit 0 is the tractor, and units 1 to 3 are the carts.
-const unitSize = (index: number) => (index === 0 ? TRACTOR : CART);
-const unitOf = ({ tractor, carts }: BaggageTrainState, index: number) => (index === 0 ? tractor : carts[index - 1]);
 export const newTrainBoxes = (): OrientedBox[] => Array.from({ length: CARTS + 1 }, createOrientedBox);
 
 const newState = (revision: number): BaggageTrainState => ({
@@ -47,23 +47,40 @@ const newState = (revision: number): BaggageTrainState => ({
 });
 
 export function straightTrain(tractor: GroundPose): BaggageTrainState {
-  const carts: GroundPose[] = [];
-  for (let index = 0; index < CARTS; index++) {
-    const leader = carts[index - 1] ?? tractor;
-    const { hitch: leaderHitchAheadM } = unitSize(index);
-    carts.push(offsetPose(leader, leaderHitchAheadM - DRAWBAR_M));
-  }
+  const firstCart = offsetPose(tractor, TRACTOR.hitch - DRAWBAR_M);
+  const carts = [firstCart];
+  while (carts.length < CARTS) carts.push(offsetPose(carts[carts.length - 1], CART.hitch - DRAWBAR_M));
   return { tractor: copyGroundPose(tractor), carts, revision: 0 };
 }
 
 /** Returns the boxes that a train covers on the ground: first the tractor's, then those of the carts. */
 export function trainUnitBoxes(state: BaggageTrainState, margin: number, into = newTrainBoxes()): OrientedBox[] {
-  for (let index = 0; index <= CARTS; index++) {
-    const { point, yaw } = unitOf(state, index);
-    const { rear, front } = unitSize(index);
-    setOrientedBox(into[index], point, yaw, (front - rear) / 2 + margin, HALF_WIDTH_M + margin, (front + rear) / 2);
-  }
+  setUnitBox(into[0], state.tractor, TRACTOR, margin);
+  for (let index = 0; index < CARTS; index++) setUnitBox(into[index + 1], state.carts[index], CART, margin);
   return into;
+}
+
+function setUnitBox(into: OrientedBox, { point, yaw }: GroundPose, { rear, front }: UnitSize, margin: number): void {
+  const halfLength = (front - rear) / 2 + margin;
+  const middleAhead = (front + rear) / 2;
+  setOrientedBox(into, point, yaw, halfLength, HALF_WIDTH_M + margin, middleAhead);
+}
+
+/** A move of the tractor. The train makes it in several small steps. */
+type PlannedMove = { to: GroundPose; metres: number; isNegligible: boolean; stepCount: number };
+
+/** Plans a move of the tractor. Returns null if the move is too long or too sharp for one call. */
+function planMove({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number): PlannedMove | null {
+  const metres = distance(tractor.point, point);
+  const turn = Math.abs(wrapAngle(yaw - tractor.yaw));
+  const isPossible = metres <= MAX_MOVE_M && turn <= TIGHTEST_RAD_PER_M * metres + ROUNDING_RAD;
+  if (!isPossible) return null;
+  return {
+    to: copyGroundPose({ point, yaw }),
+    metres,
+    isNegligible: metres < NEGLIGIBLE && turn < NEGLIGIBLE,
+    stepCount: Math.max(1, Math.ceil(metres / SUB_STEP.m), Math.ceil(turn / SUB_STEP.rad)),
+  };
 }
 
 /** Moves the tractor to a pose. The carts follow like trailers. Returns null if they cannot follow. */
@@ -71,88 +88,111 @@ export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, 
   const move = planMove(state, point, yaw);
   if (!move) return null;
   if (move.isNegligible) return { state, swept: [state] };
-  const steps = stepCountOf(move);
-  const swept: BaggageTrainState[] = [];
-  let last = state;
-  for (let step = 1; step <= steps; step++) {
-    const next = newState(state.revision + 1);
-    lerpGroundPose(state.tractor, move.to, step / steps, next.tractor);
-    if (!pullCarts(last, next)) return null;
-    last = next;
-    swept.push(last);
-  }
-  return { state: last, swept };
+  const swept = Array.from({ length: move.stepCount }, () => newState(state.revision + 1));
+  const lastState = moveInSteps(state, move, swept);
+  return lastState ? { state: lastState, swept } : null;
 }
 
 const scratchStates = [newState(0), newState(0)];
 
 /** Like `advanceBaggageTrain`, but only returns the last state. The next call overwrites it. */
-function stateAfterMove(state: BaggageTrainState, { point, yaw }: GroundPose): BaggageTrainState | null {
+function scratchStateAfterMove(state: BaggageTrainState, { point, yaw }: GroundPose): BaggageTrainState | null {
   const move = planMove(state, point, yaw);
   if (!move) return null;
   if (move.isNegligible) return state;
-  const steps = stepCountOf(move);
-  let last = state;
-  for (let step = 1; step <= steps; step++) {
-    const next = scratchStates[step % 2];
-    lerpGroundPose(state.tractor, move.to, step / steps, next.tractor);
-    if (!pullCarts(last, next)) return null;
+  return moveInSteps(state, move, scratchStates);
+}
+
+/**
+ * Makes a planned move. Writes the state after each step to one of `states`, and begins again with the first of them
+ * when all have been used. Returns the last state, or null if the carts cannot follow.
+ */
+function moveInSteps(
+  start: BaggageTrainState,
+  { to, stepCount }: PlannedMove,
+  states: readonly BaggageTrainState[],
+): BaggageTrainState | null {
+  let last = start;
+  for (let step = 1; step <= stepCount; step++) {
+    const next = states[(step - 1) % states.length];
+    lerpGroundPose(start.tractor, to, step / stepCount, next.tractor);
+    const haveCartsFollowed = pullCarts(last, next);
+    if (!haveCartsFollowed) return null;
     last = next;
   }
   return last;
 }
 
 /**
- * Moves a train back to a pose through which it has come, so that it can also reverse while it is bent. `earlierState`
- * is the state that the train had there. Returns null if the carts cannot follow.
+ * Moves a train back to a pose where it was before, so that it can also reverse while it is bent. `stateAtPose` is the
+ * state that the train had there. Returns null if the carts cannot follow.
  */
 export function followBaggageTrainPath(
   state: BaggageTrainState,
-  earlierState: BaggageTrainState | null | undefined,
+  stateAtPose: BaggageTrainState | null | undefined,
   point: PlanPoint,
   yaw: number,
 ): TrainMove | null {
-  if (!earlierState) return null;
+  if (!stateAtPose) return null;
   const move = planMove(state, point, yaw);
   if (!move) return null;
   if (move.isNegligible) return { state, swept: [state] };
-  const steps = Math.max(1, Math.ceil(move.distance / SUB_STEP.m));
-  const tractorStepM = move.distance / steps;
-  const maxCartStepM = CART_LIMITS.metresPerMetre * tractorStepM + CART_LIMITS.toleranceM;
-  const maxCartTurnRad = CART_LIMITS.radPerMetre * tractorStepM + CART_LIMITS.toleranceRad;
+  const steps = Math.max(1, Math.ceil(move.metres / SUB_STEP.m));
   const swept: BaggageTrainState[] = [];
   let last = state;
   for (let step = 1; step <= steps; step++) {
     const tractor = lerpGroundPose(state.tractor, move.to, step / steps);
-    const next = stateAfterMove(earlierState, tractor);
-    const before = last.carts;
-    const hasJumped = (cart: GroundPose, index: number) =>
-      distance(cart.point, before[index].point) > maxCartStepM ||
-      Math.abs(wrapAngle(cart.yaw - before[index].yaw)) > maxCartTurnRad;
-    if (!next || next.carts.some(hasJumped)) return null;
-    const carts = next.carts.map((cart) => copyGroundPose(cart));
+    // The tractor came through this pose on its way from `stateAtPose`. The carts go back to where they were then.
+    const earlierState = scratchStateAfterMove(stateAtPose, tractor);
+    if (!earlierState || hasCartJumped(last.carts, earlierState.carts, move.metres / steps)) return null;
+    const carts = earlierState.carts.map((cart) => copyGroundPose(cart));
     last = { tractor, carts, revision: state.revision + 1 };
     swept.push(last);
   }
   return { state: last, swept };
 }
 
-/** Returns the length and the turn of a move. Returns null if the move is too long or too sharp for one step. */
-function planMove({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
-  const moved = distance(tractor.point, point);
-  const turn = Math.abs(wrapAngle(yaw - tractor.yaw));
-  const isPossible = moved <= MAX_MOVE_M && turn <= TIGHTEST_RAD_PER_M * moved + ROUNDING_RAD;
-  if (!isPossible) return null;
-  return {
-    to: copyGroundPose({ point, yaw }),
-    distance: moved,
-    turn,
-    isNegligible: moved < NEGLIGIBLE && turn < NEGLIGIBLE,
-  };
+/** Whether a cart has moved or turned too much while the tractor drove `tractorMetres`. */
+function hasCartJumped(before: readonly GroundPose[], after: readonly GroundPose[], tractorMetres: number): boolean {
+  const maxMetres = CART_LIMITS.metresPerMetre * tractorMetres + CART_LIMITS.toleranceM;
+  const maxTurnRad = CART_LIMITS.radPerMetre * tractorMetres + CART_LIMITS.toleranceRad;
+  for (let index = 0; index < CARTS; index++) {
+    const metres = distance(after[index].point, before[index].point);
+    const turnRad = Math.abs(wrapAngle(after[index].yaw - before[index].yaw));
+    if (metres > maxMetres || turnRad > maxTurnRad) return true;
+  }
+  return false;
 }
 
-const stepCountOf = ({ distance, turn }: { distance: number; turn: number }): number =>
-  Math.max(1, Math.ceil(distance / SUB_STEP.m), Math.ceil(turn / SUB_STEP.rad));
+const hitchBefore = createGroundPose();
+const hitchAfter = createGroundPose();
+
+/**
+ * Lets the carts follow the tractor. `before` is the state before the step. In `after`, the tractor has already moved, and
+ * this function sets the poses of the carts. Returns false if the carts cannot follow.
+ */
+function pullCarts(before: BaggageTrainState, after: BaggageTrainState): boolean {
+  for (let index = 0; index < CARTS; index++) {
+    writeHitchOfCart(before, index, hitchBefore);
+    writeHitchOfCart(after, index, hitchAfter);
+    const hitchDx = hitchAfter.point[0] - hitchBefore.point[0];
+    const hitchDz = hitchAfter.point[1] - hitchBefore.point[1];
+    const yaw = cartYawAfterHitchMoved(before.carts[index].yaw, hitchDx, hitchDz);
+    const leaderYaw = hitchAfter.yaw;
+    const jointAngle = Math.abs(wrapAngle(yaw - leaderYaw));
+    if (jointAngle > WIDEST_JOINT_RAD) return false;
+    // Tiny angles are set to 0. Otherwise rounding errors would grow while a straight train reverses.
+    const cartYaw = jointAngle < NEGLIGIBLE ? leaderYaw : yaw;
+    placeCartBehindHitch(after.carts[index], hitchAfter.point, cartYaw);
+  }
+  return !foldsIntoItself(after);
+}
+
+/** Writes the pose of the hitch that pulls a cart. It is at the rear of the tractor or of the cart ahead. */
+function writeHitchOfCart({ tractor, carts }: BaggageTrainState, cartIndex: number, into: GroundPose): void {
+  if (cartIndex === 0) offsetPose(tractor, TRACTOR.hitch, 0, 0, into);
+  else offsetPose(carts[cartIndex - 1], CART.hitch, 0, 0, into);
+}
 
 /**
  * Returns the yaw of a cart after its hitch, the front end of its drawbar, has moved by `hitchDx` and `hitchDz` metres.
@@ -171,43 +211,22 @@ function cartYawAfterHitchMoved(oldYaw: number, hitchDx: number, hitchDz: number
   return newYaw;
 }
 
-const hitchBefore = createGroundPose();
-const hitchNow = createGroundPose();
-
-/**
- * Lets the carts follow the tractor. `from` is the state before the step. The new poses of the carts are written to
- * `into`. Returns false if the carts cannot follow.
- */
-function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
-  for (let index = 0; index < CARTS; index++) {
-    // Cart 0 follows unit 0, the tractor. Cart 1 follows unit 1, which is cart 0, and so on.
-    const leaderBefore = unitOf(from, index);
-    const leaderNow = unitOf(into, index);
-    const { hitch: hitchAheadM } = unitSize(index);
-    offsetPose(leaderBefore, hitchAheadM, 0, 0, hitchBefore);
-    offsetPose(leaderNow, hitchAheadM, 0, 0, hitchNow);
-    const dx = hitchNow.point[0] - hitchBefore.point[0];
-    const dz = hitchNow.point[1] - hitchBefore.point[1];
-    const yaw = cartYawAfterHitchMoved(from.carts[index].yaw, dx, dz);
-    const jointAngle = Math.abs(wrapAngle(yaw - leaderNow.yaw));
-    if (jointAngle > WIDEST_JOINT_RAD) return false;
-    // Tiny angles are set to 0. Otherwise rounding errors would grow while a straight train reverses.
-    const cartYaw = jointAngle < NEGLIGIBLE ? leaderNow.yaw : yaw;
-    placeCartBehindHitch(into.carts[index], hitchNow.point, cartYaw);
-  }
-  return !foldsIntoItself(into);
-}
-
 const placeCartBehindHitch = (cart: GroundPose, [hitchX, hitchZ]: PlanPoint, yaw: number): GroundPose =>
   setGroundPose(cart, hitchX - DRAWBAR_M * Math.cos(yaw), hitchZ + DRAWBAR_M * Math.sin(yaw), yaw);
 
-const cores = newTrainBoxes();
+const bodyBoxes = newTrainBoxes();
 
-function foldsIntoItself(state: BaggageTrainState): boolean {
-  for (let index = 0; index <= CARTS; index++) {
-    const { point, yaw } = unitOf(state, index);
-    setOrientedBox(cores[index], point, yaw, unitSize(index).core, HALF_WIDTH_M);
-    for (let ahead = 0; ahead < index; ahead++) if (orientedBoxesOverlap(cores[ahead], cores[index])) return true;
+/** Whether the tractor or a cart touches another cart. */
+function foldsIntoItself({ tractor, carts }: BaggageTrainState): boolean {
+  setOrientedBox(bodyBoxes[0], tractor.point, tractor.yaw, TRACTOR.halfBody, HALF_WIDTH_M);
+  for (let index = 0; index < CARTS; index++) {
+    const { point, yaw } = carts[index];
+    setOrientedBox(bodyBoxes[index + 1], point, yaw, CART.halfBody, HALF_WIDTH_M);
+  }
+  for (let rear = 1; rear <= CARTS; rear++) {
+    for (let ahead = 0; ahead < rear; ahead++) {
+      if (orientedBoxesOverlap(bodyBoxes[ahead], bodyBoxes[rear])) return true;
+    }
   }
   return false;
 }

@@ -11,8 +11,8 @@ type Pieces = {
   box(material: ServiceMaterial, size: Point, at: Point, turn?: Point): void;
 };
 
-const QUARTER = Math.PI / 2;
-const ACROSS: Point = [QUARTER, 0, 0];
+const QUARTER_TURN = Math.PI / 2;
+const ACROSS: Point = [QUARTER_TURN, 0, 0];
 const SIDES = [-1, 1];
 const SPOKES = 5;
 /** Positions of the carts behind the tractor, while the train is straight. */
@@ -66,7 +66,7 @@ export function buildFuelTruck(truck: Group): void {
   addPieces(truck, (pieces) => {
     const { add, box } = pieces;
     addChassis(pieces, 8.5, 2.6);
-    add('metal', new CylinderGeometry(1.15, 1.15, 5.2, 16), [-1, 2, 0], [0, 0, QUARTER]); // tank
+    add('metal', new CylinderGeometry(1.15, 1.15, 5.2, 16), [-1, 2, 0], [0, 0, QUARTER_TURN]); // tank
     box('white', [1.9, 1.9, 2.5], [3, 1.8, 0]); // cab
     box('slate', [1.95, 0.75, 2.55], [3, 2.15, 0]); // glazing
     box('yellow', [0.8, 0.08, 1.9], [-1, 3.2, 0]); // walkway

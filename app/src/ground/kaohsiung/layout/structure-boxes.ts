@@ -46,7 +46,7 @@ export function* boxStructuresInSlices(groups: readonly Object3D[]): SlicedBuild
   return (footprint) => {
     // `parts` must only be read if a structure is near, because a moving footprint computes its parts at that moment
     const { bounds } = footprint;
-    for (const cell of cells.existingIn(bounds.minX, bounds.maxX, bounds.minZ, bounds.maxZ)) {
+    for (const cell of cells.existingCellsIn(bounds.minX, bounds.maxX, bounds.minZ, bounds.maxZ)) {
       for (const structure of cell) {
         if (boxesOverlap(bounds, structure) && meetsPart(structure, footprint.parts)) return true;
       }
