@@ -12,7 +12,7 @@ import {
   type KaohsiungGroundWorkflow as TurnaroundDemo,
 } from '../cycle/ground-workflow';
 import { type GroundCycleStage, stageName } from '../cycle/stages';
-import { needsSimulatedApron } from '../needs-simulation';
+import { needsSimulatedTraffic } from '../needs-simulation';
 import { type ContextAircraftEntry, createContextAircraft, parkedLabel, parkedName } from './context-aircraft';
 import { contextCard, DEMO_RUNWAY, turnaroundCard } from './context-cards';
 import type { ApronScene, KaohsiungApronContextOptions } from './context-options';
@@ -62,7 +62,7 @@ const NO_SIMULATED_APRON: EmptyContext = {
  */
 export function createKaohsiungApronContext(options: KaohsiungApronContextOptions): KaohsiungApronContext {
   const { data, layout, container, now = frameNowS, clock = searchClock } = options;
-  if (!needsSimulatedApron(data) || !layout || !container) return NO_SIMULATED_APRON;
+  if (!needsSimulatedTraffic(data) || !layout || !container) return NO_SIMULATED_APRON;
   return createSimulatedApron({ ...options, layout, container, now, clock });
 }
 
