@@ -67,7 +67,9 @@ type PushbackJoin = Pick<
   };
 };
 
+/** Minimum distance between the ends of a curve. */
 const MIN_CHORD_M = 6;
+/** Limits for the distance of a curve's control points from its ends. */
 const HANDLE_M = { min: 4, max: 12 };
 /**
  * Minimum length of the rest of the pushback path, measured from the point beside the aircraft, and from the point where

@@ -4,7 +4,7 @@ import {
   type DeparturePlan,
   type DepartureSegments,
 } from '../../../aircraft/motion/ground/departure-segments';
-import type { RouteStation } from '../../../aircraft/motion/ground/planner';
+import type { DepartureRoute, RouteStation } from '../../../aircraft/motion/ground/planner';
 import { type DispatchActorState, serviceActorFootprint } from '../../../aircraft/motion/ground/pushback-crew';
 import { runToEnd } from '../../../aircraft/motion/ground/route-search';
 import { locateOnRoute } from '../../../aircraft/motion/ground/route-stations';
@@ -15,7 +15,12 @@ import { observedGroundModels } from '../hand-over/observed-ground';
 import { type KaohsiungStandFit, type KaohsiungStandLayout, NO_FOOTPRINTS } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes, SourceNode } from './arrival-routes';
 import { kaohsiungDepartureStands } from './stand-joins';
-import { CLEARANCE_STEP_M, createStandLookup, createTypePlanners, kaohsiungTaxiwaysFor } from './type-planners';
+import {
+  CLEARANCE_STEP_M,
+  createPlannersByAircraftType,
+  createStandLookup,
+  kaohsiungTaxiwaysFor,
+} from './type-planners';
 
 /**
  * A departure from a stand to a holding point. The holding point is estimated, and air traffic control has not cleared
@@ -69,6 +74,9 @@ const refuse = (
   detail,
 });
 
+const isLongEnough = ({ pushLength, length }: DepartureRoute): boolean =>
+  pushLength > MIN_LENGTH_M.push && length > pushLength + MIN_LENGTH_M.taxi;
+
 /** The stations of both segments, with distances from the stand. */
 const stationsOfSegments = ([pushback, taxi]: DepartureSegments): RouteStation[] => [
   ...pushback.stations,
@@ -85,7 +93,7 @@ export function createKaohsiungDepartureRoutes({
   layout: KaohsiungStandLayout;
   approaches: Pick<KaohsiungArrivalRoutes, 'clear'>;
 }) {
-  const plannerFor = createTypePlanners(data, clear, { keepsResults: true });
+  const plannerFor = createPlannersByAircraftType(data, clear, { staticPreparation: true });
   const { available, availableRefs } = createStandLookup(kaohsiungDepartureStands);
 
   function* planInSlices(model: string, standRef: string, occupied = NO_FOOTPRINTS): SlicedDeparturePlan {
@@ -100,9 +108,7 @@ export function createKaohsiungDepartureRoutes({
 
     yield { phase: 'shared-planner' };
     const route = yield* plannerFor(model).departureRouteSteps(pose, model);
-    if (!route || !(route.pushLength > MIN_LENGTH_M.push && route.length > route.pushLength + MIN_LENGTH_M.taxi)) {
-      return refuse('shared-planner-no-usable-route');
-    }
+    if (!route || !isLongEnough(route)) return refuse('shared-planner-no-usable-route');
 
     yield { phase: 'envelope-review' };
     const { segments, reason, station } = buildDepartureSegments(route);
@@ -121,7 +127,8 @@ export function createKaohsiungDepartureRoutes({
       }
     }
 
-    const { point, yaw } = segments[1].stations.at(-1)!;
+    const [, taxi] = segments;
+    const { point, yaw } = taxi.stations.at(-1)!; // the holding point
     const sourceNodes = nodesAt(model, point);
     if (!sourceNodes.length) return refuse('hold-not-original-source-node');
     const plan: KaohsiungDeparturePlan = {
@@ -143,6 +150,7 @@ export function createKaohsiungDepartureRoutes({
     return { plan, reason: null, detail: null };
   }
 
+  /** Returns the taxiway nodes that lie at a point. */
   function nodesAt(model: string, [x, z]: PlanPoint): SourceNode[] {
     return kaohsiungTaxiwaysFor(data, model)
       .flatMap(({ id, points }) => points.map((point, index) => ({ taxiway: String(id), index, point })))
@@ -150,13 +158,22 @@ export function createKaohsiungDepartureRoutes({
   }
 
   return {
-    /** Plans a departure at once, also from a stand that is not in the table. Returns the plan, or why there is none. */
+    /**
+     * Plans a departure without pauses, also if `kaohsiungDepartureStands` does not list this aircraft type and stand.
+     * Returns the plan, or why there is none.
+     */
     candidate: (model: string, standRef: string, occupied = NO_FOOTPRINTS): DeparturePlanResult =>
       runToEnd(planInSlices(model, standRef, occupied)),
-    /** Plans a departure at once. Returns null if the table has no departure from this stand, or if there is no plan. */
+    /**
+     * Plans a departure without pauses. Returns null if there is no plan, or if `kaohsiungDepartureStands` does not list
+     * this aircraft type and stand.
+     */
     route: (model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungDeparturePlan | null =>
       available(model, standRef) ? runToEnd(planInSlices(model, standRef, occupied)).plan : null,
-    /** Starts to plan a departure in time slices. Returns null if the table has no departure from this stand. */
+    /**
+     * Starts to plan a departure in time slices. Returns null if `kaohsiungDepartureStands` does not list this aircraft
+     * type and stand.
+     */
     routeSteps: (model: string, standRef: string): SlicedDeparturePlan | null =>
       available(model, standRef) ? planInSlices(model, standRef) : null,
     available,
