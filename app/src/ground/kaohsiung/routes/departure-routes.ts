@@ -2,6 +2,7 @@ import {
   buildDepartureSegments,
   type DepartureFault,
   type DeparturePlan,
+  type DepartureSegment,
   type DepartureSegments,
 } from '../../../aircraft/motion/ground/departure-segments';
 import type { DepartureRoute, RouteStation } from '../../../aircraft/motion/ground/planner';
@@ -55,10 +56,9 @@ type DeparturePlanResult = {
   reason: DepartureRefusal | null;
   detail: { station?: number | null; segment?: string; distance?: number; point?: PlanPoint } | null;
 };
-export type SlicedDeparturePlan = Generator<
-  { phase: string; segment?: string; distance?: number },
-  DeparturePlanResult
->;
+/** What the planning has just done, or does next. */
+type PlanningPhase = { phase: string; segment?: string; distance?: number };
+export type SlicedDeparturePlan = Generator<PlanningPhase, DeparturePlanResult>;
 
 export type KaohsiungDepartureRoutes = ReturnType<typeof createKaohsiungDepartureRoutes>;
 
@@ -114,17 +114,8 @@ export function createKaohsiungDepartureRoutes({
     const { segments, reason, station } = buildDepartureSegments(route);
     if (!segments) return refuse(reason, { station });
     for (const segment of segments) {
-      for (let distance = 0; distance < segment.length; distance += CLEARANCE_STEP_M) {
-        const { point, yaw } = locateOnRoute(segment, distance);
-        if (!clear(model, point, yaw, occupied)) {
-          return refuse('dense-physical-clearance', { segment: segment.kind, distance, point });
-        }
-        yield { phase: 'dense-clearance', segment: segment.kind, distance };
-      }
-      const { point, yaw } = segment.stations.at(-1)!;
-      if (!clear(model, point, yaw, occupied)) {
-        return refuse('endpoint-physical-clearance', { segment: segment.kind, point });
-      }
+      const refusal = yield* findCollisionInSlices(model, segment, occupied);
+      if (refusal) return refusal;
     }
 
     const [, taxi] = segments;
@@ -148,6 +139,25 @@ export function createKaohsiungDepartureRoutes({
       initialSpeed: 0,
     };
     return { plan, reason: null, detail: null };
+  }
+
+  /** Moves an aircraft along a segment. Returns a refusal if the aircraft touches something, and otherwise null. */
+  function* findCollisionInSlices(
+    model: string,
+    segment: DepartureSegment,
+    occupied: readonly Footprint[],
+  ): Generator<PlanningPhase, DeparturePlanResult | null> {
+    const { kind, stations } = segment;
+    for (let distance = 0; distance < segment.length; distance += CLEARANCE_STEP_M) {
+      const { point, yaw } = locateOnRoute(segment, distance);
+      if (!clear(model, point, yaw, occupied)) {
+        return refuse('dense-physical-clearance', { segment: kind, distance, point });
+      }
+      yield { phase: 'dense-clearance', segment: kind, distance };
+    }
+    const { point, yaw } = stations.at(-1)!;
+    const isEndClear = clear(model, point, yaw, occupied);
+    return isEndClear ? null : refuse('endpoint-physical-clearance', { segment: kind, point });
   }
 
   /** Returns the taxiway nodes that lie at a point. */
