@@ -62,7 +62,7 @@ export const MOVING_STAGES: readonly GroundCycleStage[] = ['arrival', 'pushback'
 export const ENGINE_STAGES: readonly GroundCycleStage[] = [...MOVING_STAGES, 'tugOut', 'hold'];
 
 /** Texts that explain why a stage waits. */
-export const WAITS = {
+export const WAIT_REASONS = {
   crewReturning: '地勤返場待命',
   vehicleCovered: '觀測航機優先 · 地勤車等待',
   aircraftCovered: '觀測航機優先 · 地面流程暫停',

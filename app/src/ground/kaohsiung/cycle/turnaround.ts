@@ -16,7 +16,7 @@ import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import { type KaohsiungGroundCycle, TOWING } from './cycle-file';
 import { bendTugExitPath, cyclePathsOf, type ServicePath, sampleServicePath } from './service-paths';
-import { type GroundCycleStage, STAGE_DURATION_S, STAGE_VEHICLE, stageAfter, WAITS } from './stages';
+import { type GroundCycleStage, STAGE_DURATION_S, STAGE_VEHICLE, stageAfter, WAIT_REASONS } from './stages';
 import type { createTurnaroundCrew } from './turnaround-crew';
 
 export type TurnaroundRoutes = {
@@ -161,7 +161,7 @@ export function createTurnaround(options: TurnaroundOptions) {
   /** Moves a vehicle by one step along its path. The vehicle waits while something is in its way. */
   function moveVehicle(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
     if (crew.isLeaving(kind)) {
-      setWaitReason(WAITS.crewReturning);
+      setWaitReason(WAIT_REASONS.crewReturning);
       return;
     }
     const pose = sampleServicePath(path, (stageClockS + dt) / tripDurationS(path));
@@ -171,7 +171,7 @@ export function createTurnaround(options: TurnaroundOptions) {
       ...crew.visibleFootprints((other) => other !== kind),
     ];
     if (!crew.canStandAt(kind, pose, occupied)) {
-      setWaitReason(WAITS.vehicle);
+      setWaitReason(WAIT_REASONS.vehicle);
       return;
     }
     setWaitReason(null);
@@ -209,7 +209,7 @@ export function createTurnaround(options: TurnaroundOptions) {
   /** Functions that move the aircraft, the vehicles and the marshaller by one step, for each stage. */
   const MOVE_ACTORS: Record<Exclude<GroundCycleStage, 'gap' | 'recycle'>, (dt: number) => void> = {
     arrival(dt) {
-      const { remaining, parked } = moveAircraft(arrivalMotion, dt, WAITS.arrival);
+      const { remaining, parked } = moveAircraft(arrivalMotion, dt, WAIT_REASONS.arrival);
       const marshalPose = marshalPoseAheadOf(parkedPose);
       const isGuiding = remaining < MARSHAL.guidesFromM && crew.canStandAt('marshal', marshalPose, getObstacles());
       crew.placeAt('marshal', marshalPose, isGuiding);
@@ -229,7 +229,7 @@ export function createTurnaround(options: TurnaroundOptions) {
       workBesideAircraft('hook', dt);
     },
     pushback(dt) {
-      const { pushStopped } = moveAircraft(departureMotion, dt, WAITS.departure);
+      const { pushStopped } = moveAircraft(departureMotion, dt, WAIT_REASONS.departure);
       const aircraftPose = groundPoseOf(aircraft);
       pushingTugPose = tugPoseAfterPushTo(aircraftPose);
       crew.placeAt('marshal', marshalPoseAheadOf(aircraftPose));
@@ -240,13 +240,13 @@ export function createTurnaround(options: TurnaroundOptions) {
       enterNextStage();
     },
     tugOut(dt) {
-      const { groundDispatch, reverse } = moveAircraft(departureMotion, dt, WAITS.dispatch);
-      state.status = groundDispatch?.label ?? WAITS.dispatch;
+      const { groundDispatch, reverse } = moveAircraft(departureMotion, dt, WAIT_REASONS.dispatch);
+      state.status = groundDispatch?.label ?? WAIT_REASONS.dispatch;
       towBar.visible = groundDispatch?.coupled ?? false;
       if (!reverse && groundDispatch?.cleared) enterNextStage();
     },
     taxi(dt) {
-      const { finished } = moveAircraft(departureMotion, dt, WAITS.departure);
+      const { finished } = moveAircraft(departureMotion, dt, WAIT_REASONS.departure);
       if (finished) enterNextStage();
     },
     hold(dt) {
@@ -256,6 +256,23 @@ export function createTurnaround(options: TurnaroundOptions) {
       enterNextStage();
     },
   };
+
+  /**
+   * Hides the aircraft, or the vehicle of a stage, while something else stands at its place. Returns why the stage must
+   * wait, or null.
+   */
+  function hideIfPlaceIsTaken(stage: GroundCycleStage): string | null {
+    const obstacles = getObstacles();
+    const isAircraftFree = layout.clear(aircraftFootprintOf(aircraft), obstacles);
+    root.visible = isAircraftFree;
+    if (!isAircraftFree) return WAIT_REASONS.aircraftCovered;
+    const kind = STAGE_VEHICLE[stage];
+    const hasStageBegun = stageClockS > 0;
+    if (!kind || !hasStageBegun) return null;
+    const isVehicleFree = layout.clear(crew.footprintOf(kind), obstacles);
+    vehicles[kind].visible = isVehicleFree;
+    return isVehicleFree ? null : WAIT_REASONS.vehicleCovered;
+  }
 
   function step(dt: number): void {
     const { stage } = state;
@@ -269,26 +286,13 @@ export function createTurnaround(options: TurnaroundOptions) {
       return;
     }
     if (stage === 'pushback' && crew.isLeaving('marshal')) {
-      setWaitReason(WAITS.crewReturning);
+      setWaitReason(WAIT_REASONS.crewReturning);
       return;
     }
-
-    const obstacles = getObstacles();
-    const isAircraftFree = layout.clear(aircraftFootprintOf(aircraft), obstacles);
-    root.visible = isAircraftFree;
-    if (!isAircraftFree) {
-      setWaitReason(WAITS.aircraftCovered);
+    const reasonToWait = hideIfPlaceIsTaken(stage);
+    if (reasonToWait) {
+      setWaitReason(reasonToWait);
       return;
-    }
-    const kind = STAGE_VEHICLE[stage];
-    const hasStageBegun = stageClockS > 0;
-    if (kind && hasStageBegun) {
-      const isVehicleFree = layout.clear(crew.footprintOf(kind), obstacles);
-      vehicles[kind].visible = isVehicleFree;
-      if (!isVehicleFree) {
-        setWaitReason(WAITS.vehicleCovered);
-        return;
-      }
     }
     MOVE_ACTORS[stage](dt);
     if (state.sample?.groundDispatch) crew.followDispatch(state.sample.groundDispatch);
