@@ -180,7 +180,10 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
   speedSelect.addEventListener('change', () => turnaroundDemo?.setSpeed(speedSelect.value));
   showButton.addEventListener('click', () => selectAircraft(TURNAROUND_DEMO));
   panel.simulationCheckbox.addEventListener('change', () => setEnabled(panel.simulationCheckbox.checked));
-  panel.showParkedButton.addEventListener('click', () => selectAircraft(parked.shown()[0]?.key ?? ''));
+  panel.showParkedButton.addEventListener('click', () => {
+    const firstAircraft = parked.shown().at(0);
+    if (firstAircraft) selectAircraft(firstAircraft.key);
+  });
   refreshParkedAircraft();
   runway.start('departure', { focus: false });
 
