@@ -76,7 +76,9 @@ export function bindParkingPanel(
       standSelect.innerHTML = offers.map(optionMarkup).join('');
       standSelect.value = selectedRef ?? '';
     },
-    /** Enables the buttons for the movements that the selected stand offers. Tells how many stands offer each movement. */
+    /**
+     * Enables the buttons for the movements that the selected stand offers. Tells how many stands offer each movement.
+     */
     showOffers(offers: readonly StandOffer[]): void {
       const selectedOffer = offers.find(({ ref }) => ref === standSelect.value);
       for (const movement of ['play', 'taxi', 'depart'] as const) {

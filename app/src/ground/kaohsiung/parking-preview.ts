@@ -161,7 +161,9 @@ function bindParkingPreview(
     playing = null;
   }
 
-  /** Returns the stand that is selected first for an aircraft type. `refsWithRoom` are the stands that have room for it. */
+  /**
+   * Returns the stand that is selected first for an aircraft type. `refsWithRoom` are the stands that have room for it.
+   */
   function pickInitialStand(model: string, refsWithRoom: readonly string[]): string | undefined {
     const hasRoom = (ref: string | undefined) => ref !== undefined && refsWithRoom.includes(ref);
     const preferredRef = preferredStandOf(model) ?? approaches?.availableRefs(model)[0];
@@ -264,9 +266,16 @@ function bindParkingPreview(
       moveCameraToFit();
     }
     const isStandingStill = hasEnded || Boolean(pushStopped);
-    const engines = { ground: true, onApron: true, inferredParked: isStandingStill, engineRunning: !isStandingStill };
-    updateAircraftEngines(object, { ...engines, speed: speed * KMH_PER_MPS, dt });
-    panel.showStatus(`${standRef} · ${phase}${route && !hasEnded ? ` · 剩餘 ${Math.ceil(remaining)} m` : ''}`);
+    updateAircraftEngines(object, {
+      ground: true,
+      onApron: true,
+      inferredParked: isStandingStill,
+      engineRunning: !isStandingStill,
+      speed: speed * KMH_PER_MPS,
+      dt,
+    });
+    const remainingText = route && !hasEnded ? ` · 剩餘 ${Math.ceil(remaining)} m` : '';
+    panel.showStatus(`${standRef} · ${phase}${remainingText}`);
   }
 
   handleTypeChange();

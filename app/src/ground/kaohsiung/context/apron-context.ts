@@ -229,7 +229,7 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
   };
 }
 
-/** Whether the aircraft of the turnaround is shown. It is hidden between two turnarounds, and while others need its place. */
+/** Whether the turnaround's aircraft is shown. It is hidden between turnarounds, and while others need its place. */
 const isTurnaroundVisible = ({ root, object }: TurnaroundDemo): boolean => root.visible && object.visible;
 
 // ── For the operations bar and the flight carousel ──

@@ -80,8 +80,8 @@ export function demoCard({ row, model, kind }: { row: ScheduleRow | null; model:
 }
 
 /**
- * Adds the buttons to a card's text. With `isWaitingForNext`, the button to follow the aircraft is disabled, because the
- * next aircraft has not appeared yet.
+ * Adds the buttons to a card's text. With `isWaitingForNext`, the button to follow the aircraft is disabled, because
+ * the next aircraft has not appeared yet.
  */
 export function cardWithButtons(markup: string, { isWaitingForNext = false } = {}): EntityCard {
   const button = isWaitingForNext

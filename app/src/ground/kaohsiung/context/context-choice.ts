@@ -69,8 +69,8 @@ const minutesFromDeparture = ({ delta: minutesUntilDeparture }: DepartureCandida
   Math.abs(minutesUntilDeparture);
 
 /**
- * Returns aircraft for the departures that are due and have no observed aircraft, the nearest in time first. `now` is in
- * Unix seconds.
+ * Returns aircraft for the departures that are due and have no observed aircraft, the nearest in time first. `now` is
+ * in Unix seconds.
  */
 export function pickAircraftForDepartures(
   schedule: SchedulePayload | null | undefined,

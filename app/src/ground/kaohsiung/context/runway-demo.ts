@@ -148,8 +148,8 @@ export function createRunwayDemo(
   const isWaitingForNextDemo = () => !demo && automaticCheckbox.checked && root.visible;
 
   /**
-   * Returns the model on the runway as an object that the user can select. Undefined while no demonstration is running. A
-   * selected model stays selected until the next one appears. Meanwhile, the card shows the previous model.
+   * Returns the model on the runway as an object that the user can select. Undefined while no demonstration is running.
+   * A selected model stays selected until the next one appears. Meanwhile, the card shows the previous model.
    */
   function findRunwayDemo(): SceneEntity | undefined {
     if (!demo) return undefined;

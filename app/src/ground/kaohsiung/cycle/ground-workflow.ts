@@ -152,7 +152,8 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     },
     get occupied(): readonly Footprint[] {
       if (!enabled || !root.visible) return NO_FOOTPRINTS;
-      return [...(object.visible ? [aircraftFootprintOf(object)] : []), ...crew.visibleFootprints()];
+      const vehicles = crew.visibleFootprints();
+      return object.visible ? [aircraftFootprintOf(object), ...vehicles] : vehicles;
     },
     setSpeed(value: number | string): void {
       if (TURNAROUND_SPEEDS.includes(Number(value))) speed = Number(value);
@@ -164,7 +165,9 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
       shownText = '';
       if (on) turnaround.start();
     },
-    /** Advances the turnaround by one frame. At a higher playback speed, it runs more steps per frame, not longer ones. */
+    /**
+     * Advances the turnaround by one frame. At a higher playback speed, it runs more steps per frame, not longer ones.
+     */
     update(dt: number): void {
       if (destroyed || !enabled) return;
       const stepS = clampTimeStep(dt);

@@ -34,12 +34,14 @@ type TurnaroundOptions = TurnaroundRoutes & {
   getObstacles(): readonly Footprint[];
 };
 
-/** The marshaller stands `aheadOfNoseM` metres ahead of the nose, and appears when the aircraft is `guidesFromM` away. */
+/**
+ * The marshaller stands `aheadOfNoseM` metres ahead of the nose, and appears when the aircraft is `guidesFromM` away.
+ */
 const MARSHAL = { aheadOfNoseM: 9, guidesFromM: 85 };
 const TRIP = { speedMps: 1.2, minDurationS: 4 };
 /**
- * A vehicle that drives away follows its fixed path until `beforeEnd` seconds before the end, but for at least `minOnPath`
- * seconds. From there, a route search leads it away.
+ * A vehicle that drives away follows its fixed path until `beforeEnd` seconds before the end, but for at least
+ * `minOnPath` seconds. From there, a route search leads it away.
  */
 const LEAVES_FIXED_PATH_S = { beforeEnd: 3, minOnPath: 5 };
 

@@ -180,7 +180,9 @@ export function createDeparturePlanning(
       if (!hasRequestedPlans) requestDeparturePlans(aircraftId, departure.model, departure.sourceState);
     },
 
-    /** Must be called with the new state of an aircraft after each update. Drops its request if it needs no plan. */
+    /**
+     * Must be called with the new state of an aircraft after each update. Drops its request if it needs no plan.
+     */
     handleState(aircraftId: string, { status, override }: { status: string; override: boolean }): void {
       const mayNeedPlan = status === 'observed' || status === 'preparing';
       const isSimulated = override && status !== 'preparing';

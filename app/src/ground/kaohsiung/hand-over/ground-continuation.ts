@@ -22,9 +22,9 @@ import {
   type GroundRefusal,
   type GroundSample,
   type GroundState,
-  isKaohsiungObservedGroundEnabled,
   isSameReportedType,
   isScenePoint,
+  isKaohsiungObservedGroundEnabled as isSimulationAllowed,
   observedGroundLimits as limits,
   MAX_SPEED_MPS,
   reportedTypeOf,
@@ -68,7 +68,8 @@ export type GroundContinuationState = {
   pose?: AircraftPose;
 };
 
-type ContinuationStep = {
+/** What is known about an aircraft in a frame. */
+type AircraftFrame = {
   flight: GroundObservation;
   /** Time of the page clock, in Unix seconds. */
   now: number;
@@ -190,7 +191,7 @@ export function createGroundContinuation({
   departures?: KaohsiungDepartureRoutes | null;
   clock?: Clock;
 }) {
-  if (!isKaohsiungObservedGroundEnabled(data, preview) || !layout || !approaches) return null;
+  if (!isSimulationAllowed(data, preview) || !layout || !approaches) return null;
   const { bearing } = data.meta;
   const { clear } = approaches;
   const departurePlanning = departures && createDeparturePlanning(layout, departures, bearing, clock);
@@ -216,8 +217,8 @@ export function createGroundContinuation({
   }
 
   /**
-   * Returns the pose at which a plan must begin: the one at which the aircraft waits for its departure plan, or else the
-   * one at which it is drawn. Null if the aircraft cannot be there.
+   * Returns the pose at which a plan must begin: the one at which the aircraft waits for its departure plan, or else
+   * the one at which it is drawn. Null if the aircraft cannot be there.
    */
   function findPlanStart(
     movement: SimulatableMovement,
@@ -231,10 +232,10 @@ export function createGroundContinuation({
   }
 
   /**
-   * Starts to simulate an aircraft where it is drawn now, if it has a plan. Each call counts as an attempt, except while
-   * departure plans are still being prepared.
+   * Starts to simulate an aircraft where it is drawn now, if it has a plan. Each call counts as an attempt, except
+   * while departure plans are still being prepared.
    */
-  function tryToSimulate(entry: ContinuationEntry, frame: ContinuationStep): GroundContinuationState {
+  function tryToSimulate(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
     const { now, renderStart: drawnPose, occupied = NO_FOOTPRINTS } = frame;
     const { source: lastReport, pending: waitingPose } = entry;
     entry.pending = null; // set again by `waitForDeparturePlan` if the aircraft must wait longer
@@ -278,7 +279,7 @@ export function createGroundContinuation({
     entry: ContinuationEntry,
     plan: ContinuationPlan,
     stepS: number,
-    { now, occupied = NO_FOOTPRINTS }: ContinuationStep,
+    { now, occupied = NO_FOOTPRINTS }: AircraftFrame,
   ): GroundContinuationState {
     try {
       const sample = plan.sampler.sample(stepS, occupied);
@@ -299,7 +300,7 @@ export function createGroundContinuation({
     return entry;
   }
 
-  function updateAircraft(aircraftId: string, frame: ContinuationStep): GroundContinuationState {
+  function updateAircraft(aircraftId: string, frame: AircraftFrame): GroundContinuationState {
     const { flight, now } = frame;
     const entry = entries.get(aircraftId);
     const fault = validateGroundObservation(flight, now);
@@ -324,7 +325,7 @@ export function createGroundContinuation({
     }
   }
 
-  function advanceEntry(entry: ContinuationEntry, frame: ContinuationStep): GroundContinuationState {
+  function advanceEntry(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
     const { now, dt = 0 } = frame;
     const { source: lastReport, active: activePlan } = entry;
     const elapsedS = now - entry.lastNow;
@@ -342,7 +343,7 @@ export function createGroundContinuation({
       suspended = departurePlanning !== null && !visible;
       departurePlanning?.beginFrame(suspended);
     },
-    update(frame: ContinuationStep): GroundContinuationState {
+    update(frame: AircraftFrame): GroundContinuationState {
       const aircraftId = typeof frame.flight?.id === 'string' ? frame.flight.id.toLowerCase() : '';
       const state = updateAircraft(aircraftId, frame);
       departurePlanning?.handleState(aircraftId, state);
@@ -442,8 +443,8 @@ function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReaso
 /** Lets the aircraft stand at a pose until the next update. */
 function waitForDeparturePlan(entry: ContinuationEntry, now: number, pose: GroundState): GroundContinuationState {
   entry.pending = pose;
-  const standingSample = { point: pointOf(pose), yaw: pose.yaw, speed: 0, phase: WAITING };
-  return createEstimatedState(entry, now, 'preparing', { mode: 'departure', standRef: null }, standingSample);
+  updatePose(entry, { point: pointOf(pose), yaw: pose.yaw, speed: 0, phase: WAITING }, now);
+  return estimatedState(entry, 'preparing', { mode: 'departure', standRef: null });
 }
 
 // ── Results ──
@@ -463,7 +464,8 @@ function observedState(
 ): GroundContinuationState {
   const { id, observed_at: observedAt, on_ground, speed_kmh } = source;
   const isStandingStill = on_ground && isNumber(speed_kmh) && speed_kmh <= STANDING_KMH;
-  const isFresh = now - observedAt < (isStandingStill ? STANDING_FRESH_S : limits.gapSeconds);
+  const maxFreshAgeS = isStandingStill ? STANDING_FRESH_S : limits.gapSeconds;
+  const isFresh = now - observedAt < maxFreshAgeS;
   const positionKind = isFresh ? 'observed' : 'last_observed';
   return { id, status: isFresh ? 'observed' : 'last-observed', reason, override: false, positionKind, observedAt };
 }
@@ -476,7 +478,8 @@ function moveToSample(
   sample: GroundMotionSample,
 ): GroundContinuationState {
   rememberSample(entry.lastSample, sample);
-  return createEstimatedState(entry, now, statusOf(sample), plan, sample);
+  updatePose(entry, sample, now);
+  return estimatedState(entry, statusOf(sample), plan);
 }
 
 /** Stores a sample, so that the next one can be compared with it. */
@@ -493,16 +496,14 @@ function statusOf({ parked, finished, blocked }: GroundMotionSample): GroundCont
   return blocked ? 'blocked' : 'estimated';
 }
 
-/** Writes a sample into the pose of an aircraft. Returns the state with this pose. */
-function createEstimatedState(
-  { source, pose }: ContinuationEntry,
-  now: number,
-  status: GroundContinuationState['status'],
-  { mode, standRef }: Pick<ContinuationPlan, 'mode' | 'standRef'>,
+/** Writes a sample into the estimated pose of an aircraft. */
+function updatePose(
+  { source: lastReport, pose }: ContinuationEntry,
   sample: Omit<GroundMotionSample, 'parked' | 'blocked' | 'remaining'>,
-): GroundContinuationState {
+  now: number,
+): void {
   pose.position[0] = sample.point[0];
-  pose.position[1] = source.position[1];
+  pose.position[1] = lastReport.position[1];
   pose.position[2] = sample.point[1];
   pose.yaw = sample.yaw;
   pose.speed = sample.speed * KMH_PER_MPS;
@@ -510,16 +511,22 @@ function createEstimatedState(
   pose.phase = sample.phase;
   pose.reverse = sample.reverse ?? false;
   pose.groundDispatch = sample.groundDispatch;
-  return {
-    id: source.id,
-    status,
-    reason: null,
-    override: true,
-    positionKind: 'model_estimated',
-    observedAt: source.observed_at,
-    mode,
-    standRef,
-    gate: null,
-    pose,
-  };
 }
+
+/** Returns the state of an aircraft that is drawn at its estimated pose. */
+const estimatedState = (
+  { source: lastReport, pose }: ContinuationEntry,
+  status: GroundContinuationState['status'],
+  { mode, standRef }: Pick<ContinuationPlan, 'mode' | 'standRef'>,
+): GroundContinuationState => ({
+  id: lastReport.id,
+  status,
+  reason: null,
+  override: true,
+  positionKind: 'model_estimated',
+  observedAt: lastReport.observed_at,
+  mode,
+  standRef,
+  gate: null,
+  pose,
+});

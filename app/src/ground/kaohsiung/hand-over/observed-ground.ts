@@ -80,7 +80,9 @@ export const MAX_SPEED_MPS = { arrival: 8.3, pushback: 1.8, taxiOut: 7 } as cons
 
 /** Limits in seconds, except for speeds and attempts. */
 export const observedGroundLimits = Object.freeze({
-  /** Age of the last report at which the simulation takes over. Until then, the aircraft is drawn from its reports. */
+  /**
+   * Age of the last report at which the simulation takes over. Until then, the aircraft is drawn from its reports.
+   */
   gapSeconds: OBSERVATION_DISPLAY_DELAY + 16,
   startMaxAge: 120,
   estimateMaxAge: 600,

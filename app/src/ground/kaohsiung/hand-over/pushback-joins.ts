@@ -72,8 +72,8 @@ const MIN_CHORD_M = 6;
 /** Limits for the distance of a curve's control points from its ends. */
 const HANDLE_M = { min: 4, max: 12 };
 /**
- * Minimum length of the rest of the pushback path, measured from the point beside the aircraft, and from the point where
- * the curve joins the path.
+ * Minimum length of the rest of the pushback path, measured from the point beside the aircraft, and from the point
+ * where the curve joins the path.
  */
 const MIN_REMAINING_M = { besideAircraft: 12, afterCurve: 3 };
 const TESTED_BEYOND_CURVE_M = 1;
@@ -178,7 +178,9 @@ function isPushClear(
   return isClearAt(endM);
 }
 
-/** Returns the departure of an aircraft that joins a plan `startM` metres along the pushback, at a speed of `speedMps`. */
+/**
+ * Returns the departure of an aircraft that joins a plan `startM` metres along the pushback, at a speed of `speedMps`.
+ */
 function createPushbackJoin(
   plan: KaohsiungDeparturePlan,
   geometry: DepartureGeometry,

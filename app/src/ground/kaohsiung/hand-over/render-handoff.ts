@@ -65,8 +65,8 @@ function isDrawnFromPrediction({ waiting, predicted, speed }: AircraftPose): boo
 }
 
 /**
- * Whether an aircraft that was reported at one pose may be drawn at another. Usually both are the same. Taxiing aircraft
- * are moved to the centre line of their taxiway, which may be some metres away and have another direction.
+ * Whether an aircraft that was reported at one pose may be drawn at another. Usually both are the same. Taxiing
+ * aircraft are moved to the centre line of their taxiway, which may be some metres away and have another direction.
  */
 function isCloseEnoughToReport(pose: GroundState, reported: GroundState, wasMovedToCentreLine: boolean): boolean {
   const metresFromReport = planDistance(reported.position, pose.position);
@@ -78,8 +78,8 @@ function isCloseEnoughToReport(pose: GroundState, reported: GroundState, wasMove
 const maxPredictedMetres = (reported: GroundState): number => (reported.speed / KMH_PER_MPS) * PREDICTED_S;
 
 /**
- * Whether an aircraft can have moved to a pose on a straight line since its last report. It must have kept the direction
- * in which it was moving then (backwards for a pushback), and the ground in between must be free.
+ * Whether an aircraft can have moved to a pose on a straight line since its last report. It must have kept the
+ * direction in which it was moving then (backwards for a pushback), and the ground in between must be free.
  */
 function canHaveMovedStraightTo(
   pose: GroundState,

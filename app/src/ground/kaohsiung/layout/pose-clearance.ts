@@ -30,7 +30,9 @@ const kaohsiungRunwayExclusion: Polyline = [
   [-1698.7904022163686, 76.05104910006271],
 ];
 
-/** The ground is tested at nine points around each wheel, which lie this far from it along both axes of the aircraft. */
+/**
+ * The ground is tested at nine points around each wheel, which lie this far from it along both axes of the aircraft.
+ */
 const PROBES_M = [-0.25, 0, 0.25];
 
 export function createKaohsiungPoseClearance({

@@ -57,7 +57,7 @@ export const normalizeMaxAircraft = (name = ''): string => DESIGNATORS[name] ?? 
  * A parking position to try at a stand. `shiftedStand` is a copy of the stand, moved back by `shiftBackM` metres, with
  * the one heading that is to be tried.
  */
-type ParkingPoseToTry = { shiftedStand: SceneFeature; shiftBackM: number; isSquareToConcourse: boolean };
+type ParkingPoseToTry = { shiftedStand: SceneFeature; shiftBackM: number; hasPierHeading: boolean };
 
 type ParkingOptions = {
   occupied: readonly Footprint[];
@@ -138,8 +138,8 @@ export function* createKaohsiungStandLayoutInSlices(
   }
 
   /**
-   * Returns the first pose at a stand for which `isAccepted` returns true. The placer gets no obstacles to avoid, because
-   * it does not know the wings and engines of turboprops. `isAccepted` must test them.
+   * Returns the first pose at a stand for which `isAccepted` returns true. The placer gets no obstacles to avoid,
+   * because it does not know the wings and engines of turboprops. `isAccepted` must test them.
    */
   const placeWhere = (model: string, stand: SceneFeature, isAccepted: (pose: StandFit) => boolean) =>
     placer.place(model, stand, NO_FOOTPRINTS, isAccepted);
@@ -153,14 +153,16 @@ export function* createKaohsiungStandLayoutInSlices(
     if (!stand || aircraftFamilyOf(model) === 'Unknown' || isStandTaken(id, occupied)) return null;
     const canParkAt = (pose: StandFit) =>
       isAllowedAtStand(pose, stand) && !overlapsAny(withTurbopropParts(pose), occupied) && isAccepted(pose);
-    for (const { shiftedStand, shiftBackM, isSquareToConcourse } of posesToTry(stand, prefersPierHeading)) {
+    for (const { shiftedStand, shiftBackM, hasPierHeading } of posesToTry(stand, prefersPierHeading)) {
       const pose = placeWhere(model, shiftedStand, canParkAt);
-      if (pose) return describeFit(pose, stand, shiftBackM, isSquareToConcourse);
+      if (pose) return describeFit(pose, stand, shiftBackM, hasPierHeading);
     }
     return null;
   }
 
-  /** Returns the longest straight line on which an aircraft can roll to a parking position without touching anything. */
+  /**
+   * Returns the longest straight line on which an aircraft can roll to a parking position without touching anything.
+   */
   function findRunIn({ model, center, u, yaw }: StandFit, occupied: readonly Footprint[]): RunIn | null {
     const isFree = (point: PlanPoint) => {
       const footprint = aircraftFootprint(model, point, u);
@@ -194,9 +196,9 @@ function describeFit(
   pose: StandFit,
   stand: KaohsiungStand,
   shiftBackM: number,
-  isSquareToConcourse: boolean,
+  hasPierHeading: boolean,
 ): KaohsiungStandFit {
-  return {
+  const fit: KaohsiungStandFit = {
     ...pose,
     stand_id: stand.id,
     stand_ref: stand.ref,
@@ -206,11 +208,12 @@ function describeFit(
     official_heading: false,
     gate: null,
     estimate_method: ESTIMATE_METHOD,
-    ...(isSquareToConcourse && { heading_basis: 'model-concourse-normal' }),
   };
+  if (hasPierHeading) fit.heading_basis = 'model-concourse-normal';
+  return fit;
 }
 
-function listPosesToTry(stand: SceneFeature, headings: Polyline, isSquareToConcourse: boolean): ParkingPoseToTry[] {
+function listPosesToTry(stand: SceneFeature, headings: Polyline, hasPierHeading: boolean): ParkingPoseToTry[] {
   const largestType = normalizeMaxAircraft(stand.max_aircraft);
   if (aircraftFamilyOf(largestType) === 'Unknown') return [];
   const largestAircraft = aircraftProfileFor(largestType);
@@ -218,7 +221,7 @@ function listPosesToTry(stand: SceneFeature, headings: Polyline, isSquareToConco
   for (const heading of headings) {
     for (const shiftBackM of REFERENCE_SHIFTS_M) {
       const shiftedStand = createRemoteStand(stand, heading, shiftBackM, largestAircraft);
-      poses.push({ shiftedStand, shiftBackM, isSquareToConcourse });
+      poses.push({ shiftedStand, shiftBackM, hasPierHeading });
     }
   }
   return poses;

@@ -100,7 +100,9 @@ function turbopropPartsOf(model: string): Parts | null {
   return parts;
 }
 
-/** Adds the wing, tailplane, engines and propellers to a turboprop's footprint. Returns all other footprints unchanged. */
+/**
+ * Adds the wing, tailplane, engines and propellers to a turboprop's footprint. Returns all other footprints unchanged.
+ */
 export function addTurbopropEnvelope(footprint: ExtendableFootprint): ExtendableFootprint {
   const turbopropParts = turbopropPartsOf(footprint.model);
   if (!turbopropParts || footprint.hasTurbopropParts) return footprint;
@@ -116,9 +118,9 @@ export function addTurbopropEnvelope(footprint: ExtendableFootprint): Extendable
 }
 
 /**
- * Creates a function that returns the footprint of an aircraft type at a pose. The footprint of a turboprop includes its
- * wing, tailplane, engines and propellers. To save memory, each aircraft type has only one footprint, which the next
- * call moves to its own pose.
+ * Creates a function that returns the footprint of an aircraft type at a pose. The footprint of a turboprop includes
+ * its wing, tailplane, engines and propellers. To save memory, each aircraft type has only one footprint, which the
+ * next call moves to its own pose.
  */
 export function createFootprintPlacer() {
   const moversByModel = new Map<string, ReturnType<typeof createFootprintMover>>();

@@ -175,8 +175,8 @@ export function createKaohsiungDepartureRoutes({
     candidate: (model: string, standRef: string, occupied = NO_FOOTPRINTS): DeparturePlanResult =>
       runToEnd(planInSlices(model, standRef, occupied)),
     /**
-     * Plans a departure without pauses. Returns null if there is no plan, or if `kaohsiungDepartureStands` does not list
-     * this aircraft type and stand.
+     * Plans a departure without pauses. Returns null if there is no plan, or if `kaohsiungDepartureStands` does not
+     * list this aircraft type and stand.
      */
     route: (model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungDeparturePlan | null =>
       available(model, standRef) ? runToEnd(planInSlices(model, standRef, occupied)).plan : null,
