@@ -38,6 +38,7 @@ type TurnaroundOptions = TurnaroundRoutes & {
  * The marshaller stands `aheadOfNoseM` metres ahead of the nose, and appears when the aircraft is `guidesFromM` away.
  */
 const MARSHAL = { aheadOfNoseM: 9, guidesFromM: 85 };
+const HALF_TURN = Math.PI;
 const TRIP = { speedMps: 1.2, minDurationS: 4 };
 /**
  * A vehicle that drives away follows its fixed path until `beforeEnd` seconds before the end, but for at least
@@ -77,7 +78,7 @@ export function createTurnaround(options: TurnaroundOptions) {
 
   const noseGearOf = (pose: GroundPose): PlanPoint => offsetPose(pose, TOWING.noseGear * length).point;
   const marshalPoseAheadOf = (aircraftPose: GroundPose): GroundPose =>
-    offsetPose(aircraftPose, length / 2 + MARSHAL.aheadOfNoseM, 0, Math.PI);
+    offsetPose(aircraftPose, length / 2 + MARSHAL.aheadOfNoseM, 0, HALF_TURN);
 
   /** Returns where the tug will be when the aircraft has been pushed to a pose. Moves nothing. */
   function tugPoseAfterPushTo(aircraftPose: GroundPose): TowPose {
@@ -150,8 +151,8 @@ export function createTurnaround(options: TurnaroundOptions) {
 
   /** Moves the aircraft by one step. The aircraft waits until its fuel truck and baggage train are out of its way. */
   function moveAircraft(motion: GroundSampler, dt: number, reasonIfBlocked: string): GroundMotionSample {
-    const isBesideAircraft = (kind: KaohsiungServiceKind) => kind === 'fuel' || kind === 'baggage';
-    const leavingVehicles = crew.visibleFootprints((kind) => isBesideAircraft(kind) && crew.isLeaving(kind));
+    const isTruckOrTrain = (kind: KaohsiungServiceKind) => kind === 'fuel' || kind === 'baggage';
+    const leavingVehicles = crew.visibleFootprints((kind) => isTruckOrTrain(kind) && crew.isLeaving(kind));
     const obstacles = leavingVehicles.length ? [...getObstacles(), ...leavingVehicles] : getObstacles();
     const sample = motion.sample(dt, obstacles);
     state.sample = sample;
@@ -278,13 +279,10 @@ export function createTurnaround(options: TurnaroundOptions) {
 
   function step(dt: number): void {
     const { stage } = state;
-    if (stage === 'recycle') {
-      if (!crew.isAnyLeaving()) start();
-      return;
-    }
-    if (stage === 'gap') {
-      const isPauseOver = advanceClock('gap', dt);
-      if (isPauseOver) start();
+    const isBetweenTurnarounds = stage === 'gap' || stage === 'recycle';
+    if (isBetweenTurnarounds) {
+      const isReadyForNext = stage === 'gap' ? advanceClock('gap', dt) : !crew.isAnyLeaving();
+      if (isReadyForNext) start();
       return;
     }
     if (stage === 'pushback' && crew.isLeaving('marshal')) {

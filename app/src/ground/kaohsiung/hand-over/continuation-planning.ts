@@ -28,7 +28,7 @@ export type GroundSampler = { sample(dt: number, occupied?: readonly Footprint[]
 
 type Estimate = { mode: MovementKind; model: string; gate: null; positionKind: 'model_estimated'; atcClearance: false };
 export type ContinuationPlan = Estimate & { standRef: string | null; sampler: GroundSampler };
-/** Returned while the departure plans for the aircraft are still being prepared. */
+/** Takes the place of a plan while the departure plans for an aircraft are still being prepared. */
 export type PendingPlan = Estimate & { pending: true };
 export const isPendingPlan = (plan: ContinuationPlan | PendingPlan): plan is PendingPlan => 'pending' in plan;
 

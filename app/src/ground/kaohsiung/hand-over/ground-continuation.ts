@@ -107,7 +107,7 @@ type ContinuationEntry = {
 const SAMPLES_KEPT = 16;
 /** Age up to which the report of a standing aircraft counts as fresh. */
 const STANDING_FRESH_S = 60;
-/** The page clock may go back by this much without consequences. */
+/** If the page clock goes back by more than this, the simulation of an aircraft ends. */
 const CLOCK_BACK_S = 1;
 /** Tolerances for the samples of a plan. */
 const TOLERANCE = {
@@ -159,18 +159,6 @@ function compareWithLastReport(
   const hasTypeChanged = isSameReport && !isSameReportedType(flight, lastReport);
   return hasTypeChanged ? 'same report with another aircraft type' : 'nothing new';
 }
-
-const createEntry = (lastReport: GroundObservationSnapshot, now: number): ContinuationEntry => ({
-  source: lastReport,
-  lastNow: now,
-  attempts: 0,
-  nextAttempt: 0,
-  active: null,
-  pending: null,
-  lastFailure: null,
-  lastSample: { point: [0, 0], speed: 0, reverse: false },
-  pose: { ...createAircraftPose(), ground: true, inferredGround: true },
-});
 
 /**
  * Moves aircraft at Kaohsiung whose reports have ended on the ground: arrivals taxi to a stand, and departures finish
@@ -294,8 +282,18 @@ export function createGroundContinuation({
   }
 
   /** Stores the last report of an aircraft. Forgets everything that was planned after older reports. */
-  function startEntry(lastReport: GroundObservationSnapshot, now: number): ContinuationEntry {
-    const entry = createEntry(lastReport, now);
+  function storeLastReport(lastReport: GroundObservationSnapshot, now: number): ContinuationEntry {
+    const entry: ContinuationEntry = {
+      source: lastReport,
+      lastNow: now,
+      attempts: 0,
+      nextAttempt: 0,
+      active: null,
+      pending: null,
+      lastFailure: null,
+      lastSample: { point: [0, 0], speed: 0, reverse: false },
+      pose: { ...createAircraftPose(), ground: true, inferredGround: true },
+    };
     entries.set(lastReport.id, entry);
     return entry;
   }
@@ -308,16 +306,16 @@ export function createGroundContinuation({
 
     departurePlanning?.lookAhead(aircraftId, flight, now, suspended);
     if (!entry) {
-      const firstEntry = startEntry(snapshotGroundObservation(flight), now);
+      const firstEntry = storeLastReport(snapshotGroundObservation(flight), now);
       return advanceEntry(firstEntry, frame);
     }
     switch (compareWithLastReport(flight, entry.source)) {
       case 'newer report': {
-        const newEntry = startEntry(snapshotGroundObservation(flight), now);
+        const newEntry = storeLastReport(snapshotGroundObservation(flight), now);
         return observedState(newEntry, now, 'new-observation');
       }
       case 'same report with another aircraft type': {
-        const newEntry = startEntry({ ...entry.source, ...reportedTypeOf(flight) }, now);
+        const newEntry = storeLastReport({ ...entry.source, ...reportedTypeOf(flight) }, now);
         return giveUp(newEntry, now, 'model-provenance-changed');
       }
       case 'nothing new':

@@ -239,18 +239,22 @@ export function joinPushbackInPlace(
 type BezierCurve = readonly [PlanPoint, PlanPoint, PlanPoint, PlanPoint];
 
 /** Returns a point of a curve. `t` is 0 at the start and 1 at the end. */
-function pointOnCurve([a, b, c, d]: BezierCurve, t: number): PlanPoint {
+function pointOnCurve([start, afterStart, beforeEnd, end]: BezierCurve, t: number): PlanPoint {
   const s = 1 - t;
-  const at = (axis: 0 | 1) => s ** 3 * a[axis] + 3 * s * s * t * b[axis] + 3 * s * t * t * c[axis] + t ** 3 * d[axis];
-  return [at(0), at(1)];
+  const coordinateOn = (axis: 0 | 1) =>
+    s ** 3 * start[axis] + 3 * s * s * t * afterStart[axis] + 3 * s * t * t * beforeEnd[axis] + t ** 3 * end[axis];
+  return [coordinateOn(0), coordinateOn(1)];
 }
 
 /** Returns the derivative of a curve: a vector in the direction in which the curve leads at `t`. */
-function directionOfCurve([a, b, c, d]: BezierCurve, t: number): PlanPoint {
+function directionOfCurve([start, afterStart, beforeEnd, end]: BezierCurve, t: number): PlanPoint {
   const s = 1 - t;
-  const along = (axis: 0 | 1) =>
-    3 * (s * s * (b[axis] - a[axis]) + 2 * s * t * (c[axis] - b[axis]) + t * t * (d[axis] - c[axis]));
-  return [along(0), along(1)];
+  const derivativeOn = (axis: 0 | 1) =>
+    3 *
+    (s * s * (afterStart[axis] - start[axis]) +
+      2 * s * t * (beforeEnd[axis] - afterStart[axis]) +
+      t * t * (end[axis] - beforeEnd[axis]));
+  return [derivativeOn(0), derivativeOn(1)];
 }
 
 /**

@@ -184,7 +184,9 @@ function containsPoint(triangle: PavedTriangle, x: number, z: number): boolean {
   const areaAtCA = (ax - cx) * (z - cz) - (az - cz) * (x - cx);
   const smallestArea = Math.min(areaAtAB, areaAtBC, areaAtCA);
   const largestArea = Math.max(areaAtAB, areaAtBC, areaAtCA);
-  return smallestArea >= -EDGE_TOLERANCE_M2 || largestArea <= EDGE_TOLERANCE_M2;
+  const haveAllPositiveSign = smallestArea >= -EDGE_TOLERANCE_M2;
+  const haveAllNegativeSign = largestArea <= EDGE_TOLERANCE_M2;
+  return haveAllPositiveSign || haveAllNegativeSign;
 }
 
 // ── The wheels ──

@@ -54,10 +54,10 @@ export const NO_FOOTPRINTS: readonly Footprint[] = [];
 export const normalizeMaxAircraft = (name = ''): string => DESIGNATORS[name] ?? name;
 
 /**
- * A parking position to try at a stand. `shiftedStand` is a copy of the stand, moved back by `shiftBackM` metres, with
- * the one heading that is to be tried.
+ * A way to park at a stand. `shiftedStand` is a copy of the stand that was moved back by `shiftBackM` metres and has
+ * only one heading.
  */
-type ParkingPoseToTry = { shiftedStand: SceneFeature; shiftBackM: number; hasPierHeading: boolean };
+type StandVariant = { shiftedStand: SceneFeature; shiftBackM: number; hasPierHeading: boolean };
 
 type ParkingOptions = {
   occupied: readonly Footprint[];
@@ -99,23 +99,23 @@ export function* createKaohsiungStandLayoutInSlices(
   }
 
   /** With `prefersPierHeading`, aircraft at the piers face only along the terminal's axis, or against it. */
-  function createPosesToTry(stand: SceneFeature, prefersPierHeading: boolean): ParkingPoseToTry[] {
+  function createVariants(stand: SceneFeature, prefersPierHeading: boolean): StandVariant[] {
     const pierHeading = prefersPierHeading ? parkedDirectionAtPier(data, stand) : null;
     const headings = pierHeading ? [pierHeading] : headingCandidates(data, stand);
-    return listPosesToTry(stand, headings, pierHeading !== null);
+    return listVariants(stand, headings, pierHeading !== null);
   }
 
-  // The poses of each stand are created only once, because the stand placer caches its results by object.
-  const posesWithPierHeading = new Map<SceneFeature, ParkingPoseToTry[]>();
-  const posesWithAllHeadings = new Map<SceneFeature, ParkingPoseToTry[]>();
+  // The variants of each stand are created only once, because the stand placer caches its results by object.
+  const variantsWithPierHeading = new Map<SceneFeature, StandVariant[]>();
+  const variantsWithAllHeadings = new Map<SceneFeature, StandVariant[]>();
 
-  function posesToTry(stand: SceneFeature, prefersPierHeading: boolean): ParkingPoseToTry[] {
-    const cache = prefersPierHeading ? posesWithPierHeading : posesWithAllHeadings;
-    const cachedPoses = cache.get(stand);
-    if (cachedPoses) return cachedPoses;
-    const poses = createPosesToTry(stand, prefersPierHeading);
-    cache.set(stand, poses);
-    return poses;
+  function variantsOf(stand: SceneFeature, prefersPierHeading: boolean): StandVariant[] {
+    const cache = prefersPierHeading ? variantsWithPierHeading : variantsWithAllHeadings;
+    const cachedVariants = cache.get(stand);
+    if (cachedVariants) return cachedVariants;
+    const variants = createVariants(stand, prefersPierHeading);
+    cache.set(stand, variants);
+    return variants;
   }
 
   function isNearestStand({ center }: StandFit, stand: SceneFeature): boolean {
@@ -153,9 +153,9 @@ export function* createKaohsiungStandLayoutInSlices(
     if (!stand || aircraftFamilyOf(model) === 'Unknown' || isStandTaken(id, occupied)) return null;
     const canParkAt = (pose: StandFit) =>
       isAllowedAtStand(pose, stand) && !overlapsAny(withTurbopropParts(pose), occupied) && isAccepted(pose);
-    for (const { shiftedStand, shiftBackM, hasPierHeading } of posesToTry(stand, prefersPierHeading)) {
-      const pose = placeWhere(model, shiftedStand, canParkAt);
-      if (pose) return describeFit(pose, stand, shiftBackM, hasPierHeading);
+    for (const variant of variantsOf(stand, prefersPierHeading)) {
+      const pose = placeWhere(model, variant.shiftedStand, canParkAt);
+      if (pose) return describeFit(pose, stand, variant);
     }
     return null;
   }
@@ -195,8 +195,7 @@ export function* createKaohsiungStandLayoutInSlices(
 function describeFit(
   pose: StandFit,
   stand: KaohsiungStand,
-  shiftBackM: number,
-  hasPierHeading: boolean,
+  { shiftBackM, hasPierHeading }: StandVariant,
 ): KaohsiungStandFit {
   const fit: KaohsiungStandFit = {
     ...pose,
@@ -213,18 +212,18 @@ function describeFit(
   return fit;
 }
 
-function listPosesToTry(stand: SceneFeature, headings: Polyline, hasPierHeading: boolean): ParkingPoseToTry[] {
+function listVariants(stand: SceneFeature, headings: Polyline, hasPierHeading: boolean): StandVariant[] {
   const largestType = normalizeMaxAircraft(stand.max_aircraft);
   if (aircraftFamilyOf(largestType) === 'Unknown') return [];
   const largestAircraft = aircraftProfileFor(largestType);
-  const poses: ParkingPoseToTry[] = [];
+  const variants: StandVariant[] = [];
   for (const heading of headings) {
     for (const shiftBackM of REFERENCE_SHIFTS_M) {
       const shiftedStand = createRemoteStand(stand, heading, shiftBackM, largestAircraft);
-      poses.push({ shiftedStand, shiftBackM, hasPierHeading });
+      variants.push({ shiftedStand, shiftBackM, hasPierHeading });
     }
   }
-  return poses;
+  return variants;
 }
 
 /**

@@ -100,17 +100,17 @@ const isSamePoint = ([x, z]: PlanPoint, other: PlanPoint): boolean => x === othe
  */
 export function startPoseOnTaxiway(
   { taxiways }: Pick<AirportSceneData, 'taxiways'>,
-  join: StandJoin,
+  routeStart: StandJoin,
 ): GroundState | null {
-  const nodes = taxiways.find(({ id }) => id === join.taxiway)?.points;
-  const node = nodes?.[join.index];
-  const nextNode = nodes?.[join.next];
+  const nodes = taxiways.find(({ id }) => id === routeStart.taxiway)?.points;
+  const node = nodes?.[routeStart.index];
+  const nextNode = nodes?.[routeStart.next];
   if (!node || !nextNode) return null;
-  const hasNodeMoved = !isSamePoint(node, join.point);
-  const hasNextNodeMoved = join.nextPoint !== undefined && !isSamePoint(nextNode, join.nextPoint);
+  const hasNodeMoved = !isSamePoint(node, routeStart.point);
+  const hasNextNodeMoved = routeStart.nextPoint !== undefined && !isSamePoint(nextNode, routeStart.nextPoint);
   if (hasNodeMoved || hasNextNodeMoved) return null;
   const [x, z] = node;
   const yawToNext = yawOfDirection([nextNode[0] - x, nextNode[1] - z]);
-  const yaw = join.reverse ? yawToNext + Math.PI : yawToNext;
+  const yaw = routeStart.reverse ? yawToNext + Math.PI : yawToNext;
   return { position: [x, POSE_GROUND_Y, z], yaw, speed: 0, ground: true };
 }
