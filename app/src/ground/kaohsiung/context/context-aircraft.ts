@@ -73,14 +73,18 @@ export function createParkedAircraft(scene: ApronScene, root: Object3D) {
     };
   }
 
+  function buildModelAndLabel(placed: PlacedCandidate): Pick<ContextAircraftEntry, 'object' | 'label'> {
+    const { key, model } = placed;
+    const object = buildEstimatedAircraft(model, estimatedAircraftUserData(key));
+    root.add(object);
+    const select = () => scene.selectEntity('context-aircraft', key);
+    return { object, label: createEstimateLabel(parkedLabel(placed), select) };
+  }
+
   function show(placed: PlacedCandidate): void {
-    const { key, model, pose } = placed;
-    const { object, label } = entries.get(key) ?? {
-      object: buildEstimatedAircraft(model, estimatedAircraftUserData(key)),
-      label: createEstimateLabel(parkedLabel(placed), () => scene.selectEntity('context-aircraft', key)),
-    };
+    const { key, pose } = placed;
+    const { object, label } = entries.get(key) ?? buildModelAndLabel(placed);
     entries.set(key, { ...placed, object, label });
-    if (!object.parent) root.add(object);
     placeAircraft(object, pose.center, pose.yaw);
     object.visible = true;
     updateAircraftEngines(object, PARKED_ENGINES);

@@ -42,7 +42,7 @@ export function createTurnaroundCrew({
   getObstacles,
   clock,
 }: TurnaroundCrewOptions) {
-  const build = (kind: KaohsiungServiceKind) => {
+  const buildHidden = (kind: KaohsiungServiceKind) => {
     const vehicle = createServiceModel(SERVICE_KINDS[kind].model);
     vehicle.traverse(({ userData }) => Object.assign(userData, tags));
     vehicle.position.y = FLOOR_M; // on the surface of the apron, so that there is no gap between vehicle and shadow
@@ -50,7 +50,12 @@ export function createTurnaroundCrew({
     root.add(vehicle);
     return vehicle;
   };
-  const vehicles = { fuel: build('fuel'), baggage: build('baggage'), tug: build('tug'), marshal: build('marshal') };
+  const vehicles = {
+    fuel: buildHidden('fuel'),
+    baggage: buildHidden('baggage'),
+    tug: buildHidden('tug'),
+    marshal: buildHidden('marshal'),
+  };
   vehicles.tug.scale.y = TUG_HEIGHT_SCALE;
   const towBar = new Mesh(
     new CylinderGeometry(BAR.radiusM, BAR.radiusM, 1, BAR.sides),

@@ -307,7 +307,7 @@ export function createGroundContinuation({
     departurePlanning?.lookAhead(aircraftId, flight, now, suspended);
     if (!entry) {
       const firstEntry = storeLastReport(snapshotGroundObservation(flight), now);
-      return advanceEntry(firstEntry, frame);
+      return advanceSimulation(firstEntry, frame);
     }
     switch (compareWithLastReport(flight, entry.source)) {
       case 'newer report': {
@@ -319,11 +319,11 @@ export function createGroundContinuation({
         return giveUp(newEntry, now, 'model-provenance-changed');
       }
       case 'nothing new':
-        return advanceEntry(entry, frame);
+        return advanceSimulation(entry, frame);
     }
   }
 
-  function advanceEntry(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
+  function advanceSimulation(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
     const { now, dt = 0 } = frame;
     const { source: lastReport, active: activePlan } = entry;
     const elapsedS = now - entry.lastNow;

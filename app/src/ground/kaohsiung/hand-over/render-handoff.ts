@@ -1,6 +1,9 @@
 import { type AircraftPose, planDistance } from '../../../aircraft/motion/aircraft-pose';
+import type { GroundPose } from '../../../aircraft/motion/ground/pushback-crew';
 import { isNumber, KMH_PER_MPS, wrapAngle } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
+import type { PlanPoint } from '../../../core/plan';
+import { offsetPose } from '../../vehicles/motion';
 import type { KaohsiungPoseClearance } from '../layout/pose-clearance';
 import { CLEARANCE_STEP_M } from '../routes/type-planners';
 import { type GroundState, isScenePoint, type SimulatableMovement } from './observed-ground';
@@ -88,21 +91,27 @@ function canHaveMovedStraightTo(
   occupied: readonly Footprint[],
 ): boolean {
   if (!isSameYaw(pose.yaw, reported.yaw)) return false;
-  const direction = mode === 'departure' ? -1 : 1;
-  const directionX = direction * Math.cos(reported.yaw);
-  const directionZ = -direction * Math.sin(reported.yaw);
-  const [reportedX, reportedZ] = pointOf(reported);
-  const dx = pose.position[0] - reportedX;
-  const dz = pose.position[2] - reportedZ;
-  const metresAlong = dx * directionX + dz * directionZ;
-  const metresAside = Math.abs(dx * directionZ - dz * directionX);
-  const maxMetresAlong = maxPredictedMetres(reported) + PREDICTION_TOLERANCE_M.beyond;
-  const isWithinReach = metresAlong >= -SAME_POSE.placeM && metresAlong <= maxMetresAlong;
+  const reportedPose: GroundPose = { point: pointOf(reported), yaw: reported.yaw };
+  const { metresAhead, metresAside } = measureOffset(reportedPose, pointOf(pose));
+  const isReversing = mode === 'departure';
+  const metresMoved = isReversing ? -metresAhead : metresAhead;
+  const maxMetresMoved = maxPredictedMetres(reported) + PREDICTION_TOLERANCE_M.beyond;
+  const isWithinReach = metresMoved >= -SAME_POSE.placeM && metresMoved <= maxMetresMoved;
   if (!isWithinReach || metresAside > PREDICTION_TOLERANCE_M.aside) return false;
 
-  for (let metres = 0; metres < metresAlong; metres += CLEARANCE_STEP_M) {
-    const pointOnLine = [reportedX + directionX * metres, reportedZ + directionZ * metres] as const;
-    if (!isKnownToBeClear(clear, model, pointOnLine, reported.yaw, occupied)) return false;
+  for (let metres = 0; metres < metresMoved; metres += CLEARANCE_STEP_M) {
+    const { point } = offsetPose(reportedPose, isReversing ? -metres : metres);
+    if (!isKnownToBeClear(clear, model, point, reported.yaw, occupied)) return false;
   }
   return true;
+}
+
+/** Returns how far a point lies ahead of a pose, and how far to its left or right. */
+function measureOffset({ point: [fromX, fromZ], yaw }: GroundPose, [x, z]: PlanPoint) {
+  const dx = x - fromX;
+  const dz = z - fromZ;
+  return {
+    metresAhead: dx * Math.cos(yaw) - dz * Math.sin(yaw),
+    metresAside: Math.abs(dx * Math.sin(yaw) + dz * Math.cos(yaw)),
+  };
 }

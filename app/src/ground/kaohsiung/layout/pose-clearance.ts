@@ -208,7 +208,7 @@ function measureGearContacts(model: string): PlanPoint[] {
   const object = buildAircraftModel(model);
   object.updateMatrixWorld(true);
   const corners: Vector3[] = [];
-  forEachTriangle(object.userData.gear, (...triangle) => corners.push(...triangle.map((corner) => corner.clone())));
+  forEachTriangle(object.userData.gear, (a, b, c) => corners.push(a.clone(), b.clone(), c.clone()));
   disposeAircraftModel(object);
   const groundY = corners.reduce((lowest, { y }) => Math.min(lowest, y), Infinity);
   const points = corners

@@ -5,7 +5,7 @@ import { createStandPlacer, type StandFit, type StandPlacer } from '../../../air
 import { aircraftFamilyOf } from '../../../aircraft/types/families';
 import { type AircraftProfile, aircraftProfileFor } from '../../../aircraft/types/profiles';
 import type { KaohsiungSceneData } from '../../../airports/kaohsiung/scene-data';
-import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, type PlanPoint } from '../../../core/plan';
 import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
@@ -100,9 +100,19 @@ export function* createKaohsiungStandLayoutInSlices(
 
   /** With `prefersPierHeading`, aircraft at the piers face only along the terminal's axis, or against it. */
   function createVariants(stand: SceneFeature, prefersPierHeading: boolean): StandVariant[] {
+    const largestType = normalizeMaxAircraft(stand.max_aircraft);
+    if (aircraftFamilyOf(largestType) === 'Unknown') return [];
+    const largestAircraft = aircraftProfileFor(largestType);
     const pierHeading = prefersPierHeading ? parkedDirectionAtPier(data, stand) : null;
     const headings = pierHeading ? [pierHeading] : headingCandidates(data, stand);
-    return listVariants(stand, headings, pierHeading !== null);
+    const variants: StandVariant[] = [];
+    for (const heading of headings) {
+      for (const shiftBackM of REFERENCE_SHIFTS_M) {
+        const shiftedStand = createRemoteStand(stand, heading, shiftBackM, largestAircraft);
+        variants.push({ shiftedStand, shiftBackM, hasPierHeading: pierHeading !== null });
+      }
+    }
+    return variants;
   }
 
   // The variants of each stand are created only once, because the stand placer caches its results by object.
@@ -210,20 +220,6 @@ function describeFit(
   };
   if (hasPierHeading) fit.heading_basis = 'model-concourse-normal';
   return fit;
-}
-
-function listVariants(stand: SceneFeature, headings: Polyline, hasPierHeading: boolean): StandVariant[] {
-  const largestType = normalizeMaxAircraft(stand.max_aircraft);
-  if (aircraftFamilyOf(largestType) === 'Unknown') return [];
-  const largestAircraft = aircraftProfileFor(largestType);
-  const variants: StandVariant[] = [];
-  for (const heading of headings) {
-    for (const shiftBackM of REFERENCE_SHIFTS_M) {
-      const shiftedStand = createRemoteStand(stand, heading, shiftBackM, largestAircraft);
-      variants.push({ shiftedStand, shiftBackM, hasPierHeading });
-    }
-  }
-  return variants;
 }
 
 /**
