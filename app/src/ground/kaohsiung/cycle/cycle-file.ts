@@ -116,7 +116,7 @@ function reservedSquareAround([x, z]: PlanPoint): FootprintPart {
 const NO_AIRCRAFT = 'SERVICE';
 const ANY_DIRECTION: PlanPoint = [1, 0];
 
-/** Returns an area in the form of a footprint, because aircraft are only parked clear of footprints. */
+/** Returns an area in the form of a footprint, because parked aircraft keep clear of all footprints. */
 const footprintOfArea = (center: PlanPoint, parts: FootprintPart[]): Footprint => ({
   model: NO_AIRCRAFT,
   center,

@@ -25,7 +25,7 @@ export type GroundSample = ObservationSample & {
 
 export type GroundObservation = GroundSample & {
   id: string;
-  /** The aircraft type as which the aircraft is drawn, such as A320. */
+  /** The aircraft type that is drawn, such as A320. */
   model?: string | undefined;
   /** The aircraft type as it was received. It can have spaces around it, or small letters. */
   source_model?: string | undefined;

@@ -105,7 +105,7 @@ const canBeJoinedDuringPushback = (plan: KaohsiungDeparturePlan): boolean =>
 /** A point of a route, `distance` metres from its start. `offset` is its distance from the aircraft. */
 type PointOnRoute = { distance: number; pose: LocatedStation; offset: number };
 
-/** Returns the point that is nearest to an aircraft for each section of a route, from one station to the next. */
+/** For each section of a route, from one station to the next, returns the point that is nearest to an aircraft. */
 function nearestPointsOfSections(
   route: Pick<DepartureSegment, 'stations'>,
   aircraft: PlanPoint,
