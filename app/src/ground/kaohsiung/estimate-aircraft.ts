@@ -19,14 +19,11 @@ export function buildEstimatedAircraft(model: string, tags: object, finColor = F
   return object;
 }
 
-/**
- * Returns the userData for all models that belong to a simulated aircraft. A tap on any of them selects the aircraft
- * with this key.
- */
-export const estimatedAircraftUserData = (key: string) => ({
-  khhAircraftEstimate: key,
+/** Returns the userData for all models that belong to a simulated aircraft, such as its service vehicles. */
+export const estimatedAircraftUserData = (aircraftKey: string) => ({
+  khhAircraftEstimate: aircraftKey, // a tap on the model selects the aircraft with this key
   runtimeOverlay: true,
-  observed_at: null,
+  observed_at: null, // no receiver has reported the aircraft
   registration: null,
 });
 

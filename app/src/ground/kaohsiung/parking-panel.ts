@@ -3,10 +3,11 @@ import { setText } from '../../runtime/page/page-utilities';
 import './controls.css';
 import { observedGroundModels } from './hand-over/observed-ground';
 
-export type ParkingPlay = 'play' | 'taxi' | 'depart';
-export type ParkingAction = ParkingPlay | 'focus' | 'clear';
+/** To roll the last metres into a stand, to taxi there, or to be pushed back from it. */
+export type ParkingMovement = 'play' | 'taxi' | 'depart';
+export type ParkingAction = ParkingMovement | 'focus' | 'clear';
 /** Which movements a stand offers for the chosen aircraft type. */
-export type StandOffer = { ref: string } & Record<ParkingPlay, boolean>;
+export type StandOffer = { ref: string } & Record<ParkingMovement, boolean>;
 
 const FIRST_TYPE = 'A320';
 const BUTTONS: Record<ParkingAction, string> = {
@@ -36,47 +37,58 @@ function arrivalText({ play: canRollIn, taxi: canTaxiIn }: StandOffer): string {
 
 function optionMarkup(offer: StandOffer): string {
   const { ref, play: canRollIn, depart: canDepart } = offer;
-  const text = [ref, arrivalText(offer), ...(canDepart ? ['可推出'] : [])].join(' · ');
+  const departureText = canDepart ? ' · 可推出' : '';
+  const text = `${ref} · ${arrivalText(offer)}${departureText}`;
   return `<option value="${escapeHtml(ref)}"${canRollIn ? '' : ' disabled'}>${escapeHtml(text)}</option>`;
 }
 
-/** The parking tool's section of the environment panel. */
+type ParkingPanelOptions = { onTypeChange(): void; onStandChange(): void; onAction(action: ParkingAction): void };
+
+/** Adds the controls of the parking preview to the environment panel. */
 export function bindParkingPanel(
   container: HTMLElement,
-  on: { type(): void; stand(): void; action(action: ParkingAction): void },
+  { onTypeChange, onStandChange, onAction }: ParkingPanelOptions,
 ) {
   const section = document.createElement('section');
   section.className = 'night-preview-controls khh-parking-preview';
   section.innerHTML = MARKUP;
   container.append(section);
-  const part = <Part extends HTMLElement>(role: string) => section.querySelector<Part>(`[data-role="${role}"]`)!;
-  const button = (action: ParkingAction) => section.querySelector<HTMLButtonElement>(`[data-action="${action}"]`)!;
-  const types = part<HTMLSelectElement>('model');
-  const stands = part<HTMLSelectElement>('stand');
-  const status = part('status');
-  types.value = FIRST_TYPE;
-  types.addEventListener('change', on.type);
-  stands.addEventListener('change', on.stand);
+  const findByRole = <Found extends HTMLElement>(role: string) =>
+    section.querySelector<Found>(`[data-role="${role}"]`)!;
+  const buttonFor = (action: ParkingAction) => section.querySelector<HTMLButtonElement>(`[data-action="${action}"]`)!;
+  const typeSelect = findByRole<HTMLSelectElement>('model');
+  const standSelect = findByRole<HTMLSelectElement>('stand');
+  const offerNote = findByRole('approach-note');
+  const status = findByRole('status');
+  typeSelect.value = FIRST_TYPE;
+  typeSelect.addEventListener('change', onTypeChange);
+  standSelect.addEventListener('change', onStandChange);
   for (const action of Object.keys(BUTTONS) as ParkingAction[]) {
-    button(action).addEventListener('click', () => on.action(action));
+    buttonFor(action).addEventListener('click', () => onAction(action));
   }
 
   return {
     section,
-    model: () => types.value,
-    standRef: () => stands.value,
-    say: (text: string) => setText(status, text),
+    model: () => typeSelect.value,
+    standRef: () => standSelect.value,
+    showStatus: (text: string) => setText(status, text),
     listStands(offers: readonly StandOffer[], selectedRef: string | undefined): void {
-      stands.innerHTML = offers.map(optionMarkup).join('');
-      stands.value = selectedRef ?? '';
+      standSelect.innerHTML = offers.map(optionMarkup).join('');
+      standSelect.value = selectedRef ?? '';
     },
-    showOffer(offers: readonly StandOffer[]): void {
-      const chosen = offers.find(({ ref }) => ref === stands.value);
-      for (const play of ['play', 'taxi', 'depart'] as const) button(play).disabled = !chosen?.[play];
-      const countStandsWith = (movement: ParkingPlay) => offers.filter((offer) => offer[movement]).length;
-      const runInOnlyNote = chosen && !chosen.taxi ? ' 此機位目前僅提供最後進位，完整路徑保留空間限制。' : '';
+    /**
+     * Enables the buttons for the movements that the selected stand offers. Tells how many stands offer each movement.
+     */
+    showOffers(offers: readonly StandOffer[]): void {
+      const selectedOffer = offers.find(({ ref }) => ref === standSelect.value);
+      for (const movement of ['play', 'taxi', 'depart'] as const) {
+        buttonFor(movement).disabled = !selectedOffer?.[movement];
+      }
+      const countStandsWith = (movement: ParkingMovement) => offers.filter((offer) => offer[movement]).length;
+      const isOnlyForRunIn = selectedOffer !== undefined && !selectedOffer.taxi;
+      const runInOnlyNote = isOnlyForRunIn ? ' 此機位目前僅提供最後進位，完整路徑保留空間限制。' : '';
       setText(
-        part('approach-note'),
+        offerNote,
         `此模型有 ${countStandsWith('taxi')}／${offers.length} 個機位可播放完整滑行。藍線為模型估算路徑。${runInOnlyNote} 推出示意目前 ${countStandsWith('depart')} 個機位；等待點為模型估算。`,
       );
     },

@@ -22,7 +22,7 @@ import { buildEstimatedAircraft, placeAircraft, removeEstimate } from './estimat
 import type { GroundMotionSample } from './hand-over/continuation-planning';
 import { createDockingMotion, runInPoints } from './layout/docking-motion';
 import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './layout/stand-layout';
-import { bindParkingPanel, type ParkingAction, type ParkingPlay, type StandOffer } from './parking-panel';
+import { bindParkingPanel, type ParkingAction, type ParkingMovement, type StandOffer } from './parking-panel';
 import type { KaohsiungArrivalRoutes } from './routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from './routes/departure-routes';
 import { kaohsiungExtraStandJoins } from './routes/stand-joins';
@@ -69,8 +69,9 @@ type RouteLine = Line<BufferGeometry, LineBasicMaterial>;
 
 const FIN_COLOR = 0x587e9e;
 const LINE = { heightM: 0.3, color: 0x1686c4, opacity: 0.8 };
-const FRAME = { nearestM: 155, distancePerSize: 2, visibleSizePerDistance: 0.6 };
-const MOVEMENT_NAMES: Record<ParkingPlay, string> = { play: '進位', taxi: '滑行', depart: '推出' };
+/** `visibleWidthPerDistance` is for a square screen. */
+const CAMERA = { minDistanceM: 155, distancePerSize: 2, visibleWidthPerDistance: 0.6 };
+const MOVEMENT_NAMES: Record<ParkingMovement, string> = { play: '進位', taxi: '滑行', depart: '推出' };
 
 /**
  * Tool for preview pages. Shows one model aircraft that rolls the last metres into a stand, taxies to the stand, or is
@@ -101,23 +102,24 @@ function bindParkingPreview(
   root.userData['modelEstimated'] = true;
   group.add(root);
   const panel = bindParkingPanel(container, {
-    type: handleTypeChange,
-    stand: handleStandChange,
-    action: handleAction,
+    onTypeChange: handleTypeChange,
+    onStandChange: handleStandChange,
+    onAction: handleAction,
   });
   let offers: StandOffer[] = [];
   let playing: Playing | null = null;
 
+  /** Plans the last straight metres into a stand. */
   function planRunIn(model: string, standRef: string, occupied: readonly Footprint[]): Movement | null {
     const stand = layout.stands.find(({ ref }) => ref === standRef);
     if (!stand) return null;
     const docking = layout.docking(model, stand, occupied);
     if (!docking) return null;
-    const { approach, pose } = docking;
+    const { approach: runIn, pose } = docking;
     return {
-      start: { point: approach.start, yaw: pose.yaw },
-      sampler: createDockingMotion(approach),
-      footprintsAhead: runInPoints(approach).map((point) => aircraftFootprint(model, point, pose.u)),
+      start: { point: runIn.start, yaw: pose.yaw },
+      sampler: createDockingMotion(runIn),
+      footprintsAhead: runInPoints(runIn).map((point) => aircraftFootprint(model, point, pose.u)),
     };
   }
 
@@ -144,7 +146,10 @@ function bindParkingPreview(
     };
   }
 
-  const PLANNERS = { play: planRunIn, taxi: planTaxiIn, depart: planDeparture } satisfies Record<ParkingPlay, unknown>;
+  const PLANNERS = { play: planRunIn, taxi: planTaxiIn, depart: planDeparture } satisfies Record<
+    ParkingMovement,
+    unknown
+  >;
 
   function removePreviewedAircraft(): void {
     if (!playing) return;
@@ -156,12 +161,15 @@ function bindParkingPreview(
     playing = null;
   }
 
-  /** Returns the stand that is selected first for an aircraft type. `refsWithRoom` are the stands that have room for it. */
+  /**
+   * Returns the stand that is selected first for an aircraft type. `refsWithRoom` are the stands that have room for it.
+   */
   function pickInitialStand(model: string, refsWithRoom: readonly string[]): string | undefined {
-    const demoRef = kaohsiungExtraStandJoins.find((join) => join.model === model)?.stand;
-    const preferredRef = demoRef ?? approaches?.availableRefs(model)[0];
+    const hasRoom = (ref: string | undefined) => ref !== undefined && refsWithRoom.includes(ref);
+    const preferredRef = preferredStandOf(model) ?? approaches?.availableRefs(model)[0];
+    if (hasRoom(preferredRef)) return preferredRef;
     const currentRef = panel.standRef();
-    return [preferredRef, currentRef].find((ref) => ref && refsWithRoom.includes(ref)) ?? refsWithRoom[0];
+    return hasRoom(currentRef) ? currentRef : refsWithRoom[0];
   }
 
   function handleTypeChange(): void {
@@ -175,57 +183,62 @@ function bindParkingPreview(
     }));
     const refsWithRoom = offers.filter(({ play }) => play).map(({ ref }) => ref);
     panel.listStands(offers, pickInitialStand(model, refsWithRoom));
-    panel.showOffer(offers);
-    panel.say(`${refsWithRoom.length}／${offers.length} 個機位可播放最後進位；其餘保留空間限制。`);
+    panel.showOffers(offers);
+    panel.showStatus(`${refsWithRoom.length}／${offers.length} 個機位可播放最後進位；其餘保留空間限制。`);
   }
 
   function handleStandChange(): void {
     removePreviewedAircraft();
-    panel.showOffer(offers);
-    panel.say(`${panel.standRef()} · 模型停點已選取，按播放進位查看。`);
+    panel.showOffers(offers);
+    panel.showStatus(`${panel.standRef()} · 模型停點已選取，按播放進位查看。`);
   }
 
   function handleAction(action: ParkingAction): void {
-    if (action === 'focus') {
-      moveCameraToFit();
-      return;
+    switch (action) {
+      case 'focus':
+        moveCameraToFit();
+        break;
+      case 'clear':
+        removePreviewedAircraft();
+        panel.showStatus('已移除停妥示意。');
+        break;
+      default:
+        startMovement(action);
     }
+  }
+
+  function startMovement(kind: ParkingMovement): void {
     removePreviewedAircraft();
-    if (action === 'clear') {
-      panel.say('已移除停妥示意。');
-      return;
-    }
     const model = panel.model();
     const standRef = panel.standRef();
-    const movement = PLANNERS[action](model, standRef, getOccupied());
+    const movement = PLANNERS[kind](model, standRef, getOccupied());
     if (!movement) {
-      panel.say('目前有航機占用或空間限制，保留原位，請稍後再試。');
+      panel.showStatus('目前有航機占用或空間限制，保留原位，請稍後再試。');
       return;
     }
 
     const object = buildEstimatedAircraft(model, { standRef }, FIN_COLOR);
     placeAircraft(object, movement.start.point, movement.start.yaw);
+    root.add(object);
     const line = movement.route ? buildRouteLine(movement.route.name, movement.route.stations) : null;
-    root.add(object, ...(line ? [line] : []));
+    if (line) root.add(line);
     playing = { ...movement, object, standRef, line, hasReachedEnd: false };
-    panel.say(`${standRef} · ${MOVEMENT_NAMES[action]}（模型估算）`);
+    panel.showStatus(`${standRef} · ${MOVEMENT_NAMES[kind]}（模型估算）`);
     moveCameraToFit();
   }
 
+  /** Moves the camera so that it shows the route, or only the aircraft if it has no route or has reached the end. */
   function moveCameraToFit(): void {
     if (!playing) return;
     const { object, route, hasReachedEnd } = playing;
     const target = object.position.clone();
-    let size = Math.hypot(object.userData.profile.length, object.userData.profile.span);
+    let sizeM = Math.hypot(object.userData.profile.length, object.userData.profile.span);
     if (route && !hasReachedEnd) {
       const box = new Box3().setFromPoints(linePoints(route.framed));
       box.getCenter(target);
-      size += box.min.distanceTo(box.max);
+      sizeM += box.min.distanceTo(box.max);
     }
-    moveCamera(
-      target.toArray(),
-      Math.max(FRAME.nearestM, FRAME.distancePerSize * size, size / (FRAME.visibleSizePerDistance * camera.aspect)),
-    );
+    moveCamera(target.toArray(), cameraDistanceFor(sizeM, camera.aspect));
   }
 
   function update(dt: number): void {
@@ -237,11 +250,11 @@ function bindParkingPreview(
     const isFree = (footprint: Footprint) => !hasOtherAircraft || layout.clear(footprint, occupied);
     object.visible = isFree(aircraftFootprintOf(object));
     if (!object.visible) {
-      panel.say('觀測航機優先 · 示意等待');
+      panel.showStatus('觀測航機優先 · 示意等待');
       return;
     }
     if (footprintsAhead && !footprintsAhead.every(isFree)) {
-      panel.say('航機占用 · 示意暫停');
+      panel.showStatus('航機占用 · 示意暫停');
       return;
     }
 
@@ -253,13 +266,30 @@ function bindParkingPreview(
       moveCameraToFit();
     }
     const isStandingStill = hasEnded || Boolean(pushStopped);
-    const engines = { ground: true, onApron: true, inferredParked: isStandingStill, engineRunning: !isStandingStill };
-    updateAircraftEngines(object, { ...engines, speed: speed * KMH_PER_MPS, dt });
-    panel.say(`${standRef} · ${phase}${route && !hasEnded ? ` · 剩餘 ${Math.ceil(remaining)} m` : ''}`);
+    updateAircraftEngines(object, {
+      ground: true,
+      onApron: true,
+      inferredParked: isStandingStill,
+      engineRunning: !isStandingStill,
+      speed: speed * KMH_PER_MPS,
+      dt,
+    });
+    const remainingText = route && !hasEnded ? ` · 剩餘 ${Math.ceil(remaining)} m` : '';
+    panel.showStatus(`${standRef} · ${phase}${remainingText}`);
   }
 
   handleTypeChange();
   return { root, section: panel.section, update, clear: removePreviewedAircraft };
+}
+
+/** Returns the stand at which the preview shows an aircraft type first. */
+const preferredStandOf = (model: string): string | undefined =>
+  kaohsiungExtraStandJoins.find((join) => join.model === model)?.stand;
+
+/** Returns the distance from which the camera shows something of this size completely, also on a narrow screen. */
+function cameraDistanceFor(sizeM: number, aspect: number): number {
+  const distanceToFitWidth = sizeM / (CAMERA.visibleWidthPerDistance * aspect);
+  return Math.max(CAMERA.minDistanceM, CAMERA.distancePerSize * sizeM, distanceToFitWidth);
 }
 
 const linePoints = (stations: readonly RouteStation[]): Vector3[] =>

@@ -12,11 +12,11 @@ import {
   type KaohsiungGroundWorkflow as TurnaroundDemo,
 } from '../cycle/ground-workflow';
 import { type GroundCycleStage, stageName } from '../cycle/stages';
-import { needsSimulatedApron } from '../needs-simulation';
-import { type ContextAircraftEntry, createContextAircraft, parkedLabel, parkedName } from './context-aircraft';
-import { contextCard, DEMO_RUNWAY, turnaroundCard } from './context-cards';
+import { needsSimulatedTraffic } from '../needs-simulation';
+import { type ContextAircraftEntry, createParkedAircraft, parkedLabel, parkedName } from './context-aircraft';
+import { cardWithButtons, DEMO_RUNWAY, turnaroundCard } from './context-cards';
 import type { ApronScene, KaohsiungApronContextOptions } from './context-options';
-import { bindContextSection } from './context-section';
+import { bindSimulationPanel } from './context-section';
 import { createRunwayDemo, RUNWAY_DEMO, type RunwayDemo, runwayDemoName } from './runway-demo';
 
 type EmptyContext = {
@@ -62,7 +62,7 @@ const NO_SIMULATED_APRON: EmptyContext = {
  */
 export function createKaohsiungApronContext(options: KaohsiungApronContextOptions): KaohsiungApronContext {
   const { data, layout, container, now = frameNowS, clock = searchClock } = options;
-  if (!needsSimulatedApron(data) || !layout || !container) return NO_SIMULATED_APRON;
+  if (!needsSimulatedTraffic(data) || !layout || !container) return NO_SIMULATED_APRON;
   return createSimulatedApron({ ...options, layout, container, now, clock });
 }
 
@@ -73,47 +73,49 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
   Object.assign(root.userData, { runtimeOverlay: true, modelEstimated: true });
   group.add(root);
 
-  const parked = createContextAircraft(scene, root);
   const selectAircraft = (key: string) => selectEntity('context-aircraft', key);
-  const section = bindContextSection(scene.container, selectAircraft);
-  const turnaroundStatus = section.part('ground-status');
-  const turnaroundCheckbox = section.part('ground-enabled');
-  const showTurnaroundStatus = (text: string) => setText(turnaroundStatus, text);
-  const runway = createRunwayDemo(scene, { root, section, switchOn: () => setEnabled(true) });
+  const panel = bindSimulationPanel(scene.container, selectAircraft);
+  const showTurnaroundStatus = (text: string) => setText(panel.turnaround.status, text);
+  const parked = createParkedAircraft(scene, root);
+  const runway = createRunwayDemo(scene, { root, panel, enableSimulation: () => setEnabled(true) });
   const turnaroundDemo = createTurnaroundDemo({
-    ...scene,
+    data: scene.data,
+    layout: scene.layout,
+    approaches: scene.approaches,
+    departures: scene.departures,
     cycle: scene.groundCycle,
     group: root,
     getOccupied: () => [...scene.getOccupied(), ...parked.shown().map(({ pose }) => pose)],
     onSelect: () => selectAircraft(TURNAROUND_DEMO),
     onPhase: showTurnaroundStatus,
+    isNight: scene.isNight,
+    isLightingEnabled: scene.isLightingEnabled,
+    clock: scene.clock,
   });
   const labels = createFlightLabels({ camera, group });
   let enabled = true;
   let destroyed = false;
   let refreshedAt = -Infinity;
 
-  const visibleTurnaroundDemo = () => (turnaroundDemo?.enabled && turnaroundDemo.root.visible ? turnaroundDemo : null);
-
   function refreshParkedAircraft(): void {
     refreshedAt = now();
     const flightOnRunway = runway.demo?.row; // this flight must not also be parked on the apron
     parked.refresh(turnaroundDemo?.reservations ?? [], flightOnRunway);
-    section.list(parked.shown());
+    panel.listParked(parked.shown());
   }
 
   function findTurnaroundDemo(): SceneEntity | undefined {
-    const demo = visibleTurnaroundDemo();
-    if (!demo?.object.visible) return undefined;
+    if (!turnaroundDemo || !isTurnaroundVisible(turnaroundDemo)) return undefined;
+    const { object } = turnaroundDemo;
     return {
       kind: 'context-aircraft',
       id: TURNAROUND_DEMO,
       viewDistanceM: TURNAROUND_CAMERA_M,
       followName: () => TURNAROUND_NAME,
-      position: () => (visibleTurnaroundDemo()?.object.visible && group.visible ? demo.object.position : null),
-      isGone: () => !demo.enabled,
-      aircraft: () => demo.object,
-      card: () => (demo.enabled ? contextCard(turnaroundCard(demo)) : null),
+      position: () => (isTurnaroundVisible(turnaroundDemo) && group.visible ? object.position : null),
+      isGone: () => !turnaroundDemo.enabled,
+      aircraft: () => object,
+      card: () => (turnaroundDemo.enabled ? cardWithButtons(turnaroundCard(turnaroundDemo)) : null),
     };
   }
 
@@ -123,26 +125,27 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
     return parked.find(key);
   }
 
-  function applyTurnaroundDemoCheckbox(): void {
-    const isShown = enabled && turnaroundCheckbox.checked;
-    section.part('ground-locate').disabled = !turnaroundCheckbox.checked;
-    turnaroundDemo?.setEnabled(isShown);
-    if (!isShown) showTurnaroundStatus('地面作業模擬已關閉');
+  function applyTurnaroundCheckbox(): void {
+    const { checkbox, showButton } = panel.turnaround;
+    const isTurnaroundEnabled = enabled && checkbox.checked;
+    showButton.disabled = !checkbox.checked;
+    turnaroundDemo?.setEnabled(isTurnaroundEnabled);
+    if (!isTurnaroundEnabled) showTurnaroundStatus('地面作業模擬已關閉');
   }
 
   function setEnabled(on: boolean): void {
     if (on === enabled) return;
     enabled = on;
     root.visible = on;
-    section.part('presence-enabled').checked = on;
-    applyTurnaroundDemoCheckbox();
+    panel.simulationCheckbox.checked = on;
+    applyTurnaroundCheckbox();
     if (on) {
       refreshParkedAircraft();
       return;
     }
     runway.stop();
     parked.clear();
-    section.list(null);
+    panel.showThatSimulationIsOff();
   }
 
   function operationsMessage(): string {
@@ -156,8 +159,9 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
     const snapshot: OperationsSnapshot = { departure: [], arrival: [], ground: [], message: operationsMessage() };
     if (!enabled || !group.visible) return snapshot;
     if (runway.demo?.object.visible) snapshot[runway.demo.kind].push(runwayOperation(runway.demo));
-    const turnaround = visibleTurnaroundDemo();
-    if (turnaround?.object.visible) snapshot.ground.push(turnaroundOperation(turnaround));
+    if (turnaroundDemo && isTurnaroundVisible(turnaroundDemo)) {
+      snapshot.ground.push(turnaroundOperation(turnaroundDemo));
+    }
     snapshot.ground.push(...parked.shown().map(parkedOperation));
     return snapshot;
   }
@@ -166,24 +170,27 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
     if (!enabled || !group.visible) return [];
     const candidates = [...parked.entries.values()].map(parkedCandidate);
     if (runway.demo) candidates.push(runwayCandidate(runway.demo));
-    const turnaround = visibleTurnaroundDemo();
-    if (turnaround) candidates.push(turnaroundCandidate(turnaround));
+    if (turnaroundDemo?.root.visible) candidates.push(turnaroundCandidate(turnaroundDemo));
     return candidates;
   }
 
-  section.part('ground-controls').hidden = !turnaroundDemo;
-  section.onChange('presence-enabled', ({ checked }) => setEnabled(checked));
-  section.onChange('ground-enabled', applyTurnaroundDemoCheckbox);
-  section.onChange('ground-speed', ({ value }) => turnaroundDemo?.setSpeed(value));
-  section.onPress('ground-locate', () => selectAircraft(TURNAROUND_DEMO));
-  section.onPress('presence-locate', () => selectAircraft(parked.shown()[0]?.key ?? ''));
+  const { controls, checkbox, speedSelect, showButton } = panel.turnaround;
+  controls.hidden = !turnaroundDemo;
+  checkbox.addEventListener('change', applyTurnaroundCheckbox);
+  speedSelect.addEventListener('change', () => turnaroundDemo?.setSpeed(speedSelect.value));
+  showButton.addEventListener('click', () => selectAircraft(TURNAROUND_DEMO));
+  panel.simulationCheckbox.addEventListener('change', () => setEnabled(panel.simulationCheckbox.checked));
+  panel.showParkedButton.addEventListener('click', () => {
+    const firstAircraft = parked.shown().at(0);
+    if (firstAircraft) selectAircraft(firstAircraft.key);
+  });
   refreshParkedAircraft();
   runway.start('departure', { focus: false });
 
   return {
     root,
     aircraft: parked.entries,
-    section: section.element,
+    section: panel.element,
     ground: turnaroundDemo,
     operationsSnapshot,
     followCandidates,
@@ -204,7 +211,7 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
     updateLabels(show) {
       labels.update(parked.entries.values(), show && enabled);
       if (runway.demo) labels.update([runway.demo], show && enabled);
-      if (turnaroundDemo) labels.update([turnaroundDemo], show && visibleTurnaroundDemo() !== null);
+      if (turnaroundDemo) labels.update([turnaroundDemo], show && turnaroundDemo.root.visible);
     },
     entitySources: [
       { kind: 'context-aircraft', find: findAircraft, idOf: readUserData('khhAircraftEstimate') },
@@ -217,10 +224,13 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
       turnaroundDemo?.destroy();
       parked.clear();
       root.removeFromParent();
-      section.element.remove();
+      panel.element.remove();
     },
   };
 }
+
+/** Whether the turnaround's aircraft is shown. It is hidden between turnarounds, and while others need its place. */
+const isTurnaroundVisible = ({ root, object }: TurnaroundDemo): boolean => root.visible && object.visible;
 
 // ── For the operations bar and the flight carousel ──
 
@@ -250,7 +260,10 @@ const runwayOperation = (demo: RunwayDemo): OperationsEntry => ({
   location: DEMO_RUNWAY,
 });
 
-/** Returns the fields that all these candidates share. The tour shows aircraft near the airport's centre first. */
+/**
+ * Returns the fields that are the same for all simulated aircraft that the camera can follow. Because of `order`, the
+ * automatic tour begins with the aircraft that is nearest to the airport's centre.
+ */
 const followFieldsOf = ({ visible, position }: Object3D) => {
   const metresFromCentre = Math.hypot(position.x, position.z);
   return { kind: 'context-aircraft', available: visible, ground: true, order: metresFromCentre };

@@ -13,7 +13,7 @@ import {
   placeAircraft,
   removeEstimate,
 } from '../estimate-aircraft';
-import { contextCard, parkedCard } from './context-cards';
+import { cardWithButtons, parkedCard } from './context-cards';
 import { type PlacedCandidate, pickAircraftForDepartures, placeContextAircraft } from './context-choice';
 import type { ApronScene, ObservedFlight } from './context-options';
 
@@ -35,7 +35,7 @@ function isSameService(one: ScheduleRow | undefined, other: ScheduleRow | null |
 }
 
 /** Parks model aircraft on the apron. Some of them represent the next departures. The others only fill the stands. */
-export function createContextAircraft(scene: ApronScene, root: Object3D) {
+export function createParkedAircraft(scene: ApronScene, root: Object3D) {
   const { data, layout, getSchedule, getObserved, getOccupied } = scene;
   const entries = new Map<string, ContextAircraftEntry>();
   const lights = { inferred: true, ground: true, speed: 0, enabled: true, night: false };
@@ -68,19 +68,23 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
       card() {
         const entry = currentEntry();
         const isScheduleStale = getSchedule()?.status === 'stale';
-        return entry ? contextCard(parkedCard(entry, isScheduleStale)) : null;
+        return entry ? cardWithButtons(parkedCard(entry, isScheduleStale)) : null;
       },
     };
   }
 
+  function buildModelAndLabel(placed: PlacedCandidate): Pick<ContextAircraftEntry, 'object' | 'label'> {
+    const { key, model } = placed;
+    const object = buildEstimatedAircraft(model, estimatedAircraftUserData(key));
+    root.add(object);
+    const select = () => scene.selectEntity('context-aircraft', key);
+    return { object, label: createEstimateLabel(parkedLabel(placed), select) };
+  }
+
   function show(placed: PlacedCandidate): void {
-    const { key, model, pose } = placed;
-    const { object, label } = entries.get(key) ?? {
-      object: buildEstimatedAircraft(model, estimatedAircraftUserData(key)),
-      label: createEstimateLabel(parkedLabel(placed), () => scene.selectEntity('context-aircraft', key)),
-    };
+    const { key, pose } = placed;
+    const { object, label } = entries.get(key) ?? buildModelAndLabel(placed);
     entries.set(key, { ...placed, object, label });
-    if (!object.parent) root.add(object);
     placeAircraft(object, pose.center, pose.yaw);
     object.visible = true;
     updateAircraftEngines(object, PARKED_ENGINES);

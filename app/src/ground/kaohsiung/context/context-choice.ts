@@ -20,11 +20,13 @@ type ContextCandidate = { key: string; model: string; domestic: boolean; row?: S
 type DepartureCandidate = ContextCandidate & { row: ScheduleRow; delta: number };
 export type PlacedCandidate = ContextCandidate & { stand: KaohsiungStand; pose: KaohsiungStandFit };
 
+/** Aircraft are parked for departures that were due at most 15 minutes ago, or are due in at most 100 minutes. */
 const DUE_MINUTES = { since: 15, within: 100 };
 const DAY_MINUTES = 1440;
 const MAX = { placed: 8, domestic: 3, international: 5 };
 const BRIDGE_REACH_M = 45;
 
+/** Aircraft without a flight. */
 const ILLUSTRATIONS: readonly ContextCandidate[] = ['AT76', 'AT76', 'A320', 'B738', 'A320', 'B77W'].map(
   (model, index) => ({ key: `ILLUSTRATION-${index}`, model, domestic: model === 'AT76' }),
 );
@@ -67,8 +69,8 @@ const minutesFromDeparture = ({ delta: minutesUntilDeparture }: DepartureCandida
   Math.abs(minutesUntilDeparture);
 
 /**
- * Returns aircraft for the departures that are due and have no observed aircraft, the nearest in time first. `now` is in
- * Unix seconds.
+ * Returns aircraft for the departures that are due and have no observed aircraft, the nearest in time first. `now` is
+ * in Unix seconds.
  */
 export function pickAircraftForDepartures(
   schedule: SchedulePayload | null | undefined,
@@ -84,6 +86,12 @@ export function pickAircraftForDepartures(
     .sort((one, other) => minutesFromDeparture(one) - minutesFromDeparture(other));
 }
 
+/** Returns the stands for which `comesFirst` returns true, and then the others. */
+const moveToFront = (stands: readonly KaohsiungStand[], comesFirst: (stand: KaohsiungStand) => boolean) => [
+  ...stands.filter((stand) => comesFirst(stand)),
+  ...stands.filter((stand) => !comesFirst(stand)),
+];
+
 /**
  * Sorts the stands for an aircraft. Stands with a boarding bridge come first. Among equal stands, the one that the
  * aircraft already has comes first.
@@ -95,14 +103,17 @@ function orderStandsForContext(
 ): KaohsiungStand[] {
   const hasBridge = ({ center }: KaohsiungStand) =>
     bridges.some(({ points }) => distance(center, points[points.length - 1]) <= BRIDGE_REACH_M);
-  const previousStandFirst = [
-    ...stands.filter(({ id }) => id === previousStandId),
-    ...stands.filter(({ id }) => id !== previousStandId),
-  ];
-  return [
-    ...previousStandFirst.filter((stand) => hasBridge(stand)),
-    ...previousStandFirst.filter((stand) => !hasBridge(stand)),
-  ];
+  const previousStandFirst = moveToFront(stands, ({ id }) => id === previousStandId);
+  return moveToFront(previousStandFirst, hasBridge);
+}
+
+/** Whether an aircraft is not parked yet, and not too many domestic or international departures are parked already. */
+function mayBeParked({ key, row, domestic }: ContextCandidate, placed: readonly PlacedCandidate[]): boolean {
+  const isAlreadyParked = placed.some((other) => other.key === key);
+  if (isAlreadyParked) return false;
+  if (!row) return true;
+  const countOfItsKind = placed.filter((other) => other.domestic === domestic).length;
+  return countOfItsKind < (domestic ? MAX.domestic : MAX.international);
 }
 
 /** Finds stands for the departures first, and then for aircraft that only fill the stands. */
@@ -124,15 +135,9 @@ export function placeContextAircraft({
 }): PlacedCandidate[] {
   const placed: PlacedCandidate[] = [];
   const taken = [...occupied];
-  for (const candidate of [...departures, ...ILLUSTRATIONS]) {
-    const { key, row, model, domestic } = candidate;
-    const maxPlaced = row ? MAX.placed : ILLUSTRATIONS.length - observedAtStands;
-    if (placed.length >= maxPlaced) break;
-    const isAlreadyPlaced = placed.some((other) => other.key === key);
-    const maxOfItsKind = domestic ? MAX.domestic : MAX.international;
-    const countOfItsKind = placed.filter((other) => other.domestic === domestic).length;
-    const isOneTooMany = row !== undefined && countOfItsKind >= maxOfItsKind;
-    if (isAlreadyPlaced || isOneTooMany) continue;
+
+  function findStand(candidate: ContextCandidate): PlacedCandidate | null {
+    const { key, model, domestic } = candidate;
     const freeStands = layout.stands.filter(
       (stand) => isStandFor(stand, domestic) && placed.every((other) => other.stand !== stand),
     );
@@ -140,11 +145,18 @@ export function placeContextAircraft({
       // `place` is not told about the other aircraft, because it would avoid them by moving this one back into the taxi
       // lane. They are tested afterwards.
       const pose = layout.place(model, stand);
-      if (!pose || !layout.clear(pose, taken)) continue;
-      placed.push({ ...candidate, stand, pose });
-      taken.push(pose);
-      break;
+      if (pose && layout.clear(pose, taken)) return { ...candidate, stand, pose };
     }
+    return null;
+  }
+
+  for (const candidate of [...departures, ...ILLUSTRATIONS]) {
+    const maxPlaced = candidate.row ? MAX.placed : ILLUSTRATIONS.length - observedAtStands;
+    if (placed.length >= maxPlaced) break;
+    const parkedAircraft = mayBeParked(candidate, placed) ? findStand(candidate) : null;
+    if (!parkedAircraft) continue;
+    placed.push(parkedAircraft);
+    taken.push(parkedAircraft.pose);
   }
   return placed;
 }

@@ -57,13 +57,13 @@ function countText(shown: readonly PlacedCandidate[]): string {
   return `${flightCount} 架班表情境推估 · ${shown.length - flightCount} 架機坪示意（非即時位置）`;
 }
 
-export type ContextSection = ReturnType<typeof bindContextSection>;
+export type SimulationPanel = ReturnType<typeof bindSimulationPanel>;
 
 /**
- * Adds the controls of the simulated aircraft to the flight list. Their ids begin with "khh-", which the names in `part`,
- * `onPress` and `onChange` leave out.
+ * Adds the controls of the simulated aircraft to the flight list. `selectParked` is called with the key of a parked
+ * aircraft when the user presses its row.
  */
-export function bindContextSection(container: HTMLElement, onRow: (key: string) => void) {
+export function bindSimulationPanel(container: HTMLElement, selectParked: (key: string) => void) {
   const element = document.createElement('section');
   element.id = 'khh-aircraft-presence';
   element.className = 'khh-controls';
@@ -71,24 +71,44 @@ export function bindContextSection(container: HTMLElement, onRow: (key: string) 
   const tabs = container.querySelector('.traffic-tabs');
   if (tabs) tabs.before(element);
   else container.prepend(element);
-  const part = <Part extends HTMLElement = HTMLInputElement>(name: string) =>
-    element.querySelector<Part>(`#khh-${name}`)!;
-  part('ground-speed').value = String(FIRST_TURNAROUND_SPEED);
-  part('presence-rows').addEventListener('click', ({ target }) => {
+
+  const find = <Found extends HTMLElement>(id: string) => element.querySelector<Found>(`#khh-${id}`)!;
+  const parkedCount = find('presence-count');
+  const parkedRows = find('presence-rows');
+  const speedSelect = find<HTMLSelectElement>('ground-speed');
+  speedSelect.value = String(FIRST_TURNAROUND_SPEED);
+  parkedRows.addEventListener('click', ({ target }) => {
     const key = (target as Element).closest<HTMLElement>('[data-khh-presence]')?.dataset['khhPresence'];
-    if (key !== undefined) onRow(key);
+    if (key !== undefined) selectParked(key);
   });
 
   return {
     element,
-    part,
-    onPress: (name: string, press: () => void) => part(name).addEventListener('click', press),
-    onChange: (name: string, change: (control: HTMLInputElement) => void) =>
-      part(name).addEventListener('change', () => change(part(name))),
-    /** Lists the parked aircraft. Null means that the simulated apron is switched off. */
-    list(shown: readonly PlacedCandidate[] | null): void {
-      setText(part('presence-count'), shown ? countText(shown) : '情境機體已關閉');
-      morphHTML(part('presence-rows'), (shown ?? []).map(rowMarkup).join(''));
+    /** Switches all simulated aircraft on and off. */
+    simulationCheckbox: find<HTMLInputElement>('presence-enabled'),
+    showParkedButton: find('presence-locate'),
+    turnaround: {
+      controls: find('ground-controls'),
+      checkbox: find<HTMLInputElement>('ground-enabled'),
+      showButton: find<HTMLButtonElement>('ground-locate'),
+      speedSelect,
+      status: find('ground-status'),
+    },
+    runway: {
+      checkbox: find<HTMLInputElement>('auto-flights'),
+      showButton: find('demo-locate'),
+      landButton: find('demo-arrival'),
+      takeOffButton: find('demo-departure'),
+      stopButton: find('demo-stop'),
+      status: find('demo-status'),
+    },
+    listParked(shown: readonly PlacedCandidate[]): void {
+      setText(parkedCount, countText(shown));
+      morphHTML(parkedRows, shown.map(rowMarkup).join(''));
+    },
+    showThatSimulationIsOff(): void {
+      setText(parkedCount, '情境機體已關閉');
+      morphHTML(parkedRows, '');
     },
   };
 }

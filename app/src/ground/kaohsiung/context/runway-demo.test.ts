@@ -3,7 +3,7 @@ import { Group, Object3D } from 'three';
 import { expect, test } from 'vitest';
 import { openTestSelection } from '../../../scene/selection/entity-selection.fixture';
 import type { ApronScene } from './context-options';
-import { bindContextSection } from './context-section';
+import { bindSimulationPanel } from './context-section';
 import { createRunwayDemo } from './runway-demo';
 
 const STEP_S = 0.1;
@@ -27,8 +27,8 @@ function openDemo() {
     now: () => 0,
     group,
   } as unknown as ApronScene;
-  const section = bindContextSection(document.querySelector('aside')!, () => {});
-  const demo = createRunwayDemo(scene, { root: group, section, switchOn() {} });
+  const panel = bindSimulationPanel(document.querySelector('aside')!, () => {});
+  const demo = createRunwayDemo(scene, { root: group, panel, enableSimulation() {} });
   let now = 0;
   return {
     demo,

@@ -23,9 +23,9 @@ import {
   removeEstimate,
 } from '../estimate-aircraft';
 import { createFootprintPlacer } from '../layout/turboprop-envelope';
-import { contextCard, demoCard } from './context-cards';
+import { cardWithButtons, demoCard } from './context-cards';
 import type { ApronScene, ObservedFlight } from './context-options';
-import type { ContextSection } from './context-section';
+import type { SimulationPanel } from './context-section';
 
 export const RUNWAY_DEMO = 'RUNWAY-DEMO';
 
@@ -36,16 +36,19 @@ export type RunwayDemo = {
   model: string;
   /** The scheduled flight whose code the model shows. */
   row: ScheduleRow | null;
+  /** Seconds since the start, without the time in which the model was hidden. */
   elapsed: number;
   pose: RunwayDemoPose;
 };
 
 export const runwayDemoName = ({ row, model }: RunwayDemo): string => row?.code || model;
 
+/** The aircraft type of a model that shows no scheduled flight. */
 const NEUTRAL_MODEL = 'A320';
-const GIVES_WAY_M = 180;
-const PAUSE_S = 3;
-const CAMERA_M = 350;
+/** The model is hidden while an observed aircraft is nearer than this. */
+const MIN_DISTANCE_TO_OBSERVED_M = 180;
+const PAUSE_BETWEEN_DEMOS_S = 3;
+const CAMERA_DISTANCE_M = 350;
 
 /**
  * Shows model aircraft on the runway, one at a time: a take-off, a landing, and so on. The model is hidden while an
@@ -53,35 +56,41 @@ const CAMERA_M = 350;
  */
 export function createRunwayDemo(
   scene: ApronScene,
-  { root, section, switchOn }: { root: Object3D; section: ContextSection; switchOn(): void },
+  { root, panel, enableSimulation }: { root: Object3D; panel: SimulationPanel; enableSimulation(): void },
 ) {
   const { data, layout, getSchedule, getObserved, getOccupied, selectEntity, now } = scene;
   const [runway] = runwaysOf(data);
-  const status = section.part('demo-status');
-  const stopButton = section.part('demo-stop');
-  const automatic = section.part('auto-flights');
+  const { checkbox: automaticCheckbox, showButton, landButton, takeOffButton, stopButton, status } = panel.runway;
   const placeFootprint = createFootprintPlacer();
-  const place = new Vector3();
+  const demoPosition = new Vector3();
+  /** The running demonstration. Null while none is running. */
   let demo: RunwayDemo | null = null;
-  /** The running demonstration, or the previous one while none is running. */
-  let latestDemo: RunwayDemo | null = null;
+  /** The running demonstration, or else the previous one. */
+  let lastShownDemo: RunwayDemo | null = null;
   let nextKind: MovementKind = 'departure';
   let remainingPauseS = 0;
   stopButton.hidden = true;
 
-  function startDemo(kind: MovementKind, { focus = true } = {}): void {
-    stopDemo();
-    if (!runway) return;
+  const select = () => selectEntity('runway-demo', RUNWAY_DEMO);
+
+  /** Builds the model of a flight that is due now. Without such a flight, the model shows none. */
+  function buildDemo(kind: MovementKind): RunwayDemo {
     const row = pickLiveDemoService(getSchedule(), kind, now(), getObserved());
     const model = row ? resolveAircraftType(row.model, row) : NEUTRAL_MODEL;
     const object = buildEstimatedAircraft(model, estimatedAircraftUserData(RUNWAY_DEMO));
     root.add(object);
     const label = createEstimateLabel(`${row?.code || model} · ${kind === 'arrival' ? '降落' : '起飛'}模擬`, select);
-    demo = { object, label, kind, model, row, elapsed: 0, pose: demoRunwayMovement(runway, kind, 0) };
-    latestDemo = demo;
+    return { object, label, kind, model, row, elapsed: 0, pose: demoRunwayMovement(runway, kind, 0) };
+  }
+
+  function startDemo(kind: MovementKind, { focus = true } = {}): void {
+    stopDemo();
+    if (!runway) return;
+    demo = buildDemo(kind);
+    lastShownDemo = demo;
     nextKind = kind === 'arrival' ? 'departure' : 'arrival';
     stopButton.hidden = false;
-    switchOn();
+    enableSimulation();
     advanceDemo(0);
     if (focus) select();
   }
@@ -93,14 +102,14 @@ export function createRunwayDemo(
     stopButton.hidden = true;
   }
 
-  const isBetweenDemos = () => !demo && automatic.checked && root.visible;
-
+  /** Whether an observed aircraft is near, or something stands in the way of a model on the ground. */
   function isBlocked(model: string, { position, yaw, ground }: RunwayDemoPose): boolean {
-    place.set(...position);
-    const isNear = ({ object }: ObservedFlight) => object.visible && object.position.distanceTo(place) <= GIVES_WAY_M;
+    demoPosition.set(...position);
+    const isNear = ({ object }: ObservedFlight) =>
+      object.visible && object.position.distanceTo(demoPosition) <= MIN_DISTANCE_TO_OBSERVED_M;
     if (getObserved().some(isNear)) return true;
     if (!ground) return false;
-    const footprint = placeFootprint(model, place.x, place.z, Math.cos(yaw), -Math.sin(yaw));
+    const footprint = placeFootprint(model, demoPosition.x, demoPosition.z, Math.cos(yaw), -Math.sin(yaw));
     return !layout.clear(footprint, getOccupied());
   }
 
@@ -109,50 +118,52 @@ export function createRunwayDemo(
     const { object, kind, model, row } = demo;
     const isFlightObserved = row !== null && flightSeenInObservations(row, getObserved());
     if (isFlightObserved) {
-      startDemo(kind, { focus: false }); // replaces the model, because the map now shows the real aircraft
+      startDemo(kind, { focus: false }); // shows another flight, because the map now has the real aircraft of this one
       return;
     }
     const pose = demoRunwayMovement(runway, kind, demo.elapsed);
-    const { position, yaw, height, speed, ground, phase, finished } = pose;
     demo.pose = pose;
-    placeAircraft(object, [position[0], position[2]], yaw);
-    object.position.y += height;
+    placeAircraft(object, [pose.position[0], pose.position[2]], pose.yaw);
+    object.position.y += pose.height;
     object.visible = !isBlocked(model, pose);
     if (!object.visible) {
       setText(status, '觀測航機或地面占用優先 · 起降模擬暫停');
       return;
     }
 
+    animateAircraft(object, pose, dt);
+    setText(status, `${row?.code || `中性 ${model}`} · ${pose.phase.replace('示意', '模擬')}（非即時位置）`);
+    demo.elapsed += clampTimeStep(dt);
+    if (!pose.finished) return;
+    stopDemo();
+    remainingPauseS = PAUSE_BETWEEN_DEMOS_S;
+  }
+
+  function animateAircraft(object: AircraftModel, { ground, speed, height }: RunwayDemoPose, dt: number): void {
     updateAircraftEngines(object, { ground, inferredParked: false, speed, dt });
     const lighting = { enabled: scene.isLightingEnabled(), night: scene.isNight() };
     updateAircraftLights(object, { ...lighting, ground, speed, height, time: now(), project: false });
-    setText(status, `${row?.code || `中性 ${model}`} · ${phase.replace('示意', '模擬')}（非即時位置）`);
-    demo.elapsed += clampTimeStep(dt);
-    if (!finished) return;
-    stopDemo();
-    remainingPauseS = PAUSE_S;
   }
 
-  const select = () => selectEntity('runway-demo', RUNWAY_DEMO);
+  const isWaitingForNextDemo = () => !demo && automaticCheckbox.checked && root.visible;
 
   /**
-   * Returns the model on the runway, so that the user can select it. Between two demonstrations the selection stays: the
-   * card then shows the previous model, and the camera waits for the next one.
+   * Returns the model on the runway as an object that the user can select. Undefined while no demonstration is running.
+   * A selected model stays selected until the next one appears. Meanwhile, the card shows the previous model.
    */
   function findRunwayDemo(): SceneEntity | undefined {
     if (!demo) return undefined;
     return {
       kind: 'runway-demo',
       id: RUNWAY_DEMO,
-      viewDistanceM: CAMERA_M,
-      followName: () => `${runwayDemoName(latestDemo!)} · 起降模擬`,
+      viewDistanceM: CAMERA_DISTANCE_M,
+      followName: () => `${runwayDemoName(lastShownDemo!)} · 起降模擬`,
       position: () => (demo?.object.visible && scene.group.visible ? demo.object.position : null),
-      isGone: () => !demo && !isBetweenDemos(),
+      isGone: () => !demo && !isWaitingForNextDemo(),
       aircraft: () => demo?.object ?? null,
       card() {
-        const isWaitingForNextAircraft = isBetweenDemos();
-        if (!demo && !isWaitingForNextAircraft) return null;
-        return contextCard(demoCard(latestDemo!), isWaitingForNextAircraft);
+        if (demo) return cardWithButtons(demoCard(demo));
+        return isWaitingForNextDemo() ? cardWithButtons(demoCard(lastShownDemo!), { isWaitingForNext: true }) : null;
       },
     };
   }
@@ -162,22 +173,22 @@ export function createRunwayDemo(
   }
 
   function stopAutomaticDemos(): void {
-    automatic.checked = false;
+    automaticCheckbox.checked = false;
     stopDemo();
     setText(status, '自動起降模擬已暫停');
   }
 
-  section.onChange('auto-flights', ({ checked }) => {
-    if (!checked) stopAutomaticDemos();
+  automaticCheckbox.addEventListener('change', () => {
+    if (!automaticCheckbox.checked) stopAutomaticDemos();
     else if (root.visible) startNextDemo();
   });
-  section.onPress('demo-locate', () => {
+  showButton.addEventListener('click', () => {
     startNextDemo();
     select();
   });
-  section.onPress('demo-arrival', () => startDemo('arrival'));
-  section.onPress('demo-departure', () => startDemo('departure'));
-  section.onPress('demo-stop', stopAutomaticDemos);
+  landButton.addEventListener('click', () => startDemo('arrival'));
+  takeOffButton.addEventListener('click', () => startDemo('departure'));
+  stopButton.addEventListener('click', stopAutomaticDemos);
 
   return {
     start: startDemo,
@@ -187,11 +198,11 @@ export function createRunwayDemo(
       return demo;
     },
     get isPaused() {
-      return !automatic.checked && !demo;
+      return !automaticCheckbox.checked && !demo;
     },
     update(dt: number): void {
       remainingPauseS = Math.max(0, remainingPauseS - clampTimeStep(dt));
-      if (automatic.checked && remainingPauseS === 0) startNextDemo();
+      if (automaticCheckbox.checked && remainingPauseS === 0) startNextDemo();
       advanceDemo(dt);
     },
   };

@@ -32,7 +32,7 @@ export type KaohsiungGroundCycle = {
   tugRelease: { stations: GroundPose[] };
 };
 
-type StandFrame = TaxiMotionRoute['layout'];
+type ParkedPose = TaxiMotionRoute['layout'];
 
 /**
  * Where the tug is coupled: `tugDistance` metres ahead of the nose gear, facing the aircraft. `noseGear` is the
@@ -40,8 +40,9 @@ type StandFrame = TaxiMotionRoute['layout'];
  */
 export const TOWING = { noseGear: 0.34, tugDistance: 3.8, tugFacingOffset: Math.PI };
 
-export const standFramePoint = ({ center, yaw }: StandFrame, along: number, lateral: number): PlanPoint =>
-  offsetPose({ point: [center[0], center[1]], yaw }, along, lateral).point;
+/** Returns the point `metresAhead` of a parked aircraft's middle, and `metresToRight` of it. */
+export const standFramePoint = ({ center, yaw }: ParkedPose, metresAhead: number, metresToRight: number): PlanPoint =>
+  offsetPose({ point: [center[0], center[1]], yaw }, metresAhead, metresToRight).point;
 
 const isPoint = (value: unknown) => Array.isArray(value) && value.length === 2 && value.every(isNumber);
 const hasNumbers = (value: unknown, ...fields: string[]) => fields.every((field) => isNumber(asRecord(value)[field]));
@@ -55,47 +56,53 @@ function isPath(value: unknown, ...numericFields: string[]): boolean {
 }
 const isRoute = (value: unknown) => isPath(value, 'distance', 'limit') && hasNumbers(value, 'length');
 
+function isArrival(value: unknown): boolean {
+  const { layout: parkedPose } = asRecord(value);
+  return isRoute(value) && isPoint(asRecord(parkedPose)['center']) && hasNumbers(parkedPose, 'yaw');
+}
+
+function isDeparture(value: unknown): boolean {
+  const { segments } = asRecord(value);
+  const hasTwoSegments = Array.isArray(segments) && segments.length === 2 && segments.every(isRoute);
+  return isRoute(value) && hasNumbers(value, 'pushLength') && hasTwoSegments;
+}
+
+const isServiceLane = (value: unknown) => hasNumbers(value, 'start', 'stop', 'end', 'lateral', 'yaw');
+
 /** Returns null if the file is missing, belongs to another airport, or is broken. */
 export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
   const { airport, model, stand, arrival, departure, services, tugArrival, tugRelease } = asRecord(file);
-  const { layout } = asRecord(arrival);
-  const { segments } = asRecord(departure);
-  const isWhole =
+  const { fuel, baggage } = asRecord(services);
+  const isComplete =
     airport === 'RCKH' &&
     typeof model === 'string' &&
     typeof stand === 'string' &&
-    isRoute(arrival) &&
-    isPoint(asRecord(layout)['center']) &&
-    hasNumbers(layout, 'yaw') &&
-    isRoute(departure) &&
-    hasNumbers(departure, 'pushLength') &&
-    Array.isArray(segments) &&
-    segments.length === 2 &&
-    segments.every(isRoute) &&
-    ['fuel', 'baggage'].every((kind) =>
-      hasNumbers(asRecord(services)[kind], 'start', 'stop', 'end', 'lateral', 'yaw'),
-    ) &&
+    isArrival(arrival) &&
+    isDeparture(departure) &&
+    isServiceLane(fuel) &&
+    isServiceLane(baggage) &&
     isPath(tugArrival) &&
     isPath(tugRelease);
-  return isWhole ? (file as KaohsiungGroundCycle) : null;
+  return isComplete ? (file as KaohsiungGroundCycle) : null;
 }
 
+/** Every twelfth station of a route gets a square, which reaches `squareHalfM` metres to each side. */
 const RESERVED = { everyStations: 12, squareHalfM: 55, heights: { minY: 0, maxY: 25 } };
 
 /**
- * Returns the area that must stay free for the aircraft and the vehicles of the simulated turnaround: squares around
- * points of their routes.
+ * Returns the area in which no other aircraft may be parked, because the aircraft and the vehicles of the simulated
+ * turnaround need it: squares around points of their routes.
  */
-export function groundCycleReservations({ arrival, departure, services }: KaohsiungGroundCycle): Footprint[] {
-  const { layout } = arrival;
-  const pointsOfRoutes = [...arrival.stations, ...departure.stations]
+export function groundCycleReservations({ arrival, departure, services }: KaohsiungGroundCycle): Footprint {
+  const { layout: parkedPose } = arrival;
+  const pointsOnRoutes = [...arrival.stations, ...departure.stations]
     .filter((_, index) => index % RESERVED.everyStations === 0)
     .map(({ point }) => point);
-  const pointsOfLanes = Object.values(services).flatMap(({ start, stop, end, lateral }) =>
-    [start, stop, end].map((along) => standFramePoint(layout, along, lateral)),
+  const pointsOnServiceLanes = Object.values(services).flatMap(({ start, stop, end, lateral }) =>
+    [start, stop, end].map((metresAhead) => standFramePoint(parkedPose, metresAhead, lateral)),
   );
-  const squares = [...pointsOfRoutes, layout.center, ...pointsOfLanes].map(reservedSquareAround);
-  return [footprintOfArea(layout.center, squares)];
+  const squares = [...pointsOnRoutes, parkedPose.center, ...pointsOnServiceLanes].map(reservedSquareAround);
+  return footprintOfArea(parkedPose.center, squares);
 }
 
 function reservedSquareAround([x, z]: PlanPoint): FootprintPart {
@@ -109,7 +116,7 @@ function reservedSquareAround([x, z]: PlanPoint): FootprintPart {
 const NO_AIRCRAFT = 'SERVICE';
 const ANY_DIRECTION: PlanPoint = [1, 0];
 
-/** Returns an area in the form of a footprint, because aircraft are only parked clear of footprints. */
+/** Returns an area in the form of a footprint, because parked aircraft keep clear of all footprints. */
 const footprintOfArea = (center: PlanPoint, parts: FootprintPart[]): Footprint => ({
   model: NO_AIRCRAFT,
   center,

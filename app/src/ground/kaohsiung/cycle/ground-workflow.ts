@@ -17,7 +17,7 @@ import {
   removeEstimate,
 } from '../estimate-aircraft';
 import { NO_FOOTPRINTS } from '../layout/stand-layout';
-import { groundCycleReservations, readGroundCycle } from './cycle-file';
+import { groundCycleReservations as findAreaOfTurnaround, readGroundCycle } from './cycle-file';
 import { ENGINE_STAGES, MOVING_STAGES, stageName } from './stages';
 import { createTurnaround, type TurnaroundRoutes } from './turnaround';
 import { createTurnaroundCrew } from './turnaround-crew';
@@ -28,7 +28,10 @@ export const TURNAROUND_SPEEDS = [1, 3, 6];
 export const FIRST_TURNAROUND_SPEED = 3;
 const HITCH_M = 2.2; // distance from the tug's middle to its front, where the tow bar is attached
 
-type KaohsiungGroundWorkflowOptions = { [Part in keyof TurnaroundRoutes]: TurnaroundRoutes[Part] | null } & {
+type KaohsiungGroundWorkflowOptions = {
+  layout: TurnaroundRoutes['layout'] | null;
+  approaches: TurnaroundRoutes['approaches'] | null;
+  departures: TurnaroundRoutes['departures'] | null;
   data: Pick<AirportSceneData, 'meta' | 'aprons' | 'taxiways'>;
   /** Content of kaohsiung-ground-cycle.json, not checked yet. */
   cycle: unknown;
@@ -69,7 +72,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
   root.add(object);
   group.add(root);
   const label = createEstimateLabel('', onSelect);
-  const reservations = groundCycleReservations(cycle);
+  const reservations = [findAreaOfTurnaround(cycle)];
 
   /** Footprints of all aircraft and vehicles that are not part of the turnaround. Updated once a frame. */
   let obstacles = NO_FOOTPRINTS;
@@ -149,7 +152,8 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     },
     get occupied(): readonly Footprint[] {
       if (!enabled || !root.visible) return NO_FOOTPRINTS;
-      return [...(object.visible ? [aircraftFootprintOf(object)] : []), ...crew.footprints()];
+      const vehicles = crew.visibleFootprints();
+      return object.visible ? [aircraftFootprintOf(object), ...vehicles] : vehicles;
     },
     setSpeed(value: number | string): void {
       if (TURNAROUND_SPEEDS.includes(Number(value))) speed = Number(value);
@@ -161,7 +165,9 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
       shownText = '';
       if (on) turnaround.start();
     },
-    /** Moves everything by one frame. At a higher speed, a frame has more steps of the same length. */
+    /**
+     * Advances the turnaround by one frame. At a higher playback speed, it runs more steps per frame, not longer ones.
+     */
     update(dt: number): void {
       if (destroyed || !enabled) return;
       const stepS = clampTimeStep(dt);

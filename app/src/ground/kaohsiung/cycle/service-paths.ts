@@ -8,7 +8,8 @@ import { type KaohsiungGroundCycle, type ServiceLane, standFramePoint } from './
 
 export type ServicePath = { stations: (GroundPose & { distance: number })[]; length: number };
 
-const JOINS_PATH_WITHIN_M = 12;
+/** After this distance, the tug is on its planned path. */
+const BENT_PATH_M = 12;
 
 function measurePath(poses: readonly GroundPose[]): ServicePath {
   const distances = distancesAlong(poses.map(({ point }) => point));
@@ -24,7 +25,9 @@ function tugExitPath({ tugRelease }: KaohsiungGroundCycle): ServicePath {
 export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
   const { arrival, services, tugArrival } = cycle;
   const laneBetween = ({ lateral, yaw }: ServiceLane, from: number, to: number) =>
-    measurePath([from, to].map((along) => ({ point: standFramePoint(arrival.layout, along, lateral), yaw })));
+    measurePath(
+      [from, to].map((metresAhead) => ({ point: standFramePoint(arrival.layout, metresAhead, lateral), yaw })),
+    );
   const { fuel, baggage } = services;
   return {
     fuelIn: laneBetween(fuel, fuel.start, fuel.stop),
@@ -37,31 +40,32 @@ export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
 }
 
 /**
- * Returns the pose of a vehicle on its path. `share` is the share of the travel time that has passed. The vehicle
- * starts and stops gently.
+ * Returns the pose of a vehicle on its path after a share of its travel time, from 0 to 1. The vehicle starts and stops
+ * gently.
  */
-export function sampleServicePath({ stations, length }: ServicePath, share: number): GroundPose {
-  const distance = length * MathUtils.smoothstep(share, 0, 1);
+export function sampleServicePath({ stations, length }: ServicePath, shareOfTime: number): GroundPose {
+  const distance = length * MathUtils.smoothstep(shareOfTime, 0, 1);
   const index = stationAfter(stations, distance);
   const from = stations[index - 1];
   const to = stations[index];
-  return lerpGroundPose(from, to, (distance - from.distance) / (to.distance - from.distance || 1));
+  const sectionLength = to.distance - from.distance;
+  const shareOfSection = sectionLength === 0 ? 0 : (distance - from.distance) / sectionLength;
+  return lerpGroundPose(from, to, shareOfSection);
 }
 
 /**
- * Returns the path on which the tug leaves the aircraft. Its first metres are bent, so that it begins at the tug's
- * present pose.
+ * Returns the planned path on which the tug leaves the aircraft, with its first metres bent, so that the path begins
+ * where the tug is.
  */
-export function tugExitPathFrom(cycle: KaohsiungGroundCycle, tug: GroundPose): ServicePath {
-  const { stations } = tugExitPath(cycle);
-  const [first] = stations;
-  const dx = tug.point[0] - first.point[0];
-  const dz = tug.point[1] - first.point[1];
-  const turn = wrapAngle(tug.yaw - first.yaw);
-  return measurePath(
-    stations.map(({ point: [x, z], yaw, distance }) => {
-      const weight = 1 - MathUtils.smoothstep(distance, 0, JOINS_PATH_WITHIN_M);
-      return { point: [x + dx * weight, z + dz * weight], yaw: yaw + turn * weight };
-    }),
-  );
+export function bendTugExitPath(cycle: KaohsiungGroundCycle, tug: GroundPose): ServicePath {
+  const { stations: plannedStations } = tugExitPath(cycle);
+  const [plannedStart] = plannedStations;
+  const offsetX = tug.point[0] - plannedStart.point[0];
+  const offsetZ = tug.point[1] - plannedStart.point[1];
+  const offsetYaw = wrapAngle(tug.yaw - plannedStart.yaw);
+  const bentPath = plannedStations.map(({ point: [x, z], yaw, distance }): GroundPose => {
+    const shareOfOffset = 1 - MathUtils.smoothstep(distance, 0, BENT_PATH_M); // 1 at the tug, 0 from `BENT_PATH_M` on
+    return { point: [x + offsetX * shareOfOffset, z + offsetZ * shareOfOffset], yaw: yaw + offsetYaw * shareOfOffset };
+  });
+  return measurePath(bentPath);
 }

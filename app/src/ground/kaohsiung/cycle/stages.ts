@@ -29,11 +29,20 @@ export function stageName(stage: GroundCycleStage): string {
   return groundCycleStageNames[stage];
 }
 
-export const stageAfter = (stage: GroundCycleStage): GroundCycleStage =>
-  STAGE_ORDER[(STAGE_ORDER.indexOf(stage) + 1) % STAGE_ORDER.length];
+/** Returns the next stage. After the last one, the first follows. */
+export function stageAfter(stage: GroundCycleStage): GroundCycleStage {
+  const nextIndex = STAGE_ORDER.indexOf(stage) + 1;
+  return STAGE_ORDER[nextIndex % STAGE_ORDER.length];
+}
 
-/** Seconds of the stages in which nothing moves. A real turnaround takes a hundred times as long. */
-export const STAGE_S = { fuelWork: 15, baggageWork: 18, hook: 3, hold: 10, gap: 5 };
+/** Durations of the stages in which nothing moves. In a real turnaround, they are a hundred times as long. */
+export const STAGE_DURATION_S = {
+  fuelWork: 15,
+  baggageWork: 18,
+  hook: 3,
+  hold: 10, // after the taxi, at the holding point
+  gap: 5, // before the next turnaround
+};
 
 /** The vehicle that is on its way or at work in a stage. */
 export const STAGE_VEHICLE: Partial<Record<GroundCycleStage, KaohsiungServiceKind>> = {
@@ -53,7 +62,7 @@ export const MOVING_STAGES: readonly GroundCycleStage[] = ['arrival', 'pushback'
 export const ENGINE_STAGES: readonly GroundCycleStage[] = [...MOVING_STAGES, 'tugOut', 'hold'];
 
 /** Texts that explain why a stage waits. */
-export const WAITS = {
+export const WAIT_REASONS = {
   crewReturning: '地勤返場待命',
   vehicleCovered: '觀測航機優先 · 地勤車等待',
   aircraftCovered: '觀測航機優先 · 地面流程暫停',

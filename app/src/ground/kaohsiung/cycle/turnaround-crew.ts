@@ -42,15 +42,20 @@ export function createTurnaroundCrew({
   getObstacles,
   clock,
 }: TurnaroundCrewOptions) {
-  const build = (kind: KaohsiungServiceKind) => {
+  const buildHidden = (kind: KaohsiungServiceKind) => {
     const vehicle = createServiceModel(SERVICE_KINDS[kind].model);
     vehicle.traverse(({ userData }) => Object.assign(userData, tags));
-    vehicle.position.y = FLOOR_M; // at the height of the aircraft's wheels, so that the shadow touches the vehicle
+    vehicle.position.y = FLOOR_M; // on the surface of the apron, so that there is no gap between vehicle and shadow
     vehicle.visible = false;
     root.add(vehicle);
     return vehicle;
   };
-  const vehicles = { fuel: build('fuel'), baggage: build('baggage'), tug: build('tug'), marshal: build('marshal') };
+  const vehicles = {
+    fuel: buildHidden('fuel'),
+    baggage: buildHidden('baggage'),
+    tug: buildHidden('tug'),
+    marshal: buildHidden('marshal'),
+  };
   vehicles.tug.scale.y = TUG_HEIGHT_SCALE;
   const towBar = new Mesh(
     new CylinderGeometry(BAR.radiusM, BAR.radiusM, 1, BAR.sides),
@@ -59,10 +64,16 @@ export function createTurnaroundCrew({
   towBar.visible = false;
   root.add(towBar);
 
-  const fitsAt = (kind: KaohsiungServiceKind, { point, yaw }: GroundPose, occupied: readonly Footprint[]) =>
+  const canStandAt = (kind: KaohsiungServiceKind, { point, yaw }: GroundPose, occupied: readonly Footprint[]) =>
     isServicePoseClear({ data, layout, point, yaw, kind, occupied });
 
-  /** Moves the vehicles and the marshaller away from the aircraft. */
+  /** Returns a text that changes when an obstacle has moved by about a metre. */
+  function describeObstacles(): string {
+    const roundedPositions = getObstacles().map(({ center }) => center.map(Math.round));
+    return roundedPositions.join();
+  }
+
+  /** Drives or walks vehicles and the marshaller away from the aircraft, and fades them out. */
   const withdrawals = createWithdrawalManager(root, {
     clock,
     reroute: true, // a vehicle whose path is blocked searches for another one
@@ -70,15 +81,13 @@ export function createTurnaroundCrew({
       // Vehicles also keep clear of the aircraft that they serve.
       const occupied = aircraft.visible ? [...getObstacles(), aircraftFootprintOf(aircraft)] : getObstacles();
       const footprintYaw = isPerson ? 0 : yaw; // people need the same room in every direction
-      return fitsAt(kind as KaohsiungServiceKind, { point: [x, z], yaw: footprintYaw }, occupied);
+      return canStandAt(kind as KaohsiungServiceKind, { point: [x, z], yaw: footprintYaw }, occupied);
     },
-    /** Changes when an obstacle has moved by about a metre. A search that has failed is then repeated. */
-    getObstacleVersion() {
-      const roundedPositions = getObstacles().map(({ center }) => center.map(Math.round));
-      return roundedPositions.join();
-    },
+    getObstacleVersion: describeObstacles, // when the text changes, searches that have failed are repeated
   });
 
+  /** Must be called before a vehicle or the marshaller can be sent away again. */
+  const allowToLeaveAgain = (kind: KaohsiungServiceKind) => withdrawals.resume(vehicles[kind]);
   const isLeaving = (kind: KaohsiungServiceKind) => withdrawals.isRetiring(vehicles[kind]);
 
   function footprintOf(kind: KaohsiungServiceKind): Footprint {
@@ -88,14 +97,14 @@ export function createTurnaroundCrew({
 
   function placeAt(kind: KaohsiungServiceKind, pose: GroundPose, visible = true): void {
     const vehicle = vehicles[kind];
-    withdrawals.resume(vehicle); // the vehicle is at work again, so that it can leave once more later
+    allowToLeaveAgain(kind);
     applyGroundPose(vehicle, pose);
     resetBaggageTrain(vehicle);
     vehicle.visible = visible;
   }
 
   /** Lets a vehicle or the marshaller leave the aircraft on a path of its own. Hides it at the end of the path. */
-  function startLeaving(kind: KaohsiungServiceKind): void {
+  function sendAway(kind: KaohsiungServiceKind): void {
     const vehicle = vehicles[kind];
     if (isLeaving(kind) || !vehicle.visible) return;
     withdrawals.retire(vehicle, aircraft, aircraft.userData.profile, {
@@ -104,7 +113,7 @@ export function createTurnaroundCrew({
       reuseSource: true, // moves the vehicle itself, and no copy
       onComplete() {
         vehicle.visible = false;
-        root.add(vehicle);
+        root.add(vehicle); // while it was leaving, it belonged to the group of `withdrawals`
       },
     });
   }
@@ -113,23 +122,23 @@ export function createTurnaroundCrew({
     vehicles,
     towBar,
     withdrawals,
-    fitsAt,
+    canStandAt,
     isLeaving,
     isAnyLeaving: () => withdrawals.records.size > 0,
     footprintOf,
     placeAt,
-    startLeaving,
-    /** Returns the footprints of the visible vehicles and people for which `counts` is true. */
-    footprints: (counts: (kind: KaohsiungServiceKind) => boolean = () => true): Footprint[] =>
-      KINDS.filter((kind) => vehicles[kind].visible && counts(kind)).map(footprintOf),
+    sendAway,
+    /** Returns the footprints of the visible vehicles and people for which `isIncluded` returns true. */
+    visibleFootprints: (isIncluded: (kind: KaohsiungServiceKind) => boolean = () => true): Footprint[] =>
+      KINDS.filter((kind) => vehicles[kind].visible && isIncluded(kind)).map(footprintOf),
     /**
      * After the pushback, moves the tug and the marshaller to the poses in the aircraft's departure plan. Lets them
      * leave when the plan says so.
      */
-    follow({ actors }: GroundDispatchState): void {
+    followDispatch({ actors }: GroundDispatchState): void {
       for (const kind of ['tug', 'marshal'] as const) {
         const actor = actors[kind];
-        if (actor?.retiring) startLeaving(kind);
+        if (actor?.retiring) sendAway(kind);
         else if (actor && !isLeaving(kind)) placeAt(kind, actor);
       }
     },

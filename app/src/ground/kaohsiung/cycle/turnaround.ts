@@ -15,8 +15,8 @@ import type { KaohsiungStandLayout } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import { type KaohsiungGroundCycle, TOWING } from './cycle-file';
-import { cyclePathsOf, type ServicePath, sampleServicePath, tugExitPathFrom } from './service-paths';
-import { type GroundCycleStage, STAGE_S, STAGE_VEHICLE, stageAfter, WAITS } from './stages';
+import { bendTugExitPath, cyclePathsOf, type ServicePath, sampleServicePath } from './service-paths';
+import { type GroundCycleStage, STAGE_DURATION_S, STAGE_VEHICLE, stageAfter, WAIT_REASONS } from './stages';
 import type { createTurnaroundCrew } from './turnaround-crew';
 
 export type TurnaroundRoutes = {
@@ -34,14 +34,17 @@ type TurnaroundOptions = TurnaroundRoutes & {
   getObstacles(): readonly Footprint[];
 };
 
-/** The marshaller stands `aheadOfNoseM` metres ahead of the nose, and appears when the aircraft is `guidesFromM` away. */
+/**
+ * The marshaller stands `aheadOfNoseM` metres ahead of the nose, and appears when the aircraft is `guidesFromM` away.
+ */
 const MARSHAL = { aheadOfNoseM: 9, guidesFromM: 85 };
+const HALF_TURN = Math.PI;
 const TRIP = { speedMps: 1.2, minDurationS: 4 };
 /**
- * A vehicle that drives away leaves its lane `beforeEndOfLane` seconds before the end, and then finds its own way. It
- * stays on the lane for at least `minOnLane` seconds.
+ * A vehicle that drives away follows its fixed path until `beforeEnd` seconds before the end, but for at least
+ * `minOnPath` seconds. From there, a route search leads it away.
  */
-const WAY_OUT_S = { beforeEndOfLane: 3, minOnLane: 5 };
+const LEAVES_FIXED_PATH_S = { beforeEnd: 3, minOnPath: 5 };
 
 const tripDurationS = ({ length }: ServicePath): number => Math.max(TRIP.minDurationS, length / TRIP.speedMps);
 
@@ -68,14 +71,14 @@ export function createTurnaround(options: TurnaroundOptions) {
     sample: null as GroundMotionSample | null,
   };
   let stageClockS = 0;
-  let arrival: GroundSampler;
-  let departure: GroundSampler;
+  let arrivalMotion: GroundSampler;
+  let departureMotion: GroundSampler;
   /** Where the tug is while it pushes the aircraft. Null before the pushback. */
   let pushingTugPose: TowPose | null = null;
 
   const noseGearOf = (pose: GroundPose): PlanPoint => offsetPose(pose, TOWING.noseGear * length).point;
   const marshalPoseAheadOf = (aircraftPose: GroundPose): GroundPose =>
-    offsetPose(aircraftPose, length / 2 + MARSHAL.aheadOfNoseM, 0, Math.PI);
+    offsetPose(aircraftPose, length / 2 + MARSHAL.aheadOfNoseM, 0, HALF_TURN);
 
   /** Returns where the tug will be when the aircraft has been pushed to a pose. Moves nothing. */
   function tugPoseAfterPushTo(aircraftPose: GroundPose): TowPose {
@@ -102,7 +105,7 @@ export function createTurnaround(options: TurnaroundOptions) {
     if (!departures.clear(type, point, yaw, occupied)) return false;
     if (state.stage !== 'pushback') return true;
     const pushedAircraft = aircraftFootprint(type, point, [Math.cos(yaw), -Math.sin(yaw)]);
-    return crew.fitsAt('tug', tugPoseAfterPushTo({ point, yaw }), [...occupied, pushedAircraft]);
+    return crew.canStandAt('tug', tugPoseAfterPushTo({ point, yaw }), [...occupied, pushedAircraft]);
   }
 
   /** Starts the next turnaround as soon as all vehicles of the last one have left. */
@@ -127,8 +130,8 @@ export function createTurnaround(options: TurnaroundOptions) {
   }
 
   function createMotions(): void {
-    arrival = createTaxiMotion({ ...cycle.arrival, model }, approaches);
-    departure = createDepartureMotion({ ...cycle.departure, model } as DeparturePlan, {
+    arrivalMotion = createTaxiMotion({ ...cycle.arrival, model }, approaches);
+    departureMotion = createDepartureMotion({ ...cycle.departure, model } as DeparturePlan, {
       locate: departures.locate,
       clear: isDepartureClear,
       serviceClear: (actor, occupied) => layout.clear(serviceActorFootprint(actor), occupied),
@@ -148,7 +151,8 @@ export function createTurnaround(options: TurnaroundOptions) {
 
   /** Moves the aircraft by one step. The aircraft waits until its fuel truck and baggage train are out of its way. */
   function moveAircraft(motion: GroundSampler, dt: number, reasonIfBlocked: string): GroundMotionSample {
-    const leavingVehicles = crew.footprints((kind) => crew.isLeaving(kind) && (kind === 'fuel' || kind === 'baggage'));
+    const isTruckOrTrain = (kind: KaohsiungServiceKind) => kind === 'fuel' || kind === 'baggage';
+    const leavingVehicles = crew.visibleFootprints((kind) => isTruckOrTrain(kind) && crew.isLeaving(kind));
     const obstacles = leavingVehicles.length ? [...getObstacles(), ...leavingVehicles] : getObstacles();
     const sample = motion.sample(dt, obstacles);
     state.sample = sample;
@@ -160,13 +164,17 @@ export function createTurnaround(options: TurnaroundOptions) {
   /** Moves a vehicle by one step along its path. The vehicle waits while something is in its way. */
   function moveVehicle(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
     if (crew.isLeaving(kind)) {
-      setWaitReason(WAITS.crewReturning);
+      setWaitReason(WAIT_REASONS.crewReturning);
       return;
     }
     const pose = sampleServicePath(path, (stageClockS + dt) / tripDurationS(path));
-    const occupied = [...getObstacles(), aircraftFootprintOf(aircraft), ...crew.footprints((other) => other !== kind)];
-    if (!crew.fitsAt(kind, pose, occupied)) {
-      setWaitReason(WAITS.vehicle);
+    const occupied = [
+      ...getObstacles(),
+      aircraftFootprintOf(aircraft),
+      ...crew.visibleFootprints((other) => other !== kind),
+    ];
+    if (!crew.canStandAt(kind, pose, occupied)) {
+      setWaitReason(WAIT_REASONS.vehicle);
       return;
     }
     setWaitReason(null);
@@ -179,23 +187,24 @@ export function createTurnaround(options: TurnaroundOptions) {
     if (stageClockS >= tripDurationS(path)) enterNextStage();
   }
 
-  function driveAway(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
+  /** Moves a vehicle by one step along its fixed path. Sends it away near the end of the path. */
+  function driveFromAircraft(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
     moveVehicle(kind, path, dt);
-    const leavesLaneAfterS = Math.max(WAY_OUT_S.minOnLane, tripDurationS(path) - WAY_OUT_S.beforeEndOfLane);
-    const isNearEndOfLane = stageClockS >= leavesLaneAfterS;
-    if (!isNearEndOfLane) return;
-    crew.startLeaving(kind);
+    const { beforeEnd, minOnPath } = LEAVES_FIXED_PATH_S;
+    const leavesPathAfterS = Math.max(minOnPath, tripDurationS(path) - beforeEnd);
+    if (stageClockS < leavesPathAfterS) return;
+    crew.sendAway(kind);
     enterNextStage();
   }
 
   /** Lets time pass in a stage of fixed duration. Returns whether the stage is over. */
-  function advanceClock(stage: keyof typeof STAGE_S, dt: number): boolean {
+  function advanceClock(stage: keyof typeof STAGE_DURATION_S, dt: number): boolean {
     setWaitReason(null);
     stageClockS += dt;
-    return stageClockS >= STAGE_S[stage];
+    return stageClockS >= STAGE_DURATION_S[stage];
   }
 
-  function workBesideAircraft(stage: keyof typeof STAGE_S, dt: number): void {
+  function workBesideAircraft(stage: keyof typeof STAGE_DURATION_S, dt: number): void {
     const isOver = advanceClock(stage, dt);
     if (isOver) enterNextStage();
   }
@@ -203,44 +212,44 @@ export function createTurnaround(options: TurnaroundOptions) {
   /** Functions that move the aircraft, the vehicles and the marshaller by one step, for each stage. */
   const MOVE_ACTORS: Record<Exclude<GroundCycleStage, 'gap' | 'recycle'>, (dt: number) => void> = {
     arrival(dt) {
-      const { remaining, parked } = moveAircraft(arrival, dt, WAITS.arrival);
+      const { remaining, parked } = moveAircraft(arrivalMotion, dt, WAIT_REASONS.arrival);
       const marshalPose = marshalPoseAheadOf(parkedPose);
-      const isGuiding = remaining < MARSHAL.guidesFromM && crew.fitsAt('marshal', marshalPose, getObstacles());
+      const isGuiding = remaining < MARSHAL.guidesFromM && crew.canStandAt('marshal', marshalPose, getObstacles());
       crew.placeAt('marshal', marshalPose, isGuiding);
       if (!parked) return;
-      crew.startLeaving('marshal');
+      crew.sendAway('marshal');
       enterNextStage();
     },
     fuelIn: (dt) => driveToAircraft('fuel', paths.fuelIn, dt),
     fuelWork: (dt) => workBesideAircraft('fuelWork', dt),
-    fuelOut: (dt) => driveAway('fuel', paths.fuelOut, dt),
+    fuelOut: (dt) => driveFromAircraft('fuel', paths.fuelOut, dt),
     baggageIn: (dt) => driveToAircraft('baggage', paths.baggageIn, dt),
     baggageWork: (dt) => workBesideAircraft('baggageWork', dt),
-    baggageOut: (dt) => driveAway('baggage', paths.baggageOut, dt),
+    baggageOut: (dt) => driveFromAircraft('baggage', paths.baggageOut, dt),
     tugIn: (dt) => driveToAircraft('tug', paths.tugIn, dt),
     hook(dt) {
       towBar.visible = true;
       workBesideAircraft('hook', dt);
     },
     pushback(dt) {
-      const { pushStopped } = moveAircraft(departure, dt, WAITS.departure);
+      const { pushStopped } = moveAircraft(departureMotion, dt, WAIT_REASONS.departure);
       const aircraftPose = groundPoseOf(aircraft);
       pushingTugPose = tugPoseAfterPushTo(aircraftPose);
       crew.placeAt('marshal', marshalPoseAheadOf(aircraftPose));
       crew.placeAt('tug', pushingTugPose);
       towBar.visible = true;
       if (!pushStopped) return;
-      paths.tugOut = tugExitPathFrom(cycle, pushingTugPose);
+      paths.tugOut = bendTugExitPath(cycle, pushingTugPose);
       enterNextStage();
     },
     tugOut(dt) {
-      const { groundDispatch, reverse } = moveAircraft(departure, dt, WAITS.dispatch);
-      state.status = groundDispatch?.label ?? WAITS.dispatch;
+      const { groundDispatch, reverse } = moveAircraft(departureMotion, dt, WAIT_REASONS.dispatch);
+      state.status = groundDispatch?.label ?? WAIT_REASONS.dispatch;
       towBar.visible = groundDispatch?.coupled ?? false;
       if (!reverse && groundDispatch?.cleared) enterNextStage();
     },
     taxi(dt) {
-      const { finished } = moveAircraft(departure, dt, WAITS.departure);
+      const { finished } = moveAircraft(departureMotion, dt, WAIT_REASONS.departure);
       if (finished) enterNextStage();
     },
     hold(dt) {
@@ -251,41 +260,42 @@ export function createTurnaround(options: TurnaroundOptions) {
     },
   };
 
-  function step(dt: number): void {
-    const { stage } = state;
-    if (stage === 'recycle') {
-      if (!crew.isAnyLeaving()) start();
-      return;
-    }
-    if (stage === 'gap') {
-      const isPauseOver = advanceClock('gap', dt);
-      if (isPauseOver) start();
-      return;
-    }
-    if (stage === 'pushback' && crew.isLeaving('marshal')) {
-      setWaitReason(WAITS.crewReturning);
-      return;
-    }
-
+  /**
+   * Hides the aircraft, or the vehicle of a stage, while something else stands at its place. Returns why the stage must
+   * wait, or null.
+   */
+  function hideIfPlaceIsTaken(stage: GroundCycleStage): string | null {
     const obstacles = getObstacles();
     const isAircraftFree = layout.clear(aircraftFootprintOf(aircraft), obstacles);
     root.visible = isAircraftFree;
-    if (!isAircraftFree) {
-      setWaitReason(WAITS.aircraftCovered);
-      return;
-    }
+    if (!isAircraftFree) return WAIT_REASONS.aircraftCovered;
     const kind = STAGE_VEHICLE[stage];
     const hasStageBegun = stageClockS > 0;
-    if (kind && hasStageBegun) {
-      const isVehicleFree = layout.clear(crew.footprintOf(kind), obstacles);
-      vehicles[kind].visible = isVehicleFree;
-      if (!isVehicleFree) {
-        setWaitReason(WAITS.vehicleCovered);
-        return;
-      }
+    if (!kind || !hasStageBegun) return null;
+    const isVehicleFree = layout.clear(crew.footprintOf(kind), obstacles);
+    vehicles[kind].visible = isVehicleFree;
+    return isVehicleFree ? null : WAIT_REASONS.vehicleCovered;
+  }
+
+  function step(dt: number): void {
+    const { stage } = state;
+    const isBetweenTurnarounds = stage === 'gap' || stage === 'recycle';
+    if (isBetweenTurnarounds) {
+      const isReadyForNext = stage === 'gap' ? advanceClock('gap', dt) : !crew.isAnyLeaving();
+      if (isReadyForNext) start();
+      return;
+    }
+    if (stage === 'pushback' && crew.isLeaving('marshal')) {
+      setWaitReason(WAIT_REASONS.crewReturning);
+      return;
+    }
+    const reasonToWait = hideIfPlaceIsTaken(stage);
+    if (reasonToWait) {
+      setWaitReason(reasonToWait);
+      return;
     }
     MOVE_ACTORS[stage](dt);
-    if (state.sample?.groundDispatch) crew.follow(state.sample.groundDispatch);
+    if (state.sample?.groundDispatch) crew.followDispatch(state.sample.groundDispatch);
   }
 
   return { state, paths, start, step, noseGear: () => noseGearOf(groundPoseOf(aircraft)) };

@@ -8,7 +8,6 @@ import type { KaohsiungStand, KaohsiungStandLayout } from '../layout/stand-layou
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import {
-  type EligibleGround,
   evaluateObservedGround,
   type GroundObservation,
   type GroundState,
@@ -16,6 +15,7 @@ import {
   observedGroundLimits,
   type ReportedType,
   reportedTypeOf,
+  type SimulatableMovement,
 } from './observed-ground';
 import { createPreparationQueue, LARGEST_BUDGET, MAX_STANDS } from './preparation-queue';
 import { joinPushbackByCurve, joinPushbackInPlace, pointOf } from './pushback-joins';
@@ -28,17 +28,20 @@ export type GroundSampler = { sample(dt: number, occupied?: readonly Footprint[]
 
 type Estimate = { mode: MovementKind; model: string; gate: null; positionKind: 'model_estimated'; atcClearance: false };
 export type ContinuationPlan = Estimate & { standRef: string | null; sampler: GroundSampler };
-/** Returned while the departure plans for the aircraft are still being prepared. */
-type PendingPlan = Estimate & { pending: true };
+/** Takes the place of a plan while the departure plans for an aircraft are still being prepared. */
+export type PendingPlan = Estimate & { pending: true };
 export const isPendingPlan = (plan: ContinuationPlan | PendingPlan): plan is PendingPlan => 'pending' in plan;
-/** A reported movement with the pose from which the simulation continues it. */
-export type MovementToContinue = EligibleGround & { modelStartState: GroundState };
 
-type Stands = Pick<KaohsiungStandLayout, 'stands'>;
+/** A reported movement with the pose from which the simulation continues it. */
+export type MovementToContinue = SimulatableMovement & { modelStartState: GroundState };
+
 const ESTIMATE = { gate: null, positionKind: 'model_estimated', atcClearance: false } as const;
 
-function nearestStands({ stands }: Stands, refs: readonly string[], state: GroundState): KaohsiungStand[] {
-  const distanceTo = ({ center }: KaohsiungStand) => distance(center, pointOf(state));
+type Stands = Pick<KaohsiungStandLayout, 'stands'>;
+
+/** Returns those of the stands named in `refs` that are nearest to an aircraft, the nearest first. */
+function nearestStands({ stands }: Stands, refs: readonly string[], aircraft: GroundState): KaohsiungStand[] {
+  const distanceTo = ({ center }: KaohsiungStand) => distance(center, pointOf(aircraft));
   return stands
     .filter(({ ref }) => refs.includes(ref))
     .sort((one, other) => distanceTo(one) - distanceTo(other) || one.ref.localeCompare(other.ref))
@@ -72,7 +75,7 @@ type LastReportEvaluation = {
   /** What the report says about the type of the aircraft. */
   reportedType: ReportedType;
   /** The departure that the simulation would continue. Null if the aircraft is not departing. */
-  departure: EligibleGround | null;
+  simulatableDeparture: SimulatableMovement | null;
 };
 
 /**
@@ -106,8 +109,9 @@ export function createDeparturePlanning(
   const isRequestedByAnyAircraft = (model: string, ref: string) =>
     [...requestsByAircraft.values()].some((request) => request.model === model && request.refs.includes(ref));
 
-  function cancelUnneeded(): void {
-    stats.pending = queue.cancelUnneeded(isRequestedByAnyAircraft);
+  function cancelUnneededPlans(): void {
+    queue.cancelAllExcept(isRequestedByAnyAircraft);
+    stats.pending = queue.pendingCount;
   }
 
   function forget(aircraftId: string): void {
@@ -120,14 +124,14 @@ export function createDeparturePlanning(
    * Checks in advance whether the simulation could continue the movement of an aircraft if no newer report comes. The
    * simulation would then start when the report is `gapSeconds` old, so the report is evaluated for that moment.
    */
-  function evaluateWithoutNewerReport(flight: GroundObservation, now: number): LastReportEvaluation {
+  function evaluateAsIfReportsEnded(flight: GroundObservation, now: number): LastReportEvaluation {
     const simulationStartsAt = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
     const evaluation = evaluateObservedGround({ flight, now: simulationStartsAt, bearing });
     const isDeparture = evaluation.eligible && evaluation.mode === 'departure';
     return {
       observedAt: flight.observed_at,
       reportedType: reportedTypeOf(flight),
-      departure: isDeparture ? evaluation : null,
+      simulatableDeparture: isDeparture ? evaluation : null,
     };
   }
 
@@ -137,7 +141,7 @@ export function createDeparturePlanning(
     const isSameReport = stored?.observedAt === flight.observed_at && isSameReportedType(stored.reportedType, flight);
     if (stored && isSameReport) return stored;
     forget(aircraftId);
-    const evaluation = evaluateWithoutNewerReport(flight, now);
+    const evaluation = evaluateAsIfReportsEnded(flight, now);
     evaluations.set(aircraftId, evaluation);
     return evaluation;
   }
@@ -147,7 +151,7 @@ export function createDeparturePlanning(
     beginFrame(suspended: boolean): void {
       if (suspended) {
         requestsByAircraft.clear();
-        cancelUnneeded();
+        cancelUnneededPlans();
         return;
       }
       const { steps, pending, elapsed } = queue.advance();
@@ -165,31 +169,35 @@ export function createDeparturePlanning(
       const isOlderReport = flight.observed_at < latestObservedAt;
       if (isOlderReport) return;
 
-      const { departure, observedAt } = findEvaluation(aircraftId, flight, now);
+      const { simulatableDeparture: departure, observedAt } = findEvaluation(aircraftId, flight, now);
       const isTooOld = now - observedAt > observedGroundLimits.startMaxAge;
       const needsPlans = departure !== null && !isTooOld && !suspended && !simulatedAircraft.has(aircraftId);
       if (!needsPlans) {
         requestsByAircraft.delete(aircraftId);
         return;
       }
-      const hasRequested = requestsByAircraft.has(aircraftId);
-      if (!hasRequested) requestDeparturePlans(aircraftId, departure.model, departure.sourceState);
+      const hasRequestedPlans = requestsByAircraft.has(aircraftId);
+      if (!hasRequestedPlans) requestDeparturePlans(aircraftId, departure.model, departure.sourceState);
     },
 
-    /** Must be called with the new state of an aircraft after each update. Drops its request if it needs no plan. */
+    /**
+     * Must be called with the new state of an aircraft after each update. Drops its request if it needs no plan.
+     */
     handleState(aircraftId: string, { status, override }: { status: string; override: boolean }): void {
       const mayNeedPlan = status === 'observed' || status === 'preparing';
       const isSimulated = override && status !== 'preparing';
       if (isSimulated) simulatedAircraft.add(aircraftId);
       if (!mayNeedPlan) requestsByAircraft.delete(aircraftId);
-      cancelUnneeded();
+      cancelUnneededPlans();
     },
 
     /** Returns a plan for the aircraft, or a pending one while the departure plans are still being prepared. */
     plan(movement: MovementToContinue, occupied: readonly Footprint[]): ContinuationPlan | PendingPlan | null {
       const { id, model, modelStartState: state } = movement;
       const refs = requestDeparturePlans(id, model, state);
-      if (refs.some((ref) => isPending(model, ref))) return { ...ESTIMATE, mode: 'departure', model, pending: true };
+      const isStillPreparing = refs.some((ref) => isPending(model, ref));
+      if (isStillPreparing) return { ...ESTIMATE, mode: 'departure', model, pending: true };
+
       for (const standRef of refs) {
         const join = joinPushbackInPlace(movement, { departures: prepared, standRef, occupied });
         if (join) return join;
@@ -205,13 +213,13 @@ export function createDeparturePlanning(
 
     reset(aircraftId: string): void {
       forget(aircraftId);
-      cancelUnneeded();
+      cancelUnneededPlans();
     },
     prune(now: number): void {
       for (const [aircraftId, { observedAt }] of evaluations) {
         if (now - observedAt >= observedGroundLimits.estimateMaxAge) forget(aircraftId);
       }
-      cancelUnneeded();
+      cancelUnneededPlans();
     },
   };
 }

@@ -13,21 +13,22 @@ import {
   type GroundMotionSample,
   isPendingPlan,
   type MovementToContinue,
+  type PendingPlan,
   planArrival,
 } from './continuation-planning';
 import {
-  type EligibleGround,
   evaluateObservedGround,
   type GroundObservation,
   type GroundRefusal,
   type GroundSample,
   type GroundState,
-  isKaohsiungObservedGroundEnabled,
   isSameReportedType,
   isScenePoint,
+  isKaohsiungObservedGroundEnabled as isSimulationAllowed,
   observedGroundLimits as limits,
   MAX_SPEED_MPS,
   reportedTypeOf,
+  type SimulatableMovement,
   STANDING_KMH,
   validateGroundObservation,
 } from './observed-ground';
@@ -67,7 +68,8 @@ export type GroundContinuationState = {
   pose?: AircraftPose;
 };
 
-type ContinuationStep = {
+/** What is known about an aircraft in a frame. */
+type AircraftFrame = {
   flight: GroundObservation;
   /** Time of the page clock, in Unix seconds. */
   now: number;
@@ -81,48 +83,70 @@ type ContinuationStep = {
 export type GroundContinuation = NonNullable<ReturnType<typeof createGroundContinuation>>;
 type GroundObservationSnapshot = GroundObservation;
 
+/** An aircraft that is simulated, or may be simulated soon. */
 type ContinuationEntry = {
+  /** The last report. */
   source: GroundObservationSnapshot;
   /** Time of the last update. */
   lastNow: number;
+  /** How often the page has looked for a plan since the last report. */
   attempts: number;
-  /** Earliest time of the next attempt to find a plan. */
+  /** Earliest time of the next attempt. */
   nextAttempt: number;
-  /** The plan that the aircraft follows. */
+  /** The plan that the aircraft follows. Null while it has none. */
   active: ContinuationPlan | null;
-  /** Where the aircraft waits while its departure is being prepared. */
+  /** Where the aircraft waits while its departure plan is being prepared. Null if it does not wait. */
   pending: GroundState | null;
   lastFailure: ContinuationReason | null;
-  /** A copy of the last sample, because each step overwrites the original. */
+  /** A copy of the last sample of the plan, because each step overwrites the original. */
   lastSample: { point: WritablePoint; speed: number; reverse: boolean };
+  /** The estimated pose. */
   pose: AircraftPose;
 };
 
 const SAMPLES_KEPT = 16;
+/** Age up to which the report of a standing aircraft counts as fresh. */
 const STANDING_FRESH_S = 60;
+/** If the page clock goes back by more than this, the simulation of an aircraft ends. */
 const CLOCK_BACK_S = 1;
-/** How far a simulated sample may exceed the limits for its movement and speed. */
-const TOLERANCE = { moveM: 0.04, backwardsM: 0.02, aboveMaxMps: 1e-6, atStartMps: 0.2 };
+/** Tolerances for the samples of a plan. */
+const TOLERANCE = {
+  /** How far an aircraft may move beyond what its maximum speed allows. */
+  moveM: 0.04,
+  /** How far an aircraft may move against its driving direction. */
+  backwardsM: 0.02,
+  /** How far the speed may be above the maximum. */
+  aboveMaxMps: 1e-6,
+  /** Maximum difference between the speed of the first sample and that of the aircraft before. */
+  atStartMps: 0.2,
+};
 /** An aircraft may change between forwards and reverse only below this speed. */
 const MAX_GEAR_CHANGE_MPS = 0.05;
 const WAITING = '地面等候（模型估算）';
 
-function copyGroundSample(sample: GroundSample): GroundSample {
-  const { position, observed_at, on_ground, heading, track, speed_kmh, vertical_rate } = sample;
-  const { predicted, inferredGround, inferredArrival, position_kind } = sample;
-  const motion = { observed_at, on_ground, heading, track, speed_kmh, vertical_rate };
-  return { position: [...position], ...motion, predicted, inferredGround, inferredArrival, position_kind };
-}
+const copyGroundSample = (sample: GroundSample): GroundSample => ({
+  position: [...sample.position],
+  observed_at: sample.observed_at,
+  on_ground: sample.on_ground,
+  heading: sample.heading,
+  track: sample.track,
+  speed_kmh: sample.speed_kmh,
+  vertical_rate: sample.vertical_rate,
+  predicted: sample.predicted,
+  inferredGround: sample.inferredGround,
+  inferredArrival: sample.inferredArrival,
+  position_kind: sample.position_kind,
+});
 
+/** Copies a report, because the traffic layer overwrites it with the next one. */
 function snapshotGroundObservation(flight: GroundObservation): GroundObservationSnapshot {
-  const { id, lastAirborne } = flight;
-  const history = (flight.history ?? []).filter(({ position }) => isScenePoint(position)).slice(-SAMPLES_KEPT);
+  const validSamples = (flight.history ?? []).filter(({ position }) => isScenePoint(position));
   return {
-    id: id.toLowerCase(),
-    ...reportedTypeOf(flight),
-    lastAirborne,
     ...copyGroundSample(flight),
-    history: history.map(copyGroundSample),
+    ...reportedTypeOf(flight),
+    id: flight.id.toLowerCase(),
+    lastAirborne: flight.lastAirborne,
+    history: validSamples.slice(-SAMPLES_KEPT).map(copyGroundSample),
   };
 }
 
@@ -135,18 +159,6 @@ function compareWithLastReport(
   const hasTypeChanged = isSameReport && !isSameReportedType(flight, lastReport);
   return hasTypeChanged ? 'same report with another aircraft type' : 'nothing new';
 }
-
-const createEntry = (source: GroundObservationSnapshot, now: number): ContinuationEntry => ({
-  source,
-  lastNow: now,
-  attempts: 0,
-  nextAttempt: 0,
-  active: null,
-  pending: null,
-  lastFailure: null,
-  lastSample: { point: [0, 0], speed: 0, reverse: false },
-  pose: { ...createAircraftPose(), ground: true, inferredGround: true },
-});
 
 /**
  * Moves aircraft at Kaohsiung whose reports have ended on the ground: arrivals taxi to a stand, and departures finish
@@ -167,7 +179,7 @@ export function createGroundContinuation({
   departures?: KaohsiungDepartureRoutes | null;
   clock?: Clock;
 }) {
-  if (!isKaohsiungObservedGroundEnabled(data, preview) || !layout || !approaches) return null;
+  if (!isSimulationAllowed(data, preview) || !layout || !approaches) return null;
   const { bearing } = data.meta;
   const { clear } = approaches;
   const departurePlanning = departures && createDeparturePlanning(layout, departures, bearing, clock);
@@ -179,26 +191,11 @@ export function createGroundContinuation({
       ? planArrival(layout, approaches, movement, occupied)
       : departurePlanning?.plan(movement, occupied);
 
-  const isKnownStand = (standRef: string | null) =>
-    standRef === null || layout.stands.some(({ ref }) => ref === standRef);
+  const isKnownStand = (standRef: string) => layout.stands.some(({ ref }) => ref === standRef);
 
+  /** Whether the aircraft of a plan can move as a sample says, and touches nothing there. */
   const isPlausibleAndClear = (plan: ContinuationPlan, sample: GroundMotionSample, occupied: readonly Footprint[]) =>
     isPlausibleSample(plan.mode, sample) && isKnownToBeClear(clear, plan.model, sample.point, sample.yaw, occupied);
-
-  /**
-   * Returns the pose at which a plan must begin: the one at which the aircraft waits for its departure plan, or else the
-   * one at which it is drawn. Null if the aircraft cannot be there.
-   */
-  function findPlanStart(
-    movement: EligibleGround,
-    waitingPose: GroundState | null,
-    drawnPose: AircraftPose | null | undefined,
-    occupied: readonly Footprint[],
-  ): GroundState | null {
-    if (!waitingPose) return findStartAtDrawnPose(movement, drawnPose, clear, occupied);
-    const isStillClear = isKnownToBeClear(clear, movement.model, pointOf(waitingPose), waitingPose.yaw, occupied);
-    return isStillClear ? waitingPose : null;
-  }
 
   /** Returns why the page may not look for a plan now. Null if it may. */
   function findReasonToWait(entry: ContinuationEntry, now: number): ContinuationReason | null {
@@ -208,102 +205,134 @@ export function createGroundContinuation({
   }
 
   /**
-   * Looks for a plan that begins where the aircraft is drawn now. Each call counts as an attempt, except while
-   * departure plans are still being prepared.
+   * Returns the pose at which a plan must begin: the one at which the aircraft waits for its departure plan, or else
+   * the one at which it is drawn. Null if the aircraft cannot be there.
    */
-  function startPlan(entry: ContinuationEntry, frame: ContinuationStep): GroundContinuationState {
+  function findPlanStart(
+    movement: SimulatableMovement,
+    waitingPose: GroundState | null,
+    drawnPose: AircraftPose | null | undefined,
+    occupied: readonly Footprint[],
+  ): GroundState | null {
+    if (!waitingPose) return findStartAtDrawnPose(movement, drawnPose, clear, occupied);
+    const isStillClear = isKnownToBeClear(clear, movement.model, pointOf(waitingPose), waitingPose.yaw, occupied);
+    return isStillClear ? waitingPose : null;
+  }
+
+  /**
+   * Starts to simulate an aircraft where it is drawn now, if it has a plan. Each call counts as an attempt, except
+   * while departure plans are still being prepared.
+   */
+  function tryToSimulate(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
     const { now, renderStart: drawnPose, occupied = NO_FOOTPRINTS } = frame;
-    const { pending: waitingPose } = entry;
-    entry.pending = null; // set again below if the aircraft must wait longer
-    const movement = evaluateObservedGround({ flight: entry.source, now, bearing });
+    const { source: lastReport, pending: waitingPose } = entry;
+    entry.pending = null; // set again by `waitForDeparturePlan` if the aircraft must wait longer
+    const movement = evaluateObservedGround({ flight: lastReport, now, bearing });
     if (!movement.eligible) return observedState(entry, now, movement.reason);
     const reasonToWait = findReasonToWait(entry, now);
     if (reasonToWait) return observedState(entry, now, reasonToWait);
     const start = findPlanStart(movement, waitingPose, drawnPose, occupied);
     if (!start) return failAttempt(entry, now, 'unsafe-render-handoff');
-    return followNewPlan(entry, movement, start, now, occupied);
-  }
-
-  /** Plans the movement of an aircraft from a pose, and lets the aircraft follow the plan if it passes all checks. */
-  function followNewPlan(
-    entry: ContinuationEntry,
-    movement: EligibleGround,
-    start: GroundState,
-    now: number,
-    occupied: readonly Footprint[],
-  ): GroundContinuationState {
     try {
-      const plan = planMovement({ ...movement, modelStartState: start }, occupied);
-      if (!plan) return failAttempt(entry, now, 'route-unavailable');
-      const isForThisMovement = plan.model === movement.model && plan.mode === movement.mode && isModelEstimate(plan);
-      const leadsToKnownStand = isPendingPlan(plan) || isKnownStand(plan.standRef);
-      if (!isForThisMovement || !leadsToKnownStand) return failAttempt(entry, now, 'invalid-model-plan');
-      if (isPendingPlan(plan)) return waitForDeparturePlan(entry, now, start);
-      const firstSample = plan.sampler.sample(0, occupied);
-      if (!isPlausibleAndClear(plan, firstSample, occupied) || !beginsAt(firstSample, start)) {
-        return failAttempt(entry, now, 'route-start-mismatch');
-      }
-      countAttempt(entry, now);
-      entry.active = plan;
-      return simulatedState(entry, now, plan, firstSample);
+      return planAndStart(entry, { ...movement, modelStartState: start }, now, occupied);
     } catch (cause) {
       console.warn('No way over the ground could be planned', cause);
       return failAttempt(entry, now, 'planner-error');
     }
   }
 
-  function continuePlan(entry: ContinuationEntry, plan: ContinuationPlan, stepS: number, frame: ContinuationStep) {
-    const { now, occupied = NO_FOOTPRINTS } = frame;
+  function planAndStart(
+    entry: ContinuationEntry,
+    movement: MovementToContinue,
+    now: number,
+    occupied: readonly Footprint[],
+  ): GroundContinuationState {
+    const plan = planMovement(movement, occupied);
+    if (!plan) return failAttempt(entry, now, 'route-unavailable');
+    if (!isPlanFor(movement, plan)) return failAttempt(entry, now, 'invalid-model-plan');
+    if (isPendingPlan(plan)) return waitForDeparturePlan(entry, now, movement.modelStartState);
+    if (plan.standRef !== null && !isKnownStand(plan.standRef)) return failAttempt(entry, now, 'invalid-model-plan');
+
+    const firstSample = plan.sampler.sample(0, occupied);
+    const canStart =
+      isPlausibleAndClear(plan, firstSample, occupied) && beginsAt(firstSample, movement.modelStartState);
+    if (!canStart) return failAttempt(entry, now, 'route-start-mismatch');
+    countAttempt(entry, now);
+    entry.active = plan;
+    return moveToSample(entry, now, plan, firstSample);
+  }
+
+  /** Moves a simulated aircraft by one step. Gives up the simulation if the step is not possible. */
+  function followPlan(
+    entry: ContinuationEntry,
+    plan: ContinuationPlan,
+    stepS: number,
+    { now, occupied = NO_FOOTPRINTS }: AircraftFrame,
+  ): GroundContinuationState {
     try {
       const sample = plan.sampler.sample(stepS, occupied);
-      const isValid =
+      const isPossible =
         isPlausibleAndClear(plan, sample, occupied) &&
         isPlausibleNextSample(entry.lastSample, sample, plan.mode, stepS);
-      return isValid ? simulatedState(entry, now, plan, sample) : giveUp(entry, now, 'invalid-sampled-motion');
+      return isPossible ? moveToSample(entry, now, plan, sample) : giveUp(entry, now, 'invalid-sampled-motion');
     } catch (cause) {
       console.warn('A movement over the ground failed', cause);
       return giveUp(entry, now, 'sampler-error');
     }
   }
 
-  function startEntry(aircraftId: string, source: GroundObservationSnapshot, now: number): ContinuationEntry {
-    const entry = createEntry(source, now);
-    entries.set(aircraftId, entry);
+  /** Stores the last report of an aircraft. Forgets everything that was planned after older reports. */
+  function storeLastReport(lastReport: GroundObservationSnapshot, now: number): ContinuationEntry {
+    const entry: ContinuationEntry = {
+      source: lastReport,
+      lastNow: now,
+      attempts: 0,
+      nextAttempt: 0,
+      active: null,
+      pending: null,
+      lastFailure: null,
+      lastSample: { point: [0, 0], speed: 0, reverse: false },
+      pose: { ...createAircraftPose(), ground: true, inferredGround: true },
+    };
+    entries.set(lastReport.id, entry);
     return entry;
   }
 
-  function updateAircraft(aircraftId: string, frame: ContinuationStep): GroundContinuationState {
+  function updateAircraft(aircraftId: string, frame: AircraftFrame): GroundContinuationState {
     const { flight, now } = frame;
     const entry = entries.get(aircraftId);
     const fault = validateGroundObservation(flight, now);
-    if (fault && entry) return giveUp(entry, now, fault);
-    if (fault) return { id: flight?.id, status: 'invalid', reason: fault, override: false };
+    if (fault) return entry ? giveUp(entry, now, fault) : invalidState(flight, fault);
 
     departurePlanning?.lookAhead(aircraftId, flight, now, suspended);
-    if (!entry) return advanceEntry(startEntry(aircraftId, snapshotGroundObservation(flight), now), frame);
-
+    if (!entry) {
+      const firstEntry = storeLastReport(snapshotGroundObservation(flight), now);
+      return advanceSimulation(firstEntry, frame);
+    }
     switch (compareWithLastReport(flight, entry.source)) {
-      case 'newer report':
-        return observedState(startEntry(aircraftId, snapshotGroundObservation(flight), now), now, 'new-observation');
+      case 'newer report': {
+        const newEntry = storeLastReport(snapshotGroundObservation(flight), now);
+        return observedState(newEntry, now, 'new-observation');
+      }
       case 'same report with another aircraft type': {
-        const newEntry = startEntry(aircraftId, { ...entry.source, ...reportedTypeOf(flight) }, now);
+        const newEntry = storeLastReport({ ...entry.source, ...reportedTypeOf(flight) }, now);
         return giveUp(newEntry, now, 'model-provenance-changed');
       }
       case 'nothing new':
-        return advanceEntry(entry, frame);
+        return advanceSimulation(entry, frame);
     }
   }
 
-  function advanceEntry(entry: ContinuationEntry, frame: ContinuationStep): GroundContinuationState {
+  function advanceSimulation(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
     const { now, dt = 0 } = frame;
+    const { source: lastReport, active: activePlan } = entry;
     const elapsedS = now - entry.lastNow;
     entry.lastNow = now;
     if (elapsedS < -CLOCK_BACK_S) return giveUp(entry, now, 'clock-rollback');
-    if (now - entry.source.observed_at >= limits.estimateMaxAge) return giveUp(entry, now, 'estimate-expired');
-    const { active: activePlan } = entry;
-    if (!activePlan) return startPlan(entry, frame);
+    if (now - lastReport.observed_at >= limits.estimateMaxAge) return giveUp(entry, now, 'estimate-expired');
+    if (!activePlan) return tryToSimulate(entry, frame);
     const stepS = clampTimeStep(Math.min(isNumber(dt) ? dt : 0, elapsedS));
-    return continuePlan(entry, activePlan, stepS, frame);
+    return followPlan(entry, activePlan, stepS, frame);
   }
 
   return {
@@ -312,7 +341,7 @@ export function createGroundContinuation({
       suspended = departurePlanning !== null && !visible;
       departurePlanning?.beginFrame(suspended);
     },
-    update(frame: ContinuationStep): GroundContinuationState {
+    update(frame: AircraftFrame): GroundContinuationState {
       const aircraftId = typeof frame.flight?.id === 'string' ? frame.flight.id.toLowerCase() : '';
       const state = updateAircraft(aircraftId, frame);
       departurePlanning?.handleState(aircraftId, state);
@@ -340,7 +369,11 @@ export function createGroundContinuation({
   };
 }
 
-// ── Checks of a sample ──
+// ── Checks of a plan and its samples ──
+
+/** Whether a plan is an estimate for the aircraft type and the direction of a movement. */
+const isPlanFor = ({ model, mode }: MovementToContinue, plan: ContinuationPlan | PendingPlan): boolean =>
+  plan.model === model && plan.mode === mode && isModelEstimate(plan);
 
 function isPlausibleSample(mode: MovementKind, sample: GroundMotionSample): boolean {
   const { point, yaw, speed, reverse, parked, finished } = sample;
@@ -408,12 +441,20 @@ function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReaso
 /** Lets the aircraft stand at a pose until the next update. */
 function waitForDeparturePlan(entry: ContinuationEntry, now: number, pose: GroundState): GroundContinuationState {
   entry.pending = pose;
-  const standingSample = { point: pointOf(pose), yaw: pose.yaw, speed: 0, phase: WAITING };
-  return createEstimatedState(entry, now, 'preparing', { mode: 'departure', standRef: null }, standingSample);
+  updatePose(entry, { point: pointOf(pose), yaw: pose.yaw, speed: 0, phase: WAITING }, now);
+  return estimatedState(entry, 'preparing', { mode: 'departure', standRef: null });
 }
 
 // ── Results ──
 
+const invalidState = (flight: GroundObservation, fault: ContinuationReason): GroundContinuationState => ({
+  id: flight?.id,
+  status: 'invalid',
+  reason: fault,
+  override: false,
+});
+
+/** Returns the state of an aircraft that is drawn from its reports. */
 function observedState(
   { source }: ContinuationEntry,
   now: number,
@@ -421,19 +462,30 @@ function observedState(
 ): GroundContinuationState {
   const { id, observed_at: observedAt, on_ground, speed_kmh } = source;
   const isStandingStill = on_ground && isNumber(speed_kmh) && speed_kmh <= STANDING_KMH;
-  const isFresh = now - observedAt < (isStandingStill ? STANDING_FRESH_S : limits.gapSeconds);
+  const maxFreshAgeS = isStandingStill ? STANDING_FRESH_S : limits.gapSeconds;
+  const isFresh = now - observedAt < maxFreshAgeS;
   const positionKind = isFresh ? 'observed' : 'last_observed';
   return { id, status: isFresh ? 'observed' : 'last-observed', reason, override: false, positionKind, observedAt };
 }
 
-/** Returns the state of an aircraft that follows its plan. Remembers the sample for the check of the next one. */
-function simulatedState(entry: ContinuationEntry, now: number, plan: ContinuationPlan, sample: GroundMotionSample) {
-  const { lastSample } = entry;
+/** Moves an aircraft to a sample of its plan. Returns its new state. */
+function moveToSample(
+  entry: ContinuationEntry,
+  now: number,
+  plan: ContinuationPlan,
+  sample: GroundMotionSample,
+): GroundContinuationState {
+  rememberSample(entry.lastSample, sample);
+  updatePose(entry, sample, now);
+  return estimatedState(entry, statusOf(sample), plan);
+}
+
+/** Stores a sample, so that the next one can be compared with it. */
+function rememberSample(lastSample: ContinuationEntry['lastSample'], sample: GroundMotionSample): void {
   lastSample.point[0] = sample.point[0];
   lastSample.point[1] = sample.point[1];
   lastSample.speed = sample.speed;
   lastSample.reverse = sample.reverse ?? false;
-  return createEstimatedState(entry, now, statusOf(sample), plan, sample);
 }
 
 function statusOf({ parked, finished, blocked }: GroundMotionSample): GroundContinuationState['status'] {
@@ -442,15 +494,14 @@ function statusOf({ parked, finished, blocked }: GroundMotionSample): GroundCont
   return blocked ? 'blocked' : 'estimated';
 }
 
-function createEstimatedState(
-  { source, pose }: ContinuationEntry,
-  now: number,
-  status: GroundContinuationState['status'],
-  { mode, standRef }: Pick<ContinuationPlan, 'mode' | 'standRef'>,
+/** Writes a sample into the estimated pose of an aircraft. */
+function updatePose(
+  { source: lastReport, pose }: ContinuationEntry,
   sample: Omit<GroundMotionSample, 'parked' | 'blocked' | 'remaining'>,
-): GroundContinuationState {
+  now: number,
+): void {
   pose.position[0] = sample.point[0];
-  pose.position[1] = source.position[1];
+  pose.position[1] = lastReport.position[1];
   pose.position[2] = sample.point[1];
   pose.yaw = sample.yaw;
   pose.speed = sample.speed * KMH_PER_MPS;
@@ -458,16 +509,22 @@ function createEstimatedState(
   pose.phase = sample.phase;
   pose.reverse = sample.reverse ?? false;
   pose.groundDispatch = sample.groundDispatch;
-  return {
-    id: source.id,
-    status,
-    reason: null,
-    override: true,
-    positionKind: 'model_estimated',
-    observedAt: source.observed_at,
-    mode,
-    standRef,
-    gate: null,
-    pose,
-  };
 }
+
+/** Returns the state of an aircraft that is drawn at its estimated pose. */
+const estimatedState = (
+  { source: lastReport, pose }: ContinuationEntry,
+  status: GroundContinuationState['status'],
+  { mode, standRef }: Pick<ContinuationPlan, 'mode' | 'standRef'>,
+): GroundContinuationState => ({
+  id: lastReport.id,
+  status,
+  reason: null,
+  override: true,
+  positionKind: 'model_estimated',
+  observedAt: lastReport.observed_at,
+  mode,
+  standRef,
+  gate: null,
+  pose,
+});

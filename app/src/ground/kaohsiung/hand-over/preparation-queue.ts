@@ -2,9 +2,9 @@ import type { KaohsiungDeparturePlan, KaohsiungDepartureRoutes, SlicedDepartureP
 
 type PreparationJob = {
   model: string;
-  /** The stand. */
+  /** Name of the stand. */
   ref: string;
-  /** The search for the plan. Null when it has ended. */
+  /** The search for the plan. Null when the search has ended. */
   steps: SlicedDeparturePlan | null;
   status: 'pending' | 'ready' | 'rejected' | 'failed';
   plan: KaohsiungDeparturePlan | null;
@@ -36,9 +36,9 @@ export function createPreparationQueue({
   maxSteps = 32,
   maxMillis = 4,
 }: PreparationQueueOptions) {
-  const hasSteps = Number.isInteger(maxSteps) && maxSteps >= 1 && maxSteps <= LARGEST_BUDGET.steps;
-  const hasTime = maxMillis > 0 && maxMillis <= LARGEST_BUDGET.millis;
-  if (typeof departures?.routeSteps !== 'function' || !hasSteps || !hasTime) {
+  const isStepLimitValid = Number.isInteger(maxSteps) && maxSteps >= 1 && maxSteps <= LARGEST_BUDGET.steps;
+  const isTimeLimitValid = maxMillis > 0 && maxMillis <= LARGEST_BUDGET.millis;
+  if (typeof departures?.routeSteps !== 'function' || !isStepLimitValid || !isTimeLimitValid) {
     throw new RangeError('Invalid preparation budget');
   }
   const jobs = new Map<string, PreparationJob>();
@@ -46,7 +46,9 @@ export function createPreparationQueue({
   let nextJobIndex = 0;
 
   function endJob(job: PreparationJob, status: PreparationJob['status'], reason: string | null): void {
-    Object.assign(job, { status, reason, steps: null });
+    job.status = status;
+    job.reason = reason;
+    job.steps = null;
     pending.splice(pending.indexOf(job), 1);
   }
 
@@ -109,10 +111,12 @@ export function createPreparationQueue({
     },
     take: (model: string, ref: string) => jobs.get(pairKey(model, ref))?.plan ?? null,
     cancel,
-    /** Cancels all unfinished plans that are not needed. Returns the number of plans that are still being prepared. */
-    cancelUnneeded(isNeeded: (model: string, ref: string) => boolean): number {
-      if (!pending.length) return 0;
+    /** Cancels all unfinished plans, except those for which `isNeeded` returns true. */
+    cancelAllExcept(isNeeded: (model: string, ref: string) => boolean): void {
+      if (!pending.length) return;
       for (const { model, ref } of [...pending]) if (!isNeeded(model, ref)) cancel(model, ref);
+    },
+    get pendingCount() {
       return pending.length;
     },
     clear(): void {

@@ -67,17 +67,20 @@ type PushbackJoin = Pick<
   };
 };
 
+/** Minimum distance between the ends of a curve. */
 const MIN_CHORD_M = 6;
+/** Limits for the distance of a curve's control points from its ends. */
 const HANDLE_M = { min: 4, max: 12 };
 /**
- * Minimum length of the rest of the pushback path, measured from the point beside the aircraft, and from the point where
- * the curve joins the path.
+ * Minimum length of the rest of the pushback path, measured from the point beside the aircraft, and from the point
+ * where the curve joins the path.
  */
 const MIN_REMAINING_M = { besideAircraft: 12, afterCurve: 3 };
 const TESTED_BEYOND_CURVE_M = 1;
 const STOPPING = { brakeMps2: 0.8, marginM: 3 };
 const ON_PATH = { offsetM: 1e-6, yaw: 1e-6, distanceM: 1e-5 };
 const ROUNDING = 1e-8;
+const STEP_TOLERANCE_M = 1e-6;
 /** Where the derivative of a curve is shorter than this, the curve has no clear direction. */
 const MIN_DIRECTION = 1e-6;
 
@@ -92,32 +95,69 @@ const canBePushed = ({ ground, position, yaw, speed }: GroundState): boolean =>
   speed >= 0 &&
   speed <= observedGroundLimits.pushbackMaxSpeedKmh;
 
-const canStartDuringPushback = (plan: KaohsiungDeparturePlan): boolean =>
+/** Whether an aircraft can begin a plan in the middle of its pushback. */
+const canBeJoinedDuringPushback = (plan: KaohsiungDeparturePlan): boolean =>
   observedGroundModels.includes(plan.model) &&
   isModelEstimate(plan) &&
   plan.segments[0].kind === 'pushback' &&
   plan.segments[1].kind === 'taxi';
 
-/** Returns the nearest point to `point` between each two stations of a route, and its distance from `point`. */
-function nearestPointsBetweenStations(
+/** A point of a route, `distance` metres from its start. `offset` is its distance from the aircraft. */
+type PointOnRoute = { distance: number; pose: LocatedStation; offset: number };
+
+/** For each section of a route, from one station to the next, returns the point that is nearest to an aircraft. */
+function nearestPointsOfSections(
   route: Pick<DepartureSegment, 'stations'>,
-  point: PlanPoint,
+  aircraft: PlanPoint,
   { locate }: DepartureGeometry,
-) {
-  return route.stations.slice(1).flatMap((to, index) => {
-    const from = route.stations[index];
-    if (distance(from.point, to.point) === 0) return [];
-    const share = projectOntoSegment(from.point, to.point, ...point);
-    const metresAlongRoute = from.distance + (to.distance - from.distance) * share;
+): PointOnRoute[] {
+  const { stations } = route;
+  const nearestPoints: PointOnRoute[] = [];
+  for (let index = 1; index < stations.length; index++) {
+    const from = stations[index - 1];
+    const to = stations[index];
+    if (distance(from.point, to.point) === 0) continue;
+    const shareOfSection = projectOntoSegment(from.point, to.point, ...aircraft);
+    const metresAlongRoute = from.distance + (to.distance - from.distance) * shareOfSection;
     const pose = locate(route, metresAlongRoute);
-    return [{ distance: metresAlongRoute, pose, offset: distance(point, pose.point) }];
-  });
+    nearestPoints.push({ distance: metresAlongRoute, pose, offset: distance(aircraft, pose.point) });
+  }
+  return nearestPoints;
 }
 
-function nearestRoutePoint(route: Pick<DepartureSegment, 'stations'>, point: PlanPoint, geometry: DepartureGeometry) {
-  const candidates = nearestPointsBetweenStations(route, point, geometry);
-  if (!candidates.length) return null;
-  return candidates.reduce((nearest, other) => (other.offset < nearest.offset ? other : nearest));
+function nearestRoutePoint(
+  route: Pick<DepartureSegment, 'stations'>,
+  aircraft: PlanPoint,
+  geometry: DepartureGeometry,
+): PointOnRoute | null {
+  let nearest: PointOnRoute | null = null;
+  for (const candidate of nearestPointsOfSections(route, aircraft, geometry)) {
+    if (!nearest || candidate.offset < nearest.offset) nearest = candidate;
+  }
+  return nearest;
+}
+
+/**
+ * Returns the point of a pushback path at which an aircraft stands exactly. Null if the aircraft does not stand on the
+ * path, or if the path leads past it twice.
+ */
+function findAircraftOnPath(
+  pushback: DepartureSegment,
+  aircraft: GroundState,
+  geometry: DepartureGeometry,
+): PointOnRoute | null {
+  const matches = nearestPointsOfSections(pushback, pointOf(aircraft), geometry).filter(
+    ({ distance: metresFromStart, pose, offset }) =>
+      metresFromStart > 0 &&
+      metresFromStart < pushback.length &&
+      offset <= ON_PATH.offsetM &&
+      turnBetween(aircraft.yaw, pose.yaw) <= ON_PATH.yaw,
+  );
+  if (!matches.length) return null;
+  const firstMatch = matches[0];
+  const lastMatch = matches[matches.length - 1]; // where two sections meet, both match
+  const passesAircraftTwice = lastMatch.distance - firstMatch.distance > ON_PATH.distanceM;
+  return passesAircraftTwice ? null : firstMatch;
 }
 
 /** Whether an aircraft touches nothing on its pushback path between `fromM` and `toM` metres from the start. */
@@ -138,16 +178,26 @@ function isPushClear(
   return isClearAt(endM);
 }
 
-/** Returns a departure that begins `startM` metres along its pushback, at a speed of `speedMps`. */
-function startDuringPushback(
+/**
+ * Returns the departure of an aircraft that joins a plan `startM` metres along the pushback, at a speed of `speedMps`.
+ */
+function createPushbackJoin(
   plan: KaohsiungDeparturePlan,
   geometry: DepartureGeometry,
   startM: number,
   speedMps: number,
-) {
-  const { model, standRef, gate, positionKind, atcClearance, officialHold } = plan;
-  const sampler = createDepartureMotion(plan, geometry, { distance: startM, speed: speedMps });
-  return { mode: 'departure', model, standRef, gate, positionKind, atcClearance, officialHold, plan, sampler } as const;
+): PushbackJoin {
+  return {
+    mode: 'departure',
+    model: plan.model,
+    standRef: plan.standRef,
+    gate: plan.gate,
+    positionKind: plan.positionKind,
+    atcClearance: plan.atcClearance,
+    officialHold: plan.officialHold,
+    plan,
+    sampler: createDepartureMotion(plan, geometry, { distance: startM, speed: speedMps }),
+  };
 }
 
 /** Lets an aircraft that stands exactly on a planned pushback path continue on it. */
@@ -169,47 +219,42 @@ export function joinPushbackInPlace(
     reported.ground && reported.speed > STANDING_KMH && reported.speed <= observedGroundLimits.pushbackMaxSpeedKmh;
   if (!wasPushed || !canBePushed(start)) return null;
   const plan = departures.route(model, standRef);
-  if (plan?.model !== model || plan.standRef !== standRef || !canStartDuringPushback(plan)) return null;
+  if (plan?.model !== model || plan.standRef !== standRef || !canBeJoinedDuringPushback(plan)) return null;
 
-  const [pushback] = plan.segments;
-  const matches = nearestPointsBetweenStations(pushback, pointOf(start), departures).filter(
-    ({ distance, pose, offset }) =>
-      distance > 0 &&
-      distance < pushback.length &&
-      offset <= ON_PATH.offsetM &&
-      turnBetween(start.yaw, pose.yaw) <= ON_PATH.yaw,
-  );
-  const firstMatch = matches.at(0);
-  const lastMatch = matches.at(-1);
-  if (!firstMatch || !lastMatch) return null;
-  const passesAircraftTwice = lastMatch.distance - firstMatch.distance > ON_PATH.distanceM;
-  if (passesAircraftTwice) return null;
-
-  const { distance: startM, pose } = firstMatch;
+  const joint = findAircraftOnPath(plan.segments[0], start, departures);
+  if (!joint) return null;
+  const { distance: startM, pose } = joint;
   const speedMps = start.speed / KMH_PER_MPS;
   if (speedMps > pose.limit + ROUNDING || !departures.clear(model, pointOf(start), pose.yaw, occupied)) return null;
   const stoppingDistanceM = speedMps ** 2 / (2 * STOPPING.brakeMps2) + STOPPING.marginM;
   if (!isPushClear(plan, [startM, startM + stoppingDistanceM], departures, occupied)) return null;
-  const departure = startDuringPushback(plan, departures, startM, speedMps);
-  return { ...departure, initialDistance: startM, initialSpeed: speedMps };
+  return {
+    ...createPushbackJoin(plan, departures, startM, speedMps),
+    initialDistance: startM,
+    initialSpeed: speedMps,
+  };
 }
 
 /** The start, the two control points and the end of a cubic Bézier curve. */
 type BezierCurve = readonly [PlanPoint, PlanPoint, PlanPoint, PlanPoint];
 
 /** Returns a point of a curve. `t` is 0 at the start and 1 at the end. */
-function pointOnCurve([a, b, c, d]: BezierCurve, t: number): PlanPoint {
+function pointOnCurve([start, afterStart, beforeEnd, end]: BezierCurve, t: number): PlanPoint {
   const s = 1 - t;
-  const at = (axis: 0 | 1) => s ** 3 * a[axis] + 3 * s * s * t * b[axis] + 3 * s * t * t * c[axis] + t ** 3 * d[axis];
-  return [at(0), at(1)];
+  const coordinateOn = (axis: 0 | 1) =>
+    s ** 3 * start[axis] + 3 * s * s * t * afterStart[axis] + 3 * s * t * t * beforeEnd[axis] + t ** 3 * end[axis];
+  return [coordinateOn(0), coordinateOn(1)];
 }
 
 /** Returns the derivative of a curve: a vector in the direction in which the curve leads at `t`. */
-function directionOfCurve([a, b, c, d]: BezierCurve, t: number): PlanPoint {
+function directionOfCurve([start, afterStart, beforeEnd, end]: BezierCurve, t: number): PlanPoint {
   const s = 1 - t;
-  const along = (axis: 0 | 1) =>
-    3 * (s * s * (b[axis] - a[axis]) + 2 * s * t * (c[axis] - b[axis]) + t * t * (d[axis] - c[axis]));
-  return [along(0), along(1)];
+  const derivativeOn = (axis: 0 | 1) =>
+    3 *
+    (s * s * (afterStart[axis] - start[axis]) +
+      2 * s * t * (beforeEnd[axis] - afterStart[axis]) +
+      t * t * (end[axis] - beforeEnd[axis]));
+  return [derivativeOn(0), derivativeOn(1)];
 }
 
 /**
@@ -221,35 +266,38 @@ function buildPushbackConnector(
   target: LocatedStation,
   handleRatio: number,
 ): RouteStation[] | null {
-  const { maxChord, curveStep, maxSamples, maxCurvature, maxLength } = pushbackJoinPolicy;
   const start = pointOf(state);
   const chord = distance(start, target.point);
-  if (chord < MIN_CHORD_M || chord > maxChord) return null;
+  if (chord < MIN_CHORD_M || chord > pushbackJoinPolicy.maxChord) return null;
   const handleM = MathUtils.clamp(chord * handleRatio, HANDLE_M.min, HANDLE_M.max);
   const behindStart = offsetPose({ point: start, yaw: state.yaw }, -handleM).point;
   const aheadOfTarget = offsetPose(target, handleM).point;
-  const curve: BezierCurve = [start, behindStart, aheadOfTarget, target.point];
-  const longestSide = Math.max(
-    distance(start, behindStart),
-    distance(behindStart, aheadOfTarget),
-    distance(aheadOfTarget, target.point),
-  );
-  const steps = Math.ceil((3 * longestSide) / curveStep);
+  return stationsOnCurve([start, behindStart, aheadOfTarget, target.point], state.yaw, target.yaw);
+}
+
+/** Returns the stations of an aircraft that reverses along a curve. Null if the curve is too tight or too long. */
+function stationsOnCurve(curve: BezierCurve, startYaw: number, endYaw: number): RouteStation[] | null {
+  const { curveStep, maxSamples, maxCurvature, maxLength } = pushbackJoinPolicy;
+  const [start, afterStart, beforeEnd, end] = curve;
+  const longestSide = Math.max(distance(start, afterStart), distance(afterStart, beforeEnd), distance(beforeEnd, end));
+  const maxDerivative = 3 * longestSide; // so that no two stations are farther apart than `curveStep`
+  const steps = Math.ceil(maxDerivative / curveStep);
   if (steps > maxSamples) return null;
 
-  const stations: RouteStation[] = [{ point: start, yaw: state.yaw, distance: 0, limit: MAX_SPEED_MPS.pushback }];
+  const stations: RouteStation[] = [{ point: start, yaw: startYaw, distance: 0, limit: MAX_SPEED_MPS.pushback }];
   for (let step = 1; step <= steps; step++) {
     const isLast = step === steps;
     const [dx, dz] = directionOfCurve(curve, step / steps);
     if (Math.hypot(dx, dz) < MIN_DIRECTION) return null;
-    const point: PlanPoint = isLast ? [...target.point] : pointOnCurve(curve, step / steps);
-    const yaw = isLast ? target.yaw : Math.atan2(dz, -dx); // the aircraft faces backwards along the curve
-    const before = stations[step - 1];
-    const gap = distance(before.point, point);
-    const along = before.distance + gap;
-    if (gap < ROUNDING || gap > curveStep + 1e-6 || along > maxLength) return null;
-    if (turnBetween(before.yaw, yaw) / gap > maxCurvature) return null;
-    stations.push({ point, yaw, distance: along, limit: MAX_SPEED_MPS.pushback });
+    const point: PlanPoint = isLast ? [...end] : pointOnCurve(curve, step / steps);
+    const yaw = isLast ? endYaw : Math.atan2(dz, -dx); // the aircraft faces backwards along the curve
+    const previous = stations[step - 1];
+    const stepM = distance(previous.point, point);
+    const metresFromStart = previous.distance + stepM;
+    const curvature = turnBetween(previous.yaw, yaw) / stepM;
+    const isStepValid = stepM >= ROUNDING && stepM <= curveStep + STEP_TOLERANCE_M;
+    if (!isStepValid || metresFromStart > maxLength || curvature > maxCurvature) return null;
+    stations.push({ point, yaw, distance: metresFromStart, limit: MAX_SPEED_MPS.pushback });
   }
   return stations;
 }
@@ -264,13 +312,15 @@ function replacePushbackStart(
   const [pushback, taxi] = plan.segments;
   const stations = newStart.map((station) => ({ ...station }));
   const lastStation = () => stations[stations.length - 1];
-  const appendStations = (more: readonly RouteStation[]) => {
-    for (const station of more) {
-      const gap = distance(lastStation().point, station.point);
-      if (gap >= ROUNDING) stations.push({ ...station, distance: lastStation().distance + gap });
+  const appendStations = (nextStations: readonly RouteStation[]) => {
+    for (const station of nextStations) {
+      const stepM = distance(lastStation().point, station.point);
+      const isSamePoint = stepM < ROUNDING;
+      if (!isSamePoint) stations.push({ ...station, distance: lastStation().distance + stepM });
     }
   };
 
+  // Where two parts meet, their common station gets the speed limit of the second part.
   lastStation().limit = Math.min(MAX_SPEED_MPS.pushback, speedLimitWhereTheyMeet);
   const restOfPushback = pushback.stations.filter(({ distance }) => distance > replacedM + ROUNDING);
   appendStations(restOfPushback);
@@ -299,7 +349,7 @@ export function joinPushbackByCurve({
   geometry: DepartureGeometry;
   occupied?: readonly Footprint[];
 }): PushbackJoin | null {
-  if (!canStartDuringPushback(plan) || !canBePushed(state)) return null;
+  if (!canBeJoinedDuringPushback(plan) || !canBePushed(state)) return null;
   const policy = pushbackJoinPolicy;
   const [pushback] = plan.segments;
   const nearest = nearestRoutePoint(pushback, pointOf(state), geometry);
@@ -325,7 +375,7 @@ export function joinPushbackByCurve({
     const { distance: curveLength } = curve[curve.length - 1];
     if (!isPushClear(joinedPlan, [0, curveLength + TESTED_BEYOND_CURVE_M], geometry, occupied)) continue;
     return {
-      ...startDuringPushback({ ...joinedPlan, initialSpeed: speedMps }, geometry, 0, speedMps),
+      ...createPushbackJoin({ ...joinedPlan, initialSpeed: speedMps }, geometry, 0, speedMps),
       connection: { length: curveLength, joinDistance, offset: nearest.offset, attempts: index + 1, policy },
     };
   }

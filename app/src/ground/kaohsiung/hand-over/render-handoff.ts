@@ -1,9 +1,12 @@
 import { type AircraftPose, planDistance } from '../../../aircraft/motion/aircraft-pose';
+import type { GroundPose } from '../../../aircraft/motion/ground/pushback-crew';
 import { isNumber, KMH_PER_MPS, wrapAngle } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
+import type { PlanPoint } from '../../../core/plan';
+import { offsetPose } from '../../vehicles/motion';
 import type { KaohsiungPoseClearance } from '../layout/pose-clearance';
 import { CLEARANCE_STEP_M } from '../routes/type-planners';
-import { type EligibleGround, type GroundState, isScenePoint } from './observed-ground';
+import { type GroundState, isScenePoint, type SimulatableMovement } from './observed-ground';
 import { pointOf } from './pushback-joins';
 
 type Clear = KaohsiungPoseClearance['clear'];
@@ -11,8 +14,8 @@ type Clear = KaohsiungPoseClearance['clear'];
 export const SAME_POSE = { placeM: 0.01, yaw: 0.01 };
 /** Time for which the page predicts the position of an aircraft after its last report. */
 const PREDICTED_S = 14;
-const MAX_ASIDE_M = 0.02;
-const REACH_TOLERANCE_M = 0.02;
+/** How far a predicted position may lie beside the straight line, and beyond the farthest point that can be reached. */
+const PREDICTION_TOLERANCE_M = { aside: 0.02, beyond: 0.02 };
 const STOPPED_KMH = 0.001;
 /** Maximum distance between the reported position of an aircraft and the centre line on which it is drawn. */
 const MAX_FROM_CENTRE_LINE_M = 12;
@@ -34,7 +37,7 @@ export function isKnownToBeClear(clear: Clear, ...pose: Parameters<Clear>): bool
  * aircraft cannot have come there since its last report.
  */
 export function resolveRenderHandoff(
-  movement: EligibleGround,
+  movement: SimulatableMovement,
   drawn: AircraftPose | null | undefined,
   clear: Clear,
   occupied: readonly Footprint[],
@@ -44,31 +47,33 @@ export function resolveRenderHandoff(
   if (Math.abs(drawn.position[1] - reported.position[1]) > SAME_POSE.placeM) return null;
 
   const start: GroundState = { position: [...drawn.position], yaw: drawn.yaw, speed: 0, ground: true };
+  const isAtReportedPose =
+    isDrawnFromLastReport(drawn, observedAt) && isCloseEnoughToReport(start, reported, Boolean(drawn.groundGuided));
   const canHaveComeThere =
-    (isPoseOfLastReport(drawn, observedAt) && isCloseEnoughToReport(start, reported, drawn.groundGuided)) ||
-    (isPoseAfterPrediction(drawn) && canHaveMovedStraightTo(start, movement, clear, occupied));
+    isAtReportedPose || (isDrawnFromPrediction(drawn) && canHaveMovedStraightTo(start, movement, clear, occupied));
   if (!canHaveComeThere) return null;
   return isKnownToBeClear(clear, model, pointOf(start), start.yaw, occupied) ? start : null;
 }
 
-/** Whether the pose at which an aircraft is drawn was derived from its last report, and the aircraft stands. */
-const isPoseOfLastReport = ({ lastObserved, time, speed }: AircraftPose, observedAt: number): boolean =>
-  Boolean(lastObserved) && time === observedAt && speed === 0;
+/** Whether an aircraft stands where its last report places it. */
+function isDrawnFromLastReport({ lastObserved, time: drawnTime, speed }: AircraftPose, observedAt: number): boolean {
+  const isLastKnownPose = Boolean(lastObserved) && drawnTime === observedAt;
+  return isLastKnownPose && speed === 0;
+}
 
-/** Whether an aircraft was moved on after its last report, and now waits for the next one. */
-const isPoseAfterPrediction = ({
-  waiting: isWaitingForReport,
-  predicted: wasMovedWithoutReports,
-  speed,
-}: AircraftPose): boolean => Boolean(isWaitingForReport && wasMovedWithoutReports) && Math.abs(speed) <= STOPPED_KMH;
+/** Whether the page has moved an aircraft on after its last report, and the aircraft now waits for the next one. */
+function isDrawnFromPrediction({ waiting, predicted, speed }: AircraftPose): boolean {
+  const isWaitingAfterPrediction = Boolean(waiting && predicted);
+  return isWaitingAfterPrediction && Math.abs(speed) <= STOPPED_KMH;
+}
 
 /**
- * Whether a pose is close enough to the reported one to be drawn for it. Usually both are the same. Taxiing aircraft are
- * drawn on the centre line of their taxiway, which may be some metres away and have another direction.
+ * Whether an aircraft that was reported at one pose may be drawn at another. Usually both are the same. Taxiing
+ * aircraft are moved to the centre line of their taxiway, which may be some metres away and have another direction.
  */
-function isCloseEnoughToReport(pose: GroundState, reported: GroundState, isOnCentreLine: boolean | undefined): boolean {
+function isCloseEnoughToReport(pose: GroundState, reported: GroundState, wasMovedToCentreLine: boolean): boolean {
   const metresFromReport = planDistance(reported.position, pose.position);
-  if (isOnCentreLine) return metresFromReport <= maxPredictedMetres(reported) + MAX_FROM_CENTRE_LINE_M;
+  if (wasMovedToCentreLine) return metresFromReport <= maxPredictedMetres(reported) + MAX_FROM_CENTRE_LINE_M;
   return metresFromReport <= SAME_POSE.placeM && isSameYaw(pose.yaw, reported.yaw);
 }
 
@@ -76,31 +81,37 @@ function isCloseEnoughToReport(pose: GroundState, reported: GroundState, isOnCen
 const maxPredictedMetres = (reported: GroundState): number => (reported.speed / KMH_PER_MPS) * PREDICTED_S;
 
 /**
- * Whether an aircraft can have moved to a pose on a straight line since its last report. It must have kept the direction
- * in which it was moving then (backwards for a pushback), and the ground in between must be free.
+ * Whether an aircraft can have moved to a pose on a straight line since its last report. It must have kept the
+ * direction in which it was moving then (backwards for a pushback), and the ground in between must be free.
  */
 function canHaveMovedStraightTo(
   pose: GroundState,
-  { model, mode, sourceState: reported }: EligibleGround,
+  { model, mode, sourceState: reported }: SimulatableMovement,
   clear: Clear,
   occupied: readonly Footprint[],
 ): boolean {
   if (!isSameYaw(pose.yaw, reported.yaw)) return false;
-  const direction = mode === 'departure' ? -1 : 1;
-  const directionX = direction * Math.cos(reported.yaw);
-  const directionZ = -direction * Math.sin(reported.yaw);
-  const [reportedX, reportedZ] = pointOf(reported);
-  const dx = pose.position[0] - reportedX;
-  const dz = pose.position[2] - reportedZ;
-  const metresAlong = dx * directionX + dz * directionZ;
-  const metresAside = Math.abs(dx * directionZ - dz * directionX);
-  const maxMetresAlong = maxPredictedMetres(reported) + REACH_TOLERANCE_M;
-  const isWithinReach = metresAlong >= -SAME_POSE.placeM && metresAlong <= maxMetresAlong;
-  if (!isWithinReach || metresAside > MAX_ASIDE_M) return false;
+  const reportedPose: GroundPose = { point: pointOf(reported), yaw: reported.yaw };
+  const { metresAhead, metresAside } = measureOffset(reportedPose, pointOf(pose));
+  const isReversing = mode === 'departure';
+  const metresMoved = isReversing ? -metresAhead : metresAhead;
+  const maxMetresMoved = maxPredictedMetres(reported) + PREDICTION_TOLERANCE_M.beyond;
+  const isWithinReach = metresMoved >= -SAME_POSE.placeM && metresMoved <= maxMetresMoved;
+  if (!isWithinReach || metresAside > PREDICTION_TOLERANCE_M.aside) return false;
 
-  for (let metres = 0; metres < metresAlong; metres += CLEARANCE_STEP_M) {
-    const pointOnLine = [reportedX + directionX * metres, reportedZ + directionZ * metres] as const;
-    if (!isKnownToBeClear(clear, model, pointOnLine, reported.yaw, occupied)) return false;
+  for (let metres = 0; metres < metresMoved; metres += CLEARANCE_STEP_M) {
+    const { point } = offsetPose(reportedPose, isReversing ? -metres : metres);
+    if (!isKnownToBeClear(clear, model, point, reported.yaw, occupied)) return false;
   }
   return true;
+}
+
+/** Returns how far a point lies ahead of a pose, and how far to its left or right. */
+function measureOffset({ point: [fromX, fromZ], yaw }: GroundPose, [x, z]: PlanPoint) {
+  const dx = x - fromX;
+  const dz = z - fromZ;
+  return {
+    metresAhead: dx * Math.cos(yaw) - dz * Math.sin(yaw),
+    metresAside: Math.abs(dx * Math.sin(yaw) + dz * Math.cos(yaw)),
+  };
 }

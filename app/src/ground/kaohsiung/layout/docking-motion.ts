@@ -2,8 +2,8 @@ import { maxSpeedBefore, nextSpeed } from '../../../aircraft/motion/ground/taxi-
 import { clampTimeStep } from '../../../aircraft/motion/motion-units';
 import type { PlanPoint } from '../../../core/plan';
 
-/** The last straight metres into a stand. */
-export type DockingApproach = { start: PlanPoint; end: PlanPoint; length: number; yaw: number };
+/** The last straight metres on which an aircraft rolls into its stand. */
+export type RunIn = { start: PlanPoint; end: PlanPoint; length: number; yaw: number };
 /** `speed` in m/s. */
 type DockingSample = { point: PlanPoint; yaw: number; speed: number; parked: boolean; phase: string };
 
@@ -11,19 +11,20 @@ const TOP_SPEED_MPS = 2;
 const BRAKE_MPS2 = 1.25;
 const AT_END_M = 0.035;
 
-const pointAt = ({ start, end }: DockingApproach, share: number): PlanPoint => [
+const pointAt = ({ start, end }: RunIn, share: number): PlanPoint => [
   start[0] + (end[0] - start[0]) * share,
   start[1] + (end[1] - start[1]) * share,
 ];
 
-/** Returns points on the last metres into a stand, at most a metre apart. */
-export function runInPoints(approach: DockingApproach): PlanPoint[] {
-  const steps = Math.ceil(approach.length);
-  return Array.from({ length: steps + 1 }, (_, step) => pointAt(approach, steps ? step / steps : 1));
+/** Returns points from the start to the end of a run-in, at most a metre apart. */
+export function runInPoints(runIn: RunIn): PlanPoint[] {
+  const steps = Math.ceil(runIn.length);
+  return Array.from({ length: steps + 1 }, (_, step) => pointAt(runIn, steps ? step / steps : 1));
 }
 
-export function createDockingMotion(approach: DockingApproach): { sample(dt: number): DockingSample } {
-  const { length, yaw } = approach;
+/** Moves an aircraft along its run-in, and parks it at the end. */
+export function createDockingMotion(runIn: RunIn): { sample(dt: number): DockingSample } {
+  const { length, yaw } = runIn;
   let distance = 0;
   let speed = 0;
   let parked = false;
@@ -37,7 +38,7 @@ export function createDockingMotion(approach: DockingApproach): { sample(dt: num
         parked = length - distance < AT_END_M;
         speed = parked ? 0 : speedAfterStep;
       }
-      const point = pointAt(approach, parked ? 1 : distance / length);
+      const point = pointAt(runIn, parked ? 1 : distance / length);
       return { point, yaw, speed, parked, phase: parked ? '停妥（模型估算）' : '進位（模型估算）' };
     },
   };

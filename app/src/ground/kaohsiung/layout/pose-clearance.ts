@@ -30,7 +30,9 @@ const kaohsiungRunwayExclusion: Polyline = [
   [-1698.7904022163686, 76.05104910006271],
 ];
 
-/** The ground is tested at nine points around each wheel, which lie this far from it along both axes of the aircraft. */
+/**
+ * The ground is tested at nine points around each wheel, which lie this far from it along both axes of the aircraft.
+ */
 const PROBES_M = [-0.25, 0, 0.25];
 
 export function createKaohsiungPoseClearance({
@@ -67,15 +69,20 @@ export function createKaohsiungPoseClearance({
 
 // ── The runway ──
 
-/** For the separating axis test below: each axis, and where the runway area begins and ends along it. */
-const RUNWAY_AREA_PROJECTIONS = [
+/**
+ * The axes for the separating axis test below: those at right angles to the sides of the runway area, and those of the
+ * scene.
+ */
+const SEPARATING_AXES: Polyline = [
   ...kaohsiungRunwayExclusion.map(([x, z], index, corners): PlanPoint => {
-    const [toX, toZ] = corners[(index + 1) % corners.length];
-    return [z - toZ, toX - x];
+    const [nextX, nextZ] = corners[(index + 1) % corners.length];
+    return [z - nextZ, nextX - x];
   }),
   [1, 0],
   [0, 1],
-].map(([axisX, axisZ]) => {
+];
+/** Where the runway area begins and ends along each axis. */
+const RUNWAY_AREA_PROJECTIONS = SEPARATING_AXES.map(([axisX, axisZ]) => {
   const corners = kaohsiungRunwayExclusion.map(([x, z]) => x * axisX + z * axisZ);
   return { axisX, axisZ, areaFrom: Math.min(...corners), areaTo: Math.max(...corners) };
 });
@@ -113,21 +120,9 @@ const PAVING = { minHeightM: -0.01, levelM: 1e-5, minDoubleAreaM2: 1e-7 };
 const EDGE_TOLERANCE_M2 = 1e-7;
 const ROUNDING_M = 1e-8;
 
+/** Returns a function that tells whether a point lies on paving. */
 function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean {
-  const cells = createPlanCells(CELL_M, (): PavedTriangle[] => []);
-  airfield.updateWorldMatrix(true, true);
-  const addIfPaved = (a: Vector3, b: Vector3, c: Vector3) => {
-    const doubleArea = Math.abs((b.x - a.x) * (c.z - a.z) - (b.z - a.z) * (c.x - a.x));
-    if (!isAtPavingHeight(a, b, c) || doubleArea < PAVING.minDoubleAreaM2) return;
-    const corners = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
-    const exactBounds = boundsOf(corners);
-    // The stored bounds are a little larger, because they must include the points just outside an edge.
-    const [minX, maxX, minZ, maxZ] = boundsOf(corners, edgeToleranceM(doubleArea, exactBounds));
-    const triangle = { minX, maxX, minZ, maxZ, ax: a.x, az: a.z, bx: b.x, bz: b.z, cx: c.x, cz: c.z };
-    for (const cell of cells.overlapping(exactBounds)) cell.push(triangle);
-  };
-  for (const child of airfield.children) if (!child.userData['drawnTogether']) forEachTriangle(child, addIfPaved);
-
+  const cells = collectPavedTriangles(airfield);
   // The triangle that contained the last point is tested first, because successive points are close together.
   let lastTriangle: PavedTriangle | undefined;
   return (x, z) => {
@@ -141,6 +136,29 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
     }
     return false;
   };
+}
+
+/** Returns a grid in which each cell lists the triangles of the paving that overlap it. */
+function collectPavedTriangles(airfield: Object3D) {
+  const cells = createPlanCells(CELL_M, (): PavedTriangle[] => []);
+
+  function addTriangleToCells(a: Vector3, b: Vector3, c: Vector3): void {
+    const doubleArea = Math.abs((b.x - a.x) * (c.z - a.z) - (b.z - a.z) * (c.x - a.x));
+    if (!isAtPavingHeight(a, b, c) || doubleArea < PAVING.minDoubleAreaM2) return;
+    const corners = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
+    const exactBounds = boundsOf(corners);
+    const boundsWithTolerance = boundsOf(corners, edgeToleranceM(doubleArea, exactBounds));
+    const [minX, maxX, minZ, maxZ] = boundsWithTolerance; // they must include the points just outside an edge
+    const triangle = { minX, maxX, minZ, maxZ, ax: a.x, az: a.z, bx: b.x, bz: b.z, cx: c.x, cz: c.z };
+    for (const cell of cells.overlapping(exactBounds)) cell.push(triangle);
+  }
+
+  airfield.updateWorldMatrix(true, true);
+  for (const child of airfield.children) {
+    const isMergedCopy = Boolean(child.userData['drawnTogether']);
+    if (!isMergedCopy) forEachTriangle(child, addTriangleToCells);
+  }
+  return cells;
 }
 
 /** Whether a triangle is level, and at the height of the paved ground. */
@@ -166,7 +184,9 @@ function containsPoint(triangle: PavedTriangle, x: number, z: number): boolean {
   const areaAtCA = (ax - cx) * (z - cz) - (az - cz) * (x - cx);
   const smallestArea = Math.min(areaAtAB, areaAtBC, areaAtCA);
   const largestArea = Math.max(areaAtAB, areaAtBC, areaAtCA);
-  return smallestArea >= -EDGE_TOLERANCE_M2 || largestArea <= EDGE_TOLERANCE_M2;
+  const haveAllPositiveSign = smallestArea >= -EDGE_TOLERANCE_M2;
+  const haveAllNegativeSign = largestArea <= EDGE_TOLERANCE_M2;
+  return haveAllPositiveSign || haveAllNegativeSign;
 }
 
 // ── The wheels ──
@@ -188,7 +208,7 @@ function measureGearContacts(model: string): PlanPoint[] {
   const object = buildAircraftModel(model);
   object.updateMatrixWorld(true);
   const corners: Vector3[] = [];
-  forEachTriangle(object.userData.gear, (...triangle) => corners.push(...triangle.map((corner) => corner.clone())));
+  forEachTriangle(object.userData.gear, (a, b, c) => corners.push(a.clone(), b.clone(), c.clone()));
   disposeAircraftModel(object);
   const groundY = corners.reduce((lowest, { y }) => Math.min(lowest, y), Infinity);
   const points = corners

@@ -3,16 +3,16 @@ import { aircraftFootprint, type Footprint } from '../../../aircraft/placement/f
 import { footprintsOverlap } from '../../../aircraft/placement/ground-obstacles';
 import { createStandPlacer, type StandFit, type StandPlacer } from '../../../aircraft/placement/stand-placement';
 import { aircraftFamilyOf } from '../../../aircraft/types/families';
-import { aircraftProfileFor } from '../../../aircraft/types/profiles';
+import { type AircraftProfile, aircraftProfileFor } from '../../../aircraft/types/profiles';
 import type { KaohsiungSceneData } from '../../../airports/kaohsiung/scene-data';
-import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, type PlanPoint } from '../../../core/plan';
 import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
-import { type DockingApproach, runInPoints } from './docking-motion';
+import { type RunIn, runInPoints } from './docking-motion';
 import { headingCandidates, parkedDirectionAtPier } from './stand-headings';
 import { boxStructuresInSlices } from './structure-boxes';
-import { createTurbopropFootprintReplacer } from './turboprop-envelope';
+import { createTurbopropPartsAdder } from './turboprop-envelope';
 
 /** An estimated parking position. No chart gives the real positions. */
 export type KaohsiungStandFit = StandFit & {
@@ -27,11 +27,11 @@ export type KaohsiungStandFit = StandFit & {
   heading_basis?: 'model-concourse-normal';
 };
 
-type StandDocking = { pose: KaohsiungStandFit; approach: DockingApproach };
+type StandDocking = { pose: KaohsiungStandFit; approach: RunIn };
 export type KaohsiungStand = SceneFeature & { ref: string };
 
 export type KaohsiungStandLayout = Pick<StandPlacer, 'clear'> & {
-  place(...demand: Parameters<StandPlacer['place']>): KaohsiungStandFit | null;
+  place(...options: Parameters<StandPlacer['place']>): KaohsiungStandFit | null;
   /** Returns a parking position that the aircraft can reach on a straight line, and that line. */
   docking(model: string, stand: SceneFeature, occupied?: readonly Footprint[]): StandDocking | null;
   stands: readonly KaohsiungStand[];
@@ -39,11 +39,14 @@ export type KaohsiungStandLayout = Pick<StandPlacer, 'clear'> & {
   official_stand_mapping: false;
 };
 
+/** The `placement` by which the stand placer recognises a remote stand. */
 const REMOTE_STAND_PLACEMENT = 'ins';
+/** How far an aircraft may be parked behind the stand's centre. Tried in this order. */
 const REFERENCE_SHIFTS_M = [0, 8, 16, 24, 32, 48];
 /** An aircraft may be nearer to a neighbouring stand than to its own by up to this distance. */
 const NEIGHBOUR_TOLERANCE_M = 0.5;
-const RUN_INS_M = [12, 9, 6, 3];
+/** Lengths of the straight line on which an aircraft rolls into its stand. Tried in this order. */
+const RUN_IN_LENGTHS_M = [12, 9, 6, 3];
 const ESTIMATE_METHOD = 'TSA/TPE shared INS placement with current KHH rendered clearance';
 const DESIGNATORS: Record<string, string | undefined> = { 'B777-300ER': 'B77W', A321NEO: 'A321' };
 export const NO_FOOTPRINTS: readonly Footprint[] = [];
@@ -51,10 +54,20 @@ export const NO_FOOTPRINTS: readonly Footprint[] = [];
 export const normalizeMaxAircraft = (name = ''): string => DESIGNATORS[name] ?? name;
 
 /**
- * A parking position to try at a stand. `shiftedStand` is a copy of the stand, moved back by `shiftBackM` metres, with
- * the one heading that is to be tried.
+ * A way to park at a stand. `shiftedStand` is a copy of the stand that was moved back by `shiftBackM` metres and has
+ * only one heading.
  */
-type ParkingPoseToTry = { shiftedStand: SceneFeature; shiftBackM: number; isSquareToConcourse: boolean };
+type StandVariant = { shiftedStand: SceneFeature; shiftBackM: number; hasPierHeading: boolean };
+
+type ParkingOptions = {
+  occupied: readonly Footprint[];
+  prefersPierHeading: boolean;
+  isAccepted(pose: StandFit): boolean;
+};
+
+/** Whether an aircraft that was parked by this layout occupies a stand. */
+const isStandTaken = (standId: string, occupied: readonly Footprint[]): boolean =>
+  occupied.some((other) => 'stand_id' in other && other.stand_id === standId);
 
 export const createKaohsiungStandLayout = withoutPauses(createKaohsiungStandLayoutInSlices);
 
@@ -72,8 +85,8 @@ export function* createKaohsiungStandLayoutInSlices(
   const stands = source.features.filter((feature): feature is KaohsiungStand => feature.kind === 'stand');
   const placer = createStandPlacer({ meta: data.meta, aprons: data.aprons, features: stands, bridges: [] });
   // Each of these functions overwrites its last result, so the two aircraft that are compared need one each.
-  const withTurbopropParts = createTurbopropFootprintReplacer();
-  const otherWithTurbopropParts = createTurbopropFootprintReplacer();
+  const withTurbopropParts = createTurbopropPartsAdder();
+  const otherWithTurbopropParts = createTurbopropPartsAdder();
 
   function overlapsAny(fullFootprint: Footprint, others: readonly Footprint[]): boolean {
     for (const other of others) if (footprintsOverlap(fullFootprint, otherWithTurbopropParts(other))) return true;
@@ -85,20 +98,34 @@ export function* createKaohsiungStandLayoutInSlices(
     return !overlapsAny(fullFootprint, others) && !meetsStructure(fullFootprint);
   }
 
-  // The poses to try at each stand. They are created once, because the stand placer caches its results by object.
-  const posesWithPierHeading = new Map<SceneFeature, ParkingPoseToTry[]>();
-  const posesWithAllHeadings = new Map<SceneFeature, ParkingPoseToTry[]>();
-
   /** With `prefersPierHeading`, aircraft at the piers face only along the terminal's axis, or against it. */
-  function posesToTry(stand: SceneFeature, prefersPierHeading: boolean): ParkingPoseToTry[] {
-    const cache = prefersPierHeading ? posesWithPierHeading : posesWithAllHeadings;
-    const cachedPoses = cache.get(stand);
-    if (cachedPoses) return cachedPoses;
+  function createVariants(stand: SceneFeature, prefersPierHeading: boolean): StandVariant[] {
+    const largestType = normalizeMaxAircraft(stand.max_aircraft);
+    if (aircraftFamilyOf(largestType) === 'Unknown') return [];
+    const largestAircraft = aircraftProfileFor(largestType);
     const pierHeading = prefersPierHeading ? parkedDirectionAtPier(data, stand) : null;
     const headings = pierHeading ? [pierHeading] : headingCandidates(data, stand);
-    const poses = listPosesToTry(stand, headings, pierHeading !== null);
-    cache.set(stand, poses);
-    return poses;
+    const variants: StandVariant[] = [];
+    for (const heading of headings) {
+      for (const shiftBackM of REFERENCE_SHIFTS_M) {
+        const shiftedStand = createRemoteStand(stand, heading, shiftBackM, largestAircraft);
+        variants.push({ shiftedStand, shiftBackM, hasPierHeading: pierHeading !== null });
+      }
+    }
+    return variants;
+  }
+
+  // The variants of each stand are created only once, because the stand placer caches its results by object.
+  const variantsWithPierHeading = new Map<SceneFeature, StandVariant[]>();
+  const variantsWithAllHeadings = new Map<SceneFeature, StandVariant[]>();
+
+  function variantsOf(stand: SceneFeature, prefersPierHeading: boolean): StandVariant[] {
+    const cache = prefersPierHeading ? variantsWithPierHeading : variantsWithAllHeadings;
+    const cachedVariants = cache.get(stand);
+    if (cachedVariants) return cachedVariants;
+    const variants = createVariants(stand, prefersPierHeading);
+    cache.set(stand, variants);
+    return variants;
   }
 
   function isNearestStand({ center }: StandFit, stand: SceneFeature): boolean {
@@ -120,52 +147,53 @@ export function* createKaohsiungStandLayoutInSlices(
     return isAllowed;
   }
 
+  /**
+   * Returns the first pose at a stand for which `isAccepted` returns true. The placer gets no obstacles to avoid,
+   * because it does not know the wings and engines of turboprops. `isAccepted` must test them.
+   */
+  const placeWhere = (model: string, stand: SceneFeature, isAccepted: (pose: StandFit) => boolean) =>
+    placer.place(model, stand, NO_FOOTPRINTS, isAccepted);
+
   function findParkingPose(
     model: string,
     { id }: SceneFeature,
-    occupied: readonly Footprint[],
-    prefersPierHeading: boolean,
-    isAccepted: (pose: StandFit) => boolean,
+    { occupied, prefersPierHeading, isAccepted }: ParkingOptions,
   ): KaohsiungStandFit | null {
     const stand = stands.find((own) => own.id === id);
-    if (!stand || aircraftFamilyOf(model) === 'Unknown') return null;
-    const isStandOccupied = occupied.some((other) => 'stand_id' in other && other.stand_id === id);
-    if (isStandOccupied) return null;
+    if (!stand || aircraftFamilyOf(model) === 'Unknown' || isStandTaken(id, occupied)) return null;
     const canParkAt = (pose: StandFit) =>
       isAllowedAtStand(pose, stand) && !overlapsAny(withTurbopropParts(pose), occupied) && isAccepted(pose);
-    // The placer gets no obstacles, because it would test them without the wings and engines of turboprops. `canParkAt`
-    // tests them instead.
-    const noObstacles = NO_FOOTPRINTS;
-    for (const { shiftedStand, shiftBackM, isSquareToConcourse } of posesToTry(stand, prefersPierHeading)) {
-      const pose = placer.place(model, shiftedStand, noObstacles, canParkAt);
-      if (pose) return describeFit(pose, stand, shiftBackM, isSquareToConcourse);
+    for (const variant of variantsOf(stand, prefersPierHeading)) {
+      const pose = placeWhere(model, variant.shiftedStand, canParkAt);
+      if (pose) return describeFit(pose, stand, variant);
     }
     return null;
   }
 
-  function findRunIn({ model, center, u, yaw }: StandFit, occupied: readonly Footprint[]): DockingApproach | undefined {
+  /**
+   * Returns the longest straight line on which an aircraft can roll to a parking position without touching anything.
+   */
+  function findRunIn({ model, center, u, yaw }: StandFit, occupied: readonly Footprint[]): RunIn | null {
     const isFree = (point: PlanPoint) => {
       const footprint = aircraftFootprint(model, point, u);
       return footprint.wheels.every((wheel) => isOnApron(data, wheel)) && clear(footprint, occupied);
     };
-    return RUN_INS_M.map(
-      (length): DockingApproach => ({
-        start: [center[0] - u[0] * length, center[1] - u[1] * length],
-        end: [...center],
-        length,
-        yaw,
-      }),
-    ).find((approach) => runInPoints(approach).every(isFree));
+    for (const length of RUN_IN_LENGTHS_M) {
+      const start: PlanPoint = [center[0] - u[0] * length, center[1] - u[1] * length];
+      const runIn: RunIn = { start, end: [...center], length, yaw };
+      if (runInPoints(runIn).every(isFree)) return runIn;
+    }
+    return null;
   }
 
   return {
     place: (model, stand, occupied = NO_FOOTPRINTS, accept = () => true) =>
-      findParkingPose(model, stand, occupied, true, accept),
+      findParkingPose(model, stand, { occupied, prefersPierHeading: true, isAccepted: accept }),
     docking(model, stand, occupied = NO_FOOTPRINTS) {
-      const hasFreeRunIn = (candidate: StandFit) => findRunIn(candidate, occupied) !== undefined;
-      const pose = findParkingPose(model, stand, occupied, false, hasFreeRunIn);
-      const approach = pose && findRunIn(pose, occupied);
-      return approach ? { pose, approach } : null;
+      const hasFreeRunIn = (candidate: StandFit) => findRunIn(candidate, occupied) !== null;
+      const pose = findParkingPose(model, stand, { occupied, prefersPierHeading: false, isAccepted: hasFreeRunIn });
+      const runIn = pose && findRunIn(pose, occupied);
+      return runIn ? { pose, approach: runIn } : null;
     },
     clear,
     stands,
@@ -177,10 +205,9 @@ export function* createKaohsiungStandLayoutInSlices(
 function describeFit(
   pose: StandFit,
   stand: KaohsiungStand,
-  shiftBackM: number,
-  isSquareToConcourse: boolean,
+  { shiftBackM, hasPierHeading }: StandVariant,
 ): KaohsiungStandFit {
-  return {
+  const fit: KaohsiungStandFit = {
     ...pose,
     stand_id: stand.id,
     stand_ref: stand.ref,
@@ -190,30 +217,28 @@ function describeFit(
     official_heading: false,
     gate: null,
     estimate_method: ESTIMATE_METHOD,
-    ...(isSquareToConcourse && { heading_basis: 'model-concourse-normal' }),
   };
+  if (hasPierHeading) fit.heading_basis = 'model-concourse-normal';
+  return fit;
 }
 
-function listPosesToTry(stand: SceneFeature, headings: Polyline, isSquareToConcourse: boolean): ParkingPoseToTry[] {
-  const largest = normalizeMaxAircraft(stand.max_aircraft);
-  if (aircraftFamilyOf(largest) === 'Unknown') return [];
-  const { span, length } = aircraftProfileFor(largest);
+/**
+ * Returns a copy of a stand, moved back by `shiftBackM` metres. The stand placer parks aircraft there that face
+ * `heading` and are not larger than `largestAircraft`.
+ */
+function createRemoteStand(
+  stand: SceneFeature,
+  heading: Readonly<PlanPoint>,
+  shiftBackM: number,
+  largestAircraft: AircraftProfile,
+): SceneFeature {
   const [x, z] = stand.center;
-  return headings.flatMap((heading) =>
-    REFERENCE_SHIFTS_M.map((shiftBackM): ParkingPoseToTry => {
-      const center: PlanPoint = [x - heading[0] * shiftBackM, z - heading[1] * shiftBackM];
-      return {
-        shiftedStand: {
-          ...stand,
-          placement: REMOTE_STAND_PLACEMENT,
-          stand_heading: heading,
-          max_span: span,
-          max_length: length,
-          center,
-        },
-        shiftBackM,
-        isSquareToConcourse,
-      };
-    }),
-  );
+  return {
+    ...stand,
+    placement: REMOTE_STAND_PLACEMENT,
+    stand_heading: heading,
+    max_span: largestAircraft.span,
+    max_length: largestAircraft.length,
+    center: [x - heading[0] * shiftBackM, z - heading[1] * shiftBackM],
+  };
 }

@@ -44,7 +44,7 @@ export function* boxStructuresInSlices(groups: readonly Object3D[]): SlicedBuild
   }
 
   return (footprint) => {
-    // `parts` must only be read if a structure is near, because a moving footprint computes its parts at that moment
+    // `parts` is only read if a structure is near, because a moving footprint must compute its parts for that.
     const { bounds } = footprint;
     for (const cell of cells.existingCellsIn(bounds.minX, bounds.maxX, bounds.minZ, bounds.maxZ)) {
       for (const structure of cell) {

@@ -12,8 +12,8 @@ import {
 import { type AircraftProfile, aircraftProfileFor } from '../../../aircraft/types/profiles';
 import type { PlanPoint } from '../../../core/plan';
 
-/** A footprint with a mark that says whether the parts of a turboprop have been added. */
-type MarkedFootprint = Footprint & { hasTurbopropParts?: true };
+/** A footprint, with a mark if it already includes the parts that only turboprops have. */
+type ExtendableFootprint = Footprint & { hasTurbopropParts?: true };
 type Parts = FootprintTemplate['parts'];
 
 const MARGIN_M = { plan: 0.2, height: 0.3 };
@@ -100,8 +100,10 @@ function turbopropPartsOf(model: string): Parts | null {
   return parts;
 }
 
-/** Adds the wing, tailplane, engines and propellers to a turboprop's footprint. Returns all other footprints unchanged. */
-export function addTurbopropEnvelope(footprint: MarkedFootprint): MarkedFootprint {
+/**
+ * Adds the wing, tailplane, engines and propellers to a turboprop's footprint. Returns all other footprints unchanged.
+ */
+export function addTurbopropEnvelope(footprint: ExtendableFootprint): ExtendableFootprint {
   const turbopropParts = turbopropPartsOf(footprint.model);
   if (!turbopropParts || footprint.hasTurbopropParts) return footprint;
   const [x, z] = footprint.center;
@@ -110,41 +112,41 @@ export function addTurbopropEnvelope(footprint: MarkedFootprint): MarkedFootprin
     x + along * ux - across * uz,
     z + along * uz + across * ux,
   ];
-  const parts = [...footprint.parts, ...turbopropParts.map((part) => footprintPart(part.polygon, part, toScene))];
+  const addedParts = turbopropParts.map(({ polygon, minY, maxY }) => footprintPart(polygon, { minY, maxY }, toScene));
+  const parts = [...footprint.parts, ...addedParts];
   return { ...footprint, parts, bounds: boundsOfParts(parts), hasTurbopropParts: true };
 }
 
-type MovingFootprint = ReturnType<typeof createMovingFootprint>;
-
 /**
- * Creates a function that returns the footprint of an aircraft type at a pose. The footprint of a turboprop includes its
- * wing, tailplane, engines and propellers. To save memory, each aircraft type has only one footprint, which the next
- * call moves to its own pose.
+ * Creates a function that returns the footprint of an aircraft type at a pose. The footprint of a turboprop includes
+ * its wing, tailplane, engines and propellers. To save memory, each aircraft type has only one footprint, which the
+ * next call moves to its own pose.
  */
 export function createFootprintPlacer() {
-  const footprintsByModel = new Map<string, MovingFootprint>();
-
-  function createFootprint(model: string): MovingFootprint {
-    const { parts, wheels } = footprintTemplate(model);
-    const turbopropParts = turbopropPartsOf(model) ?? [];
-    const footprint = createMovingFootprint(model, { wheels, parts: [...parts, ...turbopropParts] });
-    footprintsByModel.set(model, footprint);
-    return footprint;
-  }
-
-  return (model: string, x: number, z: number, ux: number, uz: number): MarkedFootprint => {
-    const moveFootprintTo = footprintsByModel.get(model) ?? createFootprint(model);
-    const reusedFootprint: MarkedFootprint = moveFootprintTo(x, z, ux, uz);
-    reusedFootprint.hasTurbopropParts = true;
-    return reusedFootprint;
+  const moversByModel = new Map<string, ReturnType<typeof createFootprintMover>>();
+  return (model: string, x: number, z: number, ux: number, uz: number): ExtendableFootprint => {
+    let moveFootprintTo = moversByModel.get(model);
+    if (!moveFootprintTo) {
+      moveFootprintTo = createFootprintMover(model);
+      moversByModel.set(model, moveFootprintTo);
+    }
+    const sharedFootprint: ExtendableFootprint = moveFootprintTo(x, z, ux, uz);
+    sharedFootprint.hasTurbopropParts = true;
+    return sharedFootprint;
   };
+}
+
+function createFootprintMover(model: string) {
+  const { parts, wheels } = footprintTemplate(model);
+  const turbopropParts = turbopropPartsOf(model) ?? [];
+  return createMovingFootprint(model, { wheels, parts: [...parts, ...turbopropParts] });
 }
 
 /**
  * Creates a function that does the same as `addTurbopropEnvelope` without allocating memory: each call overwrites the
  * last footprint that it has returned for this aircraft type.
  */
-export function createTurbopropFootprintReplacer(): (footprint: MarkedFootprint) => Footprint {
+export function createTurbopropPartsAdder(): (footprint: ExtendableFootprint) => Footprint {
   const placeFootprint = createFootprintPlacer();
   return (footprint) => {
     const { model, center, u: direction, hasTurbopropParts } = footprint;

@@ -9,7 +9,7 @@ import type { GroundState } from '../hand-over/observed-ground';
 import { createKaohsiungPoseClearance } from '../layout/pose-clearance';
 import { type KaohsiungStand, type KaohsiungStandLayout, NO_FOOTPRINTS } from '../layout/stand-layout';
 import { kaohsiungExtraStandJoins, kaohsiungStandJoins, type StandJoin } from './stand-joins';
-import { CLEARANCE_STEP_M, createStandLookup, createTypePlanners } from './type-planners';
+import { CLEARANCE_STEP_M, createPlannersByAircraftType, createStandLookup } from './type-planners';
 
 /** A node of the airport's taxiways. */
 export type SourceNode = Pick<StandJoin, 'taxiway' | 'index' | 'point'>;
@@ -20,6 +20,7 @@ type KaohsiungArrivalRoute = StandRoute & {
   gate: null;
   positionKind: 'model_estimated';
   sourceState: GroundState;
+  /** Where the route begins on a taxiway. Only set for routes of the parking preview. */
   sourceStart?: SourceNode;
   estimatedConnection?: true;
 };
@@ -27,7 +28,8 @@ type KaohsiungArrivalRoute = StandRoute & {
 export type KaohsiungArrivalRoutes = ReturnType<typeof createKaohsiungArrivalRoutes>;
 
 const MIN_LENGTH_M = 50;
-const JOINS = [...kaohsiungExtraStandJoins, ...kaohsiungStandJoins];
+/** Where a taxi route to a stand can begin, for each aircraft type and stand. */
+const ROUTE_STARTS = [...kaohsiungExtraStandJoins, ...kaohsiungStandJoins];
 
 /**
  * Plans taxi routes to Kaohsiung's stands. Each route is tested over its whole length for collisions, with the size of
@@ -43,7 +45,7 @@ export function createKaohsiungArrivalRoutes({
   model: Pick<SceneModel, 'groups'>;
 }) {
   const { paved, clear } = createKaohsiungPoseClearance({ layout, model: sceneModel });
-  const plannerFor = createTypePlanners(data, clear);
+  const plannerFor = createPlannersByAircraftType(data, clear);
 
   function route(
     model: string,
@@ -54,55 +56,61 @@ export function createKaohsiungArrivalRoutes({
     if (aircraftFamilyOf(model) === 'Unknown' || !state.ground) return null;
     const pose = layout.docking(model, stand, occupied)?.pose;
     if (!pose) return null;
-    const found = plannerFor(model).estimatedRoute(model, { ...createAircraftPose(), ...state }, pose);
-    if (!found || found.length < MIN_LENGTH_M) return null;
-    for (let distance = 0; distance < found.length; distance += CLEARANCE_STEP_M) {
-      const { point, yaw } = locateOnRoute(found, distance);
+    const foundRoute = plannerFor(model).estimatedRoute(model, { ...createAircraftPose(), ...state }, pose);
+    if (!foundRoute || foundRoute.length < MIN_LENGTH_M) return null;
+    for (let distance = 0; distance < foundRoute.length; distance += CLEARANCE_STEP_M) {
+      const { point, yaw } = locateOnRoute(foundRoute, distance);
       if (!clear(model, point, yaw, occupied)) return null;
     }
     if (!clear(model, pose.center, pose.yaw, occupied)) return null;
     const sourceState: GroundState = { ...state, position: [...state.position] };
-    return { ...found, standRef: stand.ref, model, gate: null, positionKind: 'model_estimated', sourceState };
+    return { ...foundRoute, standRef: stand.ref, model, gate: null, positionKind: 'model_estimated', sourceState };
   }
 
   /**
-   * Plans a taxi route for the parking preview. The route begins at the taxiway node that `JOINS` lists for this aircraft
-   * type and stand.
+   * Plans a taxi route for the parking preview. The route begins on the taxiway, where `ROUTE_STARTS` says for this
+   * aircraft type and stand.
    */
   function planDemoArrival(model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungArrivalRoute | null {
-    const join = JOINS.find((row) => row.model === model && row.stand === standRef);
     const stand = layout.stands.find(({ ref }) => ref === standRef);
-    if (!join || !stand) return null;
-    const start = startPoseOnTaxiway(data, join);
-    if (!start) return null;
-    const arrival = route(model, stand, start, occupied);
+    const startNode = ROUTE_STARTS.find((start) => start.model === model && start.stand === standRef);
+    const startPose = startNode && startPoseOnTaxiway(data, startNode);
+    if (!stand || !startPose) return null;
+    const arrival = route(model, stand, startPose, occupied);
     if (!arrival) return null;
-    const { taxiway, index, point } = join;
+    const { taxiway, index, point } = startNode;
     return { ...arrival, sourceStart: { taxiway, index, point: [...point] }, estimatedConnection: true };
   }
 
-  return { paved, clear, route, demonstration: planDemoArrival, locate: locateOnRoute, ...createStandLookup(JOINS) };
+  return {
+    paved,
+    clear,
+    route,
+    demonstration: planDemoArrival,
+    locate: locateOnRoute,
+    ...createStandLookup(ROUTE_STARTS),
+  };
 }
 
 const isSamePoint = ([x, z]: PlanPoint, other: PlanPoint): boolean => x === other[0] && z === other[1];
 
 /**
- * Returns the pose at which the taxi route of a table row begins. Null if the row is outdated, because the taxiway's
- * nodes have moved on the map.
+ * Returns the pose at which the taxi route of a `StandJoin` begins. Null if the taxiway's nodes have moved on the map
+ * since the `StandJoin` was written.
  */
 export function startPoseOnTaxiway(
   { taxiways }: Pick<AirportSceneData, 'taxiways'>,
-  join: StandJoin,
+  routeStart: StandJoin,
 ): GroundState | null {
-  const nodes = taxiways.find(({ id }) => id === join.taxiway)?.points;
-  const node = nodes?.[join.index];
-  const nextNode = nodes?.[join.next];
+  const nodes = taxiways.find(({ id }) => id === routeStart.taxiway)?.points;
+  const node = nodes?.[routeStart.index];
+  const nextNode = nodes?.[routeStart.next];
   if (!node || !nextNode) return null;
-  const hasNodeMoved = !isSamePoint(node, join.point);
-  const hasNextNodeMoved = join.nextPoint !== undefined && !isSamePoint(nextNode, join.nextPoint);
+  const hasNodeMoved = !isSamePoint(node, routeStart.point);
+  const hasNextNodeMoved = routeStart.nextPoint !== undefined && !isSamePoint(nextNode, routeStart.nextPoint);
   if (hasNodeMoved || hasNextNodeMoved) return null;
   const [x, z] = node;
   const yawToNext = yawOfDirection([nextNode[0] - x, nextNode[1] - z]);
-  const yaw = join.reverse ? yawToNext + Math.PI : yawToNext;
+  const yaw = routeStart.reverse ? yawToNext + Math.PI : yawToNext;
   return { position: [x, POSE_GROUND_Y, z], yaw, speed: 0, ground: true };
 }

@@ -2,9 +2,10 @@ import {
   buildDepartureSegments,
   type DepartureFault,
   type DeparturePlan,
+  type DepartureSegment,
   type DepartureSegments,
 } from '../../../aircraft/motion/ground/departure-segments';
-import type { RouteStation } from '../../../aircraft/motion/ground/planner';
+import type { DepartureRoute, RouteStation } from '../../../aircraft/motion/ground/planner';
 import { type DispatchActorState, serviceActorFootprint } from '../../../aircraft/motion/ground/pushback-crew';
 import { runToEnd } from '../../../aircraft/motion/ground/route-search';
 import { locateOnRoute } from '../../../aircraft/motion/ground/route-stations';
@@ -15,7 +16,12 @@ import { observedGroundModels } from '../hand-over/observed-ground';
 import { type KaohsiungStandFit, type KaohsiungStandLayout, NO_FOOTPRINTS } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes, SourceNode } from './arrival-routes';
 import { kaohsiungDepartureStands } from './stand-joins';
-import { CLEARANCE_STEP_M, createStandLookup, createTypePlanners, kaohsiungTaxiwaysFor } from './type-planners';
+import {
+  CLEARANCE_STEP_M,
+  createPlannersByAircraftType,
+  createStandLookup,
+  kaohsiungTaxiwaysFor,
+} from './type-planners';
 
 /**
  * A departure from a stand to a holding point. The holding point is estimated, and air traffic control has not cleared
@@ -50,10 +56,9 @@ type DeparturePlanResult = {
   reason: DepartureRefusal | null;
   detail: { station?: number | null; segment?: string; distance?: number; point?: PlanPoint } | null;
 };
-export type SlicedDeparturePlan = Generator<
-  { phase: string; segment?: string; distance?: number },
-  DeparturePlanResult
->;
+/** What the planning has just done, or does next. */
+type PlanningPhase = { phase: string; segment?: string; distance?: number };
+export type SlicedDeparturePlan = Generator<PlanningPhase, DeparturePlanResult>;
 
 export type KaohsiungDepartureRoutes = ReturnType<typeof createKaohsiungDepartureRoutes>;
 
@@ -68,6 +73,9 @@ const refuse = (
   reason,
   detail,
 });
+
+const isLongEnough = ({ pushLength, length }: DepartureRoute): boolean =>
+  pushLength > MIN_LENGTH_M.push && length > pushLength + MIN_LENGTH_M.taxi;
 
 /** The stations of both segments, with distances from the stand. */
 const stationsOfSegments = ([pushback, taxi]: DepartureSegments): RouteStation[] => [
@@ -85,7 +93,7 @@ export function createKaohsiungDepartureRoutes({
   layout: KaohsiungStandLayout;
   approaches: Pick<KaohsiungArrivalRoutes, 'clear'>;
 }) {
-  const plannerFor = createTypePlanners(data, clear, { keepsResults: true });
+  const plannerFor = createPlannersByAircraftType(data, clear, { staticPreparation: true });
   const { available, availableRefs } = createStandLookup(kaohsiungDepartureStands);
 
   function* planInSlices(model: string, standRef: string, occupied = NO_FOOTPRINTS): SlicedDeparturePlan {
@@ -100,28 +108,18 @@ export function createKaohsiungDepartureRoutes({
 
     yield { phase: 'shared-planner' };
     const route = yield* plannerFor(model).departureRouteSteps(pose, model);
-    if (!route || !(route.pushLength > MIN_LENGTH_M.push && route.length > route.pushLength + MIN_LENGTH_M.taxi)) {
-      return refuse('shared-planner-no-usable-route');
-    }
+    if (!route || !isLongEnough(route)) return refuse('shared-planner-no-usable-route');
 
     yield { phase: 'envelope-review' };
     const { segments, reason, station } = buildDepartureSegments(route);
     if (!segments) return refuse(reason, { station });
     for (const segment of segments) {
-      for (let distance = 0; distance < segment.length; distance += CLEARANCE_STEP_M) {
-        const { point, yaw } = locateOnRoute(segment, distance);
-        if (!clear(model, point, yaw, occupied)) {
-          return refuse('dense-physical-clearance', { segment: segment.kind, distance, point });
-        }
-        yield { phase: 'dense-clearance', segment: segment.kind, distance };
-      }
-      const { point, yaw } = segment.stations.at(-1)!;
-      if (!clear(model, point, yaw, occupied)) {
-        return refuse('endpoint-physical-clearance', { segment: segment.kind, point });
-      }
+      const refusal = yield* findCollisionInSlices(model, segment, occupied);
+      if (refusal) return refusal;
     }
 
-    const { point, yaw } = segments[1].stations.at(-1)!;
+    const [, taxi] = segments;
+    const { point, yaw } = taxi.stations.at(-1)!; // the holding point
     const sourceNodes = nodesAt(model, point);
     if (!sourceNodes.length) return refuse('hold-not-original-source-node');
     const plan: KaohsiungDeparturePlan = {
@@ -143,6 +141,26 @@ export function createKaohsiungDepartureRoutes({
     return { plan, reason: null, detail: null };
   }
 
+  /** Moves an aircraft along a segment. Returns a refusal if the aircraft touches something, and otherwise null. */
+  function* findCollisionInSlices(
+    model: string,
+    segment: DepartureSegment,
+    occupied: readonly Footprint[],
+  ): Generator<PlanningPhase, DeparturePlanResult | null> {
+    const { kind, stations } = segment;
+    for (let distance = 0; distance < segment.length; distance += CLEARANCE_STEP_M) {
+      const { point, yaw } = locateOnRoute(segment, distance);
+      if (!clear(model, point, yaw, occupied)) {
+        return refuse('dense-physical-clearance', { segment: kind, distance, point });
+      }
+      yield { phase: 'dense-clearance', segment: kind, distance };
+    }
+    const { point, yaw } = stations.at(-1)!;
+    const isEndClear = clear(model, point, yaw, occupied);
+    return isEndClear ? null : refuse('endpoint-physical-clearance', { segment: kind, point });
+  }
+
+  /** Returns the taxiway nodes that lie at a point. */
   function nodesAt(model: string, [x, z]: PlanPoint): SourceNode[] {
     return kaohsiungTaxiwaysFor(data, model)
       .flatMap(({ id, points }) => points.map((point, index) => ({ taxiway: String(id), index, point })))
@@ -150,13 +168,22 @@ export function createKaohsiungDepartureRoutes({
   }
 
   return {
-    /** Plans a departure at once, also from a stand that is not in the table. Returns the plan, or why there is none. */
+    /**
+     * Plans a departure without pauses, also if `kaohsiungDepartureStands` does not list this aircraft type and stand.
+     * Returns the plan, or why there is none.
+     */
     candidate: (model: string, standRef: string, occupied = NO_FOOTPRINTS): DeparturePlanResult =>
       runToEnd(planInSlices(model, standRef, occupied)),
-    /** Plans a departure at once. Returns null if the table has no departure from this stand, or if there is no plan. */
+    /**
+     * Plans a departure without pauses. Returns null if there is no plan, or if `kaohsiungDepartureStands` does not
+     * list this aircraft type and stand.
+     */
     route: (model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungDeparturePlan | null =>
       available(model, standRef) ? runToEnd(planInSlices(model, standRef, occupied)).plan : null,
-    /** Starts to plan a departure in time slices. Returns null if the table has no departure from this stand. */
+    /**
+     * Starts to plan a departure in time slices. Returns null if `kaohsiungDepartureStands` does not list this aircraft
+     * type and stand.
+     */
     routeSteps: (model: string, standRef: string): SlicedDeparturePlan | null =>
       available(model, standRef) ? planInSlices(model, standRef) : null,
     available,

@@ -11,12 +11,12 @@ export type StandJoin = {
   next: number;
   /** Whether the aircraft faces away from `next` instead. */
   reverse: boolean;
-  /** Expected positions of the two nodes. The row is ignored if the map has changed. */
+  /** Expected positions of the two nodes. If the map has changed, no aircraft begins here. */
   point: PlanPoint;
   nextPoint?: PlanPoint;
 };
 
-/** Rows that come before those of the main table. The parking preview offers their stands first. */
+/** These take precedence over `kaohsiungStandJoins`. The parking preview offers their stands first. */
 // biome-ignore format: a table
 export const kaohsiungExtraStandJoins: readonly StandJoin[] = [
   { model: 'A320', stand: '22', taxiway: 'TWY-OSM-1491029879', index: 9, next: 10, reverse: false, point: [-707.72, 305.6] },
@@ -39,7 +39,7 @@ const joinsOf = (model: string, rows: readonly JoinRow[]): StandJoin[] =>
   }));
 
 /**
- * The main table. Each aircraft begins a few hundred metres before its stand, where the route to the stand has the
+ * Where the taxi to each stand begins: a few hundred metres before the stand, at the point from which the route has the
  * fewest turns.
  */
 export const kaohsiungStandJoins: readonly StandJoin[] = [

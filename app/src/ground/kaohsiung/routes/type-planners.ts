@@ -25,39 +25,44 @@ export function kaohsiungTaxiwaysFor({ taxiways }: Pick<AirportSceneData, 'taxiw
 }
 
 /**
- * Creates route planners, one for each aircraft type. A planner uses only the taxiways on which its type fits. With
- * `keepsResults`, planners store their results for later searches.
+ * Returns a function that returns the route planner of an aircraft type. A planner uses only the taxiways on which its
+ * type fits. With `staticPreparation`, planners store their results for later searches.
  */
-export function createTypePlanners(
+export function createPlannersByAircraftType(
   data: AirportSceneData,
   clear: KaohsiungPoseClearance['clear'],
-  { keepsResults = false } = {},
+  { staticPreparation = false } = {},
 ): (model: string) => GroundPlanner {
-  const planners = new Map<string, GroundPlanner>();
-
   function createPlanner(model: string): GroundPlanner {
-    // A route planner only tests poses. It never looks for a parking position at a stand.
-    const layoutWithoutStands: StandPlacer = {
-      place: () => null,
+    // A route planner only tests whether the aircraft fits at a pose. It never asks for a parking position.
+    const poseTest: StandPlacer = {
       clear: ({ center, u }) => clear(model, center, yawOfDirection(u)),
+      place: () => null,
     };
-    const planner = createGroundPlanner({
+    return createGroundPlanner({
       data: { ...data, taxiways: kaohsiungTaxiwaysFor(data, model) },
-      standLayout: layoutWithoutStands,
+      standLayout: poseTest,
       modelFor: () => model,
-      staticPreparation: keepsResults,
+      staticPreparation,
     });
-    planners.set(model, planner);
-    return planner;
   }
 
-  return (model) => planners.get(model) ?? createPlanner(model);
+  const planners = new Map<string, GroundPlanner>();
+  return (model) => {
+    let planner = planners.get(model);
+    if (!planner) {
+      planner = createPlanner(model);
+      planners.set(model, planner);
+    }
+    return planner;
+  };
 }
 
-/** Returns functions that look up a table of aircraft types and stands. */
+/** Returns functions that tell which stands a table lists for an aircraft type. */
 export function createStandLookup(pairs: readonly Pick<StandJoin, 'model' | 'stand'>[]) {
-  const availableRefs = (type: string): string[] => [
-    ...new Set(pairs.filter(({ model }) => model === type).map(({ stand }) => stand)),
-  ];
+  function availableRefs(type: string): string[] {
+    const refs = pairs.filter(({ model }) => model === type).map(({ stand }) => stand);
+    return [...new Set(refs)];
+  }
   return { availableRefs, available: (type: string, standRef: string) => availableRefs(type).includes(standRef) };
 }
