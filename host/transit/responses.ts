@@ -25,9 +25,9 @@ const METRO_RESPONSES = new Map<string, (seconds: number) => unknown>([
  */
 export const TRANSIT_HANDLERS: Record<string, Handler> = {
   'GET /api/metro': ({ query, seconds }) => {
-    const answer = METRO_RESPONSES.get(query.get('airport') ?? 'RCTP');
-    if (!answer) throw new Refusal('unknown airport');
-    return answer(seconds);
+    const createResponse = METRO_RESPONSES.get(query.get('airport') ?? 'RCTP');
+    if (!createResponse) throw new Refusal('unknown airport');
+    return createResponse(seconds);
   },
   'GET /api/bus': ({ query, seconds }) => createBusResponse(readSceneAirport(query), seconds),
   'GET /api/transit/national-rail': ({ query, seconds }) =>

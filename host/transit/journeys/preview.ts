@@ -15,7 +15,7 @@ import { seedOf } from '../../world/random';
 import { Refusal } from '../../world/responses/api-request';
 import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR, isoSecond, MINUTE } from '../../world/taipei';
-import { rememberOffers } from '../offered';
+import { rememberOffer } from '../offered';
 import { busServiceDays } from '../planner/bus-trips';
 import type { Place } from '../planner/places';
 import { findRoutes, routeKeyOf } from '../planner/routes';
@@ -78,7 +78,7 @@ export function createJourneyResponse(
     const routeHash = seedOf(JSON.stringify([origin, destination, key])).toString(36);
     return createAlternative(`${airport}-${routeHash}`, legs, requestedAt);
   });
-  rememberOffers(alternatives, (_, index) => `${request_id}:${index}`);
+  for (const [index, alternative] of alternatives.entries()) rememberOffer(`${request_id}:${index}`, alternative);
   return {
     schema_version: 2,
     request_id,

@@ -27,6 +27,7 @@ export function createKaohsiungMetroResponse(seconds: number) {
   };
 }
 
+/** Returns the next trains at a station: for each direction, as many as its display has rows. */
 function displaysAt(station: string, seconds: number) {
   const departures = departuresAt(`KRTC:${station}`, seconds, seconds + HOUR);
   return [0, 1].flatMap((direction) =>

@@ -35,7 +35,8 @@ export function createTaipeiMetroResponse(seconds: number) {
 
 function describeTrain({ id, midnight, trip }: Run, seconds: number) {
   const stopIndex = trip.stops.findLastIndex(({ arrival }) => midnight + arrival <= seconds);
-  const [stop, next] = trip.stops.slice(stopIndex, stopIndex + 2);
+  const stop = trip.stops[stopIndex];
+  const next = trip.stops[stopIndex + 1];
   if (!next) return null; // the train has reached its last station
   return {
     id,

@@ -2,7 +2,7 @@ import type { TransitItinerary, TransitLeg, TransitPlan } from '../../../app/src
 import { airportMetroStations } from '../../../app/src/journeys/transit/stations';
 import { Refusal } from '../../world/responses/api-request';
 import { MINUTE } from '../../world/taipei';
-import { rememberOffers } from '../offered';
+import { rememberOffer } from '../offered';
 import { findRoutes, ridesOf } from '../planner/routes';
 import { type Ride, type Route, readyToBoardAt, type Step } from '../planner/search';
 import { railTransfers } from '../planner/transfers';
@@ -36,7 +36,7 @@ export function createPlanResponse(metro: MetroCatalog, query: URLSearchParams, 
     isOffered: () => true,
   });
   const itineraries = routes.slice(0, MAX_ITINERARIES).map((route) => createItinerary(route, seconds));
-  rememberOffers(itineraries);
+  for (const itinerary of itineraries) rememberOffer(itinerary.id, itinerary);
 
   const isFromAirport = airportStations.includes(origin);
   return {
