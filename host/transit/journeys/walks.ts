@@ -50,8 +50,8 @@ function walkingDistances(origin: GeoPoint, goals: readonly GeoPoint[], maxM: nu
 }
 
 /**
- * Returns the distances along the streets from `origin` to each of `goals`, metres. A distance is infinite if there is no
- * route that is short enough. Goals without a street nearby are left out.
+ * Returns the distances along the streets from `origin` to each of `goals`, metres. A distance is infinite if there is
+ * no route that is short enough. Goals without a street nearby are left out.
  */
 function searchStreetDistances(origin: GeoPoint, goals: readonly GeoPoint[], maxM: number): Map<GeoPoint, number> {
   const icao = findNearbyAirport(origin);

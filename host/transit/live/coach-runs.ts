@@ -24,8 +24,8 @@ type Waypoint = { along: number; arrivalS: number; departureS: number; stop?: Bu
 export type CoachLine = { busLine: BusLine; shape: SceneShape; distances: number[]; waypoints: Waypoint[] };
 
 /**
- * One coach on its way through the scene. `airportArrival` is the time at which it reaches its first stop at the airport,
- * Unix seconds.
+ * One coach on its way through the scene. `airportArrival` is the time at which it reaches its first stop at the
+ * airport, Unix seconds.
  */
 export type CoachRun = { id: string; coachLine: CoachLine; airportArrival: number };
 
@@ -126,9 +126,9 @@ export function coachPositionAt({ coachLine, airportArrival }: CoachRun, seconds
 }
 
 /**
- * Returns the exact position of a simulated coach, in scene metres, and its distance to the nearest stop at the airport.
- * The API only reports where the coach was some seconds ago. Undefined before the coach enters the scene and after it has
- * left it.
+ * Returns the exact position of a simulated coach, in scene metres, and its distance to the nearest stop at the
+ * airport. The API only reports where the coach was some seconds ago. Undefined before the coach enters the scene and
+ * after it has left it.
  */
 export function simulatedCoachPosition(icao: AirportCode, id: string, seconds: number) {
   const airportArrival = Number(id.slice(id.lastIndexOf('-') + 1));

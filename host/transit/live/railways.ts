@@ -51,8 +51,8 @@ function createRow({ trip, stopIndex, midnight, arrival, departure }: Departure)
 }
 
 /**
- * Returns the direction of a Taiwan Railway train at a stop. On the west coast, the positions of the stations decide. They
- * are unknown elsewhere, so there the train's number decides: northbound trains have even ones.
+ * Returns the direction of a Taiwan Railway train at a stop. On the west coast, the positions of the stations decide.
+ * They are unknown elsewhere, so there the train's number decides: northbound trains have even ones.
  */
 function directionAt({ stops, number }: Trip, stopIndex: number): 0 | 1 {
   const southingAt = (index: number) => stops[index] && stationOf(stops[index].station).southing;

@@ -17,8 +17,8 @@ export const createTimingFields = (seconds: number, status: 'reference' | 'live'
 });
 
 /**
- * Returns the interval between trains at the given time, for lines that publish only intervals and no timetable. Returns
- * undefined for all other lines.
+ * Returns the interval between trains at the given time, for lines that publish only intervals and no timetable.
+ * Returns undefined for all other lines.
  */
 export function headwayAt(pattern: RailPattern, seconds: number): HeadwayReference | undefined {
   const date = dateAt(seconds);

@@ -79,8 +79,8 @@ function createItinerary(route: Route, seconds: number): TransitItinerary {
 }
 
 /**
- * Returns how much later than planned a train may depart. If a line has no timetable, this is the longest interval between
- * two trains. Otherwise it is 0.
+ * Returns how much later than planned a train may depart. If a line has no timetable, this is the longest interval
+ * between two trains. Otherwise it is 0.
  */
 function maxDelayS({ vehicle }: Ride, departure: number): number {
   const headway = vehicle.train?.pattern && headwayAt(vehicle.train.pattern, departure);

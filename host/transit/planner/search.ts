@@ -41,7 +41,9 @@ export const MAX_WAIT_S = 75 * MINUTE;
  */
 type ReachedStop = { stop: string; arrival: number; lastStep?: Step; previous?: ReachedStop };
 
-/** `boardingIndexes` has the vehicles that the search has boarded, with the index of the earliest stop where it did so. */
+/**
+ * `boardingIndexes` has the vehicles that the search has boarded, with the index of the earliest stop where it did so.
+ */
 type SearchedDay = ServiceDay & { boardingIndexes: Map<Vehicle, number> };
 
 /** A vehicle that passengers can board at the stop with the index `stopIndex`. `departure` is in Unix seconds. */
@@ -99,8 +101,8 @@ export function searchRoutes(search: Search): Route[] {
   /** Adds the stops that passengers reach by a ride to `stopsAfterRide`. */
   function addStopsOfRide(previous: ReachedStop, boarding: Boarding, stopsAfterRide: Map<string, ReachedStop>): void {
     const { day, vehicle, stopIndex: from, departure } = boarding;
-    // If the search has already boarded this vehicle at a later stop, it has also reached all stops after that one. Then
-    // only the stops up to there are new.
+    // If the search has already boarded this vehicle at a later stop, it has also reached all stops after that one.
+    // Then only the stops up to there are new.
     const lastNewIndex = day.boardingIndexes.get(vehicle) ?? vehicle.calls.length - 1;
     if (from >= lastNewIndex) return;
     day.boardingIndexes.set(vehicle, from);

@@ -1,5 +1,5 @@
-// Computes the GPS positions of a simulated traveller on a planned route. The traveller either follows the route or makes
-// one mistake, such as taking the train in the wrong direction.
+// Computes the GPS positions of a simulated traveller on a planned route. The traveller either follows the route or
+// makes one mistake, such as taking the train in the wrong direction.
 
 import { clamp } from '../../../app/src/core/clamp';
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
@@ -94,8 +94,9 @@ const createStationWalk = (from: GeoPoint, to: GeoPoint): Stage => ({
 });
 
 /**
- * Returns a point at a distance of `STATION_WALK_M` from a station. It lies in the direction of the railway line, because
- * there is mostly a street above or below the line. If the line is unknown, it lies in the direction of `otherStation`.
+ * Returns a point at a distance of `STATION_WALK_M` from a station. It lies in the direction of the railway line,
+ * because there is mostly a street above or below the line. If the line is unknown, it lies in the direction of
+ * `otherStation`.
  */
 function pointNearStation(station: GeoPoint, line: readonly GeoPoint[], otherStation: GeoPoint): GeoPoint {
   const target = line.find((point) => haversineMeters(point, station) > STATION_WALK_M / 2) ?? otherStation;
@@ -125,8 +126,8 @@ function createStages(offer: Offer): Stage[] {
 type TrainRide = { train: Departure; alightingIndex: number; isMistake: boolean };
 
 /**
- * Returns a ride on which the traveller makes a mistake at the stop with the index `mistakeIndex`, and gets off some stops
- * later.
+ * Returns a ride on which the traveller makes a mistake at the stop with the index `mistakeIndex`, and gets off some
+ * stops later.
  */
 function createMistakenRide(train: Departure, mistakeIndex: number): TrainRide {
   const lastIndex = train.trip.stops.length - 1;
@@ -145,7 +146,10 @@ function findPlannedRide(trains: readonly Departure[], { pattern, alighting }: M
   return undefined;
 }
 
-/** Returns the ride with the mistake of the replay variant. If that mistake is impossible here, returns the planned ride. */
+/**
+ * Returns the ride with the mistake of the replay variant. If that mistake is impossible here, returns the planned
+ * ride.
+ */
 function chooseRide(metro: MetroRide, readyAt: number, variant: ReplayVariant): TrainRide | undefined {
   const trains = departuresAt(metro.boarding, readyAt, readyAt + DAY);
   if (variant === 'wrong-way') {
@@ -190,8 +194,8 @@ function writeTrainRide(writer: TrackWriter, { train, alightingIndex }: TrainRid
 }
 
 /**
- * Writes a ride on a train or bus whose track is unknown. It drives in a straight line. The places of the stops on the way
- * are unknown, too, and are estimated from their departure times.
+ * Writes a ride on a train or bus whose track is unknown. It drives in a straight line. The places of the stops on the
+ * way are unknown, too, and are estimated from their departure times.
  */
 function writeStraightRide(writer: TrackWriter, { from, to, durationS, stopDeparturesS }: Stage): void {
   const startedAt = writer.time();
@@ -207,8 +211,8 @@ function writeStraightRide(writer: TrackWriter, { from, to, durationS, stopDepar
 }
 
 /**
- * Writes a walk. Its planned duration includes stairs and ticket gates. The simulated traveller walks without these delays
- * and then waits at the next platform.
+ * Writes a walk. Its planned duration includes stairs and ticket gates. The simulated traveller walks without these
+ * delays and then waits at the next platform.
  */
 function writeWalk(writer: TrackWriter, { to, durationS, departure: plannedDeparture }: Stage): void {
   const departure = plannedDeparture ?? writer.time();

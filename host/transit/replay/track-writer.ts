@@ -7,8 +7,8 @@ const SAMPLE_INTERVAL_S = 2;
 const ACCELERATION_MPS2 = 1; // how fast a metro train accelerates and brakes
 
 /**
- * Returns how far a train has travelled `elapsedS` seconds after its departure. It accelerates, drives at a steady speed,
- * and brakes, so that it covers `lengthM` in exactly `durationS` seconds.
+ * Returns how far a train has travelled `elapsedS` seconds after its departure. It accelerates, drives at a steady
+ * speed, and brakes, so that it covers `lengthM` in exactly `durationS` seconds.
  */
 function distanceTravelled(elapsedS: number, lengthM: number, durationS: number): number {
   // with this acceleration, the train accelerates for half of the time and brakes for the other half

@@ -64,8 +64,8 @@ function otherArcsAtJunction({ arcOffsets, arcs, startNodes, uses }: Streets, pr
 }
 
 /**
- * Returns the angle from the route's next street to another street that leads in nearly the same direction, if any. It is
- * positive if the other street is on the right.
+ * Returns the angle from the route's next street to another street that leads in nearly the same direction, if any. It
+ * is positive if the other street is on the right.
  */
 function findForkAngle({ headings }: Streets, nextArc: number, otherArcs: readonly number[]): number | undefined {
   const angles = otherArcs.map((arc) => degreesOf(turnBetween(headings[nextArc], headings[arc])));
@@ -73,8 +73,8 @@ function findForkAngle({ headings }: Streets, nextArc: number, otherArcs: readon
 }
 
 /**
- * Returns the instruction for a turn by `turnDeg`, which is positive to the right. Returns null if the route goes straight
- * on.
+ * Returns the instruction for a turn by `turnDeg`, which is positive to the right. Returns null if the route goes
+ * straight on.
  */
 function turnKindOf(turnDeg: number, forkAngleDeg: number | undefined): string | null {
   const side = turnDeg > 0 ? 'right' : 'left';
