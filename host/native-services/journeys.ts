@@ -20,7 +20,7 @@ export function mount(router: HostRouter): void {
     respondWithJson(({ body }) => {
       const next: RevisionedRecord = readJsonObject(body);
       if (next.revision !== Number(record.read()?.revision ?? 0) + 1)
-        throw new Refusal(409, '行程剛由另一個頁面更改，請再試一次。', 'CONFLICT');
+        throw new Refusal('行程剛由另一個頁面更改，請再試一次。', 409, 'CONFLICT');
       return record.write(next);
     }),
   );
