@@ -113,7 +113,7 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
   function logout(id: string, session: Session, allDevices: boolean): void {
     const remainingSessions = Object.entries(sessions.read()).filter(([key, { email }]) => {
       const isThisSession = key === digest(id);
-      const isOfSameMember = email === session.email;
+      const isOfSameMember = email !== undefined && email === session.email; // guests have no email
       return !isThisSession && !(allDevices && isOfSameMember);
     });
     sessions.write(Object.fromEntries(remainingSessions));
