@@ -1,7 +1,9 @@
 import type { JourneyLeg } from '../../../app/src/journeys/routes/journey-responses';
 import { headwayMinutesOf } from '../../../data/bus/headways';
+import type { BusLine } from '../../../data/bus/lines';
 import { shortNameOf } from '../../../data/rail/network';
 import { destinationOf } from '../../../data/rail/timetable/timetable';
+import type { Trip } from '../../../data/rail/timetable/trip';
 import { isoSecond, MINUTE } from '../../world/taipei';
 import { describeService, toPublicId } from '../metro/catalog';
 import { type Place, placeOf } from '../planner/places';
@@ -72,12 +74,13 @@ function chooseDeparture(start: number, latestDeparture: number): number {
 }
 
 function createRideLeg(ride: Ride, departure: number, arrival: number): JourneyLeg {
+  const { bus, train } = ride.vehicle;
   const calls = callsOf(ride);
   const from = placeOf(calls[0].station);
   const to = placeOf(calls[calls.length - 1].station);
   return {
     ...createLeg(ride.vehicle.mode, from, to, departure, arrival),
-    ...describeVehicle(ride),
+    ...(bus ? describeBus(bus.line) : describeTrain(train, ride)),
     intermediate_stops: calls.slice(1, -1).map((call) => ({
       name: placeOf(call.station).name,
       scheduled_departure_at: isoSecond(ride.midnight + call.departure),
@@ -90,20 +93,20 @@ function createTransferLeg({ from, to, metres }: Transfer, departure: number, ar
   return metres ? { ...leg, distance_m: metres } : leg;
 }
 
-function describeVehicle(ride: Ride) {
-  const { train, bus } = ride.vehicle;
-  if (bus) {
-    const { name, routeId, operator, destination } = bus.line;
-    return {
-      route_id: routeId,
-      route_number: name,
-      route_label: `${name}（時刻為估計）`,
-      headsign: destination,
-      destination,
-      headway_minutes: headwayMinutesOf(bus.line),
-      ...(operator && { operator: { name: operator } }),
-    };
-  }
+function describeBus(line: BusLine) {
+  const { name, routeId, operator, destination } = line;
+  return {
+    route_id: routeId,
+    route_number: name,
+    route_label: `${name}（時刻為估計）`,
+    headsign: destination,
+    destination,
+    headway_minutes: headwayMinutesOf(line),
+    operator: operator ? { name: operator } : undefined,
+  };
+}
+
+function describeTrain(train: Trip, ride: Ride) {
   const system = toPublicId(train.system);
   const destination = shortNameOf(destinationOf(train));
   const common = { system, operator: { id: system, name: OPERATORS[system] }, headsign: destination, destination };

@@ -28,7 +28,7 @@ import { findWalk, findWalksFromStopsToTerminal, findWalksToStops, type Walk } f
 const VALID_S = 170;
 // Largest values that a request can choose. They are also the defaults.
 const LIMITS = { max_alternatives: 3, max_walk_m: 5000, max_transfers: 4 };
-// Rides and a route on foot are offered together if the worse ones arrive at most this much later than the best one.
+// Rides and a route on foot are offered together only if they arrive within this time of each other.
 const MAX_DELAY_S = 15 * MINUTE;
 const SHORT_WALK_S = 10 * MINUTE; // if the whole way can be walked in this time, no rides are offered
 // Passengers with luggage prefer fewer transfers and shorter walks. So when routes are compared, each ride counts as if
@@ -64,16 +64,13 @@ function readPreferences(request: JourneyRequest) {
 }
 
 /** Returns routes from a place to an airport's terminal: on foot, by bus, metro and train. */
-export function createJourneyResponse(
-  body: unknown,
-  seconds: number,
-): JourneyPreview & { source: string; notice: string } {
+export function createJourneyResponse(body: unknown, now: number): JourneyPreview & { source: string; notice: string } {
   if (!isValidJourneyRequest(body)) throw new Refusal('invalid journey request');
   const request = body as JourneyRequest;
   const requestedAt = Date.parse(request.departure_time) / 1000;
-  if (requestedAt > seconds + MAX_AHEAD_S) throw new Refusal('the departure lies more than a year ahead');
+  if (requestedAt > now + MAX_AHEAD_S) throw new Refusal('the departure lies more than a year ahead');
   const { request_id, airport, origin, destination, departure_time } = request;
-  const start = Math.max(Math.ceil(requestedAt), seconds);
+  const start = Math.max(Math.ceil(requestedAt), now);
   const alternatives = findJourneyRoutes(request, start).map(({ key, legs }) => {
     const routeHash = seedOf(JSON.stringify([origin, destination, key])).toString(36);
     return createAlternative(`${airport}-${routeHash}`, legs, requestedAt);
@@ -90,8 +87,8 @@ export function createJourneyResponse(
     gps_progress_enabled: false,
     realtime: false,
     status: alternatives.length ? 'available' : 'unavailable',
-    server_time: isoSecond(seconds),
-    expires_at: isoSecond(seconds + VALID_S),
+    server_time: isoSecond(now),
+    expires_at: isoSecond(now + VALID_S),
     source: DEMONSTRATION.routes,
     notice: `列車依 ${timetableDate()} 的時刻表；公車班距、車程與步行時間為估計。`,
     alternatives,
@@ -118,10 +115,16 @@ function findJourneyRoutes(request: JourneyRequest, start: number): JourneyRoute
   const bestFirst = [...rideRoutes, ...walkRoutes].sort(
     (left, right) => arrivalWithPenalties(left) - arrivalWithPenalties(right),
   );
+  return removeSlowRoutes(bestFirst).slice(0, maxAlternatives);
+}
+
+/** Removes the route on foot if rides are much faster, and the rides if the route on foot is much faster. */
+function removeSlowRoutes(bestFirst: readonly JourneyRoute[]): JourneyRoute[] {
   const best = bestFirst[0];
-  return bestFirst
-    .filter(({ isOnFoot, arrival }) => isOnFoot === best.isOnFoot || arrival <= best.arrival + MAX_DELAY_S)
-    .slice(0, maxAlternatives);
+  return bestFirst.filter((route) => {
+    const isSameKind = route.isOnFoot === best.isOnFoot;
+    return isSameKind || route.arrival <= best.arrival + MAX_DELAY_S;
+  });
 }
 
 const createPlace = ({ latitude, longitude, label }: GeoPoint & { label?: unknown }): Place => ({

@@ -30,10 +30,11 @@ function platformAccessSeconds(stop: string): number {
 
 const createWalk = (metres: number): Walk => ({ metres: Math.round(metres), seconds: walkSeconds(metres) });
 
-const createWalkToPlatform = (stop: string, metres: number): Walk => ({
-  metres: Math.round(metres),
-  seconds: walkSeconds(metres) + platformAccessSeconds(stop),
-});
+/** Returns a walk between the entrance of a station and another place, with the way to the platform. */
+function createWalkToPlatform(stop: string, metres: number): Walk {
+  const walk = createWalk(metres);
+  return { ...walk, seconds: walk.seconds + platformAccessSeconds(stop) };
+}
 
 /**
  * Returns the walking distances from `origin` to each of `goals`, metres. Around the airports, they follow the streets.

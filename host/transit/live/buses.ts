@@ -32,20 +32,20 @@ const readPackagedNetwork = memoize(
 /**
  * Returns the response to /api/bus: the bus stops around an airport, with simulated coaches and their next arrivals.
  */
-export function createBusResponse(icao: AirportCode, seconds: number) {
+export function createBusResponse(icao: AirportCode, now: number) {
   const { route_paths: paths, station_anchors: anchors, ...network } = readPackagedNetwork(icao);
   const coachLines = coachLinesOf(icao);
-  const arrivals = coachLines.flatMap((coachLine) => createNextArrivals(coachLine, seconds));
-  const runs = coachLines.flatMap((coachLine) => coachRunsInScene(coachLine, seconds));
-  const reports = runs.map((run) => createReport(run, seconds)).filter((report) => report !== null);
+  const arrivals = coachLines.flatMap((coachLine) => createNextArrivals(coachLine, now));
+  const runs = coachLines.flatMap((coachLine) => coachRunsInScene(coachLine, now));
+  const reports = runs.map((run) => createReport(run, now)).filter((report) => report !== null);
   return {
     ...network,
     notice: `${DEMONSTRATION.buses}：車輛與到站時間依規則產生。${network.notice}`,
     realtime: {
       status: 'simulated',
       message: `${DEMONSTRATION.buses}：班距為估計，不是實際車輛或到站時間。`,
-      fetched_at: isoSecond(seconds),
-      calculated_at: seconds,
+      fetched_at: isoSecond(now),
+      calculated_at: now,
       services: arrivals.sort((left, right) => left.estimated_seconds - right.estimated_seconds),
       vehicles: reports.slice(0, MAX_COACHES),
       paths,
@@ -65,16 +65,16 @@ const lineFieldsOf = ({ name, routeId, id, direction, operator, origin, destinat
 });
 
 /** Returns when a coach last reported its position. Each coach reports at its own regular interval. */
-function lastReportAt({ id, airportArrival }: CoachRun, seconds: number): number {
+function lastReportAt({ id, airportArrival }: CoachRun, now: number): number {
   const { min, max } = REPORT_INTERVAL_S;
   const intervalS = min + Math.floor(seededRandom(seedOf(id)) * (max - min + 1));
-  const intervalCount = Math.floor((seconds - airportArrival) / intervalS); // negative before the arrival
+  const intervalCount = Math.floor((now - airportArrival) / intervalS); // negative before the arrival
   return airportArrival + intervalCount * intervalS;
 }
 
 /** Returns the latest report of a coach, or null if the coach was not in the scene at that time. */
-function createReport(run: CoachRun, seconds: number) {
-  const observedAt = lastReportAt(run, seconds);
+function createReport(run: CoachRun, now: number) {
+  const observedAt = lastReportAt(run, now);
   const coach = coachPositionAt(run, observedAt);
   if (!coach) return null;
   const { busLine } = run.coachLine;
@@ -105,18 +105,18 @@ function compassHeading(icao: AirportCode, from: PlanPoint, to: PlanPoint): numb
 }
 
 /** Returns the next arrival of a bus line at each of its stops at the airport. */
-function createNextArrivals(coachLine: CoachLine, seconds: number) {
+function createNextArrivals(coachLine: CoachLine, now: number) {
   return coachLine.waypoints.flatMap(({ stop, arrivalS }) => {
     if (!stop?.atAirport || !stop.position) return [];
     // Coaches reach this stop `arrivalS` after their first stop at the airport.
-    const [nextRun] = coachRunsBetween(coachLine, seconds + 1 - arrivalS, seconds + ANNOUNCED_S - arrivalS);
+    const [nextRun] = coachRunsBetween(coachLine, now + 1 - arrivalS, now + ANNOUNCED_S - arrivalS);
     if (!nextRun) return [];
     return [
       {
         ...lineFieldsOf(coachLine.busLine),
         stop_name: stopPlanAt(coachLine.busLine.airport, stop.position).name,
-        observed_at: isoSecond(lastReportAt(nextRun, seconds)),
-        estimated_seconds: Math.round(nextRun.airportArrival + arrivalS - seconds),
+        observed_at: isoSecond(lastReportAt(nextRun, now)),
+        estimated_seconds: Math.round(nextRun.airportArrival + arrivalS - now),
         message: '模擬到站時間',
       },
     ];

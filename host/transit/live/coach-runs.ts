@@ -100,20 +100,20 @@ export function coachRunsBetween(coachLine: CoachLine, from: number, to: number)
 }
 
 /** Returns the coaches of a line that are in the scene at a time. */
-export function coachRunsInScene(coachLine: CoachLine, seconds: number): CoachRun[] {
+export function coachRunsInScene(coachLine: CoachLine, time: number): CoachRun[] {
   const { waypoints } = coachLine;
   const entersAtS = waypoints[0].arrivalS;
   const leavesAtS = waypoints[waypoints.length - 1].arrivalS;
-  return coachRunsBetween(coachLine, seconds - leavesAtS, seconds - entersAtS);
+  return coachRunsBetween(coachLine, time - leavesAtS, time - entersAtS);
 }
 
 /**
  * Returns the position of a coach on its path, and the points of the path before and after it. Returns null before the
  * coach enters the scene and after it has left it.
  */
-export function coachPositionAt({ coachLine, airportArrival }: CoachRun, seconds: number) {
+export function coachPositionAt({ coachLine, airportArrival }: CoachRun, time: number) {
   const { shape, distances, waypoints } = coachLine;
-  const elapsedS = seconds - airportArrival; // like the times of the waypoints
+  const elapsedS = time - airportArrival; // like the times of the waypoints
   const lastIndex = waypoints.findLastIndex(({ arrivalS }) => arrivalS <= elapsedS);
   const last = waypoints[lastIndex];
   const next = waypoints[lastIndex + 1];
@@ -130,10 +130,10 @@ export function coachPositionAt({ coachLine, airportArrival }: CoachRun, seconds
  * airport. The API only reports where the coach was some seconds ago. Undefined before the coach enters the scene and
  * after it has left it.
  */
-export function simulatedCoachPosition(icao: AirportCode, id: string, seconds: number) {
+export function simulatedCoachPosition(icao: AirportCode, id: string, time: number) {
   const airportArrival = Number(id.slice(id.lastIndexOf('-') + 1));
   const coachLine = coachLinesOf(icao).find((candidate) => createRunId(candidate, airportArrival) === id);
-  const coach = coachLine && coachPositionAt({ id, coachLine, airportArrival }, seconds);
+  const coach = coachLine && coachPositionAt({ id, coachLine, airportArrival }, time);
   if (!coach) return undefined;
   const airportStops = coachLine.waypoints.filter(({ stop }) => stop?.atAirport);
   const distancesToStops = airportStops.map(({ along }) => Math.abs(along - coach.along));

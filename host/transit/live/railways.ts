@@ -17,19 +17,19 @@ const DIRECTIONS = { north: 0, south: 1 } as const;
 /**
  * Returns the response to /api/transit/national-rail: the departures of one railway station. All trains are on time.
  */
-export function createRailwayResponse(icao: AirportCode, sceneId: string, seconds: number) {
+export function createRailwayResponse(icao: AirportCode, sceneId: string, now: number) {
   const station = railwayStationsAround(icao).find(({ id }) => railwaySceneId(id) === sceneId);
   if (!station) throw new Refusal('unknown station');
-  const rows = departuresAt(station.id, seconds - RECENT_S, seconds + LOOK_AHEAD_S).map(createRow);
-  const coming = rows.filter(({ expected }) => expected >= seconds);
+  const rows = departuresAt(station.id, now - RECENT_S, now + LOOK_AHEAD_S).map(createRow);
+  const coming = rows.filter(({ expected }) => expected >= now);
   return {
     status: 'available',
     message: `${DEMONSTRATION.trains}：${timetableNote()}`,
-    fetched_at: seconds,
+    fetched_at: now,
     departures: [0, 1]
       .flatMap((direction) => coming.filter((row) => row.direction === direction).slice(0, ROWS_PER_DIRECTION))
       .sort((left, right) => left.expected - right.expected),
-    recent_departures: rows.filter(({ expected }) => expected < seconds),
+    recent_departures: rows.filter(({ expected }) => expected < now),
   };
 }
 

@@ -14,17 +14,17 @@ const PAST_NEXT_POLL_S = 50;
  * Returns the response to /api/metro for Songshan: for each train in the scene, the last station that it has reached,
  * and the ride to the next one.
  */
-export function createTaipeiMetroResponse(seconds: number) {
+export function createTaipeiMetroResponse(now: number) {
   const isInScene = (code: string) => code.startsWith('BR') || taipeiSceneStations().has(code);
-  const estimates = runsBetween('TRTC', seconds)
-    .map((run) => describeTrain(run, seconds))
+  const estimates = runsBetween('TRTC', now)
+    .map((run) => describeTrain(run, now))
     .filter((estimate) => estimate !== null)
     .filter(({ station, next_station }) => isInScene(station) || isInScene(next_station));
   return {
     status: 'timetable_estimated',
-    server_time: seconds,
-    observed_at: seconds,
-    fetched_at: seconds,
+    server_time: now,
+    observed_at: now,
+    fetched_at: now,
     source_url: OPERATOR_PAGES.TRTC,
     timing_source: OPERATOR_PAGES.TRTC,
     timing_note: `${DEMONSTRATION.trains}：${timetableNote()}。文湖線沒有公布時刻表，班次依班距與首末班車估計。`,
@@ -33,8 +33,8 @@ export function createTaipeiMetroResponse(seconds: number) {
   };
 }
 
-function describeTrain({ id, midnight, trip }: Run, seconds: number) {
-  const stopIndex = trip.stops.findLastIndex(({ arrival }) => midnight + arrival <= seconds);
+function describeTrain({ id, midnight, trip }: Run, now: number) {
+  const stopIndex = trip.stops.findLastIndex(({ arrival }) => midnight + arrival <= now);
   const stop = trip.stops[stopIndex];
   const next = trip.stops[stopIndex + 1];
   if (!next) return null; // the train has reached its last station

@@ -11,20 +11,20 @@ const DEPARTURES_LISTED = 4;
 const LIVE_ARRIVAL_S = 15 * MINUTE; // trains that arrive within this time are reported as live, later ones as planned
 
 /** Returns the fields that tell the app for how long it may show a countdown to the departures in a response. */
-export const createTimingFields = (seconds: number, status: 'reference' | 'live') => ({
-  server_time: seconds,
-  transport_meta: { streams: { timing: { fresh_until: seconds + FRESH_S, source_status: status } } },
+export const createTimingFields = (now: number, status: 'reference' | 'live') => ({
+  server_time: now,
+  transport_meta: { streams: { timing: { fresh_until: now + FRESH_S, source_status: status } } },
 });
 
 /**
  * Returns the interval between trains at the given time, for lines that publish only intervals and no timetable.
  * Returns undefined for all other lines.
  */
-export function headwayAt(pattern: RailPattern, seconds: number): HeadwayReference | undefined {
-  const date = dateAt(seconds);
+export function headwayAt(pattern: RailPattern, time: number): HeadwayReference | undefined {
+  const date = dateAt(time);
   const periods = headwaysOf(pattern.id, dayKindOf(pattern.system, date))?.periods;
   if (!periods) return undefined;
-  const minute = (seconds - midnightOf(date)) / MINUTE;
+  const minute = (time - midnightOf(date)) / MINUTE;
   const lastPeriod = periods[periods.length - 1]; // still applies after midnight, before the first period begins
   const { shortest, longest } = periods.findLast(({ from }) => from <= minute) ?? lastPeriod;
   return { min_minutes: shortest, max_minutes: longest };
@@ -75,11 +75,7 @@ export function describeNextTrains(request: TrainRequest) {
   };
 }
 
-export function createDeparturesResponse(
-  metro: MetroCatalog,
-  query: URLSearchParams,
-  seconds: number,
-): TransitDepartures {
+export function createDeparturesResponse(metro: MetroCatalog, query: URLSearchParams, now: number): TransitDepartures {
   const pattern = metro.patternsByPublicId.get(query.get('pattern_id') ?? '');
   if (!pattern) throw new Refusal('unknown pattern');
   const station = readStation(metro, query, 'station');
@@ -89,13 +85,13 @@ export function createDeparturesResponse(
   if (stationIndex < 0 || isAlightingBefore) {
     throw new Refusal('the pattern does not run between these stations');
   }
-  const trains = describeNextTrains({ pattern, station, alighting, readyAt: seconds, now: seconds });
+  const trains = describeNextTrains({ pattern, station, alighting, readyAt: now, now });
   return {
     ...commonFieldsOf(metro),
     pattern_id: toPublicId(pattern.id),
     station: toPublicId(station),
     alighting: alighting && toPublicId(alighting),
     ...trains,
-    ...createTimingFields(seconds, trains.live_arrivals.length ? 'live' : 'reference'),
+    ...createTimingFields(now, trains.live_arrivals.length ? 'live' : 'reference'),
   };
 }

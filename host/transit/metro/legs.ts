@@ -22,9 +22,9 @@ const stationFieldsOf = (from: string, to: string) => ({
 
 /**
  * Creates the part of a route that is travelled by one train. `readyAt` is the time at which the passenger is on the
- * platform, and `seconds` the current time.
+ * platform.
  */
-export function createRailLeg({ departure, arrival }: Step, ride: Ride, readyAt: number, seconds: number): RailLeg {
+export function createRailLeg({ departure, arrival }: Step, ride: Ride, readyAt: number, now: number): RailLeg {
   const { train } = ride.vehicle;
   if (!train?.pattern) throw new Error('these routes must only use metros');
   const { pattern } = train;
@@ -48,13 +48,13 @@ export function createRailLeg({ departure, arrival }: Step, ride: Ride, readyAt:
     travel_seconds: arrival - departure,
     estimated_departure_at: departure,
     estimated_arrival_at: arrival,
-    geometry: createGeometry(pattern, first, last, seconds),
-    ...describeNextTrains({ pattern, station: boarding, alighting, readyAt, now: seconds }),
+    geometry: createGeometry(pattern, first, last, now),
+    ...describeNextTrains({ pattern, station: boarding, alighting, readyAt, now }),
   };
 }
 
 /** Returns the track between two stations of a pattern. `first` and `last` are their indexes. */
-function createGeometry(pattern: RailPattern, first: number, last: number, seconds: number): LegGeometry {
+function createGeometry(pattern: RailPattern, first: number, last: number, now: number): LegGeometry {
   const metresTo = (stationIndex: number) => pattern.metres[stationIndex] - pattern.metres[first];
   return {
     id: toPublicId(pattern.id),
@@ -68,7 +68,7 @@ function createGeometry(pattern: RailPattern, first: number, last: number, secon
     boarding_distance_m: 0,
     gps_eligible: true,
     verified: true,
-    valid_until: seconds + DAY,
+    valid_until: now + DAY,
   };
 }
 

@@ -15,7 +15,7 @@ const MAX_RIDES = 5;
 const MAX_ITINERARIES = 4;
 
 /** Returns routes between two metro stations, for a departure now. */
-export function createPlanResponse(metro: MetroCatalog, query: URLSearchParams, seconds: number): TransitPlan {
+export function createPlanResponse(metro: MetroCatalog, query: URLSearchParams, now: number): TransitPlan {
   const mode = query.get('mode');
   if (mode !== 'to' && mode !== 'from') throw new Refusal('unknown mode');
   const origin = readStation(metro, query, 'origin');
@@ -31,11 +31,11 @@ export function createPlanResponse(metro: MetroCatalog, query: URLSearchParams, 
     origins: new Map([[origin, 0]]),
     goals: new Map([[destination, 0]]),
     mayStartOrEndWithTransfer: true,
-    start: seconds,
+    start: now,
     maxRides: MAX_RIDES,
     isOffered: () => true,
   });
-  const itineraries = routes.slice(0, MAX_ITINERARIES).map((route) => createItinerary(route, seconds));
+  const itineraries = routes.slice(0, MAX_ITINERARIES).map((route) => createItinerary(route, now));
   for (const itinerary of itineraries) rememberOffer(itinerary.id, itinerary);
 
   const isFromAirport = airportStations.includes(origin);
@@ -47,11 +47,11 @@ export function createPlanResponse(metro: MetroCatalog, query: URLSearchParams, 
     origin_is_airport: isFromAirport,
     context_kind: mode === 'from' && !isFromAirport ? 'current_leg' : undefined,
     itineraries,
-    ...createTimingFields(seconds, 'reference'),
+    ...createTimingFields(now, 'reference'),
   };
 }
 
-function createItinerary(route: Route, seconds: number): TransitItinerary {
+function createItinerary(route: Route, now: number): TransitItinerary {
   const legs: TransitLeg[] = [];
   let previousStep: Step | undefined;
   let uncertaintyS = 0; // how much later than planned the passenger may be
@@ -61,8 +61,8 @@ function createItinerary(route: Route, seconds: number): TransitItinerary {
     } else {
       const { ride, departure } = step;
       const boardingStation = ride.vehicle.calls[ride.from].station;
-      const readyAt = readyToBoardAt(boardingStation, previousStep?.arrival ?? seconds, previousStep);
-      const leg = createRailLeg(step, ride, readyAt, seconds);
+      const readyAt = readyToBoardAt(boardingStation, previousStep?.arrival ?? now, previousStep);
+      const leg = createRailLeg(step, ride, readyAt, now);
       uncertaintyS += maxDelayS(ride, departure);
       legs.push(uncertaintyS ? withoutEstimatedTimes(leg) : leg);
     }

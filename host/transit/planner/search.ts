@@ -98,12 +98,25 @@ export function searchRoutes(search: Search): Route[] {
     return boardings;
   }
 
+  /** Returns the stops that passengers reach by one more ride. */
+  function findStopsAfterRide(maxWaitS: number): Map<string, ReachedStop> {
+    const stopsAfterRide = new Map<string, ReachedStop>();
+    // The same train may be boarded at several stops. The stops that are reached first are tried first, so that
+    // passengers board there.
+    const earliestFirst = [...reachedStops.values()].sort((left, right) => left.arrival - right.arrival);
+    for (const reached of earliestFirst) {
+      for (const boarding of findBoardings(reached, maxWaitS)) addStopsOfRide(reached, boarding, stopsAfterRide);
+    }
+    return stopsAfterRide;
+  }
+
   /** Adds the stops that passengers reach by a ride to `stopsAfterRide`. */
   function addStopsOfRide(previous: ReachedStop, boarding: Boarding, stopsAfterRide: Map<string, ReachedStop>): void {
     const { day, vehicle, stopIndex: from, departure } = boarding;
-    // If the search has already boarded this vehicle at a later stop, it has also reached all stops after that one.
-    // Then only the stops up to there are new.
-    const lastNewIndex = day.boardingIndexes.get(vehicle) ?? vehicle.calls.length - 1;
+    // If the search has already boarded this vehicle, it has also reached all stops after its boarding stop. Then only
+    // the stops up to there are new.
+    const previousBoardingIndex = day.boardingIndexes.get(vehicle);
+    const lastNewIndex = previousBoardingIndex ?? vehicle.calls.length - 1;
     if (from >= lastNewIndex) return;
     day.boardingIndexes.set(vehicle, from);
 
@@ -135,18 +148,12 @@ export function searchRoutes(search: Search): Route[] {
   if (mayStartOrEndWithTransfer) for (const reached of [...reachedStops.values()]) addTransfersFrom(reached);
   addBestRoute(reachedStops.values());
   for (let rideCount = 0; rideCount < maxRides && reachedStops.size; rideCount++) {
-    const maxWaitS = rideCount === 0 ? firstWaitS : MAX_WAIT_S;
-    const stopsAfterRide = new Map<string, ReachedStop>();
-    // The same train may be boarded at several stops. The stops that are reached first are tried first, so that
-    // passengers board there.
-    const earliestFirst = [...reachedStops.values()].sort((left, right) => left.arrival - right.arrival);
-    for (const reached of earliestFirst) {
-      for (const boarding of findBoardings(reached, maxWaitS)) addStopsOfRide(reached, boarding, stopsAfterRide);
-    }
+    const stopsAfterRide = findStopsAfterRide(rideCount === 0 ? firstWaitS : MAX_WAIT_S);
     reachedStops = new Map();
     for (const reached of stopsAfterRide.values()) addReachedStop(reached);
     for (const reached of stopsAfterRide.values()) addTransfersFrom(reached);
-    addBestRoute((mayStartOrEndWithTransfer ? reachedStops : stopsAfterRide).values());
+    const possibleLastStops = mayStartOrEndWithTransfer ? reachedStops : stopsAfterRide;
+    addBestRoute(possibleLastStops.values());
   }
   return routes;
 }

@@ -178,6 +178,7 @@ function writeTrainRide(writer: TrackWriter, { train, alightingIndex }: TrainRid
   const { stops, pattern } = train.trip;
   if (!pattern) throw new Error('only metros have a known track');
   const hasNoSignal = variant === 'tunnels' ? createSignalLossTest(pattern, train.departure) : undefined;
+  // `stops` has the stations at which this train stops, and `pattern.stations` also those that it may pass.
   let stationIndex = pattern.stations.indexOf(stops[boardingIndex].station);
   for (let index = boardingIndex; index < alightingIndex; index++) {
     const next = stops[index + 1];
@@ -236,8 +237,8 @@ export function createReplayTrack(offer: Offer, start: number, variant: ReplayVa
       writeWalk(writer, stage);
       continue;
     }
-    const earliestBoarding = writer.time() + MIN_DURATION_S.toTheTrain;
-    const readyAt = Math.max(writer.time(), stage.departure ?? earliestBoarding);
+    const departure = stage.departure ?? writer.time() + MIN_DURATION_S.toTheTrain;
+    const readyAt = Math.max(writer.time(), departure);
     const trainRide = stage.metro && chooseRide(stage.metro, readyAt, variant);
     if (trainRide) {
       writeTrainRide(writer, trainRide, variant);
