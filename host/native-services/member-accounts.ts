@@ -114,7 +114,8 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
     const remainingSessions = Object.entries(sessions.read()).filter(([key, { email }]) => {
       const isThisSession = key === digest(id);
       const isOfSameMember = email !== undefined && email === session.email; // guests have no email
-      return !isThisSession && !(allDevices && isOfSameMember);
+      const isEnded = isThisSession || (allDevices && isOfSameMember);
+      return !isEnded;
     });
     sessions.write(Object.fromEntries(remainingSessions));
   }

@@ -16,6 +16,8 @@ export const VEHICLES = 'VEHICLES';
  */
 type InstallRecord = { version?: string | undefined; opened?: string | undefined };
 
+type PackageFolders = { publishedFolder: string; deviceFolder: string };
+
 export type MapPackage = { folder: string; manifest: PackageManifest; isComplete: boolean };
 
 /**
@@ -23,10 +25,7 @@ export type MapPackage = { folder: string; manifest: PackageManifest; isComplete
  * installed ones: a folder for each package, with `versions/`, `staged/` (downloaded but not yet installed) and a
  * record of the current version.
  */
-export function createPackageStore({
-  publishedFolder,
-  deviceFolder,
-}: Record<'publishedFolder' | 'deviceFolder', string>) {
+export function createPackageStore({ publishedFolder, deviceFolder }: PackageFolders) {
   function checkAirport(airport: string): string {
     if (airport !== VEHICLES && !(AIRPORT_CODES as readonly string[]).includes(airport))
       throw new Refusal('不支援的機場。', 404, 'UNKNOWN_AIRPORT');
@@ -124,7 +123,7 @@ export function createPackageStore({
     const manifest = await readRequestedManifest(airport, version);
     const folder = stagingFolder(airport, manifest.packageVersion);
     for (const { path, sha256 } of manifest.files) {
-      if ((await digest(join(folder, path))) === sha256) continue;
+      if ((await digestOf(join(folder, path))) === sha256) continue;
       await rm(join(folder, path), { force: true }); // the next attempt downloads it again
       throw new Refusal('檔案檢查未通過，請重試下載。', 422, 'DIGEST_MISMATCH');
     }
@@ -190,16 +189,16 @@ export function createPackageStore({
    * Returns the size of all installed versions (`storedBytes`) and of the files that are downloaded (`stagedBytes`).
    */
   async function measureUsage(airport: string): Promise<{ storedBytes: number; stagedBytes: number }> {
+    const versions = await readdir(join(devicePackageFolder(airport), 'versions')).catch(() => []);
     let storedBytes = 0;
-    for (const version of await readdir(join(devicePackageFolder(airport), 'versions')).catch(() => [])) {
+    for (const version of versions) {
       const manifest = await readManifest(versionFolder(airport, version), airport);
       if (manifest) storedBytes += totalBytes(manifest);
     }
-    let stagedBytes = 0;
     const publishedManifest = await readPublishedManifest(airport);
-    for (const { staged, bytes } of publishedManifest ? await listStagedFiles(airport, publishedManifest) : []) {
-      if (staged) stagedBytes += bytes;
-    }
+    const files = publishedManifest ? await listStagedFiles(airport, publishedManifest) : [];
+    let stagedBytes = 0;
+    for (const { staged, bytes } of files) if (staged) stagedBytes += bytes;
     return { storedBytes, stagedBytes };
   }
 
@@ -234,7 +233,7 @@ const hasSameContent = (a: PackageManifest, b: PackageManifest): boolean =>
   a.packageVersion === b.packageVersion && JSON.stringify(a.files) === JSON.stringify(b.files);
 
 /** Returns the SHA-256 digest of a file, or undefined if it cannot be read. */
-async function digest(path: string): Promise<string | undefined> {
+async function digestOf(path: string): Promise<string | undefined> {
   const hash = createHash('sha256');
   try {
     await pipeline(createReadStream(path), hash);

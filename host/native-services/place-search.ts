@@ -7,6 +7,9 @@ type Entry = Place & { searchText: string; rank: number };
 const MAX_RESULTS = 6;
 /** Of equally good matches, those with a lower rank come first. */
 const RANKS = { airport: 0, station: 1, town: 2, building: 3 };
+// The difference between two ranks counts more than the length of a name, and that between two matches more than both.
+const RANK_SCORE = 100;
+const MATCH_SCORES = { wholeName: 0, start: 1000, other: 2000 };
 /**
  * Two entries with the same name are one place if they are at most this far apart. Stations have an entry for each
  * line, and buildings one for each part.
@@ -68,17 +71,20 @@ function selectResults(matches: readonly Entry[]): Place[] {
 }
 
 /**
- * Returns a score by which results are sorted, the lowest first. Airports come first, then exact names, then names that
- * begin with the query, then all others. Among these, the rank decides, and then the length of the name. The factors
- * are so large that a criterion only counts if the previous ones are equal.
+ * Returns a score by which results are sorted, the lowest first. Airports come first. Of all others, the match decides,
+ * then the rank, then the length of the name.
  */
 function scoreOf({ name, rank }: Entry, normalizedQuery: string): number {
   if (rank === RANKS.airport) return 0;
   const normalizedName = normalizeName(name);
-  let matchLevel = 2;
-  if (normalizedName.startsWith(normalizedQuery)) matchLevel = 1;
-  if (normalizedName === normalizedQuery) matchLevel = 0;
-  return matchLevel * 1000 + rank * 100 + Math.min(normalizedName.length, 99);
+  const matchScore = MATCH_SCORES[matchKindOf(normalizedName, normalizedQuery)];
+  const lengthScore = Math.min(normalizedName.length, RANK_SCORE - 1);
+  return matchScore + rank * RANK_SCORE + lengthScore;
+}
+
+function matchKindOf(name: string, query: string): keyof typeof MATCH_SCORES {
+  if (name === query) return 'wholeName';
+  return name.startsWith(query) ? 'start' : 'other';
 }
 
 /** Makes different spellings of a name equal, such as 台中車站, 臺中火車站 and 臺中站. */

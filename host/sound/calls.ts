@@ -43,7 +43,7 @@ export const slotAt = (seconds: number): number => Math.floor(seconds / SLOT_S);
  */
 export function createCallPlan(airport: string) {
   const callBySlot = new Map<number, Call | undefined>();
-  /** Keys of the due calls that are not made any more: they were already made, or were due before the plan began. */
+  /** Keys of the calls that are due, but are not needed any more: they were made, or were due before the plan began. */
   let finishedKeys = new Set<string>();
   let lastPlannedSlot = -Infinity;
   let latestRequest: Promise<unknown> = Promise.resolve();

@@ -53,18 +53,19 @@ export function createLegs(route: Route, ends: JourneyEnds, start: number): Jour
   const { origin, walkToFirstStop, terminal, walkToTerminal } = ends;
   const leavesHomeAt = chooseDeparture(start, route.steps[0].departure - walkToFirstStop.seconds);
   const legs = [createWalkLeg(origin, placeOf(route.firstStop), leavesHomeAt, walkToFirstStop)];
-  let time = leavesHomeAt + walkToFirstStop.seconds;
+  let previousArrival = leavesHomeAt + walkToFirstStop.seconds;
   for (const { ride, transfer, departure, arrival } of route.steps) {
     if (ride) {
       const leg = createRideLeg(ride, departure, arrival);
-      if (departure - time >= MINUTE) legs.push(createLeg('wait', leg.from, leg.from, time, departure));
+      const mustWait = departure - previousArrival >= MINUTE;
+      if (mustWait) legs.push(createLeg('wait', leg.from, leg.from, previousArrival, departure));
       legs.push(leg);
     } else {
       legs.push(createTransferLeg(transfer, departure, arrival));
     }
-    time = arrival;
+    previousArrival = arrival;
   }
-  return [...legs, createWalkLeg(placeOf(route.lastStop), terminal, time, walkToTerminal)];
+  return [...legs, createWalkLeg(placeOf(route.lastStop), terminal, previousArrival, walkToTerminal)];
 }
 
 /** Returns when a passenger leaves home: now, or later if the first vehicle departs only much later. */

@@ -30,8 +30,8 @@ function platformAccessSeconds(stop: string): number {
 
 const createWalk = (metres: number): Walk => ({ metres: Math.round(metres), seconds: walkSeconds(metres) });
 
-/** Returns a walk between the entrance of a station and another place, with the way to the platform. */
-function createWalkToPlatform(stop: string, metres: number): Walk {
+/** Returns a walk to or from a stop. For stations, it includes the way between the entrance and the platform. */
+function createStopWalk(stop: string, metres: number): Walk {
   const walk = createWalk(metres);
   return { ...walk, seconds: walk.seconds + platformAccessSeconds(stop) };
 }
@@ -99,23 +99,23 @@ export function findWalksToStops(origin: GeoPoint, maxM: number): Map<string, Wa
   const distances = walkingDistances(origin, stops.map(placeOf), maxM);
   const walks = new Map<string, Walk>();
   for (const [index, stop] of stops.entries()) {
-    if (distances[index] <= maxM) walks.set(stop, createWalkToPlatform(stop, distances[index]));
+    if (distances[index] <= maxM) walks.set(stop, createStopWalk(stop, distances[index]));
   }
   return walks;
 }
 
 /** Returns the walks from the airport's own stations and bus stops to a terminal, by stop. Most of them are indoors. */
 export function findWalksFromStopsToTerminal(airport: string, terminal: GeoPoint): Map<string, Walk> {
-  const metresFrom = (stop: string) => haversineMeters(placeOf(stop), terminal);
+  const distanceToTerminal = (stop: string) => haversineMeters(placeOf(stop), terminal);
   /** Selects the stops at this terminal. An airport also has stops at its other terminals. */
   const selectStopsAtTerminal = (airportStops: readonly string[]) => {
-    const nearestM = Math.min(...airportStops.map(metresFrom));
-    return airportStops.filter((stop) => metresFrom(stop) < nearestM + SAME_TERMINAL_M);
+    const nearestM = Math.min(...airportStops.map(distanceToTerminal));
+    return airportStops.filter((stop) => distanceToTerminal(stop) < nearestM + SAME_TERMINAL_M);
   };
   const stationIds = airportMetroStations[airport] ?? [];
   const airportBusStops = [...busStops().values()].filter((stop) => stop.airport === airport);
   const stops = [...selectStopsAtTerminal(stationIds), ...selectStopsAtTerminal(airportBusStops.map(({ id }) => id))];
-  return new Map(stops.map((stop) => [stop, createWalkToPlatform(stop, metresFrom(stop) * DETOUR)]));
+  return new Map(stops.map((stop) => [stop, createStopWalk(stop, distanceToTerminal(stop) * DETOUR)]));
 }
 
 /** Returns the walk between two points, or null if it is longer than `maxM`. */

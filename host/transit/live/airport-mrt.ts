@@ -22,6 +22,8 @@ export const directionLetter = (trip: Trip): 'S' | 'N' => (trip.direction ? 'N' 
  * next trains at each station.
  */
 export function createAirportMrtResponse(now: number) {
+  const allStations = patternOf(AIRPORT_MRT_LINE).stations;
+  const sceneStations = [...TAIPEI_AIRPORT_LINE_STATIONS, ...TAOYUAN_SCENE_STATIONS];
   return {
     status: 'timetable_estimated',
     message: `${DEMONSTRATION.trains}：${timetableNote()}`,
@@ -29,11 +31,9 @@ export function createAirportMrtResponse(now: number) {
     observed_at: now,
     fetched_at: now,
     source: OPERATOR_PAGES.TYMC,
-    station_names: Object.fromEntries(patternOf(AIRPORT_MRT_LINE).stations.map((id) => [codeOf(id), shortNameOf(id)])),
+    station_names: Object.fromEntries(allStations.map((id) => [codeOf(id), shortNameOf(id)])),
     trains: runsBetween('TYMC', now, now + NEXT_POLL_S).map((run) => describeTrain(run, now)),
-    arrivals: Object.fromEntries(
-      [...TAIPEI_AIRPORT_LINE_STATIONS, ...TAOYUAN_SCENE_STATIONS].map((code) => [code, findNextTrains(code, now)]),
-    ),
+    arrivals: Object.fromEntries(sceneStations.map((code) => [code, findNextTrains(code, now)])),
   };
 }
 
@@ -43,8 +43,8 @@ function describeTrain({ id, midnight, trip }: Run, now: number) {
     arrival: midnight + arrival,
     departure: midnight + departure,
   }));
-  const last = timeline.findLast(({ arrival }) => arrival <= now) ?? timeline[0];
-  const next = timeline.find(({ departure }) => departure > now) ?? last;
+  const lastStop = timeline.findLast(({ arrival }) => arrival <= now) ?? timeline[0];
+  const nextStop = timeline.find(({ departure }) => departure > now) ?? lastStop;
   return {
     id,
     trip_id: id,
@@ -56,7 +56,7 @@ function describeTrain({ id, midnight, trip }: Run, now: number) {
     origin: timeline[0].station,
     origin_departure: timeline[0].departure,
     observed_at: now,
-    segment: [last.station, next.station],
+    segment: [lastStop.station, nextStop.station],
     timeline,
     position_basis: 'timetable',
     valid_until: now + VALID_S,

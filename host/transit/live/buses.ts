@@ -15,8 +15,8 @@ import {
   type CoachRun,
   coachLinesOf,
   coachPositionAt,
-  coachRunsBetween,
   coachRunsInScene,
+  coachRunsReaching,
 } from './coach-runs';
 
 const MAX_COACHES = 40;
@@ -78,9 +78,9 @@ function createReport(run: CoachRun, now: number) {
   const coach = coachPositionAt(run, observedAt);
   if (!coach) return null;
   const { busLine } = run.coachLine;
-  const [longitude, latitude] = roundLonLat(
-    unprojectorOf(busLine.airport)(addNoise(coach.point, seedOf(run.id, observedAt))),
-  );
+  const reportedPoint = addNoise(coach.point, seedOf(run.id, observedAt));
+  const toLonLat = unprojectorOf(busLine.airport);
+  const [longitude, latitude] = roundLonLat(toLonLat(reportedPoint));
   return {
     id: run.id,
     ...lineFieldsOf(busLine),
@@ -106,17 +106,18 @@ function compassHeading(icao: AirportCode, from: PlanPoint, to: PlanPoint): numb
 
 /** Returns the next arrival of a bus line at each of its stops at the airport. */
 function createNextArrivals(coachLine: CoachLine, now: number) {
-  return coachLine.waypoints.flatMap(({ stop, arrivalS }) => {
+  return coachLine.waypoints.flatMap((waypoint) => {
+    const { stop, arrivalS } = waypoint;
     if (!stop?.atAirport || !stop.position) return [];
-    // Coaches reach this stop `arrivalS` after their first stop at the airport.
-    const [nextRun] = coachRunsBetween(coachLine, now + 1 - arrivalS, now + ANNOUNCED_S - arrivalS);
+    const [nextRun] = coachRunsReaching(coachLine, waypoint, now + 1, now + ANNOUNCED_S);
     if (!nextRun) return [];
+    const stopArrival = nextRun.airportArrival + arrivalS;
     return [
       {
         ...lineFieldsOf(coachLine.busLine),
         stop_name: stopPlanAt(coachLine.busLine.airport, stop.position).name,
         observed_at: isoSecond(lastReportAt(nextRun, now)),
-        estimated_seconds: Math.round(nextRun.airportArrival + arrivalS - now),
+        estimated_seconds: Math.round(stopArrival - now),
         message: '模擬到站時間',
       },
     ];

@@ -18,7 +18,7 @@ const DWELL_S = { airport: 45, street: 15 };
  * A stop on the way, or one of the two ends of the path. `along` is its distance from the start of the path in metres.
  * Times are in seconds after a coach arrives at the airport, so they are negative before that.
  */
-type Waypoint = { along: number; arrivalS: number; departureS: number; stop?: BusLineStop | undefined };
+export type Waypoint = { along: number; arrivalS: number; departureS: number; stop?: BusLineStop | undefined };
 
 /** A bus line, with the path and the stops that all its coaches have in the airport's scene. */
 export type CoachLine = { busLine: BusLine; shape: SceneShape; distances: number[]; waypoints: Waypoint[] };
@@ -64,23 +64,30 @@ function createCoachLine(busLine: BusLine, shape: SceneShape): CoachLine {
  * speed if the distance is long enough, and brakes.
  */
 function planDrive(lengthM: number): { topMps: number; durationS: number } {
-  const topMps = Math.min(CRUISE_MPS, Math.sqrt(Math.max(lengthM, 0) * ACCELERATION_MPS2));
+  // the speed that the coach reaches if it accelerates on one half of the way and brakes on the other
+  const reachableMps = Math.sqrt(Math.max(lengthM, 0) * ACCELERATION_MPS2);
+  const topMps = Math.min(CRUISE_MPS, reachableMps);
   if (topMps === 0) return { topMps, durationS: 0 };
   return { topMps, durationS: lengthM / topMps + topMps / ACCELERATION_MPS2 };
 }
 
 /** Returns how far a coach has driven from one stop towards the next, and its speed. */
-function driveAt(lengthM: number, elapsedS: number): { metres: number; speedMps: number } {
+function progressAfter(elapsedS: number, lengthM: number): { metres: number; speedMps: number } {
   const { topMps, durationS } = planDrive(lengthM);
   const acceleratingS = topMps / ACCELERATION_MPS2; // braking takes as long
   const remainingS = durationS - elapsedS;
-  if (elapsedS < acceleratingS) {
-    return { metres: (ACCELERATION_MPS2 * elapsedS ** 2) / 2, speedMps: ACCELERATION_MPS2 * elapsedS };
+  const isAccelerating = elapsedS < acceleratingS;
+  const isBraking = remainingS < acceleratingS;
+  if (isAccelerating) {
+    const speedMps = ACCELERATION_MPS2 * elapsedS;
+    return { metres: (speedMps / 2) * elapsedS, speedMps };
   }
-  if (remainingS < acceleratingS) {
-    return { metres: lengthM - (ACCELERATION_MPS2 * remainingS ** 2) / 2, speedMps: ACCELERATION_MPS2 * remainingS };
+  if (isBraking) {
+    const speedMps = ACCELERATION_MPS2 * remainingS;
+    return { metres: lengthM - (speedMps / 2) * remainingS, speedMps };
   }
-  return { metres: topMps * (elapsedS - acceleratingS / 2), speedMps: topMps };
+  const acceleratingM = (topMps / 2) * acceleratingS;
+  return { metres: acceleratingM + topMps * (elapsedS - acceleratingS), speedMps: topMps };
 }
 
 const createRunId = ({ busLine }: CoachLine, airportArrival: number): string =>
@@ -90,8 +97,8 @@ const createRunId = ({ busLine }: CoachLine, airportArrival: number): string =>
 export function coachRunsBetween(coachLine: CoachLine, from: number, to: number): CoachRun[] {
   const runs: CoachRun[] = [];
   for (let midnight = midnightOf(dateAt(from)); midnight <= to; midnight += DAY) {
-    for (const seconds of airportTimesOf(coachLine.busLine)) {
-      const airportArrival = midnight + seconds;
+    for (const sinceMidnightS of airportTimesOf(coachLine.busLine)) {
+      const airportArrival = midnight + sinceMidnightS;
       if (airportArrival < from || airportArrival > to) continue;
       runs.push({ id: createRunId(coachLine, airportArrival), coachLine, airportArrival });
     }
@@ -99,12 +106,16 @@ export function coachRunsBetween(coachLine: CoachLine, from: number, to: number)
   return runs;
 }
 
+/** Returns the coaches of a line that reach one of its waypoints between the times `from` and `to`. */
+export const coachRunsReaching = (coachLine: CoachLine, { arrivalS }: Waypoint, from: number, to: number): CoachRun[] =>
+  coachRunsBetween(coachLine, from - arrivalS, to - arrivalS);
+
 /** Returns the coaches of a line that are in the scene at a time. */
 export function coachRunsInScene(coachLine: CoachLine, time: number): CoachRun[] {
   const { waypoints } = coachLine;
-  const entersAtS = waypoints[0].arrivalS;
-  const leavesAtS = waypoints[waypoints.length - 1].arrivalS;
-  return coachRunsBetween(coachLine, time - leavesAtS, time - entersAtS);
+  const entersSceneS = waypoints[0].arrivalS;
+  const leavesSceneS = waypoints[waypoints.length - 1].arrivalS;
+  return coachRunsBetween(coachLine, time - leavesSceneS, time - entersSceneS);
 }
 
 /**
@@ -119,7 +130,7 @@ export function coachPositionAt({ coachLine, airportArrival }: CoachRun, time: n
   const next = waypoints[lastIndex + 1];
   if (!last || !next) return null;
   const drivingS = Math.max(elapsedS - last.departureS, 0); // 0 while the coach stands at a stop
-  const { metres, speedMps } = driveAt(next.along - last.along, drivingS);
+  const { metres, speedMps } = progressAfter(drivingS, next.along - last.along);
   const along = last.along + metres;
   const { point, segment } = pointAlongPolyline(shape.points, along, distances);
   return { along, point, behind: shape.points[segment], ahead: shape.points[segment + 1], speedMps };
@@ -133,7 +144,8 @@ export function coachPositionAt({ coachLine, airportArrival }: CoachRun, time: n
 export function simulatedCoachPosition(icao: AirportCode, id: string, time: number) {
   const airportArrival = Number(id.slice(id.lastIndexOf('-') + 1));
   const coachLine = coachLinesOf(icao).find((candidate) => createRunId(candidate, airportArrival) === id);
-  const coach = coachLine && coachPositionAt({ id, coachLine, airportArrival }, time);
+  if (!coachLine) return undefined;
+  const coach = coachPositionAt({ id, coachLine, airportArrival }, time);
   if (!coach) return undefined;
   const airportStops = coachLine.waypoints.filter(({ stop }) => stop?.atAirport);
   const distancesToStops = airportStops.map(({ along }) => Math.abs(along - coach.along));

@@ -6,6 +6,7 @@ import { DEMONSTRATION } from '../../world/responses/labels';
 import { directionLetter } from './airport-mrt';
 import { timetableNote } from './notes';
 
+const WENHU_LINE = 'BR'; // the codes of its stations begin with these letters, too
 // A train's position stays valid for this long after its arrival at the next station. By then, the page has received
 // new data, which it requests every 30 s.
 const PAST_NEXT_POLL_S = 50;
@@ -15,7 +16,7 @@ const PAST_NEXT_POLL_S = 50;
  * and the ride to the next one.
  */
 export function createTaipeiMetroResponse(now: number) {
-  const isInScene = (code: string) => code.startsWith('BR') || taipeiSceneStations().has(code);
+  const isInScene = (code: string) => code.startsWith(WENHU_LINE) || taipeiSceneStations().has(code);
   const estimates = runsBetween('TRTC', now)
     .map((run) => describeTrain(run, now))
     .filter((estimate) => estimate !== null)
@@ -28,8 +29,8 @@ export function createTaipeiMetroResponse(now: number) {
     source_url: OPERATOR_PAGES.TRTC,
     timing_source: OPERATOR_PAGES.TRTC,
     timing_note: `${DEMONSTRATION.trains}：${timetableNote()}。文湖線沒有公布時刻表，班次依班距與首末班車估計。`,
-    estimates: estimates.filter(({ line }) => line === 'BR'),
-    regional_estimates: estimates.filter(({ line }) => line !== 'BR'),
+    estimates: estimates.filter(({ line }) => line === WENHU_LINE),
+    regional_estimates: estimates.filter(({ line }) => line !== WENHU_LINE),
   };
 }
 

@@ -85,13 +85,13 @@ export function createDeparturesResponse(metro: MetroCatalog, query: URLSearchPa
   if (stationIndex < 0 || isAlightingBefore) {
     throw new Refusal('the pattern does not run between these stations');
   }
-  const trains = describeNextTrains({ pattern, station, alighting, readyAt: now, now });
+  const nextTrains = describeNextTrains({ pattern, station, alighting, readyAt: now, now });
   return {
     ...commonFieldsOf(metro),
     pattern_id: toPublicId(pattern.id),
     station: toPublicId(station),
     alighting: alighting && toPublicId(alighting),
-    ...trains,
-    ...createTimingFields(now, trains.live_arrivals.length ? 'live' : 'reference'),
+    ...nextTrains,
+    ...createTimingFields(now, nextTrains.live_arrivals.length ? 'live' : 'reference'),
   };
 }

@@ -10,7 +10,7 @@ import type { Transfer } from '../planner/transfers';
 import { describeService, toPublicId } from './catalog';
 import { describeNextTrains } from './departures';
 
-/** The response also has the time of departure, which the app does not read. */
+/** The response also has the time of departure (`estimated_departure_at`), which the app does not read. */
 export type RailLeg = TransitLeg & { estimated_departure_at?: number | undefined };
 
 const stationFieldsOf = (from: string, to: string) => ({

@@ -4,8 +4,8 @@ import { Refusal } from '../../world/responses/api-request';
 import { MINUTE } from '../../world/taipei';
 import { rememberOffer } from '../offered';
 import { findRoutes, ridesOf } from '../planner/routes';
-import { type Ride, type Route, readyToBoardAt, type Step } from '../planner/search';
-import { railTransfers } from '../planner/transfers';
+import type { Ride, Route, Step } from '../planner/search';
+import { railTransfers, sameStopTransferS } from '../planner/transfers';
 import { railServiceDays } from '../planner/vehicles';
 import { commonFieldsOf, type MetroCatalog, readStation, toPublicId } from './catalog';
 import { createTimingFields, headwayAt } from './departures';
@@ -61,8 +61,9 @@ function createItinerary(route: Route, now: number): TransitItinerary {
     } else {
       const { ride, departure } = step;
       const boardingStation = ride.vehicle.calls[ride.from].station;
-      const readyAt = readyToBoardAt(boardingStation, previousStep?.arrival ?? now, previousStep);
-      const leg = createRailLeg(step, ride, readyAt, now);
+      const stationArrival = previousStep?.arrival ?? now;
+      const transferS = previousStep?.ride ? sameStopTransferS(boardingStation) : 0;
+      const leg = createRailLeg(step, ride, stationArrival + transferS, now);
       uncertaintyS += maxDelayS(ride, departure);
       legs.push(uncertaintyS ? withoutEstimatedTimes(leg) : leg);
     }

@@ -46,7 +46,7 @@ export const busStops = once(() => {
  * Returns when a bus calls at each of its stops, in seconds relative to its arrival at the airport. Only the times at
  * the airport are published, so the others are estimated from there.
  */
-function createCalls({ stops }: BusLine): Call[] {
+function createRelativeCalls({ stops }: BusLine): Call[] {
   const positions = stops.map(({ position }) => position as LonLat);
   const arrivalsS = [0]; // in seconds after the arrival at the first stop
   for (let index = 1; index < stops.length; index++) {
@@ -64,7 +64,7 @@ function createCalls({ stops }: BusLine): Call[] {
 
 /** Returns all buses of a line on one day. */
 function createBuses(line: BusLine): Vehicle[] {
-  const relativeCalls = createCalls(line);
+  const relativeCalls = createRelativeCalls(line);
   return airportTimesOf(line).map((airportArrivalS) => ({
     mode: 'bus',
     lineKey: `bus ${line.airport} ${line.name}`,

@@ -9,8 +9,8 @@ type RouteRequest = Omit<Search, 'days' | 'latestArrival' | 'firstWaitS'> & {
 
 const MAX_ROUTE_S = 12 * HOUR;
 const MORNING = { beginsS: 4 * HOUR, firstWaitS: 3.5 * HOUR };
-// Alternatives to the fastest route: how often to search for them, and how much later they may arrive.
-const ALTERNATIVES = { searches: 4, laterS: 25 * MINUTE };
+// Besides the fastest route, others are offered that arrive at most `maxDelayS` later.
+const ALTERNATIVES = { maxSearches: 4, maxDelayS: 25 * MINUTE };
 
 export const ridesOf = ({ steps }: Route): Ride[] => steps.flatMap(({ ride }) => ride ?? []);
 
@@ -64,7 +64,7 @@ function findRoutesAt(request: RouteRequest, start: number, firstWaitS: number):
   const fastest = foundRoutes.at(-1); // each route that the search returns arrives earlier than the previous ones
   if (!fastest) return [];
 
-  const latestArrival = fastest.arrival + ALTERNATIVES.laterS;
+  const latestArrival = fastest.arrival + ALTERNATIVES.maxDelayS;
   const otherRoutes = [...foundRoutes.slice(0, -1), ...findAlternatives(fastest, { ...search, latestArrival })];
   const goodRoutes = otherRoutes.filter((route) => route.arrival <= latestArrival && !visitsStopTwice(route));
   const routes = [fastest, ...goodRoutes].sort(
@@ -87,7 +87,7 @@ function findAlternatives(fastest: Route, search: Search): Route[] {
   const rides = ridesOf(fastest);
   const maxRides = Math.min(search.maxRides, rides.length + 1);
   const lineKeys = new Set(rides.map(({ vehicle }) => vehicle.lineKey));
-  return [...lineKeys].slice(0, ALTERNATIVES.searches).flatMap((avoidedLine) => {
+  return [...lineKeys].slice(0, ALTERNATIVES.maxSearches).flatMap((avoidedLine) => {
     const isOffered: Search['isOffered'] = (vehicle) => vehicle.lineKey !== avoidedLine && search.isOffered(vehicle);
     return searchRoutes({ ...search, maxRides, isOffered });
   });

@@ -49,10 +49,6 @@ type SearchedDay = ServiceDay & { boardingIndexes: Map<Vehicle, number> };
 /** A vehicle that passengers can board at the stop with the index `stopIndex`. `departure` is in Unix seconds. */
 type Boarding = { day: SearchedDay; vehicle: Vehicle; stopIndex: number; departure: number };
 
-/** Returns when passengers can board the next train or bus at a stop. After a ride, they need some time to change. */
-export const readyToBoardAt = (stop: string, arrival: number, lastStep: Step | undefined): number =>
-  lastStep?.ride ? arrival + sameStopTransferS(stop) : arrival;
-
 /**
  * Finds the fastest route with one ride, then the fastest with two rides, and so on. A route with more rides is only
  * returned if it arrives earlier.
@@ -65,12 +61,16 @@ export function searchRoutes(search: Search): Route[] {
   const routes: Route[] = [];
   /** Routes that do not arrive before this time are ignored: the limit of the search, or the best route's arrival. */
   let arrivalToBeat = search.latestArrival;
-  /** Stops that passengers reach by the latest ride or a transfer after it, and earlier than with fewer rides. */
+  /**
+   * The search works in rounds, and each round adds one more ride. These are the stops that the latest round reached
+   * earlier than all previous rounds.
+   */
   let reachedStops = new Map<string, ReachedStop>();
 
   function addReachedStop(reached: ReachedStop): void {
     const { stop, arrival } = reached;
-    if (arrival >= arrivalToBeat || arrival >= (earliestArrivals.get(stop) ?? Infinity)) return;
+    const earliestArrival = earliestArrivals.get(stop) ?? Infinity;
+    if (arrival >= arrivalToBeat || arrival >= earliestArrival) return;
     earliestArrivals.set(stop, arrival);
     reachedStops.set(stop, reached);
   }
@@ -86,7 +86,8 @@ export function searchRoutes(search: Search): Route[] {
   /** Returns the first vehicle of each line that passengers can board at a stop, unless they would wait too long. */
   function findBoardings({ stop, arrival, lastStep }: ReachedStop, maxWaitS: number): Boarding[] {
     const boardings: Boarding[] = [];
-    const readyAt = readyToBoardAt(stop, arrival, lastStep);
+    const transferS = lastStep?.ride ? sameStopTransferS(stop) : 0;
+    const readyAt = arrival + transferS;
     for (const day of days) {
       for (const { vehicles, stopIndex } of day.vehiclesByStop.get(stop) ?? []) {
         const vehicle = findFirstVehicle(vehicles, stopIndex, readyAt - day.midnight);

@@ -19,11 +19,14 @@ export type Vehicle = {
   calls: readonly Call[];
 } & ({ train: Trip; bus?: never } | { bus: BusTrip; train?: never });
 
-/** Vehicles of one line that serve the same stops, and the index of one of these stops in their calls. */
-type StopOfVehicles = { vehicles: readonly Vehicle[]; stopIndex: number };
+/**
+ * Vehicles that passengers can board at the same stop, ordered by time. They all belong to one line and have the same
+ * stops. `stopIndex` is the index of the boarding stop in their calls.
+ */
+type VehicleGroup = { vehicles: readonly Vehicle[]; stopIndex: number };
 
-/** For each stop: the vehicles that passengers can board there, grouped by line and stops, and ordered by time. */
-type VehiclesByStop = ReadonlyMap<string, readonly StopOfVehicles[]>;
+/** For each stop: the vehicles that passengers can board there. */
+type VehiclesByStop = ReadonlyMap<string, readonly VehicleGroup[]>;
 
 /** The vehicles of one day. `midnight` is when the day begins, in Unix seconds. */
 export type ServiceDay = { midnight: number; vehiclesByStop: VehiclesByStop };
@@ -33,25 +36,25 @@ const RAIL_MODES: Partial<Record<RailSystem, RideMode>> = { KLRT: 'light_rail', 
 /** Groups vehicles of the same line that serve the same stops. Each group is ordered by time. */
 function groupByLineAndStops(vehicles: readonly Vehicle[]): Vehicle[][] {
   const groups = new Map<string, Vehicle[]>();
-  for (const vehicle of vehicles.toSorted((left, right) => left.calls[0].departure - right.calls[0].departure)) {
+  const earliestFirst = vehicles.toSorted((left, right) => left.calls[0].departure - right.calls[0].departure);
+  for (const vehicle of earliestFirst) {
     const stops = vehicle.calls.map(({ station }) => station).join();
     const key = `${vehicle.lineKey} ${stops}`;
-    const group = groups.get(key);
-    if (group) group.push(vehicle);
-    else groups.set(key, [vehicle]);
+    const group = groups.get(key) ?? [];
+    group.push(vehicle);
+    groups.set(key, group);
   }
   return [...groups.values()];
 }
 
 export function groupVehiclesByStop(allVehicles: readonly Vehicle[]): VehiclesByStop {
-  const vehiclesByStop = new Map<string, StopOfVehicles[]>();
+  const vehiclesByStop = new Map<string, VehicleGroup[]>();
   for (const vehicles of groupByLineAndStops(allVehicles)) {
     const boardingStops = vehicles[0].calls.slice(0, -1); // passengers cannot board at the last stop
     for (const [stopIndex, { station }] of boardingStops.entries()) {
-      const stopOfVehicles = { vehicles, stopIndex };
-      const known = vehiclesByStop.get(station);
-      if (known) known.push(stopOfVehicles);
-      else vehiclesByStop.set(station, [stopOfVehicles]);
+      const groupsAtStation = vehiclesByStop.get(station) ?? [];
+      groupsAtStation.push({ vehicles, stopIndex });
+      vehiclesByStop.set(station, groupsAtStation);
     }
   }
   return vehiclesByStop;

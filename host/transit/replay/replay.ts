@@ -9,6 +9,7 @@ import { isRideLeg } from '../../../app/src/journeys/transit/identity';
 import type { TransitLeg } from '../../../app/src/journeys/transit/responses';
 import { type RailPattern, railNetwork } from '../../../data/rail/network';
 import { type Departure, departuresAt } from '../../../data/rail/timetable/timetable';
+import type { TripStop } from '../../../data/rail/timetable/trip';
 import { pointBetween, type ReplayVariant, type TrackPoint } from '../../native/location/tracks';
 import { DAY } from '../../world/taipei';
 import { toPublicId } from '../metro/catalog';
@@ -174,24 +175,33 @@ function createSignalLossTest(pattern: RailPattern, trainDeparture: number) {
 
 /** Writes a ride on a metro, which follows its real track and timetable. */
 function writeTrainRide(writer: TrackWriter, { train, alightingIndex }: TrainRide, variant: ReplayVariant): void {
-  const { midnight, stopIndex: boardingIndex } = train;
-  const { stops, pattern } = train.trip;
-  if (!pattern) throw new Error('only metros have a known track');
-  const hasNoSignal = variant === 'tunnels' ? createSignalLossTest(pattern, train.departure) : undefined;
-  // `stops` has the stations at which this train stops, and `pattern.stations` also those that it may pass.
-  let stationIndex = pattern.stations.indexOf(stops[boardingIndex].station);
-  for (let index = boardingIndex; index < alightingIndex; index++) {
-    const next = stops[index + 1];
-    const nextStationIndex = pattern.stations.indexOf(next.station, stationIndex + 1);
+  const { trip, midnight, stopIndex: boardingIndex, departure } = train;
+  if (!trip.pattern) throw new Error('only metros have a known track');
+  const hasNoSignal = variant === 'tunnels' ? createSignalLossTest(trip.pattern, departure) : undefined;
+  const stops = trip.stops.slice(boardingIndex, alightingIndex + 1);
+  const tracks = findTracksBetween(stops, trip.pattern);
+  for (const [index, track] of tracks.entries()) {
+    const stop = stops[index];
+    const nextStop = stops[index + 1];
+    writer.waitUntil(midnight + stop.departure);
     // Some timetables have the same time for arrival and departure, but the train still has to stand at the stop for a
     // while.
-    const latestArrival = next.departure - MIN_DURATION_S.stop;
-    const arrival = midnight + Math.min(next.arrival, latestArrival);
-    writer.waitUntil(midnight + stops[index].departure);
-    const runS = Math.max(MIN_DURATION_S.run, arrival - writer.time());
-    writer.rideAlong(trackBetween(pattern, stationIndex, nextStationIndex), runS, hasNoSignal);
+    const latestArrival = nextStop.departure - MIN_DURATION_S.stop;
+    const arrival = midnight + Math.min(nextStop.arrival, latestArrival);
+    writer.rideAlong(track, Math.max(MIN_DURATION_S.run, arrival - writer.time()), hasNoSignal);
+  }
+}
+
+/** Returns the track from each stop to the next one. */
+function findTracksBetween(stops: readonly TripStop[], pattern: RailPattern): GeoPoint[][] {
+  const tracks: GeoPoint[][] = [];
+  let stationIndex = pattern.stations.indexOf(stops[0].station);
+  for (const { station } of stops.slice(1)) {
+    const nextStationIndex = pattern.stations.indexOf(station, stationIndex + 1);
+    tracks.push(trackBetween(pattern, stationIndex, nextStationIndex));
     stationIndex = nextStationIndex;
   }
+  return tracks;
 }
 
 /**

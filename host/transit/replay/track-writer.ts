@@ -21,7 +21,8 @@ function distanceTravelled(elapsedS: number, lengthM: number, durationS: number)
   if (elapsedS < acceleratingS) return (accelerationMps2 * elapsedS ** 2) / 2;
   if (elapsedS > durationS - acceleratingS) return lengthM - (accelerationMps2 * remainingS ** 2) / 2;
   const steadyMps = accelerationMps2 * acceleratingS;
-  return steadyMps * (elapsedS - acceleratingS / 2);
+  const lostS = acceleratingS / 2; // accelerating takes twice as long as driving the same distance at the steady speed
+  return steadyMps * (elapsedS - lostS);
 }
 
 export type TrackWriter = ReturnType<typeof createTrackWriter>;
