@@ -7,7 +7,8 @@ type Entry = Place & { searchText: string; rank: number };
 const MAX_RESULTS = 6;
 /** Of equally good matches, those with a lower rank come first. */
 const RANKS = { airport: 0, station: 1, town: 2, building: 3 };
-// The difference between two ranks counts more than the length of a name, and that between two matches more than both.
+// One rank counts more than any difference in the length of the names, and one kind of match more than any difference
+// in rank.
 const RANK_SCORE = 100;
 const MATCH_SCORES = { wholeName: 0, start: 1000, other: 2000 };
 /**

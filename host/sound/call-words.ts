@@ -105,9 +105,9 @@ export function splitIntoClips<Clip extends Word>(
 ): SpokenClip<Clip>[] | undefined {
   const chinese = announcementChineseText(spec);
   if (!chinese || !spec.airline_en || !spec.destination_en) return undefined;
-  const clipsIn = (language: Language) =>
-    clips.filter((clip) => clip.language === language || LETTERS.includes(clip.text));
-  const chineseClips = splitSentence(withChineseNumerals(chinese), clipsIn('zh'));
-  const englishClips = splitSentence(englishText(spec), clipsIn('en'));
+  const isLetter = ({ text }: Clip) => LETTERS.includes(text);
+  const clipsFor = (language: Language) => clips.filter((clip) => clip.language === language || isLetter(clip));
+  const chineseClips = splitSentence(withChineseNumerals(chinese), clipsFor('zh'));
+  const englishClips = splitSentence(englishText(spec), clipsFor('en'));
   return chineseClips && englishClips ? [...chineseClips, ...englishClips] : undefined;
 }

@@ -125,13 +125,13 @@ export function coachRunsInScene(coachLine: CoachLine, time: number): CoachRun[]
 export function coachPositionAt({ coachLine, airportArrival }: CoachRun, time: number) {
   const { shape, distances, waypoints } = coachLine;
   const elapsedS = time - airportArrival; // like the times of the waypoints
-  const lastIndex = waypoints.findLastIndex(({ arrivalS }) => arrivalS <= elapsedS);
-  const last = waypoints[lastIndex];
-  const next = waypoints[lastIndex + 1];
-  if (!last || !next) return null;
-  const drivingS = Math.max(elapsedS - last.departureS, 0); // 0 while the coach stands at a stop
-  const { metres, speedMps } = progressAfter(drivingS, next.along - last.along);
-  const along = last.along + metres;
+  const reachedIndex = waypoints.findLastIndex(({ arrivalS }) => arrivalS <= elapsedS);
+  const reached = waypoints[reachedIndex];
+  const next = waypoints[reachedIndex + 1];
+  if (!reached || !next) return null;
+  const drivingS = Math.max(elapsedS - reached.departureS, 0); // 0 while the coach stands at a stop
+  const { metres, speedMps } = progressAfter(drivingS, next.along - reached.along);
+  const along = reached.along + metres;
   const { point, segment } = pointAlongPolyline(shape.points, along, distances);
   return { along, point, behind: shape.points[segment], ahead: shape.points[segment + 1], speedMps };
 }

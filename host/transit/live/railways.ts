@@ -11,8 +11,10 @@ import { timetableNote } from './notes';
 const RECENT_S = 20 * MINUTE; // trains are listed for this long after their departure; by then they have left the scene
 const LOOK_AHEAD_S = 8 * HOUR;
 const ROWS_PER_DIRECTION = 8;
-/** Taiwan Railway's directions, as numbers in the response. */
-const DIRECTIONS = { north: 0, south: 1 } as const;
+/**
+ * Taiwan Railway's directions, as numbers in the response. High Speed Rail uses the same numbers the other way round.
+ */
+const TRA_DIRECTIONS = { north: 0, south: 1 } as const;
 
 /**
  * Returns the response to /api/transit/national-rail: the departures of one railway station. All trains are on time.
@@ -21,14 +23,14 @@ export function createRailwayResponse(icao: AirportCode, sceneId: string, now: n
   const station = railwayStationsAround(icao).find(({ id }) => railwaySceneId(id) === sceneId);
   if (!station) throw new Refusal('unknown station');
   const rows = departuresAt(station.id, now - RECENT_S, now + LOOK_AHEAD_S).map(createRow);
-  const coming = rows.filter(({ expected }) => expected >= now);
+  const comingRows = rows.filter(({ expected }) => expected >= now);
+  const nextRowsIn = (direction: 0 | 1) =>
+    comingRows.filter((row) => row.direction === direction).slice(0, ROWS_PER_DIRECTION);
   return {
     status: 'available',
     message: `${DEMONSTRATION.trains}：${timetableNote()}`,
     fetched_at: now,
-    departures: [0, 1]
-      .flatMap((direction) => coming.filter((row) => row.direction === direction).slice(0, ROWS_PER_DIRECTION))
-      .sort((left, right) => left.expected - right.expected),
+    departures: [...nextRowsIn(0), ...nextRowsIn(1)].sort((left, right) => left.expected - right.expected),
     recent_departures: rows.filter(({ expected }) => expected < now),
   };
 }
@@ -59,8 +61,9 @@ function directionAt({ stops, number }: Trip, stopIndex: number): 0 | 1 {
   const previous = southingAt(stopIndex - 1);
   const here = southingAt(stopIndex);
   const next = southingAt(stopIndex + 1);
-  if (here !== undefined && next !== undefined) return next > here ? DIRECTIONS.south : DIRECTIONS.north;
-  if (here !== undefined && previous !== undefined) return here > previous ? DIRECTIONS.south : DIRECTIONS.north;
+  if (here !== undefined && next !== undefined) return next > here ? TRA_DIRECTIONS.south : TRA_DIRECTIONS.north;
+  if (here !== undefined && previous !== undefined)
+    return here > previous ? TRA_DIRECTIONS.south : TRA_DIRECTIONS.north;
   const isOdd = Number.parseInt(String(number), 10) % 2 === 1;
-  return isOdd ? DIRECTIONS.south : DIRECTIONS.north;
+  return isOdd ? TRA_DIRECTIONS.south : TRA_DIRECTIONS.north;
 }

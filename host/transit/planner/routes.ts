@@ -73,7 +73,7 @@ function findRoutesAt(request: RouteRequest, start: number, firstWaitS: number):
   return removeDuplicates(routes);
 }
 
-/** Keeps only the first of all routes with the same rides. */
+/** Of several routes with the same rides, keeps only the first. */
 function removeDuplicates(routes: readonly Route[]): Route[] {
   const keys = routes.map(routeKeyOf);
   return routes.filter((_, index) => keys.indexOf(keys[index]) === index);

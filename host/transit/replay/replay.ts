@@ -135,7 +135,7 @@ function createMistakenRide(train: Departure, mistakeIndex: number): TrainRide {
   return { train, alightingIndex: Math.min(mistakeIndex + WRONG_RIDE_STOPS, lastIndex), isMistake: true };
 }
 
-/** Returns the ride on the next train that stops at the traveller's destination. */
+/** Returns the ride on the next train that stops at the station where the traveller has to get off. */
 function findPlannedRide(trains: readonly Departure[], { pattern, alighting }: MetroRide): TrainRide | undefined {
   for (const train of trains) {
     if (train.trip.pattern !== pattern) continue;

@@ -21,7 +21,7 @@ function distanceTravelled(elapsedS: number, lengthM: number, durationS: number)
   if (elapsedS < acceleratingS) return (accelerationMps2 * elapsedS ** 2) / 2;
   if (elapsedS > durationS - acceleratingS) return lengthM - (accelerationMps2 * remainingS ** 2) / 2;
   const steadyMps = accelerationMps2 * acceleratingS;
-  const lostS = acceleratingS / 2; // accelerating takes twice as long as driving the same distance at the steady speed
+  const lostS = acceleratingS / 2; // at the steady speed, the same distance would take only half as long
   return steadyMps * (elapsedS - lostS);
 }
 
