@@ -4,21 +4,25 @@ import { findOffer } from '../transit/offered';
 import { createReplayTrack } from '../transit/replay/replay';
 import { Refusal, respondWithJson } from './refusal';
 
+/** The ids of metro routes can begin with the airport and a colon. The stored routes do not have this prefix. */
+const withoutAirport = (offerId: string): string => offerId.slice(offerId.indexOf(':') + 1);
+
 /**
- * Adds the endpoint that returns a simulated track along a planned route. Its query parameter `start` is the departure
- * in epoch milliseconds.
+ * Adds the endpoint that returns a simulated track along a planned route. Its query has the id of the route (`course`),
+ * the departure in epoch milliseconds (`start`), and the mistake that the simulated traveller makes, if any
+ * (`variant`).
  */
 export function mount(router: HostRouter): void {
   router.get(
     '/__host/guidance-replay',
     respondWithJson(({ query }) => {
-      const [offerId, start] = [query.get('course') ?? '', Number(query.get('start') ?? Number.NaN)];
+      const offerId = query.get('course') ?? '';
+      const startMs = Number(query.get('start') ?? Number.NaN);
       const variant = REPLAY_VARIANTS.find(({ id }) => id === query.get('variant'));
-      if (!variant || !Number.isFinite(start)) throw new Refusal(400, '請求格式不正確。', 'INVALID_REQUEST');
-      // For rail rides, the id may begin with the airport and a colon. The stored offers do not have this prefix.
-      const offer = findOffer(offerId) ?? findOffer(offerId.slice(offerId.indexOf(':') + 1));
-      if (!offer) throw new Refusal(404, '桌面主機沒有規劃過這段行程，請重新規劃。');
-      return createReplayTrack(offer, start / 1000, variant.id);
+      if (!variant || !Number.isFinite(startMs)) throw new Refusal('請求格式不正確。', 400, 'INVALID_REQUEST');
+      const offer = findOffer(offerId) ?? findOffer(withoutAirport(offerId));
+      if (!offer) throw new Refusal('桌面主機沒有規劃過這段行程，請重新規劃。', 404);
+      return createReplayTrack(offer, startMs / 1000, variant.id);
     }),
   );
 }

@@ -19,8 +19,9 @@ export function mount(router: HostRouter): void {
     '/__host/journeys',
     respondWithJson(({ body }) => {
       const next: RevisionedRecord = readJsonObject(body);
-      if (next.revision !== Number(record.read()?.revision ?? 0) + 1)
-        throw new Refusal(409, '行程剛由另一個頁面更改，請再試一次。', 'CONFLICT');
+      const latestRevision = Number(record.read()?.revision ?? 0);
+      if (next.revision !== latestRevision + 1)
+        throw new Refusal('行程剛由另一個頁面更改，請再試一次。', 409, 'CONFLICT');
       return record.write(next);
     }),
   );

@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { AIRPORT_CODES } from '../../app/src/core/capabilities';
-import type { HostRequest, HostRouter } from '../server/router';
+import type { HostRequest, HostResponse, HostRouter } from '../server/router';
 import { totalBytes } from './package-manifest';
-import { createPackageStore, type Installed, VEHICLES } from './package-store';
+import { createPackageStore, type MapPackage, VEHICLES } from './package-store';
 import { handleRefusals, Refusal, readJsonObject, respondWithJson } from './refusal';
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
@@ -15,80 +15,81 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.png': 'image/png',
 };
 
+type ReadPackage = (airport: string) => Promise<MapPackage | undefined>;
+
+function statusOf(mapPackage: MapPackage | undefined): string {
+  if (!mapPackage) return 'missing';
+  return mapPackage.isComplete ? 'ready' : 'corrupt';
+}
+
+/** Returns what the app needs to know about the sounds in an airport's package. */
+function describeAudio(airport: string, mapPackage: MapPackage | undefined) {
+  const files = (mapPackage?.manifest.files ?? []).flatMap(({ audio, path, bytes, sha256 }) =>
+    audio ? [{ ...audio, path, bytes, sha256 }] : [],
+  );
+  const version = mapPackage?.manifest.packageVersion ?? '';
+  return { ready: statusOf(mapPackage) === 'ready', catalog: { airport, version, files } };
+}
+
 /** Adds the endpoints for offline map packages: list them, read their files, install and remove them. */
 export function mount(router: HostRouter): void {
   const store = createPackageStore({
-    published: router.folders.packages,
-    device: join(router.folders.state, 'map-packages'),
+    publishedFolder: router.folders.packages,
+    deviceFolder: join(router.folders.state, 'map-packages'),
   });
-  /** With `auto=1`, a request treats every published package as if it were installed. */
-  const countsPublishedAsInstalled = ({ query }: HostRequest) => query.get('auto') === '1';
   const airportParam = ({ params }: HostRequest) => params['airport']!;
-
-  function statusOf(installed: Installed | undefined): string {
-    if (!installed) return 'missing';
-    return installed.isComplete ? 'ready' : 'corrupt';
-  }
+  const readVersion = ({ body }: HostRequest) => readJsonObject(body)['version'];
 
   /**
-   * Whether the installed vehicle models are complete and have the version that this host offers. Also true if it
-   * offers none.
+   * Returns the function that reads the packages on the simulated phone. With `auto=1`, the phone behaves as if it had
+   * installed all packages automatically, and uses the published ones.
    */
-  async function areVehiclesReady(publishedCounts: boolean): Promise<boolean> {
-    const [installed, offered] = await Promise.all([
-      store.installed(VEHICLES, publishedCounts),
-      store.offered(VEHICLES),
-    ]);
-    if (!offered) return true;
-    const isCurrent = installed?.manifest.packageVersion === offered.packageVersion;
-    return isCurrent && statusOf(installed) === 'ready';
-  }
+  const packageReaderFor = ({ query }: HostRequest): ReadPackage =>
+    query.get('auto') === '1' ? store.readPublished : store.readInstalled;
 
-  async function describeAudio(airport: string, publishedCounts: boolean) {
-    const installed = await store.installed(airport, publishedCounts);
-    const files = (installed?.manifest.files ?? []).flatMap(({ audio: sound, path, bytes, sha256 }) =>
-      sound ? [{ ...sound, path, bytes, sha256 }] : [],
-    );
-    const version = installed?.manifest.packageVersion ?? '';
-    return { ready: statusOf(installed) === 'ready', catalog: { airport, version, files } };
+  /** Whether the vehicle models are complete and up to date. Also true if this host offers none. */
+  async function areVehiclesReady(readPackage: ReadPackage): Promise<boolean> {
+    const published = await store.readPublishedManifest(VEHICLES);
+    if (!published) return true;
+    const vehicles = await readPackage(VEHICLES);
+    return statusOf(vehicles) === 'ready' && vehicles?.manifest.packageVersion === published.packageVersion;
   }
 
   router.get(
     '/__host/map-packages',
     respondWithJson(async (request) => {
-      const publishedCounts = countsPublishedAsInstalled(request);
+      const readPackage = packageReaderFor(request);
       const airports = await Promise.all(
         AIRPORT_CODES.map(async (airport) => {
-          const installed = await store.installed(airport, publishedCounts);
-          const { storedBytes, stagedBytes } = await store.usage(airport);
+          const mapPackage = await readPackage(airport);
+          const { storedBytes, stagedBytes } = await store.measureUsage(airport);
           return {
             airport,
-            status: statusOf(installed),
-            packageVersion: installed?.manifest.packageVersion ?? '',
+            status: statusOf(mapPackage),
+            packageVersion: mapPackage?.manifest.packageVersion ?? '',
             storedBytes,
             stagedBytes,
             partialBytes: stagedBytes,
-            audioAssets: await describeAudio(airport, publishedCounts),
+            audioAssets: describeAudio(airport, mapPackage),
           };
         }),
       );
-      return {
-        airports,
-        vehicleAssets: { compatible: await areVehiclesReady(publishedCounts), ...(await store.usage(VEHICLES)) },
-      };
+      const vehiclesUsage = await store.measureUsage(VEHICLES);
+      return { airports, vehicleAssets: { compatible: await areVehiclesReady(readPackage), ...vehiclesUsage } };
     }),
   );
 
   router.get(
     '/__host/map-packages/catalog',
     respondWithJson(async () => {
-      const manifests = await Promise.all(AIRPORT_CODES.map((airport) => store.offered(airport)));
-      const entries = manifests.flatMap((manifest) => {
-        if (!manifest) return [];
-        const bytes = totalBytes(manifest);
-        return [{ airport: manifest.icao, packageVersion: manifest.packageVersion, bytes, installedBytes: bytes }];
-      });
-      if (!entries.length) throw new Refusal(503, '目前沒有地圖清單，請稍後重試。', 'NO_CATALOG');
+      const manifests = await Promise.all(AIRPORT_CODES.map(store.readPublishedManifest));
+      const entries = manifests
+        .filter((manifest) => manifest !== undefined)
+        .map((manifest) => {
+          const bytes = totalBytes(manifest);
+          return { airport: manifest.icao, packageVersion: manifest.packageVersion, bytes, installedBytes: bytes };
+        });
+      if (!entries.length) throw new Refusal('目前沒有地圖清單，請稍後重試。', 503, 'NO_CATALOG');
       return { entries };
     }),
   );
@@ -96,44 +97,49 @@ export function mount(router: HostRouter): void {
   router.get(
     '/__host/map-packages/:airport',
     respondWithJson(async (request) => {
-      const publishedCounts = countsPublishedAsInstalled(request);
-      const installed = await store.installed(airportParam(request), publishedCounts);
-      const files = installed?.manifest.files ?? [];
+      const readPackage = packageReaderFor(request);
+      const mapPackage = await readPackage(airportParam(request));
+      const files = mapPackage?.manifest.files ?? [];
       return {
-        status: statusOf(installed),
-        packageVersion: installed?.manifest.packageVersion ?? '',
-        rendererContract: installed?.manifest.rendererContract ?? '',
+        status: statusOf(mapPackage),
+        packageVersion: mapPackage?.manifest.packageVersion ?? '',
+        rendererContract: mapPackage?.manifest.rendererContract ?? '',
         resources: Object.fromEntries(files.flatMap(({ apiPath, path }) => (apiPath ? [[apiPath, path]] : []))),
         files: files.map((file) => file.path),
-        vehicleAssetsReady: await areVehiclesReady(publishedCounts),
+        vehicleAssetsReady: await areVehiclesReady(readPackage),
       };
     }),
   );
 
   router.get(
     '/__host/map-packages/:airport/audio',
-    respondWithJson((request) => describeAudio(airportParam(request), countsPublishedAsInstalled(request))),
+    respondWithJson(async (request) => {
+      const airport = airportParam(request);
+      const readPackage = packageReaderFor(request);
+      return describeAudio(airport, await readPackage(airport));
+    }),
   );
 
   router.get(
     '/__host/map-packages/:airport/plan',
-    respondWithJson((request) => store.plan(airportParam(request), request.query.get('version') ?? undefined)),
+    respondWithJson((request) => store.planDownload(airportParam(request), request.query.get('version') ?? undefined)),
   );
 
   router.post(
     '/__host/map-packages/:airport/files',
     respondWithJson((request) => {
       const { version, path } = readJsonObject(request.body);
-      return store.fetchFile(airportParam(request), version, path);
+      return store.downloadFile(airportParam(request), version, path);
     }),
   );
-
-  for (const step of ['verify', 'install'] as const)
-    router.post(
-      `/__host/map-packages/:airport/${step}`,
-      respondWithJson((request) => store[step](airportParam(request), readJsonObject(request.body)['version'])),
-    );
-
+  router.post(
+    '/__host/map-packages/:airport/verify',
+    respondWithJson((request) => store.verifyAndFinishDownload(airportParam(request), readVersion(request))),
+  );
+  router.post(
+    '/__host/map-packages/:airport/install',
+    respondWithJson((request) => store.install(airportParam(request), readVersion(request))),
+  );
   router.post(
     '/__host/map-packages/:airport/opened',
     respondWithJson((request) => store.markOpened(airportParam(request))),
@@ -150,21 +156,20 @@ export function mount(router: HostRouter): void {
   router.get(
     '/__host/map-package-files/:airport/:version',
     handleRefusals(async (request) => {
-      const { version } = request.params;
-      const candidates = [
-        await store.installed(airportParam(request)),
-        await store.installed(airportParam(request), true),
-      ];
-      const installed = candidates.find((one) => one?.manifest.packageVersion === version);
-      const file = installed?.manifest.files.find((one) => one.path === request.query.get('path'));
-      if (!installed || !file) return { status: 404, json: { error: 'the package has no such file' } };
-      const packed = file.path.endsWith('.gz');
-      return {
-        status: 200,
-        bytes: await readFile(join(installed.folder, file.path)),
-        contentType: CONTENT_TYPES[extname(packed ? file.path.slice(0, -3) : file.path)] ?? 'application/octet-stream',
-        ...(packed ? { headers: { 'Content-Encoding': 'gzip' } } : {}),
-      };
+      const airport = airportParam(request);
+      const packages = [await store.readInstalled(airport), await store.readPublished(airport)];
+      const mapPackage = packages.find((one) => one?.manifest.packageVersion === request.params['version']);
+      const file = mapPackage?.manifest.files.find(({ path }) => path === request.query.get('path'));
+      if (!mapPackage || !file) return { status: 404, json: { error: 'the package has no such file' } };
+      return createFileResponse(await readFile(join(mapPackage.folder, file.path)), file.path);
     }),
   );
+}
+
+/** Returns the response for a file of a package. Browsers unpack files that are compressed by gzip. */
+function createFileResponse(bytes: Uint8Array, path: string): HostResponse {
+  const isCompressed = path.endsWith('.gz');
+  const extension = extname(isCompressed ? path.slice(0, -'.gz'.length) : path);
+  const response = { status: 200, bytes, contentType: CONTENT_TYPES[extension] ?? 'application/octet-stream' };
+  return isCompressed ? { ...response, headers: { 'Content-Encoding': 'gzip' } } : response;
 }

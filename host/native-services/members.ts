@@ -4,28 +4,31 @@ import { createMemberAccounts } from './member-accounts';
 import { Refusal, readJsonObject } from './refusal';
 
 const COOKIE = 'host_member';
+const COOKIE_AGE_S = 180 * 86_400;
 
 /** Adds the endpoints of the member service. The session id is in a cookie that scripts cannot read. */
 export function mount(router: HostRouter): void {
   const accounts = createMemberAccounts({ folder: join(router.folders.state, 'members') });
 
-  const readSessionId = ({ headers }: HostRequest) =>
-    (headers['cookie'] ?? '')
-      .split(';')
-      .map((pair) => pair.trim().split('='))
-      .find(([name]) => name === COOKIE)?.[1];
+  function readSessionId({ headers }: HostRequest): string | undefined {
+    const cookies = (headers['cookie'] ?? '').split(';').map((cookie) => cookie.trim().split('='));
+    const sessionCookie = cookies.find(([name]) => name === COOKIE);
+    return sessionCookie?.[1];
+  }
 
   const respondWithSession = (id: string): HostResponse => ({
     status: 200,
-    json: accounts.stateOf(id),
-    headers: { 'Set-Cookie': `${COOKIE}=${id}; Path=/__host/members; HttpOnly; SameSite=Strict; Max-Age=15552000` },
+    json: accounts.describeSession(id),
+    headers: {
+      'Set-Cookie': `${COOKIE}=${id}; Path=/__host/members; HttpOnly; SameSite=Strict; Max-Age=${COOKIE_AGE_S}`,
+    },
   });
 
   /**
    * Converts errors for the user to responses that the app's member client can read: the text in `message`, a code in
    * `error`.
    */
-  const handle = (work: (request: HostRequest) => Promise<HostResponse>) => async (request: HostRequest) => {
+  const withMemberErrors = (work: (request: HostRequest) => Promise<HostResponse>) => async (request: HostRequest) => {
     try {
       return await work(request);
     } catch (error) {
@@ -34,27 +37,30 @@ export function mount(router: HostRouter): void {
     }
   };
 
-  const handleChange = (work: (request: HostRequest, id: string) => Promise<HostResponse>) =>
-    handle((request) => {
-      const id = readSessionId(request);
-      accounts.checkToken(id, request.headers['x-member-csrf']);
-      return work(request, id!);
+  /**
+   * Wraps the handler of a request that changes something. Other web sites cannot send such a request, because they do
+   * not know the session's token. `work` receives the id of the session.
+   */
+  const withTokenCheck = (work: (request: HostRequest, sessionId: string) => Promise<HostResponse>) =>
+    withMemberErrors((request) => {
+      const sessionId = readSessionId(request);
+      accounts.checkToken(sessionId, request.headers['x-member-csrf']);
+      return work(request, sessionId!);
     });
 
   router.get(
     '/__host/members/state',
-    handle(async (request) => {
+    withMemberErrors(async (request) => {
       const id = readSessionId(request);
-      return id && accounts.find(id)
-        ? { status: 200, json: accounts.stateOf(id) }
-        : respondWithSession(accounts.startSession());
+      if (id && accounts.findSession(id)) return { status: 200, json: accounts.describeSession(id) };
+      return respondWithSession(accounts.startSession());
     }),
   );
 
   for (const action of ['login', 'register'] as const)
     router.post(
       `/__host/members/${action}`,
-      handleChange(async ({ body }) => {
+      withTokenCheck(async ({ body }) => {
         const { email, password } = readJsonObject(body);
         return respondWithSession(await accounts[action](email, password));
       }),
@@ -62,17 +68,17 @@ export function mount(router: HostRouter): void {
 
   router.put(
     '/__host/members/preferences',
-    handleChange(async ({ body }, id) => {
+    withTokenCheck(async ({ body }, id) => {
       const { settings, version } = readJsonObject(body);
-      const answer = accounts.savePreferences(accounts.find(id)!, settings, version);
-      return { status: answer.conflict ? 409 : 200, json: answer };
+      const result = accounts.savePreferences(accounts.findSession(id)!, settings, version);
+      return { status: result.conflict ? 409 : 200, json: result };
     }),
   );
 
   router.post(
     '/__host/members/logout',
-    handleChange(async ({ body }, id) => {
-      accounts.logout(id, accounts.find(id)!, readJsonObject(body)['all_devices'] === true);
+    withTokenCheck(async ({ body }, id) => {
+      accounts.logout(id, accounts.findSession(id)!, readJsonObject(body)['all_devices'] === true);
       return { status: 200, json: {} };
     }),
   );

@@ -8,8 +8,8 @@ export type PackageFile = {
   bytes: number;
   sha256: string;
   /**
-   * Only for sounds. Announcements refer to the sound by its `id`. `resource` is the path on the website of the file that
-   * is replaced by this downloaded one.
+   * Only for sounds. Announcements refer to the sound by its `id`. `resource` is the path of the same sound on the
+   * website. The app plays this downloaded file instead.
    */
   audio?: { id: string; resource?: string; mime: string };
 };
@@ -33,13 +33,13 @@ export async function readManifest(folder: string, airport: string): Promise<Pac
   } catch {
     return undefined;
   }
-  const isWhole =
+  const isValid =
     manifest?.icao === airport &&
     SAFE_NAME.test(manifest.packageVersion) &&
     typeof manifest.rendererContract === 'string' &&
     Array.isArray(manifest.files) &&
     manifest.files.every(isValidFile);
-  return isWhole ? manifest : undefined;
+  return isValid ? manifest : undefined;
 }
 
 /** Whether an entry is valid. Its path becomes a file name on this computer, so it must not lead out of the folder. */
@@ -53,5 +53,4 @@ function isValidFile(file: PackageFile): boolean {
   );
 }
 
-export const totalBytes = (manifest: PackageManifest | undefined): number =>
-  manifest?.files.reduce((sum, file) => sum + file.bytes, 0) ?? 0;
+export const totalBytes = ({ files }: PackageManifest): number => files.reduce((sum, { bytes }) => sum + bytes, 0);

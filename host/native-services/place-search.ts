@@ -1,10 +1,16 @@
 import placeList from './places.json';
 
 type Place = { id: string; name: string; address: string; latitude: number; longitude: number };
+/** `searchText` has all normalized names of the place. */
 type Entry = Place & { searchText: string; rank: number };
 
 const MAX_RESULTS = 6;
-const TOWN_RANK = 2;
+/** Of equally good matches, those with a lower rank come first. */
+const RANKS = { airport: 0, station: 1, town: 2, building: 3 };
+// One rank counts more than any difference in the length of the names, and one kind of match more than any difference
+// in rank.
+const RANK_SCORE = 100;
+const MATCH_SCORES = { wholeName: 0, start: 1000, other: 2000 };
 /**
  * Two entries with the same name are one place if they are at most this far apart. Stations have an entry for each
  * line, and buildings one for each part.
@@ -35,39 +41,51 @@ export function createPlaceSearch() {
   /**
    * Returns the town that an address names first. Later matches may be street names that contain another town's name.
    */
-  const townOf = (address: string) =>
-    entries
-      .filter(({ rank, searchText }) => rank === TOWN_RANK && address.includes(searchText))
-      .sort((a, b) => address.indexOf(a.searchText) - address.indexOf(b.searchText))
-      .slice(0, 1);
+  function findFirstTownIn(address: string): Entry | undefined {
+    const towns = entries.filter(({ rank, searchText }) => rank === RANKS.town && address.includes(searchText));
+    towns.sort((a, b) => address.indexOf(a.searchText) - address.indexOf(b.searchText));
+    return towns[0];
+  }
 
-  return (query: string): Place[] => {
-    const searchWords = normalizeName(query);
-    if (!searchWords) return [];
-    const named = entries.filter(({ searchText }) => searchText.includes(searchWords));
-    const found = (named.length ? named : townOf(searchWords))
-      .map((entry) => ({ entry, score: scoreOf(entry, searchWords) }))
-      .sort((a, b) => a.score - b.score);
-    const results: Place[] = [];
-    for (const { entry } of found) {
-      const { searchText, rank, ...place } = entry;
-      const isListed = results.some((other) => other.name === place.name && distance(other, place) < SAME_PLACE_DEG);
-      if (!isListed) results.push(place);
-      if (results.length === MAX_RESULTS) break;
+  return function searchPlaces(query: string): Place[] {
+    const normalizedQuery = normalizeName(query);
+    if (!normalizedQuery) return [];
+    const matches = entries.filter(({ searchText }) => searchText.includes(normalizedQuery));
+    if (matches.length) {
+      matches.sort((a, b) => scoreOf(a, normalizedQuery) - scoreOf(b, normalizedQuery));
+      return selectResults(matches);
     }
-    return results;
+    const town = findFirstTownIn(normalizedQuery);
+    return town ? selectResults([town]) : [];
   };
 }
 
+/** Returns the first matches as places. Leaves out entries for places that are already listed. */
+function selectResults(matches: readonly Entry[]): Place[] {
+  const results: Place[] = [];
+  for (const { searchText, rank, ...place } of matches) {
+    const isListed = results.some((other) => other.name === place.name && distance(other, place) < SAME_PLACE_DEG);
+    if (!isListed) results.push(place);
+    if (results.length === MAX_RESULTS) break;
+  }
+  return results;
+}
+
 /**
- * Returns a score by which results are sorted, the best ones first: airports, then exact names, then names that begin
- * with the query, then all others. Of equally good names, stations come before towns and buildings.
+ * Returns a score by which results are sorted, the lowest first. Airports come first. Of all others, the match decides,
+ * then the rank, then the length of the name.
  */
-function scoreOf({ name, rank }: Entry, wanted: string): number {
+function scoreOf({ name, rank }: Entry, normalizedQuery: string): number {
+  if (rank === RANKS.airport) return 0;
   const normalizedName = normalizeName(name);
-  if (rank === 0) return 0;
-  const match = normalizedName === wanted ? 0 : normalizedName.startsWith(wanted) ? 1 : 2;
-  return match * 1000 + rank * 100 + Math.min(normalizedName.length, 99);
+  const matchScore = MATCH_SCORES[matchKindOf(normalizedName, normalizedQuery)];
+  const lengthScore = Math.min(normalizedName.length, RANK_SCORE - 1);
+  return matchScore + rank * RANK_SCORE + lengthScore;
+}
+
+function matchKindOf(name: string, query: string): keyof typeof MATCH_SCORES {
+  if (name === query) return 'wholeName';
+  return name.startsWith(query) ? 'start' : 'other';
 }
 
 /** Makes different spellings of a name equal, such as 台中車站, 臺中火車站 and 臺中站. */
@@ -80,20 +98,20 @@ const normalizeName = (text: string): string =>
 
 function createEntries(): Entry[] {
   const towns = (placeList.towns as Named[]).map(([name, longitude, latitude]) => ({ name, longitude, latitude }));
-  const townOf = (place: Position) =>
-    towns.reduce((best, town) => (distance(town, place) < distance(best, place) ? town : best)).name;
+  const nearestTownName = (place: Position) =>
+    towns.reduce((nearest, town) => (distance(town, place) < distance(nearest, place) ? town : nearest)).name;
 
   const stations = (placeList.stations as Station[]).map(
     ([operator, code, name, english, longitude, latitude]): Entry => {
-      const full = name.endsWith('站') ? name : `${name}站`;
+      const fullName = name.endsWith('站') ? name : `${name}站`;
       const place = { latitude, longitude };
       return {
         id: `station:${operator}:${code || name}`,
-        name: full,
-        address: [OPERATORS[operator] ?? operator, code, townOf(place)].filter(Boolean).join(' · '),
+        name: fullName,
+        address: [OPERATORS[operator] ?? operator, code, nearestTownName(place)].filter(Boolean).join(' · '),
         ...place,
-        searchText: normalizeName(`${OPERATORS[operator] ?? ''}${full} ${english} ${code}`),
-        rank: 1,
+        searchText: normalizeName(`${OPERATORS[operator] ?? ''}${fullName} ${english} ${code}`),
+        rank: RANKS.station,
       };
     },
   );
@@ -102,24 +120,31 @@ function createEntries(): Entry[] {
       id: `town:${town.name}`,
       address: '行政區',
       searchText: normalizeName(town.name),
-      rank: TOWN_RANK,
+      rank: RANKS.town,
       ...town,
     }),
   );
   const buildings = (placeList.buildings as Named[]).map(([name, longitude, latitude]): Entry => {
     const place = { latitude, longitude };
     const id = `building:${latitude},${longitude}`;
-    return { id, name, address: townOf(place), ...place, searchText: normalizeName(name), rank: 3 };
+    return {
+      id,
+      name,
+      address: nearestTownName(place),
+      ...place,
+      searchText: normalizeName(name),
+      rank: RANKS.building,
+    };
   });
   const airports = (placeList.airports as Airport[]).map(([name, longitude, latitude, otherNames]): Entry => {
     const place = { latitude, longitude };
     return {
       id: `airport:${name}`,
       name,
-      address: townOf(place),
+      address: nearestTownName(place),
       ...place,
       searchText: normalizeName(name + otherNames),
-      rank: 0,
+      rank: RANKS.airport,
     };
   });
   return [...airports, ...stations, ...districts, ...buildings];

@@ -9,7 +9,7 @@ export function mount(router: HostRouter): void {
     respondWithJson(({ query }) => {
       const words = query.get('query')?.trim() ?? '';
       if (words.length < 2 || words.length > 160)
-        throw new Refusal(400, '請輸入至少兩個字的地址、地標或車站。', 'INVALID_REQUEST');
+        throw new Refusal('請輸入至少兩個字的地址、地標或車站。', 400, 'INVALID_REQUEST');
       return { places: search(words) };
     }),
   );

@@ -3,8 +3,8 @@ import type { HostHandler, HostRequest } from '../server/router';
 /** An error whose message is shown to the user. */
 export class Refusal extends Error {
   constructor(
-    readonly status: number,
     message: string,
+    readonly status: number,
     readonly code = 'REFUSED',
   ) {
     super(message);
@@ -33,6 +33,6 @@ export const respondWithJson = (work: (request: HostRequest) => unknown): HostHa
  */
 export function readJsonObject(body: unknown): Readonly<Record<string, unknown>> {
   if (typeof body !== 'object' || body === null || Array.isArray(body) || ArrayBuffer.isView(body))
-    throw new Refusal(400, '請求格式不正確。', 'INVALID_REQUEST');
+    throw new Refusal('請求格式不正確。', 400, 'INVALID_REQUEST');
   return body as Record<string, unknown>;
 }

@@ -49,6 +49,18 @@ test('two hosts register accounts one after the other, and both know all of them
   for (const host of hosts) for (const email of emails) expect((await enter(host, 'login', email)).status).toBe(200);
 });
 
+test('a guest who signs out everywhere does not end the sessions of other guests', async () => {
+  const openAsGuest = async () => {
+    const { json, cookie } = await hosts[0]('GET', 'members/state');
+    return { cookie, 'x-member-csrf': (json as { csrf: string }).csrf };
+  };
+  const guest = await openAsGuest();
+  const otherGuest = await openAsGuest();
+  expect((await hosts[0]('POST', 'members/logout', { all_devices: true }, guest)).status).toBe(200);
+  const { cookie } = await hosts[0]('GET', 'members/state', undefined, otherGuest);
+  expect(cookie).toBe(''); // the session continues, so there is no new cookie
+});
+
 test('explains a failed sign-in in a browser that blocks cookies', async () => {
   const { json } = await hosts[0]('GET', 'members/state');
   const headers = { 'x-member-csrf': (json as { csrf: string }).csrf };

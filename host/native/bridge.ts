@@ -1,9 +1,9 @@
-import { enterHostFrame, fillHostFrame, isHostFrame } from '../panel/host-frame';
+import { fillHostPage, isHostPage, openHostPage } from '../panel/host-page';
 import { readHostSettings } from './host-settings';
 import { installNativeShell } from './native-shell';
 
 // Runs before all other scripts of a page, so that they find the native bridge in `window`, as on phones.
 const { panel, autoInstall } = readHostSettings(window);
-if (isHostFrame(window)) fillHostFrame(window);
-else if (panel && window.parent === window) enterHostFrame(window);
+if (isHostPage(window)) fillHostPage(window);
+else if (panel && window.parent === window) openHostPage(window);
 else installNativeShell({ page: window, fetcher: window.fetch.bind(window), autoInstall, measuresLoad: panel });

@@ -1,29 +1,25 @@
-// Replaces the video service's player during development, so that the card with the control tower's radio can be tried
-// out. It plays only noise.
+// Replaces the YouTube player during development. Airport pages use that player for the radio of the control tower.
+// This one plays only noise, so that the radio's controls can be tried out without YouTube.
 
-import type { EmbeddedPlayer, PlayerEvents } from '../../app/src/audio/tower/service';
+import { type EmbeddedPlayer, PLAYER_STATE, type PlayerEvents } from '../../app/src/audio/tower/service';
 
-// States that the player reports, by the numbers of the video service's player.
-const REPORT = { playing: 1, paused: 2, buffering: 3 };
 const HISS = { loopS: 2, centreHz: 1700, gain: 0.05 };
 /**
  * An AudioContext does not report that the browser blocks its sound. If it is not running after this time, the player
  * reports that playing was blocked.
  */
-const REFUSED_AFTER_MS = 1500;
+const BLOCKED_AFTER_MS = 1500;
 
 function createRadioNoise() {
   const context = new AudioContext();
   const buffer = context.createBuffer(1, HISS.loopS * context.sampleRate, context.sampleRate);
-  buffer.copyToChannel(
-    Float32Array.from({ length: buffer.length }, () => 2 * Math.random() - 1),
-    0,
-  );
-  const source = new AudioBufferSourceNode(context, { buffer, loop: true });
+  const whiteNoise = Float32Array.from({ length: buffer.length }, () => 2 * Math.random() - 1);
+  buffer.copyToChannel(whiteNoise, 0);
+  const noise = new AudioBufferSourceNode(context, { buffer, loop: true });
+  const radioFilter = new BiquadFilterNode(context, { type: 'bandpass', frequency: HISS.centreHz });
   const volume = new GainNode(context, { gain: 0 });
-  const radio = new BiquadFilterNode(context, { type: 'bandpass', frequency: HISS.centreHz });
-  source.connect(radio).connect(volume).connect(context.destination);
-  source.start();
+  noise.connect(radioFilter).connect(volume).connect(context.destination);
+  noise.start();
   return { context, volume };
 }
 
@@ -51,19 +47,20 @@ class TrialPlayer implements EmbeddedPlayer {
     const { context } = this.hiss;
     this.wantsToPlay = true;
     this.setMuted(this.muted);
-    this.report(REPORT.buffering);
-    void context.resume().then(() => this.wantsToPlay && this.report(REPORT.playing));
-    setTimeout(
-      () => this.wantsToPlay && context.state !== 'running' && this.events.onAutoplayBlocked(),
-      REFUSED_AFTER_MS,
-    );
+    this.reportState(PLAYER_STATE.buffering);
+    void context.resume().then(() => {
+      if (this.wantsToPlay) this.reportState(PLAYER_STATE.playing);
+    });
+    setTimeout(() => {
+      if (this.wantsToPlay && context.state !== 'running') this.events.onAutoplayBlocked();
+    }, BLOCKED_AFTER_MS);
   }
 
   pauseVideo(): void {
     if (!this.wantsToPlay) return;
     this.wantsToPlay = false;
     void this.hiss?.context.suspend();
-    this.report(REPORT.paused);
+    this.reportState(PLAYER_STATE.paused);
   }
 
   destroy(): void {
@@ -77,8 +74,8 @@ class TrialPlayer implements EmbeddedPlayer {
     if (this.hiss) this.hiss.volume.gain.value = muted ? 0 : HISS.gain;
   }
 
-  private report(data: number): void {
-    setTimeout(() => this.events.onStateChange({ data }));
+  private reportState(state: number): void {
+    setTimeout(() => this.events.onStateChange({ data: state }));
   }
 }
 

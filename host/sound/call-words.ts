@@ -45,16 +45,24 @@ export function airlineAndDestinationWords(spec: AnnouncementSpec): Word[][] {
   ];
 }
 
+// The number of a gate, hour or minute: two digits with such a unit after them. A letter can stand between, as in
+// "10A號".
+const TWO_DIGITS_WITH_UNIT = /(?<!\d)[1-9]\d(?=[A-Z]? ?[號點分])/g;
+
+/** Returns a number from 10 to 99 in Chinese numerals, such as 十五 for 15 and 二十三 for 23. */
+function chineseNumeral(number: number): string {
+  const tens = Math.floor(number / 10);
+  const ones = number % 10;
+  return `${tens > 1 ? NUMERALS[tens] : ''}十${ones > 0 ? NUMERALS[ones] : ''}`;
+}
+
 /**
  * Replaces the digits of a Chinese sentence by Chinese numerals: 23 becomes 二十三 in gates and times, and 二三 in flight
  * numbers.
  */
-const withNumerals = (sentence: string): string =>
+const withChineseNumerals = (sentence: string): string =>
   sentence
-    .replace(
-      /(?<!\d)([1-9])(\d)(?=[A-Z]? ?[號點分])/g,
-      (_, tens, ones) => `${tens > 1 ? tens : ''}十${ones > 0 ? ones : ''}`,
-    )
+    .replace(TWO_DIGITS_WITH_UNIT, (digits) => chineseNumeral(Number(digits)))
     .replace(/\d/g, (digit) => NUMERALS[Number(digit)]);
 
 function pauseFor(punctuation: string): number {
@@ -63,26 +71,43 @@ function pauseFor(punctuation: string): number {
   return PAUSES_S.word;
 }
 
+/** A recorded word of a sentence, and the pause after it. */
+type SpokenClip<Clip> = { clip: Clip; pauseS: number };
+
+/** Splits a sentence into recorded words. Returns undefined if a word has no recording. */
+function splitSentence<Clip extends Word>(sentence: string, clips: readonly Clip[]): SpokenClip<Clip>[] | undefined {
+  const longestFirst = clips.toSorted((left, right) => right.text.length - left.text.length);
+  const spokenClips: SpokenClip<Clip>[] = [];
+  let rest = sentence.trim();
+  while (rest) {
+    const clip = longestFirst.find(({ text }) => startsWithWord(rest, text));
+    if (!clip) return undefined;
+    const afterWord = rest.slice(clip.text.length);
+    const nextWord = afterWord.replace(/^[\s，,。.-]+/, '');
+    const punctuation = afterWord.slice(0, afterWord.length - nextWord.length);
+    spokenClips.push({ clip, pauseS: pauseFor(punctuation) });
+    rest = nextWord;
+  }
+  return spokenClips;
+}
+
+/** Whether a text starts with a whole word: "town" does not start with the word "to". */
+const startsWithWord = (text: string, word: string): boolean =>
+  text.startsWith(word) && !/^[a-z]/.test(text.slice(word.length));
+
 /**
- * Splits both sentences of a boarding call into words for which there are recordings. Returns the words with the pauses
- * after them, or undefined if a word is missing.
+ * Splits the Chinese and the English sentence of a boarding call into recorded words. Returns undefined if a word has
+ * no recording.
  */
-export function splitIntoWords<Known extends Word>(spec: AnnouncementSpec, recordedWords: readonly Known[]) {
+export function splitIntoClips<Clip extends Word>(
+  spec: AnnouncementSpec,
+  clips: readonly Clip[],
+): SpokenClip<Clip>[] | undefined {
   const chinese = announcementChineseText(spec);
   if (!chinese || !spec.airline_en || !spec.destination_en) return undefined;
-  const longestFirst = recordedWords.toSorted((left, right) => right.text.length - left.text.length);
-  const spoken: { word: Known; pauseS: number }[] = [];
-
-  for (const [language, sentence] of [['zh', withNumerals(chinese)] as const, ['en', englishText(spec)] as const]) {
-    const words = longestFirst.filter((word) => word.language === language || LETTERS.includes(word.text));
-    for (let rest = sentence.trim(); rest; ) {
-      // only match whole words: "to" must not match the start of "town"
-      const word = words.find(({ text }) => rest.startsWith(text) && !/^[a-z]/.test(rest.slice(text.length)));
-      if (!word) return undefined;
-      const [punctuation] = /^[\s，,。.-]*/.exec(rest.slice(word.text.length))!;
-      spoken.push({ word, pauseS: pauseFor(punctuation) });
-      rest = rest.slice(word.text.length + punctuation.length);
-    }
-  }
-  return spoken;
+  const isLetter = ({ text }: Clip) => LETTERS.includes(text);
+  const clipsFor = (language: Language) => clips.filter((clip) => clip.language === language || isLetter(clip));
+  const chineseClips = splitSentence(withChineseNumerals(chinese), clipsFor('zh'));
+  const englishClips = splitSentence(englishText(spec), clipsFor('en'));
+  return chineseClips && englishClips ? [...chineseClips, ...englishClips] : undefined;
 }

@@ -6,18 +6,21 @@ import {
   isAnnouncementEligible,
 } from '../../app/src/traffic/boarding/announcement-text';
 import { type BoardingNotice, boardingNotices } from '../../app/src/traffic/boarding/notices';
+import { once } from '../../data/lib/once';
 import { readPcm } from '../speech/pcm';
 import { WAVE } from '../speech/synthesiser';
 import { boardRowsAt } from '../world/responses/board';
 import { announcementAudio } from '../world/responses/voice';
 import { dateAt } from '../world/taipei';
 
-/** Length of a time slot. Each slot has at most one boarding call. Slot 0 began in 1970. */
+/**
+ * Time is divided into slots of this length, and each slot has at most one boarding call. Slots are numbered from 1970.
+ */
 export const SLOT_S = 36;
 export const VOICE_AFTER_S = 2.8; // the voice begins this long after the chime's start, when the chime has nearly faded
 /**
- * The plan begins this many slots before the first requested one, because a call that is due in one slot may have to
- * wait for a later one that is free. Planned calls are kept for as many slots.
+ * A boarding call may have to wait some slots until one is free. So to know the call of a slot, the plan must begin
+ * this many slots earlier. Planned calls are also kept for this many slots.
  */
 const REMEMBERED_SLOTS = 12;
 
@@ -25,9 +28,12 @@ export type Call = {
   slot: number;
   notice: BoardingNotice;
   spec: AnnouncementSpec;
-  /** Returns the spoken call as samples, at the speech synthesiser's sample rate. The first request creates them. */
-  voice(): Promise<Float32Array>;
+  /** Returns the spoken call at the speech synthesiser's sample rate. It is created when it is first needed. */
+  voiceSamples(): Promise<Float32Array>;
 };
+
+/** Each flight has two calls: one for boarding, and a last one. */
+const callKeyOf = (notice: BoardingNotice): string => `${notice.key}|${announcementPhase(notice)}`;
 
 export const slotAt = (seconds: number): number => Math.floor(seconds / SLOT_S);
 
@@ -37,28 +43,26 @@ export const slotAt = (seconds: number): number => Math.floor(seconds / SLOT_S);
  */
 export function createCallPlan(airport: string) {
   const callBySlot = new Map<number, Call | undefined>();
-  /**
-   * Keys of calls that need no announcement any more: they were already made, or they were due before the stream began.
-   */
-  let announcedKeys = new Set<string>();
+  /** Keys of the calls that are due, but are not needed any more: they were made, or were due before the plan began. */
+  let finishedKeys = new Set<string>();
   let lastPlannedSlot = -Infinity;
-  let planning: Promise<unknown> = Promise.resolve();
+  let latestRequest: Promise<unknown> = Promise.resolve();
 
-  function findDueCalls(slot: number): Map<string, BoardingNotice> {
+  /** Returns the flights that have to be called at the beginning of a slot, by the keys of their calls. */
+  function findDueNotices(slot: number): Map<string, BoardingNotice> {
     const seconds = slot * SLOT_S;
     const notices = boardingNotices(boardRowsAt(airport, dateAt(seconds), seconds), seconds);
-    const eligible = notices.filter(isAnnouncementEligible);
-    return new Map(eligible.map((notice) => [`${notice.key}|${announcementPhase(notice)}`, notice]));
+    return new Map(notices.filter(isAnnouncementEligible).map((notice) => [callKeyOf(notice), notice]));
   }
 
   async function planSlotsUpTo(slot: number): Promise<void> {
     if (callBySlot.has(slot)) return;
-    const isFarFromPlan = slot <= lastPlannedSlot || slot > lastPlannedSlot + REMEMBERED_SLOTS;
-    if (isFarFromPlan) restartPlanAfter(slot - REMEMBERED_SLOTS);
+    const canContinue = slot > lastPlannedSlot && slot <= lastPlannedSlot + REMEMBERED_SLOTS;
+    if (!canContinue) restartPlanAfter(slot - REMEMBERED_SLOTS);
     while (lastPlannedSlot < slot) {
       await yieldToEventLoop();
       lastPlannedSlot++;
-      callBySlot.set(lastPlannedSlot, chooseCall(lastPlannedSlot));
+      callBySlot.set(lastPlannedSlot, planCall(lastPlannedSlot));
       callBySlot.delete(lastPlannedSlot - REMEMBERED_SLOTS);
     }
   }
@@ -67,31 +71,41 @@ export function createCallPlan(airport: string) {
   function restartPlanAfter(slot: number): void {
     callBySlot.clear();
     lastPlannedSlot = slot;
-    announcedKeys = new Set(findDueCalls(slot).keys());
+    finishedKeys = new Set(findDueNotices(slot).keys());
   }
 
-  /** Chooses the call for a slot: the first due call that has not been announced yet. Marks it as announced. */
-  function chooseCall(slot: number): Call | undefined {
-    const dueCalls = findDueCalls(slot);
-    const [newKey, notice] = [...dueCalls].find(([key]) => !announcedKeys.has(key)) ?? [];
-    announcedKeys = new Set([...dueCalls.keys()].filter((key) => key === newKey || announcedKeys.has(key)));
-    return notice && createCall(slot, notice);
+  /** Creates the call for a slot: the first one that is due and not finished, if any. It then counts as finished. */
+  function planCall(slot: number): Call | undefined {
+    const dueNotices = findDueNotices(slot);
+    for (const key of finishedKeys) if (!dueNotices.has(key)) finishedKeys.delete(key);
+    for (const [key, notice] of dueNotices) {
+      if (finishedKeys.has(key)) continue;
+      finishedKeys.add(key);
+      return createCall(slot, notice);
+    }
+    return undefined;
   }
 
+  async function planAndGetCall(slot: number): Promise<Call | undefined> {
+    await planSlotsUpTo(slot);
+    return callBySlot.get(slot);
+  }
+
+  /** Requests are handled one after the other, because they all continue the same plan. */
   return function getCall(slot: number): Promise<Call | undefined> {
-    const call = planning.then(() => planSlotsUpTo(slot)).then(() => callBySlot.get(slot));
-    planning = call.catch(() => undefined); // an error is reported to this caller only, and does not stop the next call
-    return call;
+    const request = latestRequest.then(() => planAndGetCall(slot));
+    latestRequest = request.catch(() => undefined); // an error only concerns this request, and later ones still work
+    return request;
   };
 }
 
 function createCall(slot: number, notice: BoardingNotice): Call {
   const { spec } = buildAnnouncement(notice);
-  let voice: Promise<Float32Array> | undefined;
-  async function speak(): Promise<Float32Array> {
+  async function createVoice(): Promise<Float32Array> {
     const wave = await announcementAudio(spec);
     const samples = await readPcm(wave?.subarray(WAVE.headerBytes) ?? new Uint8Array());
-    return samples.subarray(0, (SLOT_S - VOICE_AFTER_S) * WAVE.rateHz);
+    const maxLengthS = SLOT_S - VOICE_AFTER_S;
+    return samples.subarray(0, maxLengthS * WAVE.rateHz);
   }
-  return { slot, notice, spec, voice: () => (voice ??= speak()) };
+  return { slot, notice, spec, voiceSamples: once(createVoice) };
 }

@@ -13,58 +13,75 @@ import { seededRandom, seedOf } from '../world/random';
 import { type Call, SLOT_S, slotAt, VOICE_AFTER_S } from './calls';
 
 /**
- * Volumes of the sounds, which were all made equally loud. Boarding calls are not listed: they are played at full
- * volume, to be clearly heard above the others.
+ * How loud each sound is in the mix. The recordings themselves all have the same loudness. Boarding calls are not
+ * listed, because they are played at full volume.
  */
 const GAINS = { hall: 0.06, murmur: 0.05, murmurPerLevel: 0.04, tune: 0.8 };
 /** Time between two trains at a station, by the kind of railway. */
 const ARRIVAL_INTERVAL_S = { metro: 120, apm: 90 };
+
+/** A part of the live sound. `first` is the number of its first sample, counted from 1970. */
+export type SampleRange = { first: number; length: number };
 
 const readPart = memoize((name: StreamPart) =>
   readFile(join(REPOSITORY, HOST_FILES, streamPartPath(name))).then(readPcm),
 );
 
 /**
- * Returns a part of the live sound at a place. `first` is the number of its first sample, counted from 1970. Every
- * sound has a fixed time, so that parts which are mixed separately fit together.
+ * Returns a part of the live sound at a place. Every sound has a fixed time, so that parts which are mixed separately
+ * fit together.
  */
 export async function mixStream(
   { airport, listeningPlace, musicLevel, boarding, metro, ambience }: StreamChoice,
-  { first, length }: { first: number; length: number },
+  { first, length }: SampleRange,
   getCall: (slot: number) => Promise<Call | undefined>,
 ): Promise<Float32Array> {
   const mix = new Float32Array(length);
-  const [fromS, toS] = [first / STREAM_RATE_HZ, (first + length) / STREAM_RATE_HZ];
+  const startS = first / STREAM_RATE_HZ;
+  const endS = (first + length) / STREAM_RATE_HZ;
   const sampleAt = (seconds: number) => Math.round(seconds * STREAM_RATE_HZ) - first;
 
   async function addLoop(name: StreamPart, gain: number): Promise<void> {
     const loop = await readPart(name);
-    for (let i = 0, at = (first % loop.length) | 0; i < length; i++, at++) {
-      if (at === loop.length) at = 0;
-      mix[i] += gain * loop[at];
+    let loopIndex = first % loop.length;
+    for (let i = 0; i < length; i++) {
+      mix[i] += gain * loop[loopIndex];
+      loopIndex++;
+      if (loopIndex === loop.length) loopIndex = 0;
     }
     await yieldToEventLoop();
   }
-  await addLoop('hall', GAINS.hall);
-  if (ambience) await addLoop('murmur', GAINS.murmur + musicLevel * GAINS.murmurPerLevel);
 
-  for (let slot = slotAt(fromS); boarding && slot <= slotAt(toS); slot++) {
-    const call = await getCall(slot);
-    if (!call) continue;
-    await yieldToEventLoop();
-    const at = sampleAt(slot * SLOT_S + VOICE_AFTER_S);
-    mixIn(mix, await readPart('boarding-chime'), { at: sampleAt(slot * SLOT_S) });
-    if (at < length) mixIn(mix, await call.voice(), { at, step: WAVE.rateHz / STREAM_RATE_HZ });
+  async function addBoardingCalls(): Promise<void> {
+    for (let slot = slotAt(startS); slot <= slotAt(endS); slot++) {
+      const call = await getCall(slot);
+      if (!call) continue;
+      await yieldToEventLoop();
+      const chimeStart = sampleAt(slot * SLOT_S);
+      const voiceStart = sampleAt(slot * SLOT_S + VOICE_AFTER_S);
+      mixIn(mix, await readPart('boarding-chime'), { at: chimeStart });
+      if (voiceStart >= length) continue; // do not create the voice before it is needed
+      mixIn(mix, await call.voiceSamples(), { at: voiceStart, step: WAVE.rateHz / STREAM_RATE_HZ });
+    }
   }
 
-  if (metro && listeningPlace !== 'airport') {
+  async function addArrivalTunes(): Promise<void> {
     const tune = await readPart(ARRIVAL_TUNES[airport]);
     await yieldToEventLoop();
-    const everyS = ARRIVAL_INTERVAL_S[listeningPlace.startsWith('apm:') ? 'apm' : 'metro'];
-    const offsetS = Math.floor(seededRandom(seedOf(listeningPlace), 0) * everyS);
-    const latestS = Math.floor((toS - offsetS) / everyS) * everyS + offsetS;
-    for (const atS of [latestS - everyS, latestS]) mixIn(mix, tune, { at: sampleAt(atS), gain: GAINS.tune });
+    const intervalS = ARRIVAL_INTERVAL_S[listeningPlace.startsWith('apm:') ? 'apm' : 'metro'];
+    // trains do not arrive at all stations at the same time
+    const firstArrivalS = Math.floor(seededRandom(seedOf(listeningPlace), 0) * intervalS);
+    const lastArrivalS = Math.floor((endS - firstArrivalS) / intervalS) * intervalS + firstArrivalS;
+    const previousArrivalS = lastArrivalS - intervalS; // its tune may still be playing
+    for (const arrivalS of [previousArrivalS, lastArrivalS]) {
+      mixIn(mix, tune, { at: sampleAt(arrivalS), gain: GAINS.tune });
+    }
   }
+
+  await addLoop('hall', GAINS.hall);
+  if (ambience) await addLoop('murmur', GAINS.murmur + musicLevel * GAINS.murmurPerLevel);
+  if (boarding) await addBoardingCalls();
+  if (metro && listeningPlace !== 'airport') await addArrivalTunes();
   await yieldToEventLoop();
   return mix;
 }

@@ -7,11 +7,11 @@ import { MUSIC_FOLDER, readMusicPieces } from '../../data/sounds/made-sounds';
 import { isSceneAirport, Refusal } from '../world/responses/api-request';
 
 const ARTIST = 'Quillbay 示範音樂';
-const pieces = once(readMusicPieces);
+const readTracks = once(readMusicPieces);
 
-/** Returns the response to GET /api/airport-music. All airports have the same three pieces of music. */
+/** Returns the response to GET /api/airport-music. All airports have the same three tracks. */
 export function musicCatalog(airport: string): AirportMusicCatalog {
-  const tracks = pieces().map(({ id, title, sha256 }) => ({
+  const tracks = readTracks().map(({ id, title, sha256 }) => ({
     id,
     title,
     artist: ARTIST,
@@ -22,8 +22,9 @@ export function musicCatalog(airport: string): AirportMusicCatalog {
   return { schema_version: 1, airport, playlists: [playlist], tracks };
 }
 
-export function musicFile(airport: string, digest: string): Promise<Buffer> {
-  const piece = pieces().find(({ sha256 }) => sha256 === digest);
-  if (!piece || !isSceneAirport(airport)) throw new Refusal('no such music', 404);
-  return readFile(join(REPOSITORY, MUSIC_FOLDER, `${piece.id}.mp3`));
+/** Returns the MP3 file of a track, which is requested by its digest. */
+export function readTrackFile(airport: string, digest: string): Promise<Buffer> {
+  const track = readTracks().find(({ sha256 }) => sha256 === digest);
+  if (!track || !isSceneAirport(airport)) throw new Refusal('no such music', 404);
+  return readFile(join(REPOSITORY, MUSIC_FOLDER, `${track.id}.mp3`));
 }

@@ -5,25 +5,30 @@ import type { AnnouncementSpec } from '../../app/src/traffic/boarding/announceme
 import { once } from '../../data/lib/once';
 import { readSpeechClips } from '../../data/sounds/made-sounds';
 import { isSceneAirport, Refusal } from '../world/responses/api-request';
-import { splitIntoWords } from './call-words';
+import { splitIntoClips } from './call-words';
 
 const speechClips = once(readSpeechClips);
 
 /**
- * Returns the response to POST /api/app-audio/announcement-plan: the sound clips of a boarding call, in their order.
- * The app plays its own copies, and compares their digests with these. Returns undefined if a word has no clip.
+ * Returns the response to POST /api/app-audio/announcement-plan: the recorded words of a boarding call in their order.
+ * The app plays its own copies, and compares their digests with these. Returns undefined if a word has no recording.
  */
 export function createAnnouncementPlan(body: unknown): AnnouncementPlan | undefined {
-  const texts = Object.entries(asRecord(body)).filter(([, value]) => typeof value === 'string');
-  const spec = Object.fromEntries(texts) as AnnouncementSpec & { version?: string };
+  const spec = readSpec(body);
   const { airport, version } = spec;
   if (!isSceneAirport(airport) || !version) throw new Refusal('no airport or no version');
-  const words = splitIntoWords(spec, speechClips());
-  if (!words) return undefined;
-  const parts = words.map(({ word: { id, sha256 }, pauseS }) => ({
-    id,
-    sha256,
+  const spokenClips = splitIntoClips(spec, speechClips());
+  if (!spokenClips) return undefined;
+  const parts = spokenClips.map(({ clip, pauseS }) => ({
+    id: clip.id,
+    sha256: clip.sha256,
     silenceAfterFrames: Math.round(pauseS * SPEECH_FORMAT.sampleRate),
   }));
   return { contract: PLAN_CONTRACT, airport, version, ...SPEECH_FORMAT, parts };
+}
+
+/** Reads the data of a boarding call from a request. All of its members are texts, so any others are left out. */
+function readSpec(body: unknown): AnnouncementSpec & { version?: string } {
+  const texts = Object.entries(asRecord(body)).filter(([, value]) => typeof value === 'string');
+  return Object.fromEntries(texts) as AnnouncementSpec;
 }

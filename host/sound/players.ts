@@ -2,40 +2,44 @@ import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { resolve } from 'node:path';
 import { bundleClassicScript } from '../../tools/pages/classic-scripts';
-import type { HostRouter } from '../server/router';
+import type { HostResponse, HostRouter } from '../server/router';
 
-const TRIAL = { id: 'trial-tower', script: '/__host/trial-player.js', page: '/__host/trial-player/{id}' };
+// During development, the trial player replaces the live radio of the control towers. It plays only noise.
+const TRIAL_PLAYER_SCRIPT = '/__host/trial-player.js';
+const TRIAL_VIDEO_ID = 'trial-tower';
+const trialPagePath = (videoId: string): string => `/__host/trial-player/${videoId}`;
 const TRIAL_PAGE =
   '<!doctype html><meta charset="utf-8"><title>試用播放器</title><p>桌面主機的試用播放器：只有無線電雜訊。</p>';
 
 /**
- * Environment variables for pages that are served from their sources. They replace the live radio of the control towers
- * by a player that plays only noise. The built app does not contain this player.
+ * Environment variables for pages that are served from their sources. They make the pages use the trial player. The
+ * built app does not contain it.
  */
 export const TRIAL_TOWER_SETTINGS = {
-  VITE_ATC_VIDEO_RCTP: TRIAL.id,
-  VITE_ATC_VIDEO_RCSS: TRIAL.id,
-  VITE_ATC_VIDEO_RCKH: TRIAL.id,
-  VITE_ATC_EMBED_URL: TRIAL.page,
-  VITE_ATC_WATCH_URL: TRIAL.page,
-  VITE_ATC_API_URL: TRIAL.script,
+  VITE_ATC_VIDEO_RCTP: TRIAL_VIDEO_ID,
+  VITE_ATC_VIDEO_RCSS: TRIAL_VIDEO_ID,
+  VITE_ATC_VIDEO_RCKH: TRIAL_VIDEO_ID,
+  VITE_ATC_EMBED_URL: trialPagePath('{id}'), // the app replaces {id} by the id of the video
+  VITE_ATC_WATCH_URL: trialPagePath('{id}'),
+  VITE_ATC_API_URL: TRIAL_PLAYER_SCRIPT,
 };
 
-/** Adds the scripts of the audio players, which pages load only when they need them. */
+const createTextResponse = (type: string, content: string | Buffer): HostResponse => ({
+  status: 200,
+  bytes: Buffer.from(content),
+  contentType: `${type}; charset=utf-8`,
+});
+
+/**
+ * Adds the scripts of the audio players, which pages load only when they need them, and the page of the trial player.
+ */
 export function mountPlayers({ get }: HostRouter): void {
-  const text = (type: string, content: string | Buffer) => ({
-    status: 200,
-    bytes: Buffer.from(content),
-    contentType: `${type}; charset=utf-8`,
-  });
-  get('/__host/stream-player.js', async () =>
-    text('text/javascript', await readFile(createRequire(import.meta.url).resolve('hls.js/dist/hls.light.min.js'))),
+  const streamPlayer = createRequire(import.meta.url).resolve('hls.js/dist/hls.light.min.js');
+  get('/__host/stream-player.js', async () => createTextResponse('text/javascript', await readFile(streamPlayer)));
+
+  const trialPlayer = resolve(import.meta.dirname, '../page/trial-player.ts');
+  get(TRIAL_PLAYER_SCRIPT, async () =>
+    createTextResponse('text/javascript', await bundleClassicScript(trialPlayer, 'trialPlayer')),
   );
-  get(TRIAL.script, async () =>
-    text(
-      'text/javascript',
-      await bundleClassicScript(resolve(import.meta.dirname, '../page/trial-player.ts'), 'trialPlayer'),
-    ),
-  );
-  get(TRIAL.page.replace('{id}', TRIAL.id), () => text('text/html', TRIAL_PAGE));
+  get(trialPagePath(TRIAL_VIDEO_ID), () => createTextResponse('text/html', TRIAL_PAGE));
 }

@@ -1,12 +1,12 @@
 import type { HostClock } from '../server/clock';
 import type { HostResponse } from '../server/router';
 import { type ApiRequest, Refusal, readSceneAirport } from '../world/responses/api-request';
-import { musicCatalog, musicFile } from './music';
+import { musicCatalog, readTrackFile } from './music';
 import { createAnnouncementPlan } from './plan';
 import { createLiveStream, readStreamChoice } from './stream';
 
 const MUSIC_FILE = /^GET \/api\/airport-music\/(\w+)\/media\/(\w+)$/;
-const SEGMENT = /^GET \/api\/pov\/segments\/(\d+)\.mp3$/;
+const STREAM_SEGMENT = /^GET \/api\/pov\/segments\/(\d+)\.mp3$/;
 
 const json = (body: unknown): HostResponse => ({ status: 200, json: body });
 const mp3 = (bytes: Uint8Array): HostResponse => ({ status: 200, bytes, contentType: 'audio/mpeg' });
@@ -17,14 +17,15 @@ const mp3 = (bytes: Uint8Array): HostResponse => ({ status: 200, bytes, contentT
  */
 export function createSoundHandler(clock: HostClock) {
   const stream = createLiveStream();
-  /**
-   * Whether the host offers its live stream. The stream plays at normal speed, so it is off if the host's clock runs
-   * faster or slower.
-   */
-  const isOffered = () => clock.sound !== 'scene' && clock.start.speed === 1;
 
-  function readChoice(query: URLSearchParams) {
-    if (!isOffered()) throw new Refusal('the live sound is not offered', 503);
+  /**
+   * Whether pages can play the host's live stream. They cannot if the host is set to the sounds that pages make
+   * themselves ("scene"), or if its clock runs faster or slower than the stream, which always plays at normal speed.
+   */
+  const isStreamAvailable = () => clock.sound !== 'scene' && clock.start.speed === 1;
+
+  function readStreamRequest(query: URLSearchParams) {
+    if (!isStreamAvailable()) throw new Refusal('the live sound is not offered', 503);
     return readStreamChoice(query);
   }
 
@@ -36,21 +37,30 @@ export function createSoundHandler(clock: HostClock) {
         return json(musicCatalog(readSceneAirport(query)));
       case 'POST /api/app-audio/announcement-plan': {
         const plan = createAnnouncementPlan(body);
-        // a missing clip is not an error: the app then requests the call from the speech synthesiser
+        // a missing recording is not an error: the app then requests the call from the speech synthesiser
         return plan ? json(plan) : { status: 204 };
       }
       case 'GET /api/pov/status':
-        return json({ enabled: isOffered() });
-      case 'GET /api/pov/captions':
-        return json({ generation: clock.start.real, captions: await stream.captions(readChoice(query), now) });
+        return json({ enabled: isStreamAvailable() });
+      case 'GET /api/pov/captions': {
+        const captions = await stream.captions(readStreamRequest(query), now);
+        return json({ generation: clock.start.real, captions });
+      }
       case 'GET /api/pov/live.m3u8': {
-        const bytes = Buffer.from(stream.playlist(readChoice(query), now));
-        return { status: 200, bytes, contentType: 'application/vnd.apple.mpegurl' };
+        const playlist = stream.playlist(readStreamRequest(query), now);
+        return { status: 200, bytes: Buffer.from(playlist), contentType: 'application/vnd.apple.mpegurl' };
       }
     }
-    const [, airport, digest] = MUSIC_FILE.exec(endpoint) ?? [];
-    if (digest) return mp3(await musicFile(airport, digest));
-    const [, index] = SEGMENT.exec(endpoint) ?? [];
-    return index ? mp3(await stream.segment(readChoice(query), Number(index), now)) : undefined;
+    const musicFile = MUSIC_FILE.exec(endpoint);
+    if (musicFile) {
+      const [, airport, digest] = musicFile;
+      return mp3(await readTrackFile(airport, digest));
+    }
+    const segment = STREAM_SEGMENT.exec(endpoint);
+    if (segment) {
+      const [, index] = segment;
+      return mp3(await stream.segment(readStreamRequest(query), Number(index), now));
+    }
+    return undefined;
   };
 }

@@ -3,7 +3,7 @@ import { memoize } from '../../data/lib/once';
 import { WAVE } from '../speech/synthesiser';
 import { Refusal } from '../world/responses/api-request';
 import { CALLING_AIRPORTS } from './call-words';
-import { createCallPlan, SLOT_S, slotAt, VOICE_AFTER_S } from './calls';
+import { type Call, createCallPlan, SLOT_S, slotAt, VOICE_AFTER_S } from './calls';
 import { mixStream } from './mix';
 import { encodeSegment, SEGMENT_S } from './segment';
 
@@ -13,19 +13,21 @@ const LISTED_SEGMENTS = 8;
  * the older ones.
  */
 const AVAILABLE_SEGMENTS = 40;
-const SCOPE = /^(?:airport|(?:metro|apm):[\w:.-]{1,60})$/;
+const MUSIC_LEVEL = /^[0-4]$/;
+const LISTENING_PLACE = /^(?:airport|(?:metro|apm):[\w:.-]{1,60})$/;
 
+/** Reads which sounds a listener wants to hear, and where. */
 export function readStreamChoice(query: URLSearchParams): StreamChoice {
   const airport = CALLING_AIRPORTS.find((icao) => icao === query.get('airport'));
   const listeningPlace = query.get('scope') ?? 'airport';
-  const level = query.get('level') ?? '0';
-  if (!airport || !SCOPE.test(listeningPlace) || !/^[0-4]$/.test(level))
+  const musicLevel = query.get('level') ?? '0';
+  if (!airport || !LISTENING_PLACE.test(listeningPlace) || !MUSIC_LEVEL.test(musicLevel))
     throw new Refusal('no such place to listen from');
   const isOn = (name: string) => query.get(name) !== '0';
   return {
     airport,
     listeningPlace,
-    musicLevel: Number(level),
+    musicLevel: Number(musicLevel),
     boarding: isOn('boarding'),
     metro: isOn('metro'),
     ambience: isOn('ambience'),
@@ -38,26 +40,30 @@ export function createLiveStream() {
   const newestSegment = (now: number) => Math.floor(now / SEGMENT_S) - 1;
 
   function createPlaylist(choice: StreamChoice, now: number): string {
-    const first = newestSegment(now) - LISTED_SEGMENTS + 1;
+    const firstSegment = newestSegment(now) - LISTED_SEGMENTS + 1;
     const [, query] = streamPath(choice).split('?');
-    const entries = Array.from({ length: LISTED_SEGMENTS }, (_, offset) => [
-      `#EXT-X-PROGRAM-DATE-TIME:${new Date((first + offset) * SEGMENT_S * 1000).toISOString()}`,
-      `#EXTINF:${SEGMENT_S.toFixed(3)},`,
-      `segments/${first + offset}.mp3?${query}`,
-    ]);
-    const head = [
+    const lines = [
       '#EXTM3U',
       '#EXT-X-VERSION:3',
       `#EXT-X-TARGETDURATION:${SEGMENT_S}`,
-      `#EXT-X-MEDIA-SEQUENCE:${first}`,
+      `#EXT-X-MEDIA-SEQUENCE:${firstSegment}`,
     ];
-    return `${[...head, ...entries.flat()].join('\n')}\n`;
+    for (let segment = firstSegment; segment < firstSegment + LISTED_SEGMENTS; segment++) {
+      lines.push(
+        `#EXT-X-PROGRAM-DATE-TIME:${new Date(segment * SEGMENT_S * 1000).toISOString()}`,
+        `#EXTINF:${SEGMENT_S.toFixed(3)},`,
+        `segments/${segment}.mp3?${query}`,
+      );
+    }
+    return `${lines.join('\n')}\n`;
   }
 
   function createSegment(choice: StreamChoice, index: number, now: number): Promise<Buffer> {
-    const age = newestSegment(now) - index;
-    if (age < 0 || age >= AVAILABLE_SEGMENTS) throw new Refusal('the stream has no such segment now', 404);
-    return encodeSegment(index, (stretch) => mixStream(choice, stretch, callPlanOf(choice.airport)));
+    const newerSegments = newestSegment(now) - index;
+    if (newerSegments < 0 || newerSegments >= AVAILABLE_SEGMENTS)
+      throw new Refusal('the stream has no such segment now', 404);
+    const getCall = callPlanOf(choice.airport);
+    return encodeSegment(index, (range) => mixStream(choice, range, getCall));
   }
 
   /**
@@ -65,19 +71,26 @@ export function createLiveStream() {
    * stream some seconds late.
    */
   async function createCaptions({ airport, boarding }: StreamChoice, now: number) {
-    const slots = boarding ? [slotAt(now) - 1, slotAt(now)] : [];
-    const calls = (await Promise.all(slots.map(callPlanOf(airport)))).filter((call) => call !== undefined);
-    return Promise.all(
-      calls.map(async ({ slot, notice, spec, voice }) => ({
-        id: `${airport}-${slot}`,
-        start: slot * SLOT_S,
-        end: slot * SLOT_S + VOICE_AFTER_S + (await voice()).length / WAVE.rateHz,
-        spec,
-        row: { scheduled: notice.scheduled },
-        key: notice.key,
-      })),
-    );
+    if (!boarding) return [];
+    const getCall = callPlanOf(airport);
+    const currentSlot = slotAt(now);
+    const calls = await Promise.all([getCall(currentSlot - 1), getCall(currentSlot)]);
+    return Promise.all(calls.filter((call) => call !== undefined).map((call) => createCaption(airport, call)));
   }
 
   return { playlist: createPlaylist, segment: createSegment, captions: createCaptions };
+}
+
+/** Returns the data of a boarding call, from which the app creates the text. `start` and `end` are Unix seconds. */
+async function createCaption(airport: string, { slot, notice, spec, voiceSamples }: Call) {
+  const start = slot * SLOT_S;
+  const voiceS = (await voiceSamples()).length / WAVE.rateHz;
+  return {
+    id: `${airport}-${slot}`,
+    start,
+    end: start + VOICE_AFTER_S + voiceS,
+    spec,
+    row: { scheduled: notice.scheduled },
+    key: notice.key,
+  };
 }

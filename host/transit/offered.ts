@@ -1,23 +1,20 @@
 import type { JourneyAlternative } from '../../app/src/journeys/routes/journey-responses';
 import type { TransitItinerary } from '../../app/src/journeys/transit/responses';
 
+/** A route that the host has offered: one between metro stations, or one from door to door. */
 export type Offer = TransitItinerary | JourneyAlternative;
 
 const MAX_OFFERS = 200;
 
+/** The latest offers by id, the oldest first. */
 const offers = new Map<string, Offer>();
 
-/**
- * Stores the routes that were just sent to the app, so that `findOffer` can return them. `idOf` returns the id by which
- * the app will refer to a route.
- */
-export function rememberOffers(latest: readonly Offer[], idOf = (offer: Offer, _index: number) => offer.id): void {
-  for (const [index, offer] of latest.entries()) {
-    const id = idOf(offer, index);
-    offers.delete(id);
-    offers.set(id, offer);
-  }
-  for (const id of offers.keys()) if (offers.size > MAX_OFFERS) offers.delete(id);
+/** Stores a route that was sent to the app. `id` is the one by which the app will refer to the route. */
+export function rememberOffer(id: string, offer: Offer): void {
+  offers.delete(id); // otherwise the new offer would take the place of an old one with the same id
+  offers.set(id, offer);
+  const [oldestId] = offers.keys();
+  if (offers.size > MAX_OFFERS) offers.delete(oldestId);
 }
 
 /** Returns a route that was sent to the app. The host uses it to simulate a journey along that route. */

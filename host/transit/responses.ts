@@ -13,7 +13,7 @@ import { createRoadRouteResponse, roadCapabilities } from './streets/road-route'
 
 // Response functions by the airport code in the request. For Songshan, the page sends the IATA code instead of the ICAO
 // code.
-const METRO_RESPONSES = new Map<string, (seconds: number) => unknown>([
+const METRO_RESPONSES = new Map<string, (now: number) => unknown>([
   ['RCTP', createAirportMrtResponse],
   ['TSA', createTaipeiMetroResponse],
   ['RCKH', createKaohsiungMetroResponse],
@@ -21,13 +21,13 @@ const METRO_RESPONSES = new Map<string, (seconds: number) => unknown>([
 
 /**
  * Handlers for requests about trains, buses and routes to the airports. They all use the same timetables and the host's
- * time.
+ * time. In this folder, `now` is that time in Unix seconds.
  */
 export const TRANSIT_HANDLERS: Record<string, Handler> = {
   'GET /api/metro': ({ query, seconds }) => {
-    const answer = METRO_RESPONSES.get(query.get('airport') ?? 'RCTP');
-    if (!answer) throw new Refusal('unknown airport');
-    return answer(seconds);
+    const createResponse = METRO_RESPONSES.get(query.get('airport') ?? 'RCTP');
+    if (!createResponse) throw new Refusal('unknown airport');
+    return createResponse(seconds);
   },
   'GET /api/bus': ({ query, seconds }) => createBusResponse(readSceneAirport(query), seconds),
   'GET /api/transit/national-rail': ({ query, seconds }) =>

@@ -1,12 +1,15 @@
 import type { JourneyLeg } from '../../../app/src/journeys/routes/journey-responses';
 import { headwayMinutesOf } from '../../../data/bus/headways';
+import type { BusLine } from '../../../data/bus/lines';
 import { shortNameOf } from '../../../data/rail/network';
 import { destinationOf } from '../../../data/rail/timetable/timetable';
+import type { Trip } from '../../../data/rail/timetable/trip';
 import { isoSecond, MINUTE } from '../../world/taipei';
 import { describeService, toPublicId } from '../metro/catalog';
 import { type Place, placeOf } from '../planner/places';
 import { callsOf, patternRangeOf } from '../planner/routes';
 import type { Ride, Route } from '../planner/search';
+import type { Transfer } from '../planner/transfers';
 import { SHORT_WALK_M, type Walk } from './walks';
 
 const OPERATORS: Record<string, string> = {
@@ -17,8 +20,8 @@ const OPERATORS: Record<string, string> = {
   THSR: '台灣高鐵',
   TRA: '臺灣鐵路',
 };
-// If the first vehicle departs more than `maxDurationS` after the passenger could reach the stop, the passenger leaves
-// home later, and waits only `spareS`.
+// If passengers would wait longer than `maxDurationS` at the first stop, they leave home later, and wait only `spareS`
+// there.
 const FIRST_WAIT = { maxDurationS: 15 * MINUTE, spareS: 5 * MINUTE };
 
 function createLeg(mode: JourneyLeg['mode'], from: Place, to: Place, departure: number, arrival: number): JourneyLeg {
@@ -36,60 +39,75 @@ function createLeg(mode: JourneyLeg['mode'], from: Place, to: Place, departure: 
   };
 }
 
-export const createWalkLeg = (from: Place, to: Place, start: number, { metres, seconds }: Walk): JourneyLeg => ({
-  ...createLeg('walk', from, to, start, start + seconds),
+export function createWalkLeg(from: Place, to: Place, start: number, { metres, seconds }: Walk): JourneyLeg {
+  const leg = createLeg('walk', from, to, start, start + seconds);
   // short walks lead through halls and stairs, whose length is not known
-  ...(metres >= SHORT_WALK_M && { distance_m: metres }),
-});
-
-/** Converts a route to the legs that the app shows, from the door to the terminal. Waiting times are legs, too. */
-export function createLegs(
-  route: Route,
-  ends: { origin: Place; access: Walk; terminal: Place; egress: Walk },
-  start: number,
-): JourneyLeg[] {
-  const { origin, access, terminal, egress } = ends;
-  const latestStart = route.steps[0].departure - access.seconds;
-  const departsAt = latestStart - start > FIRST_WAIT.maxDurationS ? latestStart - FIRST_WAIT.spareS : start;
-  const legs = [createWalkLeg(origin, placeOf(route.firstStop), departsAt, access)];
-  let time = departsAt + access.seconds;
-  for (const { ride, change, departure, arrival } of route.steps) {
-    if (ride) {
-      const calls = callsOf(ride);
-      const [from, to] = [placeOf(calls[0].station), placeOf(calls[calls.length - 1].station)];
-      if (departure - time >= MINUTE) legs.push(createLeg('wait', from, from, time, departure));
-      const intermediate_stops = calls.slice(1, -1).map((call) => ({
-        name: placeOf(call.station).name,
-        scheduled_departure_at: isoSecond(ride.midnight + call.departure),
-      }));
-      legs.push({
-        ...createLeg(ride.service.mode, from, to, departure, arrival),
-        ...describeVehicle(ride),
-        intermediate_stops,
-      });
-    } else {
-      const leg = createLeg('transfer', placeOf(change.from), placeOf(change.to), departure, arrival);
-      legs.push({ ...leg, ...(change.metres && { distance_m: change.metres }) });
-    }
-    time = arrival;
-  }
-  return [...legs, createWalkLeg(placeOf(route.lastStop), terminal, time, egress)];
+  return metres >= SHORT_WALK_M ? { ...leg, distance_m: metres } : leg;
 }
 
-function describeVehicle(ride: Ride) {
-  const { train, bus } = ride.vehicle;
-  if (bus) {
-    const { name, routeId, operator, destination } = bus.line;
-    return {
-      route_id: routeId,
-      route_number: name,
-      route_label: `${name}（時刻為估計）`,
-      headsign: destination,
-      destination,
-      headway_minutes: headwayMinutesOf(bus.line),
-      ...(operator && { operator: { name: operator } }),
-    };
+/** Where a journey begins and ends, with the walks to the first stop of the route and from its last stop. */
+type JourneyEnds = { origin: Place; walkToFirstStop: Walk; terminal: Place; walkToTerminal: Walk };
+
+/** Converts a route to the legs that the app shows, from the door to the terminal. Waiting times are legs, too. */
+export function createLegs(route: Route, ends: JourneyEnds, start: number): JourneyLeg[] {
+  const { origin, walkToFirstStop, terminal, walkToTerminal } = ends;
+  const leavesHomeAt = chooseDeparture(start, route.steps[0].departure - walkToFirstStop.seconds);
+  const legs = [createWalkLeg(origin, placeOf(route.firstStop), leavesHomeAt, walkToFirstStop)];
+  let previousArrival = leavesHomeAt + walkToFirstStop.seconds;
+  for (const { ride, transfer, departure, arrival } of route.steps) {
+    if (ride) {
+      const leg = createRideLeg(ride, departure, arrival);
+      const mustWait = departure - previousArrival >= MINUTE;
+      if (mustWait) legs.push(createLeg('wait', leg.from, leg.from, previousArrival, departure));
+      legs.push(leg);
+    } else {
+      legs.push(createTransferLeg(transfer, departure, arrival));
+    }
+    previousArrival = arrival;
   }
+  return [...legs, createWalkLeg(placeOf(route.lastStop), terminal, previousArrival, walkToTerminal)];
+}
+
+/** Returns when a passenger leaves home: now, or later if the first vehicle departs only much later. */
+function chooseDeparture(start: number, latestDeparture: number): number {
+  const firstWaitS = latestDeparture - start;
+  return firstWaitS > FIRST_WAIT.maxDurationS ? latestDeparture - FIRST_WAIT.spareS : start;
+}
+
+function createRideLeg(ride: Ride, departure: number, arrival: number): JourneyLeg {
+  const { bus, train } = ride.vehicle;
+  const calls = callsOf(ride);
+  const from = placeOf(calls[0].station);
+  const to = placeOf(calls[calls.length - 1].station);
+  return {
+    ...createLeg(ride.vehicle.mode, from, to, departure, arrival),
+    ...(bus ? describeBus(bus.line) : describeTrain(train, ride)),
+    intermediate_stops: calls.slice(1, -1).map((call) => ({
+      name: placeOf(call.station).name,
+      scheduled_departure_at: isoSecond(ride.midnight + call.departure),
+    })),
+  };
+}
+
+function createTransferLeg({ from, to, metres }: Transfer, departure: number, arrival: number): JourneyLeg {
+  const leg = createLeg('transfer', placeOf(from), placeOf(to), departure, arrival);
+  return metres ? { ...leg, distance_m: metres } : leg;
+}
+
+function describeBus(line: BusLine) {
+  const { name, routeId, operator, destination } = line;
+  return {
+    route_id: routeId,
+    route_number: name,
+    route_label: `${name}（時刻為估計）`,
+    headsign: destination,
+    destination,
+    headway_minutes: headwayMinutesOf(line),
+    operator: operator ? { name: operator } : undefined,
+  };
+}
+
+function describeTrain(train: Trip, ride: Ride) {
   const system = toPublicId(train.system);
   const destination = shortNameOf(destinationOf(train));
   const common = { system, operator: { id: system, name: OPERATORS[system] }, headsign: destination, destination };

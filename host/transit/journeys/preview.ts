@@ -1,3 +1,4 @@
+import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { asRecord } from '../../../app/src/core/readers';
 import {
   type JourneyAlternative,
@@ -14,26 +15,27 @@ import { seedOf } from '../../world/random';
 import { Refusal } from '../../world/responses/api-request';
 import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR, isoSecond, MINUTE } from '../../world/taipei';
-import { rememberOffers } from '../offered';
+import { rememberOffer } from '../offered';
 import { busServiceDays } from '../planner/bus-trips';
-import { railAndBusChanges } from '../planner/changes';
 import type { Place } from '../planner/places';
 import { findRoutes, routeKeyOf } from '../planner/routes';
-import { railServiceDays } from '../planner/services';
+import { railAndBusTransfers } from '../planner/transfers';
+import { railServiceDays } from '../planner/vehicles';
 import { COVERED_AIRPORTS } from '../streets/coverage';
 import { createLegs, createWalkLeg } from './legs';
-import { findWalk, findWalksToStops, findWalksToTerminal, type Walk } from './walks';
+import { findWalk, findWalksFromStopsToTerminal, findWalksToStops, type Walk } from './walks';
 
 const VALID_S = 170;
 // Largest values that a request can choose. They are also the defaults.
 const LIMITS = { max_alternatives: 3, max_walk_m: 5000, max_transfers: 4 };
-// a route on foot is offered if it arrives at most this much later than the best ride
-const MAX_WALK_DELAY_S = 15 * MINUTE;
+// Rides and a route on foot are offered together only if they arrive within this time of each other.
+const MAX_DELAY_S = 15 * MINUTE;
 const SHORT_WALK_S = 10 * MINUTE; // if the whole way can be walked in this time, no rides are offered
-// Used to compare routes: each ride counts as `rideS` more travelling time, and each walk as longer by the share
-// `walkShare`. Passengers with luggage prefer fewer changes and shorter walks.
-const PENALTIES = { rideS: 6 * MINUTE, walkShare: 0.7 };
+// Passengers with luggage prefer fewer transfers and shorter walks. So when routes are compared, each ride counts as if
+// the passengers arrived `perRideS` later, and each second of walking as if they arrived `perWalkingSecondS` later.
+const PENALTIES = { perRideS: 6 * MINUTE, perWalkingSecondS: 0.7 };
 const MAX_AHEAD_S = 366 * 24 * HOUR;
+const MAX_NAME_LENGTH = 240;
 
 export const journeyCapabilities = (): JourneyCapabilities & { source: string } => ({
   schema_version: 2,
@@ -48,37 +50,32 @@ function readPreferences(request: JourneyRequest) {
   const preferences = asRecord(request.preferences);
   const readLimit = (key: keyof typeof LIMITS) => {
     const value = preferences[key];
-    return typeof value === 'number' && value >= 0 ? Math.min(value, LIMITS[key]) : LIMITS[key];
+    const isValid = typeof value === 'number' && value >= 0;
+    return isValid ? Math.min(value, LIMITS[key]) : LIMITS[key];
   };
-  const modes: readonly unknown[] = Array.isArray(preferences.allowed_modes)
-    ? preferences.allowed_modes
-    : journeyRideModes;
+  const { allowed_modes } = preferences;
+  const allowedModes: readonly unknown[] = Array.isArray(allowed_modes) ? allowed_modes : journeyRideModes;
   return {
-    modes,
-    alternatives: readLimit('max_alternatives'),
-    walkM: readLimit('max_walk_m'),
-    transfers: readLimit('max_transfers'),
+    allowedModes,
+    maxAlternatives: readLimit('max_alternatives'),
+    maxWalkM: readLimit('max_walk_m'),
+    maxTransfers: readLimit('max_transfers'),
   };
 }
 
 /** Returns routes from a place to an airport's terminal: on foot, by bus, metro and train. */
-export function createJourneyResponse(
-  body: unknown,
-  seconds: number,
-): JourneyPreview & { source: string; notice: string } {
+export function createJourneyResponse(body: unknown, now: number): JourneyPreview & { source: string; notice: string } {
   if (!isValidJourneyRequest(body)) throw new Refusal('invalid journey request');
   const request = body as JourneyRequest;
   const requestedAt = Date.parse(request.departure_time) / 1000;
-  if (requestedAt > seconds + MAX_AHEAD_S) throw new Refusal('the departure lies more than a year ahead');
-  const alternatives = findAlternatives(request, Math.max(Math.ceil(requestedAt), seconds)).map(({ course, legs }) =>
-    createAlternative(
-      `${request.airport}-${seedOf(JSON.stringify([request.origin, request.destination, course])).toString(36)}`,
-      legs,
-      requestedAt,
-    ),
-  );
-  rememberOffers(alternatives, (_, index) => `${request.request_id}:${index}`);
+  if (requestedAt > now + MAX_AHEAD_S) throw new Refusal('the departure lies more than a year ahead');
   const { request_id, airport, origin, destination, departure_time } = request;
+  const start = Math.max(Math.ceil(requestedAt), now);
+  const alternatives = findJourneyRoutes(request, start).map(({ key, legs }) => {
+    const routeHash = seedOf(JSON.stringify([origin, destination, key])).toString(36);
+    return createAlternative(`${airport}-${routeHash}`, legs, requestedAt);
+  });
+  for (const [index, alternative] of alternatives.entries()) rememberOffer(`${request_id}:${index}`, alternative);
   return {
     schema_version: 2,
     request_id,
@@ -90,57 +87,89 @@ export function createJourneyResponse(
     gps_progress_enabled: false,
     realtime: false,
     status: alternatives.length ? 'available' : 'unavailable',
-    server_time: isoSecond(seconds),
-    expires_at: isoSecond(seconds + VALID_S),
+    server_time: isoSecond(now),
+    expires_at: isoSecond(now + VALID_S),
     source: DEMONSTRATION.routes,
     notice: `列車依 ${timetableDate()} 的時刻表；公車班距、車程與步行時間為估計。`,
     alternatives,
   };
 }
 
-function findAlternatives(request: JourneyRequest, start: number): { course: string; legs: JourneyLeg[] }[] {
-  const { modes, alternatives, walkM, transfers: maxTransfers } = readPreferences(request);
-  const [origin, terminal] = [request.origin, request.destination].map(
-    ({ latitude, longitude, label }): Place => ({ name: String(label ?? '').slice(0, 240), latitude, longitude }),
+/** A route from the door to the terminal. `key` is the same for two routes with the same rides. */
+type JourneyRoute = { key: string; isOnFoot: boolean; arrival: number; legs: JourneyLeg[] };
+
+/** Returns the routes that are worth offering, the best one first. */
+function findJourneyRoutes(request: JourneyRequest, start: number): JourneyRoute[] {
+  const { maxAlternatives, maxWalkM } = readPreferences(request);
+  const origin = createPlace(request.origin);
+  const terminal = createPlace(request.destination);
+  const walk = findWalk(origin, terminal, maxWalkM);
+  const walkRoutes = walk ? [createWalkRoute(origin, terminal, start, walk)] : [];
+  if (walk && walk.seconds < SHORT_WALK_S) return walkRoutes.slice(0, maxAlternatives);
+
+  // with a ride, passengers should not have to walk farther than without one
+  const maxWalkingM = walk ? Math.min(walk.metres, maxWalkM) : maxWalkM;
+  const rideRoutes = findRideRoutes(request, origin, terminal, start).filter(
+    ({ legs }) => sumWalkingMetres(legs) <= maxWalkingM,
   );
-  const walk = findWalk(origin, terminal, walkM);
-  const walkRoute = walk
-    ? [{ course: 'walk', arrival: start + walk.seconds, legs: [createWalkLeg(origin, terminal, start, walk)] }]
-    : [];
-  if (walk && walk.seconds < SHORT_WALK_S) return walkRoute.slice(0, alternatives);
-
-  const [accesses, egresses] = [findWalksToStops(origin, walkM), findWalksToTerminal(request.airport, terminal)];
-  const secondsOf = (walks: Map<string, Walk>) => new Map([...walks].map(([stop, { seconds }]) => [stop, seconds]));
-  const rideRoutes = findRoutes({
-    daysBetween: (from, to) => [...railServiceDays(RAIL_SYSTEMS, from, to), ...busServiceDays(from, to)],
-    changes: railAndBusChanges(),
-    origins: secondsOf(accesses),
-    goals: secondsOf(egresses),
-    mayStartOrEndWithChange: false, // `origins` and `goals` already hold the walks at both ends
-    start,
-    maxRides: Math.floor(maxTransfers) + 1,
-    isOffered: ({ mode }) => modes.includes(mode),
-  })
-    .map((route) => {
-      const [access, egress] = [accesses.get(route.firstStop), egresses.get(route.lastStop)] as Walk[];
-      return {
-        course: routeKeyOf(route),
-        arrival: route.arrival,
-        legs: createLegs(route, { origin, access, terminal, egress }, start),
-      };
-    })
-    .filter(({ legs }) => sumWalkingMetres(legs) <= Math.min(walkM, walk?.metres ?? Infinity));
-
-  const all = [...rideRoutes, ...walkRoute].sort(
+  const bestFirst = [...rideRoutes, ...walkRoutes].sort(
     (left, right) => arrivalWithPenalties(left) - arrivalWithPenalties(right),
   );
-  const isUseful = ({ course, arrival }: (typeof all)[number]) =>
-    arrival <= all[0].arrival + MAX_WALK_DELAY_S || (course !== 'walk' && all[0].course !== 'walk');
-  return all.filter(isUseful).slice(0, alternatives);
+  return removeSlowRoutes(bestFirst).slice(0, maxAlternatives);
 }
 
-function arrivalWithPenalties({ arrival, legs }: { arrival: number; legs: readonly JourneyLeg[] }): number {
-  return arrival + PENALTIES.rideS * countRides(legs) + PENALTIES.walkShare * sumSeconds(legs, 'walk', 'transfer');
+/** Removes the route on foot if rides are much faster, and the rides if the route on foot is much faster. */
+function removeSlowRoutes(bestFirst: readonly JourneyRoute[]): JourneyRoute[] {
+  const best = bestFirst[0];
+  return bestFirst.filter((route) => {
+    const isSameKind = route.isOnFoot === best.isOnFoot;
+    return isSameKind || route.arrival <= best.arrival + MAX_DELAY_S;
+  });
+}
+
+const createPlace = ({ latitude, longitude, label }: GeoPoint & { label?: unknown }): Place => ({
+  name: String(label ?? '').slice(0, MAX_NAME_LENGTH),
+  latitude,
+  longitude,
+});
+
+const createWalkRoute = (origin: Place, terminal: Place, start: number, walk: Walk): JourneyRoute => ({
+  key: 'walk',
+  isOnFoot: true,
+  arrival: start + walk.seconds,
+  legs: [createWalkLeg(origin, terminal, start, walk)],
+});
+
+function findRideRoutes(request: JourneyRequest, origin: Place, terminal: Place, start: number): JourneyRoute[] {
+  const { allowedModes, maxWalkM, maxTransfers } = readPreferences(request);
+  const walksToStops = findWalksToStops(origin, maxWalkM);
+  const walksToTerminal = findWalksFromStopsToTerminal(request.airport, terminal);
+  const routes = findRoutes({
+    daysBetween: (from, to) => [...railServiceDays(RAIL_SYSTEMS, from, to), ...busServiceDays(from, to)],
+    transfers: railAndBusTransfers(),
+    origins: secondsByStop(walksToStops),
+    goals: secondsByStop(walksToTerminal),
+    mayStartOrEndWithTransfer: false, // `origins` and `goals` already hold the walks at both ends
+    start,
+    maxRides: Math.floor(maxTransfers) + 1,
+    isOffered: ({ mode }) => allowedModes.includes(mode),
+  });
+  return routes.map((route) => {
+    const walkToFirstStop = walksToStops.get(route.firstStop)!;
+    const walkToTerminal = walksToTerminal.get(route.lastStop)!;
+    const legs = createLegs(route, { origin, walkToFirstStop, terminal, walkToTerminal }, start);
+    return { key: routeKeyOf(route), isOnFoot: false, arrival: route.arrival, legs };
+  });
+}
+
+const secondsByStop = (walks: ReadonlyMap<string, Walk>): Map<string, number> =>
+  new Map([...walks].map(([stop, { seconds }]) => [stop, seconds]));
+
+/** Returns a value by which routes are compared: the arrival, which is later for more rides and longer walks. */
+function arrivalWithPenalties({ arrival, legs }: JourneyRoute): number {
+  const ridesPenaltyS = PENALTIES.perRideS * countRides(legs);
+  const walkingPenaltyS = PENALTIES.perWalkingSecondS * sumSeconds(legs, 'walk', 'transfer');
+  return arrival + ridesPenaltyS + walkingPenaltyS;
 }
 
 const sumSeconds = (legs: readonly JourneyLeg[], ...modes: string[]): number =>

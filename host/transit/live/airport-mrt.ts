@@ -21,30 +21,30 @@ export const directionLetter = (trip: Trip): 'S' | 'N' => (trip.direction ? 'N' 
  * Returns the response to /api/metro for Taoyuan: all trains of the Airport MRT according to the timetable, and the
  * next trains at each station.
  */
-export function createAirportMrtResponse(seconds: number) {
+export function createAirportMrtResponse(now: number) {
+  const allStations = patternOf(AIRPORT_MRT_LINE).stations;
+  const sceneStations = [...TAIPEI_AIRPORT_LINE_STATIONS, ...TAOYUAN_SCENE_STATIONS];
   return {
     status: 'timetable_estimated',
     message: `${DEMONSTRATION.trains}：${timetableNote()}`,
-    server_time: seconds,
-    observed_at: seconds,
-    fetched_at: seconds,
+    server_time: now,
+    observed_at: now,
+    fetched_at: now,
     source: OPERATOR_PAGES.TYMC,
-    station_names: Object.fromEntries(patternOf(AIRPORT_MRT_LINE).stations.map((id) => [codeOf(id), shortNameOf(id)])),
-    trains: runsBetween('TYMC', seconds, seconds + NEXT_POLL_S).map((run) => describeTrain(run, seconds)),
-    arrivals: Object.fromEntries(
-      [...TAIPEI_AIRPORT_LINE_STATIONS, ...TAOYUAN_SCENE_STATIONS].map((code) => [code, findNextTrains(code, seconds)]),
-    ),
+    station_names: Object.fromEntries(allStations.map((id) => [codeOf(id), shortNameOf(id)])),
+    trains: runsBetween('TYMC', now, now + NEXT_POLL_S).map((run) => describeTrain(run, now)),
+    arrivals: Object.fromEntries(sceneStations.map((code) => [code, findNextTrains(code, now)])),
   };
 }
 
-function describeTrain({ id, midnight, trip }: Run, seconds: number) {
+function describeTrain({ id, midnight, trip }: Run, now: number) {
   const timeline = trip.stops.map(({ station, arrival, departure }) => ({
     station: codeOf(station),
     arrival: midnight + arrival,
     departure: midnight + departure,
   }));
-  const last = timeline.findLast(({ arrival }) => arrival <= seconds) ?? timeline[0];
-  const next = timeline.find(({ departure }) => departure > seconds) ?? last;
+  const lastStop = timeline.findLast(({ arrival }) => arrival <= now) ?? timeline[0];
+  const nextStop = timeline.find(({ departure }) => departure > now) ?? lastStop;
   return {
     id,
     trip_id: id,
@@ -55,17 +55,17 @@ function describeTrain({ id, midnight, trip }: Run, seconds: number) {
     destination_name: shortNameOf(destinationOf(trip)),
     origin: timeline[0].station,
     origin_departure: timeline[0].departure,
-    observed_at: seconds,
-    segment: [last.station, next.station],
+    observed_at: now,
+    segment: [lastStop.station, nextStop.station],
     timeline,
     position_basis: 'timetable',
-    valid_until: seconds + VALID_S,
-    timetable_fetched_at: seconds,
+    valid_until: now + VALID_S,
+    timetable_fetched_at: now,
   };
 }
 
-function findNextTrains(code: string, seconds: number) {
-  const departures = departuresAt(`TYMC:${code}`, seconds - JUST_LEFT_S, seconds + LOOK_AHEAD_S);
+function findNextTrains(code: string, now: number) {
+  const departures = departuresAt(`TYMC:${code}`, now - JUST_LEFT_S, now + LOOK_AHEAD_S);
   return [0, 1]
     .flatMap((direction) => departures.filter(({ trip }) => trip.direction === direction).slice(0, ROWS_PER_DIRECTION))
     .map(({ id, trip, arrival, departure }) => ({

@@ -1,4 +1,5 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import type { BusLine } from '../../../data/bus/lines';
 import type { PackagedBusNetwork } from '../../../data/bus/packaged-network';
 import { stopPlanAt } from '../../../data/bus/stops';
@@ -9,12 +10,19 @@ import { roundLonLat } from '../../../data/rail/lon-lat';
 import { normalRandom, seededRandom, seedOf } from '../../world/random';
 import { DEMONSTRATION } from '../../world/responses/labels';
 import { isoSecond, MINUTE } from '../../world/taipei';
-import { type CoachRun, type CoachService, coachPositionAt, coachRunsBetween, coachServicesOf } from './coach-runs';
+import {
+  type CoachLine,
+  type CoachRun,
+  coachLinesOf,
+  coachPositionAt,
+  coachRunsInScene,
+  coachRunsReaching,
+} from './coach-runs';
 
 const MAX_COACHES = 40;
 const REPORT_INTERVAL_S = { min: 20, max: 30 };
 const NOISE_M = 2;
-const ANNOUNCED_S = 30 * MINUTE;
+const ANNOUNCED_S = 30 * MINUTE; // arrivals are listed for this long ahead
 
 const readPackagedNetwork = memoize(
   (icao: AirportCode) =>
@@ -24,25 +32,22 @@ const readPackagedNetwork = memoize(
 /**
  * Returns the response to /api/bus: the bus stops around an airport, with simulated coaches and their next arrivals.
  */
-export function createBusResponse(icao: AirportCode, seconds: number) {
+export function createBusResponse(icao: AirportCode, now: number) {
   const { route_paths: paths, station_anchors: anchors, ...network } = readPackagedNetwork(icao);
-  const services = coachServicesOf(icao);
-  const runs = services.flatMap((service) => {
-    const { halts } = service;
-    return coachRunsBetween(service, seconds - halts[halts.length - 1].arrival, seconds - halts[0].arrival);
-  });
+  const coachLines = coachLinesOf(icao);
+  const arrivals = coachLines.flatMap((coachLine) => createNextArrivals(coachLine, now));
+  const runs = coachLines.flatMap((coachLine) => coachRunsInScene(coachLine, now));
+  const reports = runs.map((run) => createReport(run, now)).filter((report) => report !== null);
   return {
     ...network,
     notice: `${DEMONSTRATION.buses}：車輛與到站時間依規則產生。${network.notice}`,
     realtime: {
       status: 'simulated',
       message: `${DEMONSTRATION.buses}：班距為估計，不是實際車輛或到站時間。`,
-      fetched_at: isoSecond(seconds),
-      calculated_at: seconds,
-      services: services
-        .flatMap((service) => nextArrivalsOf(service, seconds))
-        .sort((left, right) => left.estimated_seconds - right.estimated_seconds),
-      vehicles: runs.flatMap((run) => createReport(run, seconds) ?? []).slice(0, MAX_COACHES),
+      fetched_at: isoSecond(now),
+      calculated_at: now,
+      services: arrivals.sort((left, right) => left.estimated_seconds - right.estimated_seconds),
+      vehicles: reports.slice(0, MAX_COACHES),
       paths,
       anchors,
     },
@@ -60,46 +65,59 @@ const lineFieldsOf = ({ name, routeId, id, direction, operator, origin, destinat
 });
 
 /** Returns when a coach last reported its position. Each coach reports at its own regular interval. */
-function lastReportAt({ id, airportTime }: CoachRun, seconds: number): number {
+function lastReportAt({ id, airportArrival }: CoachRun, now: number): number {
   const { min, max } = REPORT_INTERVAL_S;
-  const everyS = min + Math.floor(seededRandom(seedOf(id)) * (max - min + 1));
-  return airportTime + Math.floor((seconds - airportTime) / everyS) * everyS;
+  const intervalS = min + Math.floor(seededRandom(seedOf(id)) * (max - min + 1));
+  const intervalCount = Math.floor((now - airportArrival) / intervalS); // negative before the arrival
+  return airportArrival + intervalCount * intervalS;
 }
 
-function createReport(run: CoachRun, seconds: number) {
-  const observedAt = lastReportAt(run, seconds);
+/** Returns the latest report of a coach, or null if the coach was not in the scene at that time. */
+function createReport(run: CoachRun, now: number) {
+  const observedAt = lastReportAt(run, now);
   const coach = coachPositionAt(run, observedAt);
   if (!coach) return null;
-  const { line } = run.service;
-  const seed = seedOf(run.id, observedAt);
-  const reportedPoint = coach.point.map((metres, axis) => metres + NOISE_M * normalRandom(seed, axis));
-  const [longitude, latitude] = roundLonLat(unprojectorOf(line.airport)(reportedPoint));
-  const courseDeg = (Math.atan2(coach.ahead[1] - coach.behind[1], coach.ahead[0] - coach.behind[0]) * 180) / Math.PI;
+  const { busLine } = run.coachLine;
+  const reportedPoint = addNoise(coach.point, seedOf(run.id, observedAt));
+  const toLonLat = unprojectorOf(busLine.airport);
+  const [longitude, latitude] = roundLonLat(toLonLat(reportedPoint));
   return {
     id: run.id,
-    ...lineFieldsOf(line),
+    ...lineFieldsOf(busLine),
     latitude,
     longitude,
-    heading: Math.round(FRAMES[line.airport].bearing + courseDeg + 360) % 360,
+    heading: compassHeading(busLine.airport, coach.behind, coach.ahead),
     speed_kmh: Math.round(coach.speedMps * 3.6),
     observed_at: observedAt,
   };
 }
 
+/** Moves a point at random by a few metres, like the positions that real coaches report. */
+const addNoise = ([x, z]: PlanPoint, seed: number): PlanPoint => [
+  x + NOISE_M * normalRandom(seed, 0),
+  z + NOISE_M * normalRandom(seed, 1),
+];
+
+/** Returns the compass direction from one point of an airport's scene to another, in whole degrees. */
+function compassHeading(icao: AirportCode, from: PlanPoint, to: PlanPoint): number {
+  const sceneAngleDeg = (Math.atan2(to[1] - from[1], to[0] - from[0]) * 180) / Math.PI; // clockwise from the +x axis
+  return Math.round(FRAMES[icao].bearing + sceneAngleDeg + 360) % 360;
+}
+
 /** Returns the next arrival of a bus line at each of its stops at the airport. */
-function nextArrivalsOf(service: CoachService, now: number) {
-  return service.halts.flatMap(({ stop, arrival: arrivalOffsetS }) => {
+function createNextArrivals(coachLine: CoachLine, now: number) {
+  return coachLine.waypoints.flatMap((waypoint) => {
+    const { stop, arrivalS } = waypoint;
     if (!stop?.atAirport || !stop.position) return [];
-    // a bus that reaches this stop now has reached the airport at this time
-    const airportTimeIfHereNow = now - arrivalOffsetS;
-    const [run] = coachRunsBetween(service, airportTimeIfHereNow + 1, airportTimeIfHereNow + ANNOUNCED_S);
-    if (!run) return [];
+    const [nextRun] = coachRunsReaching(coachLine, waypoint, now + 1, now + ANNOUNCED_S);
+    if (!nextRun) return [];
+    const stopArrival = nextRun.airportArrival + arrivalS;
     return [
       {
-        ...lineFieldsOf(service.line),
-        stop_name: stopPlanAt(service.line.airport, stop.position).name,
-        observed_at: isoSecond(lastReportAt(run, now)),
-        estimated_seconds: Math.round(run.airportTime + arrivalOffsetS - now),
+        ...lineFieldsOf(coachLine.busLine),
+        stop_name: stopPlanAt(coachLine.busLine.airport, stop.position).name,
+        observed_at: isoSecond(lastReportAt(nextRun, now)),
+        estimated_seconds: Math.round(stopArrival - now),
         message: '模擬到站時間',
       },
     ];

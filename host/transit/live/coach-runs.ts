@@ -8,110 +8,146 @@ import { memoize } from '../../../data/lib/once';
 import { HOST_FILES } from '../../../data/lib/steps';
 import { DAY, dateAt, midnightOf } from '../../world/taipei';
 
+// The host simulates buses of all kinds. They are called coaches here, as in the app.
+
 const CRUISE_MPS = 30 / 3.6;
 const ACCELERATION_MPS2 = 0.8;
 const DWELL_S = { airport: 45, street: 15 };
 
-/** A stop on the way, or one of the two ends of the path. Times are in seconds after the bus arrives at the airport. */
-type Halt = { along: number; arrival: number; departure: number; stop?: BusLineStop };
+/**
+ * A stop on the way, or one of the two ends of the path. `along` is its distance from the start of the path in metres.
+ * Times are in seconds after a coach arrives at the airport, so they are negative before that.
+ */
+export type Waypoint = { along: number; arrivalS: number; departureS: number; stop?: BusLineStop | undefined };
 
-/** A bus line, with the path and the stops that all its buses have in the airport's scene. */
-export type CoachService = { line: BusLine; shape: SceneShape; distances: number[]; halts: Halt[] };
+/** A bus line, with the path and the stops that all its coaches have in the airport's scene. */
+export type CoachLine = { busLine: BusLine; shape: SceneShape; distances: number[]; waypoints: Waypoint[] };
 
 /**
- * One bus on its way through the scene. `airportTime` is the time at which it reaches its first stop at the airport,
- * Unix seconds.
+ * One coach on its way through the scene. `airportArrival` is the time at which it reaches its first stop at the
+ * airport, Unix seconds.
  */
-export type CoachRun = { id: string; service: CoachService; airportTime: number };
+export type CoachRun = { id: string; coachLine: CoachLine; airportArrival: number };
 
-export const coachServicesOf = memoize((icao: AirportCode): CoachService[] => {
+export const coachLinesOf = memoize((icao: AirportCode): CoachLine[] => {
   const shapes = JSON.parse(readGeneratedFile(`${HOST_FILES}/${shapesFile(icao)}`).toString()) as SceneShape[];
-  return callingLinesOf(icao).map((line, index) => planService(line, shapes[index]));
+  return callingLinesOf(icao).map((busLine, index) => createCoachLine(busLine, shapes[index]));
 });
 
-function planService(line: BusLine, shape: SceneShape): CoachService {
+function createCoachLine(busLine: BusLine, shape: SceneShape): CoachLine {
   const distances = distancesAlong(shape.points);
-  const places = [
-    { along: 0 },
-    ...shape.halts.map(({ along, sequence }) => ({
-      along,
-      stop: line.stops.find((stop) => stop.sequence === sequence),
-    })),
-    { along: distances[distances.length - 1] },
-  ];
-  const halts: Halt[] = [];
-  for (const place of places as Pick<Halt, 'along' | 'stop'>[]) {
-    const before = halts.at(-1);
-    const arrival = before ? before.departure + driveBetweenStops(place.along - before.along).seconds : 0;
-    const dwellS = place.stop ? DWELL_S[place.stop.atAirport ? 'airport' : 'street'] : 0;
-    halts.push({ ...place, arrival, departure: arrival + dwellS });
+  const waypoints: Waypoint[] = [{ along: 0, arrivalS: 0, departureS: 0 }];
+  function addWaypoint(along: number, stop?: BusLineStop): void {
+    const previous = waypoints[waypoints.length - 1];
+    const arrivalS = previous.departureS + planDrive(along - previous.along).durationS;
+    const dwellS = stop ? DWELL_S[stop.atAirport ? 'airport' : 'street'] : 0;
+    waypoints.push({ along, arrivalS, departureS: arrivalS + dwellS, stop });
   }
-  const airportArrival = halts.find(({ stop }) => stop?.atAirport)?.arrival ?? 0;
-  return {
-    line,
-    shape,
-    distances,
-    halts: halts.map((halt) => ({
-      ...halt,
-      arrival: halt.arrival - airportArrival,
-      departure: halt.departure - airportArrival,
-    })),
-  };
+  for (const { along, sequence } of shape.halts) {
+    addWaypoint(
+      along,
+      busLine.stops.find((stop) => stop.sequence === sequence),
+    );
+  }
+  addWaypoint(distances[distances.length - 1]);
+
+  const airportArrivalS = waypoints.find(({ stop }) => stop?.atAirport)?.arrivalS ?? 0;
+  for (const waypoint of waypoints) {
+    waypoint.arrivalS -= airportArrivalS;
+    waypoint.departureS -= airportArrivalS;
+  }
+  return { busLine, shape, distances, waypoints };
 }
 
 /**
- * Returns the maximum speed and the duration of a drive between two stops. The bus accelerates, drives at a steady
+ * Returns the maximum speed and the duration of a drive between two stops. The coach accelerates, drives at a steady
  * speed if the distance is long enough, and brakes.
  */
-function driveBetweenStops(metres: number): { topMps: number; seconds: number } {
-  const topMps = Math.min(CRUISE_MPS, Math.sqrt(Math.max(metres, 0) * ACCELERATION_MPS2));
-  return { topMps, seconds: topMps && metres / topMps + topMps / ACCELERATION_MPS2 };
+function planDrive(lengthM: number): { topMps: number; durationS: number } {
+  // the speed that the coach reaches if it accelerates on one half of the way and brakes on the other
+  const reachableMps = Math.sqrt(Math.max(lengthM, 0) * ACCELERATION_MPS2);
+  const topMps = Math.min(CRUISE_MPS, reachableMps);
+  if (topMps === 0) return { topMps, durationS: 0 };
+  return { topMps, durationS: lengthM / topMps + topMps / ACCELERATION_MPS2 };
 }
 
-const runId = ({ line }: CoachService, atAirport: number): string => `${line.id}-${line.direction}-${atAirport}`;
+/** Returns how far a coach has driven from one stop towards the next, and its speed. */
+function progressAfter(elapsedS: number, lengthM: number): { metres: number; speedMps: number } {
+  const { topMps, durationS } = planDrive(lengthM);
+  const acceleratingS = topMps / ACCELERATION_MPS2; // braking takes as long
+  const remainingS = durationS - elapsedS;
+  const isAccelerating = elapsedS < acceleratingS;
+  const isBraking = remainingS < acceleratingS;
+  if (isAccelerating) {
+    const speedMps = ACCELERATION_MPS2 * elapsedS;
+    return { metres: (speedMps / 2) * elapsedS, speedMps };
+  }
+  if (isBraking) {
+    const speedMps = ACCELERATION_MPS2 * remainingS;
+    return { metres: lengthM - (speedMps / 2) * remainingS, speedMps };
+  }
+  const acceleratingM = (topMps / 2) * acceleratingS;
+  return { metres: acceleratingM + topMps * (elapsedS - acceleratingS), speedMps: topMps };
+}
 
-/** Returns the buses of a line that reach the airport between the times `from` and `to`. */
-export function coachRunsBetween(service: CoachService, from: number, to: number): CoachRun[] {
+const createRunId = ({ busLine }: CoachLine, airportArrival: number): string =>
+  `${busLine.id}-${busLine.direction}-${airportArrival}`;
+
+/** Returns the coaches of a line that reach the airport between the times `from` and `to`. */
+export function coachRunsBetween(coachLine: CoachLine, from: number, to: number): CoachRun[] {
   const runs: CoachRun[] = [];
   for (let midnight = midnightOf(dateAt(from)); midnight <= to; midnight += DAY) {
-    for (const seconds of airportTimesOf(service.line)) {
-      const airportTime = midnight + seconds;
-      if (airportTime < from || airportTime > to) continue;
-      runs.push({ id: runId(service, airportTime), service, airportTime });
+    for (const sinceMidnightS of airportTimesOf(coachLine.busLine)) {
+      const airportArrival = midnight + sinceMidnightS;
+      if (airportArrival < from || airportArrival > to) continue;
+      runs.push({ id: createRunId(coachLine, airportArrival), coachLine, airportArrival });
     }
   }
   return runs;
 }
 
-/** Returns the position of a bus on its path. Returns null before the bus enters the scene and after it has left it. */
-export function coachPositionAt({ service: { shape, distances, halts }, airportTime }: CoachRun, seconds: number) {
-  const elapsed = seconds - airportTime; // like the times of the halts, relative to the arrival at the airport
-  const haltIndex = halts.findLastIndex(({ arrival }) => arrival <= elapsed);
-  const [halt, next] = [halts[haltIndex], halts[haltIndex + 1]];
-  if (!halt || !next) return null;
-  const { topMps } = driveBetweenStops(next.along - halt.along);
-  const [drivingS, remainingS] = [Math.max(elapsed - halt.departure, 0), next.arrival - elapsed];
-  const brakingMps = remainingS * ACCELERATION_MPS2;
-  const speedMps = Math.min(topMps, drivingS * ACCELERATION_MPS2, brakingMps);
-  const isBraking = speedMps === brakingMps;
-  // the distance in which the bus accelerates from 0 to this speed, or brakes from it to 0
-  const speedChangeM = speedMps ** 2 / (2 * ACCELERATION_MPS2);
-  const along = isBraking ? next.along - speedChangeM : halt.along + speedMps * drivingS - speedChangeM;
-  const { point, segment } = pointAlongPolyline(shape.points, along, distances);
-  return { along, point, ahead: shape.points[segment + 1], behind: shape.points[segment], speedMps };
+/** Returns the coaches of a line that reach one of its waypoints between the times `from` and `to`. */
+export const coachRunsReaching = (coachLine: CoachLine, { arrivalS }: Waypoint, from: number, to: number): CoachRun[] =>
+  coachRunsBetween(coachLine, from - arrivalS, to - arrivalS);
+
+/** Returns the coaches of a line that are in the scene at a time. */
+export function coachRunsInScene(coachLine: CoachLine, time: number): CoachRun[] {
+  const { waypoints } = coachLine;
+  const entersSceneS = waypoints[0].arrivalS;
+  const leavesSceneS = waypoints[waypoints.length - 1].arrivalS;
+  return coachRunsBetween(coachLine, time - leavesSceneS, time - entersSceneS);
 }
 
 /**
- * Returns the exact position of a simulated bus, in scene metres, and its distance to the nearest stop at the airport.
- * The API only reports where the bus was some seconds ago. Undefined before the bus enters the scene and after it has
- * left it.
+ * Returns the position of a coach on its path, and the points of the path before and after it. Returns null before the
+ * coach enters the scene and after it has left it.
  */
-export function simulatedCoachPosition(icao: AirportCode, id: string, seconds: number) {
-  const airportTime = Number(id.slice(id.lastIndexOf('-') + 1));
-  const service = coachServicesOf(icao).find((known) => runId(known, airportTime) === id);
-  const coach = service && coachPositionAt({ id, service, airportTime }, seconds);
+export function coachPositionAt({ coachLine, airportArrival }: CoachRun, time: number) {
+  const { shape, distances, waypoints } = coachLine;
+  const elapsedS = time - airportArrival; // like the times of the waypoints
+  const reachedIndex = waypoints.findLastIndex(({ arrivalS }) => arrivalS <= elapsedS);
+  const reached = waypoints[reachedIndex];
+  const next = waypoints[reachedIndex + 1];
+  if (!reached || !next) return null;
+  const drivingS = Math.max(elapsedS - reached.departureS, 0); // 0 while the coach stands at a stop
+  const { metres, speedMps } = progressAfter(drivingS, next.along - reached.along);
+  const along = reached.along + metres;
+  const { point, segment } = pointAlongPolyline(shape.points, along, distances);
+  return { along, point, behind: shape.points[segment], ahead: shape.points[segment + 1], speedMps };
+}
+
+/**
+ * Returns the exact position of a simulated coach, in scene metres, and its distance to the nearest stop at the
+ * airport. The API only reports where the coach was some seconds ago. Undefined before the coach enters the scene and
+ * after it has left it.
+ */
+export function simulatedCoachPosition(icao: AirportCode, id: string, time: number) {
+  const airportArrival = Number(id.slice(id.lastIndexOf('-') + 1));
+  const coachLine = coachLinesOf(icao).find((candidate) => createRunId(candidate, airportArrival) === id);
+  if (!coachLine) return undefined;
+  const coach = coachPositionAt({ id, coachLine, airportArrival }, time);
   if (!coach) return undefined;
-  const airportStops = service.halts.filter(({ stop }) => stop?.atAirport);
+  const airportStops = coachLine.waypoints.filter(({ stop }) => stop?.atAirport);
   const distancesToStops = airportStops.map(({ along }) => Math.abs(along - coach.along));
   return { point: coach.point, toStopM: Math.min(...distancesToStops) };
 }

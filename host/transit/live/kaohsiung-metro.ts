@@ -11,24 +11,25 @@ const TRAINS_SHOWN = 2;
  * Returns the response to /api/metro for Kaohsiung: the departure displays of the three stations around the airport,
  * with a column for each direction.
  */
-export function createKaohsiungMetroResponse(seconds: number) {
+export function createKaohsiungMetroResponse(now: number) {
   return {
     airport: 'RCKH',
     mode: 'station-page-snapshot',
-    server_time: seconds,
+    server_time: now,
     message: `${DEMONSTRATION.trains}：${timetableNote()}`,
     stations: STATIONS.map((station) => ({
       station,
       status: 'page-snapshot',
-      fetched_at: seconds,
-      page_time: `${dateAt(seconds)} ${clockAt(seconds)}`,
-      displays: displaysAt(station, seconds),
+      fetched_at: now,
+      page_time: `${dateAt(now)} ${clockAt(now)}`,
+      displays: displaysAt(station, now),
     })),
   };
 }
 
-function displaysAt(station: string, seconds: number) {
-  const departures = departuresAt(`KRTC:${station}`, seconds, seconds + HOUR);
+/** Returns the next trains at a station: for each direction, as many as its display has rows. */
+function displaysAt(station: string, now: number) {
+  const departures = departuresAt(`KRTC:${station}`, now, now + HOUR);
   return [0, 1].flatMap((direction) =>
     departures
       .filter(({ trip }) => trip.direction === direction)
@@ -38,7 +39,7 @@ function displaysAt(station: string, seconds: number) {
         destination_code: codeOf(destinationOf(trip)),
         slot: index + 1,
         source_column: direction + 1,
-        display_text: arrival <= seconds ? '列車到站' : `${Math.ceil((arrival - seconds) / MINUTE)} 分鐘`,
+        display_text: arrival <= now ? '列車到站' : `${Math.ceil((arrival - now) / MINUTE)} 分鐘`,
       })),
   );
 }

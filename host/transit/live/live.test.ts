@@ -12,7 +12,7 @@ import { clockAt, DAY, HOUR, midnightOf } from '../../world/taipei';
 import { ask, at, SUNDAY, WEDNESDAY } from '../ask.fixture';
 import { createAirportMrtResponse } from './airport-mrt';
 import { createBusResponse } from './buses';
-import { coachPositionAt, coachRunsBetween, coachServicesOf } from './coach-runs';
+import { coachLinesOf, coachPositionAt, coachRunsBetween } from './coach-runs';
 import { createRailwayResponse } from './railways';
 import { createTaipeiMetroResponse } from './taipei-metro';
 
@@ -111,7 +111,8 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
   (icao) => {
     const project = projectorOf(icao);
     const shapeOf = (id: string, direction: number) =>
-      coachServicesOf(icao).find(({ line }) => line.id === id && line.direction === direction)?.shape.points ?? [];
+      coachLinesOf(icao).find(({ busLine }) => busLine.id === id && busLine.direction === direction)?.shape.points ??
+      [];
     const seen = Array.from({ length: 24 }, () => new Set<string>());
     for (let passed = 0; passed < DAY; passed += 190) {
       const seconds = at('00:00') + passed;
@@ -133,8 +134,8 @@ test('a coach drives without a jump, and stands at its stop at the announced tim
   const now = at('10:00');
   const { stops, realtime } = createBusResponse('RCTP', now);
   const [report] = realtime.services.filter(({ stop_name, route }) => stop_name === stops[0].name && route === '1819');
-  const [drive] = coachServicesOf('RCTP').filter(
-    ({ line }) => line.id === report.subroute_uid && line.direction === report.direction,
+  const [drive] = coachLinesOf('RCTP').filter(
+    ({ busLine }) => busLine.id === report.subroute_uid && busLine.direction === report.direction,
   );
   const due = now + report.estimated_seconds + 1;
   const [run] = coachRunsBetween(drive, due - 600, due + 60);

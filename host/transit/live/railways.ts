@@ -11,51 +11,59 @@ import { timetableNote } from './notes';
 const RECENT_S = 20 * MINUTE; // trains are listed for this long after their departure; by then they have left the scene
 const LOOK_AHEAD_S = 8 * HOUR;
 const ROWS_PER_DIRECTION = 8;
+/**
+ * Taiwan Railway's directions, as numbers in the response. High Speed Rail uses the same numbers the other way round.
+ */
+const TRA_DIRECTIONS = { north: 0, south: 1 } as const;
 
 /**
  * Returns the response to /api/transit/national-rail: the departures of one railway station. All trains are on time.
  */
-export function createRailwayResponse(icao: AirportCode, sceneId: string, seconds: number) {
+export function createRailwayResponse(icao: AirportCode, sceneId: string, now: number) {
   const station = railwayStationsAround(icao).find(({ id }) => railwaySceneId(id) === sceneId);
   if (!station) throw new Refusal('unknown station');
-  const rows = departuresAt(station.id, seconds - RECENT_S, seconds + LOOK_AHEAD_S).map(createRow);
-  const coming = rows.filter(({ expected }) => expected >= seconds);
+  const rows = departuresAt(station.id, now - RECENT_S, now + LOOK_AHEAD_S).map(createRow);
+  const comingRows = rows.filter(({ expected }) => expected >= now);
+  const nextRowsIn = (direction: 0 | 1) =>
+    comingRows.filter((row) => row.direction === direction).slice(0, ROWS_PER_DIRECTION);
   return {
     status: 'available',
     message: `${DEMONSTRATION.trains}：${timetableNote()}`,
-    fetched_at: seconds,
-    departures: [0, 1]
-      .flatMap((direction) => coming.filter((row) => row.direction === direction).slice(0, ROWS_PER_DIRECTION))
-      .sort((left, right) => left.expected - right.expected),
-    recent_departures: rows.filter(({ expected }) => expected < seconds),
+    fetched_at: now,
+    departures: [...nextRowsIn(0), ...nextRowsIn(1)].sort((left, right) => left.expected - right.expected),
+    recent_departures: rows.filter(({ expected }) => expected < now),
   };
 }
 
 function createRow({ trip, stopIndex, midnight, arrival, departure }: Departure) {
-  const [before, next] = [trip.stops[stopIndex - 1], trip.stops[stopIndex + 1]];
+  const previous = trip.stops[stopIndex - 1];
+  const next = trip.stops[stopIndex + 1];
   return {
     train: trip.number,
     origin: stationOf(trip.stops[0].station).name,
     destination: stationOf(destinationOf(trip)).name,
-    direction: trip.direction ?? conventionalDirection(trip, stopIndex),
+    direction: trip.direction ?? directionAt(trip, stopIndex),
     service_class: trip.serviceClass,
     scheduled: departure,
     expected: departure,
     arrival,
-    previous_stop: before && { name: stationOf(before.station).name, at: midnight + before.departure },
+    previous_stop: previous && { name: stationOf(previous.station).name, at: midnight + previous.departure },
     next_stop: { name: stationOf(next.station).name, at: midnight + next.arrival },
   };
 }
 
 /**
- * Returns the direction of a train at a stop: 0 if it runs north or around the north of the island, otherwise 1. If the
- * positions of the stations are unknown, the train's number decides: northbound trains have even ones.
+ * Returns the direction of a Taiwan Railway train at a stop. On the west coast, the positions of the stations decide.
+ * They are unknown elsewhere, so there the train's number decides: northbound trains have even ones.
  */
-function conventionalDirection({ stops, number }: Trip, at: number): 0 | 1 {
-  const [before, here, next] = [at - 1, at, at + 1].map(
-    (index) => stops[index] && stationOf(stops[index].station).southing,
-  );
-  if (here !== undefined && next !== undefined) return next > here ? 1 : 0;
-  if (here !== undefined && before !== undefined) return here > before ? 1 : 0;
-  return Number.parseInt(String(number), 10) % 2 ? 1 : 0;
+function directionAt({ stops, number }: Trip, stopIndex: number): 0 | 1 {
+  const southingAt = (index: number) => stops[index] && stationOf(stops[index].station).southing;
+  const previous = southingAt(stopIndex - 1);
+  const here = southingAt(stopIndex);
+  const next = southingAt(stopIndex + 1);
+  if (here !== undefined && next !== undefined) return next > here ? TRA_DIRECTIONS.south : TRA_DIRECTIONS.north;
+  if (here !== undefined && previous !== undefined)
+    return here > previous ? TRA_DIRECTIONS.south : TRA_DIRECTIONS.north;
+  const isOdd = Number.parseInt(String(number), 10) % 2 === 1;
+  return isOdd ? TRA_DIRECTIONS.south : TRA_DIRECTIONS.north;
 }

@@ -6,6 +6,7 @@ import { DEMONSTRATION } from '../../world/responses/labels';
 import { directionLetter } from './airport-mrt';
 import { timetableNote } from './notes';
 
+const WENHU_LINE = 'BR'; // the codes of its stations begin with these letters, too
 // A train's position stays valid for this long after its arrival at the next station. By then, the page has received
 // new data, which it requests every 30 s.
 const PAST_NEXT_POLL_S = 50;
@@ -14,28 +15,29 @@ const PAST_NEXT_POLL_S = 50;
  * Returns the response to /api/metro for Songshan: for each train in the scene, the last station that it has reached,
  * and the ride to the next one.
  */
-export function createTaipeiMetroResponse(seconds: number) {
-  const isInScene = (code: string) => code.startsWith('BR') || taipeiSceneStations().has(code);
-  const estimates = runsBetween('TRTC', seconds)
-    .map((run) => describeTrain(run, seconds))
+export function createTaipeiMetroResponse(now: number) {
+  const isInScene = (code: string) => code.startsWith(WENHU_LINE) || taipeiSceneStations().has(code);
+  const estimates = runsBetween('TRTC', now)
+    .map((run) => describeTrain(run, now))
     .filter((estimate) => estimate !== null)
     .filter(({ station, next_station }) => isInScene(station) || isInScene(next_station));
   return {
     status: 'timetable_estimated',
-    server_time: seconds,
-    observed_at: seconds,
-    fetched_at: seconds,
+    server_time: now,
+    observed_at: now,
+    fetched_at: now,
     source_url: OPERATOR_PAGES.TRTC,
     timing_source: OPERATOR_PAGES.TRTC,
     timing_note: `${DEMONSTRATION.trains}：${timetableNote()}。文湖線沒有公布時刻表，班次依班距與首末班車估計。`,
-    estimates: estimates.filter(({ line }) => line === 'BR'),
-    regional_estimates: estimates.filter(({ line }) => line !== 'BR'),
+    estimates: estimates.filter(({ line }) => line === WENHU_LINE),
+    regional_estimates: estimates.filter(({ line }) => line !== WENHU_LINE),
   };
 }
 
-function describeTrain({ id, midnight, trip }: Run, seconds: number) {
-  const stopIndex = trip.stops.findLastIndex(({ arrival }) => midnight + arrival <= seconds);
-  const [stop, next] = trip.stops.slice(stopIndex, stopIndex + 2);
+function describeTrain({ id, midnight, trip }: Run, now: number) {
+  const stopIndex = trip.stops.findLastIndex(({ arrival }) => midnight + arrival <= now);
+  const stop = trip.stops[stopIndex];
+  const next = trip.stops[stopIndex + 1];
   if (!next) return null; // the train has reached its last station
   return {
     id,

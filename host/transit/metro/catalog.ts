@@ -22,41 +22,47 @@ const SYSTEMS = new Map<string, RailSystem[]>([
   ['RCKH', ['KRTC', 'KLRT']],
 ]);
 
+const KAOHSIUNG = { metro: 'KRTC', lightRail: 'KLRT' };
+
 /**
  * Converts the id of a system, station or service pattern to the id that the app uses. The app does not know
- * Kaohsiung's light rail (KLRT), so it is sent as a part of Kaohsiung's metro (KRTC).
+ * Kaohsiung's light rail, so its ids are sent as ids of Kaohsiung's metro.
  */
-export const toPublicId = (id: string): string => id.replace(/^KLRT/, 'KRTC');
+export const toPublicId = (id: string): string =>
+  id.startsWith(KAOHSIUNG.lightRail) ? id.replace(KAOHSIUNG.lightRail, KAOHSIUNG.metro) : id;
 
 /**
  * The metro stations, and the service patterns (the stops of a line's trains in one direction), that users can choose
- * for one airport. The keys are the ids that the app uses.
+ * for one airport. "Public ids" are those that the app uses.
  */
 export type MetroCatalog = {
   airport: string;
   systems: RailSystem[];
-  stations: ReadonlyMap<string, string>;
-  patterns: ReadonlyMap<string, RailPattern>;
+  /** Ids of the stations in the rail network. */
+  stationIdsByPublicId: ReadonlyMap<string, string>;
+  patternsByPublicId: ReadonlyMap<string, RailPattern>;
 };
 
 const metroCatalogOf = memoize((airport: string): MetroCatalog => {
   const systems = SYSTEMS.get(airport) ?? [];
   const network = railNetwork();
   const patterns = network.patterns.filter(({ system }) => systems.includes(system));
-  const fromAirport = patterns.filter(({ stations }) =>
+  const airportPatterns = patterns.filter(({ stations }) =>
     airportMetroStations[airport].some((id) => stations.includes(id)),
   );
+  const directStationIds = new Set(airportPatterns.flatMap(({ stations }) => stations));
+  const stations = network.stations.filter(({ system }) => systems.includes(system));
   // Some stations have two platforms with the same name, and the page lists only the first. So those with a direct
   // train to the airport come first.
-  const direct = new Set(fromAirport.flatMap(({ stations }) => stations));
-  const stations = network.stations
-    .filter(({ system }) => systems.includes(system))
-    .toSorted((left, right) => Number(direct.has(right.id)) - Number(direct.has(left.id)));
+  const directStationsFirst = [
+    ...stations.filter(({ id }) => directStationIds.has(id)),
+    ...stations.filter(({ id }) => !directStationIds.has(id)),
+  ];
   return {
     airport,
     systems,
-    stations: new Map(stations.map(({ id }) => [toPublicId(id), id])),
-    patterns: new Map(patterns.map((one) => [toPublicId(one.id), one])),
+    stationIdsByPublicId: new Map(directStationsFirst.map(({ id }) => [toPublicId(id), id])),
+    patternsByPublicId: new Map(patterns.map((pattern) => [toPublicId(pattern.id), pattern])),
   };
 });
 
@@ -67,8 +73,8 @@ export function readMetroCatalog(query: URLSearchParams): MetroCatalog {
 }
 
 /** Reads a station from the query parameter `key`, and returns its id in the rail network. */
-export function readStation({ stations }: MetroCatalog, query: URLSearchParams, key: string): string {
-  const id = stations.get(query.get(key) ?? '');
+export function readStation({ stationIdsByPublicId }: MetroCatalog, query: URLSearchParams, key: string): string {
+  const id = stationIdsByPublicId.get(query.get(key) ?? '');
   if (!id) throw new Refusal('unknown station');
   return id;
 }
@@ -111,13 +117,13 @@ const airportAreas = once(
 
 export const createStationsResponse = (metro: MetroCatalog): TransitStations => ({
   ...commonFieldsOf(metro),
-  stations: [...metro.stations.values()].map(describeStation),
+  stations: [...metro.stationIdsByPublicId.values()].map(describeStation),
 });
 
 export const createCatalogResponse = (metro: MetroCatalog): TransitCatalog => ({
   ...createStationsResponse(metro),
   airport_stations: airportMetroStations[metro.airport].map(describeStation),
-  patterns: [...metro.patterns.values()].map(describePattern),
+  patterns: [...metro.patternsByPublicId.values()].map(describePattern),
   airport_areas: airportAreas(),
   capabilities: { current_station_origin: true },
 });

@@ -11,53 +11,62 @@ const DEPARTURES_LISTED = 4;
 const LIVE_ARRIVAL_S = 15 * MINUTE; // trains that arrive within this time are reported as live, later ones as planned
 
 /** Returns the fields that tell the app for how long it may show a countdown to the departures in a response. */
-export const createTimingFields = (seconds: number, status: 'reference' | 'live') => ({
-  server_time: seconds,
-  transport_meta: { streams: { timing: { fresh_until: seconds + FRESH_S, source_status: status } } },
+export const createTimingFields = (now: number, status: 'reference' | 'live') => ({
+  server_time: now,
+  transport_meta: { streams: { timing: { fresh_until: now + FRESH_S, source_status: status } } },
 });
 
 /**
- * Returns how often trains run at a time, if the line has no timetable but publishes the interval between trains.
- * Otherwise returns undefined.
+ * Returns the interval between trains at the given time, for lines that publish only intervals and no timetable.
+ * Returns undefined for all other lines.
  */
-export function headwayAt(pattern: RailPattern, seconds: number): HeadwayReference | undefined {
-  const date = dateAt(seconds);
+export function headwayAt(pattern: RailPattern, time: number): HeadwayReference | undefined {
+  const date = dateAt(time);
   const periods = headwaysOf(pattern.id, dayKindOf(pattern.system, date))?.periods;
   if (!periods) return undefined;
-  const minute = (seconds - midnightOf(date)) / MINUTE;
-  const { shortest, longest } = periods.findLast(({ from }) => from <= minute) ?? periods[periods.length - 1];
+  const minute = (time - midnightOf(date)) / MINUTE;
+  const lastPeriod = periods[periods.length - 1]; // still applies after midnight, before the first period begins
+  const { shortest, longest } = periods.findLast(({ from }) => from <= minute) ?? lastPeriod;
   return { min_minutes: shortest, max_minutes: longest };
 }
 
-/**
- * Returns the next trains that leave `station` after the time `readyAt`. If `alighting` is given, only trains that call
- * there.
- */
-export function findNextTrains(
-  pattern: RailPattern,
-  station: string,
-  alighting: string | undefined,
-  readyAt: number,
-  seconds: number,
-) {
+type TrainRequest = {
+  pattern: RailPattern;
+  station: string;
+  /** If given, only trains that stop at this station are returned. */
+  alighting: string | undefined;
+  /** When the passenger is on the platform. */
+  readyAt: number;
+  now: number;
+};
+
+function findNextTrains({ pattern, station, alighting, readyAt }: Omit<TrainRequest, 'now'>): Departure[] {
   const trains: Departure[] = [];
   for (const train of iterateDepartures(station, readyAt, readyAt + DAY, pattern)) {
-    const stopsThere = train.trip.stops.some((stop, index) => index > train.stopIndex && stop.station === alighting);
-    if (!alighting || stopsThere) trains.push(train);
+    const laterStops = train.trip.stops.slice(train.stopIndex + 1);
+    if (alighting && !laterStops.some((stop) => stop.station === alighting)) continue;
+    trains.push(train);
     if (trains.length === DEPARTURES_LISTED) break;
   }
+  return trains;
+}
+
+/** Returns the fields of a response that contain the next trains of a pattern at a station. */
+export function describeNextTrains(request: TrainRequest) {
+  const { pattern, readyAt, now } = request;
+  const trains = findNextTrains(request);
   const headway = headwayAt(pattern, readyAt);
   return {
     next_departures: headway
       ? []
       : trains.map(({ departure }) => ({ departure_at: departure, time_basis: 'scheduled' })),
     live_arrivals: trains
-      .filter(({ arrival }) => arrival >= seconds && arrival < seconds + LIVE_ARRIVAL_S)
+      .filter(({ arrival }) => arrival >= now && arrival < now + LIVE_ARRIVAL_S)
       .map(({ id, arrival }) => ({
         trip_id: id,
         arrival_at: arrival,
-        observed_at: seconds,
-        fetched_at: seconds,
+        observed_at: now,
+        fetched_at: now,
         matches_service_type: true,
         time_basis: 'source_eta',
         freshness: 'fresh',
@@ -66,26 +75,23 @@ export function findNextTrains(
   };
 }
 
-export function createDeparturesResponse(
-  metro: MetroCatalog,
-  query: URLSearchParams,
-  seconds: number,
-): TransitDepartures {
-  const pattern = metro.patterns.get(query.get('pattern_id') ?? '');
+export function createDeparturesResponse(metro: MetroCatalog, query: URLSearchParams, now: number): TransitDepartures {
+  const pattern = metro.patternsByPublicId.get(query.get('pattern_id') ?? '');
   if (!pattern) throw new Refusal('unknown pattern');
   const station = readStation(metro, query, 'station');
   const alighting = query.has('alighting') ? readStation(metro, query, 'alighting') : undefined;
   const stationIndex = pattern.stations.indexOf(station);
-  if (stationIndex < 0 || (alighting && pattern.stations.lastIndexOf(alighting) <= stationIndex)) {
+  const isAlightingBefore = alighting !== undefined && pattern.stations.lastIndexOf(alighting) <= stationIndex;
+  if (stationIndex < 0 || isAlightingBefore) {
     throw new Refusal('the pattern does not run between these stations');
   }
-  const trains = findNextTrains(pattern, station, alighting, seconds, seconds);
+  const nextTrains = describeNextTrains({ pattern, station, alighting, readyAt: now, now });
   return {
     ...commonFieldsOf(metro),
     pattern_id: toPublicId(pattern.id),
     station: toPublicId(station),
     alighting: alighting && toPublicId(alighting),
-    ...trains,
-    ...createTimingFields(seconds, trains.live_arrivals.length ? 'live' : 'reference'),
+    ...nextTrains,
+    ...createTimingFields(now, nextTrains.live_arrivals.length ? 'live' : 'reference'),
   };
 }

@@ -3,12 +3,15 @@ import type { RailPattern } from '../../../data/rail/network';
 import { codeOf, shortNameOf } from '../../../data/rail/network';
 import { destinationOf } from '../../../data/rail/timetable/timetable';
 import { DAY, MINUTE } from '../../world/taipei';
-import type { Change } from '../planner/changes';
 import { placeOf, platformOf, trackBetween } from '../planner/places';
 import { patternRangeOf } from '../planner/routes';
 import type { Ride, Step } from '../planner/search';
+import type { Transfer } from '../planner/transfers';
 import { describeService, toPublicId } from './catalog';
-import { findNextTrains } from './departures';
+import { describeNextTrains } from './departures';
+
+/** The response also has the time of departure (`estimated_departure_at`), which the app does not read. */
+export type RailLeg = TransitLeg & { estimated_departure_at?: number | undefined };
 
 const stationFieldsOf = (from: string, to: string) => ({
   boarding_station: toPublicId(from),
@@ -21,17 +24,18 @@ const stationFieldsOf = (from: string, to: string) => ({
  * Creates the part of a route that is travelled by one train. `readyAt` is the time at which the passenger is on the
  * platform.
  */
-export function createRailLeg({ departure, arrival }: Step, ride: Ride, readyAt: number, seconds: number): TransitLeg {
+export function createRailLeg({ departure, arrival }: Step, ride: Ride, readyAt: number, now: number): RailLeg {
   const { train } = ride.vehicle;
-  if (!train?.pattern) throw new Error('a plan rides only the metros');
+  if (!train?.pattern) throw new Error('these routes must only use metros');
   const { pattern } = train;
   const [first, last] = patternRangeOf(pattern, ride);
   const stations = pattern.stations.slice(first, last + 1);
-  const [from, to] = [stations[0], stations[stations.length - 1]];
-  const leg = {
-    id: `${toPublicId(pattern.id)}:${codeOf(from)}-${codeOf(to)}`,
-    mode: 'rail' as const,
-    ...stationFieldsOf(from, to),
+  const boarding = stations[0];
+  const alighting = stations[stations.length - 1];
+  return {
+    id: `${toPublicId(pattern.id)}:${codeOf(boarding)}-${codeOf(alighting)}`,
+    mode: 'rail',
+    ...stationFieldsOf(boarding, alighting),
     ...describeService(pattern),
     destination: shortNameOf(destinationOf(train)),
     stations: stations.map(toPublicId),
@@ -44,31 +48,31 @@ export function createRailLeg({ departure, arrival }: Step, ride: Ride, readyAt:
     travel_seconds: arrival - departure,
     estimated_departure_at: departure,
     estimated_arrival_at: arrival,
-    geometry: createGeometry(pattern, first, last, seconds),
-    ...findNextTrains(pattern, from, to, readyAt, seconds),
+    geometry: createGeometry(pattern, first, last, now),
+    ...describeNextTrains({ pattern, station: boarding, alighting, readyAt, now }),
   };
-  return leg;
 }
 
-function createGeometry(pattern: RailPattern, from: number, to: number, seconds: number): LegGeometry {
-  const metresTo = (at: number) => pattern.metres[at] - pattern.metres[from];
+/** Returns the track between two stations of a pattern. `first` and `last` are their indexes. */
+function createGeometry(pattern: RailPattern, first: number, last: number, now: number): LegGeometry {
+  const metresTo = (stationIndex: number) => pattern.metres[stationIndex] - pattern.metres[first];
   return {
     id: toPublicId(pattern.id),
     crs: 'WGS84',
     axis_order: 'latitude,longitude',
-    coordinates: trackBetween(pattern, from, to),
+    coordinates: trackBetween(pattern, first, last),
     stop_distances: pattern.stations
-      .slice(from, to + 1)
-      .map((station, index) => ({ station: toPublicId(station), distance_m: metresTo(from + index) })),
-    length_m: metresTo(to),
+      .slice(first, last + 1)
+      .map((station, index) => ({ station: toPublicId(station), distance_m: metresTo(first + index) })),
+    length_m: metresTo(last),
     boarding_distance_m: 0,
     gps_eligible: true,
     verified: true,
-    valid_until: seconds + DAY,
+    valid_until: now + DAY,
   };
 }
 
-export function createTransferLeg({ from, to, seconds, official }: Change): TransitLeg {
+export function createTransferLeg({ from, to, seconds, official }: Transfer): TransitLeg {
   const minutes = Math.ceil(seconds / MINUTE); // rounded up, as on the app's pages
   const goal = `${codeOf(to)} ${shortNameOf(to)}`;
   return {

@@ -1,42 +1,42 @@
-import type { TransitItinerary, TransitPlan } from '../../../app/src/journeys/transit/responses';
+import type { TransitItinerary, TransitLeg, TransitPlan } from '../../../app/src/journeys/transit/responses';
 import { airportMetroStations } from '../../../app/src/journeys/transit/stations';
 import { Refusal } from '../../world/responses/api-request';
 import { MINUTE } from '../../world/taipei';
-import { rememberOffers } from '../offered';
-import { changeSecondsAt, railChanges } from '../planner/changes';
+import { rememberOffer } from '../offered';
 import { findRoutes, ridesOf } from '../planner/routes';
-import type { Route } from '../planner/search';
-import { railServiceDays } from '../planner/services';
+import type { Ride, Route, Step } from '../planner/search';
+import { railTransfers, sameStopTransferS } from '../planner/transfers';
+import { railServiceDays } from '../planner/vehicles';
 import { commonFieldsOf, type MetroCatalog, readStation, toPublicId } from './catalog';
 import { createTimingFields, headwayAt } from './departures';
-import { createRailLeg, createTransferLeg } from './legs';
+import { createRailLeg, createTransferLeg, type RailLeg } from './legs';
 
 const MAX_RIDES = 5;
 const MAX_ITINERARIES = 4;
 
 /** Returns routes between two metro stations, for a departure now. */
-export function createPlanResponse(metro: MetroCatalog, query: URLSearchParams, seconds: number): TransitPlan {
+export function createPlanResponse(metro: MetroCatalog, query: URLSearchParams, now: number): TransitPlan {
   const mode = query.get('mode');
   if (mode !== 'to' && mode !== 'from') throw new Refusal('unknown mode');
-  const [origin, destination] = ['origin', 'destination'].map((key) => readStation(metro, query, key));
+  const origin = readStation(metro, query, 'origin');
+  const destination = readStation(metro, query, 'destination');
   if (origin === destination) throw new Refusal('origin and destination are the same station');
   const airportStations = airportMetroStations[metro.airport];
   if (mode === 'to' && !airportStations.includes(destination))
     throw new Refusal("the destination is not the airport's station");
 
-  const itineraries = findRoutes({
+  const routes = findRoutes({
     daysBetween: (from, to) => railServiceDays(metro.systems, from, to),
-    changes: railChanges(),
+    transfers: railTransfers(),
     origins: new Map([[origin, 0]]),
     goals: new Map([[destination, 0]]),
-    mayStartOrEndWithChange: true,
-    start: seconds,
+    mayStartOrEndWithTransfer: true,
+    start: now,
     maxRides: MAX_RIDES,
     isOffered: () => true,
-  })
-    .slice(0, MAX_ITINERARIES)
-    .map((way) => createItinerary(way, seconds));
-  rememberOffers(itineraries);
+  });
+  const itineraries = routes.slice(0, MAX_ITINERARIES).map((route) => createItinerary(route, now));
+  for (const itinerary of itineraries) rememberOffer(itinerary.id, itinerary);
 
   const isFromAirport = airportStations.includes(origin);
   return {
@@ -47,26 +47,28 @@ export function createPlanResponse(metro: MetroCatalog, query: URLSearchParams, 
     origin_is_airport: isFromAirport,
     context_kind: mode === 'from' && !isFromAirport ? 'current_leg' : undefined,
     itineraries,
-    ...createTimingFields(seconds, 'reference'),
+    ...createTimingFields(now, 'reference'),
   };
 }
 
-function createItinerary(route: Route, seconds: number): TransitItinerary {
-  let uncertaintyS = 0;
-  const legs = route.steps.map((step, index) => {
-    if (step.change) return createTransferLeg(step.change);
-    const { vehicle, from } = step.ride;
-    const previousStep = route.steps[index - 1];
-    const readyAt = previousStep
-      ? previousStep.arrival + (previousStep.ride ? changeSecondsAt(vehicle.calls[from].station) : 0)
-      : seconds;
-    const leg = createRailLeg(step, step.ride, readyAt, seconds);
-    // If a line has no timetable, its trains may be later by the longest interval between them. The times of all later
-    // legs are then uncertain, too.
-    const headway = vehicle.train?.pattern && headwayAt(vehicle.train.pattern, step.departure);
-    if (headway) uncertaintyS += headway.max_minutes * MINUTE;
-    return uncertaintyS ? { ...leg, estimated_departure_at: undefined, estimated_arrival_at: undefined } : leg;
-  });
+function createItinerary(route: Route, now: number): TransitItinerary {
+  const legs: TransitLeg[] = [];
+  let previousStep: Step | undefined;
+  let uncertaintyS = 0; // how much later than planned the passenger may be
+  for (const step of route.steps) {
+    if (step.transfer) {
+      legs.push(createTransferLeg(step.transfer));
+    } else {
+      const { ride, departure } = step;
+      const boardingStation = ride.vehicle.calls[ride.from].station;
+      const stationArrival = previousStep?.arrival ?? now;
+      const transferS = previousStep?.ride ? sameStopTransferS(boardingStation) : 0;
+      const leg = createRailLeg(step, ride, stationArrival + transferS, now);
+      uncertaintyS += maxDelayS(ride, departure);
+      legs.push(uncertaintyS ? withoutEstimatedTimes(leg) : leg);
+    }
+    previousStep = step;
+  }
   return {
     id: legs.map(({ id }) => id).join('|'),
     legs,
@@ -76,3 +78,18 @@ function createItinerary(route: Route, seconds: number): TransitItinerary {
       : { estimated_arrival_at: route.arrival }),
   };
 }
+
+/**
+ * Returns how much later than planned a train may depart. If a line has no timetable, this is the longest interval
+ * between two trains. Otherwise it is 0.
+ */
+function maxDelayS({ vehicle }: Ride, departure: number): number {
+  const headway = vehicle.train?.pattern && headwayAt(vehicle.train.pattern, departure);
+  return headway ? headway.max_minutes * MINUTE : 0;
+}
+
+const withoutEstimatedTimes = (leg: RailLeg): RailLeg => ({
+  ...leg,
+  estimated_departure_at: undefined,
+  estimated_arrival_at: undefined,
+});

@@ -5,7 +5,7 @@ import { metresBetween } from '../../../data/rail/lon-lat';
 import type { LonLat } from '../../../data/rail/network';
 import { serviceDaysBetween } from '../../../data/rail/timetable/timetable';
 import { HOUR, midnightOf } from '../../world/taipei';
-import { type Call, groupServicesByStop, type ServiceDay } from './services';
+import { type Call, groupVehiclesByStop, type ServiceDay, type Vehicle } from './vehicles';
 
 export type BusTrip = { line: BusLine };
 
@@ -18,72 +18,77 @@ const RUNNING = { detour: 1.15, streetKmh: 28, openRoadKmh: 50, openRoadFromM: 1
 
 const stopIdOf = (position: LonLat): string => `BUS:${position}`;
 
-/** Bus lines that can be used for planning routes. They need a position for every stop. */
-const linesWithPositions = once(() =>
-  busLines().filter(
-    ({ stops }) =>
-      stops.some(({ atAirport }) => atAirport) &&
-      stops.some(({ atAirport }) => !atAirport) &&
-      stops.every(({ position }) => position),
-  ),
+/** Bus lines that can be used for planning routes: those that connect an airport with other places. */
+const usableLines = once(() =>
+  busLines().filter(({ stops }) => {
+    const connectsAirport = stops.some(({ atAirport }) => atAirport) && stops.some(({ atAirport }) => !atAirport);
+    const hasAllPositions = stops.every(({ position }) => position);
+    return connectsAirport && hasAllPositions;
+  }),
 );
 
+/** All stops of the usable bus lines, by id. If several lines serve a stop, it has the name that the first one uses. */
 export const busStops = once(() => {
-  const stops = new Map<string, BusStop>();
-  for (const { airport, stops: own } of linesWithPositions()) {
-    for (const { name, position, atAirport } of own) {
+  const busStopsById = new Map<string, BusStop>();
+  for (const line of usableLines()) {
+    for (const { name, position, atAirport } of line.stops) {
       if (!position) continue;
       const id = stopIdOf(position);
-      stops.set(id, { name, ...stops.get(id), id, position, ...(atAirport && { airport }) });
+      const busStop = busStopsById.get(id) ?? { id, name, position };
+      if (atAirport) busStop.airport = line.airport;
+      busStopsById.set(id, busStop);
     }
   }
-  return stops;
+  return busStopsById;
 });
 
 /**
  * Returns when a bus calls at each of its stops, in seconds relative to its arrival at the airport. Only the times at
  * the airport are published, so the others are estimated from there.
  */
-function createCalls({ stops }: BusLine): Call[] {
+function createRelativeCalls({ stops }: BusLine): Call[] {
   const positions = stops.map(({ position }) => position as LonLat);
-  const arrivals = [0];
-  for (let at = 1; at < stops.length; at++) {
-    const metres = metresBetween(positions[at - 1], positions[at]) * RUNNING.detour;
+  const arrivalsS = [0]; // in seconds after the arrival at the first stop
+  for (let index = 1; index < stops.length; index++) {
+    const metres = metresBetween(positions[index - 1], positions[index]) * RUNNING.detour;
     const kmh = metres > RUNNING.openRoadFromM ? RUNNING.openRoadKmh : RUNNING.streetKmh;
-    arrivals.push(arrivals[at - 1] + RUNNING.dwellS + Math.round(metres / (kmh / 3.6)));
+    const drivingS = Math.round(metres / (kmh / 3.6));
+    arrivalsS.push(arrivalsS[index - 1] + RUNNING.dwellS + drivingS);
   }
-  const airportArrival = arrivals[stops.findIndex(({ atAirport }) => atAirport)];
-  return positions.map((position, at) => {
-    const arrival = arrivals[at] - airportArrival;
+  const airportArrivalS = arrivalsS[stops.findIndex(({ atAirport }) => atAirport)];
+  return positions.map((position, index) => {
+    const arrival = arrivalsS[index] - airportArrivalS;
     return { station: stopIdOf(position), arrival, departure: arrival + RUNNING.dwellS };
   });
 }
 
-const busServicesByStop = once(() =>
-  groupServicesByStop(
-    linesWithPositions().flatMap((line) => {
-      const calls = createCalls(line);
-      return airportTimesOf(line).map((seconds) => ({
-        bus: { line },
-        calls: calls.map(({ station, arrival, departure }) => ({
-          station,
-          arrival: arrival + seconds,
-          departure: departure + seconds,
-        })),
-      }));
-    }),
-    ({ bus }) => ({ family: `bus ${bus?.line.airport} ${bus?.line.name}`, mode: 'bus' }),
-  ),
-);
+/** Returns all buses of a line on one day. */
+function createBuses(line: BusLine): Vehicle[] {
+  const relativeCalls = createRelativeCalls(line);
+  return airportTimesOf(line).map((airportArrivalS) => ({
+    mode: 'bus',
+    lineKey: `bus ${line.airport} ${line.name}`,
+    calls: relativeCalls.map(({ station, arrival, departure }) => ({
+      station,
+      arrival: airportArrivalS + arrival,
+      departure: airportArrivalS + departure,
+    })),
+    bus: { line },
+  }));
+}
+
+const busesByStop = once(() => groupVehiclesByStop(usableLines().flatMap(createBuses)));
 
 const MAX_TRIP_TO_AIRPORT_S = 3 * HOUR;
 
 /**
- * Returns the days whose buses may run between two times. Late in the evening this includes the next day, because buses
- * that reach the airport soon after midnight depart on the evening before.
+ * Returns the days whose buses may run between two times. A bus belongs to the day on which it reaches the airport. So
+ * late in the evening, the buses that reach the airport after midnight belong to the next day.
  */
-export const busServiceDays = (from: number, to: number): ServiceDay[] =>
-  serviceDaysBetween(from, to + MAX_TRIP_TO_AIRPORT_S).map((date) => ({
+export function busServiceDays(from: number, to: number): ServiceDay[] {
+  const latestAirportArrival = to + MAX_TRIP_TO_AIRPORT_S;
+  return serviceDaysBetween(from, latestAirportArrival).map((date) => ({
     midnight: midnightOf(date),
-    servicesByStop: busServicesByStop(),
+    vehiclesByStop: busesByStop(),
   }));
+}

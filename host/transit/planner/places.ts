@@ -8,21 +8,22 @@ import { busStops } from './bus-trips';
 
 export type Place = GeoPoint & { name: string };
 
+/** Returns a metro line in metres, with the function that converts its points back to longitude and latitude. */
 const patternShapeOf = memoize((pattern: RailPattern) => {
-  const { toPlan, toLonLat } = createLocalProjection(
-    stationOf(pattern.stations[pattern.stations.length >> 1]).position,
-  );
+  const middleStation = pattern.stations[Math.floor(pattern.stations.length / 2)];
+  const { toPlan, toLonLat } = createLocalProjection(stationOf(middleStation).position);
   const line = pattern.shape.map(toPlan);
   return { line, distances: distancesAlong(line), toLonLat };
 });
 
 /**
- * Returns where trains stop at a station, which can be 100 m from the station's own position. `at` is the station's
- * index in the pattern.
+ * Returns where trains stop at a station, which can be 100 m from the station's own position. `stationIndex` is the
+ * station's index in the pattern.
  */
-export function platformOf(pattern: RailPattern, at: number): GeoPoint {
+export function platformOf(pattern: RailPattern, stationIndex: number): GeoPoint {
   const { line, distances, toLonLat } = patternShapeOf(pattern);
-  return geoPointOf(toLonLat(pointAlongPolyline(line, pattern.metres[at], distances).point));
+  const { point } = pointAlongPolyline(line, pattern.metres[stationIndex], distances);
+  return geoPointOf(toLonLat(point));
 }
 
 /** Returns the track between two stations of a pattern, given by their indexes. */
@@ -33,9 +34,9 @@ export function trackBetween(pattern: RailPattern, from: number, to: number): Ge
 
 /** Returns the name and position of a station or bus stop. For metro stations, the position is that of the platform. */
 export const placeOf = memoize((id: string): Place => {
-  const stop = id.startsWith('BUS:') && busStops().get(id);
-  if (stop) return { name: stop.name, ...geoPointOf(stop.position) };
+  const busStop = busStops().get(id);
+  if (busStop) return { name: busStop.name, ...geoPointOf(busStop.position) };
   const pattern = railNetwork().patterns.find(({ stations }) => stations.includes(id));
-  const point = pattern ? platformOf(pattern, pattern.stations.indexOf(id)) : geoPointOf(stationOf(id).position);
-  return { name: shortNameOf(id), ...point };
+  const position = pattern ? platformOf(pattern, pattern.stations.indexOf(id)) : geoPointOf(stationOf(id).position);
+  return { name: shortNameOf(id), ...position };
 });

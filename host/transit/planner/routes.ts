@@ -1,7 +1,7 @@
 import type { RailPattern } from '../../../data/rail/network';
 import { DAY, dateAt, HOUR, MINUTE, midnightOf } from '../../world/taipei';
 import { MAX_WAIT_S, type Ride, type Route, type Search, searchRoutes } from './search';
-import type { ServiceDay } from './services';
+import type { ServiceDay } from './vehicles';
 
 type RouteRequest = Omit<Search, 'days' | 'latestArrival' | 'firstWaitS'> & {
   daysBetween(from: number, to: number): ServiceDay[];
@@ -9,10 +9,12 @@ type RouteRequest = Omit<Search, 'days' | 'latestArrival' | 'firstWaitS'> & {
 
 const MAX_ROUTE_S = 12 * HOUR;
 const MORNING = { beginsS: 4 * HOUR, firstWaitS: 3.5 * HOUR };
-const ALTERNATIVES = { searches: 4, laterS: 25 * MINUTE };
+// Besides the fastest route, others are offered that arrive at most `maxDelayS` later.
+const ALTERNATIVES = { maxSearches: 4, maxDelayS: 25 * MINUTE };
 
 export const ridesOf = ({ steps }: Route): Ride[] => steps.flatMap(({ ride }) => ride ?? []);
 
+/** Returns the stops of a ride, from the one where passengers board to the one where they get off. */
 export const callsOf = ({ vehicle, from, to }: Ride) => vehicle.calls.slice(from, to + 1);
 
 /**
@@ -22,67 +24,84 @@ export const callsOf = ({ vehicle, from, to }: Ride) => vehicle.calls.slice(from
 export function patternRangeOf({ stations }: RailPattern, ride: Ride): [first: number, last: number] {
   const calls = callsOf(ride);
   const first = stations.indexOf(calls[0].station);
-  return [first, stations.indexOf(calls[calls.length - 1].station, first + 1)];
+  const last = stations.indexOf(calls[calls.length - 1].station, first + 1);
+  return [first, last];
 }
 
 /** Returns a key that is the same for two routes with the same rides, even if they depart at different times. */
-export const routeKeyOf = ({ steps }: Route): string =>
-  steps
-    .map(({ ride, change }) =>
-      ride
-        ? `${ride.service.family} ${ride.vehicle.calls[ride.from].station} ${ride.vehicle.calls[ride.to].station}`
-        : change.to,
-    )
-    .join(', ');
+export function routeKeyOf({ steps }: Route): string {
+  const stepKeys = steps.map(({ ride, transfer }) => {
+    if (!ride) return transfer.to;
+    const { lineKey, calls } = ride.vehicle;
+    return `${lineKey} ${calls[ride.from].station} ${calls[ride.to].station}`;
+  });
+  return stepKeys.join(', ');
+}
 
 /**
  * Returns a few different routes, with the earliest arrival first. If nothing runs any more tonight, returns routes for
  * the next morning.
  */
 export function findRoutes(request: RouteRequest): Route[] {
-  const midnight = midnightOf(dateAt(request.start));
-  const morning = midnight + MORNING.beginsS + (request.start - midnight > DAY / 2 ? DAY : 0);
-  const now = findRoutesAt(request, request.start, MAX_WAIT_S);
-  return now.length ? now : findRoutesAt(request, Math.max(request.start, morning), MORNING.firstWaitS);
+  const routesNow = findRoutesAt(request, request.start, MAX_WAIT_S);
+  if (routesNow.length) return routesNow;
+  const morningStart = Math.max(request.start, nearestMorning(request.start));
+  return findRoutesAt(request, morningStart, MORNING.firstWaitS);
+}
+
+/** Returns the beginning of the morning: before noon of the same day, and after noon of the next day. */
+function nearestMorning(time: number): number {
+  const midnight = midnightOf(dateAt(time));
+  const isAfterNoon = time - midnight > DAY / 2;
+  return midnight + MORNING.beginsS + (isAfterNoon ? DAY : 0);
 }
 
 function findRoutesAt(request: RouteRequest, start: number, firstWaitS: number): Route[] {
-  const days = request.daysBetween(start, start + MAX_ROUTE_S);
-  const search: Search = { ...request, days, start, firstWaitS, latestArrival: start + MAX_ROUTE_S };
-  const found = searchRoutes(search);
-  const best = found.at(-1);
-  if (!best) return [];
-  const latestArrival = best.arrival + ALTERNATIVES.laterS;
-  const alternatives = findAlternatives(best, { ...search, latestArrival });
-  const routes = [...found, ...alternatives]
-    .filter((route) => route === best || (route.arrival <= latestArrival && !visitsStopTwice(route)))
-    .sort((left, right) => left.arrival - right.arrival || left.steps.length - right.steps.length);
-  return routes.filter(
-    (route, index) => routes.findIndex((other) => routeKeyOf(other) === routeKeyOf(route)) === index,
+  const searchEnd = start + MAX_ROUTE_S;
+  const days = request.daysBetween(start, searchEnd);
+  const search: Search = { ...request, days, start, firstWaitS, latestArrival: searchEnd };
+  const foundRoutes = searchRoutes(search);
+  const fastest = foundRoutes.at(-1); // each route that the search returns arrives earlier than the previous ones
+  if (!fastest) return [];
+
+  const latestArrival = fastest.arrival + ALTERNATIVES.maxDelayS;
+  const otherRoutes = [...foundRoutes.slice(0, -1), ...findAlternatives(fastest, { ...search, latestArrival })];
+  const goodRoutes = otherRoutes.filter((route) => route.arrival <= latestArrival && !visitsStopTwice(route));
+  const routes = [fastest, ...goodRoutes].sort(
+    (left, right) => left.arrival - right.arrival || left.steps.length - right.steps.length,
   );
+  return removeDuplicates(routes);
+}
+
+/** Of several routes with the same rides, keeps only the first. */
+function removeDuplicates(routes: readonly Route[]): Route[] {
+  const keys = routes.map(routeKeyOf);
+  return routes.filter((_, index) => keys.indexOf(keys[index]) === index);
 }
 
 /**
- * Searches again without one of the lines of the best route. This finds, for example, a local train instead of the
+ * Searches again without one of the lines of the fastest route. This finds, for example, a local train instead of the
  * express.
  */
-function findAlternatives(best: Route, search: Search): Route[] {
-  const rides = ridesOf(best);
+function findAlternatives(fastest: Route, search: Search): Route[] {
+  const rides = ridesOf(fastest);
   const maxRides = Math.min(search.maxRides, rides.length + 1);
-  const families = [...new Set(rides.map(({ service }) => service.family))].slice(0, ALTERNATIVES.searches);
-  return families.flatMap((avoidedFamily) => {
-    const isOffered: Search['isOffered'] = (service) => service.family !== avoidedFamily && search.isOffered(service);
+  const lineKeys = new Set(rides.map(({ vehicle }) => vehicle.lineKey));
+  return [...lineKeys].slice(0, ALTERNATIVES.maxSearches).flatMap((avoidedLine) => {
+    const isOffered: Search['isOffered'] = (vehicle) => vehicle.lineKey !== avoidedLine && search.isOffered(vehicle);
     return searchRoutes({ ...search, maxRides, isOffered });
   });
 }
 
-function visitsStopTwice(route: Route): boolean {
-  const stops = route.steps.flatMap(({ ride, change }) =>
-    ride
-      ? callsOf(ride)
-          .slice(1)
-          .map(({ station }) => station)
-      : change.to,
-  );
-  return new Set([route.firstStop, ...stops]).size <= stops.length;
+function visitsStopTwice({ firstStop, steps }: Route): boolean {
+  const stops = [firstStop];
+  for (const { ride, transfer } of steps) {
+    if (transfer) {
+      stops.push(transfer.to);
+    } else {
+      const callsAfterBoarding = callsOf(ride).slice(1);
+      stops.push(...callsAfterBoarding.map(({ station }) => station));
+    }
+  }
+  return new Set(stops).size < stops.length;
 }

@@ -1,16 +1,17 @@
 import { MINUTE } from '../../world/taipei';
-import { type Change, type Changes, changeSecondsAt } from './changes';
-import type { Service, ServiceDay, Vehicle } from './services';
+import { sameStopTransferS, type Transfer, type TransfersByStop } from './transfers';
+import type { ServiceDay, Vehicle } from './vehicles';
 
 /**
  * A ride on a train or bus. `from` and `to` are the indexes of the first and the last stop in the vehicle's `calls`.
+ * `midnight` is when the vehicle's service day begins, in Unix seconds.
  */
-export type Ride = { service: Service; vehicle: Vehicle; midnight: number; from: number; to: number };
+export type Ride = { vehicle: Vehicle; midnight: number; from: number; to: number };
 
 /** A part of a route: a ride, or a walk to another stop. Times are Unix seconds. */
 export type Step = { departure: number; arrival: number } & (
-  | { ride: Ride; change?: never }
-  | { change: Change; ride?: never }
+  | { ride: Ride; transfer?: never }
+  | { transfer: Transfer; ride?: never }
 );
 
 /** `arrival` is the time at the destination, after the walk from the last stop. */
@@ -18,134 +19,168 @@ export type Route = { firstStop: string; lastStop: string; steps: Step[]; arriva
 
 export type Search = {
   days: readonly ServiceDay[];
-  /** Walks between stops, to change trains or buses. */
-  changes: Changes;
+  transfers: TransfersByStop;
   /** Stops near the start (`origins`) and near the destination (`goals`), with the seconds that the walk takes. */
   origins: ReadonlyMap<string, number>;
   goals: ReadonlyMap<string, number>;
   /** Whether the first or last part of a route may be a walk to another station. */
-  mayStartOrEndWithChange: boolean;
+  mayStartOrEndWithTransfer: boolean;
   start: number;
   latestArrival: number;
   firstWaitS: number;
   maxRides: number;
-  isOffered(service: Service): boolean;
+  isOffered(vehicle: Vehicle): boolean;
 };
 
 // longest wait between two rides, so that no route waits at a station until the next morning
 export const MAX_WAIT_S = 75 * MINUTE;
 
-/** A stop that passengers can reach at `time`. `step` and `previous` tell how they got there. */
-type Label = { stop: string; time: number; step?: Step; previous?: Label };
+/**
+ * A stop that passengers can reach, with the time of their arrival. `lastStep` led there from the stop `previous`. Both
+ * are undefined if the passengers walked there from the start.
+ */
+type ReachedStop = { stop: string; arrival: number; lastStep?: Step; previous?: ReachedStop };
+
+/**
+ * `boardingIndexes` has the vehicles that the search has boarded, with the index of the earliest stop where it did so.
+ */
+type SearchedDay = ServiceDay & { boardingIndexes: Map<Vehicle, number> };
+
+/** A vehicle that passengers can board at the stop with the index `stopIndex`. `departure` is in Unix seconds. */
+type Boarding = { day: SearchedDay; vehicle: Vehicle; stopIndex: number; departure: number };
 
 /**
  * Finds the fastest route with one ride, then the fastest with two rides, and so on. A route with more rides is only
  * returned if it arrives earlier.
  */
 export function searchRoutes(search: Search): Route[] {
-  const { days, changes, origins, goals, mayStartOrEndWithChange, start, firstWaitS, maxRides, isOffered } = search;
-  const earliest = new Map<string, number>();
-  const earliestByRide = new Map<string, number>();
-  /** For each day: the vehicles that a route already uses, and the index of the earliest stop where it boards them. */
-  const firstBoardingIndexes = days.map(() => new Map<Vehicle, number>());
+  const { transfers, origins, goals, mayStartOrEndWithTransfer, start, firstWaitS, maxRides, isOffered } = search;
+  const days = search.days.map((day): SearchedDay => ({ ...day, boardingIndexes: new Map() }));
+  const earliestArrivals = new Map<string, number>();
+  const earliestArrivalsByRide = new Map<string, number>();
   const routes: Route[] = [];
   /** Routes that do not arrive before this time are ignored: the limit of the search, or the best route's arrival. */
   let arrivalToBeat = search.latestArrival;
-  let reached = new Map<string, Label>();
+  /**
+   * The search works in rounds, and each round adds one more ride. These are the stops that the latest round reached
+   * earlier than all previous rounds.
+   */
+  let reachedStops = new Map<string, ReachedStop>();
 
-  function addLabel(label: Label): void {
-    if (label.time >= arrivalToBeat || label.time >= (earliest.get(label.stop) ?? Infinity)) return;
-    earliest.set(label.stop, label.time);
-    reached.set(label.stop, label);
+  function addReachedStop(reached: ReachedStop): void {
+    const { stop, arrival } = reached;
+    const earliestArrival = earliestArrivals.get(stop) ?? Infinity;
+    if (arrival >= arrivalToBeat || arrival >= earliestArrival) return;
+    earliestArrivals.set(stop, arrival);
+    reachedStops.set(stop, reached);
   }
 
-  function addChangesFrom(label: Label): void {
-    for (const change of changes.get(label.stop) ?? []) {
-      const time = label.time + change.seconds;
-      addLabel({ stop: change.to, time, step: { change, departure: label.time, arrival: time }, previous: label });
+  function addTransfersFrom(previous: ReachedStop): void {
+    for (const transfer of transfers.get(previous.stop) ?? []) {
+      const departure = previous.arrival;
+      const arrival = departure + transfer.seconds;
+      addReachedStop({ stop: transfer.to, arrival, lastStep: { transfer, departure, arrival }, previous });
+    }
+  }
+
+  /** Returns the first vehicle of each line that passengers can board at a stop, unless they would wait too long. */
+  function findBoardings({ stop, arrival, lastStep }: ReachedStop, maxWaitS: number): Boarding[] {
+    const boardings: Boarding[] = [];
+    const transferS = lastStep?.ride ? sameStopTransferS(stop) : 0;
+    const readyAt = arrival + transferS;
+    for (const day of days) {
+      for (const { vehicles, stopIndex } of day.vehiclesByStop.get(stop) ?? []) {
+        const vehicle = findFirstVehicle(vehicles, stopIndex, readyAt - day.midnight);
+        if (!vehicle || !isOffered(vehicle)) continue;
+        const departure = day.midnight + vehicle.calls[stopIndex].departure;
+        if (departure <= readyAt + maxWaitS) boardings.push({ day, vehicle, stopIndex, departure });
+      }
+    }
+    return boardings;
+  }
+
+  /** Returns the stops that passengers reach by one more ride. */
+  function findStopsAfterRide(maxWaitS: number): Map<string, ReachedStop> {
+    const stopsAfterRide = new Map<string, ReachedStop>();
+    // The same train may be boarded at several stops. The stops that are reached first are tried first, so that
+    // passengers board there.
+    const earliestFirst = [...reachedStops.values()].sort((left, right) => left.arrival - right.arrival);
+    for (const reached of earliestFirst) {
+      for (const boarding of findBoardings(reached, maxWaitS)) addStopsOfRide(reached, boarding, stopsAfterRide);
+    }
+    return stopsAfterRide;
+  }
+
+  /** Adds the stops that passengers reach by a ride to `stopsAfterRide`. */
+  function addStopsOfRide(previous: ReachedStop, boarding: Boarding, stopsAfterRide: Map<string, ReachedStop>): void {
+    const { day, vehicle, stopIndex: from, departure } = boarding;
+    // If the search has already boarded this vehicle, it has also reached all stops after its boarding stop. Then only
+    // the stops up to there are new.
+    const previousBoardingIndex = day.boardingIndexes.get(vehicle);
+    const lastNewIndex = previousBoardingIndex ?? vehicle.calls.length - 1;
+    if (from >= lastNewIndex) return;
+    day.boardingIndexes.set(vehicle, from);
+
+    for (let to = from + 1; to <= lastNewIndex; to++) {
+      const stop = vehicle.calls[to].station;
+      const arrival = day.midnight + vehicle.calls[to].arrival;
+      if (arrival >= arrivalToBeat || arrival >= (earliestArrivalsByRide.get(stop) ?? Infinity)) continue;
+      earliestArrivalsByRide.set(stop, arrival);
+      const ride = { vehicle, midnight: day.midnight, from, to };
+      stopsAfterRide.set(stop, { stop, arrival, lastStep: { ride, departure, arrival }, previous });
     }
   }
 
   /** Adds the route that arrives first, if it arrives earlier than all previous routes. */
-  function addBestRoute(labels: Iterable<Label>): void {
-    let best: Label | undefined;
-    for (const label of labels) {
-      const walkToGoalS = goals.get(label.stop) ?? Infinity;
-      const arrival = label.time + walkToGoalS;
-      if (arrival >= arrivalToBeat || !label.step) continue;
-      best = label;
+  function addBestRoute(lastStops: Iterable<ReachedStop>): void {
+    let bestLastStop: ReachedStop | undefined;
+    for (const lastStop of lastStops) {
+      const walkToGoalS = goals.get(lastStop.stop);
+      if (walkToGoalS === undefined || !lastStop.lastStep) continue;
+      const arrival = lastStop.arrival + walkToGoalS;
+      if (arrival >= arrivalToBeat) continue;
+      bestLastStop = lastStop;
       arrivalToBeat = arrival;
     }
-    if (best) routes.push(traceRoute(best, arrivalToBeat));
+    if (bestLastStop) routes.push(traceRoute(bestLastStop, arrivalToBeat));
   }
 
-  function addRidesFrom(label: Label, maxWaitS: number, labelsAfterRide: Map<string, Label>): void {
-    const readyAt = label.time + (label.step?.ride ? changeSecondsAt(label.stop) : 0);
-    days.forEach(({ midnight, servicesByStop }, day) => {
-      for (const { service, at: boardingIndex } of servicesByStop.get(label.stop) ?? []) {
-        const vehicle = findFirstVehicle(service, boardingIndex, readyAt - midnight);
-        if (!vehicle || !isOffered(service)) continue;
-        const departure = midnight + vehicle.calls[boardingIndex].departure;
-        if (departure > readyAt + maxWaitS) continue;
-        // If another route already boards this vehicle at a later stop, the stops after that one are already reached.
-        const lastUnreachedIndex = firstBoardingIndexes[day].get(vehicle) ?? vehicle.calls.length - 1;
-        if (boardingIndex >= lastUnreachedIndex) continue;
-        firstBoardingIndexes[day].set(vehicle, boardingIndex);
-        const boarding = { service, vehicle, midnight, from: boardingIndex };
-        addStopsOfRide(label, boarding, lastUnreachedIndex, labelsAfterRide);
-      }
-    });
-  }
-
-  /** Adds the stops that passengers reach by a ride. `lastIndex` is the index of the last stop to add. */
-  function addStopsOfRide(
-    label: Label,
-    { service, vehicle, midnight, from }: Omit<Ride, 'to'>,
-    lastIndex: number,
-    labelsAfterRide: Map<string, Label>,
-  ): void {
-    const departure = midnight + vehicle.calls[from].departure;
-    for (let to = from + 1; to <= lastIndex; to++) {
-      const stop = vehicle.calls[to].station;
-      const arrival = midnight + vehicle.calls[to].arrival;
-      if (arrival >= arrivalToBeat || arrival >= (earliestByRide.get(stop) ?? Infinity)) continue;
-      earliestByRide.set(stop, arrival);
-      const step = { ride: { service, vehicle, midnight, from, to }, departure, arrival };
-      labelsAfterRide.set(stop, { stop, time: arrival, step, previous: label });
-    }
-  }
-
-  for (const [stop, seconds] of origins) addLabel({ stop, time: start + seconds });
-  if (mayStartOrEndWithChange) for (const label of [...reached.values()]) addChangesFrom(label);
-  addBestRoute(reached.values());
-  for (let rides = 0; rides < maxRides && reached.size; rides++) {
-    const alighted = new Map<string, Label>();
-    // The same train may be boarded at several stops. The stops that are reached first are tried first, so that
-    // passengers board there.
-    for (const label of [...reached.values()].sort((left, right) => left.time - right.time)) {
-      addRidesFrom(label, rides ? MAX_WAIT_S : firstWaitS, alighted);
-    }
-    reached = new Map();
-    for (const label of alighted.values()) addLabel(label);
-    for (const label of alighted.values()) addChangesFrom(label);
-    addBestRoute((mayStartOrEndWithChange ? reached : alighted).values());
+  for (const [stop, walkS] of origins) addReachedStop({ stop, arrival: start + walkS });
+  if (mayStartOrEndWithTransfer) for (const reached of [...reachedStops.values()]) addTransfersFrom(reached);
+  addBestRoute(reachedStops.values());
+  for (let rideCount = 0; rideCount < maxRides && reachedStops.size; rideCount++) {
+    const stopsAfterRide = findStopsAfterRide(rideCount === 0 ? firstWaitS : MAX_WAIT_S);
+    reachedStops = new Map();
+    for (const reached of stopsAfterRide.values()) addReachedStop(reached);
+    for (const reached of stopsAfterRide.values()) addTransfersFrom(reached);
+    const possibleLastStops = mayStartOrEndWithTransfer ? reachedStops : stopsAfterRide;
+    addBestRoute(possibleLastStops.values());
   }
   return routes;
 }
 
-function findFirstVehicle({ vehicles }: Service, at: number, readyAt: number): Vehicle | undefined {
-  let [low, high] = [0, vehicles.length];
+/**
+ * Returns the first vehicle that departs from a stop at `readyS` or later, in seconds after midnight. The vehicles are
+ * ordered by time, so this is a binary search.
+ */
+function findFirstVehicle(vehicles: readonly Vehicle[], stopIndex: number, readyS: number): Vehicle | undefined {
+  let low = 0;
+  let high = vehicles.length;
   while (low < high) {
-    const middle = (low + high) >> 1;
-    if (vehicles[middle].calls[at].departure < readyAt) low = middle + 1;
+    const middle = Math.floor((low + high) / 2);
+    if (vehicles[middle].calls[stopIndex].departure < readyS) low = middle + 1;
     else high = middle;
   }
   return vehicles[low];
 }
 
-function traceRoute(last: Label, arrival: number): Route {
+/** Returns the route to its last stop, by following the steps back to the start. */
+function traceRoute(last: ReachedStop, arrival: number): Route {
   const steps: Step[] = [];
-  let label = last;
-  for (; label.step && label.previous; label = label.previous) steps.unshift(label.step);
-  return { firstStop: label.stop, lastStop: last.stop, steps, arrival };
+  let reached = last;
+  while (reached.lastStep && reached.previous) {
+    steps.unshift(reached.lastStep);
+    reached = reached.previous;
+  }
+  return { firstStop: reached.stop, lastStop: last.stop, steps, arrival };
 }

@@ -1,5 +1,7 @@
-// Computes the GPS positions of a simulated traveller on a planned route, either without mistakes or with one.
+// Computes the GPS positions of a simulated traveller on a planned route. The traveller either follows the route or
+// makes one mistake, such as taking the train in the wrong direction.
 
+import { clamp } from '../../../app/src/core/clamp';
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import type { JourneyLeg } from '../../../app/src/journeys/routes/journey-responses';
@@ -7,6 +9,7 @@ import { isRideLeg } from '../../../app/src/journeys/transit/identity';
 import type { TransitLeg } from '../../../app/src/journeys/transit/responses';
 import { type RailPattern, railNetwork } from '../../../data/rail/network';
 import { type Departure, departuresAt } from '../../../data/rail/timetable/timetable';
+import type { TripStop } from '../../../data/rail/timetable/trip';
 import { pointBetween, type ReplayVariant, type TrackPoint } from '../../native/location/tracks';
 import { DAY } from '../../world/taipei';
 import { toPublicId } from '../metro/catalog';
@@ -15,166 +18,246 @@ import { trackBetween } from '../planner/places';
 import { createTrackWriter, type TrackWriter } from './track-writer';
 import { createTunnelTest } from './tunnels';
 
-// a planned metro route begins and ends at a station, so a walk of this length is added at both ends
+// A planned metro route begins and ends at a station. The simulated traveller also walks this far to the first station
+// and from the last one.
 const STATION_WALK_M = 200;
 const WALK_MPS = { usual: 1.3, hurried: 1.9 };
 const MIN_DURATION_S = { stop: 20, run: 20, toTheTrain: 15 };
 const ALIGHTING_S = 10;
 const ARRIVAL_STAY_S = 110; // the track continues for this long after the traveller has reached the destination
-const WRONG_RIDE_STOPS = 2;
-// the phone keeps its position for this long after a train enters a tunnel, so that the app can notice that the
-// traveller is on the train
+const WRONG_RIDE_STOPS = 2; // after a mistake, the traveller gets off this many stops later
+// The phone receives positions for this long after a train's departure, even in a tunnel. The app needs them to notice
+// that the traveller is on the train.
 const TUNNEL_SIGNAL_S = 45;
 
-/**
- * A part of the planned route: a walk or a ride. `departure` is in Unix seconds. It is only set if the traveller has to
- * leave at that time.
- */
+/** A ride on a metro line: the ids of the stations where the traveller gets on and off. */
+type MetroRide = { pattern: RailPattern; boarding: string; alighting: string };
+
+/** A part of the planned route: a walk, or a ride on a train or bus. */
 type Stage = {
   isRide: boolean;
   from: GeoPoint;
   to: GeoPoint;
-  seconds: number;
+  durationS: number;
+  /** Planned departure in Unix seconds. Undefined if the traveller leaves as soon as the previous stage has ended. */
   departure?: number;
-  /** When the train or bus leaves each stop on the way, in seconds after the start of this ride. */
-  callsS: number[];
-  metro?: { pattern: RailPattern; boarding: string; alighting: string };
+  /** When the train or bus leaves each stop on the way, in seconds after its departure from the first stop. */
+  stopDeparturesS: number[];
+  /** Only for metros, whose tracks and timetables are known. */
+  metro?: MetroRide;
 };
 
-function findMetroPattern({ pattern_id, stations = [] }: TransitLeg | JourneyLeg): Stage['metro'] {
+function findMetroRide({ pattern_id, stations = [] }: TransitLeg | JourneyLeg): MetroRide | undefined {
   const pattern = railNetwork().patterns.find(({ id }) => toPublicId(id) === pattern_id);
-  const [boarding, alighting] = [stations[0], stations.at(-1)].map((wanted) =>
-    pattern?.stations.find((id) => toPublicId(id) === wanted),
-  );
-  return pattern && boarding && alighting ? { pattern, boarding, alighting } : undefined;
+  if (!pattern) return undefined;
+  const findStation = (publicId: string | undefined) => pattern.stations.find((id) => toPublicId(id) === publicId);
+  const boarding = findStation(stations[0]);
+  const alighting = findStation(stations.at(-1));
+  return boarding && alighting ? { pattern, boarding, alighting } : undefined;
 }
 
-function createStage(leg: TransitLeg | JourneyLeg): Stage {
-  const kind = { isRide: isRideLeg(leg), metro: findMetroPattern(leg) };
-  if ('from' in leg) {
-    const departure = Date.parse(leg.scheduled_departure_at) / 1000;
-    const calls = (leg.intermediate_stops ?? []).map((stop) => Date.parse(stop.scheduled_departure_at ?? '') / 1000);
-    const callsS = calls.filter(Number.isFinite).map((call) => call - departure);
-    return { ...kind, from: leg.from, to: leg.to, seconds: leg.duration_seconds, departure, callsS };
-  }
+const parseSeconds = (isoTime: string): number => Date.parse(isoTime) / 1000;
+
+function createJourneyStage(leg: JourneyLeg): Stage {
+  const departure = parseSeconds(leg.scheduled_departure_at);
+  const stopDeparturesS = (leg.intermediate_stops ?? []).flatMap(({ scheduled_departure_at }) =>
+    scheduled_departure_at ? [parseSeconds(scheduled_departure_at) - departure] : [],
+  );
+  return {
+    isRide: isRideLeg(leg),
+    from: leg.from,
+    to: leg.to,
+    durationS: leg.duration_seconds,
+    departure,
+    stopDeparturesS,
+    metro: findMetroRide(leg),
+  };
+}
+
+function createTransitStage(leg: TransitLeg): Stage {
   const stops = leg.stops as readonly GeoPoint[];
-  return { ...kind, from: stops[0], to: stops[stops.length - 1], seconds: leg.travel_seconds ?? 0, callsS: [] };
+  return {
+    isRide: isRideLeg(leg),
+    from: stops[0],
+    to: stops[stops.length - 1],
+    durationS: leg.travel_seconds ?? 0,
+    stopDeparturesS: [],
+    metro: findMetroRide(leg),
+  };
+}
+
+const createStationWalk = (from: GeoPoint, to: GeoPoint): Stage => ({
+  isRide: false,
+  from,
+  to,
+  durationS: STATION_WALK_M / WALK_MPS.usual,
+  stopDeparturesS: [],
+});
+
+/**
+ * Returns a point at a distance of `STATION_WALK_M` from a station. It lies in the direction of the railway line,
+ * because there is mostly a street above or below the line. If the line is unknown, it lies in the direction of
+ * `otherStation`.
+ */
+function pointNearStation(station: GeoPoint, line: readonly GeoPoint[], otherStation: GeoPoint): GeoPoint {
+  const target = line.find((point) => haversineMeters(point, station) > STATION_WALK_M / 2) ?? otherStation;
+  const fraction = STATION_WALK_M / Math.max(1, haversineMeters(target, station));
+  return pointBetween(station, target, fraction);
+}
+
+/** Returns the stages of a route between two metro stations, with a walk to the first one and a walk from the last. */
+function createMetroStages(legs: readonly TransitLeg[]): Stage[] {
+  const stages = legs.map(createTransitStage);
+  const first = stages[0];
+  const last = stages[stages.length - 1];
+  const firstLine = legs[0].geometry?.coordinates ?? [];
+  const lastLine = legs[legs.length - 1].geometry?.coordinates ?? [];
+  const walkStart = pointNearStation(first.from, firstLine, first.to);
+  const walkEnd = pointNearStation(last.to, lastLine.toReversed(), last.from);
+  return [createStationWalk(walkStart, first.from), ...stages, createStationWalk(last.to, walkEnd)];
 }
 
 function createStages(offer: Offer): Stage[] {
-  const stages = offer.legs.filter(({ mode }) => mode !== 'wait').map(createStage);
-  const isDoorToDoor = 'summary' in offer; // only routes of the journey planner have a summary; metro routes do not
-  return isDoorToDoor ? stages : addWalksAtEnds(stages, offer.legs);
+  const isDoorToDoor = 'summary' in offer; // only routes of the journey planner have a summary
+  if (!isDoorToDoor) return createMetroStages(offer.legs);
+  return offer.legs.filter(({ mode }) => mode !== 'wait').map(createJourneyStage);
 }
 
-/** Adds a walk to the first station and one from the last station. */
-function addWalksAtEnds(stages: readonly Stage[], legs: Offer['legs']): Stage[] {
-  const walkPointBeside = (station: GeoPoint, line: readonly GeoPoint[], otherwise: GeoPoint): GeoPoint => {
-    // Let the walk follow the direction of the railway line, because there is mostly a street above or below it.
-    const towards = line.find((point) => haversineMeters(point, station) > STATION_WALK_M / 2) ?? otherwise;
-    const share = STATION_WALK_M / Math.max(1, haversineMeters(towards, station));
-    return pointBetween(station, towards, share);
-  };
-  const first = stages[0];
-  const last = stages[stages.length - 1];
-  const lineOf = (leg: Offer['legs'][number]) => leg.geometry?.coordinates ?? [];
-  const home = walkPointBeside(first.from, lineOf(legs[0]), first.to);
-  const goal = walkPointBeside(last.to, lineOf(legs[legs.length - 1]).toReversed(), last.from);
-  const walk = { isRide: false, seconds: STATION_WALK_M / WALK_MPS.usual, callsS: [] };
-  return [{ ...walk, from: home, to: first.from }, ...stages, { ...walk, from: last.to, to: goal }];
+/** The train that the traveller takes, and the index of the stop in `train.trip.stops` where the traveller gets off. */
+type TrainRide = { train: Departure; alightingIndex: number; isMistake: boolean };
+
+/**
+ * Returns a ride on which the traveller makes a mistake at the stop with the index `mistakeIndex`, and gets off some
+ * stops later.
+ */
+function createMistakenRide(train: Departure, mistakeIndex: number): TrainRide {
+  const lastIndex = train.trip.stops.length - 1;
+  return { train, alightingIndex: Math.min(mistakeIndex + WRONG_RIDE_STOPS, lastIndex), isMistake: true };
 }
 
-/** The train that the traveller takes. `last` is the index of the stop where the traveller gets off. */
-type Ride = { train: Departure; last: number; isWrong: boolean };
-
-function chooseRide(
-  { pattern, boarding, alighting }: NonNullable<Stage['metro']>,
-  readyAt: number,
-  variant: ReplayVariant,
-) {
-  const trains = departuresAt(boarding, readyAt, readyAt + DAY);
-  const createWrongRide = (train: Departure, from: number): Ride | undefined => {
-    const last = Math.min(from + WRONG_RIDE_STOPS, train.trip.stops.length - 1);
-    return last > from ? { train, last, isWrong: true } : undefined;
-  };
-  const opposite = trains.find(({ trip }) => trip.line === pattern.line && trip.direction !== pattern.direction);
-  const wrongWay = variant === 'wrong-way' && opposite && createWrongRide(opposite, opposite.stopIndex);
-  if (wrongWay) return wrongWay;
-  for (const train of trains.filter(({ trip }) => trip.pattern === pattern)) {
-    const last = train.trip.stops.findIndex(({ station }, index) => index > train.stopIndex && station === alighting);
-    if (last >= 0) return (variant === 'past-stop' && createWrongRide(train, last)) || { train, last, isWrong: false };
+/** Returns the ride on the next train that stops at the station where the traveller has to get off. */
+function findPlannedRide(trains: readonly Departure[], { pattern, alighting }: MetroRide): TrainRide | undefined {
+  for (const train of trains) {
+    if (train.trip.pattern !== pattern) continue;
+    const alightingIndex = train.trip.stops.findIndex(
+      ({ station }, index) => index > train.stopIndex && station === alighting,
+    );
+    if (alightingIndex >= 0) return { train, alightingIndex, isMistake: false };
   }
   return undefined;
 }
 
-function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVariant): void {
-  const { trip, midnight, stopIndex, departure } = train;
-  const pattern = trip.pattern!;
-  const isUnderground = variant === 'tunnels' ? createTunnelTest(pattern) : undefined;
-  const isSilent = (place: GeoPoint, time: number) =>
-    time > departure + TUNNEL_SIGNAL_S && isUnderground?.(place) === true;
-  let stationIndex = pattern.stations.indexOf(trip.stops[stopIndex].station);
-  for (let index = stopIndex; index < last; index++) {
-    const [stop, next] = [trip.stops[index], trip.stops[index + 1]];
-    const nextStationIndex = pattern.stations.indexOf(next.station, stationIndex + 1);
+/**
+ * Returns the ride with the mistake of the replay variant. If that mistake is impossible here, returns the planned
+ * ride.
+ */
+function chooseRide(metro: MetroRide, readyAt: number, variant: ReplayVariant): TrainRide | undefined {
+  const trains = departuresAt(metro.boarding, readyAt, readyAt + DAY);
+  if (variant === 'wrong-way') {
+    const { line, direction } = metro.pattern;
+    const wrongTrain = trains.find(({ trip }) => trip.line === line && trip.direction !== direction);
+    if (wrongTrain) return createMistakenRide(wrongTrain, wrongTrain.stopIndex);
+  }
+  const plannedRide = findPlannedRide(trains, metro);
+  if (variant === 'past-stop' && plannedRide) {
+    const { train, alightingIndex } = plannedRide;
+    const isLastStop = alightingIndex === train.trip.stops.length - 1;
+    if (!isLastStop) return createMistakenRide(train, alightingIndex);
+  }
+  return plannedRide;
+}
+
+/** Returns a function that tells whether a phone on a train has no signal, because the train is in a tunnel. */
+function createSignalLossTest(pattern: RailPattern, trainDeparture: number) {
+  const isInTunnel = createTunnelTest(pattern);
+  return (place: GeoPoint, time: number): boolean => time > trainDeparture + TUNNEL_SIGNAL_S && isInTunnel(place);
+}
+
+/** Writes a ride on a metro, which follows its real track and timetable. */
+function writeTrainRide(writer: TrackWriter, { train, alightingIndex }: TrainRide, variant: ReplayVariant): void {
+  const { trip, midnight, stopIndex: boardingIndex, departure } = train;
+  if (!trip.pattern) throw new Error('only metros have a known track');
+  const hasNoSignal = variant === 'tunnels' ? createSignalLossTest(trip.pattern, departure) : undefined;
+  const stops = trip.stops.slice(boardingIndex, alightingIndex + 1);
+  const tracks = findTracksBetween(stops, trip.pattern);
+  for (const [index, track] of tracks.entries()) {
+    const stop = stops[index];
+    const nextStop = stops[index + 1];
+    writer.waitUntil(midnight + stop.departure);
     // Some timetables have the same time for arrival and departure, but the train still has to stand at the stop for a
     // while.
-    const arrival = midnight + Math.min(next.arrival, next.departure - MIN_DURATION_S.stop);
-    writer.waitUntil(midnight + stop.departure);
-    writer.rideAlong(
-      trackBetween(pattern, stationIndex, nextStationIndex),
-      Math.max(MIN_DURATION_S.run, arrival - writer.time()),
-      isSilent,
-    );
+    const latestArrival = nextStop.departure - MIN_DURATION_S.stop;
+    const arrival = midnight + Math.min(nextStop.arrival, latestArrival);
+    writer.rideAlong(track, Math.max(MIN_DURATION_S.run, arrival - writer.time()), hasNoSignal);
+  }
+}
+
+/** Returns the track from each stop to the next one. */
+function findTracksBetween(stops: readonly TripStop[], pattern: RailPattern): GeoPoint[][] {
+  const tracks: GeoPoint[][] = [];
+  let stationIndex = pattern.stations.indexOf(stops[0].station);
+  for (const { station } of stops.slice(1)) {
+    const nextStationIndex = pattern.stations.indexOf(station, stationIndex + 1);
+    tracks.push(trackBetween(pattern, stationIndex, nextStationIndex));
     stationIndex = nextStationIndex;
   }
+  return tracks;
 }
 
 /**
- * Simulates a ride for which the plan has no track. The train or bus drives in a straight line, and stops on the way
- * where the times suggest.
+ * Writes a ride on a train or bus whose track is unknown. It drives in a straight line. The places of the stops on the
+ * way are unknown, too, and are estimated from their departure times.
  */
-function writeStraightRide(writer: TrackWriter, { from, to, seconds, callsS }: Stage): void {
+function writeStraightRide(writer: TrackWriter, { from, to, durationS, stopDeparturesS }: Stage): void {
   const startedAt = writer.time();
-  const lastDepartureS = seconds + MIN_DURATION_S.stop; // of the train or bus, after the traveller has got off
-  for (const departureS of [...callsS, lastDepartureS]) {
-    const stop = pointBetween(from, to, Math.min(1, departureS / seconds));
-    const arrivesAt = startedAt + departureS - MIN_DURATION_S.stop;
-    const runS = arrivesAt - writer.time();
-    writer.rideAlong([writer.here(), stop], Math.max(MIN_DURATION_S.run, runS));
-    if (departureS < seconds) writer.waitUntil(startedAt + departureS);
+  const estimatePlace = (elapsedS: number) => pointBetween(from, to, Math.min(1, elapsedS / durationS));
+  const rideTo = (place: GeoPoint, arrival: number) =>
+    writer.rideAlong([writer.here(), place], Math.max(MIN_DURATION_S.run, arrival - writer.time()));
+  for (const departureS of stopDeparturesS) {
+    const departure = startedAt + departureS;
+    rideTo(estimatePlace(departureS), departure - MIN_DURATION_S.stop);
+    writer.waitUntil(departure);
   }
+  rideTo(estimatePlace(durationS), startedAt + durationS);
 }
 
 /**
- * Returns the GPS positions of a simulated traveller on a planned route. Metros follow their real tracks and
- * timetables. Other trains and buses drive straight from stop to stop.
+ * Writes a walk. Its planned duration includes stairs and ticket gates. The simulated traveller walks without these
+ * delays and then waits at the next platform.
+ */
+function writeWalk(writer: TrackWriter, { to, durationS, departure: plannedDeparture }: Stage): void {
+  const departure = plannedDeparture ?? writer.time();
+  const endsAt = departure + durationS - MIN_DURATION_S.toTheTrain;
+  writer.waitUntil(departure);
+  const metres = haversineMeters(writer.here(), to);
+  const requiredMps = metres / Math.max(1, endsAt - writer.time());
+  writer.walkTo(to, metres / clamp(requiredMps, WALK_MPS.usual, WALK_MPS.hurried));
+  writer.waitUntil(endsAt);
+}
+
+/**
+ * Returns the GPS positions of a simulated traveller on a planned route. `start` is the departure in Unix seconds. The
+ * track ends early after a mistake, because the rest of the route is then no longer possible.
  */
 export function createReplayTrack(offer: Offer, start: number, variant: ReplayVariant): TrackPoint[] {
   const stages = createStages(offer);
   const writer = createTrackWriter(stages[0].from, start);
   for (const stage of stages) {
-    const { isRide, to, seconds, departure, metro } = stage;
-    if (!isRide) {
-      // The planned time of a walk includes stairs and ticket gates. The traveller walks without these delays and then
-      // waits at the next platform.
-      const end = (departure ?? writer.time()) + seconds - MIN_DURATION_S.toTheTrain;
-      writer.waitUntil(departure ?? 0);
-      const metres = haversineMeters(writer.here(), to);
-      const speed = Math.min(WALK_MPS.hurried, Math.max(WALK_MPS.usual, metres / Math.max(1, end - writer.time())));
-      writer.walkTo(to, metres / speed);
-      writer.waitUntil(end);
+    if (!stage.isRide) {
+      writeWalk(writer, stage);
       continue;
     }
-    const ready = Math.max(writer.time(), departure ?? writer.time() + MIN_DURATION_S.toTheTrain);
-    const ride = metro && chooseRide(metro, ready, variant);
-    if (ride) writeRide(writer, ride, variant);
-    else {
-      writer.waitUntil(ready);
+    const departure = stage.departure ?? writer.time() + MIN_DURATION_S.toTheTrain;
+    const readyAt = Math.max(writer.time(), departure);
+    const trainRide = stage.metro && chooseRide(stage.metro, readyAt, variant);
+    if (trainRide) {
+      writeTrainRide(writer, trainRide, variant);
+    } else {
+      writer.waitUntil(readyAt);
       writeStraightRide(writer, stage);
     }
     writer.waitUntil(writer.time() + ALIGHTING_S);
-    if (ride?.isWrong) break;
+    if (trainRide?.isMistake) break;
   }
   writer.waitUntil(writer.time() + ARRIVAL_STAY_S);
   return writer.points;

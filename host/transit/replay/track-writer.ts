@@ -8,15 +8,21 @@ const ACCELERATION_MPS2 = 1; // how fast a metro train accelerates and brakes
 
 /**
  * Returns how far a train has travelled `elapsedS` seconds after its departure. It accelerates, drives at a steady
- * speed, and brakes, so that it covers `lengthM` in exactly `runS` seconds.
+ * speed, and brakes, so that it covers `lengthM` in exactly `durationS` seconds.
  */
-function metresAfter(elapsedS: number, lengthM: number, runS: number): number {
-  // if the time is short, the train accelerates and brakes harder, without a steady speed in between
-  const rate = Math.max(ACCELERATION_MPS2, (4 * lengthM) / runS ** 2);
-  const rampS = (runS - Math.sqrt(Math.max(0, runS ** 2 - (4 * lengthM) / rate))) / 2;
-  if (elapsedS < rampS) return (rate * elapsedS ** 2) / 2;
-  if (elapsedS > runS - rampS) return lengthM - (rate * (runS - elapsedS) ** 2) / 2;
-  return rate * rampS * (elapsedS - rampS / 2);
+function distanceTravelled(elapsedS: number, lengthM: number, durationS: number): number {
+  // with this acceleration, the train accelerates for half of the time and brakes for the other half
+  const minAccelerationMps2 = (4 * lengthM) / durationS ** 2;
+  const accelerationMps2 = Math.max(ACCELERATION_MPS2, minAccelerationMps2);
+  const steadyS = Math.sqrt(Math.max(0, durationS ** 2 - (4 * lengthM) / accelerationMps2));
+  const acceleratingS = (durationS - steadyS) / 2; // braking takes as long
+  const remainingS = durationS - elapsedS;
+
+  if (elapsedS < acceleratingS) return (accelerationMps2 * elapsedS ** 2) / 2;
+  if (elapsedS > durationS - acceleratingS) return lengthM - (accelerationMps2 * remainingS ** 2) / 2;
+  const steadyMps = accelerationMps2 * acceleratingS;
+  const lostS = acceleratingS / 2; // at the steady speed, the same distance would take only half as long
+  return steadyMps * (elapsedS - lostS);
 }
 
 export type TrackWriter = ReturnType<typeof createTrackWriter>;
@@ -29,7 +35,8 @@ export function createTrackWriter(origin: GeoPoint, start: number) {
   const points: TrackPoint[] = [];
   const position = () => points[points.length - 1];
   const time = () => start + position().atS;
-  const add = ({ latitude, longitude }: GeoPoint, at: number) => points.push({ latitude, longitude, atS: at - start });
+  const add = ({ latitude, longitude }: GeoPoint, reachedAt: number) =>
+    points.push({ latitude, longitude, atS: reachedAt - start });
   add(origin, start);
 
   return {
@@ -39,21 +46,28 @@ export function createTrackWriter(origin: GeoPoint, start: number) {
     waitUntil(until: number): void {
       if (until > time()) add(position(), until);
     },
-    walkTo: (goal: GeoPoint, seconds: number) => void add(goal, time() + seconds),
+    walkTo: (goal: GeoPoint, durationS: number) => void add(goal, time() + durationS),
     /**
-     * Rides along a line from one stop to the next. `isSilent` tells whether the phone has no signal at a place and
+     * Rides along a line from one stop to the next. `hasNoSignal` tells whether the phone has no signal at a place and
      * time.
      */
-    rideAlong(route: readonly GeoPoint[], seconds: number, isSilent?: (place: GeoPoint, at: number) => boolean): void {
+    rideAlong(
+      route: readonly GeoPoint[],
+      durationS: number,
+      hasNoSignal?: (place: GeoPoint, time: number) => boolean,
+    ): void {
       const { toPlan, toLonLat } = createLocalProjection([route[0].longitude, route[0].latitude]);
       const line = route.map(({ longitude, latitude }) => toPlan([longitude, latitude]));
       const distances = distancesAlong(line);
-      const [began, steps] = [time(), Math.ceil(seconds / SAMPLE_INTERVAL_S)];
-      for (let step = 1; step <= steps; step++) {
-        const elapsedS = (seconds * step) / steps;
-        const metres = metresAfter(elapsedS, distances[distances.length - 1], seconds);
-        add(geoPointOf(toLonLat(pointAlongPolyline(line, metres, distances).point)), began + elapsedS);
-        if (isSilent?.(position(), time())) position().silent = true;
+      const lengthM = distances[distances.length - 1];
+      const startedAt = time();
+      const sampleCount = Math.ceil(durationS / SAMPLE_INTERVAL_S);
+      for (let sample = 1; sample <= sampleCount; sample++) {
+        const elapsedS = (durationS * sample) / sampleCount;
+        const metres = distanceTravelled(elapsedS, lengthM, durationS);
+        const place = geoPointOf(toLonLat(pointAlongPolyline(line, metres, distances).point));
+        add(place, startedAt + elapsedS);
+        if (hasNoSignal?.(place, time())) position().silent = true;
       }
     },
   };

@@ -7,7 +7,7 @@ import { createStreetSearch } from '../../../data/streets/street-search';
 import { STREETS_REACH_M, streetsOf } from '../../../data/streets/streets';
 import { TAXI, WALKER } from '../../../data/streets/travellers';
 
-type RoadMode = 'walking' | 'taxi';
+export type RoadMode = 'walking' | 'taxi';
 
 /**
  * A route may start or end up to this far from the nearest street. The distance is large, because terminals have wide
@@ -30,5 +30,6 @@ export const streetSearchOf = memoize((icao: AirportCode) => ({
   taxi: createStreetSearch(streetsOf(icao), TAXI),
 }));
 
+/** Returns the positions on streets near a point, where a route from or to the point may start or end. */
 export const findStreetEnds = (icao: AirportCode, mode: RoadMode, { latitude, longitude }: GeoPoint) =>
   streetSearchOf(icao)[mode].findRouteEnds(projectorOf(icao)([longitude, latitude]), STREET_REACH_M);

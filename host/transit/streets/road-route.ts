@@ -12,7 +12,7 @@ import { STREETS_REACH_M, streetsOf } from '../../../data/streets/streets';
 import { seedOf } from '../../world/random';
 import { Refusal } from '../../world/responses/api-request';
 import { DEMONSTRATION } from '../../world/responses/labels';
-import { COVERED_AIRPORTS, findNearbyAirport, findStreetEnds, streetSearchOf } from './coverage';
+import { COVERED_AIRPORTS, findNearbyAirport, findStreetEnds, type RoadMode, streetSearchOf } from './coverage';
 import { findTurns } from './turns';
 
 const MANEUVER_SCHEMA = 'walking-maneuvers-v1';
@@ -31,15 +31,18 @@ export const roadCapabilities = () => ({
 
 function readPoint(value: unknown): GeoPoint {
   const { latitude, longitude } = asRecord(value);
-  if (
-    typeof latitude !== 'number' ||
-    typeof longitude !== 'number' ||
-    Math.abs(latitude) > 90 ||
-    Math.abs(longitude) > 180
-  ) {
+  const areNumbers = typeof latitude === 'number' && typeof longitude === 'number';
+  if (!areNumbers || Math.abs(latitude) > 90 || Math.abs(longitude) > 180)
     throw new Refusal('origin and destination need a latitude and a longitude');
-  }
   return { latitude, longitude };
+}
+
+function findStreetRoute(icao: AirportCode, mode: RoadMode, origin: GeoPoint, destination: GeoPoint) {
+  const routeStarts = findStreetEnds(icao, mode, origin);
+  const routeEnds = findStreetEnds(icao, mode, destination);
+  if (!routeEnds.length) return null; // there is no street near the destination
+  const [route] = streetSearchOf(icao)[mode].findRoutes(routeStarts, [routeEnds]);
+  return route;
 }
 
 /** Returns a route on foot or by taxi. It uses the mapped streets around an airport. */
@@ -47,16 +50,17 @@ export function createRoadRouteResponse(body: unknown) {
   const request = asRecord(body);
   const { mode } = request;
   if (mode !== 'walking' && mode !== 'taxi') throw new Refusal('unknown mode');
-  const [origin, destination] = [readPoint(request.origin), readPoint(request.destination)];
+  const origin = readPoint(request.origin);
+  const destination = readPoint(request.destination);
   const straightM = haversineMeters(origin, destination);
   if (!straightM) throw new Refusal('origin and destination are the same place');
-  const [icao, otherEnd] = [findNearbyAirport(origin), findNearbyAirport(destination)];
-  if (!icao || !otherEnd) throw new Refusal('outside_coverage', UNPROCESSABLE_STATUS);
-  if (icao !== otherEnd || (mode === 'walking' && straightM > MAX_WALK_M))
-    throw new Refusal('too_far', UNPROCESSABLE_STATUS);
+  const icao = findNearbyAirport(origin);
+  const destinationIcao = findNearbyAirport(destination);
+  if (!icao || !destinationIcao) throw new Refusal('outside_coverage', UNPROCESSABLE_STATUS);
+  const isTooFarToWalk = mode === 'walking' && straightM > MAX_WALK_M;
+  if (icao !== destinationIcao || isTooFarToWalk) throw new Refusal('too_far', UNPROCESSABLE_STATUS);
 
-  const [starts, goals] = [origin, destination].map((point) => findStreetEnds(icao, mode, point));
-  const [streetRoute] = goals.length ? streetSearchOf(icao)[mode].findRoutes(starts, [goals]) : [];
+  const streetRoute = findStreetRoute(icao, mode, origin, destination);
   const metres = streetRoute ? Math.round(polylineLength(streetRoute.points)) : 0;
   if (!streetRoute || !metres) throw new Refusal('no_route', UNPROCESSABLE_STATUS);
 
@@ -78,12 +82,13 @@ export function createRoadRouteResponse(body: unknown) {
   };
   if (mode !== 'walking' || request.include_maneuvers !== true) return route;
 
-  const turns = [...findTurns(streetsOf(icao), streetRoute), { at: coordinates.length - 1, kind: 'arrive' }];
+  const arrival = { pointIndex: coordinates.length - 1, kind: 'arrive' };
+  const turns = [...findTurns(streetsOf(icao), streetRoute), arrival];
   return {
     ...route,
     navigation: true,
     maneuver_schema: MANEUVER_SCHEMA,
     route_revision: `${icao}-${seedOf(String(coordinates)).toString(36)}`,
-    maneuvers: turns.map(({ at, kind }, index) => ({ id: `m${index + 1}`, kind, geometry_index: at })),
+    maneuvers: turns.map(({ pointIndex, kind }, index) => ({ id: `m${index + 1}`, kind, geometry_index: pointIndex })),
   };
 }
