@@ -1,7 +1,7 @@
-import { assertValidSettings, type ClockSettings, type Sound, type Weather } from './clock';
+import { assertValidSettings, type SimulationSettings, type Sound, type Weather } from './clock';
 
 /** Command-line options for the host's clock. All commands that start a host have them. */
-export const CLOCK_OPTIONS = {
+export const SIMULATION_OPTIONS = {
   hour: { type: 'string' },
   date: { type: 'string' },
   speed: { type: 'string' },
@@ -15,7 +15,7 @@ type ClockArguments = Partial<Record<'hour' | 'date' | 'speed' | 'weather' | 'so
   Partial<Record<'marked' | 'unheard', boolean>>;
 
 /** Converts the command-line options to settings. If a value is invalid, throws an error that lists the valid ones. */
-export function readClockSettings({
+export function readSimulationSettings({
   hour,
   date,
   speed,
@@ -23,8 +23,8 @@ export function readClockSettings({
   sound,
   marked,
   unheard,
-}: ClockArguments): ClockSettings {
-  const settings: ClockSettings = {
+}: ClockArguments): SimulationSettings {
+  const settings: SimulationSettings = {
     hour: hour === undefined ? undefined : Number(hour),
     date,
     speed: speed === undefined ? undefined : Number(speed),

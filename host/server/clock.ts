@@ -15,7 +15,7 @@ export type Weather = (typeof WEATHERS)[number];
 export const SOUNDS = ['scene', 'live', 'web'] as const;
 export type Sound = (typeof SOUNDS)[number];
 
-export type ClockSettings = {
+export type SimulationSettings = {
   /**
    * Hour in Taipei that the host's clock shows when it starts, from 0 to 24 with fractions (21.5 is 21:30). By default
    * the real time.
@@ -43,10 +43,10 @@ const TAIPEI_OFFSET_MS = 8 * HOUR_MS;
 export type HostClock = ReturnType<typeof createHostClock>;
 
 /** Creates the host's clock. The API responses and the pages both use it. */
-export function createHostClock(initial: ClockSettings = {}, realNow: () => number = Date.now) {
+export function createHostClock(initial: SimulationSettings = {}, realNow: () => number = Date.now) {
   let startReal = 0;
   let startHost = 0;
-  let settings: ClockSettings = {};
+  let settings: SimulationSettings = {};
 
   /** Returns the host's time in milliseconds since 1970. */
   function now(): number {
@@ -57,7 +57,7 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
    * Replaces all settings. Those that are missing in `next` return to their defaults. The clock continues to run,
    * unless hour, date or speed have changed: then it starts at the new time. Throws an error if a value is invalid.
    */
-  function set(next: ClockSettings): void {
+  function set(next: SimulationSettings): void {
     const { hour, date, weather, sound, speed, marked, unheard } = next;
     assertValidSettings(next);
     const currentTime = now();
@@ -74,7 +74,7 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
   return {
     now,
     set,
-    get settings(): Readonly<ClockSettings> {
+    get settings(): Readonly<SimulationSettings> {
       return settings;
     },
     get weather(): Weather {
@@ -105,7 +105,7 @@ export function mountClock({ get, put, clock }: HostRouter): void {
   get('/__host/clock', createResponse);
   put('/__host/clock', ({ body }) => {
     try {
-      clock.set((body ?? {}) as ClockSettings);
+      clock.set((body ?? {}) as SimulationSettings);
     } catch (error) {
       return { status: 400, json: { error: (error as Error).message } };
     }
@@ -114,7 +114,7 @@ export function mountClock({ get, put, clock }: HostRouter): void {
 }
 
 /** Throws an error if one of the settings has an invalid value. */
-export function assertValidSettings({ hour, date, weather, sound, speed }: ClockSettings): void {
+export function assertValidSettings({ hour, date, weather, sound, speed }: SimulationSettings): void {
   if (date !== undefined && !isExistingDate(date)) throw new Error(`a date is one such as 2028-01-01, not ${date}`);
   if (hour !== undefined && !(hour >= 0 && hour <= 24)) throw new Error(`an hour lies between 0 and 24, not ${hour}`);
   if (speed !== undefined && !(speed > 0 && speed <= 600))

@@ -8,13 +8,13 @@ import { planAhead } from '../world/world';
 import { createApiHandler } from './api';
 import { buildAppConfig } from './app-config';
 import { createBridgeScript } from './bridge-script';
-import { type ClockSettings, createHostClock, mountClock } from './clock';
+import { createHostClock, mountClock, type SimulationSettings } from './clock';
 import { BodyError, findFile, readBody, readSafePath, sendFile, sendResponse, sendText } from './http';
 import { listenOnLocalhost } from './localhost';
 import { mountNativeServices } from './native-services';
 import { createBuiltPages, createSourcePages } from './pages';
 import { createRouter, type HostResponse } from './router';
-import { createServerPage } from './server-pages';
+import { createUnavailablePage } from './server-pages';
 import { loadSigningKeys } from './signing-keys';
 import { createStreetTile, LOCAL_TILES } from './street-tiles';
 
@@ -32,7 +32,7 @@ type HostOptions = {
   pages: 'built' | 'source' | 'reload';
   /** First port to try. 0 takes any free one. */
   port?: number;
-  clock?: ClockSettings;
+  clock?: SimulationSettings;
   /** Returns the real time in milliseconds, from which the host's time is calculated. Tests replace it. */
   now?: (() => number) | undefined;
   view?: string | undefined;
@@ -130,7 +130,7 @@ export async function startHost(options: HostOptions) {
               : undefined;
     if (file) return sendFile(request, response, file);
     if (!path.startsWith('/static/') && (await pages.handle(request, response, path))) return;
-    const serverPageHtml = createServerPage(path);
+    const serverPageHtml = createUnavailablePage(path);
     if (serverPageHtml) return sendText(response, '.html', serverPageHtml);
     if (path === '/favicon.ico') return sendResponse(response, { status: 204 });
     sendResponse(response, createErrorResponse(404, `${path} does not exist`));

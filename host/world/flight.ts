@@ -10,7 +10,7 @@ import type { Leg } from './timetable/aircraft-links';
 import type { Aircraft, Performance } from './timetable/fleet';
 import { MINOR_RUNWAYS } from './timetable/minor-airports';
 import type { Service } from './timetable/timetable';
-import { isHeadwind, prevailingWind } from './weather';
+import { isHeadwind, prevailingWindDirection } from './weather';
 
 /**
  * The part of a flight that takes place at one of the simulated airports: its departure or its arrival. Times are Unix
@@ -19,7 +19,7 @@ import { isHeadwind, prevailingWind } from './weather';
 export type AirportVisit = {
   airport: AirportCode;
   stand: Stand;
-  end: RunwayEnd;
+  runwayEnd: RunwayEnd;
   move: GroundMove;
   /** Time of lift-off or touchdown. */
   runwayTime: number;
@@ -49,7 +49,7 @@ export type Flight = {
   /**
    * An earlier time span in which the parked aircraft transmits, but still with the call sign of its previous flight.
    */
-  idleSpan?: { from: number; to: number; callsign: string };
+  previousCallsignSpan?: { from: number; to: number; callsign: string };
   /**
    * When the aircraft stops transmitting its position after the arrival. By default, this is a few minutes after
    * parking.
@@ -72,15 +72,15 @@ export function createFlight(
   const { departure, arrival } = plannedTimes;
   const runwayTime = arrival?.runwayTime ?? departure?.runwayTime ?? plannedTimes.takeOff!;
   const takeOffRunway = departure
-    ? { end: departure.end, point: departure.move.runwayPoint }
+    ? { end: departure.runwayEnd, point: departure.move.runwayPoint }
     : minorRunwayPoint(service.from, runwayTime, 'to');
   const landingRunway = arrival
-    ? { end: arrival.end, point: arrival.move.runwayPoint }
+    ? { end: arrival.runwayEnd, point: arrival.move.runwayPoint }
     : minorRunwayPoint(service.to, runwayTime, 'from');
   const goAround = arrival !== undefined && !takeOffRunway && seededRandom(seed, 5) < GO_AROUND_SHARE;
   const airTrack = (goAround ? createGoAroundTrack : createAirTrack)({
     ...(takeOffRunway && { takeOff: takeOffRunway }),
-    ...(landingRunway && { landing: { ...landingRunway, excessSpeedMps: variationOf(leg).slowsLateMps } }),
+    ...(landingRunway && { landing: { ...landingRunway, excessSpeedMps: variationOf(leg).excessSpeedMps } }),
     ...(!takeOffRunway && { abroad: PLACES.get(service.from)! }),
     ...(!landingRunway && { abroad: PLACES.get(service.to)! }),
     performance,
@@ -131,7 +131,7 @@ export function airTimeFromMinorAirport({ service, performance, aircraft }: Leg,
   if (seconds === undefined) {
     const from = minorRunwayEnd(service.from, service.departs)!;
     seconds = durationOf(
-      createAirTrack({ takeOff: { end: from, point: from.to }, landing: { end, point: end.from }, performance }),
+      createAirTrack({ takeOff: { end: from, point: from.farEnd }, landing: { end, point: end.start }, performance }),
     );
     airTimes.set(key, seconds);
   }
@@ -142,10 +142,10 @@ const airTimes = new Map<string, number>();
 
 function minorRunwayEnd(iata: string, seconds: number): RunwayEnd | undefined {
   const ends = MINOR_RUNWAYS.get(PLACES.get(iata)?.icao ?? '');
-  return ends?.find(({ course }) => isHeadwind(course, prevailingWind('RCTP', seconds))) ?? ends?.[0];
+  return ends?.find(({ course }) => isHeadwind(course, prevailingWindDirection('RCTP', seconds))) ?? ends?.[0];
 }
 
 function minorRunwayPoint(iata: string, seconds: number, side: 'from' | 'to') {
   const end = minorRunwayEnd(iata, seconds);
-  return end && { end, point: end[side] };
+  return end && { end, point: side === 'from' ? end.start : end.farEnd };
 }

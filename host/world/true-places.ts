@@ -24,14 +24,14 @@ export function truePositionOf(icao: AirportCode, address: string, seconds: numb
   for (const flight of flightsAround(seconds)) {
     if (flight.cancelled || flight.aircraft.address !== address) continue;
     const { arrival, departure, start, end, takeOff, landing } = flight;
-    if (!(seconds > start && seconds < end) || seconds < transponderOf(flight).from) continue;
+    if (!(seconds > start && seconds < end) || seconds < transponderOf(flight).transmitsFrom) continue;
     const { east, north } = poseAt(flight.track(), seconds - start, pose);
     const [x, z] = airfieldOf(icao).toScene([east, north]);
     const arrives = arrival?.airport === icao && seconds > landing - FINAL_S;
     const leaves = departure?.airport === icao && seconds < takeOff + CLIMB_OUT_S;
     if (!arrives && !leaves) return { x, z };
     if (arrives && seconds < landing) return { x, z, phase: 'final' };
-    const { across } = runwayPositionOf((arrives ? arrival : departure!).end, [east, north]);
+    const { across } = runwayPositionOf((arrives ? arrival : departure!).runwayEnd, [east, north]);
     return { x, z, phase: across < RUNWAY_ASIDE_M ? 'runway' : 'taxi' };
   }
   return undefined;

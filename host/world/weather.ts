@@ -61,7 +61,7 @@ function summerShareAt(seconds: number): number {
  * Returns the usual wind direction for one half of a traffic day. It changes seldom, because the runways in use depend
  * on it.
  */
-export function prevailingWind(station: AirportCode, seconds: number): number {
+export function prevailingWindDirection(station: AirportCode, seconds: number): number {
   const { northEast, southWest } = CLIMATE[station];
   const half = Math.floor((seconds + 8 * HOUR - DAY_STARTS) / (12 * HOUR));
   return seededRandom(seedOf('wind', half)) < 0.12 + 0.76 * summerShareAt(seconds) ? southWest : northEast;
@@ -87,7 +87,8 @@ export function weatherReportAt(station: AirportCode, seconds: number, fixedSky?
     temperature: Math.round(temperature),
     dewPoint: Math.round(temperature - 2 - 8 * (1 - sky.cloud) * (1 - sky.rain)),
     windFrom:
-      (Math.round((prevailingWind(station, observedAt) + normalRandom(seed, 2) * 14) / 10) * 10 + 360) % 360 || 360,
+      (Math.round((prevailingWindDirection(station, observedAt) + normalRandom(seed, 2) * 14) / 10) * 10 + 360) % 360 ||
+      360,
     windKmh: Math.round(windKmh),
     variable: windKmh < 6,
     pressure: Math.round(1021 - 14 * summer + normalRandom(seedOf('pressure', Math.floor(observedAt / BLOCK_S))) * 2),

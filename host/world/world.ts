@@ -17,7 +17,7 @@ const unfinishedPlans = new Map<string, ReturnType<typeof planDay>>();
 /**
  * Returns all flights of a traffic day. If the day is not planned yet, plans it now, which takes one or two seconds.
  */
-export function flightsOf(date: string): readonly Flight[] {
+export function flightsOfTrafficDay(date: string): readonly Flight[] {
   while (!continuePlan(date));
   return plans.get(date)!;
 }
@@ -59,16 +59,16 @@ export async function planAhead(seconds: number, daysBack = 2): Promise<void> {
  */
 export function flightsAround(seconds: number): readonly Flight[] {
   const date = trafficDateAt(seconds);
-  const known = flightsOnDate(date);
+  const known = flightsOnCalendarDate(date);
   const remainingS = midnightOf(date) + DAY_STARTS + 24 * HOUR - seconds;
-  return remainingS < OVERLAP_S ? [...known, ...flightsOf(nextDate(date))] : known;
+  return remainingS < OVERLAP_S ? [...known, ...flightsOfTrafficDay(nextDate(date))] : known;
 }
 
 /**
  * Returns all flights that can take place on a calendar date. The first hours of the date belong to the previous
  * traffic day.
  */
-export const flightsOnDate = (date: string): readonly Flight[] => [
-  ...flightsOf(nextDate(date, -1)),
-  ...flightsOf(date),
+export const flightsOnCalendarDate = (date: string): readonly Flight[] => [
+  ...flightsOfTrafficDay(nextDate(date, -1)),
+  ...flightsOfTrafficDay(date),
 ];

@@ -57,7 +57,7 @@ export function createAirTrack({ takeOff, landing, abroad, performance }: AirTra
  */
 export function createGoAroundTrack({ landing, abroad, performance }: AirTrackOptions): Track {
   const { end, point } = landing!;
-  const missedPoint = offsetPoint(end.from, end.course + 180, MISSED.beforeThresholdM);
+  const missedPoint = offsetPoint(end.start, end.course + 180, MISSED.beforeThresholdM);
   const missedApproach = {
     end,
     point: missedPoint,
@@ -115,7 +115,10 @@ function createTrack(
   return writer.finish();
 }
 
-const runwayMiddle = ({ from, to }: RunwayEnd): RegionPoint => [(from[0] + to[0]) / 2, (from[1] + to[1]) / 2];
+const runwayMiddle = ({ start, farEnd }: RunwayEnd): RegionPoint => [
+  (start[0] + farEnd[0]) / 2,
+  (start[1] + farEnd[1]) / 2,
+];
 
 /** Returns the speed at which an aircraft type flies at a height, m/s. Approaches and climbs can be slower. */
 function normalSpeedAt(height: number, { cruiseSpeed, cruiseHeight }: Performance): number {

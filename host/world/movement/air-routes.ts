@@ -38,7 +38,7 @@ const SIDE_OFFSET_M = 10_500;
  * lies behind the aircraft, a wide turn follows.
  */
 export function departureWaypoints(end: RunwayEnd, next: RegionPoint, distanceFactor: number): RegionPoint[] {
-  const ahead = offsetPoint(end.to, end.course, STRAIGHT_AHEAD_M * distanceFactor);
+  const ahead = offsetPoint(end.farEnd, end.course, STRAIGHT_AHEAD_M * distanceFactor);
   const turn = turnBetween(end.course, courseBetween(ahead, next));
   if (Math.abs(turn) < 95) return [ahead];
   return [ahead, offsetPoint(ahead, end.course + Math.sign(turn) * 90, SIDE_OFFSET_M * distanceFactor)];
@@ -50,8 +50,8 @@ export function departureWaypoints(end: RunwayEnd, next: RegionPoint, distanceFa
  */
 export function approachWaypoints(end: RunwayEnd, from: RegionPoint, distanceFactor: number): RegionPoint[] {
   const outboundCourse = end.course + 180;
-  const lastTurn = offsetPoint(end.from, outboundCourse, LAST_TURN_M * distanceFactor);
-  const arrivalAngle = turnBetween(outboundCourse, courseBetween(end.from, from));
+  const lastTurn = offsetPoint(end.start, outboundCourse, LAST_TURN_M * distanceFactor);
+  const arrivalAngle = turnBetween(outboundCourse, courseBetween(end.start, from));
   const sideCourse = outboundCourse + (Math.sign(arrivalAngle) || 1) * 90;
   const comesFromAhead = Math.abs(arrivalAngle) < 50;
   const comesFromSide = Math.abs(arrivalAngle) < 105;
@@ -61,7 +61,7 @@ export function approachWaypoints(end: RunwayEnd, from: RegionPoint, distanceFac
   }
   const besideLastTurn = offsetPoint(lastTurn, sideCourse, SIDE_OFFSET_M * distanceFactor);
   if (comesFromSide) return [besideLastTurn, lastTurn];
-  const besideRunway = offsetPoint(end.from, sideCourse, SIDE_OFFSET_M * distanceFactor);
+  const besideRunway = offsetPoint(end.start, sideCourse, SIDE_OFFSET_M * distanceFactor);
   return [besideRunway, besideLastTurn, lastTurn];
 }
 

@@ -11,19 +11,19 @@ import { REPOSITORY } from '../../../data/lib/sources';
 import { courseBetween, latitudeOf, longitudeOf, type RegionPoint, toRegion } from '../region';
 import { createTaxiNetwork } from './taxi-network';
 
-/** A runway, used in one direction. `from` is its start, `to` its far end, and `course` the direction between them. */
+/** A runway, used in one direction. `from` is its start, `farEnd` its far end, and `course` the direction between them. */
 export type RunwayEnd = {
   runway: string;
   name: string;
-  from: RegionPoint;
-  to: RegionPoint;
+  start: RegionPoint;
+  farEnd: RegionPoint;
   course: number;
   length: number;
   /**
    * Distance from the start of the runway to the displaced threshold, metres. Aircraft may only touch down after the
    * threshold.
    */
-  displaced: number;
+  thresholdM: number;
   elevation: number;
 };
 
@@ -83,17 +83,17 @@ function readAirfield(icao: AirportCode) {
     .filter(({ kind }) => kind === 'runway')
     .map((feature): readonly [RunwayEnd, RunwayEnd] => {
       const [first, second] = line(feature.points!);
-      const end = (from: RegionPoint, to: RegionPoint): RunwayEnd => {
-        const course = courseBetween(from, to);
+      const end = (start: RegionPoint, farEnd: RegionPoint): RunwayEnd => {
+        const course = courseBetween(start, farEnd);
         const name = runwayEndInUse(feature.name!, course);
         return {
           runway: feature.id,
           name,
-          from,
-          to,
+          start,
+          farEnd,
           course,
           length: feature.length!,
-          displaced: displacedThreshold(feature, from === first),
+          thresholdM: displacedThreshold(feature, start === first),
           elevation,
         };
       };

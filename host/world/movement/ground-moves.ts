@@ -19,8 +19,8 @@ export type GroundMove = {
   kind: 'departure' | 'arrival';
   track: Track;
   /** Start and end of the time in which the aircraft needs the runway for itself. */
-  runwayFrom: number;
-  runwayTo: number;
+  runwayReservedFrom: number;
+  runwayReservedUntil: number;
   /** Where the aircraft lifts off or touches down. */
   runwayPoint: RegionPoint;
   /** Distance from the start of the runway to `runwayPoint`, metres. */
@@ -82,7 +82,7 @@ export function createDepartureMove(
   const options = stand.exitLines.flatMap((bend, index) => {
     const nose = courseBetween(bend[bend.length - 1], bend[bend.length - 2]);
     const route = memoize(routes, stand, `${end.name} from ${index}`, () =>
-      taxiways.route(bend[bend.length - 1], nose, costToEnd),
+      taxiways.findRoute(bend[bend.length - 1], nose, costToEnd),
     );
     return route ? [{ bend, route }] : [];
   });
@@ -131,8 +131,8 @@ export function createDepartureMove(
   return {
     kind: 'departure',
     track,
-    runwayFrom: runwayEntryTime(track, end) - 8,
-    runwayTo: durationOf(track) + 14,
+    runwayReservedFrom: runwayEntryTime(track, end) - 8,
+    runwayReservedUntil: durationOf(track) + 14,
     runwayPoint: liftOff,
     along: runwayPositionOf(end, liftOff).along,
   };
@@ -160,7 +160,7 @@ function createLandingMove(
   performance: Performance,
 ): GroundMove | undefined {
   const touchdownSpeed = performance.approachSpeed * 0.97;
-  const touchdownAlong = end.displaced + touchdownM;
+  const touchdownAlong = end.thresholdM + touchdownM;
   const entries = stand.exitLines.map((bend) => ({
     bend,
     place: bend[bend.length - 1],
@@ -174,7 +174,7 @@ function createLandingMove(
       : Number.POSITIVE_INFINITY;
 
   let best: { cost: number; points: readonly RegionPoint[]; along: number; speed: number } | undefined;
-  const exits = taxiways.junctions(end).sort((left, right) => left.along - right.along);
+  const exits = taxiways.findJunctions(end).sort((left, right) => left.along - right.along);
   let triedCount = 0;
   for (const { point, along } of exits) {
     const distanceM = along - touchdownAlong;
@@ -182,7 +182,9 @@ function createLandingMove(
       Math.max(0, touchdownSpeed ** 2 - 2 * braking * (distanceM - FREE_ROLL_S * touchdownSpeed)),
     );
     if (distanceM < 600 || exitSpeed > HIGH_SPEED_EXIT.speed || triedCount > 4) continue;
-    const route = memoize(routes, stand, `${end.name} at ${along}`, () => taxiways.route(point, end.course, costToEnd));
+    const route = memoize(routes, stand, `${end.name} at ${along}`, () =>
+      taxiways.findRoute(point, end.course, costToEnd),
+    );
     if (!route) continue;
     const turn = Math.abs(turnBetween(end.course, courseBetween(route.points[0], route.points[1])));
     const speed = turn < HIGH_SPEED_EXIT.turnDeg ? HIGH_SPEED_EXIT.speed : EXIT_SPEED;
@@ -197,9 +199,9 @@ function createLandingMove(
   const last = points[points.length - 1];
   const { bend } = entries.find(({ place }) => distanceBetween(place, last) < 1)!;
   const touchdown = offsetPoint(
-    end.from,
+    end.start,
     end.course,
-    (touchdownAlong * distanceBetween(end.from, end.to)) / end.length,
+    (touchdownAlong * distanceBetween(end.start, end.farEnd)) / end.length,
   );
   const beforeExit = pointTowards(points[0], touchdown, 30);
   const roll = createDrivingTrack([touchdown, beforeExit], {
@@ -230,8 +232,8 @@ function createLandingMove(
   return {
     kind: 'arrival',
     track,
-    runwayFrom: -12,
-    runwayTo: runwayExitTime(track, end) + 4,
+    runwayReservedFrom: -12,
+    runwayReservedUntil: runwayExitTime(track, end) + 4,
     runwayPoint: touchdown,
     along: touchdownAlong,
   };

@@ -3,7 +3,7 @@ import { distanceToSegment } from '../../../app/src/core/plan';
 import { distanceBetween, offsetPoint, type RegionPoint } from '../region';
 import type { Performance } from '../timetable/fleet';
 import { areBoxesClose, type Box, touchesParked } from '../timetable/reservations';
-import { isHeadwind, prevailingWind } from '../weather';
+import { isHeadwind, prevailingWindDirection } from '../weather';
 import { type Airfield, airfieldOf, type RunwayEnd, type Stand } from './airfield';
 import { createArrivalMove, createDepartureMove, type GroundMove, parkedCourse, parkedPoint } from './ground-moves';
 import { FLIGHT_VARIATIONS } from './manners';
@@ -73,7 +73,7 @@ export function groundMoveFor(
  * departures.
  */
 export function runwaysInUse({ icao, runways }: Airfield, seconds: number, kind: MoveKind): RunwayEnd[] {
-  const wind = prevailingWind(icao, seconds);
+  const wind = prevailingWindDirection(icao, seconds);
   const facing = runways.map((ends) => ends.find(({ course }) => isHeadwind(course, wind)) ?? ends[0]);
   // the first runway is the preferred one for arrivals, the last one for departures
   return kind === 'arrival' ? facing : facing.reverse();
@@ -155,7 +155,7 @@ export function leavesTaxiwaysFree(icao: AirportCode, pose: ParkingPose): boolea
     const { stand, point, performance } = pose;
     const nose = offsetPoint(point, parkedCourse(stand), performance.length / 2);
     const tail = offsetPoint(point, parkedCourse(stand) + 180, performance.length / 2);
-    isFree = airfieldOf(icao).taxiways.pieces.every(
+    isFree = airfieldOf(icao).taxiways.segments.every(
       ([from, to]) =>
         distanceToSegment(from, to, ...tail) > stand.span / 2 + PASSING_M &&
         distanceToSegment(from, to, ...nose) > WIDEST_WING_M + PASSING_M,

@@ -93,25 +93,25 @@ export function overflightsAt(now: number): Transponder[] {
     for (let slot = Math.floor(now / SLOT_S); slot * SLOT_S > now - 1.2 * HOUR; slot--) {
       const seed = seedOf('passing', airway, slot);
       if (seededRandom(seed) > ((perHour * SLOT_S) / HOUR) * trafficShareAt(slot * SLOT_S)) continue;
-      const start = slot * SLOT_S + Math.floor(seededRandom(seed, 1) * 60);
+      const trackStartsAt = slot * SLOT_S + Math.floor(seededRandom(seed, 1) * 60);
       const type = pick(types, seed, 2);
       const lane = Math.floor(seededRandom(seed, 3) * 3);
       const track = createOverflightTrack(airway, points, type, lane, Math.floor(seededRandom(seed, 4) * 4));
-      const end = start + track.times[track.times.length - 1];
-      if (start > now || end < now - SLOT_S) continue;
+      const end = trackStartsAt + track.times[track.times.length - 1];
+      if (trackStartsAt > now || end < now - SLOT_S) continue;
       const number = NUMBERS.first + (((slot * AIRWAYS.length + airway) * NUMBERS.stride) % NUMBERS.count);
       const callsign = pick(airlines, seed, 5) + number;
-      if (servicesOf(trafficDateAt(start)).some((service) => service.callsign === callsign)) continue;
+      if (servicesOf(trafficDateAt(trackStartsAt)).some((service) => service.callsign === callsign)) continue;
       found.push({
         // flights to or from Taiwan never have addresses in this range
         address: (0x600000 + (seed % 0xfffff)).toString(16),
         callsign,
         type,
-        start,
+        trackStartsAt,
         track: () => track,
-        from: start,
-        to: end,
-        takeOff: start - 1,
+        transmitsFrom: trackStartsAt,
+        transmitsUntil: end,
+        takeOff: trackStartsAt - 1,
         landing: end + 1,
       });
     }

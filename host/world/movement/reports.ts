@@ -13,11 +13,11 @@ export type Transponder = {
   type: string;
   registration?: string;
   /** Time at which the track begins, Unix seconds. */
-  start: number;
+  trackStartsAt: number;
   track(): Track;
   /** When the aircraft begins and stops transmitting, Unix seconds. */
-  from: number;
-  to: number;
+  transmitsFrom: number;
+  transmitsUntil: number;
   takeOff: number;
   landing: number;
   flight?: Flight;
@@ -25,7 +25,7 @@ export type Transponder = {
    * Whether the parked aircraft still transmits the call sign of its previous flight. The crew of the next flight will
    * change it.
    */
-  isIdle?: boolean;
+  hasPreviousCallsign?: boolean;
 };
 
 /** One position of an aircraft as a receiver reports it. */
@@ -38,7 +38,7 @@ export type PositionReport = {
   /** Height above the sea, metres. Aircraft report it in steps of 25 feet. */
   height: number;
   heading?: number;
-  track?: number;
+  course?: number;
   speedKmh?: number;
   /** How fast the aircraft climbs, feet per minute. Aircraft report it in steps of 64. */
   verticalRate?: number;
@@ -96,8 +96,11 @@ const transponders = new WeakMap<Flight, Transponder>();
  * Returns the transponder of a parked aircraft for the time in which it still transmits the call sign of its previous
  * flight. Returns undefined if there is no such time.
  */
-export const idleTransponderOf = (flight: Flight): Transponder | undefined =>
-  flight.idleSpan && { ...transponderOf(flight), ...flight.idleSpan, isIdle: true };
+export function transponderWithPreviousCallsign(flight: Flight): Transponder | undefined {
+  if (!flight.previousCallsignSpan) return undefined;
+  const { from, to, callsign } = flight.previousCallsignSpan;
+  return { ...transponderOf(flight), transmitsFrom: from, transmitsUntil: to, callsign, hasPreviousCallsign: true };
+}
 
 /**
  * Returns the transponder of a flight's aircraft. By default, it transmits from shortly before the pushback until a few
@@ -115,10 +118,10 @@ function createTransponder(flight: Flight): Transponder {
     callsign: flight.service.callsign,
     type: flight.aircraft.type,
     ...(flight.aircraft.registration && { registration: flight.aircraft.registration }),
-    start: flight.start,
+    trackStartsAt: flight.start,
     track: flight.track,
-    from: flight.transmitsFrom ?? flight.start - (flight.departure ? SEEN_PARKED_S.beforePushback : 0),
-    to: flight.transmitsUntil ?? flight.end + (flight.arrival ? SEEN_PARKED_S.afterArrival : 0),
+    transmitsFrom: flight.transmitsFrom ?? flight.start - (flight.departure ? SEEN_PARKED_S.beforePushback : 0),
+    transmitsUntil: flight.transmitsUntil ?? flight.end + (flight.arrival ? SEEN_PARKED_S.afterArrival : 0),
     takeOff: flight.takeOff,
     landing: flight.landing,
     flight,
@@ -132,8 +135,8 @@ const TURN_SPAN_S = 4;
 
 /** Returns how far an aircraft leans sideways in its current turn, in degrees. */
 function bankAngleAt(transponder: Transponder, at: number, currentPose: Pose): number {
-  poseAt(transponder.track(), at + TURN_SPAN_S - transponder.start, laterPose);
-  const radiansPerS = (turnBetween(currentPose.track, laterPose.track) * Math.PI) / 180 / TURN_SPAN_S;
+  poseAt(transponder.track(), at + TURN_SPAN_S - transponder.trackStartsAt, laterPose);
+  const radiansPerS = (turnBetween(currentPose.course, laterPose.course) * Math.PI) / 180 / TURN_SPAN_S;
   const bankAngle = Math.atan((currentPose.speed * radiansPerS) / GRAVITY);
   return Math.round((bankAngle * 1800) / Math.PI) / 10;
 }
@@ -144,7 +147,7 @@ export function reportsBefore(transponder: Transponder, now: number, span: numbe
   const reports: PositionReport[] = [];
   for (let slot = Math.floor(now / SLOT_S); slot * SLOT_S > now - span - SLOT_S; slot--) {
     const at = slot * SLOT_S + Math.round(seededRandom(seed, slot) * 30) / 10;
-    if (at > now || at < now - span || at < transponder.from || at > transponder.to) continue;
+    if (at > now || at < now - span || at < transponder.transmitsFrom || at > transponder.transmitsUntil) continue;
     const report = createReportAt(transponder, at, seed, slot);
     if (!report) continue;
     const moves = !report.onGround || (report.speedKmh ?? 0) > 0;
@@ -180,8 +183,8 @@ function createReportAt(transponder: Transponder, at: number, seed: number, slot
   if (isInReportGap(at, seed, isOnGround ? GAP_SHARE.ground : GAP_SHARE.air)) return undefined;
 
   const track = transponder.track();
-  poseAt(track, at - transponder.start, pose);
-  if (at < transponder.start || at - transponder.start > durationOf(track)) pose.speed = 0;
+  poseAt(track, at - transponder.trackStartsAt, pose);
+  if (at < transponder.trackStartsAt || at - transponder.trackStartsAt > durationOf(track)) pose.speed = 0;
   if (!isCovered([pose.east, pose.north])) return undefined;
   const moving = pose.speed > 1;
   const error = (axis: number) =>
@@ -204,17 +207,19 @@ function createReportAt(transponder: Transponder, at: number, seed: number, slot
   const hasSpeed = moving ? !hidesSpeed && hasField('speed', 2) : seededRandom(seed, 15) >= MISSING_SHARE.standing;
   const repeatsLanding =
     moving && at >= transponder.landing && seededRandom(seed, 18) < TRANSPONDER_FAULT_SHARE.repeats;
-  const reportedPose = repeatsLanding ? poseAt(track, transponder.landing - 1 - transponder.start, laterPose) : pose;
+  const reportedPose = repeatsLanding
+    ? poseAt(track, transponder.landing - 1 - transponder.trackStartsAt, laterPose)
+    : pose;
   return {
     at,
     point: [pose.east + error(7), pose.north + error(8)],
     onGround,
     height: Math.round(pose.height / (25 * FOOT_M)) * 25 * FOOT_M,
     ...(hasHeading && { heading: Math.round(pose.heading * 10) / 10 }),
-    ...(hasTrack && { track: Math.round(reportedPose.track * 10) / 10 }),
+    ...(hasTrack && { course: Math.round(reportedPose.course * 10) / 10 }),
     ...(hasSpeed && { speedKmh: Math.round(reportedPose.speed / 0.514) * 1.852 }),
     ...(!onGround &&
-      hasField('verticalRate', 3) && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),
+      hasField('verticalRate', 3) && { verticalRate: Math.round((pose.climbRate * MINUTE) / FOOT_M / 64) * 64 }),
     ...(!onGround && { roll: bankAngleAt(transponder, at, pose) }),
     ...(hasWrongFlag && { isWrong: true }),
     source: isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions,

@@ -106,7 +106,7 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
     return { points: points.reverse(), cost: best.cost };
   }
 
-  return { junctions: findJunctions, route: findRoute, pieces: segments };
+  return { findJunctions, findRoute, segments };
 }
 
 function addStep({ open, done }: Search, edge: Edge, arrivalCourse: number, cost: number, before?: Step): void {
@@ -137,11 +137,14 @@ const keyOf = ([east, north]: RegionPoint): string => `${Math.round(east * 2)},$
  * Returns where a point lies relative to a runway: its distances from the runway's start and from its centre line,
  * metres.
  */
-export function runwayPositionOf({ from, to, length }: RunwayEnd, [east, north]: RegionPoint) {
-  const direction = [(to[0] - from[0]) / distanceBetween(from, to), (to[1] - from[1]) / distanceBetween(from, to)];
-  const [eastM, northM] = [east - from[0], north - from[1]];
+export function runwayPositionOf({ start, farEnd, length }: RunwayEnd, [east, north]: RegionPoint) {
+  const direction = [
+    (farEnd[0] - start[0]) / distanceBetween(start, farEnd),
+    (farEnd[1] - start[1]) / distanceBetween(start, farEnd),
+  ];
+  const [eastM, northM] = [east - start[0], north - start[1]];
   return {
-    along: ((eastM * direction[0] + northM * direction[1]) * length) / distanceBetween(from, to),
+    along: ((eastM * direction[0] + northM * direction[1]) * length) / distanceBetween(start, farEnd),
     across: Math.abs(eastM * direction[1] - northM * direction[0]),
   };
 }

@@ -13,14 +13,14 @@ export type Pose = {
   height: number;
   heading: number;
   /** Direction in which the aircraft moves over the ground, degrees. It can differ from the heading. */
-  track: number;
+  course: number;
   /** Speed over the ground, m/s. */
   speed: number;
   /** Climb rate, m/s. Negative in a descent. */
-  climb: number;
+  climbRate: number;
 };
 
-export const createPose = (): Pose => ({ east: 0, north: 0, height: 0, heading: 0, track: 0, speed: 0, climb: 0 });
+export const createPose = (): Pose => ({ east: 0, north: 0, height: 0, heading: 0, course: 0, speed: 0, climbRate: 0 });
 
 export const durationOf = ({ times }: Track): number => times[times.length - 1];
 
@@ -49,8 +49,8 @@ export function poseAt({ times, values }: Track, seconds: number, pose: Pose): P
   pose.height = values[a + 2] + (values[b + 2] - values[a + 2]) * share;
   pose.heading = (values[a + 3] + turnBetween(values[a + 3], values[b + 3]) * share + 360) % 360;
   pose.speed = Math.hypot(east, north) / span;
-  pose.track = pose.speed > 0.05 ? ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360 : pose.heading;
-  pose.climb = (values[b + 2] - values[a + 2]) / span;
+  pose.course = pose.speed > 0.05 ? ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360 : pose.heading;
+  pose.climbRate = (values[b + 2] - values[a + 2]) / span;
   return pose;
 }
 
