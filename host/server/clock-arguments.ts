@@ -1,6 +1,6 @@
 import { assertValidSettings, type SimulationSettings, type Sound, type Weather } from './clock';
 
-/** Command-line options for the host's clock. All commands that start a host have them. */
+/** Command-line options for the simulated day. All commands that start a host have them. */
 export const SIMULATION_OPTIONS = {
   hour: { type: 'string' },
   date: { type: 'string' },
@@ -11,28 +11,30 @@ export const SIMULATION_OPTIONS = {
   unheard: { type: 'boolean' }, // simulate that no signals of aircraft at Taichung airport are received
 } as const;
 
-type ClockArguments = Partial<Record<'hour' | 'date' | 'speed' | 'weather' | 'sound', string>> &
-  Partial<Record<'marked' | 'unheard', boolean>>;
+/** Values of the options on the command line. */
+type SimulationArguments = {
+  hour?: string | undefined;
+  date?: string | undefined;
+  speed?: string | undefined;
+  weather?: string | undefined;
+  sound?: string | undefined;
+  marked?: boolean | undefined;
+  unheard?: boolean | undefined;
+};
 
 /** Converts the command-line options to settings. If a value is invalid, throws an error that lists the valid ones. */
-export function readSimulationSettings({
-  hour,
-  date,
-  speed,
-  weather,
-  sound,
-  marked,
-  unheard,
-}: ClockArguments): SimulationSettings {
+export function readSimulationSettings(values: SimulationArguments): SimulationSettings {
   const settings: SimulationSettings = {
-    hour: hour === undefined ? undefined : Number(hour),
-    date,
-    speed: speed === undefined ? undefined : Number(speed),
-    weather: weather as Weather | undefined,
-    sound: sound as Sound | undefined,
-    marked,
-    unheard,
+    hour: toNumber(values.hour),
+    date: values.date,
+    speed: toNumber(values.speed),
+    weather: values.weather as Weather | undefined,
+    sound: values.sound as Sound | undefined,
+    marked: values.marked,
+    unheard: values.unheard,
   };
   assertValidSettings(settings);
   return settings;
 }
+
+const toNumber = (text: string | undefined): number | undefined => (text === undefined ? undefined : Number(text));

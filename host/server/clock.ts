@@ -15,6 +15,7 @@ export type Weather = (typeof WEATHERS)[number];
 export const SOUNDS = ['scene', 'live', 'web'] as const;
 export type Sound = (typeof SOUNDS)[number];
 
+/** Settings for the simulated day. All except `date`, `hour` and `speed` can change without a new start of the clock. */
 export type SimulationSettings = {
   /**
    * Hour in Taipei that the host's clock shows when it starts, from 0 to 24 with fractions (21.5 is 21:30). By default
@@ -37,12 +38,13 @@ export type SimulationSettings = {
 };
 
 const HOUR_MS = 3_600_000;
-const DAY_MS = 24 * HOUR_MS;
-const TAIPEI_OFFSET_MS = 8 * HOUR_MS;
 
 export type HostClock = ReturnType<typeof createHostClock>;
 
-/** Creates the host's clock. The API responses and the pages both use it. */
+/**
+ * Creates the host's clock, which also keeps the other settings of the simulated day. The API responses and the pages
+ * both use it. `realNow` returns the real time in milliseconds.
+ */
 export function createHostClock(initial: SimulationSettings = {}, realNow: () => number = Date.now) {
   let startReal = 0;
   let startHost = 0;
@@ -58,16 +60,12 @@ export function createHostClock(initial: SimulationSettings = {}, realNow: () =>
    * unless hour, date or speed have changed: then it starts at the new time. Throws an error if a value is invalid.
    */
   function set(next: SimulationSettings): void {
-    const { hour, date, weather, sound, speed, marked, unheard } = next;
     assertValidSettings(next);
-    const currentTime = now();
-    const keepsTime = hour === settings.hour && date === settings.date && speed === settings.speed;
-    settings = { hour, date, weather, sound, speed, marked: marked === true, unheard: unheard === true };
+    const { hour, date, weather, sound, speed, marked, unheard } = next;
+    const isTimeUnchanged = hour === settings.hour && date === settings.date && speed === settings.speed;
+    startHost = isTimeUnchanged ? now() : startTimeFor(next, realNow());
     startReal = realNow();
-    const taipeiMidnight = Math.floor((startReal + TAIPEI_OFFSET_MS) / DAY_MS) * DAY_MS - TAIPEI_OFFSET_MS;
-    const sinceMidnight = hour === undefined ? startReal - taipeiMidnight : hour * HOUR_MS;
-    const midnight = date === undefined ? taipeiMidnight : midnightOf(date) * 1000;
-    startHost = keepsTime ? currentTime : midnight + sinceMidnight;
+    settings = { hour, date, weather, sound, speed, marked: marked === true, unheard: unheard === true };
   }
 
   set(initial);
@@ -96,8 +94,22 @@ export function createHostClock(initial: SimulationSettings = {}, realNow: () =>
   };
 }
 
-/** Whether a date exists. `Date` would read 30 February as 2 March, so the result must be the same date again. */
-const isExistingDate = (text: string) => !Number.isNaN(midnightOf(text)) && dateAt(midnightOf(text)) === text;
+/** Returns the time that the host's clock shows when it starts. All times are in milliseconds since 1970. */
+function startTimeFor({ hour, date }: SimulationSettings, realTime: number): number {
+  const realMidnight = midnightOf(dateAt(realTime / 1000)) * 1000;
+  const midnight = date === undefined ? realMidnight : midnightOf(date) * 1000;
+  const sinceMidnight = hour === undefined ? realTime - realMidnight : hour * HOUR_MS;
+  return midnight + sinceMidnight;
+}
+
+/**
+ * Whether a date exists. `Date` reads 30 February as 2 March, so the text is converted to a time and back, and must be
+ * unchanged.
+ */
+function isExistingDate(text: string): boolean {
+  const midnight = midnightOf(text);
+  return !Number.isNaN(midnight) && dateAt(midnight) === text;
+}
 
 /** Adds GET and PUT /__host/clock, with which the host's panel reads and changes the clock. */
 export function mountClock({ get, put, clock }: HostRouter): void {
