@@ -46,13 +46,13 @@ export type HostClock = ReturnType<typeof createHostClock>;
  * both use it. `realNow` returns the real time in milliseconds.
  */
 export function createHostClock(initial: SimulationSettings = {}, realNow: () => number = Date.now) {
-  let startReal = 0;
-  let startHost = 0;
+  let realTimeAtStart = 0;
+  let hostTimeAtStart = 0;
   let settings: SimulationSettings = {};
 
   /** Returns the host's time in milliseconds since 1970. */
   function now(): number {
-    return startHost + (realNow() - startReal) * (settings.speed ?? 1);
+    return hostTimeAtStart + (realNow() - realTimeAtStart) * (settings.speed ?? 1);
   }
 
   /**
@@ -63,8 +63,8 @@ export function createHostClock(initial: SimulationSettings = {}, realNow: () =>
     assertValidSettings(next);
     const { hour, date, weather, sound, speed, marked, unheard } = next;
     const isTimeUnchanged = hour === settings.hour && date === settings.date && speed === settings.speed;
-    startHost = isTimeUnchanged ? now() : startTimeFor(next, realNow());
-    startReal = realNow();
+    hostTimeAtStart = isTimeUnchanged ? now() : startTimeFor(next, realNow());
+    realTimeAtStart = realNow();
     settings = { hour, date, weather, sound, speed, marked: marked === true, unheard: unheard === true };
   }
 
@@ -89,7 +89,7 @@ export function createHostClock(initial: SimulationSettings = {}, realNow: () =>
     },
     /** What a page needs to continue this clock by itself. */
     get start() {
-      return { real: startReal, host: startHost, speed: settings.speed ?? 1 };
+      return { real: realTimeAtStart, host: hostTimeAtStart, speed: settings.speed ?? 1 };
     },
   };
 }

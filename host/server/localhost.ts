@@ -1,7 +1,7 @@
 import type { Server } from 'node:http';
 import { type AddressInfo, createServer, type Server as NetServer } from 'node:net';
 
-const MAX_TRIES = 100;
+const MAX_RETRIES = 100;
 const LAST_PORT = 65_535;
 
 /**
@@ -13,16 +13,15 @@ export async function listenOnLocalhost(server: Server, port: number) {
   const ipv6Server = createServer({ allowHalfOpen: true, noDelay: true }, (socket) =>
     server.emit('connection', socket),
   );
-  const lastPort = Math.min(port + MAX_TRIES, LAST_PORT);
-  let portToTry = port;
-  for (;;) {
+  for (let failureCount = 0; ; failureCount++) {
+    const portToTry = port === 0 ? 0 : port + failureCount;
     try {
       const openPort = await listenAtBoth(server, ipv6Server, portToTry);
       return { port: openPort, close: () => ipv6Server.close() };
     } catch (error) {
-      if (!isPortTaken(error) || portToTry === lastPort) throw error;
+      const isLastTry = failureCount === MAX_RETRIES || portToTry === LAST_PORT;
+      if (!isPortTaken(error) || isLastTry) throw error;
     }
-    if (port !== 0) portToTry++;
   }
 }
 

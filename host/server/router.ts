@@ -85,13 +85,18 @@ export const withHostDate = (response: HostResponse, clock: HostClock): HostResp
   headers: { Date: new Date(clock.now()).toUTCString(), ...response.headers },
 });
 
+/**
+ * Compares the segments of a route and a path. Returns the values of the route's variable segments, or undefined if the
+ * path does not match.
+ */
 function matchRoute(route: readonly string[], path: readonly string[]): Record<string, string> | undefined {
   if (route.length !== path.length) return undefined;
   const params: Record<string, string> = {};
-  for (const [index, wanted] of route.entries()) {
-    const given = path[index]!;
-    if (wanted.startsWith(':')) params[wanted.slice(1)] = given;
-    else if (wanted !== given) return undefined;
+  for (const [index, routeSegment] of route.entries()) {
+    const pathSegment = path[index]!;
+    const isVariable = routeSegment.startsWith(':');
+    if (isVariable) params[routeSegment.slice(1)] = pathSegment;
+    else if (routeSegment !== pathSegment) return undefined;
   }
   return params;
 }

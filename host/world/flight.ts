@@ -73,13 +73,13 @@ export function createFlight(leg: Leg, plan: FlightPlan): Flight {
   const { service, aircraft, performance, seed } = leg;
   const { departure, arrival } = plan;
   const plannedAt = departure?.runwayTime ?? arrival?.runwayTime ?? plan.takeOff!;
-  const takeOffPlace = departure ? runwayPlaceOf(departure) : minorTakeOffPlace(service.from, plannedAt);
-  const landingPlace = arrival ? runwayPlaceOf(arrival) : minorLandingPlace(service.to, plannedAt);
+  const takeOffPlace = departure ? runwayPlaceOf(departure) : takeOffPlaceAtMinorAirport(service.from, plannedAt);
+  const landingPlace = arrival ? runwayPlaceOf(arrival) : landingPlaceAtMinorAirport(service.to, plannedAt);
 
   const isFromAbroad = takeOffPlace === undefined;
   const goAround = arrival !== undefined && isFromAbroad && seededRandom(seed, 5) < GO_AROUND_SHARE;
-  const createTrack = goAround ? createGoAroundTrack : createAirTrack;
-  const airTrack = createTrack({
+  const createFlightTrack = goAround ? createGoAroundTrack : createAirTrack;
+  const airTrack = createFlightTrack({
     from: PLACES.get(service.from)!,
     to: PLACES.get(service.to)!,
     takeOff: takeOffPlace,
@@ -130,7 +130,7 @@ const calculateAirTime = memoize(
     const track = createAirTrack({
       from: PLACES.get(service.from)!,
       to: PLACES.get(service.to)!,
-      takeOff: minorTakeOffPlace(service.from, service.departs),
+      takeOff: takeOffPlaceAtMinorAirport(service.from, service.departs),
       landing: { runwayEnd: landingEnd, point: landingEnd.start },
       performance,
     });
@@ -145,13 +145,13 @@ type RunwayPlace = { runwayEnd: RunwayEnd; point: RegionPoint };
 const runwayPlaceOf = ({ runwayEnd, move }: AirportVisit): RunwayPlace => ({ runwayEnd, point: move.runwayPoint });
 
 /** Returns where aircraft lift off at one of Taiwan's smaller airports. Returns undefined for foreign airports. */
-function minorTakeOffPlace(iata: string, seconds: number): RunwayPlace | undefined {
+function takeOffPlaceAtMinorAirport(iata: string, seconds: number): RunwayPlace | undefined {
   const runwayEnd = minorRunwayEnd(iata, seconds);
   return runwayEnd && { runwayEnd, point: runwayEnd.farEnd };
 }
 
 /** Returns where aircraft touch down at one of Taiwan's smaller airports. Returns undefined for foreign airports. */
-function minorLandingPlace(iata: string, seconds: number): RunwayPlace | undefined {
+function landingPlaceAtMinorAirport(iata: string, seconds: number): RunwayPlace | undefined {
   const runwayEnd = minorRunwayEnd(iata, seconds);
   return runwayEnd && { runwayEnd, point: runwayEnd.start };
 }

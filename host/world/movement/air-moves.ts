@@ -145,7 +145,8 @@ function createFlightStates(
   distancesM: readonly number[],
 ): FlightState[] {
   const totalM = distancesM[distancesM.length - 1];
-  const topHeight = Math.min(performance.cruiseHeight, totalM * 0.045 + 900, maxHeight);
+  const usualHeight = 900 + totalM * 0.045; // short flights stay lower
+  const topHeight = Math.min(performance.cruiseHeight, usualHeight, maxHeight);
   const states = takeOff
     ? createClimb(takeOff, topHeight, distancesM, performance)
     : distancesM.map(() => ({ height: topHeight, speed: normalSpeedAt(topHeight, performance) }));
@@ -165,19 +166,17 @@ function createClimb(
 ): FlightState[] {
   const { liftOffSpeed, climbRate, cruiseHeight } = performance;
   const steepClimbEndsAt = runwayEnd.elevation + STEEP_CLIMB.heightM;
-  let height = runwayEnd.elevation + heightAboveRunway;
+  let height = Math.min(runwayEnd.elevation + heightAboveRunway, topHeight);
   let speed = startSpeed ?? liftOffSpeed;
-  const states = [{ height: Math.min(height, topHeight), speed }];
+  const states = [{ height, speed }];
   for (let index = 1; index < distancesM.length; index++) {
     const seconds = (distancesM[index] - distancesM[index - 1]) / speed;
-    const targetSpeed =
-      height < steepClimbEndsAt
-        ? liftOffSpeed + STEEP_CLIMB.excessMps
-        : normalSpeedAt(Math.min(height, topHeight), performance);
+    const isSteepClimb = height < steepClimbEndsAt;
+    const targetSpeed = isSteepClimb ? liftOffSpeed + STEEP_CLIMB.excessMps : normalSpeedAt(height, performance);
     speed += clamp(targetSpeed - speed, 0, CLIMB_ACCELERATION * seconds);
     const climbRateAtHeight = climbRate * (1 - (0.5 * height) / cruiseHeight); // half as fast at the cruise height
-    height += climbRateAtHeight * seconds;
-    states.push({ height: Math.min(height, topHeight), speed });
+    height = Math.min(height + climbRateAtHeight * seconds, topHeight);
+    states.push({ height, speed });
   }
   return states;
 }

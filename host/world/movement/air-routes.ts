@@ -64,9 +64,10 @@ export function approachWaypoints(runwayEnd: RunwayEnd, origin: RegionPoint, dis
   const lastTurnM = LAST_TURN_M * distanceFactor;
   const lastTurn = offsetPoint(runwayEnd.start, outboundCourse, lastTurnM);
 
-  // 0° if the origin lies straight ahead of the runway, in the direction of the last turn; ±180° if it lies behind it
+  // 0° if the aircraft comes straight towards the runway, and ±180° if it comes from behind
   const originAngle = turnBetween(outboundCourse, courseBetween(runwayEnd.start, origin));
-  if (Math.abs(originAngle) < 50) {
+  const comesFromAhead = Math.abs(originAngle) < 50;
+  if (comesFromAhead) {
     const joiningCourse = outboundCourse + Math.sign(originAngle) * 25;
     const joiningPoint = offsetPoint(lastTurn, joiningCourse, lastTurnM * 0.65);
     return [joiningPoint, lastTurn];
@@ -75,7 +76,8 @@ export function approachWaypoints(runwayEnd: RunwayEnd, origin: RegionPoint, dis
   const sideCourse = outboundCourse + Math.sign(originAngle) * 90;
   const sideOffsetM = SIDE_OFFSET_M * distanceFactor;
   const besideLastTurn = offsetPoint(lastTurn, sideCourse, sideOffsetM);
-  if (Math.abs(originAngle) < 105) return [besideLastTurn, lastTurn];
+  const comesFromBehind = Math.abs(originAngle) >= 105;
+  if (!comesFromBehind) return [besideLastTurn, lastTurn];
 
   const besideRunway = offsetPoint(runwayEnd.start, sideCourse, sideOffsetM);
   return [besideRunway, besideLastTurn, lastTurn];

@@ -107,6 +107,7 @@ function readRunway(
 ): readonly [RunwayEnd, RunwayEnd] {
   const createEnd = (start: RegionPoint, farEnd: RegionPoint): RunwayEnd => {
     const course = courseBetween(start, farEnd);
+    const isFirstEnd = start === first;
     return {
       runway: feature.id,
       name: runwayEndInUse(feature.name!, course),
@@ -114,7 +115,7 @@ function readRunway(
       farEnd,
       course,
       length: feature.length!,
-      thresholdM: displacedThreshold(feature, start === first),
+      thresholdM: displacedThreshold(feature, isFirstEnd),
       elevation,
     };
   };

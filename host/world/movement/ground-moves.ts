@@ -53,6 +53,7 @@ const RUNWAY_RESERVE_M = 350; // on a short runway, aircraft lift off at least t
 
 const HARDEST_BRAKING = 2.5; // m/s²; only used on runways that are too short for gentler braking
 const ROLLS_TO_EXIT_MPS = 24; // after slowing down to this speed, an aircraft rolls to its exit without braking
+const TOUCHDOWN_SPEED_SHARE = 0.97; // speed at the touchdown as a share of the approach speed
 const FREE_ROLL_S = 3; // time between the touchdown and the start of braking
 const MIN_LANDING_ROLL_M = 600; // distance between the touchdown and the first exit that an aircraft can take
 const MAX_EXIT_CHOICES = 5; // an aircraft leaves the runway by one of the first exits at which it is slow enough
@@ -235,7 +236,7 @@ export function createArrivalMove(
   const connection = { airfield, stand, runwayEnd };
   const landing = {
     touchdownAlong: runwayEnd.thresholdM + touchdownM,
-    touchdownSpeed: performance.approachSpeed * 0.97,
+    touchdownSpeed: performance.approachSpeed * TOUCHDOWN_SPEED_SHARE,
     braking,
   };
   return (
@@ -378,18 +379,18 @@ function drivingSpeeds(points: readonly RegionPoint[], spacingM: number, options
       courseBetween(points[index - 1], points[index]),
       courseBetween(points[index], points[index + 1]),
     );
-    const turnRadiusM = spacingM / Math.max(1e-4, Math.abs(toRadians(turn)));
+    const turnRadiusM = spacingM / Math.abs(toRadians(turn)); // infinite on a straight line
     const maxTurnSpeed = Math.sqrt(TURN_ACCELERATION * turnRadiusM);
     speeds.push(Math.max(MIN_TAXI_SPEED, Math.min(speedLimit, maxTurnSpeed)));
   }
   speeds.push(endSpeed);
 
-  // the aircraft cannot be faster than its acceleration from the previous point and its braking to the next one allow
-  const speedFrom = (speed: number) => Math.sqrt(speed ** 2 + 2 * acceleration * spacingM);
+  // lower the speeds so that the aircraft can accelerate from the previous point, and brake until the next one
+  const maxSpeedNextTo = (speed: number) => Math.sqrt(speed ** 2 + 2 * acceleration * spacingM);
   for (let index = 1; index <= lastIndex; index++)
-    speeds[index] = Math.min(speeds[index], speedFrom(speeds[index - 1]));
+    speeds[index] = Math.min(speeds[index], maxSpeedNextTo(speeds[index - 1]));
   for (let index = lastIndex - 1; index >= 0; index--)
-    speeds[index] = Math.min(speeds[index], speedFrom(speeds[index + 1]));
+    speeds[index] = Math.min(speeds[index], maxSpeedNextTo(speeds[index + 1]));
   return speeds;
 }
 

@@ -103,7 +103,8 @@ const couldBlockEachOther = memoizeForPairs(
 );
 
 const PUSHBACK_M = 90; // length of the area behind a parked aircraft that it needs for its pushback
-const BESIDE_M = 24;
+/** How close a parked aircraft may be to this area. */
+const PUSHBACK_MARGIN_M = { ahead: 0, beside: 24 };
 
 /** Whether a parked aircraft is close to another one that moves, or to the area behind that one. */
 function isNearPushbackArea(parked: ParkingPose, moving: ParkingPose): boolean {
@@ -112,7 +113,7 @@ function isNearPushbackArea(parked: ParkingPose, moving: ParkingPose): boolean {
   const areaCentre = offsetPoint(moving.point, parkedCourse(moving.stand) + 180, PUSHBACK_M / 2);
   const east = parked.point[0] - areaCentre[0];
   const north = parked.point[1] - areaCentre[1];
-  return areBoxesClose(area, parked.box, east, north, 0, BESIDE_M);
+  return areBoxesClose(area, parked.box, east, north, PUSHBACK_MARGIN_M.ahead, PUSHBACK_MARGIN_M.beside);
 }
 
 type RunwayUse = { airfield: Airfield; arrivalEnd: RunwayEnd; departureEnd: RunwayEnd };
@@ -128,7 +129,7 @@ const pathCheckFor = memoize(
     };
     return memoizeForPairs((one, other) => isInTheWay(one, other) || isInTheWay(other, one));
   },
-  ({ arrivalEnd }) => arrivalEnd, // the departure runway depends on the same wind
+  ({ arrivalEnd }) => arrivalEnd, // the same wind decides about both runways, so one of them identifies both
 );
 
 /** Stores the results of a test for two parked aircraft. Their order does not matter. */
@@ -145,9 +146,8 @@ function memoizeForPairs(test: (one: ParkingPose, other: ParkingPose) => boolean
   };
 }
 
-const PASSING_M = 4.5;
-// half the wingspan of a 777-300ER; the few wider types, such as the A380, are not considered
-const WIDEST_WING_M = 32.4;
+const PASSING_M = 4.5; // minimum distance between a parked aircraft and the wing tip of one that passes it
+const WIDE_SPAN_M = 64.8; // wingspan of a 777-300ER; the few wider types, such as the A380, are not considered
 
 /**
  * Whether other aircraft can taxi past an aircraft that is parked on a stand. The taxiway behind its tail must have
@@ -160,13 +160,13 @@ const hasRoomToPass = memoize(
   ({ icao, pose: { stand, point, performance } }: { icao: AirportCode; pose: ParkingPose }) => {
     const nose = offsetPoint(point, parkedCourse(stand), performance.length / 2);
     const tail = offsetPoint(point, parkedCourse(stand) + 180, performance.length / 2);
-    const minTailDistanceM = stand.span / 2 + PASSING_M;
-    const minNoseDistanceM = WIDEST_WING_M + PASSING_M;
     return airfieldOf(icao).taxiways.segments.every(
-      ([from, to]) =>
-        distanceToSegment(from, to, ...tail) > minTailDistanceM &&
-        distanceToSegment(from, to, ...nose) > minNoseDistanceM,
+      (taxiway) => canPass(tail, taxiway, stand.span) && canPass(nose, taxiway, WIDE_SPAN_M),
     );
   },
   ({ pose }) => pose,
 );
+
+/** Whether an aircraft with this wingspan can taxi past a point. */
+const canPass = (point: RegionPoint, [from, to]: readonly [RegionPoint, RegionPoint], wingspanM: number): boolean =>
+  distanceToSegment(from, to, ...point) > wingspanM / 2 + PASSING_M;

@@ -162,7 +162,8 @@ const reportTimeIn = (slot: number, seed: number): number =>
 /** Returns the wrong report that follows a correct one. Only few reports of moving aircraft have one. */
 function createOutlierAfter(report: PositionReport, slot: number, seed: number): PositionReport | undefined {
   const isMoving = !report.onGround || (report.speedKmh ?? 0) > 0;
-  if (!isMoving || seededRandom(seed, slot + 31) >= OUTLIER.share) return undefined;
+  const hasOutlier = isMoving && seededRandom(seed, slot + 31) < OUTLIER.share;
+  if (!hasOutlier) return undefined;
   const [east, north] = report.point;
   const awayM = report.onGround ? OUTLIER.awayM.ground : OUTLIER.awayM.air;
   return { ...report, at: report.at + OUTLIER.afterS, point: [east + awayM, north + awayM], isWrong: true };
@@ -227,9 +228,9 @@ const isEarlyGroundReport = ({ landing }: Transponder, slot: number, seed: numbe
 
 /** Whether the transponder of an aircraft on the runway says that it is in the air, because it is so fast. */
 function isTakenForAirborne({ takeOff }: Transponder, at: number, speed: number, seed: number): boolean {
-  const speedDecides = seededRandom(seed, 14) < SPEED_DECIDES_FLAG.share;
+  const judgesBySpeed = seededRandom(seed, 14) < SPEED_DECIDES_FLAG.share;
   const maxGroundKmh = at < takeOff ? SPEED_DECIDES_FLAG.takeOffKmh : SPEED_DECIDES_FLAG.landingKmh;
-  return speedDecides && speed * 3.6 > maxGroundKmh;
+  return judgesBySpeed && speed * 3.6 > maxGroundKmh;
 }
 
 /** Returns which of the optional values a report contains. */
