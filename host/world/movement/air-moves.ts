@@ -196,10 +196,10 @@ function limitToApproach(
   performance: Performance,
 ): FlightState {
   const height = Math.min(state.height, runwayEnd.elevation + approachHeightAt(remainingM));
-  const speedWithExcess =
-    performance.approachSpeed - TOUCHDOWN_SLOWER_MPS + excessSpeedMps * remainingExcessShare(remainingM);
-  const approachSpeed = Math.max(usualApproachSpeedAt(remainingM, performance), speedWithExcess);
-  return { height, speed: Math.min(state.speed, normalSpeedAt(height, performance), approachSpeed) };
+  const touchdownSpeed = performance.approachSpeed - TOUCHDOWN_SLOWER_MPS;
+  const speedIfSlowingLate = touchdownSpeed + excessSpeedMps * remainingExcessShare(remainingM);
+  const maxApproachSpeed = Math.max(usualApproachSpeedAt(remainingM, performance), speedIfSlowingLate);
+  return { height, speed: Math.min(state.speed, normalSpeedAt(height, performance), maxApproachSpeed) };
 }
 
 /** Returns which part of its excess speed an aircraft still has, from 0 to 1. */

@@ -32,6 +32,7 @@ export type GroundMove = {
 const TAXI_SPEED = 10.5;
 const TURBOPROP_TAXI_SPEED = 0.9 * TAXI_SPEED;
 const MIN_TAXI_SPEED = 1.2; // aircraft do not become slower than this in bends
+const MIN_MEAN_SPEED = 0.2; // between two points; needed for a short line with the speed 0 at both ends
 const TURN_ACCELERATION = 0.8; // m/s² sideways in turns, so little that passengers hardly notice it
 /** Aircraft start to round a corner this long before it. `sharp` is for turns of more than 30°. */
 const CORNER_M = { slight: 22, sharp: 22 * 1.6 };
@@ -360,7 +361,7 @@ function createDrivingTrack(line: readonly RegionPoint[], options: DrivingOption
   for (const [index, point] of points.entries()) {
     if (index > 0) {
       const meanSpeed = (speeds[index - 1] + speeds[index]) / 2;
-      time += spacingM / Math.max(0.2, meanSpeed); // a short line can have the speed 0 at both ends
+      time += spacingM / Math.max(MIN_MEAN_SPEED, meanSpeed);
     }
     const course = courseAlong(points, index);
     writer.add(time, point, height, isBackwards ? (course + 180) % 360 : course);

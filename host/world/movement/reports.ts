@@ -53,7 +53,7 @@ export type PositionReport = {
 };
 
 const SLOT_S = 8; // an aircraft sends one report in each time span of this length
-const MAX_DELAY_S = 3; // it does so within the first 3 s of the span, so there are 5 to 11 s between two reports
+const MAX_DELAY_S = 3; // the aircraft sends it within the first 3 s, so there are 5 to 11 s between two reports
 const FOOT_M = 0.3048;
 const KNOT_MPS = 0.514;
 const KNOT_KMH = 1.852;
@@ -208,9 +208,10 @@ function isInReportGap(at: number, seed: number, gapShare: number): boolean {
   const block = Math.floor(at / BLOCK_S);
   const blockSeed = seed + block * 7919;
   const hasGap = seededRandom(blockSeed, 2) < gapShare;
+  if (!hasGap) return false;
   const gapS = GAP_S.min + seededRandom(blockSeed, 3) * (GAP_S.max - GAP_S.min);
   const gapStart = block * BLOCK_S + seededRandom(blockSeed, 1) * (BLOCK_S - gapS);
-  return hasGap && at > gapStart && at < gapStart + gapS;
+  return at > gapStart && at < gapStart + gapS;
 }
 
 /** Returns where an aircraft really is. Before and after its track, it stands still. */

@@ -116,7 +116,7 @@ function pointsUpTo(lastStep: Step): RegionPoint[] {
   return points.reverse();
 }
 
-/** Goes through all steps of a search, with the cheapest first. Only continues the search where it has ended before. */
+/** Goes through all steps of a search, with the cheapest first. Begins with those that earlier calls have found. */
 function* stepsByCost(search: Search): Generator<Step, void> {
   for (let index = 0; ; index++) {
     const step = search.reached[index] ?? continueSearch(search);
