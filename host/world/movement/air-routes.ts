@@ -33,7 +33,7 @@ const LANE_OFFSET_M = 7000;
 const FIRST_TURN_M = 5500;
 /** From the last turn before landing to the start of the runway, metres. */
 const LAST_TURN_M = 19_500;
-/** How far an aircraft flies to the side of the runway's line if it has to go back past the runway, metres. */
+/** How far beside the runway's line an aircraft flies before it turns towards the line, metres. */
 const SIDE_OFFSET_M = 10_500;
 
 /**

@@ -9,6 +9,7 @@ import {
   createTrackWriter,
   createWaitingTrack,
   durationOf,
+  endPointOf,
   joinTracks,
   lineLength,
   pointTowards,
@@ -109,26 +110,16 @@ export function createDepartureMove(
   if (!route) return undefined;
 
   const pushback = createPushback(connection, route.exitLine, performance);
-  const takeOffStartSpeed = lineUpWaitS > 0 ? 0 : ROLLING_START_MPS;
+  const startSpeed = lineUpWaitS > 0 ? 0 : ROLLING_START_MPS; // at the beginning of the take-off run
   const taxi = createTaxiToRunway({
     ...connection,
     taxiLine: route.taxiLine,
     maxSpeed: taxiSpeedOf(performance),
-    endSpeed: takeOffStartSpeed,
+    endSpeed: startSpeed,
   });
-  const linedUpPoint = route.taxiLine[route.taxiLine.length - 1];
+  const linedUpPoint = endPointOf(taxi);
   const acceleration = takeOffAccelerationFrom(linedUpPoint, runwayEnd, performance, weightShare);
-  const rollLengthM = (performance.liftOffSpeed ** 2 - takeOffStartSpeed ** 2) / (2 * acceleration);
-  const liftOffPoint = offsetPoint(linedUpPoint, runwayEnd.course, rollLengthM);
-  const takeOffRun = createDrivingTrack([linedUpPoint, liftOffPoint], {
-    height: airfield.elevation,
-    maxSpeedAt: () => performance.liftOffSpeed,
-    acceleration,
-    spacingM: 8,
-    startSpeed: takeOffStartSpeed,
-    endSpeed: performance.liftOffSpeed,
-  });
-
+  const takeOffRun = createTakeOffRun(linedUpPoint, runwayEnd, startSpeed, performance.liftOffSpeed, acceleration);
   const track = joinTracks(
     pushback,
     createWaitingTrack(pushback, ENGINE_START_S),
@@ -141,7 +132,7 @@ export function createDepartureMove(
     track,
     runwayReservedFrom: runwayEntryTime(track, runwayEnd) - RESERVATION_MARGIN_S.beforeEntry,
     runwayReservedUntil: durationOf(track) + RESERVATION_MARGIN_S.afterLiftOff,
-    runwayPoint: liftOffPoint,
+    runwayPoint: endPointOf(takeOffRun),
   };
 }
 
@@ -204,6 +195,26 @@ const createTaxiToRunway = memoize(
 const taxiSpeedOf = ({ turboprop }: Performance): number => (turboprop ? TURBOPROP_TAXI_SPEED : TAXI_SPEED);
 
 const cornerLengthFor = (turn: number): number => (turn > 30 ? CORNER_M.sharp : CORNER_M.slight);
+
+/** Returns the movement of an aircraft on the runway until it is fast enough to lift off. */
+function createTakeOffRun(
+  startPoint: RegionPoint,
+  runwayEnd: RunwayEnd,
+  startSpeed: number,
+  liftOffSpeed: number,
+  acceleration: number,
+): Track {
+  const lengthM = (liftOffSpeed ** 2 - startSpeed ** 2) / (2 * acceleration);
+  const liftOffPoint = offsetPoint(startPoint, runwayEnd.course, lengthM);
+  return createDrivingTrack([startPoint, liftOffPoint], {
+    height: runwayEnd.elevation,
+    maxSpeedAt: () => liftOffSpeed,
+    acceleration,
+    spacingM: 8,
+    startSpeed,
+    endSpeed: liftOffSpeed,
+  });
+}
 
 /** Returns how strongly an aircraft accelerates for its take-off, m/s². On short runways it accelerates more. */
 function takeOffAccelerationFrom(

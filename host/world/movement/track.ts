@@ -78,6 +78,8 @@ export function recordedPoint({ values }: Track, index: number): RegionPoint {
   return [values[first], values[first + NORTH]];
 }
 
+export const endPointOf = (track: Track): RegionPoint => recordedPoint(track, track.times.length - 1);
+
 /** Creates a track from single positions. They must be added in the order of their times. */
 export function createTrackWriter() {
   const times: number[] = [];
