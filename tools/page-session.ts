@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { ParseArgsConfig, parseArgs } from 'node:util';
 import type { Page } from 'playwright-core';
 import { SOUNDS, WEATHERS } from '../host/server/clock';
-import { CLOCK_OPTIONS, readClockSettings } from '../host/server/clock-arguments';
+import { readSimulationSettings, SIMULATION_OPTIONS } from '../host/server/clock-arguments';
 import { startHost } from '../host/server/host';
 import { exitWithError, readArguments, readSize, resultOrExit } from './arguments';
 import { chromiumPath, launchChromium } from './chromium';
@@ -16,7 +16,7 @@ const HOME_SETTLE_MS = 15_000;
 /** Options of all tools that open a page. `SESSION_HELP` describes them. */
 const SESSION_OPTIONS = {
   size: { type: 'string', default: '412x915' },
-  ...CLOCK_OPTIONS,
+  ...SIMULATION_OPTIONS,
   view: { type: 'string' },
   theme: { type: 'string' },
   preview: { type: 'boolean', default: false },
@@ -77,7 +77,7 @@ function parsePageOptions(name: string, values: SessionValues) {
     path: pagePath(name),
     size: readSize(values.size),
     theme,
-    clock: readClockSettings(values),
+    clock: readSimulationSettings(values),
   } as const;
 }
 

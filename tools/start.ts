@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { CLOCK_OPTIONS, readClockSettings } from '../host/server/clock-arguments';
+import { readSimulationSettings, SIMULATION_OPTIONS } from '../host/server/clock-arguments';
 import { exitWithError, readArguments, resultOrExit } from './arguments';
 import { buildPages, prepareData } from './prepare';
 
@@ -10,10 +10,10 @@ const { values } = readArguments({
   options: {
     port: { type: 'string', default: '5170' },
     reload: { type: 'boolean', default: false }, // serves the pages from their sources, and reloads them after changes
-    ...CLOCK_OPTIONS,
+    ...SIMULATION_OPTIONS,
   },
 });
-const clock = resultOrExit(() => readClockSettings(values));
+const clock = resultOrExit(() => readSimulationSettings(values));
 const port = Number(values.port);
 if (!Number.isInteger(port) || port < 0 || port > 65_535)
   exitWithError(`A port is a number from 0 to 65535, not ${port}`);

@@ -1,4 +1,4 @@
-import type { ClockSettings } from '../server/clock';
+import type { SimulationSettings } from '../server/clock';
 import { type Choices, createSelect } from './controls';
 
 type ClockControlsOptions = {
@@ -42,16 +42,16 @@ const choiceFor = (setting: string | undefined, defaultSetting: string): string 
 
 /** Creates the controls for the host's clock and the other settings that the host's server stores with it. */
 export function createClockControls({ document, fetcher, reloadApp, showMessage }: ClockControlsOptions) {
-  let settings: ClockSettings = {};
+  let settings: SimulationSettings = {};
 
   const hour = createSelect(document, '時間', HOURS, (value) =>
     changeSettings({ hour: value ? Number(value) : undefined }),
   );
   const weather = createSelect(document, '天氣', WEATHERS, (value) =>
-    changeSettings({ weather: (value || undefined) as ClockSettings['weather'] }),
+    changeSettings({ weather: (value || undefined) as SimulationSettings['weather'] }),
   );
   const sound = createSelect(document, '聲音', SOUNDS, (value) =>
-    changeSettings({ sound: (value || undefined) as ClockSettings['sound'] }),
+    changeSettings({ sound: (value || undefined) as SimulationSettings['sound'] }),
   );
   const positionLabels = createSelect(document, '航機位置', POSITION_LABELS, (value) =>
     changeSettings({ marked: value === 'marked' }),
@@ -60,7 +60,7 @@ export function createClockControls({ document, fetcher, reloadApp, showMessage 
     changeSettings({ unheard: value === 'unheard' }),
   );
 
-  function showSettings(next: ClockSettings): void {
+  function showSettings(next: SimulationSettings): void {
     settings = next;
     hour.input.value = next.hour === undefined ? '' : String(Math.floor(next.hour));
     weather.input.value = choiceFor(next.weather, 'day');
@@ -70,7 +70,7 @@ export function createClockControls({ document, fetcher, reloadApp, showMessage 
   }
 
   /** Changes some of the settings on the server, and reloads the app. */
-  async function changeSettings(change: ClockSettings): Promise<void> {
+  async function changeSettings(change: SimulationSettings): Promise<void> {
     // start from `settings`, not from the controls: they show only full hours (21 for 21:30)
     const nextSettings = { ...settings, ...change };
     const response = await fetcher('/__host/clock', {

@@ -18,34 +18,44 @@ const AIRPORTS = Object.fromEntries(
   }),
 );
 
-const SCENE_CONTRACT = 'airport-scene-v2';
-const SCENE_CONTRACTS = { RCTP: 'airport-scene-v3', RCSS: SCENE_CONTRACT, RCKH: SCENE_CONTRACT, RCMQ: SCENE_CONTRACT };
-const VEHICLE_CONTRACT = 'airport-vehicles-v1';
+// The app calls the version of a data format a "contract". It only installs packages with the versions that are listed
+// here.
+const DEFAULT_SCENE_FORMAT = 'airport-scene-v2';
+const SCENE_FORMATS = {
+  RCTP: 'airport-scene-v3',
+  RCSS: DEFAULT_SCENE_FORMAT,
+  RCKH: DEFAULT_SCENE_FORMAT,
+  RCMQ: DEFAULT_SCENE_FORMAT,
+};
+const VEHICLE_FORMAT = 'airport-vehicles-v1';
 
 type AppConfigOptions = {
-  packages: string;
+  /** Folder with the built packages. */
+  packagesFolder: string;
   keys: SigningKeys;
   /**
    * Whether pages use the packaged vehicle models. False for pages that run from their sources, which may need newer
    * models.
    */
-  vehicles: boolean;
+  usesVehiclePackage: boolean;
   /** Address of the street map's tiles, if the app should not use its default map. */
   streetMapTiles?: string | undefined;
 };
 
 /** Returns the content of /app-config.json for this deployment. */
-export function buildAppConfig({ packages, keys, vehicles, streetMapTiles }: AppConfigOptions) {
-  const { keyId, trustedKeys } = keys;
+export function buildAppConfig(options: AppConfigOptions) {
+  const { packagesFolder, usesVehiclePackage, streetMapTiles } = options;
+  const { keyId, trustedKeys } = options.keys;
+  const vehicleManifest = usesVehiclePackage ? join(packagesFolder, 'VEHICLES/manifest.json') : undefined;
   return {
     airports: AIRPORTS,
     apiBaseUrl: API_BASE_URL,
-    rendererContract: SCENE_CONTRACT,
-    rendererContracts: SCENE_CONTRACTS,
-    centralTransitContract: 1,
+    rendererContract: DEFAULT_SCENE_FORMAT,
+    rendererContracts: SCENE_FORMATS,
+    centralTransitContract: 1, // the app offers guidance on public transport only with this value
     centralTransitWebVersion: '1',
     streetMapTiles,
-    vehicleAssets: describeVehiclePackage(vehicles ? join(packages, 'VEHICLES/manifest.json') : undefined),
+    vehicleAssets: describeVehiclePackage(vehicleManifest),
     mapBaseUrl: `${API_BASE_URL}/__host/packages/`,
     publicKey: trustedKeys[keyId],
     trustedKeys,
@@ -56,26 +66,27 @@ export function buildAppConfig({ packages, keys, vehicles, streetMapTiles }: App
 
 type VehicleManifest = { packageVersion: string; engineRevision: string; files: { bytes: number }[] };
 
-/**
- * Returns what the app has to know about the vehicle package: its version, size and digest. If there is no package, the
- * version is one that no package has.
- */
-function describeVehiclePackage(file: string | undefined) {
-  const source = file && existsSync(file) ? readFileSync(file) : undefined;
-  const manifest: VehicleManifest = source
-    ? JSON.parse(source.toString('utf8'))
-    : { packageVersion: `v1-${'0'.repeat(16)}`, engineRevision: '0'.repeat(64), files: [] };
+/** Describes a missing vehicle package. No real package has this version. */
+const NO_VEHICLES: VehicleManifest = {
+  packageVersion: `v1-${'0'.repeat(16)}`,
+  engineRevision: '0'.repeat(64),
+  files: [],
+};
+
+/** Returns what the app has to know about the vehicle package: its version, size and digest. */
+function describeVehiclePackage(manifestFile: string | undefined) {
+  const hasPackage = manifestFile !== undefined && existsSync(manifestFile);
+  const manifestBytes = hasPackage ? readFileSync(manifestFile) : Buffer.alloc(0);
+  const manifest: VehicleManifest = hasPackage ? JSON.parse(manifestBytes.toString('utf8')) : NO_VEHICLES;
   const bytes = manifest.files.reduce((sum, entry) => sum + entry.bytes, 0);
   return {
     airport: 'VEHICLES',
     packageVersion: manifest.packageVersion,
     engineRevision: manifest.engineRevision,
-    rendererContract: VEHICLE_CONTRACT,
+    rendererContract: VEHICLE_FORMAT,
     bytes,
-    installedBytes: bytes + (source?.length ?? 0),
+    installedBytes: bytes + manifestBytes.length,
     manifestPath: `VEHICLES/${manifest.packageVersion}/manifest.json`,
-    manifestSha256: createHash('sha256')
-      .update(source ?? '')
-      .digest('hex'),
+    manifestSha256: createHash('sha256').update(manifestBytes).digest('hex'),
   };
 }

@@ -1,7 +1,7 @@
-import { assertValidSettings, type ClockSettings, type Sound, type Weather } from './clock';
+import { assertValidSettings, type SimulationSettings, type Sound, type Weather } from './clock';
 
-/** Command-line options for the host's clock. All commands that start a host have them. */
-export const CLOCK_OPTIONS = {
+/** Command-line options for the simulated day. All commands that start a host have them. */
+export const SIMULATION_OPTIONS = {
   hour: { type: 'string' },
   date: { type: 'string' },
   speed: { type: 'string' },
@@ -11,28 +11,30 @@ export const CLOCK_OPTIONS = {
   unheard: { type: 'boolean' }, // simulate that no signals of aircraft at Taichung airport are received
 } as const;
 
-type ClockArguments = Partial<Record<'hour' | 'date' | 'speed' | 'weather' | 'sound', string>> &
-  Partial<Record<'marked' | 'unheard', boolean>>;
+/** Values of the options on the command line. */
+type SimulationArguments = {
+  hour?: string | undefined;
+  date?: string | undefined;
+  speed?: string | undefined;
+  weather?: string | undefined;
+  sound?: string | undefined;
+  marked?: boolean | undefined;
+  unheard?: boolean | undefined;
+};
 
 /** Converts the command-line options to settings. If a value is invalid, throws an error that lists the valid ones. */
-export function readClockSettings({
-  hour,
-  date,
-  speed,
-  weather,
-  sound,
-  marked,
-  unheard,
-}: ClockArguments): ClockSettings {
-  const settings: ClockSettings = {
-    hour: hour === undefined ? undefined : Number(hour),
-    date,
-    speed: speed === undefined ? undefined : Number(speed),
-    weather: weather as Weather | undefined,
-    sound: sound as Sound | undefined,
-    marked,
-    unheard,
+export function readSimulationSettings(values: SimulationArguments): SimulationSettings {
+  const settings: SimulationSettings = {
+    hour: toNumber(values.hour),
+    date: values.date,
+    speed: toNumber(values.speed),
+    weather: values.weather as Weather | undefined,
+    sound: values.sound as Sound | undefined,
+    marked: values.marked,
+    unheard: values.unheard,
   };
   assertValidSettings(settings);
   return settings;
 }
+
+const toNumber = (text: string | undefined): number | undefined => (text === undefined ? undefined : Number(text));

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { type ClockSettings, createHostClock } from './clock';
+import { createHostClock, type SimulationSettings } from './clock';
 
 const MINUTE_MS = 60_000;
-const start: ClockSettings = { hour: 10.5, date: '2026-12-30', speed: 2 };
+const start: SimulationSettings = { hour: 10.5, date: '2026-12-30', speed: 2 };
 
-test.each<[change: string, ClockSettings, taipeiTime: string]>([
+test.each<[change: string, SimulationSettings, taipeiTime: string]>([
   ['another weather', { ...start, weather: 'rain' }, '2026-12-30T11:10'],
   ['another sound', { ...start, sound: 'live' }, '2026-12-30T11:10'],
   ['another hour', { ...start, hour: 6 }, '2026-12-30T06:00'],

@@ -15,7 +15,8 @@ export type Weather = (typeof WEATHERS)[number];
 export const SOUNDS = ['scene', 'live', 'web'] as const;
 export type Sound = (typeof SOUNDS)[number];
 
-export type ClockSettings = {
+/** Settings for the simulated day. All except `date`, `hour` and `speed` can change without a new start of the clock. */
+export type SimulationSettings = {
   /**
    * Hour in Taipei that the host's clock shows when it starts, from 0 to 24 with fractions (21.5 is 21:30). By default
    * the real time.
@@ -37,44 +38,41 @@ export type ClockSettings = {
 };
 
 const HOUR_MS = 3_600_000;
-const DAY_MS = 24 * HOUR_MS;
-const TAIPEI_OFFSET_MS = 8 * HOUR_MS;
 
 export type HostClock = ReturnType<typeof createHostClock>;
 
-/** Creates the host's clock. The API responses and the pages both use it. */
-export function createHostClock(initial: ClockSettings = {}, realNow: () => number = Date.now) {
-  let startReal = 0;
-  let startHost = 0;
-  let settings: ClockSettings = {};
+/**
+ * Creates the host's clock, which also keeps the other settings of the simulated day. The API responses and the pages
+ * both use it. `realNow` returns the real time in milliseconds.
+ */
+export function createHostClock(initial: SimulationSettings = {}, realNow: () => number = Date.now) {
+  let realTimeAtStart = 0;
+  let hostTimeAtStart = 0;
+  let settings: SimulationSettings = {};
 
   /** Returns the host's time in milliseconds since 1970. */
   function now(): number {
-    return startHost + (realNow() - startReal) * (settings.speed ?? 1);
+    return hostTimeAtStart + (realNow() - realTimeAtStart) * (settings.speed ?? 1);
   }
 
   /**
    * Replaces all settings. Those that are missing in `next` return to their defaults. The clock continues to run,
    * unless hour, date or speed have changed: then it starts at the new time. Throws an error if a value is invalid.
    */
-  function set(next: ClockSettings): void {
-    const { hour, date, weather, sound, speed, marked, unheard } = next;
+  function set(next: SimulationSettings): void {
     assertValidSettings(next);
-    const currentTime = now();
-    const keepsTime = hour === settings.hour && date === settings.date && speed === settings.speed;
+    const { hour, date, weather, sound, speed, marked, unheard } = next;
+    const isTimeUnchanged = hour === settings.hour && date === settings.date && speed === settings.speed;
+    hostTimeAtStart = isTimeUnchanged ? now() : startTimeFor(next, realNow());
+    realTimeAtStart = realNow();
     settings = { hour, date, weather, sound, speed, marked: marked === true, unheard: unheard === true };
-    startReal = realNow();
-    const taipeiMidnight = Math.floor((startReal + TAIPEI_OFFSET_MS) / DAY_MS) * DAY_MS - TAIPEI_OFFSET_MS;
-    const sinceMidnight = hour === undefined ? startReal - taipeiMidnight : hour * HOUR_MS;
-    const midnight = date === undefined ? taipeiMidnight : midnightOf(date) * 1000;
-    startHost = keepsTime ? currentTime : midnight + sinceMidnight;
   }
 
   set(initial);
   return {
     now,
     set,
-    get settings(): Readonly<ClockSettings> {
+    get settings(): Readonly<SimulationSettings> {
       return settings;
     },
     get weather(): Weather {
@@ -91,13 +89,27 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
     },
     /** What a page needs to continue this clock by itself. */
     get start() {
-      return { real: startReal, host: startHost, speed: settings.speed ?? 1 };
+      return { real: realTimeAtStart, host: hostTimeAtStart, speed: settings.speed ?? 1 };
     },
   };
 }
 
-/** Whether a date exists. `Date` would read 30 February as 2 March, so the result must be the same date again. */
-const isExistingDate = (text: string) => !Number.isNaN(midnightOf(text)) && dateAt(midnightOf(text)) === text;
+/** Returns the time that the host's clock shows when it starts. All times are in milliseconds since 1970. */
+function startTimeFor({ hour, date }: SimulationSettings, realTime: number): number {
+  const realMidnight = midnightOf(dateAt(realTime / 1000)) * 1000;
+  const midnight = date === undefined ? realMidnight : midnightOf(date) * 1000;
+  const sinceMidnight = hour === undefined ? realTime - realMidnight : hour * HOUR_MS;
+  return midnight + sinceMidnight;
+}
+
+/**
+ * Whether a date exists. `Date` reads 30 February as 2 March, so the text is converted to a time and back, and must be
+ * unchanged.
+ */
+function isExistingDate(text: string): boolean {
+  const midnight = midnightOf(text);
+  return !Number.isNaN(midnight) && dateAt(midnight) === text;
+}
 
 /** Adds GET and PUT /__host/clock, with which the host's panel reads and changes the clock. */
 export function mountClock({ get, put, clock }: HostRouter): void {
@@ -105,7 +117,7 @@ export function mountClock({ get, put, clock }: HostRouter): void {
   get('/__host/clock', createResponse);
   put('/__host/clock', ({ body }) => {
     try {
-      clock.set((body ?? {}) as ClockSettings);
+      clock.set((body ?? {}) as SimulationSettings);
     } catch (error) {
       return { status: 400, json: { error: (error as Error).message } };
     }
@@ -114,7 +126,7 @@ export function mountClock({ get, put, clock }: HostRouter): void {
 }
 
 /** Throws an error if one of the settings has an invalid value. */
-export function assertValidSettings({ hour, date, weather, sound, speed }: ClockSettings): void {
+export function assertValidSettings({ hour, date, weather, sound, speed }: SimulationSettings): void {
   if (date !== undefined && !isExistingDate(date)) throw new Error(`a date is one such as 2028-01-01, not ${date}`);
   if (hour !== undefined && !(hour >= 0 && hour <= 24)) throw new Error(`an hour lies between 0 and 24, not ${hour}`);
   if (speed !== undefined && !(speed > 0 && speed <= 600))

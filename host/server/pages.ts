@@ -27,9 +27,10 @@ export function createBuiltPages(): Pages {
   if (!existsSync(join(BUILT, 'index.html'))) throw new Error('The pages are not built yet: run npm run pages');
   return {
     async handle(request, response, path) {
-      const found = findFile([BUILT], pageFileOf(path) ?? path);
+      const page = pageFileOf(path);
+      const found = findFile([BUILT], page ?? path);
       if (!found) return false;
-      if (pageFileOf(path)) {
+      if (page) {
         sendText(response, '.html', withBridge(readFileSync(found.file, 'utf8')));
         return true;
       }

@@ -73,22 +73,30 @@ export function createRouter({ folders, clock }: Pick<HostRouter, 'folders' | 'c
       : { status: 404, json: { error: `the host has no service at ${request.path}` } };
   }
 
-  /** Adds a Date header with the host's time to the response. Simulated phones set their clocks by it. */
-  async function handleWithDate(request: Omit<HostRequest, 'params'>): Promise<HostResponse> {
-    const response = await handleRequest(request);
-    return { ...response, headers: { Date: new Date(clock.now()).toUTCString(), ...response.headers } };
-  }
-
-  return { router, answer: handleWithDate };
+  return {
+    router,
+    answer: async (request: Omit<HostRequest, 'params'>) => withHostDate(await handleRequest(request), clock),
+  };
 }
 
+/** Adds a Date header with the host's time to a response. Simulated phones set their clocks by it. */
+export const withHostDate = (response: HostResponse, clock: HostClock): HostResponse => ({
+  ...response,
+  headers: { Date: new Date(clock.now()).toUTCString(), ...response.headers },
+});
+
+/**
+ * Compares the segments of a route and a path. Returns the values of the route's variable segments, or undefined if the
+ * path does not match.
+ */
 function matchRoute(route: readonly string[], path: readonly string[]): Record<string, string> | undefined {
   if (route.length !== path.length) return undefined;
   const params: Record<string, string> = {};
-  for (const [index, wanted] of route.entries()) {
-    const given = path[index]!;
-    if (wanted.startsWith(':')) params[wanted.slice(1)] = given;
-    else if (wanted !== given) return undefined;
+  for (const [index, routeSegment] of route.entries()) {
+    const pathSegment = path[index]!;
+    const isVariable = routeSegment.startsWith(':');
+    if (isVariable) params[routeSegment.slice(1)] = pathSegment;
+    else if (routeSegment !== pathSegment) return undefined;
   }
   return params;
 }

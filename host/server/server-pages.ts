@@ -13,7 +13,7 @@ const TITLES: Record<string, string> = {
  * Returns a page which explains that the requested page exists only on the public web site. Returns undefined for all
  * other paths.
  */
-export function createServerPage(path: string): string | undefined {
+export function createUnavailablePage(path: string): string | undefined {
   const title = TITLES[path];
   if (!title) return undefined;
   return `<!doctype html>

@@ -12,42 +12,58 @@ import { memoize, once } from '../../data/lib/once';
 export const LOCAL_TILES = '/__host/tiles/{z}/{x}/{y}.png';
 const TILE_PATH = /^\/__host\/tiles\/(\d{1,2})\/(\d+)\/(\d+)\.png$/;
 
-const SIZE_PX = 256;
-const COLORS = { sea: '#aad3df', land: '#f2efe9', street: '#ffffff', motorway: '#e9a3ad', main: '#f6d3a0' };
-const MIN_ZOOM = { mainRoads: 8, streets: 13, tooClose: 20 };
+const TILE_SIZE_PX = 256;
+const COLORS = { sea: '#aad3df', land: '#f2efe9', street: '#ffffff', motorway: '#e9a3ad', mainRoad: '#f6d3a0' };
+/** Zoom levels from which roads are drawn. */
+const MIN_ZOOM = { mainRoads: 8, streets: 13 };
+const MAX_ZOOM = 19; // closer tiles are blank
 // streets are drawn up to about 11 km from an airport; the unit is the width of the world map
-const CITY_REACH = 0.0003;
+const MAX_AIRPORT_DISTANCE = 0.0003;
 
 /**
  * A point on the square world map that web maps use. Both numbers are 0 in the north-west corner and 1 in the
  * south-east corner.
  */
-type WorldPoint = [number, number];
-type Figure = { points: WorldPoint[]; box: [number, number, number, number]; kind: string };
+type WorldPoint = [x: number, y: number];
+/** A rectangle on the world map. */
+type Bounds = { west: number; north: number; east: number; south: number };
+/** An island or a road. `kind` is only set for main roads. */
+type MapShape = { points: WorldPoint[]; bounds: Bounds; kind?: string | undefined };
 
 function toWorld([longitude, latitude]: readonly number[]): WorldPoint {
   return [longitude! / 360 + 0.5, 0.5 - Math.asinh(Math.tan((latitude! * Math.PI) / 180)) / (2 * Math.PI)];
 }
 
-function createFigure(positions: readonly (readonly number[])[], kind = ''): Figure {
+function createShape(positions: readonly (readonly number[])[], kind?: string): MapShape {
   const points = positions.map(toWorld);
-  const box: Figure['box'] = [1, 1, 0, 0];
-  for (const [x, y] of points)
-    Object.assign(box, [Math.min(box[0], x), Math.min(box[1], y), Math.max(box[2], x), Math.max(box[3], y)]);
-  return { points, box, kind };
+  return { points, bounds: boundsOf(points), kind };
 }
 
-const islands = once(() => readIslands().map(({ points }) => createFigure(points)));
-const mainRoads = once(() => readMainRoads().map(({ points, kind }) => createFigure(points, kind)));
-const streetsAt = memoize((icao: AirportCode) => {
+function boundsOf(points: readonly WorldPoint[]): Bounds {
+  const bounds = { west: 1, north: 1, east: 0, south: 0 };
+  for (const [x, y] of points) {
+    bounds.west = Math.min(bounds.west, x);
+    bounds.north = Math.min(bounds.north, y);
+    bounds.east = Math.max(bounds.east, x);
+    bounds.south = Math.max(bounds.south, y);
+  }
+  return bounds;
+}
+
+const doOverlap = (a: Bounds, b: Bounds): boolean =>
+  a.west <= b.east && a.east >= b.west && a.north <= b.south && a.south >= b.north;
+
+const islands = once(() => readIslands().map(({ points }) => createShape(points)));
+const mainRoads = once(() => readMainRoads().map(({ points, kind }) => createShape(points, kind)));
+const streetsAround = memoize((icao: AirportCode) => {
   const unproject = unprojectorOf(icao);
-  return readCityRoads(icao).map(({ points }) => createFigure(points.map(unproject)));
+  return readCityRoads(icao).map(({ points }) => createShape(points.map(unproject)));
 });
 
 const renderTile = (content: string): Promise<Buffer> =>
   sharp(
     Buffer.from(
-      `<svg xmlns="http://www.w3.org/2000/svg" width="${SIZE_PX}" height="${SIZE_PX}"><rect width="100%" height="100%" fill="${COLORS.sea}"/>${content}</svg>`,
+      `<svg xmlns="http://www.w3.org/2000/svg" width="${TILE_SIZE_PX}" height="${TILE_SIZE_PX}"><rect width="100%" height="100%" fill="${COLORS.sea}"/>${content}</svg>`,
     ),
   )
     .png()
@@ -55,43 +71,51 @@ const renderTile = (content: string): Promise<Buffer> =>
 
 const blankTile = once(() => renderTile(''));
 
+/** `column` and `row` count the tiles of a zoom level from the north-west corner of the world map. */
 function drawTile(zoom: number, column: number, row: number): Promise<Buffer> {
-  const count = 2 ** zoom;
-  const [west, north, east, south] = [column / count, row / count, (column + 1) / count, (row + 1) / count];
-  const touches = ({ box }: Figure) => box[0] <= east && box[2] >= west && box[1] <= south && box[3] >= north;
-  const land = zoom < MIN_ZOOM.tooClose ? islands().filter(touches) : [];
+  const tilesPerSide = 2 ** zoom;
+  const tile: Bounds = {
+    west: column / tilesPerSide,
+    north: row / tilesPerSide,
+    east: (column + 1) / tilesPerSide,
+    south: (row + 1) / tilesPerSide,
+  };
+  const isInTile = ({ bounds }: MapShape) => doOverlap(bounds, tile);
+  const land = zoom <= MAX_ZOOM ? islands().filter(isInTile) : [];
   if (!land.length) return blankTile();
 
-  const pathOf = ({ points }: Figure) => {
+  const pixelsPerWorld = tilesPerSide * TILE_SIZE_PX;
+  const toPath = ({ points }: MapShape) => {
     const pixels = points.map(
-      ([x, y]) => `${((x - west) * count * SIZE_PX).toFixed(1)} ${((y - north) * count * SIZE_PX).toFixed(1)}`,
+      ([x, y]) => `${((x - tile.west) * pixelsPerWorld).toFixed(1)} ${((y - tile.north) * pixelsPerWorld).toFixed(1)}`,
     );
     return `M${pixels.join('L')}`;
   };
-  const lines = (figures: Figure[], color: string, width: number) =>
-    `<path d="${figures.filter(touches).map(pathOf).join('')}" fill="none" stroke="${color}" stroke-width="${width}" stroke-linejoin="round"/>`;
-  const isNear = (icao: AirportCode) => {
-    const [x, y] = toWorld(unprojectorOf(icao)([0, 0]));
-    return Math.hypot(x - west, y - north) < CITY_REACH;
-  };
-  const streets = zoom >= MIN_ZOOM.streets ? AIRPORT_CODES.filter(isNear).flatMap(streetsAt) : [];
+  const drawLines = (shapes: MapShape[], color: string, width: number) =>
+    `<path d="${shapes.filter(isInTile).map(toPath).join('')}" fill="none" stroke="${color}" stroke-width="${width}" stroke-linejoin="round"/>`;
+
+  const streets = zoom >= MIN_ZOOM.streets ? airportsNear(tile).flatMap(streetsAround) : [];
   const roads = zoom >= MIN_ZOOM.mainRoads ? mainRoads() : [];
-  const width = Math.max(0.8, (zoom - 9) * 0.6);
+  const motorways = roads.filter(({ kind }) => kind === 'motorway');
+  const otherRoads = roads.filter(({ kind }) => kind !== 'motorway');
+  const streetWidth = Math.max(1.2, (zoom - 13) * 1.8);
+  const roadWidth = Math.max(0.8, (zoom - 9) * 0.6);
   return renderTile(
-    `<path d="${land.map((island) => `${pathOf(island)}Z`).join('')}" fill="${COLORS.land}"/>` +
-      lines(streets, COLORS.street, Math.max(1.2, (zoom - 13) * 1.8)) +
-      lines(
-        roads.filter(({ kind }) => kind !== 'motorway'),
-        COLORS.main,
-        width,
-      ) +
-      lines(
-        roads.filter(({ kind }) => kind === 'motorway'),
-        COLORS.motorway,
-        width,
-      ),
+    [
+      `<path d="${land.map((island) => `${toPath(island)}Z`).join('')}" fill="${COLORS.land}"/>`,
+      drawLines(streets, COLORS.street, streetWidth),
+      drawLines(otherRoads, COLORS.mainRoad, roadWidth),
+      drawLines(motorways, COLORS.motorway, roadWidth),
+    ].join(''),
   );
 }
+
+const airportsNear = (tile: Bounds): AirportCode[] =>
+  AIRPORT_CODES.filter((icao) => {
+    const airportPosition = unprojectorOf(icao)([0, 0]); // the scene's origin lies at the airport
+    const [x, y] = toWorld(airportPosition);
+    return Math.hypot(x - tile.west, y - tile.north) < MAX_AIRPORT_DISTANCE;
+  });
 
 /** Returns the map tile for a path as a PNG file. Everything outside Taiwan's islands is drawn as sea. */
 export function createStreetTile(path: string): Promise<Buffer> {

@@ -9,7 +9,7 @@ import { readGeneratedFile } from '../../data/lib/made-files';
 import { readSpeechClips, SPEECH_FOLDER } from '../../data/sounds/made-sounds';
 import { STREAM_RATE_HZ } from '../../data/sounds/stream-parts';
 import { createApiHandler } from '../server/api';
-import { type ClockSettings, createHostClock } from '../server/clock';
+import { createHostClock, type SimulationSettings } from '../server/clock';
 import { createCallPlan, SLOT_S, slotAt, VOICE_AFTER_S } from './calls';
 import { mixStream } from './mix';
 
@@ -18,7 +18,7 @@ const START_S = Date.parse('2026-12-30T08:00+08:00') / 1000;
 const COMMON_DB = -20;
 const decibels = (samples: Float32Array, rateHz: number) => 20 * Math.log10(measureLoudness(samples, rateHz).loudness);
 
-function open(settings: ClockSettings = {}) {
+function open(settings: SimulationSettings = {}) {
   const api = createApiHandler(createHostClock({ ...MORNING, ...settings }, () => 0));
   return (address: string, body?: object) => {
     const { pathname: path, searchParams: query } = new URL(address, 'http://host/api/pov/');
@@ -104,7 +104,7 @@ test('the app accepts the music catalogue, and each piece can be loaded by its d
     ).toBe(url.slice(-64));
 });
 
-test.each<[ClockSettings, boolean]>([
+test.each<[SimulationSettings, boolean]>([
   [{}, false],
   [{ sound: 'live' }, true],
   [{ sound: 'web', speed: 2 }, false],

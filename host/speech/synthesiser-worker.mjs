@@ -2,9 +2,10 @@
 import { parentPort } from 'node:worker_threads';
 import runSynthesiser from 'espeak-ng';
 
-let turn = Promise.resolve();
+// Requests are handled one after the other. This resolves when the reply to the latest one has been sent.
+let lastReply = Promise.resolve();
 parentPort.on('message', (request) => {
-  turn = turn
+  lastReply = lastReply
     .then(() => speak(request))
     .catch((error) => ({ error: String(error?.message ?? error) }))
     .then((reply) => parentPort.postMessage(reply));

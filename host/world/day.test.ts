@@ -15,7 +15,7 @@ import { createIslandResponse, createSceneResponse } from './responses/positions
 import { createScheduleResponse } from './responses/schedules';
 import { HOUR, MINUTE, midnightOf } from './taipei';
 import { DAY_STARTS } from './timetable/timetable';
-import { flightsOf } from './world';
+import { flightsOfTrafficDay } from './world';
 
 const DATE = '2026-03-20'; // a Friday, the busiest day of the week
 const START = midnightOf(DATE) + DAY_STARTS;
@@ -23,7 +23,7 @@ const STEP_S = 10;
 
 let flights: readonly Flight[];
 beforeAll(() => {
-  flights = flightsOf(DATE).filter(({ cancelled }) => !cancelled);
+  flights = flightsOfTrafficDay(DATE).filter(({ cancelled }) => !cancelled);
 });
 
 type OnGround = { flight: Flight; pose: Pose };
@@ -32,10 +32,10 @@ type OnGround = { flight: Flight; pose: Pose };
 function playGround(look: (icao: AirportCode, time: number, present: OnGround[]) => void): void {
   for (const icao of AIRPORT_CODES) {
     const calls = flights.flatMap((flight) => {
-      const { from, to, takeOff, landing } = transponderOf(flight);
+      const { transmitsFrom, transmitsUntil, takeOff, landing } = transponderOf(flight);
       return [
-        ...(flight.departure?.airport === icao ? [{ flight, from, to: takeOff }] : []),
-        ...(flight.arrival?.airport === icao ? [{ flight, from: landing, to }] : []),
+        ...(flight.departure?.airport === icao ? [{ flight, from: transmitsFrom, to: takeOff }] : []),
+        ...(flight.arrival?.airport === icao ? [{ flight, from: landing, to: transmitsUntil }] : []),
       ];
     });
     for (let time = START; time < START + 24 * HOUR; time += STEP_S) {
@@ -67,7 +67,7 @@ const placeOf = ({ east, north }: Pose): RegionPoint => [east, north];
 
 describe('a whole day at the four airports', () => {
   test('has normal traffic, with hardly any cancelled flights', () => {
-    const all = flightsOf(DATE);
+    const all = flightsOfTrafficDay(DATE);
     const atTaoyuan = all.filter(({ departure, arrival }) => (departure ?? arrival)?.airport === 'RCTP');
     expect(atTaoyuan.length).toBeGreaterThan(650);
     expect(atTaoyuan.length).toBeLessThan(750);
@@ -184,7 +184,7 @@ describe('a whole day at the four airports', () => {
   function pavementOf(icao: AirportCode) {
     const { taxiways, stands, runways } = airfieldOf(icao);
     const pieces = [
-      ...taxiways.pieces,
+      ...taxiways.segments,
       ...stands.flatMap(({ leadInLine, exitLines }) => [leadInLine, ...exitLines].flatMap(segmentsOf)),
     ];
     return (point: RegionPoint): boolean =>

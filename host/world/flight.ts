@@ -1,4 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
+import { memoize, once } from '../../data/lib/once';
 import { createAirTrack, createGoAroundTrack } from './movement/air-moves';
 import type { RunwayEnd, Stand } from './movement/airfield';
 import type { GroundMove } from './movement/ground-moves';
@@ -6,11 +7,12 @@ import { variationOf } from './movement/manners';
 import { durationOf, joinTracks, type Track } from './movement/track';
 import { PLACES } from './places';
 import { seededRandom } from './random';
+import type { RegionPoint } from './region';
 import type { Leg } from './timetable/aircraft-links';
 import type { Aircraft, Performance } from './timetable/fleet';
 import { MINOR_RUNWAYS } from './timetable/minor-airports';
 import type { Service } from './timetable/timetable';
-import { isHeadwind, prevailingWind } from './weather';
+import { isHeadwind, prevailingWindDirection } from './weather';
 
 /**
  * The part of a flight that takes place at one of the simulated airports: its departure or its arrival. Times are Unix
@@ -19,7 +21,7 @@ import { isHeadwind, prevailingWind } from './weather';
 export type AirportVisit = {
   airport: AirportCode;
   stand: Stand;
-  end: RunwayEnd;
+  runwayEnd: RunwayEnd;
   move: GroundMove;
   /** Time of lift-off or touchdown. */
   runwayTime: number;
@@ -49,7 +51,7 @@ export type Flight = {
   /**
    * An earlier time span in which the parked aircraft transmits, but still with the call sign of its previous flight.
    */
-  idleSpan?: { from: number; to: number; callsign: string };
+  previousCallsignSpan?: { from: number; to: number; callsign: string };
   /**
    * When the aircraft stops transmitting its position after the arrival. By default, this is a few minutes after
    * parking.
@@ -61,35 +63,33 @@ export type Flight = {
 const GO_AROUND_SHARE = 0.006;
 
 /**
- * Creates a flight. If it departs from or arrives at one of the simulated airports, its times and runway there must
- * already be planned.
+ * What is already planned of a flight. Exactly one member is set: its departure from or its arrival at one of the
+ * simulated airports, or else the time of its take-off.
  */
-export function createFlight(
-  leg: Leg,
-  plannedTimes: { departure?: AirportVisit; arrival?: AirportVisit; takeOff?: number },
-): Flight {
+type FlightPlan = { departure?: AirportVisit; arrival?: AirportVisit; takeOff?: number };
+
+/** Creates a flight, with its movements on the ground and in the air. */
+export function createFlight(leg: Leg, plan: FlightPlan): Flight {
   const { service, aircraft, performance, seed } = leg;
-  const { departure, arrival } = plannedTimes;
-  const runwayTime = arrival?.runwayTime ?? departure?.runwayTime ?? plannedTimes.takeOff!;
-  const takeOffRunway = departure
-    ? { end: departure.end, point: departure.move.runwayPoint }
-    : minorRunwayPoint(service.from, runwayTime, 'to');
-  const landingRunway = arrival
-    ? { end: arrival.end, point: arrival.move.runwayPoint }
-    : minorRunwayPoint(service.to, runwayTime, 'from');
-  const goAround = arrival !== undefined && !takeOffRunway && seededRandom(seed, 5) < GO_AROUND_SHARE;
-  const airTrack = (goAround ? createGoAroundTrack : createAirTrack)({
-    ...(takeOffRunway && { takeOff: takeOffRunway }),
-    ...(landingRunway && { landing: { ...landingRunway, excessSpeedMps: variationOf(leg).slowsLateMps } }),
-    ...(!takeOffRunway && { abroad: PLACES.get(service.from)! }),
-    ...(!landingRunway && { abroad: PLACES.get(service.to)! }),
+  const { departure, arrival } = plan;
+  const plannedAt = departure?.runwayTime ?? arrival?.runwayTime ?? plan.takeOff!;
+  const takeOffPlace = departure ? runwayPlaceOf(departure) : takeOffPlaceAtMinorAirport(service.from, plannedAt);
+  const landingPlace = arrival ? runwayPlaceOf(arrival) : landingPlaceAtMinorAirport(service.to, plannedAt);
+
+  const isFromAbroad = takeOffPlace === undefined;
+  const goAround = arrival !== undefined && isFromAbroad && seededRandom(seed, 5) < GO_AROUND_SHARE;
+  const createFlightTrack = goAround ? createGoAroundTrack : createAirTrack;
+  const airTrack = createFlightTrack({
+    from: PLACES.get(service.from)!,
+    to: PLACES.get(service.to)!,
+    takeOff: takeOffPlace,
+    landing: landingPlace && { ...landingPlace, excessSpeedMps: variationOf(leg).excessSpeedMps },
     performance,
   });
   const airTimeS = durationOf(airTrack);
-  const takeOff = departure?.runwayTime ?? (arrival ? arrival.runwayTime - airTimeS : plannedTimes.takeOff!);
-  const start = departure?.blockTime ?? takeOff;
+  const takeOff = arrival ? arrival.runwayTime - airTimeS : plannedAt;
   const landing = takeOff + airTimeS;
-  let track: Track | undefined;
+  const trackParts = [departure?.move.track, airTrack, arrival?.move.track].filter((part) => part !== undefined);
   return {
     service,
     aircraft,
@@ -100,12 +100,9 @@ export function createFlight(
     takeOff,
     landing,
     goAround,
-    start,
+    start: departure?.blockTime ?? takeOff,
     end: arrival?.blockTime ?? landing,
-    track: () =>
-      (track ??= joinTracks(
-        ...[departure?.move.track, airTrack, arrival?.move.track].filter((part) => part !== undefined),
-      )),
+    track: once(() => joinTracks(...trackParts)),
   };
 }
 
@@ -125,27 +122,43 @@ export function createCancelledFlight({ service, aircraft, performance }: Leg): 
 }
 
 /** Returns the flight time from one of Taiwan's smaller airports to a runway, in seconds. */
-export function airTimeFromMinorAirport({ service, performance, aircraft }: Leg, end: RunwayEnd): number {
-  const key = [service.from, service.to, end.name, aircraft.type].join(' ');
-  let seconds = airTimes.get(key);
-  if (seconds === undefined) {
-    const from = minorRunwayEnd(service.from, service.departs)!;
-    seconds = durationOf(
-      createAirTrack({ takeOff: { end: from, point: from.to }, landing: { end, point: end.from }, performance }),
-    );
-    airTimes.set(key, seconds);
-  }
-  return seconds;
+export const airTimeFromMinorAirport = (leg: Leg, landingEnd: RunwayEnd): number =>
+  calculateAirTime({ leg, landingEnd });
+
+const calculateAirTime = memoize(
+  ({ leg: { service, performance }, landingEnd }: { leg: Leg; landingEnd: RunwayEnd }) => {
+    const track = createAirTrack({
+      from: PLACES.get(service.from)!,
+      to: PLACES.get(service.to)!,
+      takeOff: takeOffPlaceAtMinorAirport(service.from, service.departs),
+      landing: { runwayEnd: landingEnd, point: landingEnd.start },
+      performance,
+    });
+    return durationOf(track);
+  },
+  ({ leg: { service, aircraft }, landingEnd }) => [service.from, service.to, landingEnd.name, aircraft.type].join(' '),
+);
+
+/** A runway with the point on it where an aircraft lifts off or touches down. */
+type RunwayPlace = { runwayEnd: RunwayEnd; point: RegionPoint };
+
+const runwayPlaceOf = ({ runwayEnd, move }: AirportVisit): RunwayPlace => ({ runwayEnd, point: move.runwayPoint });
+
+/** Returns where aircraft lift off at one of Taiwan's smaller airports. Returns undefined for foreign airports. */
+function takeOffPlaceAtMinorAirport(iata: string, seconds: number): RunwayPlace | undefined {
+  const runwayEnd = minorRunwayEnd(iata, seconds);
+  return runwayEnd && { runwayEnd, point: runwayEnd.farEnd };
 }
 
-const airTimes = new Map<string, number>();
+/** Returns where aircraft touch down at one of Taiwan's smaller airports. Returns undefined for foreign airports. */
+function landingPlaceAtMinorAirport(iata: string, seconds: number): RunwayPlace | undefined {
+  const runwayEnd = minorRunwayEnd(iata, seconds);
+  return runwayEnd && { runwayEnd, point: runwayEnd.start };
+}
 
+/** Returns the runway of one of Taiwan's smaller airports, in the direction against the wind. */
 function minorRunwayEnd(iata: string, seconds: number): RunwayEnd | undefined {
   const ends = MINOR_RUNWAYS.get(PLACES.get(iata)?.icao ?? '');
-  return ends?.find(({ course }) => isHeadwind(course, prevailingWind('RCTP', seconds))) ?? ends?.[0];
-}
-
-function minorRunwayPoint(iata: string, seconds: number, side: 'from' | 'to') {
-  const end = minorRunwayEnd(iata, seconds);
-  return end && { end, point: end[side] };
+  const windFrom = prevailingWindDirection('RCTP', seconds);
+  return ends?.find(({ course }) => isHeadwind(course, windFrom)) ?? ends?.[0];
 }

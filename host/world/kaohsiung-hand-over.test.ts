@@ -5,7 +5,7 @@ import { kaohsiungDepartureStands } from '../../app/src/ground/kaohsiung/routes/
 import { createSceneResponse } from './responses/positions';
 import { openTraffic } from './scene-traffic.fixture';
 import { midnightOf, nextDate } from './taipei';
-import { flightsOf } from './world';
+import { flightsOfTrafficDay } from './world';
 
 const FIRST_DATE = '2026-12-28';
 const MAX_DAYS = 40;
@@ -59,7 +59,7 @@ const isHeardStanding = (address: string, now: number): boolean =>
  */
 function nextPlannedPushback(): number {
   for (let day = 0, date = FIRST_DATE; day < MAX_DAYS; day++, date = nextDate(date)) {
-    for (const { aircraft, departure } of flightsOf(date)) {
+    for (const { aircraft, departure } of flightsOfTrafficDay(date)) {
       if (departure?.airport !== 'RCKH' || aircraft.type === 'AT76') continue;
       const isPlanned = kaohsiungDepartureStands.some(
         ({ model, stand }) => model === aircraft.type && stand === departure.stand.ref,

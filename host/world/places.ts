@@ -1,4 +1,7 @@
 import { type Airline, readAirlines, readDestinations } from '../../data/lib/flight-tables';
+import { memoize } from '../../data/lib/once';
+import { toRadians } from './region';
+import { DAY, HOUR, MINUTE } from './taipei';
 
 export type Place = {
   iata: string;
@@ -91,35 +94,35 @@ export const AIRLINES: ReadonlyMap<string, Airline> = new Map(
 
 const EARTH_RADIUS_KM = 6371;
 
+/** Returns the length of the shortest way over the globe between two airports (haversine formula). */
 export function kilometresBetween(from: Place, to: Place): number {
-  const radiansPerDegree = Math.PI / 180;
+  const fromLatitude = toRadians(from.latitude);
+  const toLatitude = toRadians(to.latitude);
+  const latitudeDifference = toRadians(to.latitude - from.latitude);
+  const longitudeDifference = toRadians(to.longitude - from.longitude);
   const haversine =
-    Math.sin(((to.latitude - from.latitude) * radiansPerDegree) / 2) ** 2 +
-    Math.cos(from.latitude * radiansPerDegree) *
-      Math.cos(to.latitude * radiansPerDegree) *
-      Math.sin(((to.longitude - from.longitude) * radiansPerDegree) / 2) ** 2;
+    Math.sin(latitudeDifference / 2) ** 2 +
+    Math.cos(fromLatitude) * Math.cos(toLatitude) * Math.sin(longitudeDifference / 2) ** 2;
   return 2 * EARTH_RADIUS_KM * Math.asin(Math.sqrt(haversine));
 }
 
 /** Converts a local time to Unix seconds. The local time is given as a date and the seconds after midnight. */
 export function instantIn(zone: string, date: string, seconds: number): number {
   const asUtc = Date.parse(`${date}T00:00:00Z`) / 1000 + seconds;
-  return asUtc - zoneOffset(zone, asUtc);
+  return asUtc - zoneOffsetOn({ zone, day: Math.floor(asUtc / DAY) });
 }
 
-const offsets = new Map<string, number>();
-/** Returns how many seconds a time zone is ahead of UTC, on the day that contains the time `seconds`. */
-function zoneOffset(zone: string, seconds: number): number {
-  const day = Math.floor(seconds / 86_400);
-  const key = `${zone} ${day}`;
-  let offset = offsets.get(key);
-  if (offset === undefined) {
-    const noon = new Date((day * 86_400 + 43_200) * 1000);
+/** Returns how many seconds a time zone is ahead of UTC at noon of a day. `day` counts the days since 1970. */
+const zoneOffsetOn = memoize(
+  ({ zone, day }: { zone: string; day: number }): number => {
+    const noon = new Date((day + 0.5) * DAY * 1000);
     const parts = new Intl.DateTimeFormat('en-US', { timeZone: zone, timeZoneName: 'longOffset' }).formatToParts(noon);
-    const text = parts.find(({ type }) => type === 'timeZoneName')?.value ?? '';
-    const [, sign, hours, minutes] = /GMT([+-])(\d+):(\d+)/.exec(text) ?? [];
-    offset = sign ? (sign === '-' ? -1 : 1) * (Number(hours) * 3600 + Number(minutes) * 60) : 0;
-    offsets.set(key, offset);
-  }
-  return offset;
-}
+    const text = parts.find(({ type }) => type === 'timeZoneName')?.value ?? ''; // such as "GMT-03:30", or only "GMT"
+    const match = /GMT([+-])(\d+):(\d+)/.exec(text);
+    if (!match) return 0;
+    const [, sign, hours, minutes] = match;
+    const offsetS = Number(hours) * HOUR + Number(minutes) * MINUTE;
+    return sign === '-' ? -offsetS : offsetS;
+  },
+  ({ zone, day }) => `${zone} ${day}`,
+);

@@ -44,7 +44,7 @@ const GROUND_Y = 5.2;
 export function openRunway(icao: AirportCode, endName: string) {
   const { runways, toScene } = airfieldOf(icao);
   const end = runways.flat().find(({ name }) => name === endName)!;
-  const [from, to] = [toScene(end.from), toScene(end.to)];
+  const [from, to] = [toScene(end.start), toScene(end.farEnd)];
   const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
   const [ux, uz] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
   const inScene = ({ along, right = 0, height = 0 }: RunwayPlace) => [

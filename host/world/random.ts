@@ -4,23 +4,37 @@
 export function seedOf(...parts: readonly (string | number)[]): number {
   let hash = 0x811c9dc5;
   for (const character of parts.join('|')) hash = Math.imul(hash ^ character.charCodeAt(0), 0x01000193);
-  return mix(hash);
+  return scrambleBits(hash);
 }
 
-/** Returns the nth random number of a seed, evenly distributed in [0, 1). */
-export const seededRandom = (seed: number, n = 0): number => mix(seed + Math.imul(n, 0x9e3779b1)) / 2 ** 32;
+/**
+ * Returns one of a seed's random numbers, evenly distributed in [0, 1). Callers that need several independent numbers
+ * use a different `index` for each.
+ */
+export const seededRandom = (seed: number, index = 0): number =>
+  scrambleBits(seed + Math.imul(index, 0x9e3779b1)) / 2 ** 32;
 
-/** Returns the nth random number of a seed, normally distributed around 0 with a standard deviation of 1. */
-export function normalRandom(seed: number, n = 0): number {
-  const first = 1 - seededRandom(seed, 2 * n + 101);
-  return Math.sqrt(-2 * Math.log(first)) * Math.cos(2 * Math.PI * seededRandom(seed, 2 * n + 102));
+// `normalRandom` uses the random numbers from this index on, so that they differ from those that callers use directly
+const FIRST_NORMAL_INDEX = 101;
+
+/**
+ * Returns one of a seed's normally distributed random numbers, with mean 0 and standard deviation 1. Two evenly
+ * distributed numbers give a normally distributed one (Box–Muller transform).
+ */
+export function normalRandom(seed: number, index = 0): number {
+  const first = 1 - seededRandom(seed, FIRST_NORMAL_INDEX + 2 * index);
+  const second = seededRandom(seed, FIRST_NORMAL_INDEX + 2 * index + 1);
+  return Math.sqrt(-2 * Math.log(first)) * Math.cos(2 * Math.PI * second);
 }
 
-export const pick = <T>(list: readonly T[], seed: number, n = 0): T =>
-  list[Math.floor(seededRandom(seed, n) * list.length)];
+/** Returns a random element of a list. */
+export const pick = <T>(list: readonly T[], seed: number, index = 0): T =>
+  list[Math.floor(seededRandom(seed, index) * list.length)];
 
-function mix(value: number): number {
-  value = Math.imul(value ^ (value >>> 16), 0x21f0aaad);
-  value = Math.imul(value ^ (value >>> 15), 0x735a2d97);
-  return (value ^ (value >>> 15)) >>> 0;
+/** Scrambles the bits of a whole number, so that similar numbers give very different results from 0 to 2³² − 1. */
+function scrambleBits(value: number): number {
+  let bits = value;
+  bits = Math.imul(bits ^ (bits >>> 16), 0x21f0aaad);
+  bits = Math.imul(bits ^ (bits >>> 15), 0x735a2d97);
+  return (bits ^ (bits >>> 15)) >>> 0;
 }

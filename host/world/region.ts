@@ -4,9 +4,12 @@
  */
 export type RegionPoint = readonly [east: number, north: number];
 
+export const toRadians = (degrees: number): number => (degrees * Math.PI) / 180;
+export const toDegrees = (radians: number): number => (radians * 180) / Math.PI;
+
 const CENTRE = { latitude: 24, longitude: 121 };
 const METRES_PER_DEGREE = 111_320;
-const EAST_PER_DEGREE = METRES_PER_DEGREE * Math.cos((CENTRE.latitude * Math.PI) / 180);
+const EAST_PER_DEGREE = METRES_PER_DEGREE * Math.cos(toRadians(CENTRE.latitude));
 
 export const toRegion = (latitude: number, longitude: number): RegionPoint => [
   (longitude - CENTRE.longitude) * EAST_PER_DEGREE,
@@ -34,12 +37,14 @@ export function distanceBetween(a: RegionPoint, b: RegionPoint): number {
   return Math.sqrt(east * east + north * north);
 }
 
-/** Returns the direction from one point to another: 0 to 360 degrees, clockwise from north. */
-export const courseBetween = (from: RegionPoint, to: RegionPoint): number =>
-  ((Math.atan2(to[0] - from[0], to[1] - from[1]) * 180) / Math.PI + 360) % 360;
+/** Returns the compass direction of a movement by `east` and `north` metres: 0 to 360 degrees, clockwise from north. */
+export const courseOf = (east: number, north: number): number => (toDegrees(Math.atan2(east, north)) + 360) % 360;
+
+/** Returns the compass direction from one point to another. */
+export const courseBetween = (from: RegionPoint, to: RegionPoint): number => courseOf(to[0] - from[0], to[1] - from[1]);
 
 export const offsetPoint = ([east, north]: RegionPoint, course: number, metres: number): RegionPoint => {
-  const angle = (course * Math.PI) / 180;
+  const angle = toRadians(course);
   return [east + Math.sin(angle) * metres, north + Math.cos(angle) * metres];
 };
 

@@ -5,7 +5,7 @@ import { openFrameLoop, type Pace, playFrames } from '../../app/src/scene/frame/
 import { findApart, type Look, takeLooks } from './looks.fixture';
 import { openTraffic, POLL_S } from './scene-traffic.fixture';
 import { clockSeconds, midnightOf } from './taipei';
-import { flightsOf } from './world';
+import { flightsOfTrafficDay } from './world';
 
 const START = midnightOf('2026-03-20') + clockSeconds('09:00');
 const PLAYED_S = 60;
@@ -169,7 +169,7 @@ test.each<[string, string, string, Page]>([
 });
 
 test('a take-off continues evenly after the page was hidden for a moment', async () => {
-  const { takeOff } = flightsOf('2026-12-30').find(({ departure }) => departure?.airport === 'RCKH')!;
+  const { takeOff } = flightsOfTrafficDay('2026-12-30').find(({ departure }) => departure?.airport === 'RCKH')!;
   const start = Math.round(takeOff);
   vi.useFakeTimers({ toFake: ['Date', 'performance'], now: start * 1000 });
   const { layer, ask } = openTraffic('RCKH', { start, byPageClocks: true });

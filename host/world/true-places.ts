@@ -1,8 +1,10 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { airfieldOf } from './movement/airfield';
+import type { Flight } from './flight';
+import { airfieldOf, type RunwayEnd } from './movement/airfield';
 import { transponderOf } from './movement/reports';
 import { runwayPositionOf } from './movement/taxi-network';
-import { createPose, poseAt } from './movement/track';
+import { poseAt } from './movement/track';
+import type { RegionPoint } from './region';
 import { flightsAround } from './world';
 
 export type MovementPhase = 'final' | 'runway' | 'taxi';
@@ -11,31 +13,47 @@ export type MovementPhase = 'final' | 'runway' | 'taxi';
  */
 type TruePosition = { x: number; z: number; phase?: MovementPhase };
 
-const FINAL_S = 90;
+const FINAL_S = 90; // the final approach begins this long before the landing
 const CLIMB_OUT_S = 15; // after lift-off, an aircraft is still over the runway for this long
-const RUNWAY_ASIDE_M = 35;
-const pose = createPose();
+const BESIDE_RUNWAY_M = 35; // an aircraft that is farther than this from the runway's centre line has left it
 
 /**
  * Returns where an aircraft really is, to check what a page shows. Returns undefined if it has no flight at that time,
  * or does not transmit yet: a page cannot know its position then.
  */
 export function truePositionOf(icao: AirportCode, address: string, seconds: number): TruePosition | undefined {
-  for (const flight of flightsAround(seconds)) {
-    if (flight.cancelled || flight.aircraft.address !== address) continue;
-    const { arrival, departure, start, end, takeOff, landing } = flight;
-    if (!(seconds > start && seconds < end) || seconds < transponderOf(flight).from) continue;
-    const { east, north } = poseAt(flight.track(), seconds - start, pose);
-    const [x, z] = airfieldOf(icao).toScene([east, north]);
-    const arrives = arrival?.airport === icao && seconds > landing - FINAL_S;
-    const leaves = departure?.airport === icao && seconds < takeOff + CLIMB_OUT_S;
-    if (!arrives && !leaves) return { x, z };
-    if (arrives && seconds < landing) return { x, z, phase: 'final' };
-    const { across } = runwayPositionOf((arrives ? arrival : departure!).end, [east, north]);
-    return { x, z, phase: across < RUNWAY_ASIDE_M ? 'runway' : 'taxi' };
-  }
+  const flight = findActiveFlight(address, seconds);
+  if (!flight) return undefined;
+  const { east, north } = poseAt(flight.track(), seconds - flight.start);
+  const [x, z] = airfieldOf(icao).toScene([east, north]);
+  const phase = findPhase(flight, icao, [east, north], seconds);
+  return phase ? { x, z, phase } : { x, z };
+}
+
+/** Returns the flight on which an aircraft moves and transmits at a time. */
+const findActiveFlight = (address: string, seconds: number): Flight | undefined =>
+  flightsAround(seconds).find((flight) => {
+    if (flight.cancelled || flight.aircraft.address !== address) return false;
+    return seconds > flight.start && seconds < flight.end && seconds >= transponderOf(flight).transmitsFrom;
+  });
+
+/** Returns the phase of a flight's arrival or departure at an airport. Returns undefined if it is elsewhere. */
+function findPhase(
+  { arrival, departure, takeOff, landing }: Flight,
+  icao: AirportCode,
+  point: RegionPoint,
+  seconds: number,
+): MovementPhase | undefined {
+  const isArriving = arrival?.airport === icao && seconds > landing - FINAL_S;
+  const isDeparting = departure?.airport === icao && seconds < takeOff + CLIMB_OUT_S;
+  if (isArriving && seconds < landing) return 'final';
+  if (isArriving) return phaseOnGround(arrival.runwayEnd, point);
+  if (isDeparting) return phaseOnGround(departure.runwayEnd, point);
   return undefined;
 }
+
+const phaseOnGround = (runwayEnd: RunwayEnd, point: RegionPoint): MovementPhase =>
+  runwayPositionOf(runwayEnd, point).across < BESIDE_RUNWAY_M ? 'runway' : 'taxi';
 
 /** Returns the marks on which aircraft park with their nose wheels, in the coordinates of the 3D scene, metres. */
 export function standMarksOf(icao: AirportCode): (readonly number[])[] {

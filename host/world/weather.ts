@@ -35,6 +35,7 @@ const SKIES: Record<SkyKind, Sky> = {
 };
 
 const REPORT_S = HOUR / 2;
+const REPORT_DELAY_S = 120; // time between an observation and its report
 const BLOCK_S = 6 * HOUR; // the weather changes gradually from one kind to another within this time
 
 // Estimated climate of the airports: mean temperatures in °C, the usual wind directions, and the share of wet days in
@@ -48,110 +49,158 @@ const CLIMATE: Record<
   RCKH: { winter: 20, summer: 29.5, northEast: 340, southWest: 270, wetWinter: 0.08 },
   RCMQ: { winter: 17, summer: 29, northEast: 5, southWest: 200, wetWinter: 0.15 },
 };
-const KINDS: readonly SkyKind[] = ['clear', 'partial', 'cloudy', 'rain', 'storm'];
+const DRY_KINDS: readonly SkyKind[] = ['clear', 'partial', 'cloudy'];
+const WARMEST_HOUR = 14;
+const KNOT_KMH = 1.852;
 
 /** Returns how close a date is to the middle of summer: from 0 in the middle of winter to 1. */
 function summerShareAt(seconds: number): number {
   const date = new Date(seconds * 1000);
-  const day = (date.getTime() - Date.UTC(date.getUTCFullYear(), 0, 1)) / 86_400_000;
-  return (1 - Math.cos(((day - 20) / 365) * 2 * Math.PI)) / 2;
+  const dayOfYear = (date.getTime() - Date.UTC(date.getUTCFullYear(), 0, 1)) / 86_400_000;
+  const coldestDay = 20;
+  return (1 - Math.cos(((dayOfYear - coldestDay) / 365) * 2 * Math.PI)) / 2;
 }
 
 /**
- * Returns the usual wind direction for one half of a traffic day. It changes seldom, because the runways in use depend
- * on it.
+ * Returns the direction from which the wind usually blows in one half of a traffic day, degrees. It changes seldom,
+ * because the runways in use depend on it.
  */
-export function prevailingWind(station: AirportCode, seconds: number): number {
+export function prevailingWindDirection(station: AirportCode, seconds: number): number {
   const { northEast, southWest } = CLIMATE[station];
-  const half = Math.floor((seconds + 8 * HOUR - DAY_STARTS) / (12 * HOUR));
-  return seededRandom(seedOf('wind', half)) < 0.12 + 0.76 * summerShareAt(seconds) ? southWest : northEast;
+  const halfDayIndex = Math.floor((seconds + 8 * HOUR - DAY_STARTS) / (12 * HOUR));
+  const southWestShare = 0.12 + 0.76 * summerShareAt(seconds); // the wind blows from there mostly in summer
+  return seededRandom(seedOf('wind', halfDayIndex)) < southWestShare ? southWest : northEast;
 }
 
 /**
  * Returns an airport's latest weather report at a time. `fixedSky` sets the kind of weather, for screenshots and tests.
  */
 export function weatherReportAt(station: AirportCode, seconds: number, fixedSky?: SkyKind): Observation {
-  const observedAt = Math.floor((seconds - 120) / REPORT_S) * REPORT_S; // reports arrive two minutes late
-  const climate = CLIMATE[station];
-  const summer = summerShareAt(observedAt);
-  const sky = fixedSky ? SKIES[fixedSky] : interpolateSky(station, observedAt, summer);
+  const observedAt = Math.floor((seconds - REPORT_DELAY_S) / REPORT_S) * REPORT_S;
+  const summerShare = summerShareAt(observedAt);
+  const sky = fixedSky ? SKIES[fixedSky] : interpolateSky(station, observedAt, summerShare);
+  const temperature = temperatureAt(station, observedAt, summerShare, sky);
+  const dryness = (1 - sky.cloud) * (1 - sky.rain);
   const seed = seedOf(station, observedAt);
-  const hour = (observedAt - midnightOf(dateAt(observedAt))) / HOUR;
-  const warmth = Math.cos(((hour - 14) / 24) * 2 * Math.PI) * (4.2 - 2.5 * sky.cloud);
-  const temperature = climate.winter + (climate.summer - climate.winter) * summer + warmth - 2 * sky.rain;
-  const windKmh = Math.max(3, 13 + 9 * (1 - summer) + normalRandom(seed) * 4 + sky.rain * 8);
+  const windKmh = Math.max(3, 13 + 9 * (1 - summerShare) + normalRandom(seed) * 4 + sky.rain * 8);
+  const windFrom = prevailingWindDirection(station, observedAt) + normalRandom(seed, 2) * 14;
   return {
     ...sky,
     station,
     observedAt,
     temperature: Math.round(temperature),
-    dewPoint: Math.round(temperature - 2 - 8 * (1 - sky.cloud) * (1 - sky.rain)),
-    windFrom:
-      (Math.round((prevailingWind(station, observedAt) + normalRandom(seed, 2) * 14) / 10) * 10 + 360) % 360 || 360,
+    dewPoint: Math.round(temperature - 2 - 8 * dryness),
+    windFrom: roundWindDirection(windFrom),
     windKmh: Math.round(windKmh),
     variable: windKmh < 6,
-    pressure: Math.round(1021 - 14 * summer + normalRandom(seedOf('pressure', Math.floor(observedAt / BLOCK_S))) * 2),
+    pressure: Math.round(pressureAt(observedAt, summerShare)),
   };
 }
 
-function interpolateSky(station: AirportCode, seconds: number, summer: number): Sky {
-  const block = Math.floor(seconds / BLOCK_S);
-  const share = seconds / BLOCK_S - block;
-  const from = SKIES[skyKindIn(station, block, summer)];
-  const to = SKIES[skyKindIn(station, block + 1, summer)];
-  const lerp = (a: number, b: number) => a + (b - a) * share;
-  const cloud = lerp(from.cloud, to.cloud);
-  const rain = cloud < RAIN_CLOUD ? 0 : lerp(from.rain, to.rain);
-  const sky = {
-    cloud: Math.round(cloud * 100) / 100,
-    rain: rain < MIN_RAIN ? 0 : Math.round(rain * 100) / 100,
-    visibilityM: Math.round(lerp(from.visibilityM, to.visibilityM) / 500) * 500,
-  };
-  return { ...sky, description: describe(sky) };
+/** Returns the temperature at an airport, °C. */
+function temperatureAt(station: AirportCode, seconds: number, summerShare: number, { cloud, rain }: Sky): number {
+  const { winter, summer } = CLIMATE[station];
+  const dailyMean = winter + (summer - winter) * summerShare;
+  const hour = (seconds - midnightOf(dateAt(seconds))) / HOUR;
+  const maxDeviation = 4.2 - 2.5 * cloud; // clouds keep the days cooler and the nights warmer
+  const deviation = Math.cos(((hour - WARMEST_HOUR) / 24) * 2 * Math.PI) * maxDeviation;
+  return dailyMean + deviation - 2 * rain;
+}
+
+/** Returns the air pressure, hPa. It is the same at all airports. */
+function pressureAt(seconds: number, summerShare: number): number {
+  const seasonalMean = 1021 - 14 * summerShare;
+  return seasonalMean + normalRandom(seedOf('pressure', Math.floor(seconds / BLOCK_S))) * 2;
+}
+
+/** Rounds a wind direction to ten degrees, as weather reports do. They write 360 for wind from the north, not 0. */
+function roundWindDirection(degrees: number): number {
+  const rounded = (Math.round(degrees / 10) * 10 + 360) % 360;
+  return rounded === 0 ? 360 : rounded;
 }
 
 const RAIN_CLOUD = 0.6; // if the sky has less cloud than this, it does not rain
 const MIN_RAIN = 0.15;
 
+/** Returns the sky at a time. It changes gradually from the kind of one block to that of the next. */
+function interpolateSky(station: AirportCode, seconds: number, summerShare: number): Sky {
+  const block = Math.floor(seconds / BLOCK_S);
+  const shareOfBlock = seconds / BLOCK_S - block;
+  const from = SKIES[skyKindIn(station, block, summerShare)];
+  const to = SKIES[skyKindIn(station, block + 1, summerShare)];
+  const interpolate = (start: number, end: number) => start + (end - start) * shareOfBlock;
+  const cloud = interpolate(from.cloud, to.cloud);
+  const possibleRain = interpolate(from.rain, to.rain);
+  const rains = cloud >= RAIN_CLOUD && possibleRain >= MIN_RAIN;
+  const sky = {
+    cloud: Math.round(cloud * 100) / 100,
+    rain: rains ? Math.round(possibleRain * 100) / 100 : 0,
+    visibilityM: Math.round(interpolate(from.visibilityM, to.visibilityM) / 500) * 500,
+  };
+  return { ...sky, description: describe(sky) };
+}
+
 function describe({ cloud, rain }: Pick<Sky, 'cloud' | 'rain'>): string {
   if (rain > 0.75) return SKIES.storm.description;
   if (rain > 0) return SKIES.rain.description;
-  return (cloud < 0.2 ? SKIES.clear : cloud < 0.65 ? SKIES.partial : SKIES.cloudy).description;
+  if (cloud < 0.2) return SKIES.clear.description;
+  return cloud < 0.65 ? SKIES.partial.description : SKIES.cloudy.description;
 }
 
-function skyKindIn(station: AirportCode, block: number, summer: number): SkyKind {
+/** Returns the kind of weather at the beginning of a block. It is usually the same at the two airports in the north. */
+function skyKindIn(station: AirportCode, block: number, summerShare: number): SkyKind {
   const region = station === 'RCTP' || station === 'RCSS' ? 'north' : station;
   const seed = seedOf('sky', region, block);
-  const wetShare = CLIMATE[station].wetWinter * (1 - summer) + 0.22 * summer;
+  const wetShare = CLIMATE[station].wetWinter * (1 - summerShare) + 0.22 * summerShare;
   const random = seededRandom(seed);
-  if (random < wetShare) return summer > 0.6 && seededRandom(seed, 1) < 0.4 ? 'storm' : 'rain';
-  return KINDS[Math.floor(((random - wetShare) / (1 - wetShare)) * 3)];
+  if (random < wetShare) return summerShare > 0.6 && seededRandom(seed, 1) < 0.4 ? 'storm' : 'rain';
+  // in dry weather, `random` lies between `wetShare` and 1; stretched to the range from 0 to 1, it chooses the kind
+  const dryRandom = (random - wetShare) / (1 - wetShare);
+  return DRY_KINDS[Math.floor(dryRandom * DRY_KINDS.length)];
 }
 
 /** Returns an observation as a METAR, the standard text format of airport weather reports. */
 export function metarOf(observation: Observation): string {
-  const {
-    station,
-    observedAt,
-    visibilityM,
-    cloud,
-    rain,
-    windFrom,
-    windKmh,
-    variable,
-    temperature,
-    dewPoint,
-    pressure,
-  } = observation;
+  const { station, observedAt, visibilityM, windFrom, windKmh, variable, temperature, dewPoint, pressure } =
+    observation;
   const date = new Date(observedAt * 1000);
-  const two = (value: number) => String(Math.abs(value)).padStart(2, '0');
-  const degrees = (value: number) => (value < 0 ? 'M' : '') + two(value);
-  const wind = `${variable ? 'VRB' : String(windFrom).padStart(3, '0')}${two(Math.round(windKmh / 1.852))}KT`;
-  const cover = cloud < 0.1 ? 'NSC' : `${cloud < 0.3 ? 'FEW' : cloud < 0.55 ? 'SCT' : cloud < 0.9 ? 'BKN' : 'OVC'}025`;
-  const weather = rain > 0.8 ? ' TSRA' : rain > 0.5 ? ' RA' : rain > 0 ? ' -RA' : visibilityM < 1000 ? ' FG' : '';
-  const time = `${two(date.getUTCDate())}${two(date.getUTCHours())}${two(date.getUTCMinutes())}Z`;
+  const time = `${twoDigits(date.getUTCDate())}${twoDigits(date.getUTCHours())}${twoDigits(date.getUTCMinutes())}Z`;
+  const windDirection = variable ? 'VRB' : String(windFrom).padStart(3, '0');
+  const wind = `${windDirection}${twoDigits(Math.round(windKmh / KNOT_KMH))}KT`;
   const visibility = visibilityM >= 10_000 ? '9999' : String(visibilityM).padStart(4, '0');
-  return `METAR ${station} ${time} ${wind} ${visibility}${weather} ${cover} ${degrees(temperature)}/${degrees(dewPoint)} Q${pressure}=`;
+  const parts = [
+    'METAR',
+    station,
+    time,
+    wind,
+    visibility,
+    metarWeather(observation),
+    metarClouds(observation),
+    `${metarDegrees(temperature)}/${metarDegrees(dewPoint)}`,
+    `Q${pressure}=`,
+  ];
+  return parts.filter((part) => part !== undefined).join(' ');
+}
+
+const twoDigits = (value: number): string => String(value).padStart(2, '0');
+
+/** Returns a temperature with two digits. A METAR has an M instead of the minus sign. */
+const metarDegrees = (value: number): string => (value < 0 ? 'M' : '') + twoDigits(Math.abs(value));
+
+/** Returns the METAR code for rain or fog. Returns undefined in other weather. */
+function metarWeather({ rain, visibilityM }: Observation): string | undefined {
+  if (rain > 0.8) return 'TSRA';
+  if (rain > 0.5) return 'RA';
+  if (rain > 0) return '-RA';
+  return visibilityM < 1000 ? 'FG' : undefined;
+}
+
+/** Returns the METAR code for the clouds, which are always 2,500 feet above the ground. */
+function metarClouds({ cloud }: Observation): string {
+  if (cloud < 0.1) return 'NSC';
+  if (cloud < 0.3) return 'FEW025';
+  if (cloud < 0.55) return 'SCT025';
+  return cloud < 0.9 ? 'BKN025' : 'OVC025';
 }
 
 /** Whether an aircraft on this course flies against the wind. */

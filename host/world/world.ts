@@ -1,15 +1,15 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import type { Flight } from './flight';
-import { dateAt, HOUR, midnightOf, nextDate } from './taipei';
+import { DAY, dateAt, HOUR, midnightOf, nextDate } from './taipei';
 import { planDay } from './timetable/day-plan';
 import { DAY_STARTS, trafficDateAt } from './timetable/timetable';
 
-const KEPT_DAYS = 5;
+const KEPT_DAYS = 5; // maximum number of days whose plans are stored
 // Flights can be in the air up to this long before their traffic day begins, and after it has ended.
 const OVERLAP_S = 1.5 * HOUR;
 
 const AHEAD_S = 2 * HOUR; // the flights of a day are planned this long before a page can ask for them
-const SLICE_MS = 30;
+const SLICE_MS = 30; // while a day is planned, the host can handle requests after each time slice
 
 const plans = new Map<string, Flight[]>();
 const unfinishedPlans = new Map<string, ReturnType<typeof planDay>>();
@@ -17,23 +17,25 @@ const unfinishedPlans = new Map<string, ReturnType<typeof planDay>>();
 /**
  * Returns all flights of a traffic day. If the day is not planned yet, plans it now, which takes one or two seconds.
  */
-export function flightsOf(date: string): readonly Flight[] {
-  while (!continuePlan(date));
+export function flightsOfTrafficDay(date: string): readonly Flight[] {
+  let isPlanned = false;
+  while (!isPlanned) isPlanned = continuePlan(date);
   return plans.get(date)!;
 }
 
 /** Runs the next step of planning a day. Returns true when the plan is complete. */
 function continuePlan(date: string): boolean {
   if (plans.has(date)) return true;
-  const work = unfinishedPlans.get(date) ?? planDay(date);
+  const planning = unfinishedPlans.get(date) ?? planDay(date);
   unfinishedPlans.delete(date); // if this step throws an error, the next call starts the plan again
-  const { done, value } = work.next();
-  if (!done) {
-    unfinishedPlans.set(date, work);
+  const step = planning.next();
+  if (!step.done) {
+    unfinishedPlans.set(date, planning);
     return false;
   }
-  plans.set(date, value);
-  for (const old of plans.keys()) if (plans.size > KEPT_DAYS) plans.delete(old);
+  plans.set(date, step.value);
+  const [firstStoredDate] = plans.keys();
+  if (plans.size > KEPT_DAYS) plans.delete(firstStoredDate);
   return true;
 }
 
@@ -42,8 +44,9 @@ function continuePlan(date: string): boolean {
  * is the number of previous days that are planned as well, because the app can look up yesterday's flights.
  */
 export async function planAhead(seconds: number, daysBack = 2): Promise<void> {
-  const last = dateAt(seconds + AHEAD_S);
-  for (let date = nextDate(trafficDateAt(seconds), -daysBack); date <= last; date = nextDate(date)) {
+  const firstDate = nextDate(trafficDateAt(seconds), -daysBack);
+  const lastDate = dateAt(seconds + AHEAD_S);
+  for (let date = firstDate; date <= lastDate; date = nextDate(date)) {
     let sliceEnd = performance.now() + SLICE_MS;
     while (!continuePlan(date)) {
       if (performance.now() < sliceEnd) continue;
@@ -58,17 +61,16 @@ export async function planAhead(seconds: number, daysBack = 2): Promise<void> {
  * been parked since the day before.
  */
 export function flightsAround(seconds: number): readonly Flight[] {
-  const date = trafficDateAt(seconds);
-  const known = flightsOnDate(date);
-  const remainingS = midnightOf(date) + DAY_STARTS + 24 * HOUR - seconds;
-  return remainingS < OVERLAP_S ? [...known, ...flightsOf(nextDate(date))] : known;
+  const today = trafficDateAt(seconds);
+  const dates = [nextDate(today, -1), today];
+  const todayEndsAt = midnightOf(today) + DAY_STARTS + DAY;
+  if (todayEndsAt - seconds < OVERLAP_S) dates.push(nextDate(today));
+  return dates.flatMap(flightsOfTrafficDay);
 }
 
 /**
  * Returns all flights that can take place on a calendar date. The first hours of the date belong to the previous
  * traffic day.
  */
-export const flightsOnDate = (date: string): readonly Flight[] => [
-  ...flightsOf(nextDate(date, -1)),
-  ...flightsOf(date),
-];
+export const flightsOnCalendarDate = (date: string): readonly Flight[] =>
+  [nextDate(date, -1), date].flatMap(flightsOfTrafficDay);

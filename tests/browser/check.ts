@@ -1,5 +1,5 @@
 import type { Locator, Page } from 'playwright-core';
-import type { ClockSettings } from '../../host/server/clock';
+import type { SimulationSettings } from '../../host/server/clock';
 
 /** The date of all checks, because flights and trains differ from day to day: a Wednesday, and no holiday. */
 export const CHECKED_DATE = '2026-12-30';
@@ -54,7 +54,7 @@ export type CheckTools = {
 };
 
 export type OpenOptions = {
-  clock?: ClockSettings;
+  clock?: SimulationSettings;
   size?: { width: number; height: number };
   /** "load" is for pages that do not report when they are ready. */
   until?: 'ready' | 'load';

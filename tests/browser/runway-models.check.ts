@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { HOUR, midnightOf } from '../../host/world/taipei';
-import { flightsOf } from '../../host/world/world';
+import { flightsOfTrafficDay } from '../../host/world/world';
 import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 
 export const name =
@@ -52,7 +52,7 @@ export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckT
 
 /** Returns the hour at which the page must be opened to see `MIN_LANDINGS` landings in the shortest time. */
 function findOpeningHourBeforeLandings(): number {
-  const landingHours = flightsOf(CHECKED_DATE)
+  const landingHours = flightsOfTrafficDay(CHECKED_DATE)
     .filter(({ arrival, goAround }) => arrival?.airport === 'RCTP' && !goAround)
     .map(({ landing }) => (landing - midnightOf(CHECKED_DATE)) / HOUR)
     .filter((hour) => hour > 8 && hour < 22)

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { HOUR, midnightOf } from '../../host/world/taipei';
-import { flightsOf } from '../../host/world/world';
+import { flightsOfTrafficDay } from '../../host/world/world';
 import { CHECKED_DATE, type CheckTools, expectThat, waitForFrames, waitUntilStill } from './check';
 
 export const name =
@@ -85,7 +85,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
 }
 
 function findLandingAfterNoon(): number {
-  const hours = flightsOf(CHECKED_DATE)
+  const hours = flightsOfTrafficDay(CHECKED_DATE)
     .filter(({ arrival, goAround }) => arrival?.airport === 'RCTP' && !goAround)
     .map(({ landing }) => (landing - midnightOf(CHECKED_DATE)) / HOUR);
   return Math.min(...hours.filter((hour) => hour > 12));

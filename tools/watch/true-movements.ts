@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { HOUR, MINUTE, midnightOf } from '../../host/world/taipei';
-import { flightsAround, flightsOf } from '../../host/world/world';
+import { flightsAround, flightsOfTrafficDay } from '../../host/world/world';
 import type { MovementCounts } from './movements';
 
 type Movement = { kind: keyof MovementCounts; at: number };
@@ -13,7 +13,7 @@ const LOADING_S = 1.5 * MINUTE; // time until a page that was opened shows anyth
  */
 const MIN_WATCHED_S = { before: 20, after: 40 };
 
-function listMovements(icao: AirportCode, flights: ReturnType<typeof flightsOf>): Movement[] {
+function listMovements(icao: AirportCode, flights: ReturnType<typeof flightsOfTrafficDay>): Movement[] {
   const movements: Movement[] = [];
   for (const { cancelled, arrival, departure, landing, takeOff, start: pushbackAt, end: parkedAt } of flights) {
     if (cancelled) continue;
@@ -50,7 +50,7 @@ export const countTrueMovements = (icao: AirportCode, from: number, to: number):
  * equal hours, the one with the most movements wins.
  */
 export function findHourWithMostMovements(icao: AirportCode, date: string, minutes: number): number {
-  const movements = listMovements(icao, flightsOf(date));
+  const movements = listMovements(icao, flightsOfTrafficDay(date));
   const midnight = midnightOf(date);
   let busiest = { hour: DAYTIME_H.from, score: -1 };
   for (let hour = DAYTIME_H.from; hour < DAYTIME_H.to; hour += 1 / 60) {

@@ -1,183 +1,211 @@
+import { clamp } from '../../../app/src/core/clamp';
 import type { Place } from '../places';
-import { courseBetween, distanceBetween, offsetPoint, type RegionPoint } from '../region';
+import { distanceBetween, offsetPoint, type RegionPoint, toRadians } from '../region';
 import type { Performance } from '../timetable/fleet';
-import { approachWaypoints, borderPoint, departureWaypoints } from './air-routes';
+import { approachWaypoints, departureWaypoints, outermostPoint } from './air-routes';
 import type { RunwayEnd } from './airfield';
-import { createTrackWriter, joinTracks, resampleLine, roundCorners, type Track } from './track';
+import { courseAlong, createTrackWriter, joinTracks, resampleLine, roundCorners, type Track } from './track';
 
-/** The runway where a track in the air begins or ends. `point` lies on the runway or above it. */
-type AirEnd = {
-  end: RunwayEnd;
+type TakeOff = {
+  runwayEnd: RunwayEnd;
+  /** Where the track begins. */
   point: RegionPoint;
-  /** Height of `point` above the runway, metres. Only set if the track begins or ends in the air. */
-  height?: number;
-  /** Speed at `point`, m/s. */
+  /** Only after a missed approach: height of `point` above the runway, metres. Otherwise the track begins on it. */
+  heightAboveRunway?: number;
+  /** Only after a missed approach: speed at `point`, m/s. Otherwise the aircraft has its lift-off speed. */
   speed?: number;
+};
+
+type Landing = {
+  runwayEnd: RunwayEnd;
+  /** Where the track ends. */
+  point: RegionPoint;
+  /** Only for a missed approach: height of `point` above the runway, metres. Otherwise the track ends on it. */
+  heightAboveRunway?: number;
   /** How much faster than its approach speed an aircraft still is 5 km before touchdown, m/s. */
   excessSpeedMps?: number;
 };
 
 type AirTrackOptions = {
+  from: Place;
+  to: Place;
   /** Undefined if the flight comes from another country. */
-  takeOff?: AirEnd;
-  landing?: AirEnd;
-  /** The foreign airport, if the flight departs from one or goes to one. */
-  abroad?: Place;
+  takeOff?: TakeOff | undefined;
+  /** Undefined if the flight goes to another country. */
+  landing?: Landing | undefined;
   performance: Performance;
+  /** Maximum height above the sea, metres. Defaults to the usual height of a flight of this length. */
+  maxHeight?: number;
 };
 
-const GLIDE = Math.tan((3 * Math.PI) / 180);
-const LEVEL_M = 915; // height of the level flight before the glide path
-const LEVEL_LENGTH_M = 9000;
-const DESCENT = 0.052;
+/** Height above the sea and speed at a point of the track, in metres and m/s. */
+type FlightState = { height: number; speed: number };
+
+// slopes: metres of height for each metre of distance
+const GLIDE_SLOPE = Math.tan(toRadians(3));
+const DESCENT_SLOPE = 0.052; // before the level flight
+/** Before it reaches the glide path, an aircraft flies at the same height for a while. */
+const LEVEL_FLIGHT = { heightM: 915, lengthM: 9000 };
 const SPEED_LIMIT = 128; // m/s, equal to 250 knots; applies below `SPEED_LIMIT_HEIGHT_M`
 const SPEED_LIMIT_HEIGHT_M = 3050;
 /** Up to `heightM` above the runway, an aircraft climbs steeply, and flies only `excessMps` faster than at lift-off. */
 const STEEP_CLIMB = { heightM: 600, excessMps: 8 };
 const CLIMB_ACCELERATION = 0.6; // m/s²
 const TURN_RADIUS_M = 5000;
-const TURBOPROP_DISTANCE_FACTOR = 0.7; // turboprops need shorter distances for turns and approaches
-const SAMPLES = { nearM: 300, farM: 2400, departureM: 45_000, arrivalM: 65_000 };
+const MAX_ROUNDED_TURN_DEG = 150; // the curve of a sharper turn would be too long
+const CURVE_SPACING_M = 400;
+/** Turboprops need shorter distances for turns and approaches, and slow down closer to the runway. */
+const TURBOPROP_FACTORS = { distance: 0.7, excessSpeed: 0.7 };
+/** Distances between the points of a track: `nearM` close to the runways, and `farM` elsewhere. */
+const SPACING = { nearM: 300, farM: 2400 };
+/** Within these distances from its start or end, a track is close to a runway. */
+const NEAR_RUNWAY_M = { afterTakeOff: 45_000, beforeLanding: 65_000 };
 /** Distances to the touchdown between which an aircraft loses the rest of its excess speed. */
 const EXCESS_SPEED_FADES_M = { from: 5000, to: 2000 };
 const TOUCHDOWN_SLOWER_MPS = 2; // an aircraft touches down this much slower than its approach speed
-const MISSED = { beforeThresholdM: 1300, ceilingM: 1200 };
-
-/**
- * Returns the track of a flight in the air, from lift-off to touchdown. For flights from or to other countries, the
- * track begins or ends at the border of Taiwan's airspace.
- */
-export function createAirTrack({ takeOff, landing, abroad, performance }: AirTrackOptions): Track {
-  return createTrack(takeOff, landing, abroad, performance);
-}
+const MISSED_APPROACH = { beforeRunwayM: 1300, maxHeightM: 1200 };
 
 /**
  * Returns the track of a flight that breaks off its first approach just before the runway, and lands at the second
  * attempt.
  */
-export function createGoAroundTrack({ landing, abroad, performance }: AirTrackOptions): Track {
-  const { end, point } = landing!;
-  const missedPoint = offsetPoint(end.from, end.course + 180, MISSED.beforeThresholdM);
-  const missedApproach = {
-    end,
-    point: missedPoint,
-    height: distanceBetween(missedPoint, point) * GLIDE,
-    speed: performance.approachSpeed,
-  };
-  const firstApproach = createTrack(undefined, missedApproach, abroad, performance);
-  return joinTracks(firstApproach, createTrack(missedApproach, landing, abroad, performance, MISSED.ceilingM));
+export function createGoAroundTrack(options: AirTrackOptions): Track {
+  const { runwayEnd, point: touchdown } = options.landing!;
+  const point = offsetPoint(runwayEnd.start, runwayEnd.course + 180, MISSED_APPROACH.beforeRunwayM);
+  const heightAboveRunway = distanceBetween(point, touchdown) * GLIDE_SLOPE;
+  const firstApproach = createAirTrack({ ...options, landing: { runwayEnd, point, heightAboveRunway } });
+  const secondApproach = createAirTrack({
+    ...options,
+    takeOff: { runwayEnd, point, heightAboveRunway, speed: options.performance.approachSpeed },
+    maxHeight: MISSED_APPROACH.maxHeightM,
+  });
+  return joinTracks(firstApproach, secondApproach);
 }
 
-function createTrack(
-  takeOff: AirEnd | undefined,
-  landing: AirEnd | undefined,
-  abroad: Place | undefined,
-  performance: Performance,
-  maxHeight = Number.POSITIVE_INFINITY,
-): Track {
-  const distanceFactor = performance.turboprop ? TURBOPROP_DISTANCE_FACTOR : 1;
-  const start = takeOff ? takeOff.point : borderPoint(runwayMiddle(landing!.end), abroad!, 'in');
-  const finish = landing ? landing.point : borderPoint(runwayMiddle(takeOff!.end), abroad!, 'out');
-  const onSameRunway = takeOff?.end === landing?.end;
-  const arrivalWaypoints = landing
-    ? approachWaypoints(
-        landing.end,
-        takeOff ? (onSameRunway ? offsetPoint(start, landing.end.course + 10, 1e5) : runwayMiddle(takeOff.end)) : start,
-        distanceFactor,
-      )
-    : [];
-  const waypoints = [
-    start,
-    ...(takeOff ? departureWaypoints(takeOff.end, arrivalWaypoints[0] ?? finish, distanceFactor) : []),
-    ...arrivalWaypoints,
-    finish,
-  ];
-  const cornerLength = (turn: number) =>
-    TURN_RADIUS_M * distanceFactor * Math.tan((Math.min(turn, 150) * Math.PI) / 360);
-  const { points, along } = resampleLine(roundCorners(waypoints, cornerLength, 400), (at, total) =>
-    (takeOff && at < SAMPLES.departureM) || (landing && total - at < SAMPLES.arrivalM) ? SAMPLES.nearM : SAMPLES.farM,
-  );
-
-  const total = along[along.length - 1];
-  const ceiling = Math.min(performance.cruiseHeight, total * 0.045 + 900, maxHeight);
-  const heights = points.map(() => ceiling);
-  const speeds = points.map(() => normalSpeedAt(ceiling, performance));
-  if (takeOff) applyClimb(takeOff, along, heights, speeds, performance);
-  if (landing) limitToDescent(landing, along, heights, speeds, performance, distanceFactor);
-
+/**
+ * Returns the track of a flight in the air, from lift-off to touchdown. For flights from or to other countries, the
+ * track begins or ends at the border of Taiwan's airspace.
+ */
+export function createAirTrack(options: AirTrackOptions): Track {
+  const { points, distancesM } = createRoute(options);
+  const states = createFlightStates(options, distancesM);
   const writer = createTrackWriter();
   let time = 0;
-  for (let index = 0; index < points.length; index++) {
-    if (index) time += (2 * (along[index] - along[index - 1])) / (speeds[index] + speeds[index - 1]);
-    const ahead = courseBetween(points[Math.max(0, index - 1)], points[Math.min(points.length - 1, index + 1)]);
-    writer.add(time, points[index], heights[index], ahead);
+  for (const [index, point] of points.entries()) {
+    const { height, speed } = states[index];
+    if (index > 0) {
+      const meanSpeed = (speed + states[index - 1].speed) / 2;
+      time += (distancesM[index] - distancesM[index - 1]) / meanSpeed;
+    }
+    writer.add(time, point, height, courseAlong(points, index));
   }
   return writer.finish();
 }
 
-const runwayMiddle = ({ from, to }: RunwayEnd): RegionPoint => [(from[0] + to[0]) / 2, (from[1] + to[1]) / 2];
+/** Returns the points of a flight's route over the ground, and their distances from its start. */
+function createRoute(options: AirTrackOptions): { points: RegionPoint[]; distancesM: number[] } {
+  const { takeOff, landing, performance } = options;
+  const distanceFactor = performance.turboprop ? TURBOPROP_FACTORS.distance : 1;
+  const turnRadiusM = TURN_RADIUS_M * distanceFactor;
+  const cornerLengthFor = (turn: number) => turnRadiusM * Math.tan(toRadians(Math.min(turn, MAX_ROUNDED_TURN_DEG)) / 2);
+  const route = roundCorners(findWaypoints(options, distanceFactor), cornerLengthFor, CURVE_SPACING_M);
+  return resampleLine(route, (distanceM, totalM) => {
+    const isNearTakeOff = takeOff && distanceM < NEAR_RUNWAY_M.afterTakeOff;
+    const isNearLanding = landing && totalM - distanceM < NEAR_RUNWAY_M.beforeLanding;
+    return isNearTakeOff || isNearLanding ? SPACING.nearM : SPACING.farM;
+  });
+}
+
+/** Returns the start of a flight, the points where it turns, and its end. */
+function findWaypoints({ from, to, takeOff, landing }: AirTrackOptions, distanceFactor: number): RegionPoint[] {
+  const start = takeOff?.point ?? outermostPoint(runwayMiddle(landing!.runwayEnd), from, 'inbound');
+  const end = landing?.point ?? outermostPoint(runwayMiddle(takeOff!.runwayEnd), to, 'outbound');
+  const approachOrigin = takeOff ? findApproachOrigin(takeOff, landing) : start;
+  const approach = landing ? approachWaypoints(landing.runwayEnd, approachOrigin, distanceFactor) : [];
+  const climbOut = takeOff ? departureWaypoints(takeOff.runwayEnd, approach[0] ?? end, distanceFactor) : [];
+  return [start, ...climbOut, ...approach, end];
+}
+
+/** Returns the point from which an aircraft comes to its approach. */
+function findApproachOrigin({ runwayEnd, point }: TakeOff, landing: Landing | undefined): RegionPoint {
+  const isSecondApproach = runwayEnd === landing?.runwayEnd;
+  if (!isSecondApproach) return runwayMiddle(runwayEnd);
+  // after a missed approach, the aircraft first flies on along the runway, and turns back to the right
+  return offsetPoint(point, runwayEnd.course + 10, 100_000);
+}
+
+const runwayMiddle = ({ start, farEnd }: RunwayEnd): RegionPoint => [
+  (start[0] + farEnd[0]) / 2,
+  (start[1] + farEnd[1]) / 2,
+];
+
+/** Returns the height and speed of a flight at each of `distancesM` from the start of its track. */
+function createFlightStates(
+  { takeOff, landing, performance, maxHeight = Number.POSITIVE_INFINITY }: AirTrackOptions,
+  distancesM: readonly number[],
+): FlightState[] {
+  const totalM = distancesM[distancesM.length - 1];
+  const usualHeight = 900 + totalM * 0.045; // short flights stay lower
+  const topHeight = Math.min(performance.cruiseHeight, usualHeight, maxHeight);
+  const states = takeOff
+    ? createClimb(takeOff, topHeight, distancesM, performance)
+    : distancesM.map(() => ({ height: topHeight, speed: normalSpeedAt(topHeight, performance) }));
+  if (!landing) return states;
+
+  // if the track ends above the runway, the aircraft would touch down beyond the end of the track
+  const touchdownM = totalM + (landing.heightAboveRunway ?? 0) / GLIDE_SLOPE;
+  return states.map((state, index) => limitToApproach(state, touchdownM - distancesM[index], landing, performance));
+}
+
+/** Returns heights and speeds of an aircraft that climbs after its take-off, until it reaches `topHeight`. */
+function createClimb(
+  { runwayEnd, heightAboveRunway = 0, speed: startSpeed }: TakeOff,
+  topHeight: number,
+  distancesM: readonly number[],
+  performance: Performance,
+): FlightState[] {
+  const { liftOffSpeed, climbRate, cruiseHeight } = performance;
+  const steepClimbEndsAt = runwayEnd.elevation + STEEP_CLIMB.heightM;
+  let height = Math.min(runwayEnd.elevation + heightAboveRunway, topHeight);
+  let speed = startSpeed ?? liftOffSpeed;
+  const states = [{ height, speed }];
+  for (let index = 1; index < distancesM.length; index++) {
+    const seconds = (distancesM[index] - distancesM[index - 1]) / speed;
+    const isSteepClimb = height < steepClimbEndsAt;
+    const targetSpeed = isSteepClimb ? liftOffSpeed + STEEP_CLIMB.excessMps : normalSpeedAt(height, performance);
+    speed += clamp(targetSpeed - speed, 0, CLIMB_ACCELERATION * seconds);
+    const climbRateAtHeight = climbRate * (1 - (0.5 * height) / cruiseHeight); // half as fast at the cruise height
+    height = Math.min(height + climbRateAtHeight * seconds, topHeight);
+    states.push({ height, speed });
+  }
+  return states;
+}
 
 /** Returns the speed at which an aircraft type flies at a height, m/s. Approaches and climbs can be slower. */
 function normalSpeedAt(height: number, { cruiseSpeed, cruiseHeight }: Performance): number {
-  const limit = Math.min(SPEED_LIMIT, cruiseSpeed);
-  const above = (height - SPEED_LIMIT_HEIGHT_M) / Math.max(1, cruiseHeight - SPEED_LIMIT_HEIGHT_M);
-  return limit + (cruiseSpeed - limit) * Math.min(1, Math.max(0, above));
+  const lowSpeed = Math.min(SPEED_LIMIT, cruiseSpeed);
+  const shareOfClimb = (height - SPEED_LIMIT_HEIGHT_M) / Math.max(1, cruiseHeight - SPEED_LIMIT_HEIGHT_M);
+  return lowSpeed + (cruiseSpeed - lowSpeed) * clamp(shareOfClimb, 0, 1);
 }
 
-/**
- * Sets the heights and speeds of a track that begins with a take-off. `along` has the distance of each point from the
- * start of the track, metres.
- */
-function applyClimb(
-  { end, height: heightAboveRunway = 0, speed: initial }: AirEnd,
-  along: readonly number[],
-  heights: number[],
-  speeds: number[],
+/** Lowers a height and speed to what the approach allows. `remainingM` is the distance to the touchdown. */
+function limitToApproach(
+  state: FlightState,
+  remainingM: number,
+  { runwayEnd, excessSpeedMps = 0 }: Landing,
   performance: Performance,
-): void {
-  const ceiling = heights[0];
-  const { liftOffSpeed, climbRate, cruiseHeight } = performance;
-  let height = end.elevation + heightAboveRunway;
-  let speed = initial ?? liftOffSpeed;
-  for (let index = 0; index < along.length; index++) {
-    heights[index] = Math.min(height, ceiling);
-    speeds[index] = speed;
-    const seconds = ((along[index + 1] ?? 0) - along[index]) / speed;
-    const climbsSteeply = height < end.elevation + STEEP_CLIMB.heightM;
-    const targetSpeed = climbsSteeply
-      ? liftOffSpeed + STEEP_CLIMB.excessMps
-      : normalSpeedAt(heights[index], performance);
-    speed += Math.min(Math.max(targetSpeed - speed, 0), CLIMB_ACCELERATION * seconds);
-    height += climbRate * (1 - (0.5 * height) / cruiseHeight) * seconds;
-  }
+): FlightState {
+  const height = Math.min(state.height, runwayEnd.elevation + approachHeightAt(remainingM));
+  const touchdownSpeed = performance.approachSpeed - TOUCHDOWN_SLOWER_MPS;
+  const speedIfSlowingLate = touchdownSpeed + excessSpeedMps * remainingExcessShare(remainingM);
+  const maxApproachSpeed = Math.max(usualApproachSpeedAt(remainingM, performance), speedIfSlowingLate);
+  return { height, speed: Math.min(state.speed, normalSpeedAt(height, performance), maxApproachSpeed) };
 }
 
-/**
- * Lowers the heights and speeds of a track where this is necessary for its landing. `along` has the distance of each
- * point from the start of the track, metres.
- */
-function limitToDescent(
-  { end, height: heightAboveRunway = 0, excessSpeedMps = 0 }: AirEnd,
-  along: readonly number[],
-  heights: number[],
-  speeds: number[],
-  performance: Performance,
-  distanceFactor: number,
-): void {
-  // if the track already ends above the runway, the touchdown lies beyond its last point
-  const touchdownM = along[along.length - 1] + heightAboveRunway / GLIDE;
-  for (let index = along.length - 1; index >= 0; index--) {
-    const remainingM = touchdownM - along[index];
-    heights[index] = Math.min(heights[index], end.elevation + approachHeightAt(remainingM));
-
-    const { from, to } = EXCESS_SPEED_FADES_M;
-    const remainingExcessShare = Math.min(1, Math.max(0, (remainingM - to) / (from - to)));
-    const remainingExcessMps = excessSpeedMps * remainingExcessShare;
-    const minSpeed = performance.approachSpeed - TOUCHDOWN_SLOWER_MPS + remainingExcessMps;
-    const maxSpeedAtDistance = maxApproachSpeedAt(remainingM, performance.approachSpeed, distanceFactor);
-    const maxSpeedAtHeight = normalSpeedAt(heights[index], performance);
-    speeds[index] = Math.min(speeds[index], maxSpeedAtHeight, Math.max(maxSpeedAtDistance, minSpeed));
-  }
+/** Returns which part of its excess speed an aircraft still has, from 0 to 1. */
+function remainingExcessShare(remainingM: number): number {
+  const { from, to } = EXCESS_SPEED_FADES_M;
+  return clamp((remainingM - to) / (from - to), 0, 1);
 }
 
 /**
@@ -185,30 +213,34 @@ function limitToDescent(
  * touchdown.
  */
 function approachHeightAt(remainingM: number): number {
-  const glideLengthM = LEVEL_M / GLIDE;
-  if (remainingM < glideLengthM) return remainingM * GLIDE;
-  return LEVEL_M + Math.max(0, remainingM - glideLengthM - LEVEL_LENGTH_M) * DESCENT;
+  const glideLengthM = LEVEL_FLIGHT.heightM / GLIDE_SLOPE;
+  if (remainingM < glideLengthM) return remainingM * GLIDE_SLOPE;
+  const beforeLevelFlightM = Math.max(0, remainingM - glideLengthM - LEVEL_FLIGHT.lengthM);
+  return LEVEL_FLIGHT.heightM + beforeLevelFlightM * DESCENT_SLOPE;
 }
 
 /**
- * Speed limits during the approach. `remainingM` is the distance to the touchdown. `excessMps` is how much the aircraft
- * may exceed its approach speed there.
+ * How much faster than its approach speed a jet flies at some distances from the touchdown. Between them, its speed
+ * changes evenly.
  */
-const APPROACH_SPEEDS: readonly (readonly [remainingM: number, excessMps: number])[] = [
-  [0, -TOUCHDOWN_SLOWER_MPS],
-  [300, 0],
-  [7500, 2],
-  [16_000, 22],
-  [34_000, 45],
-  [60_000, 300],
+const EXCESS_SPEEDS: readonly { remainingM: number; excessMps: number }[] = [
+  { remainingM: 0, excessMps: -TOUCHDOWN_SLOWER_MPS },
+  { remainingM: 300, excessMps: 0 },
+  { remainingM: 7500, excessMps: 2 },
+  { remainingM: 16_000, excessMps: 22 },
+  { remainingM: 34_000, excessMps: 45 },
+  { remainingM: 60_000, excessMps: 300 },
 ];
 
-function maxApproachSpeedAt(remainingM: number, approachSpeed: number, distanceFactor: number): number {
-  const next = APPROACH_SPEEDS.findIndex(([at]) => at > remainingM);
-  if (next < 1) return Number.POSITIVE_INFINITY;
-  const [from, excessAtFrom] = APPROACH_SPEEDS[next - 1];
-  const [to, excessAtTo] = APPROACH_SPEEDS[next];
-  return (
-    approachSpeed + distanceFactor * (excessAtFrom + ((excessAtTo - excessAtFrom) * (remainingM - from)) / (to - from))
-  );
+/** Returns the speed of most aircraft during the approach, m/s. Far away, the approach does not limit the speed. */
+function usualApproachSpeedAt(remainingM: number, { approachSpeed, turboprop }: Performance): number {
+  const fartherIndex = EXCESS_SPEEDS.findIndex((entry) => entry.remainingM > remainingM);
+  if (fartherIndex === -1) return Number.POSITIVE_INFINITY;
+  const nearer = EXCESS_SPEEDS[fartherIndex - 1];
+  const farther = EXCESS_SPEEDS[fartherIndex];
+  const excessMps =
+    nearer.excessMps +
+    ((farther.excessMps - nearer.excessMps) * (remainingM - nearer.remainingM)) /
+      (farther.remainingM - nearer.remainingM);
+  return approachSpeed + (turboprop ? TURBOPROP_FACTORS.excessSpeed : 1) * excessMps;
 }

@@ -7,23 +7,24 @@ import type { AirportCode } from '../../../app/src/core/capabilities';
 import { geoToScene } from '../../../app/src/core/geo-frame';
 import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
 import type { AirportSceneData, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
+import { memoize } from '../../../data/lib/once';
 import { REPOSITORY } from '../../../data/lib/sources';
 import { courseBetween, latitudeOf, longitudeOf, type RegionPoint, toRegion } from '../region';
 import { createTaxiNetwork } from './taxi-network';
 
-/** A runway, used in one direction. `from` is its start, `to` its far end, and `course` the direction between them. */
+/** A runway, used in one direction. `from` is its start, `farEnd` its far end, and `course` the direction between them. */
 export type RunwayEnd = {
   runway: string;
   name: string;
-  from: RegionPoint;
-  to: RegionPoint;
+  start: RegionPoint;
+  farEnd: RegionPoint;
   course: number;
   length: number;
   /**
    * Distance from the start of the runway to the displaced threshold, metres. Aircraft may only touch down after the
    * threshold.
    */
-  displaced: number;
+  thresholdM: number;
   elevation: number;
 };
 
@@ -53,126 +54,143 @@ export type Airfield = ReturnType<typeof readAirfield>;
 // Elevation of the airports above the sea, metres, from official sources. Used if an airport's scene data has none.
 const ELEVATION_M: Record<AirportCode, number> = { RCTP: 32, RCSS: 5, RCKH: 9, RCMQ: 202.7 };
 
-const airfields = new Map<AirportCode, Airfield>();
-export function airfieldOf(icao: AirportCode): Airfield {
-  let airfield = airfields.get(icao);
-  if (!airfield) airfields.set(icao, (airfield = readAirfield(icao)));
-  return airfield;
-}
+/** Returns the runways, stands and taxiways of an airport. */
+export const airfieldOf = memoize(readAirfield);
 
 /**
  * Reads the runways, stands and taxiways of an airport from its map package. The app draws the airport from the same
  * data.
  */
 function readAirfield(icao: AirportCode) {
-  const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');
-  let data: AirportSceneData;
-  try {
-    data = JSON.parse(readFileSync(file, 'utf8')) as AirportSceneData;
-  } catch (cause) {
-    throw new Error(`The simulated day needs the map package of ${icao}: run "npm run data"`, { cause });
-  }
-  const { meta } = data;
+  const data = readSceneData(icao);
+  const { meta, features, taxiways } = data;
+  const origin = toRegion(meta.origin.lat, meta.origin.lon);
   const elevation = meta.origin.elevation_m ?? ELEVATION_M[icao];
   const toScene = ([east, north]: RegionPoint): PlanPoint =>
     geoToScene({ latitude: latitudeOf(north), longitude: longitudeOf(east) }, meta);
-  const fromScene = invertProjection(toScene, toRegion(meta.origin.lat, meta.origin.lon));
-  const line = (points: Polyline): RegionPoint[] => points.map(fromScene);
+  const fromScene = invertProjection(toScene, origin);
+  const toRegionLine = (line: Polyline): RegionPoint[] => line.map(fromScene);
 
-  const runways = data.features
+  const runways = features
     .filter(({ kind }) => kind === 'runway')
-    .map((feature): readonly [RunwayEnd, RunwayEnd] => {
-      const [first, second] = line(feature.points!);
-      const end = (from: RegionPoint, to: RegionPoint): RunwayEnd => {
-        const course = courseBetween(from, to);
-        const name = runwayEndInUse(feature.name!, course);
-        return {
-          runway: feature.id,
-          name,
-          from,
-          to,
-          course,
-          length: feature.length!,
-          displaced: displacedThreshold(feature, from === first),
-          elevation,
-        };
-      };
-      return [end(first, second), end(second, first)];
-    });
-
+    .map((feature) => readRunway(feature, toRegionLine(feature.points!), elevation));
+  const openTaxiways = taxiways.filter(({ current_status }) => !current_status);
   return {
     icao,
     bearing: meta.bearing,
     elevation,
-    origin: toRegion(meta.origin.lat, meta.origin.lon),
+    origin,
     toScene,
     runways,
-    stands: readStands(data, line),
+    stands: readStands(data, toRegionLine),
     taxiways: createTaxiNetwork(
-      data.taxiways.filter(({ current_status }) => !current_status).map(({ points }) => line(points)),
-      runways.map(([end]) => end),
+      openTaxiways.map(({ points }) => toRegionLine(points)),
+      runways.map(([firstEnd]) => firstEnd),
     ),
   };
 }
 
+function readSceneData(icao: AirportCode): AirportSceneData {
+  const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as AirportSceneData;
+  } catch (cause) {
+    throw new Error(`The simulated day needs the map package of ${icao}: run "npm run data"`, { cause });
+  }
+}
+
+/** Returns a runway in both directions. `line` has the points at its two ends. */
+function readRunway(
+  feature: SceneFeature,
+  [first, second]: readonly RegionPoint[],
+  elevation: number,
+): readonly [RunwayEnd, RunwayEnd] {
+  const createEnd = (start: RegionPoint, farEnd: RegionPoint): RunwayEnd => {
+    const course = courseBetween(start, farEnd);
+    const isFirstEnd = start === first;
+    return {
+      runway: feature.id,
+      name: runwayEndInUse(feature.name!, course),
+      start,
+      farEnd,
+      course,
+      length: feature.length!,
+      thresholdM: displacedThreshold(feature, isFirstEnd),
+      elevation,
+    };
+  };
+  return [createEnd(first, second), createEnd(second, first)];
+}
+
+const CORRECTION_ROUNDS = 3; // exact enough, because the projection is almost linear
+
 /**
- * Returns the inverse function of `toScene`. It is found by Newton's method. Three steps are exact enough, because
- * `toScene` is almost linear.
+ * Returns the inverse function of `toScene`. It begins with `origin`, and corrects this guess several times by the
+ * remaining error in the scene (Newton's method).
  */
 function invertProjection(toScene: (point: RegionPoint) => PlanPoint, origin: RegionPoint) {
-  const [x0, z0] = toScene(origin);
-  const [xEast, zEast] = toScene([origin[0] + 1000, origin[1]]);
-  const [xNorth, zNorth] = toScene([origin[0], origin[1] + 1000]);
-  const [xPerEast, xPerNorth, zPerEast, zPerNorth] = [xEast - x0, xNorth - x0, zEast - z0, zNorth - z0].map(
-    (metres) => metres / 1000,
-  );
+  // how far a point moves in the scene for each metre to the east and to the north
+  const [originX, originZ] = toScene(origin);
+  const [eastX, eastZ] = toScene([origin[0] + 1000, origin[1]]);
+  const [northX, northZ] = toScene([origin[0], origin[1] + 1000]);
+  const xPerEast = (eastX - originX) / 1000;
+  const zPerEast = (eastZ - originZ) / 1000;
+  const xPerNorth = (northX - originX) / 1000;
+  const zPerNorth = (northZ - originZ) / 1000;
   const determinant = xPerEast * zPerNorth - xPerNorth * zPerEast;
+
   return ([x, z]: PlanPoint): RegionPoint => {
-    let point = origin;
-    for (let step = 0; step < 3; step++) {
-      const [px, pz] = toScene(point);
-      point = [
-        point[0] + (zPerNorth * (x - px) - xPerNorth * (z - pz)) / determinant,
-        point[1] + (xPerEast * (z - pz) - zPerEast * (x - px)) / determinant,
-      ];
+    let [east, north] = origin;
+    for (let round = 0; round < CORRECTION_ROUNDS; round++) {
+      const [guessedX, guessedZ] = toScene([east, north]);
+      const errorX = x - guessedX;
+      const errorZ = z - guessedZ;
+      east += (zPerNorth * errorX - xPerNorth * errorZ) / determinant;
+      north += (xPerEast * errorZ - zPerEast * errorX) / determinant;
     }
-    return point;
+    return [east, north];
   };
 }
 
-function readStands(data: AirportSceneData, line: (points: Polyline) => RegionPoint[]): Stand[] {
-  const openGates = data.features.filter(({ kind, status }) => kind === 'gate' && status !== 'planned');
+function readStands(
+  { features, stands: leadLines }: AirportSceneData,
+  toRegionLine: (line: Polyline) => RegionPoint[],
+): Stand[] {
+  const openGates = features.filter(({ kind, status }) => kind === 'gate' && status !== 'planned');
   const gatesWithPosition = openGates.filter(({ stand }) => stand);
-  const standFeatures = data.features.filter(({ kind }) => kind === 'stand');
+  const boardingLounges = openGates.filter(({ stand }) => !stand);
   // Some gates have no separate stands in the data. Aircraft then park at the position of the gate.
   const gatesWithoutStands = gatesWithPosition.filter(({ candidate_stands }) => !candidate_stands?.length);
-  return [...gatesWithoutStands, ...standFeatures].flatMap((feature) => {
-    const lines = data.stands.filter(({ id }) => id?.startsWith(`LEAD-${feature.ref}-`));
-    const leadInLine = lines.find(({ id }) => id!.endsWith('-AXIS'));
-    const exitLines = lines.filter((lead) => lead !== leadInLine);
-    if (!leadInLine || !exitLines.length) return [];
-    const gate =
-      feature.kind === 'gate' ? feature : gatesWithPosition.find((one) => one.candidate_stands?.includes(feature.ref!));
-    const lounges = openGates.filter(
-      ({ stand, candidate_stands }) => !stand && candidate_stands?.includes(feature.ref!),
-    );
-    const { length, span } = maxAircraftSize(feature);
-    return [
-      {
-        ref: feature.ref!,
-        ...(gate && { gate: gate.ref }),
-        terminal: gate?.terminal ?? (lounges.length === 1 ? lounges[0].terminal : undefined),
-        ...(lounges.length > 0 && { lounges: Object.fromEntries(lounges.map(({ terminal, ref }) => [terminal, ref])) }),
-        routes: feature.route_types ?? ['international'],
-        byBus: feature.boarding_type !== 'bridge',
-        freight: feature.max_aircraft?.endsWith('F') ?? false,
-        length,
-        span,
-        leadInLine: line(leadInLine.points),
-        exitLines: exitLines.map(({ points }) => line(points)),
-      } satisfies Stand,
-    ];
-  });
+  const standFeatures = features.filter(({ kind }) => kind === 'stand');
+
+  const stands: Stand[] = [];
+  for (const feature of [...gatesWithoutStands, ...standFeatures]) {
+    const ref = feature.ref!;
+    const ownLines = leadLines.filter(({ id }) => id?.startsWith(`LEAD-${ref}-`));
+    const leadInLine = ownLines.find(({ id }) => id!.endsWith('-AXIS'));
+    const exitLines = ownLines.filter((line) => line !== leadInLine);
+    if (!leadInLine || !exitLines.length) continue;
+
+    const servesStand = ({ candidate_stands }: SceneFeature) => candidate_stands?.includes(ref);
+    const gate = feature.kind === 'gate' ? feature : gatesWithPosition.find(servesStand);
+    const lounges = boardingLounges.filter(servesStand);
+    const onlyLounge = lounges.length === 1 ? lounges[0] : undefined;
+    stands.push({
+      ref,
+      ...(gate && { gate: gate.ref }),
+      terminal: gate?.terminal ?? onlyLounge?.terminal,
+      ...(lounges.length > 0 && {
+        lounges: Object.fromEntries(lounges.map((lounge) => [lounge.terminal, lounge.ref])),
+      }),
+      routes: feature.route_types ?? ['international'],
+      byBus: feature.boarding_type !== 'bridge',
+      freight: feature.max_aircraft?.endsWith('F') ?? false,
+      ...maxAircraftSize(feature),
+      leadInLine: toRegionLine(leadInLine.points),
+      exitLines: exitLines.map(({ points }) => toRegionLine(points)),
+    });
+  }
+  return stands;
 }
 
 function maxAircraftSize({ max_aircraft, max_length, max_span }: SceneFeature): { length: number; span: number } {

@@ -1,14 +1,19 @@
-import { courseBetween, distanceBetween, offsetPoint, type RegionPoint, turnBetween } from '../region';
+import { memoize } from '../../../data/lib/once';
+import { courseBetween, distanceBetween, offsetPoint, type RegionPoint, toRadians, turnBetween } from '../region';
 import type { Performance } from '../timetable/fleet';
 import type { Airfield, RunwayEnd, Stand } from './airfield';
 import type { FlightVariation } from './manners';
-import { runwayPositionOf, type TaxiRoute } from './taxi-network';
+import { runwayPointAt, runwayPositionOf, type TaxiRoute } from './taxi-network';
 import {
+  courseAlong,
   createTrackWriter,
+  createWaitingTrack,
   durationOf,
+  endPointOf,
   joinTracks,
   lineLength,
   pointTowards,
+  recordedPoint,
   resampleEvenly,
   roundCorners,
   type Track,
@@ -19,35 +24,51 @@ export type GroundMove = {
   kind: 'departure' | 'arrival';
   track: Track;
   /** Start and end of the time in which the aircraft needs the runway for itself. */
-  runwayFrom: number;
-  runwayTo: number;
+  runwayReservedFrom: number;
+  runwayReservedUntil: number;
   /** Where the aircraft lifts off or touches down. */
   runwayPoint: RegionPoint;
-  /** Distance from the start of the runway to `runwayPoint`, metres. */
-  along: number;
 };
 
 const TAXI_SPEED = 10.5;
+const TURBOPROP_TAXI_SPEED = 0.9 * TAXI_SPEED;
+const MIN_TAXI_SPEED = 1.2; // aircraft do not become slower than this in bends
+const MIN_MEAN_SPEED = 0.2; // between two points; needed for a short line with the speed 0 at both ends
 const TURN_ACCELERATION = 0.8; // m/s² sideways in turns, so little that passengers hardly notice it
-const STAND_SPEED = 3.5;
+/** Aircraft start to round a corner this long before it. `sharp` is for turns of more than 30°. */
+const CORNER_M = { slight: 22, sharp: 22 * 1.6 };
+const STAND_SPEED = 3.5; // on the way from the taxiway to the stand
+const SLOWS_BEFORE_STAND_M = 60; // an aircraft slows down to `STAND_SPEED` this long before it leaves the taxiway
 const PUSH_SPEED = 1.6;
 const ENGINE_START_S = 55; // time between the pushback and taxiing, in which the engines start and the tug leaves
+
+const MAX_ENTRY_OFFSET_M = 5; // distance from the runway's centre line at which a taxi route can end
+const MAX_ENTRY_TURN_DEG = 130;
+// an aircraft may enter the runway up to this far after its start and still take off from there
+const LATEST_ENTRY_M = 450;
+const LOST_RUNWAY_COST = 0.5; // one metre of runway that cannot be used costs as much as a detour of this length
 const LINE_UP_M = 45; // an aircraft turns from the taxiway onto the runway within this distance
 /** Acceleration during the take-off at the maximum weight, m/s², by the kind of aircraft. */
 const TAKE_OFF_ACCELERATION = { turboprop: 1.6, heavy: 1.55, usual: 1.8 };
 const ROLLING_START_MPS = 4;
 const RUNWAY_RESERVE_M = 350; // on a short runway, aircraft lift off at least this far before its end
+
 const HARDEST_BRAKING = 2.5; // m/s²; only used on runways that are too short for gentler braking
 const ROLLS_TO_EXIT_MPS = 24; // after slowing down to this speed, an aircraft rolls to its exit without braking
+const TOUCHDOWN_SPEED_SHARE = 0.97; // speed at the touchdown as a share of the approach speed
 const FREE_ROLL_S = 3; // time between the touchdown and the start of braking
-const CORNER_M = 22;
-const HIGH_SPEED_EXIT = { turnDeg: 45, speed: TAXI_SPEED };
-const EXIT_SPEED = 8;
-// an aircraft may enter the runway up to this far after its start and still take off from there
-const LATEST_ENTRY_M = 450;
-const CLEAR_OF_RUNWAY_M = 75;
+const MIN_LANDING_ROLL_M = 600; // distance between the touchdown and the first exit that an aircraft can take
+const MAX_EXIT_CHOICES = 5; // an aircraft leaves the runway by one of the first exits at which it is slow enough
+/** Maximum speed at which an aircraft leaves the runway. `slight` is for turns of less than 45°. */
+const EXIT_SPEED = { slight: TAXI_SPEED, sharp: 8 };
+const BRAKES_BEFORE_EXIT_M = 30; // an aircraft reaches its exit speed this long before the exit
+
+const CLEAR_OF_RUNWAY_M = 75; // an aircraft that is farther than this from the centre line does not need the runway
+/** How much longer the runway is reserved than an aircraft is on it, seconds. */
+const RESERVATION_MARGIN_S = { beforeEntry: 8, afterLiftOff: 14, beforeTouchdown: 12, afterExit: 4 };
 const BEHIND_NOSE_WHEEL_M = 5.5; // distance between the nose and the nose wheel
-const MAX_LEAD_IN_SHARE = 0.9; // on a short lead-in line, the centre of a parked aircraft is at most this far back
+// the centre of a parked aircraft lies within this share of the lead-in line, even if the line is short
+const MAX_LEAD_IN_SHARE = 0.9;
 
 /** Returns the position of a parked aircraft's centre. Its nose wheel stands on the mark of the stand. */
 export function parkedPoint({ leadInLine }: Stand, { length }: Performance): RegionPoint {
@@ -61,272 +82,340 @@ export function parkedPoint({ leadInLine }: Stand, { length }: Performance): Reg
 export const parkedCourse = ({ leadInLine }: Stand): number =>
   courseBetween(leadInLine[leadInLine.length - 1], leadInLine[0]);
 
+/** A stand and a runway. Routes between them are stored, because all aircraft types take the same ones. */
+type Connection = { airfield: Airfield; stand: Stand; runwayEnd: RunwayEnd };
+
+const connectionKey = ({ airfield, stand, runwayEnd }: Connection): string =>
+  `${airfield.icao} ${stand.ref} ${runwayEnd.name}`;
+
+/** Returns where an exit line of a stand meets the taxiway, and the direction from there towards the stand. */
+function taxiwayEndOf(exitLine: readonly RegionPoint[]): { point: RegionPoint; courseToStand: number } {
+  const point = exitLine[exitLine.length - 1];
+  return { point, courseToStand: courseBetween(point, exitLine[exitLine.length - 2]) };
+}
+
 /**
  * Returns an aircraft's movement from its stand to lift-off: pushback, taxiing and take-off run. Returns undefined if
  * the taxiways do not connect the stand with the runway.
  */
 export function createDepartureMove(
-  { taxiways, elevation }: Airfield,
+  airfield: Airfield,
   stand: Stand,
-  end: RunwayEnd,
+  runwayEnd: RunwayEnd,
   performance: Performance,
   { weightShare, lineUpWaitS }: FlightVariation,
 ): GroundMove | undefined {
-  const startSpeed = lineUpWaitS ? 0 : ROLLING_START_MPS;
-  const costToEnd = (point: RegionPoint, course: number): number => {
-    const { along, across } = runwayPositionOf(end, point);
-    if (across > 5 || along > LATEST_ENTRY_M || Math.abs(turnBetween(course, end.course)) > 130)
-      return Number.POSITIVE_INFINITY;
-    return Math.max(0, along) / 2;
-  };
-  const options = stand.exitLines.flatMap((bend, index) => {
-    const nose = courseBetween(bend[bend.length - 1], bend[bend.length - 2]);
-    const route = memoize(routes, stand, `${end.name} from ${index}`, () =>
-      taxiways.route(bend[bend.length - 1], nose, costToEnd),
-    );
-    return route ? [{ bend, route }] : [];
-  });
-  if (!options.length) return undefined;
-  const { bend, route } = options.reduce((best, way) => (way.route.cost < best.route.cost ? way : best));
+  const connection = { airfield, stand, runwayEnd };
+  const route = findDepartureRoute(connection);
+  if (!route) return undefined;
 
-  const backwards = roundCorners([parkedPoint(stand, performance), ...bend], () => 10, 3);
-  const push = createDrivingTrack(backwards, {
-    height: elevation,
-    limit: PUSH_SPEED,
-    acceleration: 0.25,
-    step: 3,
-    reverse: true,
+  const pushback = createPushback(connection, route.exitLine, performance);
+  const startSpeed = lineUpWaitS > 0 ? 0 : ROLLING_START_MPS; // at the beginning of the take-off run
+  const taxi = createTaxiToRunway({
+    ...connection,
+    taxiLine: route.taxiLine,
+    maxSpeed: taxiSpeedOf(performance),
+    endSpeed: startSpeed,
   });
-  const entry = route.points[route.points.length - 1];
-  const linedUp = offsetPoint(entry, end.course, LINE_UP_M);
-  const limit = performance.turboprop ? TAXI_SPEED * 0.9 : TAXI_SPEED;
-  const taxi = memoize(taxis, route, `${limit} ${startSpeed}`, () =>
-    createDrivingTrack(
-      roundCorners([...route.points, linedUp], (turn) => (turn > 30 ? CORNER_M * 1.6 : CORNER_M)),
-      { height: elevation, limit, acceleration: 0.5, step: 6, endSpeed: startSpeed },
-    ),
-  );
-  const speed = performance.liftOffSpeed;
-  const { turboprop, heavy } = performance;
-  const fullAcceleration = TAKE_OFF_ACCELERATION[turboprop ? 'turboprop' : heavy ? 'heavy' : 'usual'] / weightShare;
-  const remainingM = end.length - runwayPositionOf(end, linedUp).along - RUNWAY_RESERVE_M;
-  const acceleration = Math.max(fullAcceleration, speed ** 2 / (2 * remainingM));
-  const rollLength = (speed ** 2 - startSpeed ** 2) / (2 * acceleration);
-  const liftOff = offsetPoint(linedUp, end.course, rollLength);
-  const roll = createDrivingTrack([linedUp, liftOff], {
-    height: elevation,
-    limit: speed,
-    acceleration,
-    step: 8,
-    startSpeed,
-    endSpeed: speed,
-  });
+  const linedUpPoint = endPointOf(taxi);
+  const acceleration = takeOffAccelerationFrom(linedUpPoint, runwayEnd, performance, weightShare);
+  const takeOffRun = createTakeOffRun(linedUpPoint, runwayEnd, startSpeed, performance.liftOffSpeed, acceleration);
   const track = joinTracks(
-    push,
-    createWaitingTrack(backwards[backwards.length - 1], push, ENGINE_START_S),
+    pushback,
+    createWaitingTrack(pushback, ENGINE_START_S),
     taxi,
-    createWaitingTrack(linedUp, taxi, lineUpWaitS),
-    roll,
+    createWaitingTrack(taxi, lineUpWaitS),
+    takeOffRun,
   );
   return {
     kind: 'departure',
     track,
-    runwayFrom: runwayEntryTime(track, end) - 8,
-    runwayTo: durationOf(track) + 14,
-    runwayPoint: liftOff,
-    along: runwayPositionOf(end, liftOff).along,
+    runwayReservedFrom: runwayEntryTime(track, runwayEnd) - RESERVATION_MARGIN_S.beforeEntry,
+    runwayReservedUntil: durationOf(track) + RESERVATION_MARGIN_S.afterLiftOff,
+    runwayPoint: endPointOf(takeOffRun),
   };
 }
 
 /**
- * Returns an aircraft's movement from the touchdown to its stand. The aircraft leaves the runway by the exit with the
- * shortest route to the stand.
+ * The way from a stand to a runway. A tug pushes the aircraft along `exitLine`. It then taxis along `taxiLine`, until it
+ * is lined up on the runway.
  */
-export const createArrivalMove = (
-  airfield: Airfield,
-  stand: Stand,
-  end: RunwayEnd,
-  performance: Performance,
-  variation: FlightVariation,
-) =>
-  createLandingMove(variation, airfield, stand, end, performance) ??
-  createLandingMove({ ...variation, braking: HARDEST_BRAKING }, airfield, stand, end, performance);
+type DepartureRoute = { exitLine: readonly RegionPoint[]; taxiLine: readonly RegionPoint[] };
 
-function createLandingMove(
-  { braking, touchdownM }: FlightVariation,
-  { taxiways, elevation }: Airfield,
-  stand: Stand,
-  end: RunwayEnd,
-  performance: Performance,
-): GroundMove | undefined {
-  const touchdownSpeed = performance.approachSpeed * 0.97;
-  const touchdownAlong = end.displaced + touchdownM;
-  const entries = stand.exitLines.map((bend) => ({
-    bend,
-    place: bend[bend.length - 1],
-    course: courseBetween(bend[bend.length - 1], bend[bend.length - 2]),
-  }));
-  const costToEnd = (point: RegionPoint, course: number): number =>
-    entries.some(
-      ({ place, course: into }) => distanceBetween(place, point) < 1 && Math.abs(turnBetween(course, into)) < 60,
-    )
-      ? 0
-      : Number.POSITIVE_INFINITY;
-
-  let best: { cost: number; points: readonly RegionPoint[]; along: number; speed: number } | undefined;
-  const exits = taxiways.junctions(end).sort((left, right) => left.along - right.along);
-  let triedCount = 0;
-  for (const { point, along } of exits) {
-    const distanceM = along - touchdownAlong;
-    const exitSpeed = Math.sqrt(
-      Math.max(0, touchdownSpeed ** 2 - 2 * braking * (distanceM - FREE_ROLL_S * touchdownSpeed)),
-    );
-    if (distanceM < 600 || exitSpeed > HIGH_SPEED_EXIT.speed || triedCount > 4) continue;
-    const route = memoize(routes, stand, `${end.name} at ${along}`, () => taxiways.route(point, end.course, costToEnd));
-    if (!route) continue;
-    const turn = Math.abs(turnBetween(end.course, courseBetween(route.points[0], route.points[1])));
-    const speed = turn < HIGH_SPEED_EXIT.turnDeg ? HIGH_SPEED_EXIT.speed : EXIT_SPEED;
-    if (exitSpeed > speed) continue;
-    triedCount++;
-    const cost = route.cost + along;
-    if (!best || cost < best.cost) best = { cost, points: route.points, along, speed };
+const findDepartureRoute = memoize(({ airfield, stand, runwayEnd }: Connection): DepartureRoute | undefined => {
+  let best: { exitLine: readonly RegionPoint[]; route: TaxiRoute } | undefined;
+  for (const exitLine of stand.exitLines) {
+    const { point, courseToStand } = taxiwayEndOf(exitLine); // after the pushback, the nose points back to the stand
+    const route = airfield.taxiways.findRoute(point, courseToStand, costOfRunwayEntry);
+    if (route && (!best || route.cost < best.route.cost)) best = { exitLine, route };
   }
   if (!best) return undefined;
+  const { points } = best.route;
+  const linedUpPoint = offsetPoint(points[points.length - 1], runwayEnd.course, LINE_UP_M);
+  return { exitLine: best.exitLine, taxiLine: [...points, linedUpPoint] };
 
-  const { points, speed } = best;
-  const last = points[points.length - 1];
-  const { bend } = entries.find(({ place }) => distanceBetween(place, last) < 1)!;
-  const touchdown = offsetPoint(
-    end.from,
-    end.course,
-    (touchdownAlong * distanceBetween(end.from, end.to)) / end.length,
-  );
-  const beforeExit = pointTowards(points[0], touchdown, 30);
-  const roll = createDrivingTrack([touchdown, beforeExit], {
-    height: elevation,
-    limit: touchdownSpeed,
-    acceleration: braking,
-    step: 20,
-    startSpeed: touchdownSpeed,
-    endSpeed: speed,
-    limitAt(metres) {
-      const braked = Math.max(0, metres - FREE_ROLL_S * touchdownSpeed);
-      return Math.sqrt(Math.max(ROLLS_TO_EXIT_MPS ** 2, touchdownSpeed ** 2 - 2 * braking * braked));
-    },
+  function costOfRunwayEntry(point: RegionPoint, course: number): number {
+    const { along, across } = runwayPositionOf(runwayEnd, point);
+    const turn = Math.abs(turnBetween(course, runwayEnd.course));
+    const canEnter = across <= MAX_ENTRY_OFFSET_M && along <= LATEST_ENTRY_M && turn <= MAX_ENTRY_TURN_DEG;
+    const lostRunwayM = Math.max(0, along);
+    return canEnter ? lostRunwayM * LOST_RUNWAY_COST : Number.POSITIVE_INFINITY;
+  }
+}, connectionKey);
+
+function createPushback(
+  { airfield, stand }: Connection,
+  exitLine: readonly RegionPoint[],
+  performance: Performance,
+): Track {
+  const line = roundCorners([parkedPoint(stand, performance), ...exitLine], () => 10, 3);
+  return createDrivingTrack(line, {
+    height: airfield.elevation,
+    maxSpeedAt: () => PUSH_SPEED,
+    acceleration: 0.25,
+    spacingM: 3,
+    isBackwards: true,
   });
-  const line = [beforeExit, ...points, ...bend.slice(0, -1).reverse(), parkedPoint(stand, performance)];
-  const taxi = createDrivingTrack(
-    roundCorners(line, (turn) => (turn > 30 ? CORNER_M * 1.6 : CORNER_M)),
-    {
-      height: elevation,
-      limit: performance.turboprop ? TAXI_SPEED * 0.9 : TAXI_SPEED,
-      acceleration: 0.55,
-      step: 6,
-      startSpeed: speed,
-      slowEnd: lineLength(bend) + 60,
-    },
+}
+
+type TaxiToRunway = Connection & { taxiLine: readonly RegionPoint[]; maxSpeed: number; endSpeed: number };
+
+const createTaxiToRunway = memoize(
+  ({ airfield, taxiLine, maxSpeed, endSpeed }: TaxiToRunway): Track =>
+    createDrivingTrack(roundCorners(taxiLine, cornerLengthFor), {
+      height: airfield.elevation,
+      maxSpeedAt: () => maxSpeed,
+      acceleration: 0.5,
+      spacingM: 6,
+      endSpeed,
+    }),
+  (taxi) => `${connectionKey(taxi)} ${taxi.maxSpeed} ${taxi.endSpeed}`,
+);
+
+const taxiSpeedOf = ({ turboprop }: Performance): number => (turboprop ? TURBOPROP_TAXI_SPEED : TAXI_SPEED);
+
+const cornerLengthFor = (turn: number): number => (turn > 30 ? CORNER_M.sharp : CORNER_M.slight);
+
+/** Returns the movement of an aircraft on the runway until it is fast enough to lift off. */
+function createTakeOffRun(
+  startPoint: RegionPoint,
+  runwayEnd: RunwayEnd,
+  startSpeed: number,
+  liftOffSpeed: number,
+  acceleration: number,
+): Track {
+  const lengthM = (liftOffSpeed ** 2 - startSpeed ** 2) / (2 * acceleration);
+  const liftOffPoint = offsetPoint(startPoint, runwayEnd.course, lengthM);
+  return createDrivingTrack([startPoint, liftOffPoint], {
+    height: runwayEnd.elevation,
+    maxSpeedAt: () => liftOffSpeed,
+    acceleration,
+    spacingM: 8,
+    startSpeed,
+    endSpeed: liftOffSpeed,
+  });
+}
+
+/** Returns how strongly an aircraft accelerates for its take-off, m/s². On short runways it accelerates more. */
+function takeOffAccelerationFrom(
+  startPoint: RegionPoint,
+  runwayEnd: RunwayEnd,
+  performance: Performance,
+  weightShare: number,
+): number {
+  const usualAcceleration = fullyLoadedAcceleration(performance) / weightShare;
+  const availableM = runwayEnd.length - runwayPositionOf(runwayEnd, startPoint).along - RUNWAY_RESERVE_M;
+  const minAcceleration = performance.liftOffSpeed ** 2 / (2 * availableM);
+  return Math.max(usualAcceleration, minAcceleration);
+}
+
+function fullyLoadedAcceleration({ turboprop, heavy }: Performance): number {
+  if (turboprop) return TAKE_OFF_ACCELERATION.turboprop;
+  return heavy ? TAKE_OFF_ACCELERATION.heavy : TAKE_OFF_ACCELERATION.usual;
+}
+
+/**
+ * Returns an aircraft's movement from the touchdown to its stand. If it cannot leave the runway with its usual braking,
+ * it brakes harder. Returns undefined if the taxiways do not connect the runway with the stand.
+ */
+export function createArrivalMove(
+  airfield: Airfield,
+  stand: Stand,
+  runwayEnd: RunwayEnd,
+  performance: Performance,
+  { braking, touchdownM }: FlightVariation,
+): GroundMove | undefined {
+  const connection = { airfield, stand, runwayEnd };
+  const landing = {
+    touchdownAlong: runwayEnd.thresholdM + touchdownM,
+    touchdownSpeed: performance.approachSpeed * TOUCHDOWN_SPEED_SHARE,
+    braking,
+  };
+  return (
+    createLandingMove(connection, landing, performance) ??
+    createLandingMove(connection, { ...landing, braking: HARDEST_BRAKING }, performance)
   );
-  const track = joinTracks(roll, taxi);
+}
+
+/** `touchdownAlong` is the distance from the start of the runway to the touchdown, metres. */
+type Landing = { touchdownAlong: number; touchdownSpeed: number; braking: number };
+
+function createLandingMove(connection: Connection, landing: Landing, performance: Performance): GroundMove | undefined {
+  const { airfield, stand, runwayEnd } = connection;
+  const exit = chooseExit(connection, landing);
+  if (!exit) return undefined;
+
+  const { points } = exit.route;
+  const touchdownPoint = runwayPointAt(runwayEnd, landing.touchdownAlong);
+  const pointBeforeExit = pointTowards(points[0], touchdownPoint, BRAKES_BEFORE_EXIT_M);
+  const landingRoll = createDrivingTrack([touchdownPoint, pointBeforeExit], {
+    height: airfield.elevation,
+    maxSpeedAt: (distanceM) => Math.max(ROLLS_TO_EXIT_MPS, brakedSpeedAfter(distanceM, landing)),
+    acceleration: landing.braking,
+    spacingM: 20,
+    startSpeed: landing.touchdownSpeed,
+    endSpeed: exit.speed,
+  });
+
+  const taxiwayEnd = points[points.length - 1];
+  const exitLine = stand.exitLines.find((line) => distanceBetween(taxiwayEndOf(line).point, taxiwayEnd) < 1)!;
+  const lineToStand = [...exitLine.slice(0, -1).reverse(), parkedPoint(stand, performance)];
+  const slowLengthM = lineLength(exitLine) + SLOWS_BEFORE_STAND_M;
+  const taxi = createDrivingTrack(roundCorners([pointBeforeExit, ...points, ...lineToStand], cornerLengthFor), {
+    height: airfield.elevation,
+    maxSpeedAt: (_, remainingM) => (remainingM < slowLengthM ? STAND_SPEED : taxiSpeedOf(performance)),
+    acceleration: 0.55,
+    spacingM: 6,
+    startSpeed: exit.speed,
+  });
+
+  const track = joinTracks(landingRoll, taxi);
   return {
     kind: 'arrival',
     track,
-    runwayFrom: -12,
-    runwayTo: runwayExitTime(track, end) + 4,
-    runwayPoint: touchdown,
-    along: touchdownAlong,
+    runwayReservedFrom: -RESERVATION_MARGIN_S.beforeTouchdown,
+    runwayReservedUntil: runwayExitTime(track, runwayEnd) + RESERVATION_MARGIN_S.afterExit,
+    runwayPoint: touchdownPoint,
   };
 }
 
-// Stores the calculated routes and taxi movements, so that they can be reused. All aircraft types take the same routes,
-// and most also taxi at the same speed.
-const routes: Memory<Stand, TaxiRoute | undefined> = new WeakMap();
-const taxis: Memory<TaxiRoute, Track> = new WeakMap();
-
-type Memory<Key extends object, Value> = WeakMap<Key, Map<string, Value>>;
-
-function memoize<Key extends object, Value>(
-  memory: Memory<Key, Value>,
-  key: Key,
-  name: string,
-  find: () => Value,
-): Value {
-  let values = memory.get(key);
-  if (!values) memory.set(key, (values = new Map()));
-  if (!values.has(name)) values.set(name, find());
-  return values.get(name)!;
+/** Returns an aircraft's speed after it has rolled for a distance from its touchdown, if it brakes all the time, m/s. */
+function brakedSpeedAfter(rolledM: number, { touchdownSpeed, braking }: Landing): number {
+  const brakedM = Math.max(0, rolledM - FREE_ROLL_S * touchdownSpeed);
+  return Math.sqrt(Math.max(0, touchdownSpeed ** 2 - 2 * braking * brakedM));
 }
 
-type DrivingOptions = {
-  height: number;
-  limit: number;
-  acceleration: number;
-  step: number;
-  startSpeed?: number;
-  endSpeed?: number;
-  /** Returns the speed limit at a distance from the start, m/s. Replaces `limit`, which is the same everywhere. */
-  limitAt?(metres: number): number;
-  /** Length of the last part of the line, on which the aircraft moves slowly, metres. */
-  slowEnd?: number;
-  /** Whether the aircraft moves backwards, as in a pushback. */
-  reverse?: boolean;
-};
+/** `along` is the distance from the start of the runway to the exit, metres. */
+type RunwayExit = { point: RegionPoint; along: number };
 
 /**
- * Returns the movement of an aircraft along a line on the ground. It slows down in bends. `acceleration` limits how
- * quickly its speed can change.
+ * Returns the exit with the shortest way to the stand, the route from there, and the speed at which the aircraft leaves
+ * the runway. Only considers the first exits at which the aircraft is slow enough.
  */
-function createDrivingTrack(line: readonly RegionPoint[], options: DrivingOptions): Track {
-  const { height, limit, acceleration, startSpeed = 0, endSpeed = 0, slowEnd = 0, reverse = false } = options;
-  const points = resampleEvenly(line, options.step);
-  const count = points.length;
-  const step = lineLength(points) / Math.max(1, count - 1);
-  let before = courseBetween(points[0], points[1]);
-  const speeds = points.map((point, index) => {
-    if (index === 0) return startSpeed;
-    if (index === count - 1) return endSpeed;
-    const onward = courseBetween(point, points[index + 1]);
-    const turn = turnBetween(before, onward);
-    before = onward;
-    const radius = step / Math.max(1e-4, Math.abs((turn * Math.PI) / 180));
-    const speedLimit = (count - 1 - index) * step < slowEnd ? STAND_SPEED : (options.limitAt?.(index * step) ?? limit);
-    return Math.max(1.2, Math.min(speedLimit, Math.sqrt(TURN_ACCELERATION * radius)));
-  });
-  for (let index = 1; index < count; index++)
-    speeds[index] = Math.min(speeds[index], Math.sqrt(speeds[index - 1] ** 2 + 2 * acceleration * step));
-  for (let index = count - 2; index >= 0; index--)
-    speeds[index] = Math.min(speeds[index], Math.sqrt(speeds[index + 1] ** 2 + 2 * acceleration * step));
+function chooseExit(connection: Connection, landing: Landing): { route: TaxiRoute; speed: number } | undefined {
+  const { airfield, runwayEnd } = connection;
+  const exits = airfield.taxiways.findJunctions(runwayEnd).sort((left, right) => left.along - right.along);
+  const choices: { route: TaxiRoute; speed: number; cost: number }[] = [];
+  for (const exit of exits) {
+    const rollLengthM = exit.along - landing.touchdownAlong;
+    const speedAtExit = brakedSpeedAfter(rollLengthM, landing);
+    if (rollLengthM < MIN_LANDING_ROLL_M || speedAtExit > EXIT_SPEED.slight) continue;
+    const route = findRouteToStand({ ...connection, exit });
+    if (!route) continue;
+    const turn = Math.abs(turnBetween(runwayEnd.course, courseBetween(route.points[0], route.points[1])));
+    const maxSpeed = turn < 45 ? EXIT_SPEED.slight : EXIT_SPEED.sharp;
+    if (speedAtExit > maxSpeed) continue;
+    choices.push({ route, speed: maxSpeed, cost: route.cost + exit.along });
+    if (choices.length === MAX_EXIT_CHOICES) break;
+  }
+  if (!choices.length) return undefined;
+  return choices.reduce((best, choice) => (choice.cost < best.cost ? choice : best));
+}
 
+const findRouteToStand = memoize(
+  ({ airfield, stand, runwayEnd, exit }: Connection & { exit: RunwayExit }): TaxiRoute | undefined => {
+    const taxiwayEnds = stand.exitLines.map(taxiwayEndOf);
+    const leadsToStand = (point: RegionPoint, course: number) =>
+      taxiwayEnds.some(
+        (end) => distanceBetween(end.point, point) < 1 && Math.abs(turnBetween(course, end.courseToStand)) < 60,
+      );
+    return airfield.taxiways.findRoute(exit.point, runwayEnd.course, (point, course) =>
+      leadsToStand(point, course) ? 0 : Number.POSITIVE_INFINITY,
+    );
+  },
+  (connection) => `${connectionKey(connection)} ${connection.exit.along}`,
+);
+
+type DrivingOptions = {
+  /** Height of the ground above the sea, metres. */
+  height: number;
+  /** Returns the speed limit at a distance from the start of the line, m/s. `remainingM` is the distance to its end. */
+  maxSpeedAt(distanceM: number, remainingM: number): number;
+  /** Limits how quickly the aircraft becomes faster or slower, m/s². */
+  acceleration: number;
+  /** Distance between the points of the track, metres. */
+  spacingM: number;
+  startSpeed?: number;
+  endSpeed?: number;
+  /** Whether the aircraft moves backwards, as in a pushback. */
+  isBackwards?: boolean;
+};
+
+/** Returns the movement of an aircraft along a line on the ground. It slows down in bends. */
+function createDrivingTrack(line: readonly RegionPoint[], options: DrivingOptions): Track {
+  const { height, isBackwards = false } = options;
+  const points = resampleEvenly(line, options.spacingM);
+  const spacingM = lineLength(points) / Math.max(1, points.length - 1);
+  const speeds = drivingSpeeds(points, spacingM, options);
   const writer = createTrackWriter();
   let time = 0;
-  for (let index = 0; index < count; index++) {
-    if (index) time += (2 * step) / Math.max(0.4, speeds[index - 1] + speeds[index]);
-    const ahead = courseBetween(points[Math.max(0, index - 1)], points[Math.min(count - 1, index + 1)]);
-    writer.add(time, points[index], height, (ahead + (reverse ? 540 : 360)) % 360);
+  for (const [index, point] of points.entries()) {
+    if (index > 0) {
+      const meanSpeed = (speeds[index - 1] + speeds[index]) / 2;
+      time += spacingM / Math.max(MIN_MEAN_SPEED, meanSpeed);
+    }
+    const course = courseAlong(points, index);
+    writer.add(time, point, height, isBackwards ? (course + 180) % 360 : course);
   }
   return writer.finish();
 }
 
-function createWaitingTrack(point: RegionPoint, previousTrack: Track, seconds: number): Track {
-  const writer = createTrackWriter();
-  const heading = previousTrack.values[previousTrack.values.length - 1];
-  const height = previousTrack.values[previousTrack.values.length - 2];
-  writer.add(0, point, height, heading);
-  writer.add(seconds, point, height, heading);
-  return writer.finish();
+/** Returns the speed of an aircraft at each of `points`, which are `spacingM` apart. */
+function drivingSpeeds(points: readonly RegionPoint[], spacingM: number, options: DrivingOptions): number[] {
+  const { maxSpeedAt, acceleration, startSpeed = 0, endSpeed = 0 } = options;
+  const lastIndex = points.length - 1;
+  const speeds = [startSpeed];
+  for (let index = 1; index < lastIndex; index++) {
+    const speedLimit = maxSpeedAt(index * spacingM, (lastIndex - index) * spacingM);
+    const turn = turnBetween(
+      courseBetween(points[index - 1], points[index]),
+      courseBetween(points[index], points[index + 1]),
+    );
+    const turnRadiusM = spacingM / Math.abs(toRadians(turn)); // infinite on a straight line
+    const maxTurnSpeed = Math.sqrt(TURN_ACCELERATION * turnRadiusM);
+    speeds.push(Math.max(MIN_TAXI_SPEED, Math.min(speedLimit, maxTurnSpeed)));
+  }
+  speeds.push(endSpeed);
+
+  // lower the speeds so that the aircraft can accelerate from the previous point, and brake until the next one
+  const maxSpeedNextTo = (speed: number) => Math.sqrt(speed ** 2 + 2 * acceleration * spacingM);
+  for (let index = 1; index <= lastIndex; index++)
+    speeds[index] = Math.min(speeds[index], maxSpeedNextTo(speeds[index - 1]));
+  for (let index = lastIndex - 1; index >= 0; index--)
+    speeds[index] = Math.min(speeds[index], maxSpeedNextTo(speeds[index + 1]));
+  return speeds;
 }
 
-function runwayEntryTime({ times, values }: Track, end: RunwayEnd): number {
-  for (let index = times.length - 1; index > 0; index--) {
-    if (runwayPositionOf(end, [values[4 * index], values[4 * index + 1]]).across > CLEAR_OF_RUNWAY_M)
-      return times[index];
-  }
-  return 0;
+/** Returns when an aircraft comes close to the runway for its take-off. */
+function runwayEntryTime(track: Track, runwayEnd: RunwayEnd): number {
+  return track.times.findLast((_, index) => isClearOfRunway(recordedPoint(track, index), runwayEnd)) ?? 0;
 }
 
-function runwayExitTime({ times, values }: Track, end: RunwayEnd): number {
-  for (let index = 0; index < times.length; index++) {
-    if (runwayPositionOf(end, [values[4 * index], values[4 * index + 1]]).across > CLEAR_OF_RUNWAY_M)
-      return times[index];
-  }
-  return times[times.length - 1];
+/** Returns when an aircraft that has landed is no longer close to the runway. */
+function runwayExitTime(track: Track, runwayEnd: RunwayEnd): number {
+  const exitTime = track.times.find((_, index) => isClearOfRunway(recordedPoint(track, index), runwayEnd));
+  return exitTime ?? durationOf(track);
 }
+
+const isClearOfRunway = (point: RegionPoint, runwayEnd: RunwayEnd): boolean =>
+  runwayPositionOf(runwayEnd, point).across > CLEAR_OF_RUNWAY_M;

@@ -1,9 +1,10 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import { distanceToSegment } from '../../../app/src/core/plan';
-import { distanceBetween, offsetPoint, type RegionPoint } from '../region';
+import { memoize } from '../../../data/lib/once';
+import { distanceBetween, offsetPoint, type RegionPoint, toRadians } from '../region';
 import type { Performance } from '../timetable/fleet';
 import { areBoxesClose, type Box, touchesParked } from '../timetable/reservations';
-import { isHeadwind, prevailingWind } from '../weather';
+import { isHeadwind, prevailingWindDirection } from '../weather';
 import { type Airfield, airfieldOf, type RunwayEnd, type Stand } from './airfield';
 import { createArrivalMove, createDepartureMove, type GroundMove, parkedCourse, parkedPoint } from './ground-moves';
 import { FLIGHT_VARIATIONS } from './manners';
@@ -16,26 +17,18 @@ export type ParkingPose = {
   performance: Performance;
   point: RegionPoint;
   box: Box;
+  /** Number of this pose. Each pose has a different one. */
   index: number;
+  /** Movements from and to the stand that have been calculated already. */
   moves: Map<string, GroundMove | undefined>;
 };
 
-const poses = new Map<Stand, Map<Performance, ParkingPose>>();
-const MAX_POSES = 2 ** 20;
 let poseCount = 0;
-
-/**
- * Returns how an aircraft type is parked on a stand. The result is stored, because the planning of a day needs it very
- * often.
- */
-export function parkingPoseOn(stand: Stand, performance: Performance): ParkingPose {
-  let posesOnStand = poses.get(stand);
-  if (!posesOnStand) poses.set(stand, (posesOnStand = new Map()));
-  let pose = posesOnStand.get(performance);
-  if (!pose) {
+const posesOn = memoize((stand: Stand) =>
+  memoize((performance: Performance): ParkingPose => {
     const { length, span } = performance;
-    const course = (parkedCourse(stand) * Math.PI) / 180;
-    pose = {
+    const course = toRadians(parkedCourse(stand));
+    return {
       stand,
       performance,
       point: parkedPoint(stand, performance),
@@ -43,10 +36,14 @@ export function parkingPoseOn(stand: Stand, performance: Performance): ParkingPo
       index: poseCount++,
       moves: new Map(),
     };
-    posesOnStand.set(performance, pose);
-  }
-  return pose;
-}
+  }),
+);
+
+/**
+ * Returns how an aircraft type is parked on a stand. The result is stored, because the planning of a day needs it very
+ * often.
+ */
+export const parkingPoseOn = (stand: Stand, performance: Performance): ParkingPose => posesOn(stand)(performance);
 
 /**
  * Returns an aircraft's movement between a stand and a runway. Each movement is calculated only once and then stored.
@@ -54,16 +51,15 @@ export function parkingPoseOn(stand: Stand, performance: Performance): ParkingPo
 export function groundMoveFor(
   airfield: Airfield,
   { stand, performance, moves }: ParkingPose,
-  end: RunwayEnd,
+  runwayEnd: RunwayEnd,
   kind: MoveKind,
   variation = FLIGHT_VARIATIONS[0],
-) {
-  const key = `${end.name} ${kind} ${FLIGHT_VARIATIONS.indexOf(variation)}`;
-  if (!moves.has(key))
-    moves.set(
-      key,
-      (kind === 'arrival' ? createArrivalMove : createDepartureMove)(airfield, stand, end, performance, variation),
-    );
+): GroundMove | undefined {
+  const key = `${runwayEnd.name} ${kind} ${FLIGHT_VARIATIONS.indexOf(variation)}`;
+  if (!moves.has(key)) {
+    const createMove = kind === 'arrival' ? createArrivalMove : createDepartureMove;
+    moves.set(key, createMove(airfield, stand, runwayEnd, performance, variation));
+  }
   return moves.get(key);
 }
 
@@ -73,37 +69,10 @@ export function groundMoveFor(
  * departures.
  */
 export function runwaysInUse({ icao, runways }: Airfield, seconds: number, kind: MoveKind): RunwayEnd[] {
-  const wind = prevailingWind(icao, seconds);
-  const facing = runways.map((ends) => ends.find(({ course }) => isHeadwind(course, wind)) ?? ends[0]);
-  // the first runway is the preferred one for arrivals, the last one for departures
-  return kind === 'arrival' ? facing : facing.reverse();
-}
-
-const PUSHBACK_M = 90; // length of the area behind a parked aircraft that it needs for its pushback
-const BESIDE_M = 24;
-const nearPairs = new Map<number, boolean>();
-
-/**
- * Whether one parked aircraft is close to the path on which the other leaves its stand. This quick test avoids
- * calculating exact paths for aircraft that are far apart.
- */
-function canMeet(one: ParkingPose, other: ParkingPose, key: number): boolean {
-  let areNear = nearPairs.get(key);
-  if (areNear === undefined) {
-    areNear = isNearPushbackArea(one, other) || isNearPushbackArea(other, one);
-    nearPairs.set(key, areNear);
-  }
-  return areNear;
-}
-
-/** Whether a parked aircraft is close to another one that moves, or to the area behind that one. */
-function isNearPushbackArea(parked: ParkingPose, moving: ParkingPose): boolean {
-  const { sin, cos, length } = moving.box;
-  const boxWithPushback = { ...moving.box, length: length + PUSHBACK_M };
-  // the longer box extends only backwards, so its middle lies farther back than the aircraft's
-  const east = parked.point[0] - moving.point[0] + (sin * PUSHBACK_M) / 2;
-  const north = parked.point[1] - moving.point[1] + (cos * PUSHBACK_M) / 2;
-  return areBoxesClose(boxWithPushback, parked.box, east, north, 0, BESIDE_M);
+  const windFrom = prevailingWindDirection(icao, seconds);
+  const endsInUse = runways.map((ends) => ends.find(({ course }) => isHeadwind(course, windFrom)) ?? ends[0]);
+  // arrivals prefer the first runway of the airport's data, departures the last one
+  return kind === 'arrival' ? endsInUse : endsInUse.reverse();
 }
 
 const NEIGHBOUR_M = 220;
@@ -112,55 +81,92 @@ const NEIGHBOUR_M = 220;
 export const areNeighbours = (one: Stand, other: Stand): boolean =>
   distanceBetween(one.leadInLine[0], other.leadInLine[0]) <= NEIGHBOUR_M;
 
-const blockedPairs = new Map<string, Map<number, boolean>>();
-
 /**
  * Whether one of two parked aircraft could not reach or leave its stand while the other is there. Paths depend on the
  * runways that are in use at the time `seconds`.
  */
 export function blockEachOther(icao: AirportCode, one: ParkingPose, other: ParkingPose, seconds: number): boolean {
-  const key = Math.min(one.index, other.index) * MAX_POSES + Math.max(one.index, other.index);
-  if (!canMeet(one, other, key)) return false;
+  if (!couldBlockEachOther(one, other)) return false;
   const airfield = airfieldOf(icao);
-  const [arrival] = runwaysInUse(airfield, seconds, 'arrival');
-  const [departure] = runwaysInUse(airfield, seconds, 'departure');
-  const ends = { arrival, departure };
-  let pairs = blockedPairs.get(arrival.name);
-  if (!pairs) blockedPairs.set(arrival.name, (pairs = new Map()));
-  let blocks = pairs.get(key);
-  if (blocks === undefined) {
-    const isPathBlocked = (parked: ParkingPose, moving: ParkingPose) =>
-      (['arrival', 'departure'] as const).some((kind) => {
-        const move = groundMoveFor(airfield, moving, ends[kind], kind);
-        return move !== undefined && touchesParked(move, moving.performance, parked);
-      });
-    pairs.set(key, (blocks = isPathBlocked(one, other) || isPathBlocked(other, one)));
-  }
-  return blocks;
+  const [arrivalEnd] = runwaysInUse(airfield, seconds, 'arrival');
+  const [departureEnd] = runwaysInUse(airfield, seconds, 'departure');
+  const isPathBlocked = pathCheckFor({ airfield, arrivalEnd, departureEnd });
+  return isPathBlocked(one, other);
 }
 
-const PASSING_M = 4.5;
-// half the wingspan of a 777-300ER; the few wider types, such as the A380, are not considered
-const WIDEST_WING_M = 32.4;
-const freeLanes = new Map<ParkingPose, boolean>();
+/**
+ * Whether one parked aircraft is close to the area in which the other is pushed back. This quick test avoids calculating
+ * exact paths for aircraft that are far apart.
+ */
+const couldBlockEachOther = memoizeForPairs(
+  (one, other) => isNearPushbackArea(one, other) || isNearPushbackArea(other, one),
+);
+
+const PUSHBACK_M = 90; // length of the area behind a parked aircraft that it needs for its pushback
+/** How close a parked aircraft may be to this area. */
+const PUSHBACK_MARGIN_M = { ahead: 0, beside: 24 };
+
+/** Whether a parked aircraft is close to another one that moves, or to the area behind that one. */
+function isNearPushbackArea(parked: ParkingPose, moving: ParkingPose): boolean {
+  const area = { ...moving.box, length: moving.box.length + PUSHBACK_M };
+  // the area extends only backwards from the aircraft, so its centre lies behind the aircraft's
+  const areaCentre = offsetPoint(moving.point, parkedCourse(moving.stand) + 180, PUSHBACK_M / 2);
+  const east = parked.point[0] - areaCentre[0];
+  const north = parked.point[1] - areaCentre[1];
+  return areBoxesClose(area, parked.box, east, north, PUSHBACK_MARGIN_M.ahead, PUSHBACK_MARGIN_M.beside);
+}
+
+type RunwayUse = { airfield: Airfield; arrivalEnd: RunwayEnd; departureEnd: RunwayEnd };
+
+/** Returns a function that tells whether one of two parked aircraft blocks the other's path from or to the runways. */
+const pathCheckFor = memoize(
+  ({ airfield, arrivalEnd, departureEnd }: RunwayUse) => {
+    const isInTheWay = (parked: ParkingPose, moving: ParkingPose) => {
+      const arrival = groundMoveFor(airfield, moving, arrivalEnd, 'arrival');
+      if (arrival && touchesParked(arrival, moving.performance, parked)) return true;
+      const departure = groundMoveFor(airfield, moving, departureEnd, 'departure');
+      return departure !== undefined && touchesParked(departure, moving.performance, parked);
+    };
+    return memoizeForPairs((one, other) => isInTheWay(one, other) || isInTheWay(other, one));
+  },
+  ({ arrivalEnd }) => arrivalEnd, // the same wind decides about both runways, so one of them identifies both
+);
+
+/** Stores the results of a test for two parked aircraft. Their order does not matter. */
+function memoizeForPairs(test: (one: ParkingPose, other: ParkingPose) => boolean) {
+  const maxPoseCount = 2 ** 20;
+  const results = new Map<number, boolean>();
+  return (one: ParkingPose, other: ParkingPose): boolean => {
+    const key = Math.min(one.index, other.index) * maxPoseCount + Math.max(one.index, other.index);
+    const known = results.get(key);
+    if (known !== undefined) return known;
+    const result = test(one, other);
+    results.set(key, result);
+    return result;
+  };
+}
+
+const PASSING_M = 4.5; // minimum distance between a parked aircraft and the wing tip of one that passes it
+const WIDE_SPAN_M = 64.8; // wingspan of a 777-300ER; the few wider types, such as the A380, are not considered
 
 /**
  * Whether other aircraft can taxi past an aircraft that is parked on a stand. The taxiway behind its tail must have
  * room for every type that fits on the stand. Some stands also have a taxiway in front, which must have room for a
  * 777-300ER.
  */
-export function leavesTaxiwaysFree(icao: AirportCode, pose: ParkingPose): boolean {
-  let isFree = freeLanes.get(pose);
-  if (isFree === undefined) {
-    const { stand, point, performance } = pose;
+export const leavesTaxiwaysFree = (icao: AirportCode, pose: ParkingPose): boolean => hasRoomToPass({ icao, pose });
+
+const hasRoomToPass = memoize(
+  ({ icao, pose: { stand, point, performance } }: { icao: AirportCode; pose: ParkingPose }) => {
     const nose = offsetPoint(point, parkedCourse(stand), performance.length / 2);
     const tail = offsetPoint(point, parkedCourse(stand) + 180, performance.length / 2);
-    isFree = airfieldOf(icao).taxiways.pieces.every(
-      ([from, to]) =>
-        distanceToSegment(from, to, ...tail) > stand.span / 2 + PASSING_M &&
-        distanceToSegment(from, to, ...nose) > WIDEST_WING_M + PASSING_M,
+    return airfieldOf(icao).taxiways.segments.every(
+      (taxiway) => canPass(tail, taxiway, stand.span) && canPass(nose, taxiway, WIDE_SPAN_M),
     );
-    freeLanes.set(pose, isFree);
-  }
-  return isFree;
-}
+  },
+  ({ pose }) => pose,
+);
+
+/** Whether an aircraft with this wingspan can taxi past a point. */
+const canPass = (point: RegionPoint, [from, to]: readonly [RegionPoint, RegionPoint], wingspanM: number): boolean =>
+  distanceToSegment(from, to, ...point) > wingspanM / 2 + PASSING_M;

@@ -1,10 +1,10 @@
 import type { Flight } from '../flight';
 import { normalRandom, seededRandom, seedOf } from '../random';
-import { isCovered, type RegionPoint, turnBetween } from '../region';
+import { isCovered, type RegionPoint, toDegrees, toRadians, turnBetween } from '../region';
 import { DEMONSTRATION } from '../responses/labels';
 import { MINUTE } from '../taipei';
 import { SEEN_PARKED_S } from '../timetable/reservations';
-import { createPose, durationOf, type Pose, poseAt, type Track } from './track';
+import { durationOf, type Pose, poseAt, type Track } from './track';
 
 /** An aircraft that transmits its position. It is on a flight of the simulated day, or only flies past Taiwan. */
 export type Transponder = {
@@ -13,19 +13,19 @@ export type Transponder = {
   type: string;
   registration?: string;
   /** Time at which the track begins, Unix seconds. */
-  start: number;
+  trackStartsAt: number;
   track(): Track;
   /** When the aircraft begins and stops transmitting, Unix seconds. */
-  from: number;
-  to: number;
+  transmitsFrom: number;
+  transmitsUntil: number;
   takeOff: number;
   landing: number;
   flight?: Flight;
   /**
    * Whether the parked aircraft still transmits the call sign of its previous flight. The crew of the next flight will
-   * change it.
+   * change the call sign.
    */
-  isIdle?: boolean;
+  hasPreviousCallsign?: boolean;
 };
 
 /** One position of an aircraft as a receiver reports it. */
@@ -38,7 +38,7 @@ export type PositionReport = {
   /** Height above the sea, metres. Aircraft report it in steps of 25 feet. */
   height: number;
   heading?: number;
-  track?: number;
+  course?: number;
   speedKmh?: number;
   /** How fast the aircraft climbs, feet per minute. Aircraft report it in steps of 64. */
   verticalRate?: number;
@@ -52,32 +52,41 @@ export type PositionReport = {
   isWrong?: boolean;
 };
 
-const SLOT_S = 8; // an aircraft sends one report in each slot, so there are 5 to 11 s between two reports
+const SLOT_S = 8; // an aircraft sends one report in each time span of this length
+const MAX_DELAY_S = 3; // the aircraft sends it within the first 3 s, so there are 5 to 11 s between two reports
 const FOOT_M = 0.3048;
+const KNOT_MPS = 0.514;
+const KNOT_KMH = 1.852;
+/** Aircraft report their height in steps of 25 feet, and their climb rate in steps of 64 feet per minute. */
+const REPORTED_STEPS = { feet: 25, feetPerMinute: 64 };
 // maximum constant error: all reported positions of an aircraft are shifted by the same distance, which is at most this
 const OFFSET_M = 0.8;
-// standard deviation of the random error that is added to the constant one; it changes while the aircraft moves
+// standard deviation of a second, random error, which is different for each position of a moving aircraft
 const JITTER_M = 0.6;
 const BLOCK_S = 4 * MINUTE; // each time span of this length may have one gap without reports
 const GAP_SHARE = { ground: 0.12, air: 0.06 };
 const GAP_S = { min: 12, max: 30 };
 /**
- * `share` of the transponders decide by the speed whether the aircraft is on the ground. They report it as in the air
- * while it is faster than `takeOffKmh` before lift-off, or faster than `landingKmh` after touchdown.
+ * Some transponders (`share`) decide by the speed alone whether the aircraft is on the ground. During the take-off run,
+ * they report it as in the air as soon as it is faster than `takeOffKmh`. After touchdown, they still report it as in
+ * the air until it is slower than `landingKmh`.
  */
-const LATE_FLAG = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
+const SPEED_DECIDES_FLAG = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
 /**
  * How many reports lack a value, as a share of all reports. `standing` is the share of aircraft that report no speed
  * while they stand.
  */
 const MISSING_SHARE = { speed: 0.03, course: 0.03, verticalRate: 0.03, standing: 0.15 };
+const NO_HEADING_IN_AIR_SHARE = 0.1; // share of aircraft that report their heading only on the ground
 /**
  * An aircraft is sometimes reported by the backup receiver instead of the main one: for `spanS` at a time, and in this
  * `share` of the time.
  */
 const BACKUP = { share: 0.1, spanS: 5 * MINUTE };
-// A wrong position, `awayM` metres from the aircraft. It is reported only `afterS` seconds after a correct position, so
-// that there is no gap if a page ignores it.
+/**
+ * An additional report with a wrong position, `awayM` metres from the aircraft. It follows `afterS` seconds after a
+ * correct report and replaces none, so a page that ignores it misses nothing.
+ */
 const OUTLIER = { share: 0.0015, awayM: { air: 9000, ground: 1200 }, afterS: 2 };
 /**
  * Shares of aircraft with a faulty transponder. `repeats`: after landing, it repeats the same speed and course until
@@ -88,135 +97,183 @@ const TRANSPONDER_FAULT_SHARE = { repeats: 0.08, noSpeed: 0.05 };
  * In a `share` of all landings, the aircraft once reports that it is on the ground while it is still in the air,
  * `beforeS` seconds before touchdown.
  */
-const WRONG_FLAG = { share: 0.1, beforeS: 40 };
-
-const transponders = new WeakMap<Flight, Transponder>();
+const EARLY_GROUND_REPORT = { share: 0.1, beforeS: 40 };
 
 /**
  * Returns the transponder of a parked aircraft for the time in which it still transmits the call sign of its previous
  * flight. Returns undefined if there is no such time.
  */
-export const idleTransponderOf = (flight: Flight): Transponder | undefined =>
-  flight.idleSpan && { ...transponderOf(flight), ...flight.idleSpan, isIdle: true };
+export function transponderWithPreviousCallsign(flight: Flight): Transponder | undefined {
+  if (!flight.previousCallsignSpan) return undefined;
+  const { from, to, callsign } = flight.previousCallsignSpan;
+  return { ...transponderOf(flight), transmitsFrom: from, transmitsUntil: to, callsign, hasPreviousCallsign: true };
+}
+
+const transponders = new WeakMap<Flight, Transponder>();
 
 /**
  * Returns the transponder of a flight's aircraft. By default, it transmits from shortly before the pushback until a few
  * minutes after parking.
  */
 export function transponderOf(flight: Flight): Transponder {
-  let known = transponders.get(flight);
-  if (!known) transponders.set(flight, (known = createTransponder(flight)));
-  return known;
-}
-
-function createTransponder(flight: Flight): Transponder {
-  return {
-    address: flight.aircraft.address,
-    callsign: flight.service.callsign,
-    type: flight.aircraft.type,
-    ...(flight.aircraft.registration && { registration: flight.aircraft.registration }),
-    start: flight.start,
+  const known = transponders.get(flight);
+  if (known) return known;
+  const { aircraft, service, start, end, departure, arrival, takeOff, landing } = flight;
+  const transponder: Transponder = {
+    address: aircraft.address,
+    callsign: service.callsign,
+    type: aircraft.type,
+    ...(aircraft.registration && { registration: aircraft.registration }),
+    trackStartsAt: start,
     track: flight.track,
-    from: flight.transmitsFrom ?? flight.start - (flight.departure ? SEEN_PARKED_S.beforePushback : 0),
-    to: flight.transmitsUntil ?? flight.end + (flight.arrival ? SEEN_PARKED_S.afterArrival : 0),
-    takeOff: flight.takeOff,
-    landing: flight.landing,
+    transmitsFrom: flight.transmitsFrom ?? (departure ? start - SEEN_PARKED_S.beforePushback : start),
+    transmitsUntil: flight.transmitsUntil ?? (arrival ? end + SEEN_PARKED_S.afterArrival : end),
+    takeOff,
+    landing,
     flight,
   };
+  transponders.set(flight, transponder);
+  return transponder;
 }
 
-const pose = createPose();
-const laterPose = createPose();
-const GRAVITY = 9.81;
-const TURN_SPAN_S = 4;
-
-/** Returns how far an aircraft leans sideways in its current turn, in degrees. */
-function bankAngleAt(transponder: Transponder, at: number, currentPose: Pose): number {
-  poseAt(transponder.track(), at + TURN_SPAN_S - transponder.start, laterPose);
-  const radiansPerS = (turnBetween(currentPose.track, laterPose.track) * Math.PI) / 180 / TURN_SPAN_S;
-  const bankAngle = Math.atan((currentPose.speed * radiansPerS) / GRAVITY);
-  return Math.round((bankAngle * 1800) / Math.PI) / 10;
-}
-
-/** Returns an aircraft's reports of the last `span` seconds, with the newest first. */
-export function reportsBefore(transponder: Transponder, now: number, span: number): PositionReport[] {
+/** Returns an aircraft's reports of the last `spanS` seconds, with the newest first. */
+export function reportsBefore(transponder: Transponder, now: number, spanS: number): PositionReport[] {
   const seed = seedOf(transponder.address);
+  const newestSlot = Math.floor(now / SLOT_S);
+  const oldestSlot = Math.floor((now - spanS) / SLOT_S);
   const reports: PositionReport[] = [];
-  for (let slot = Math.floor(now / SLOT_S); slot * SLOT_S > now - span - SLOT_S; slot--) {
-    const at = slot * SLOT_S + Math.round(seededRandom(seed, slot) * 30) / 10;
-    if (at > now || at < now - span || at < transponder.from || at > transponder.to) continue;
-    const report = createReportAt(transponder, at, seed, slot);
+  for (let slot = newestSlot; slot >= oldestSlot; slot--) {
+    const at = reportTimeIn(slot, seed);
+    const isInSpan = at >= now - spanS && at <= now;
+    const isTransmitting = at >= transponder.transmitsFrom && at <= transponder.transmitsUntil;
+    const report = isInSpan && isTransmitting ? createReportAt(transponder, at, slot, seed) : undefined;
     if (!report) continue;
-    const moves = !report.onGround || (report.speedKmh ?? 0) > 0;
-    if (moves && at + OUTLIER.afterS <= now && seededRandom(seed, slot + 31) < OUTLIER.share)
-      reports.push(createOutlierAfter(report));
+    const outlier = createOutlierAfter(report, slot, seed);
+    if (outlier && outlier.at <= now) reports.push(outlier);
     reports.push(report);
   }
   return reports;
 }
 
-function createOutlierAfter(report: PositionReport): PositionReport {
-  const awayM = OUTLIER.awayM[report.onGround ? 'ground' : 'air'];
+/** Returns when an aircraft sends its report in a slot, to a tenth of a second. */
+const reportTimeIn = (slot: number, seed: number): number =>
+  slot * SLOT_S + roundToTenth(seededRandom(seed, slot) * MAX_DELAY_S);
+
+/** Returns the wrong report that follows a correct one. Only few reports of moving aircraft have one. */
+function createOutlierAfter(report: PositionReport, slot: number, seed: number): PositionReport | undefined {
+  const isMoving = !report.onGround || (report.speedKmh ?? 0) > 0;
+  const hasOutlier = isMoving && seededRandom(seed, slot + 31) < OUTLIER.share;
+  if (!hasOutlier) return undefined;
+  const [east, north] = report.point;
+  const awayM = report.onGround ? OUTLIER.awayM.ground : OUTLIER.awayM.air;
+  return { ...report, at: report.at + OUTLIER.afterS, point: [east + awayM, north + awayM], isWrong: true };
+}
+
+/** Returns the report that an aircraft sends at a time. Returns undefined if no receiver hears it. */
+function createReportAt(transponder: Transponder, at: number, slot: number, seed: number): PositionReport | undefined {
+  const isOnGround = at < transponder.takeOff || at >= transponder.landing;
+  if (isInReportGap(at, seed, isOnGround ? GAP_SHARE.ground : GAP_SHARE.air)) return undefined;
+  const pose = truePoseAt(transponder, at);
+  if (!isCovered([pose.east, pose.north])) return undefined;
+
+  const isMoving = pose.speed > 1;
+  const isWrong = isEarlyGroundReport(transponder, slot, seed);
+  const onGround = isWrong || (isOnGround && !isTakenForAirborne(transponder, at, pose.speed, seed));
+  const repeatsTouchdown =
+    isMoving && at >= transponder.landing && seededRandom(seed, 18) < TRANSPONDER_FAULT_SHARE.repeats;
+  const { course, speed } = repeatsTouchdown ? truePoseAt(transponder, transponder.landing - 1) : pose;
+  const has = chooseReportedValues(isMoving, onGround, slot, seed);
   return {
-    ...report,
-    at: report.at + OUTLIER.afterS,
-    point: [report.point[0] + awayM, report.point[1] + awayM],
-    isWrong: true,
+    at,
+    point: addPositionError(pose, isMoving, slot, seed),
+    onGround,
+    height: roundTo(REPORTED_STEPS.feet, pose.height / FOOT_M) * FOOT_M,
+    heading: has.heading ? roundToTenth(pose.heading) : undefined,
+    course: has.course ? roundToTenth(course) : undefined,
+    speedKmh: has.speed ? Math.round(speed / KNOT_MPS) * KNOT_KMH : undefined,
+    verticalRate: has.verticalRate
+      ? roundTo(REPORTED_STEPS.feetPerMinute, (pose.climbRate * MINUTE) / FOOT_M)
+      : undefined,
+    roll: onGround ? undefined : bankAngleAt(transponder, at, pose),
+    isWrong,
+    source: sourceAt(at, seed),
   };
 }
 
-/** Whether an aircraft is not received for a while at this time. Each time span of `BLOCK_S` can have one such gap. */
+const roundTo = (step: number, value: number): number => Math.round(value / step) * step;
+const roundToTenth = (value: number): number => Math.round(value * 10) / 10;
+
+/** Whether the time `at` lies in a gap during which no reports arrive. Each span of `BLOCK_S` has at most one gap. */
 function isInReportGap(at: number, seed: number, gapShare: number): boolean {
   const block = Math.floor(at / BLOCK_S);
   const blockSeed = seed + block * 7919;
   const hasGap = seededRandom(blockSeed, 2) < gapShare;
+  if (!hasGap) return false;
   const gapS = GAP_S.min + seededRandom(blockSeed, 3) * (GAP_S.max - GAP_S.min);
   const gapStart = block * BLOCK_S + seededRandom(blockSeed, 1) * (BLOCK_S - gapS);
-  return hasGap && at > gapStart && at < gapStart + gapS;
+  return at > gapStart && at < gapStart + gapS;
 }
 
-function createReportAt(transponder: Transponder, at: number, seed: number, slot: number): PositionReport | undefined {
-  const isOnGround = at < transponder.takeOff || at >= transponder.landing;
-  if (isInReportGap(at, seed, isOnGround ? GAP_SHARE.ground : GAP_SHARE.air)) return undefined;
+/** Returns where an aircraft really is. Before and after its track, it stands still. */
+function truePoseAt({ track, trackStartsAt }: Transponder, at: number): Pose {
+  const trackS = at - trackStartsAt;
+  const pose = poseAt(track(), trackS);
+  const isOnTrack = trackS >= 0 && trackS <= durationOf(track());
+  return isOnTrack ? pose : { ...pose, speed: 0 };
+}
 
-  const track = transponder.track();
-  poseAt(track, at - transponder.start, pose);
-  if (at < transponder.start || at - transponder.start > durationOf(track)) pose.speed = 0;
-  if (!isCovered([pose.east, pose.north])) return undefined;
-  const moving = pose.speed > 1;
-  const error = (axis: number) =>
-    (2 * seededRandom(seed, axis) - 1) * OFFSET_M + (moving ? normalRandom(seed + slot, axis) * JITTER_M : 0);
-  const isBackup = seededRandom(seed, 12 + 31 * Math.floor(at / BACKUP.spanS + seededRandom(seed, 13))) < BACKUP.share;
-  const setsFlagBySpeed = seededRandom(seed, 14) < LATE_FLAG.share;
-  const clearsFlagAboveKmh = at < transponder.takeOff ? LATE_FLAG.takeOffKmh : LATE_FLAG.landingKmh;
-  const hasWrongFlag =
-    seededRandom(seed, 16) < WRONG_FLAG.share &&
-    slot === Math.floor((transponder.landing - WRONG_FLAG.beforeS) / SLOT_S);
-  const hasClearedFlag = setsFlagBySpeed && pose.speed * 3.6 > clearsFlagAboveKmh;
-  const onGround = hasWrongFlag || (isOnGround && !hasClearedFlag);
-  const hasField = (field: keyof typeof MISSING_SHARE, randomIndex: number) =>
-    seededRandom(seed + slot * 104_729, randomIndex) >= MISSING_SHARE[field];
-  const hasCourse = !moving || hasField('course', 1);
-  // some aircraft do not report their heading in the air; aircraft that stand on the ground do not report a track
-  const hasHeading = hasCourse && (onGround || seededRandom(seed, 11) > 0.1);
-  const hasTrack = hasCourse && (!onGround || moving);
-  const hidesSpeed = onGround && seededRandom(seed, 17) < TRANSPONDER_FAULT_SHARE.noSpeed;
-  const hasSpeed = moving ? !hidesSpeed && hasField('speed', 2) : seededRandom(seed, 15) >= MISSING_SHARE.standing;
-  const repeatsLanding =
-    moving && at >= transponder.landing && seededRandom(seed, 18) < TRANSPONDER_FAULT_SHARE.repeats;
-  const reportedPose = repeatsLanding ? poseAt(track, transponder.landing - 1 - transponder.start, laterPose) : pose;
+/** Whether an aircraft says in this slot that it is on the ground, although it has not landed yet. */
+const isEarlyGroundReport = ({ landing }: Transponder, slot: number, seed: number): boolean =>
+  seededRandom(seed, 16) < EARLY_GROUND_REPORT.share &&
+  slot === Math.floor((landing - EARLY_GROUND_REPORT.beforeS) / SLOT_S);
+
+/** Whether the transponder of an aircraft on the runway says that it is in the air, because it is so fast. */
+function isTakenForAirborne({ takeOff }: Transponder, at: number, speed: number, seed: number): boolean {
+  const judgesBySpeed = seededRandom(seed, 14) < SPEED_DECIDES_FLAG.share;
+  const maxGroundKmh = at < takeOff ? SPEED_DECIDES_FLAG.takeOffKmh : SPEED_DECIDES_FLAG.landingKmh;
+  return judgesBySpeed && speed * 3.6 > maxGroundKmh;
+}
+
+/** Returns which of the optional values a report contains. */
+function chooseReportedValues(isMoving: boolean, onGround: boolean, slot: number, seed: number) {
+  const reportSeed = seed + slot * 104_729;
+  const hasDirection = !isMoving || seededRandom(reportSeed, 1) >= MISSING_SHARE.course;
+  const hasHeadingInAir = seededRandom(seed, 11) > NO_HEADING_IN_AIR_SHARE;
+  const hasSpeedOnGround = seededRandom(seed, 17) >= TRANSPONDER_FAULT_SHARE.noSpeed;
+  const hasSpeedWhenStanding = seededRandom(seed, 15) >= MISSING_SHARE.standing;
+  const hasSpeedWhenMoving = (!onGround || hasSpeedOnGround) && seededRandom(reportSeed, 2) >= MISSING_SHARE.speed;
   return {
-    at,
-    point: [pose.east + error(7), pose.north + error(8)],
-    onGround,
-    height: Math.round(pose.height / (25 * FOOT_M)) * 25 * FOOT_M,
-    ...(hasHeading && { heading: Math.round(pose.heading * 10) / 10 }),
-    ...(hasTrack && { track: Math.round(reportedPose.track * 10) / 10 }),
-    ...(hasSpeed && { speedKmh: Math.round(reportedPose.speed / 0.514) * 1.852 }),
-    ...(!onGround &&
-      hasField('verticalRate', 3) && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),
-    ...(!onGround && { roll: bankAngleAt(transponder, at, pose) }),
-    ...(hasWrongFlag && { isWrong: true }),
-    source: isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions,
+    heading: hasDirection && (onGround || hasHeadingInAir),
+    course: hasDirection && (!onGround || isMoving),
+    speed: isMoving ? hasSpeedWhenMoving : hasSpeedWhenStanding,
+    verticalRate: !onGround && seededRandom(reportSeed, 3) >= MISSING_SHARE.verticalRate,
   };
+}
+
+/** Returns an aircraft's position as it reports it, with the usual small errors. */
+function addPositionError({ east, north }: Pose, isMoving: boolean, slot: number, seed: number): RegionPoint {
+  const errorOf = (randomIndex: number) => {
+    const offsetM = (2 * seededRandom(seed, randomIndex) - 1) * OFFSET_M;
+    const jitterM = isMoving ? normalRandom(seed + slot, randomIndex) * JITTER_M : 0;
+    return offsetM + jitterM;
+  };
+  return [east + errorOf(7), north + errorOf(8)];
+}
+
+const GRAVITY = 9.81;
+const TURN_SPAN_S = 4;
+
+/** Returns how far an aircraft leans sideways in its current turn, in degrees. */
+function bankAngleAt(transponder: Transponder, at: number, pose: Pose): number {
+  const laterPose = truePoseAt(transponder, at + TURN_SPAN_S);
+  const radiansPerS = toRadians(turnBetween(pose.course, laterPose.course)) / TURN_SPAN_S;
+  const bankAngle = Math.atan((pose.speed * radiansPerS) / GRAVITY);
+  return roundToTenth(toDegrees(bankAngle));
+}
+
+/** Returns the name of the receiver that reports an aircraft at a time. */
+function sourceAt(at: number, seed: number): string {
+  const span = Math.floor(at / BACKUP.spanS + seededRandom(seed, 13)); // each aircraft's spans begin at other times
+  const isBackup = seededRandom(seed, 12 + 31 * span) < BACKUP.share;
+  return isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions;
 }

@@ -1,14 +1,18 @@
 import { popCheapest, pushByCost } from '../../../data/lib/cost-heap';
-import { courseBetween, distanceBetween, type RegionPoint, turnBetween } from '../region';
+import { memoize } from '../../../data/lib/once';
+import { courseBetween, distanceBetween, offsetPoint, type RegionPoint, turnBetween } from '../region';
 import type { RunwayEnd } from './airfield';
 
 const SHARPEST_TURN_DEG = 100;
 // one degree of turning costs as much as a detour of this length, so routes with few turns are preferred
 const TURN_COST_M = 1;
-const ON_RUNWAY_M = 3;
+const ON_RUNWAY_M = 3; // maximum distance of a point on a runway from its centre line
+const BEYOND_RUNWAY_M = 80; // taxiways can join a runway up to this far before its start or after its end
 
+/** `cost` is the length of the route in metres, plus the cost of its turns and of its end. */
 export type TaxiRoute = { points: readonly RegionPoint[]; cost: number };
-type Node = { point: RegionPoint; edges: Edge[]; runway?: string };
+/** A point where pieces of taxiways meet. `runway` is set if it lies on a runway. */
+type Node = { point: RegionPoint; edges: Edge[]; runway?: string | undefined };
 
 /** A straight piece of a taxiway that is used in one direction. */
 type Edge = { index: number; from: Node; to: Node; course: number; length: number };
@@ -17,8 +21,16 @@ type Edge = { index: number; from: Node; to: Node; course: number; length: numbe
  * A search for routes from one starting point. It is stored and continued later, because routes to many stands begin at
  * the same runway exit.
  */
-type Search = { open: Step[]; done: Uint8Array; reached: Step[] };
-type Step = { edge: Edge; cost: number; before: Step | undefined };
+type Search = {
+  /** Steps that can be taken next. */
+  open: Step[];
+  /** For each edge 1 if it has been reached, otherwise 0. */
+  isReached: Uint8Array;
+  /** The cheapest step to each edge that has been reached, with the cheapest of all first. */
+  reached: Step[];
+};
+/** An edge at the end of a route. `cost` is that of the whole route, and `previous` the step before. */
+type Step = { edge: Edge; cost: number; previous: Step | undefined };
 
 /**
  * Creates the network of taxiways: nodes, and straight edges between them. The search goes from edge to edge, so that
@@ -27,57 +39,51 @@ type Step = { edge: Edge; cost: number; before: Step | undefined };
 export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], runways: readonly RunwayEnd[]) {
   const nodes = new Map<string, Node>();
   const segments: (readonly [RegionPoint, RegionPoint])[] = [];
-  let edgeCount = 0; // every piece of a taxiway counts twice, once for each direction
-
-  function nodeAt(point: RegionPoint): Node {
-    const key = keyOf(point);
-    let place = nodes.get(key);
-    if (!place) {
-      const on = runways.find((runway) => {
-        const { along, across } = runwayPositionOf(runway, point);
-        return across < ON_RUNWAY_M && along > -80 && along < runway.length + 80;
-      });
-      nodes.set(key, (place = { point, edges: [], ...(on && { runway: on.runway }) }));
-    }
-    return place;
-  }
-
-  function connect(from: Node, to: Node): void {
-    const course = courseBetween(from.point, to.point);
-    from.edges.push({ index: edgeCount++, from, to, course, length: distanceBetween(from.point, to.point) });
-  }
+  let edgeCount = 0; // every segment has two edges, one for each direction
 
   for (const line of lines) {
     for (let index = 1; index < line.length; index++) {
-      const from = nodeAt(line[index - 1]);
-      const to = nodeAt(line[index]);
-      if (from === to || (from.runway && to.runway) || from.edges.some((edge) => edge.to === to)) continue;
+      const from = findOrAddNode(line[index - 1]);
+      const to = findOrAddNode(line[index]);
+      const isPartOfRunway = from.runway !== undefined && to.runway !== undefined;
+      const isKnown = from.edges.some((edge) => edge.to === to);
+      if (from === to || isPartOfRunway || isKnown) continue;
       segments.push([from.point, to.point]);
-      connect(from, to);
-      connect(to, from);
+      addEdge(from, to);
+      addEdge(to, from);
     }
+  }
+
+  function findOrAddNode(point: RegionPoint): Node {
+    const key = keyOf(point);
+    const known = nodes.get(key);
+    if (known) return known;
+    const node: Node = { point, edges: [], runway: runways.find((runway) => isOnRunway(point, runway))?.runway };
+    nodes.set(key, node);
+    return node;
+  }
+
+  function addEdge(from: Node, to: Node): void {
+    const course = courseBetween(from.point, to.point);
+    from.edges.push({ index: edgeCount, from, to, course, length: distanceBetween(from.point, to.point) });
+    edgeCount++;
   }
 
   /** Returns the points where taxiways meet a runway. `along` is their distance from its start, metres. */
-  function findJunctions(end: RunwayEnd): { point: RegionPoint; along: number }[] {
+  function findJunctions(runwayEnd: RunwayEnd): { point: RegionPoint; along: number }[] {
     return [...nodes.values()]
-      .filter(({ runway, edges }) => runway === end.runway && edges.length)
-      .map(({ point }) => ({ point, along: runwayPositionOf(end, point).along }));
+      .filter(({ runway, edges }) => runway === runwayEnd.runway && edges.length > 0)
+      .map(({ point }) => ({ point, along: runwayPositionOf(runwayEnd, point).along }));
   }
 
-  const searches = new Map<string, Search>();
-
-  function searchFrom(start: RegionPoint, course: number): Search | undefined {
-    const first = nodes.get(keyOf(start));
-    if (!first) return undefined;
-    const key = `${keyOf(start)} ${course}`;
-    let search = searches.get(key);
-    if (!search) {
-      searches.set(key, (search = { open: [], done: new Uint8Array(edgeCount), reached: [] }));
-      for (const next of first.edges) addStep(search, next, course, 0);
-    }
-    return search;
-  }
+  const searchFrom = memoize(
+    ({ start, course }: { start: RegionPoint; course: number }): Search => {
+      const search: Search = { open: [], isReached: new Uint8Array(edgeCount), reached: [] };
+      for (const edge of nodes.get(keyOf(start))?.edges ?? []) addStep(search, edge, course, undefined);
+      return search;
+    },
+    ({ start, course }) => `${keyOf(start)} ${course}`,
+  );
 
   /**
    * Returns the cheapest route from a point. The aircraft starts in the direction `course`. `costToEnd` returns the
@@ -88,60 +94,88 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
     course: number,
     costToEnd: (point: RegionPoint, course: number) => number,
   ): TaxiRoute | undefined {
-    const search = searchFrom(start, course);
-    if (!search) return undefined;
-    let best: { step: Step; cost: number } | undefined;
-    for (let index = 0; ; index++) {
-      const step = search.reached[index] ?? nextStep(search);
-      if (!step || (best && step.cost >= best.cost)) break;
+    let bestStep: Step | undefined;
+    let bestCost = Number.POSITIVE_INFINITY;
+    for (const step of stepsByCost(searchFrom({ start, course }))) {
+      if (step.cost >= bestCost) break; // all further steps cost even more
       const cost = step.cost + costToEnd(step.edge.to.point, step.edge.course);
-      if (cost < (best?.cost ?? Number.POSITIVE_INFINITY)) best = { step, cost };
+      if (cost >= bestCost) continue;
+      bestStep = step;
+      bestCost = cost;
     }
-    if (!best) return undefined;
-    const points: RegionPoint[] = [];
-    for (let step: Step | undefined = best.step; step; step = step.before) {
-      points.push(step.edge.to.point);
-      if (!step.before) points.push(step.edge.from.point);
-    }
-    return { points: points.reverse(), cost: best.cost };
+    return bestStep && { points: pointsUpTo(bestStep), cost: bestCost };
   }
 
-  return { junctions: findJunctions, route: findRoute, pieces: segments };
+  return { findJunctions, findRoute, segments };
 }
 
-function addStep({ open, done }: Search, edge: Edge, arrivalCourse: number, cost: number, before?: Step): void {
-  const turn = Math.abs(turnBetween(arrivalCourse, edge.course));
-  if (turn > SHARPEST_TURN_DEG || done[edge.index]) return;
-  pushByCost(open, { edge, cost: cost + edge.length + turn * TURN_COST_M, before });
+/** Returns all points of the route that ends with a step. */
+function pointsUpTo(lastStep: Step): RegionPoint[] {
+  const points = [lastStep.edge.to.point];
+  for (let step: Step | undefined = lastStep; step; step = step.previous) points.push(step.edge.from.point);
+  return points.reverse();
 }
 
-/** Continues a search by one step: takes the cheapest edge that has not been visited yet. */
-function nextStep(search: Search): Step | undefined {
-  while (search.open.length) {
-    const step = popCheapest(search.open);
-    const { edge, cost } = step;
-    if (search.done[edge.index]) continue;
-    search.done[edge.index] = 1;
-    search.reached.push(step);
+/** Goes through all steps of a search, with the cheapest first. Begins with those that earlier calls have found. */
+function* stepsByCost(search: Search): Generator<Step, void> {
+  for (let index = 0; ; index++) {
+    const step = search.reached[index] ?? continueSearch(search);
+    if (!step) return;
+    yield step;
+  }
+}
+
+/** Takes the cheapest step to an edge that has not been reached yet. Returns undefined if there is none. */
+function continueSearch(search: Search): Step | undefined {
+  const { open, isReached, reached } = search;
+  while (open.length > 0) {
+    const step = popCheapest(open);
+    const { edge } = step;
+    if (isReached[edge.index]) continue;
+    isReached[edge.index] = 1;
+    reached.push(step);
     // do not search beyond a runway, because routes may end at runways but never cross them
-    if (!edge.to.runway)
-      for (const next of edge.to.edges) if (next.to !== edge.from) addStep(search, next, edge.course, cost, step);
+    const nextEdges = edge.to.runway ? [] : edge.to.edges;
+    for (const next of nextEdges) if (next.to !== edge.from) addStep(search, next, edge.course, step);
     return step;
   }
   return undefined;
 }
 
+/** Adds an edge to those that can be taken next, unless the aircraft would have to turn too sharply. */
+function addStep({ open, isReached }: Search, edge: Edge, arrivalCourse: number, previous: Step | undefined): void {
+  const turn = Math.abs(turnBetween(arrivalCourse, edge.course));
+  if (turn > SHARPEST_TURN_DEG || isReached[edge.index]) return;
+  pushByCost(open, { edge, cost: (previous?.cost ?? 0) + edge.length + turn * TURN_COST_M, previous });
+}
+
+/** Returns the same text for points that are less than about half a metre apart. They belong to the same node. */
 const keyOf = ([east, north]: RegionPoint): string => `${Math.round(east * 2)},${Math.round(north * 2)}`;
+
+function isOnRunway(point: RegionPoint, runwayEnd: RunwayEnd): boolean {
+  const { along, across } = runwayPositionOf(runwayEnd, point);
+  return across < ON_RUNWAY_M && along > -BEYOND_RUNWAY_M && along < runwayEnd.length + BEYOND_RUNWAY_M;
+}
 
 /**
  * Returns where a point lies relative to a runway: its distances from the runway's start and from its centre line,
  * metres.
  */
-export function runwayPositionOf({ from, to, length }: RunwayEnd, [east, north]: RegionPoint) {
-  const direction = [(to[0] - from[0]) / distanceBetween(from, to), (to[1] - from[1]) / distanceBetween(from, to)];
-  const [eastM, northM] = [east - from[0], north - from[1]];
+export function runwayPositionOf({ start, farEnd, length }: RunwayEnd, point: RegionPoint) {
+  const lengthOnMap = distanceBetween(start, farEnd);
+  const directionEast = (farEnd[0] - start[0]) / lengthOnMap;
+  const directionNorth = (farEnd[1] - start[1]) / lengthOnMap;
+  const east = point[0] - start[0];
+  const north = point[1] - start[1];
+  const alongOnMap = east * directionEast + north * directionNorth;
   return {
-    along: ((eastM * direction[0] + northM * direction[1]) * length) / distanceBetween(from, to),
-    across: Math.abs(eastM * direction[1] - northM * direction[0]),
+    along: (alongOnMap * length) / lengthOnMap, // the map's distances are slightly wrong, `length` is exact
+    across: Math.abs(east * directionNorth - north * directionEast),
   };
+}
+
+/** Returns the point on a runway's centre line that lies `along` metres after its start. */
+export function runwayPointAt({ start, farEnd, course, length }: RunwayEnd, along: number): RegionPoint {
+  const alongOnMap = (along * distanceBetween(start, farEnd)) / length;
+  return offsetPoint(start, course, alongOnMap);
 }

@@ -1,4 +1,5 @@
-import { courseBetween, distanceBetween, type RegionPoint, turnBetween } from '../region';
+import { clamp } from '../../../app/src/core/clamp';
+import { courseBetween, courseOf, distanceBetween, type RegionPoint, turnBetween } from '../region';
 
 /** An aircraft's positions and headings over time. Times are in seconds after the start of the track. */
 export type Track = {
@@ -7,54 +8,79 @@ export type Track = {
   values: Float64Array;
 };
 
+const VALUES_PER_TIME = 4;
+const NORTH = 1;
+const HEIGHT = 2;
+const HEADING = 3;
+
 export type Pose = {
   east: number;
   north: number;
   height: number;
   heading: number;
   /** Direction in which the aircraft moves over the ground, degrees. It can differ from the heading. */
-  track: number;
+  course: number;
   /** Speed over the ground, m/s. */
   speed: number;
   /** Climb rate, m/s. Negative in a descent. */
-  climb: number;
+  climbRate: number;
 };
 
-export const createPose = (): Pose => ({ east: 0, north: 0, height: 0, heading: 0, track: 0, speed: 0, climb: 0 });
+export const createPose = (): Pose => ({ east: 0, north: 0, height: 0, heading: 0, course: 0, speed: 0, climbRate: 0 });
+
+const STANDING_MPS = 0.05; // below this speed, an aircraft's movement has no direction
 
 export const durationOf = ({ times }: Track): number => times[times.length - 1];
 
 /**
- * Calculates the pose at a time, writes it into `pose` and returns it. Before the start of the track this is the first
- * pose, and after its end the last one.
+ * Calculates the pose at a time and returns it. Before the start of the track this is the first pose, and after its end
+ * the last one. Frequent callers pass a `pose` to write into, so that no new object is created.
  */
-export function poseAt({ times, values }: Track, seconds: number, pose: Pose): Pose {
-  const last = times.length - 1;
-  const at = Math.min(Math.max(seconds, 0), times[last]);
-  let low = 0;
-  let high = last;
-  while (high - low > 1) {
-    const middle = (low + high) >> 1;
-    if (times[middle] <= at) low = middle;
-    else high = middle;
-  }
-  const span = times[high] - times[low] || 1;
-  const share = (at - times[low]) / span;
-  const a = 4 * low;
-  const b = 4 * high;
-  const east = values[b] - values[a];
-  const north = values[b + 1] - values[a + 1];
-  pose.east = values[a] + east * share;
-  pose.north = values[a + 1] + north * share;
-  pose.height = values[a + 2] + (values[b + 2] - values[a + 2]) * share;
-  pose.heading = (values[a + 3] + turnBetween(values[a + 3], values[b + 3]) * share + 360) % 360;
-  pose.speed = Math.hypot(east, north) / span;
-  pose.track = pose.speed > 0.05 ? ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360 : pose.heading;
-  pose.climb = (values[b + 2] - values[a + 2]) / span;
+export function poseAt(track: Track, seconds: number, pose = createPose()): Pose {
+  const { times, values } = track;
+  const time = clamp(seconds, 0, durationOf(track));
+  const indexBefore = findIntervalAt(times, time);
+  const indexAfter = Math.min(indexBefore + 1, times.length - 1);
+  const intervalS = times[indexAfter] - times[indexBefore] || 1; // a track with a single time has no interval
+  const share = (time - times[indexBefore]) / intervalS;
+
+  const before = VALUES_PER_TIME * indexBefore;
+  const after = VALUES_PER_TIME * indexAfter;
+  const movedEast = values[after] - values[before];
+  const movedNorth = values[after + NORTH] - values[before + NORTH];
+  const climbed = values[after + HEIGHT] - values[before + HEIGHT];
+  const turned = turnBetween(values[before + HEADING], values[after + HEADING]);
+  pose.east = values[before] + movedEast * share;
+  pose.north = values[before + NORTH] + movedNorth * share;
+  pose.height = values[before + HEIGHT] + climbed * share;
+  pose.heading = (values[before + HEADING] + turned * share + 360) % 360;
+  pose.speed = Math.hypot(movedEast, movedNorth) / intervalS;
+  pose.course = pose.speed > STANDING_MPS ? courseOf(movedEast, movedNorth) : pose.heading;
+  pose.climbRate = climbed / intervalS;
   return pose;
 }
 
-/** Creates a track from single poses. They must be added in the order of their times. */
+/** Returns the index in `times` at which the interval with the time `time` begins. Uses a binary search. */
+function findIntervalAt(times: Float64Array, time: number): number {
+  let low = 0;
+  let high = times.length - 1;
+  while (high - low > 1) {
+    const middle = (low + high) >> 1;
+    if (times[middle] <= time) low = middle;
+    else high = middle;
+  }
+  return low;
+}
+
+/** Returns the recorded position that belongs to `times[index]`. */
+export function recordedPoint({ values }: Track, index: number): RegionPoint {
+  const first = VALUES_PER_TIME * index;
+  return [values[first], values[first + NORTH]];
+}
+
+export const endPointOf = (track: Track): RegionPoint => recordedPoint(track, track.times.length - 1);
+
+/** Creates a track from single positions. They must be added in the order of their times. */
 export function createTrackWriter() {
   const times: number[] = [];
   const values: number[] = [];
@@ -70,86 +96,109 @@ export function createTrackWriter() {
 
 /** Joins several tracks to a single one. Each track must begin where the previous one ends. */
 export function joinTracks(...tracks: readonly Track[]): Track {
-  const maxCount = tracks.reduce((sum, track) => sum + track.times.length, 0);
-  const times = new Float64Array(maxCount);
-  const values = new Float64Array(4 * maxCount);
-  let count = 0;
-  let start = 0;
+  const writer = createTrackWriter();
+  let trackStartsAt = 0;
   for (const track of tracks) {
     for (let index = 0; index < track.times.length; index++) {
-      const time = start + track.times[index];
-      if (count && time <= times[count - 1]) continue;
-      times[count] = time;
-      for (let part = 0; part < 4; part++) values[4 * count + part] = track.values[4 * index + part];
-      count++;
+      const height = track.values[VALUES_PER_TIME * index + HEIGHT];
+      const heading = track.values[VALUES_PER_TIME * index + HEADING];
+      writer.add(trackStartsAt + track.times[index], recordedPoint(track, index), height, heading);
     }
-    start += durationOf(track);
+    trackStartsAt += durationOf(track);
   }
-  return { times: times.slice(0, count), values: values.slice(0, 4 * count) };
+  return writer.finish();
 }
 
+/** Returns a track on which the aircraft stands for `seconds` at the point where `previousTrack` ends. */
+export function createWaitingTrack(previousTrack: Track, seconds: number): Track {
+  const lastValues = previousTrack.values.slice(-VALUES_PER_TIME);
+  return { times: new Float64Array([0, seconds]), values: new Float64Array([...lastValues, ...lastValues]) };
+}
+
+/** Returns the direction of a line at one of its points, degrees. */
+export const courseAlong = (line: readonly RegionPoint[], index: number): number =>
+  courseBetween(line[Math.max(0, index - 1)], line[Math.min(line.length - 1, index + 1)]);
+
 /**
- * Replaces the corners of a line by curves. Each curve begins at most `reach(turn)` metres before its corner, where
- * `turn` is the angle of the corner in degrees.
+ * Replaces the corners of a line by curves. Each curve begins and ends at most `cornerLengthFor(turn)` metres from its
+ * corner, where `turn` is the angle by which the line turns there, in degrees. The points of a curve are about
+ * `spacingM` apart.
  */
-export function roundCorners(points: readonly RegionPoint[], reach: (turn: number) => number, step = 6): RegionPoint[] {
+export function roundCorners(
+  points: readonly RegionPoint[],
+  cornerLengthFor: (turn: number) => number,
+  spacingM = 6,
+): RegionPoint[] {
   const rounded: RegionPoint[] = [points[0]];
   for (let index = 1; index < points.length - 1; index++) {
-    const [before, corner, after] = [points[index - 1], points[index], points[index + 1]];
-    const turn = Math.abs(turnBetween(courseBetween(before, corner), courseBetween(corner, after)));
-    const cut = Math.min(reach(turn), distanceBetween(before, corner) / 2, distanceBetween(corner, after) / 2);
-    if (turn < 1 || cut < 0.5) {
+    const previous = points[index - 1];
+    const corner = points[index];
+    const next = points[index + 1];
+    const turn = Math.abs(turnBetween(courseBetween(previous, corner), courseBetween(corner, next)));
+    const lengthM = Math.min(
+      cornerLengthFor(turn),
+      distanceBetween(previous, corner) / 2,
+      distanceBetween(corner, next) / 2,
+    );
+    if (turn < 1 || lengthM < 0.5) {
       rounded.push(corner);
       continue;
     }
-    const from = pointTowards(corner, before, cut);
-    const to = pointTowards(corner, after, cut);
-    const steps = Math.max(2, Math.ceil((2 * cut) / step));
-    for (let count = 0; count <= steps; count++) {
-      const share = count / steps;
-      const rest = 1 - share;
-      rounded.push([
-        rest * rest * from[0] + 2 * rest * share * corner[0] + share * share * to[0],
-        rest * rest * from[1] + 2 * rest * share * corner[1] + share * share * to[1],
-      ]);
-    }
+    const curveStart = pointTowards(corner, previous, lengthM);
+    const curveEnd = pointTowards(corner, next, lengthM);
+    const stepCount = Math.max(2, Math.ceil((2 * lengthM) / spacingM));
+    for (let step = 0; step <= stepCount; step++)
+      rounded.push(pointOnCurve(curveStart, corner, curveEnd, step / stepCount));
   }
   rounded.push(points[points.length - 1]);
   return rounded;
 }
 
+/** Returns a point on a quadratic Bézier curve. `share` is 0 at its start and 1 at its end. */
+function pointOnCurve(start: RegionPoint, control: RegionPoint, end: RegionPoint, share: number): RegionPoint {
+  const rest = 1 - share;
+  return [
+    rest * rest * start[0] + 2 * rest * share * control[0] + share * share * end[0],
+    rest * rest * start[1] + 2 * rest * share * control[1] + share * share * end[1],
+  ];
+}
+
+/** Returns the point that is `metres` away from `from` in the direction of `to`. */
 export function pointTowards(from: RegionPoint, to: RegionPoint, metres: number): RegionPoint {
   const share = metres / (distanceBetween(from, to) || 1);
   return [from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share];
 }
 
-/** Returns points on a line that are about `step` metres apart, all at equal distances. */
-export const resampleEvenly = (points: readonly RegionPoint[], step: number): RegionPoint[] =>
-  resampleLine(points, (_, total) => total / Math.max(1, Math.round(total / step))).points;
+/** Returns points on a line that are about `spacingM` apart, all at equal distances. */
+export const resampleEvenly = (line: readonly RegionPoint[], spacingM: number): RegionPoint[] =>
+  resampleLine(line, (_, totalM) => totalM / Math.max(1, Math.round(totalM / spacingM))).points;
 
 /**
- * Returns points on a line, and their distances from its start. `stepAt` returns how far it is from a point to the next
- * one.
+ * Returns points on a line, and their distances from its start. `spacingAt` returns how far it is from the point at a
+ * distance to the next one.
  */
-export function resampleLine(line: readonly RegionPoint[], stepAt: (along: number, total: number) => number) {
-  const total = lineLength(line);
+export function resampleLine(
+  line: readonly RegionPoint[],
+  spacingAt: (distanceM: number, totalM: number) => number,
+): { points: RegionPoint[]; distancesM: number[] } {
+  const totalM = lineLength(line);
   const points: RegionPoint[] = [line[0]];
-  const along = [0];
-  let index = 1;
-  let coveredM = 0;
-  let segmentM = distanceBetween(line[0], line[1]);
-  for (let at = stepAt(0, total); at < total - 0.01; at += stepAt(at, total)) {
-    while (index < line.length - 1 && coveredM + segmentM < at) {
-      coveredM += segmentM;
-      index++;
-      segmentM = distanceBetween(line[index - 1], line[index]);
+  const distancesM = [0];
+  let segmentEnd = 1; // index in `line` of the point at which the current segment ends
+  let segmentStartM = 0;
+  let segmentLengthM = distanceBetween(line[0], line[1]);
+  for (let distanceM = spacingAt(0, totalM); distanceM < totalM - 0.01; distanceM += spacingAt(distanceM, totalM)) {
+    while (segmentEnd < line.length - 1 && segmentStartM + segmentLengthM < distanceM) {
+      segmentStartM += segmentLengthM;
+      segmentEnd++;
+      segmentLengthM = distanceBetween(line[segmentEnd - 1], line[segmentEnd]);
     }
-    points.push(pointTowards(line[index - 1], line[index], at - coveredM));
-    along.push(at);
+    points.push(pointTowards(line[segmentEnd - 1], line[segmentEnd], distanceM - segmentStartM));
+    distancesM.push(distanceM);
   }
   points.push(line[line.length - 1]);
-  along.push(total);
-  return { points, along };
+  distancesM.push(totalM);
+  return { points, distancesM };
 }
 
 export function lineLength(points: readonly RegionPoint[]): number {

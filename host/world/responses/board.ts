@@ -7,7 +7,7 @@ import { AIRLINES, PLACES, placeByIcao } from '../places';
 import { pick, seededRandom, seedOf } from '../random';
 import { dateAt, HOUR, isoMinute, MINUTE } from '../taipei';
 import type { Service } from '../timetable/timetable';
-import { flightsOnDate } from '../world';
+import { flightsOnCalendarDate } from '../world';
 
 /** A flight on the board of one airport: as a departure or as an arrival. */
 type BoardEntry = {
@@ -43,7 +43,7 @@ function boardOf(icao: string, date: string): readonly BoardEntry[] {
   const key = `${icao} ${date}`;
   let board = boards.get(key);
   if (!board) {
-    board = flightsOnDate(date)
+    board = flightsOnCalendarDate(date)
       .flatMap((flight) => boardEntries(icao, flight.service, flight))
       .filter(({ constantFields }) => constantFields.date === date)
       .sort((left, right) => left.scheduled - right.scheduled);

@@ -67,7 +67,7 @@ export function setTransmissionTimes(
         // pages cannot place the aircraft by the board, so it transmits for its next flight as soon as it has power
         flight.transmitsFrom = Math.min(hasPowerFrom, flight.transmitsFrom!);
       } else if (hasPowerFrom < silentFrom) {
-        flight.idleSpan = { from: hasPowerFrom, to: silentFrom, callsign: lastCallsign(leg) };
+        flight.previousCallsignSpan = { from: hasPowerFrom, to: silentFrom, callsign: lastCallsign(leg) };
       }
     }
     if (!arrival || stayAfterArrival?.isTight || !hasFreeTaxiway(arrival)) continue;
@@ -92,7 +92,7 @@ function firstReceivedAt(
 ): number {
   const isUnreceivedAtGate = stand.gate && airport !== 'RCMQ' && seededRandom(seed, 43) < UNRECEIVED_SHARE;
   if (isUnreceivedAtGate) {
-    const reachesRunwayAt = blockTime + move.runwayFrom;
+    const reachesRunwayAt = blockTime + move.runwayReservedFrom;
     return reachesRunwayAt;
   }
   const shortlyBeforePushback = blockTime - SEEN_PARKED_S.beforePushback;

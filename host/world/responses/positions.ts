@@ -4,11 +4,11 @@ import type { Flight } from '../flight';
 import { airfieldOf } from '../movement/airfield';
 import { overflightsAt } from '../movement/overflights';
 import {
-  idleTransponderOf,
   type PositionReport,
   reportsBefore,
   type Transponder,
   transponderOf,
+  transponderWithPreviousCallsign,
 } from '../movement/reports';
 import { AIRLINES } from '../places';
 import { distanceBetween, latitudeOf, longitudeOf } from '../region';
@@ -42,15 +42,15 @@ type ReceivedAircraft = { transponder: Transponder; reports: PositionReport[] };
 function receivedAircraftAt(now: number): ReceivedAircraft[] {
   const received: ReceivedAircraft[] = [];
   const add = (transponder: Transponder) => {
-    if (now < transponder.from || now > transponder.to + LOST_S) return;
+    if (now < transponder.transmitsFrom || now > transponder.transmitsUntil + LOST_S) return;
     const recent = reportsBefore(transponder, now, REPORT_HISTORY_S);
     const reports = recent.length ? recent : reportsBefore(transponder, now, LOST_S);
     if (reports.length) received.push({ transponder, reports });
   };
   for (const flight of flightsAround(now)) {
     if (flight.cancelled) continue;
-    const isIdle = flight.idleSpan && now < flight.idleSpan.to + LOST_S;
-    add(isIdle ? idleTransponderOf(flight)! : transponderOf(flight));
+    const isIdle = flight.previousCallsignSpan && now < flight.previousCallsignSpan.to + LOST_S;
+    add(isIdle ? transponderWithPreviousCallsign(flight)! : transponderOf(flight));
   }
   for (const transponder of overflightsAt(now)) add(transponder);
   return received;
@@ -68,7 +68,7 @@ export function createIslandResponse(now: number) {
     const airborneReports = received.filter(({ isWrong, onGround }) => !isWrong && !onGround);
     const [latest] = airborneReports;
     if (!latest || latest !== received.find(({ isWrong }) => !isWrong) || now - latest.at > CURRENT_S) return [];
-    const heading = (report: PositionReport) => report.track ?? report.heading;
+    const heading = (report: PositionReport) => report.course ?? report.heading;
     const { flight } = transponder;
     return [
       {
@@ -140,7 +140,7 @@ function describeMotion(report: PositionReport) {
     observed_at: report.at,
     on_ground: report.onGround,
     heading: report.heading ?? null,
-    track: report.track ?? null,
+    track: report.course ?? null,
     speed_kmh: report.speedKmh === undefined ? null : rounded(report.speedKmh, 1),
     vertical_rate: report.verticalRate ?? null,
     ...(report.roll !== undefined && { roll: report.roll }),
@@ -170,8 +170,8 @@ function describeAircraft(icao: AirportCode, { transponder, reports }: ReceivedA
  * Returns the flight to which an aircraft's positions belong. After the landing, this is still the completed flight for
  * some time.
  */
-function currentFlightOf({ flight, isIdle }: Transponder, now: number): Flight | undefined {
-  if (isIdle || !flight) return undefined;
+function currentFlightOf({ flight, hasPreviousCallsign }: Transponder, now: number): Flight | undefined {
+  if (hasPreviousCallsign || !flight) return undefined;
   const crewLeavesAt = flight.end + CREW_LEAVES_S;
   return now < crewLeavesAt ? flight : undefined;
 }

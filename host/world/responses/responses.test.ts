@@ -3,7 +3,7 @@ import { aircraftIllustrationFor } from '../../../app/src/aircraft-card-art';
 import type { ScheduleRow } from '../../../app/src/flights/schedule-payload';
 import { AIRLINES } from '../places';
 import { midnightOf } from '../taipei';
-import { flightsOnDate } from '../world';
+import { flightsOnCalendarDate } from '../world';
 import type { ApiRequest } from './api-request';
 import { handleApiRequest } from './responses';
 
@@ -94,7 +94,7 @@ test('positions and boards agree within a minute and a half', async () => {
 test('all airlines of a day are listed, codeshares are single codes, and cargo airlines have pictures', async () => {
   const listed = (await ask('/api/airline-brands')).json['airlines'] as { icao: string }[];
   const designators = new Set(listed.map(({ icao }) => icao));
-  const flights = flightsOnDate(DATE);
+  const flights = flightsOnCalendarDate(DATE);
   const airlines = new Set(flights.map(({ service }) => AIRLINES.get(service.airline)!.icao));
   expect([...airlines].filter((icao) => !designators.has(icao))).toEqual([]);
   const partners = flights.flatMap(({ service }) => service.partners);

@@ -166,14 +166,15 @@ export function* planDay(date: string): Generator<void, Flight[]> {
         const startsAt = earliest + delayS - index * OTHER_RUNWAY_PENALTY_S;
         if (startsAt < earliest) continue;
         const wake = performance.heavy ? HEAVY_WAKE_S : 0;
-        if (!runways.isFree(runwayEnd, startsAt + move.runwayFrom, startsAt + move.runwayTo + wake)) continue;
+        if (!runways.isFree(runwayEnd, startsAt + move.runwayReservedFrom, startsAt + move.runwayReservedUntil + wake))
+          continue;
         if (!reservations.isClear(move, startsAt, performance)) continue;
-        runways.take(runwayEnd, startsAt + move.runwayFrom, startsAt + move.runwayTo + wake);
+        runways.take(runwayEnd, startsAt + move.runwayReservedFrom, startsAt + move.runwayReservedUntil + wake);
         reservations.take(move, startsAt, performance);
         stands.get(leg.from!)!.endStay(stand, startsAt + 2 * MINUTE);
         const takeOff = startsAt + durationOf(move.track);
         return createFlight(leg, {
-          departure: { airport: leg.from!, stand, end: runwayEnd, move, runwayTime: takeOff, blockTime: startsAt },
+          departure: { airport: leg.from!, stand, runwayEnd, move, runwayTime: takeOff, blockTime: startsAt },
         });
       }
     }
@@ -216,15 +217,16 @@ export function* planDay(date: string): Generator<void, Flight[]> {
             'arrival',
             variationOf(leg),
           );
-          if (!move || !runways.isFree(runwayEnd, touchdown - SHORT_FINAL_S, touchdown + move.runwayTo)) continue;
+          if (!move || !runways.isFree(runwayEnd, touchdown - SHORT_FINAL_S, touchdown + move.runwayReservedUntil))
+            continue;
           if (!reservations.isClear(move, touchdown, performance)) continue;
-          runways.take(runwayEnd, touchdown - SHORT_FINAL_S, touchdown + move.runwayTo);
+          runways.take(runwayEnd, touchdown - SHORT_FINAL_S, touchdown + move.runwayReservedUntil);
           reservations.take(move, touchdown, performance);
           const blockTime = touchdown + durationOf(move.track);
           const leavesAt = next || hasReservedStand ? Number.POSITIVE_INFINITY : blockTime + TOWED_AFTER_S;
           leg.stayAfterArrival = standBook.occupy(stand, performance, touchdown, leavesAt);
           return createFlight(leg, {
-            arrival: { airport: leg.to, stand, end: runwayEnd, move, runwayTime: touchdown, blockTime },
+            arrival: { airport: leg.to, stand, runwayEnd, move, runwayTime: touchdown, blockTime },
           });
         }
       }

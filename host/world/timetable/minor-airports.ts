@@ -9,12 +9,12 @@ import { courseBetween, distanceBetween, toRegion } from '../region';
 export const MINOR_RUNWAYS: ReadonlyMap<string, readonly [RunwayEnd, RunwayEnd]> = new Map(
   readLongestRunways().map(({ airport, elevationM, ends }) => {
     const [low, high] = ends.map(({ latitude, longitude }) => toRegion(latitude, longitude));
-    const shared = { runway: airport, length: distanceBetween(low, high), displaced: 0, elevation: elevationM };
+    const shared = { runway: airport, length: distanceBetween(low, high), thresholdM: 0, elevation: elevationM };
     return [
       airport,
       [
-        { ...shared, name: ends[0].name, from: low, to: high, course: courseBetween(low, high) },
-        { ...shared, name: ends[1].name, from: high, to: low, course: courseBetween(high, low) },
+        { ...shared, name: ends[0].name, start: low, farEnd: high, course: courseBetween(low, high) },
+        { ...shared, name: ends[1].name, start: high, farEnd: low, course: courseBetween(high, low) },
       ],
     ] as const;
   }),
