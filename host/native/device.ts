@@ -1,3 +1,9 @@
+/**
+ * A notification on the simulated device. `pending` says what the app opens when the user taps it: "guidance:" for the
+ * route guidance, "map:" with an airport for the map packages, or the key of a journey.
+ */
+export type DeviceNotification = { title: string; body: string; owner: string; pending: string };
+
 /** The simulated device: the settings in the host's panel, and what the panel shows. */
 export type DeviceState = {
   /**
@@ -22,8 +28,8 @@ export type DeviceState = {
   locationSource: string;
   locationPermission: 'ask' | 'precise' | 'approximate' | 'denied';
   notificationPermission: 'ask' | 'granted' | 'denied';
-  /** Latest notification about a journey, until the user taps it. `pending` says what the tap opens in the app. */
-  notification: { title: string; body: string; owner: string; pending: string } | null;
+  /** The latest notification, until the user taps it. */
+  notification: DeviceNotification | null;
   /** Owner of the journeys that the app showed last: a member's e-mail address, or "" for the guest. */
   tripsOwner: string;
   /**

@@ -88,7 +88,7 @@ export function installNativeShell({ page, fetcher, autoInstall, measuresLoad = 
   followDeviceNetwork(page, device);
   onPanelCommand(page, {
     back: () => dialogs.closeTopmost() || app.pressBack(),
-    journey: () => void journeys.tapNotification(),
+    journey: () => void journeys.openLatestNotification(),
   });
   Object.assign(page, {
     CapacitorCustomPlatform: { name: device.state.platform, plugins: {} },
