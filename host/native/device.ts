@@ -66,6 +66,9 @@ export type Device = ReturnType<typeof createDevice>;
 
 export const loadLevelOf = ({ chosenLoad, ownLoad }: DeviceState): number => chosenLoad ?? ownLoad;
 
+export const isLocationAllowed = ({ locationPermission }: DeviceState): boolean =>
+  locationPermission === 'precise' || locationPermission === 'approximate';
+
 export const isInBackground = (page: Window, device: Device): boolean =>
   page.document.hidden || device.state.background;
 
