@@ -7,8 +7,8 @@ export type DeviceNotification = { title: string; body: string; owner: string; p
 /** The simulated device: the settings in the host's panel, and what the panel shows. */
 export type DeviceState = {
   /**
-   * Platform that is reported to pages when they load. With "android", the simulated phone draws the page about
-   * transport to the airport, as the Android app does. Otherwise the web page draws it.
+   * Platform that is reported to pages when they load. With "android", a native screen shows the transport to the
+   * airport, as in the Android app. Otherwise the web page shows it.
    */
   platform: 'desktop' | 'android';
   /**
@@ -33,12 +33,15 @@ export type DeviceState = {
   /** Owner of the journeys that the app showed last: a member's e-mail address, or "" for the guest. */
   tripsOwner: string;
   /**
-   * Whether the user lets the app follow the device's position, also on pages that are opened later. `told` is true
-   * once the app has switched this on or off. `startedAt` is when simulated tracks begin, epoch milliseconds.
+   * The user's choice whether the app may follow the device's position. It is kept when another page is opened.
+   * - `enabled`: the choice.
+   * - `told`: whether the app has reported a choice yet.
+   * - `startedAt`: when the simulated traveller starts to move, epoch milliseconds.
    */
   locationSession: { told: boolean; enabled: boolean; startedAt: number };
   statusBar: 'DARK' | 'LIGHT' | 'DEFAULT';
   navigationBar: 'DARK' | 'LIGHT' | 'DEFAULT';
+  /** Number of vibrations. */
   haptics: number;
 };
 
@@ -90,6 +93,7 @@ export function createDevice({ storage, events }: { storage: Storage; events: Ev
     for (const listener of [...listeners]) listener(state);
   }
 
+  /** Updates the state after another window has changed it. Without a `key`, that window has cleared the storage. */
   const onStorage = (event: Event) => {
     const { key } = event as StorageEvent;
     if (key === KEY || key === null) update(read());
