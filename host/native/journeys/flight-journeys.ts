@@ -118,18 +118,20 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
       const recordBefore = JSON.stringify(draft.record);
       edit(draft);
       addDueReminders(draft);
-      const isUnchanged = JSON.stringify(draft.record) === recordBefore;
-      if (isUnchanged || (await saveRecord(draft.record))) {
-        planChecks(draft);
-        showNewEvents(draft);
-        return createJourneyState(draft, notices.isAllowed());
-      }
+      const needsSaving = JSON.stringify(draft.record) !== recordBefore;
+      const hasConflict = needsSaving && !(await saveRecord(draft.record));
+      if (hasConflict) continue; // repeat the edit with the record that the other page has saved
+      planChecks(draft);
+      showNewEvents(draft);
+      return createJourneyState(draft, notices.isAllowed());
     }
     throw userError(NOT_SAVED);
   }
 
   /** Returns the state for the page, after adding the reminders that are due. */
   const updateState = () => editRecord(() => undefined);
+
+  const editInOrder = (edit: (draft: Draft) => void) => runInOrder(() => editRecord(edit));
 
   function planChecks({ ownerData, record }: Draft): void {
     nextReminderAt = findNextReminderTime(ownerData);
@@ -178,17 +180,16 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
     const notification = notices.removeLatest();
     if (!notification) return;
     const isGuidance = notification.pending === OPEN_GUIDANCE;
-    await runInOrder(() =>
-      editRecord((draft) => {
-        const ownerData = ownerDataOf(draft, notification.owner);
-        if (isGuidance) {
-          ownerData.pendingTransport = true;
-          return;
-        }
-        ownerData.pending = notification.pending;
-        for (const event of ownerData.events) if (pendingValueOf(event) === notification.pending) event.read = true;
-      }),
-    );
+    await editInOrder((draft) => {
+      const ownerData = ownerDataOf(draft, notification.owner);
+      if (isGuidance) {
+        ownerData.pendingTransport = true;
+        return;
+      }
+      ownerData.pending = notification.pending;
+      const notifiedEvents = ownerData.events.filter((event) => pendingValueOf(event) === notification.pending);
+      for (const event of notifiedEvents) event.read = true;
+    });
     if (device.state.background) device.set({ background: false });
     events.emit(isGuidance ? 'openTransport' : 'openJourney', {});
   }
@@ -229,24 +230,21 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
         });
       },
       state: () =>
-        runInOrder(() =>
-          editRecord(({ ownerData, responseFields }) => {
-            responseFields.pending = ownerData.pending ?? null;
-            responseFields.pendingTransport = ownerData.pendingTransport === true;
-            delete ownerData.pending; // the app must open each notification only once
-            delete ownerData.pendingTransport;
-          }),
-        ),
+        editInOrder(({ ownerData, responseFields }) => {
+          responseFields.pending = ownerData.pending ?? null;
+          responseFields.pendingTransport = ownerData.pendingTransport === true;
+          delete ownerData.pending; // the app must open each notification only once
+          delete ownerData.pendingTransport;
+        }),
       update: ({ action, data }) =>
-        runInOrder(() =>
-          editRecord((draft) => {
-            const name = String(action);
-            if (!Object.hasOwn(journeyUpdates, name)) throw userError('不支援這項行程操作。');
-            journeyUpdates[name]!(draft, (data ?? {}) as Options);
-          }),
-        ),
-      mapUpdates: ({ rows: maps }) => runInOrder(() => editRecord((draft) => updateMapEvents(draft, maps))),
-      ingest: ({ payload }) => runInOrder(() => editRecord((draft) => applyBoard(draft, readBoard(payload)))),
+        editInOrder((draft) => {
+          const name = String(action);
+          if (!Object.hasOwn(journeyUpdates, name)) throw userError('不支援這項行程操作。');
+          journeyUpdates[name]!(draft, (data ?? {}) as Options);
+        }),
+      mapUpdates: ({ rows: maps }) => editInOrder((draft) => updateMapEvents(draft, maps)),
+      /** Updates the journeys with a board that the page has loaded. */
+      ingest: ({ payload }) => editInOrder((draft) => applyBoard(draft, readBoard(payload))),
       refresh: () => runInOrder(refresh),
       enableNotifications: () =>
         runInOrder(async () => {

@@ -11,7 +11,7 @@ import type {
 import { type Device, isInBackground } from '../device';
 import type { LocationSource, PositionFix } from '../location/source';
 
-/** Within this distance of the boarding stop, a traveller who moves more slowly than this is on the platform. */
+/** A traveller who is this close to the boarding stop, and moves more slowly than this, is on the platform. */
 const PLATFORM = { maxMetres: 150, maxMps: 2.5 };
 /** A traveller who has moved this far from the platform, and this fast, is on a train. */
 const TRAIN = { minMetres: 500, minMps: 3 };
@@ -175,7 +175,7 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   }
 
   return {
-    /** Sets what the page is guiding the traveller through. Called again after each step. */
+    /** Sets the step of the guidance that is monitored. */
     update(newRequest: Request): void {
       const { key, revision, owner } = newRequest;
       const isSameStep = key === request.key && revision === request.revision && owner === request.owner;

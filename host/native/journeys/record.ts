@@ -89,7 +89,7 @@ export function readOwnerRecord({ owners }: JourneysRecord, owner: string): Owne
   return { tracks: [], events: [], favorites: [], recent: [], notifications: false, background: false, ...stored };
 }
 
-/** Returns an owner's part of the record, which can be edited. Adds an empty part if there is none. */
+/** Returns an owner's part of the record, for editing. Adds an empty part if there is none. */
 function addOwnerRecord(record: JourneysRecord, owner: string): OwnerRecord {
   const ownerData = readOwnerRecord(record, owner);
   record.owners = { ...record.owners, [owner]: ownerData };
@@ -102,7 +102,7 @@ export function createDraft(stored: JourneysRecord | null, owner: string, now: n
   return { record, owner, ownerData, now, newEvents: [], responseFields: {} };
 }
 
-/** Returns the part of the draft that belongs to an owner, who need not be the owner of the page. */
+/** Returns the part of the draft that belongs to any owner, also to another one than the page's. */
 export const ownerDataOf = (draft: Draft, owner: string): OwnerRecord =>
   owner === draft.owner ? draft.ownerData : addOwnerRecord(draft.record, owner);
 
@@ -112,13 +112,18 @@ export function addEvent({ ownerData, newEvents }: Draft, event: Omit<JourneyEve
   ownerData.events = [...ownerData.events, unreadEvent].slice(-MAX_EVENTS);
 }
 
+/** Removes the reminder, and remembers when it was due. A short delay of the flight then plans no other one. */
+function markAsReminded(track: StoredJourney, reminderAt: number): void {
+  delete track.remindAt;
+  track.remindedFor = reminderAt;
+}
+
 /** Sets the reminder after the user has chosen when to be reminded. There is none if that time has already passed. */
 export function setReminder(track: StoredJourney, now: number): void {
-  delete track.remindAt;
   const newReminderAt = reminderTime(track, now);
-  const isPlanned = track.lead > 0 && newReminderAt > now;
-  if (isPlanned) track.remindAt = newReminderAt;
-  else track.remindedFor = newReminderAt; // as if it had been shown, so that a short delay of the flight plans none
+  const isStillPossible = track.lead > 0 && newReminderAt > now;
+  if (isStillPossible) track.remindAt = newReminderAt;
+  else markAsReminded(track, newReminderAt);
 }
 
 /**
@@ -164,8 +169,7 @@ export function addDueReminders(draft: Draft): void {
   for (const track of ownerData.tracks) {
     const { flight, key, remindAt } = track;
     if (!remindAt || remindAt > now) continue;
-    delete track.remindAt;
-    track.remindedFor = remindAt;
+    markAsReminded(track, remindAt);
     updateReminder(track, now); // a delayed departure has a second reminder
 
     const isStillToCome = expectedTimeMs(flight) > now && !flight.cancelled && !flight.completed;
@@ -185,7 +189,7 @@ export function addDueReminders(draft: Draft): void {
 export const findNextReminderTime = ({ tracks }: OwnerRecord): number =>
   Math.min(...tracks.map(({ remindAt }) => remindAt ?? Number.POSITIVE_INFINITY));
 
-/** Returns a stored journey as pages know it. */
+/** Returns a journey for pages: without the fields that only the plugin needs, and with `fresh`. */
 function toPageTrack({ source, remindAt, remindedFor, toldTime, ...track }: StoredJourney, now: number): JourneyTrack {
   return { ...track, fresh: dataFreshness({ fetchedAt: track.fetched_at, state: source }, now).fresh };
 }
@@ -205,7 +209,7 @@ export function createJourneyState(draft: Draft, notificationsAllowed: boolean):
     permission: notificationsAllowed,
     accountScoped: isMember,
     guestTrackCount: isMember ? readOwnerRecord(record, '').tracks.length : 0,
-    // these two are only reported once, in the `responseFields` of the call that reads them
+    // only the response to the plugin's `state` call contains these two, by its `responseFields`
     pending: null,
     pendingTransport: false,
     ...responseFields,

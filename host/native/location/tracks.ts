@@ -83,10 +83,10 @@ export const pointBetween = (from: Place, to: Place, share: number): Place => ({
 
 /** Returns the two neighbouring points of a track between which the traveller is at a time. */
 function findSegment(points: readonly TrackPoint[], trackTimeS: number): { from: TrackPoint; to: TrackPoint } {
-  const firstNotPassed = points.findIndex(({ atS }) => atS >= trackTimeS);
-  const endIndex = Math.max(1, firstNotPassed); // at the start, the first point itself is not passed yet
-  const from = points[endIndex - 1]!;
-  return { from, to: points[endIndex] ?? from }; // a track may have only one point
+  const nextIndex = points.findIndex(({ atS }) => atS >= trackTimeS);
+  const toIndex = Math.max(1, nextIndex); // at the start of the track, the next point is the first one itself
+  const from = points[toIndex - 1]!;
+  return { from, to: points[toIndex] ?? from }; // a track may have only one point
 }
 
 /**

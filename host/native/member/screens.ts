@@ -38,15 +38,15 @@ function createMemberService(host: HostClient) {
   const readState = () => host.call<State>('members/state');
 
   /**
-   * Sends a request with the session's `csrf` token, and returns the service's answer. If the request fails, throws an
-   * error with the service's message. A conflict is no failure: its answer is returned, too.
+   * Sends a request with the session's `csrf` token, and returns the data of the response. If the request fails, throws
+   * an error with the service's message. A conflict with newer data is no failure: the response contains that data.
    */
   async function send(path: string, method: 'POST' | 'PUT', body: unknown): Promise<unknown> {
     const { csrf } = await readState();
-    const answer = await host.send(`members/${path}`, { method, body, headers: { 'X-Member-CSRF': csrf } });
-    const { conflict, message } = (answer.data ?? {}) as { conflict?: boolean; message?: string };
-    if (answer.ok || conflict) return answer.data;
-    throw new Error(message ?? '會員服務暫時無法使用。');
+    const { ok, data } = await host.send(`members/${path}`, { method, body, headers: { 'X-Member-CSRF': csrf } });
+    const { conflict, message } = (data ?? {}) as { conflict?: boolean; message?: string };
+    if (!ok && !conflict) throw new Error(message ?? '會員服務暫時無法使用。');
+    return data;
   }
 
   return { readState, send };

@@ -49,9 +49,13 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     if (device.state.network === 'offline') throw nativeError('網路已中斷，連線後可繼續下載。', 'OFFLINE');
   }
 
-  /** Throws an error if the airport or the version does not exist. */
   const fetchPlan = (airport: string, version: string) =>
     host.call<DownloadPlan>(`${packagePath(airport)}/plan?version=${encodeURIComponent(version)}`);
+
+  /** Throws an error if the airport has no package, or not in this version. */
+  async function assertPackageExists(airport: string, version: string): Promise<void> {
+    await fetchPlan(airport, version); // the host refuses to plan it
+  }
 
   /** Returns the plan for the latest vehicle models, or null if this host offers none. */
   const fetchVehiclePlan = () => host.call<DownloadPlan | null>(`${packagePath(VEHICLE_PACKAGE)}/plan`);
@@ -99,7 +103,7 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     running = installation;
     try {
       assertCanDownload(installation);
-      await fetchPlan(airport, version); // refuses an unknown version before the vehicle models are downloaded
+      await assertPackageExists(airport, version); // before the vehicle models are downloaded
       const vehiclePlan = await fetchVehiclePlan();
       if (vehiclePlan) await installPlan(VEHICLE_PACKAGE, vehiclePlan, installation);
       await installPlan(airport, await fetchPlan(airport, version), installation);

@@ -71,7 +71,7 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
   }
 
   /**
-   * Returns the list of available packages. If it cannot be loaded, returns the last list that was, unless
+   * Returns the list of available packages. If it cannot be loaded now, returns the one that was loaded last, unless
    * `requireFresh` is set.
    */
   async function readCatalog({ requireFresh = false }: Options): Promise<unknown> {
