@@ -98,13 +98,13 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
 
   const loadRecord = () => host.call<JourneysRecord | null>('journeys');
 
-  /** Saves the record. Returns false if another page has changed the stored record since it was loaded. */
-  async function saveRecord(record: JourneysRecord): Promise<boolean> {
+  /** Saves the record. There is a conflict if another page has changed the stored record since it was loaded. */
+  async function saveRecord(record: JourneysRecord): Promise<'saved' | 'conflict'> {
     record.revision += 1;
     const { status, ok } = await host.send('journeys', { method: 'PUT', body: record });
-    if (status === 409) return false;
+    if (status === 409) return 'conflict';
     if (!ok) throw userError(NOT_SAVED);
-    return true;
+    return 'saved';
   }
 
   /**
@@ -118,9 +118,11 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
       const recordBefore = JSON.stringify(draft.record);
       edit(draft);
       addDueReminders(draft);
-      const needsSaving = JSON.stringify(draft.record) !== recordBefore;
-      const hasConflict = needsSaving && !(await saveRecord(draft.record));
-      if (hasConflict) continue; // repeat the edit with the record that the other page has saved
+      const isChanged = JSON.stringify(draft.record) !== recordBefore;
+      if (isChanged) {
+        const result = await saveRecord(draft.record);
+        if (result === 'conflict') continue; // repeat the edit with the record that the other page has saved
+      }
       planChecks(draft);
       showNewEvents(draft);
       return createJourneyState(draft, notices.isAllowed());

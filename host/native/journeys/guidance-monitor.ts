@@ -1,6 +1,11 @@
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import type { GuidanceMonitoringRequest } from '../../../app/src/journeys/guidance/bridge';
-import { createGuidanceNotices, type GuidanceNotice, noticeTexts } from '../../../app/src/journeys/guidance/notices';
+import {
+  createGuidanceNotices,
+  type GuidanceNotice,
+  type NoticeText,
+  noticeTexts,
+} from '../../../app/src/journeys/guidance/notices';
 import { createProgressDetector } from '../../../app/src/journeys/guidance/progress-detector';
 import type {
   BoardingReminder,
@@ -27,12 +32,17 @@ type GuidanceMonitorOptions = {
   onBoarding(reminder: BoardingReminder, departedAt: number, owner: string): void;
 };
 
-const createWalkNotice = ({ purpose, name }: WalkTarget) =>
-  ({
-    'walk-station': noticeTexts.nearStation(name),
-    'walk-transfer': noticeTexts.transferWalkFinished(),
-    'walk-arrival': noticeTexts.arrived(name),
-  })[purpose];
+/** Returns the notice for a traveller who has finished a walk. */
+function createWalkNotice({ purpose, name }: WalkTarget): NoticeText {
+  switch (purpose) {
+    case 'walk-station':
+      return noticeTexts.nearStation(name);
+    case 'walk-transfer':
+      return noticeTexts.transferWalkFinished();
+    case 'walk-arrival':
+      return noticeTexts.arrived(name);
+  }
+}
 
 /**
  * Returns all rides that the traveller still has to board. The page sends several in advance, because it cannot update
@@ -111,7 +121,8 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
 
     const departedAt = lastOnPlatformAt ?? fix.timestamp; // the detector notices a departure half a minute late
     const isExpectedByPage = Boolean(request.boarding) && !boardedRide;
-    saveProgress({ action: 'board', at: departedAt, ...(isExpectedByPage ? {} : { ride: ride.key }) });
+    const progress = { action: 'board', at: departedAt } as const;
+    saveProgress(isExpectedByPage ? progress : { ...progress, ride: ride.key });
     boardedRide = ride;
     lastOnPlatformAt = undefined;
     if (ride.reminder) onBoarding(ride.reminder, departedAt, request.owner ?? '');

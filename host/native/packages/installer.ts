@@ -68,12 +68,13 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     const sumBytes = (counted: DownloadPlan['files']) => counted.reduce((sum, { bytes }) => sum + bytes, 0);
 
     const totalBytes = sumBytes(files);
-    let receivedBytes = sumBytes(files.filter(({ staged }) => staged)); // from an earlier download that was stopped
+    const missingFiles = files.filter(({ staged }) => !staged); // the others are from a download that was stopped
+    let receivedBytes = totalBytes - sumBytes(missingFiles);
     const report = (phase: PackageProgress['phase']) => emit({ airport: packageId, phase, receivedBytes, totalBytes });
 
     if (!plan.installed) {
       report('downloading');
-      for (const { path, bytes } of files.filter(({ staged }) => !staged)) {
+      for (const { path, bytes } of missingFiles) {
         await wait(bytes / BYTES_PER_MS);
         assertCanDownload(installation);
         await postStep('files', { version, path });
