@@ -60,25 +60,36 @@ export function createDialogs(document: Document) {
 
   const isDark = () => document.documentElement.classList.contains('night');
 
-  /** Opens a dialog, and resolves with the result of the pressed action, or with undefined if the user closes it. */
-  function open<Result>({ title, text, parts = [], actions }: DialogContent<Result>): Promise<Result | undefined> {
+  function createCloseButton(dialog: HTMLDialogElement): HTMLButtonElement {
+    const button = createElement('button', '✕');
+    button.className = 'close';
+    button.setAttribute('aria-label', '關閉');
+    button.addEventListener('click', () => dialog.close());
+    return button;
+  }
+
+  /** Creates a dialog that the user can close. `buttonRow` is still empty, and `status` shows errors. */
+  function createDialog({ title, text, parts = [] }: Omit<DialogContent<unknown>, 'actions'>) {
     const dialog = createElement('dialog');
     dialog.classList.toggle('dark', isDark());
-    const heading = createElement('h2', title);
+    dialog.setAttribute('aria-label', title);
     const form = createElement('form');
     const status = createElement('p');
     status.setAttribute('role', 'status');
     const buttonRow = createElement('div');
     buttonRow.className = 'actions';
-    dialog.setAttribute('aria-label', title);
-    form.append(heading, ...(text ? [createElement('p', text)] : []), ...parts, status, buttonRow);
-    const closeButton = createElement('button', '✕');
-    closeButton.className = 'close';
-    closeButton.setAttribute('aria-label', '關閉');
-    closeButton.addEventListener('click', () => dialog.close());
-    closeOnBackdropClick(dialog);
-    dialog.append(form, closeButton);
 
+    form.append(createElement('h2', title));
+    if (text) form.append(createElement('p', text));
+    form.append(...parts, status, buttonRow);
+    dialog.append(form, createCloseButton(dialog));
+    closeOnBackdropClick(dialog);
+    return { dialog, form, status, buttonRow };
+  }
+
+  /** Opens a dialog, and resolves with the result of the pressed action, or with undefined if the user closes it. */
+  function open<Result>({ actions, ...content }: DialogContent<Result>): Promise<Result | undefined> {
+    const { dialog, form, status, buttonRow } = createDialog(content);
     return new Promise((resolve) => {
       let result: Result | undefined;
 
