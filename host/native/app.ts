@@ -41,9 +41,10 @@ export function createAppService({ page, device, fetcher, isDialogOpen }: AppSer
   page.addEventListener('focus', reportState);
   page.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
-    // Escape closes open dialogs and clears text fields, so only elsewhere it counts as the back button
-    const isField = event.target instanceof Element && event.target.matches('input, textarea, select');
-    if (!isField && !isDialogOpen() && !page.document.querySelector('dialog[open]')) pressBack();
+    // Escape clears fields and closes dialogs. Only elsewhere does it count as the back button.
+    const isInField = event.target instanceof Element && event.target.matches('input, textarea, select');
+    const hasPageDialog = page.document.querySelector('dialog[open]') !== null;
+    if (!isInField && !hasPageDialog && !isDialogOpen()) pressBack();
   });
 
   const plugin: NativePlugin = {
@@ -52,7 +53,7 @@ export function createAppService({ page, device, fetcher, isDialogOpen }: AppSer
     methods: {
       async getInfo() {
         const response = await fetcher('/app-version.json');
-        const { version, build } = (await response.json()) as { version: unknown; build: unknown };
+        const { version, build }: { version: unknown; build: unknown } = await response.json();
         return { name: 'Quillbay', id: 'quillbay.desktop', version: String(version), build: String(build) };
       },
       getState: () => ({ isActive: isActive() }),

@@ -1,6 +1,13 @@
 import { type Listener, type NativePlugin, nativeError, type Options } from './plugin';
 
+/** Describes a plugin to the page. `rtype` says by which function of the bridge the page calls a method. */
 type Header = { name: string; methods: { name: string; rtype: 'promise' | 'callback' }[] };
+
+/** The methods of all plugins that have events. The bridge provides them. */
+const LISTENER_METHODS: Header['methods'] = [
+  { name: 'addListener', rtype: 'callback' },
+  { name: 'removeListener', rtype: 'promise' },
+];
 
 /** Type of `window.Capacitor`, which on phones exists before any module of the page runs. */
 type NativeBridge = {
@@ -10,46 +17,39 @@ type NativeBridge = {
   convertFileSrc(uri: string): string;
 };
 
+const notImplemented = (name: string) => nativeError(`"${name}" is not implemented on this device`, 'UNIMPLEMENTED');
+
+function createHeader({ name, methods, events }: NativePlugin): Header {
+  const ownMethods = Object.keys(methods).map((method) => ({ name: method, rtype: 'promise' as const }));
+  return { name, methods: events ? [...ownMethods, ...LISTENER_METHODS] : ownMethods };
+}
+
 export function createNativeBridge(
-  nativePlugins: readonly NativePlugin[],
+  plugins: readonly NativePlugin[],
   convertFileSrc: (uri: string) => string,
 ): NativeBridge {
-  const byName = new Map(nativePlugins.map((found) => [found.name, found]));
-
-  function findPlugin(plugin: string): NativePlugin {
-    const found = byName.get(plugin);
-    if (!found) throw nativeError(`"${plugin}" is not implemented on this device`, 'UNIMPLEMENTED');
-    return found;
+  function findPlugin(pluginName: string): NativePlugin {
+    const plugin = plugins.find(({ name }) => name === pluginName);
+    if (!plugin) throw notImplemented(pluginName);
+    return plugin;
   }
 
   return {
-    PluginHeaders: nativePlugins.map(({ name, methods, events }) => ({
-      name,
-      methods: [
-        ...Object.keys(methods).map((method) => ({ name: method, rtype: 'promise' as const })),
-        ...(events
-          ? [
-              { name: 'addListener', rtype: 'callback' as const },
-              { name: 'removeListener', rtype: 'promise' as const },
-            ]
-          : []),
-      ],
-    })),
+    PluginHeaders: plugins.map(createHeader),
 
-    async nativePromise(plugin, method, options) {
-      const { methods, events } = findPlugin(plugin);
+    async nativePromise(pluginName, method, options) {
+      const { methods, events } = findPlugin(pluginName);
       const copiedOptions = copyOptions(options);
       if (method === 'removeListener') return events?.remove(String(copiedOptions['callbackId']));
-      if (!Object.hasOwn(methods, method))
-        throw nativeError(`"${plugin}.${method}()" is not implemented on this device`, 'UNIMPLEMENTED');
+      if (!Object.hasOwn(methods, method)) throw notImplemented(`${pluginName}.${method}()`);
       return methods[method]!(copiedOptions);
     },
 
-    async nativeCallback(plugin, method, options, callback) {
-      const { events } = findPlugin(plugin);
+    async nativeCallback(pluginName, method, options, callback) {
+      const { events } = findPlugin(pluginName);
       const { eventName } = copyOptions(options);
       if (method !== 'addListener' || !events || typeof eventName !== 'string')
-        throw nativeError(`"${plugin}.${method}()" is not implemented on this device`, 'UNIMPLEMENTED');
+        throw notImplemented(`${pluginName}.${method}()`);
       return events.add(eventName, callback);
     },
 

@@ -4,11 +4,11 @@ import { createPluginEvents, type NativePlugin, nativeError } from './plugin';
 
 /** Load level that is reported if the computer draws too slowly. At this level, pages only reduce the resolution. */
 const OVERLOADED = 1;
-/**
- * The device is overloaded if frames take longer than `frameMs` on average during `durationMs`. A gap of more than
- * `awayMs` between two frames means that the page was hidden. The measurement then starts again.
- */
-const SLOW_FRAMES = { frameMs: 100, durationMs: 15_000, awayMs: 5_000 };
+/** The device is overloaded if its frames take longer than this on average during a measurement. */
+const MAX_FRAME_MS = 100;
+const MEASUREMENT_MS = 15_000;
+/** A longer gap between two frames means that the page was hidden. The measurement then starts again. */
+const MAX_FRAME_GAP_MS = 5000;
 
 type DeviceLoadOptions = { page: Window; device: Device; measuresLoad: boolean };
 
@@ -16,12 +16,12 @@ type DeviceLoadOptions = { page: Window; device: Device; measuresLoad: boolean }
 export function createDeviceLoad({ page, device, measuresLoad }: DeviceLoadOptions): NativePlugin {
   const events = createPluginEvents();
   const currentLoad = () => ({ level: loadLevelOf(device.state), lowPower: device.state.lowPower });
-  let reportedLoad = JSON.stringify(currentLoad());
+  let reportedLoad = currentLoad();
   device.subscribe(() => {
-    const next = JSON.stringify(currentLoad());
-    if (next === reportedLoad) return;
-    reportedLoad = next;
-    events.emit('change', currentLoad());
+    const load = currentLoad();
+    if (load.level === reportedLoad.level && load.lowPower === reportedLoad.lowPower) return;
+    reportedLoad = load;
+    events.emit('change', load);
   });
 
   /**
@@ -30,30 +30,39 @@ export function createDeviceLoad({ page, device, measuresLoad }: DeviceLoadOptio
    */
   const reportOverload = () => device.set({ ownLoad: OVERLOADED });
 
+  /** Measures the page's frames again and again, until the device is overloaded. */
   function watchFrames(): void {
-    let startedAt = 0;
-    let previousFrameAt = Number.NEGATIVE_INFINITY;
+    let measuredSince = 0;
     let frameCount = 0;
-    const restart = (now: number) => {
-      startedAt = now;
+    let previousFrameAt = Number.NEGATIVE_INFINITY;
+
+    function startMeasurement(now: number): void {
+      measuredSince = now;
       frameCount = 0;
-    };
-    page.requestAnimationFrame(function count(now) {
-      if (now - previousFrameAt > SLOW_FRAMES.awayMs) restart(now);
-      else frameCount++;
+    }
+
+    function onFrame(now: number): void {
+      const wasPageHidden = now - previousFrameAt > MAX_FRAME_GAP_MS;
       previousFrameAt = now;
-      if (now - startedAt >= SLOW_FRAMES.durationMs) {
-        if ((now - startedAt) / frameCount > SLOW_FRAMES.frameMs) {
+      if (wasPageHidden) startMeasurement(now);
+      else frameCount += 1;
+
+      const measuredMs = now - measuredSince;
+      if (measuredMs >= MEASUREMENT_MS) {
+        const averageFrameMs = measuredMs / frameCount;
+        if (averageFrameMs > MAX_FRAME_MS) {
           reportOverload();
-          return;
+          return; // the overload lasts, so there is nothing left to measure
         }
-        restart(now);
+        startMeasurement(now);
       }
-      page.requestAnimationFrame(count);
-    });
+      page.requestAnimationFrame(onFrame);
+    }
+    page.requestAnimationFrame(onFrame);
   }
 
-  let hasStarted = !measuresLoad;
+  /** Whether the measurement has yet to start. */
+  let awaitsFirstSample = measuresLoad;
   return {
     name: 'DeviceLoad',
     events,
@@ -69,8 +78,8 @@ export function createDeviceLoad({ page, device, measuresLoad }: DeviceLoadOptio
         } catch (cause) {
           throw nativeError('A quality sample is JSON text', 'INVALID_ARGUMENT', cause);
         }
-        if (hasStarted) return;
-        hasStarted = true;
+        if (!awaitsFirstSample) return;
+        awaitsFirstSample = false;
         if (isDrawnInSoftware(page.document)) reportOverload();
         else watchFrames();
       },

@@ -1,8 +1,14 @@
+/**
+ * A notification on the simulated device. `pending` says what the app opens when the user taps it: "guidance:" for the
+ * route guidance, "map:" with an airport for the map packages, or the key of a journey.
+ */
+export type DeviceNotification = { title: string; body: string; owner: string; pending: string };
+
 /** The simulated device: the settings in the host's panel, and what the panel shows. */
 export type DeviceState = {
   /**
-   * Platform that is reported to pages when they load. With "android", the simulated phone draws the page about
-   * transport to the airport, as the Android app does. Otherwise the web page draws it.
+   * Platform that is reported to pages when they load. With "android", a native screen shows the transport to the
+   * airport, as in the Android app. Otherwise the web page shows it.
    */
   platform: 'desktop' | 'android';
   /**
@@ -22,17 +28,20 @@ export type DeviceState = {
   locationSource: string;
   locationPermission: 'ask' | 'precise' | 'approximate' | 'denied';
   notificationPermission: 'ask' | 'granted' | 'denied';
-  /** Latest notification about a journey, until the user taps it. `pending` says what the tap opens in the app. */
-  notification: { title: string; body: string; owner: string; pending: string } | null;
+  /** The latest notification, until the user taps it. */
+  notification: DeviceNotification | null;
   /** Owner of the journeys that the app showed last: a member's e-mail address, or "" for the guest. */
   tripsOwner: string;
   /**
-   * Whether the user lets the app follow the device's position, also on pages that are opened later. `told` is true
-   * once the app has switched this on or off. `startedAt` is when simulated tracks begin, epoch milliseconds.
+   * The user's choice whether the app may follow the device's position. It is kept when another page is opened.
+   * - `enabled`: the choice.
+   * - `told`: whether the app has reported a choice yet.
+   * - `startedAt`: when the simulated traveller starts to move, epoch milliseconds.
    */
   locationSession: { told: boolean; enabled: boolean; startedAt: number };
   statusBar: 'DARK' | 'LIGHT' | 'DEFAULT';
   navigationBar: 'DARK' | 'LIGHT' | 'DEFAULT';
+  /** Number of vibrations. */
   haptics: number;
 };
 
@@ -60,6 +69,9 @@ export type Device = ReturnType<typeof createDevice>;
 
 export const loadLevelOf = ({ chosenLoad, ownLoad }: DeviceState): number => chosenLoad ?? ownLoad;
 
+export const isLocationAllowed = ({ locationPermission }: DeviceState): boolean =>
+  locationPermission === 'precise' || locationPermission === 'approximate';
+
 export const isInBackground = (page: Window, device: Device): boolean =>
   page.document.hidden || device.state.background;
 
@@ -81,6 +93,7 @@ export function createDevice({ storage, events }: { storage: Storage; events: Ev
     for (const listener of [...listeners]) listener(state);
   }
 
+  /** Updates the state after another window has changed it. Without a `key`, that window has cleared the storage. */
   const onStorage = (event: Event) => {
     const { key } = event as StorageEvent;
     if (key === KEY || key === null) update(read());

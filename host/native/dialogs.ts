@@ -3,6 +3,7 @@ import css from './dialogs.css?inline';
 export type Dialogs = ReturnType<typeof createDialogs>;
 export type DialogAction<Result> = {
   label: string;
+  /** Whether this is the dialog's default action, which also runs when the user presses Enter in a field. */
   main?: boolean;
   /**
    * Runs when the button is pressed. If it returns a value, the dialog closes with that result. If it throws an error,
@@ -14,6 +15,7 @@ export type DialogAction<Result> = {
 type DialogContent<Result> = {
   title: string;
   text?: string;
+  /** Fields or pictures between the text and the buttons. */
   parts?: readonly HTMLElement[];
   actions: readonly DialogAction<Result>[];
 };
@@ -28,10 +30,22 @@ function addLayer(document: Document): ShadowRoot {
   return root;
 }
 
+/**
+ * Closes a dialog when the user clicks the backdrop. The form fills the whole dialog, so an event whose target is the
+ * dialog itself comes from the backdrop. The start of the click is checked, so that selecting text and releasing the
+ * mouse outside does not close the dialog.
+ */
+function closeOnBackdropClick(dialog: HTMLDialogElement): void {
+  dialog.addEventListener('pointerdown', ({ target }) => {
+    if (target === dialog) dialog.addEventListener('click', () => dialog.close(), { once: true });
+  });
+}
+
 /** Creates the native dialogs. They are in a shadow root, so that the page's styles do not affect them. */
 export function createDialogs(document: Document) {
   let root: ShadowRoot | undefined;
 
+  /** Returns the layer over the page that contains the dialogs. Adds it again if the page has removed it. */
   function getLayer(): ShadowRoot {
     if (root?.host.isConnected) return root;
     root = addLayer(document);
@@ -46,55 +60,64 @@ export function createDialogs(document: Document) {
 
   const isDark = () => document.documentElement.classList.contains('night');
 
-  /** Opens a dialog and resolves with the result of the pressed action, or with undefined if the user closes it. */
-  function open<Result>({ title, text, parts = [], actions }: DialogContent<Result>): Promise<Result | undefined> {
+  function createCloseButton(dialog: HTMLDialogElement): HTMLButtonElement {
+    const button = createElement('button', '✕');
+    button.className = 'close';
+    button.setAttribute('aria-label', '關閉');
+    button.addEventListener('click', () => dialog.close());
+    return button;
+  }
+
+  /** Creates a dialog that the user can close. `buttonRow` is still empty, and `status` shows errors. */
+  function createDialog({ title, text, parts = [] }: Omit<DialogContent<unknown>, 'actions'>) {
     const dialog = createElement('dialog');
     dialog.classList.toggle('dark', isDark());
-    const heading = createElement('h2', title);
+    dialog.setAttribute('aria-label', title);
     const form = createElement('form');
     const status = createElement('p');
     status.setAttribute('role', 'status');
-    const row = createElement('div');
-    row.className = 'actions';
-    dialog.setAttribute('aria-label', title);
-    form.append(heading, ...(text ? [createElement('p', text)] : []), ...parts, status, row);
-    const close = createElement('button', '✕');
-    close.className = 'close';
-    close.setAttribute('aria-label', '關閉');
-    close.addEventListener('click', () => dialog.close());
-    // A press on the backdrop closes the dialog. Only there the dialog itself is the target, because its form covers
-    // the rest. Checking where the press began ignores drags out of a text field.
-    dialog.addEventListener('pointerdown', ({ target }) => {
-      if (target === dialog) dialog.addEventListener('click', () => dialog.close(), { once: true });
-    });
-    dialog.append(form, close);
+    const buttonRow = createElement('div');
+    buttonRow.className = 'actions';
 
+    form.append(createElement('h2', title));
+    if (text) form.append(createElement('p', text));
+    form.append(...parts, status, buttonRow);
+    dialog.append(form, createCloseButton(dialog));
+    closeOnBackdropClick(dialog);
+    return { dialog, form, status, buttonRow };
+  }
+
+  /** Opens a dialog, and resolves with the result of the pressed action, or with undefined if the user closes it. */
+  function open<Result>({ actions, ...content }: DialogContent<Result>): Promise<Result | undefined> {
+    const { dialog, form, status, buttonRow } = createDialog(content);
     return new Promise((resolve) => {
       let result: Result | undefined;
+
+      async function runAction(run: DialogAction<Result>['run']): Promise<void> {
+        status.textContent = '';
+        for (const button of buttons) button.disabled = true;
+        try {
+          result = await run();
+          if (result !== undefined) dialog.close();
+        } catch (error) {
+          status.textContent = error instanceof Error ? error.message : String(error);
+        }
+        for (const button of buttons) button.disabled = false;
+      }
+
       const buttons = actions.map(({ label, main = false, run }) => {
         const button = createElement('button', label);
         button.type = main ? 'submit' : 'button';
         button.classList.toggle('main', main);
-        const start = async () => {
-          status.textContent = '';
-          for (const other of buttons) other.disabled = true;
-          try {
-            result = await run();
-            if (result !== undefined) dialog.close();
-          } catch (error) {
-            status.textContent = error instanceof Error ? error.message : String(error);
-          }
-          for (const other of buttons) other.disabled = false;
-        };
-        if (main)
-          form.addEventListener('submit', (event) => {
-            event.preventDefault();
-            void start();
-          });
-        else button.addEventListener('click', start);
+        if (!main) button.addEventListener('click', () => runAction(run));
         return button;
       });
-      row.append(...buttons);
+      const mainAction = actions.find(({ main }) => main);
+      form.addEventListener('submit', (event) => {
+        event.preventDefault();
+        if (mainAction) void runAction(mainAction.run);
+      });
+      buttonRow.append(...buttons);
       dialog.addEventListener('close', () => {
         dialog.remove();
         resolve(result);
@@ -121,7 +144,9 @@ export function createDialogs(document: Document) {
 
   /** Closes the topmost dialog when the user presses the back button. Returns false if no dialog is open. */
   function closeTopmost(): boolean {
-    const topmost = [...(root?.querySelectorAll<HTMLDialogElement>('dialog[open]:has(> .close)') ?? [])].at(-1);
+    // the loading screen for an airport has no close button, and is not closed here
+    const openDialogs = root?.querySelectorAll<HTMLDialogElement>('dialog[open]:has(> .close)') ?? [];
+    const topmost = [...openDialogs].at(-1);
     topmost?.close();
     return topmost !== undefined;
   }

@@ -1,55 +1,68 @@
 import type { Dialogs } from './dialogs';
 import type { Options, PluginEvents } from './plugin';
 
+type EntryOverlayOptions = { document: Document; dialogs: Dialogs; events: PluginEvents };
+
 /**
- * Creates the native screen that covers the page while an airport opens. With `backOnly`, it is only a back button. If
- * the user cancels, it emits "entryLoadingAction".
+ * Creates the native loading screen, which covers the page while the 3D view of an airport loads. The returned function
+ * shows or hides it. With the option `backOnly`, it only shows a back button over the page. If the user presses that,
+ * emits "entryLoadingAction".
  */
-export function createEntryOverlay({
-  document,
-  dialogs,
-  events,
-}: {
-  document: Document;
-  dialogs: Dialogs;
-  events: PluginEvents;
-}) {
+export function createEntryOverlay({ document, dialogs, events }: EntryOverlayOptions) {
+  /** `token` identifies the attempt to open an airport. */
   let current: { dialog: HTMLDialogElement; token: unknown } | undefined;
 
-  function hide(token?: unknown): void {
-    // ignore late calls for an airport that was opened earlier
-    if (!current || (token !== undefined && token !== current.token)) return;
-    const { dialog } = current;
+  function hide(): void {
+    current?.dialog.close();
+    current?.dialog.remove();
     current = undefined;
-    dialog.close();
-    dialog.remove();
   }
 
-  function show({ token, title, backOnly = false, dark = false }: Options): void {
-    hide();
+  function createLoadingDialog({ title, backOnly = false, dark = false }: Options): HTMLDialogElement {
     const dialog = dialogs.createElement('dialog');
-    dialog.className = 'entry';
-    dialog.classList.toggle('whole', !backOnly);
+    dialog.className = 'loading-screen';
+    dialog.classList.toggle('full', !backOnly);
     dialog.classList.toggle('dark', Boolean(dark));
     dialog.setAttribute('aria-label', String(title || '正在載入機場地圖'));
     if (!backOnly && title) dialog.append(dialogs.createElement('h2', String(title)));
-    const back = dialogs.createElement('button', '‹ 返回');
-    back.type = 'button';
+    return dialog;
+  }
+
+  function createBackButton(onBack: () => void): HTMLButtonElement {
+    const button = dialogs.createElement('button', '‹ 返回');
+    button.type = 'button';
+    button.addEventListener('click', onBack);
+    return button;
+  }
+
+  function show(options: Options): void {
+    hide();
+    const { token } = options;
+    const dialog = createLoadingDialog(options);
     const cancel = () => {
       if (current?.dialog !== dialog) return;
       hide();
       events.emit('entryLoadingAction', { cancelled: true, token });
     };
-    back.addEventListener('click', cancel);
+    dialog.append(createBackButton(cancel));
     dialog.addEventListener('cancel', cancel);
-    dialog.append(back);
     dialogs.getLayer().append(dialog);
     current = { dialog, token };
+
     // While the page has a modal dialog open, nothing outside that dialog can be pressed. The back button must then be
     // in a modal dialog, too.
-    if (document.querySelector('dialog[open]')) dialog.showModal();
+    const isPageBlocked = document.querySelector('dialog[open]') !== null;
+    if (isPageBlocked) dialog.showModal();
     else dialog.show();
   }
 
-  return (options: Options): void => (options['visible'] ? show(options) : hide(options['token']));
+  return (options: Options): void => {
+    const { visible, token } = options;
+    if (visible) {
+      show(options);
+      return;
+    }
+    const isForEarlierAirport = token !== undefined && token !== current?.token;
+    if (!isForEarlierAirport) hide();
+  };
 }

@@ -31,7 +31,8 @@ import { createNativeTransportMap } from './transport/transport-map';
 type NativeShellOptions = {
   page: Window;
   fetcher: typeof fetch;
-  autoInstall: boolean;
+  /** Whether pages treat all available map packages as installed. */
+  allMapsInstalled: boolean;
   /**
    * Whether to measure the device's load. Off for screenshots and automatic checks, which need the same load level on
    * every computer.
@@ -40,7 +41,12 @@ type NativeShellOptions = {
 };
 
 /** Adds to a page what the native app adds on phones: the bridge, and all plugins that the pages call. */
-export function installNativeShell({ page, fetcher, autoInstall, measuresLoad = false }: NativeShellOptions): void {
+export function installNativeShell({
+  page,
+  fetcher,
+  allMapsInstalled,
+  measuresLoad = false,
+}: NativeShellOptions): void {
   const storage = openStorage(() => page.localStorage);
   const session = openStorage(() => page.sessionStorage);
   const device = createDevice({ storage, events: page });
@@ -54,11 +60,16 @@ export function installNativeShell({ page, fetcher, autoInstall, measuresLoad = 
   const screens = createMemberScreens({ host, dialogs, storage, onClose: app.reportState });
 
   let config: Promise<{ apiBaseUrl: string }> | undefined;
-  const apiBaseUrl = async () => {
+  /** Returns the address of the API server for which the app is configured. Loads the configuration only once. */
+  async function apiBaseUrl(): Promise<string> {
     config ??= fetcher('/app-config.json').then((response) => response.json());
-    config.catch(() => (config = undefined));
-    return (await config).apiBaseUrl;
-  };
+    try {
+      return (await config).apiBaseUrl;
+    } catch (error) {
+      config = undefined; // so that the next call tries again
+      throw error;
+    }
+  }
 
   const bridge = createNativeBridge(
     [
@@ -75,7 +86,7 @@ export function installNativeShell({ page, fetcher, autoInstall, measuresLoad = 
       createDialogPlugin(dialogs),
       createHttpBridge({ fetcher, device, apiBaseUrl }),
       createLocationPermission({ device, dialogs }),
-      createMapPackages({ page, host, device, dialogs, files, storage, apiBaseUrl, autoInstall }),
+      createMapPackages({ page, host, device, dialogs, files, storage, apiBaseUrl, allMapsInstalled }),
       createMembers({ host, screens }),
       createPovAudio({ page, device, apiBaseUrl }),
       createShare({ page, dialogs, files, fetcher, apiBaseUrl }),
@@ -88,7 +99,7 @@ export function installNativeShell({ page, fetcher, autoInstall, measuresLoad = 
   followDeviceNetwork(page, device);
   onPanelCommand(page, {
     back: () => dialogs.closeTopmost() || app.pressBack(),
-    journey: () => void journeys.tapNotification(),
+    journey: () => void journeys.openLatestNotification(),
   });
   Object.assign(page, {
     CapacitorCustomPlatform: { name: device.state.platform, plugins: {} },

@@ -4,13 +4,16 @@ import type { Device } from './device';
  * Makes the page see the simulated network: in `navigator.onLine` and by the window's "online" and "offline" events.
  */
 export function followDeviceNetwork(page: Window, device: Device): void {
-  const real = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(page.navigator), 'onLine');
-  const isOnline = () => device.state.network !== 'offline' && real?.get?.call(page.navigator) !== false;
+  const originalProperty = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(page.navigator), 'onLine');
+  const isBrowserOnline = () => originalProperty?.get?.call(page.navigator) !== false;
+  const isOnline = () => device.state.network !== 'offline' && isBrowserOnline();
   Object.defineProperty(page.navigator, 'onLine', { configurable: true, get: isOnline });
-  let wasOnline = isOnline();
+
+  let reportedOnline = isOnline();
   device.subscribe(() => {
-    if (isOnline() === wasOnline) return;
-    wasOnline = !wasOnline;
-    page.dispatchEvent(new Event(wasOnline ? 'online' : 'offline'));
+    const isNowOnline = isOnline();
+    if (isNowOnline === reportedOnline) return;
+    reportedOnline = isNowOnline;
+    page.dispatchEvent(new Event(isNowOnline ? 'online' : 'offline'));
   });
 }

@@ -16,8 +16,10 @@ export function sendPanelCommand(frame: Window, command: PanelCommand): void {
  */
 export function onPanelCommand(page: Window, commands: Record<PanelCommand, () => void>): void {
   page.addEventListener('message', ({ data, origin, source }) => {
+    const isInFrame = page.parent !== page;
+    const isFromPanel = isInFrame && source === page.parent && origin === page.location.origin;
+    if (!isFromPanel) return;
     const { hostCommand } = (data ?? {}) as Message;
-    if (source !== page.parent || source === page || origin !== page.location.origin) return;
     if (hostCommand && Object.hasOwn(commands, hostCommand)) commands[hostCommand]();
   });
 }
@@ -30,16 +32,18 @@ export function showSettingInPanel(page: Window, setting: PanelSetting): boolean
 }
 
 /**
- * Calls a function when the page in the panel's frame asks to show a setting. Ignores messages from all other windows.
+ * Calls the function for a setting when the page in the frame asks the panel to show that setting. Ignores messages from
+ * all other windows.
  */
 export function onShowSettingRequest(
   panel: Window,
   frame: HTMLIFrameElement,
-  showSetting: Record<PanelSetting, () => void>,
+  settings: Record<PanelSetting, () => void>,
 ): void {
   panel.addEventListener('message', ({ data, origin, source }) => {
-    const { hostPanel } = (data ?? {}) as Message;
-    if (source !== frame.contentWindow || origin !== panel.location.origin) return;
-    if (hostPanel && Object.hasOwn(showSetting, hostPanel)) showSetting[hostPanel]();
+    const isFromFrame = source === frame.contentWindow && origin === panel.location.origin;
+    if (!isFromFrame) return;
+    const { hostPanel: setting } = (data ?? {}) as Message;
+    if (setting && Object.hasOwn(settings, setting)) settings[setting]();
   });
 }

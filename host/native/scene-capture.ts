@@ -4,7 +4,8 @@ import { nativeError } from './plugin';
  * Maximum time to wait for the scene to draw a frame. The canvas can only be read in the frame in which it was drawn.
  */
 const MAX_WAIT_MS = 10_000;
-const MARK = { text: 'Quillbay', heightShare: 0.032, marginShare: 0.03 };
+/** The app's name on the picture. Its size and margin are shares of the picture's height. */
+const LABEL = { text: 'Quillbay', sizeShare: 0.032, minSizePx: 14, marginShare: 0.03 };
 
 /** Returns a picture of the airport scene with the app's name in a corner. */
 export async function captureScene(page: Window): Promise<Blob> {
@@ -16,34 +17,46 @@ export async function captureScene(page: Window): Promise<Blob> {
   const drawing = copy.getContext('2d');
   if (!drawing) throw nativeError('無法準備截圖，請重新截圖。', 'NO_CANVAS');
 
-  const end = performance.now() + MAX_WAIT_MS;
-  while (performance.now() < end) {
+  const giveUpAt = performance.now() + MAX_WAIT_MS;
+  while (performance.now() < giveUpAt) {
     // this callback runs right after the scene's own callback, which draws the frame
-    await new Promise((painted) => page.requestAnimationFrame(painted));
+    await new Promise((onFrame) => page.requestAnimationFrame(onFrame));
     drawing.drawImage(scene, 0, 0);
-    if (isDrawn(drawing, copy)) return addLabel(copy, drawing);
+    if (!isSingleColour(drawing, copy)) {
+      addLabel(drawing, copy);
+      return toPng(copy);
+    }
   }
   throw nativeError('機場畫面沒有更新，請稍後重新截圖。', 'EMPTY_SCENE');
 }
 
-/** Whether the scene has been drawn on the canvas. An empty canvas has only one colour. */
-function isDrawn(drawing: CanvasRenderingContext2D, { width, height }: HTMLCanvasElement): boolean {
-  const column = drawing.getImageData(width >> 1, 0, 1, height).data;
-  for (let at = 4; at < column.length; at += 4)
-    if (column[at] !== column[0] || column[at + 1] !== column[1] || column[at + 2] !== column[2]) return true;
-  return false;
+/**
+ * Whether the middle column of a canvas has only one colour. The copy of a scene is like that if the scene was not drawn
+ * in the current frame.
+ */
+function isSingleColour(drawing: CanvasRenderingContext2D, { width, height }: HTMLCanvasElement): boolean {
+  const { data } = drawing.getImageData(Math.floor(width / 2), 0, 1, height); // red, green, blue and alpha by pixel
+  for (let pixel = 0; pixel < data.length; pixel += 4) {
+    const isFirstColour = data[pixel] === data[0] && data[pixel + 1] === data[1] && data[pixel + 2] === data[2];
+    if (!isFirstColour) return false;
+  }
+  return true;
 }
 
-async function addLabel(copy: HTMLCanvasElement, drawing: CanvasRenderingContext2D): Promise<Blob> {
-  const size = Math.max(14, Math.round(copy.height * MARK.heightShare));
-  const margin = Math.round(copy.height * MARK.marginShare);
+/** Writes the app's name in the lower right corner. */
+function addLabel(drawing: CanvasRenderingContext2D, { width, height }: HTMLCanvasElement): void {
+  const size = Math.max(LABEL.minSizePx, Math.round(height * LABEL.sizeShare));
+  const margin = Math.round(height * LABEL.marginShare);
   drawing.font = `600 ${size}px system-ui, sans-serif`;
   drawing.textAlign = 'right';
   drawing.shadowColor = 'rgb(0 0 0 / 55%)';
   drawing.shadowBlur = size / 3;
   drawing.fillStyle = 'rgb(255 255 255 / 92%)';
-  drawing.fillText(MARK.text, copy.width - margin, copy.height - margin);
-  const picture = await new Promise<Blob | null>((done) => copy.toBlob(done, 'image/png'));
+  drawing.fillText(LABEL.text, width - margin, height - margin);
+}
+
+async function toPng(canvas: HTMLCanvasElement): Promise<Blob> {
+  const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'));
   if (!picture) throw nativeError('無法準備截圖，請重新截圖。', 'NO_CANVAS');
   return picture;
 }

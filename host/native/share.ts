@@ -10,7 +10,12 @@ type ShareOptions = {
   apiBaseUrl(): Promise<string>;
 };
 
+/** A shared picture, and the address by which the page can show or download it. */
+type Picture = { name: string; objectUrl: string };
+
 const CANCELED = 'Share canceled';
+/** A download may still read a picture for this time after the dialog was closed. */
+const DOWNLOAD_MS = 10_000;
 
 /**
  * Shares texts and images by the browser's share dialog. If the browser has none, shows a native dialog instead.
@@ -21,7 +26,9 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
     const response = await fetcher(files.toPageUrl(uri));
     if (!response.ok) throw nativeError('找不到要分享的檔案。', 'FILE_NOT_FOUND');
     const content = await response.blob();
-    return new File([content], `quillbay-${index + 1}.${content.type.split('/')[1] ?? 'png'}`, { type: content.type });
+    const { type } = content;
+    const extension = type.split('/')[1] ?? 'png';
+    return new File([content], `quillbay-${index + 1}.${extension}`, { type });
   }
 
   /** Opens the browser's share dialog. Returns false if that is not possible. */
@@ -37,54 +44,71 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
     }
   }
 
-  async function shareByDialog(title: string, { text = '', url = '', files: pictures = [] }: ShareData): Promise<void> {
-    const words = [text, url].filter(Boolean).join('\n');
-    const previews = pictures.map((picture) => {
-      const image = dialogs.createElement('img');
-      image.src = URL.createObjectURL(picture);
-      image.alt = picture.name;
-      return { image, picture };
+  function createPreview({ name, objectUrl }: Picture): HTMLImageElement {
+    const preview = dialogs.createElement('img');
+    preview.src = objectUrl;
+    preview.alt = name;
+    return preview;
+  }
+
+  function downloadPicture({ name, objectUrl }: Picture): void {
+    const link = dialogs.createElement('a');
+    link.href = objectUrl;
+    link.download = name;
+    link.click();
+  }
+
+  async function copyText(text: string): Promise<void> {
+    await page.navigator.clipboard.writeText(text).catch((cause) => {
+      throw new Error('瀏覽器不允許複製，請手動選取文字。', { cause });
     });
-    const actions: DialogAction<string>[] = previews.map(({ image, picture }) => ({
+  }
+
+  /** Shows what is shared in a dialog, with buttons to save the pictures and to copy the text. */
+  async function shareByDialog(title: string, { text, url, files: sharedFiles = [] }: ShareData): Promise<void> {
+    const pictures = sharedFiles.map((file) => ({ name: file.name, objectUrl: URL.createObjectURL(file) }));
+    const actions: DialogAction<'saved' | 'copied'>[] = pictures.map((picture) => ({
       label: '儲存圖片',
       run: () => {
-        const link = dialogs.createElement('a');
-        link.href = image.src;
-        link.download = picture.name;
-        link.click();
-        return 'save';
+        downloadPicture(picture);
+        return 'saved';
       },
     }));
-    const copy = async () => {
-      await page.navigator.clipboard.writeText(words).catch((cause) => {
-        throw new Error('瀏覽器不允許複製，請手動選取文字。', { cause });
+    const textWithLink = [text, url].filter(Boolean).join('\n');
+    if (textWithLink)
+      actions.push({
+        label: url ? '複製文字與連結' : '複製文字',
+        main: true,
+        run: async () => {
+          await copyText(textWithLink);
+          return 'copied' as const;
+        },
       });
-      return 'copy';
-    };
-    if (words) actions.push({ label: url ? '複製文字與連結' : '複製文字', main: true, run: copy });
-    const chosen = await dialogs.open({ title, text: words, parts: previews.map(({ image }) => image), actions });
-    // wait, because a download may still read the image
-    for (const { image } of previews) setTimeout(() => URL.revokeObjectURL(image.src), 10_000);
-    if (!chosen) throw nativeError(CANCELED, 'CANCELED');
+
+    const result = await dialogs.open({ title, text: textWithLink, parts: pictures.map(createPreview), actions });
+    for (const { objectUrl } of pictures) setTimeout(() => URL.revokeObjectURL(objectUrl), DOWNLOAD_MS);
+    if (!result) throw nativeError(CANCELED, 'CANCELED');
   }
 
   return {
     name: 'Share',
     methods: {
       async share({ title, text, url, files: uris = [], dialogTitle }) {
-        if (!title && !text && !url && !(uris as unknown[]).length)
-          throw nativeError('沒有可以分享的內容。', 'INVALID_ARGUMENT');
+        const hasContent = title || text || url || (uris as string[]).length > 0;
+        if (!hasContent) throw nativeError('沒有可以分享的內容。', 'INVALID_ARGUMENT');
+
         const pictures = await Promise.all((uris as string[]).map(readFile));
-        // The API server's address works only inside the app, so links to it are replaced by links to this host.
-        const origin = await apiBaseUrl();
-        const atHost = (words: unknown) => String(words).replaceAll(origin, page.location.origin);
+        const apiOrigin = await apiBaseUrl();
+        /** Lets links lead to this host, because the API server's address works only inside the app. */
+        const replaceApiOrigin = (value: unknown) => String(value).replaceAll(apiOrigin, page.location.origin);
         const data: ShareData = {
           ...(title ? { title: String(title) } : {}),
-          ...(text ? { text: atHost(text) } : {}),
-          ...(url ? { url: atHost(url) } : {}),
-          ...(pictures.length ? { files: pictures } : {}),
+          ...(text ? { text: replaceApiOrigin(text) } : {}),
+          ...(url ? { url: replaceApiOrigin(url) } : {}),
+          ...(pictures.length > 0 ? { files: pictures } : {}),
         };
-        if (!(await shareByBrowser(data))) await shareByDialog(String(dialogTitle || title || '分享'), data);
+        const isShared = await shareByBrowser(data);
+        if (!isShared) await shareByDialog(String(dialogTitle || title || '分享'), data);
         return {};
       },
     },

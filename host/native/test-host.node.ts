@@ -8,46 +8,58 @@ import { createRouter } from '../server/router';
 
 export const API = 'https://api.test';
 
-type Request = { method: string; body: string; query: URLSearchParams; signal?: AbortSignal | null | undefined };
-type Fake = (request: Request) => Response | Promise<Response>;
+type FakeRequest = { method: string; body: string; query: URLSearchParams; signal?: AbortSignal | null | undefined };
+type FakeEndpoint = (request: FakeRequest) => Response | Promise<Response>;
+
+/** Waits for a response. Rejects at once if the request is aborted, as `fetch` does. */
+function unlessAborted(response: Response | Promise<Response>, signal: AbortSignal | null | undefined) {
+  const aborted = new Promise<never>((_, reject) => {
+    signal?.addEventListener('abort', () => reject(new Error('aborted')));
+  });
+  return Promise.race([response, aborted]);
+}
 
 /**
  * Starts the host's real services with an empty device, for tests. Requests are passed to them directly, without a
- * network. `now` returns the host's time.
+ * network. `fakeEndpoints` replace the services for their paths, and `now` returns the host's time.
  */
-export async function startTestHost(answers: Record<string, Fake> = {}, now = () => Date.now()) {
+export async function startTestHost(fakeEndpoints: Record<string, FakeEndpoint> = {}, now = () => Date.now()) {
   const root = mkdtempSync(join(tmpdir(), 'quillbay-host-'));
   const folders = { state: join(root, 'state'), packages: join(root, 'packages') };
   const { router, answer } = createRouter({ folders, clock: createHostClock({}, now) });
   await mountNativeServices(router);
   let cookie = '';
 
-  const fetcher: typeof fetch = async (input, init = {}) => {
-    const url = new URL(String(input), 'http://localhost');
-    const { method = 'GET', body, signal } = init;
-    const fake = answers[url.pathname];
-    if (fake)
-      return Promise.race([
-        fake({ method, body: String(body ?? ''), query: url.searchParams, signal }),
-        new Promise<never>((_, stop) => signal?.addEventListener('abort', () => stop(new Error('aborted')))),
-      ]);
-    if (url.pathname === '/app-config.json') return Response.json({ apiBaseUrl: API });
-    const given = [...new Headers(init.headers)].map(([name, value]) => [name.toLowerCase(), value]);
-    const headers = { ...Object.fromEntries(given), cookie };
-    const answered = await answer({
+  /** Passes a request to the host's services. Keeps the cookie that they set, as browsers do. */
+  async function requestService(url: URL, { method = 'GET', body, headers }: RequestInit): Promise<Response> {
+    // the simulated browser keeps capital letters in the names of headers, which real ones do not
+    const headerEntries = [...new Headers(headers)].map(([name, value]) => [name.toLowerCase(), value]);
+    const response = await answer({
       method,
       path: decodeURIComponent(url.pathname),
       query: url.searchParams,
-      headers,
+      headers: { ...Object.fromEntries(headerEntries), cookie },
       body: body ? JSON.parse(String(body)) : undefined,
     });
-    cookie = answered.headers?.['Set-Cookie']?.split(';')[0] ?? cookie;
-    const content = answered.bytes ? new Uint8Array(answered.bytes) : JSON.stringify(answered.json ?? null);
-    const { Date: date = '' } = answered.headers ?? {};
+    const { 'Set-Cookie': newCookie, Date: date = '' } = response.headers ?? {};
+    if (newCookie !== undefined) cookie = newCookie.split(';')[0]!;
+    const content = response.bytes ? new Uint8Array(response.bytes) : JSON.stringify(response.json ?? null);
     return new Response(content, {
-      status: answered.status,
+      status: response.status,
       headers: { 'Content-Type': 'application/json', Date: date },
     });
+  }
+
+  const fetcher: typeof fetch = async (input, init = {}) => {
+    const url = new URL(String(input), 'http://localhost');
+    const fakeEndpoint = fakeEndpoints[url.pathname];
+    if (fakeEndpoint) {
+      const { method = 'GET', body, signal } = init;
+      const response = fakeEndpoint({ method, body: String(body ?? ''), query: url.searchParams, signal });
+      return unlessAborted(response, signal);
+    }
+    if (url.pathname === '/app-config.json') return Response.json({ apiBaseUrl: API });
+    return requestService(url, init);
   };
 
   /**
@@ -56,8 +68,9 @@ export async function startTestHost(answers: Record<string, Fake> = {}, now = ()
   function publish(icao: string, packageVersion: string, files: Record<string, string>, broken: string[] = []): void {
     const entries = Object.entries(files).map(([path, content]) => {
       const file = join(folders.packages, icao, path);
+      const writtenContent = broken.includes(path) ? content.replace(/./, '!') : content;
       mkdirSync(dirname(file), { recursive: true });
-      writeFileSync(file, broken.includes(path) ? content.replace(/./, '!') : content);
+      writeFileSync(file, writtenContent);
       const sha256 = createHash('sha256').update(content).digest('hex');
       return { path, apiPath: `/api/${path.replace('.json', '')}`, bytes: Buffer.byteLength(content), sha256 };
     });

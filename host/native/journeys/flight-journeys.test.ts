@@ -155,7 +155,7 @@ describe('reminders', () => {
     expect(page.device.state.notification).toMatchObject({ title: 'BR198 行程提醒', pending: key });
     expect((await pass(page, 5)).events).toHaveLength(1);
 
-    await page.tapNotification();
+    await page.openLatestNotification();
     expect(opened).toHaveBeenCalledOnce();
     const [first, next] = [await page.call('state'), await page.call('state')];
     expect([first.pending, next.pending, next.events[0]!.read]).toEqual([key, null, true]);

@@ -1,4 +1,5 @@
 import { taipeiDate } from '../../../app/src/core/taipei-time';
+import type { SchedulePayload } from '../../../app/src/flights/schedule-payload';
 import { journeyServiceDate, upcomingTracks } from '../../../app/src/journeys/flight-keys';
 import type { JourneyFlight, JourneyState } from '../../../app/src/journeys/journey-state';
 import { deviceClock } from '../../../app/src/runtime/page/device-clock';
@@ -6,27 +7,32 @@ import { type Device, isInBackground } from '../device';
 import type { Dialogs } from '../dialogs';
 import type { HostClient } from '../host-client';
 import type { LocationSource } from '../location/source';
-import { createPluginEvents, type NativePlugin } from '../plugin';
-import { createGuidanceServices, GUIDANCE_PENDING } from './guidance';
-import { createJourneyNotices, pendingActionOf } from './notices';
+import { createPluginEvents, type NativePlugin, type Options } from '../plugin';
+import { createGuidanceServices, OPEN_GUIDANCE } from './guidance';
+import { createJourneyNotices, pendingValueOf } from './notices';
 import {
-  type Change,
+  addDueReminders,
+  copyRecord,
+  createDraft,
   createJourneyState,
+  type Draft,
+  findNextReminderTime,
   type JourneysRecord,
-  nextReminderTime,
-  raiseDueReminders,
+  ownerDataOf,
   readOwnerRecord,
-  refuse,
   type StoredJourney,
-  startChange,
+  userError,
 } from './record';
-import { applyMapRows, applySchedule, readBoard } from './schedules';
+import { applyBoard, readBoard, updateMapEvents } from './schedules';
 import { journeyUpdates } from './updates';
 
-const REMINDER_CHECK_MS = 5000;
-const BACKGROUND_CHECK_MS = 15 * 60_000;
-const SCHEDULE_MS = 15_000;
-const MAX_ATTEMPTS = 5;
+/** How often it is checked whether a reminder or a refresh in the background is due. */
+const CHECK_INTERVAL_MS = 5000;
+const BACKGROUND_REFRESH_MS = 15 * 60_000;
+const BOARD_TIMEOUT_MS = 15_000;
+const MAX_SAVE_ATTEMPTS = 5;
+const NOT_SAVED = '行程無法儲存，請稍後重試。';
+const MAX_OWNER_LENGTH = 320; // maximum length of an e-mail address
 
 type FlightJourneysOptions = {
   page: Window;
@@ -38,24 +44,27 @@ type FlightJourneysOptions = {
 };
 
 /**
- * Returns the query that finds a flight. An airport's board lists only the current day, so flights of other days are
- * looked up by code and date.
+ * Returns the query for the board that lists a flight. An airport's board has only the flights of the current day, so
+ * flights of other days are looked up by code and date.
  */
-function scheduleQuery(flight: JourneyFlight, today: string): string {
+function boardQuery(flight: JourneyFlight, today: string): string {
   const { airport, code, operating_code, flight_display } = flight;
   const date = journeyServiceDate(flight);
-  const lookup = { view: 'lookup', code: code || operating_code || flight_display || '', date };
-  return new URLSearchParams({ airport, ...(date !== today && lookup) }).toString();
+  if (date === today) return new URLSearchParams({ airport }).toString();
+  const flightCode = code || operating_code || flight_display || '';
+  return new URLSearchParams({ airport, view: 'lookup', code: flightCode, date }).toString();
 }
 
 /**
- * Returns the journey as if its flight were not cancelled. Used to refresh cancelled flights as well, because they may
- * be reinstated, for example after a typhoon.
+ * Returns the queries for the boards with all flights that are not over yet. Includes cancelled flights, because they
+ * may be reinstated, for example after a typhoon.
  */
-const withoutCancellation = (track: StoredJourney): StoredJourney => ({
-  ...track,
-  flight: { ...track.flight, cancelled: false },
-});
+function findBoardQueries(tracks: readonly StoredJourney[], now: number): string[] {
+  const withoutCancellations = tracks.map(({ flight }) => ({ flight: { ...flight, cancelled: false } }));
+  const today = taipeiDate(now);
+  const queries = upcomingTracks(withoutCancellations, now).map(({ flight }) => boardQuery(flight, today));
+  return [...new Set(queries)];
+}
 
 /**
  * Simulates the plugin that keeps the user's journeys. It reminds the user of flights and reports changes by
@@ -63,7 +72,7 @@ const withoutCancellation = (track: StoredJourney): StoredJourney => ({
  */
 export function createFlightJourneys({ page, host, device, dialogs, source, fetcher }: FlightJourneysOptions) {
   const events = createPluginEvents();
-  const notices = createJourneyNotices({ page, device, dialogs, onTap: () => void tapNotification() });
+  const notices = createJourneyNotices({ page, device, dialogs, onTap: () => void openLatestNotification() });
   const guidance = createGuidanceServices({ page, device, source, events, notices, currentOwner: () => owner });
   /**
    * Owner of the journeys on this page. Not read from `device` each time, because another browser window may show
@@ -71,143 +80,178 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
    */
   let owner = device.state.tripsOwner;
   let lastCall: Promise<unknown> = Promise.resolve();
-  let reminderDue = Number.POSITIVE_INFINITY;
-  let checksBackground = false;
+  let nextReminderAt = Number.POSITIVE_INFINITY;
+  let refreshesInBackground = false;
+  let lastRefreshAt = deviceClock.now();
+
   /**
    * Returns the host's time, which decides when reminders are due. It is correct after the first response of the host.
    */
   const hostNowMs = () => Math.round(host.clock.nowS() * 1000);
-  let lastCheck = deviceClock.now();
 
   /** Runs calls one after the other, so that each starts with the record that the previous one has saved. */
-  function runInOrder<Answer>(work: () => Promise<Answer>): Promise<Answer> {
-    const answer = lastCall.then(work);
-    lastCall = answer.catch(() => undefined);
-    return answer;
+  function runInOrder<Result>(call: () => Promise<Result>): Promise<Result> {
+    const result = lastCall.then(call);
+    lastCall = result.catch(() => undefined);
+    return result;
   }
 
-  /** Changes a copy of the stored record and saves it. If `work` throws an error, nothing is saved. */
-  async function changeRecord(work: (change: Change) => void): Promise<JourneyState> {
-    for (let attempt = 1; ; attempt++) {
-      const stored = await host.call<JourneysRecord | null>('journeys');
-      const draft = startChange(stored, owner, hostNowMs());
-      const before = JSON.stringify(draft.record);
-      work(draft);
-      raiseDueReminders(draft);
-      if (JSON.stringify(draft.record) !== before) {
-        draft.record.revision += 1;
-        const { status, ok } = await host.send('journeys', { method: 'PUT', body: draft.record });
-        // another page has changed the record in the meantime: try again with the new one
-        if (status === 409 && attempt < MAX_ATTEMPTS) continue;
-        if (!ok) refuse('行程無法儲存，請稍後重試。');
+  const loadRecord = () => host.call<JourneysRecord | null>('journeys');
+
+  /** Saves the record. There is a conflict if another page has changed the stored record since it was loaded. */
+  async function saveRecord(record: JourneysRecord): Promise<'saved' | 'conflict'> {
+    record.revision += 1;
+    const { status, ok } = await host.send('journeys', { method: 'PUT', body: record });
+    if (status === 409) return 'conflict';
+    if (!ok) throw userError(NOT_SAVED);
+    return 'saved';
+  }
+
+  /**
+   * Loads the record, edits it, adds the reminders that are due, and saves it. If `edit` throws an error, nothing is
+   * saved. Returns the new state for the page.
+   */
+  async function editRecord(edit: (draft: Draft) => void): Promise<JourneyState> {
+    for (let attempt = 1; attempt <= MAX_SAVE_ATTEMPTS; attempt++) {
+      const stored = await loadRecord();
+      const draft = createDraft(stored, owner, hostNowMs());
+      const recordBefore = JSON.stringify(draft.record);
+      edit(draft);
+      addDueReminders(draft);
+      const isChanged = JSON.stringify(draft.record) !== recordBefore;
+      if (isChanged) {
+        const result = await saveRecord(draft.record);
+        if (result === 'conflict') continue; // repeat the edit with the record that the other page has saved
       }
-      applyChange(draft);
+      planChecks(draft);
+      showNewEvents(draft);
       return createJourneyState(draft, notices.isAllowed());
     }
+    throw userError(NOT_SAVED);
   }
 
-  function applyChange({ ownerData, newEvents, record }: Change): void {
-    reminderDue = nextReminderTime(ownerData);
-    checksBackground = ownerData.background && record.network;
+  /** Returns the state for the page, after adding the reminders that are due. */
+  const updateState = () => editRecord(() => undefined);
+
+  const editInOrder = (edit: (draft: Draft) => void) => runInOrder(() => editRecord(edit));
+
+  function planChecks({ ownerData, record }: Draft): void {
+    nextReminderAt = findNextReminderTime(ownerData);
+    refreshesInBackground = ownerData.background && record.network;
+  }
+
+  function showNewEvents({ ownerData, newEvents }: Draft): void {
     if (!ownerData.notifications || !notices.isAllowed()) return;
-    for (const event of newEvents) notices.show(event, owner);
+    for (const event of newEvents) notices.showEvent(event, owner);
   }
 
-  async function readSchedule(query: string) {
+  async function loadBoard(query: string): Promise<SchedulePayload> {
     const response = await fetcher(`/api/schedule?${query}`, {
       cache: 'no-store',
-      signal: AbortSignal.timeout(SCHEDULE_MS),
+      signal: AbortSignal.timeout(BOARD_TIMEOUT_MS),
     });
     if (!response.ok) throw new Error(`The schedule ${query} is not available: ${response.status}`);
     return readBoard(await response.json());
   }
 
+  /** Loads several boards. Leaves out those that cannot be loaded, but throws an error if that is all of them. */
+  async function loadBoards(queries: readonly string[]): Promise<SchedulePayload[]> {
+    const results = await Promise.allSettled(queries.map(loadBoard));
+    const boards = results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
+    if (queries.length > 0 && boards.length === 0) throw userError('航班資料暫時無法更新，請稍後重試。');
+    return boards;
+  }
+
   /** Loads the latest flight data for all journeys that are not over yet. */
   async function refresh(): Promise<JourneyState> {
-    lastCheck = deviceClock.now();
-    const record = await host.call<JourneysRecord | null>('journeys');
-    const now = hostNowMs();
-    const stored = startChange(record, owner, now); // only read here; the change itself is made below
-    const upcoming = upcomingTracks(stored.ownerData.tracks.map(withoutCancellation), now);
-    const today = taipeiDate(now);
-    const queries = [...new Set(upcoming.map(({ flight }) => scheduleQuery(flight, today)))];
-    const isOnline = stored.record.network && device.state.network !== 'offline';
-    const answers = await Promise.allSettled(isOnline ? queries.map(readSchedule) : []);
-    const boards = answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []));
-    if (answers.length && !boards.length) refuse('航班資料暫時無法更新，請稍後重試。');
-    return changeRecord((draft) => {
-      for (const board of boards) applySchedule(draft, board);
+    lastRefreshAt = deviceClock.now();
+    const record = copyRecord(await loadRecord());
+    const { tracks } = readOwnerRecord(record, owner);
+    const isOnline = record.network && device.state.network !== 'offline';
+    const boards = isOnline ? await loadBoards(findBoardQueries(tracks, hostNowMs())) : [];
+    return editRecord((draft) => {
+      for (const board of boards) applyBoard(draft, board);
     });
   }
 
-  async function tapNotification(): Promise<void> {
-    const tapped = notices.takeLatest();
-    if (!tapped) return;
-    const isGuidance = tapped.pending === GUIDANCE_PENDING;
-    const pendingFields = isGuidance ? { pendingTransport: true as const } : { pending: tapped.pending };
-    await runInOrder(() =>
-      changeRecord(({ record }) => {
-        const own = readOwnerRecord(record, tapped.owner);
-        for (const event of own.events) if (pendingActionOf(event) === tapped.pending) event.read = true;
-        record.owners = { ...record.owners, [tapped.owner]: { ...own, ...pendingFields } };
-      }),
-    );
+  /**
+   * Opens what the latest notification is about: the route guidance, a journey, or the map packages. The page learns
+   * from the next state what to open.
+   */
+  async function openLatestNotification(): Promise<void> {
+    const notification = notices.removeLatest();
+    if (!notification) return;
+    const isGuidance = notification.pending === OPEN_GUIDANCE;
+    await editInOrder((draft) => {
+      const ownerData = ownerDataOf(draft, notification.owner);
+      if (isGuidance) {
+        ownerData.pendingTransport = true;
+        return;
+      }
+      ownerData.pending = notification.pending;
+      const notifiedEvents = ownerData.events.filter((event) => pendingValueOf(event) === notification.pending);
+      for (const event of notifiedEvents) event.read = true;
+    });
     if (device.state.background) device.set({ background: false });
     events.emit(isGuidance ? 'openTransport' : 'openJourney', {});
   }
 
   const logError = (cause: unknown) => console.warn('The trips were not looked after', cause);
 
-  page.setInterval(() => {
-    if (hostNowMs() >= reminderDue) {
+  function runDueChecks(): void {
+    const isReminderDue = hostNowMs() >= nextReminderAt;
+    if (isReminderDue) {
       // prevents further requests until the response contains the time of the next reminder
-      reminderDue = Number.POSITIVE_INFINITY;
-      runInOrder(() => changeRecord(() => undefined)).catch(logError);
-    } else if (isInBackground(page, device) && checksBackground && deviceClock.now() - lastCheck >= BACKGROUND_CHECK_MS)
-      runInOrder(refresh).catch(logError);
-  }, REMINDER_CHECK_MS);
+      nextReminderAt = Number.POSITIVE_INFINITY;
+      runInOrder(updateState).catch(logError);
+      return;
+    }
+    if (!refreshesInBackground || !isInBackground(page, device)) return;
+    const isRefreshDue = deviceClock.now() - lastRefreshAt >= BACKGROUND_REFRESH_MS;
+    if (isRefreshDue) runInOrder(refresh).catch(logError);
+  }
+  page.setInterval(runDueChecks, CHECK_INTERVAL_MS);
 
   const plugin: NativePlugin = {
     name: 'FlightJourneys',
     events,
     methods: {
       ...guidance.methods,
-      scope({ owner: next }) {
+      /** Changes the owner whose journeys the page shows, when a member signs in or out. */
+      scope({ owner: newOwner }) {
         return runInOrder(() => {
-          if (typeof next !== 'string' || next.length > 320) return refuse('無法辨識行程的帳戶。');
-          if (next !== owner) {
-            notices.takeLatest(); // remove the notification, which belongs to the previous owner
+          if (typeof newOwner !== 'string' || newOwner.length > MAX_OWNER_LENGTH)
+            throw userError('無法辨識行程的帳戶。');
+          if (newOwner !== owner) {
+            notices.removeLatest(); // it belongs to the previous owner
             guidance.removeNotifications();
-            owner = next;
+            owner = newOwner;
             device.set({ tripsOwner: owner });
           }
-          return changeRecord(() => undefined);
+          return updateState();
         });
       },
       state: () =>
-        runInOrder(() =>
-          changeRecord(({ ownerData, response }) => {
-            response.pending = ownerData.pending ?? null;
-            response.pendingTransport = ownerData.pendingTransport === true;
-            delete ownerData.pending; // the app must open each notification only once
-            delete ownerData.pendingTransport;
-          }),
-        ),
+        editInOrder(({ ownerData, responseFields }) => {
+          responseFields.pending = ownerData.pending ?? null;
+          responseFields.pendingTransport = ownerData.pendingTransport === true;
+          delete ownerData.pending; // the app must open each notification only once
+          delete ownerData.pendingTransport;
+        }),
       update: ({ action, data }) =>
-        runInOrder(() =>
-          changeRecord((draft) => {
-            const name = String(action);
-            if (!Object.hasOwn(journeyUpdates, name)) refuse('不支援這項行程操作。');
-            journeyUpdates[name]!(draft, (data ?? {}) as Record<string, unknown>);
-          }),
-        ),
-      mapUpdates: ({ rows }) => runInOrder(() => changeRecord((draft) => applyMapRows(draft, rows))),
-      ingest: ({ payload }) => runInOrder(() => changeRecord((draft) => applySchedule(draft, readBoard(payload)))),
+        editInOrder((draft) => {
+          const name = String(action);
+          if (!Object.hasOwn(journeyUpdates, name)) throw userError('不支援這項行程操作。');
+          journeyUpdates[name]!(draft, (data ?? {}) as Options);
+        }),
+      mapUpdates: ({ rows: maps }) => editInOrder((draft) => updateMapEvents(draft, maps)),
+      /** Updates the journeys with a board that the page has loaded. */
+      ingest: ({ payload }) => editInOrder((draft) => applyBoard(draft, readBoard(payload))),
       refresh: () => runInOrder(refresh),
       enableNotifications: () =>
         runInOrder(async () => {
           await notices.askPermission();
-          return changeRecord(({ ownerData }) => {
+          return editRecord(({ ownerData }) => {
             ownerData.notifications = true;
           });
         }),
@@ -216,5 +260,5 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
     },
   };
 
-  return { plugin, tapNotification };
+  return { plugin, openLatestNotification };
 }

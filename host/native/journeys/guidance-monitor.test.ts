@@ -21,7 +21,7 @@ test('stops watching the position if the location session ends while the watch b
     onNotice: () => undefined,
     onBoarding: () => undefined,
   });
-  monitor.monitor({ active: true });
+  monitor.update({ active: true });
   expect(watch).toHaveBeenCalledOnce();
   expect(stop).toHaveBeenCalledOnce();
 });

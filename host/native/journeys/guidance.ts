@@ -6,10 +6,12 @@ import type { NativePlugin, Options, PluginEvents } from '../plugin';
 import { createGuidanceMonitor } from './guidance-monitor';
 import type { JourneyNotices } from './notices';
 
-/** Value of `pending` in notifications of the route guidance. It makes a tap on them open the guidance. */
-export const GUIDANCE_PENDING = 'guidance:';
+/** Value of `pending` in the notifications of the route guidance. After a tap on one, the app opens the guidance. */
+export const OPEN_GUIDANCE = 'guidance:';
 
-// the time is checked at this interval; one long timer would be late when the host's clock runs fast
+/**
+ * How often it is checked whether the reminder is due. One long timer would be late when the host's clock runs fast.
+ */
 const REMINDER_CHECK_MS = 1000;
 
 type GuidanceOptions = {
@@ -38,33 +40,37 @@ export function createGuidanceServices({ page, device, source, events, notices, 
   const shownIds = new Set<string>();
   let reminderTimer: number | undefined;
 
-  function showOnce(id: string, text: NoticeText, owner: unknown): void {
-    const current = currentOwner();
-    if (owner !== current || shownIds.has(id)) return;
+  /** Shows a notification, unless it was already shown or belongs to another owner than this page. */
+  function showOnce(id: string, { title, body }: NoticeText, owner: unknown): void {
+    const pageOwner = currentOwner();
+    if (owner !== pageOwner || shownIds.has(id)) return;
     shownIds.add(id);
-    if (notices.isAllowed()) notices.showText(text, current, GUIDANCE_PENDING);
+    if (notices.isAllowed()) notices.show({ title, body, owner: pageOwner, pending: OPEN_GUIDANCE });
   }
 
   const cancelReminder = () => page.clearInterval(reminderTimer);
 
+  /** Replaces the reminder to change trains. A request with `cancel` only removes it. */
   function scheduleTransferReminder(request: Options): void {
-    const { cancel, key, at, owner } = request;
+    const { cancel, key, at: dueAt, owner } = request;
     cancelReminder();
-    if (cancel === true || !isFiniteNumber(at)) return;
-    const check = () => {
-      if (Date.now() < at) return;
+    if (cancel === true || !isFiniteNumber(dueAt)) return;
+
+    const showIfDue = () => {
+      if (Date.now() < dueAt) return;
       cancelReminder();
       showOnce(`${key}|reminder`, readNoticeText(request), owner);
     };
-    reminderTimer = page.setInterval(check, REMINDER_CHECK_MS);
-    check();
+    reminderTimer = page.setInterval(showIfDue, REMINDER_CHECK_MS);
+    showIfDue();
   }
 
   /** Removes all notifications of the route guidance, and cancels the reminder that is not due yet. */
   function removeNotifications(): void {
     cancelReminder();
     shownIds.clear();
-    if (device.state.notification?.pending === GUIDANCE_PENDING) notices.takeLatest();
+    const isLatestOfGuidance = device.state.notification?.pending === OPEN_GUIDANCE;
+    if (isLatestOfGuidance) notices.removeLatest();
   }
 
   const monitor = createGuidanceMonitor({
@@ -75,22 +81,23 @@ export function createGuidanceServices({ page, device, source, events, notices, 
       showOnce(notice.id, notice, owner);
       events.emit('guidanceNotice', notice);
     },
-    onBoarding({ offsetSeconds, ...reminder }, boardedAt, owner) {
-      const at = boardedAt + offsetSeconds * 1000;
-      scheduleTransferReminder({ ...reminderNoticeOf({ ...reminder, at, estimated: true }), owner });
+    onBoarding({ offsetSeconds, ...reminder }, departedAt, owner) {
+      const dueAt = departedAt + offsetSeconds * 1000;
+      const notice = reminderNoticeOf({ ...reminder, at: dueAt, estimated: true });
+      scheduleTransferReminder({ ...notice, owner });
     },
   });
 
   const methods: NativePlugin['methods'] = {
     transferReminder: scheduleTransferReminder,
-    guidanceNotice: (request) =>
-      request.cancel === true
-        ? removeNotifications()
-        : showOnce(String(request.id), readNoticeText(request), request.owner),
+    guidanceNotice(request) {
+      if (request.cancel === true) removeNotifications();
+      else showOnce(String(request.id), readNoticeText(request), request.owner);
+    },
     guidanceMonitoring(request) {
       // a request that only ends the monitoring has no `key` of a route
       if (typeof request.key === 'string') source.followGuidance(request.key);
-      monitor.monitor(request);
+      monitor.update(request);
     },
     guidanceProgress: ({ owner }) => monitor.takeProgress(owner),
   };

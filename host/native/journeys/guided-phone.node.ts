@@ -24,38 +24,47 @@ import { createFlightJourneys } from './flight-journeys';
 
 const host = await startTestHost();
 export const closeHost = host.close;
-let leave: (() => void) | undefined;
+/** Stops the phone that `startPhone` has started. */
+let stopPhone: (() => void) | undefined;
 
 export const cardText = (): string => find('.app-guidance')?.textContent ?? '';
 
 const AT_STOP_M = 60;
 
-/**
- * Returns for each ride when its train leaves the first stop and when it reaches the last one, in epoch milliseconds.
- */
-async function actualRideTimes(
-  client: HostClient,
-  variant: string,
-  rides: readonly { from: GeoPoint; to: GeoPoint }[],
-): Promise<{ boardedAt: number; leftAt: number }[]> {
-  const { course, start } = JSON.parse(sessionStorage.getItem('host:guidance-replay')!);
+type Ride = { from: GeoPoint; to: GeoPoint };
+
+/** Loads the track of the simulated traveller, whose route the guidance has stored. */
+async function loadSimulatedTrack(client: HostClient, variant: string) {
+  const { course, start }: { course: string; start: number } = JSON.parse(
+    sessionStorage.getItem('host:guidance-replay')!,
+  );
   const query = new URLSearchParams({ course, start: String(start), variant });
   const points = await client.call<TrackPoint[]>(`guidance-replay?${query}`);
-  const timeAtPoint = (index: number) => start + points[index]!.atS * 1000;
-  const isNear = (stop: GeoPoint) => (point: TrackPoint) => haversineMeters(point, stop) <= AT_STOP_M;
-  const isStanding = ({ latitude, longitude }: TrackPoint, index: number) =>
+  return { points, start };
+}
+
+const isNear = (point: TrackPoint, stop: GeoPoint): boolean => haversineMeters(point, stop) <= AT_STOP_M;
+
+/**
+ * Returns for each ride the indexes of the points at which its train leaves the first stop and reaches the last one.
+ */
+function findRidesOnTrack(points: readonly TrackPoint[], rides: readonly Ride[]) {
+  const staysUntilNextPoint = ({ latitude, longitude }: TrackPoint, index: number) =>
     latitude === points[index + 1]?.latitude && longitude === points[index + 1]?.longitude;
-  let previousArrival = 0;
-  return rides.map(({ from, to }) => {
-    const stopsAtDestination = (point: TrackPoint, index: number) =>
-      index > previousArrival && isNear(to)(point) && isStanding(point, index);
-    const foundArrival = points.findIndex(stopsAtDestination);
-    const arrival = foundArrival < 0 ? points.length - 1 : foundArrival;
-    // The traveller may have passed this stop before, on an earlier ride. So take the last point near it.
-    const departure = points.slice(0, arrival).findLastIndex(isNear(from)) + 1;
-    previousArrival = arrival;
-    return { boardedAt: timeAtPoint(departure), leftAt: timeAtPoint(arrival) };
-  });
+
+  const found: { departureIndex: number; arrivalIndex: number }[] = [];
+  let previousArrivalIndex = 0;
+  for (const { from, to } of rides) {
+    const stopIndex = points.findIndex(
+      (point, index) => index > previousArrivalIndex && isNear(point, to) && staysUntilNextPoint(point, index),
+    );
+    const arrivalIndex = stopIndex === -1 ? points.length - 1 : stopIndex;
+    // The traveller may have passed the boarding stop before, on an earlier ride. So take the last point near it.
+    const lastAtBoardingStop = points.slice(0, arrivalIndex).findLastIndex((point) => isNear(point, from));
+    found.push({ departureIndex: lastAtBoardingStop + 1, arrivalIndex });
+    previousArrivalIndex = arrivalIndex;
+  }
+  return found;
 }
 
 /** Starts the phone and the page. With the `locationSource` "off", the test itself sends the positions. */
@@ -89,33 +98,39 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
 
   /** All calls from the page to the native side. */
   const calls: { name: string; request: Record<string, unknown> }[] = [];
-  const operations = Object.keys(methods).map((name) => [
+  const recordedMethods = Object.entries(methods).map(([name, method]) => [
     name,
     async (request: object) => {
-      calls.push({ name, request: JSON.parse(JSON.stringify(request)) });
-      return methods[name]!(calls.at(-1)!.request);
+      const copiedRequest = JSON.parse(JSON.stringify(request));
+      calls.push({ name, request: copiedRequest });
+      return method(copiedRequest);
     },
   ]);
   const addListener = async (name: string, listener: (event: unknown) => void) => {
     events!.add(name, listener);
     return { remove: async () => undefined };
   };
+  /** Messages that the page has shown. */
   const lines: string[] = [];
-  const plugin = { ...Object.fromEntries(operations), addListener } as GuidancePlugin;
+  const plugin = { ...Object.fromEntries(recordedMethods), addListener } as GuidancePlugin;
   const bridge = createGuidanceBridge({ plugin, notify: (text) => lines.push(text) });
 
   const notifications: { title: string; body: string; at: number }[] = [];
-  let latest = '';
+  let latestNotification = '';
   phone.subscribe(({ notification, background }) => {
-    if (notification && JSON.stringify(notification) !== latest)
-      notifications.push({ ...notification, at: Date.now() });
-    latest = JSON.stringify(notification);
-    if (page.runtime.foreground === background) setForeground(!background);
+    const isNew = notification !== null && JSON.stringify(notification) !== latestNotification;
+    if (isNew) notifications.push({ ...notification, at: Date.now() });
+    latestNotification = JSON.stringify(notification);
+    const isForeground = !background;
+    if (page.runtime.foreground !== isForeground) setForeground(isForeground);
   });
+  /** The phone's GPS receiver. Tests switch it off to simulate tunnels. */
   const receiver = { isOn: true };
-  const stopFixes = source.watch((fix) => 'coords' in fix && receiver.isOn && page.device.send(fix));
-  leave = () => {
-    stopFixes();
+  const stopPositions = source.watch((position) => {
+    if ('coords' in position && receiver.isOn) page.device.send(position);
+  });
+  stopPhone = () => {
+    stopPositions();
     bridge.dispose();
     phone.dispose();
   };
@@ -129,21 +144,31 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
     notifications,
     receiver,
     summary: () => page.runtime.transportGuidance!.summary,
-    actualRideTimes: (rides: readonly { from: GeoPoint; to: GeoPoint }[]) =>
-      actualRideTimes(client, locationSource, rides),
+    /**
+     * Returns for each ride when the simulated traveller's train leaves the first stop and when it reaches the last one,
+     * in epoch milliseconds.
+     */
+    async actualRideTimes(rides: readonly Ride[]): Promise<{ boardedAt: number; leftAt: number }[]> {
+      const { points, start } = await loadSimulatedTrack(client, locationSource);
+      const timeAtPoint = (index: number) => start + points[index]!.atS * 1000;
+      return findRidesOnTrack(points, rides).map(({ departureIndex, arrivalIndex }) => ({
+        boardedAt: timeAtPoint(departureIndex),
+        leftAt: timeAtPoint(arrivalIndex),
+      }));
+    },
     /** Advances the time second by second until the condition is true. */
-    async until(isSo: () => unknown, maxS = 7200): Promise<void> {
-      for (let second = 0; !isSo(); second += 1) {
-        if (second > maxS) throw new Error(`not so after ${maxS} s: ${isSo}\n${cardText()}`);
+    async until(condition: () => unknown, maxSeconds = 7200): Promise<void> {
+      for (let second = 0; !condition(); second += 1) {
+        if (second > maxSeconds) throw new Error(`not so after ${maxSeconds} s: ${condition}\n${cardText()}`);
         await settle(1000);
       }
     },
   };
 }
 
-/** Closes the page as before a reload: the session storage stays. */
+/** Stops the phone and the page, and removes all mocks. The session storage stays, as when a page is reloaded. */
 export function leavePage(): void {
-  leave?.();
+  stopPhone?.();
   stopTransportPage();
   vi.restoreAllMocks();
 }

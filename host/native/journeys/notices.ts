@@ -1,6 +1,6 @@
 import { cargoEventText } from '../../../app/src/flights/flight-status-text';
 import type { JourneyEvent } from '../../../app/src/journeys/journey-state';
-import type { Device } from '../device';
+import type { Device, DeviceNotification } from '../device';
 import type { Dialogs } from '../dialogs';
 import { showSettingInPanel } from '../panel-commands';
 
@@ -9,8 +9,8 @@ const CHIME = '/static/audio/boarding-chime.mp3';
 
 type JourneyNoticesOptions = { page: Window; device: Device; dialogs: Dialogs; onTap: () => void };
 
-/** Returns the value that tells the app what to open when the user taps the notification of an event. */
-export const pendingActionOf = ({ key, airport }: JourneyEvent): string => key ?? `map:${airport}`;
+/** Returns the `pending` value of an event's notification, which tells the app what to open after a tap. */
+export const pendingValueOf = ({ key, airport }: JourneyEvent): string => key ?? `map:${airport}`;
 
 export type JourneyNotices = ReturnType<typeof createJourneyNotices>;
 
@@ -20,12 +20,12 @@ export type JourneyNotices = ReturnType<typeof createJourneyNotices>;
  */
 export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNoticesOptions) {
   let banner: HTMLElement | undefined;
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  let hideTimer: ReturnType<typeof setTimeout> | undefined;
 
   const isAllowed = () => device.state.notificationPermission === 'granted';
 
-  function hide(): void {
-    clearTimeout(timer);
+  function hideBanner(): void {
+    clearTimeout(hideTimer);
     banner?.remove();
     banner = undefined;
   }
@@ -36,38 +36,42 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
    */
   const playChime = () => new Audio(CHIME).play();
 
-  function show(event: JourneyEvent, owner: string): void {
-    const { title, body, is_cargo } = event;
-    const text = is_cargo
-      ? { title: title.replaceAll('行程提醒', '貨運航班提醒'), body: cargoEventText(body) }
-      : { title, body };
-    showText(text, owner, pendingActionOf(event));
-  }
-
-  /** Shows a notification. `pending` says what the app opens when it is tapped. */
-  function showText({ title, body }: { title: string; body: string }, owner: string, pending: string): void {
-    device.set({ notification: { title, body, owner, pending } });
-    hide();
+  function show(notification: DeviceNotification): void {
+    device.set({ notification });
+    hideBanner();
     banner = dialogs.createElement('button');
     banner.className = 'notice';
     banner.classList.toggle('dark', dialogs.isDark());
-    banner.append(dialogs.createElement('strong', title), dialogs.createElement('span', body));
+    banner.append(
+      dialogs.createElement('strong', notification.title),
+      dialogs.createElement('span', notification.body),
+    );
     banner.addEventListener('click', onTap);
     dialogs.getLayer().append(banner);
-    timer = setTimeout(hide, SHOWN_MS);
+    hideTimer = setTimeout(hideBanner, SHOWN_MS);
     playChime().catch((cause) => console.warn('The notification makes no sound', cause));
+  }
+
+  function showEvent(event: JourneyEvent, owner: string): void {
+    const isCargo = event.is_cargo === true;
+    show({
+      title: isCargo ? event.title.replaceAll('行程提醒', '貨運航班提醒') : event.title,
+      body: isCargo ? cargoEventText(event.body) : event.body,
+      owner,
+      pending: pendingValueOf(event),
+    });
   }
 
   return {
     isAllowed,
     show,
-    showText,
+    showEvent,
     playChime,
 
-    /** Returns the latest notification and removes it from the screen. */
-    takeLatest() {
+    /** Removes the latest notification from the screen. Returns it, or null if there is none. */
+    removeLatest(): DeviceNotification | null {
       const { notification } = device.state;
-      hide();
+      hideBanner();
       if (notification) device.set({ notification: null });
       return notification;
     },
@@ -86,16 +90,16 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
 
     async openSettings(): Promise<void> {
       if (showSettingInPanel(page, 'notifications')) return;
-      const set = (notificationPermission: 'granted' | 'denied') => () => {
+      const setPermission = (notificationPermission: 'granted' | 'denied') => {
         device.set({ notificationPermission });
-        return true;
+        return notificationPermission; // a result closes the dialog
       };
       await dialogs.open({
         title: '系統通知設定',
         text: `Quillbay 的通知目前${isAllowed() ? '已允許' : '未允許'}。`,
         actions: [
-          { label: '不允許', run: set('denied') },
-          { label: '允許', main: true, run: set('granted') },
+          { label: '不允許', run: () => setPermission('denied') },
+          { label: '允許', main: true, run: () => setPermission('granted') },
         ],
       });
     },

@@ -15,17 +15,18 @@ export function createAppHeading({ page, device, source, now = Date.now }: AppHe
   const report = (heading: number, reliable: boolean) =>
     events.emit('heading', { heading: (heading + 360) % 360, reliable, reference: 'true', timestamp: now() });
 
-  function start(): () => void {
+  /** Starts the reports. Returns the function that stops them. */
+  function startReports(): () => void {
     if (device.state.locationSource !== 'browser')
       return source.watch((position) => {
         if ('coords' in position && position.coords.heading !== null) report(position.coords.heading, true);
       });
-    const onTurn = (event: Event) => {
+    const onDeviceTurned = (event: Event) => {
       const { alpha, absolute } = event as DeviceOrientationEvent;
-      if (alpha !== null) report(360 - alpha, absolute);
+      if (alpha !== null) report(360 - alpha, absolute); // `alpha` increases counterclockwise
     };
-    page.addEventListener(SENSOR_EVENT, onTurn);
-    return () => page.removeEventListener(SENSOR_EVENT, onTurn);
+    page.addEventListener(SENSOR_EVENT, onDeviceTurned);
+    return () => page.removeEventListener(SENSOR_EVENT, onDeviceTurned);
   }
 
   return {
@@ -40,7 +41,7 @@ export function createAppHeading({ page, device, source, now = Date.now }: AppHe
       setEnabled({ enabled }) {
         if (typeof enabled !== 'boolean') throw nativeError('"enabled" is true or false', 'INVALID_ARGUMENT');
         stopReports?.();
-        stopReports = enabled ? start() : undefined;
+        stopReports = enabled ? startReports() : undefined;
       },
     },
   };

@@ -1,39 +1,42 @@
-import type { Device } from '../device';
+import { type Device, isLocationAllowed } from '../device';
 import type { Dialogs } from '../dialogs';
 import { createPluginEvents, type NativePlugin, nativeError } from '../plugin';
-import type { LocationSource, PositionReport } from './source';
+import { type LocationSource, PERMISSION_DENIED, type PositionReport } from './source';
 
 type AppLocationOptions = { device: Device; source: LocationSource; now?: () => number };
 
 /**
- * Reports the device's position while the user allows it, also on pages that are opened later. The user can end this in
- * the app or in the system notification.
+ * Reports the device's position while a location session is on. The session continues when the user opens another page.
+ * The user can end it in the app, or in the notification that phones show during a session. Here, the host's panel has a
+ * button for that.
  */
 export function createAppLocation({ device, source, now = Date.now }: AppLocationOptions): NativePlugin {
   const events = createPluginEvents();
-  let last: PositionReport | undefined;
-  let stopReports: (() => void) | undefined;
-  let watchedSettings = '';
+  let latestReport: PositionReport | undefined;
+  /** Defined while the position is being watched. */
+  let stopWatching: (() => void) | undefined;
+  /** The settings with which the watch was started or stopped, as JSON. */
+  let appliedSettings = '';
 
-  const readSettings = () => {
-    const { locationSource, locationPermission, locationSession } = device.state;
-    return JSON.stringify([locationSource, locationPermission, locationSession]);
-  };
-
-  /** Starts or stops the position updates if the settings on which they depend have changed. */
+  /** Starts, restarts or stops the watch if the settings on which it depends have changed. */
   function updateWatch(): void {
-    if (readSettings() === watchedSettings) return;
-    const wasOn = stopReports !== undefined;
-    watchedSettings = readSettings();
-    stopReports?.();
-    stopReports = undefined;
-    last = undefined;
-    if (device.state.locationSession.enabled)
-      stopReports = source.watch((position) => {
-        last = position;
-        events.emit('position', position);
+    const { locationSource, locationPermission, locationSession } = device.state;
+    const settings = JSON.stringify([locationSource, locationPermission, locationSession]);
+    if (settings === appliedSettings) return;
+    appliedSettings = settings;
+
+    const wasWatching = stopWatching !== undefined;
+    stopWatching?.();
+    stopWatching = undefined;
+    latestReport = undefined;
+    if (locationSession.enabled) {
+      stopWatching = source.watch((report) => {
+        latestReport = report;
+        events.emit('position', report);
       });
-    else if (wasOn) events.emit('position', { session_enabled: false });
+    } else if (wasWatching) {
+      events.emit('position', { session_enabled: false });
+    }
   }
   device.subscribe(updateWatch);
   updateWatch();
@@ -44,12 +47,13 @@ export function createAppLocation({ device, source, now = Date.now }: AppLocatio
     methods: {
       setEnabled({ enabled }) {
         if (typeof enabled !== 'boolean') throw nativeError('"enabled" is true or false', 'INVALID_ARGUMENT');
-        const { locationSession, locationPermission } = device.state;
-        const isRefused = locationPermission === 'ask' || locationPermission === 'denied';
-        const isOn = enabled && !isRefused;
-        const startedAt = isOn && !locationSession.enabled ? now() : locationSession.startedAt;
+        const { locationSession } = device.state;
+        const isAllowed = isLocationAllowed(device.state);
+        const isOn = enabled && isAllowed;
+        const isStarting = isOn && !locationSession.enabled;
+        const startedAt = isStarting ? now() : locationSession.startedAt;
         device.set({ locationSession: { told: true, enabled: isOn, startedAt } });
-        return enabled && isRefused ? { error: 1 } : {};
+        return enabled && !isAllowed ? { error: PERMISSION_DENIED } : {};
       },
       status() {
         const { told, enabled } = device.state.locationSession;
@@ -57,8 +61,8 @@ export function createAppLocation({ device, source, now = Date.now }: AppLocatio
           initialized: told,
           enabled,
           background: enabled,
-          ...(last && 'coords' in last ? { position: last } : {}),
-          ...(last && 'error' in last ? { error: last.error } : {}),
+          ...(latestReport && 'coords' in latestReport ? { position: latestReport } : {}),
+          ...(latestReport && 'error' in latestReport ? { error: latestReport.error } : {}),
         };
       },
     },
@@ -87,8 +91,9 @@ export function createLocationPermission({ device, dialogs }: { device: Device; 
     methods: {
       checkPermissions: readPermission,
       async requestPermissions() {
-        if (readPermission().location === 'granted' || device.state.locationPermission === 'denied')
-          return readPermission();
+        const isPrecise = readPermission().location === 'granted';
+        const isDenied = device.state.locationPermission === 'denied';
+        if (isPrecise || isDenied) return readPermission(); // phones do not ask again
         const choice = await dialogs.open<'precise' | 'approximate' | 'denied'>({
           title: '允許 Quillbay 存取這台裝置的位置？',
           text: '位置來源可在桌面主機的控制列選擇：瀏覽器定位，或播放一段軌跡。',

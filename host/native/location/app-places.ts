@@ -3,16 +3,10 @@ import type { Dialogs } from '../dialogs';
 import type { HostClient } from '../host-client';
 import { type NativePlugin, nativeError } from '../plugin';
 
+type AppPlacesOptions = { host: HostClient; device: Device; dialogs: Dialogs };
+
 /** Searches for stations, towns and buildings in the data of the host, without internet access. */
-export function createAppPlaces({
-  host,
-  device,
-  dialogs,
-}: {
-  host: HostClient;
-  device: Device;
-  dialogs: Dialogs;
-}): NativePlugin {
+export function createAppPlaces({ host, device, dialogs }: AppPlacesOptions): NativePlugin {
   return {
     name: 'AppPlaces',
     methods: {

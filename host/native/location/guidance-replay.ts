@@ -4,7 +4,8 @@ import { positionOnTrack, type ReplayVariant, type TrackPoint } from './tracks';
 
 const KEY = 'host:guidance-replay';
 const NOISE_M = 2;
-const STANDING_MPS = 0.1;
+/** A traveller who moves more slowly than this has no heading. */
+const MIN_MOVING_MPS = 0.1;
 
 /**
  * A simulated trip. `course` identifies the planned route: the key of the route guidance without the number of the
@@ -14,12 +15,12 @@ type Replay = { course: string; start: number };
 
 export type GuidanceReplay = ReturnType<typeof createGuidanceReplay>;
 
-/** Removes the number of the leg, such as `:2`, from the end of a key. */
-const withoutLeg = (key: string): string => key.slice(0, Math.max(0, key.lastIndexOf(':')));
+/** Removes the number of the leg, such as `:2`, from the end of a key. Returns "" for an empty key. */
+const removeLegNumber = (key: string): string => key.slice(0, Math.max(0, key.lastIndexOf(':')));
 
 /**
  * Returns the simulated error of a GPS receiver, in degrees. It changes slowly, as the sum of two waves with different
- * periods.
+ * periods. With another `phase`, the error is another one.
  */
 const noiseDeg = (elapsedS: number, phase: number): number =>
   (NOISE_M * (Math.sin(elapsedS / 3.1 + phase) + Math.sin(elapsedS / 7.7 + 2 * phase))) / METRES_PER_DEGREE;
@@ -29,60 +30,72 @@ const noiseDeg = (elapsedS: number, phase: number): number =>
  * simulation continue after a reload.
  */
 export function createGuidanceReplay({ host, storage }: { host: HostClient; storage: Storage }) {
+  /** The latest guided trip. The traveller stays on its route after the guidance has ended. */
   let replay: Replay | undefined;
-  /** The loaded tracks. The value is undefined while a track is being loaded. */
-  const tracks = new Map<ReplayVariant, readonly TrackPoint[] | undefined>();
-  let hasEnded = false;
+  let isGuidanceActive = false;
+  /** The tracks of the replay that were requested. "requested" stands for one that the host has not sent yet. */
+  const tracks = new Map<ReplayVariant, readonly TrackPoint[] | 'requested'>();
 
-  /**
-   * Starts or ends the simulation. The argument identifies the leg that the page is guiding the user through. It is
-   * empty if there is no guidance.
-   */
-  function updateReplay(keyOfGuidanceLeg: string): void {
-    const course = withoutLeg(keyOfGuidanceLeg);
-    if (!course) {
-      if (replay) storage.removeItem(KEY);
-      hasEnded = true;
-      return;
-    }
-    const isAlreadyRunning = !hasEnded && replay?.course === course;
-    if (isAlreadyRunning) return;
-
+  function startReplay(course: string): void {
+    const isRunning = isGuidanceActive && replay?.course === course;
+    if (isRunning) return;
     const storedReplay: Replay | null = JSON.parse(storage.getItem(KEY) ?? 'null');
     replay = storedReplay?.course === course ? storedReplay : { course, start: Date.now() };
     storage.setItem(KEY, JSON.stringify(replay));
     tracks.clear();
-    hasEnded = false;
+    isGuidanceActive = true;
   }
 
-  function loadTrack(requested: Replay, variant: ReplayVariant): void {
-    tracks.set(variant, undefined);
-    const query = new URLSearchParams({ course: requested.course, start: String(requested.start), variant });
+  function endReplay(): void {
+    if (replay) storage.removeItem(KEY);
+    isGuidanceActive = false;
+  }
+
+  /**
+   * Follows the route guidance of the page. `legKey` identifies the leg that the page is guiding the traveller through,
+   * and is empty if there is no guidance.
+   */
+  function followGuidance(legKey: string): void {
+    const course = removeLegNumber(legKey);
+    if (course) startReplay(course);
+    else endReplay();
+  }
+
+  function requestTrack(requestedReplay: Replay, variant: ReplayVariant): void {
+    tracks.set(variant, 'requested');
+    const { course, start } = requestedReplay;
+    const query = new URLSearchParams({ course, start: String(start), variant });
     host.call<TrackPoint[]>(`guidance-replay?${query}`).then(
-      (points) => replay === requested && tracks.set(variant, points),
+      (points) => {
+        const isStillCurrent = replay === requestedReplay;
+        if (isStillCurrent) tracks.set(variant, points);
+      },
       (cause) => console.warn('The guidance cannot be replayed', cause),
     );
   }
 
   /**
-   * Returns the traveller's position at a time. Returns undefined if there has been no guidance yet, or where the phone
-   * has no signal.
+   * Returns the traveller's position at a time in epoch milliseconds. Returns undefined if there has been no guidance
+   * yet, while the track is being loaded, and where the phone has no signal.
    */
   function positionAt(time: number, variant: ReplayVariant) {
-    if (replay && !tracks.has(variant)) loadTrack(replay, variant);
+    if (!replay) return undefined;
+    if (!tracks.has(variant)) requestTrack(replay, variant);
     const points = tracks.get(variant);
-    if (!replay || !points) return undefined;
-    const sinceS = (time - replay.start) / 1000;
-    const elapsedS = Math.min(sinceS, points.at(-1)!.atS);
-    if (points.findLast(({ atS }) => atS <= elapsedS)?.silent) return undefined;
-    const { latitude, longitude, speed, heading } = positionOnTrack({ points }, elapsedS);
+    if (!points || points === 'requested') return undefined;
+
+    const secondsSinceStart = (time - replay.start) / 1000;
+    const secondsOnTrack = Math.min(secondsSinceStart, points.at(-1)!.atS); // the traveller stays at the end
+    const lastPoint = points.findLast(({ atS }) => atS <= secondsOnTrack);
+    if (lastPoint?.silent) return undefined;
+    const { latitude, longitude, speed, heading } = positionOnTrack({ points }, secondsOnTrack);
     return {
-      latitude: latitude + noiseDeg(sinceS, 0),
-      longitude: longitude + noiseDeg(sinceS, 1),
+      latitude: latitude + noiseDeg(secondsSinceStart, 0),
+      longitude: longitude + noiseDeg(secondsSinceStart, 1),
       speed,
-      heading: speed > STANDING_MPS ? heading : null,
+      heading: speed > MIN_MOVING_MPS ? heading : null,
     };
   }
 
-  return { follow: updateReplay, placeAt: positionAt };
+  return { followGuidance, positionAt };
 }

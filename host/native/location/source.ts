@@ -1,4 +1,4 @@
-import type { Device } from '../device';
+import { type Device, isLocationAllowed } from '../device';
 import type { GuidanceReplay } from './guidance-replay';
 import { positionOnTrack, REPLAY_VARIANTS, TRACKS, type Track } from './tracks';
 
@@ -13,10 +13,16 @@ export type PositionFix = {
   };
   timestamp: number;
 };
-/** Error codes as in browsers: 1 permission denied, 2 unavailable, 3 timed out. */
 export type PositionReport = PositionFix | { error: number };
 
+/** Error codes in reports, as in browsers. Another one is 3, if the position was not found in time. */
+export const PERMISSION_DENIED = 1;
+const POSITION_UNAVAILABLE = 2;
+
+/** Returns the simulated position at a time in epoch milliseconds, or undefined while there is no signal. */
 type PositionAt = (time: number) => Omit<PositionFix['coords'], 'accuracy' | 'accuracyAuthorization'> | undefined;
+
+type ReportPosition = (position: PositionReport) => void;
 
 export type LocationSource = ReturnType<typeof createLocationSource>;
 
@@ -42,18 +48,10 @@ type LocationSourceOptions = {
  * route of the current guidance.
  */
 export function createLocationSource({ page, device, storage, guidance, now = Date.now }: LocationSourceOptions) {
-  /** The host's clock, if the page uses it instead of the real time. */
-  const { __hostClock: clock } = page as { __hostClock?: { speed: number } };
-  // If the host's clock runs faster, positions are reported more often. The route guidance needs them at short
-  // intervals of its own time.
-  const periodMs = REPORT_INTERVAL_MS / (clock?.speed ?? 1);
-
-  function findTrack(): Track | undefined {
-    const { locationSource: id } = device.state;
-    if (id !== 'recorded') return TRACKS.find((track) => track.id === id);
-    const recorded = storage.getItem(RECORDED_TRACK_KEY);
-    return recorded ? JSON.parse(recorded) : undefined;
-  }
+  // The host sets `__hostClock` on pages that use its simulated clock instead of the real time. The route guidance
+  // needs a position for each second of that clock, so if the clock runs faster, positions are reported more often.
+  const { __hostClock: hostClock } = page as { __hostClock?: { speed: number } };
+  const reportIntervalMs = REPORT_INTERVAL_MS / (hostClock?.speed ?? 1);
 
   function applyPermission(fix: PositionFix): PositionFix {
     if (device.state.locationPermission !== 'approximate') return fix;
@@ -72,46 +70,53 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
     };
   }
 
-  /**
-   * Returns the function that calculates the simulated position at a time. Returns undefined if the positions come from
-   * the browser.
-   */
-  function findPlayer(): PositionAt | undefined {
-    const variant = REPLAY_VARIANTS.find(({ id }) => id === device.state.locationSource);
-    if (variant) return (time) => guidance.placeAt(time, variant.id);
-    const track = findTrack();
-    return track && ((time) => positionOnTrack(track, (time - device.state.locationSession.startedAt) / 1000));
+  /** Returns the simulated track that the user has chosen in the panel. */
+  function findTrack(): Track | undefined {
+    const { locationSource } = device.state;
+    if (locationSource !== 'recorded') return TRACKS.find(({ id }) => id === locationSource);
+    const recordedTrack = storage.getItem(RECORDED_TRACK_KEY);
+    return recordedTrack ? JSON.parse(recordedTrack) : undefined;
   }
 
-  function replayPositions(placeAt: PositionAt, report: (position: PositionReport) => void): () => void {
-    const step = () => {
-      const timestamp = now();
-      const place = placeAt(timestamp);
-      if (place)
-        report(
-          applyPermission({
-            timestamp,
-            coords: { ...place, accuracy: REPLAY_ACCURACY_M, accuracyAuthorization: 'full' },
-          }),
-        );
+  /**
+   * Returns the function that calculates the positions of the simulated traveller. Returns undefined if none is chosen
+   * in the panel.
+   */
+  function findSimulatedTraveller(): PositionAt | undefined {
+    const guidedTraveller = REPLAY_VARIANTS.find(({ id }) => id === device.state.locationSource);
+    if (guidedTraveller) return (time) => guidance.positionAt(time, guidedTraveller.id);
+    const track = findTrack();
+    if (!track) return undefined;
+    return (time) => {
+      const secondsOnTrack = (time - device.state.locationSession.startedAt) / 1000;
+      return positionOnTrack(track, secondsOnTrack);
     };
-    const timer = page.setInterval(step, periodMs);
-    step();
+  }
+
+  function watchSimulation(positionAt: PositionAt, report: ReportPosition): () => void {
+    const reportPosition = () => {
+      const timestamp = now();
+      const position = positionAt(timestamp);
+      if (!position) return;
+      const coords = { ...position, accuracy: REPLAY_ACCURACY_M, accuracyAuthorization: 'full' } as const;
+      report(applyPermission({ timestamp, coords }));
+    };
+    const timer = page.setInterval(reportPosition, reportIntervalMs);
+    reportPosition();
     return () => page.clearInterval(timer);
   }
 
-  function watchBrowser(report: (position: PositionReport) => void): () => void {
+  function watchBrowser(report: ReportPosition): () => void {
     const { geolocation } = page.navigator;
-    if (!geolocation) {
-      report({ error: 2 });
-      return () => undefined;
-    }
+    if (!geolocation) return reportFailure(POSITION_UNAVAILABLE, report);
     let coords: PositionFix['coords'] | undefined;
-    const repeatPosition = () => coords && report(applyPermission({ timestamp: now(), coords }));
-    const watch = geolocation.watchPosition(
+    const reportPosition = () => {
+      if (coords) report(applyPermission({ timestamp: now(), coords }));
+    };
+    const watchId = geolocation.watchPosition(
       ({ coords: { latitude, longitude, accuracy, speed, heading } }) => {
         coords = { latitude, longitude, accuracy, speed, heading, accuracyAuthorization: 'full' };
-        repeatPosition();
+        reportPosition();
       },
       ({ code }) => {
         coords = undefined;
@@ -120,24 +125,26 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
       { enableHighAccuracy: true },
     );
     // browsers report a position only when it changes, phones repeat it regularly
-    const timer = page.setInterval(repeatPosition, periodMs);
+    const timer = page.setInterval(reportPosition, reportIntervalMs);
     return () => {
-      geolocation.clearWatch(watch);
+      geolocation.clearWatch(watchId);
       page.clearInterval(timer);
     };
   }
 
   /** Calls `report` with each new position, until the returned function is called. */
-  function watch(report: (position: PositionReport) => void): () => void {
-    const { locationSource, locationPermission } = device.state;
-    const player = findPlayer();
-    const isRefused = locationPermission === 'ask' || locationPermission === 'denied';
-    if (isRefused || locationSource === 'off' || (locationSource !== 'browser' && !player)) {
-      report({ error: isRefused ? 1 : 2 });
-      return () => undefined;
-    }
-    return player ? replayPositions(player, report) : watchBrowser(report);
+  function watch(report: ReportPosition): () => void {
+    if (!isLocationAllowed(device.state)) return reportFailure(PERMISSION_DENIED, report);
+    if (device.state.locationSource === 'browser') return watchBrowser(report);
+    const positionAt = findSimulatedTraveller();
+    return positionAt ? watchSimulation(positionAt, report) : reportFailure(POSITION_UNAVAILABLE, report);
   }
 
-  return { watch, followGuidance: guidance.follow };
+  return { watch, followGuidance: guidance.followGuidance };
+}
+
+/** Reports that there are no positions. Returns the function that ends the watch, which has nothing to end. */
+function reportFailure(error: number, report: ReportPosition): () => void {
+  report({ error });
+  return () => undefined;
 }

@@ -17,6 +17,8 @@ export const REPLAY_VARIANTS = [
 ] as const;
 export type ReplayVariant = (typeof REPLAY_VARIANTS)[number]['id'];
 
+const METRES_PER_DEGREE = 111_320; // of longitude at the equator
+
 const WALK_MPS = 1.3;
 const TRAIN_MPS = 18; // average speed including the stops, about 65 km/h according to the timetable
 
@@ -56,20 +58,22 @@ export const TRACKS: readonly Track[] = [
 function createTrack(id: string, label: string, speedMps: number, corners: readonly Corner[]): Track {
   const points: TrackPoint[] = [];
   for (const [longitude, latitude] of corners) {
-    const last = points.at(-1);
-    const point = { latitude, longitude, atS: 0 };
-    if (last) point.atS = last.atS + distanceAndBearing(last, point).distance / speedMps;
-    points.push(point);
+    const place = { latitude, longitude };
+    const previous = points.at(-1);
+    const atS = previous ? previous.atS + distanceAndBearing(previous, place).distance / speedMps : 0;
+    points.push({ ...place, atS });
   }
   return { id, label, points };
 }
 
 type Place = { latitude: number; longitude: number };
 
+/** Returns the distance in metres, and the direction in degrees, clockwise from north. */
 function distanceAndBearing(from: Place, to: Place): { distance: number; bearing: number } {
-  const north = (to.latitude - from.latitude) * 111_320;
-  const east = (to.longitude - from.longitude) * 111_320 * Math.cos((from.latitude * Math.PI) / 180);
-  return { distance: Math.hypot(north, east), bearing: ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360 };
+  const northM = (to.latitude - from.latitude) * METRES_PER_DEGREE;
+  const eastM = (to.longitude - from.longitude) * METRES_PER_DEGREE * Math.cos((from.latitude * Math.PI) / 180);
+  const bearing = (Math.atan2(eastM, northM) * 180) / Math.PI;
+  return { distance: Math.hypot(northM, eastM), bearing: (bearing + 360) % 360 };
 }
 
 export const pointBetween = (from: Place, to: Place, share: number): Place => ({
@@ -77,28 +81,35 @@ export const pointBetween = (from: Place, to: Place, share: number): Place => ({
   longitude: from.longitude + (to.longitude - from.longitude) * share,
 });
 
+/** Returns the two neighbouring points of a track between which the traveller is at a time. */
+function findSegment(points: readonly TrackPoint[], trackTimeS: number): { from: TrackPoint; to: TrackPoint } {
+  const nextIndex = points.findIndex(({ atS }) => atS >= trackTimeS);
+  const toIndex = Math.max(1, nextIndex); // at the start of the track, the next point is the first one itself
+  const from = points[toIndex - 1]!;
+  return { from, to: points[toIndex] ?? from }; // a track may have only one point
+}
+
 /**
- * Returns the position after a time. At the end of the track, the movement turns round and goes back, again and again.
+ * Returns the position after a time. The traveller moves to the end of the track, then back to its start, again and
+ * again.
  */
 export function positionOnTrack(
   { points }: Pick<Track, 'points'>,
   elapsedS: number,
 ): Place & { speed: number; heading: number } {
-  const lengthS = points.at(-1)!.atS;
-  const cycle = lengthS ? Math.max(0, elapsedS) % (2 * lengthS) : 0;
-  const isReturning = cycle > lengthS;
-  const at = isReturning ? 2 * lengthS - cycle : cycle;
-  const next = Math.max(
-    1,
-    points.findIndex((point) => point.atS >= at),
-  );
-  const [from, to] = [points[next - 1]!, points[next] ?? points[next - 1]!];
-  const span = to.atS - from.atS;
-  const share = span ? (at - from.atS) / span : 0;
+  const oneWayS = points.at(-1)!.atS;
+  const roundTripS = 2 * oneWayS;
+  const sinceLastStartS = roundTripS ? Math.max(0, elapsedS) % roundTripS : 0;
+  const isReturning = sinceLastStartS > oneWayS;
+  const trackTimeS = isReturning ? roundTripS - sinceLastStartS : sinceLastStartS;
+
+  const { from, to } = findSegment(points, trackTimeS);
+  const segmentS = to.atS - from.atS;
+  const shareOfSegment = segmentS ? (trackTimeS - from.atS) / segmentS : 0;
   const { distance, bearing } = distanceAndBearing(from, to);
   return {
-    ...pointBetween(from, to, share),
-    speed: span ? distance / span : 0,
+    ...pointBetween(from, to, shareOfSegment),
+    speed: segmentS ? distance / segmentS : 0,
     heading: isReturning ? (bearing + 180) % 360 : bearing,
   };
 }
@@ -109,16 +120,18 @@ export function positionOnTrack(
  */
 export function readGpx(text: string, label: string): Track {
   const document = new DOMParser().parseFromString(text, 'application/xml');
-  const points = [...document.querySelectorAll('trkpt')].flatMap((point): TrackPoint[] => {
-    const latitude = Number(point.getAttribute('lat') ?? Number.NaN);
-    const longitude = Number(point.getAttribute('lon') ?? Number.NaN);
-    const atS = Date.parse(point.querySelector('time')?.textContent ?? '') / 1000;
-    return Math.abs(latitude) <= 90 && Math.abs(longitude) <= 180 && Number.isFinite(atS)
-      ? [{ latitude, longitude, atS }]
-      : [];
-  });
+  const points: TrackPoint[] = [];
+  for (const element of document.querySelectorAll('trkpt')) {
+    const latitude = Number(element.getAttribute('lat') ?? Number.NaN);
+    const longitude = Number(element.getAttribute('lon') ?? Number.NaN);
+    const atS = Date.parse(element.querySelector('time')?.textContent ?? '') / 1000;
+    const isValid = Math.abs(latitude) <= 90 && Math.abs(longitude) <= 180 && Number.isFinite(atS);
+    if (isValid) points.push({ latitude, longitude, atS });
+  }
   points.sort((a, b) => a.atS - b.atS);
-  const start = points[0]?.atS ?? 0;
-  if (points.length < 2 || points.at(-1)!.atS === start) throw new Error('這個檔案沒有含時間的 GPX 軌跡。');
-  return { id: 'recorded', label, points: points.map((point) => ({ ...point, atS: point.atS - start })) };
+  const startS = points.at(0)?.atS;
+  const endS = points.at(-1)?.atS;
+  if (startS === undefined || startS === endS) throw new Error('這個檔案沒有含時間的 GPX 軌跡。');
+  // the recorded times are seconds since 1970
+  return { id: 'recorded', label, points: points.map((point) => ({ ...point, atS: point.atS - startS })) };
 }

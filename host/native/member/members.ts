@@ -13,13 +13,13 @@ export function createMembers({ host, screens }: { host: HostClient; screens: Me
     methods: {
       async request({ path, method = 'GET', csrf, data }) {
         if (typeof path !== 'string' || !PATHS.test(path)) throw nativeError('不支援的會員操作。', 'UNSUPPORTED');
-        const verb = String(method).toUpperCase() as 'GET' | 'POST' | 'PUT';
-        const { status, data: answer } = await host.send(`members${path}`, {
-          method: verb,
+        const httpMethod = String(method).toUpperCase() as 'GET' | 'POST' | 'PUT';
+        const response = await host.send(`members${path}`, {
+          method: httpMethod,
           headers: { 'X-Member-CSRF': String(csrf ?? '') },
-          ...(verb === 'GET' ? {} : { body: data ?? {} }),
+          ...(httpMethod === 'GET' ? {} : { body: data ?? {} }),
         });
-        return { status, data: answer ?? {} };
+        return { status: response.status, data: response.data ?? {} };
       },
       open({ view }) {
         if (!(VIEWS as readonly unknown[]).includes(view))

@@ -6,8 +6,9 @@ import type { MemberView } from './members';
 
 type Profile = { name?: string; avatar?: string };
 type Member = { email: string; settings: Record<string, unknown> & { profile?: Profile }; settings_version: number };
+/** The session's state. `member` is undefined until a member has signed in. */
 type State = { csrf: string; member?: Member };
-type NextView = MemberView | 'done';
+type SignInView = 'login' | 'register';
 
 export type MemberScreens = ReturnType<typeof createMemberScreens>;
 type MemberScreensOptions = { host: HostClient; dialogs: Dialogs; storage: Storage; onClose: () => void };
@@ -15,20 +16,21 @@ type MemberScreensOptions = { host: HostClient; dialogs: Dialogs; storage: Stora
 const AVATAR_PX = 192;
 const MAX_NAME_LENGTH = 32;
 
-const ENTRY = {
+/** The texts of the screens on which users sign in or create an account, and which other screen each links to. */
+const SIGN_IN_VIEWS = {
   login: {
     title: '登入 Quillbay',
     text: '會員資料只存在這台電腦的桌面主機。',
     action: '登入',
-    other: { label: '建立帳戶', view: 'register' },
-    password: 'current-password',
+    passwordAutocomplete: 'current-password',
+    otherView: { label: '建立帳戶', view: 'register' },
   },
   register: {
     title: '建立 Quillbay 帳戶',
     text: '帳戶只存在這台電腦的桌面主機，密碼以加鹽雜湊保存。',
     action: '建立帳戶',
-    other: { label: '已有帳戶', view: 'login' },
-    password: 'new-password',
+    passwordAutocomplete: 'new-password',
+    otherView: { label: '已有帳戶', view: 'login' },
   },
 } as const;
 
@@ -36,55 +38,57 @@ function createMemberService(host: HostClient) {
   const readState = () => host.call<State>('members/state');
 
   /**
-   * Sends a request with the session's `csrf` token, and returns the service's answer. If the request fails, throws an
-   * error with the service's message. A conflict is no failure: its answer is returned, too.
+   * Sends a request with the session's `csrf` token, and returns the data of the response. If the request fails, throws
+   * an error with the service's message. A conflict with newer data is no failure: the response contains that data.
    */
   async function send(path: string, method: 'POST' | 'PUT', body: unknown): Promise<unknown> {
     const { csrf } = await readState();
-    const answer = await host.send(`members/${path}`, { method, body, headers: { 'X-Member-CSRF': csrf } });
-    const { conflict, message } = (answer.data ?? {}) as { conflict?: boolean; message?: string };
-    if (answer.ok || conflict) return answer.data;
-    throw new Error(message ?? '會員服務暫時無法使用。');
+    const { ok, data } = await host.send(`members/${path}`, { method, body, headers: { 'X-Member-CSRF': csrf } });
+    const { conflict, message } = (data ?? {}) as { conflict?: boolean; message?: string };
+    if (!ok && !conflict) throw new Error(message ?? '會員服務暫時無法使用。');
+    return data;
   }
 
-  return { state: readState, send };
+  return { readState, send };
 }
 
+/** Creates an input field with a label around it. */
 function createField(dialogs: Dialogs, label: string, attributes: Readonly<Record<string, string>>) {
   const input = dialogs.createElement('input');
   for (const [name, value] of Object.entries(attributes)) input.setAttribute(name, value);
-  const part = dialogs.createElement('label', label);
-  part.append(input);
-  return { part, input };
+  const labelElement = dialogs.createElement('label', label);
+  labelElement.append(input);
+  return { labelElement, input };
 }
 
 /** Creates the account screens that phones show over the app: sign in, register, and the member's own page. */
 export function createMemberScreens({ host, dialogs, storage, onClose }: MemberScreensOptions) {
-  const { state, send } = createMemberService(host);
+  const { readState, send } = createMemberService(host);
 
-  async function showEntry(view: 'login' | 'register'): Promise<NextView | undefined> {
-    const { title, text, action, other, password: purpose } = ENTRY[view];
+  /**
+   * Shows the screen for signing in or creating an account. Resolves with the name of the other of these two screens if
+   * the user wants to open that, with "done" after the user has signed in, and with undefined if the user closes it.
+   */
+  function showSignIn(view: SignInView): Promise<SignInView | 'done' | undefined> {
+    const { title, text, action, passwordAutocomplete, otherView } = SIGN_IN_VIEWS[view];
     const email = createField(dialogs, '電子郵件', { type: 'email', autocomplete: 'username', required: '' });
     const password = createField(dialogs, '密碼', {
       type: 'password',
-      autocomplete: purpose,
+      autocomplete: passwordAutocomplete,
       required: '',
       minlength: '8',
     });
-    return dialogs.open<NextView>({
+    async function signIn(): Promise<'done'> {
+      await send(view, 'POST', { email: email.input.value, password: password.input.value });
+      return 'done';
+    }
+    return dialogs.open<SignInView | 'done'>({
       title,
       text,
-      parts: [email.part, password.part],
+      parts: [email.labelElement, password.labelElement],
       actions: [
-        { label: other.label, run: () => other.view },
-        {
-          label: action,
-          main: true,
-          run: async (): Promise<NextView> => {
-            await send(view, 'POST', { email: email.input.value, password: password.input.value });
-            return 'done';
-          },
-        },
+        { label: otherView.label, run: () => otherView.view },
+        { label: action, main: true, run: signIn },
       ],
     });
   }
@@ -94,20 +98,23 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
    * the message for the user.
    */
   async function saveProfile(member: Member, profile: Profile): Promise<void> {
-    // The upload is done by the same profile sync as in the pages. Here it runs only once, with events of its own,
-    // because the page gets the new profile from the account.
+    // Uploads with the same profile sync as the pages. It gets an event target of its own, so that the page's own sync
+    // does not upload the profile as well. The page loads the new profile from the account later.
     const events = new EventTarget();
-    const current = { ready: true, available: true, member };
-    let isSaved = false;
     let syncMessage = '';
-    events.addEventListener('airport-member-sync', (event) => (syncMessage = (event as CustomEvent).detail.text));
+    events.addEventListener('airport-member-sync', (event) => {
+      syncMessage = (event as CustomEvent<{ text: string }>).detail.text;
+    });
+
+    const memberState = { ready: true, available: true, member };
+    let isSaved = false;
     const sync = startAccountProfileSync({
       events,
       storage: () => storage,
       client: {
-        state: current,
+        state: memberState,
         subscribe(listener) {
-          listener(current);
+          listener(memberState);
           return () => {};
         },
         request: (path, body) => send(path.slice(1), 'PUT', body),
@@ -117,56 +124,55 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     writeMemberProfile(profile, storage, events);
     await sync.flush().finally(sync.dispose);
     if (isSaved) return;
-    Object.assign(member, (await state()).member); // load the account's current data for the user's next attempt
+    Object.assign(member, (await readState()).member); // load the account's current data for the user's next attempt
     throw new Error(syncMessage);
   }
 
-  async function showAccount(member: Member): Promise<NextView | undefined> {
-    const { email, settings } = member;
-    const profile = settings.profile ?? {};
+  /** Shows the member's own page, until the user saves the profile, signs out or closes it. */
+  async function showAccount(member: Member): Promise<void> {
+    const profile = member.settings.profile ?? {};
     const name = createField(dialogs, '顯示名稱', { maxlength: String(MAX_NAME_LENGTH), autocomplete: 'nickname' });
     name.input.value = profile.name ?? '';
     const picture = createField(dialogs, '大頭貼', { type: 'file', accept: 'image/*' });
-    return dialogs.open<NextView>({
+
+    async function signOut(): Promise<'done'> {
+      await send('logout', 'POST', { all_devices: false });
+      return 'done';
+    }
+    async function save(): Promise<'done'> {
+      const pictureFile = picture.input.files?.[0];
+      const avatar = pictureFile
+        ? await createSquareJpeg(pictureFile, dialogs.createElement('canvas'))
+        : profile.avatar;
+      await saveProfile(member, { name: name.input.value.trim(), ...(avatar ? { avatar } : {}) });
+      return 'done';
+    }
+    await dialogs.open({
       title: '帳戶與安全',
-      text: email,
-      parts: [name.part, picture.part],
+      text: member.email,
+      parts: [name.labelElement, picture.labelElement],
       actions: [
-        {
-          label: '登出此裝置',
-          run: async (): Promise<NextView> => {
-            await send('logout', 'POST', { all_devices: false });
-            return 'done';
-          },
-        },
-        {
-          label: '儲存',
-          main: true,
-          run: async (): Promise<NextView> => {
-            const file = picture.input.files?.[0];
-            const avatar = file ? await createSquareJpeg(file, dialogs.createElement('canvas')) : profile.avatar;
-            const next = { name: name.input.value.trim(), ...(avatar ? { avatar } : {}) };
-            await saveProfile(member, next);
-            return 'done';
-          },
-        },
+        { label: '登出此裝置', run: signOut },
+        { label: '儲存', main: true, run: save },
       ],
     });
   }
 
-  async function showScreens(wanted: MemberView, first: State): Promise<void> {
-    let view: NextView | undefined = wanted;
-    let { member } = first;
-    while (view && view !== 'done') {
-      view = member ? await showAccount(member) : await showEntry(view === 'register' ? 'register' : 'login');
-      if (view && view !== 'done') ({ member } = await state());
+  /** Shows the screen that fits the user: members who are signed in see their own page, whatever `view` is. */
+  async function showScreen(view: MemberView, { member }: State): Promise<void> {
+    if (member) {
+      await showAccount(member);
+      return;
     }
+    const result = await showSignIn(view === 'register' ? 'register' : 'login');
+    const wantsOtherView = result === 'login' || result === 'register';
+    if (wantsOtherView) await showScreen(result, await readState());
   }
 
   /** Opens an account screen. Resolves when it is visible. Rejects if the member service cannot be reached. */
   async function open(view: MemberView): Promise<void> {
-    const first = await state();
-    showScreens(view, first)
+    const state = await readState();
+    showScreen(view, state)
       .catch((error: unknown) => console.error('The member page had to close', error))
       .finally(onClose);
   }
@@ -174,15 +180,16 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
   return { open };
 }
 
+/** Crops the middle of a picture to a square, and scales that to the size of the members' pictures. */
 async function createSquareJpeg(file: File, canvas: HTMLCanvasElement): Promise<string> {
   const image = await createImageBitmap(file).catch((cause) => {
     throw new Error('無法讀取這張圖片。', { cause });
   });
   const side = Math.min(image.width, image.height);
+  const left = (image.width - side) / 2;
+  const top = (image.height - side) / 2;
   canvas.width = AVATAR_PX;
   canvas.height = AVATAR_PX;
-  canvas
-    .getContext('2d')!
-    .drawImage(image, (image.width - side) / 2, (image.height - side) / 2, side, side, 0, 0, AVATAR_PX, AVATAR_PX);
+  canvas.getContext('2d')!.drawImage(image, left, top, side, side, 0, 0, AVATAR_PX, AVATAR_PX);
   return canvas.toDataURL('image/jpeg', 0.85);
 }

@@ -2,6 +2,13 @@
 const ROOT = 'file:///data/quillbay/';
 const PACKAGES = `${ROOT}packages/`;
 
+/** Returns the parts of a package file's address, still URL-encoded. Returns undefined for other addresses. */
+function parsePackageUri(uri: string): { airport: string; version: string; path: string } | undefined {
+  if (!uri.startsWith(PACKAGES)) return undefined;
+  const [airport, version, path] = uri.slice(PACKAGES.length).split('/');
+  return airport && version && path ? { airport, version, path } : undefined;
+}
+
 export type DeviceFiles = ReturnType<typeof createDeviceFiles>;
 
 /**
@@ -9,12 +16,17 @@ export type DeviceFiles = ReturnType<typeof createDeviceFiles>;
  * load.
  */
 export function createDeviceFiles() {
+  /** Addresses at which the page can load the stored files, by their native address. */
   const objectUrls = new Map<string, string>();
   return {
+    /** Returns the native address of a file in an installed map package. */
     packageUri: (airport: string, version: string, path: string) =>
       PACKAGES + [airport, version, path].map(encodeURIComponent).join('/'),
 
-    /** Stores a file, such as a screenshot, until the page is closed. Returns its native address. */
+    /**
+     * Stores a file, such as a screenshot, until the page is closed. Returns its native address. A name always stands
+     * for the same content, so a file that is already there is kept.
+     */
     store(name: string, content: Blob): string {
       const uri = ROOT + name;
       if (!objectUrls.has(uri)) objectUrls.set(uri, URL.createObjectURL(content));
@@ -27,8 +39,11 @@ export function createDeviceFiles() {
      */
     toPageUrl(uri: string): string {
       if (!/^(file|content):/.test(uri)) return uri;
-      const [airport, version, path] = uri.startsWith(PACKAGES) ? uri.slice(PACKAGES.length).split('/') : [];
-      if (path) return `/__host/map-package-files/${airport}/${version}?path=${path}`;
+      const packageFile = parsePackageUri(uri);
+      if (packageFile) {
+        const { airport, version, path } = packageFile;
+        return `/__host/map-package-files/${airport}/${version}?path=${path}`;
+      }
       return objectUrls.get(uri) ?? '/__host/no-such-file';
     },
   };

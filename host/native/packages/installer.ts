@@ -16,6 +16,9 @@ type PackageInstallerOptions = {
   wait?: (ms: number) => Promise<void>;
 };
 
+/** An installation that is running. It cannot be cancelled while the host checks and installs the files. */
+type Installation = { cancelled: boolean; canCancel: boolean };
+
 /**
  * What has to be downloaded for a version: its files, and whether each is already there. If `installed` is true,
  * `files` is empty.
@@ -31,49 +34,62 @@ type DownloadPlan = {
  */
 const BYTES_PER_MS = 25_000;
 
-const VEHICLES = 'VEHICLES';
+/** Id of the package with the vehicle models that all airports share. The ids of the others are airport codes. */
+const VEHICLE_PACKAGE = 'VEHICLES';
+
+/** Returns the path of a package among the host's services. */
+export const packagePath = (packageId: unknown): string =>
+  `map-packages/${encodeURIComponent(String(packageId ?? ''))}`;
 
 export function createPackageInstaller({ host, device, emit, wait = delay }: PackageInstallerOptions) {
-  let running: { cancelled: boolean; canCancel: boolean } | undefined;
+  let running: Installation | undefined;
 
-  async function installPackage(
-    airport: string,
-    version: string | undefined,
-    job: { cancelled: boolean; canCancel: boolean },
-  ) {
-    const address = `map-packages/${encodeURIComponent(airport)}`;
-    const plan = await host.call<DownloadPlan | null>(
-      `${address}/plan${version ? `?version=${encodeURIComponent(version)}` : ''}`,
-    );
-    if (!plan) return; // only the vehicle models can have no plan, if this host does not offer them
-    const totalBytes = plan.files.reduce((sum, file) => sum + file.bytes, 0);
-    let receivedBytes = plan.files.reduce((sum, file) => sum + (file.staged ? file.bytes : 0), 0);
-    const report = (phase: PackageProgress['phase']) => emit({ airport, phase, receivedBytes, totalBytes });
+  function assertCanDownload(installation: Installation): void {
+    if (installation.cancelled) throw nativeError('已取消下載，已下載的部分會保留。', 'CANCELLED');
+    if (device.state.network === 'offline') throw nativeError('網路已中斷，連線後可繼續下載。', 'OFFLINE');
+  }
+
+  const fetchPlan = (airport: string, version: string) =>
+    host.call<DownloadPlan>(`${packagePath(airport)}/plan?version=${encodeURIComponent(version)}`);
+
+  /** Throws an error if the airport has no package, or not in this version. */
+  async function assertPackageExists(airport: string, version: string): Promise<void> {
+    await fetchPlan(airport, version); // the host refuses to plan it
+  }
+
+  /** Returns the plan for the latest vehicle models, or null if this host offers none. */
+  const fetchVehiclePlan = () => host.call<DownloadPlan | null>(`${packagePath(VEHICLE_PACKAGE)}/plan`);
+
+  /** Downloads, checks and installs the files of a plan, and reports the progress. */
+  async function installPlan(packageId: string, plan: DownloadPlan, installation: Installation): Promise<void> {
+    const { packageVersion: version, files } = plan;
+    const postStep = (step: 'files' | 'verify' | 'install', body: object) =>
+      host.call(`${packagePath(packageId)}/${step}`, { method: 'POST', body });
+    const sumBytes = (counted: DownloadPlan['files']) => counted.reduce((sum, { bytes }) => sum + bytes, 0);
+
+    const totalBytes = sumBytes(files);
+    const missingFiles = files.filter(({ staged }) => !staged); // the others are from a download that was stopped
+    let receivedBytes = totalBytes - sumBytes(missingFiles);
+    const report = (phase: PackageProgress['phase']) => emit({ airport: packageId, phase, receivedBytes, totalBytes });
 
     if (!plan.installed) {
       report('downloading');
-      for (const { path, bytes, staged } of plan.files) {
-        if (staged) continue; // the file is there from an earlier download that was stopped
+      for (const { path, bytes } of missingFiles) {
         await wait(bytes / BYTES_PER_MS);
-        checkCancelled(job);
-        await host.call(`${address}/files`, { method: 'POST', body: { version: plan.packageVersion, path } });
+        assertCanDownload(installation);
+        await postStep('files', { version, path });
         receivedBytes += bytes;
         report('downloading');
       }
-      checkCancelled(job);
-      job.canCancel = false;
+      assertCanDownload(installation);
+      installation.canCancel = false;
       report('verifying');
-      await host.call(`${address}/verify`, { method: 'POST', body: { version: plan.packageVersion } });
+      await postStep('verify', { version });
       report('installing');
-      await host.call(`${address}/install`, { method: 'POST', body: { version: plan.packageVersion } });
-      job.canCancel = true;
+      await postStep('install', { version });
+      installation.canCancel = true;
     }
     report('ready');
-  }
-
-  function checkCancelled(job: { cancelled: boolean }): void {
-    if (job.cancelled) throw nativeError('已取消下載，已下載的部分會保留。', 'CANCELLED');
-    if (device.state.network === 'offline') throw nativeError('網路已中斷，連線後可繼續下載。', 'OFFLINE');
   }
 
   /**
@@ -84,16 +100,14 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     if (running) throw nativeError('另一個下載正在進行，請稍後再試。', 'BUSY');
     if (device.state.network === 'metered' && !allowMetered)
       throw nativeError('目前使用計量連線，確認後才能下載。', 'METERED');
-    const job = { cancelled: false, canCancel: true };
-    running = job;
+    const installation = { cancelled: false, canCancel: true };
+    running = installation;
     try {
-      checkCancelled(job);
-      if (airport !== VEHICLES) {
-        // throws an error if the airport or the version does not exist, before anything is downloaded
-        await host.call(`map-packages/${encodeURIComponent(airport)}/plan?version=${encodeURIComponent(version)}`);
-        await installPackage(VEHICLES, undefined, job);
-      }
-      await installPackage(airport, version, job);
+      assertCanDownload(installation);
+      await assertPackageExists(airport, version); // before the vehicle models are downloaded
+      const vehiclePlan = await fetchVehiclePlan();
+      if (vehiclePlan) await installPlan(VEHICLE_PACKAGE, vehiclePlan, installation);
+      await installPlan(airport, await fetchPlan(airport, version), installation);
     } finally {
       running = undefined;
     }

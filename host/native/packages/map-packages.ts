@@ -5,7 +5,7 @@ import type { HostClient } from '../host-client';
 import { createPluginEvents, type NativePlugin, nativeError, type Options } from '../plugin';
 import { captureScene } from '../scene-capture';
 import type { DeviceFiles } from './device-files';
-import { createPackageInstaller } from './installer';
+import { createPackageInstaller, packagePath } from './installer';
 
 type MapPackagesOptions = {
   page: Window;
@@ -15,7 +15,8 @@ type MapPackagesOptions = {
   files: DeviceFiles;
   storage: Storage;
   apiBaseUrl: () => Promise<string>;
-  autoInstall: boolean;
+  /** Whether pages treat all available map packages as installed. */
+  allMapsInstalled: boolean;
 };
 
 type PackageStatus = {
@@ -48,43 +49,54 @@ const CONSENTS = {
 export function createMapPackages(options: MapPackagesOptions): NativePlugin {
   const { page, host, device, dialogs, files, storage, apiBaseUrl } = options;
   const events = createPluginEvents();
-  const autoInstallQuery = options.autoInstall ? '?auto=1' : '';
-  const servicePath = (airport: unknown) => `map-packages/${encodeURIComponent(String(airport ?? ''))}`;
   const installer = createPackageInstaller({ host, device, emit: (progress) => events.emit('progress', progress) });
-  let captures = 0;
+  /** With `auto=1`, the host responds as if every published package were installed. */
+  const query = options.allMapsInstalled ? '?auto=1' : '';
 
-  const readPackageStatus = ({ airport }: Options) => host.call<PackageStatus>(servicePath(airport) + autoInstallQuery);
+  const readPackageStatus = ({ airport }: Options) => host.call<PackageStatus>(packagePath(airport) + query);
+  const readAudioAssets = ({ airport }: Options) => host.call<AudioAssets>(`${packagePath(airport)}/audio${query}`);
 
   async function resolveFile(airport: unknown, path: unknown): Promise<{ uri: string }> {
-    const { status, packageVersion, files: present } = await readPackageStatus({ airport });
+    const { status, packageVersion, files: installedPaths } = await readPackageStatus({ airport });
     if (status !== 'ready') throw nativeError('地圖尚未完成安裝，請返回下載。', 'NOT_INSTALLED');
-    if (!present.includes(String(path))) throw nativeError(`離線地圖缺少檔案：${path}`, 'FILE_NOT_FOUND');
+    if (!installedPaths.includes(String(path))) throw nativeError(`離線地圖缺少檔案：${path}`, 'FILE_NOT_FOUND');
     return { uri: files.packageUri(String(airport), packageVersion, String(path)) };
   }
 
+  async function fetchCatalog(): Promise<unknown> {
+    if (device.state.network === 'offline') throw nativeError('目前沒有可用網路。', 'OFFLINE');
+    const catalog = await host.call('map-packages/catalog');
+    storage.setItem(CATALOG_KEY, JSON.stringify(catalog));
+    return catalog;
+  }
+
   /**
-   * Returns the list of available packages. While the device is offline, returns the last list that was loaded, unless
+   * Returns the list of available packages. If it cannot be loaded now, returns the one that was loaded last, unless
    * `requireFresh` is set.
    */
-  async function readCatalog({ requireFresh = false }: Options) {
-    const storedCatalog = storage.getItem(CATALOG_KEY);
+  async function readCatalog({ requireFresh = false }: Options): Promise<unknown> {
     try {
-      if (device.state.network === 'offline') throw nativeError('目前沒有可用網路。', 'OFFLINE');
-      const fresh = await host.call('map-packages/catalog');
-      storage.setItem(CATALOG_KEY, JSON.stringify(fresh));
-      return fresh;
+      return await fetchCatalog();
     } catch (error) {
-      if (requireFresh || !storedCatalog) throw error;
-      return JSON.parse(storedCatalog);
+      const lastCatalog = storage.getItem(CATALOG_KEY);
+      if (requireFresh || !lastCatalog) throw error;
+      return JSON.parse(lastCatalog);
     }
+  }
+
+  let captureCount = 0;
+  async function storeSceneCapture(): Promise<{ uri: string }> {
+    captureCount += 1;
+    const name = `captures/scene-${captureCount}.png`;
+    return { uri: files.store(name, await captureScene(page)) };
   }
 
   /** Opens a link in a new tab. For addresses of the API server, opens the same path on this host. */
   async function openLink({ url }: Options): Promise<void> {
     const target = typeof url === 'string' && URL.canParse(url) ? new URL(url) : undefined;
     if (!target || !/^https?:$/.test(target.protocol)) throw nativeError('無法開啟這個連結。', 'INVALID_URL');
-    const isOwn = target.origin === new URL(await apiBaseUrl()).origin;
-    const tab = page.open(isOwn ? target.pathname + target.search : target.href, '_blank');
+    const isOnApiServer = target.origin === new URL(await apiBaseUrl()).origin;
+    const tab = page.open(isOnApiServer ? target.pathname + target.search : target.href, '_blank');
     if (!tab) throw nativeError('瀏覽器擋下了新分頁，請允許彈出視窗後重試。', 'BLOCKED');
     tab.opener = null;
   }
@@ -94,7 +106,7 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
     events,
     methods: {
       inspect: readPackageStatus,
-      list: () => host.call(`map-packages${autoInstallQuery}`),
+      list: () => host.call(`map-packages${query}`),
       catalog: readCatalog,
       connectionInfo: () => ({ online: page.navigator.onLine, metered: device.state.network === 'metered' }),
       install: ({ airport, packageVersion, allowMetered }) =>
@@ -102,26 +114,24 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
       cancel: installer.cancel,
       async remove({ airport }) {
         if (installer.isBusy()) throw nativeError('正在安裝地圖，請先停止下載。', 'BUSY');
-        await host.call(servicePath(airport), { method: 'DELETE' });
+        await host.call(packagePath(airport), { method: 'DELETE' });
       },
       resourceUrl: ({ airport, path }) => resolveFile(airport, path),
       vehicleAssets: async () => {
         const { status, packageVersion, resources } = await readPackageStatus({ airport: 'VEHICLES' });
         return { compatible: status === 'ready', packageVersion, resources };
       },
-      audioAssets: ({ airport }) => host.call(`${servicePath(airport)}/audio${autoInstallQuery}`),
+      audioAssets: readAudioAssets,
       async audioResourceUrl({ airport, id }) {
-        const { catalog: sounds } = await host.call<AudioAssets>(`${servicePath(airport)}/audio${autoInstallQuery}`);
-        const sound = sounds.files.find((file) => file.id === id);
+        const { catalog } = await readAudioAssets({ airport });
+        const sound = catalog.files.find((file) => file.id === id);
         if (!sound) throw nativeError(`離線地圖沒有這個音檔：${id}`, 'FILE_NOT_FOUND');
         return resolveFile(airport, sound.path);
       },
-      markOpened: ({ airport }) => host.call(`${servicePath(airport)}/opened`, { method: 'POST' }),
-      rollback: ({ airport }) => host.call(`${servicePath(airport)}/rollback`, { method: 'POST' }),
+      markOpened: ({ airport }) => host.call(`${packagePath(airport)}/opened`, { method: 'POST' }),
+      rollback: ({ airport }) => host.call(`${packagePath(airport)}/rollback`, { method: 'POST' }),
       entryLoading: createEntryOverlay({ document: page.document, dialogs, events }),
-      async captureScene() {
-        return { uri: files.store(`captures/scene-${++captures}.png`, await captureScene(page)) };
-      },
+      captureScene: storeSceneCapture,
       async copyAirportLink({ airport }) {
         await readPackageStatus({ airport }); // throws an error if the airport is unknown
         // a link to this host, because the API server's address does not work outside the app

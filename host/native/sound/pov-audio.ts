@@ -4,84 +4,103 @@ import { createPluginEvents, type NativePlugin, nativeError, type Options } from
 import type { SoundPluginOptions } from './airport-music';
 
 const PLAYER_SCRIPT = '/__host/stream-player.js';
-const WATCH_MS = 500;
+const PROGRESS_CHECK_MS = 500;
 /** If the stream should play but does not advance for this time, it has failed. */
-const STALLED_MS = 20_000;
+const MAX_STALLED_MS = 20_000;
 const GESTURES = ['pointerup', 'keydown'];
 
 type State = 'starting' | 'playing' | 'paused' | 'error' | 'stopped';
-/** The current live stream. `end` stops it and removes its audio element. */
-type Stream = { owner: unknown; url: unknown; state?: State; end?: (() => void) | undefined };
+/** A live stream. `removePlayer` is undefined until its player has been created. */
+type Stream = { owner: unknown; url: unknown; state?: State; removePlayer?: () => void };
 
 /**
  * Simulates the native player for an airport's live stream. It reports "playing" only while the stream really advances.
  */
 export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions): NativePlugin {
   const events = createPluginEvents();
-  let current: Stream | undefined;
-  let library: Promise<typeof Hls> | undefined;
+  let currentStream: Stream | undefined;
+  let playerClass: Promise<typeof Hls> | undefined;
 
-  function loadPlayer(): Promise<typeof Hls> {
-    library ??= new Promise((resolve, reject) => {
+  /** Loads the script with the stream player, once. After a failure, the next call tries again. */
+  function loadPlayerClass(): Promise<typeof Hls> {
+    playerClass ??= new Promise((resolve, reject) => {
       const script = Object.assign(page.document.createElement('script'), { src: PLAYER_SCRIPT });
       script.onload = () => resolve((page as Window & { Hls?: typeof Hls }).Hls!);
       script.onerror = () => {
-        library = undefined;
+        playerClass = undefined;
         reject(nativeError('桌面主機沒有回應，請確認它仍在執行。', 'HOST_UNREACHABLE'));
       };
       page.document.head.append(script);
     });
-    return library;
+    return playerClass;
   }
 
-  function reportState(stream: Stream, state: State, reason?: string): void {
+  function reportState(stream: Stream, state: State, reason?: 'preview'): void {
     if (stream.state === state) return;
     stream.state = state;
     events.emit('playback', { owner: stream.owner, url: stream.url, state, reason });
   }
 
-  function endStream(state: State, reason?: string): void {
-    const stream = current;
-    current = undefined;
-    stream?.end?.();
-    if (stream) reportState(stream, state, reason);
+  /** Ends the current stream. `state` is what the page is told about it. */
+  function endStream(state: 'paused' | 'error' | 'stopped', reason?: 'preview'): void {
+    const stream = currentStream;
+    if (!stream) return;
+    currentStream = undefined;
+    stream.removePlayer?.();
+    reportState(stream, state, reason);
   }
 
-  function startStream(stream: Stream, Player: typeof Hls, path: string): void {
+  /** Reports regularly whether the stream advances, and ends it after a long interruption. Returns the timer. */
+  function watchProgress(stream: Stream, audio: HTMLAudioElement) {
+    let previousTime: number | undefined;
+    let stalledMs = 0;
+    return setInterval(() => {
+      const canAdvance = !audio.paused && !audio.seeking && audio.readyState > audio.HAVE_CURRENT_DATA;
+      const time = canAdvance ? audio.currentTime : undefined;
+      const isAdvancing = time !== undefined && previousTime !== undefined && time > previousTime;
+      previousTime = time;
+
+      const isStalled = !isAdvancing && !audio.paused;
+      stalledMs = isStalled ? stalledMs + PROGRESS_CHECK_MS : 0;
+      if (stalledMs > MAX_STALLED_MS) endStream('error');
+      else reportState(stream, isAdvancing ? 'playing' : 'starting');
+    }, PROGRESS_CHECK_MS);
+  }
+
+  function startPlayer(stream: Stream, Player: typeof Hls, path: string): void {
     const audio = Object.assign(page.document.createElement('audio'), { id: 'host-pov-audio', hidden: true });
     const player = new Player({ backBufferLength: 0, liveSyncDurationCount: 3, liveMaxLatencyDurationCount: 6 });
-    let lastTime: number | undefined;
-    let stalledMs = 0;
+    const progressTimer = watchProgress(stream, audio);
 
-    // Fails before the first click or key press, because browsers block sound until then. The next gesture tries again.
-    const play = () => void (audio.paused && audio.play().catch(() => undefined));
-    const watch = setInterval(() => {
-      const time =
-        audio.paused || audio.seeking || audio.readyState <= audio.HAVE_CURRENT_DATA ? undefined : audio.currentTime;
-      const advances = time !== undefined && lastTime !== undefined && time > lastTime;
-      lastTime = time;
-      stalledMs = advances || audio.paused ? 0 : stalledMs + WATCH_MS;
-      if (stalledMs > STALLED_MS) endStream('error');
-      else reportState(stream, advances ? 'playing' : 'starting');
-    }, WATCH_MS);
-    stream.end = () => {
-      clearInterval(watch);
-      for (const type of GESTURES) page.removeEventListener(type, play, true);
+    // Browsers block sound until the first click or key press. `play` then fails, and the next gesture tries again.
+    const playIfPaused = () => {
+      if (audio.paused) audio.play().catch(() => undefined);
+    };
+    for (const type of GESTURES) page.addEventListener(type, playIfPaused, true);
+
+    stream.removePlayer = () => {
+      clearInterval(progressTimer);
+      for (const type of GESTURES) page.removeEventListener(type, playIfPaused, true);
       player.destroy();
       audio.remove();
     };
-
-    for (const type of GESTURES) page.addEventListener(type, play, true);
-    audio.addEventListener('pause', () => current === stream && endStream('paused')); // paused by the system's media keys
-    player.on(Player.Events.ERROR, (_, { fatal }) => fatal && endStream('error'));
+    audio.addEventListener('pause', () => {
+      const isPausedByMediaKeys = currentStream === stream;
+      if (isPausedByMediaKeys) endStream('paused');
+    });
+    player.on(Player.Events.ERROR, (_, { fatal }) => {
+      if (fatal) endStream('error');
+    });
     page.document.body.append(audio);
     player.loadSource(path);
     player.attachMedia(audio);
-    play();
+    playIfPaused();
   }
 
-  device.subscribe(({ network }) => network === 'offline' && endStream('error'));
-  const isOwner = ({ owner }: Options) => current?.owner === owner;
+  device.subscribe(({ network }) => {
+    if (network === 'offline') endStream('error');
+  });
+  const isOwner = ({ owner }: Options) => currentStream?.owner === owner;
 
   return {
     name: 'POVAudio',
@@ -90,16 +109,25 @@ export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions)
       async play({ owner, url }) {
         if (device.state.network === 'offline') throw nativeError('目前沒有可用網路。', 'OFFLINE');
         const stream: Stream = { owner, url };
-        current?.end?.();
-        current = stream;
-        const path = await toLocalPath(url, undefined, await apiBaseUrl());
-        const Player = await loadPlayer();
-        if (current !== stream) return;
+        currentStream?.removePlayer?.();
+        currentStream = stream;
+        const path = toLocalPath(url, await apiBaseUrl());
+        const Player = await loadPlayerClass();
+        const wasEndedMeanwhile = currentStream !== stream;
+        if (wasEndedMeanwhile) return;
         reportState(stream, 'starting');
-        startStream(stream, Player, path);
+        startPlayer(stream, Player, path);
       },
-      pause: (options) => void (isOwner(options) && endStream('paused', options['preview'] ? 'preview' : undefined)),
-      stop: (options) => void (isOwner(options) && endStream('stopped')),
+      /**
+       * Ends the stream, because a live stream cannot continue where it was paused: the page plays it again. `preview`
+       * means that the user is trying out another sound, and is passed back to the page.
+       */
+      pause(options) {
+        if (isOwner(options)) endStream('paused', options['preview'] ? 'preview' : undefined);
+      },
+      stop(options) {
+        if (isOwner(options)) endStream('stopped');
+      },
     },
   };
 }

@@ -4,62 +4,77 @@ import { flatOffset, METRES_PER_DEGREE } from '../../../app/src/flights/geo-help
 import { airportCentres } from '../../../app/src/transport/guide/airport-centres';
 import type { NativeTransportMapState } from '../../../app/src/transport/native/records';
 
+/** Size of the drawing, and the margin on each side, in its own units. */
 const SIZE = { width: 400, height: 260, margin: 36 };
 const MIN_M_PER_UNIT = 6; // limits the zoom, so that a single point is shown with more than a kilometre around it
 const MIDDLE_OF_TAIWAN = { latitude: 23.7, longitude: 121 };
 
 type PlainMapView = { map: NativeTransportMapState; position: GeoPoint | null; heading: number | null };
 
+/** Returns the centre and the scale with which all points fit into the drawing. */
+function fitPoints(points: readonly GeoPoint[]): { centre: GeoPoint; metresPerUnit: number } {
+  const middleOf = (values: number[]) => (Math.min(...values) + Math.max(...values)) / 2;
+  const centre = {
+    latitude: middleOf(points.map(({ latitude }) => latitude)),
+    longitude: middleOf(points.map(({ longitude }) => longitude)),
+  };
+  let metresPerUnit = MIN_M_PER_UNIT;
+  for (const point of points) {
+    const [eastM, northM] = flatOffset(point, centre);
+    const neededForWidth = Math.abs(eastM) / (SIZE.width / 2 - SIZE.margin);
+    const neededForHeight = Math.abs(northM) / (SIZE.height / 2 - SIZE.margin);
+    metresPerUnit = Math.max(metresPerUnit, neededForWidth, neededForHeight);
+  }
+  return { centre, metresPerUnit };
+}
+
+const renderLabel = (text: string): string => `<text y="-10">${escapeHtml(text)}</text>`;
+
+/** Renders an arrow above a dot, rotated to the compass direction in degrees. */
+const renderArrow = (heading: number): string =>
+  `<path d="M-6 -8L0 -18L6 -8Z" transform="rotate(${Math.round(heading)})"/>`;
+
 /**
  * Draws a map with only routes and points, without streets. North is at the top, and the scale fits everything into the
  * drawing. The returned `positionAt` converts a point of the drawing to a position.
  */
 export function drawPlainMap({ map, position, heading }: PlainMapView) {
-  const stops = map.sections.flatMap((section) => section.stops);
-  const ends = [map.target, map.origin].filter((end) => end != null);
-  const route = [...map.sections.flatMap(({ points }) => points), ...stops, ...ends];
-  const airport = airportCentres[map.airport];
-  const shown = [
-    ...(route.length ? route : [airport ?? position ?? MIDDLE_OF_TAIWAN]),
-    ...(position ? [position] : []),
-  ];
-  const middleOf = (axis: keyof GeoPoint) => {
-    const values = shown.map((point) => point[axis]);
-    return (Math.min(...values) + Math.max(...values)) / 2;
-  };
-  const centre = { latitude: middleOf('latitude'), longitude: middleOf('longitude') };
-  const scale = shown.reduce((max, point) => {
-    const [east, north] = flatOffset(point, centre);
-    return Math.max(
-      max,
-      Math.abs(east) / (SIZE.width / 2 - SIZE.margin),
-      Math.abs(north) / (SIZE.height / 2 - SIZE.margin),
-    );
-  }, MIN_M_PER_UNIT);
+  const { sections, origin, target } = map;
+  const airportCentre = airportCentres[map.airport];
+  const stops = sections.flatMap((section) => section.stops);
+  const ends = [target, origin].filter((end) => end != null);
+  const routePoints: GeoPoint[] = [...sections.flatMap(({ points }) => points), ...stops, ...ends];
+  const hasRoute = routePoints.length > 0;
 
+  const shownPoints = hasRoute ? routePoints : [airportCentre ?? position ?? MIDDLE_OF_TAIWAN];
+  const { centre, metresPerUnit } = fitPoints(position ? [...shownPoints, position] : shownPoints);
+
+  /** Returns the coordinates of a position in the drawing, as text. */
   function toDrawing(point: GeoPoint): string {
-    const [east, north] = flatOffset(point, centre);
-    return `${(east / scale).toFixed(1)} ${(-north / scale).toFixed(1)}`;
+    const [eastM, northM] = flatOffset(point, centre);
+    return `${(eastM / metresPerUnit).toFixed(1)} ${(-northM / metresPerUnit).toFixed(1)}`;
   }
-  const dot = (point: GeoPoint, look: string, radius: number, more = '') =>
-    `<g class="${look}" transform="translate(${toDrawing(point)})"><circle r="${radius}"/>${more}</g>`;
-  const name = (text: string | undefined) => `<text y="-10">${escapeHtml(text)}</text>`;
-  const arrow = heading === null ? '' : `<path d="M-6 -8L0 -18L6 -8Z" transform="rotate(${Math.round(heading)})"/>`;
-  const shapes = [
-    ...map.sections.map(({ points }) => `<polyline points="${points.map(toDrawing).join(' ')}"/>`),
-    ...stops.map((stop) => dot(stop, 'place', 3)),
-    airport && !route.length ? dot(airport, 'place', 5, name(map.airport)) : '',
-    map.origin ? dot(map.origin, 'place', 5) : '',
-    map.target ? dot(map.target, 'place', 5, name(map.target.name)) : '',
-    position ? dot(position, 'position', 6, arrow) : '',
-  ];
-  const { width, height } = SIZE;
 
+  const renderDot = (point: GeoPoint, className: 'place' | 'position', radius: number, labelOrArrow = '') =>
+    `<g class="${className}" transform="translate(${toDrawing(point)})"><circle r="${radius}"/>${labelOrArrow}</g>`;
+
+  const shapes = sections.map(({ points }) => `<polyline points="${points.map(toDrawing).join(' ')}"/>`);
+  for (const stop of stops) shapes.push(renderDot(stop, 'place', 3));
+  if (airportCentre && !hasRoute) shapes.push(renderDot(airportCentre, 'place', 5, renderLabel(map.airport)));
+  if (origin) shapes.push(renderDot(origin, 'place', 5));
+  if (target) shapes.push(renderDot(target, 'place', 5, renderLabel(target.name)));
+  if (position) shapes.push(renderDot(position, 'position', 6, heading === null ? '' : renderArrow(heading)));
+
+  const { width, height } = SIZE;
+  const viewBox = `${-width / 2} ${-height / 2} ${width} ${height}`; // the origin is in the middle
   return {
-    markup: `<svg class="map" data-kind="map-point" viewBox="${-width / 2} ${-height / 2} ${width} ${height}">${shapes.join('')}</svg>`,
-    positionAt: (x: number, y: number): GeoPoint => ({
-      latitude: centre.latitude - (y * scale) / METRES_PER_DEGREE,
-      longitude: centre.longitude + (x * scale) / METRES_PER_DEGREE / Math.cos((centre.latitude * Math.PI) / 180),
-    }),
+    markup: `<svg class="map" data-kind="map-point" viewBox="${viewBox}">${shapes.join('')}</svg>`,
+    positionAt(x: number, y: number): GeoPoint {
+      const metresPerDegreeEast = METRES_PER_DEGREE * Math.cos((centre.latitude * Math.PI) / 180);
+      return {
+        latitude: centre.latitude - (y * metresPerUnit) / METRES_PER_DEGREE,
+        longitude: centre.longitude + (x * metresPerUnit) / metresPerDegreeEast,
+      };
+    },
   };
 }

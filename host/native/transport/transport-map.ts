@@ -4,50 +4,65 @@ import type {
   NativeTransportPage,
   TransportMapPosition,
 } from '../../../app/src/transport/native/records';
-import { createPluginEvents, type NativePlugin, type Options } from '../plugin';
+import { createPluginEvents, type NativePlugin } from '../plugin';
 import { createTransportScreen, type ScreenAction, type TravellerPosition } from './screen';
 
 type TransportMapOptions = { page: Window; fetcher: typeof fetch; isAndroid: boolean };
+
+const UNKNOWN_POSITION: TravellerPosition = { position: null, heading: null, status: '' };
 
 /**
  * Draws the transport page natively, as the Android app does. On other platforms, the web page draws its own content.
  */
 export function createNativeTransportMap({ page, fetcher, isAndroid }: TransportMapOptions): NativePlugin {
   const events = createPluginEvents();
-  const traveller: TravellerPosition = { position: null, heading: null, status: '' };
+  let traveller = UNKNOWN_POSITION;
+  /** The content that the web page has sent last, until it closes the native page. */
+  let shownPage: NativeTransportPage | undefined;
   let screen: ReturnType<typeof createTransportScreen> | undefined;
-  let record: NativeTransportPage | undefined;
-  let newest: DocumentStamp | undefined;
+  let latestStamp: DocumentStamp | undefined;
 
-  const emit = (action: ScreenAction) => events.emit('transportAction', { ...action, session: record?.session });
+  const emit = (action: ScreenAction) => events.emit('transportAction', { ...action, session: shownPage?.session });
 
-  function draw(change: Partial<TravellerPosition> = {}): void {
-    Object.assign(traveller, change);
-    if (!record) return;
-    screen ??= createTransportScreen(page.document, (action) =>
-      action.kind === 'route-summary' ? void measureWalk() : emit(action),
-    );
-    screen.show(record, traveller);
+  function draw(): void {
+    if (!shownPage) return;
+    screen ??= createTransportScreen({
+      document: page.document,
+      report: emit,
+      onMeasureWalk: () => void measureWalk(),
+    });
+    screen.show(shownPage, traveller);
   }
 
-  /** Requests the walk from the position to the target along the streets. */
+  function updateTraveller(change: Partial<TravellerPosition>): void {
+    traveller = { ...traveller, ...change };
+    draw();
+  }
+
+  /** Requests the walk along the streets from the traveller's position to the target, and reports it to the web page. */
   async function measureWalk(): Promise<void> {
-    const target = record?.map.target;
+    const target = shownPage?.map.target;
     const response = await fetcher('/api/transit/route-preview', {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ mode: 'walking', origin: traveller.position, destination: target }),
     }).catch(() => undefined);
-    if (!response?.ok || !target) return draw({ status: '找不到步行路線' });
+    if (!response?.ok || !target) {
+      updateTraveller({ status: '找不到步行路線' });
+      return;
+    }
     const { distance_m: distance, duration_seconds: duration }: RoutePreviewResponse = await response.json();
     emit({ kind: 'route-summary', summary: { mode: 'walking', distance, duration, target, computedAt: Date.now() } });
   }
 
-  /** Returns false for a message that arrives after a newer one. */
-  function acceptStamp(options: Options): boolean {
-    const { document, sequence } = options as DocumentStamp;
-    if (newest?.document === document && sequence <= newest.sequence) return false;
-    newest = { document, sequence };
+  /**
+   * Whether a message is newer than the previous ones of the same web page. Messages can arrive in the wrong order.
+   * Remembers the stamp of the newest.
+   */
+  function rememberIfNewer({ document: documentId, sequence }: DocumentStamp): boolean {
+    const isOutdated = latestStamp?.document === documentId && sequence <= latestStamp.sequence;
+    if (isOutdated) return false;
+    latestStamp = { document: documentId, sequence };
     return true;
   }
 
@@ -56,23 +71,27 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
     events,
     methods: {
       renderTransportPage(options) {
-        if (isAndroid && acceptStamp(options)) {
-          record = options as NativeTransportPage;
+        const newPage = options as NativeTransportPage;
+        if (isAndroid && rememberIfNewer(newPage)) {
+          shownPage = newPage;
           draw();
         }
-        return { presented: record !== undefined };
+        return { presented: shownPage !== undefined };
       },
       closeTransportPage(options) {
-        if (!acceptStamp(options)) return;
-        record = undefined;
+        if (!rememberIfNewer(options as DocumentStamp)) return;
+        shownPage = undefined;
+        traveller = UNKNOWN_POSITION;
         screen?.hide();
-        draw({ position: null, heading: null, status: '' });
       },
       positionTransportMap(options) {
         const { status, clear, position } = options as TransportMapPosition;
-        draw({ status, position: clear ? null : (position ?? traveller.position) });
+        const newPosition = position ?? traveller.position;
+        updateTraveller({ status, position: clear ? null : newPosition });
       },
-      headingTransportMap: ({ heading }) => draw({ heading: typeof heading === 'number' ? heading : null }),
+      headingTransportMap({ heading }) {
+        updateTraveller({ heading: typeof heading === 'number' ? heading : null });
+      },
     },
   };
 }

@@ -191,7 +191,7 @@ test('lets the native side notice the boarding in the background; a tap on its r
   ]);
   expect(Date.now() - sent).toBeGreaterThan(boardingReminder!.offsetSeconds * 1000);
 
-  await page.journeys.tapNotification();
+  await page.journeys.openLatestNotification();
   const { state } = page.journeys.plugin.methods;
   expect([await state!({}), await state!({})]).toMatchObject([{ pendingTransport: true }, { pendingTransport: false }]);
   page.runtime.transportGuidance!.resume();
