@@ -16,7 +16,7 @@ import { MINUTE } from '../taipei';
 import { flightsAround } from '../world';
 import { boardEntries, rowAt } from './board';
 import { DEMONSTRATION } from './labels';
-import { displayRow } from './schedules';
+import { createTaichungRow } from './schedules';
 
 const REPORT_HISTORY_S = 120; // a response contains the positions of the last two minutes
 const CURRENT_S = 45; // if the last report of an aircraft is older than this, the response lists it as last seen
@@ -240,7 +240,11 @@ export function createTaichungResponse(now: number, hasNoReports = false) {
         })),
         ...(match && {
           identity_status: 'official_board_match',
-          board_match: { ...displayRow(match), operator_iata: match.operator_iata, airline_display: match.airline },
+          board_match: {
+            ...createTaichungRow(match),
+            operator_iata: match.operator_iata,
+            airline_display: match.airline,
+          },
         }),
       };
     });

@@ -1,7 +1,7 @@
 import { AIRPORT_CODES } from '../../../app/src/core/capabilities';
 import { airlineNameDataset, airlineNameOverrides } from '../../../app/src/flights/airline-name-tables';
 import { airlineBrands } from '../../../app/src/flights/brand-table';
-import { canonicalFlightCode, isFlightCode } from '../../../app/src/flights/schedule-payload';
+import { canonicalFlightCode, isFlightCode, normalizeFlightCode } from '../../../app/src/flights/schedule-payload';
 import type { AnnouncementSpec } from '../../../app/src/traffic/boarding/announcement-text';
 import { VOICE_ENGINE } from '../../speech/synthesiser';
 import { TRANSIT_HANDLERS } from '../../transit/responses';
@@ -115,7 +115,7 @@ export async function handleApiRequest(request: ApiRequest): Promise<ApiResponse
 function readFlightCode(query: URLSearchParams): string {
   const code = canonicalFlightCode(query.get('code'));
   if (!isFlightCode(code)) throw new Refusal('no flight code');
-  return code;
+  return normalizeFlightCode(code)!;
 }
 
 function readDate(query: URLSearchParams): string {
