@@ -23,15 +23,13 @@ type BoardEntry = {
   constantFields: ConstantFields;
 };
 
-type ConstantFields = ScheduleRow &
-  Required<
-    Pick<ScheduleRow, 'airport' | 'kind' | 'date' | 'aliases' | 'scheduled' | 'other' | 'other_name' | 'route_type'>
-  >;
+type RequiredField = 'airport' | 'kind' | 'date' | 'aliases' | 'scheduled' | 'other' | 'other_name' | 'route_type';
+type ConstantFields = ScheduleRow & Required<Pick<ScheduleRow, RequiredField>>;
 type StatusFields = ScheduleRow & { remark: string };
 type GateFields = ScheduleRow & { parking_stand?: string };
 
-/** A row with the fields that all flights have. */
-export type BoardRow = ConstantFields & StatusFields & GateFields;
+/** A row of a board, with the fields that all flights have. */
+export type BoardRow = ConstantFields & StatusFields;
 
 const KEPT_BOARDS = 24;
 const MIN_DELAY_S = 15 * MINUTE; // the board calls a flight delayed if it is at least this late
