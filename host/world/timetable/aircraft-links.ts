@@ -25,8 +25,6 @@ export type Leg = {
   /** The flights of the same aircraft before and after this one. */
   previous?: Leg;
   next?: Leg;
-  /** The flight with which the aircraft arrived on the evening before, if it spent the night at the airport. */
-  lastNight?: Service;
   flight?: Flight;
   /** Later flights of the same aircraft. They can only be planned when this one has been planned. */
   dependents?: Leg[];

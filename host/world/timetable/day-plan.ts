@@ -63,7 +63,6 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     if (nightStop) {
       leg.aircraft = nightStop.aircraft;
       leg.stand = nightStop.stand;
-      leg.lastNight = nightStop.arrival;
       stands.get(leg.from!)!.occupy(nightStop.stand, leg.performance, start, Number.POSITIVE_INFINITY);
       agenda.add(desiredStartOf(leg), () => planLeg(leg));
       continue;
