@@ -4,14 +4,15 @@ import type { Stand } from '../movement/airfield';
 import { runwaysInUse } from '../movement/ground-ways';
 import { seededRandom } from '../random';
 import { setTransmissionTimes, TOWED_AFTER_S } from '../responses/listening';
-import { DAY, HOUR, MINUTE, midnightOf, nextDate } from '../taipei';
+import { DAY, HOUR, MINUTE, nextDate } from '../taipei';
 import { createTaskQueue } from './agenda';
 import { type Leg, linkAircraft, staysAtStand, turnaroundOf } from './aircraft-links';
 import { type AirportPlan, createAirportPlan, POSTPONED_S, reserveArrival, reserveDeparture } from './airport-plan';
 import { delayOf } from './delays';
 import { nightStopsBefore } from './night-stops';
 import { GRID_S } from './reservations';
-import { DAY_STARTS, servicesOf } from './timetable';
+import { servicesOf } from './timetable';
+import { trafficDayStart } from './traffic-day';
 
 /** How long before its scheduled departure an aircraft is towed to its stand. */
 const AT_STAND_BEFORE_S = { domestic: 45 * MINUTE, international: 75 * MINUTE, cargo: 90 * MINUTE };
@@ -43,7 +44,7 @@ const CANCELLED_SHARE = 0.007;
  * one or two seconds, so it is a generator that pauses after each step.
  */
 export function* planDay(date: string): Generator<void, Flight[]> {
-  const dayStart = midnightOf(date) + DAY_STARTS;
+  const dayStart = trafficDayStart(date);
   const dayEnd = dayStart + DAY;
   const airports: Record<AirportCode, AirportPlan> = {
     RCTP: createAirportPlan('RCTP'),

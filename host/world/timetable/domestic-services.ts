@@ -4,40 +4,50 @@ import { MINUTE, midnightOf } from '../taipei';
 import { blockSeconds } from './round-trips';
 import type { Service } from './timetable';
 
-type Route = readonly [airline: string, from: string, to: string, perDay: number, first: number, last: number];
+type Route = {
+  airline: string;
+  from: string;
+  to: string;
+  roundTripsPerDay: number;
+  /** Hours of the first and last departure, with fractions: 8.5 is 08:30. */
+  firstHour: number;
+  lastHour: number;
+};
 
 // Flights from Tainan and Chiayi to Kinmen and Penghu. The departure boards of these airports were not recorded, so the
-// number of flights and their times are estimates. The call signs are real. Each entry has the number of return flights
-// per day, and the hours of the first and last departure.
+// number of flights and their times are estimates. The call signs are real.
 const ROUTES: readonly Route[] = [
-  ['UIA', 'RCNN', 'RCBS', 2, 8.4, 15.9],
-  ['UIA', 'RCNN', 'RCQC', 3, 7.8, 16.8],
-  ['UIA', 'RCKU', 'RCBS', 1, 10.9, 10.9],
-  ['UIA', 'RCKU', 'RCQC', 1, 14.1, 14.1],
+  { airline: 'UIA', from: 'RCNN', to: 'RCBS', roundTripsPerDay: 2, firstHour: 8.4, lastHour: 15.9 },
+  { airline: 'UIA', from: 'RCNN', to: 'RCQC', roundTripsPerDay: 3, firstHour: 7.8, lastHour: 16.8 },
+  { airline: 'UIA', from: 'RCKU', to: 'RCBS', roundTripsPerDay: 1, firstHour: 10.9, lastHour: 10.9 },
+  { airline: 'UIA', from: 'RCKU', to: 'RCQC', roundTripsPerDay: 1, firstHour: 14.1, lastHour: 14.1 },
 ];
 
 const callsigns = readDomesticFlights();
 const TURNAROUND_S = 30 * MINUTE;
 
-export function domesticServices(date: string): Service[] {
-  const midnight = midnightOf(date);
-  return ROUTES.flatMap(([airline, fromIcao, toIcao, perDay, first, last], route) => {
-    const from = placeByIcao.get(fromIcao)!;
-    const to = placeByIcao.get(toIcao)!;
-    const block = blockSeconds({ from: from.iata, to: to.iata });
-    return findRoundTrips(airline, fromIcao, toIcao)
-      .slice(0, perDay)
-      .flatMap(([out, back], index) => {
-        const hour = first + ((last - first) * index) / Math.max(1, perDay - 1);
-        // The departure times are rounded to five minutes. Each route is shifted a little, so that the flights do not
-        // all depart at the same time.
-        const departs = midnight + Math.round((hour * 60 + (route % 3) * 5) / 5) * 5 * MINUTE;
-        const returns = departs + block + TURNAROUND_S;
-        return [
-          createService(airline, out, from, to, departs, departs + block),
-          createService(airline, back, to, from, returns, returns + block),
-        ];
-      });
+export const domesticServices = (date: string): Service[] =>
+  ROUTES.flatMap((route, routeIndex) => {
+    // each route is shifted a little, so that the flights do not all depart at the same time
+    const shiftMin = 5 * (routeIndex % 3);
+    return createRoundTrips(route, midnightOf(date), shiftMin);
+  });
+
+function createRoundTrips(route: Route, midnight: number, shiftMin: number): Service[] {
+  const { airline, roundTripsPerDay, firstHour, lastHour } = route;
+  const from = placeByIcao.get(route.from)!;
+  const to = placeByIcao.get(route.to)!;
+  const flightS = blockSeconds({ from: from.iata, to: to.iata });
+  const hoursBetween = (lastHour - firstHour) / Math.max(1, roundTripsPerDay - 1);
+  const numbers = findRoundTrips(airline, route.from, route.to).slice(0, roundTripsPerDay);
+  return numbers.flatMap(([outboundNumber, returnNumber], index) => {
+    const departureMin = (firstHour + hoursBetween * index) * 60 + shiftMin;
+    const departs = midnight + Math.round(departureMin / 5) * 5 * MINUTE;
+    const returns = departs + flightS + TURNAROUND_S;
+    return [
+      createService(airline, outboundNumber, from, to, departs, departs + flightS),
+      createService(airline, returnNumber, to, from, returns, returns + flightS),
+    ];
   });
 }
 
@@ -48,9 +58,9 @@ export function domesticServices(date: string): Service[] {
 function findRoundTrips(airline: string, from: string, to: string): [number, number][] {
   const findNumbers = (start: string, end: string) =>
     callsigns.filter((row) => row.airline === airline && row.from === start && row.to === end).map((row) => row.number);
-  const back = new Set(findNumbers(to, from));
+  const returnNumbers = new Set(findNumbers(to, from));
   return findNumbers(from, to)
-    .filter((number) => back.has(number + 1))
+    .filter((number) => returnNumbers.has(number + 1))
     .sort((left, right) => left - right)
     .map((number) => [number, number + 1]);
 }
