@@ -180,7 +180,8 @@ function departureGateFieldsAt(entry: BoardEntry, now: number): GateFields {
   if (!isGateKnown) return fields;
 
   const gateChangesAt = gateChangeTime(entry);
-  const previousGate = gateChangesAt && now < gateChangesAt && inventPreviousGate(icao, stand, seed);
+  const willGateChange = gateChangesAt !== undefined && now < gateChangesAt;
+  const previousGate = willGateChange ? inventPreviousGate(icao, stand, seed) : undefined;
   if (previousGate) return { ...fields, gate: previousGate, boarding_location_type: 'gate' };
   return { ...fields, parking_stand: stand.ref, ...boardingPlaceOf(stand, terminal) };
 }

@@ -41,10 +41,10 @@ function currentRowsAt(icao: string, now: number): BoardRow[] {
       return remainingS >= -OTHER_DAY_S.past && remainingS <= OTHER_DAY_S.ahead;
     });
   const rows = boardRowsAt(icao, today, now);
-  const canYesterdaysFlightsBeLate = now < midnight + MAX_DELAY_S;
-  if (canYesterdaysFlightsBeLate) rows.unshift(...nearbyRowsOn(nextDate(today, -1)));
-  const isTomorrowNear = now > midnight + DAY - OTHER_DAY_S.ahead;
-  if (isTomorrowNear) rows.push(...nearbyRowsOn(nextDate(today)));
+  const hasDelayedRowsOfYesterday = now < midnight + MAX_DELAY_S;
+  if (hasDelayedRowsOfYesterday) rows.unshift(...nearbyRowsOn(nextDate(today, -1)));
+  const hasEarlyRowsOfTomorrow = now > midnight + DAY - OTHER_DAY_S.ahead;
+  if (hasEarlyRowsOfTomorrow) rows.push(...nearbyRowsOn(nextDate(today)));
   return rows;
 }
 
@@ -154,8 +154,8 @@ const LOOKUP_PURPOSE = {
 export function createLookupResponse(icao: string, code: string, date: string, now: number): FlightLookupResult {
   const daysAhead = Math.round((midnightOf(date) - midnightOf(dateAt(now))) / DAY);
   const isCovered = daysAhead >= -LOOKUP_DAYS.past && daysAhead <= LOOKUP_DAYS.ahead;
-  const rowsOnDate = daysAhead > 0 ? plannedRowsOn : boardRowsAt;
-  const found = isCovered ? findRowsWithCode(rowsOnDate(icao, date, now), code) : [];
+  const readRows = daysAhead > 0 ? readPlannedRows : boardRowsAt;
+  const found = isCovered ? findRowsWithCode(readRows(icao, date, now), code) : [];
   const searchStatus = found.length ? 'matches' : 'no_match';
   return {
     airport: icao,
@@ -181,7 +181,7 @@ function findRowsWithCode(rows: readonly ScheduleRow[], wantedCode: string): Sch
 }
 
 /** Returns the flights of a later day. They come from the timetable, so they have no gates and no delays yet. */
-function plannedRowsOn(icao: string, date: string, now: number): BoardRow[] {
+function readPlannedRows(icao: string, date: string, now: number): BoardRow[] {
   return [...servicesOf(nextDate(date, -1)), ...servicesOf(date)]
     .filter(({ airline }) => AIRLINES.has(airline))
     .flatMap((service) => boardEntries(icao, service))

@@ -46,29 +46,32 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
   const continuations = findContinuations(services);
   const firstParts = new Map<Service, Leg>(); // by the service that continues the flight
   const waiting: Leg[] = []; // the last flights of aircraft that have no next flight yet
-  return services.map((service) => {
-    const continuation = continuations.get(service);
+  const legs: Leg[] = [];
+  for (const service of services) {
     const firstPart = firstParts.get(service);
+    const continuation = continuations.get(service);
     const from = airportOf(service.from);
     const to = airportOf(service.to);
-    const hasStands = (wantedType: string) =>
-      [from, to].every((airport) => !airport || hasStandFor(airport, service, wantedType));
+    const airports = [from, to].filter((airport) => airport !== undefined);
+    const hasStands = (type: string) => airports.every((airport) => hasStandFor(airport, service, type));
     const type = firstPart?.aircraft.type ?? chooseType(longerService(service, continuation), date, hasStands);
     const previous = firstPart ?? takeWaitingAircraft(waiting, service, type);
+    const aircraft = previous?.aircraft ?? takeFromFleet(service.airline, type);
     const leg: Leg = {
       service,
-      aircraft: previous?.aircraft ?? takeFromFleet(service.airline, type),
+      aircraft,
       performance: performanceOf(type),
       seed: legSeed(date, service),
       from,
       to,
       previous,
     };
+    legs.push(leg);
     if (previous) previous.next = leg;
     if (continuation) firstParts.set(continuation, leg);
     else if (isTaiwan(service.to)) waiting.push(leg);
-    return leg;
-  });
+  }
+  return legs;
 }
 
 /**

@@ -49,8 +49,9 @@ export function reserveDeparture(
     return move ? [{ runwayEnd, move }] : [];
   });
   for (let delayS = 0; delayS < POSTPONED_S.maxS; delayS += POSTPONED_S.stepS) {
-    for (const [preference, { runwayEnd, move }] of moves.entries()) {
-      const startsAt = earliest + delayS - preference * MIN_GAIN_BY_OTHER_RUNWAY_S;
+    for (const [index, { runwayEnd, move }] of moves.entries()) {
+      const requiredGainS = index * MIN_GAIN_BY_OTHER_RUNWAY_S; // the preferred runway comes first
+      const startsAt = earliest + delayS - requiredGainS;
       if (startsAt < earliest || !reserveMove(plan, move, runwayEnd, startsAt, leg.performance)) continue;
       const takeOff = startsAt + durationOf(move.track);
       return { airport: airfield.icao, stand, end: runwayEnd, move, runwayTime: takeOff, blockTime: startsAt };

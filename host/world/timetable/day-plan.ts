@@ -24,7 +24,9 @@ const QUIET_HOURS = { from: 10 * HOUR, to: 17 * HOUR };
 const EARLY_AT_STAND_S = 4 * HOUR;
 const MIN_FREE_STANDS = 3;
 const MAX_ARRIVAL_STANDS = 4; // number of free stands to which the ways are checked
-const TAXI_IN_S = 7 * MINUTE;
+const USUAL_TAXI_IN_S = 7 * MINUTE;
+const MIN_TAXI_IN_S = 2 * MINUTE;
+const PUSHBACK_S = 2 * MINUTE; // after this time, the stand is free for the next aircraft
 // an aircraft stays on its stand for at least this long, even if it has come late
 const QUICK_BOARDING_S = 12 * MINUTE;
 // a stand is planned to be free this long after the scheduled departure of its aircraft, because the flight may be
@@ -70,11 +72,12 @@ export function* planDay(date: string): Generator<void, Flight[]> {
       flights.push(createCancelledFlight(leg));
       continue;
     }
+    const staysAfterArrival = leg.previous !== undefined && staysAtStand(leg.previous, leg);
     if (nightStop) {
       leg.aircraft = nightStop.aircraft;
       leg.stand = nightStop.stand;
       airports[nightStop.airport].stands.occupy(leg.stand, leg.performance, dayStart, Number.POSITIVE_INFINITY);
-    } else if (leg.from && !(leg.previous && staysAtStand(leg.previous, leg))) {
+    } else if (leg.from && !staysAfterArrival) {
       scheduleTow(leg, airports[leg.from]);
     }
     tasks.add(desiredStartOf(leg), () => planLeg(leg));
@@ -85,7 +88,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
 
   /** Returns when a flight should start to move: leave its stand, or touch down. Includes its delay. */
   function desiredStartOf(leg: Leg): number {
-    const scheduled = leg.from ? leg.service.departs : leg.service.arrives - TAXI_IN_S;
+    const scheduled = leg.from ? leg.service.departs : leg.service.arrives - USUAL_TAXI_IN_S;
     // a delay must not move a flight into the quiet time at the end of the traffic day
     const latest = Math.max(scheduled, dayEnd - QUIET_BEFORE_END_S);
     const delayed = Math.min(scheduled + delayOf(leg), latest);
@@ -110,7 +113,8 @@ export function* planDay(date: string): Generator<void, Flight[]> {
 
   /** Plans a flight that starts at `notBefore` or later. If this is not possible yet, tries again later. */
   function planLeg(leg: Leg, notBefore = desiredStartOf(leg)): void {
-    if (leg.previous && !leg.previous.flight) {
+    const isPreviousPlanned = !leg.previous || leg.previous.flight !== undefined;
+    if (!isPreviousPlanned) {
       leg.isWaitingForPrevious = true;
       return;
     }
@@ -147,32 +151,38 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     if (isBoarding) return undefined;
 
     const departure = reserveDeparture(airport, leg, leg.stand, earliest);
-    airport.stands.endStay(leg.stand, departure ? departure.blockTime + 2 * MINUTE : earliest);
-    return departure ? createFlight(leg, { departure }) : createCancelledFlight(leg);
+    if (!departure) {
+      airport.stands.endStay(leg.stand, earliest);
+      return createCancelledFlight(leg);
+    }
+    airport.stands.endStay(leg.stand, departure.blockTime + PUSHBACK_S);
+    return createFlight(leg, { departure });
   }
 
   /** Returns undefined if no stand is free, or if the aircraft has to wait for the stand that is reserved for it. */
   function planArrival(leg: Leg, airport: AirportPlan, earliest: number): Flight | undefined {
     const { performance, service } = leg;
     const { stands } = airport;
-    const waitedS = earliest - desiredStartOf(leg);
+    const postponedS = earliest - desiredStartOf(leg);
     const firstTouchdown = firstTouchdownOf(leg, airport, earliest);
 
     let nightStand = tonight.get(service)?.stand;
-    if (nightStand && !stands.claimReserved(nightStand, performance, firstTouchdown + 2 * MINUTE)) {
-      if (waitedS < MAX_STAND_WAIT_S) return undefined;
+    const isNightStandFree =
+      nightStand !== undefined && stands.claimReserved(nightStand, performance, firstTouchdown + MIN_TAXI_IN_S);
+    if (nightStand && !isNightStandFree) {
+      if (postponedS < MAX_STAND_WAIT_S) return undefined;
       stands.cancelReservation(nightStand);
       nightStand = undefined;
     }
     const nextLeg = leg.next && staysAtStand(leg, leg.next) ? leg.next : undefined;
     const findStands = (touchdown: number): readonly Stand[] => {
       if (nightStand) return [nightStand];
-      const from = touchdown + 2 * MINUTE;
+      const from = touchdown + MIN_TAXI_IN_S;
       const until = nextLeg ? nextLeg.service.departs + LATE_DEPARTURE_S : from + TOWED_AFTER_S;
       return stands.findFreeStands(performance, service, from, until, MAX_ARRIVAL_STANDS, nextLeg?.service);
     };
     const arrival = reserveArrival(airport, leg, findStands, firstTouchdown);
-    if (!arrival) return waitedS < POSTPONED_S.maxS ? undefined : createCancelledFlight(leg);
+    if (!arrival) return postponedS < POSTPONED_S.maxS ? undefined : createCancelledFlight(leg);
 
     if (nextLeg) nextLeg.stand = arrival.stand;
     const staysForNextFlight = nextLeg !== undefined || nightStand !== undefined;

@@ -69,19 +69,20 @@ function planNightAt(
   const reservations = createStandReservations({ icao: airport, stands });
   const nightStops: NightStop[] = [];
   for (const { aircraft, performance, service: arrival } of arrivals) {
-    const departure = departures.findLast(
-      ({ aircraft: { airline, type }, service }) =>
-        airline === aircraft.airline &&
-        type === aircraft.type &&
-        nightStops.every((nightStop) => nightStop.departure !== service),
-    )?.service;
+    const hasAircraft = (service: Service) => nightStops.some((nightStop) => nightStop.departure === service);
+    const suitableDepartures = departures.filter(
+      (leg) =>
+        leg.aircraft.airline === aircraft.airline && leg.aircraft.type === aircraft.type && !hasAircraft(leg.service),
+    );
+    const departure = suitableDepartures.at(-1)?.service;
     if (!departure) continue;
 
     const suitableStands = stands.filter((stand) => fitsOn(stand, performance, arrival));
     const usedCount = nightStops.filter(({ stand }) => suitableStands.includes(stand)).length;
-    const areNightStandsFull = usedCount + 1 > MAX_NIGHT_SHARE * suitableStands.length - 1;
+    const maxUsedCount = MAX_NIGHT_SHARE * suitableStands.length - 2;
+    if (usedCount > maxUsedCount) continue;
     const isInEveningRush = arrival.arrives < dayStart - AFTER_RUSH_S;
-    if (areNightStandsFull || (isInEveningRush && suitableStands.length < FEW_STANDS)) continue;
+    if (isInEveningRush && suitableStands.length < FEW_STANDS) continue;
 
     const freeStands = reservations
       .findFreeStands(performance, departure, dayStart, Number.POSITIVE_INFINITY, stands.length)

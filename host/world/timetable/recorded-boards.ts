@@ -96,48 +96,58 @@ function createMissingTrips(
   unrecordedServices: readonly Service[],
 ): RecordedTrip[] {
   const knownKeys = new Set([...recordedTrips, ...unrecordedServices].map(codeAndRouteKey));
-  const isMissing = (trip: RecordedTrip) => !possibleReturnKeys(trip).some((key) => knownKeys.has(key));
+  const hasOtherTrip = (trip: RecordedTrip) => possibleReturnKeys(trip).some((key) => knownKeys.has(key));
   return recordedTrips
-    .filter((trip) => !FULLY_RECORDED.has(trip.to) && isMissing(trip))
-    .map((trip) => {
-      const { isLater, clockS } = estimateOtherFlight(trip, recordedTrips);
-      const airline = airlineOf(trip.code);
-      const number = numberOf(trip.code);
-      const neighbouringNumber = isLater ? number + 1 : number - 1;
-      return {
-        code: `${airline}${NUMBERED_IN_PAIRS.has(airline) ? pairedNumber(number) : neighbouringNumber}`,
-        from: trip.to,
-        to: trip.from,
-        recordedClockS: clockS,
-        ...(trip.type && { type: trip.type }),
-        ...(trip.terminal && { terminal: trip.terminal }),
-      };
-    });
+    .filter((trip) => !FULLY_RECORDED.has(trip.to) && !hasOtherTrip(trip))
+    .map((trip) => createOtherTrip(trip, recordedTrips));
+}
+
+function createOtherTrip(trip: RecordedTrip, recordedTrips: readonly RecordedTrip[]): RecordedTrip {
+  const { code, from, to, type, terminal } = trip;
+  const isDeparture = hasRecordedBoard(from);
+  // some flights stop in Taiwan and continue under the same number, such as Osaka - Taipei - Bangkok
+  const otherPart = recordedTrips.find((other) => other.code === code && hasRecordedBoard(other.from) !== isDeparture);
+  const { isLater, clockS } = isDeparture
+    ? estimateArrivalBack(trip, otherPart !== undefined)
+    : estimateDepartureBack(trip, otherPart);
+  const airline = airlineOf(code);
+  const number = numberOf(code);
+  const neighbouringNumber = isLater ? number + 1 : number - 1;
+  const otherNumber = NUMBERED_IN_PAIRS.has(airline) ? pairedNumber(number) : neighbouringNumber;
+  return {
+    code: `${airline}${otherNumber}`,
+    from: to,
+    to: from,
+    recordedClockS: clockS,
+    ...(type && { type }),
+    ...(terminal && { terminal }),
+  };
+}
+
+/** `isLater` tells whether the missing flight follows the recorded one. `clockS` is in seconds after midnight. */
+type MissingFlightTime = { isLater: boolean; clockS: number };
+
+/** Estimates when the aircraft of a recorded departure arrives in Taiwan from the place to which it departs. */
+function estimateArrivalBack(departure: RecordedTrip, comesFromAbroad: boolean): MissingFlightTime {
+  const { code, from, recordedClockS } = departure;
+  const returnsToTaiwan = isHomeAirline(airlineOf(code)) || comesFromAbroad;
+  if (returnsToTaiwan) return { isLater: true, clockS: recordedClockS + roundTripSeconds(departure) };
+  const hasSpentNight = FULLY_RECORDED.has(from) && recordedClockS < NIGHT_STOP.leavesBefore;
+  return { isLater: false, clockS: hasSpentNight ? NIGHT_STOP.arrivesAt : recordedClockS - VISIT_S };
 }
 
 /**
- * Estimates when the other flight of a round trip departs from Taiwan or arrives there, in seconds after midnight.
- * `isLater` tells whether it follows the recorded flight.
+ * Estimates when the aircraft of a recorded arrival departs from Taiwan to the place from which it comes. If it first
+ * flies on to another place, `continuation` is that flight. It then comes back to Taiwan before it returns.
  */
-function estimateOtherFlight(
-  trip: RecordedTrip,
-  recordedTrips: readonly RecordedTrip[],
-): { isLater: boolean; clockS: number } {
-  const { code, from, recordedClockS } = trip;
-  const isDeparture = hasRecordedBoard(from);
-  const isHome = isHomeAirline(airlineOf(code));
-  // Some flights stop in Taiwan and continue under the same number, such as Osaka - Taipei - Bangkok. The aircraft then
-  // flies back on the same route.
-  const otherPart = recordedTrips.find((other) => other.code === code && hasRecordedBoard(other.from) !== isDeparture);
-  if (otherPart && !isDeparture) {
-    const backInTaiwanS = otherPart.recordedClockS + roundTripSeconds(otherPart);
+function estimateDepartureBack(arrival: RecordedTrip, continuation: RecordedTrip | undefined): MissingFlightTime {
+  const { code, recordedClockS } = arrival;
+  if (continuation) {
+    const backInTaiwanS = continuation.recordedClockS + roundTripSeconds(continuation);
     return { isLater: true, clockS: backInTaiwanS + VISIT_S };
   }
-  if (isDeparture && (isHome || otherPart)) return { isLater: true, clockS: recordedClockS + roundTripSeconds(trip) };
-  if (isHome) return { isLater: false, clockS: recordedClockS - roundTripSeconds(trip) };
-  if (!isDeparture) return { isLater: true, clockS: recordedClockS + VISIT_S };
-  const hasSpentNight = FULLY_RECORDED.has(from) && recordedClockS < NIGHT_STOP.leavesBefore;
-  return { isLater: false, clockS: hasSpentNight ? NIGHT_STOP.arrivesAt : recordedClockS - VISIT_S };
+  if (isHomeAirline(airlineOf(code))) return { isLater: false, clockS: recordedClockS - roundTripSeconds(arrival) };
+  return { isLater: true, clockS: recordedClockS + VISIT_S };
 }
 
 function createService(

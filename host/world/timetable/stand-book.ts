@@ -52,8 +52,9 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
   }
 
   /**
-   * Returns all stands that are large enough for a flight's aircraft, with the best first. The list is stored by flight,
-   * because an aircraft that finds no free stand tries again a little later.
+   * Returns all stands that are large enough for a flight's aircraft, with the best first. An aircraft that finds no
+   * free stand tries again a little later, so the list is stored. All calls for one flight have the same `performance`
+   * and `next`.
    */
   function rankedStandsFor(service: Service, performance: Performance, next?: Service): readonly Stand[] {
     const stored = rankedStands.get(service);
@@ -106,10 +107,11 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
       const tightStands: Stand[] = [];
       for (const stand of rankedStandsFor(service, performance, next)) {
         const lastStay = stays.get(stand)?.at(-1);
-        if (lastStay && lastStay.until > from) continue;
+        const isOccupied = lastStay !== undefined && lastStay.until > from;
+        if (isOccupied) continue;
         const stay = createStay(stand, performance, from, until);
-        const isUsable = hasRoom(stay) && tightNeighboursOf(stay, reservations).length === 0;
-        if (!isUsable) continue;
+        const isInWay = !hasRoom(stay) || tightNeighboursOf(stay, reservations).length > 0;
+        if (isInWay) continue;
         const isTight = tightNeighboursOf(stay, stays).length > 0;
         if (isTight) tightStands.push(stand);
         else freeStands.push(stand);

@@ -101,28 +101,33 @@ function createInternationalService(flight: TimetableEntry, departureDate: strin
 
 const MAX_OWN_NUMBER = 999; // higher flight numbers are mostly used to sell flights of other airlines
 
-/**
- * Merges codeshares: the timetable lists a flight once for each airline that sells it. Entries with the same route and
- * times are one flight, operated by the airline with the lowest number. But two numbers up to `MAX_OWN_NUMBER` are two
- * different flights.
- */
+/** Merges codeshares: the timetable lists a flight once for each airline that sells it, with the same route and times. */
 function mergeCodeshares(entries: readonly TimetableEntry[]): TimetableEntry[] {
-  const entriesByTimes = new Map<string, TimetableEntry[]>();
+  const groups = new Map<string, TimetableEntry[]>();
   for (const entry of entries) {
     const key = [entry.from, entry.to, entry.departure, entry.arrival].join(' ');
-    const sameTimes = entriesByTimes.get(key);
-    if (sameTimes) sameTimes.push(entry);
-    else entriesByTimes.set(key, [entry]);
+    const group = groups.get(key);
+    if (group) group.push(entry);
+    else groups.set(key, [entry]);
   }
-  return [...entriesByTimes.values()].flatMap((sameTimes) => {
-    const [operated, ...others] = sameTimes.sort((left, right) => numberOf(left.code) - numberOf(right.code));
-    const otherCodes = others.filter(({ code }) => code !== operated.code);
-    const isOwnFlight = ({ code }: TimetableEntry) => numberOf(code) <= MAX_OWN_NUMBER;
-    const codeshares = otherCodes.filter((entry) => !isOwnFlight(entry)).map(({ code }) => code);
-    const partners = new Set([...operated.partners, ...codeshares]);
-    partners.delete(operated.code);
-    return [{ ...operated, partners: [...partners] }, ...otherCodes.filter(isOwnFlight)];
-  });
+  return [...groups.values()].flatMap(mergeGroup);
+}
+
+/**
+ * Merges entries with the same route and times. The airline with the lowest flight number operates the flight. Other
+ * entries with a number up to `MAX_OWN_NUMBER` are flights of their own, which only have the same times.
+ */
+function mergeGroup(entries: readonly TimetableEntry[]): TimetableEntry[] {
+  const [operated, ...others] = entries.toSorted((left, right) => numberOf(left.code) - numberOf(right.code));
+  const otherFlights: TimetableEntry[] = [];
+  const partners = new Set(operated.partners);
+  for (const entry of others) {
+    if (entry.code === operated.code) continue;
+    if (numberOf(entry.code) <= MAX_OWN_NUMBER) otherFlights.push(entry);
+    else partners.add(entry.code);
+  }
+  partners.delete(operated.code);
+  return [{ ...operated, partners: [...partners] }, ...otherFlights];
 }
 
 const DEPARTURE_EXTRA_S = 5 * MINUTE; // cargo flights from Taoyuan take this much longer than the table says
