@@ -35,6 +35,8 @@ const KEPT_BOARDS = 24;
 const MIN_DELAY_S = 15 * MINUTE; // the board calls a flight delayed if it is at least this late
 const EVENT_SHOWN_AFTER_S = 25; // the board shows a take-off or landing this long after it happened
 const DELAY_KNOWN_S = HOUR; // the board shows a delay from this long before the scheduled departure
+// estimated times are rounded to five minutes until this long before the event
+const EXACT_ESTIMATE_S = { departure: 25 * MINUTE, arrival: 30 * MINUTE };
 const CANCELLATION_KNOWN_S = 4 * HOUR;
 const GATE_KNOWN_S = 5 * HOUR;
 const BAGGAGE_BELT_KNOWN_S = HOUR / 2;
@@ -282,8 +284,9 @@ function phaseBeforeTakeOff(entry: BoardEntry, leavesStandAt: number, now: numbe
 /** Returns the departure time that the board shows, Unix seconds. It is never earlier than the scheduled time. */
 function estimatedDeparture(scheduled: number, leavesStandAt: number, now: number): number {
   const isDelayKnown = scheduled - now < DELAY_KNOWN_S;
-  if (!isDelayKnown || leavesStandAt <= scheduled + MINUTE) return scheduled;
-  const isExact = leavesStandAt - now <= 25 * MINUTE;
+  const isDelayed = leavesStandAt > scheduled + MINUTE;
+  if (!isDelayKnown || !isDelayed) return scheduled;
+  const isExact = leavesStandAt - now <= EXACT_ESTIMATE_S.departure;
   return Math.max(scheduled, isExact ? leavesStandAt : roundToFiveMinutes(leavesStandAt));
 }
 
@@ -300,7 +303,7 @@ function arrivalStatusAt(scheduled: number, { landing, takeOff }: Flight, now: n
   // the board shows an estimated landing time from an hour before the take-off
   const isEstimated = now > takeOff - HOUR;
   if (!isEstimated) return { remark: '準時ON TIME', estimated: isoMinute(scheduled) };
-  const isExact = landing - now <= HOUR / 2;
+  const isExact = landing - now <= EXACT_ESTIMATE_S.arrival;
   return {
     remark: landing - scheduled >= MIN_DELAY_S ? '延誤DELAYED' : '準時ON TIME',
     estimated: isoMinute(isExact ? landing : roundToFiveMinutes(landing)),

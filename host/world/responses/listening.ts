@@ -33,7 +33,7 @@ export const TOWED_AFTER_S = 55 * MINUTE;
 const POWER_AFTER_S = 5 * MINUTE; // an aircraft that was towed to its stand has electric power after this time
 /**
  * An aircraft stops transmitting this long before it is towed away. Pages still show it for some minutes after its last
- * report, and the next aircraft may come to the stand at once.
+ * report, and it must be gone when the next aircraft comes to the stand.
  */
 const SILENT_BEFORE_TOW_S = SEEN_PARKED_S.beforePushback + 4 * MINUTE;
 /**
@@ -65,32 +65,33 @@ export function setTransmissionTimes(
     const { departure, arrival } = flight;
     if (departure) flight.transmitsFrom = firstReceivedAt(leg, departure);
 
-    const isSwitchedOffSoon = seededRandom(leg.seed, 41) < SOON_OFF_SHARE;
-    if (isSwitchedOffSoon) continue;
+    const isTransponderSoonOff = seededRandom(leg.seed, 41) < SOON_OFF_SHARE;
+    if (isTransponderSoonOff) continue;
     if (departure && stayBeforeDeparture && hasRoomToBeShown(departure, stayBeforeDeparture)) {
-      const hasPowerAt = Math.max(stayBeforeDeparture.from + POWER_AFTER_S, standsFreeAt);
-      transmitBeforeDeparture(leg, flight, departure, hasPowerAt);
+      const powerOnAt = Math.max(stayBeforeDeparture.from + POWER_AFTER_S, standsFreeAt);
+      setTransmissionBeforeDeparture(leg, flight, departure, powerOnAt);
     }
     if (arrival && stayAfterArrival && hasRoomToBeShown(arrival, stayAfterArrival))
       flight.transmitsUntil = lastReceivedAt(flight, arrival, nextPushbackTime(leg, arrival, date, tonight));
   }
 }
 
-/** Whether pages can show the parked aircraft without it touching others: those on nearby stands, or on a taxiway. */
+/** Whether pages can show the parked aircraft, and it does not seem to touch aircraft on nearby stands or taxiways. */
 const hasRoomToBeShown = ({ airport }: AirportVisit, { pose, isTight }: Stay): boolean =>
   !isTight && leavesTaxiwaysFree(airport, pose);
 
-/** Makes a parked aircraft transmit from `hasPowerAt`, long before its departure. */
-function transmitBeforeDeparture(leg: Leg, flight: Flight, departure: AirportVisit, hasPowerAt: number): void {
+/** Makes a parked aircraft transmit as soon as it has electric power, long before its departure. */
+function setTransmissionBeforeDeparture(leg: Leg, flight: Flight, departure: AirportVisit, powerOnAt: number): void {
   if (!isStandOnBoard(departure)) {
-    // only the call sign of its next flight tells pages that the aircraft is here
-    flight.transmitsFrom = Math.min(hasPowerAt, flight.transmitsFrom!);
+    // pages only know from the call sign of its next flight where the aircraft is
+    flight.transmitsFrom = Math.min(powerOnAt, flight.transmitsFrom!);
     return;
   }
-  // until the board tells pages where the aircraft is, it transmits the call sign of its previous flight
+  // Shortly before the departure, pages draw the aircraft at the gate that the board names. Until then, it transmits the
+  // call sign of its previous flight.
   const silentFrom = flight.start - SILENT_BEFORE_NEXT_S;
-  if (hasPowerAt < silentFrom)
-    flight.idleSpan = { from: hasPowerAt, to: silentFrom, callsign: callsignBeforeDeparture(leg) };
+  if (powerOnAt < silentFrom)
+    flight.idleSpan = { from: powerOnAt, to: silentFrom, callsign: callsignBeforeDeparture(leg) };
 }
 
 /** Returns the call sign of the aircraft's previous flight. If there was none, returns the aircraft's registration. */

@@ -55,7 +55,10 @@ function receivedAircraftAt(now: number): ReceivedAircraft[] {
   return received;
 }
 
-/** Returns the transponders of all flights. Before a flight, its aircraft may still send its previous call sign. */
+/**
+ * Returns the transponder of each flight's aircraft. Before the departure, the aircraft may still send the call sign of
+ * its previous flight.
+ */
 function flightTranspondersAt(now: number): Transponder[] {
   const flights = flightsAround(now).filter(({ cancelled }) => !cancelled);
   return flights.map((flight) => {

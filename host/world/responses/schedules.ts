@@ -107,8 +107,8 @@ function createRowForEachCode(row: ScheduleRow): ScheduleRow[] {
 }
 
 /**
- * Returns a short row for each code of a flight. It contains only what pages need to recognise an aircraft, because
- * they load the whole board regularly.
+ * Returns a short row for each code of a flight. It contains only what pages need to recognise an aircraft, so that the
+ * response stays small.
  */
 function createShortRows(row: ScheduleRow): ScheduleRow[] {
   return createRowForEachCode(row).map(({ service_id, kind, date, code, operating_code, airline, gate }) => {

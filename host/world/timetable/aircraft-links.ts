@@ -11,7 +11,7 @@ import type { Service } from './timetable';
 
 const TURNAROUND_S = { turboprop: 25 * MINUTE, narrow: 45 * MINUTE, heavy: 65 * MINUTE };
 const MAX_STAY_S = 3 * HOUR; // aircraft that stay longer are towed away, and back to a stand before their next flight
-const MAX_LATE_S = 5 * MINUTE; // an aircraft can be used for a flight that it would delay by at most this
+const MAX_LATE_S = 5 * MINUTE; // an aircraft is also chosen for a flight that it delays, but at most by this time
 
 /**
  * A flight in the timetable, with the aircraft that was chosen for it. Its exact times and stands are planned later.
@@ -28,7 +28,7 @@ export type Leg = {
   previous: Leg | undefined;
   next?: Leg;
   flight?: Flight;
-  /** Whether this flight can only be planned when the previous one has been planned. */
+  /** Whether this flight will be planned as soon as the previous one has been planned. */
   isWaitingForPrevious?: boolean;
   /** The stand from which the aircraft departs. Undefined until the aircraft is there. */
   stand?: Stand;

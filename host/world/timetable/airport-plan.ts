@@ -52,7 +52,8 @@ export function reserveDeparture(
     for (const [index, { runwayEnd, move }] of moves.entries()) {
       const requiredGainS = index * MIN_GAIN_BY_OTHER_RUNWAY_S; // the preferred runway comes first
       const startsAt = earliest + delayS - requiredGainS;
-      if (startsAt < earliest || !reserveMove(plan, move, runwayEnd, startsAt, leg.performance)) continue;
+      const isReserved = startsAt >= earliest && reserveMove(plan, move, runwayEnd, startsAt, leg.performance);
+      if (!isReserved) continue;
       const takeOff = startsAt + durationOf(move.track);
       return { airport: airfield.icao, stand, end: runwayEnd, move, runwayTime: takeOff, blockTime: startsAt };
     }
@@ -77,7 +78,8 @@ export function reserveArrival(
       for (const runwayEnd of runwaysInUse(airfield, touchdown, 'arrival')) {
         const pose = parkingPoseOn(stand, leg.performance);
         const move = groundMoveFor(airfield, pose, runwayEnd, 'arrival', variationOf(leg));
-        if (!move || !reserveMove(plan, move, runwayEnd, touchdown, leg.performance)) continue;
+        const isReserved = move && reserveMove(plan, move, runwayEnd, touchdown, leg.performance);
+        if (!isReserved) continue;
         const parksAt = touchdown + durationOf(move.track);
         return { airport: airfield.icao, stand, end: runwayEnd, move, runwayTime: touchdown, blockTime: parksAt };
       }

@@ -214,7 +214,7 @@ function towToStand(leg: Leg, airport: AirportPlan, time: number): void {
   leg.stayBeforeDeparture = airport.stands.occupy(stand, leg.performance, time, Number.POSITIVE_INFINITY);
 }
 
-/** Returns when an aircraft can depart after its previous flight. It is always ready if there was none. */
+/** Returns when an aircraft can depart after its previous flight. Returns -Infinity if it had none on this day. */
 function aircraftReadyAt({ previous, performance }: Leg): number {
   return previous?.flight ? previous.flight.end + turnaroundOf(performance) : Number.NEGATIVE_INFINITY;
 }

@@ -1,6 +1,7 @@
 import { readDomesticFlights } from '../../../data/lib/flight-tables';
-import { AIRLINES, type Place, placeByIcao } from '../places';
+import { AIRLINES, PLACES } from '../places';
 import { MINUTE, midnightOf } from '../taipei';
+import { identityOf } from './flight-codes';
 import { blockSeconds } from './round-trips';
 import type { Service } from './timetable';
 
@@ -17,13 +18,13 @@ type Route = {
 // Flights from Tainan and Chiayi to Kinmen and Penghu. The departure boards of these airports were not recorded, so the
 // number of flights and their times are estimates. The call signs are real.
 const ROUTES: readonly Route[] = [
-  { airline: 'UIA', from: 'RCNN', to: 'RCBS', roundTripsPerDay: 2, firstHour: 8.4, lastHour: 15.9 },
-  { airline: 'UIA', from: 'RCNN', to: 'RCQC', roundTripsPerDay: 3, firstHour: 7.8, lastHour: 16.8 },
-  { airline: 'UIA', from: 'RCKU', to: 'RCBS', roundTripsPerDay: 1, firstHour: 10.9, lastHour: 10.9 },
-  { airline: 'UIA', from: 'RCKU', to: 'RCQC', roundTripsPerDay: 1, firstHour: 14.1, lastHour: 14.1 },
+  { airline: 'B7', from: 'TNN', to: 'KNH', roundTripsPerDay: 2, firstHour: 8.4, lastHour: 15.9 },
+  { airline: 'B7', from: 'TNN', to: 'MZG', roundTripsPerDay: 3, firstHour: 7.8, lastHour: 16.8 },
+  { airline: 'B7', from: 'CYI', to: 'KNH', roundTripsPerDay: 1, firstHour: 10.9, lastHour: 10.9 },
+  { airline: 'B7', from: 'CYI', to: 'MZG', roundTripsPerDay: 1, firstHour: 14.1, lastHour: 14.1 },
 ];
 
-const callsigns = readDomesticFlights();
+const DOMESTIC_FLIGHTS = readDomesticFlights();
 const TURNAROUND_S = 30 * MINUTE;
 
 export const domesticServices = (date: string): Service[] =>
@@ -34,55 +35,34 @@ export const domesticServices = (date: string): Service[] =>
   });
 
 function createRoundTrips(route: Route, midnight: number, shiftMin: number): Service[] {
-  const { airline, roundTripsPerDay, firstHour, lastHour } = route;
-  const from = placeByIcao.get(route.from)!;
-  const to = placeByIcao.get(route.to)!;
-  const flightS = blockSeconds({ from: from.iata, to: to.iata });
+  const { airline, from, to, roundTripsPerDay, firstHour, lastHour } = route;
+  const flightS = blockSeconds({ from, to });
   const hoursBetween = (lastHour - firstHour) / Math.max(1, roundTripsPerDay - 1);
-  const numbers = findRoundTrips(airline, route.from, route.to).slice(0, roundTripsPerDay);
-  return numbers.flatMap(([outboundNumber, returnNumber], index) => {
+  const roundTrips = findRoundTrips(route).slice(0, roundTripsPerDay);
+  return roundTrips.flatMap(({ outboundCode, returnCode }, index): Service[] => {
     const departureMin = (firstHour + hoursBetween * index) * 60 + shiftMin;
     const departs = midnight + Math.round(departureMin / 5) * 5 * MINUTE;
     const returns = departs + flightS + TURNAROUND_S;
+    const shared = { partners: [], kind: 'domestic' } as const;
     return [
-      createService(airline, outboundNumber, from, to, departs, departs + flightS),
-      createService(airline, returnNumber, to, from, returns, returns + flightS),
+      { ...identityOf(outboundCode), ...shared, from, to, departs, arrives: departs + flightS },
+      { ...identityOf(returnCode), ...shared, from: to, to: from, departs: returns, arrives: returns + flightS },
     ];
   });
 }
 
-/**
- * Returns the flight numbers of an airline's round trips between two airports. The return flight has the number after
- * that of the outbound flight.
- */
-function findRoundTrips(airline: string, from: string, to: string): [number, number][] {
-  const findNumbers = (start: string, end: string) =>
-    callsigns.filter((row) => row.airline === airline && row.from === start && row.to === end).map((row) => row.number);
-  const returnNumbers = new Set(findNumbers(to, from));
-  return findNumbers(from, to)
+/** Returns the flight codes of all round trips on a route. The return flight has the next number. */
+function findRoundTrips({ airline, from, to }: Route): { outboundCode: string; returnCode: string }[] {
+  const airlineIcao = AIRLINES.get(airline)!.icao;
+  const fromIcao = PLACES.get(from)!.icao;
+  const toIcao = PLACES.get(to)!.icao;
+  const flights = DOMESTIC_FLIGHTS.filter((flight) => flight.airline === airlineIcao);
+  const outboundFlights = flights.filter((flight) => flight.from === fromIcao && flight.to === toIcao);
+  const returnFlights = flights.filter((flight) => flight.from === toIcao && flight.to === fromIcao);
+  const returnNumbers = new Set(returnFlights.map(({ number }) => number));
+  return outboundFlights
+    .map(({ number }) => number)
     .filter((number) => returnNumbers.has(number + 1))
     .sort((left, right) => left - right)
-    .map((number) => [number, number + 1]);
-}
-
-function createService(
-  icao: string,
-  number: number,
-  from: Place,
-  to: Place,
-  departs: number,
-  arrives: number,
-): Service {
-  const { iata } = [...AIRLINES.values()].find((airline) => airline.icao === icao)!;
-  return {
-    code: `${iata}${number}`,
-    airline: iata,
-    callsign: `${icao}${number}`,
-    partners: [],
-    from: from.iata,
-    to: to.iata,
-    departs,
-    arrives,
-    kind: 'domestic',
-  };
+    .map((number) => ({ outboundCode: `${airline}${number}`, returnCode: `${airline}${number + 1}` }));
 }

@@ -44,7 +44,8 @@ export function performanceOf(type: string): Performance {
   const { length, span, turboprop = false } = aircraftProfileFor(type);
   const heavy = span > MIN_HEAVY_SPAN_M;
   const jetSpeeds = heavy ? SPEEDS.heavy : SPEEDS.narrow;
-  const performance = { turboprop, heavy, length, span, ...(turboprop ? SPEEDS.turboprop : jetSpeeds) };
+  const speeds = turboprop ? SPEEDS.turboprop : jetSpeeds;
+  const performance = { turboprop, heavy, length, span, ...speeds };
   performances.set(type, performance);
   return performance;
 }
@@ -110,12 +111,18 @@ export function createFleet(date: string) {
   };
 }
 
+/** Range of the random addresses in a country, counted from its first address. */
+const RANDOM_ADDRESSES = { first: 0x400, count: 0xb00 };
+const REGISTRATION_NUMBERS = 1000; // registrations end in a number from 000 to 999
+
 /** Creates an aircraft with a random address and registration. Both numbers are even or odd, depending on `parity`. */
 function createRandomAircraft(airline: string, type: string, seed: number, parity: number): Aircraft {
   const [firstAddress, registrationPrefix] = REGISTERS[airline] ?? [0x8f0000, ''];
-  const addressOffset = 0x400 + 2 * Math.floor(seededRandom(seed) * 0x580) + parity;
+  const randomNumberBelow = (max: number, index: number) =>
+    2 * Math.floor(seededRandom(seed, index) * (max / 2)) + parity;
+  const addressOffset = RANDOM_ADDRESSES.first + randomNumberBelow(RANDOM_ADDRESSES.count, 0);
   const address = (firstAddress + addressOffset).toString(16);
   if (!registrationPrefix) return { address, type, airline };
-  const number = 2 * Math.floor(seededRandom(seed, 1) * 500) + parity;
+  const number = randomNumberBelow(REGISTRATION_NUMBERS, 1);
   return { address, registration: `${registrationPrefix}${String(number).padStart(3, '0')}`, type, airline };
 }

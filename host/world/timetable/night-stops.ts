@@ -34,7 +34,7 @@ const AFTER_RUSH_S = 7 * HOUR; // the evening rush is over this long before the 
 const KEPT_NIGHTS = 8;
 
 /**
- * Returns the aircraft that spend the night before a date at an airport, each with its stand. They are chosen from the
+ * Returns which aircraft stay at the airports in the night before `date`, and on which stands. They are chosen from the
  * timetables alone, so that each day can be planned without planning the previous one.
  */
 export const nightStopsBefore = memoize(KEPT_NIGHTS, (date: string): readonly NightStop[] => {

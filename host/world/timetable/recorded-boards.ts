@@ -99,23 +99,26 @@ function createMissingTrips(
   const hasOtherTrip = (trip: RecordedTrip) => possibleReturnKeys(trip).some((key) => knownKeys.has(key));
   return recordedTrips
     .filter((trip) => !FULLY_RECORDED.has(trip.to) && !hasOtherTrip(trip))
-    .map((trip) => createOtherTrip(trip, recordedTrips));
+    .map((trip) => createMissingTrip(trip, recordedTrips));
 }
 
-function createOtherTrip(trip: RecordedTrip, recordedTrips: readonly RecordedTrip[]): RecordedTrip {
+/** Creates the other flight of a recorded flight's round trip. */
+function createMissingTrip(trip: RecordedTrip, recordedTrips: readonly RecordedTrip[]): RecordedTrip {
   const { code, from, to, type, terminal } = trip;
   const isDeparture = hasRecordedBoard(from);
   // some flights stop in Taiwan and continue under the same number, such as Osaka - Taipei - Bangkok
-  const otherPart = recordedTrips.find((other) => other.code === code && hasRecordedBoard(other.from) !== isDeparture);
+  const otherPartOfStopover = recordedTrips.find(
+    (other) => other.code === code && hasRecordedBoard(other.from) !== isDeparture,
+  );
   const { isLater, clockS } = isDeparture
-    ? estimateArrivalBack(trip, otherPart !== undefined)
-    : estimateDepartureBack(trip, otherPart);
+    ? estimateArrivalBack(trip, otherPartOfStopover !== undefined)
+    : estimateDepartureBack(trip, otherPartOfStopover);
   const airline = airlineOf(code);
   const number = numberOf(code);
   const neighbouringNumber = isLater ? number + 1 : number - 1;
-  const otherNumber = NUMBERED_IN_PAIRS.has(airline) ? pairedNumber(number) : neighbouringNumber;
+  const missingNumber = NUMBERED_IN_PAIRS.has(airline) ? pairedNumber(number) : neighbouringNumber;
   return {
-    code: `${airline}${otherNumber}`,
+    code: `${airline}${missingNumber}`,
     from: to,
     to: from,
     recordedClockS: clockS,

@@ -128,10 +128,10 @@ export function createMovementReservations() {
 
 /** Whether two aircraft come too close to each other at any moment of their movements. */
 function haveConflict(first: PlannedMove, second: PlannedMove): boolean {
-  const bothStartedAt = Math.max(first.start, second.start);
-  const oneEndsAt = Math.min(first.end, second.end);
-  if (bothStartedAt >= oneEndsAt) return false;
-  for (let time = bothStartedAt; time <= oneEndsAt; time += GRID_S) {
+  const overlapStart = Math.max(first.start, second.start);
+  const overlapEnd = Math.min(first.end, second.end);
+  if (overlapStart >= overlapEnd) return false;
+  for (let time = overlapStart; time <= overlapEnd; time += GRID_S) {
     const firstPose = tracePoseAt(first.trace, (time - first.start) / GRID_S);
     const secondPose = tracePoseAt(second.trace, (time - second.start) / GRID_S);
     if (areTooClose(firstPose, secondPose)) return true;

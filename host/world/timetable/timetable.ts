@@ -90,16 +90,22 @@ function createInternationalService(flight: TimetableEntry, departureDate: strin
   const { code, from, to, terminal, partners } = flight;
   const departs = instantIn(PLACES.get(from)!.zone, departureDate, flight.departure);
   const arrives = instantIn(PLACES.get(to)!.zone, departureDate, flight.arrival);
-  // a few entries of the timetable lack the mark for an arrival on the next day, or have it by mistake
-  let flightS = arrives - departs;
-  if (flightS < 0) flightS += DAY;
-  else if (flightS > MAX_FLIGHT_S) flightS -= DAY;
+  const flightS = correctFlightTime(arrives - departs);
   // the time in Taiwan is correct, and the time at the foreign airport follows from it
   const times = isTaiwan(from) ? { departs, arrives: departs + flightS } : { departs: arrives - flightS, arrives };
   return { ...identityOf(code), partners, from, to, ...times, ...(terminal && { terminal }), kind: 'international' };
 }
 
-const MAX_OWN_NUMBER = 999; // higher flight numbers are mostly used to sell flights of other airlines
+/**
+ * Corrects a flight time that is a day too short or too long. A few entries of the timetable lack the mark for an
+ * arrival on the next day, or have it by mistake.
+ */
+function correctFlightTime(seconds: number): number {
+  if (seconds < 0) return seconds + DAY;
+  return seconds > MAX_FLIGHT_S ? seconds - DAY : seconds;
+}
+
+const FIRST_CODESHARE_NUMBER = 1000; // from this number on, airlines mostly sell flights of other airlines
 
 /** Merges codeshares: the timetable lists a flight once for each airline that sells it, with the same route and times. */
 function mergeCodeshares(entries: readonly TimetableEntry[]): TimetableEntry[] {
@@ -110,21 +116,21 @@ function mergeCodeshares(entries: readonly TimetableEntry[]): TimetableEntry[] {
     if (group) group.push(entry);
     else groups.set(key, [entry]);
   }
-  return [...groups.values()].flatMap(mergeGroup);
+  return [...groups.values()].flatMap(mergeSimultaneousEntries);
 }
 
 /**
- * Merges entries with the same route and times. The airline with the lowest flight number operates the flight. Other
- * entries with a number up to `MAX_OWN_NUMBER` are flights of their own, which only have the same times.
+ * Merges entries with the same route and times. The airline with the lowest flight number operates the flight, and those
+ * with high numbers sell it. Other low numbers are flights of their own, which only have the same times.
  */
-function mergeGroup(entries: readonly TimetableEntry[]): TimetableEntry[] {
+function mergeSimultaneousEntries(entries: readonly TimetableEntry[]): TimetableEntry[] {
   const [operated, ...others] = entries.toSorted((left, right) => numberOf(left.code) - numberOf(right.code));
   const otherFlights: TimetableEntry[] = [];
   const partners = new Set(operated.partners);
   for (const entry of others) {
-    if (entry.code === operated.code) continue;
-    if (numberOf(entry.code) <= MAX_OWN_NUMBER) otherFlights.push(entry);
-    else partners.add(entry.code);
+    const isCodeshare = numberOf(entry.code) >= FIRST_CODESHARE_NUMBER;
+    if (isCodeshare) partners.add(entry.code);
+    else if (entry.code !== operated.code) otherFlights.push(entry);
   }
   partners.delete(operated.code);
   return [{ ...operated, partners: [...partners] }, ...otherFlights];
