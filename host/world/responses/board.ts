@@ -195,17 +195,21 @@ const randomNumberUpTo = (max: number, seed: number, randomIndex: number): strin
 /** Returns when the gate of a departure changes, Unix seconds. Most flights keep their gate: then returns undefined. */
 function gateChangeTime({ service, flight, seed }: BoardEntry): number | undefined {
   const departsFromGate = flight?.departure?.stand.gate !== undefined;
-  if (!departsFromGate || seededRandom(seed, RANDOM_INDEX.hasGateChange) >= GATE_CHANGE.share) return undefined;
-  const { minBeforeDepartureS: min, maxBeforeDepartureS: max } = GATE_CHANGE;
-  return service.departs - (min + seededRandom(seed, RANDOM_INDEX.gateChangeTime) * (max - min));
+  const hasGateChange = departsFromGate && seededRandom(seed, RANDOM_INDEX.hasGateChange) < GATE_CHANGE.share;
+  if (!hasGateChange) return undefined;
+  const { minBeforeDepartureS, maxBeforeDepartureS } = GATE_CHANGE;
+  const randomShare = seededRandom(seed, RANDOM_INDEX.gateChangeTime);
+  const beforeDepartureS = minBeforeDepartureS + randomShare * (maxBeforeDepartureS - minBeforeDepartureS);
+  return service.departs - beforeDepartureS;
 }
 
 /** Chooses the gate that the board names before a gate change: another one in the same terminal. */
 function inventPreviousGate(icao: string, { gate, terminal }: Stand, seed: number): string | undefined {
-  const otherGates = airfieldOf(icao as AirportCode)
-    .stands.filter((stand) => stand.terminal === terminal)
-    .flatMap((stand) => (stand.gate && stand.gate !== gate ? [stand.gate] : []));
-  return otherGates.length ? pick(otherGates, seed, RANDOM_INDEX.previousGate) : undefined;
+  const { stands } = airfieldOf(icao as AirportCode);
+  const otherStands = stands.filter(
+    (stand) => stand.gate !== undefined && stand.gate !== gate && stand.terminal === terminal,
+  );
+  return otherStands.length ? pick(otherStands, seed, RANDOM_INDEX.previousGate).gate : undefined;
 }
 
 /** Returns where passengers wait for their flight: at the gate, or in a lounge from which a bus leaves. */

@@ -71,8 +71,11 @@ export function setTransmissionTimes(
       const powerOnAt = Math.max(stayBeforeDeparture.from + POWER_AFTER_S, standsFreeAt);
       setTransmissionBeforeDeparture(leg, flight, departure, powerOnAt);
     }
-    if (arrival && stayAfterArrival && hasRoomToBeShown(arrival, stayAfterArrival))
-      flight.transmitsUntil = lastReceivedAt(flight, arrival, nextPushbackTime(leg, arrival, date, tonight));
+    if (arrival && stayAfterArrival && hasRoomToBeShown(arrival, stayAfterArrival)) {
+      const nextPushback = nextPushbackTime(leg, arrival, date, tonight);
+      const earliestEnd = flight.end + SEEN_PARKED_S.afterArrival;
+      flight.transmitsUntil = Math.max(earliestEnd, lastReceivedAt(flight, arrival, nextPushback));
+    }
   }
 }
 
@@ -119,11 +122,13 @@ function firstReceivedAt({ seed, stayBeforeDeparture, previous }: Leg, departure
 
 /** Returns when an aircraft stops transmitting the call sign of its arrival. */
 function lastReceivedAt(flight: Flight, arrival: AirportVisit, nextPushback: number | undefined): number {
-  const earliest = flight.end + SEEN_PARKED_S.afterArrival;
-  if (nextPushback === undefined) return Math.max(earliest, flight.end + TOWED_AFTER_S - SILENT_BEFORE_TOW_S);
-  const nextCallsignS = hasLounge(arrival) ? BOARDED_BY_BUS_S : SEEN_PARKED_S.beforePushback;
-  const silentS = isStandOnBoard(arrival) ? SILENT_BEFORE_NEXT_S : nextCallsignS + SILENT_BETWEEN_S;
-  return Math.max(earliest, nextPushback - silentS);
+  if (nextPushback === undefined) {
+    const towedAt = flight.end + TOWED_AFTER_S;
+    return towedAt - SILENT_BEFORE_TOW_S;
+  }
+  if (isStandOnBoard(arrival)) return nextPushback - SILENT_BEFORE_NEXT_S;
+  const nextCallsignFrom = nextPushback - (hasLounge(arrival) ? BOARDED_BY_BUS_S : SEEN_PARKED_S.beforePushback);
+  return nextCallsignFrom - SILENT_BETWEEN_S;
 }
 
 /** Returns when the aircraft leaves its stand for its next flight. Returns undefined if it is towed away before. */

@@ -115,7 +115,7 @@ export async function handleApiRequest(request: ApiRequest): Promise<ApiResponse
 function readFlightCode(query: URLSearchParams): string {
   const code = canonicalFlightCode(query.get('code'));
   if (!isFlightCode(code)) throw new Refusal('no flight code');
-  return normalizeFlightCode(code)!;
+  return normalizeFlightCode(code)!; // without leading zeros
 }
 
 function readDate(query: URLSearchParams): string {

@@ -131,7 +131,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     if (next?.isWaitingForPrevious) tasks.add(Math.max(desiredStartOf(next), flight.end), () => planLeg(next));
   }
 
-  /** Returns undefined if the flight has to wait, for example for a free stand. */
+  /** Creates a flight with its exact times. Returns undefined if it has to wait, for example for a free stand. */
   function planFlight(leg: Leg, earliest: number): Flight | undefined {
     if (leg.from) return planDeparture(leg, airports[leg.from], earliest);
     const isAircraftMissing = leg.previous?.flight?.cancelled;
@@ -140,7 +140,10 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     return createFlight(leg, { takeOff: Math.max(earliest, aircraftReadyAt(leg)) });
   }
 
-  /** Returns undefined if the aircraft has no stand yet, or if its passengers are not on board yet. */
+  /**
+   * Plans a departure from a simulated airport. Returns undefined if the aircraft has no stand yet, or if its passengers
+   * are not on board yet.
+   */
   function planDeparture(leg: Leg, airport: AirportPlan, earliest: number): Flight | undefined {
     if (!leg.stand) towToStand(leg, airport, earliest);
     if (!leg.stand) {
@@ -159,7 +162,10 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     return createFlight(leg, { departure });
   }
 
-  /** Returns undefined if no stand is free, or if the aircraft has to wait for the stand that is reserved for it. */
+  /**
+   * Plans an arrival at a simulated airport. Returns undefined if no stand is free, or if the aircraft has to wait for
+   * the stand that is reserved for it.
+   */
   function planArrival(leg: Leg, airport: AirportPlan, earliest: number): Flight | undefined {
     const { performance, service } = leg;
     const { stands } = airport;

@@ -35,7 +35,7 @@ export const domesticServices = (date: string): Service[] =>
   });
 
 function createRoundTrips(route: Route, midnight: number, shiftMin: number): Service[] {
-  const { airline, from, to, roundTripsPerDay, firstHour, lastHour } = route;
+  const { from, to, roundTripsPerDay, firstHour, lastHour } = route;
   const flightS = blockSeconds({ from, to });
   const hoursBetween = (lastHour - firstHour) / Math.max(1, roundTripsPerDay - 1);
   const roundTrips = findRoundTrips(route).slice(0, roundTripsPerDay);

@@ -35,6 +35,9 @@ const SPEEDS = {
 };
 const MIN_HEAVY_SPAN_M = 45;
 
+const SMALLEST_TYPE = 'AT76';
+const COMMON_TYPES = ['A333', 'A321', 'B738', SMALLEST_TYPE]; // from large to small
+
 const performances = new Map<string, Performance>();
 
 /** Returns the performance of an aircraft type: always the same object, so that others can be stored by it. */
@@ -61,7 +64,7 @@ export function chooseType(service: Service, date: string, fits: (type: string) 
   const distanceKm = kilometresBetween(PLACES.get(places[0])!, PLACES.get(places[1])!);
   const usualTypes = usualTypesOf(service, distanceKm);
   const preferredType = service.type ?? pick(usualTypes, seed);
-  return [preferredType, ...usualTypes, 'A333', 'A321', 'B738', 'AT76'].find(fits) ?? 'AT76';
+  return [preferredType, ...usualTypes, ...COMMON_TYPES].find(fits) ?? SMALLEST_TYPE;
 }
 
 function usualTypesOf({ airline, kind }: Service, distanceKm: number): readonly string[] {

@@ -69,10 +69,10 @@ function planNightAt(
   const reservations = createStandReservations({ icao: airport, stands });
   const nightStops: NightStop[] = [];
   for (const { aircraft, performance, service: arrival } of arrivals) {
-    const hasAircraft = (service: Service) => nightStops.some((nightStop) => nightStop.departure === service);
+    const isTaken = (service: Service) => nightStops.some((nightStop) => nightStop.departure === service);
     const suitableDepartures = departures.filter(
       (leg) =>
-        leg.aircraft.airline === aircraft.airline && leg.aircraft.type === aircraft.type && !hasAircraft(leg.service),
+        leg.aircraft.airline === aircraft.airline && leg.aircraft.type === aircraft.type && !isTaken(leg.service),
     );
     const departure = suitableDepartures.at(-1)?.service;
     if (!departure) continue;

@@ -111,8 +111,8 @@ function createMissingTrip(trip: RecordedTrip, recordedTrips: readonly RecordedT
     (other) => other.code === code && hasRecordedBoard(other.from) !== isDeparture,
   );
   const { isLater, clockS } = isDeparture
-    ? estimateArrivalBack(trip, otherPartOfStopover !== undefined)
-    : estimateDepartureBack(trip, otherPartOfStopover);
+    ? estimateMissingArrival(trip, otherPartOfStopover !== undefined)
+    : estimateMissingDeparture(trip, otherPartOfStopover);
   const airline = airlineOf(code);
   const number = numberOf(code);
   const neighbouringNumber = isLater ? number + 1 : number - 1;
@@ -131,25 +131,32 @@ function createMissingTrip(trip: RecordedTrip, recordedTrips: readonly RecordedT
 type MissingFlightTime = { isLater: boolean; clockS: number };
 
 /** Estimates when the aircraft of a recorded departure arrives in Taiwan from the place to which it departs. */
-function estimateArrivalBack(departure: RecordedTrip, comesFromAbroad: boolean): MissingFlightTime {
+function estimateMissingArrival(departure: RecordedTrip, comesFromAbroad: boolean): MissingFlightTime {
   const { code, from, recordedClockS } = departure;
   const returnsToTaiwan = isHomeAirline(airlineOf(code)) || comesFromAbroad;
-  if (returnsToTaiwan) return { isLater: true, clockS: recordedClockS + roundTripSeconds(departure) };
+  if (returnsToTaiwan) {
+    const returnsAtS = recordedClockS + roundTripSeconds(departure);
+    return { isLater: true, clockS: returnsAtS };
+  }
   const hasSpentNight = FULLY_RECORDED.has(from) && recordedClockS < NIGHT_STOP.leavesBefore;
-  return { isLater: false, clockS: hasSpentNight ? NIGHT_STOP.arrivesAt : recordedClockS - VISIT_S };
+  const hasArrivedAtS = hasSpentNight ? NIGHT_STOP.arrivesAt : recordedClockS - VISIT_S;
+  return { isLater: false, clockS: hasArrivedAtS };
 }
 
 /**
  * Estimates when the aircraft of a recorded arrival departs from Taiwan to the place from which it comes. If it first
  * flies on to another place, `continuation` is that flight. It then comes back to Taiwan before it returns.
  */
-function estimateDepartureBack(arrival: RecordedTrip, continuation: RecordedTrip | undefined): MissingFlightTime {
+function estimateMissingDeparture(arrival: RecordedTrip, continuation: RecordedTrip | undefined): MissingFlightTime {
   const { code, recordedClockS } = arrival;
   if (continuation) {
-    const backInTaiwanS = continuation.recordedClockS + roundTripSeconds(continuation);
-    return { isLater: true, clockS: backInTaiwanS + VISIT_S };
+    const backInTaiwanAtS = continuation.recordedClockS + roundTripSeconds(continuation);
+    return { isLater: true, clockS: backInTaiwanAtS + VISIT_S };
   }
-  if (isHomeAirline(airlineOf(code))) return { isLater: false, clockS: recordedClockS - roundTripSeconds(arrival) };
+  if (isHomeAirline(airlineOf(code))) {
+    const hasDepartedAtS = recordedClockS - roundTripSeconds(arrival);
+    return { isLater: false, clockS: hasDepartedAtS };
+  }
   return { isLater: true, clockS: recordedClockS + VISIT_S };
 }
 
