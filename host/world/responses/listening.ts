@@ -42,6 +42,9 @@ const SILENT_BEFORE_TOW_S = SEEN_PARKED_S.beforePushback + 4 * MINUTE;
  */
 const SILENT_BEFORE_NEXT_S = TURNAROUND_S.first + 30;
 
+/** Which of a flight's random numbers decides what. */
+const RANDOM_INDEX = { soonOff: 41, hiddenAtGate: 43 };
+
 /**
  * Whether the airport's board tells on which stand an aircraft is. Taoyuan's board contains only gates and lounges. So
  * its page can show an aircraft on a stand without a gate only while the aircraft transmits.
@@ -51,7 +54,10 @@ const isStandOnBoard = ({ airport, stand }: AirportVisit): boolean => airport !=
 /** Whether passengers come to the aircraft by bus, from a lounge that the board names. */
 const hasLounge = ({ stand }: AirportVisit): boolean => stand.lounges !== undefined;
 
-/** Sets when parked aircraft transmit their positions. Most of them transmit as long as they have power. */
+/**
+ * Sets when parked aircraft transmit their positions. Most of them transmit as long as they have power. `tonight` has
+ * the aircraft that stay for the coming night, by the service with which they arrive.
+ */
 export function setTransmissionTimes(
   legs: readonly Leg[],
   date: string,
@@ -65,7 +71,7 @@ export function setTransmissionTimes(
     const { departure, arrival } = flight;
     if (departure) flight.transmitsFrom = firstReceivedAt(leg, departure);
 
-    const isTransponderSoonOff = seededRandom(leg.seed, 41) < SOON_OFF_SHARE;
+    const isTransponderSoonOff = seededRandom(leg.seed, RANDOM_INDEX.soonOff) < SOON_OFF_SHARE;
     if (isTransponderSoonOff) continue;
     if (departure && stayBeforeDeparture && hasRoomToBeShown(departure, stayBeforeDeparture)) {
       const powerOnAt = Math.max(stayBeforeDeparture.from + POWER_AFTER_S, standsFreeAt);
@@ -105,7 +111,7 @@ const callsignBeforeDeparture = ({ previous, aircraft }: Leg): string =>
 function firstReceivedAt({ seed, stayBeforeDeparture, previous }: Leg, departure: AirportVisit): number {
   const { airport, stand, move, blockTime } = departure;
   const canBeHidden = stand.gate !== undefined && airport !== 'RCMQ'; // Taichung's page shows only received aircraft
-  const isHiddenAtGate = canBeHidden && seededRandom(seed, 43) < HIDDEN_AT_GATE_SHARE;
+  const isHiddenAtGate = canBeHidden && seededRandom(seed, RANDOM_INDEX.hiddenAtGate) < HIDDEN_AT_GATE_SHARE;
   const reachesRunwayAt = blockTime + move.runwayFrom;
   if (isHiddenAtGate) return reachesRunwayAt;
   const shortlyBeforePushback = blockTime - SEEN_PARKED_S.beforePushback;

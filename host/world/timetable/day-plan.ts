@@ -39,7 +39,8 @@ const MAX_STAND_WAIT_S = 40 * MINUTE;
 const FIRST_START_S = 5 * MINUTE; // no flight is planned earlier than this after the beginning of the traffic day
 const QUIET_BEFORE_END_S = 14 * MINUTE;
 const RETRY_AFTER_S = 5 * MINUTE;
-const CANCELLED_SHARE = 0.007;
+/** This `share` of all flights is cancelled. `randomIndex` tells which random number of a flight decides it. */
+const CANCELLED = { share: 0.007, randomIndex: 9 };
 
 /**
  * Plans all flights of a day: their aircraft, stands and times. No aircraft may be in the way of another. This takes
@@ -59,8 +60,10 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   const tasks = createTaskQueue();
   yield;
 
+  // the aircraft that stayed here last night, by their first flights today
   const lastNight = new Map(nightStopsBefore(date).map((stop) => [stop.departure, stop]));
   yield;
+  // the aircraft that will stay here tonight, by their last flights today
   const tonight = new Map(nightStopsBefore(nextDate(date)).map((stop) => [stop.arrival, stop]));
   for (const { airport, stand, performance, arrival } of tonight.values())
     airports[airport].stands.reserve(stand, performance, arrival.arrives - RESERVED_BEFORE_S);
@@ -68,7 +71,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   for (const leg of legs) {
     const nightStop = lastNight.get(leg.service);
     const isOnlyFlight = !nightStop && !leg.previous && !leg.next && !tonight.has(leg.service);
-    if (isOnlyFlight && seededRandom(leg.seed, 9) < CANCELLED_SHARE) {
+    if (isOnlyFlight && seededRandom(leg.seed, CANCELLED.randomIndex) < CANCELLED.share) {
       flights.push(createCancelledFlight(leg));
       continue;
     }

@@ -121,11 +121,11 @@ const REGISTRATION_NUMBERS = 1000; // registrations end in a number from 000 to 
 /** Creates an aircraft with a random address and registration. Both numbers are even or odd, depending on `parity`. */
 function createRandomAircraft(airline: string, type: string, seed: number, parity: number): Aircraft {
   const [firstAddress, registrationPrefix] = REGISTERS[airline] ?? [0x8f0000, ''];
-  const randomNumberBelow = (max: number, index: number) =>
+  const randomNumberWithParity = (max: number, index: number) =>
     2 * Math.floor(seededRandom(seed, index) * (max / 2)) + parity;
-  const addressOffset = RANDOM_ADDRESSES.first + randomNumberBelow(RANDOM_ADDRESSES.count, 0);
+  const addressOffset = RANDOM_ADDRESSES.first + randomNumberWithParity(RANDOM_ADDRESSES.count, 0);
   const address = (firstAddress + addressOffset).toString(16);
   if (!registrationPrefix) return { address, type, airline };
-  const number = randomNumberBelow(REGISTRATION_NUMBERS, 1);
+  const number = randomNumberWithParity(REGISTRATION_NUMBERS, 1);
   return { address, registration: `${registrationPrefix}${String(number).padStart(3, '0')}`, type, airline };
 }

@@ -139,8 +139,8 @@ function estimateMissingArrival(departure: RecordedTrip, comesFromAbroad: boolea
     return { isLater: true, clockS: returnsAtS };
   }
   const hasSpentNight = FULLY_RECORDED.has(from) && recordedClockS < NIGHT_STOP.leavesBefore;
-  const hasArrivedAtS = hasSpentNight ? NIGHT_STOP.arrivesAt : recordedClockS - VISIT_S;
-  return { isLater: false, clockS: hasArrivedAtS };
+  const arrivedAtS = hasSpentNight ? NIGHT_STOP.arrivesAt : recordedClockS - VISIT_S;
+  return { isLater: false, clockS: arrivedAtS };
 }
 
 /**
@@ -154,8 +154,8 @@ function estimateMissingDeparture(arrival: RecordedTrip, continuation: RecordedT
     return { isLater: true, clockS: backInTaiwanAtS + VISIT_S };
   }
   if (isHomeAirline(airlineOf(code))) {
-    const hasDepartedAtS = recordedClockS - roundTripSeconds(arrival);
-    return { isLater: false, clockS: hasDepartedAtS };
+    const departedAtS = recordedClockS - roundTripSeconds(arrival);
+    return { isLater: false, clockS: departedAtS };
   }
   return { isLater: true, clockS: recordedClockS + VISIT_S };
 }
