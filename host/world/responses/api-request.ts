@@ -9,20 +9,23 @@ export type ApiRequest = {
   /** Parsed JSON, or undefined if the request has no body. */
   body: unknown;
   headers: Readonly<Record<string, string | undefined>>;
-  /** The host's time, milliseconds since 1970. */
+  /** Time in the simulated world, milliseconds since 1970. */
   now: number;
   weather: Weather;
-  /** Whether the response should label the positions of aircraft as simulated. This is a setting of the host. */
+  /** Whether to label the positions of aircraft as simulated. Used to test how pages treat such data. */
   marksSimulated?: boolean;
-  /** Whether no signals of aircraft at Taichung are received. This is a setting of the host. */
+  /**
+   * Whether to leave out all aircraft at Taichung, as if their signals were not received. Used to test how its page then
+   * simulates the flights from the airport's board.
+   */
   hasNoTaichungReports?: boolean;
 };
 
-/** An API request. `seconds` is the host's time in whole Unix seconds. */
+/** An API request. `seconds` is `now` in whole Unix seconds. */
 type TimedRequest = ApiRequest & { seconds: number };
 
 /** Returns the data that is sent as the response, with status 200. */
-export type Handler = (asked: TimedRequest) => unknown | Promise<unknown>;
+export type Handler = (request: TimedRequest) => unknown | Promise<unknown>;
 
 /** An error whose text is sent as the response, by default with status 400. */
 export class Refusal extends Error {

@@ -16,14 +16,17 @@ import { MINUTE } from '../taipei';
 import { flightsAround } from '../world';
 import { boardEntries, rowAt } from './board';
 import { DEMONSTRATION } from './labels';
-import { displayRow } from './schedules';
+import { createTaichungRow } from './schedules';
 
 const REPORT_HISTORY_S = 120; // a response contains the positions of the last two minutes
 const CURRENT_S = 45; // if the last report of an aircraft is older than this, the response lists it as last seen
 const LOST_S = 170; // after this time without reports, an aircraft is left out
-const SCENE_RANGE_M = 45_000;
-const SCENE_CEILING_M = 6500;
-const GROUND_RANGE_M = 6000; // aircraft on the ground are only received up to this distance, so not at other airports
+/**
+ * An airport's page gets the aircraft within these distances of the airport. Those on the ground must be closer, because
+ * otherwise they are at another airport.
+ */
+const RANGE_M = { air: 45_000, ground: 6000 };
+const MAX_HEIGHT_M = 6500;
 // If an aircraft still transmits this long after parking, its positions no longer belong to the flight.
 const CREW_LEAVES_S = 40 * MINUTE;
 const GROUND_Y = 5.2; // height of an aircraft's reference point on the ground, in scene coordinates
@@ -33,27 +36,35 @@ const SOURCES = [
   { source: DEMONSTRATION.positionsBackup, status: 'live', collection_mode: 'demonstration' },
 ];
 
+/** An aircraft with its latest reports, the newest first. There is at least one. */
 type ReceivedAircraft = { transponder: Transponder; reports: PositionReport[] };
 
 /**
- * Returns all aircraft that are received, with their latest reports. Some of the reports are wrong on purpose. The
- * response for the map leaves them out, but the pages of the airports have to detect them.
+ * Returns all aircraft that are received. Some of their reports are wrong on purpose. The response for the map leaves
+ * them out, but the pages of the airports have to detect them.
  */
 function receivedAircraftAt(now: number): ReceivedAircraft[] {
   const received: ReceivedAircraft[] = [];
-  const add = (transponder: Transponder) => {
-    if (now < transponder.transmitsFrom || now > transponder.transmitsUntil + LOST_S) return;
-    const recent = reportsBefore(transponder, now, REPORT_HISTORY_S);
-    const reports = recent.length ? recent : reportsBefore(transponder, now, LOST_S);
+  for (const transponder of [...flightTranspondersAt(now), ...overflightsAt(now)]) {
+    const mayHaveReports = now >= transponder.transmitsFrom && now <= transponder.transmitsUntil + LOST_S;
+    if (!mayHaveReports) continue;
+    const recentReports = reportsBefore(transponder, now, REPORT_HISTORY_S);
+    const reports = recentReports.length ? recentReports : reportsBefore(transponder, now, LOST_S);
     if (reports.length) received.push({ transponder, reports });
-  };
-  for (const flight of flightsAround(now)) {
-    if (flight.cancelled) continue;
-    const isIdle = flight.previousCallsignSpan && now < flight.previousCallsignSpan.to + LOST_S;
-    add(isIdle ? transponderWithPreviousCallsign(flight)! : transponderOf(flight));
   }
-  for (const transponder of overflightsAt(now)) add(transponder);
   return received;
+}
+
+/**
+ * Returns the transponder of each flight's aircraft. Before the departure, the aircraft may still send the call sign of
+ * its previous flight.
+ */
+function flightTranspondersAt(now: number): Transponder[] {
+  const flights = flightsAround(now).filter(({ cancelled }) => !cancelled);
+  return flights.map((flight) => {
+    const sendsPreviousCallsign = flight.previousCallsignSpan && now < flight.previousCallsignSpan.to + LOST_S;
+    return sendsPreviousCallsign ? transponderWithPreviousCallsign(flight)! : transponderOf(flight);
+  });
 }
 
 const rounded = (value: number, digits: number): number => Number(value.toFixed(digits));
@@ -62,36 +73,12 @@ const toLatLon = ({ point: [east, north] }: PositionReport) => ({
   longitude: rounded(longitudeOf(east), 5),
 });
 
-/** Returns the response to GET /api/island-flights: all aircraft around Taiwan, for the map. */
+/** Returns the response to GET /api/island-flights: all aircraft in the air around Taiwan, for the map. */
 export function createIslandResponse(now: number) {
-  const aircraft = receivedAircraftAt(now).flatMap(({ transponder, reports: received }) => {
-    const airborneReports = received.filter(({ isWrong, onGround }) => !isWrong && !onGround);
-    const [latest] = airborneReports;
-    if (!latest || latest !== received.find(({ isWrong }) => !isWrong) || now - latest.at > CURRENT_S) return [];
-    const heading = (report: PositionReport) => report.course ?? report.heading;
-    const { flight } = transponder;
-    return [
-      {
-        id: transponder.address,
-        callsign: transponder.callsign,
-        ...toLatLon(latest),
-        // the last heading that was reported in the air
-        heading: airborneReports.map(heading).find((course) => course !== undefined),
-        altitude_m: Math.round(latest.height),
-        speed_kmh: latest.speedKmh === undefined ? null : Math.round(latest.speedKmh),
-        observed_at: latest.at,
-        source: latest.source,
-        model: transponder.type,
-        ...(flight && { flight_code: flight.service.code }),
-        samples: airborneReports.reverse().map((report) => ({
-          ...toLatLon(report),
-          heading: heading(report),
-          observed_at: report.at,
-          source: report.source,
-        })),
-      },
-    ];
-  });
+  const aircraft = receivedAircraftAt(now)
+    .map(({ transponder, reports }) => ({ transponder, reports: reports.filter(({ isWrong }) => !isWrong) }))
+    .filter(({ reports: [latest] }) => latest && !latest.onGround && now - latest.at <= CURRENT_S)
+    .map(describeIslandAircraft);
   return {
     server_time: Math.floor(now),
     snapshot_at: Math.floor(now),
@@ -102,11 +89,38 @@ export function createIslandResponse(now: number) {
   };
 }
 
+function describeIslandAircraft({ transponder, reports }: ReceivedAircraft) {
+  const { flight } = transponder;
+  const airborneReports = reports.filter(({ onGround }) => !onGround);
+  const [latest] = airborneReports;
+  const directionOf = ({ course, heading }: PositionReport) => course ?? heading;
+  const latestWithDirection = airborneReports.find((report) => directionOf(report) !== undefined);
+  return {
+    id: transponder.address,
+    callsign: transponder.callsign,
+    ...toLatLon(latest),
+    heading: latestWithDirection && directionOf(latestWithDirection),
+    altitude_m: Math.round(latest.height),
+    speed_kmh: latest.speedKmh === undefined ? null : Math.round(latest.speedKmh),
+    observed_at: latest.at,
+    source: latest.source,
+    model: transponder.type,
+    ...(flight && { flight_code: flight.service.code }),
+    samples: airborneReports.toReversed().map((report) => ({
+      ...toLatLon(report),
+      heading: directionOf(report),
+      observed_at: report.at,
+      source: report.source,
+    })),
+  };
+}
+
 /** Returns the response to GET /api/flights for an airport. Taichung has a response of its own. */
 export function createSceneResponse(icao: AirportCode, now: number) {
-  const near = aircraftNearAirport(icao, now);
-  const current = near.filter(({ reports }) => now - reports[0].at <= CURRENT_S);
-  const lost = near.filter(({ reports }) => now - reports[0].at > CURRENT_S);
+  const aircraft = aircraftNearAirport(icao, now);
+  const isCurrent = ({ reports: [latest] }: ReceivedAircraft) => now - latest.at <= CURRENT_S;
+  const current = aircraft.filter(isCurrent);
+  const lost = aircraft.filter((received) => !isCurrent(received));
   return {
     server_time: new Date(Math.floor(now) * 1000).toISOString(),
     airport: icao,
@@ -123,8 +137,10 @@ export function createSceneResponse(icao: AirportCode, now: number) {
 function aircraftNearAirport(icao: AirportCode, now: number): ReceivedAircraft[] {
   const { origin } = airfieldOf(icao);
   return receivedAircraftAt(now).filter(({ reports }) => {
-    const { point, onGround, height } = reports.find(({ isWrong }) => !isWrong) ?? reports[0];
-    return distanceBetween(point, origin) < (onGround ? GROUND_RANGE_M : SCENE_RANGE_M) && height < SCENE_CEILING_M;
+    const latestCorrectReport = reports.find(({ isWrong }) => !isWrong);
+    const { point, onGround, height } = latestCorrectReport ?? reports[0];
+    const rangeM = onGround ? RANGE_M.ground : RANGE_M.air;
+    return distanceBetween(point, origin) < rangeM && height < MAX_HEIGHT_M;
   });
 }
 
@@ -148,20 +164,19 @@ function describeMotion(report: PositionReport) {
   };
 }
 
-/** Whether all earlier positions are the same as the current one, and therefore need not be sent. */
-const hasNotMoved = ({ point: [east, north] }: PositionReport, earlier: readonly PositionReport[]): boolean =>
-  earlier.every(({ point }) => point[0] === east && point[1] === north);
-
 function describeAircraft(icao: AirportCode, { transponder, reports }: ReceivedAircraft, now: number) {
   const [latest, ...earlier] = reports;
+  const [latestEast, latestNorth] = latest.point;
+  const hasMoved = earlier.some(({ point: [east, north] }) => east !== latestEast || north !== latestNorth);
+  const samples = earlier
+    .toReversed()
+    .map((report) => ({ position: scenePosition(icao, report), ...describeMotion(report) }));
   return {
     ...describeIdentity(transponder, now),
     position: scenePosition(icao, latest),
     ...describeMotion(latest),
     altitude_m: rounded(latest.height, 1),
-    samples: hasNotMoved(latest, earlier)
-      ? []
-      : earlier.reverse().map((report) => ({ position: scenePosition(icao, report), ...describeMotion(report) })),
+    samples: hasMoved ? samples : [],
     schedule_candidates: scheduleRowsOf(icao, transponder, now),
   };
 }
@@ -200,50 +215,16 @@ function scheduleRowsOf(icao: AirportCode, transponder: Transponder, now: number
   return boardEntries(icao, flight.service, flight).map((entry) => rowAt(entry, now));
 }
 
-const TAICHUNG = { south: 24.05, north: 24.5, west: 120.35, east: 120.85, rows: 64 };
+const TAICHUNG_AREA = { south: 24.05, north: 24.5, west: 120.35, east: 120.85 };
+const MAX_TAICHUNG_ROWS = 64;
 
-/** Returns the response to GET /api/flights for Taichung. Its page shows only aircraft that are received. */
+/** Returns the response to GET /api/flights for Taichung. Its page accepts only a format of its own. */
 export function createTaichungResponse(now: number, hasNoReports = false) {
-  const { elevation } = airfieldOf('RCMQ');
-  const rows = (hasNoReports ? [] : aircraftNearAirport('RCMQ', now))
-    .filter(({ reports: [latest] }) => {
-      const { latitude, longitude } = toLatLon(latest);
-      return (
-        now - latest.at < CURRENT_S &&
-        latitude > TAICHUNG.south &&
-        latitude < TAICHUNG.north &&
-        longitude > TAICHUNG.west &&
-        longitude < TAICHUNG.east
-      );
-    })
-    .slice(0, TAICHUNG.rows)
-    .map(({ transponder, reports: [latest, ...earlier] }) => {
-      const position = scenePosition('RCMQ', latest);
-      const [match] = scheduleRowsOf('RCMQ', transponder, now);
-      return {
-        ...describeIdentity(transponder, now),
-        ...toLatLon(latest),
-        horizontal_position: [position[0], position[2]],
-        candidate_position: position,
-        ...describeMotion(latest),
-        source: POSITION_SOURCES.aggregator.name,
-        height_illustration: true,
-        height_verified: false,
-        reported_altitude_reference: '氣壓高度 AMSL',
-        reported_altitude_m: rounded(latest.height, 1),
-        nominal_origin_m: elevation,
-        unplaced_reason: null,
-        samples: earlier.reverse().map((report) => ({
-          position: scenePosition('RCMQ', report),
-          ...describeMotion(report),
-          source: POSITION_SOURCES.aggregator.name,
-        })),
-        ...(match && {
-          identity_status: 'official_board_match',
-          board_match: { ...displayRow(match), operator_iata: match.operator_iata, airline_display: match.airline },
-        }),
-      };
-    });
+  const aircraft = hasNoReports ? [] : aircraftNearAirport('RCMQ', now);
+  const rows = aircraft
+    .filter(({ reports: [latest] }) => now - latest.at < CURRENT_S && isInTaichungArea(latest))
+    .slice(0, MAX_TAICHUNG_ROWS)
+    .map((received) => describeTaichungAircraft(received, now));
   return {
     server_time: Math.floor(now),
     snapshot_at: Math.floor(now),
@@ -256,5 +237,45 @@ export function createTaichungResponse(now: number, hasNoReports = false) {
     source: { name: POSITION_SOURCES.aggregator.name, note: DEMONSTRATION.note },
     sources: SOURCES,
     rows,
+  };
+}
+
+function isInTaichungArea(report: PositionReport): boolean {
+  const { latitude, longitude } = toLatLon(report);
+  const { south, north, west, east } = TAICHUNG_AREA;
+  return latitude > south && latitude < north && longitude > west && longitude < east;
+}
+
+function describeTaichungAircraft({ transponder, reports }: ReceivedAircraft, now: number) {
+  const [latest, ...earlier] = reports;
+  const position = scenePosition('RCMQ', latest);
+  const [x, , z] = position;
+  const [boardRow] = scheduleRowsOf('RCMQ', transponder, now);
+  return {
+    ...describeIdentity(transponder, now),
+    ...toLatLon(latest),
+    horizontal_position: [x, z],
+    candidate_position: position,
+    ...describeMotion(latest),
+    source: POSITION_SOURCES.aggregator.name,
+    height_illustration: true,
+    height_verified: false,
+    reported_altitude_reference: '氣壓高度 AMSL',
+    reported_altitude_m: rounded(latest.height, 1),
+    nominal_origin_m: airfieldOf('RCMQ').elevation,
+    unplaced_reason: null,
+    samples: earlier.toReversed().map((report) => ({
+      position: scenePosition('RCMQ', report),
+      ...describeMotion(report),
+      source: POSITION_SOURCES.aggregator.name,
+    })),
+    ...(boardRow && {
+      identity_status: 'official_board_match',
+      board_match: {
+        ...createTaichungRow(boardRow),
+        operator_iata: boardRow.operator_iata,
+        airline_display: boardRow.airline,
+      },
+    }),
   };
 }

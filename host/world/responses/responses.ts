@@ -1,7 +1,7 @@
 import { AIRPORT_CODES } from '../../../app/src/core/capabilities';
 import { airlineNameDataset, airlineNameOverrides } from '../../../app/src/flights/airline-name-tables';
 import { airlineBrands } from '../../../app/src/flights/brand-table';
-import { canonicalFlightCode, isFlightCode } from '../../../app/src/flights/schedule-payload';
+import { canonicalFlightCode, isFlightCode, normalizeFlightCode } from '../../../app/src/flights/schedule-payload';
 import type { AnnouncementSpec } from '../../../app/src/traffic/boarding/announcement-text';
 import { VOICE_ENGINE } from '../../speech/synthesiser';
 import { TRANSIT_HANDLERS } from '../../transit/responses';
@@ -63,9 +63,9 @@ const HANDLERS: Record<string, Handler> = {
   },
   'GET /api/flights': ({ query, seconds, marksSimulated, hasNoTaichungReports }) => {
     const icao = readSceneAirport(query);
-    const answer =
+    const response =
       icao === 'RCMQ' ? createTaichungResponse(seconds, hasNoTaichungReports) : createSceneResponse(icao, seconds);
-    return marksSimulated ? { ...answer, mode: 'simulation', sample_kind: 'synthetic-fixture' } : answer;
+    return marksSimulated ? { ...response, mode: 'simulation', sample_kind: 'synthetic-fixture' } : response;
   },
   'GET /api/island-flights': ({ seconds }) => createIslandResponse(seconds),
   'GET /api/environment': ({ query, seconds, weather }) =>
@@ -77,8 +77,8 @@ const HANDLERS: Record<string, Handler> = {
     }),
   }),
   'GET /api/airline-brands': () => ({ airlines: BRANDS }),
-  // In a browser, all users are guests. Member accounts only exist in the simulated app, where the host's native
-  // services handle them.
+  // In a browser, all users are guests. Member accounts only exist on the simulated phone, where
+  // `native-services/members.ts` handles them.
   'GET /api/member/state': () => ({ csrf: '', pending: false }),
   'GET /api/voice': ({ query }) => {
     readSceneAirport(query);
@@ -103,9 +103,9 @@ export async function handleApiRequest(request: ApiRequest): Promise<ApiResponse
   const endpoint = `${request.method} ${request.path}`;
   try {
     if (endpoint === 'POST /api/announcement') return await createAnnouncementResponse(request);
-    const answer = HANDLERS[endpoint];
-    if (!answer) return { status: 404, json: { status: 'unavailable', error: `no answer at ${request.path}` } };
-    return { status: 200, json: await answer({ ...request, seconds: Math.floor(request.now / 1000) }) };
+    const handler = HANDLERS[endpoint];
+    if (!handler) return { status: 404, json: { status: 'unavailable', error: `no answer at ${request.path}` } };
+    return { status: 200, json: await handler({ ...request, seconds: Math.floor(request.now / 1000) }) };
   } catch (error) {
     if (error instanceof Refusal) return error.response;
     throw error;
@@ -115,12 +115,14 @@ export async function handleApiRequest(request: ApiRequest): Promise<ApiResponse
 function readFlightCode(query: URLSearchParams): string {
   const code = canonicalFlightCode(query.get('code'));
   if (!isFlightCode(code)) throw new Refusal('no flight code');
-  return code;
+  return normalizeFlightCode(code)!; // without leading zeros
 }
 
 function readDate(query: URLSearchParams): string {
   const date = query.get('date') ?? '';
-  const known = /^\d{4}-\d{2}-\d{2}$/.test(date) && new Date(`${date}T00:00:00Z`).toJSON()?.startsWith(date);
-  if (!known) throw new Refusal('no date');
+  const hasDateFormat = /^\d{4}-\d{2}-\d{2}$/.test(date);
+  // JavaScript converts 30 February to a date in March, and an impossible date such as 2026-13-01 to null
+  const isInCalendar = new Date(`${date}T00:00:00Z`).toJSON()?.startsWith(date);
+  if (!hasDateFormat || !isInCalendar) throw new Refusal('no date');
   return date;
 }

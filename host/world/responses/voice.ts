@@ -5,7 +5,8 @@ import { readPcm } from '../../speech/pcm';
 import { CHINESE, ENGLISH, speak, VOICE_ENGINE, WAVE } from '../../speech/synthesiser';
 
 const HEADER_BYTES = WAVE.headerBytes;
-const PAUSE_S = 0.5;
+const BYTES_PER_SAMPLE = 2;
+const PAUSE_S = 0.5; // after each language
 /** Positions of some fields in the header of a WAV file, in bytes from its start. */
 const HEADER_FIELDS = { fileLength: 4, sampleRate: 24, dataLength: 40 };
 
@@ -15,7 +16,7 @@ export function createVoiceResponse() {
     available: true,
     languages: ['zh', 'en'],
     engine: VOICE_ENGINE,
-    // the host has only a simple speech synthesiser, and no recorded or trained voices
+    // there are no recorded or trained voices: a simple speech synthesiser speaks the announcements
     ready: false,
     trained: false,
     english: { ready: false },
@@ -34,23 +35,25 @@ export async function announcementAudio(spec: AnnouncementSpec): Promise<Uint8Ar
 
 export function englishText(spec: AnnouncementSpec): string {
   const { code, airline_en, destination_en, stage, gate, lounge_en, scheduled_time = '', expected_time } = spec;
-  const digits = (text: string) => text.replace(/\D/g, '').split('').join(' ');
-  const flight = `${airline_en ?? ''} flight ${[...code.replace(/^[A-Z0-9]{2}/, '')].join(' ')}`;
-  const delay = expected_time ? `, delayed from ${digits(scheduled_time)} to ${digits(expected_time)}` : '';
+  const separateCharacters = (text: string) => [...text].join(' '); // so that each digit is spoken
+  const digitsOf = (time: string) => separateCharacters(time.replace(/\D/g, ''));
+  const flightNumber = code.replace(/^[A-Z0-9]{2}/, '');
+  const flight = `${airline_en ?? ''} flight ${separateCharacters(flightNumber)}`;
+  const delay = expected_time ? `, delayed from ${digitsOf(scheduled_time)} to ${digitsOf(expected_time)}` : '';
   const place = gate ? `gate ${gate}` : `the ${lounge_en || 'waiting area'}`;
   const call = stage === 'final' ? 'This is the final boarding call for' : 'Now boarding,';
   return `${call} ${flight} to ${destination_en ?? ''}${delay}. Please proceed to ${place}.`;
 }
 
 /**
- * Makes speech as loud as the chimes. This takes some time for a long file, so the host can handle other requests
- * between the steps.
+ * Returns the sound of a WAV file, without its header, as loud as the chimes. This takes some time for a long file, so it
+ * pauses to let the server handle other requests.
  */
 async function adjustVolume(file: Buffer): Promise<Buffer> {
   const samples = await readPcm(file.subarray(HEADER_BYTES));
-  const even = normaliseLoudness(samples, WAVE.rateHz);
+  const levelledSamples = normaliseLoudness(samples, WAVE.rateHz);
   await yieldToEventLoop();
-  return Buffer.from(toPcm(even).buffer);
+  return Buffer.from(toPcm(levelledSamples).buffer);
 }
 
 /**
@@ -60,11 +63,12 @@ async function adjustVolume(file: Buffer): Promise<Buffer> {
 async function joinWavFiles(files: readonly Buffer[]): Promise<Buffer> {
   const header = Buffer.from(files[0].subarray(0, HEADER_BYTES));
   const sampleRate = header.readUInt32LE(HEADER_FIELDS.sampleRate);
-  const pause = Buffer.alloc(Math.round(sampleRate * PAUSE_S) * 2);
+  const pause = Buffer.alloc(Math.round(sampleRate * PAUSE_S) * BYTES_PER_SAMPLE);
   const sounds: Buffer[] = [];
   for (const file of files) sounds.push(await adjustVolume(file), pause);
   const sound = Buffer.concat(sounds);
-  header.writeUInt32LE(HEADER_BYTES - 8 + sound.length, HEADER_FIELDS.fileLength);
+  const bytesBeforeLength = 8; // the length in the header counts only what follows it
+  header.writeUInt32LE(HEADER_BYTES - bytesBeforeLength + sound.length, HEADER_FIELDS.fileLength);
   header.writeUInt32LE(sound.length, HEADER_FIELDS.dataLength);
   return Buffer.concat([header, sound]);
 }

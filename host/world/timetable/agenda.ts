@@ -1,26 +1,18 @@
 /** Creates a queue of tasks. They run in the order of their times, and may add further tasks. */
 export function createTaskQueue() {
-  const items: { time: number; order: number; act: () => void }[] = [];
-  let order = 0;
+  const tasks: { time: number; run: () => void }[] = [];
   return {
-    add(time: number, act: () => void): void {
-      const item = { time, order: order++, act };
-      let low = 0;
-      let high = items.length;
-      while (low < high) {
-        const middle = (low + high) >> 1;
-        // keep the list sorted by time, with the next task at its end
-        if (items[middle].time > time || (items[middle].time === time && items[middle].order < item.order))
-          low = middle + 1;
-        else high = middle;
-      }
-      items.splice(low, 0, item);
+    /** Adds a task. It runs before other tasks of the same time. */
+    add(time: number, run: () => void): void {
+      const index = tasks.findLastIndex((task) => task.time < time) + 1;
+      tasks.splice(index, 0, { time, run });
     },
     /** Runs the next task. Returns false if the queue is empty. */
     runNext(): boolean {
-      const item = items.pop();
-      item?.act();
-      return item !== undefined;
+      const task = tasks.shift();
+      if (!task) return false;
+      task.run();
+      return true;
     },
   };
 }

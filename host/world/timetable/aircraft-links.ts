@@ -1,5 +1,5 @@
 import { AIRPORT_CODES, type AirportCode } from '../../../app/src/core/capabilities';
-import type { AirportVisit, Flight } from '../flight';
+import type { Flight } from '../flight';
 import { airfieldOf, type Stand } from '../movement/airfield';
 import { PLACES } from '../places';
 import { seedOf } from '../random';
@@ -11,6 +11,7 @@ import type { Service } from './timetable';
 
 const TURNAROUND_S = { turboprop: 25 * MINUTE, narrow: 45 * MINUTE, heavy: 65 * MINUTE };
 const MAX_STAY_S = 3 * HOUR; // aircraft that stay longer are towed away, and back to a stand before their next flight
+const MAX_LATE_S = 5 * MINUTE; // an aircraft is also chosen for a flight that it delays, but at most by this time
 
 /**
  * A flight in the timetable, with the aircraft that was chosen for it. Its exact times and stands are planned later.
@@ -20,100 +21,97 @@ export type Leg = {
   aircraft: Aircraft;
   performance: Performance;
   seed: number;
-  from?: AirportCode;
-  to?: AirportCode;
+  /** The airports of the flight. Undefined if aircraft are not simulated on the ground there. */
+  from: AirportCode | undefined;
+  to: AirportCode | undefined;
   /** The flights of the same aircraft before and after this one. */
-  previous?: Leg;
+  previous: Leg | undefined;
   next?: Leg;
-  /** The flight with which the aircraft arrived on the evening before, if it spent the night at the airport. */
-  lastNight?: Service;
   flight?: Flight;
-  /** Later flights of the same aircraft. They can only be planned when this one has been planned. */
-  dependents?: Leg[];
-  /**
-   * The stand from which the aircraft departs. Only set if the aircraft was towed there, or has spent the night there.
-   */
+  /** Whether this flight will be planned as soon as the previous one has been planned. */
+  isWaitingForPrevious?: boolean;
+  /** The stand from which the aircraft departs. Undefined until the aircraft is there. */
   stand?: Stand;
-  /** The times for which the aircraft is on its stand: before the departure, and after the arrival. */
+  /** The time on the stand before the departure. Only set if the aircraft was towed there. */
   stayBeforeDeparture?: Stay;
   stayAfterArrival?: Stay;
 };
 
 /**
  * Chooses an aircraft for each flight. This is an aircraft of the same airline that has arrived early enough, or
- * otherwise a new one from the airline's fleet.
+ * otherwise a new one from the airline's fleet. The flights must be in the order of their times.
  */
 export function linkAircraft(date: string, services: readonly Service[]): Leg[] {
-  const newAircraft = createFleet(date);
-  const waiting = new Map<string, Leg[]>();
+  const takeFromFleet = createFleet(date);
+  const continuations = findContinuations(services);
+  const firstParts = new Map<Service, Leg>(); // by the service that continues the flight
+  const waiting: Leg[] = []; // the last flights of aircraft that have no next flight yet
   const legs: Leg[] = [];
-  const timeOf = (service: Service) => (isTaiwan(service.from) ? service.departs : service.arrives);
-  const onwardFlights = findOnwardFlights(services);
-  const stopping = new Map<Service, Leg>();
   for (const service of services) {
+    const firstPart = firstParts.get(service);
+    const continuation = continuations.get(service);
     const from = airportOf(service.from);
     const to = airportOf(service.to);
-    const goesOn = onwardFlights.get(service);
-    const type =
-      stopping.get(service)?.aircraft.type ??
-      chooseType(longerService(service, goesOn), date, (wanted) =>
-        [from, to].every((airport) => !airport || hasStandFor(airport, service, wanted)),
-      );
-    const performance = performanceOf(type);
-    const seed = legSeed(date, service);
+    const airports = [from, to].filter((airport) => airport !== undefined);
+    const hasStands = (type: string) => airports.every((airport) => hasStandFor(airport, service, type));
+    const type = firstPart?.aircraft.type ?? chooseType(longerService(service, continuation), date, hasStands);
+    const previous = firstPart ?? takeWaitingAircraft(waiting, service, type);
+    const aircraft = previous?.aircraft ?? takeFromFleet(service.airline, type);
     const leg: Leg = {
       service,
-      performance,
-      seed,
-      aircraft: undefined as never,
-      ...(from && { from }),
-      ...(to && { to }),
+      aircraft,
+      performance: performanceOf(type),
+      seed: legSeed(date, service),
+      from,
+      to,
+      previous,
     };
-    const before =
-      stopping.get(service) ?? takeWaitingAircraft(leg, waiting.get(`${service.from} ${service.airline} ${type}`));
-    if (before) {
-      leg.previous = before;
-      before.next = leg;
-    }
-    leg.aircraft = leg.previous?.aircraft ?? newAircraft(service.airline, type);
     legs.push(leg);
-    if (goesOn) stopping.set(goesOn, leg);
-    else if (isTaiwan(service.to)) {
-      const key = `${service.to} ${service.airline} ${type}`;
-      const pool = waiting.get(key);
-      if (pool) pool.push(leg);
-      else waiting.set(key, [leg]);
-    }
+    if (previous) previous.next = leg;
+    if (continuation) firstParts.set(continuation, leg);
+    else if (isTaiwan(service.to)) waiting.push(leg);
   }
-  return legs.sort((left, right) => timeOf(left.service) - timeOf(right.service));
+  return legs;
 }
 
 /**
- * Finds flights that stop in Taiwan and continue under the same number with the same aircraft. Returns the second part
- * of each flight by its first part.
+ * Finds flights that stop in Taiwan and continue under the same number with the same aircraft, such as Osaka - Taipei -
+ * Bangkok. Returns the second part of each flight by its first part.
  */
-function findOnwardFlights(services: readonly Service[]): Map<Service, Service> {
-  const inbound = new Map<string, Service>();
-  const onwardFlights = new Map<Service, Service>();
+function findContinuations(services: readonly Service[]): Map<Service, Service> {
+  const arrivalsFromAbroad = new Map<string, Service>();
+  const continuations = new Map<Service, Service>();
   for (const service of services) {
-    const arrival = inbound.get(service.code);
-    if (arrival?.to === service.from) onwardFlights.set(arrival, service);
-    if (!isTaiwan(service.from)) inbound.set(service.code, service);
+    const arrival = arrivalsFromAbroad.get(service.code);
+    if (arrival?.to === service.from) continuations.set(arrival, service);
+    if (!isTaiwan(service.from)) arrivalsFromAbroad.set(service.code, service);
   }
-  return onwardFlights;
+  return continuations;
 }
 
-const longerService = (one: Service, other = one): Service =>
-  other.arrives - other.departs > one.arrives - one.departs ? other : one;
+/** Returns the longer part of a flight, for which its aircraft must be suited. */
+function longerService(service: Service, continuation: Service | undefined): Service {
+  if (!continuation) return service;
+  const isContinuationLonger = continuation.arrives - continuation.departs > service.arrives - service.departs;
+  return isContinuationLonger ? continuation : service;
+}
 
 /**
- * Finds an aircraft that has arrived early enough for a flight. Removes it from `pool`, the aircraft that are waiting.
+ * Finds an aircraft that has arrived early enough for a flight, and removes it from `waiting`. Returns the flight with
+ * which it has arrived.
  */
-function takeWaitingAircraft(leg: Leg, pool: Leg[] = []): Leg | undefined {
-  const index = pool.findIndex(
-    ({ service }) => service.arrives + turnaroundOf(leg) <= leg.service.departs + 5 * MINUTE,
+function takeWaitingAircraft(waiting: Leg[], service: Service, type: string): Leg | undefined {
+  const turnaroundS = turnaroundOf(performanceOf(type));
+  const index = waiting.findIndex(
+    ({ service: arrival, aircraft }) =>
+      arrival.to === service.from &&
+      arrival.airline === service.airline &&
+      aircraft.type === type &&
+      arrival.arrives + turnaroundS <= service.departs + MAX_LATE_S,
   );
-  return index < 0 ? undefined : pool.splice(index, 1)[0];
+  if (index < 0) return undefined;
+  const [leg] = waiting.splice(index, 1);
+  return leg;
 }
 
 /** Returns a number for a flight on a day. All random properties of the flight are calculated from it. */
@@ -126,16 +124,16 @@ function hasStandFor(airport: AirportCode, service: Service, type: string): bool
   );
 }
 
-export const turnaroundOf = ({ performance }: Leg): number =>
-  performance.turboprop ? TURNAROUND_S.turboprop : performance.heavy ? TURNAROUND_S.heavy : TURNAROUND_S.narrow;
+/** Returns the minimum time between the arrival of an aircraft and its next departure, in seconds. */
+export function turnaroundOf({ turboprop, heavy }: Performance): number {
+  if (turboprop) return TURNAROUND_S.turboprop;
+  return heavy ? TURNAROUND_S.heavy : TURNAROUND_S.narrow;
+}
 
 /** Whether an aircraft stays on its stand between two flights. If the time is too long, it is towed away. */
-export const staysAtStand = (before: Leg, next: Leg): boolean =>
-  before.to !== undefined && next.service.departs - before.service.arrives < MAX_STAY_S;
-
-/** Returns the aircraft's arrival before a departure, if it has stayed on the same stand since then. */
-export function arrivalAtSameStand(leg: Leg): AirportVisit | undefined {
-  return leg.previous && staysAtStand(leg.previous, leg) ? leg.previous.flight?.arrival : undefined;
+export function staysAtStand(previous: Leg, next: Leg): boolean {
+  const arrivesAtStand = previous.to !== undefined;
+  return arrivesAtStand && next.service.departs - previous.service.arrives < MAX_STAY_S;
 }
 
 const airportOf = (iata: string): AirportCode | undefined => {

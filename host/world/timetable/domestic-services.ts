@@ -1,78 +1,68 @@
 import { readDomesticFlights } from '../../../data/lib/flight-tables';
-import { AIRLINES, type Place, placeByIcao } from '../places';
+import { AIRLINES, PLACES } from '../places';
 import { MINUTE, midnightOf } from '../taipei';
+import { identityOf } from './flight-codes';
 import { blockSeconds } from './round-trips';
 import type { Service } from './timetable';
 
-type Route = readonly [airline: string, from: string, to: string, perDay: number, first: number, last: number];
+type Route = {
+  airline: string;
+  from: string;
+  to: string;
+  roundTripsPerDay: number;
+  /** Hours of the first and last departure, with fractions: 8.5 is 08:30. */
+  firstHour: number;
+  lastHour: number;
+};
 
 // Flights from Tainan and Chiayi to Kinmen and Penghu. The departure boards of these airports were not recorded, so the
-// number of flights and their times are estimates. The call signs are real. Each entry has the number of return flights
-// per day, and the hours of the first and last departure.
+// number of flights and their times are estimates. The call signs are real.
 const ROUTES: readonly Route[] = [
-  ['UIA', 'RCNN', 'RCBS', 2, 8.4, 15.9],
-  ['UIA', 'RCNN', 'RCQC', 3, 7.8, 16.8],
-  ['UIA', 'RCKU', 'RCBS', 1, 10.9, 10.9],
-  ['UIA', 'RCKU', 'RCQC', 1, 14.1, 14.1],
+  { airline: 'B7', from: 'TNN', to: 'KNH', roundTripsPerDay: 2, firstHour: 8.4, lastHour: 15.9 },
+  { airline: 'B7', from: 'TNN', to: 'MZG', roundTripsPerDay: 3, firstHour: 7.8, lastHour: 16.8 },
+  { airline: 'B7', from: 'CYI', to: 'KNH', roundTripsPerDay: 1, firstHour: 10.9, lastHour: 10.9 },
+  { airline: 'B7', from: 'CYI', to: 'MZG', roundTripsPerDay: 1, firstHour: 14.1, lastHour: 14.1 },
 ];
 
-const callsigns = readDomesticFlights();
+const DOMESTIC_FLIGHTS = readDomesticFlights();
 const TURNAROUND_S = 30 * MINUTE;
 
-export function domesticServices(date: string): Service[] {
-  const midnight = midnightOf(date);
-  return ROUTES.flatMap(([airline, fromIcao, toIcao, perDay, first, last], route) => {
-    const from = placeByIcao.get(fromIcao)!;
-    const to = placeByIcao.get(toIcao)!;
-    const block = blockSeconds({ from: from.iata, to: to.iata });
-    return findRoundTrips(airline, fromIcao, toIcao)
-      .slice(0, perDay)
-      .flatMap(([out, back], index) => {
-        const hour = first + ((last - first) * index) / Math.max(1, perDay - 1);
-        // The departure times are rounded to five minutes. Each route is shifted a little, so that the flights do not
-        // all depart at the same time.
-        const departs = midnight + Math.round((hour * 60 + (route % 3) * 5) / 5) * 5 * MINUTE;
-        const returns = departs + block + TURNAROUND_S;
-        return [
-          createService(airline, out, from, to, departs, departs + block),
-          createService(airline, back, to, from, returns, returns + block),
-        ];
-      });
+export const domesticServices = (date: string): Service[] =>
+  ROUTES.flatMap((route, routeIndex) => {
+    // each route is shifted a little, so that the flights do not all depart at the same time
+    const shiftMin = 5 * (routeIndex % 3);
+    return createRoundTrips(route, midnightOf(date), shiftMin);
+  });
+
+function createRoundTrips(route: Route, midnight: number, shiftMin: number): Service[] {
+  const { from, to, roundTripsPerDay, firstHour, lastHour } = route;
+  const flightS = blockSeconds({ from, to });
+  const hoursBetween = (lastHour - firstHour) / Math.max(1, roundTripsPerDay - 1);
+  const roundTrips = findRoundTrips(route).slice(0, roundTripsPerDay);
+  return roundTrips.flatMap(({ outboundCode, returnCode }, index): Service[] => {
+    const departureMin = (firstHour + hoursBetween * index) * 60 + shiftMin;
+    const departs = midnight + Math.round(departureMin / 5) * 5 * MINUTE;
+    const returns = departs + flightS + TURNAROUND_S;
+    const shared = { partners: [], kind: 'domestic' } as const;
+    return [
+      { ...identityOf(outboundCode), ...shared, from, to, departs, arrives: departs + flightS },
+      { ...identityOf(returnCode), ...shared, from: to, to: from, departs: returns, arrives: returns + flightS },
+    ];
   });
 }
 
-/**
- * Returns the flight numbers of an airline's round trips between two airports. The return flight has the number after
- * that of the outbound flight.
- */
-function findRoundTrips(airline: string, from: string, to: string): [number, number][] {
-  const findNumbers = (start: string, end: string) =>
-    callsigns.filter((row) => row.airline === airline && row.from === start && row.to === end).map((row) => row.number);
-  const back = new Set(findNumbers(to, from));
-  return findNumbers(from, to)
-    .filter((number) => back.has(number + 1))
+/** Returns the flight codes of all round trips on a route. The return flight has the next number. */
+function findRoundTrips({ airline, from, to }: Route): { outboundCode: string; returnCode: string }[] {
+  const airlineIcao = AIRLINES.get(airline)!.icao;
+  const fromIcao = PLACES.get(from)!.icao;
+  const toIcao = PLACES.get(to)!.icao;
+  const flights = DOMESTIC_FLIGHTS.filter((flight) => flight.airline === airlineIcao);
+  const outboundFlights = flights.filter((flight) => flight.from === fromIcao && flight.to === toIcao);
+  const returnFlights = flights.filter((flight) => flight.from === toIcao && flight.to === fromIcao);
+  const returnNumbers = new Set(returnFlights.map(({ number }) => number));
+  return outboundFlights
+    .map(({ number }) => number)
+    .filter((number) => returnNumbers.has(number + 1))
     .sort((left, right) => left - right)
-    .map((number) => [number, number + 1]);
-}
-
-function createService(
-  icao: string,
-  number: number,
-  from: Place,
-  to: Place,
-  departs: number,
-  arrives: number,
-): Service {
-  const { iata } = [...AIRLINES.values()].find((airline) => airline.icao === icao)!;
-  return {
-    code: `${iata}${number}`,
-    airline: iata,
-    callsign: `${icao}${number}`,
-    partners: [],
-    from: from.iata,
-    to: to.iata,
-    departs,
-    arrives,
-    kind: 'domestic',
-  };
+    .map((number) => ({ outboundCode: `${airline}${number}`, returnCode: `${airline}${number + 1}` }));
 }

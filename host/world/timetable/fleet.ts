@@ -28,46 +28,51 @@ export type Performance = {
   climbRate: number;
 };
 
+const SPEEDS = {
+  turboprop: { cruiseSpeed: 140, cruiseHeight: 4900, approachSpeed: 56, liftOffSpeed: 58, climbRate: 7 },
+  narrow: { cruiseSpeed: 230, cruiseHeight: 10_700, approachSpeed: 69, liftOffSpeed: 76, climbRate: 13 },
+  heavy: { cruiseSpeed: 245, cruiseHeight: 11_300, approachSpeed: 73, liftOffSpeed: 82, climbRate: 11 },
+};
+const MIN_HEAVY_SPAN_M = 45;
+
+const SMALLEST_TYPE = 'AT76';
+const COMMON_TYPES = ['A333', 'A321', 'B738', SMALLEST_TYPE]; // from large to small
+
 const performances = new Map<string, Performance>();
+
+/** Returns the performance of an aircraft type: always the same object, so that others can be stored by it. */
 export function performanceOf(type: string): Performance {
-  let found = performances.get(type);
-  if (!found) {
-    const { length, span, turboprop = false } = aircraftProfileFor(type);
-    const heavy = span > 45;
-    found = {
-      turboprop,
-      heavy,
-      length,
-      span,
-      cruiseSpeed: turboprop ? 140 : heavy ? 245 : 230,
-      cruiseHeight: turboprop ? 4900 : heavy ? 11_300 : 10_700,
-      approachSpeed: turboprop ? 56 : heavy ? 73 : 69,
-      liftOffSpeed: turboprop ? 58 : heavy ? 82 : 76,
-      climbRate: turboprop ? 7 : heavy ? 11 : 13,
-    };
-    performances.set(type, found);
-  }
-  return found;
+  const stored = performances.get(type);
+  if (stored) return stored;
+  const { length, span, turboprop = false } = aircraftProfileFor(type);
+  const heavy = span > MIN_HEAVY_SPAN_M;
+  const jetSpeeds = heavy ? SPEEDS.heavy : SPEEDS.narrow;
+  const speeds = turboprop ? SPEEDS.turboprop : jetSpeeds;
+  const performance = { turboprop, heavy, length, span, ...speeds };
+  performances.set(type, performance);
+  return performance;
 }
 
 /**
- * Returns the aircraft type for a flight, if no recorded board names it. On the same day, all flights of an airline
- * between two places have the same type, so that one aircraft can fly there and back.
+ * Returns the aircraft type for a flight: the one on the recorded board, or else one that the airline usually uses.
+ * The latter is the same for all its flights between two places on a day, so that one aircraft can fly there and back.
+ * `fits` tells whether the airports have stands for a type. If they have none, another type is chosen.
  */
 export function chooseType(service: Service, date: string, fits: (type: string) => boolean): string {
   const places = [service.from, service.to].sort();
   const seed = seedOf(date, service.airline, ...places, service.kind);
-  const distance = kilometresBetween(PLACES.get(places[0])!, PLACES.get(places[1])!);
-  const types = usualTypesOf(service, distance);
-  const wanted = service.type ?? pick(types, seed);
-  return [wanted, ...types, 'A333', 'A321', 'B738', 'AT76'].find(fits) ?? 'AT76';
+  const distanceKm = kilometresBetween(PLACES.get(places[0])!, PLACES.get(places[1])!);
+  const usualTypes = usualTypesOf(service, distanceKm);
+  const preferredType = service.type ?? pick(usualTypes, seed);
+  return [preferredType, ...usualTypes, ...COMMON_TYPES].find(fits) ?? SMALLEST_TYPE;
 }
 
-function usualTypesOf({ airline, kind }: Service, distance: number): readonly string[] {
+function usualTypesOf({ airline, kind }: Service, distanceKm: number): readonly string[] {
   if (kind === 'cargo') return FREIGHTERS[airline] ?? ['B777F'];
   if (kind === 'domestic') return [ISLAND_FLEETS[airline] ?? 'AT76'];
-  const row = (FLEETS[airline] ?? USUAL_FLEET).find(([reach]) => distance <= reach)!;
-  return row.slice(1).map(String);
+  const typesByDistance = FLEETS[airline] ?? USUAL_FLEET;
+  const [, ...types] = typesByDistance.find(([reachKm]) => distanceKm <= reachKm)!;
+  return types;
 }
 
 const KNOWN_AIRCRAFT = readKnownAircraft();
@@ -78,30 +83,49 @@ const KNOWN_REGISTRATIONS = new Set(KNOWN_AIRCRAFT.map(({ registration }) => reg
  * invents registrations.
  */
 export function createFleet(date: string) {
+  /** Addresses and registrations of the aircraft that are in use. */
   const usedIds = new Set<string>();
   // each aircraft is only used every other day, so that it cannot be in two places when one day follows the other
   const parity = Math.round(Date.parse(date) / 86_400_000) % 2;
 
-  return (airline: string, type: string): Aircraft => {
+  function findRealAircraft(airline: string, type: string): Aircraft | undefined {
     const icao = AIRLINES.get(airline)!.icao;
-    const known = KNOWN_AIRCRAFT.find(
-      (row, index) => index % 2 === parity && row.airline === icao && row.type === type && !usedIds.has(row.address),
+    const found = KNOWN_AIRCRAFT.find(
+      (known, index) =>
+        index % 2 === parity && known.airline === icao && known.type === type && !usedIds.has(known.address),
     );
-    if (known) {
-      const address = known.address;
-      usedIds.add(address);
-      return { address, registration: known.registration, type, airline };
-    }
-    const [firstAddress, prefix] = REGISTERS[airline] ?? [0x8f0000, ''];
+    return found && { address: found.address, registration: found.registration, type, airline };
+  }
+
+  function inventAircraft(airline: string, type: string): Aircraft {
     for (let attempt = 0; ; attempt++) {
-      const seed = seedOf(date, airline, type, attempt);
-      const address = (firstAddress + 0x400 + 2 * Math.floor(seededRandom(seed) * 0x580) + parity).toString(16);
-      const number = 2 * Math.floor(seededRandom(seed, 1) * 500) + parity;
-      const registration = prefix && prefix + String(number).padStart(3, '0');
-      if (usedIds.has(address)) continue;
-      if (registration && (usedIds.has(registration) || KNOWN_REGISTRATIONS.has(registration))) continue;
-      usedIds.add(address).add(registration);
-      return { address, ...(registration && { registration }), type, airline };
+      const aircraft = createRandomAircraft(airline, type, seedOf(date, airline, type, attempt), parity);
+      const { address, registration = '' } = aircraft;
+      const isUsed = usedIds.has(address) || usedIds.has(registration) || KNOWN_REGISTRATIONS.has(registration);
+      if (!isUsed) return aircraft;
     }
+  }
+
+  return (airline: string, type: string): Aircraft => {
+    const aircraft = findRealAircraft(airline, type) ?? inventAircraft(airline, type);
+    usedIds.add(aircraft.address);
+    if (aircraft.registration) usedIds.add(aircraft.registration);
+    return aircraft;
   };
+}
+
+/** Range of the random addresses in a country, counted from its first address. */
+const RANDOM_ADDRESSES = { first: 0x400, count: 0xb00 };
+const REGISTRATION_NUMBERS = 1000; // registrations end in a number from 000 to 999
+
+/** Creates an aircraft with a random address and registration. Both numbers are even or odd, depending on `parity`. */
+function createRandomAircraft(airline: string, type: string, seed: number, parity: number): Aircraft {
+  const [firstAddress, registrationPrefix] = REGISTERS[airline] ?? [0x8f0000, ''];
+  const randomNumberWithParity = (max: number, index: number) =>
+    2 * Math.floor(seededRandom(seed, index) * (max / 2)) + parity;
+  const addressOffset = RANDOM_ADDRESSES.first + randomNumberWithParity(RANDOM_ADDRESSES.count, 0);
+  const address = (firstAddress + addressOffset).toString(16);
+  if (!registrationPrefix) return { address, type, airline };
+  const number = randomNumberWithParity(REGISTRATION_NUMBERS, 1);
+  return { address, registration: `${registrationPrefix}${String(number).padStart(3, '0')}`, type, airline };
 }

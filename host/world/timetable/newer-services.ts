@@ -1,9 +1,11 @@
-import { AIRLINES } from '../places';
-import { clockSeconds, DAY, midnightOf } from '../taipei';
+import { clockSeconds } from '../taipei';
+import { airlineOf, identityOf } from './flight-codes';
 import { blockSeconds, isHomeAirline, roundTripSeconds, VISIT_S } from './round-trips';
 import type { Service } from './timetable';
+import { momentInTrafficDay } from './traffic-day';
 
-type RoundTrip = readonly [out: string, back: string, place: string, departure: string];
+/** The departure from Taoyuan, and the arrival of the same aircraft from the same place. */
+type RoundTrip = readonly [departureCode: string, arrivalCode: string, place: string, departureClock: string];
 
 // Flights at Taoyuan that neither the timetable nor the recorded board contains. The timetable is from October 2023,
 // and the board was only recorded for some hours. Codes and routes are real. The departure times (Taipei) are
@@ -70,32 +72,28 @@ const FREIGHT_ROUND_TRIPS: readonly RoundTrip[] = [
   ['CI5138', 'CI5137', 'LAX', '21:15'],
 ];
 
-/** Returns the flights of `ROUND_TRIPS` on a date. The simulated day begins `dayStarts` seconds after midnight. */
-export const servicesAddedSinceTimetable = (date: string, dayStarts: number): Service[] =>
-  ROUND_TRIPS.flatMap((trip) => createRoundTrip(trip, 'international', date, dayStarts));
+export const servicesAddedSinceTimetable = (date: string): Service[] =>
+  ROUND_TRIPS.flatMap((trip) => createRoundTrip(trip, 'international', date));
 
-export const cargoServicesAddedSinceTimetable = (date: string, dayStarts: number): Service[] =>
-  FREIGHT_ROUND_TRIPS.flatMap((trip) => createRoundTrip(trip, 'cargo', date, dayStarts));
+export const cargoServicesAddedSinceTimetable = (date: string): Service[] =>
+  FREIGHT_ROUND_TRIPS.flatMap((trip) => createRoundTrip(trip, 'cargo', date));
 
-function createRoundTrip([out, back, iata, clock]: RoundTrip, kind: Service['kind'], date: string, dayStarts: number) {
-  const start = midnightOf(date) + dayStarts;
-  /** Moves a time by whole days, so that it lies in the simulated day. */
-  const toTrafficDay = (seconds: number) => start + ((((seconds - start) % DAY) + DAY) % DAY);
-  const route = { from: 'TPE', to: iata };
-  const blockS = blockSeconds(route);
-  const outboundDeparture = toTrafficDay(midnightOf(date) + clockSeconds(clock));
-  const isHome = isHomeAirline(out.slice(0, 2));
+function createRoundTrip(
+  [departureCode, arrivalCode, place, departureClock]: RoundTrip,
+  kind: Service['kind'],
+  date: string,
+): Service[] {
+  const route = { from: 'TPE', to: place };
+  const flightS = blockSeconds(route);
+  const departureClockS = clockSeconds(departureClock);
   // An aircraft from Taiwan flies out and then comes back. A foreign aircraft has arrived before it departs.
-  const returnArrival = toTrafficDay(
-    isHome ? outboundDeparture + roundTripSeconds(route) : outboundDeparture - VISIT_S,
-  );
-  const createService = (code: string, times: Pick<Service, 'from' | 'to' | 'departs' | 'arrives'>): Service => {
-    const airline = AIRLINES.get(code.slice(0, 2))!;
-    const callsign = `${airline.icao}${Number.parseInt(code.slice(2), 10)}`;
-    return { code, airline: airline.iata, callsign, partners: [], kind, ...times };
-  };
+  const arrivalClockS = isHomeAirline(airlineOf(departureCode))
+    ? departureClockS + roundTripSeconds(route)
+    : departureClockS - VISIT_S;
+  const departs = momentInTrafficDay(date, departureClockS);
+  const arrives = momentInTrafficDay(date, arrivalClockS);
   return [
-    createService(out, { ...route, departs: outboundDeparture, arrives: outboundDeparture + blockS }),
-    createService(back, { from: iata, to: 'TPE', departs: returnArrival - blockS, arrives: returnArrival }),
+    { ...identityOf(departureCode), partners: [], kind, ...route, departs, arrives: departs + flightS },
+    { ...identityOf(arrivalCode), partners: [], kind, from: place, to: 'TPE', departs: arrives - flightS, arrives },
   ];
 }

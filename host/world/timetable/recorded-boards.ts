@@ -1,8 +1,9 @@
 import { type RecordedFlight, readBoards } from '../../../data/lib/flight-tables';
-import { AIRLINES } from '../places';
-import { clockSeconds, DAY, HOUR, midnightOf, weekdayOf } from '../taipei';
+import { clockSeconds, HOUR, midnightOf, weekdayOf } from '../taipei';
+import { airlineOf, identityOf, numberOf } from './flight-codes';
 import { blockSeconds, isHomeAirline, isWithinTaiwan, roundTripSeconds, VISIT_S } from './round-trips';
 import type { Service } from './timetable';
+import { momentInTrafficDay } from './traffic-day';
 
 // Airports whose boards were recorded for a whole day. Taoyuan is missing: its board was only recorded around noon, so
 // its other flights come from an older timetable.
@@ -13,182 +14,194 @@ const hasRecordedBoard = (iata: string): boolean => iata === 'TPE' || FULLY_RECO
  * evening before, at about `arrivesAt`.
  */
 const NIGHT_STOP = { leavesBefore: 10 * HOUR, arrivesAt: 21.75 * HOUR };
-
-type Named = Pick<RecordedFlight, 'code' | 'from' | 'to'>;
 /**
  * Airlines that use an odd flight number and the next even one for the two flights of a round trip. The outbound flight
  * can have either of them.
  */
 const NUMBERED_IN_PAIRS = new Set(['AE', 'B7', 'BR', 'DA']);
 
-type Trip = Pick<RecordedFlight, 'code' | 'from' | 'to' | 'type' | 'terminal' | 'partners'> & {
-  /** Time of the departure or arrival on the recorded board, in seconds after midnight. */
-  recordedClockS: number;
-};
+type CodeAndRoute = Pick<RecordedFlight, 'code' | 'from' | 'to'>;
 
-function readRecordedDay(day: Parameters<typeof readBoards>[0]) {
-  const trips: readonly Trip[] = readBoards(day).map(({ departure, arrival, ...flight }) => {
+/** A flight from or to an airport with a recorded board. */
+type RecordedTrip = CodeAndRoute &
+  Pick<RecordedFlight, 'type' | 'terminal' | 'partners'> & {
+    /** Time of the departure or arrival on the recorded board, in seconds after midnight. */
+    recordedClockS: number;
+  };
+
+const readTrips = (day: 'monday' | 'tuesday'): readonly RecordedTrip[] =>
+  readBoards(day).map(({ departure, arrival, ...flight }) => {
     return { ...flight, recordedClockS: clockSeconds(departure ?? arrival) };
   });
-  return {
-    trips,
-    tripKeys: new Set(trips.map(keyOf)),
-    tripCodeKeys: new Set(trips.map(codeKeyOf)),
-    aircraftTypeByReturnKey: new Map(trips.flatMap((trip) => returnKeysOf(trip).map((key) => [key, trip.type]))),
-    recordedHours: timeSpanOf(trips.filter(({ from, to }) => from === 'TPE' || to === 'TPE')),
-  };
-}
-type RecordedDay = ReturnType<typeof readRecordedDay>;
-const RECORDED = { monday: readRecordedDay('monday'), tuesday: readRecordedDay('tuesday') };
+const MONDAY_TRIPS = readTrips('monday');
+const TUESDAY_TRIPS = readTrips('tuesday');
 
 /**
  * Returns the passenger flights of a date. Most come from the recorded boards, and those that the boards do not cover
- * from the timetable. There are boards of a Monday and of a Tuesday: Tuesday's are used for all other days. The
- * simulated day begins `dayStarts` seconds after midnight.
+ * from the timetable. There are boards of a Monday and of a Tuesday: Tuesday's are used for all other days.
  */
-export function passengerServices(timetableServices: readonly Service[], date: string, dayStarts: number): Service[] {
-  const recordedDay = RECORDED[weekdayOf(date) === 0 ? 'monday' : 'tuesday'];
-  const midnight = midnightOf(date);
-  const unrecordedServices = selectUnrecordedServices(timetableServices, recordedDay, midnight);
-  const returnTrips = createMissingReturnTrips(recordedDay, unrecordedServices);
-  const returnCodeKeys = new Set(returnTrips.map(codeKeyOf));
-  /** Returns the moment of the simulated day at which clocks show a time. */
-  const toTrafficDay = (clockS: number) => midnight + dayStarts + ((((clockS - dayStarts) % DAY) + DAY) % DAY);
-  const fromTimetable = unrecordedServices
-    .filter((service) => !returnCodeKeys.has(codeKeyOf(service)))
-    .map((service) => {
-      // If a recorded board contains the return flight, use its aircraft type: the same aircraft flies both ways.
-      const type = recordedDay.aircraftTypeByReturnKey.get(keyOf(service));
-      return type ? { ...service, type } : service;
-    });
-  const fromBoards = [...recordedDay.trips, ...returnTrips].map((trip) =>
-    createService(trip, toTrafficDay(trip.recordedClockS)),
-  );
-  return [...fromTimetable, ...fromBoards];
+export function passengerServices(timetableServices: readonly Service[], date: string): Service[] {
+  const isMonday = weekdayOf(date) === 0;
+  const recordedTrips = isMonday ? MONDAY_TRIPS : TUESDAY_TRIPS;
+  const unrecordedServices = selectUnrecordedServices(timetableServices, recordedTrips, midnightOf(date));
+  const inventedTrips = createMissingTrips(recordedTrips, unrecordedServices);
+
+  const inventedKeys = new Set(inventedTrips.map(codeAndDirectionKey));
+  const fromTimetable = unrecordedServices.filter((service) => !inventedKeys.has(codeAndDirectionKey(service)));
+  const fromBoards = [...recordedTrips, ...inventedTrips].map((trip) => createService(trip, date));
+  return [...addRecordedTypes(fromTimetable, recordedTrips), ...fromBoards];
 }
 
 /** Returns the timetable's flights that are not on the recorded boards. */
 function selectUnrecordedServices(
   timetableServices: readonly Service[],
-  { recordedHours, tripCodeKeys }: RecordedDay,
+  recordedTrips: readonly RecordedTrip[],
   midnight: number,
 ): Service[] {
+  const recordedKeys = new Set(recordedTrips.map(codeAndDirectionKey));
+  const taoyuanTimes = recordedTrips
+    .filter(({ from, to }) => from === 'TPE' || to === 'TPE')
+    .map(({ recordedClockS }) => recordedClockS);
+  const recordingStartS = Math.min(...taoyuanTimes);
+  const recordingEndS = Math.max(...taoyuanTimes);
   return timetableServices.filter((service) => {
     const clockS = (hasRecordedBoard(service.from) ? service.departs : service.arrives) - midnight;
-    const isInRecordedHours = clockS >= recordedHours.from && clockS <= recordedHours.to;
+    const isInRecordedHours = clockS >= recordingStartS && clockS <= recordingEndS;
     const usesFullyRecordedAirport = FULLY_RECORDED.has(service.from) || FULLY_RECORDED.has(service.to);
-    return !isInRecordedHours && !usesFullyRecordedAirport && !tripCodeKeys.has(codeKeyOf(service));
+    return !isInRecordedHours && !usesFullyRecordedAirport && !recordedKeys.has(codeAndDirectionKey(service));
   });
 }
 
 /**
- * Some recorded flights have no return flight, neither on the boards nor in the timetable. Creates one for each of
- * them.
+ * Adds aircraft types to flights of the timetable. If a recorded board contains the other flight of the round trip, its
+ * type is used, because the same aircraft flies both ways.
  */
-function createMissingReturnTrips({ trips, tripKeys }: RecordedDay, unrecordedServices: readonly Service[]): Trip[] {
-  const knownKeys = new Set([...tripKeys, ...unrecordedServices.map(keyOf)]);
-  const hasReturn = (trip: Trip) => returnKeysOf(trip).some((key) => knownKeys.has(key));
-  return trips
-    .filter((trip) => !FULLY_RECORDED.has(trip.to) && !hasReturn(trip))
-    .map((trip) => createReturnTrip(trip, trips));
+function addRecordedTypes(services: readonly Service[], recordedTrips: readonly RecordedTrip[]): Service[] {
+  const typeByReturnKey = new Map<string, string | undefined>();
+  for (const trip of recordedTrips) {
+    for (const key of possibleReturnKeys(trip)) typeByReturnKey.set(key, trip.type);
+  }
+  return services.map((service) => {
+    const type = typeByReturnKey.get(codeAndRouteKey(service));
+    return type ? { ...service, type } : service;
+  });
+}
+
+/**
+ * For some recorded flights, the other flight of the round trip is neither on the boards nor in the timetable. Creates
+ * one for each of them. Its number and time are estimates.
+ */
+function createMissingTrips(
+  recordedTrips: readonly RecordedTrip[],
+  unrecordedServices: readonly Service[],
+): RecordedTrip[] {
+  const knownKeys = new Set([...recordedTrips, ...unrecordedServices].map(codeAndRouteKey));
+  const hasOtherTrip = (trip: RecordedTrip) => possibleReturnKeys(trip).some((key) => knownKeys.has(key));
+  return recordedTrips
+    .filter((trip) => !FULLY_RECORDED.has(trip.to) && !hasOtherTrip(trip))
+    .map((trip) => createMissingTrip(trip, recordedTrips));
+}
+
+/** Creates the other flight of a recorded flight's round trip. */
+function createMissingTrip(trip: RecordedTrip, recordedTrips: readonly RecordedTrip[]): RecordedTrip {
+  const { code, from, to, type, terminal } = trip;
+  const isDeparture = hasRecordedBoard(from);
+  // some flights stop in Taiwan and continue under the same number, such as Osaka - Taipei - Bangkok
+  const otherPartOfStopover = recordedTrips.find(
+    (other) => other.code === code && hasRecordedBoard(other.from) !== isDeparture,
+  );
+  const { isLater, clockS } = isDeparture
+    ? estimateMissingArrival(trip, otherPartOfStopover !== undefined)
+    : estimateMissingDeparture(trip, otherPartOfStopover);
+  const airline = airlineOf(code);
+  const number = numberOf(code);
+  const neighbouringNumber = isLater ? number + 1 : number - 1;
+  const missingNumber = NUMBERED_IN_PAIRS.has(airline) ? pairedNumber(number) : neighbouringNumber;
+  return {
+    code: `${airline}${missingNumber}`,
+    from: to,
+    to: from,
+    recordedClockS: clockS,
+    ...(type && { type }),
+    ...(terminal && { terminal }),
+  };
+}
+
+/** `isLater` tells whether the missing flight follows the recorded one. `clockS` is in seconds after midnight. */
+type MissingFlightTime = { isLater: boolean; clockS: number };
+
+/** Estimates when the aircraft of a recorded departure arrives in Taiwan from the place to which it departs. */
+function estimateMissingArrival(departure: RecordedTrip, comesFromAbroad: boolean): MissingFlightTime {
+  const { code, from, recordedClockS } = departure;
+  const returnsToTaiwan = isHomeAirline(airlineOf(code)) || comesFromAbroad;
+  if (returnsToTaiwan) {
+    const returnsAtS = recordedClockS + roundTripSeconds(departure);
+    return { isLater: true, clockS: returnsAtS };
+  }
+  const hasSpentNight = FULLY_RECORDED.has(from) && recordedClockS < NIGHT_STOP.leavesBefore;
+  const arrivedAtS = hasSpentNight ? NIGHT_STOP.arrivesAt : recordedClockS - VISIT_S;
+  return { isLater: false, clockS: arrivedAtS };
+}
+
+/**
+ * Estimates when the aircraft of a recorded arrival departs from Taiwan to the place from which it comes. If it first
+ * flies on to another place, `continuation` is that flight. It then comes back to Taiwan before it returns.
+ */
+function estimateMissingDeparture(arrival: RecordedTrip, continuation: RecordedTrip | undefined): MissingFlightTime {
+  const { code, recordedClockS } = arrival;
+  if (continuation) {
+    const backInTaiwanAtS = continuation.recordedClockS + roundTripSeconds(continuation);
+    return { isLater: true, clockS: backInTaiwanAtS + VISIT_S };
+  }
+  if (isHomeAirline(airlineOf(code))) {
+    const departedAtS = recordedClockS - roundTripSeconds(arrival);
+    return { isLater: false, clockS: departedAtS };
+  }
+  return { isLater: true, clockS: recordedClockS + VISIT_S };
 }
 
 function createService(
-  { code, from, to, type, terminal, partners = [] }: Trip,
-  timeAtRecordedAirport: number,
+  { code, from, to, type, terminal, partners = [], recordedClockS }: RecordedTrip,
+  date: string,
 ): Service {
-  const airline = AIRLINES.get(airlineOf(code))!;
-  const blockS = blockSeconds({ from, to });
-  const isOutbound = hasRecordedBoard(from);
+  const recordedTime = momentInTrafficDay(date, recordedClockS);
+  const flightS = blockSeconds({ from, to });
+  const isDeparture = hasRecordedBoard(from);
+  const departs = isDeparture ? recordedTime : recordedTime - flightS;
   return {
-    code,
-    airline: airline.iata,
-    callsign: `${airline.icao}${numberOf(code)}`,
+    ...identityOf(code),
     partners,
     from,
     to,
-    departs: isOutbound ? timeAtRecordedAirport : timeAtRecordedAirport - blockS,
-    arrives: isOutbound ? timeAtRecordedAirport + blockS : timeAtRecordedAirport,
+    departs,
+    arrives: departs + flightS,
     ...(terminal && { terminal }),
     ...(type && { type }),
     kind: isWithinTaiwan({ from, to }) ? 'domestic' : 'international',
   };
 }
 
+/** Returns a key for a flight's number and route. Leading zeros of the number are ignored: not all sources have them. */
+const codeAndRouteKey = ({ code, from, to }: CodeAndRoute): string =>
+  `${airlineOf(code)}${numberOf(code)} ${from} ${to}`;
+
 /**
- * Creates the missing return flight, or the missing outbound flight, for a recorded flight. Its number and time are
- * estimates.
+ * Returns a key for a flight's number, whatever its route. Departures from an airport with a recorded board and arrivals
+ * there have different keys, because a flight that stops in Taiwan keeps its number.
  */
-function createReturnTrip(trip: Trip, trips: readonly Trip[]): Trip {
-  const { code, from, to, type, terminal, recordedClockS } = trip;
-  const isOutbound = hasRecordedBoard(from);
-  const isHome = isHomeAirline(airlineOf(code));
-  // some flights stop in Taiwan and continue under the same number; they return on the same route
-  const onwardTrip = isOutbound
-    ? undefined
-    : trips.find((other) => other.code === code && hasRecordedBoard(other.from));
-  const isOnwardTrip = isOutbound && trips.some((other) => other.code === code && !hasRecordedBoard(other.from));
-  const isFirstHalf = isHome === isOutbound || isOnwardTrip || onwardTrip !== undefined;
-  const gapS = onwardTrip
-    ? onwardTrip.recordedClockS - recordedClockS + roundTripSeconds(onwardTrip) + VISIT_S
-    : isHome || isOnwardTrip
-      ? roundTripSeconds(trip)
-      : VISIT_S;
-  const arrivedTheEveningBefore =
-    !isFirstHalf && !isHome && FULLY_RECORDED.has(from) && recordedClockS < NIGHT_STOP.leavesBefore;
+const codeAndDirectionKey = ({ code, from }: CodeAndRoute): string =>
+  `${airlineOf(code)}${numberOf(code)} ${hasRecordedBoard(from) ? 'departure' : 'arrival'}`;
+
+/** Returns the keys of all flights that could be the other flight of a round trip. */
+function possibleReturnKeys({ code, from, to }: CodeAndRoute): string[] {
+  const airline = airlineOf(code);
   const number = numberOf(code);
-  const isInPair = NUMBERED_IN_PAIRS.has(airlineOf(code));
-  return {
-    code: `${airlineOf(code)}${isInPair ? pairedNumber(number) : isFirstHalf ? number + 1 : number - 1}`,
-    from: to,
-    to: from,
-    recordedClockS: arrivedTheEveningBefore
-      ? NIGHT_STOP.arrivesAt
-      : isFirstHalf
-        ? recordedClockS + gapS
-        : recordedClockS - gapS,
-    ...(type && { type }),
-    ...(terminal && { terminal }),
-  };
+  const numbers = NUMBERED_IN_PAIRS.has(airline) ? [pairedNumber(number)] : [number - 1, number + 1];
+  return numbers.map((returnNumber) => codeAndRouteKey({ code: `${airline}${returnNumber}`, from: to, to: from }));
 }
 
-function airlineOf(code: string): string {
-  return code.slice(0, 2);
-}
-
-function numberOf(code: string): number {
-  return Number.parseInt(code.slice(2), 10);
-}
-
-/**
- * Returns a key that identifies a flight by its number and route. It has no leading zeros, because the timetable and
- * the boards write them differently.
- */
-function keyOf({ code, from, to }: Named): string {
-  return `${airlineOf(code)}${numberOf(code)} ${from} ${to}`;
-}
-
-/**
- * Returns a key that identifies a flight by its number, whatever its route. Departures from an airport with a recorded
- * board and arrivals there have different keys, because a flight that stops in Taiwan keeps its number.
- */
-function codeKeyOf({ code, from }: Named): string {
-  return `${airlineOf(code)}${numberOf(code)} ${hasRecordedBoard(from)}`;
-}
-
-/** Returns the keys of all flights that could be the return flight. */
-function returnKeysOf({ code, from, to }: Named): string[] {
-  const number = numberOf(code);
-  const isInPair = NUMBERED_IN_PAIRS.has(airlineOf(code));
-  const numbers = isInPair ? [pairedNumber(number)] : [number - 1, number + 1];
-  return numbers.map((other) => keyOf({ code: `${airlineOf(code)}${other}`, from: to, to: from }));
-}
-
+/** Returns the other number of a pair: 6 for 5, and 5 for 6. */
 function pairedNumber(number: number): number {
-  return number % 2 ? number + 1 : number - 1;
-}
-
-function timeSpanOf(trips: readonly Trip[]): { from: number; to: number } {
-  const times = trips.map(({ recordedClockS }) => recordedClockS);
-  return { from: Math.min(...times), to: Math.max(...times) };
+  const isOdd = number % 2 === 1;
+  return isOdd ? number + 1 : number - 1;
 }

@@ -22,13 +22,13 @@ export function createRunwayReservations() {
   return {
     isFree({ runway, name }: RunwayEnd, from: number, to: number): boolean {
       return (uses.get(runway) ?? []).every((use) => {
-        const gap = use.name === name ? 0 : DIRECTION_CHANGE_S;
-        return use.to + gap <= from || use.from - gap >= to;
+        const minGapS = use.name === name ? 0 : DIRECTION_CHANGE_S;
+        return use.to + minGapS <= from || use.from - minGapS >= to;
       });
     },
     take({ runway, name }: RunwayEnd, from: number, to: number): void {
-      const own = uses.get(runway);
-      if (own) own.push({ from, to, name });
+      const runwayUses = uses.get(runway);
+      if (runwayUses) runwayUses.push({ from, to, name });
       else uses.set(runway, [{ from, to, name }]);
     },
   };
@@ -40,35 +40,57 @@ export function createRunwayReservations() {
  */
 export const SEEN_PARKED_S = { beforePushback: 360, afterArrival: 240 };
 
-/**
- * A movement on the ground as a list of poses, one every three seconds. A pose has five numbers: metres east and north,
- * the two parts of the nose's direction (east and north), and 1 if the aircraft stands still, otherwise 0.
- */
-type Trace = { points: Float64Array; length: number; span: number };
-const FIELDS_PER_POSE = 5;
-const NOSE_EAST = 2;
-const NOSE_NORTH = 3;
-const IS_STANDING = 4;
-const traces = new WeakMap<GroundMove, Trace>();
-const pose = createPose();
+/** Outline of an aircraft, seen from above. `sin` and `cos` are the sine and cosine of its heading. */
+export type Box = { length: number; span: number; sin: number; cos: number };
 
-function traceOf(move: GroundMove, { length, span }: Performance): Trace {
-  let trace = traces.get(move);
-  if (!trace) {
-    const { before, after } = parkedTimesOf(move);
-    const movingS = durationOf(move.track);
-    const count = Math.ceil((before + movingS + after) / GRID_S) + 1;
-    const points = new Float64Array(FIELDS_PER_POSE * count);
-    for (let index = 0; index < count; index++) {
-      const at = index * GRID_S - before;
-      poseAt(move.track, at, pose);
-      const angle = (pose.heading * Math.PI) / 180;
-      const isStanding = at < 0 || at > movingS ? 1 : 0;
-      points.set([pose.east, pose.north, Math.sin(angle), Math.cos(angle), isStanding], FIELDS_PER_POSE * index);
-    }
-    traces.set(move, (trace = { points, length, span }));
-  }
+/** An aircraft at one moment of its movement. `east` and `north` are the position of its centre, metres. */
+type TracePose = { east: number; north: number; box: Box; isParked: boolean };
+
+/**
+ * The poses of an aircraft during a movement on the ground, one every `GRID_S` seconds. They include the time in which
+ * it transmits while it is parked before or after the movement. All traces together have more than a million poses, so
+ * numbers are stored in place of objects.
+ */
+type Trace = {
+  performance: Performance;
+  east: Float64Array;
+  north: Float64Array;
+  sin: Float64Array;
+  cos: Float64Array;
+  isParked: Uint8Array;
+};
+const traces = new WeakMap<GroundMove, Trace>();
+
+/** Returns the trace of a movement. It is stored, because each movement belongs to one aircraft type. */
+function traceOf(move: GroundMove, performance: Performance): Trace {
+  const stored = traces.get(move);
+  if (stored) return stored;
+  const trace = createTrace(move, performance);
+  traces.set(move, trace);
   return trace;
+}
+
+function createTrace(move: GroundMove, performance: Performance): Trace {
+  const parkedS = parkedTimesOf(move);
+  const movingS = durationOf(move.track);
+  const count = Math.ceil((parkedS.before + movingS + parkedS.after) / GRID_S) + 1;
+  const times = Array.from({ length: count }, (_, index) => index * GRID_S - parkedS.before);
+  const poses = times.map((timeS) => poseAt(move.track, timeS, createPose()));
+  const angles = poses.map(({ heading }) => (heading * Math.PI) / 180);
+  return {
+    performance,
+    east: Float64Array.from(poses, ({ east }) => east),
+    north: Float64Array.from(poses, ({ north }) => north),
+    sin: Float64Array.from(angles, Math.sin),
+    cos: Float64Array.from(angles, Math.cos),
+    isParked: Uint8Array.from(times, (timeS) => (timeS < 0 || timeS > movingS ? 1 : 0)),
+  };
+}
+
+function tracePoseAt({ performance, east, north, sin, cos, isParked }: Trace, index: number): TracePose {
+  const { length, span } = performance;
+  const box = { length, span, sin: sin[index], cos: cos[index] };
+  return { east: east[index], north: north[index], box, isParked: isParked[index] === 1 };
 }
 
 const parkedTimesOf = ({ kind }: GroundMove) =>
@@ -76,98 +98,91 @@ const parkedTimesOf = ({ kind }: GroundMove) =>
     ? { before: SEEN_PARKED_S.beforePushback, after: 0 }
     : { before: 0, after: SEEN_PARKED_S.afterArrival };
 
+/** A planned movement. `start` and `end` are the times of its first and last pose, Unix seconds. */
+type PlannedMove = { start: number; end: number; trace: Trace };
+
+function planMove(move: GroundMove, startsAt: number, performance: Performance): PlannedMove {
+  const { before, after } = parkedTimesOf(move);
+  return {
+    start: startsAt - before,
+    end: startsAt + durationOf(move.track) + after,
+    trace: traceOf(move, performance),
+  };
+}
+
 /**
  * Keeps a list of the planned taxi movements and pushbacks at an airport, and checks a new one for conflicts with them.
  */
 export function createMovementReservations() {
-  const reservations: { start: number; end: number; trace: Trace }[] = [];
-
-  const createReservation = (move: GroundMove, start: number, performance: Performance) => {
-    const { before, after } = parkedTimesOf(move);
-    return { start: start - before, end: start + durationOf(move.track) + after, trace: traceOf(move, performance) };
-  };
-
+  const plannedMoves: PlannedMove[] = [];
   return {
-    isClear(move: GroundMove, from: number, performance: Performance): boolean {
-      const own = createReservation(move, from, performance);
-      return reservations.every((other) => {
-        if (other.end <= own.start || other.start >= own.end) return true;
-        const first = Math.max(own.start, other.start);
-        const steps = Math.floor((Math.min(own.end, other.end) - first) / GRID_S);
-        let a = (FIELDS_PER_POSE * (first - own.start)) / GRID_S;
-        let b = (FIELDS_PER_POSE * (first - other.start)) / GRID_S;
-        for (let step = 0; step <= steps; step++, a += FIELDS_PER_POSE, b += FIELDS_PER_POSE) {
-          if (areTooClose(own.trace, a, other.trace, b)) return false;
-        }
-        return true;
-      });
+    isClear(move: GroundMove, startsAt: number, performance: Performance): boolean {
+      const newMove = planMove(move, startsAt, performance);
+      return plannedMoves.every((plannedMove) => !haveConflict(newMove, plannedMove));
     },
-    take: (move: GroundMove, start: number, performance: Performance) =>
-      void reservations.push(createReservation(move, start, performance)),
+    take(move: GroundMove, startsAt: number, performance: Performance): void {
+      plannedMoves.push(planMove(move, startsAt, performance));
+    },
   };
 }
 
-function areTooClose(a: Trace, i: number, b: Trace, j: number): boolean {
-  const east = b.points[j] - a.points[i];
-  const north = b.points[j + 1] - a.points[i + 1];
-  if (east * east + north * north > FAR_APART_M * FAR_APART_M) return false;
-  const standingCount = a.points[i + IS_STANDING] + b.points[j + IS_STANDING];
-  if (standingCount === 2) return false; // if both aircraft are parked, their stands keep them apart
-  const margin = standingCount ? MARGIN_PARKED : MARGIN_MOVING;
-  writeBoxAt(a, i, firstBox);
-  writeBoxAt(b, j, secondBox);
-  return areBoxesClose(firstBox, secondBox, east, north, margin.alongM, margin.asideM);
-}
-
-/**
- * Writes the outline of an aircraft into `box`. `poseStart` is the index of its pose in `points`. This runs millions of
- * times, so it creates no new objects.
- */
-function writeBoxAt({ points, length, span }: Trace, poseStart: number, box: Box): void {
-  box.length = length;
-  box.span = span;
-  box.sin = points[poseStart + NOSE_EAST];
-  box.cos = points[poseStart + NOSE_NORTH];
-}
-
-/** Whether an aircraft that moves would touch another one that is parked. */
-export function touchesParked(move: GroundMove, performance: Performance, parked: { point: RegionPoint; box: Box }) {
-  const trace = traceOf(move, performance);
-  const { points } = trace;
-  for (let poseStart = 0; poseStart < points.length; poseStart += FIELDS_PER_POSE) {
-    const east = parked.point[0] - points[poseStart];
-    const north = parked.point[1] - points[poseStart + 1];
-    const isStanding = points[poseStart + IS_STANDING] === 1;
-    if (isStanding || east * east + north * north > FAR_APART_M * FAR_APART_M) continue;
-    writeBoxAt(trace, poseStart, firstBox);
-    if (areBoxesClose(firstBox, parked.box, east, north, MARGIN_PARKED.alongM, MARGIN_PARKED.asideM)) return true;
+/** Whether two aircraft come too close to each other at any moment of their movements. */
+function haveConflict(first: PlannedMove, second: PlannedMove): boolean {
+  const overlapStart = Math.max(first.start, second.start);
+  const overlapEnd = Math.min(first.end, second.end);
+  if (overlapStart >= overlapEnd) return false;
+  for (let time = overlapStart; time <= overlapEnd; time += GRID_S) {
+    const firstPose = tracePoseAt(first.trace, (time - first.start) / GRID_S);
+    const secondPose = tracePoseAt(second.trace, (time - second.start) / GRID_S);
+    if (areTooClose(firstPose, secondPose)) return true;
   }
   return false;
 }
 
-/** Outline of an aircraft, seen from above. `sin` and `cos` are the sine and cosine of its heading. */
-export type Box = { length: number; span: number; sin: number; cos: number };
-const firstBox: Box = { length: 0, span: 0, sin: 0, cos: 1 };
-const secondBox: Box = { ...firstBox };
+function areTooClose(first: TracePose, second: TracePose): boolean {
+  if (first.isParked && second.isParked) return false; // their stands keep them apart
+  const east = second.east - first.east;
+  const north = second.north - first.north;
+  if (isFarApart(east, north)) return false;
+  const { alongM, asideM } = first.isParked || second.isParked ? MARGIN_PARKED : MARGIN_MOVING;
+  return areBoxesClose(first.box, second.box, east, north, alongM, asideM);
+}
+
+const isFarApart = (east: number, north: number): boolean => east * east + north * north > FAR_APART_M * FAR_APART_M;
+
+/** Whether an aircraft would come too close to a parked one during its movement. */
+export function touchesParked(move: GroundMove, performance: Performance, parked: { point: RegionPoint; box: Box }) {
+  const [east, north] = parked.point;
+  const parkedPose = { east, north, box: parked.box, isParked: true };
+  const trace = traceOf(move, performance);
+  for (let index = 0; index < trace.isParked.length; index++) {
+    if (areTooClose(tracePoseAt(trace, index), parkedPose)) return true;
+  }
+  return false;
+}
 
 /**
  * Whether two outlines are closer to each other than the margins. `east` and `north` are the distances from the first
  * aircraft to the second, metres.
  */
 export function areBoxesClose(
-  a: Box,
-  b: Box,
+  first: Box,
+  second: Box,
   east: number,
   north: number,
   marginAhead: number,
   marginBeside: number,
 ): boolean {
-  const along = Math.abs(east * a.sin + north * a.cos);
-  const aside = Math.abs(east * a.cos - north * a.sin);
-  const parallelShare = Math.abs(a.sin * b.sin + a.cos * b.cos);
-  const crossingShare = Math.abs(a.sin * b.cos - a.cos * b.sin);
+  const distanceAhead = Math.abs(east * first.sin + north * first.cos);
+  const distanceBeside = Math.abs(east * first.cos - north * first.sin);
+  // The second aircraft as seen from the first: its extent ahead depends on the angle between the two headings. If they
+  // are parallel, it is the length. If they are at right angles, it is the wingspan.
+  const cosBetween = Math.abs(first.sin * second.sin + first.cos * second.cos);
+  const sinBetween = Math.abs(first.sin * second.cos - first.cos * second.sin);
+  const extentAhead = cosBetween * second.length + sinBetween * second.span;
+  const extentBeside = sinBetween * second.length + cosBetween * second.span;
   return (
-    along < (a.length + parallelShare * b.length + crossingShare * b.span) / 2 + marginAhead &&
-    aside < (a.span + crossingShare * b.length + parallelShare * b.span) / 2 + marginBeside
+    distanceAhead < (first.length + extentAhead) / 2 + marginAhead &&
+    distanceBeside < (first.span + extentBeside) / 2 + marginBeside
   );
 }

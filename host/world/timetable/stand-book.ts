@@ -17,14 +17,14 @@ export type Stay = {
   isTight: boolean;
 };
 
-const ROOM_M = 1;
 const KEPT_STAYS = 3;
-/**
- * Used to choose a stand: the one with the lowest rank is the best. These numbers are added to a stand's rank if it is
- * meant for another kind of flight, if it has no gate, if passengers need a bus, or if they have to change terminals.
- */
-const RANK_PENALTIES = { wrongRoute: 20, noGate: 4, bus: 2, otherTerminal: 3 };
 const CLEARANCE_M = 4.6; // at smaller distances, the wings of two aircraft seem to touch
+const MIN_CLEARANCE_M = 1;
+/**
+ * The stand with the smallest penalty is the best. Penalties are for stands that are meant for another kind of flight,
+ * that have no gate, that passengers reach by bus, or for which they have to change terminals.
+ */
+const PENALTIES = { wrongRoute: 20, noGate: 4, bus: 2, otherTerminal: 3 };
 
 /**
  * Creates the plan of an airport's stands: which aircraft is on which stand, and which stands are reserved. Its
@@ -36,57 +36,64 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
    */
   const stays = new Map<Stand, Stay[]>();
   const reservations = new Map<Stand, Stay[]>();
-  const neighbours = new Map<Stand, readonly Stand[]>();
+  const nearbyStands = new Map<Stand, readonly Stand[]>();
   const rankedStands = new Map<Service, readonly Stand[]>();
-  // Aircraft may be parked close together if one of them does not transmit. At Taichung all aircraft transmit, so they
-  // need more room there.
-  const minRoomM = icao === 'RCMQ' ? CLEARANCE_M : ROOM_M;
+  // If two parked aircraft would seem to touch, one of them does not transmit, so that pages show only the other. At
+  // Taichung all aircraft transmit, so they are parked farther apart.
+  const minClearanceM = icao === 'RCMQ' ? CLEARANCE_M : MIN_CLEARANCE_M;
 
   /** Returns the stand itself and all stands that are close to it. */
-  function nearbyStands(stand: Stand): readonly Stand[] {
-    let near = neighbours.get(stand);
-    if (!near) neighbours.set(stand, (near = stands.filter((other) => areNeighbours(stand, other))));
-    return near;
+  function nearbyStandsOf(stand: Stand): readonly Stand[] {
+    const stored = nearbyStands.get(stand);
+    if (stored) return stored;
+    const nearby = stands.filter((other) => areNeighbours(stand, other));
+    nearbyStands.set(stand, nearby);
+    return nearby;
   }
 
   /**
-   * Returns all stands that are large enough for an aircraft, with the best first. The list is stored, because an
-   * aircraft that finds no free stand tries again a little later.
+   * Returns all stands that are large enough for a flight's aircraft, with the best first. An aircraft that finds no
+   * free stand tries again a little later, so the list is stored. All calls for one flight have the same `performance`
+   * and `next`.
    */
-  function fittingStands(service: Service, performance: Performance, next?: Service): readonly Stand[] {
-    let fitting = rankedStands.get(service);
-    if (!fitting) rankedStands.set(service, (fitting = rankStands(stands, service, performance, next)));
-    return fitting;
+  function rankedStandsFor(service: Service, performance: Performance, next?: Service): readonly Stand[] {
+    const stored = rankedStands.get(service);
+    if (stored) return stored;
+    const ranked = stands
+      .filter((stand) => fitsOn(stand, performance, service))
+      .map((stand) => ({ stand, penalty: penaltyOf(stand, performance, service, next) }))
+      .sort((left, right) => left.penalty - right.penalty)
+      .map(({ stand }) => stand);
+    rankedStands.set(service, ranked);
+    return ranked;
   }
 
   /** Returns the other stays that overlap with `own` in time, on the same stand or on one close to it. */
   const overlappingStays = (own: Stay, staysByStand: ReadonlyMap<Stand, readonly Stay[]>): Stay[] =>
-    nearbyStands(own.pose.stand).flatMap((stand) =>
-      (staysByStand.get(stand) ?? []).filter((stay) => stay.until > own.from && stay.from < own.until),
-    );
+    nearbyStandsOf(own.pose.stand)
+      .flatMap((stand) => staysByStand.get(stand) ?? [])
+      .filter((stay) => stay.until > own.from && stay.from < own.until);
 
   /**
    * Whether an aircraft can use a stand: it is free, and aircraft on the stands beside it leave enough room. Some pairs
    * of stands have room for one large aircraft or for two small ones.
    */
-  const hasRoom = (own: Stay): boolean =>
-    [stays, reservations].every((staysByStand) =>
-      overlappingStays(own, staysByStand).every(
-        ({ pose }) => pose.stand !== own.pose.stand && !isWithin(minRoomM, own.pose, pose),
-      ),
-    );
+  function hasRoom(own: Stay): boolean {
+    const others = [...overlappingStays(own, stays), ...overlappingStays(own, reservations)];
+    return others.every(({ pose }) => pose.stand !== own.pose.stand && !areCloserThan(minClearanceM, own.pose, pose));
+  }
 
   /** Returns the aircraft on nearby stands that are so close that they would be in the way of this one. */
-  const tightNeighboursOf = (own: Stay, staysByStand = stays): Stay[] =>
+  const tightNeighboursOf = (own: Stay, staysByStand: ReadonlyMap<Stand, readonly Stay[]>): Stay[] =>
     overlappingStays(own, staysByStand).filter(
-      ({ pose }) => isWithin(CLEARANCE_M, own.pose, pose) || blockEachOther(icao, own.pose, pose, own.from),
+      ({ pose }) => areCloserThan(CLEARANCE_M, own.pose, pose) || blockEachOther(icao, own.pose, pose, own.from),
     );
 
   return {
     /**
-     * Returns the free stands for an aircraft, with the best first. Includes stands that are very close to another
-     * aircraft only if there are no others. `next` is the flight for which the aircraft will leave the stand. It can be
-     * of another kind, such as an international flight after a domestic one.
+     * Returns up to `max` free stands for an aircraft, with the best first. Includes stands that are very close to
+     * another aircraft only if there are no others. `next` is the flight for which the aircraft will leave the stand. It
+     * can be of another kind, such as an international flight after a domestic one.
      */
     findFreeStands(
       performance: Performance,
@@ -96,22 +103,30 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
       max: number,
       next?: Service,
     ): Stand[] {
-      const found: Stand[] = [];
-      const tight: Stand[] = [];
-      for (const stand of fittingStands(service, performance, next)) {
-        if ((stays.get(stand)?.at(-1)?.until ?? 0) > from) continue;
+      const freeStands: Stand[] = [];
+      const tightStands: Stand[] = [];
+      for (const stand of rankedStandsFor(service, performance, next)) {
+        const lastStay = stays.get(stand)?.at(-1);
+        const isOccupied = lastStay !== undefined && lastStay.until > from;
+        if (isOccupied) continue;
         const stay = createStay(stand, performance, from, until);
-        if (!hasRoom(stay) || tightNeighboursOf(stay, reservations).length) continue;
-        (tightNeighboursOf(stay).length ? tight : found).push(stand);
-        if (found.length === max) break;
+        const isInWay = !hasRoom(stay) || tightNeighboursOf(stay, reservations).length > 0;
+        if (isInWay) continue;
+        const isTight = tightNeighboursOf(stay, stays).length > 0;
+        if (isTight) tightStands.push(stand);
+        else freeStands.push(stand);
+        if (freeStands.length === max) break;
       }
-      return found.length ? found : tight.slice(0, max);
+      return freeStands.length ? freeStands : tightStands.slice(0, max);
     },
 
     occupy(stand: Stand, performance: Performance, from: number, until: number): Stay {
       const stay = createStay(stand, performance, from, until);
-      for (const neighbour of tightNeighboursOf(stay)) neighbour.isTight = stay.isTight = true;
-      stays.set(stand, [...(stays.get(stand) ?? []).slice(1 - KEPT_STAYS), stay]);
+      const tightNeighbours = tightNeighboursOf(stay, stays);
+      stay.isTight = tightNeighbours.length > 0;
+      for (const neighbour of tightNeighbours) neighbour.isTight = true;
+      const earlierStays = stays.get(stand) ?? [];
+      stays.set(stand, [...earlierStays, stay].slice(-KEPT_STAYS));
       return stay;
     },
 
@@ -121,23 +136,26 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
     },
 
     /** Reserves a stand for an aircraft that will arrive later and spend the night there. */
-    reserve: (stand: Stand, performance: Performance, from: number): void =>
-      void reservations.set(stand, [createStay(stand, performance, from, Number.POSITIVE_INFINITY)]),
+    reserve(stand: Stand, performance: Performance, from: number): void {
+      reservations.set(stand, [createStay(stand, performance, from, Number.POSITIVE_INFINITY)]);
+    },
 
     /**
      * Gives a reserved stand to its aircraft, which has arrived, and ends the reservation. Returns false if the stand
      * is not free yet.
      */
     claimReserved(stand: Stand, performance: Performance, from: number): boolean {
-      const own = reservations.get(stand);
-      reservations.delete(stand);
+      const reservation = reservations.get(stand);
+      reservations.delete(stand); // otherwise the stand would seem to be taken
       const stay = createStay(stand, performance, from, Number.POSITIVE_INFINITY);
-      const isFree = hasRoom(stay) && tightNeighboursOf(stay).length === 0;
-      if (own && !isFree) reservations.set(stand, own);
+      const isFree = hasRoom(stay) && tightNeighboursOf(stay, stays).length === 0;
+      if (reservation && !isFree) reservations.set(stand, reservation);
       return isFree;
     },
 
-    cancelReservation: (stand: Stand): void => void reservations.delete(stand),
+    cancelReservation(stand: Stand): void {
+      reservations.delete(stand);
+    },
   };
 }
 
@@ -145,44 +163,33 @@ const createStay = (stand: Stand, performance: Performance, from: number, until:
   return { pose: parkingPoseOn(stand, performance), from, until, isTight: false };
 };
 
-function isWithin(metres: number, { point, box }: ParkingPose, other: ParkingPose): boolean {
-  return areBoxesClose(box, other.box, other.point[0] - point[0], other.point[1] - point[1], metres, metres);
+function areCloserThan(metres: number, first: ParkingPose, second: ParkingPose): boolean {
+  const east = second.point[0] - first.point[0];
+  const north = second.point[1] - first.point[1];
+  return areBoxesClose(first.box, second.box, east, north, metres, metres);
 }
 
-function rankStands(
-  stands: readonly Stand[],
-  service: Service,
-  performance: Performance,
-  next: Service | undefined,
-): readonly Stand[] {
-  return stands
-    .filter((stand) => fitsOn(stand, performance, service))
-    .map((stand) => ({
-      stand,
-      rank:
-        rankOf(stand, service, performance.span) +
-        (next && !acceptsService(stand, next) ? RANK_PENALTIES.wrongRoute : 0),
-    }))
-    .sort((left, right) => left.rank - right.rank)
-    .map(({ stand }) => stand);
-}
-
+/** Whether a stand is large enough for an aircraft. Cargo aircraft have stands of their own. */
 export const fitsOn = (stand: Stand, { length, span }: Performance, { kind }: Service): boolean =>
   stand.length >= length - 0.01 && stand.span >= span - 0.01 && stand.freight === (kind === 'cargo');
 
+/** Whether a stand is meant for this kind of flight: international or domestic. */
 export const acceptsService = ({ routes }: Stand, { kind }: Service): boolean =>
   kind === 'cargo' || routes.includes(kind);
 
-function rankOf(stand: Stand, service: Service, span: number): number {
+/** Returns how unsuitable a stand is for a flight. `next` is the flight for which the aircraft will leave the stand. */
+function penaltyOf(stand: Stand, { span }: Performance, service: Service, next: Service | undefined): number {
   const { kind, terminal, airline } = service;
-  return (
-    (acceptsService(stand, service) ? 0 : RANK_PENALTIES.wrongRoute) +
-    (stand.gate ? 0 : RANK_PENALTIES.noGate) +
-    (stand.byBus ? RANK_PENALTIES.bus : 0) +
-    (kind !== 'cargo' && terminal && !isReachableFrom(stand, terminal) ? RANK_PENALTIES.otherTerminal : 0) +
-    (stand.span - span) / 100 +
-    airlinePreference(stand.ref, airline)
-  );
+  const needsOtherTerminal = kind !== 'cargo' && terminal !== undefined && !isReachableFrom(stand, terminal);
+  let penalty = 0;
+  if (!acceptsService(stand, service)) penalty += PENALTIES.wrongRoute;
+  if (!stand.gate) penalty += PENALTIES.noGate;
+  if (stand.byBus) penalty += PENALTIES.bus;
+  if (needsOtherTerminal) penalty += PENALTIES.otherTerminal;
+  penalty += (stand.span - span) / 100; // large stands are kept for large aircraft
+  penalty += airlinePenalty(stand.ref, airline);
+  if (next && !acceptsService(stand, next)) penalty += PENALTIES.wrongRoute;
+  return penalty;
 }
 
 /** Whether passengers can get from a terminal to the stand without going to another terminal. */
@@ -190,11 +197,11 @@ const isReachableFrom = (stand: Stand, terminal: string): boolean =>
   stand.terminal === terminal || stand.lounges?.[terminal] !== undefined;
 
 /**
- * Returns a number from 0 to 1 that is added to a gate's rank. It is different for each airline, so that each has its
- * own favourite gates. Otherwise only the first gates of a pier would be used.
+ * Returns an arbitrary number from 0 to 1, which is always the same for a stand and an airline. So each airline has its
+ * own favourite stands. Otherwise only the first gates of a pier would be used.
  */
-function airlinePreference(ref: string, airline: string): number {
-  let sum = 0;
-  for (const character of ref + airline) sum = (sum * 31 + character.charCodeAt(0)) % 97;
-  return sum / 97;
+function airlinePenalty(standRef: string, airline: string): number {
+  let hash = 0;
+  for (const character of standRef + airline) hash = (hash * 31 + character.charCodeAt(0)) % 97;
+  return hash / 97;
 }

@@ -1,11 +1,16 @@
 import { readInternationalWeek } from '../../../data/lib/flight-tables';
+import { memoizeLatest } from '../../../data/lib/once';
 import { AIRLINES, instantIn, PLACES } from '../places';
-import { clockSeconds, DAY, dateAt, HOUR, MINUTE, midnightOf, nextDate, weekdayOf } from '../taipei';
+import { clockSeconds, DAY, HOUR, MINUTE, nextDate, weekdayOf } from '../taipei';
 import { CARGO_SERVICES } from './cargo-services';
 import { domesticServices } from './domestic-services';
+import { airlineOf, identityOf, numberOf } from './flight-codes';
 import { cargoServicesAddedSinceTimetable, servicesAddedSinceTimetable } from './newer-services';
 import { passengerServices } from './recorded-boards';
 import { isTaiwan } from './round-trips';
+import { momentInTrafficDay, trafficDayStart } from './traffic-day';
+
+export { DAY_STARTS, trafficDateAt } from './traffic-day';
 
 export type Service = {
   /** Flight number with the code of the airline that operates the flight. */
@@ -25,56 +30,37 @@ export type Service = {
   kind: 'international' | 'domestic' | 'cargo';
 };
 
-/**
- * Seconds after midnight at which a traffic day begins. No aircraft moves on a runway at that time of the night, so
- * each day can be planned without the others.
- */
-export const DAY_STARTS = 3.5 * HOUR;
-
-/** Returns the date of the traffic day to which a time (Unix seconds) belongs. */
-export const trafficDateAt = (seconds: number): string => dateAt(seconds - DAY_STARTS);
-
+const KEPT_DAYS = 20;
 const MAX_FLIGHT_S = 20 * HOUR;
 
 /** Returns all scheduled flights of a traffic day from, to or within Taiwan, in the order of their times in Taiwan. */
-export function servicesOf(date: string): readonly Service[] {
-  let services = timetables.get(date);
-  if (!services) {
-    services = [
-      ...passengerServices(
-        [...internationalServices(date), ...servicesAddedSinceTimetable(date, DAY_STARTS)],
-        date,
-        DAY_STARTS,
-      ),
-      ...cargoServicesAddedSinceTimetable(date, DAY_STARTS),
-      ...domesticServices(date),
-      ...cargoServices(date),
-    ].sort((left, right) => timeInTaiwan(left) - timeInTaiwan(right) || (left.code < right.code ? -1 : 1));
-    timetables.set(date, services);
-    for (const old of timetables.keys()) if (timetables.size > KEPT_DAYS) timetables.delete(old);
-  }
-  return services;
-}
-
-const KEPT_DAYS = 20;
-const timetables = new Map<string, readonly Service[]>();
+export const servicesOf = memoizeLatest(KEPT_DAYS, (date: string): readonly Service[] => {
+  const services = [
+    ...passengerServices([...internationalServices(date), ...servicesAddedSinceTimetable(date)], date),
+    ...cargoServicesAddedSinceTimetable(date),
+    ...domesticServices(date),
+    ...cargoServices(date),
+  ];
+  return services.sort((left, right) => timeInTaiwan(left) - timeInTaiwan(right) || (left.code < right.code ? -1 : 1));
+});
 
 /** Returns when a flight departs in Taiwan. If it comes from abroad, returns when it arrives in Taiwan. */
 const timeInTaiwan = (service: Service): number => (isTaiwan(service.from) ? service.departs : service.arrives);
 
-type Entry = {
+/** An entry of the weekly timetable. Times are local times, in seconds after midnight of the day of departure. */
+type TimetableEntry = {
   code: string;
   from: string;
   to: string;
   departure: number;
-  /** Local time of the arrival at the destination, in seconds after midnight of the day of departure. */
   arrival: number;
+  /** Seven characters from Monday to Sunday. A dot stands for a day without the flight. */
   days: string;
   terminal?: string;
   partners: string[];
 };
 
-const entries: readonly Entry[] = readInternationalWeek()
+const TIMETABLE: readonly TimetableEntry[] = readInternationalWeek()
   .filter(({ from, to }) => PLACES.has(from) && PLACES.has(to))
   .map((row) => ({
     ...row,
@@ -84,87 +70,84 @@ const entries: readonly Entry[] = readInternationalWeek()
   }));
 
 function internationalServices(date: string): Service[] {
-  const found: Service[] = [];
-  const start = midnightOf(date) + DAY_STARTS;
+  const dayStart = trafficDayStart(date);
   // a flight that lands today may have departed up to two dates earlier, because of the time zones
-  for (const day of [-2, -1, 0, 1].map((offset) => nextDate(date, offset))) {
-    const weekday = weekdayOf(day);
-    const flying = entries.filter(({ days }) => days[weekday] !== '.');
-    for (const entry of mergeCodeshares(flying)) {
-      let departs = instantIn(PLACES.get(entry.from)!.zone, day, entry.departure);
-      let arrives = instantIn(PLACES.get(entry.to)!.zone, day, entry.arrival);
-      const outbound = isTaiwan(entry.from);
-      const local = outbound ? departs : arrives;
-      // A few entries of the timetable lack the mark for an arrival on the next day, or have it by mistake. This
-      // corrects the time at the foreign airport.
-      const missingDayS = arrives < departs ? -DAY : arrives > departs + MAX_FLIGHT_S ? DAY : 0;
-      if (outbound) arrives -= missingDayS;
-      else departs += missingDayS;
-      const airline = AIRLINES.get(entry.code.slice(0, 2));
-      if (!airline || local < start || local >= start + DAY) continue;
-      found.push({
-        code: entry.code,
-        airline: airline.iata,
-        callsign: `${airline.icao}${Number.parseInt(entry.code.slice(2), 10)}`,
-        partners: entry.partners,
-        from: entry.from,
-        to: entry.to,
-        departs,
-        arrives,
-        ...(entry.terminal && { terminal: entry.terminal }),
-        kind: 'international',
-      });
-    }
-  }
-  return found;
+  const departureDates = [-2, -1, 0, 1].map((offset) => nextDate(date, offset));
+  const services = departureDates.flatMap((departureDate) => {
+    const weekday = weekdayOf(departureDate);
+    const flights = mergeCodeshares(TIMETABLE.filter(({ days }) => days[weekday] !== '.'));
+    return flights
+      .filter(({ code }) => AIRLINES.has(airlineOf(code)))
+      .map((flight) => createInternationalService(flight, departureDate));
+  });
+  return services.filter((service) => {
+    const time = timeInTaiwan(service);
+    return time >= dayStart && time < dayStart + DAY;
+  });
 }
 
-const OWN_FLIGHTS_BELOW = 1000; // higher flight numbers are mostly used to sell flights of other airlines
+function createInternationalService(flight: TimetableEntry, departureDate: string): Service {
+  const { code, from, to, terminal, partners } = flight;
+  const departs = instantIn(PLACES.get(from)!.zone, departureDate, flight.departure);
+  const arrives = instantIn(PLACES.get(to)!.zone, departureDate, flight.arrival);
+  const flightS = correctFlightTime(arrives - departs);
+  // the time in Taiwan is correct, and the time at the foreign airport follows from it
+  const times = isTaiwan(from) ? { departs, arrives: departs + flightS } : { departs: arrives - flightS, arrives };
+  return { ...identityOf(code), partners, from, to, ...times, ...(terminal && { terminal }), kind: 'international' };
+}
 
 /**
- * Merges codeshares: the timetable lists a flight once for each airline that sells it. Entries with the same route and
- * times are one flight, operated by the airline with the lowest number. But two numbers below `OWN_FLIGHTS_BELOW` are
- * two different flights.
+ * Corrects a flight time that is a day too short or too long. A few entries of the timetable lack the mark for an
+ * arrival on the next day, or have it by mistake.
  */
-function mergeCodeshares(entries: readonly Entry[]): Entry[] {
-  const groups = new Map<string, Entry[]>();
+function correctFlightTime(seconds: number): number {
+  if (seconds < 0) return seconds + DAY;
+  return seconds > MAX_FLIGHT_S ? seconds - DAY : seconds;
+}
+
+const FIRST_CODESHARE_NUMBER = 1000; // from this number on, airlines mostly sell flights of other airlines
+
+/** Merges codeshares: the timetable lists a flight once for each airline that sells it, with the same route and times. */
+function mergeCodeshares(entries: readonly TimetableEntry[]): TimetableEntry[] {
+  const groups = new Map<string, TimetableEntry[]>();
   for (const entry of entries) {
     const key = [entry.from, entry.to, entry.departure, entry.arrival].join(' ');
     const group = groups.get(key);
     if (group) group.push(entry);
     else groups.set(key, [entry]);
   }
-  return [...groups.values()].flatMap((group) => {
-    const [first, ...others] = group.sort((left, right) => numberOf(left.code) - numberOf(right.code));
-    const ownFlights = others.filter(({ code }) => numberOf(code) < OWN_FLIGHTS_BELOW && code !== first.code);
-    const soldCodes = others.filter((entry) => !ownFlights.includes(entry)).map(({ code }) => code);
-    const partners = [...new Set([...first.partners, ...soldCodes])].filter((code) => code !== first.code);
-    return [{ ...first, partners }, ...ownFlights];
-  });
+  return [...groups.values()].flatMap(mergeSimultaneousEntries);
 }
 
-const numberOf = (code: string): number => Number.parseInt(code.slice(2), 10);
+/**
+ * Merges entries with the same route and times. The airline with the lowest flight number operates the flight, and those
+ * with high numbers sell it. Other low numbers are flights of their own, which only have the same times.
+ */
+function mergeSimultaneousEntries(entries: readonly TimetableEntry[]): TimetableEntry[] {
+  const [operated, ...others] = entries.toSorted((left, right) => numberOf(left.code) - numberOf(right.code));
+  const otherFlights: TimetableEntry[] = [];
+  const partners = new Set(operated.partners);
+  for (const entry of others) {
+    const isCodeshare = numberOf(entry.code) >= FIRST_CODESHARE_NUMBER;
+    if (isCodeshare) partners.add(entry.code);
+    else if (entry.code !== operated.code) otherFlights.push(entry);
+  }
+  partners.delete(operated.code);
+  return [{ ...operated, partners: [...partners] }, ...otherFlights];
+}
+
+const DEPARTURE_EXTRA_S = 5 * MINUTE; // cargo flights from Taoyuan take this much longer than the table says
 
 function cargoServices(date: string): Service[] {
-  const weekday = weekdayOf(date);
-  return CARGO_SERVICES.flatMap(([code, from, to, clock, hours, days]) => {
-    if (days && !days.includes(String(weekday + 1))) return [];
-    const airline = AIRLINES.get(code.slice(0, 2))!;
-    const seconds = clockSeconds(clock);
-    const local = midnightOf(date) + seconds + (seconds < DAY_STARTS ? DAY : 0);
-    const inbound = to === 'TPE';
-    return [
-      {
-        code,
-        airline: airline.iata,
-        callsign: `${airline.icao}${numberOf(code)}`,
-        partners: [],
-        from,
-        to,
-        departs: inbound ? local - hours * HOUR : local,
-        arrives: inbound ? local : local + hours * HOUR + 5 * MINUTE,
-        kind: 'cargo',
-      } satisfies Service,
-    ];
+  const weekday = String(weekdayOf(date) + 1);
+  return CARGO_SERVICES.flatMap(([code, from, to, clock, hours, days]): Service[] => {
+    const takesPlaceOnOtherDays = days !== undefined && !days.includes(weekday);
+    if (takesPlaceOnOtherDays) return [];
+    const timeAtTaoyuan = momentInTrafficDay(date, clockSeconds(clock));
+    const flightS = hours * HOUR;
+    const isDeparture = from === 'TPE';
+    const departs = isDeparture ? timeAtTaoyuan : timeAtTaoyuan - flightS;
+    const arrives = isDeparture ? timeAtTaoyuan + flightS + DEPARTURE_EXTRA_S : timeAtTaoyuan;
+    return [{ ...identityOf(code), partners: [], from, to, departs, arrives, kind: 'cargo' }];
   });
 }

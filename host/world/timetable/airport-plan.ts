@@ -1,0 +1,109 @@
+import type { AirportCode } from '../../../app/src/core/capabilities';
+import type { AirportVisit } from '../flight';
+import { airfieldOf, type RunwayEnd, type Stand } from '../movement/airfield';
+import type { GroundMove } from '../movement/ground-moves';
+import { groundMoveFor, parkingPoseOn, runwaysInUse } from '../movement/ground-ways';
+import { variationOf } from '../movement/manners';
+import { durationOf } from '../movement/track';
+import { MINUTE } from '../taipei';
+import type { Leg } from './aircraft-links';
+import type { Performance } from './fleet';
+import { createMovementReservations, createRunwayReservations } from './reservations';
+import { createStandReservations } from './stand-book';
+
+/** If no runway or taxiway is free, a flight is postponed in steps of `stepS`, by less than `maxS`. */
+export const POSTPONED_S = { stepS: 15, maxS: 90 * MINUTE };
+const SHORT_FINAL_S = 42; // before a landing, the runway must be free for this long
+// after the take-off of a heavy aircraft, the runway must stay free for this long, because of the turbulence behind it
+const HEAVY_WAKE_S = 35;
+// a departure only uses another runway than the preferred one if it can start at least this much earlier there
+const MIN_GAIN_BY_OTHER_RUNWAY_S = 75;
+
+/** Which aircraft use an airport's stands, runways and taxiways, and when. */
+export type AirportPlan = ReturnType<typeof createAirportPlan>;
+
+export function createAirportPlan(icao: AirportCode) {
+  const airfield = airfieldOf(icao);
+  return {
+    airfield,
+    stands: createStandReservations(airfield),
+    runways: createRunwayReservations(),
+    movements: createMovementReservations(),
+  };
+}
+
+/**
+ * Reserves the way from a stand to a runway, and the runway, at the first possible time from `earliest`. Returns
+ * undefined if they are in use for too long.
+ */
+export function reserveDeparture(
+  plan: AirportPlan,
+  leg: Leg,
+  stand: Stand,
+  earliest: number,
+): AirportVisit | undefined {
+  const { airfield } = plan;
+  const moves = runwaysInUse(airfield, earliest, 'departure').flatMap((runwayEnd) => {
+    const pose = parkingPoseOn(stand, leg.performance);
+    const move = groundMoveFor(airfield, pose, runwayEnd, 'departure', variationOf(leg));
+    return move ? [{ runwayEnd, move }] : [];
+  });
+  for (let delayS = 0; delayS < POSTPONED_S.maxS; delayS += POSTPONED_S.stepS) {
+    for (const [index, { runwayEnd, move }] of moves.entries()) {
+      const requiredGainS = index * MIN_GAIN_BY_OTHER_RUNWAY_S; // the preferred runway comes first
+      const startsAt = earliest + delayS - requiredGainS;
+      const isReserved = startsAt >= earliest && reserveMove(plan, move, runwayEnd, startsAt, leg.performance);
+      if (!isReserved) continue;
+      const takeOff = startsAt + durationOf(move.track);
+      return { airport: airfield.icao, stand, runwayEnd: runwayEnd, move, runwayTime: takeOff, blockTime: startsAt };
+    }
+  }
+  return undefined;
+}
+
+/**
+ * Reserves a runway, and the way from there to one of the stands that `findStands` returns for a touchdown, at the first
+ * possible time from `earliest`. Returns undefined if they are in use for too long.
+ */
+export function reserveArrival(
+  plan: AirportPlan,
+  leg: Leg,
+  findStands: (touchdown: number) => readonly Stand[],
+  earliest: number,
+): AirportVisit | undefined {
+  const { airfield } = plan;
+  for (let delayS = 0; delayS < POSTPONED_S.maxS; delayS += POSTPONED_S.stepS) {
+    const touchdown = earliest + delayS;
+    for (const stand of findStands(touchdown)) {
+      for (const runwayEnd of runwaysInUse(airfield, touchdown, 'arrival')) {
+        const pose = parkingPoseOn(stand, leg.performance);
+        const move = groundMoveFor(airfield, pose, runwayEnd, 'arrival', variationOf(leg));
+        const isReserved = move && reserveMove(plan, move, runwayEnd, touchdown, leg.performance);
+        if (!isReserved) continue;
+        const parksAt = touchdown + durationOf(move.track);
+        return { airport: airfield.icao, stand, runwayEnd: runwayEnd, move, runwayTime: touchdown, blockTime: parksAt };
+      }
+    }
+  }
+  return undefined;
+}
+
+/** Reserves the runway and the taxiways for a movement. Returns false if another aircraft would be in the way. */
+function reserveMove(
+  { runways, movements }: AirportPlan,
+  move: GroundMove,
+  runwayEnd: RunwayEnd,
+  startsAt: number,
+  performance: Performance,
+): boolean {
+  const isArrival = move.kind === 'arrival';
+  const wakeS = performance.heavy && !isArrival ? HEAVY_WAKE_S : 0;
+  const needsRunwayFrom = startsAt + (isArrival ? -SHORT_FINAL_S : move.runwayReservedFrom);
+  const needsRunwayTo = startsAt + move.runwayReservedUntil + wakeS;
+  const isFree =
+    runways.isFree(runwayEnd, needsRunwayFrom, needsRunwayTo) && movements.isClear(move, startsAt, performance);
+  if (!isFree) return false;
+  runways.take(runwayEnd, needsRunwayFrom, needsRunwayTo);
+  movements.take(move, startsAt, performance);
+  return true;
+}
