@@ -291,8 +291,9 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const { object } = aircraft;
     const isPassengerDeparture = scheduleRowOf(aircraft)?.kind === 'departure' && !object.userData.profile.cargo;
     if (!isPassengerDeparture || !isParkedInView(aircraft)) return false;
-    const departsInS = secondsUntilDeparture(aircraft);
-    if (departsInS <= READY_TO_LEAVE_AT_S || departsInS > SERVED.maxSecondsBefore) return false;
+    const departsInS = secondsUntilDeparture(aircraft); // NaN if the time is unknown
+    const isBoardingTime = departsInS > READY_TO_LEAVE_AT_S && departsInS <= SERVED.maxSecondsBefore;
+    if (!isBoardingTime) return false;
     return distance(groundPoseOf(object, pose).point, lounge.center) >= SERVED.minFromLoungeM;
   }
 
