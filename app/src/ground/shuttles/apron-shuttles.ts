@@ -194,8 +194,8 @@ function workAreaOf({ point, yaw }: GroundPose, profile: AircraftProfile): Footp
   const rightM = profile.span / 2 + WORK_ROOM_M.besideWingTip;
   const halfLengthM = profile.length / 2;
   const halfWidthM = (leftM + rightM) / 2;
-  const middleToRightM = (rightM - leftM) / 2;
-  const area = setOrientedBox(createOrientedBox(), point, yaw, halfLengthM, halfWidthM, 0, middleToRightM);
+  const centreToRightM = (rightM - leftM) / 2;
+  const area = setOrientedBox(createOrientedBox(), point, yaw, halfLengthM, halfWidthM, 0, centreToRightM);
   return footprintOfBoxes([area], SERVICE_KINDS.bus.height);
 }
 
@@ -249,7 +249,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const labels = createFlightLabels({ camera, group: root, liftM: LABEL_LIFT_M });
   const pose = createGroundPose();
   const busPose = createGroundPose();
-  /** The obstacles near the bus that is being moved. The list is filled again for each bus. */
+  /** The obstacles near the bus that is being moved. `collectObstacles` fills the list again for each bus. */
   const obstacles: Footprint[] = [];
   const placerByVehicle = new WeakMap<Object3D, FootprintPlacer>();
   const litBuses: LitCoach[] = [];
@@ -551,7 +551,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     if (!entry.bus.visible) return;
 
     const isNewSecond = Math.floor(now) !== Math.floor(now - dt);
-    if (isNewSecond) showStairs(entry);
+    if (isNewSecond) showStairs(entry); // not in every frame, because it tests whether there is room
     entry.line.visible = lightView.selected === entry.key;
     updateLabelText(entry);
   }
@@ -576,11 +576,14 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     entry.shownPhase = entry.phase;
   }
 
+  /** Returns where a bus stands or, if it is still hidden, where it will appear. The next call overwrites the result. */
+  const busPoseOf = ({ bus, route, detour, distance: drivenM }: DrivingShuttle): GroundPose =>
+    detour ? groundPoseOf(bus, busPose) : sampleShuttleRoute(route, drivenM, busPose);
+
   /** Moves a bus by one frame. A hidden bus appears as soon as its place is free. */
   function moveBus(entry: DrivingShuttle, dt: number): void {
     const { bus, route } = entry;
-    // Without a detour, the pose comes from the route, because a hidden bus has not been placed there yet.
-    const currentPose = entry.detour ? groundPoseOf(bus, busPose) : sampleShuttleRoute(route, entry.distance, busPose);
+    const currentPose = busPoseOf(entry);
     const blocksAircraft = isInAircraftPath(currentPose);
     if (blocksAircraft) entry.dwell = 0; // ends the stop, so that the bus can get out of the way
     const standsAtStop = entry.dwell > 0 && bus.visible;
@@ -622,13 +625,14 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const isAtStop = entry.dwell > 0;
     if (isAtStop) return 'follow route';
     // The last search has found no detour, so the bus gets out of the aircraft's way along its route.
-    if (blocksAircraft && hasJustSearchedDetour(entry)) return 'follow route';
+    const canOnlyLeaveAlongRoute = blocksAircraft && hasJustSearchedForDetour(entry);
+    if (canOnlyLeaveAlongRoute) return 'follow route';
     if (canCrossAircraftPaths(entry, entry.route, isClear, isInAircraftPath)) return 'follow route';
     const standsInAircraftPath = blocksAircraft && entry.speed === 0;
     return standsInAircraftPath ? 'start detour' : 'brake for aircraft';
   }
 
-  const hasJustSearchedDetour = ({ detourSearchedAt }: ApronShuttleEntry): boolean =>
+  const hasJustSearchedForDetour = ({ detourSearchedAt }: ApronShuttleEntry): boolean =>
     now < detourSearchedAt + DETOUR_SEARCH_EVERY_S;
 
   /** Starts a detour, on which the bus searches for the shortest way out of the path of an aircraft. */
@@ -653,7 +657,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   function moveOnDetour(entry: DrivingShuttle, previousDetour: Detour, blocksAircraft: boolean, dt: number): void {
     entry.phase = SHUTTLE_PHASES.blocked; // shown on the label: the bus waits until it can continue on its route
     // If an aircraft also comes towards the bus on its detour, the bus needs another detour from there.
-    const needsNewDetour = blocksAircraft && !hasJustSearchedDetour(entry) && canBeReplaced(previousDetour);
+    const needsNewDetour = blocksAircraft && !hasJustSearchedForDetour(entry) && canBeReplaced(previousDetour);
     const detour = needsNewDetour ? startDetour(entry) : previousDetour;
     const canReturn = () => !blocksAircraft && canContinueOnRoute(entry);
     const place = driveDetour(detour, dt, isClear, canReturn);

@@ -10,10 +10,10 @@ import { groundPoseOf } from '../vehicles/motion';
 export type Detour = DrivenUnit & {
   /** The search for a path out of the aircraft's way. The bus stands still until the search has ended. */
   search: PathSearch | null;
-  /** The poses between the usual route and the place where the search began. The first one is on the usual route. */
-  pathToSearchStart: GroundPose[];
   /** The path that the bus drives now: to the end of the detour or, with `isReturning`, back to the usual route. */
   currentPath: RoutePoint[];
+  /** The poses between the usual route and the start of `currentPath`. Empty if the detour began on the usual route. */
+  earlierPath: GroundPose[];
   isReturning: boolean;
 };
 
@@ -27,22 +27,19 @@ const STUCK_S = 1;
 export const newDetour = (bus: DrivenUnit['object'], search: PathSearch, previousDetour: Detour | null): Detour => ({
   object: bus,
   search,
-  pathToSearchStart: [...(previousDetour ? pathToBus(previousDetour) : []), groundPoseOf(bus)],
-  currentPath: [],
-  routeIndex: 0,
+  currentPath: shapeRouteSpeeds([groundPoseOf(bus)]),
+  routeIndex: 1, // the bus stands at the first point
+  earlierPath: previousDetour ? pathToBus(previousDetour) : [],
   speed: 0,
   blocked: 0,
   isReturning: false,
 });
 
-/** Returns the poses between the usual route and the bus. The first one is on the usual route. */
-function pathToBus({ pathToSearchStart, currentPath, routeIndex, isReturning }: Detour): GroundPose[] {
-  if (isReturning) {
-    const posesToUsualRoute = currentPath.slice(routeIndex);
-    return posesToUsualRoute.reverse();
-  }
-  const posesSinceSearch = currentPath.slice(1, routeIndex); // `pathToSearchStart` ends with the first pose
-  return [...pathToSearchStart, ...posesSinceSearch];
+/** Returns the poses between the usual route and the bus, beginning at the usual route. */
+function pathToBus({ earlierPath, currentPath, routeIndex, isReturning }: Detour): GroundPose[] {
+  const posesBehindBus = currentPath.slice(0, routeIndex);
+  const posesAheadOfBus = currentPath.slice(routeIndex);
+  return isReturning ? posesAheadOfBus.reverse() : [...earlierPath, ...posesBehindBus];
 }
 
 const isAtEndOfPath = ({ currentPath, routeIndex }: Detour): boolean => routeIndex >= currentPath.length;
@@ -89,11 +86,11 @@ export function driveDetour(
 }
 
 /** Whether the bus has returned to its usual route, or has never left it because the search found no path. */
-function isOnUsualRoute(detour: Detour): boolean {
-  if (detour.isReturning) return isAtEndOfPath(detour);
-  const hasFoundNoPath = detour.currentPath.length <= 1;
-  const wasOnUsualRoute = detour.pathToSearchStart.length === 1;
-  return hasFoundNoPath && wasOnUsualRoute;
+function isOnUsualRoute({ isReturning, currentPath, routeIndex, earlierPath }: Detour): boolean {
+  if (isReturning) return routeIndex >= currentPath.length;
+  const hasFoundNoPath = currentPath.length === 1;
+  const beganOnUsualRoute = earlierPath.length === 0;
+  return hasFoundNoPath && beganOnUsualRoute;
 }
 
 function setCurrentPath(detour: Detour, path: GroundPose[]): void {

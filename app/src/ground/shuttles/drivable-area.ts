@@ -32,6 +32,8 @@ export type FootprintPlacer = (point: PlanPoint, yaw: number) => Footprint;
 /** A segment of a service road. `radius` is half the road's width. */
 type RoadPiece = { a: PlanPoint; b: PlanPoint; radius: number };
 
+/** Stands in footprints instead of an aircraft type. */
+const GROUND_VEHICLE = 'SERVICE';
 /** Size of a bus in the planning of routes. The real bus is longer. */
 const PLANNED_BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
 const CIRCLE_CORNERS = 12;
@@ -61,7 +63,7 @@ function findOrStartBuild(data: ShuttleGround): AreaBuild {
   return build;
 }
 
-/** Does one step of the build, unless it is complete. Returns the area once it is. */
+/** Continues the build by one step. Returns the area if it is complete, otherwise null. */
 function advanceBuild(data: ShuttleGround): ShuttleDrivableArea | null {
   const build = findOrStartBuild(data);
   if (build.area) return build.area;
@@ -185,11 +187,12 @@ export const busTouches = (point: PlanPoint, yaw: number, other: Footprint): boo
 function createFootprintPlacer(outline: Polyline): FootprintPlacer {
   const { minY, maxY } = PLANNED_BUS;
   const body = { polygon: outline, minY, maxY };
-  const placeAlong = createMovingFootprint('SERVICE', { parts: [body], wheels: outline });
+  const wheelArea = outline;
+  const placeFacing = createMovingFootprint(GROUND_VEHICLE, { parts: [body], wheels: wheelArea });
   return ([x, z], yaw) => {
     const directionX = Math.cos(yaw);
     const directionZ = -Math.sin(yaw);
-    return placeAlong(x, z, directionX, directionZ);
+    return placeFacing(x, z, directionX, directionZ);
   };
 }
 
@@ -207,15 +210,15 @@ export function createPlannedBusPlacer(margin = 0): FootprintPlacer {
 
 /** Returns the footprint with which bus routes are planned, as a new record. With `radius`, it is a circle. */
 export function shuttleEnvelope(point: PlanPoint, yaw = 0, radius?: number): Footprint {
-  const place = radius === undefined ? createPlannedBusPlacer() : createCirclePlacer(radius);
-  return place(point, yaw);
+  const placeFootprint = radius === undefined ? createPlannedBusPlacer() : createCirclePlacer(radius);
+  return placeFootprint(point, yaw);
 }
 
 const placePlannedBus = createPlannedBusPlacer();
 
 /**
  * Whether a bus can be at a pose. It must be on the drivable area, and clear of buildings and of `occupied`. By default,
- * this tests the footprint with which routes are planned, otherwise that of `place`. Allocates nothing.
+ * this tests the footprint with which routes are planned, otherwise that of `placeFootprint`. Allocates nothing.
  */
 export function isShuttlePoseClear(
   data: ShuttleGround,
@@ -223,16 +226,16 @@ export function isShuttlePoseClear(
   point: PlanPoint,
   yaw: number,
   occupied = NO_FOOTPRINTS,
-  place = placePlannedBus,
+  placeFootprint = placePlannedBus,
 ): boolean {
-  const footprint = place(point, yaw);
+  const footprint = placeFootprint(point, yaw);
   const isDrivable = isOutlineInside(shuttleDrivableArea(data), footprint.parts[0].polygon);
   return isDrivable && standLayout.clear(footprint, occupied);
 }
 
 const sample: [number, number] = [0, 0];
 
-/** Tests points every few metres along the edges of a polygon. */
+/** Whether a polygon lies inside the drivable area. Tests points every few metres along its edges. */
 function isOutlineInside(area: ShuttleDrivableArea, polygon: Polyline): boolean {
   let from = polygon[polygon.length - 1];
   for (let corner = 0; corner < polygon.length; corner++) {

@@ -187,18 +187,18 @@ function createDrivingTests(
 ) {
   const hasObstacles = obstacles.length > 0;
   const aircraftAndObstacles = [servedAircraft, ...obstacles];
-  const isFree = (area: FootprintPlacer, point: PlanPoint, yaw: number) =>
-    isShuttlePoseClear(data, standLayout, point, yaw, aircraftAndObstacles, area);
+  const isFree = (placeArea: FootprintPlacer, point: PlanPoint, yaw: number) =>
+    isShuttlePoseClear(data, standLayout, point, yaw, aircraftAndObstacles, placeArea);
 
   /** Whether both lanes fit between buildings and obstacles. Only required if there are obstacles. */
-  const hasRoomForLanes = (areaWithLanes: FootprintPlacer, point: PlanPoint, yaw: number) =>
-    !hasObstacles || standLayout.clear(areaWithLanes(point, yaw), obstacles);
+  const hasRoomForLanes = (placeArea: FootprintPlacer, point: PlanPoint, yaw: number) =>
+    !hasObstacles || standLayout.clear(placeArea(point, yaw), obstacles);
 
   /** Whether a bus can turn at this point. Obstacles may stand in the turning circle, but not in the loop's half circle. */
   function canTurn(point: PlanPoint): boolean {
     const isCircleFree = isShuttlePoseClear(data, standLayout, point, 0, [servedAircraft], AREAS.turningCircle);
-    if (!isCircleFree || !hasObstacles) return isCircleFree;
-    return isFree(AREAS.halfCircle, point, 0);
+    if (!isCircleFree) return false;
+    return !hasObstacles || isFree(AREAS.halfCircle, point, 0);
   }
 
   /** Whether the middle line can lead over this point. */
@@ -446,7 +446,7 @@ function createClosedCurve(outline: Polyline): { length: number; poseAfter(metre
     poseAfter(metres) {
       const nextCorner = firstIndexAtOrAfter(metres, cornerDistances);
       const previousCorner = nextCorner - 1;
-      const edgeLengthM = cornerDistances[nextCorner] - cornerDistances[previousCorner] || 1;
+      const edgeLengthM = cornerDistances[nextCorner] - cornerDistances[previousCorner] || 1; // never 0, for the division
       const shareOfEdge = (metres - cornerDistances[previousCorner]) / edgeLengthM;
       const shareOfCurve = (previousCorner + shareOfEdge) / outline.length; // the curve gives each edge the same share
       const { x, z } = curve.getPoint(shareOfCurve);
@@ -509,7 +509,10 @@ export function sampleShuttleRoute(
   return setGroundPose(into, x, z, yaws[previous] + wrapAngle(yaws[next] - yaws[previous]) * shareOfGap);
 }
 
-/** Binary search in ascending distances. Returns at least 1, and at most the last index. */
+/**
+ * Returns the index of the first of the ascending `distances` that is at least `metres` (binary search). The result is
+ * at least 1, and at most the last index.
+ */
 function firstIndexAtOrAfter(metres: number, distances: readonly number[]): number {
   let low = 1;
   let high = distances.length - 1;
