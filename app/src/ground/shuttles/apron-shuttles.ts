@@ -126,7 +126,7 @@ export type ApronShuttlesOptions = {
   onGate(gate: string): void;
   moveCamera(point: readonly [number, number, number], distance?: number): void;
   group: Object3D;
-  /** Parent of the buses' real light sources. */
+  /** Parent of the spot lights that serve as headlights. */
   nightLights: Object3D;
   camera: Camera;
   data: AirportSceneData;
@@ -291,7 +291,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const { object } = aircraft;
     const isPassengerDeparture = scheduleRowOf(aircraft)?.kind === 'departure' && !object.userData.profile.cargo;
     if (!isPassengerDeparture || !isParkedInView(aircraft)) return false;
-    const departsInS = secondsUntilDeparture(aircraft); // NaN if the time is unknown
+    const departsInS = secondsUntilDeparture(aircraft); // NaN if the time is unknown, and then no bus is needed
     const isBoardingTime = departsInS > READY_TO_LEAVE_AT_S && departsInS <= SERVED.maxSecondsBefore;
     if (!isBoardingTime) return false;
     return distance(groundPoseOf(object, pose).point, lounge.center) >= SERVED.minFromLoungeM;
@@ -416,8 +416,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   /**
-   * Lists the footprints of everything near a bus in `obstacles`. With `blocksAircraft`, the bus stands in the path of an
-   * aircraft.
+   * Fills `obstacles` with the footprints of everything near a bus. `blocksAircraft` says whether the bus stands in the
+   * path of an aircraft.
    */
   function collectObstacles(entry: ApronShuttleEntry, { point, yaw }: GroundPose, blocksAircraft: boolean): void {
     obstacles.length = 0;

@@ -32,7 +32,7 @@ export type FootprintPlacer = (point: PlanPoint, yaw: number) => Footprint;
 /** A segment of a service road. `radius` is half the road's width. */
 type RoadPiece = { a: PlanPoint; b: PlanPoint; radius: number };
 
-/** Stands in footprints instead of an aircraft type. */
+/** Value of `model` in the footprints of ground vehicles. Those of aircraft have the aircraft type there. */
 const GROUND_VEHICLE = 'SERVICE';
 /** Size of a bus in the planning of routes. The real bus is longer. */
 const PLANNED_BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
@@ -217,8 +217,8 @@ export function shuttleEnvelope(point: PlanPoint, yaw = 0, radius?: number): Foo
 const placePlannedBus = createPlannedBusPlacer();
 
 /**
- * Whether a bus can be at a pose. It must be on the drivable area, and clear of buildings and of `occupied`. By default,
- * this tests the footprint with which routes are planned, otherwise that of `placeFootprint`. Allocates nothing.
+ * Whether a bus can be at a pose. It must be on the drivable area, and clear of buildings and of `occupied`. Tests the
+ * footprint that `placeFootprint` returns: by default, the one with which routes are planned. Allocates nothing.
  */
 export function isShuttlePoseClear(
   data: ShuttleGround,

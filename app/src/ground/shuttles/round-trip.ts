@@ -42,7 +42,7 @@ const LOOK = { minM: 5, spareM: 4, everyM: 2.5 };
 const CROSSES_MPS = 4;
 /** A bus that is this close to the end of its route has reached the lounge. */
 const AT_LOUNGE_M = 0.02;
-/** Distance between the poses of `pathAfterWithdrawal`. */
+/** Distance between the poses of the path on which a bus leaves after its flight is gone. */
 const POSE_EVERY_M = 0.5;
 
 /** Returns the state at the start of a round trip: the bus stands at the lounge. */

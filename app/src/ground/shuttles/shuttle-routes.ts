@@ -52,9 +52,9 @@ type ShuttleRouteFailure = {
     | 'start' // no room to turn near the lounge
     | 'finish' // no room to turn near the aircraft
     | 'range' // the lounge and the aircraft are too far apart
-    | 'grid-endpoint' // one end of the loop is not free on the grid
-    | 'connection' // there is no path between the ends
-    | 'short-route' // the ends are too close together
+    | 'grid-endpoint' // one of the two turning places is not free on the search grid
+    | 'connection' // there is no path between the turning places
+    | 'short-route' // the turning places are too close together
     | 'swept-envelope'; // a bus cannot drive on any of the loops
   start?: PlanPoint;
   finish?: PlanPoint;
@@ -107,26 +107,29 @@ const STOPS = { sharesOfLength: [0.05, 0.4, -0.25, 1], besideM: 32 };
 const MIN_TURNING_RADIUS_M = 5;
 /** How often the middle line is smoothed. The numbers are tried in this order, until a bus can drive on the loop. */
 const SMOOTHING_ROUNDS = [12, 6, 3];
-/** Points of the half circles, as angles from the outermost point (the tip), from the right lane to the left one. */
+/**
+ * The points of each half circle, as angles in radians. The tip of the half circle, which is farthest from the middle
+ * line, is at 0.
+ */
 const ANGLES_FROM_TIP = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
 /** Distances between the points at which a straight line is tested, and between the points of a middle line. */
 const POINT_EVERY_M = { onTestedLine: 3, onMiddleLine: 4 };
 /** Distance between each lane and the middle line: at the two ends of the middle line, and far away from them. */
 type LaneOffsets = { atEndsM: number; usualM: number };
-/** Tried in this order, until a bus can drive on the loop. */
+/** Possible lane offsets, tried in this order until a bus can drive on the loop. */
 const LANE_OFFSETS: readonly LaneOffsets[] = [
   { atEndsM: 6, usualM: 1.45 },
   { atEndsM: 6, usualM: 0 },
   { atEndsM: 4, usualM: 0 },
 ];
 const LOOP = {
-  /** Over the last metres before each end of the middle line, the lanes move apart, to make room for the half circle. */
+  /** The lanes move apart over this distance before each end of the middle line, to make room for the half circle. */
   spreadsOverM: 36,
   /** Distance between an end of the middle line and the tip of the half circle there. */
   tipBeyondEndM: 12,
   sampleM: 0.75,
   samplesPerSlice: 12,
-  /** The bus stop must be on the way to the aircraft. The first part of the loop counts as that, up to this share. */
+  /** Share of the loop that counts as the way to the aircraft. The bus stop must be on this part. */
   outwardShare: 0.7,
   /** Minimum distance along the loop from its start to the bus stop. */
   minToStopM: 20,
