@@ -14,7 +14,7 @@ import type { ParkedAircraft } from '../../traffic/stands/boarding-stands';
 import { createStandChoice } from '../../traffic/stands/stand-choice';
 import type { StandEntry } from '../../traffic/stands/stand-entries';
 import { serviceObstacleFootprint } from '../routing/boxes';
-import { SHUTTLE_PHASES } from '../shuttles/shuttle-lap';
+import { SHUTTLE_PHASES } from '../shuttles/round-trip';
 import { sampleShuttleRoute } from '../shuttles/shuttle-routes';
 import { createTestAircraft, openTaoyuanApron } from '../taoyuan-apron.node';
 import { applyGroundPose, groundPoseOf, offsetPose } from '../vehicles/motion';

@@ -8,27 +8,39 @@ import { groundPoseOf } from '../vehicles/motion';
  * has passed, it drives back to its usual route.
  */
 export type Detour = DrivenUnit & {
-  /** The search for a path. The bus stands still until the search has ended. */
+  /** The search for a path out of the aircraft's way. The bus stands still until the search has ended. */
   search: PathSearch | null;
-  /** The path from the bus's usual route to the end of the detour. */
-  pathFromUsualRoute: GroundPose[];
   /** The path that the bus drives now: to the end of the detour or, with `isReturning`, back to the usual route. */
   currentPath: RoutePoint[];
+  /** The poses between the usual route and the start of `currentPath`. Empty if the detour began on the usual route. */
+  earlierPath: GroundPose[];
   isReturning: boolean;
 };
 
+/** A bus that has been blocked for longer than this may search for another detour. */
 const STUCK_S = 1;
 
-export const newDetour = (object: DrivenUnit['object'], search: PathSearch): Detour => ({
-  object,
+/**
+ * Creates a detour that begins where the bus is now. If the bus is already on a detour, `previousDetour`, the new one
+ * keeps the path back to the usual route.
+ */
+export const newDetour = (bus: DrivenUnit['object'], search: PathSearch, previousDetour: Detour | null): Detour => ({
+  object: bus,
   search,
-  pathFromUsualRoute: [groundPoseOf(object)],
-  currentPath: [],
-  routeIndex: 0,
+  currentPath: shapeRouteSpeeds([groundPoseOf(bus)]),
+  routeIndex: 1, // the bus stands at the first point
+  earlierPath: previousDetour ? pathToBus(previousDetour) : [],
   speed: 0,
   blocked: 0,
   isReturning: false,
 });
+
+/** Returns the poses between the usual route and the bus, beginning at the usual route. */
+function pathToBus({ earlierPath, currentPath, routeIndex, isReturning }: Detour): GroundPose[] {
+  const posesBehindBus = currentPath.slice(0, routeIndex);
+  const posesAheadOfBus = currentPath.slice(routeIndex);
+  return isReturning ? posesAheadOfBus.reverse() : [...earlierPath, ...posesBehindBus];
+}
 
 const isAtEndOfPath = ({ currentPath, routeIndex }: Detour): boolean => routeIndex >= currentPath.length;
 
@@ -41,73 +53,51 @@ export function canBeReplaced(detour: Detour): boolean {
   return standsStill && (detour.isReturning || isAtEndOfPath(detour) || detour.blocked > STUCK_S);
 }
 
-/** Begins a new search from the place where the bus is now. The path back to the usual route is kept. */
-export function restartDetour(detour: Detour, search: PathSearch): void {
-  detour.pathFromUsualRoute = [...posesBetweenUsualRouteAndBus(detour), groundPoseOf(detour.object)];
-  Object.assign(detour, { search, currentPath: [], routeIndex: 0, isReturning: false, speed: 0, blocked: 0 });
-}
-
-/** Returns the poses that lie between the usual route and the place where the bus is now, in this order. */
-function posesBetweenUsualRouteAndBus(detour: Detour): GroundPose[] {
-  const { pathFromUsualRoute, currentPath, routeIndex, isReturning } = detour;
-  const posesAheadOfBus = currentPath.slice(routeIndex);
-  if (isReturning) return posesAheadOfBus.reverse(); // the usual route is ahead of the bus
-  // On the way out, `currentPath` is the last part of `pathFromUsualRoute`, so both end with the poses ahead of the bus.
-  const passedCount = pathFromUsualRoute.length - posesAheadOfBus.length;
-  return pathFromUsualRoute.slice(0, passedCount);
-}
-
 /**
- * Drives a bus along its detour for one frame. Returns false when the bus is back on its usual route, and if no path
- * was found. The bus drives back only when no aircraft comes (`isInPath`), and `canContinue` says that it can then
- * drive on along its usual route.
+ * Moves a bus by one frame on its detour. The detour ends on the usual route: when the bus has returned, or at once if
+ * there is no path out of the aircraft's way. The bus only drives back while `canReturn` returns true.
  */
 export function driveDetour(
   detour: Detour,
   dt: number,
   isClear: (pose: GroundPose) => boolean,
-  isInPath: (pose: GroundPose) => boolean,
-  canContinue: () => boolean,
-): boolean {
+  canReturn: () => boolean,
+): 'on detour' | 'on usual route' {
   if (detour.search) {
-    if (detour.search.step() === 'pending') return true;
-    adoptPath(detour, detour.search.path);
+    if (detour.search.step() === 'pending') return 'on detour';
+    if (detour.search.path) setCurrentPath(detour, detour.search.path);
+    detour.search = null;
   }
-  const isAtEnd = isAtEndOfPath(detour);
-  const hasNoPath = detour.pathFromUsualRoute.length === 1;
-  const isBackOnUsualRoute = detour.isReturning && isAtEnd;
-  if (hasNoPath || isBackOnUsualRoute) return false;
+  const isDrivingAway = !detour.isReturning && !isAtEndOfPath(detour);
+  if (isDrivingAway) {
+    drive(detour, dt, isClear);
+    return 'on detour';
+  }
+  if (isOnUsualRoute(detour)) return 'on usual route';
 
-  const isOnWayOut = !detour.isReturning && !isAtEnd;
-  const mustWait = !isOnWayOut && !canDriveBack(detour, isInPath, canContinue);
-  if (isAtEnd) {
-    if (mustWait) return true;
+  const mustWait = !canReturn();
+  if (!detour.isReturning) {
+    if (mustWait) return 'on detour';
+    setCurrentPath(detour, pathToBus(detour).reverse());
     detour.isReturning = true;
-    setCurrentPath(detour, detour.pathFromUsualRoute.toReversed());
   }
-  const maxSpeedMps = mustWait ? 0 : undefined;
-  driveUnit(detour, detour.currentPath, dt, (point, yaw) => isClear({ point, yaw }), maxSpeedMps);
-  return true;
+  drive(detour, dt, isClear, mustWait ? 0 : undefined);
+  return 'on detour';
 }
 
-function canDriveBack(
-  { pathFromUsualRoute, object }: Detour,
-  isInPath: (pose: GroundPose) => boolean,
-  canContinue: () => boolean,
-): boolean {
-  const poseOnUsualRoute = pathFromUsualRoute[0];
-  return !isInPath(poseOnUsualRoute) && !isInPath(groundPoseOf(object)) && canContinue();
-}
-
-/** Ends the search. `path` is its result, or null if it has failed. */
-function adoptPath(detour: Detour, path: GroundPose[] | null): void {
-  detour.search = null;
-  if (!path) return;
-  detour.pathFromUsualRoute.push(...path.slice(1));
-  setCurrentPath(detour, path);
+/** Whether the bus has returned to its usual route, or has never left it because the search found no path. */
+function isOnUsualRoute({ isReturning, currentPath, routeIndex, earlierPath }: Detour): boolean {
+  if (isReturning) return routeIndex >= currentPath.length;
+  const hasFoundNoPath = currentPath.length === 1;
+  const beganOnUsualRoute = earlierPath.length === 0;
+  return hasFoundNoPath && beganOnUsualRoute;
 }
 
 function setCurrentPath(detour: Detour, path: GroundPose[]): void {
   detour.currentPath = shapeRouteSpeeds(path);
   detour.routeIndex = 1; // the bus stands at the first point
+}
+
+function drive(detour: Detour, dt: number, isClear: (pose: GroundPose) => boolean, maxSpeedMps?: number): void {
+  driveUnit(detour, detour.currentPath, dt, (point, yaw) => isClear({ point, yaw }), maxSpeedMps);
 }

@@ -27,38 +27,45 @@ type ShuttleDrivableArea = {
   roadPoint(point: PlanPoint): PlanPoint;
 };
 
-/** Returns the footprint of a vehicle at a pose. Allocates nothing: each call overwrites the last result. */
-export type PlaceFootprint = (point: PlanPoint, yaw: number) => Footprint;
+/** Moves a footprint to a pose and returns it. Allocates nothing: each call overwrites the last result. */
+export type FootprintPlacer = (point: PlanPoint, yaw: number) => Footprint;
 /** A segment of a service road. `radius` is half the road's width. */
 type RoadPiece = { a: PlanPoint; b: PlanPoint; radius: number };
 
+/** Value of `model` in the footprints of ground vehicles. Those of aircraft have the aircraft type there. */
+const GROUND_VEHICLE = 'SERVICE';
 /** Size of a bus in the planning of routes. The real bus is longer. */
-const BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
+const PLANNED_BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
 const CIRCLE_CORNERS = 12;
 /**
  * Buses may use the service roads within `fromApronM` of an apron. `usualM` is the width of roads whose width is not
  * known. A route that runs beside a road, at most `attractsWithinM` away from it, is moved onto the road.
  */
 const ROAD = { usualM: 6, minRadiusM: 2.5, fromApronM: 80, attractsWithinM: 8 };
+/** Distance between the tested points on the outline of a footprint. */
 const OUTLINE_STEP_M = 3;
+/** Size of the grid cells that list the roads near a point. */
 const CELL_M = 32;
 const NO_FOOTPRINTS: readonly Footprint[] = [];
+const NO_ROADS: readonly RoadPiece[] = [];
 
-/** The drivable area of an airport, and the steps that build it. `area` is null until the last step. */
+/** The build of an airport's drivable area. `area` is null until the last step is done. */
 type AreaBuild = { area: ShuttleDrivableArea | null; steps: SlicedBuild<ShuttleDrivableArea> };
 
-/** One build for each airport. All callers share it. */
+/** One build for each airport. All callers share it, so each of them continues it where the last one has stopped. */
 const builds = new WeakMap<ShuttleGround, AreaBuild>();
 
-function startBuild(data: ShuttleGround): AreaBuild {
+function findOrStartBuild(data: ShuttleGround): AreaBuild {
+  const existingBuild = builds.get(data);
+  if (existingBuild) return existingBuild;
   const build = { area: null, steps: mapArea(data) };
   builds.set(data, build);
   return build;
 }
 
-/** Builds the area of an airport by one step, and returns it when it is complete. */
+/** Continues the build by one step. Returns the area if it is complete, otherwise null. */
 function advanceBuild(data: ShuttleGround): ShuttleDrivableArea | null {
-  const build = builds.get(data) ?? startBuild(data);
+  const build = findOrStartBuild(data);
   if (build.area) return build.area;
   const step = build.steps.next();
   if (step.done) build.area = step.value;
@@ -82,19 +89,17 @@ export function* createShuttleDrivableAreaInSlices(data: ShuttleGround): SlicedB
   }
 }
 
-const isOpenServiceRoad = ({
-  highway,
-  service,
-  earthwork,
-  tunnel,
-  bridge,
-}: NonNullable<ShuttleGround['roads']>[number]): boolean =>
-  highway === 'service' && service !== 'parking_aisle' && !earthwork && !bridge && (!tunnel || tunnel === 'no');
+type Road = NonNullable<ShuttleGround['roads']>[number];
+
+function isOpenServiceRoad({ highway, service, earthwork, tunnel, bridge }: Road): boolean {
+  const isServiceRoad = highway === 'service' && service !== 'parking_aisle';
+  const isInTunnel = Boolean(tunnel) && tunnel !== 'no';
+  return isServiceRoad && !earthwork && !bridge && !isInTunnel;
+}
 
 function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedBuild<ShuttleDrivableArea> {
-  const paving = yield* createPavementMapInSlices({
-    aprons: surfaceLayout?.aprons.map(([points, ...holes]) => ({ points, holes })) ?? aprons,
-  });
+  const apronsWithHoles = surfaceLayout?.aprons.map(([points, ...holes]) => ({ points, holes }));
+  const paving = yield* createPavementMapInSlices({ aprons: apronsWithHoles ?? aprons });
   const isOnApron = (point: PlanPoint) => paving.available && paving.point(point);
   const apronOutlines = aprons.map(({ points }) => ({ edges: edgesOf(points), bounds: boundsOf(points) }));
   function isNearApron(point: PlanPoint): boolean {
@@ -106,48 +111,49 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
     });
   }
 
-  const cells = createPlanCells(CELL_M, (): RoadPiece[] => []);
+  const roadCells = createPlanCells(CELL_M, (): RoadPiece[] => []);
+  const roadsNear = (point: PlanPoint) => roadCells.at(point[0], point[1]) ?? NO_ROADS;
   for (const road of roads) {
     if (!isOpenServiceRoad(road)) continue;
     const { points, width = ROAD.usualM } = road;
     const radius = Math.max(ROAD.minRadiusM, width / 2);
     for (const [a, b] of segmentsOf(points)) {
       if (!isNearApron(midpoint(a, b))) continue;
-      const reachedCells = cells.overlapping(boundsOf([a, b], radius + ROAD.attractsWithinM));
+      const reachedCells = roadCells.overlapping(boundsOf([a, b], radius + ROAD.attractsWithinM));
       for (const cell of reachedCells) cell.push({ a, b, radius });
     }
     yield;
   }
-
-  function contains(point: PlanPoint): boolean {
-    if (isOnApron(point)) return true;
-    const roadsInCell = cells.at(point[0], point[1]);
-    if (!roadsInCell) return false;
-    for (const { a, b, radius } of roadsInCell) if (distanceToSegment(a, b, point[0], point[1]) <= radius) return true;
-    return false;
-  }
-
   return {
-    contains,
-    roadPoint(point) {
-      let nearest = point;
-      let nearestM = Infinity;
-      for (const { a, b, radius } of cells.at(...point) ?? []) {
-        const pointOnRoad = lerpPlanPoint(a, b, projectOntoSegment(a, b, ...point));
-        const distanceM = distance(pointOnRoad, point);
-        if (distanceM > radius + ROAD.attractsWithinM || distanceM >= nearestM) continue;
-        nearest = pointOnRoad;
-        nearestM = distanceM;
-      }
-      return nearest;
-    },
+    contains: (point) => isOnApron(point) || isOnRoad(point, roadsNear(point)),
+    roadPoint: (point) => nearestPointOnRoad(point, roadsNear(point)) ?? point,
   };
 }
 
-/** Creates a function that returns a circular footprint around a point. */
-export function createCircleFootprint(radius: number): PlaceFootprint {
-  const footprintAt = createFootprint(circleCorners(radius));
-  return (point) => footprintAt(point, 0);
+function isOnRoad(point: PlanPoint, roads: readonly RoadPiece[]): boolean {
+  for (const { a, b, radius } of roads) if (distanceToSegment(a, b, point[0], point[1]) <= radius) return true;
+  return false;
+}
+
+/** Returns the nearest point on the middle lines of roads, or undefined if no road is near enough. */
+function nearestPointOnRoad(point: PlanPoint, roads: readonly RoadPiece[]): PlanPoint | undefined {
+  let nearestPoint: PlanPoint | undefined;
+  let nearestM = Infinity;
+  for (const { a, b, radius } of roads) {
+    const pointOnRoad = lerpPlanPoint(a, b, projectOntoSegment(a, b, ...point));
+    const distanceM = distance(pointOnRoad, point);
+    const isNearEnough = distanceM <= radius + ROAD.attractsWithinM;
+    if (!isNearEnough || distanceM >= nearestM) continue;
+    nearestPoint = pointOnRoad;
+    nearestM = distanceM;
+  }
+  return nearestPoint;
+}
+
+/** Creates a placer for a circular footprint. */
+export function createCirclePlacer(radius: number): FootprintPlacer {
+  const placeCircle = createFootprintPlacer(circleCorners(radius));
+  return (point) => placeCircle(point, 0);
 }
 
 function circleCorners(radius: number): PlanPoint[] {
@@ -158,41 +164,43 @@ function circleCorners(radius: number): PlanPoint[] {
 }
 
 /**
- * Creates a function that returns the footprint of a bus in its real length, enlarged by `margin` on each side. By
- * default, `margin` is the distance that ground vehicles keep from each other. Routes are planned with a shorter
- * footprint (`createShortBusFootprint`).
+ * Creates a placer for the footprint of a bus in its real length, enlarged by `margin` on each side. By default,
+ * `margin` is the distance that ground vehicles keep from each other.
  */
-export const createBusFootprint = (margin?: number): PlaceFootprint =>
-  createFootprint(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
+export const createBusPlacer = (margin?: number): FootprintPlacer =>
+  createFootprintPlacer(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
 
-const busFootprint = createBusFootprint(0);
+const placeBus = createBusPlacer(0);
 
 /** Whether a bus at this pose touches none of the footprints. Allocates nothing. */
 export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footprint[]): boolean {
-  const footprint = busFootprint(point, yaw);
-  for (const other of others) if (footprintsOverlap(footprint, other)) return false;
+  const bus = placeBus(point, yaw);
+  for (const other of others) if (footprintsOverlap(bus, other)) return false;
   return true;
 }
 
 /** Whether a bus at this pose touches a footprint. Allocates nothing. */
 export const busTouches = (point: PlanPoint, yaw: number, other: Footprint): boolean =>
-  footprintsOverlap(busFootprint(point, yaw), other);
+  footprintsOverlap(placeBus(point, yaw), other);
 
-/** Creates a function that moves a polygon to a pose, and returns it as a footprint with the height of a bus. */
-function createFootprint(polygon: Polyline): PlaceFootprint {
-  const { minY, maxY } = BUS;
-  const placeFootprint = createMovingFootprint('SERVICE', { parts: [{ polygon, minY, maxY }], wheels: polygon });
-  return ([x, z], yaw) => placeFootprint(x, z, Math.cos(yaw), -Math.sin(yaw));
+/** Creates a placer for a footprint with this outline and the height of a bus. */
+function createFootprintPlacer(outline: Polyline): FootprintPlacer {
+  const { minY, maxY } = PLANNED_BUS;
+  const body = { polygon: outline, minY, maxY };
+  const wheelArea = outline;
+  const placeFacing = createMovingFootprint(GROUND_VEHICLE, { parts: [body], wheels: wheelArea });
+  return ([x, z], yaw) => {
+    const directionX = Math.cos(yaw);
+    const directionZ = -Math.sin(yaw);
+    return placeFacing(x, z, directionX, directionZ);
+  };
 }
 
-/**
- * Creates a function that returns the footprint with which bus routes are planned, enlarged by `margin` on each side. It
- * is shorter than the real bus.
- */
-export function createShortBusFootprint(margin = 0): PlaceFootprint {
-  const halfLength = BUS.halfLength + margin;
-  const halfWidth = BUS.halfWidth + margin;
-  return createFootprint([
+/** Creates a placer for the footprint with which bus routes are planned, enlarged by `margin` on each side. */
+export function createPlannedBusPlacer(margin = 0): FootprintPlacer {
+  const halfLength = PLANNED_BUS.halfLength + margin;
+  const halfWidth = PLANNED_BUS.halfWidth + margin;
+  return createFootprintPlacer([
     [-halfLength, -halfWidth],
     [halfLength, -halfWidth],
     [halfLength, halfWidth],
@@ -202,15 +210,15 @@ export function createShortBusFootprint(margin = 0): PlaceFootprint {
 
 /** Returns the footprint with which bus routes are planned, as a new record. With `radius`, it is a circle. */
 export function shuttleEnvelope(point: PlanPoint, yaw = 0, radius?: number): Footprint {
-  const footprintAt = radius === undefined ? createShortBusFootprint() : createCircleFootprint(radius);
-  return footprintAt(point, yaw);
+  const placeFootprint = radius === undefined ? createPlannedBusPlacer() : createCirclePlacer(radius);
+  return placeFootprint(point, yaw);
 }
 
-const shortBusFootprint = createShortBusFootprint();
+const placePlannedBus = createPlannedBusPlacer();
 
 /**
- * Whether a bus can be at a pose. It must be on the drivable area, and clear of buildings and of `occupied`. With
- * `footprintAt`, another footprint is tested instead of that of a bus. Allocates nothing.
+ * Whether a bus can be at a pose. It must be on the drivable area, and clear of buildings and of `occupied`. Tests the
+ * footprint that `placeFootprint` returns: by default, the one with which routes are planned. Allocates nothing.
  */
 export function isShuttlePoseClear(
   data: ShuttleGround,
@@ -218,16 +226,16 @@ export function isShuttlePoseClear(
   point: PlanPoint,
   yaw: number,
   occupied = NO_FOOTPRINTS,
-  footprintAt = shortBusFootprint,
+  placeFootprint = placePlannedBus,
 ): boolean {
-  const footprint = footprintAt(point, yaw);
+  const footprint = placeFootprint(point, yaw);
   const isDrivable = isOutlineInside(shuttleDrivableArea(data), footprint.parts[0].polygon);
   return isDrivable && standLayout.clear(footprint, occupied);
 }
 
 const sample: [number, number] = [0, 0];
 
-/** Tests points every few metres along the edges of a polygon. */
+/** Whether a polygon lies inside the drivable area. Tests points every few metres along its edges. */
 function isOutlineInside(area: ShuttleDrivableArea, polygon: Polyline): boolean {
   let from = polygon[polygon.length - 1];
   for (let corner = 0; corner < polygon.length; corner++) {

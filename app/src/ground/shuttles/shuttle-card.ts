@@ -5,8 +5,11 @@ import type { ApronShuttleEntry } from './apron-shuttles';
 const NOTE =
   '依班表與機坪模型模擬接客、運送、下客及回程；非 TDX 公路客運或實際接駁車定位。遠端機位未有官方配位資料時僅為示意，實際登機請依現場引導。';
 
-const flightCodeOf = ({ flight: aircraft }: ApronShuttleEntry) =>
-  (aircraft.flight ?? aircraft.matchedService)?.code ?? '';
+function flightCodeOf(entry: ApronShuttleEntry): string {
+  const aircraft = entry.flight;
+  const scheduleRow = aircraft.flight ?? aircraft.matchedService;
+  return scheduleRow?.code ?? '';
+}
 
 export const shuttleCard = (entry: ApronShuttleEntry): string => `<p class="eyebrow">APRON SHUTTLE · 模型模擬</p>
   <h2 class="detail-heading">${escapeHtml(entry.lounge.ref)} 接駁車 <span class="tag">接駁模擬</span></h2>

@@ -9,6 +9,7 @@ import {
   boundsOf,
   distance,
   distancesAlong,
+  edgesOf,
   lerpPlanPoint,
   midpoint,
   type PlanPoint,
@@ -18,14 +19,14 @@ import {
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { boundsOverlapBox } from '../routing/plan-cells';
 import { latticeKey, type MoveTest, NEIGHBOURS, nodesTo } from '../routing/search';
-import { copyGroundPose, createGroundPose, offsetPose, setGroundPose, yawTowards } from '../vehicles/motion';
+import { createGroundPose, offsetPose, setGroundPose, yawTowards } from '../vehicles/motion';
 import {
-  createCircleFootprint,
-  createShortBusFootprint,
+  createCirclePlacer,
+  createPlannedBusPlacer,
   createShuttleDrivableAreaInSlices,
+  type FootprintPlacer,
   isBusClear,
   isShuttlePoseClear,
-  type PlaceFootprint,
   type ShuttleGround,
   shuttleEnvelope,
 } from './drivable-area';
@@ -41,10 +42,20 @@ export type ApronShuttleRoute = {
   source: 'apron-model-simulation';
 };
 
-/** The first pose of a loop that is not free. `obstacle` is true if a building or a vehicle is in the way. */
+/**
+ * Where a bus cannot drive on a loop: the first such pose, with its index `i` among the `count` poses of the loop.
+ * `obstacle` is true if a building, an aircraft or a vehicle is in the way.
+ */
 type LoopFailure = { p: PlanPoint; yaw: number; i: number; count: number; obstacle: boolean };
 type ShuttleRouteFailure = {
-  error: 'start' | 'finish' | 'range' | 'grid-endpoint' | 'connection' | 'short-route' | 'swept-envelope';
+  error:
+    | 'start' // no room to turn near the lounge
+    | 'finish' // no room to turn near the aircraft
+    | 'range' // the lounge and the aircraft are too far apart
+    | 'grid-endpoint' // one of the two turning places is not free on the search grid
+    | 'connection' // there is no path between the turning places
+    | 'short-route' // the turning places are too close together
+    | 'swept-envelope'; // a bus cannot drive on any of the loops
   start?: PlanPoint;
   finish?: PlanPoint;
   expanded?: number;
@@ -58,28 +69,34 @@ type ShuttleRouteOptions = {
   lounge: { center: PlanPoint };
   /** Points near the aircraft at which the bus may stop, tried in this order. */
   targets?: Polyline;
+  /** The only point at which the bus may stop. Used if there are no `targets`. */
   target?: PlanPoint;
+  /** The aircraft that the bus serves. */
   owner: Footprint;
   /**
-   * Obstacles that stand on the apron now. If there is no route around them, the route leads through them, and the bus
-   * must wait there.
+   * Other aircraft, vehicles and people that stand on the apron now. If there is no route around them, the route leads
+   * through them, and the bus must wait there until they have gone.
    */
-  standing?: readonly Footprint[];
+  obstacles?: readonly Footprint[];
 };
 
+// A bus drives on a loop: on one lane from the lounge to the aircraft, through a half circle, on a second lane back to
+// the lounge, and through another half circle. The two lanes lie to the right and left of the loop's middle line.
+
 /**
- * The circle in which a bus turns at each end of the loop. Its middle is searched on rings around the lounge and around
- * the bus stop. The rings are `ringM` apart, and the largest ones have these radii: `fromLoungeM` and `fromTargetM`.
+ * The circles in which a bus turns, one at each end of the middle line: near the lounge and near the aircraft. Their
+ * centres are searched on rings around the lounge and around the bus stop. The rings are `ringM` apart, and the largest
+ * ones have the radii `fromLoungeM` and `fromStopM`.
  */
-const TURNING = { radiusM: 22, ringM: 8, pointsOnRing: 24, fromLoungeM: 176, fromTargetM: 32 };
-/** Maximum distance between the two ends of a loop. */
+const TURNING = { radiusM: 22, ringM: 8, pointsOnRing: 24, fromLoungeM: 176, fromStopM: 32 };
+/** Maximum distance between the turning places at the lounge and at the aircraft. */
 const MAX_DISTANCE_M = 1500;
 /**
- * The grid on which the middle line of the loop is searched. It reaches `aroundM` beyond both ends, and a bus needs
- * `freeRadiusM` around each point.
+ * The grid on which the middle line is searched. It reaches `aroundM` beyond the two turning places. Around each point
+ * of the middle line, `freeRadiusM` must be free.
  */
 const GRID = { cellM: 2, aroundM: 250, freeRadiusM: 1.8, maxExpanded: 40_000, minPointCount: 4, greed: 1.25 };
-/** Minimum distance between a planned bus and obstacles. */
+/** Distance that a bus must keep from obstacles when its route is planned. */
 const MARGIN_M = 0.15;
 /**
  * Possible bus stops at an aircraft. `sharesOfLength` are positions ahead of the aircraft's middle, as shares of its
@@ -88,49 +105,47 @@ const MARGIN_M = 0.15;
 const STOPS = { sharesOfLength: [0.05, 0.4, -0.25, 1], besideM: 32 };
 /** Minimum turning radius of a bus. */
 const MIN_TURNING_RADIUS_M = 5;
-/** Numbers of smoothing rounds for the middle line of the loop, tried in this order until the loop is free. */
+/** How often the middle line is smoothed. The numbers are tried in this order, until a bus can drive on the loop. */
 const SMOOTHING_ROUNDS = [12, 6, 3];
-/** Corners of the half circles at both ends of a loop, as angles from the tip of the loop. */
+/**
+ * The points of each half circle, as angles in radians. The tip of the half circle, which is farthest from the middle
+ * line, is at 0.
+ */
 const ANGLES_FROM_TIP = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
 /** Distances between the points at which a straight line is tested, and between the points of a middle line. */
 const POINT_EVERY_M = { onTestedLine: 3, onMiddleLine: 4 };
-/**
- * Possible widths of a loop. Its two lanes lie this far to the left and right of its middle line. Tried in this order.
- */
-const LOOP_WIDTHS = [
-  { halfWidthAtEndsM: 6, halfWidthM: 1.45 },
-  { halfWidthAtEndsM: 6, halfWidthM: 0 },
-  { halfWidthAtEndsM: 4, halfWidthM: 0 },
+/** Distance between each lane and the middle line: at the two ends of the middle line, and far away from them. */
+type LaneOffsets = { atEndsM: number; usualM: number };
+/** Possible lane offsets, tried in this order until a bus can drive on the loop. */
+const LANE_OFFSETS: readonly LaneOffsets[] = [
+  { atEndsM: 6, usualM: 1.45 },
+  { atEndsM: 6, usualM: 0 },
+  { atEndsM: 4, usualM: 0 },
 ];
-/**
- * The loop around a middle line: a lane out to the aircraft, a half circle, a lane back, and another half circle.
- */
 const LOOP = {
-  /** In the last metres before each end, the two lanes move apart, to make room for the half circle. */
+  /** The lanes move apart over this distance before each end of the middle line, to make room for the half circle. */
   spreadsOverM: 36,
   /** Distance between an end of the middle line and the tip of the half circle there. */
   tipBeyondEndM: 12,
   sampleM: 0.75,
   samplesPerSlice: 12,
-  /** The bus stop is on the first part of the loop, which leads to the aircraft. This is its share of the length. */
+  /** Share of the loop that counts as the way to the aircraft. The bus stop must be on this part. */
   outwardShare: 0.7,
   /** Minimum distance along the loop from its start to the bus stop. */
   minToStopM: 20,
 };
-/** Additional distance between the middle line of the loop and obstacles, so that there is room for both lanes. */
+/** Additional room on each side of the middle line, for the two lanes. */
 const ROOM_FOR_LANES_M = 2;
-/**
- * The areas that must be free while a loop is planned. `gridPointWithLanes` and `busWithLanes` have additional room on
- * both sides of the loop's middle line, for the lanes out and back.
- */
-const FOOTPRINTS = {
-  turningBus: createCircleFootprint(TURNING.radiusM),
-  endOfLoop: createCircleFootprint(LOOP.tipBeyondEndM + ROOM_FOR_LANES_M),
-  gridPoint: createCircleFootprint(GRID.freeRadiusM),
-  gridPointWithLanes: createCircleFootprint(GRID.freeRadiusM + ROOM_FOR_LANES_M),
-  bus: createShortBusFootprint(MARGIN_M),
-  busWithLanes: createShortBusFootprint(MARGIN_M + ROOM_FOR_LANES_M),
+/** The areas that must be free while a loop is planned. Those with lanes include `ROOM_FOR_LANES_M`. */
+const AREAS = {
+  turningCircle: createCirclePlacer(TURNING.radiusM),
+  halfCircle: createCirclePlacer(LOOP.tipBeyondEndM + ROOM_FOR_LANES_M),
+  gridPoint: createCirclePlacer(GRID.freeRadiusM),
+  gridPointWithLanes: createCirclePlacer(GRID.freeRadiusM + ROOM_FOR_LANES_M),
+  bus: createPlannedBusPlacer(MARGIN_M),
+  busWithLanes: createPlannedBusPlacer(MARGIN_M + ROOM_FOR_LANES_M),
 };
+const NO_OBSTACLES: readonly Footprint[] = [];
 
 /** Returns the points at which a bus may stop beside an aircraft, best first. All are to the left of the fuselage. */
 export const busStopsAt = (aircraft: GroundPose, { length, width }: AircraftProfile): PlanPoint[] =>
@@ -143,75 +158,85 @@ export const isShuttleRoute = (result: object): result is ApronShuttleRoute => '
  * stand on the apron now, plans one that ignores them.
  */
 export function* apronShuttleRouteSteps(options: ShuttleRouteOptions): SlicedBuild<ShuttleRouteResult> {
-  const { standing = [] } = options;
-  const result = yield* planLoopToAnyStop(options, standing);
-  if (isShuttleRoute(result) || standing.length === 0) return result;
-  const noObstacles: typeof standing = [];
-  return yield* planLoopToAnyStop(options, noObstacles);
+  const { obstacles = NO_OBSTACLES } = options;
+  const result = yield* planLoopToAnyStop(options, obstacles);
+  const canIgnoreObstacles = obstacles.length > 0;
+  if (isShuttleRoute(result) || !canIgnoreObstacles) return result;
+  return yield* planLoopToAnyStop(options, NO_OBSTACLES);
 }
 
 /** Returns the loop to the first bus stop that can be reached, or the failure at the last one. */
 function* planLoopToAnyStop(
   options: ShuttleRouteOptions,
-  avoidedObstacles: readonly Footprint[],
+  obstacles: readonly Footprint[],
 ): SlicedBuild<ShuttleRouteResult> {
-  const { target, targets = target ? [target] : [] } = options;
-  let result: ShuttleRouteResult = { error: 'finish' };
-  for (const busStop of targets) {
-    result = yield* planLoop(options, busStop, avoidedObstacles);
+  const { target: onlyStop, targets: busStops = onlyStop ? [onlyStop] : [] } = options;
+  let lastFailure: ShuttleRouteFailure = { error: 'finish' };
+  for (const busStop of busStops) {
+    const result = yield* planLoop(options, busStop, obstacles);
     if (isShuttleRoute(result)) return result;
+    lastFailure = result;
   }
-  return result;
+  return lastFailure;
 }
 
 /**
- * Creates the tests of where a bus can drive. `others` are all obstacles except the aircraft that the bus serves. Only
- * beside `others` does the middle line of the loop need additional room for the two lanes, so the middle line is tested
- * twice: without this room against everything, and with it against `others`.
+ * Creates the tests of where a bus can drive. The tested areas must be paved, and free of buildings, of the aircraft that
+ * the bus serves and of `obstacles`.
  */
-function createDrivingTests({ data, standLayout, owner }: ShuttleRouteOptions, others: readonly Footprint[]) {
-  const servedAircraft = [owner];
-  const allObstacles = [owner, ...others];
-  const hasOthers = others.length > 0;
-  const isClear = (footprintAt: PlaceFootprint, point: PlanPoint, yaw: number, obstacles = allObstacles) =>
-    isShuttlePoseClear(data, standLayout, point, yaw, obstacles, footprintAt);
-  const isClearOfOthers = (footprintAt: PlaceFootprint, point: PlanPoint, yaw: number) =>
-    !hasOthers || standLayout.clear(footprintAt(point, yaw), others);
+function createDrivingTests(
+  { data, standLayout, owner: servedAircraft }: ShuttleRouteOptions,
+  obstacles: readonly Footprint[],
+) {
+  const hasObstacles = obstacles.length > 0;
+  const aircraftAndObstacles = [servedAircraft, ...obstacles];
+  const isFree = (placeArea: FootprintPlacer, point: PlanPoint, yaw: number) =>
+    isShuttlePoseClear(data, standLayout, point, yaw, aircraftAndObstacles, placeArea);
 
-  return {
-    /** Whether the loop can have an end at this point. `others` may stand in the outer part of the turning circle. */
-    canTurn: (point: PlanPoint): boolean =>
-      isClear(FOOTPRINTS.turningBus, point, 0, servedAircraft) &&
-      (!hasOthers || isClear(FOOTPRINTS.endOfLoop, point, 0)),
-    /** Whether the middle line can lead over this point, in any direction. */
-    canPass: (point: PlanPoint): boolean =>
-      isClear(FOOTPRINTS.gridPoint, point, 0) && isClearOfOthers(FOOTPRINTS.gridPointWithLanes, point, 0),
-    /** Whether the line halfway between the bus's two lanes can lead over this point in this direction. */
-    canDriveStraight: (point: PlanPoint, yaw: number): boolean =>
-      isClear(FOOTPRINTS.bus, point, yaw) && isClearOfOthers(FOOTPRINTS.busWithLanes, point, yaw),
-    /** Whether a bus can be at this pose of the finished loop. Also tests the footprint in the bus's real length. */
-    canDriveOnLoop: (point: PlanPoint, yaw: number): boolean =>
-      isClear(FOOTPRINTS.bus, point, yaw) && isBusClear(point, yaw, allObstacles),
-  };
+  /** Whether both lanes fit between buildings and obstacles. Only required if there are obstacles. */
+  const hasRoomForLanes = (placeArea: FootprintPlacer, point: PlanPoint, yaw: number) =>
+    !hasObstacles || standLayout.clear(placeArea(point, yaw), obstacles);
+
+  /** Whether a bus can turn at this point. Obstacles may stand in the turning circle, but not in the loop's half circle. */
+  function canTurn(point: PlanPoint): boolean {
+    const isCircleFree = isShuttlePoseClear(data, standLayout, point, 0, [servedAircraft], AREAS.turningCircle);
+    if (!isCircleFree) return false;
+    return !hasObstacles || isFree(AREAS.halfCircle, point, 0);
+  }
+
+  /** Whether the middle line can lead over this point. */
+  const canPass = (point: PlanPoint): boolean =>
+    isFree(AREAS.gridPoint, point, 0) && hasRoomForLanes(AREAS.gridPointWithLanes, point, 0);
+
+  /** Whether the middle line can lead over this point in this direction. */
+  const canPassInDirection = (point: PlanPoint, yaw: number): boolean =>
+    isFree(AREAS.bus, point, yaw) && hasRoomForLanes(AREAS.busWithLanes, point, yaw);
+
+  /** Whether a bus can be at this pose of the finished loop. The second test uses the real length of the bus. */
+  const canDriveOnLoop = (point: PlanPoint, yaw: number): boolean =>
+    isFree(AREAS.bus, point, yaw) && isBusClear(point, yaw, aircraftAndObstacles);
+
+  return { canTurn, canPass, canPassInDirection, canDriveOnLoop };
 }
 
+/** Plans the loop to one bus stop. */
 function* planLoop(
   options: ShuttleRouteOptions,
   busStop: PlanPoint,
-  others: readonly Footprint[],
+  obstacles: readonly Footprint[],
 ): SlicedBuild<ShuttleRouteResult> {
-  const { data, standLayout, lounge, owner } = options;
-  const { canTurn, canPass, canDriveStraight, canDriveOnLoop } = createDrivingTests(options, others);
+  const { data, standLayout, lounge, owner: servedAircraft } = options;
+  const { canTurn, canPass, canPassInDirection, canDriveOnLoop } = createDrivingTests(options, obstacles);
   const { roadPoint } = yield* createShuttleDrivableAreaInSlices(data);
-  const start = yield* searchSpiral(lounge.center, TURNING.fromLoungeM, canTurn);
+  const start = yield* searchOnRings(lounge.center, TURNING.fromLoungeM, canTurn);
   if (!start) return { error: 'start' };
-  const finish = yield* searchSpiral(busStop, TURNING.fromTargetM, canTurn);
+  const finish = yield* searchOnRings(busStop, TURNING.fromStopM, canTurn);
   if (!finish) return { error: 'finish' };
   if (distance(start, finish) > MAX_DISTANCE_M) return { error: 'range' };
 
   const gridPath = yield* searchGrid(start, finish, canPass);
   if ('error' in gridPath) return gridPath;
-  const corners = yield* straighten(gridPath, canDriveStraight);
+  const corners = yield* straighten(gridPath, canPassInDirection);
   const directLine = resample(corners, POINT_EVERY_M.onMiddleLine);
   const lineAlongRoads = directLine.map((point, index) => (index === 0 ? point : roadPoint(point)));
 
@@ -219,12 +244,13 @@ function* planLoop(
   for (const outline of loopOutlines([lineAlongRoads, directLine])) {
     yield;
     const loop = yield* sampleLoop(outline, finish, canDriveOnLoop);
-    if (isShuttleRoute(loop)) {
-      if (loop.remoteDistance > LOOP.minToStopM) return loop;
-    } else {
-      const obstacle = !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), [owner, ...others]);
+    if (!isShuttleRoute(loop)) {
+      const obstacle = !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), [servedAircraft, ...obstacles]);
       failures.push({ ...loop, obstacle });
+      continue;
     }
+    const isStopAwayFromLounge = loop.remoteDistance > LOOP.minToStopM;
+    if (isStopAwayFromLounge) return loop;
   }
   return { error: 'swept-envelope', start, finish, failures };
 }
@@ -234,14 +260,14 @@ function* loopOutlines(middleLines: readonly Polyline[]): Generator<PlanPoint[]>
   for (const rounds of SMOOTHING_ROUNDS) {
     for (const line of middleLines) {
       const smoothedLine = smoothLine(line, rounds);
-      for (const widths of LOOP_WIDTHS) yield loopOutlineAround(smoothedLine, widths);
+      for (const laneOffsets of LANE_OFFSETS) yield loopOutlineAround(smoothedLine, laneOffsets);
     }
   }
 }
 
 /** Returns the first suitable point on rings of growing radius around a point. */
-function* searchSpiral(
-  middle: PlanPoint,
+function* searchOnRings(
+  center: PlanPoint,
   maxRadiusM: number,
   isSuitable: (point: PlanPoint) => boolean,
 ): SlicedBuild<PlanPoint | undefined> {
@@ -249,7 +275,7 @@ function* searchSpiral(
     const pointCount = radius === 0 ? 1 : TURNING.pointsOnRing;
     for (let index = 0; index < pointCount; index++) {
       const angle = (index * 2 * Math.PI) / TURNING.pointsOnRing;
-      const point: PlanPoint = [middle[0] + radius * Math.cos(angle), middle[1] + radius * Math.sin(angle)];
+      const point: PlanPoint = [center[0] + radius * Math.cos(angle), center[1] + radius * Math.sin(angle)];
       if (isSuitable(point)) return point;
     }
     yield;
@@ -271,15 +297,20 @@ function* searchGrid(
     row: Math.round((z - minZ) / GRID.cellM),
   });
   const pointOf = (column: number, row: number): PlanPoint => [minX + column * GRID.cellM, minZ + row * GRID.cellM];
-  const freeCells = new Map<number, boolean>();
+  function testCell(column: number, row: number): boolean {
+    const point = pointOf(column, row);
+    return boundsOverlapBox(bounds, ...point) && isPointFree(point);
+  }
+  const testedCells = new Map<number, boolean>();
+  /** Whether a cell is free. Tests each cell only once. */
   function isFree(column: number, row: number): boolean {
     const key = latticeKey(column, row);
-    const knownResult = freeCells.get(key);
-    if (knownResult !== undefined) return knownResult;
-    const point = pointOf(column, row);
-    const isCellFree = boundsOverlapBox(bounds, ...point) && isPointFree(point);
-    freeCells.set(key, isCellFree);
-    return isCellFree;
+    let result = testedCells.get(key);
+    if (result === undefined) {
+      result = testCell(column, row);
+      testedCells.set(key, result);
+    }
+    return result;
   }
 
   const first = cellOf(start);
@@ -326,7 +357,9 @@ function smoothLine(line: Polyline, rounds: number): Polyline {
   for (let round = 0; round < rounds; round++) {
     smoothed = smoothed.map((point, index, points) => {
       const isEnd = index === 0 || index === points.length - 1;
-      return isEnd ? point : lerpPlanPoint(point, midpoint(points[index - 1], points[index + 1]), 0.5);
+      if (isEnd) return point;
+      const middleOfNeighbours = midpoint(points[index - 1], points[index + 1]);
+      return midpoint(point, middleOfNeighbours);
     });
   }
   return resample(smoothed, POINT_EVERY_M.onMiddleLine);
@@ -337,88 +370,88 @@ function* straighten(path: Polyline, canMove: MoveTest): SlicedBuild<PlanPoint[]
   const isStraightLineFree = (from: PlanPoint, to: PlanPoint) =>
     resample([from, to], POINT_EVERY_M.onTestedLine).every((point) => canMove(point, yawTowards(from, to)));
   const corners = [path[0]];
-  let from = 0;
-  while (from < path.length - 1) {
-    let to = path.length - 1;
-    while (to > from + 1 && !isStraightLineFree(path[from], path[to])) {
-      to--;
+  const lastIndex = path.length - 1;
+  let cornerIndex = 0;
+  while (cornerIndex < lastIndex) {
+    let nextIndex = lastIndex;
+    while (nextIndex > cornerIndex + 1 && !isStraightLineFree(path[cornerIndex], path[nextIndex])) {
+      nextIndex--;
       yield;
     }
-    corners.push(path[to]);
-    from = to;
+    corners.push(path[nextIndex]);
+    cornerIndex = nextIndex;
     yield;
   }
   return corners;
 }
 
-/**
- * Returns a closed loop around a line. One lane is to the right of the line, the other one to the left. The ends are
- * half circles, and all corners are rounded.
- */
-function loopOutlineAround(
-  line: Polyline,
-  { halfWidthAtEndsM, halfWidthM }: (typeof LOOP_WIDTHS)[number],
-): PlanPoint[] {
-  const along = distancesAlong(line);
-  const last = line.length - 1;
-  const poses = line.map((point, index) =>
-    copyGroundPose({ point, yaw: yawTowards(line[Math.max(0, index - 1)], line[Math.min(last, index + 1)]) }),
-  );
-  const legOnSide = (side: number) =>
-    poses.map((pose, index) => {
-      const distanceFromEnd = Math.min(along[index], along[last] - along[index]);
-      const shareOfEndWidth = Math.max(0, 1 - distanceFromEnd / LOOP.spreadsOverM);
-      const offsetM = halfWidthM + (halfWidthAtEndsM - halfWidthM) * shareOfEndWidth;
-      return offsetPose(pose, 0, side * offsetM).point;
-    });
+/** Returns the outline of the loop around a middle line, with rounded corners. */
+function loopOutlineAround(middleLine: Polyline, laneOffsets: LaneOffsets): PlanPoint[] {
+  const distances = distancesAlong(middleLine);
+  const lengthM = distances[distances.length - 1];
+  const poses = posesAlong(middleLine);
+  const offsetsM = distances.map((metres) => laneOffsetAt(Math.min(metres, lengthM - metres), laneOffsets));
+  const rightLane = poses.map((pose, index) => offsetPose(pose, 0, offsetsM[index]).point);
+  const leftLane = poses.map((pose, index) => offsetPose(pose, 0, -offsetsM[index]).point);
   const outline = [
-    ...legOnSide(1),
-    ...halfCircleBeyond(poses[last], 'ahead', halfWidthAtEndsM),
-    ...legOnSide(-1).reverse(),
-    ...halfCircleBeyond(poses[0], 'behind', halfWidthAtEndsM),
+    ...rightLane,
+    ...halfCircleBeyond(poses[poses.length - 1], 'ahead', laneOffsets.atEndsM),
+    ...leftLane.reverse(),
+    ...halfCircleBeyond(poses[0], 'behind', laneOffsets.atEndsM),
   ];
   return cutCorners(cutCorners(outline));
 }
 
+/** Returns a pose for each point of a line. Its yaw is the direction from the previous point to the next one. */
+const posesAlong = (line: Polyline): GroundPose[] =>
+  line.map((point, index) => {
+    const previousPoint = line[index - 1] ?? point;
+    const nextPoint = line[index + 1] ?? point;
+    return { point, yaw: yawTowards(previousPoint, nextPoint) };
+  });
+
+/** Returns the distance between a lane and the middle line. It grows towards the ends of the middle line. */
+function laneOffsetAt(metresFromEnd: number, { atEndsM, usualM }: LaneOffsets): number {
+  const shareOfSpreading = Math.max(0, 1 - metresFromEnd / LOOP.spreadsOverM);
+  return usualM + (atEndsM - usualM) * shareOfSpreading;
+}
+
 /**
- * Returns the points of the half circle at an end of the loop, from one lane to the other. It lies ahead of the last pose
- * of the middle line, and behind the first one.
+ * Returns the half circle that connects the two lanes at an end of the middle line. It lies ahead of the last pose, and
+ * behind the first one.
  */
 function halfCircleBeyond(endPose: GroundPose, side: 'ahead' | 'behind', radiusM: number): PlanPoint[] {
-  const outwards = side === 'ahead' ? 1 : -1;
+  const direction = side === 'ahead' ? 1 : -1;
   return ANGLES_FROM_TIP.map((angle) => {
-    const outwardsM = LOOP.tipBeyondEndM - radiusM * (1 - Math.cos(angle)); // the tip is the outermost point
-    const sidewaysM = -radiusM * Math.sin(angle);
-    return offsetPose(endPose, outwards * outwardsM, outwards * sidewaysM).point;
+    const beforeTipM = radiusM * (1 - Math.cos(angle));
+    const beyondEndM = LOOP.tipBeyondEndM - beforeTipM;
+    const besideEndM = -radiusM * Math.sin(angle);
+    return offsetPose(endPose, direction * beyondEndM, direction * besideEndM).point;
   });
 }
 
-/** Cuts off all corners of a closed line. Each corner is replaced by two points. */
+/** Cuts off all corners of a closed line: only the middle half of each edge is kept. */
 const cutCorners = (ring: Polyline): PlanPoint[] =>
-  ring.flatMap((corner, index) => {
-    const nextCorner = ring[(index + 1) % ring.length];
-    return [0.25, 0.75].map((share) => lerpPlanPoint(corner, nextCorner, share));
-  });
+  edgesOf(ring).flatMap(([from, to]) => [lerpPlanPoint(from, to, 0.25), lerpPlanPoint(from, to, 0.75)]);
 
 /**
- * Creates a smooth closed curve through the corners of an outline. `poseAfter` returns the pose of a bus after so many
- * metres.
+ * Creates a smooth closed curve through the corners of an outline. `poseAfter` returns the pose of a bus that has driven
+ * so many metres on it.
  */
 function createClosedCurve(outline: Polyline): { length: number; poseAfter(metres: number): GroundPose } {
-  const curve = new CatmullRomCurve3(
-    outline.map(([x, z]) => new Vector3(x, 0, z)),
-    true,
-    'centripetal',
-  );
+  const corners = outline.map(([x, z]) => new Vector3(x, 0, z));
+  const isClosed = true;
+  const curve = new CatmullRomCurve3(corners, isClosed, 'centripetal');
   // The corners are close together, so distances along the outline are nearly the same as distances along the curve.
   const cornerDistances = distancesAlong([...outline, outline[0]]);
   return {
     length: cornerDistances[outline.length],
     poseAfter(metres) {
-      const previousCorner = firstIndexAtOrAfter(metres, cornerDistances) - 1;
-      const edgeLength = cornerDistances[previousCorner + 1] - cornerDistances[previousCorner] || 1;
-      const shareOfEdge = (metres - cornerDistances[previousCorner]) / edgeLength;
-      const shareOfCurve = (previousCorner + shareOfEdge) / outline.length;
+      const nextCorner = firstIndexAtOrAfter(metres, cornerDistances);
+      const previousCorner = nextCorner - 1;
+      const edgeLengthM = cornerDistances[nextCorner] - cornerDistances[previousCorner] || 1; // never 0, for the division
+      const shareOfEdge = (metres - cornerDistances[previousCorner]) / edgeLengthM;
+      const shareOfCurve = (previousCorner + shareOfEdge) / outline.length; // the curve gives each edge the same share
       const { x, z } = curve.getPoint(shareOfCurve);
       const tangent = curve.getTangent(shareOfCurve);
       return { point: [x, z], yaw: Math.atan2(-tangent.z, tangent.x) };
@@ -437,13 +470,15 @@ function* sampleLoop(
 ): SlicedBuild<ApronShuttleRoute | Omit<LoopFailure, 'obstacle'>> {
   const { length, poseAfter } = createClosedCurve(outline);
   const count = Math.ceil(length / LOOP.sampleM);
+  const maxTurnRad = LOOP.sampleM / MIN_TURNING_RADIUS_M; // from one pose to the next
   const points: PlanPoint[] = [];
   const yaws: number[] = [];
   let stopIndex = 0; // the point nearest to `finish`
   for (let i = 0; i <= count; i++) {
     if (i % LOOP.samplesPerSlice === 0) yield;
     const { point, yaw } = poseAfter((length * i) / count);
-    const isTooSharp = i > 0 && Math.abs(wrapAngle(yaw - yaws[i - 1])) > LOOP.sampleM / MIN_TURNING_RADIUS_M;
+    const turnRad = i === 0 ? 0 : Math.abs(wrapAngle(yaw - yaws[i - 1]));
+    const isTooSharp = turnRad > maxTurnRad;
     if (isTooSharp || !canMove(point, yaw)) return { p: point, yaw, i, count };
     points.push(point);
     yaws.push(yaw);
@@ -471,13 +506,16 @@ export function sampleShuttleRoute(
   const next = firstIndexAtOrAfter(metres, cumulative);
   const previous = next - 1;
   const gapM = cumulative[next] - cumulative[previous];
-  const share = gapM > 0 ? (metres - cumulative[previous]) / gapM : 1;
-  const x = points[previous][0] + (points[next][0] - points[previous][0]) * share;
-  const z = points[previous][1] + (points[next][1] - points[previous][1]) * share;
-  return setGroundPose(into, x, z, yaws[previous] + wrapAngle(yaws[next] - yaws[previous]) * share);
+  const shareOfGap = gapM > 0 ? (metres - cumulative[previous]) / gapM : 1;
+  const x = points[previous][0] + (points[next][0] - points[previous][0]) * shareOfGap;
+  const z = points[previous][1] + (points[next][1] - points[previous][1]) * shareOfGap;
+  return setGroundPose(into, x, z, yaws[previous] + wrapAngle(yaws[next] - yaws[previous]) * shareOfGap);
 }
 
-/** Binary search in ascending distances. Returns at least 1, and at most the last index. */
+/**
+ * Returns the index of the first of the ascending `distances` that is at least `metres` (binary search). The result is
+ * at least 1, and at most the last index.
+ */
 function firstIndexAtOrAfter(metres: number, distances: readonly number[]): number {
   let low = 1;
   let high = distances.length - 1;
