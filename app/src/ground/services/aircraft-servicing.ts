@@ -91,10 +91,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     if (attachedEntry && isEntryOfFlight(attachedEntry, serviceRowOf(aircraft))) return attachedEntry;
     if (attachedEntry) detachFromAircraft(attachedEntry); // the model shows another flight now
     const entry = findEntry(aircraft) ?? addEntry(aircraft);
-    detachFromAircraft(entry);
-    // If the new model is at another place, the vehicles and the crew leave the previous one. So this must happen before
-    // the entry gets the new model.
-    if (isNewOrHasJumped(entry, aircraft.object)) withdrawAll(entry);
+    leavePreviousModel(entry, aircraft.object);
     attachToAircraft(entry, aircraft);
     return entry;
   }
@@ -112,6 +109,15 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     const entry = createServiceEntry(serviceKeyOf(aircraft), aircraft.object, ownerTagsOf(aircraft));
     entries.set(entry.key, entry);
     return entry;
+  }
+
+  /**
+   * Disconnects an entry from its previous model. If the new model is at another place, the vehicles and the crew are sent
+   * away from the previous one.
+   */
+  function leavePreviousModel(entry: AircraftServiceEntry, newModel: Object3D): void {
+    detachFromAircraft(entry);
+    if (isNewOrHasJumped(entry, newModel)) withdrawAll(entry);
   }
 
   /** Connects an entry to the model that now shows its aircraft. */

@@ -71,7 +71,6 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   group.add(layer);
   const pavement = pavementMapOf(data);
   const fleetSites = fleetEnabled ? planFleetSites(data, pavement) : null;
-  const hasFleet = fleetSites !== null;
   const actors = createApronActors();
   const { createModel } = actors;
   const distinctAircraft: ServicedAircraft[] = [];
@@ -83,7 +82,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   /** Whether a vehicle or person is leaving its aircraft. The models of all that are leaving are in one group. */
   const isLeaving = (object: Object3D) => object.parent === leavingActors.root;
   const isOnApron = (object: Object3D): boolean => object.visible || isLeaving(object);
-  const mayDriveUnderWings = hasFleet;
+  const mayDriveUnderWings = fleetSites !== null; // only the vehicles of a fleet do so
   const canPlace = createPlacementTest({
     pavement,
     bridgeSupports: fleetSites?.supports ?? bridgeSupports(data.bridges),
@@ -276,7 +275,10 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     let count = 0;
     for (const aircraft of distinctAircraft) {
       const { position, userData } = aircraft.object;
-      if (userData.profile && Math.abs(position.y) <= NEAR_GROUND_M) groundedAircraft[count++] = aircraft;
+      const isNearGround = Math.abs(position.y) <= NEAR_GROUND_M;
+      if (!userData.profile || !isNearGround) continue;
+      groundedAircraft[count] = aircraft;
+      count++;
     }
     groundedAircraft.length = count;
   }

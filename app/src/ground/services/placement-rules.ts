@@ -108,9 +108,6 @@ type AircraftObstacle = {
   mustRectangleStayFree: boolean;
 };
 
-/** Which margin a vehicle or person keeps from an aircraft: that of path searches, the usual one, or less. */
-type KeptMargin = 'strict' | 'default' | 'less';
-
 export const STRICT: PlacementOptions = { strict: true };
 export const EVADING: PlacementOptions = { isEvading: true };
 const PLAIN: PlacementOptions = {};
@@ -238,54 +235,55 @@ export function createPlacementTest({
    * Whether a vehicle or person that moves to a box gets no closer to an aircraft than now. Call only if the box has been
    * found to be too close.
    */
-  function keepsPresentMargin(nextBox: OrientedBox, actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
-    switch (marginKeptNow(actor, aircraft)) {
+  function keepsPresentMargin(nextBox: OrientedBox, actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
+    switch (marginKeptNow(actor, obstacle)) {
       case 'strict':
         return false; // the next box is too close, so the margin would become smaller
       case 'default': {
         const nextBoxWithDefaultMargin = shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, scratch.nextOutline);
-        return isClearOfObstacle(nextBoxWithDefaultMargin, actor, aircraft);
+        return isClearOfObstacle(nextBoxWithDefaultMargin, actor, obstacle);
       }
       case 'less': {
         const nextOutline = shrinkBox(nextBox, actor.margin, scratch.nextOutline);
         return (
-          !getsUnderFuselage(nextOutline, actor, aircraft.model) &&
-          !getsDeeperUnderAircraft(nextOutline, actor, aircraft.model)
+          !getsUnderFuselage(nextOutline, actor, obstacle.model) &&
+          !getsDeeperUnderAircraft(nextOutline, actor, obstacle.model)
         );
       }
     }
   }
 
-  function marginKeptNow(actor: ActorWithModel, aircraft: AircraftObstacle): KeptMargin {
-    if (hasStrictMarginNow(actor, aircraft)) return 'strict';
-    return hasDefaultMarginNow(actor, aircraft) ? 'default' : 'less';
+  /** Returns the margin that a vehicle or person keeps from an aircraft now: that of path searches, the default, or less. */
+  function marginKeptNow(actor: ActorWithModel, obstacle: AircraftObstacle): 'strict' | 'default' | 'less' {
+    if (hasStrictMarginNow(actor, obstacle)) return 'strict';
+    return hasDefaultMarginNow(actor, obstacle) ? 'default' : 'less';
   }
 
   const isTrain = ({ object }: ActorWithModel): boolean => Boolean(baggageTrainOf(object));
 
-  function hasStrictMarginNow(actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
+  function hasStrictMarginNow(actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
     const strictMargin = strictMarginsOf(actor.realKind).box;
-    if (!isWholeBoxClearNow(actor, aircraft, strictMargin)) return false;
-    return !isTrain(actor) || areTrainPartsClearNow(actor, aircraft);
+    if (!isWholeBoxClearNow(actor, obstacle, strictMargin)) return false;
+    return !isTrain(actor) || areTrainPartsClearNow(actor, obstacle);
   }
 
-  function hasDefaultMarginNow(actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
-    if (!isTrain(actor)) return isWholeBoxClearNow(actor, aircraft, DEFAULT_MARGIN_M);
+  function hasDefaultMarginNow(actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
+    if (!isTrain(actor)) return isWholeBoxClearNow(actor, obstacle, DEFAULT_MARGIN_M);
     // The carts of a baggage train may stand in a bend, where the box around the straight train says little. It is only
     // tested beside an aircraft whose whole rectangle must stay free.
-    const mustTestWholeBox = aircraft.mustRectangleStayFree;
-    if (mustTestWholeBox && !isWholeBoxClearNow(actor, aircraft, DEFAULT_MARGIN_M)) return false;
-    return areTrainPartsClearNow(actor, aircraft);
+    const mustTestWholeBox = obstacle.mustRectangleStayFree;
+    if (mustTestWholeBox && !isWholeBoxClearNow(actor, obstacle, DEFAULT_MARGIN_M)) return false;
+    return areTrainPartsClearNow(actor, obstacle);
   }
 
   /** Tests one box around the whole vehicle or person. For a baggage train, it is the box of a straight train. */
-  const isWholeBoxClearNow = (actor: ActorWithModel, aircraft: AircraftObstacle, margin: number): boolean =>
-    isClearOfObstacle(currentBox(actor.object, actor.realKind, margin), actor, aircraft);
+  const isWholeBoxClearNow = (actor: ActorWithModel, obstacle: AircraftObstacle, margin: number): boolean =>
+    isClearOfObstacle(currentBox(actor.object, actor.realKind, margin), actor, obstacle);
 
   /** Whether the tractor and all carts of a baggage train keep the default margin. */
-  function areTrainPartsClearNow(train: ActorWithModel, aircraft: AircraftObstacle): boolean {
+  function areTrainPartsClearNow(train: ActorWithModel, obstacle: AircraftObstacle): boolean {
     const parts = serviceBoxesOf(train.object, train.realKind, DEFAULT_MARGIN_M, scratch.currentTrainBoxes);
-    return parts.every((box) => isClearOfObstacle(box, train, aircraft));
+    return parts.every((box) => isClearOfObstacle(box, train, obstacle));
   }
 
   function getsUnderFuselage(
@@ -472,10 +470,10 @@ const isMoving = (aircraft: ServicedAircraft): boolean => groundSpeedOf(aircraft
 
 const clearanceOptions = { own: false, moving: false };
 
-function isClearOfObstacle(box: OrientedBox, { realKind }: TestedActor, aircraft: AircraftObstacle): boolean {
-  clearanceOptions.own = aircraft.isServed;
-  clearanceOptions.moving = aircraft.mustRectangleStayFree; // around a moving aircraft, the whole rectangle is tested
-  return serviceClearOfAircraft(box, realKind, aircraft.model, clearanceOptions);
+function isClearOfObstacle(box: OrientedBox, { realKind }: TestedActor, obstacle: AircraftObstacle): boolean {
+  clearanceOptions.own = obstacle.isServed;
+  clearanceOptions.moving = obstacle.mustRectangleStayFree; // around a moving aircraft, the whole rectangle is tested
+  return serviceClearOfAircraft(box, realKind, obstacle.model, clearanceOptions);
 }
 
 /** Returns a box that is smaller by `margin` on each side. */

@@ -247,18 +247,15 @@ function rowAfterBoarding(
   };
 }
 
-/**
- * Returns the time at which the simulated aircraft begins to leave its gate. `actual` is the time of departure on the
- * board.
- */
-function startOfDeparture(shownFlight: StandingFlight, { actual }: ScheduleRow, now: number): number {
+/** Returns the time at which the simulated aircraft begins to leave its gate. */
+function startOfDeparture(shownFlight: StandingFlight, { actual: actualDeparture }: ScheduleRow, now: number): number {
   // The page may learn of a departure late, for example if it was in the background.
-  const hasDepartedLongAgo = actual !== undefined && now - parseTaipeiTime(actual) >= USUAL_TAXI_S;
+  const hasDepartedLongAgo = actualDeparture !== undefined && now - parseTaipeiTime(actualDeparture) >= USUAL_TAXI_S;
   const hasBoardingJustEnded = shownFlight.isAnnouncedAsUpcoming === true && !hasDepartedLongAgo;
   if (hasBoardingJustEnded) return now;
-  const expectedAt = expectedTimeMs({ ...shownFlight, actual }) / 1000;
-  const isExpectedBeforeNow = expectedAt < now; // false if no time is known
-  return isExpectedBeforeNow ? expectedAt : now;
+  const expectedAt = expectedTimeMs({ ...shownFlight, actual: actualDeparture }) / 1000;
+  const isTimeKnown = Number.isFinite(expectedAt);
+  return isTimeKnown ? Math.min(expectedAt, now) : now;
 }
 
 /** Whether the simulated aircraft of a flight counts as taken off, by the latest row of the board. */
