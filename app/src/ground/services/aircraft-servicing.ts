@@ -134,9 +134,9 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   /** Lets the code that moves the aircraft find out how the tug and the crew will leave. */
   function setPushbackFunctions(entry: AircraftServiceEntry): void {
-    const functions = flagsOf(entry);
-    functions.serviceDispatchOptions = (aircraftPose) => dispatchOptionsFor(apron, entry, aircraftPose);
-    if (apron.fleet) functions.serviceFleetDispatchStart = (aircraftPose) => coupledTugPoseAt(entry, aircraftPose);
+    const userData: ServiceDispatchFlags = entry.aircraft.userData;
+    userData.serviceDispatchOptions = (aircraftPose) => dispatchOptionsFor(apron, entry, aircraftPose);
+    if (apron.fleet) userData.serviceFleetDispatchStart = (aircraftPose) => coupledTugPoseAt(entry, aircraftPose);
   }
 
   /** Disconnects an entry from the model of its aircraft, and removes the flags and functions there. */
