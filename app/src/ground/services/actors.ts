@@ -9,14 +9,14 @@ import { createServiceModel } from '../vehicles/service-models';
 import type { BaggageTrainState } from '../vehicles/train-kinematics';
 
 /**
- * A vehicle or person of the ground services. `boxes` and `footprint` are cached, and belong to the pose in `measured`.
+ * A vehicle or person of the ground services. The cached boxes and the cached footprint are those at `cachedPose`.
  */
 export type Actor = {
   object: Object3D;
   kind: ServiceVehicleKind;
-  measured: { x: number; z: number; yaw: number; train: BaggageTrainState | null };
-  boxes: OrientedBox[] | null;
-  footprint: Footprint | null;
+  cachedPose: { x: number; z: number; yaw: number; train: BaggageTrainState | null };
+  cachedBoxes: OrientedBox[] | null;
+  cachedFootprint: Footprint | null;
 };
 
 /**
@@ -36,12 +36,13 @@ export function createApronActors() {
   const kinds = Object.keys(SERVICE_KINDS) as ServiceVehicleKind[];
   return {
     all: all as readonly Actor[],
+    /** Creates the model of a vehicle or person, and adds it to the list. */
     createModel(name: ServiceModelName): Object3D {
       const object = createServiceModel(name);
       skipMatricesWhileHidden(object);
       const kind = kinds.find((one) => SERVICE_KINDS[one].model === name)!;
-      const measured = { x: 0, z: 0, yaw: 0, train: null };
-      all.push({ object, kind, measured, boxes: null, footprint: null });
+      const cachedPose = { x: 0, z: 0, yaw: 0, train: null };
+      all.push({ object, kind, cachedPose, cachedBoxes: null, cachedFootprint: null });
       return object;
     },
     forget(object: Object3D): void {
@@ -53,36 +54,38 @@ export function createApronActors() {
 
 /** Returns the boxes that a vehicle or person covers on the ground. Computes them again only after it has moved. */
 export function boxesOf(actor: Actor): readonly OrientedBox[] {
-  const { object, measured, boxes } = actor;
+  const { object, cachedPose, cachedBoxes } = actor;
   const { x, z } = object.position;
   const yaw = object.rotation.y;
   const train = actor.kind === 'baggage' ? baggageTrainState(object) : null;
-  const hasMoved = x !== measured.x || z !== measured.z || yaw !== measured.yaw || train !== measured.train;
-  if (boxes && !hasMoved) return boxes;
-  measured.x = x;
-  measured.z = z;
-  measured.yaw = yaw;
-  measured.train = train;
-  actor.footprint = null;
-  const reusedBoxes = boxes ?? undefined;
-  actor.boxes = serviceBoxesOf(object, actor.kind, DEFAULT_MARGIN_M, reusedBoxes);
-  return actor.boxes;
+  const hasMoved = x !== cachedPose.x || z !== cachedPose.z || yaw !== cachedPose.yaw || train !== cachedPose.train;
+  if (cachedBoxes && !hasMoved) return cachedBoxes;
+  cachedPose.x = x;
+  cachedPose.z = z;
+  cachedPose.yaw = yaw;
+  cachedPose.train = train;
+  actor.cachedFootprint = null;
+  const reusedBoxes = cachedBoxes ?? undefined;
+  actor.cachedBoxes = serviceBoxesOf(object, actor.kind, DEFAULT_MARGIN_M, reusedBoxes);
+  return actor.cachedBoxes;
 }
 
 export function footprintOf(actor: Actor): Footprint {
-  const boxes = boxesOf(actor);
-  if (!actor.footprint) {
+  const boxes = boxesOf(actor); // clears the cached footprint if the vehicle or person has moved
+  if (!actor.cachedFootprint) {
     const { point, yaw } = groundPoseOf(actor.object);
-    actor.footprint = serviceObstacleFootprint(point, yaw, actor.kind, boxes);
+    actor.cachedFootprint = serviceObstacleFootprint(point, yaw, actor.kind, boxes);
   }
-  return actor.footprint;
+  return actor.cachedFootprint;
 }
 
+/** Marks the model of a vehicle or person, and all its parts, with the aircraft that it serves. */
 export function tagOwner(root: Object3D, tags: OwnerTags): void {
+  const ownerKey = 'boardingKey' in tags ? `parked:${tags.boardingKey}` : `flight:${tags.flightId}`;
   root.traverse(({ userData }) => {
     delete userData.boardingKey;
     delete userData.flightId;
-    Object.assign(userData, tags);
+    Object.assign(userData, tags, { ownerKey });
   });
 }
 
@@ -90,12 +93,4 @@ export function tagOwner(root: Object3D, tags: OwnerTags): void {
  * Whether a vehicle or person serves an aircraft. `aircraftKey` is "parked:" and the key of the aircraft's flight, or
  * "flight:" and the id of its position reports.
  */
-export function isOwnedBy({ userData }: Object3D, aircraftKey: string): boolean {
-  const { boardingKey: parkedFlightKey, flightId: observedId } = userData as Partial<Record<string, string>>;
-  if (parkedFlightKey !== undefined) return equalsJoined(aircraftKey, 'parked:', parkedFlightKey);
-  return observedId !== undefined && equalsJoined(aircraftKey, 'flight:', observedId);
-}
-
-/** The same as `text === start + end`, but creates no new text, because it is called very often. */
-const equalsJoined = (text: string, start: string, end: string): boolean =>
-  text.length === start.length + end.length && text.startsWith(start) && text.endsWith(end);
+export const isOwnedBy = ({ userData }: Object3D, aircraftKey: string): boolean => userData.ownerKey === aircraftKey;

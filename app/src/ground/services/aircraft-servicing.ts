@@ -12,12 +12,11 @@ import { SERVICES_VISIBLE_WITHIN_M } from '../vehicles/kinds';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { tagOwner } from './actors';
 import { coupledTugPoseAt, retreatTug, showTowBar, updateCrewMember, updateTug } from './nose-crew';
-import { dispatchOptionsFor, followPushbackPlan, keepCrewDuringExitSearch } from './pushback-dispatch';
+import { dispatchOptionsFor, followPushbackPlan, keepPushbackTeamAtAircraft } from './pushback-dispatch';
 import {
   type AircraftServiceEntry,
   type Apron,
   createServiceEntry,
-  leavingActorsOf,
   SERVICE_ROLES,
   withdrawServiceActor,
 } from './service-entries';
@@ -33,8 +32,8 @@ import { dismissSideVehicles, updateSideVehicles } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 /**
- * Flags in the userData of an aircraft. They tell the code that moves the aircraft whether its vehicles and crew are
- * ready. A missing flag means that they are.
+ * Flags and functions in the userData of an aircraft, for the code that moves the aircraft. The flags say whether its
+ * vehicles and crew are ready. A missing flag means that they are.
  */
 export type ServiceDispatchFlags = {
   /** Whether the pushback may begin: the tug is coupled, the crew is in place, and no vehicle is in the way. */
@@ -43,7 +42,10 @@ export type ServiceDispatchFlags = {
   serviceCrewReady?: boolean;
   /** Whether there is enough room around the aircraft for it to move. */
   dispatchServiceClear?: boolean;
-  /** Returns the paths on which the tug and the crew leave the aircraft, after a pushback that has ended at `pose`. */
+  /**
+   * Returns the paths on which the tug and the crew leave the aircraft after a pushback that has ended at `pose`. While
+   * these paths are still being searched, the result has `pending`.
+   */
   serviceDispatchOptions?(pose: GroundPose): PendingDispatchOptions;
   /**
    * Returns where the coupled tug stands when the aircraft is at `pose`. Only set at airports whose vehicles drive to
@@ -89,6 +91,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     if (attachedEntry && isEntryOfFlight(attachedEntry, serviceRowOf(aircraft))) return attachedEntry;
     if (attachedEntry) detachFromAircraft(attachedEntry); // the model shows another flight now
     const entry = findEntry(aircraft) ?? addEntry(aircraft);
+    leavePreviousModel(entry, aircraft.object);
     attachToAircraft(entry, aircraft);
     return entry;
   }
@@ -108,25 +111,35 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     return entry;
   }
 
-  /** Connects an entry to the model that now shows its aircraft. */
-  function attachToAircraft(entry: AircraftServiceEntry, aircraft: ServicedAircraft): void {
-    const { object: newModel } = aircraft;
-    layer.add(entry.root);
+  /**
+   * Disconnects an entry from its previous model. If the new model is at another place, the vehicles and the crew are sent
+   * away from the previous one.
+   */
+  function leavePreviousModel(entry: AircraftServiceEntry, newModel: Object3D): void {
     detachFromAircraft(entry);
-    // If the new model is at another place, the vehicles and the crew leave the previous one. So this must happen before
-    // the entry gets the new model.
     if (isNewOrHasJumped(entry, newModel)) withdrawAll(entry);
-    entryByModel.set(newModel, entry);
-    entry.aircraft = newModel;
-    entry.profile = newModel.userData.profile;
-    entry.owner = ownerTagsOf(aircraft);
-    tagOwner(entry.root, entry.owner);
-    const flags = flagsOf(entry);
-    flags.serviceDispatchOptions = (aircraftPose) => dispatchOptionsFor(apron, entry, aircraftPose);
-    if (apron.fleet) flags.serviceFleetDispatchStart = (aircraftPose) => coupledTugPoseAt(entry, aircraftPose);
   }
 
-  /** Disconnects an entry from the model of its aircraft, and removes the service flags there. */
+  /** Connects an entry to the model that now shows its aircraft. */
+  function attachToAircraft(entry: AircraftServiceEntry, aircraft: ServicedAircraft): void {
+    const { object: model } = aircraft;
+    layer.add(entry.root);
+    entryByModel.set(model, entry);
+    entry.aircraft = model;
+    entry.profile = model.userData.profile;
+    entry.owner = ownerTagsOf(aircraft);
+    tagOwner(entry.root, entry.owner);
+    setPushbackFunctions(entry);
+  }
+
+  /** Lets the code that moves the aircraft find out how the tug and the crew will leave. */
+  function setPushbackFunctions(entry: AircraftServiceEntry): void {
+    const userData: ServiceDispatchFlags = entry.aircraft.userData;
+    userData.serviceDispatchOptions = (aircraftPose) => dispatchOptionsFor(apron, entry, aircraftPose);
+    if (apron.fleet) userData.serviceFleetDispatchStart = (aircraftPose) => coupledTugPoseAt(entry, aircraftPose);
+  }
+
+  /** Disconnects an entry from the model of its aircraft, and removes the flags and functions there. */
   function detachFromAircraft(entry: AircraftServiceEntry): void {
     if (entryByModel.get(entry.aircraft) !== entry) return;
     entryByModel.delete(entry.aircraft);
@@ -175,7 +188,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
    * the stand, this function makes them keep clear of that one.
    */
   function relinkLeavingActors(allAircraft: readonly ServicedAircraft[]): void {
-    for (const leaving of leavingActorsOf(apron)) {
+    for (const leaving of apron.leavingActors.records) {
       const servedModel = leaving.reference as Object3D;
       if (isListed(allAircraft, servedModel)) continue;
       const replacement = findModelAt(allAircraft, groundPoseOf(servedModel, servedPose).point);
@@ -192,15 +205,15 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
    * `isTugWithdrawn`.
    */
   function isServiceAreaClear({ aircraft, fuel, baggage }: AircraftServiceEntry): boolean {
-    const isVehicleOnLane = fuel.motion !== null || baggage.motion !== null;
-    if (isVehicleOnLane) return false;
+    const isVehicleBesideAircraft = fuel.motion !== null || baggage.motion !== null;
+    if (isVehicleBesideAircraft) return false;
     const isClearOfFleet = apron.fleet === null || apron.fleet.clearFor(aircraft);
     return isClearOfFleet && isClearOfLeavingVehicles(aircraft);
   }
 
   /** Whether all vehicles that are leaving an aircraft, except its tug, are far enough away for it to move. */
   function isClearOfLeavingVehicles(aircraft: Object3D): boolean {
-    for (const leaving of leavingActorsOf(apron)) {
+    for (const leaving of apron.leavingActors.records) {
       const { reference: servedAircraft, person: isPerson, kind } = leaving;
       if (servedAircraft !== aircraft || isPerson || kind === 'tug') continue;
       if (withdrawalClearance(leaving) < SIDES_CLEAR_M) return false;
@@ -225,7 +238,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   }
 
   function isPooledTugWithdrawn({ aircraft }: AircraftServiceEntry): boolean {
-    for (const leaving of leavingActorsOf(apron)) {
+    for (const leaving of apron.leavingActors.records) {
       const isTugOfAircraft = leaving.kind === 'tug' && leaving.reference === aircraft;
       if (isTugOfAircraft && withdrawalClearance(leaving) < CLEAR_M) return false;
     }
@@ -254,10 +267,10 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   /** Serves an aircraft whose position reports show that it is being pushed back. */
   function serveObservedPushback(aircraft: ServicedAircraft, time: number): void {
-    // No tug can drive up to an aircraft that is moving. So the aircraft has one already, or gets none. Only when the
-    // page has just become visible again, a tug may appear there.
+    // No tug can drive up to an aircraft that is moving. So the aircraft has one already, or gets none.
     const isTugCoupled = entryByModel.get(aircraft.object)?.tow.visible === true;
-    if (!isTugCoupled && !apron.isAfterPause()) return;
+    const mayTugAppearSuddenly = apron.isAfterPause(); // the user has not seen the aircraft without a tug
+    if (!isTugCoupled && !mayTugAppearSuddenly) return;
     const entry = claimEntryFor(aircraft);
     const dt = secondsSinceUpdate(entry, time);
     updateEntry(entry, aircraft, time);
@@ -287,25 +300,25 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
       moveCrewAsSimulated(entry, pushback, time);
       return;
     }
-    keepCrewDuringExitSearch(apron, entry, time);
+    keepPushbackTeamAtAircraft(apron, entry, time);
     flagsOf(entry).dispatchServiceClear = false; // the aircraft must not taxi yet
   }
 
   /**
-   * Moves the tug, the marshaller and the wing walker as in the simulated pushback. The simulation only goes on while
-   * all of them can follow it.
+   * Moves the tug, the marshaller and the wing walker as the simulation has planned. The simulation only goes on while
+   * all of them are where it has planned.
    */
   function moveCrewAsSimulated(entry: AircraftServiceEntry, pushback: GroundDispatchState, time: number): void {
     // From now on, the simulation moves the tug.
     entry.tugPose = null;
     entry.tug.motion = null;
     dismissSideVehicles(apron, entry);
-    const canTugFollow = followPushbackPlan(apron, entry, 'tug', pushback, time);
-    const canMarshallerFollow = followPushbackPlan(apron, entry, 'marshal', pushback, time);
-    const canWingWalkerFollow = followPushbackPlan(apron, entry, 'wing', pushback, time);
-    const isCrewReady = canMarshallerFollow && canWingWalkerFollow;
+    const isTugAsPlanned = followPushbackPlan(apron, entry, 'tug', pushback, time);
+    const isMarshallerAsPlanned = followPushbackPlan(apron, entry, 'marshal', pushback, time);
+    const isWingWalkerAsPlanned = followPushbackPlan(apron, entry, 'wing', pushback, time);
+    const isCrewReady = isMarshallerAsPlanned && isWingWalkerAsPlanned;
     const isTugLeaving = pushback.actors.tug?.retiring === true;
-    const isTugReady = isTugLeaving ? isTugWithdrawn(entry) : canTugFollow;
+    const isTugReady = isTugLeaving ? isTugWithdrawn(entry) : isTugAsPlanned;
     const flags = flagsOf(entry);
     flags.serviceCrewReady = isCrewReady;
     flags.dispatchServiceClear = isCrewReady && isTugReady && isServiceAreaClear(entry);

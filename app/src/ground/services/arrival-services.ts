@@ -17,13 +17,15 @@ const AFTER_SCHEDULED_ARRIVAL_S = {
 /** When the services of a simulated arrival take place, in seconds after the aircraft has parked. */
 const AFTER_PARKING_S = { marshalUntil: 90, baggageFrom: 60, fuelFrom: 120 };
 
+const PHASE = { guidance: '進位引導推估', atStand: '到站地勤推估' };
+
 const isDuring = (seconds: number, { from, until }: Period): boolean => seconds > from && seconds < until;
 
 /** Returns the services for an aircraft that has reached its stand. */
 export function planForArrivedAircraft(secondsToScheduledArrival: number): ServicePlan {
   const secondsSinceScheduledArrival = -secondsToScheduledArrival;
   return {
-    phase: '到站地勤推估',
+    phase: PHASE.atStand,
     marshal: isDuring(secondsSinceScheduledArrival, AFTER_SCHEDULED_ARRIVAL_S.marshal),
     baggage: isDuring(secondsSinceScheduledArrival, AFTER_SCHEDULED_ARRIVAL_S.baggage),
     fuel: isDuring(secondsSinceScheduledArrival, AFTER_SCHEDULED_ARRIVAL_S.fuel),
@@ -39,25 +41,26 @@ const GUIDED_M = 85;
  * that the aircraft has covered. `layout` is its parking position.
  */
 type ArrivalProgress = Partial<Pick<ArrivalPlan, 'length' | 'distance' | 'parkedAt'>> & { layout?: Partial<StandFit> };
+type ProgressOnKnownRoute = ArrivalProgress & { layout: StandFit; length: number; distance: number };
+
+const isRouteKnown = (progress: ArrivalProgress): progress is ProgressOnKnownRoute =>
+  Boolean(progress.layout?.u) && Number.isFinite(progress.length) && Number.isFinite(progress.distance);
 
 /**
  * Returns the services for an aircraft that taxies to its stand in the simulation. Returns null until the route to the
  * stand has been computed. `now` is the page clock, in seconds.
  */
-export function planForArrivingAircraft(
-  { layout: arrivalStand, length: routeLength, distance: coveredDistance, parkedAt }: ArrivalProgress,
-  now: number,
-): ServicePlan | null {
-  const isRouteKnown = arrivalStand?.u && Number.isFinite(routeLength) && Number.isFinite(coveredDistance);
-  if (!isRouteKnown) return null;
-  const remainingM = routeLength! - coveredDistance!;
-  const shownTime = now - OBSERVATION_DISPLAY_DELAY; // aircraft are shown with a delay, and `parkedAt` is such a time
+export function planForArrivingAircraft(progress: ArrivalProgress, now: number): ServicePlan | null {
+  if (!isRouteKnown(progress)) return null;
+  const { layout: arrivalStand, length: routeLength, distance: coveredDistance, parkedAt } = progress;
+  const remainingM = routeLength - coveredDistance;
+  const shownTime = now - OBSERVATION_DISPLAY_DELAY; // aircraft are shown with this delay, and `parkedAt` includes it
   const secondsParked = typeof parkedAt === 'number' ? shownTime - parkedAt : 0;
   return {
-    phase: remainingM > STANDING_WITHIN_M ? '進位引導推估' : '到站地勤推估',
+    phase: remainingM > STANDING_WITHIN_M ? PHASE.guidance : PHASE.atStand,
     marshal: remainingM < GUIDED_M && secondsParked < AFTER_PARKING_S.marshalUntil,
     baggage: secondsParked > AFTER_PARKING_S.baggageFrom,
     fuel: secondsParked > AFTER_PARKING_S.fuelFrom,
-    layout: arrivalStand as StandFit,
+    layout: arrivalStand,
   };
 }

@@ -1,7 +1,6 @@
 import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { clampTimeStep } from '../../aircraft/motion/motion-units';
-import type { ServiceFleet } from '../fleet/service-fleet';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import {
   applyGroundPose,
@@ -33,15 +32,20 @@ import {
   withdrawServiceActor,
 } from './service-entries';
 import { serviceSpotsOf, TOW_BAR_M } from './service-spots';
-import { blocksOthers, findServiceLane } from './side-vehicles';
+import { blocksOthers, FORWARDS, findServiceLane } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 // Moves the tug, the marshaller and the wing walker of an aircraft from their arrival until the end of the pushback.
 
 /** Possible directions from the nose gear to the tug, relative to the aircraft: first straight ahead, last to the side. */
 const TUG_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
-/** Length of the straight line that should be free for the tug, ahead of its place at the nose or behind it. */
+/**
+ * Length of the free straight line on which the tug can drive to its place at the nose. `short` is only used if there is
+ * no room for `long`.
+ */
 const FREE_LINE_M = { long: 9, short: 3 };
+const AHEAD = 1;
+const BEHIND = -1;
 /** There must be room for the tug at these points of the straight line, given as shares of its length. */
 const TESTED_SHARES = [0, 1 / 3, 2 / 3, 1];
 /** Rules for placing a new crew member beside an aircraft: the previous crew must have left. */
@@ -49,6 +53,9 @@ export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
 /** Angle between the tug and its tow bar. */
 const TUG_FACING_OFFSET = 0;
+
+/** Used if there is no free lane. The tug then stays at the nose until a path away from there has been found. */
+const STAY_AT_NOSE = { distance: 0, exitDirection: FORWARDS };
 
 const noseGearPose = createGroundPose();
 
@@ -59,15 +66,11 @@ const noseGearPoseOf = (entry: AircraftServiceEntry, aircraftPose = entry.ownerP
 // ── The tug ──
 
 /** Returns where the coupled tug stands when the aircraft is at `aircraftPose`. */
-export const coupledTugPoseAt = (entry: AircraftServiceEntry, aircraftPose: GroundPose, into?: TowPose): TowPose =>
-  followTowPose(
-    entry.tugPose,
-    noseGearPoseOf(entry, aircraftPose).point,
-    aircraftPose.yaw,
-    TOW_BAR_M,
-    TUG_FACING_OFFSET,
-    into,
-  );
+export function coupledTugPoseAt(entry: AircraftServiceEntry, aircraftPose: GroundPose, into?: TowPose): TowPose {
+  const previousTugPose = entry.tugPose;
+  const noseGear = noseGearPoseOf(entry, aircraftPose).point;
+  return followTowPose(previousTugPose, noseGear, aircraftPose.yaw, TOW_BAR_M, TUG_FACING_OFFSET, into);
+}
 
 export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void {
   const tug = entry.tug.object;
@@ -84,14 +87,16 @@ function chooseTugPoseAtNose(apron: Apron, entry: AircraftServiceEntry, tug: Obj
   const { point: noseGear, yaw } = noseGearPoseOf(entry);
   const posesFromAheadToSide = TUG_TURNS.map((turn) => followTowPose(null, noseGear, yaw + turn, TOW_BAR_M));
   const canStand = (pose: GroundPose) => apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft, STRICT);
-  /** Finds a pose with a free line that begins there. A line of negative length leads backwards. */
-  const findPoseWithLine = (lengthM: number) =>
-    posesFromAheadToSide.find((pose) => TESTED_SHARES.every((share) => canStand(offsetPose(pose, share * lengthM))));
+  const isLineFree = (start: GroundPose, direction: number, lengthM: number) =>
+    TESTED_SHARES.every((share) => canStand(offsetPose(start, direction * share * lengthM)));
+  const findPoseWithFreeLine = (direction: number, lengthM: number) =>
+    posesFromAheadToSide.find((pose) => isLineFree(pose, direction, lengthM));
+  const findSidemostFreePose = () => posesFromAheadToSide.findLast(canStand);
   return (
-    findPoseWithLine(FREE_LINE_M.long) ??
-    findPoseWithLine(-FREE_LINE_M.long) ??
-    findPoseWithLine(FREE_LINE_M.short) ??
-    posesFromAheadToSide.findLast(canStand) ??
+    findPoseWithFreeLine(AHEAD, FREE_LINE_M.long) ??
+    findPoseWithFreeLine(BEHIND, FREE_LINE_M.long) ??
+    findPoseWithFreeLine(AHEAD, FREE_LINE_M.short) ??
+    findSidemostFreePose() ??
     null
   );
 }
@@ -105,11 +110,14 @@ export function updateTug(apron: Apron, entry: AircraftServiceEntry, plan: Servi
   const isPreviousTugLeaving = entry.tug.motion !== null;
   if (isPreviousTugLeaving) withdrawServiceActor(apron, entry, 'tug'); // so that another one can come
   const tug = isTugNeeded(apron, plan) ? acquireServiceVehicle(apron, entry, 'tug') : null;
-  if (!tug) {
-    entry.tow.visible = false;
-    retreatTug(apron, entry, dt);
-    return false;
-  }
+  if (tug) return bringTugToNose(apron, entry, plan, tug);
+  entry.tow.visible = false;
+  retreatTug(apron, entry, dt);
+  return false;
+}
+
+/** Shows the tug at the aircraft's nose as soon as it can be there. Returns true while the tug is coupled. */
+function bringTugToNose(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, tug: Object3D): boolean {
   const pose = updateTugPose(apron, entry, tug);
   const secondsUntilNeeded = plan.tug ? 0 : plan.secondsUntilTugIsNeeded;
   const isCoupled = apron.fleet
@@ -131,28 +139,18 @@ const canTugAppearAt = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D
 
 /** Returns the pose of the tug at the aircraft's nose. The pose moves with the aircraft. */
 function updateTugPose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose {
-  if (apron.fleet) choosePoseOfFleetTug(apron, apron.fleet, entry, tug);
-  const reusedRecord = entry.tugPose ?? undefined;
-  entry.tugPose = coupledTugPoseAt(entry, entry.ownerPose, reusedRecord);
-  return entry.tugPose;
-}
-
-/**
- * Chooses a pose for the tug of a fleet before the tug sets out, and another one whenever the tug finds no path there.
- * `jobModel` is the model that is drawn at the aircraft once the tug has arrived.
- */
-function choosePoseOfFleetTug(
-  apron: Apron,
-  fleet: ServiceFleet,
-  entry: AircraftServiceEntry,
-  jobModel: Object3D,
-): void {
   const failedSearches = approachingTugOf(apron, entry)?.failures ?? 0;
   const hasFailedAgain = failedSearches > entry.tugFailures;
   entry.tugFailures = failedSearches;
-  const isTugRequested = fleet.jobs.has(jobModel);
-  const needsPose = isTugRequested ? hasFailedAgain : entry.tugPose === null;
-  if (needsPose) entry.tugPose = chooseTugPoseAtNose(apron, entry, jobModel);
+  if (apron.fleet) {
+    // The tug of a fleet needs a pose before it sets out, and another one whenever it finds no path there.
+    const isRequested = apron.fleet.jobs.has(tug);
+    const mustChoosePose = isRequested ? hasFailedAgain : entry.tugPose === null;
+    if (mustChoosePose) entry.tugPose = chooseTugPoseAtNose(apron, entry, tug);
+  }
+  const reusedRecord = entry.tugPose ?? undefined;
+  entry.tugPose = coupledTugPoseAt(entry, entry.ownerPose, reusedRecord);
+  return entry.tugPose;
 }
 
 /**
@@ -162,8 +160,9 @@ function choosePoseOfFleetTug(
 export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const { tug } = entry;
   const isAtNose = entry.tugPose !== null && tug.object?.visible === true;
-  if (!apron.fleet && isAtNose && tug.motion === null) startDrivingAway(apron, entry, tug.object!);
   entry.tugPose = null;
+  const drivesHomeByItself = apron.fleet !== null;
+  if (!drivesHomeByItself && isAtNose && tug.motion === null) startDrivingAway(apron, entry, tug.object!);
   const isDrivingAway = tug.motion !== null;
   if (isDrivingAway) driveAwayInLane(apron, entry, dt);
   else withdrawServiceActor(apron, entry, 'tug');
@@ -172,21 +171,22 @@ export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number
 function startDrivingAway(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void {
   const pose = groundPoseOf(tug);
   const lane = findServiceLane(apron, entry, 'tug', pose);
-  const distance = lane?.distance ?? 0; // without a free lane, the tug stays at the nose until a path has been found
+  const { distance, exitDirection } = lane ?? STAY_AT_NOSE;
+  const metresAheadOfSpot = 0;
   entry.tug.lane = lane;
-  entry.tug.motion = createLaneMotion(pose, 0, distance, lane?.exitDirection ?? 1);
+  entry.tug.motion = createLaneMotion(pose, metresAheadOfSpot, distance, exitDirection);
 }
 
 /**
- * Moves the tug away from the nose for one frame, in short steps. At the end of its time in the lane, or if something is
- * in the way, a search finds the path on which the tug continues.
+ * Moves the tug away from the nose for one frame, in short steps. After some seconds in the lane, or if something is in
+ * the way, a search finds the path on which the tug continues.
  */
 function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const { tug } = entry;
   const seconds = clampTimeStep(dt, 1);
   const steps = stepCountIn(seconds);
   for (let step = 0; step < steps; step++) {
-    const next = stepAwayFromNose(tug.motion!, seconds / steps);
+    const next = stepUnlessFading(tug.motion!, seconds / steps);
     if (!next || !apron.canPlace(next.point, next.yaw, 'tug', tug.object, entry.aircraft)) {
       withdrawServiceActor(apron, entry, 'tug');
       return;
@@ -196,11 +196,13 @@ function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number):
   }
 }
 
-/** Moves a tug by one step along its lane. Returns null when its time in the lane is over. */
-function stepAwayFromNose(motion: LaneMotion, seconds: number): LaneMotion | null {
+/**
+ * Moves a tug by one step away from the nose. Returns null after some seconds, when `stepServiceLane` begins to fade the
+ * vehicle: a tug must not fade there, but take a path.
+ */
+function stepUnlessFading(motion: LaneMotion, seconds: number): LaneMotion | null {
   const isNeededAtNose = false;
   const next = stepServiceLane(motion, motion.point, motion.yaw, isNeededAtNose, seconds);
-  // After some seconds, `stepServiceLane` begins to fade the vehicle. The tug stays visible and takes a path instead.
   const isFading = next !== null && next.opacity < 1;
   return isFading ? null : next;
 }

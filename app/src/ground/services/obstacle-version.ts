@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
 import type { PlanPoint } from '../../core/plan';
 
-/** Obstacles that are farther away do not change the version. */
+/** Only obstacles within this distance of a point count for its obstacle version (see `createObstacleVersion`). */
 const NEARBY_M = 160;
 /** Positions and directions are rounded to these units. So the version stays the same during smaller movements. */
 const ROUNDED_TO = { m: 2, rad: 0.01 };

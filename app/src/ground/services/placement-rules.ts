@@ -99,16 +99,13 @@ type TestedActor = {
 };
 type ActorWithModel = TestedActor & { object: Object3D };
 
-/** An aircraft that may be in the way. `own` and `moving` are options of `serviceClearOfAircraft`. */
+/** An aircraft that may be in the way. */
 type AircraftObstacle = {
   model: Object3D;
   /** Whether the tested vehicle or person serves this aircraft. */
-  own: boolean;
-  /**
-   * Whether the aircraft counts as moving. The whole rectangle around it must then stay free, even the ground under its
-   * wings.
-   */
-  moving: boolean;
+  isServed: boolean;
+  /** Whether the whole rectangle around the aircraft must stay free, even the ground under its wings. */
+  mustRectangleStayFree: boolean;
 };
 
 export const STRICT: PlacementOptions = { strict: true };
@@ -163,7 +160,8 @@ export function createPlacementTest({
   };
   /** The functions below write their intermediate results into these objects. */
   const scratch = {
-    obstacle: { model: new Object3D(), own: false, moving: false } as AircraftObstacle,
+    obstacle: { model: new Object3D(), isServed: false, mustRectangleStayFree: false } as AircraftObstacle,
+    standingObstacle: { model: new Object3D(), isServed: false, mustRectangleStayFree: false } as AircraftObstacle,
     pose: createGroundPose(),
     currentBox: createOrientedBox(),
     currentBoxes: [createOrientedBox()],
@@ -186,20 +184,28 @@ export function createPlacementTest({
 
   // ── Aircraft ──
 
-  /** Whether an aircraft is taxiing. At airports with a fleet, one that waits to taxi counts, too. */
-  const isTaxiingOrAboutTo = (aircraft: ServicedAircraft): boolean =>
+  /**
+   * Whether an aircraft is taxiing. Where vehicles may drive under wings (`treatsAircraftAsRectangles` is false), one that
+   * waits to taxi counts, too.
+   */
+  const countsAsTaxiing = (aircraft: ServicedAircraft): boolean =>
     isMoving(aircraft) || (!treatsAircraftAsRectangles && Boolean(aircraft.departurePlan));
 
-  function isClearOfAircraft(nextBox: OrientedBox, actor: TestedActor, aircraft: ServicedAircraft): boolean {
+  /**
+   * Where aircraft count as rectangles, vehicles ignore the one that they serve, because they work inside its rectangle.
+   * Only buses and stairs are tested against its parts.
+   */
+  const mayIgnoreServedAircraft = ({ realKind }: TestedActor): boolean =>
+    treatsAircraftAsRectangles && realKind !== 'bus' && realKind !== 'stairs';
+
+  /** Whether a vehicle or person may move to a box, as far as one aircraft is concerned. */
+  function mayMoveBeside(aircraft: ServicedAircraft, nextBox: OrientedBox, actor: TestedActor): boolean {
     const isServed = aircraft.object === actor.servedAircraft;
-    const isShuttle = actor.realKind === 'bus' || actor.realKind === 'stairs';
-    // Most vehicles work inside the rectangle around the aircraft that they serve. So that aircraft is no obstacle.
-    if (isServed && treatsAircraftAsRectangles && !isShuttle) return true;
-    const mustRectangleStayFree = !isServed && (treatsAircraftAsRectangles || isTaxiingOrAboutTo(aircraft));
+    if (isServed && mayIgnoreServedAircraft(actor)) return true;
     const { obstacle } = scratch;
     obstacle.model = aircraft.object;
-    obstacle.own = isServed;
-    obstacle.moving = mustRectangleStayFree;
+    obstacle.isServed = isServed;
+    obstacle.mustRectangleStayFree = !isServed && (treatsAircraftAsRectangles || countsAsTaxiing(aircraft));
     return isClearOfObstacle(nextBox, actor, obstacle) || mayMoveTooCloseTo(aircraft, obstacle, nextBox, actor);
   }
 
@@ -215,57 +221,69 @@ export function createPlacementTest({
   ): boolean {
     const mustKeepAway = isMoving(aircraft) && !actor.options.isEvading;
     if (mustKeepAway || !isAlreadyOnApron(actor)) return false;
-    const isInsideRectangle = isTaxiingOrAboutTo(aircraft) && !keepsUsualMarginNow(actor, obstacle);
-    if (isInsideRectangle) {
-      // The vehicle may use the free ground in the rectangle around the taxiing aircraft, as if the aircraft stood
-      // still. Only the parts of the aircraft that are too low for the vehicle are in its way.
-      obstacle.moving = false;
-      if (isClearOfObstacle(nextBox, actor, obstacle)) return true;
-    }
-    return keepsPresentMargin(nextBox, actor, obstacle);
+    const isInsideRectangle = countsAsTaxiing(aircraft) && !hasDefaultMarginNow(actor, obstacle);
+    if (!isInsideRectangle) return keepsPresentMargin(nextBox, actor, obstacle);
+    // The vehicle may use the free ground in the rectangle around the taxiing aircraft, as if the aircraft stood still.
+    // Only the parts of the aircraft that are too low for the vehicle are in its way.
+    const { standingObstacle } = scratch;
+    standingObstacle.model = obstacle.model;
+    standingObstacle.isServed = obstacle.isServed;
+    return isClearOfObstacle(nextBox, actor, standingObstacle) || keepsPresentMargin(nextBox, actor, standingObstacle);
   }
 
-  /** Whether a vehicle or person that moves to a box keeps the margin that it has from an aircraft now. */
-  function keepsPresentMargin(nextBox: OrientedBox, actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
-    // The next box has already been found to be too close, so a wide margin would become smaller.
-    if (keepsWideMarginNow(actor, aircraft)) return false;
-    if (keepsUsualMarginNow(actor, aircraft)) {
-      const nextBoxWithUsualMargin = shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, scratch.nextOutline);
-      return isClearOfObstacle(nextBoxWithUsualMargin, actor, aircraft);
+  /**
+   * Whether a vehicle or person that moves to a box gets no closer to an aircraft than now. Call only if the box has been
+   * found to be too close.
+   */
+  function keepsPresentMargin(nextBox: OrientedBox, actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
+    switch (marginKeptNow(actor, obstacle)) {
+      case 'strict':
+        return false; // the next box is too close, so the margin would become smaller
+      case 'default': {
+        const nextBoxWithDefaultMargin = shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, scratch.nextOutline);
+        return isClearOfObstacle(nextBoxWithDefaultMargin, actor, obstacle);
+      }
+      case 'less': {
+        const nextOutline = shrinkBox(nextBox, actor.margin, scratch.nextOutline);
+        return (
+          !getsUnderFuselage(nextOutline, actor, obstacle.model) &&
+          !getsDeeperUnderAircraft(nextOutline, actor, obstacle.model)
+        );
+      }
     }
-    const nextOutline = shrinkBox(nextBox, actor.margin, scratch.nextOutline);
-    return (
-      !getsUnderFuselage(nextOutline, actor, aircraft.model) &&
-      !getsDeeperUnderAircraft(nextOutline, actor, aircraft.model)
-    );
+  }
+
+  /** Returns the margin that a vehicle or person keeps from an aircraft now: that of path searches, the default, or less. */
+  function marginKeptNow(actor: ActorWithModel, obstacle: AircraftObstacle): 'strict' | 'default' | 'less' {
+    if (hasStrictMarginNow(actor, obstacle)) return 'strict';
+    return hasDefaultMarginNow(actor, obstacle) ? 'default' : 'less';
   }
 
   const isTrain = ({ object }: ActorWithModel): boolean => Boolean(baggageTrainOf(object));
 
-  /** Whether a vehicle or person keeps the wide margin of path searches from an aircraft now. */
-  function keepsWideMarginNow(actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
-    const wideMargin = strictMarginsOf(actor.realKind).box;
-    if (!isStraightBoxClearNow(actor, aircraft, wideMargin)) return false;
-    return !isTrain(actor) || areTrainPartsClearNow(actor, aircraft);
+  function hasStrictMarginNow(actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
+    const strictMargin = strictMarginsOf(actor.realKind).box;
+    if (!isWholeBoxClearNow(actor, obstacle, strictMargin)) return false;
+    return !isTrain(actor) || areTrainPartsClearNow(actor, obstacle);
   }
 
-  /** Whether a vehicle or person keeps the usual margin from an aircraft now. */
-  function keepsUsualMarginNow(actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
-    if (!isTrain(actor)) return isStraightBoxClearNow(actor, aircraft, DEFAULT_MARGIN_M);
-    // The carts of a baggage train may stand in a bend, so its parts are tested one by one. Beside an aircraft whose
-    // whole rectangle must stay free, the straight box is tested as well.
-    const mustRectangleStayFree = aircraft.moving;
-    if (mustRectangleStayFree && !isStraightBoxClearNow(actor, aircraft, DEFAULT_MARGIN_M)) return false;
-    return areTrainPartsClearNow(actor, aircraft);
+  function hasDefaultMarginNow(actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
+    if (!isTrain(actor)) return isWholeBoxClearNow(actor, obstacle, DEFAULT_MARGIN_M);
+    // The carts of a baggage train may stand in a bend, where the box around the straight train says little. It is only
+    // tested beside an aircraft whose whole rectangle must stay free.
+    const mustTestWholeBox = obstacle.mustRectangleStayFree;
+    if (mustTestWholeBox && !isWholeBoxClearNow(actor, obstacle, DEFAULT_MARGIN_M)) return false;
+    return areTrainPartsClearNow(actor, obstacle);
   }
 
-  const isStraightBoxClearNow = (actor: ActorWithModel, aircraft: AircraftObstacle, margin: number): boolean =>
-    isClearOfObstacle(currentBox(actor.object, actor.realKind, margin), actor, aircraft);
+  /** Tests one box around the whole vehicle or person. For a baggage train, it is the box of a straight train. */
+  const isWholeBoxClearNow = (actor: ActorWithModel, obstacle: AircraftObstacle, margin: number): boolean =>
+    isClearOfObstacle(currentBox(actor.object, actor.realKind, margin), actor, obstacle);
 
-  /** Whether the tractor and all carts of a baggage train keep the usual margin. */
-  function areTrainPartsClearNow(train: ActorWithModel, aircraft: AircraftObstacle): boolean {
+  /** Whether the tractor and all carts of a baggage train keep the default margin. */
+  function areTrainPartsClearNow(train: ActorWithModel, obstacle: AircraftObstacle): boolean {
     const parts = serviceBoxesOf(train.object, train.realKind, DEFAULT_MARGIN_M, scratch.currentTrainBoxes);
-    return parts.every((box) => isClearOfObstacle(box, train, aircraft));
+    return parts.every((box) => isClearOfObstacle(box, train, obstacle));
   }
 
   function getsUnderFuselage(
@@ -282,18 +300,19 @@ export function createPlacementTest({
   function getsDeeperUnderAircraft(nextOutline: OrientedBox, actor: ActorWithModel, aircraft: Object3D): boolean {
     const wouldOverlap = touchesAircraft(nextOutline, actor.realKind, aircraft);
     if (!wouldOverlap) return false;
-    const overlapsAlready = overlapsNow(0, actor, aircraft);
+    const overlapsAlready = overlapsNowByAtLeast(0, actor, aircraft);
     if (!overlapsAlready) return true;
     const nextCore = shrinkBox(nextOutline, DEEP_OVERLAP_M, scratch.nextCore);
     const wouldOverlapDeeply = touchesAircraft(nextCore, actor.realKind, aircraft);
-    return wouldOverlapDeeply && !overlapsNow(DEEP_OVERLAP_M, actor, aircraft);
+    return wouldOverlapDeeply && !overlapsNowByAtLeast(DEEP_OVERLAP_M, actor, aircraft);
   }
 
-  /** Whether a vehicle or person overlaps an aircraft by at least `metres` now. */
-  function overlapsNow(metres: number, { object, realKind }: ActorWithModel, aircraft: Object3D): boolean {
-    const into = baggageTrainOf(object) ? scratch.currentTrainBoxes : scratch.currentBoxes;
-    const boxes = serviceBoxesOf(object, realKind, -metres, into);
-    return boxes.some((box) => touchesAircraft(box, realKind, aircraft));
+  function overlapsNowByAtLeast(minOverlapM: number, actor: ActorWithModel, aircraft: Object3D): boolean {
+    const { object, realKind } = actor;
+    const reusedBoxes = isTrain(actor) ? scratch.currentTrainBoxes : scratch.currentBoxes;
+    const shrinkingMargin = -minOverlapM;
+    const shrunkBoxes = serviceBoxesOf(object, realKind, shrinkingMargin, reusedBoxes);
+    return shrunkBoxes.some((box) => touchesAircraft(box, realKind, aircraft));
   }
 
   // ── Other vehicles and people ──
@@ -354,7 +373,7 @@ export function createPlacementTest({
   function isClear(box: OrientedBox, actor: TestedActor): boolean {
     for (const aircraft of nearby.aircraft) {
       const { x, z } = aircraft.object.position;
-      if (isWithinReach(box, x, z, REACH_M.aircraft) && !isClearOfAircraft(box, actor, aircraft)) return false;
+      if (isWithinReach(box, x, z, REACH_M.aircraft) && !mayMoveBeside(aircraft, box, actor)) return false;
     }
     for (const support of bridgeSupports) {
       const { center } = support;
@@ -449,8 +468,13 @@ function strictMarginsOf(kind: ServiceVehicleKind): { box: number; paving: numbe
 
 const isMoving = (aircraft: ServicedAircraft): boolean => groundSpeedOf(aircraft) > MOVING_KMH;
 
-const isClearOfObstacle = (box: OrientedBox, { realKind }: TestedActor, aircraft: AircraftObstacle): boolean =>
-  serviceClearOfAircraft(box, realKind, aircraft.model, aircraft);
+const clearanceOptions = { own: false, moving: false };
+
+function isClearOfObstacle(box: OrientedBox, { realKind }: TestedActor, obstacle: AircraftObstacle): boolean {
+  clearanceOptions.own = obstacle.isServed;
+  clearanceOptions.moving = obstacle.mustRectangleStayFree; // around a moving aircraft, the whole rectangle is tested
+  return serviceClearOfAircraft(box, realKind, obstacle.model, clearanceOptions);
+}
 
 /** Returns a box that is smaller by `margin` on each side. */
 function shrinkBox({ center, axes, half }: OrientedBox, margin: number, into: OrientedBox): OrientedBox {

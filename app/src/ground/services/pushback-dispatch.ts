@@ -41,32 +41,29 @@ export function dispatchOptionsFor(
   entry: AircraftServiceEntry,
   aircraftPose: GroundPose,
 ): PendingDispatchOptions {
-  startDispatchRoutingIfNeeded(apron, entry, aircraftPose);
-  if (!entry.dispatchRouting) return { pending: true }; // the tug or a crew member is missing
-  const { status, routes: exitPaths, starts: posesAtAircraft } = entry.dispatchRouting;
-  if (status === 'ready') return { actorRoutes: exitPaths, tugStart: posesAtAircraft.tug };
-  return { pending: true, label: WAITING_LABELS[status], actors: posesAtAircraft };
+  startExitSearchIfNeeded(apron, entry, aircraftPose);
+  const exitSearch = entry.dispatchRouting;
+  if (!exitSearch) return { pending: true }; // the tug or a crew member is missing
+  const { status, routes, starts } = exitSearch;
+  if (status === 'ready') return { actorRoutes: routes, tugStart: starts.tug };
+  return { pending: true, label: WAITING_LABELS[status], actors: starts };
 }
 
 /**
  * Starts the search for the paths on which the tug and the crew leave, if there has been none yet. Repeats a failed
  * search as soon as an obstacle has moved.
  */
-function startDispatchRoutingIfNeeded(apron: Apron, entry: AircraftServiceEntry, aircraftPose: GroundPose): void {
+function startExitSearchIfNeeded(apron: Apron, entry: AircraftServiceEntry, aircraftPose: GroundPose): void {
   const { dispatchRouting: lastSearch, dispatchVersion: searchedVersion } = entry;
   const mustRepeat = lastSearch?.failed && searchedVersion !== apron.getObstacleVersion(aircraftPose.point);
-  if (!lastSearch || mustRepeat) entry.dispatchRouting = startDispatchRouting(apron, entry, aircraftPose);
+  if (!lastSearch || mustRepeat) entry.dispatchRouting = startExitSearch(apron, entry, aircraftPose);
 }
 
 /**
  * Starts the search for the paths on which the tug and the crew leave the aircraft. Returns null while one of them is
  * missing.
  */
-function startDispatchRouting(
-  apron: Apron,
-  entry: AircraftServiceEntry,
-  aircraftPose: GroundPose,
-): DispatchRouting | null {
+function startExitSearch(apron: Apron, entry: AircraftServiceEntry, aircraftPose: GroundPose): DispatchRouting | null {
   const tug = entry.tug.object;
   const marshal = entry.marshal.object;
   const wing = entry.wing.object;
@@ -85,9 +82,10 @@ function startDispatchRouting(
     reference: copyGroundPose(aircraftPose),
     profile: entry.profile,
     pointBesideLane: entry.standPose.point,
-    canMove: (point, yaw, role) =>
-      (role === 'tug' || !entersVehicleBay(apron, point, starts[role].point)) &&
-      apron.canPlace(point, yaw, role, entry[role].object, entry.aircraft, placementOptions[role]),
+    canMove: (point, yaw, role) => {
+      if (role !== 'tug' && entersVehicleBay(apron, point, starts[role].point)) return false;
+      return apron.canPlace(point, yaw, role, entry[role].object, entry.aircraft, placementOptions[role]);
+    },
     clock: apron.clock,
   });
 }
@@ -114,21 +112,21 @@ const isInAircraftPath = (apron: Apron, entry: AircraftServiceEntry, role: CrewR
 // ── While the paths are being planned ──
 
 /**
- * Keeps the tug, the marshaller and the wing walker at the aircraft while a search finds the paths on which they will
- * leave. Before the search has begun, adds missing crew members and a missing tug.
+ * Keeps the tug, the marshaller and the wing walker at the aircraft until the paths on which they will leave are known.
+ * Brings those that are missing.
  */
-export function keepCrewDuringExitSearch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
-  // The search starts from where the tug and both crew members stand. A replacement could not follow the paths, because
-  // it would stand elsewhere.
-  const hasSearchBegun = entry.dispatchRouting !== null;
+export function keepPushbackTeamAtAircraft(apron: Apron, entry: AircraftServiceEntry, time: number): void {
+  // The search for the paths starts from where all three stand. Once it has begun, a replacement could not follow these
+  // paths, because it would stand elsewhere.
+  const mayBringMissing = entry.dispatchRouting === null;
   for (const role of CREW_ROLES) {
     const isMissing = !entry[role].object?.visible;
-    if (isMissing && !hasSearchBegun) bringCrewMember(apron, entry, role);
+    if (isMissing && mayBringMissing) bringCrewMember(apron, entry, role);
     keepCrewMember(apron, entry, role, time);
   }
   const tug = acquireServiceVehicle(apron, entry, 'tug');
   if (tug?.visible) keepTug(apron, entry, tug);
-  else if (tug && !hasSearchBegun) bringTug(apron, entry, tug);
+  else if (tug && mayBringMissing) bringTug(apron, entry, tug);
   showTowBar(entry, true);
 }
 
@@ -174,9 +172,9 @@ function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRo
 // ── When the paths are known ──
 
 /**
- * Moves the tug, the marshaller or the wing walker to the pose in the simulated pushback, or sends them away when it is
- * time for them to leave. Returns false if the simulation must wait, because the pose is occupied, or because all models
- * are in use.
+ * Moves the tug, the marshaller or the wing walker to the pose that the simulation (`pushback`) has planned for them, or
+ * sends them away when it is time to leave. Returns false if the simulation must wait, because the pose is occupied, or
+ * because all models are in use.
  */
 export function followPushbackPlan(
   apron: Apron,
@@ -186,15 +184,15 @@ export function followPushbackPlan(
   time: number,
 ): boolean {
   const planned = pushback.actors[role];
-  if (planned) entry[role].exitRoute = planned.exitRoute as GroundPose[] | undefined;
+  if (planned) entry[role].exitRoute = planned.exitRoute as GroundPose[] | undefined; // from `dispatchOptionsFor`
   const mustLeave = !planned || planned.retiring;
   if (mustLeave) {
     withdrawServiceActor(apron, entry, role);
     return true;
   }
   if (role === 'tug') return moveTug(apron, entry, planned);
-  const isCrewBlocked = pushback.blocked === true;
-  const plannedMotion = isCrewBlocked ? { ...planned, walkingSpeed: 0 } : planned;
+  const mustStandStill = pushback.blocked === true;
+  const plannedMotion = mustStandStill ? { ...planned, walkingSpeed: 0 } : planned;
   return moveCrewMember(apron, entry, role, plannedMotion, time);
 }
 
@@ -207,7 +205,7 @@ function moveTug(apron: Apron, entry: AircraftServiceEntry, planned: DispatchAct
   return true;
 }
 
-/** Shows a crew member at a planned pose. Returns false while the pose is not free, or all crew members are in use. */
+/** Shows a crew member at a planned pose. Returns false while the pose is not free, or all figures are in use. */
 function moveCrewMember(
   apron: Apron,
   entry: AircraftServiceEntry,

@@ -40,8 +40,9 @@ export function kaohsiungServiceFootprint([x, z]: PlanPoint, yaw: number, kind: 
     x + forwardX * along - forwardZ * across,
     z + forwardZ * along + forwardX * across,
   ]);
-  const { bounds, polygon: pointsOnPaving } = part;
-  return { model: 'SERVICE', center: [x, z], u: [forwardX, forwardZ], bounds, wheels: pointsOnPaving, parts: [part] };
+  const { bounds, polygon: outline } = part;
+  const forward: PlanPoint = [forwardX, forwardZ];
+  return { model: 'SERVICE', center: [x, z], u: forward, bounds, wheels: outline, parts: [part] };
 }
 
 export type ServicePose = GroundPose & {
@@ -60,7 +61,8 @@ export function isServicePoseClear({ data, layout, point, yaw, kind, occupied = 
   const isPaved = (corner: PlanPoint): boolean =>
     layout.servicePaved ? layout.servicePaved(corner) : isPavedByData(data, kind, corner);
   const footprint = kaohsiungServiceFootprint(point, yaw, kind);
-  return footprint.wheels.every(isPaved) && layout.clear(footprint, occupied);
+  const isOnPaving = footprint.wheels.every(isPaved);
+  return isOnPaving && layout.clear(footprint, occupied);
 }
 
 /** Whether a point is paved, according to the airport's data. Only tugs may use the taxiways. */

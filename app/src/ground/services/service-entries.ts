@@ -34,16 +34,16 @@ export type ServiceLane = {
 };
 
 /**
- * A search for the path on which a vehicle will leave its aircraft. The other fields describe the situation when the
- * search began. If it has changed, the result may be out of date.
+ * A search for the path on which a vehicle will leave its aircraft. `spot`, `placementKey` and `obstacleVersion` are the
+ * values from when the search began. If they have changed, the path may be out of date.
  */
 export type ExitSearch = {
   search: PathSearch;
   /** The pose beside the aircraft from which the vehicle will leave. */
   spot: GroundPose;
-  /** The `placementKey` of the `AircraftServiceEntry`. It changes when the aircraft has moved. */
+  /** Changes when the aircraft has moved. See `AircraftServiceEntry`. */
   placementKey: number | undefined;
-  /** The result of `Apron.getObstacleVersion`. */
+  /** Changes when something near the spot has moved. See `Apron.getObstacleVersion`. */
   obstacleVersion: string;
   /** Time from which a failed search may be repeated. */
   retryAt: number;
@@ -61,13 +61,13 @@ type VehicleSlot = Slot & {
   motion: LaneMotion | null;
   lane?: ServiceLane;
   /**
-   * Whether the vehicle may drive to its spot. There must be a free lane. At airports without a fleet, the path on
-   * which the vehicle will leave must be known, too.
+   * Whether the vehicle may drive to its spot. There must be a free lane. At airports where vehicles appear beside the
+   * aircraft (see `Apron`), the path on which the vehicle will leave must be known, too.
    */
   isLaneUsable: boolean;
   /**
-   * The search for the path on which the vehicle will leave. Only used at airports without a fleet. Vehicles do not
-   * appear there before this search has succeeded.
+   * The search for the path on which the vehicle will leave. Only used at airports where vehicles appear beside the
+   * aircraft. They do not appear before this search has succeeded.
    */
   exit?: ExitSearch;
 };
@@ -75,8 +75,8 @@ type VehicleSlot = Slot & {
 type CrewSlot = Slot & { motion: CrewMotion | null; spotIndex: number };
 
 /**
- * The vehicles and people that serve one aircraft. The entry belongs to the flight. It stays when the aircraft gets
- * another model.
+ * The vehicles and people that serve one aircraft. The entry belongs to the flight, and is kept when the 3D object of
+ * the aircraft is replaced.
  */
 export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
   Record<CrewRole, CrewSlot> & {
@@ -101,7 +101,7 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
     isServedInThisFrame: boolean;
     /** The pose of the tug at the aircraft's nose. Null while there is no tug. */
     tugPose: TowPose | null;
-    /** Number of failed path searches of the tug at the time when `tugPose` was chosen. */
+    /** Number of failed path searches of the tug until the last frame. After another failure, the tug gets a new pose. */
     tugFailures: number;
     /**
      * Hash of the aircraft's pose, its size and the services that it needs. When it changes, the fuel truck and the
@@ -133,7 +133,8 @@ export type Apron = {
   fleet: ServiceFleet | null;
   vehiclePools: Record<WorkingKind, ServicePool> | null;
   crew: ServicePool;
-  retirement: WithdrawalManager;
+  /** Moves the vehicles and people that are leaving their aircraft. Its `records` list them. */
+  leavingActors: WithdrawalManager;
   /** Returns a text that changes whenever something near the point has moved. Failed searches are then repeated. */
   getObstacleVersion(about: PlanPoint): string;
   clock: Clock | undefined;
@@ -143,13 +144,13 @@ export type Apron = {
   isAfterPause(): boolean;
 };
 
-/** Returns the vehicles and people that are leaving their aircraft. */
-export const leavingActorsOf = ({ retirement }: Apron): WithdrawalManager['records'] => retirement.records;
-
-/** Returns the tug of the fleet that is on its way to an aircraft, if there is one. */
+/**
+ * Returns the tug of the fleet that is on its way to an aircraft, if there is one. The fleet draws its own model of this
+ * tug. When the tug has arrived, the model in the entry is shown instead.
+ */
 export function approachingTugOf({ fleet }: Apron, { tug }: AircraftServiceEntry): FleetUnit | null {
-  const jobModel = tug.object; // drawn at the aircraft once the fleet's vehicle has arrived
-  return fleet && jobModel ? fleet.vehicleOnItsWayTo(jobModel) : null;
+  const modelAtAircraft = tug.object;
+  return fleet && modelAtAircraft ? fleet.vehicleOnItsWayTo(modelAtAircraft) : null;
 }
 
 /** When vehicles of a fleet are scarce, the kinds with smaller numbers are sent first. */
@@ -214,8 +215,8 @@ export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, 
 const fleetRequest: Partial<FleetRequest> = {};
 
 /**
- * Requests a vehicle at a pose. Returns true when it can work there. Vehicles of a fleet must drive there first. `dueInS`
- * is the time until the work begins.
+ * Requests a vehicle at a pose. Must be called again in every frame. Returns false until the vehicle can work there,
+ * because the vehicles of a fleet must drive there first. `dueInS` is the time until the work begins.
  */
 export function requestVehicle(
   { fleet }: Apron,
@@ -224,8 +225,7 @@ export function requestVehicle(
   target: GroundPose,
   dueInS?: number,
 ): boolean {
-  const canAppearAtOnce = !fleet;
-  if (canAppearAtOnce) return true;
+  if (!fleet) return true; // the vehicle appears at the pose
   fleetRequest.key = entry.key;
   fleetRequest.kind = kind;
   fleetRequest.target = target;
@@ -233,8 +233,8 @@ export function requestVehicle(
   fleetRequest.profile = entry.profile;
   fleetRequest.priority = PRIORITY[kind];
   fleetRequest.dueInS = dueInS;
-  const isWorkingThere = fleet.request(entry[kind].object!, fleetRequest as FleetRequest);
-  return isWorkingThere;
+  const hasArrived = fleet.request(entry[kind].object!, fleetRequest as FleetRequest);
+  return hasArrived;
 }
 
 /** Sends a vehicle or person away from its aircraft. */
@@ -249,20 +249,20 @@ export function withdrawServiceActor(apron: Apron, entry: AircraftServiceEntry, 
   slot.exitRoute = undefined;
 }
 
-function withdrawCrewMember({ crew, retirement }: Apron, entry: AircraftServiceEntry, role: CrewRole): void {
+function withdrawCrewMember({ crew, leavingActors }: Apron, entry: AircraftServiceEntry, role: CrewRole): void {
   const slot = entry[role];
-  crew.withdraw(slot.poolKey, retirement, entry.aircraft, entry.profile, { route: slot.exitRoute });
+  crew.withdraw(slot.poolKey, leavingActors, entry.aircraft, entry.profile, { route: slot.exitRoute });
   slot.object = null;
 }
 
 function withdrawPooledVehicle(
-  { retirement }: Apron,
+  { leavingActors }: Apron,
   pool: ServicePool,
   { aircraft, profile }: AircraftServiceEntry,
   slot: VehicleSlot,
 ): void {
   const route = slot.exitRoute ?? slot.exit?.search.path;
-  pool.withdraw(slot.poolKey, retirement, aircraft, profile, { exitDirection: slot.lane?.exitDirection, route });
+  pool.withdraw(slot.poolKey, leavingActors, aircraft, profile, { exitDirection: slot.lane?.exitDirection, route });
   slot.object = null;
   slot.isLaneUsable = false;
 }

@@ -19,8 +19,8 @@ const PUSH_KMH = { begins: PARKED.slowerThanKmh, ends: 1 };
 const TAXIES_KMH = 20;
 const SONGSHAN_INTERNATIONAL_TERMINAL = 'T1';
 /**
- * Time until the departure that is assumed for a late aircraft. With it, the aircraft is ready for its pushback, but not
- * pushed back yet.
+ * A late aircraft is served as if it departed in this many seconds. So the tug and the crew are there, but the pushback
+ * does not begin.
  */
 const SECONDS_LEFT_WHEN_LATE = 1;
 /** The services for an aircraft whose position reports show that it is being pushed back. */
@@ -33,7 +33,7 @@ type LastPlan = { second: number; row: ScheduleRow; x: number; z: number; plan: 
 export function createServicePlans(icao: string | undefined, features: readonly SceneFeature[]) {
   const allStands = features.filter(({ kind, stand_heading }) => kind === 'stand' && stand_heading);
   const lastPlans = new WeakMap<Object3D, LastPlan>();
-  const pushedBack = new WeakSet<Object3D>();
+  const aircraftWithPushbackBegun = new WeakSet<Object3D>();
 
   /** At Songshan the terminal says whether a flight is domestic. */
   function routeTypeOf(row: ScheduleRow): 'domestic' | 'international' {
@@ -77,12 +77,13 @@ export function createServicePlans(icao: string | undefined, features: readonly 
 
     const arrivalGate = arrivalCandidate?.gate;
     const gate = arrivalGate?.stand ? arrivalGate : serviceGate;
-    if (!gate?.stand) return isNear(nearestServiceStand(object, row, allStands));
-    if (isNear(gate.stand)) return true;
-    const { candidate_stands: standNames = [] } = gate;
-    const standsOfGate = allStands.filter(({ ref }) => ref !== undefined && standNames.includes(ref));
-    return isNear(nearestServiceStand(object, row, standsOfGate));
+    const usualParkingPoint = gate?.stand;
+    if (!usualParkingPoint) return isNear(nearestServiceStand(object, row, allStands));
+    return isNear(usualParkingPoint) || isNear(nearestServiceStand(object, row, standsOfGate(gate)));
   }
+
+  const standsOfGate = ({ candidate_stands: standNames = [] }: SceneFeature): SceneFeature[] =>
+    allStands.filter(({ ref }) => ref !== undefined && standNames.includes(ref));
 
   /**
    * Returns the services that a parked aircraft needs now. They depend on the time until its departure, or since its
@@ -101,28 +102,28 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     return isParkedAtStand(aircraft, row) ? planByTime(row, time) : null;
   }
 
-  const wasPlannedWithTug = (object: Object3D): boolean => lastPlans.get(object)?.plan?.tug === true;
-
   /** Whether an aircraft reverses. If `renderState.reverse` is not set, this is a guess. */
   function isProbablyReversing({ object, renderState }: ServicedAircraft): boolean {
     if (renderState?.reverse !== undefined) return renderState.reverse;
-    const isPushbackUnderWay = pushedBack.has(object);
+    if (aircraftWithPushbackBegun.has(object)) return true;
+    // The pushback may have begun during a pause without frames. It is likely if a tug was there before the pause.
     const isFirstFrameAfterPause = renderState?.reanchored === true;
-    return isPushbackUnderWay || (isFirstFrameAfterPause && wasPlannedWithTug(object));
+    const hadTug = lastPlans.get(object)?.plan?.tug === true;
+    return isFirstFrameAfterPause && hadTug;
   }
 
-  /** Returns whether an aircraft is being pushed back, has been pushed back, or neither. */
-  function updatePushback(aircraft: ServicedAircraft, speedKmh: number): 'under way' | 'done' | 'none' {
+  /** Returns whether the pushback of an aircraft has begun, and whether the aircraft is still being pushed. */
+  function updatePushback(aircraft: ServicedAircraft, speedKmh: number): 'moving' | 'stopped' | 'not begun' {
     const { object, renderState } = aircraft;
-    const hasBegun = pushedBack.has(object);
+    const hasBegun = aircraftWithPushbackBegun.has(object);
     const minSpeedKmh = hasBegun ? PUSH_KMH.ends : PUSH_KMH.begins;
     if (isProbablyReversing(aircraft) && speedKmh > minSpeedKmh) {
-      pushedBack.add(object);
-      return 'under way';
+      aircraftWithPushbackBegun.add(object);
+      return 'moving';
     }
     const hasTaxiedAway = renderState?.reverse === false && speedKmh > TAXIES_KMH;
-    if (hasTaxiedAway) pushedBack.delete(object); // it may park again later, and be pushed back once more
-    return hasBegun && !hasTaxiedAway ? 'done' : 'none';
+    if (hasTaxiedAway) aircraftWithPushbackBegun.delete(object); // it may park again later, and be pushed back once more
+    return hasBegun && !hasTaxiedAway ? 'stopped' : 'not begun';
   }
 
   /** Returns the plan for an aircraft on its stand. Computes it once a second, and when its row or position changes. */
@@ -149,8 +150,8 @@ export function createServicePlans(icao: string | undefined, features: readonly 
 
     const speedKmh = groundSpeedOf(aircraft);
     const pushback = updatePushback(aircraft, speedKmh);
-    if (pushback === 'under way') return OBSERVED_PUSHBACK_PLAN;
-    if (pushback === 'done') return null;
+    if (pushback === 'moving') return OBSERVED_PUSHBACK_PLAN;
+    if (pushback === 'stopped') return null;
     const isTaxiing = speedKmh > PARKED.slowerThanKmh && !renderState?.inferredArrival;
     return isTaxiing ? null : cachedPlanFor(aircraft, row, time);
   };

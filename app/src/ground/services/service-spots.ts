@@ -26,7 +26,7 @@ const BEFORE_NOSE_M = 9;
 const NEARER_AT_WALL_M = 1; // if a wall is in the way, the marshaller stands this much nearer to the nose
 const BESIDE_M = { fuselage: 4.4, engine: 2.25, wingTipOnFoot: 3, wingTip: 3.5 };
 
-/** Positions along an aircraft, as shares of its length ahead of its middle. */
+/** Positions along an aircraft, measured forwards from its middle. The unit is the length of the aircraft. */
 const ALONG = { wingTip: -0.12, truck: [-0.05, 0.18, -0.25], behindWing: -0.145, frontHold: 0.35, beforeWing: 0.2 };
 /** Distance of a fuel truck under the wing from the aircraft's axis, as a share of the span. */
 const UNDER_WING = 0.38;

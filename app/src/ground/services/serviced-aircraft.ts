@@ -14,8 +14,8 @@ export type ServicedAircraft = {
   modelOccluded?: boolean;
 
   /**
-   * Only set for a parked aircraft, which is known from the schedule alone. `seconds` is the time until the departure,
-   * counted from `syncedAt`.
+   * Only set for a parked aircraft: one without position reports, which is shown at its gate because of the schedule.
+   * `seconds` is the time until the departure, counted from `syncedAt`.
    */
   flight?: ScheduleRow & { key?: string; seconds?: number; isAnnouncedAsUpcoming?: boolean };
   syncedAt?: number;
@@ -71,7 +71,7 @@ export const standsOnGround = ({ renderState, on_ground, flight }: ServicedAircr
 export const groundSpeedOf = ({ groundPlan, renderState, speed_kmh }: ServicedAircraft): number =>
   groundPlan?.speed ?? renderState?.speed ?? speed_kmh ?? 0;
 
-/** Returns the tags of the vehicles and people that serve an aircraft. */
+/** Returns what marks vehicles and people as serving an aircraft, so that a tap on them selects it. */
 export const ownerTagsOf = ({ flight: parkedFlight, id: observedId = '' }: ServicedAircraft): OwnerTags =>
   parkedFlight ? { boardingKey: parkedFlight.key ?? '' } : { flightId: observedId };
 
@@ -93,7 +93,7 @@ export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   listedFlights.clear();
   const observedCount = listNewFlights('observed', allAircraft, into, 0);
   const count = listNewFlights('parked', allAircraft, into, observedCount);
-  into.length = count; // only now, because an array that is emptied first allocates its memory again
+  into.length = count; // not emptied at the start, because the array would then allocate its memory again
   return into;
 }
 
@@ -125,8 +125,8 @@ function isAnyListed(identities: readonly string[]): boolean {
   return false;
 }
 
-/** Whether an aircraft is only known from the schedule. Only such an aircraft has a `flight`. */
-export const isParked = ({ flight }: ServicedAircraft): boolean => flight !== undefined;
+/** Whether an aircraft has no position reports, and is shown at its gate because of the schedule. */
+export const isParked = ({ flight: parkedFlight }: ServicedAircraft): boolean => parkedFlight !== undefined;
 
 function isShown(aircraft: ServicedAircraft): boolean {
   const { object, modelOccluded } = aircraft;

@@ -33,7 +33,6 @@ import {
   acquireServiceVehicle,
   approachingTugOf,
   type ExitSearch,
-  leavingActorsOf,
   requestVehicle,
   type ServiceLane,
   withdrawServiceActor,
@@ -48,16 +47,15 @@ const SIDE_KINDS = ['fuel', 'baggage'] as const;
 type SideKind = (typeof SIDE_KINDS)[number];
 type SideSlot = AircraftServiceEntry[SideKind];
 
-/**
- * `turn`: direction of the vehicle, relative to the aircraft. `extent`: distance from the vehicle's reference point to
- * its farthest end, metres.
- */
-const STANCE = { fuel: { turn: Math.PI, extent: 5 }, baggage: { turn: 0, extent: 12 } };
+/** Direction of the vehicle at its spot, relative to the aircraft. */
+const TURN_AT_SPOT = { fuel: Math.PI, baggage: 0 };
+/** Distance from the vehicle's reference point to its farthest end. */
+const FARTHEST_END_M = { fuel: 5, baggage: 12 };
 /** If a spot is not free, the vehicle may stand this many metres farther back. */
 const SHIFTS_BACK_M = [0, 3, 6, 9, 12];
 /** Possible distances from a spot to each end of its lane. The longest free lane is used. */
 const LANE_HALF_LENGTHS_M = [12, 8, 4, 2, 1, 0.5];
-const FORWARDS = 1;
+export const FORWARDS = 1;
 const IN_REVERSE = -1;
 /**
  * At airports with a fleet, a baggage train drives into its lane from behind. There must be room for it at these
@@ -110,9 +108,10 @@ function pathTouchesBox(
  * `minStandingS` seconds count.
  */
 function isOnExitPath(apron: Apron, box: OrientedBox, minStandingS = 0): boolean {
-  for (const leaving of leavingActorsOf(apron)) {
-    const standingS = leaving.travel - leaving.movedAt;
-    if (leaving.person || standingS < minStandingS) continue;
+  for (const leaving of apron.leavingActors.records) {
+    const { person: isPerson, travel: secondsSinceStart, movedAt: lastMovedAtS } = leaving;
+    const standingS = secondsSinceStart - lastMovedAtS;
+    if (isPerson || standingS < minStandingS) continue;
     if (isOnRemainingPath(leaving, box)) return true;
   }
   return false;
@@ -120,12 +119,12 @@ function isOnExitPath(apron: Apron, box: OrientedBox, minStandingS = 0): boolean
 
 /** Whether a box blocks the rest of the path on which a vehicle is leaving its aircraft. */
 function isOnRemainingPath({ kind, route, routeIndex, knownPath }: WithdrawalRecord, box: OrientedBox): boolean {
-  const path = route ?? knownPath?.route;
-  const nextIndex = route ? routeIndex : (knownPath?.index ?? 0);
-  // The carts of a baggage train are still on the part of the path behind the tractor, so that must stay free, too.
-  const firstOccupiedIndex = Math.max(0, nextIndex - POSES_IN_TRAIN_LENGTH);
-  return pathTouchesBox(path, kind, box, firstOccupiedIndex);
+  if (route) return pathTouchesBox(route, kind, box, firstOccupiedIndex(routeIndex));
+  return knownPath !== null && pathTouchesBox(knownPath.route, kind, box, firstOccupiedIndex(knownPath.index));
 }
+
+/** The carts of a baggage train are still on the part of the path behind the tractor, so that must stay free, too. */
+const firstOccupiedIndex = (tractorIndex: number): number => Math.max(0, tractorIndex - POSES_IN_TRAIN_LENGTH);
 
 /** Whether a box blocks the path on which the fuel truck or the baggage train beside an aircraft will leave. */
 function isOnPlannedExitPath({ motion, exit }: SideSlot, kind: SideKind, box: OrientedBox): boolean {
@@ -189,7 +188,7 @@ function findPoseBesideAircraft(
   [ahead, right]: AircraftSpot,
 ): GroundPose | undefined {
   for (const shiftBackM of SHIFTS_BACK_M) {
-    const pose = offsetPose(entry.ownerPose, ahead - shiftBackM, right, STANCE[kind].turn);
+    const pose = offsetPose(entry.ownerPose, ahead - shiftBackM, right, TURN_AT_SPOT[kind]);
     if (canWorkAt(apron, entry, kind, pose)) return pose;
   }
   return undefined;
@@ -214,13 +213,16 @@ export function findServiceLane(
   kind: WorkingKind,
   spot: GroundPose,
 ): ServiceLane | undefined {
-  if (!apron.pavement.available) return { spot, distance: LANE_HALF_LENGTHS_M[0], exitDirection: FORWARDS };
-  const isFree = (pose: GroundPose) => {
-    if (!isOnPaving(apron, pose, kind)) return false;
-    // Without a fleet, vehicles only notice obstacles while they drive along the lane.
-    if (!apron.fleet) return true;
-    return apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, FOR_SEARCHES);
-  };
+  if (!apron.pavement.available) {
+    const untestedLane = { spot, distance: LANE_HALF_LENGTHS_M[0], exitDirection: FORWARDS };
+    return untestedLane;
+  }
+  // Vehicles of a fleet need a lane without obstacles. All others test for obstacles while they drive along the lane.
+  const mustAvoidObstacles = apron.fleet !== null;
+  const isClearOfObstacles = ({ point, yaw }: GroundPose) =>
+    apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, FOR_SEARCHES);
+  const isFree = (pose: GroundPose) =>
+    isOnPaving(apron, pose, kind) && (!mustAvoidObstacles || isClearOfObstacles(pose));
   for (const halfLength of LANE_HALF_LENGTHS_M) {
     const exitDirection = findExitDirection(spot, halfLength, isFree);
     if (exitDirection !== undefined) return { spot, distance: halfLength, exitDirection };
@@ -286,14 +288,14 @@ function chooseLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, t
     slot.isLaneUsable = lane !== undefined;
     return;
   }
-  if (!slot.exit || !beginsAtLane(slot.exit, entry, lane)) {
+  if (!slot.exit || !isSearchFromLane(slot.exit, entry, lane)) {
     slot.exit = startExitSearch(apron, entry, kind, lane, time);
   }
   slot.isLaneUsable = slot.exit.search.status === 'ready';
 }
 
-/** Whether the last search for a path away from the aircraft began at a lane, and the aircraft has not moved since. */
-const beginsAtLane = (lastSearch: ExitSearch, entry: AircraftServiceEntry, { spot }: ServiceLane): boolean =>
+/** Whether a search for a path away from the aircraft began at the spot of this lane, and the aircraft has not moved since. */
+const isSearchFromLane = (lastSearch: ExitSearch, entry: AircraftServiceEntry, { spot }: ServiceLane): boolean =>
   lastSearch.placementKey === entry.placementKey && isSamePose(lastSearch.spot, spot);
 
 const isSamePose = (a: GroundPose, b: GroundPose): boolean =>
@@ -320,7 +322,7 @@ function startExitSearch(
     reverseTurns: mayTurnInReverse,
     canPoint: isPointFree,
     canMove: isPoseFree,
-    clearance: (point) => distanceToAircraft(point, aircraft, profile) - STANCE[kind].extent,
+    clearance: (point) => distanceToAircraft(point, aircraft, profile) - FARTHEST_END_M[kind],
     clock: apron.clock,
   });
   const obstacleVersion = apron.getObstacleVersion(spot.point);
@@ -381,7 +383,8 @@ export function updateSideVehicles(
   const hasChanged = key !== entry.placementKey;
   const isTruckMissing = plan.fuel === true && entry.fuel.motion === null;
   const isTrainMissing = plan.baggage === true && entry.baggage.motion === null;
-  const mustLookAgain = (isTruckMissing || isTrainMissing) && time - entry.placementAt > LOOK_AGAIN_S;
+  const isVehicleMissing = isTruckMissing || isTrainMissing;
+  const mustLookAgain = isVehicleMissing && time - entry.placementAt > LOOK_AGAIN_S;
   const mayChooseLanes = hasChanged || mustLookAgain;
   if (mayChooseLanes) {
     entry.placementKey = key;

@@ -39,26 +39,33 @@ export const READY_TO_LEAVE_AT_S = 120;
 /** Time that a tug needs from its bay to the farthest stands. */
 const LONGEST_TUG_DRIVE_S = 600;
 const PUSHBACK_LASTS_S = 90;
-const TUG_UNCOUPLES_AT_S = -150;
+const TUG_UNCOUPLES_AFTER_S = 150;
 const NOTHING = { fuel: false, baggage: false, tug: false, marshal: false, push: 0 };
 
 /** Returns the services for a parked departure. `secondsLeft` is the time until it leaves, negative afterwards. */
 export function turnaroundPhase(secondsLeft: number): TurnaroundPhase {
   const isInTurnaround = secondsLeft <= TURNAROUND_S.first && secondsLeft >= TURNAROUND_S.last;
   if (!isInTurnaround) return { ...NOTHING, phase: '停靠推估 · 時序待更新' };
+  return secondsLeft > 0 ? phaseBeforePushback(secondsLeft) : phaseSincePushbackBegan(Math.abs(secondsLeft));
+}
+
+function phaseBeforePushback(secondsLeft: number): TurnaroundPhase {
   if (secondsLeft > FUELLING_ENDS_AT_S) return { ...NOTHING, phase: '加油／裝卸行李推估', fuel: true, baggage: true };
   const secondsUntilTugIsNeeded = secondsLeft - READY_TO_LEAVE_AT_S;
-  if (secondsUntilTugIsNeeded > LONGEST_TUG_DRIVE_S) return { ...NOTHING, phase: '行李裝載推估', baggage: true };
-  if (secondsUntilTugIsNeeded > 0) return { ...NOTHING, phase: '行李裝載推估', baggage: true, secondsUntilTugIsNeeded };
-  if (secondsLeft > 0) return { ...NOTHING, phase: '牽引準備推估', tug: true, marshal: true };
-  const isTugCoupled = secondsLeft > TUG_UNCOUPLES_AT_S;
-  const phase = secondsLeft > -PUSHBACK_LASTS_S ? '後推推估' : '牽引脫離推估';
+  if (secondsUntilTugIsNeeded <= 0) return { ...NOTHING, phase: '牽引準備推估', tug: true, marshal: true };
+  const loadingPhase = { ...NOTHING, phase: '行李裝載推估', baggage: true };
+  const mustTugSetOut = secondsUntilTugIsNeeded <= LONGEST_TUG_DRIVE_S;
+  return mustTugSetOut ? { ...loadingPhase, secondsUntilTugIsNeeded } : loadingPhase;
+}
+
+function phaseSincePushbackBegan(seconds: number): TurnaroundPhase {
+  const isTugCoupled = seconds < TUG_UNCOUPLES_AFTER_S;
   return {
     ...NOTHING,
-    phase,
+    phase: seconds < PUSHBACK_LASTS_S ? '後推推估' : '牽引脫離推估',
     tug: isTugCoupled,
     marshal: isTugCoupled,
-    push: Math.min(1, Math.abs(secondsLeft) / PUSHBACK_LASTS_S),
+    push: Math.min(1, seconds / PUSHBACK_LASTS_S),
   };
 }
 
@@ -167,9 +174,8 @@ export function parkedDepartureRows(
 }
 
 /**
- * Returns the row of a departure whose boarding has not ended. Returns undefined if its aircraft is not at the gate.
- * `shownFlight` is the flight of an aircraft that is already shown at the gate. Such an aircraft is not removed before
- * it departs.
+ * Returns the row of a departure whose boarding has not ended, if its aircraft should be shown at the gate now. An
+ * aircraft that is already shown there (`shownFlight`) stays, however late its departure is.
  */
 function rowBeforeDeparture(
   { key, rows: [row], time }: Departure,
@@ -213,7 +219,7 @@ const LONGEST_TAXI_S = 810;
 /** Maximum difference between an airport's clock and the page clock. */
 const CLOCKS_APART_S = 15;
 
-/** Whether the airport says that a flight has left its gate or taken off. */
+/** Whether a row of the board says that a flight has left its gate or taken off. */
 const isAnnouncedAsDeparted = ({ completed, remark }: ScheduleRow): boolean =>
   completed === true && remarkSaysDone(remark, 'departure');
 
@@ -227,51 +233,47 @@ function rowAfterBoarding(
   now: number,
 ): ParkedDepartureRow | undefined {
   if (!shownFlight || rows.some(isCancelled)) return undefined;
-  const announcement = rows.find(isAnnouncedAsDeparted) ?? rows.find(isBoardingClosed)!;
-  const { remark, completed, actual } = announcement;
+  // Each codeshare has a row. One that announces the departure is preferred to one that only ends the boarding.
+  const latestRow = rows.find(isAnnouncedAsDeparted) ?? rows.find(isBoardingClosed)!;
+  const { remark, completed, actual } = latestRow;
   const updatedFlight = { ...shownFlight, remark, completed, actual };
-  const departureStartedAt = shownFlight.departureStartedAt ?? startOfDeparture(shownFlight, announcement, now);
+  const departureStartedAt = shownFlight.departureStartedAt ?? startOfDeparture(shownFlight, latestRow, now);
   return {
     ...parkedRow(updatedFlight, key, departureStartedAt - now, '地面作業推估'),
     isAnnouncedAsUpcoming: false,
     departureStartedAt,
     continuedAfterClosure: true,
-    confirmedDeparture: hasTakenOff(shownFlight, announcement, departureStartedAt, now),
+    confirmedDeparture: hasTakenOff(shownFlight, latestRow, departureStartedAt, now),
   };
 }
 
-/**
- * Returns the time at which the simulated aircraft begins to leave its gate. Returns `now` if the board has only just
- * changed from "not departed yet" to "boarding has ended".
- */
-function startOfDeparture(shownFlight: StandingFlight, { actual }: ScheduleRow, now: number): number {
-  const wasAnnouncedAsUpcoming = shownFlight.isAnnouncedAsUpcoming === true;
+/** Returns the time at which the simulated aircraft begins to leave its gate. */
+function startOfDeparture(shownFlight: StandingFlight, { actual: actualDeparture }: ScheduleRow, now: number): number {
   // The page may learn of a departure late, for example if it was in the background.
-  const hasDepartedLongAgo = actual !== undefined && now - parseTaipeiTime(actual) >= USUAL_TAXI_S;
-  const hasOnlyJustChanged = wasAnnouncedAsUpcoming && !hasDepartedLongAgo;
-  if (hasOnlyJustChanged) return now;
-  const expectedAt = expectedTimeMs({ ...shownFlight, actual }) / 1000;
-  return Number.isFinite(expectedAt) ? Math.min(expectedAt, now) : now;
+  const hasDepartedLongAgo = actualDeparture !== undefined && now - parseTaipeiTime(actualDeparture) >= USUAL_TAXI_S;
+  const hasBoardingJustEnded = shownFlight.isAnnouncedAsUpcoming === true && !hasDepartedLongAgo;
+  if (hasBoardingJustEnded) return now;
+  const expectedAt = expectedTimeMs({ ...shownFlight, actual: actualDeparture }) / 1000;
+  const isTimeKnown = Number.isFinite(expectedAt);
+  return isTimeKnown ? Math.min(expectedAt, now) : now;
 }
 
-/** Whether the simulated aircraft of a flight counts as taken off, by the airport's latest announcement. */
+/** Whether the simulated aircraft of a flight counts as taken off, by the latest row of the board. */
 function hasTakenOff(
   { isOnWayToRunway }: StandingFlight,
-  announcement: ScheduleRow,
+  latestRow: ScheduleRow,
   departureStartedAt: number,
   now: number,
 ): boolean {
-  if (!isAnnouncedAsDeparted(announcement)) return false;
-  const secondsSinceGate = now - departureStartedAt;
-  const hasUsualTaxiPassed = secondsSinceGate >= USUAL_TAXI_S;
-  if (hasUsualTaxiPassed && !isOnWayToRunway) return true;
+  if (!isAnnouncedAsDeparted(latestRow)) return false;
   // "出發" only means that the flight has left its gate. The aircraft may still be taxiing.
-  const hasOnlyLeftGate = remarkSays(announcement.remark, 'leftGate');
-  if (hasOnlyLeftGate) return false;
-  // The airport may announce the take-off before the simulated aircraft has left its gate. Such an announcement is
-  // ignored, so that the aircraft is still shown leaving the gate.
-  const tookOffAt = parseTaipeiTime(announcement.actual);
-  const hasTakenOffSinceGate = departureStartedAt <= tookOffAt && tookOffAt <= now + CLOCKS_APART_S;
-  const hasLongestTaxiPassed = secondsSinceGate >= LONGEST_TAXI_S;
-  return hasTakenOffSinceGate || hasLongestTaxiPassed;
+  const isTakeOffAnnounced = !remarkSays(latestRow.remark, 'leftGate');
+  // The airport may announce a take-off before the simulated aircraft has left its gate. Such a time is ignored, so that
+  // the aircraft is still shown leaving the gate.
+  const tookOffAt = parseTaipeiTime(latestRow.actual);
+  const isTakeOffTimePlausible = departureStartedAt <= tookOffAt && tookOffAt <= now + CLOCKS_APART_S;
+  if (isTakeOffAnnounced && isTakeOffTimePlausible) return true;
+  const secondsSinceGate = now - departureStartedAt;
+  if (isOnWayToRunway) return isTakeOffAnnounced && secondsSinceGate >= LONGEST_TAXI_S;
+  return secondsSinceGate >= USUAL_TAXI_S;
 }
