@@ -69,8 +69,11 @@ function findBoardQueries(tracks: readonly StoredJourney[], now: number): string
   return [...new Set(queries)];
 }
 
-/** Lets the app open a journey or the map packages next, and marks the events about them as read. */
-function openNext(ownerData: OwnerRecord, tapTarget: string): void {
+/**
+ * Records a tap on a notification about a journey or a map package: the app opens that next, and the events about it
+ * count as read.
+ */
+function recordTap(ownerData: OwnerRecord, tapTarget: string): void {
   ownerData.pending = tapTarget;
   for (const event of ownerData.events) {
     if (tapTargetOf(event) === tapTarget) event.read = true;
@@ -195,7 +198,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
     await editInOrder((draft) => {
       const ownerData = getOrAddOwnerData(draft, notifiedOwner);
       if (isAboutGuidance) ownerData.pendingTransport = true;
-      else openNext(ownerData, tapTarget);
+      else recordTap(ownerData, tapTarget);
     });
     if (device.state.background) device.set({ background: false });
     events.emit(isAboutGuidance ? 'openTransport' : 'openJourney', {});

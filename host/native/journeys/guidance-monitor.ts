@@ -60,7 +60,9 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     boarding: createProgressDetector(),
     ride: createProgressDetector(),
   };
-  const notices = createGuidanceNotices((notice) => notice && onNotice(notice, request.owner ?? ''));
+  const notices = createGuidanceNotices((notice) => {
+    if (notice) onNotice(notice, request.owner ?? '');
+  });
   let request: Request = {};
   let latestProgress: { owner: string; progress: NativeGuidanceProgress } | undefined;
   /** When the traveller was last on the platform of the next ride, epoch milliseconds. */
@@ -81,7 +83,7 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     if (!boardedRide) return rides[0];
     const boardedKey = boardedRide.key;
     const boardedIndex = rides.findIndex(({ key }) => key === boardedKey);
-    return rides[boardedIndex + 1];
+    return rides[boardedIndex + 1]; // the first ride if the page no longer sends the boarded one, whose index is then -1
   }
 
   function checkWalk(walk: WalkTarget, fix: PositionFix): void {

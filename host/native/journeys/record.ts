@@ -186,7 +186,7 @@ export function addDueReminders(draft: Draft): void {
     const { flight, key, remindAt } = track;
     if (!remindAt || remindAt > now) continue;
     removeReminder(track, remindAt);
-    planRepeatedReminder(track, now);
+    planRepeatedReminder(track, now); // `reminderTime` now returns the second reminder of a delayed departure
 
     const isStillToCome = expectedTimeMs(flight) > now && !flight.cancelled && !flight.completed;
     if (!isStillToCome) continue;

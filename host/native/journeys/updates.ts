@@ -82,12 +82,12 @@ export const journeyUpdates: Readonly<Record<string, Update>> = {
   },
 
   settings({ record, ownerData }, data) {
-    /** The object that contains each setting. */
-    const parents: Record<string, object> = { network: record, notifications: ownerData, background: ownerData };
+    /** The part of the record that contains each setting, by the setting's name. */
+    const containers: Record<string, object> = { network: record, notifications: ownerData, background: ownerData };
     const settings = Object.entries(data);
-    const areValid = settings.every(([name, value]) => Object.hasOwn(parents, name) && typeof value === 'boolean');
+    const areValid = settings.every(([name, value]) => Object.hasOwn(containers, name) && typeof value === 'boolean');
     if (settings.length === 0 || !areValid) throw userError('無法變更這項設定。');
-    for (const [name, value] of settings) Object.assign(parents[name]!, { [name]: value });
+    for (const [name, value] of settings) Object.assign(containers[name]!, { [name]: value });
   },
 
   add({ ownerData, responseFields }, data) {

@@ -118,7 +118,9 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
           return () => {};
         },
         request: (path, body) => send(path.slice(1), 'PUT', body),
-        changed: () => (isSaved = true),
+        changed() {
+          isSaved = true;
+        },
       },
     });
     writeMemberProfile(profile, storage, events);
