@@ -7,9 +7,10 @@ const KEY = 'host:launch';
  * pages in the tab do not count as another launch.
  */
 export function createAppLaunch(session: Storage): NativePlugin {
+  /** Pages call the random id of a launch its `generation`. */
   type Launch = { generation: string; finished: boolean };
 
-  function currentLaunch(): Launch {
+  function readOrCreateLaunch(): Launch {
     const stored = session.getItem(KEY);
     if (stored) return JSON.parse(stored);
     const newLaunch = { generation: crypto.randomUUID(), finished: false };
@@ -20,11 +21,11 @@ export function createAppLaunch(session: Storage): NativePlugin {
   return {
     name: 'AppLaunch',
     methods: {
-      state: () => ({ generation: currentLaunch().generation }),
+      state: () => ({ generation: readOrCreateLaunch().generation }),
       ready({ generation }) {
-        const current = currentLaunch();
-        const accepted = generation === current.generation && !current.finished;
-        if (accepted) session.setItem(KEY, JSON.stringify({ ...current, finished: true }));
+        const launch = readOrCreateLaunch();
+        const accepted = generation === launch.generation && !launch.finished;
+        if (accepted) session.setItem(KEY, JSON.stringify({ ...launch, finished: true }));
         return { accepted };
       },
       /**

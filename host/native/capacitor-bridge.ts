@@ -1,17 +1,21 @@
+import { isRecord } from '../../app/src/core/readers';
 import { type Listener, type NativePlugin, nativeError, type Options } from './plugin';
 
-/** Describes a plugin to the page. `rtype` says by which function of the bridge the page calls a method. */
-type Header = { name: string; methods: { name: string; rtype: 'promise' | 'callback' }[] };
+/**
+ * Describes a plugin to the page. `rtype` says by which function of the bridge the page calls a method: `nativePromise`
+ * or `nativeCallback`.
+ */
+type PluginHeader = { name: string; methods: { name: string; rtype: 'promise' | 'callback' }[] };
 
-/** The methods of all plugins that have events. The bridge provides them. */
-const LISTENER_METHODS: Header['methods'] = [
+/** Every plugin with events also has these two methods. The bridge implements them, not the plugin. */
+const LISTENER_METHODS: PluginHeader['methods'] = [
   { name: 'addListener', rtype: 'callback' },
   { name: 'removeListener', rtype: 'promise' },
 ];
 
 /** Type of `window.Capacitor`, which on phones exists before any module of the page runs. */
 type NativeBridge = {
-  PluginHeaders: Header[];
+  PluginHeaders: PluginHeader[];
   nativePromise(plugin: string, method: string, options?: unknown): Promise<unknown>;
   nativeCallback(plugin: string, method: string, options: unknown, callback: Listener): Promise<string>;
   convertFileSrc(uri: string): string;
@@ -19,7 +23,7 @@ type NativeBridge = {
 
 const notImplemented = (name: string) => nativeError(`"${name}" is not implemented on this device`, 'UNIMPLEMENTED');
 
-function createHeader({ name, methods, events }: NativePlugin): Header {
+function createPluginHeader({ name, methods, events }: NativePlugin): PluginHeader {
   const ownMethods = Object.keys(methods).map((method) => ({ name: method, rtype: 'promise' as const }));
   return { name, methods: events ? [...ownMethods, ...LISTENER_METHODS] : ownMethods };
 }
@@ -35,7 +39,7 @@ export function createNativeBridge(
   }
 
   return {
-    PluginHeaders: plugins.map(createHeader),
+    PluginHeaders: plugins.map(createPluginHeader),
 
     async nativePromise(pluginName, method, options) {
       const { methods, events } = findPlugin(pluginName);
@@ -61,9 +65,7 @@ export function createNativeBridge(
  * Copies a call's options as JSON, as a real native bridge does. If the page changes its object later, the copy stays
  * the same.
  */
-function copyOptions(options: unknown): Options {
-  const copy: unknown = options === undefined ? {} : JSON.parse(JSON.stringify(options) ?? 'null');
-  if (typeof copy !== 'object' || copy === null || Array.isArray(copy))
-    throw nativeError('A native call takes one record of options', 'INVALID_ARGUMENT');
-  return copy as Options;
+function copyOptions(options: unknown = {}): Options {
+  if (!isRecord(options)) throw nativeError('The options of a native call must be an object', 'INVALID_ARGUMENT');
+  return JSON.parse(JSON.stringify(options));
 }

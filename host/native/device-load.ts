@@ -48,14 +48,13 @@ export function createDeviceLoad({ page, device, measuresLoad }: DeviceLoadOptio
       else frameCount += 1;
 
       const measuredMs = now - measuredSince;
-      if (measuredMs >= MEASUREMENT_MS) {
-        const averageFrameMs = measuredMs / frameCount;
-        if (averageFrameMs > MAX_FRAME_MS) {
-          reportOverload();
-          return; // the overload lasts, so there is nothing left to measure
-        }
-        startMeasurement(now);
+      const isComplete = measuredMs >= MEASUREMENT_MS;
+      const averageFrameMs = measuredMs / frameCount;
+      if (isComplete && averageFrameMs > MAX_FRAME_MS) {
+        reportOverload();
+        return; // the overload lasts, so there is nothing left to measure
       }
+      if (isComplete) startMeasurement(now);
       page.requestAnimationFrame(onFrame);
     }
     page.requestAnimationFrame(onFrame);

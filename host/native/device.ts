@@ -35,7 +35,7 @@ export type DeviceState = {
   /**
    * The user's choice whether the app may follow the device's position. It is kept when another page is opened.
    * - `enabled`: the choice.
-   * - `told`: whether the app has reported a choice yet.
+   * - `told`: false until the page has told the plugin the user's choice for the first time.
    * - `startedAt`: when the simulated traveller starts to move, epoch milliseconds.
    */
   locationSession: { told: boolean; enabled: boolean; startedAt: number };

@@ -31,13 +31,18 @@ function addLayer(document: Document): ShadowRoot {
 }
 
 /**
- * Closes a dialog when the user clicks the backdrop. The form fills the whole dialog, so an event whose target is the
- * dialog itself comes from the backdrop. The start of the click is checked, so that selecting text and releasing the
- * mouse outside does not close the dialog.
+ * Closes a dialog when the user clicks the backdrop. The click must also begin there, so that selecting text and
+ * releasing the mouse outside does not close the dialog.
  */
 function closeOnBackdropClick(dialog: HTMLDialogElement): void {
-  dialog.addEventListener('pointerdown', ({ target }) => {
-    if (target === dialog) dialog.addEventListener('click', () => dialog.close(), { once: true });
+  // the form fills the whole dialog, so an event whose target is the dialog itself comes from the backdrop
+  const isOnBackdrop = ({ target }: Event) => target === dialog;
+  let hasPressBegunOnBackdrop = false;
+  dialog.addEventListener('pointerdown', (event) => {
+    hasPressBegunOnBackdrop = isOnBackdrop(event);
+  });
+  dialog.addEventListener('click', (event) => {
+    if (hasPressBegunOnBackdrop && isOnBackdrop(event)) dialog.close();
   });
 }
 

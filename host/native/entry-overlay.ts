@@ -35,24 +35,25 @@ export function createEntryOverlay({ document, dialogs, events }: EntryOverlayOp
     return button;
   }
 
+  /** Hides the screen, because the user has pressed the back button or Escape, and tells the page. */
+  function cancelEntry(): void {
+    if (!current) return;
+    const { token } = current;
+    hide();
+    events.emit('entryLoadingAction', { cancelled: true, token });
+  }
+
   function show(options: Options): void {
     hide();
-    const { token } = options;
     const dialog = createLoadingDialog(options);
-    const cancel = () => {
-      if (current?.dialog !== dialog) return;
-      hide();
-      events.emit('entryLoadingAction', { cancelled: true, token });
-    };
-    dialog.append(createBackButton(cancel));
-    dialog.addEventListener('cancel', cancel);
+    dialog.append(createBackButton(cancelEntry));
+    dialog.addEventListener('cancel', cancelEntry);
     dialogs.getLayer().append(dialog);
-    current = { dialog, token };
+    current = { dialog, token: options.token };
 
-    // While the page has a modal dialog open, nothing outside that dialog can be pressed. The back button must then be
-    // in a modal dialog, too.
-    const isPageBlocked = document.querySelector('dialog[open]') !== null;
-    if (isPageBlocked) dialog.showModal();
+    // While the page has a modal dialog open, only that dialog can be pressed, or a later modal dialog.
+    const mustCoverPageDialog = document.querySelector('dialog[open]') !== null;
+    if (mustCoverPageDialog) dialog.showModal();
     else dialog.show();
   }
 

@@ -15,7 +15,9 @@ type InjectedSettings = Window & { __hostPanel?: boolean; __hostAutoInstall?: bo
  * hides the panel.
  */
 export function readHostSettings(page: Window): HostSettings {
-  const { __hostPanel: hasPanel = false, __hostAutoInstall: allMapsInstalled = !hasPanel } = page as InjectedSettings;
+  const injected = page as InjectedSettings;
+  const hasPanel = injected.__hostPanel ?? false;
+  const allMapsInstalled = injected.__hostAutoInstall ?? !hasPanel;
   const isPanelHidden = new URLSearchParams(page.location.search).get('host-panel') === '0';
   return { panel: hasPanel && !isPanelHidden, allMapsInstalled };
 }

@@ -273,6 +273,16 @@ test.each([
   expect(await answer).toEqual({ value });
 });
 
+test('a press beside a dialog that ends outside the window does not turn the next answer into a refusal', async () => {
+  const answer = plugin('Dialog').confirm!({ message: '移除地圖？' });
+  const dialog = await vi.waitUntil(() => document.querySelector('quillbay-host')?.shadowRoot?.querySelector('dialog'));
+  dialog.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })); // no click follows
+  const acceptButton = dialog.querySelector<HTMLButtonElement>('button.main')!;
+  acceptButton.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  acceptButton.click();
+  expect(await answer).toEqual({ value: true });
+});
+
 test('a page whose browser blocks storage still gets the bridge, and keeps data while it is open', async () => {
   const refused = {
     get: () => {

@@ -4,10 +4,11 @@ import type { Device } from './device';
  * Makes the page see the simulated network: in `navigator.onLine` and by the window's "online" and "offline" events.
  */
 export function followDeviceNetwork(page: Window, device: Device): void {
-  const originalProperty = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(page.navigator), 'onLine');
-  const isBrowserOnline = () => originalProperty?.get?.call(page.navigator) !== false;
+  const { navigator } = page;
+  /** Reads the browser's own `onLine`, which the property below hides. */
+  const isBrowserOnline = (): boolean => Reflect.get(Object.getPrototypeOf(navigator), 'onLine', navigator) ?? true;
   const isOnline = () => device.state.network !== 'offline' && isBrowserOnline();
-  Object.defineProperty(page.navigator, 'onLine', { configurable: true, get: isOnline });
+  Object.defineProperty(navigator, 'onLine', { configurable: true, get: isOnline });
 
   let reportedOnline = isOnline();
   device.subscribe(() => {

@@ -22,7 +22,8 @@ export async function captureScene(page: Window): Promise<Blob> {
     // this callback runs right after the scene's own callback, which draws the frame
     await new Promise((onFrame) => page.requestAnimationFrame(onFrame));
     drawing.drawImage(scene, 0, 0);
-    if (!isSingleColour(drawing, copy)) {
+    const isFrameMissing = isMiddleColumnUniform(drawing, copy);
+    if (!isFrameMissing) {
       addLabel(drawing, copy);
       return toPng(copy);
     }
@@ -34,11 +35,11 @@ export async function captureScene(page: Window): Promise<Blob> {
  * Whether the middle column of a canvas has only one colour. The copy of a scene is like that if the scene was not drawn
  * in the current frame.
  */
-function isSingleColour(drawing: CanvasRenderingContext2D, { width, height }: HTMLCanvasElement): boolean {
+function isMiddleColumnUniform(drawing: CanvasRenderingContext2D, { width, height }: HTMLCanvasElement): boolean {
   const { data } = drawing.getImageData(Math.floor(width / 2), 0, 1, height); // red, green, blue and alpha by pixel
   for (let pixel = 0; pixel < data.length; pixel += 4) {
-    const isFirstColour = data[pixel] === data[0] && data[pixel + 1] === data[1] && data[pixel + 2] === data[2];
-    if (!isFirstColour) return false;
+    const matchesFirstPixel = data[pixel] === data[0] && data[pixel + 1] === data[1] && data[pixel + 2] === data[2];
+    if (!matchesFirstPixel) return false;
   }
   return true;
 }

@@ -63,14 +63,20 @@ export async function startTestHost(fakeEndpoints: Record<string, FakeEndpoint> 
   };
 
   /**
-   * Makes a package with these files available for installation. The digests of the files named in `broken` are wrong.
+   * Makes a package with these files available for installation. Files in `damagedPaths` do not match their digests in
+   * the manifest.
    */
-  function publish(icao: string, packageVersion: string, files: Record<string, string>, broken: string[] = []): void {
+  function publish(
+    icao: string,
+    packageVersion: string,
+    files: Record<string, string>,
+    damagedPaths: readonly string[] = [],
+  ): void {
     const entries = Object.entries(files).map(([path, content]) => {
       const file = join(folders.packages, icao, path);
-      const writtenContent = broken.includes(path) ? content.replace(/./, '!') : content;
+      const damagedContent = `!${content.slice(1)}`;
       mkdirSync(dirname(file), { recursive: true });
-      writeFileSync(file, writtenContent);
+      writeFileSync(file, damagedPaths.includes(path) ? damagedContent : content);
       const sha256 = createHash('sha256').update(content).digest('hex');
       return { path, apiPath: `/api/${path.replace('.json', '')}`, bytes: Buffer.byteLength(content), sha256 };
     });

@@ -9,7 +9,7 @@ import type { HostClient } from '../host-client';
 import type { LocationSource } from '../location/source';
 import { createPluginEvents, type NativePlugin, type Options } from '../plugin';
 import { createGuidanceServices, OPEN_GUIDANCE } from './guidance';
-import { createJourneyNotices, pendingValueOf } from './notices';
+import { createJourneyNotices, tapTargetOf } from './notices';
 import {
   addDueReminders,
   copyRecord,
@@ -17,8 +17,10 @@ import {
   createJourneyState,
   type Draft,
   findNextReminderTime,
+  getOrAddOwnerData,
   type JourneysRecord,
-  ownerDataOf,
+  NO_REMINDER,
+  type OwnerRecord,
   readOwnerRecord,
   type StoredJourney,
   userError,
@@ -56,14 +58,26 @@ function boardQuery(flight: JourneyFlight, today: string): string {
 }
 
 /**
- * Returns the queries for the boards with all flights that are not over yet. Includes cancelled flights, because they
- * may be reinstated, for example after a typhoon.
+ * Returns the queries for the boards that are needed to update these journeys. Leaves out flights that are over, but not
+ * cancelled ones, because they may be reinstated, for example after a typhoon.
  */
 function findBoardQueries(tracks: readonly StoredJourney[], now: number): string[] {
-  const withoutCancellations = tracks.map(({ flight }) => ({ flight: { ...flight, cancelled: false } }));
+  // `upcomingTracks` would leave out cancelled flights
+  const tracksAsNotCancelled = tracks.map(({ flight }) => ({ flight: { ...flight, cancelled: false } }));
   const today = taipeiDate(now);
-  const queries = upcomingTracks(withoutCancellations, now).map(({ flight }) => boardQuery(flight, today));
+  const queries = upcomingTracks(tracksAsNotCancelled, now).map(({ flight }) => boardQuery(flight, today));
   return [...new Set(queries)];
+}
+
+/**
+ * Records a tap on a notification about a journey or a map package: the app opens that next, and the events about it
+ * count as read.
+ */
+function recordTap(ownerData: OwnerRecord, tapTarget: string): void {
+  ownerData.pending = tapTarget;
+  for (const event of ownerData.events) {
+    if (tapTargetOf(event) === tapTarget) event.read = true;
+  }
 }
 
 /**
@@ -80,7 +94,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
    */
   let owner = device.state.tripsOwner;
   let lastCall: Promise<unknown> = Promise.resolve();
-  let nextReminderAt = Number.POSITIVE_INFINITY;
+  let nextReminderAt = NO_REMINDER;
   let refreshesInBackground = false;
   let lastRefreshAt = deviceClock.now();
 
@@ -108,8 +122,8 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
   }
 
   /**
-   * Loads the record, edits it, adds the reminders that are due, and saves it. If `edit` throws an error, nothing is
-   * saved. Returns the new state for the page.
+   * Loads the record, edits it, adds the reminders that are due, and saves it. Then shows the new events as
+   * notifications. If `edit` throws an error, nothing is saved. Returns the new state for the page.
    */
   async function editRecord(edit: (draft: Draft) => void): Promise<JourneyState> {
     for (let attempt = 1; attempt <= MAX_SAVE_ATTEMPTS; attempt++) {
@@ -123,22 +137,18 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
         const result = await saveRecord(draft.record);
         if (result === 'conflict') continue; // repeat the edit with the record that the other page has saved
       }
-      planChecks(draft);
+      nextReminderAt = findNextReminderTime(draft.ownerData);
+      refreshesInBackground = draft.ownerData.background && draft.record.network;
       showNewEvents(draft);
       return createJourneyState(draft, notices.isAllowed());
     }
     throw userError(NOT_SAVED);
   }
 
-  /** Returns the state for the page, after adding the reminders that are due. */
-  const updateState = () => editRecord(() => undefined);
+  /** Shows the reminders that are due, as every edit does, but changes nothing else. Returns the state for the page. */
+  const showDueReminders = () => editRecord(() => undefined);
 
   const editInOrder = (edit: (draft: Draft) => void) => runInOrder(() => editRecord(edit));
-
-  function planChecks({ ownerData, record }: Draft): void {
-    nextReminderAt = findNextReminderTime(ownerData);
-    refreshesInBackground = ownerData.background && record.network;
-  }
 
   function showNewEvents({ ownerData, newEvents }: Draft): void {
     if (!ownerData.notifications || !notices.isAllowed()) return;
@@ -167,43 +177,40 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
     lastRefreshAt = deviceClock.now();
     const record = copyRecord(await loadRecord());
     const { tracks } = readOwnerRecord(record, owner);
-    const isOnline = record.network && device.state.network !== 'offline';
-    const boards = isOnline ? await loadBoards(findBoardQueries(tracks, hostNowMs())) : [];
+    const isAllowedByUser = record.network;
+    const isDeviceOnline = device.state.network !== 'offline';
+    const queries = isAllowedByUser && isDeviceOnline ? findBoardQueries(tracks, hostNowMs()) : [];
+    const boards = await loadBoards(queries);
     return editRecord((draft) => {
       for (const board of boards) applyBoard(draft, board);
     });
   }
 
   /**
-   * Opens what the latest notification is about: the route guidance, a journey, or the map packages. The page learns
-   * from the next state what to open.
+   * Lets the page open what the latest notification is about: the route guidance, a journey, or the map packages. This
+   * is stored in the record, and the page receives it with its next `state` call.
    */
   async function openLatestNotification(): Promise<void> {
     const notification = notices.removeLatest();
     if (!notification) return;
-    const isGuidance = notification.pending === OPEN_GUIDANCE;
+    const { owner: notifiedOwner, pending: tapTarget } = notification;
+    const isAboutGuidance = tapTarget === OPEN_GUIDANCE;
     await editInOrder((draft) => {
-      const ownerData = ownerDataOf(draft, notification.owner);
-      if (isGuidance) {
-        ownerData.pendingTransport = true;
-        return;
-      }
-      ownerData.pending = notification.pending;
-      const notifiedEvents = ownerData.events.filter((event) => pendingValueOf(event) === notification.pending);
-      for (const event of notifiedEvents) event.read = true;
+      const ownerData = getOrAddOwnerData(draft, notifiedOwner);
+      if (isAboutGuidance) ownerData.pendingTransport = true;
+      else recordTap(ownerData, tapTarget);
     });
     if (device.state.background) device.set({ background: false });
-    events.emit(isGuidance ? 'openTransport' : 'openJourney', {});
+    events.emit(isAboutGuidance ? 'openTransport' : 'openJourney', {});
   }
 
-  const logError = (cause: unknown) => console.warn('The trips were not looked after', cause);
+  const logError = (cause: unknown) => console.warn('The check of the journeys failed', cause);
 
   function runDueChecks(): void {
     const isReminderDue = hostNowMs() >= nextReminderAt;
     if (isReminderDue) {
-      // prevents further requests until the response contains the time of the next reminder
-      nextReminderAt = Number.POSITIVE_INFINITY;
-      runInOrder(updateState).catch(logError);
+      nextReminderAt = NO_REMINDER; // until `editRecord` sets the next one, so that no check requests this again
+      runInOrder(showDueReminders).catch(logError);
       return;
     }
     if (!refreshesInBackground || !isInBackground(page, device)) return;
@@ -224,11 +231,11 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
             throw userError('無法辨識行程的帳戶。');
           if (newOwner !== owner) {
             notices.removeLatest(); // it belongs to the previous owner
-            guidance.removeNotifications();
+            guidance.resetNotifications();
             owner = newOwner;
             device.set({ tripsOwner: owner });
           }
-          return updateState();
+          return showDueReminders();
         });
       },
       state: () =>

@@ -22,6 +22,7 @@ const PLATFORM = { maxMetres: 150, maxMps: 2.5 };
 const TRAIN = { minMetres: 500, minMps: 3 };
 
 type Request = Partial<GuidanceMonitoringRequest>;
+type ExitStop = NonNullable<Request['ride']>;
 
 type GuidanceMonitorOptions = {
   page: Window;
@@ -59,7 +60,9 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     boarding: createProgressDetector(),
     ride: createProgressDetector(),
   };
-  const notices = createGuidanceNotices((notice) => notice && onNotice(notice, request.owner ?? ''));
+  const notices = createGuidanceNotices((notice) => {
+    if (notice) onNotice(notice, request.owner ?? '');
+  });
   let request: Request = {};
   let latestProgress: { owner: string; progress: NativeGuidanceProgress } | undefined;
   /** When the traveller was last on the platform of the next ride, epoch milliseconds. */
@@ -80,7 +83,7 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     if (!boardedRide) return rides[0];
     const boardedKey = boardedRide.key;
     const boardedIndex = rides.findIndex(({ key }) => key === boardedKey);
-    return rides[boardedIndex + 1];
+    return rides[boardedIndex + 1]; // the first ride if the page no longer sends the boarded one, whose index is then -1
   }
 
   function checkWalk(walk: WalkTarget, fix: PositionFix): void {
@@ -114,65 +117,80 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     return hasComeCloser && metresFromPlatform >= TRAIN.minMetres && speedMps >= TRAIN.minMps;
   }
 
-  function checkBoarding(ride: Ride, fix: PositionFix): void {
+  /** Returns when the traveller's train left, epoch milliseconds. Undefined if the traveller is not on a train yet. */
+  function findDepartureTime(ride: Ride, fix: PositionFix): number | undefined {
     updateLastOnPlatform(ride, fix);
     const isDepartureDetected = detectors.boarding.observe(fix, { ...ride, mode: 'wait' }).action !== null;
-    if (!isDepartureDetected && !isOnTrain(ride, fix)) return;
+    if (!isDepartureDetected && !isOnTrain(ride, fix)) return undefined;
+    return lastOnPlatformAt ?? fix.timestamp; // the departure is noticed half a minute late
+  }
 
-    const departedAt = lastOnPlatformAt ?? fix.timestamp; // the detector notices a departure half a minute late
+  function checkBoarding(ride: Ride, fix: PositionFix): void {
+    const departedAt = findDepartureTime(ride, fix);
+    if (departedAt === undefined) return;
+    // The page expects the traveller to board `request.boarding`. If it is a later ride, the page needs its key.
     const isExpectedByPage = Boolean(request.boarding) && !boardedRide;
-    const progress = { action: 'board', at: departedAt } as const;
-    saveProgress(isExpectedByPage ? progress : { ...progress, ride: ride.key });
+    saveProgress({ action: 'board', at: departedAt, ...(!isExpectedByPage && { ride: ride.key }) });
     boardedRide = ride;
     lastOnPlatformAt = undefined;
     if (ride.reminder) onBoarding(ride.reminder, departedAt, request.owner ?? '');
   }
 
   /**
-   * Whether the traveller may already have changed trains and be on the next one, still near its station. `isOnTrain`
-   * confirms that only some hundred metres later.
+   * Whether the traveller may have changed to the next train already: has been on its platform, and is still too near for
+   * `isOnTrain` to tell.
    */
-  function mayBeOnNextTrain(fix: PositionFix): boolean {
+  function mayHaveChangedTrains({ coords }: PositionFix): boolean {
     const nextRide = findNextRide();
-    if (!nextRide || lastOnPlatformAt === undefined) return false;
-    return haversineMeters(nextRide.from, fix.coords) < TRAIN.minMetres;
+    const wasOnNextPlatform = nextRide !== undefined && lastOnPlatformAt !== undefined;
+    return wasOnNextPlatform && haversineMeters(nextRide.from, coords) < TRAIN.minMetres;
   }
 
-  /** Warns the traveller who has passed the exit stop of the current ride. */
-  function checkExitStop(fix: PositionFix): void {
-    const exitStop: Request['ride'] = boardedRide ? { ...boardedRide.to, key: boardedRide.key } : request.ride;
-    if (!exitStop) return;
+  /** Returns the stop at which the traveller has to leave the current train. */
+  function findExitStop(): ExitStop | null | undefined {
+    return boardedRide ? { ...boardedRide.to, key: boardedRide.key } : request.ride;
+  }
+
+  /** Warns the traveller who has stayed on the train beyond the exit stop. */
+  function warnIfOvershot(exitStop: ExitStop, fix: PositionFix): void {
     const { key, name } = exitStop;
+    // only the distance to the exit stop counts here, so it also stands for the start of the ride
     const { overshot } = detectors.ride.observe(fix, { key, mode: 'ride', from: exitStop, to: exitStop });
-    if (overshot && !mayBeOnNextTrain(fix)) notices.emit('overshot', key, noticeTexts.overshot(name));
+    if (overshot && !mayHaveChangedTrains(fix)) notices.emit('overshot', key, noticeTexts.overshot(name));
   }
 
   function evaluatePosition(fix: PositionFix): void {
     if (request.walk && !boardedRide) checkWalk(request.walk, fix);
     const nextRide = findNextRide();
     if (nextRide) checkBoarding(nextRide, fix);
-    checkExitStop(fix);
+    const exitStop = findExitStop();
+    if (exitStop) warnIfOvershot(exitStop, fix);
   }
 
-  /** Watches the position while it is needed: for a page in the background, as long as the user allows it. */
-  function updateWatch(): void {
-    if (isStartingWatch) return;
-    const isWanted = request.active === true && device.state.locationSession.enabled && isInBackground(page, device);
-    if (!isWanted) {
-      stopWatching?.();
-      stopWatching = undefined;
-      return;
-    }
-    if (stopWatching) return;
+  /** Whether the position is needed: for a page in the background, as long as the user allows it. */
+  const isWatchNeeded = () =>
+    request.active === true && device.state.locationSession.enabled && isInBackground(page, device);
 
-    // `watch` may report the first position before it returns. A notification for it changes the device's state, and
-    // so calls this function again, before the watch could be stopped. So this is checked afterwards.
+  function startWatch(): void {
     isStartingWatch = true;
     stopWatching = source.watch((position) => {
       if ('coords' in position) evaluatePosition(position);
     });
     isStartingWatch = false;
-    updateWatch();
+  }
+
+  function stopWatch(): void {
+    stopWatching?.();
+    stopWatching = undefined;
+  }
+
+  /** Starts or stops watching the position. */
+  function updateWatch(): void {
+    // `source.watch` may report the first position before it returns. If that changes the device's state, this function
+    // is called while the watch cannot be stopped yet. It is then stopped below, after `startWatch`.
+    if (isStartingWatch) return;
+    if (isWatchNeeded() && !stopWatching) startWatch();
+    if (!isWatchNeeded()) stopWatch();
   }
   device.subscribe(updateWatch);
   page.document.addEventListener('visibilitychange', updateWatch);

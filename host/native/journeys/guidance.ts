@@ -65,12 +65,15 @@ export function createGuidanceServices({ page, device, source, events, notices, 
     showIfDue();
   }
 
-  /** Removes all notifications of the route guidance, and cancels the reminder that is not due yet. */
-  function removeNotifications(): void {
+  /**
+   * Cancels the reminder that is not due yet, and removes the latest notification if it is about the route guidance.
+   * The device shows no earlier ones.
+   */
+  function resetNotifications(): void {
     cancelReminder();
     shownIds.clear();
-    const isLatestOfGuidance = device.state.notification?.pending === OPEN_GUIDANCE;
-    if (isLatestOfGuidance) notices.removeLatest();
+    const isLatestAboutGuidance = device.state.notification?.pending === OPEN_GUIDANCE;
+    if (isLatestAboutGuidance) notices.removeLatest();
   }
 
   const monitor = createGuidanceMonitor({
@@ -91,7 +94,7 @@ export function createGuidanceServices({ page, device, source, events, notices, 
   const methods: NativePlugin['methods'] = {
     transferReminder: scheduleTransferReminder,
     guidanceNotice(request) {
-      if (request.cancel === true) removeNotifications();
+      if (request.cancel === true) resetNotifications();
       else showOnce(String(request.id), readNoticeText(request), request.owner);
     },
     guidanceMonitoring(request) {
@@ -102,5 +105,5 @@ export function createGuidanceServices({ page, device, source, events, notices, 
     guidanceProgress: ({ owner }) => monitor.takeProgress(owner),
   };
 
-  return { methods, removeNotifications };
+  return { methods, resetNotifications };
 }

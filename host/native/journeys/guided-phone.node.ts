@@ -24,7 +24,7 @@ import { createFlightJourneys } from './flight-journeys';
 
 const host = await startTestHost();
 export const closeHost = host.close;
-/** Stops the phone that `startPhone` has started. */
+/** Stops the simulated phone that `startPhone` has started. */
 let stopPhone: (() => void) | undefined;
 
 export const cardText = (): string => find('.app-guidance')?.textContent ?? '';
@@ -33,41 +33,42 @@ const AT_STOP_M = 60;
 
 type Ride = { from: GeoPoint; to: GeoPoint };
 
-/** Loads the track of the simulated traveller, whose route the guidance has stored. */
+/**
+ * Loads the track of the simulated traveller from the host. `createGuidanceReplay` keeps the traveller's route and start
+ * time in the session storage.
+ */
 async function loadSimulatedTrack(client: HostClient, variant: string) {
-  const { course, start }: { course: string; start: number } = JSON.parse(
-    sessionStorage.getItem('host:guidance-replay')!,
-  );
-  const query = new URLSearchParams({ course, start: String(start), variant });
+  const storedReplay = sessionStorage.getItem('host:guidance-replay')!;
+  const { course: routeKey, start: startedAt }: { course: string; start: number } = JSON.parse(storedReplay);
+  const query = new URLSearchParams({ course: routeKey, start: String(startedAt), variant });
   const points = await client.call<TrackPoint[]>(`guidance-replay?${query}`);
-  return { points, start };
+  return { points, startedAt };
 }
 
 const isNear = (point: TrackPoint, stop: GeoPoint): boolean => haversineMeters(point, stop) <= AT_STOP_M;
 
-/**
- * Returns for each ride the indexes of the points at which its train leaves the first stop and reaches the last one.
- */
-function findRidesOnTrack(points: readonly TrackPoint[], rides: readonly Ride[]) {
-  const staysUntilNextPoint = ({ latitude, longitude }: TrackPoint, index: number) =>
-    latitude === points[index + 1]?.latitude && longitude === points[index + 1]?.longitude;
-
-  const found: { departureIndex: number; arrivalIndex: number }[] = [];
-  let previousArrivalIndex = 0;
-  for (const { from, to } of rides) {
-    const stopIndex = points.findIndex(
-      (point, index) => index > previousArrivalIndex && isNear(point, to) && staysUntilNextPoint(point, index),
-    );
-    const arrivalIndex = stopIndex === -1 ? points.length - 1 : stopIndex;
-    // The traveller may have passed the boarding stop before, on an earlier ride. So take the last point near it.
-    const lastAtBoardingStop = points.slice(0, arrivalIndex).findLastIndex((point) => isNear(point, from));
-    found.push({ departureIndex: lastAtBoardingStop + 1, arrivalIndex });
-    previousArrivalIndex = arrivalIndex;
+/** Returns the index of the point at which the traveller's train stops at `exitStop`, or else that of the last point. */
+function findArrivalIndex(points: readonly TrackPoint[], exitStop: GeoPoint, previousArrivalIndex: number): number {
+  for (let index = previousArrivalIndex + 1; index < points.length - 1; index++) {
+    const point = points[index]!;
+    const nextPoint = points[index + 1]!;
+    const isStanding = point.latitude === nextPoint.latitude && point.longitude === nextPoint.longitude;
+    if (isStanding && isNear(point, exitStop)) return index;
   }
-  return found;
+  return points.length - 1;
 }
 
-/** Starts the phone and the page. With the `locationSource` "off", the test itself sends the positions. */
+/** Returns the index of the point at which the traveller's train has left `boardingStop`. */
+function findDepartureIndex(points: readonly TrackPoint[], boardingStop: GeoPoint, arrivalIndex: number): number {
+  // The traveller may have passed the boarding stop before, on an earlier ride. So take the last point near it.
+  const lastIndexAtStop = points.slice(0, arrivalIndex).findLastIndex((point) => isNear(point, boardingStop));
+  return lastIndexAtStop + 1;
+}
+
+/**
+ * Starts the phone and the page. `locationSource` is the simulated traveller that supplies the positions. With "off",
+ * the test itself sends them.
+ */
 export async function startPhone(parts: TransportPageOptions, locationSource = 'off') {
   vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue();
   const page = await startTransportPage(parts);
@@ -94,7 +95,7 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
     fetcher: host.fetcher,
   });
   const { methods, events } = journeys.plugin;
-  await methods.scope!({ owner: '' });
+  await methods.scope!({ owner: '' }); // the guest
 
   /** All calls from the page to the native side. */
   const calls: { name: string; request: Record<string, unknown> }[] = [];
@@ -149,12 +150,16 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
      * in epoch milliseconds.
      */
     async actualRideTimes(rides: readonly Ride[]): Promise<{ boardedAt: number; leftAt: number }[]> {
-      const { points, start } = await loadSimulatedTrack(client, locationSource);
-      const timeAtPoint = (index: number) => start + points[index]!.atS * 1000;
-      return findRidesOnTrack(points, rides).map(({ departureIndex, arrivalIndex }) => ({
-        boardedAt: timeAtPoint(departureIndex),
-        leftAt: timeAtPoint(arrivalIndex),
-      }));
+      const { points, startedAt } = await loadSimulatedTrack(client, locationSource);
+      const timeAtPoint = (index: number) => startedAt + points[index]!.atS * 1000;
+      const rideTimes: { boardedAt: number; leftAt: number }[] = [];
+      let arrivalIndex = 0;
+      for (const { from, to } of rides) {
+        arrivalIndex = findArrivalIndex(points, to, arrivalIndex);
+        const departureIndex = findDepartureIndex(points, from, arrivalIndex);
+        rideTimes.push({ boardedAt: timeAtPoint(departureIndex), leftAt: timeAtPoint(arrivalIndex) });
+      }
+      return rideTimes;
     },
     /** Advances the time second by second until the condition is true. */
     async until(condition: () => unknown, maxSeconds = 7200): Promise<void> {
@@ -166,7 +171,10 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
   };
 }
 
-/** Stops the phone and the page, and removes all mocks. The session storage stays, as when a page is reloaded. */
+/**
+ * Stops the simulated phone and the page, and removes all mocks, after a test or before the page is opened again. Keeps
+ * the session storage, as browsers do when a page is reloaded.
+ */
 export function leavePage(): void {
   stopPhone?.();
   stopTransportPage();

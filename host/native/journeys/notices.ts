@@ -9,8 +9,8 @@ const CHIME = '/static/audio/boarding-chime.mp3';
 
 type JourneyNoticesOptions = { page: Window; device: Device; dialogs: Dialogs; onTap: () => void };
 
-/** Returns the `pending` value of an event's notification, which tells the app what to open after a tap. */
-export const pendingValueOf = ({ key, airport }: JourneyEvent): string => key ?? `map:${airport}`;
+/** Returns what the app opens after a tap on the notification of an event: a journey by its key, or the map packages. */
+export const tapTargetOf = ({ key, airport }: JourneyEvent): string => key ?? `map:${airport}`;
 
 export type JourneyNotices = ReturnType<typeof createJourneyNotices>;
 
@@ -53,13 +53,11 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
   }
 
   function showEvent(event: JourneyEvent, owner: string): void {
-    const isCargo = event.is_cargo === true;
-    show({
-      title: isCargo ? event.title.replaceAll('行程提醒', '貨運航班提醒') : event.title,
-      body: isCargo ? cargoEventText(event.body) : event.body,
-      owner,
-      pending: pendingValueOf(event),
-    });
+    const { title, body, is_cargo: isCargo } = event;
+    const texts = isCargo
+      ? { title: title.replaceAll('行程提醒', '貨運航班提醒'), body: cargoEventText(body) }
+      : { title, body };
+    show({ ...texts, owner, pending: tapTargetOf(event) });
   }
 
   return {

@@ -65,9 +65,12 @@ export type Draft = {
   /** Events that the edit has added. They are shown as notifications after the record is saved. */
   newEvents: JourneyEvent[];
   /** Fields that are only sent in the response to the page's current call, and not stored. */
-  responseFields: Partial<JourneyState>;
+  responseFields: Pick<JourneyState, 'pending' | 'pendingTransport' | 'selectedKey' | 'mergeAdded'>;
 };
 
+/** Time of the next reminder while none is planned. */
+export const NO_REMINDER = Number.POSITIVE_INFINITY;
+/** A delayed flight has another reminder only if that is due so much later than the previous one. */
 const REPEATED_REMINDER_MS = 30 * 60_000;
 const MAX_EVENTS = 200;
 
@@ -99,11 +102,11 @@ function addOwnerRecord(record: JourneysRecord, owner: string): OwnerRecord {
 export function createDraft(stored: JourneysRecord | null, owner: string, now: number): Draft {
   const record = copyRecord(stored);
   const ownerData = addOwnerRecord(record, owner);
-  return { record, owner, ownerData, now, newEvents: [], responseFields: {} };
+  return { record, owner, ownerData, now, newEvents: [], responseFields: { pending: null, pendingTransport: false } };
 }
 
-/** Returns the part of the draft that belongs to any owner, also to another one than the page's. */
-export const ownerDataOf = (draft: Draft, owner: string): OwnerRecord =>
+/** Returns the part of the draft that belongs to `owner`, who may be another one than the page's. */
+export const getOrAddOwnerData = (draft: Draft, owner: string): OwnerRecord =>
   owner === draft.owner ? draft.ownerData : addOwnerRecord(draft.record, owner);
 
 export function addEvent({ ownerData, newEvents }: Draft, event: Omit<JourneyEvent, 'read'>): void {
@@ -112,34 +115,44 @@ export function addEvent({ ownerData, newEvents }: Draft, event: Omit<JourneyEve
   ownerData.events = [...ownerData.events, unreadEvent].slice(-MAX_EVENTS);
 }
 
-/** Removes the reminder, and remembers when it was due. A short delay of the flight then plans no other one. */
-function markAsReminded(track: StoredJourney, reminderAt: number): void {
-  delete track.remindAt;
-  track.remindedFor = reminderAt;
-}
-
-/** Sets the reminder after the user has chosen when to be reminded. There is none if that time has already passed. */
-export function setReminder(track: StoredJourney, now: number): void {
-  const newReminderAt = reminderTime(track, now);
-  const isStillPossible = track.lead > 0 && newReminderAt > now;
-  if (isStillPossible) track.remindAt = newReminderAt;
-  else markAsReminded(track, newReminderAt);
-}
-
 /**
- * Adjusts the reminder after the flight's time has changed. If a reminder was already shown, there is a second one only
- * if it is due at least REPEATED_REMINDER_MS after the first.
+ * Removes the reminder, and remembers when it was due, so that a short delay of the flight does not cause a second
+ * reminder.
  */
+function removeReminder(track: StoredJourney, wasDueAt: number): void {
+  delete track.remindAt;
+  track.remindedFor = wasDueAt;
+}
+
+/** Whether the user wants to be reminded of the flight, and the time for that has not passed yet. */
+const canRemindAt = (reminderAt: number, { lead: leadMinutes }: StoredJourney, now: number): boolean =>
+  leadMinutes > 0 && reminderAt > now;
+
+/** Sets the reminder after the user has chosen when to be reminded. */
+export function setReminder(track: StoredJourney, now: number): void {
+  const reminderAt = reminderTime(track, now);
+  if (canRemindAt(reminderAt, track, now)) track.remindAt = reminderAt;
+  else removeReminder(track, reminderAt);
+}
+
+/** Plans another reminder if the flight is now much later than when the previous one was due. */
+function planRepeatedReminder(track: StoredJourney, now: number): void {
+  const reminderAt = reminderTime(track, now);
+  const previousReminderAt = track.remindedFor ?? 0;
+  const isMuchLater = reminderAt - previousReminderAt >= REPEATED_REMINDER_MS;
+  if (isMuchLater && canRemindAt(reminderAt, track, now)) track.remindAt = reminderAt;
+}
+
+/** Adjusts the reminder after the flight's time has changed. */
 export function updateReminder(track: StoredJourney, now: number): void {
-  const newReminderAt = reminderTime(track, now);
-  if (track.remindAt) {
-    const isAboutToBeShown = track.remindAt <= now;
-    if (!isAboutToBeShown) track.remindAt = Math.max(newReminderAt, now); // at once if the new time has just passed
+  if (!track.remindAt) {
+    planRepeatedReminder(track, now);
     return;
   }
-  const lastReminderAt = track.remindedFor ?? 0;
-  const isLongAfterLastReminder = newReminderAt - lastReminderAt >= REPEATED_REMINDER_MS;
-  if (track.lead > 0 && newReminderAt > now && isLongAfterLastReminder) track.remindAt = newReminderAt;
+  const isAlreadyDue = track.remindAt <= now;
+  if (isAlreadyDue) return; // it is shown at the end of this edit
+  const newReminderAt = reminderTime(track, now);
+  track.remindAt = Math.max(newReminderAt, now); // if the new time has already passed, the reminder is due at once
 }
 
 export const flightName = ({ code, operating_code, flight_display }: JourneyFlight): string =>
@@ -147,7 +160,10 @@ export const flightName = ({ code, operating_code, flight_display }: JourneyFlig
 
 export const isArrival = (flight: JourneyFlight): boolean => flightKind(flight) === 'arrival';
 
-/** Returns the text of a reminder: what the flight is for, its times and its gate. */
+/**
+ * Returns the text of a reminder: whether the user takes the flight or meets a passenger, whether it is diverted, its
+ * times and its gate.
+ */
 function describeReminder({ flight, role }: StoredJourney, now: number): string {
   const gate = cleanPlaceholder(flight.gate);
   const parts = [
@@ -169,8 +185,8 @@ export function addDueReminders(draft: Draft): void {
   for (const track of ownerData.tracks) {
     const { flight, key, remindAt } = track;
     if (!remindAt || remindAt > now) continue;
-    markAsReminded(track, remindAt);
-    updateReminder(track, now); // a delayed departure has a second reminder
+    removeReminder(track, remindAt);
+    planRepeatedReminder(track, now); // `reminderTime` now returns the second reminder of a delayed departure
 
     const isStillToCome = expectedTimeMs(flight) > now && !flight.cancelled && !flight.completed;
     if (!isStillToCome) continue;
@@ -185,13 +201,15 @@ export function addDueReminders(draft: Draft): void {
   }
 }
 
-/** Returns when the next reminder is due, epoch milliseconds. Infinity if there is none. */
+/** Returns when the next reminder is due, epoch milliseconds, or NO_REMINDER. */
 export const findNextReminderTime = ({ tracks }: OwnerRecord): number =>
-  Math.min(...tracks.map(({ remindAt }) => remindAt ?? Number.POSITIVE_INFINITY));
+  Math.min(...tracks.map(({ remindAt }) => remindAt ?? NO_REMINDER));
 
-/** Returns a journey for pages: without the fields that only the plugin needs, and with `fresh`. */
-function toPageTrack({ source, remindAt, remindedFor, toldTime, ...track }: StoredJourney, now: number): JourneyTrack {
-  return { ...track, fresh: dataFreshness({ fetchedAt: track.fetched_at, state: source }, now).fresh };
+/** Returns a journey as pages receive it: without the fields that only this plugin needs, and with `fresh`. */
+function createTrackForPage(storedTrack: StoredJourney, now: number): JourneyTrack {
+  const { source: boardStatus, remindAt, remindedFor, toldTime, ...track } = storedTrack;
+  const { fresh } = dataFreshness({ fetchedAt: track.fetched_at, state: boardStatus }, now);
+  return { ...track, fresh };
 }
 
 /** Returns the state that pages receive. `notificationsAllowed` is the system's permission. */
@@ -200,7 +218,7 @@ export function createJourneyState(draft: Draft, notificationsAllowed: boolean):
   const { tracks, events, favorites, recent, notifications, background } = ownerData;
   const isMember = owner !== '';
   return {
-    tracks: tracks.map((track) => toPageTrack(track, now)),
+    tracks: tracks.map((track) => createTrackForPage(track, now)),
     events,
     favorites,
     recent,
@@ -209,9 +227,6 @@ export function createJourneyState(draft: Draft, notificationsAllowed: boolean):
     permission: notificationsAllowed,
     accountScoped: isMember,
     guestTrackCount: isMember ? readOwnerRecord(record, '').tracks.length : 0,
-    // only the response to the plugin's `state` call contains these two, by its `responseFields`
-    pending: null,
-    pendingTransport: false,
     ...responseFields,
   };
 }

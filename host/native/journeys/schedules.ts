@@ -30,7 +30,10 @@ const LOCATION_FIELDS = [
   { field: 'gate', label: '登機門', readName: ({ gate }: JourneyFlight) => cleanPlaceholder(gate) },
 ] as const;
 
-/** Returns a text for each new terminal or gate. A first one that was not known before is no change. */
+/**
+ * Returns a text for each terminal or gate that has changed. If none was known before, the new one does not count as a
+ * change.
+ */
 function describeLocationChanges(oldFlight: JourneyFlight, newFlight: JourneyFlight): string[] {
   if (isCargoFlight(newFlight)) return [];
   const changedFields = LOCATION_FIELDS.filter(({ field }) => {
@@ -50,19 +53,16 @@ function describeChanges(oldFlight: JourneyFlight, newFlight: JourneyFlight, kno
   if (oldFlight.cancelled) changes.push('航班恢復');
   if (isDiverted(newFlight) && !isDiverted(oldFlight)) changes.push(DIVERTED);
   const newTimeMs = expectedTimeMs(newFlight);
-  if (Math.abs(newTimeMs - knownTimeMs) >= MIN_REPORTED_SHIFT_MS)
+  const isTimeChanged = Math.abs(newTimeMs - knownTimeMs) >= MIN_REPORTED_SHIFT_MS;
+  if (isTimeChanged)
     changes.push(`${isArrival(newFlight) ? '抵達' : '出發'}時間改為 ${transitClockText(newTimeMs / 1000)}`);
   return [...changes, ...describeLocationChanges(oldFlight, newFlight)];
 }
 
-function updateTrack(draft: Draft, track: StoredJourney, newFlight: JourneyFlight, board: Board): void {
-  const oldFlight = track.flight;
-  Object.assign(track, { flight: newFlight, fetched_at: board.fetched_at, source: board.status });
-  updateReminder(track, draft.now);
-
-  const isBoardFresh = dataFreshness({ payload: board }, draft.now).fresh;
-  if (!isBoardFresh) return;
-  const changes = describeChanges(oldFlight, newFlight, track.toldTime ?? expectedTimeMs(oldFlight));
+/** Adds an event if the flight of a journey has changed so much that the user should know. */
+function reportChanges(draft: Draft, track: StoredJourney, oldFlight: JourneyFlight): void {
+  const { flight: newFlight, toldTime: knownTimeMs = expectedTimeMs(oldFlight) } = track;
+  const changes = describeChanges(oldFlight, newFlight, knownTimeMs);
   if (changes.length === 0) return;
   track.toldTime = expectedTimeMs(newFlight);
   addEvent(draft, {
@@ -89,14 +89,19 @@ export function applyBoard(draft: Draft, board: Board): void {
   const boardTimeMs = parseTimeMs(board.fetched_at);
   if (tracks.length === 0 || Number.isNaN(boardTimeMs)) return;
 
+  const isBoardFresh = dataFreshness({ payload: board }, draft.now).fresh;
   const boardFlights = flightsOfBoard(board);
   for (const track of tracks) {
+    const oldFlight = track.flight;
     if (boardTimeMs < parseTimeMs(track.fetched_at)) continue;
-    const newFlight = boardFlights[matchFlightIndex(track.flight, boardFlights)];
+    const newFlight = boardFlights[matchFlightIndex(oldFlight, boardFlights)];
     if (!newFlight) continue;
     // Without a time, the journey would lose its reminder, and would not be refreshed any more.
-    if (hasTime(track.flight) && !hasTime(newFlight)) continue;
-    updateTrack(draft, track, newFlight, board);
+    if (hasTime(oldFlight) && !hasTime(newFlight)) continue;
+
+    Object.assign(track, { flight: newFlight, fetched_at: board.fetched_at, source: board.status });
+    updateReminder(track, draft.now);
+    if (isBoardFresh) reportChanges(draft, track, oldFlight);
   }
 }
 

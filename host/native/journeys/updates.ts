@@ -4,8 +4,8 @@ import type { JourneyEvent, JourneyFlight, TransportChoice } from '../../../app/
 import type { Options } from '../plugin';
 import {
   type Draft,
+  getOrAddOwnerData,
   type OwnerRecord,
-  ownerDataOf,
   parseTimeMs,
   type StoredJourney,
   setReminder,
@@ -25,8 +25,8 @@ function findTrack({ tracks }: OwnerRecord, key: unknown): StoredJourney {
   return track;
 }
 
-/** Finds the journey that follows a flight: by the flight's data, or else by the journey's key. */
-const findSameFlight = ({ tracks }: OwnerRecord, flight: JourneyFlight, key: string): StoredJourney | undefined =>
+/** Returns the saved journey for a flight. Finds it by the flight's data, or else by the journey's key. */
+const findSavedJourney = ({ tracks }: OwnerRecord, flight: JourneyFlight, key: string): StoredJourney | undefined =>
   findTrackForFlight(tracks, flight) ?? tracks.find((track) => track.key === key);
 
 function readFlight(value: unknown): JourneyFlight {
@@ -44,31 +44,31 @@ function readChoice(value: unknown): TransportChoice {
 }
 
 /**
- * Moves the guest's journeys to the account of the signed-in member, with their events. If both follow the same flight,
- * the member's journey is kept. Returns the number of journeys that are new to the member.
+ * Moves the guest's journeys to the account of the signed-in member. If both have saved the same flight, the member's
+ * journey is kept. Returns the key of the member's journey for each key of a guest's journey.
  */
-function moveGuestJourneys(guest: OwnerRecord, member: OwnerRecord): number {
-  const memberKeyByGuestKey = new Map<string | undefined, string>();
-  let addedCount = 0;
+function moveGuestTracks(guest: OwnerRecord, member: OwnerRecord): Map<string, string> {
+  const memberKeys = new Map<string, string>();
   for (const track of guest.tracks) {
-    const memberTrack = findSameFlight(member, track.flight, track.key);
-    memberKeyByGuestKey.set(track.key, memberTrack?.key ?? track.key);
-    if (memberTrack) continue;
-    member.tracks.push(track);
-    addedCount += 1;
+    const memberTrack = findSavedJourney(member, track.flight, track.key);
+    if (!memberTrack) member.tracks.push(track);
+    memberKeys.set(track.key, memberTrack?.key ?? track.key);
   }
   guest.tracks = [];
+  return memberKeys;
+}
 
+/** Moves the events of the moved journeys. The guest keeps all others, such as those about map packages. */
+function moveGuestEvents(guest: OwnerRecord, member: OwnerRecord, memberKeys: ReadonlyMap<string, string>): void {
   const memberEventIds = new Set(member.events.map(({ id }) => id));
   const remainingEvents: JourneyEvent[] = [];
   for (const event of guest.events) {
-    const memberKey = memberKeyByGuestKey.get(event.key);
-    if (memberKey === undefined) remainingEvents.push(event);
+    const memberKey = event.key && memberKeys.get(event.key);
+    if (!memberKey) remainingEvents.push(event);
     else if (!memberEventIds.has(event.id)) member.events.push({ ...event, key: memberKey });
   }
   guest.events = remainingEvents;
   member.events.sort((a, b) => a.at - b.at);
-  return addedCount;
 }
 
 type Update = (draft: Draft, data: Options) => void;
@@ -82,18 +82,18 @@ export const journeyUpdates: Readonly<Record<string, Update>> = {
   },
 
   settings({ record, ownerData }, data) {
-    /** The object that contains each setting. */
-    const parents: Record<string, object> = { network: record, notifications: ownerData, background: ownerData };
+    /** The part of the record that contains each setting, by the setting's name. */
+    const containers: Record<string, object> = { network: record, notifications: ownerData, background: ownerData };
     const settings = Object.entries(data);
-    const areValid = settings.every(([name, value]) => Object.hasOwn(parents, name) && typeof value === 'boolean');
+    const areValid = settings.every(([name, value]) => Object.hasOwn(containers, name) && typeof value === 'boolean');
     if (settings.length === 0 || !areValid) throw userError('無法變更這項設定。');
-    for (const [name, value] of settings) Object.assign(parents[name]!, { [name]: value });
+    for (const [name, value] of settings) Object.assign(containers[name]!, { [name]: value });
   },
 
   add({ ownerData, responseFields }, data) {
     const flight = readFlight(data['flight']);
     const newKey = journeyFlightKey(flight, flight.airport);
-    const existingTrack = findSameFlight(ownerData, flight, newKey);
+    const existingTrack = findSavedJourney(ownerData, flight, newKey);
     responseFields.selectedKey = existingTrack?.key ?? newKey;
     if (existingTrack) return;
     ownerData.tracks.push({
@@ -131,8 +131,11 @@ export const journeyUpdates: Readonly<Record<string, Update>> = {
   'merge-guest'(draft) {
     const { owner, ownerData: member, responseFields } = draft;
     if (owner === '') throw userError('請先登入會員，再合併訪客行程。');
-    const guest = ownerDataOf(draft, '');
-    const addedCount = moveGuestJourneys(guest, member);
+    const guest = getOrAddOwnerData(draft, '');
+    const previousCount = member.tracks.length;
+    const memberKeys = moveGuestTracks(guest, member);
+    moveGuestEvents(guest, member, memberKeys);
+    const addedCount = member.tracks.length - previousCount;
     if (addedCount > 0) {
       member.notifications = member.notifications || guest.notifications;
       member.background = member.background || guest.background;

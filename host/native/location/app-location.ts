@@ -41,6 +41,11 @@ export function createAppLocation({ device, source, now = Date.now }: AppLocatio
   device.subscribe(updateWatch);
   updateWatch();
 
+  function latestPositionOrError(): { position?: PositionReport; error?: number } {
+    if (!latestReport) return {};
+    return 'error' in latestReport ? { error: latestReport.error } : { position: latestReport };
+  }
+
   return {
     name: 'AppLocation',
     events,
@@ -48,12 +53,12 @@ export function createAppLocation({ device, source, now = Date.now }: AppLocatio
       setEnabled({ enabled }) {
         if (typeof enabled !== 'boolean') throw nativeError('"enabled" is true or false', 'INVALID_ARGUMENT');
         const { locationSession } = device.state;
-        const isAllowed = isLocationAllowed(device.state);
-        const isOn = enabled && isAllowed;
+        const isRefused = enabled && !isLocationAllowed(device.state);
+        const isOn = enabled && !isRefused;
         const isStarting = isOn && !locationSession.enabled;
         const startedAt = isStarting ? now() : locationSession.startedAt;
         device.set({ locationSession: { told: true, enabled: isOn, startedAt } });
-        return enabled && !isAllowed ? { error: PERMISSION_DENIED } : {};
+        return isRefused ? { error: PERMISSION_DENIED } : {};
       },
       status() {
         const { told, enabled } = device.state.locationSession;
@@ -61,8 +66,7 @@ export function createAppLocation({ device, source, now = Date.now }: AppLocatio
           initialized: told,
           enabled,
           background: enabled,
-          ...(latestReport && 'coords' in latestReport ? { position: latestReport } : {}),
-          ...(latestReport && 'error' in latestReport ? { error: latestReport.error } : {}),
+          ...latestPositionOrError(),
         };
       },
     },

@@ -15,8 +15,11 @@ type Replay = { course: string; start: number };
 
 export type GuidanceReplay = ReturnType<typeof createGuidanceReplay>;
 
-/** Removes the number of the leg, such as `:2`, from the end of a key. Returns "" for an empty key. */
-const removeLegNumber = (key: string): string => key.slice(0, Math.max(0, key.lastIndexOf(':')));
+/**
+ * Returns the key of the route to which a leg belongs: the leg's key without the number at its end, such as `:2`.
+ * Returns "" for an empty key.
+ */
+const routeKeyOfLeg = (legKey: string): string => legKey.slice(0, Math.max(0, legKey.lastIndexOf(':')));
 
 /**
  * Returns the simulated error of a GPS receiver, in degrees. It changes slowly, as the sum of two waves with different
@@ -36,11 +39,16 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
   /** The tracks of the replay that were requested. "requested" stands for one that the host has not sent yet. */
   const tracks = new Map<ReplayVariant, readonly TrackPoint[] | 'requested'>();
 
-  function startReplay(course: string): void {
-    const isRunning = isGuidanceActive && replay?.course === course;
-    if (isRunning) return;
+  /** Returns the replay of the route that ran before the page was reloaded. */
+  function readStoredReplay(routeKey: string): Replay | undefined {
     const storedReplay: Replay | null = JSON.parse(storage.getItem(KEY) ?? 'null');
-    replay = storedReplay?.course === course ? storedReplay : { course, start: Date.now() };
+    return storedReplay?.course === routeKey ? storedReplay : undefined;
+  }
+
+  function startReplay(routeKey: string): void {
+    const isRunning = isGuidanceActive && replay?.course === routeKey;
+    if (isRunning) return;
+    replay = readStoredReplay(routeKey) ?? { course: routeKey, start: Date.now() };
     storage.setItem(KEY, JSON.stringify(replay));
     tracks.clear();
     isGuidanceActive = true;
@@ -52,12 +60,12 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
   }
 
   /**
-   * Follows the route guidance of the page. `legKey` identifies the leg that the page is guiding the traveller through,
-   * and is empty if there is no guidance.
+   * Starts or ends the replay with the route guidance of the page. `legKey` identifies the leg that the page is guiding
+   * the traveller through, and is empty if there is no guidance.
    */
   function followGuidance(legKey: string): void {
-    const course = removeLegNumber(legKey);
-    if (course) startReplay(course);
+    const routeKey = routeKeyOfLeg(legKey);
+    if (routeKey) startReplay(routeKey);
     else endReplay();
   }
 
@@ -74,20 +82,26 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
     );
   }
 
+  /** Returns the points of a track. Returns undefined until the host has sent them, and requests them once. */
+  function readTrack(currentReplay: Replay, variant: ReplayVariant): readonly TrackPoint[] | undefined {
+    if (!tracks.has(variant)) requestTrack(currentReplay, variant);
+    const track = tracks.get(variant);
+    return track === 'requested' ? undefined : track;
+  }
+
   /**
    * Returns the traveller's position at a time in epoch milliseconds. Returns undefined if there has been no guidance
    * yet, while the track is being loaded, and where the phone has no signal.
    */
   function positionAt(time: number, variant: ReplayVariant) {
     if (!replay) return undefined;
-    if (!tracks.has(variant)) requestTrack(replay, variant);
-    const points = tracks.get(variant);
-    if (!points || points === 'requested') return undefined;
+    const points = readTrack(replay, variant);
+    if (!points) return undefined;
 
     const secondsSinceStart = (time - replay.start) / 1000;
     const secondsOnTrack = Math.min(secondsSinceStart, points.at(-1)!.atS); // the traveller stays at the end
-    const lastPoint = points.findLast(({ atS }) => atS <= secondsOnTrack);
-    if (lastPoint?.silent) return undefined;
+    const hasNoSignal = points.findLast(({ atS }) => atS <= secondsOnTrack)?.silent;
+    if (hasNoSignal) return undefined;
     const { latitude, longitude, speed, heading } = positionOnTrack({ points }, secondsOnTrack);
     return {
       latitude: latitude + noiseDeg(secondsSinceStart, 0),

@@ -53,7 +53,8 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
   const { __hostClock: hostClock } = page as { __hostClock?: { speed: number } };
   const reportIntervalMs = REPORT_INTERVAL_MS / (hostClock?.speed ?? 1);
 
-  function applyPermission(fix: PositionFix): PositionFix {
+  /** Returns a fix as exact as the user allows: rounded, and without speed, if only the approximate location is allowed. */
+  function limitPrecision(fix: PositionFix): PositionFix {
     if (device.state.locationPermission !== 'approximate') return fix;
     const roundToGrid = (degrees: number) => Math.round(degrees / APPROXIMATE.gridDeg) * APPROXIMATE.gridDeg;
     const { latitude, longitude } = fix.coords;
@@ -70,8 +71,8 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
     };
   }
 
-  /** Returns the simulated track that the user has chosen in the panel. */
-  function findTrack(): Track | undefined {
+  /** Returns the fixed track that the user has chosen in the panel, if any: one of ours, or one from a file. */
+  function findChosenTrack(): Track | undefined {
     const { locationSource } = device.state;
     if (locationSource !== 'recorded') return TRACKS.find(({ id }) => id === locationSource);
     const recordedTrack = storage.getItem(RECORDED_TRACK_KEY);
@@ -79,13 +80,13 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
   }
 
   /**
-   * Returns the function that calculates the positions of the simulated traveller. Returns undefined if none is chosen
-   * in the panel.
+   * Returns the function that calculates the simulated positions: on the guided route, or on a fixed track. Returns
+   * undefined if the user has chosen neither in the panel.
    */
-  function findSimulatedTraveller(): PositionAt | undefined {
-    const guidedTraveller = REPLAY_VARIANTS.find(({ id }) => id === device.state.locationSource);
-    if (guidedTraveller) return (time) => guidance.positionAt(time, guidedTraveller.id);
-    const track = findTrack();
+  function findSimulation(): PositionAt | undefined {
+    const guidedVariant = REPLAY_VARIANTS.find(({ id }) => id === device.state.locationSource);
+    if (guidedVariant) return (time) => guidance.positionAt(time, guidedVariant.id);
+    const track = findChosenTrack();
     if (!track) return undefined;
     return (time) => {
       const secondsOnTrack = (time - device.state.locationSession.startedAt) / 1000;
@@ -99,33 +100,33 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
       const position = positionAt(timestamp);
       if (!position) return;
       const coords = { ...position, accuracy: REPLAY_ACCURACY_M, accuracyAuthorization: 'full' } as const;
-      report(applyPermission({ timestamp, coords }));
+      report(limitPrecision({ timestamp, coords }));
     };
     const timer = page.setInterval(reportPosition, reportIntervalMs);
     reportPosition();
     return () => page.clearInterval(timer);
   }
 
-  function watchBrowser(report: ReportPosition): () => void {
+  function watchBrowserPosition(report: ReportPosition): () => void {
     const { geolocation } = page.navigator;
-    if (!geolocation) return reportFailure(POSITION_UNAVAILABLE, report);
-    let coords: PositionFix['coords'] | undefined;
-    const reportPosition = () => {
-      if (coords) report(applyPermission({ timestamp: now(), coords }));
+    if (!geolocation) return startFailedWatch(POSITION_UNAVAILABLE, report);
+    let latestCoords: PositionFix['coords'] | undefined;
+    const reportLatestPosition = () => {
+      if (latestCoords) report(limitPrecision({ timestamp: now(), coords: latestCoords }));
     };
     const watchId = geolocation.watchPosition(
       ({ coords: { latitude, longitude, accuracy, speed, heading } }) => {
-        coords = { latitude, longitude, accuracy, speed, heading, accuracyAuthorization: 'full' };
-        reportPosition();
+        latestCoords = { latitude, longitude, accuracy, speed, heading, accuracyAuthorization: 'full' };
+        reportLatestPosition();
       },
       ({ code }) => {
-        coords = undefined;
+        latestCoords = undefined;
         report({ error: code });
       },
       { enableHighAccuracy: true },
     );
     // browsers report a position only when it changes, phones repeat it regularly
-    const timer = page.setInterval(reportPosition, reportIntervalMs);
+    const timer = page.setInterval(reportLatestPosition, reportIntervalMs);
     return () => {
       geolocation.clearWatch(watchId);
       page.clearInterval(timer);
@@ -134,17 +135,20 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
 
   /** Calls `report` with each new position, until the returned function is called. */
   function watch(report: ReportPosition): () => void {
-    if (!isLocationAllowed(device.state)) return reportFailure(PERMISSION_DENIED, report);
-    if (device.state.locationSource === 'browser') return watchBrowser(report);
-    const positionAt = findSimulatedTraveller();
-    return positionAt ? watchSimulation(positionAt, report) : reportFailure(POSITION_UNAVAILABLE, report);
+    if (!isLocationAllowed(device.state)) return startFailedWatch(PERMISSION_DENIED, report);
+    if (device.state.locationSource === 'browser') return watchBrowserPosition(report);
+    const positionAt = findSimulation();
+    return positionAt ? watchSimulation(positionAt, report) : startFailedWatch(POSITION_UNAVAILABLE, report);
   }
 
   return { watch, followGuidance: guidance.followGuidance };
 }
 
-/** Reports that there are no positions. Returns the function that ends the watch, which has nothing to end. */
-function reportFailure(error: number, report: ReportPosition): () => void {
+/**
+ * Reports an error, and then nothing more. Like every watch, returns the function that ends it, which has nothing to do
+ * here.
+ */
+function startFailedWatch(error: number, report: ReportPosition): () => void {
   report({ error });
   return () => undefined;
 }

@@ -83,10 +83,9 @@ export const pointBetween = (from: Place, to: Place, share: number): Place => ({
 
 /** Returns the two neighbouring points of a track between which the traveller is at a time. */
 function findSegment(points: readonly TrackPoint[], trackTimeS: number): { from: TrackPoint; to: TrackPoint } {
-  const nextIndex = points.findIndex(({ atS }) => atS >= trackTimeS);
-  const toIndex = Math.max(1, nextIndex); // at the start of the track, the next point is the first one itself
-  const from = points[toIndex - 1]!;
-  return { from, to: points[toIndex] ?? from }; // a track may have only one point
+  const toIndex = points.findIndex(({ atS }, index) => index > 0 && atS >= trackTimeS);
+  if (toIndex === -1) return { from: points[0]!, to: points[0]! }; // the track has only one point
+  return { from: points[toIndex - 1]!, to: points[toIndex]! };
 }
 
 /**

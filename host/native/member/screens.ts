@@ -98,8 +98,8 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
    * the message for the user.
    */
   async function saveProfile(member: Member, profile: Profile): Promise<void> {
-    // Uploads with the same profile sync as the pages. It gets an event target of its own, so that the page's own sync
-    // does not upload the profile as well. The page loads the new profile from the account later.
+    // Upload the profile with the pages' own code, but with a separate event target. The page below this screen runs the
+    // same code, which would react to these events and upload the profile a second time.
     const events = new EventTarget();
     let syncMessage = '';
     events.addEventListener('airport-member-sync', (event) => {
@@ -118,7 +118,9 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
           return () => {};
         },
         request: (path, body) => send(path.slice(1), 'PUT', body),
-        changed: () => (isSaved = true),
+        changed() {
+          isSaved = true;
+        },
       },
     });
     writeMemberProfile(profile, storage, events);

@@ -34,6 +34,8 @@ type DownloadPlan = {
  */
 const BYTES_PER_MS = 25_000;
 
+const sumBytes = (files: DownloadPlan['files']): number => files.reduce((sum, { bytes }) => sum + bytes, 0);
+
 /** Id of the package with the vehicle models that all airports share. The ids of the others are airport codes. */
 const VEHICLE_PACKAGE = 'VEHICLES';
 
@@ -54,34 +56,33 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
 
   /** Throws an error if the airport has no package, or not in this version. */
   async function assertPackageExists(airport: string, version: string): Promise<void> {
-    await fetchPlan(airport, version); // the host refuses to plan it
+    await fetchPlan(airport, version); // the host responds with an error if there is no such package
   }
-
-  /** Returns the plan for the latest vehicle models, or null if this host offers none. */
-  const fetchVehiclePlan = () => host.call<DownloadPlan | null>(`${packagePath(VEHICLE_PACKAGE)}/plan`);
 
   /** Downloads, checks and installs the files of a plan, and reports the progress. */
   async function installPlan(packageId: string, plan: DownloadPlan, installation: Installation): Promise<void> {
     const { packageVersion: version, files } = plan;
-    const postStep = (step: 'files' | 'verify' | 'install', body: object) =>
-      host.call(`${packagePath(packageId)}/${step}`, { method: 'POST', body });
-    const sumBytes = (counted: DownloadPlan['files']) => counted.reduce((sum, { bytes }) => sum + bytes, 0);
-
     const totalBytes = sumBytes(files);
     const missingFiles = files.filter(({ staged }) => !staged); // the others are from a download that was stopped
     let receivedBytes = totalBytes - sumBytes(missingFiles);
     const report = (phase: PackageProgress['phase']) => emit({ airport: packageId, phase, receivedBytes, totalBytes });
+    const postStep = (step: 'files' | 'verify' | 'install', body: object) =>
+      host.call(`${packagePath(packageId)}/${step}`, { method: 'POST', body });
 
-    if (!plan.installed) {
+    async function downloadMissingFiles(): Promise<void> {
       report('downloading');
       for (const { path, bytes } of missingFiles) {
-        await wait(bytes / BYTES_PER_MS);
+        const simulatedDownloadMs = bytes / BYTES_PER_MS;
+        await wait(simulatedDownloadMs);
         assertCanDownload(installation);
         await postStep('files', { version, path });
         receivedBytes += bytes;
         report('downloading');
       }
-      assertCanDownload(installation);
+      assertCanDownload(installation); // the user may have cancelled during the last file
+    }
+
+    async function verifyAndInstall(): Promise<void> {
       installation.canCancel = false;
       report('verifying');
       await postStep('verify', { version });
@@ -89,12 +90,24 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
       await postStep('install', { version });
       installation.canCancel = true;
     }
+
+    if (!plan.installed) {
+      await downloadMissingFiles();
+      await verifyAndInstall();
+    }
     report('ready');
   }
 
+  /** Installs the latest vehicle models, which the scenes of all airports need. */
+  async function installVehicleModels(installation: Installation): Promise<void> {
+    const plan = await host.call<DownloadPlan | null>(`${packagePath(VEHICLE_PACKAGE)}/plan`);
+    if (!plan) return; // this host offers none
+    await installPlan(VEHICLE_PACKAGE, plan, installation);
+  }
+
   /**
-   * Installs a version of an airport's package, after updating the vehicle models that all airports share. Only one
-   * installation can run at a time.
+   * Installs a version of an airport's package, after the vehicle models that all airports share. Only one installation
+   * can run at a time.
    */
   async function install(airport: string, version: string, allowMetered: boolean): Promise<void> {
     if (running) throw nativeError('另一個下載正在進行，請稍後再試。', 'BUSY');
@@ -105,8 +118,7 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     try {
       assertCanDownload(installation);
       await assertPackageExists(airport, version); // before the vehicle models are downloaded
-      const vehiclePlan = await fetchVehiclePlan();
-      if (vehiclePlan) await installPlan(VEHICLE_PACKAGE, vehiclePlan, installation);
+      await installVehicleModels(installation);
       await installPlan(airport, await fetchPlan(airport, version), installation);
     } finally {
       running = undefined;

@@ -51,10 +51,12 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
   const events = createPluginEvents();
   const installer = createPackageInstaller({ host, device, emit: (progress) => events.emit('progress', progress) });
   /** With `auto=1`, the host responds as if every published package were installed. */
-  const query = options.allMapsInstalled ? '?auto=1' : '';
+  const allInstalledQuery = options.allMapsInstalled ? '?auto=1' : '';
 
-  const readPackageStatus = ({ airport }: Options) => host.call<PackageStatus>(packagePath(airport) + query);
-  const readAudioAssets = ({ airport }: Options) => host.call<AudioAssets>(`${packagePath(airport)}/audio${query}`);
+  const readPackageStatus = ({ airport }: Options) =>
+    host.call<PackageStatus>(packagePath(airport) + allInstalledQuery);
+  const readAudioAssets = ({ airport }: Options) =>
+    host.call<AudioAssets>(`${packagePath(airport)}/audio${allInstalledQuery}`);
 
   async function resolveFile(airport: unknown, path: unknown): Promise<{ uri: string }> {
     const { status, packageVersion, files: installedPaths } = await readPackageStatus({ airport });
@@ -106,7 +108,7 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
     events,
     methods: {
       inspect: readPackageStatus,
-      list: () => host.call(`map-packages${query}`),
+      list: () => host.call(`map-packages${allInstalledQuery}`),
       catalog: readCatalog,
       connectionInfo: () => ({ online: page.navigator.onLine, metered: device.state.network === 'metered' }),
       install: ({ airport, packageVersion, allowMetered }) =>

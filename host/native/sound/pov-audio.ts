@@ -10,6 +10,8 @@ const MAX_STALLED_MS = 20_000;
 const GESTURES = ['pointerup', 'keydown'];
 
 type State = 'starting' | 'playing' | 'paused' | 'error' | 'stopped';
+/** Why a stream was paused, if the user has not paused it: "preview" while the user tries out another sound. */
+type PauseReason = 'preview';
 /** A live stream. `removePlayer` is undefined until its player has been created. */
 type Stream = { owner: unknown; url: unknown; state?: State; removePlayer?: () => void };
 
@@ -35,35 +37,40 @@ export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions)
     return playerClass;
   }
 
-  function reportState(stream: Stream, state: State, reason?: 'preview'): void {
+  function reportState(stream: Stream, state: State, reason?: PauseReason): void {
     if (stream.state === state) return;
     stream.state = state;
     events.emit('playback', { owner: stream.owner, url: stream.url, state, reason });
   }
 
-  /** Ends the current stream. `state` is what the page is told about it. */
-  function endStream(state: 'paused' | 'error' | 'stopped', reason?: 'preview'): void {
+  /**
+   * Ends the current stream, and reports the final state to the page. A paused stream ends, too, because a live stream
+   * cannot continue where it was paused: the page plays it again.
+   */
+  function endStream(finalState: 'paused' | 'error' | 'stopped', reason?: PauseReason): void {
     const stream = currentStream;
     if (!stream) return;
     currentStream = undefined;
     stream.removePlayer?.();
-    reportState(stream, state, reason);
+    reportState(stream, finalState, reason);
   }
 
   /** Reports regularly whether the stream advances, and ends it after a long interruption. Returns the timer. */
   function watchProgress(stream: Stream, audio: HTMLAudioElement) {
-    let previousTime: number | undefined;
+    let couldAdvance = false;
+    let previousTimeS = 0;
     let stalledMs = 0;
     return setInterval(() => {
       const canAdvance = !audio.paused && !audio.seeking && audio.readyState > audio.HAVE_CURRENT_DATA;
-      const time = canAdvance ? audio.currentTime : undefined;
-      const isAdvancing = time !== undefined && previousTime !== undefined && time > previousTime;
-      previousTime = time;
+      const hasAdvanced = canAdvance && couldAdvance && audio.currentTime > previousTimeS;
+      couldAdvance = canAdvance;
+      previousTimeS = audio.currentTime;
 
-      const isStalled = !isAdvancing && !audio.paused;
-      stalledMs = isStalled ? stalledMs + PROGRESS_CHECK_MS : 0;
+      const isWaitingForGesture = audio.paused;
+      if (hasAdvanced || isWaitingForGesture) stalledMs = 0;
+      else stalledMs += PROGRESS_CHECK_MS;
       if (stalledMs > MAX_STALLED_MS) endStream('error');
-      else reportState(stream, isAdvancing ? 'playing' : 'starting');
+      else reportState(stream, hasAdvanced ? 'playing' : 'starting');
     }, PROGRESS_CHECK_MS);
   }
 
@@ -118,10 +125,6 @@ export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions)
         reportState(stream, 'starting');
         startPlayer(stream, Player, path);
       },
-      /**
-       * Ends the stream, because a live stream cannot continue where it was paused: the page plays it again. `preview`
-       * means that the user is trying out another sound, and is passed back to the page.
-       */
       pause(options) {
         if (isOwner(options)) endStream('paused', options['preview'] ? 'preview' : undefined);
       },

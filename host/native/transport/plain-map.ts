@@ -7,6 +7,8 @@ import type { NativeTransportMapState } from '../../../app/src/transport/native/
 /** Size of the drawing, and the margin on each side, in its own units. */
 const SIZE = { width: 400, height: 260, margin: 36 };
 const MIN_M_PER_UNIT = 6; // limits the zoom, so that a single point is shown with more than a kilometre around it
+/** Radii of the dots on the map, in the units of the drawing. */
+const RADIUS = { stop: 3, place: 5, traveller: 6 };
 const MIDDLE_OF_TAIWAN = { latitude: 23.7, longitude: 121 };
 
 type PlainMapView = { map: NativeTransportMapState; position: GeoPoint | null; heading: number | null };
@@ -49,32 +51,39 @@ export function drawPlainMap({ map, position, heading }: PlainMapView) {
   const shownPoints = hasRoute ? routePoints : [airportCentre ?? position ?? MIDDLE_OF_TAIWAN];
   const { centre, metresPerUnit } = fitPoints(position ? [...shownPoints, position] : shownPoints);
 
-  /** Returns the coordinates of a position in the drawing, as text. */
+  /** Returns the coordinates of a position in the drawing, as text for the markup. */
   function toDrawing(point: GeoPoint): string {
     const [eastM, northM] = flatOffset(point, centre);
     return `${(eastM / metresPerUnit).toFixed(1)} ${(-northM / metresPerUnit).toFixed(1)}`;
+  }
+
+  /** Returns the position of a point in the drawing. */
+  function positionAt(x: number, y: number): GeoPoint {
+    const metresPerDegreeEast = METRES_PER_DEGREE * Math.cos((centre.latitude * Math.PI) / 180);
+    return {
+      latitude: centre.latitude - (y * metresPerUnit) / METRES_PER_DEGREE,
+      longitude: centre.longitude + (x * metresPerUnit) / metresPerDegreeEast,
+    };
   }
 
   const renderDot = (point: GeoPoint, className: 'place' | 'position', radius: number, labelOrArrow = '') =>
     `<g class="${className}" transform="translate(${toDrawing(point)})"><circle r="${radius}"/>${labelOrArrow}</g>`;
 
   const shapes = sections.map(({ points }) => `<polyline points="${points.map(toDrawing).join(' ')}"/>`);
-  for (const stop of stops) shapes.push(renderDot(stop, 'place', 3));
-  if (airportCentre && !hasRoute) shapes.push(renderDot(airportCentre, 'place', 5, renderLabel(map.airport)));
-  if (origin) shapes.push(renderDot(origin, 'place', 5));
-  if (target) shapes.push(renderDot(target, 'place', 5, renderLabel(target.name)));
-  if (position) shapes.push(renderDot(position, 'position', 6, heading === null ? '' : renderArrow(heading)));
+  for (const stop of stops) shapes.push(renderDot(stop, 'place', RADIUS.stop));
+  if (airportCentre && !hasRoute)
+    shapes.push(renderDot(airportCentre, 'place', RADIUS.place, renderLabel(map.airport)));
+  if (origin) shapes.push(renderDot(origin, 'place', RADIUS.place));
+  if (target) shapes.push(renderDot(target, 'place', RADIUS.place, renderLabel(target.name)));
+  if (position) {
+    const arrow = heading === null ? '' : renderArrow(heading);
+    shapes.push(renderDot(position, 'position', RADIUS.traveller, arrow));
+  }
 
   const { width, height } = SIZE;
   const viewBox = `${-width / 2} ${-height / 2} ${width} ${height}`; // the origin is in the middle
   return {
     markup: `<svg class="map" data-kind="map-point" viewBox="${viewBox}">${shapes.join('')}</svg>`,
-    positionAt(x: number, y: number): GeoPoint {
-      const metresPerDegreeEast = METRES_PER_DEGREE * Math.cos((centre.latitude * Math.PI) / 180);
-      return {
-        latitude: centre.latitude - (y * metresPerUnit) / METRES_PER_DEGREE,
-        longitude: centre.longitude + (x * metresPerUnit) / metresPerDegreeEast,
-      };
-    },
+    positionAt,
   };
 }

@@ -12,36 +12,30 @@ const toArray = (value: unknown): unknown[] => (Array.isArray(value) ? value : [
 const renderText = (tagName: 'strong' | 'small' | 'span', text: unknown): string =>
   text ? `<${tagName}>${escapeHtml(text)}</${tagName}>` : '';
 
-/** Returns those of the names that are true in the row. They are used as classes, or as attributes without a value. */
-const trueFields = (row: Row, names: readonly string[]): string => names.filter((name) => row[name]).join(' ');
-
 const renderContainer = (row: Row, content: string, className = ''): string =>
   `<div class="${escapeHtml(row.type)} ${className}">${content}</div>`;
 
 /** Renders a main text with a small one beside it. */
-const renderLine = (row: Row, mainText: unknown, sideText: unknown): string =>
+const renderTextPair = (row: Row, mainText: unknown, sideText: unknown): string =>
   renderContainer(row, renderText('strong', mainText) + renderText('small', sideText), 'line');
 
-/**
- * Put between the paths of an icon when they are joined into one. A path can begin with a relative move, which would
- * otherwise start where the previous path ended.
- */
-const MOVE_TO_ORIGIN = 'M0 0';
-
-/** Renders an icon. `paths` is one outline or several, or missing if the row has no icon. */
-function renderIcon(paths: unknown): string {
-  const outline = Array.isArray(paths) ? paths.join(MOVE_TO_ORIGIN) : paths;
-  return outline ? `<svg viewBox="0 0 24 24" aria-hidden="true"><path d="${escapeHtml(outline)}"/></svg>` : '';
+/** Renders an icon. `icon` is the path of its outline, or several of them. Without any, renders nothing. */
+function renderIcon(icon: unknown): string {
+  const outlines = (Array.isArray(icon) ? icon : [icon]).filter(Boolean);
+  if (outlines.length === 0) return '';
+  const paths = outlines.map((outline) => `<path d="${escapeHtml(outline)}"/>`);
+  return `<svg viewBox="0 0 24 24" aria-hidden="true">${paths.join('')}</svg>`;
 }
 
 function renderButton(row: Row, content: string, kind: 'click' | 'toggle' = 'click'): string {
-  const className = `${row.type} ${trueFields(row, ['primary', 'link', 'routeCard'])}`;
+  const classNames = [row.type, ...['primary', 'link', 'routeCard'].filter((name) => row[name])];
+  const isPressed = Boolean(row.selected || row.open);
   const attributes = [
     `id="${escapeHtml(row.id)}"`,
-    `class="${escapeHtml(className)}"`,
+    `class="${escapeHtml(classNames.join(' '))}"`,
     `data-kind="${kind}"`,
-    `aria-pressed="${Boolean(row.selected || row.open)}"`,
-    trueFields(row, ['disabled']),
+    `aria-pressed="${isPressed}"`,
+    row.disabled ? 'disabled' : '',
   ];
   return `<button ${attributes.join(' ')}>${content}</button>`;
 }
@@ -52,23 +46,26 @@ function renderCard(card: Record<string, unknown>): string {
   return renderText('strong', card.title) + details.map((text) => renderText('small', text)).join('');
 }
 
-function buttonRow(row: Row): string {
-  const card = asRecord(row.routeCard ?? row.roadCard);
+/** Renders a button with a text, or with the summary of a route: by public transport, or by road. */
+function renderButtonRow(row: Row): string {
+  const { routeCard: transitCard, roadCard } = row;
+  const card = asRecord(transitCard ?? roadCard);
   const text = toArray(row.lines).join(' ') || row.text;
   const content = card.title ? renderCard(card) : renderText('span', text);
-  const leadingIcon = row.routeCard ? '' : renderIcon(row.icon);
+  // a route by public transport can have several operators, and `icon` only belongs to the first
+  const leadingIcon = transitCard ? '' : renderIcon(row.icon);
   return renderButton(row, leadingIcon + content + renderIcon(row.trailingIcon));
 }
 
-function choiceRow(row: Row): string {
+function renderChoice(row: Row): string {
   const texts = renderText('strong', row.text) + renderText('small', row.subtitle);
   return renderButton(row, renderIcon(row.icon) + texts + renderIcon(row.trailingIcon));
 }
 
 /** Renders a heading that shows or hides the rows below it. */
-function detailsRow(row: Row): string {
+function renderDetails(row: Row): string {
   const heading = renderText('span', `${row.open ? '▾' : '▸'} ${row.text}`);
-  return renderContainer(row, renderButton(row, heading, 'toggle') + rowsMarkup(row.children));
+  return renderContainer(row, renderButton(row, heading, 'toggle') + renderRows(row.children));
 }
 
 /** Renders the label around a field. */
@@ -84,19 +81,19 @@ function fieldAttributes(row: Row): string {
     `aria-label="${escapeHtml(row.text)}"`,
     `data-value="${escapeHtml(row.value)}"`,
     `data-submit="${escapeHtml(row.submitId)}"`,
-    trueFields(row, ['disabled', 'checked']),
+    row.disabled ? 'disabled' : '',
+    row.checked ? 'checked' : '',
   ];
   return attributes.join(' ');
 }
 
 function renderInput(row: Row, type: 'text' | 'date' | 'time' | 'checkbox'): string {
-  const placeholder = escapeHtml(row.placeholder);
-  const maxLength = Number(row.maxLength);
-  const input = `<input type="${type}" ${fieldAttributes(row)} placeholder="${placeholder}" maxlength="${maxLength}">`;
-  return renderLabelled(row, input);
+  const placeholder = `placeholder="${escapeHtml(row.placeholder)}"`;
+  const maxLength = row.maxLength ? `maxlength="${Number(row.maxLength)}"` : '';
+  return renderLabelled(row, `<input type="${type}" ${fieldAttributes(row)} ${placeholder} ${maxLength}>`);
 }
 
-function selectRow(row: Row): string {
+function renderSelect(row: Row): string {
   const options = toArray(row.options).map((option) => {
     const { value, text, disabled } = asRecord(option);
     return `<option value="${escapeHtml(value)}" ${disabled ? 'disabled' : ''}>${escapeHtml(text)}</option>`;
@@ -104,79 +101,80 @@ function selectRow(row: Row): string {
   return renderLabelled(row, `<select ${fieldAttributes(row)}>${options.join('')}</select>`);
 }
 
-function textRow(row: Row): string {
+function renderStyledText(row: Row): string {
   const { fontSize = 14, fontWeight = 400, color = 'inherit' } = row.style ?? {};
   const style = `font-size:${fontSize}px;font-weight:${fontWeight};color:${color}`;
   return `<p style="${escapeHtml(style)}">${escapeHtml(row.text)}</p>`;
 }
 
-/** Renders a ride of a route: the stops where it begins and ends, and between them its line and the other stops. */
+const renderStop = (name: unknown, time: unknown): string => renderTextPair({ type: 'stop' }, name, time);
+
+/** Renders a ride of a route: the stops where it begins and ends, and between them its service and the other stops. */
 function renderRide(row: Row): string {
+  const { from, time, to, endTime, route, headsign, stops: otherStopsRow } = row;
   const operator = asRecord(row.system).name;
-  const line = [operator, row.route, row.headsign].filter(Boolean).join(' · ');
-  const otherStops = row.stops ? rowsMarkup([row.stops as Row]) : '';
-  const boardingStop = renderLine({ type: 'stop' }, row.from, row.time);
-  const exitStop = renderLine({ type: 'stop' }, row.to, row.endTime);
-  return boardingStop + renderText('small', line) + otherStops + exitStop;
+  const service = [operator, route, headsign].filter(Boolean).join(' · ');
+  const otherStops = otherStopsRow ? renderRows([otherStopsRow as Row]) : '';
+  return renderStop(from, time) + renderText('small', service) + otherStops + renderStop(to, endTime);
 }
 
-function routeStepRow(row: Row): string {
+function renderRouteStep(row: Row): string {
   const content = row.walking ? renderText('small', row.title) : renderRide(row);
   return `<div class="routeStep" style="border-color:${escapeHtml(row.color)}">${content}</div>`;
 }
 
-function routeOverviewRow(row: Row): string {
+function renderRouteOverview(row: Row): string {
   const labels = toArray(row.segments).map((segment) => asRecord(segment).label);
   return renderContainer(row, renderText('small', labels.join(' › ')));
 }
 
-function flightIdentityRow(row: Row): string {
+function renderFlightIdentity(row: Row): string {
   const image = row.image ? `<img alt="" src="${escapeHtml(row.image)}">` : '';
   return renderContainer(row, image + renderText('strong', row.text) + renderText('small', row.airline), 'line');
 }
 
-const timedRow = (row: Row): string => renderLine(row, row.text, row.time);
+const renderTextWithTime = (row: Row): string => renderTextPair(row, row.text, row.time);
 
-const headingRow = (row: Row): string =>
-  renderContainer(row, renderIcon(row.icon) + renderText('strong', row.text) + rowsMarkup(row.children), 'line');
+const renderHeading = (row: Row): string =>
+  renderContainer(row, renderIcon(row.icon) + renderText('strong', row.text) + renderRows(row.children), 'line');
 
 /** Renders a row as its text, followed by its children. */
-const plainRow = (row: Row): string => renderContainer(row, renderText('span', row.text) + rowsMarkup(row.children));
+const renderPlainRow = (row: Row): string =>
+  renderContainer(row, renderText('span', row.text) + renderRows(row.children));
 
-/** The functions that render a row, by its type. Rows of all other types are rendered by `plainRow`. */
-const ROW_TYPES: Readonly<Record<string, RenderRow>> = {
-  button: buttonRow,
-  modalOption: buttonRow,
-  choice: choiceRow,
-  details: detailsRow,
-  select: selectRow,
+/** The functions that render a row, by its type. Rows of all other types are rendered by `renderPlainRow`. */
+const RENDERERS: Readonly<Record<string, RenderRow>> = {
+  button: renderButtonRow,
+  modalOption: renderButtonRow,
+  choice: renderChoice,
+  details: renderDetails,
+  select: renderSelect,
   field: (row) => renderInput(row, 'text'),
   date: (row) => renderInput(row, 'date'),
   time: (row) => renderInput(row, 'time'),
   switch: (row) => renderInput(row, 'checkbox'),
-  title: textRow,
-  note: textRow,
-  emphasis: textRow,
-  heading: headingRow,
-  routeHeading: headingRow,
-  iconTitle: headingRow,
-  guidanceStation: timedRow,
-  guidanceLine: timedRow,
-  etaLine: timedRow,
-  routeStop: timedRow,
-  routePoint: (row) => renderLine(row, row.name, row.time),
-  roadStep: (row) => renderLine(row, `${row.number ?? ''} ${row.text ?? ''}`, row.distance),
-  transitIdentity: (row) => renderLine(row, `${asRecord(row.system).name ?? ''} ${row.route ?? ''}`, row.time),
-  departure: (row) => renderLine(row, `${row.service} ${row.destination}`, `${row.main} ${row.note}`),
-  routeStep: routeStepRow,
-  routeOverview: routeOverviewRow,
-  flightIdentity: flightIdentityRow,
+  title: renderStyledText,
+  note: renderStyledText,
+  emphasis: renderStyledText,
+  heading: renderHeading,
+  routeHeading: renderHeading,
+  iconTitle: renderHeading,
+  guidanceStation: renderTextWithTime,
+  guidanceLine: renderTextWithTime,
+  etaLine: renderTextWithTime,
+  routeStop: renderTextWithTime,
+  routePoint: (row) => renderTextPair(row, row.name, row.time),
+  roadStep: (row) => renderTextPair(row, `${row.number ?? ''} ${row.text ?? ''}`, row.distance),
+  transitIdentity: (row) => renderTextPair(row, `${asRecord(row.system).name ?? ''} ${row.route ?? ''}`, row.time),
+  departure: (row) => renderTextPair(row, `${row.service} ${row.destination}`, `${row.main} ${row.note}`),
+  routeStep: renderRouteStep,
+  routeOverview: renderRouteOverview,
+  flightIdentity: renderFlightIdentity,
 };
 
-export function rowsMarkup(rows: readonly Row[] = []): string {
-  const renderRow: RenderRow = (row) => {
-    const render = Object.hasOwn(ROW_TYPES, row.type) ? ROW_TYPES[row.type]! : plainRow;
-    return render(row);
-  };
-  return rows.map(renderRow).join('');
+function renderRow(row: Row): string {
+  const render = Object.hasOwn(RENDERERS, row.type) ? RENDERERS[row.type]! : renderPlainRow;
+  return render(row);
 }
+
+export const renderRows = (rows: readonly Row[] = []): string => rows.map(renderRow).join('');

@@ -7,7 +7,7 @@ import type {
   TransportAction,
 } from '../../../app/src/transport/native/records';
 import { drawPlainMap } from './plain-map';
-import { rowsMarkup } from './rows';
+import { renderRows } from './rows';
 import css from './screen.css?inline';
 
 export type ScreenAction = Omit<TransportAction, 'session'>;
@@ -24,13 +24,13 @@ type TransportScreenOptions = {
 /** Events on the native screen that must not reach the web page below it. */
 const OWN_EVENTS = ['click', 'input', 'change', 'keydown', 'pointerdown', 'pointerup', 'touchstart', 'touchend'];
 
-function modalMarkup({ id, title, rows }: NativeTransportModal): string {
+function renderModal({ id, title, rows }: NativeTransportModal): string {
   const closeButton = `<button id="${escapeHtml(id)}" data-kind="close-dialog">關閉</button>`;
   const heading = `<div class="line"><h2>${escapeHtml(title)}</h2>${closeButton}</div>`;
-  return `<section class="modal" role="dialog" aria-label="${escapeHtml(title)}"><div>${heading}${rowsMarkup(rows)}</div></section>`;
+  return `<section class="modal" role="dialog" aria-label="${escapeHtml(title)}"><div>${heading}${renderRows(rows)}</div></section>`;
 }
 
-function screenMarkup(page: NativeTransportPage, traveller: TravellerPosition, mapSvg: string): string {
+function renderScreen(page: NativeTransportPage, traveller: TravellerPosition, mapSvg: string): string {
   const canMeasureWalk = page.map.target && traveller.position;
   const walkButton = canMeasureWalk ? '<button data-kind="measure-walk">步行時間</button>' : '';
   const locationButton = '<button data-kind="location">定位</button>';
@@ -39,7 +39,7 @@ function screenMarkup(page: NativeTransportPage, traveller: TravellerPosition, m
   const mainRows = page.rows.filter((row) => !row.stickyFooter);
   return `<header><button data-kind="back" aria-label="返回">‹</button><h1>${escapeHtml(page.headerTitle)}</h1></header>
 <figure>${mapSvg}<figcaption>${status}${walkButton}${locationButton}</figcaption></figure>
-<main>${rowsMarkup(mainRows)}</main><footer>${rowsMarkup(footerRows)}</footer>${page.modal ? modalMarkup(page.modal) : ''}`;
+<main>${renderRows(mainRows)}</main><footer>${renderRows(footerRows)}</footer>${page.modal ? renderModal(page.modal) : ''}`;
 }
 
 /** Creates a native screen that covers the web page. It shows what the page sends, and reports what the user does. */
@@ -72,12 +72,14 @@ export function createTransportScreen({ document, report, onMeasureWalk }: Trans
     if (isFinal || fieldType === 'text') report({ kind: 'value', id, value, checked, commit: isFinal });
   }
 
+  /** Reports the Enter key in a field as a click on the field's submit button. */
   function onEnter({ target }: KeyboardEvent): void {
     const submitButtonId = target instanceof HTMLInputElement ? target.dataset.submit : undefined;
     if (!submitButtonId) return;
-    // Enter in a field counts as a click on its submit button. The browser sends the field's "change" event after this
-    // one. The click must be reported after that, because a later change of the field would cancel what it has started.
-    setTimeout(() => report({ kind: 'click', id: submitButtonId }));
+    const reportSubmitClick = () => report({ kind: 'click', id: submitButtonId });
+    // The browser sends the field's "change" event after this one. The click must be reported after that, because a later
+    // change of the field would cancel what the click has started.
+    setTimeout(reportSubmitClick);
   }
 
   function onEscape(event: KeyboardEvent): void {
@@ -111,7 +113,7 @@ export function createTransportScreen({ document, report, onMeasureWalk }: Trans
   return {
     show(page: NativeTransportPage, traveller: TravellerPosition): void {
       map = drawPlainMap({ map: page.map, ...traveller });
-      morphHTML(screen, screenMarkup(page, traveller, map.markup));
+      morphHTML(screen, renderScreen(page, traveller, map.markup));
       updateFields();
       applyTheme(page);
       if (!host.isConnected) document.documentElement.append(host);

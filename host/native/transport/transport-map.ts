@@ -42,12 +42,13 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
   /** Requests the walk along the streets from the traveller's position to the target, and reports it to the web page. */
   async function measureWalk(): Promise<void> {
     const target = shownPage?.map.target;
+    if (!target) return; // the screen offers this only with a target
     const response = await fetcher('/api/transit/route-preview', {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ mode: 'walking', origin: traveller.position, destination: target }),
     }).catch(() => undefined);
-    if (!response?.ok || !target) {
+    if (!response?.ok) {
       updateTraveller({ status: '找不到步行路線' });
       return;
     }
@@ -56,13 +57,13 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
   }
 
   /**
-   * Whether a message is newer than the previous ones of the same web page. Messages can arrive in the wrong order.
-   * Remembers the stamp of the newest.
+   * Returns false for a message that arrives after a newer one of the same web page. Otherwise remembers the message as
+   * the latest.
    */
-  function rememberIfNewer({ document: documentId, sequence }: DocumentStamp): boolean {
-    const isOutdated = latestStamp?.document === documentId && sequence <= latestStamp.sequence;
-    if (isOutdated) return false;
-    latestStamp = { document: documentId, sequence };
+  function acceptUnlessOutdated({ document: webPageId, sequence }: DocumentStamp): boolean {
+    const isFromSamePage = latestStamp?.document === webPageId;
+    if (isFromSamePage && sequence <= latestStamp!.sequence) return false;
+    latestStamp = { document: webPageId, sequence };
     return true;
   }
 
@@ -72,14 +73,14 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
     methods: {
       renderTransportPage(options) {
         const newPage = options as NativeTransportPage;
-        if (isAndroid && rememberIfNewer(newPage)) {
+        if (isAndroid && acceptUnlessOutdated(newPage)) {
           shownPage = newPage;
           draw();
         }
         return { presented: shownPage !== undefined };
       },
       closeTransportPage(options) {
-        if (!rememberIfNewer(options as DocumentStamp)) return;
+        if (!acceptUnlessOutdated(options as DocumentStamp)) return;
         shownPage = undefined;
         traveller = UNKNOWN_POSITION;
         screen?.hide();
