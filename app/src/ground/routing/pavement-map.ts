@@ -154,7 +154,8 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       const coversWholeCell = area.edges.length === 0;
       if (coversWholeCell) cell.isFullyPaved = true;
       cell.aprons.push(area);
-      cell.seams.push(...area.edges); // any edge may have a neighbouring apron behind a tiny gap
+      const edgesWithPossibleGap = area.edges; // there may be another apron right beside any of them
+      cell.seams.push(...edgesWithPossibleGap);
     }
   }
 
