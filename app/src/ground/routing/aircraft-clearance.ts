@@ -43,8 +43,8 @@ const PASSING_HEIGHT_M = {
 const HEADROOM_M = 0.37;
 const MARGIN_M = { moving: 1, fuselage: 0.5, engine: 0.35, gear: 0.5, far: 3 };
 /**
- * A tug may drive up to the nose wheel, so only the part of the fuselage behind the nose is an obstacle to it. This is the
- * length of that part, as a share of the aircraft's length.
+ * A tug may drive up to the nose wheel, so only the part of the fuselage behind the nose is an obstacle to it. This is
+ * the length of that part, as a share of the aircraft's length.
  */
 const SHARE_BEHIND_NOSE = 0.7;
 
@@ -146,8 +146,8 @@ function listEngineBoxes(profile: AircraftProfile, family: AircraftFamily): Orie
 }
 
 /**
- * Returns a box for each leg of the landing gear. The boxes are larger than the legs: they reach a whole wheel spacing to
- * each side of the leg's middle, and a whole axle spacing ahead of it and behind it.
+ * Returns a box for each leg of the landing gear. The boxes are larger than the legs: they reach a whole wheel spacing
+ * to each side of the leg's middle, and a whole axle spacing ahead of it and behind it.
  */
 function listGearBoxes(profile: AircraftProfile, family: AircraftFamily): OrientedBox[] {
   return gearLayoutFor(profile, family).map((leg) => {

@@ -87,8 +87,8 @@ export const halfExtentAlong = ({ axes, half }: OrientedBox, directionX: number,
   half[1] * Math.abs(axes[1][0] * directionX + axes[1][1] * directionZ);
 
 /**
- * Returns a point of a box. Its position is given from the middle of the box, in half lengths and half widths: (1, 1) is
- * the front right corner, and (−1, −1) the rear left one.
+ * Returns a point of a box. Its position is given from the middle of the box, in half lengths and half widths: (1, 1)
+ * is the front right corner, and (−1, −1) the rear left one.
  */
 export function boxPoint(
   { center, axes, half }: OrientedBox,

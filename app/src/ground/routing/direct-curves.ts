@@ -56,8 +56,8 @@ const lengthOf = (segments: readonly Segment[]): number =>
   segments.reduce((sum, { length }) => sum + Math.abs(length), 0);
 
 /**
- * Connects two poses with a bend, a straight line and another bend. Returns null if one of the bends would be much longer
- * than a half circle, or if the turning circles overlap.
+ * Connects two poses with a bend, a straight line and another bend. Returns null if one of the bends would be much
+ * longer than a half circle, or if the turning circles overlap.
  */
 function connectWithBends(from: GroundPose, to: GroundPose, bends: Bends, isReversing: boolean): Segment[] | null {
   const firstCenter = turningCenter(from, bends.first, isReversing);

@@ -51,8 +51,8 @@ type DispatchRoutingOptions = {
 const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<DispatchRole, number>;
 /**
  * The lane on which the aircraft will taxi is as wide as its wings, plus `besideWingM` on each side. To lead the crew
- * out of this lane, the search treats points inside the lane as closer to the aircraft than they are: by `weight` metres
- * for each metre that is left to the edge of the lane.
+ * out of this lane, the search treats points inside the lane as closer to the aircraft than they are: by `weight`
+ * metres for each metre that is left to the edge of the lane.
  */
 const TAXI_LANE = { besideWingM: 3, weight: 3 };
 /**

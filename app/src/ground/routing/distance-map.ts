@@ -19,8 +19,8 @@ const WORK_PER_CALL = { cells: 40, ms: 0.5 };
 const AROUND_M = 120;
 const BEYOND_START_M = 60;
 /**
- * Factors by which the distance through a blocked cell, or through a cell beside a blocked one, counts as longer. Blocked
- * cells can still be crossed, because part of the cell may be free.
+ * Factors by which the distance through a blocked cell, or through a cell beside a blocked one, counts as longer.
+ * Blocked cells can still be crossed, because part of the cell may be free.
  */
 const DISTANCE_FACTOR = { free: 1, besideBlocked: 2, blocked: 25 };
 

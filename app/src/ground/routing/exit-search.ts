@@ -99,7 +99,8 @@ export function createExitSearch({
   }
 
   function startGuidedSearch(): GuidedSearch {
-    // Even without a goal on the rays, there may be a way out. The search then spreads from the start in all directions.
+    // Even without a goal on the rays, there may be a way out. The search then spreads from the start in all
+    // directions.
     const hasGoals = goals.length > 0;
     const distanceMap = createDistanceMap(start.point, hasGoals ? goals : [start.point], canVehicleBeAt, clock);
     const steeringSearch = createSteeringSearch({

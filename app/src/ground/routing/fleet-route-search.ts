@@ -64,7 +64,9 @@ const MARGIN_M = { narrow: 1, wide: 2 };
 const MAX_GRID_WORK = 8000;
 /** Maximum number of blocked points that later paths avoid. */
 const MAX_AVOIDED = 8;
-/** Later paths do not avoid blocked points that are closer to the target than this, because every path must end there. */
+/**
+ * Later paths do not avoid blocked points that are closer to the target than this, because every path must end there.
+ */
 const AVOID_FROM_TARGET_M = 4;
 /** A path may lead at most this much farther away from the start than the target is. */
 const BEYOND_TARGET_M = 120;
@@ -129,9 +131,9 @@ export function createFleetRouteSearch({
   // A baggage train cannot reverse, because its carts would fold.
   const canReverse = kind !== 'baggage';
   /**
-   * The exact search runs from the target back to the start. There is little room at the target, and a search finds its way
-   * out of a tight spot more quickly than into one. For a baggage train, which cannot reverse, it runs from the start to the
-   * target.
+   * The exact search runs from the target back to the start. There is little room at the target, and a search finds its
+   * way out of a tight spot more quickly than into one. For a baggage train, which cannot reverse, it runs from the
+   * start to the target.
    */
   const exactSearchBeginsAtTarget = canReverse;
   const { cellM, straightM, bendRadiusM, avoidedRadiusM } = HANDLING[kind] ?? USUAL_HANDLING;
@@ -202,7 +204,9 @@ export function createFleetRouteSearch({
     // If an end is blocked, the queue stays empty. The next iteration then finds no node, and starts the next attempt.
   }
 
-  /** Returns where the path on the grid ends. A vehicle that arrives forwards drives on from there in a straight line. */
+  /**
+   * Returns where the path on the grid ends. A vehicle that arrives forwards drives on from there in a straight line.
+   */
   function chooseGridGoal(attempt: number): PlanPoint {
     return arrivesInReverse(attempt) ? target.point : offsetPose(target, -straightM).point;
   }
@@ -289,8 +293,8 @@ export function createFleetRouteSearch({
   }
 
   /**
-   * Removes unnecessary corners from a path: connects each remaining corner to the farthest point that can be reached from
-   * it in a straight line. Each call tests one such line.
+   * Removes unnecessary corners from a path: connects each remaining corner to the farthest point that can be reached
+   * from it in a straight line. Each call tests one such line.
    */
   function testNextShortcut(shortening: Shortening): 'pause' | undefined {
     const { points, corners, fromIndex, toIndex } = shortening;

@@ -35,8 +35,8 @@ type PavementData = Partial<Pick<AirportSceneData, 'aprons' | 'features' | 'road
 
 type Strip = { from: PlanPoint; to: PlanPoint; halfWidth: number };
 /**
- * The part of a polygon that lies in one cell: its edges there, and whether the polygon contains the cell's `center`. To
- * find out whether another point of the cell is inside, the edges between this point and the centre are counted: if
+ * The part of a polygon that lies in one cell: its edges there, and whether the polygon contains the cell's `center`.
+ * To find out whether another point of the cell is inside, the edges between this point and the centre are counted: if
  * their number is odd, only one of the two is inside.
  */
 type AreaInCell = { edges: Strip[]; isCenterInside: boolean };
@@ -53,8 +53,8 @@ type Cell = {
 };
 
 const CELL_M = 32;
-// Offset of a cell's `center` from its exact middle. Such irregular numbers make sure that the point does not lie exactly
-// on the edge of an apron or building.
+// Offset of a cell's `center` from its exact middle. Such irregular numbers make sure that the point does not lie
+// exactly on the edge of an apron or building.
 const CENTER_OFFSET_M = [Math.PI / 100, Math.E / 100];
 const HALF_CELL_DIAGONAL_M = CELL_M * Math.SQRT1_2 + 0.1; // 0.1 m more, because of this offset
 const EDGE_HALF_WIDTH_M = 0.01; // half the width of the strip along an apron's edge that counts as paved

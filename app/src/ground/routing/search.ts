@@ -69,8 +69,8 @@ export const latticeKey = (column: number, row: number): number => Math.round(co
 const SMALL_MAP_COUNT = 32; // a power of two, because the lowest bits of a key select its map
 
 /**
- * Creates a map with keys of `latticeKey` that never blocks the main thread when it grows. A single large `Map` would take
- * up to 5 ms each time, so the entries are spread over several small ones.
+ * Creates a map with keys of `latticeKey` that never blocks the main thread when it grows. A single large `Map` would
+ * take up to 5 ms each time, so the entries are spread over several small ones.
  */
 export function createSmoothlyGrowingMap<Value>() {
   const smallMaps = Array.from({ length: SMALL_MAP_COUNT }, () => new Map<number, Value>());

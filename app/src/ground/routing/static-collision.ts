@@ -32,8 +32,8 @@ export const serviceStructuresFor = (airport: object): StaticCollisionIndex | nu
   collisionIndexes.get(airport) ?? null;
 
 /**
- * Builds the collision index of an airport's buildings, unless it exists already. Vehicles use the index to keep clear of
- * the buildings.
+ * Builds the collision index of an airport's buildings, unless it exists already. Vehicles use the index to keep clear
+ * of the buildings.
  */
 export function* registerServiceStructuresInSlices(
   airport: object,

@@ -96,8 +96,8 @@ const CELL_M = { afterFullArc: 2, afterShortArc: 0.5 };
 const MAX_HEADINGS = 32; // more than the number of heading steps in a full turn
 /**
  * Costs besides the length of a path. `yawErrorM` is added for each radian by which the vehicle's yaw differs from the
- * target's. `greed` is the weight of the remaining distance: the search is faster with a larger weight, but may miss the
- * shortest path.
+ * target's. `greed` is the weight of the remaining distance: the search is faster with a larger weight, but may miss
+ * the shortest path.
  */
 const COST = { turn: 0.3, directionChange: 5, yawErrorM: 3, greed: 1.15 };
 /**
@@ -219,8 +219,8 @@ export function createSteeringSearch({
   }
 
   /**
-   * Queues the end of each free arc that reaches its grid cell more cheaply than any arc before. Returns whether any was
-   * queued.
+   * Queues the end of each free arc that reaches its grid cell more cheaply than any arc before. Returns whether any
+   * was queued.
    */
   function queueCheapestArcs(node: Node, arcs: readonly Arc[]): boolean {
     let hasQueuedArc = false;

@@ -12,8 +12,8 @@ type CrossingTests = {
   /** Whether a place is in the path of an aircraft. With `withinS`, only if the aircraft gets there in this time. */
   isInPath(place: GroundPose, withinS?: number): boolean;
   /**
-   * Whether a place is free of other vehicles and people. Otherwise the crossing vehicle would have to stop behind them,
-   * in the path of the aircraft. By default, all places are free.
+   * Whether a place is free of other vehicles and people. Otherwise the crossing vehicle would have to stop behind
+   * them, in the path of the aircraft. By default, all places are free.
    */
   isClear?(place: GroundPose): boolean;
   /** Average speed of the crossing vehicle. */
@@ -23,8 +23,8 @@ type CrossingTests = {
 /** Distance between the places on a vehicle's route that are checked for the paths of aircraft. */
 const CHECK_EVERY_M = 2;
 /**
- * A vehicle checks its route this far ahead, and so stops at this distance from the path of an aircraft. It does not drive
- * closer, because the next position report may shift the path.
+ * A vehicle checks its route this far ahead, and so stops at this distance from the path of an aircraft. It does not
+ * drive closer, because the next position report may shift the path.
  */
 const LOOKAHEAD_M = 16;
 /** A vehicle only crosses the path of an aircraft if it gets to the other side within this distance. */

@@ -15,9 +15,9 @@ const TRAIN_LENGTH_M = -SERVICE_KINDS.baggage.rear;
 const USE_USUAL_TEST = undefined;
 
 /**
- * Creates a test for path searches: can a baggage train that is bent now drive to a pose? The train only becomes straight
- * after it has driven its own length. Until then, a search does not know where the carts are, so only the tractor is
- * tested, with `isPointFree`. Where the train is straight, the usual test of the search decides.
+ * Creates a test for path searches: can a baggage train that is bent now drive to a pose? The train only becomes
+ * straight after it has driven its own length. Until then, a search does not know where the carts are, so only the
+ * tractor is tested, with `isPointFree`. Where the train is straight, the usual test of the search decides.
  */
 export function createMoveTestForBentTrain(
   baggageTrain: Object3D,
