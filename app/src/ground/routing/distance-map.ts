@@ -16,7 +16,9 @@ type Cell = { column: number; row: number; metres: number };
 const CELL_M = 4;
 /** Maximum amount of work in one call of `prepare`. */
 const WORK_PER_CALL = { cells: 40, ms: 0.5 };
+/** The map reaches this far around the start and the goals. */
 const AROUND_M = 120;
+/** The distances are computed until they are known for points this much farther from the goals than the start. */
 const BEYOND_START_M = 60;
 /**
  * Factors by which the distance through a blocked cell, or through a cell beside a blocked one, counts as longer.
@@ -98,8 +100,9 @@ export function createDistanceMap(
       const calledAt = clock();
       let cellCount = 0;
       do {
-        const cell = isKnownBeyondStart() ? undefined : takeNearestCell();
-        if (!cell) return true;
+        if (isKnownBeyondStart()) return true;
+        const cell = takeNearestCell();
+        if (!cell) return true; // the whole map is known
         knownUpToM = cell.metres;
         queueNeighbours(cell);
         cellCount++;

@@ -90,7 +90,10 @@ const SHORTCUT_M = { maxDistance: 110, maxDetour: 70, maxInOppositeDirection: 40
 
 type Node = { column: number; row: number; point: PlanPoint; cost: number; parent: Node | null };
 
-/** The removal of unnecessary corners from a path. `corners` are those that remain. */
+/**
+ * The removal of unnecessary corners from a path. `corners` are those that remain. The line between the points with
+ * `fromIndex` and `toIndex` is tested next.
+ */
 type Shortening = { name: 'shortening'; points: Polyline; corners: PlanPoint[]; fromIndex: number; toIndex: number };
 
 /** The test of a path, pose by pose. `ifBlocked` says what the search does if a pose is blocked. */
@@ -147,7 +150,7 @@ export function createFleetRouteSearch({
   let bestCosts = createSmoothlyGrowingMap<number>();
   let queuedCount = 0;
   let gridGoal: PlanPoint = target.point;
-  // Reused for every tested point
+  // Overwritten for every tested point, so that the search allocates no memory for them
   const pointOnSegment: [number, number] = [0, 0];
   const pointBeside: [number, number] = [0, 0];
 
@@ -160,7 +163,7 @@ export function createFleetRouteSearch({
   if (!search.targetValid) finishSearch(search, null);
   else if (kind === 'tug') startExactSearch();
   else {
-    startAttempt(0);
+    startAttempt(0); // if a straight line is tested first and is blocked, this attempt goes on afterwards
     if (isOnSameStraightLine(start, target)) {
       startValidation([start, ...posesOnStraightLine(start, target)], 'search the grid');
     }
@@ -232,7 +235,8 @@ export function createFleetRouteSearch({
     const isOutdated = node.cost !== bestCosts.get(latticeKey(node.column, node.row));
     if (isOutdated) return;
     search.expanded++;
-    const hasArrived = distance(node.point, gridGoal) <= 1.5 * cellM && isSegmentFree(node.point, gridGoal);
+    const isNearGoal = distance(node.point, gridGoal) <= 1.5 * cellM;
+    const hasArrived = isNearGoal && isSegmentFree(node.point, gridGoal);
     if (hasArrived) startShortening([...nodesTo(node).map((passed) => passed.point), gridGoal]);
     else queueNeighbours(node);
   }
@@ -363,7 +367,7 @@ export function createFleetRouteSearch({
     search.expanded++;
     if (!canMove(pose.point, pose.yaw)) {
       if (ifBlocked === 'avoid the blocked point') startAttemptAvoiding(pose.point);
-      else enterStage({ name: 'grid search' }); // continues the first attempt, which has been set up at the start
+      else enterStage({ name: 'grid search' }); // goes on with the first attempt
       return;
     }
     const isLastPose = nextIndex === poses.length - 1;
@@ -477,8 +481,8 @@ function isOnSameStraightLine(start: GroundPose, target: GroundPose): boolean {
 function posesOnStraightLine(from: GroundPose, to: GroundPose): GroundPose[] {
   const roundingError = 1e-9; // must not add a step
   const steps = Math.max(1, Math.ceil(distance(from.point, to.point) / POSE_STEP_M - roundingError));
-  return Array.from({ length: steps }, (_, step) => ({
-    ...lerpGroundPose(from, to, (step + 1) / steps),
-    yaw: from.yaw,
-  }));
+  return Array.from({ length: steps }, (_, step) => {
+    const { point } = lerpGroundPose(from, to, (step + 1) / steps);
+    return { point, yaw: from.yaw };
+  });
 }

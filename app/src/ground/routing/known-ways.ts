@@ -89,11 +89,11 @@ const MIN_STEP_M = 1;
 /** Time for which a path is predicted after the last report of an aircraft. The next report usually comes earlier. */
 const PREDICTED_S = 15;
 /**
- * After a gap in its reports, the model of an aircraft is behind for a while: it is more than `samePlaceM` metres from
- * where it should be drawn now. This is recognised if the model is at most `maxS` seconds behind.
+ * After a gap in the reports of an aircraft, its model is behind them for a while: more than `samePlaceM` metres from
+ * where it should be drawn now. This is only recognised if the model is less than `maxS` seconds behind.
  */
 const MODEL_BEHIND = { samePlaceM: 30, maxS: 60 };
-/** The path on a planned route is predicted for as long as the reports that are not shown yet reach ahead. */
+/** Time for which the path on a planned route is predicted: as far ahead as the newest reports of other aircraft. */
 const PLANNED_PATH_S = OBSERVATION_DISPLAY_DELAY;
 /** Assumed speed of an aircraft that begins to taxi after its pushback. It is expected to roll straight ahead. */
 const TAXI_START_MPS = 4;

@@ -205,9 +205,8 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     const size = serviceSizeOf(kind);
     if (isCrew(kind)) return isSquarePaved(point, size.half);
     const isPavedUnderVehicle = areSidesPaved(point, yaw, size, 0);
-    if (margin === 0 || !isPavedUnderVehicle) return isPavedUnderVehicle;
-    const isPavedAroundVehicle = areSidesPaved(point, yaw, size, margin);
-    return isPavedAroundVehicle;
+    if (!isPavedUnderVehicle) return false;
+    return margin === 0 || areSidesPaved(point, yaw, size, margin);
   }
 
   /** Whether the ground is paved at the four corners of the square on which a person stands. */
@@ -230,7 +229,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     const front = size.front + margin;
     const cos = Math.cos(yaw);
     const sin = Math.sin(yaw);
-    // From the middle of the vehicle to its right side
+    // The right side of the vehicle lies `dx` and `dz` metres from its middle, and the left side as far the other way.
     const dx = (size.half + margin) * sin;
     const dz = (size.half + margin) * cos;
     for (let metresAhead = size.rear - margin; metresAhead < front; metresAhead += SAMPLE_M) {

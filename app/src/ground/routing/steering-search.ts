@@ -81,8 +81,8 @@ const listArcs = (length: number, direction: number): Arc[] =>
     turn: (steering * HEADING_STEP * length) / FULL_ARC_M,
   }));
 /**
- * For each length, all arcs on which a vehicle can continue. It first tries those in the direction in which it has
- * arrived.
+ * For each length, all arcs on which a vehicle can continue. Those in the direction in which the vehicle has arrived
+ * come first.
  */
 const ARCS_AFTER_FORWARDS = ARC_LENGTHS_M.map((length) => [
   ...listArcs(length, FORWARDS),
@@ -191,13 +191,13 @@ export function createSteeringSearch({
 
   /** Returns the rest of the path if the search can end at this node, otherwise null. */
   function lastPosesFrom(node: Node): GroundPose[] | null {
-    if (target) return driveLastMetres(node, target) ?? guidance?.shortcutFrom?.(node) ?? null;
+    if (target) return planLastMetres(node, target) ?? guidance?.shortcutFrom?.(node) ?? null;
     const isFarFromAircraft = clearance(node.point) >= EXIT_DISTANCE_M;
     return isFarFromAircraft ? [] : null;
   }
 
   /** Returns the path from a node that is close to the target. Null if the node is too far away or the path blocked. */
-  function driveLastMetres(node: Node, goal: GroundPose): GroundPose[] | null {
+  function planLastMetres(node: Node, goal: GroundPose): GroundPose[] | null {
     const remainingM = distance(node.point, goal.point);
     const remainingTurn = Math.abs(wrapAngle(goal.yaw - node.yaw));
     if (remainingM > LAST_METRES.maxM || remainingTurn > LAST_METRES.maxTurnRad) return null;

@@ -56,12 +56,12 @@ function canCrossAircraftPath(poseAfter: PoseAfter, entryM: number, tests: Cross
   return false; // the other side is too far away
 }
 
-/** Whether a vehicle can pass a place in the path of an aircraft, `metres` ahead, before the aircraft gets there. */
-function canPassBeforeAircraft(place: GroundPose, metres: number, tests: CrossingTests): boolean {
-  const isAircraftThereFirst = tests.isInPath(place, drivingSeconds(metres, tests.speedMps));
+/** Whether a vehicle can pass a place in the path of an aircraft before the aircraft gets there. */
+function canPassBeforeAircraft(place: GroundPose, metresAhead: number, tests: CrossingTests): boolean {
+  const isAircraftThereFirst = tests.isInPath(place, drivingSeconds(metresAhead, tests.speedMps));
   if (isAircraftThereFirst) return false;
-  const isCurrentPlace = metres === 0;
-  return isCurrentPlace || isFreeOfOthers(place, tests);
+  const isAlreadyThere = metresAhead === 0;
+  return isAlreadyThere || isFreeOfOthers(place, tests);
 }
 
 const isFreeOfOthers = (place: GroundPose, { isClear }: CrossingTests): boolean => !isClear || isClear(place);

@@ -80,7 +80,7 @@ export function giveBeaconsOwnMaterials(copy: Object3D, source: Object3D): void 
     if (!isGlow) continue;
     const glow = part as SoftLights;
     glow.material = glow.material.clone();
-    glow.onBeforeRender = source.children[index].onBeforeRender;
+    glow.onBeforeRender = source.children[index].onBeforeRender; // three.js does not copy this function
   }
 }
 

@@ -64,10 +64,10 @@ function buildWand(height: number): Mesh {
   return wand;
 }
 
-function joint(y: number, z: number, marks: Record<string, unknown>): Group {
+function joint(y: number, z: number, userData: Record<string, unknown>): Group {
   const group = new Group();
   group.position.set(0, y, z);
-  group.userData = marks;
+  group.userData = userData;
   return group;
 }
 

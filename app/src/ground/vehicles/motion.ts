@@ -159,7 +159,7 @@ export type LaneMotion = GroundPose & {
   /** Seconds since the vehicle began to leave. */
   exitTime: number;
   opacity: number;
-  visible: true; // a vehicle that has faded completely has no `LaneMotion` any more
+  visible: true; // always, because the movement ends when the vehicle has faded
 };
 
 const LANE = { speedMps: 1.2, accelerationMps2: 1.2 };

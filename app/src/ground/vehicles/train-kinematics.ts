@@ -180,12 +180,12 @@ function pullCarts(before: BaggageTrainState, after: BaggageTrainState): boolean
     writeHitchOfCart(after, index, hitchAfter);
     const hitchDx = hitchAfter.point[0] - hitchBefore.point[0];
     const hitchDz = hitchAfter.point[1] - hitchBefore.point[1];
-    const yaw = cartYawAfterHitchMoved(before.carts[index].yaw, hitchDx, hitchDz);
+    const pulledYaw = cartYawAfterHitchMoved(before.carts[index].yaw, hitchDx, hitchDz);
     const leaderYaw = hitchAfter.yaw;
-    const jointAngle = Math.abs(wrapAngle(yaw - leaderYaw));
+    const jointAngle = Math.abs(wrapAngle(pulledYaw - leaderYaw));
     if (jointAngle > WIDEST_JOINT_RAD) return false;
     // Tiny angles are set to 0. Otherwise rounding errors would grow while a straight train reverses.
-    const cartYaw = jointAngle < NEGLIGIBLE ? leaderYaw : yaw;
+    const cartYaw = jointAngle < NEGLIGIBLE ? leaderYaw : pulledYaw;
     placeCartBehindHitch(after.carts[index], hitchAfter.point, cartYaw);
   }
   return !foldsIntoItself(after);
