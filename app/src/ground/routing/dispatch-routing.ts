@@ -165,7 +165,8 @@ export function createDispatchRouting({
     let metres = 0;
     for (let index = 1; index < path.length; index++) {
       metres += distance(path[index - 1].point, path[index].point);
-      if (metres >= OUT_OF_THE_WAY.alongM && clearanceScore(path[index].point) >= OUT_OF_THE_WAY.clearM) return index;
+      const isClear = metres >= OUT_OF_THE_WAY.alongM && clearanceScore(path[index].point) >= OUT_OF_THE_WAY.clearM;
+      if (isClear) return index;
     }
     return path.length - 1;
   }

@@ -240,7 +240,7 @@ export type CrewMotion = GroundPose & {
 };
 
 const ARRIVED_M = 0.15;
-const WALKS_WITHIN_RAD = 0.35;
+const WALKS_WITHIN_RAD = 0.35; // a figure only walks if its target is at most this far to the side
 
 export const newCrewMotion = (): CrewMotion => ({ ...createGroundPose(), speed: 0, walkingSpeed: 0, distance: 0 });
 
@@ -261,27 +261,27 @@ export function stepCrewWalk(
     into.distance = 0;
     return setGroundPose(into, target[0], target[1], yaw);
   }
-  const step = clampTimeStep(dt);
+  const seconds = clampTimeStep(dt);
   const remainingM = distance(state.point, target);
   const hasArrived = remainingM <= ARRIVED_M;
 
   const angleToTarget = hasArrived ? 0 : wrapAngle(yawTowards(state.point, target) - state.yaw);
-  const maxTurn = WALK.turnRadS * step;
+  const maxTurn = WALK.turnRadS * seconds;
   const turn = MathUtils.clamp(angleToTarget, -maxTurn, maxTurn);
   const newYaw = state.yaw + turn;
 
   const facesTarget = Math.abs(angleToTarget - turn) < WALKS_WITHIN_RAD;
   const speedToStopInTime = 2 * remainingM;
   const wantedSpeed = !hasArrived && facesTarget ? Math.min(WALK.speedMps, speedToStopInTime) : 0;
-  const maxBraking = WALK.brakingMps2 * step;
-  const maxAcceleration = WALK.accelerationMps2 * step;
+  const maxBraking = WALK.brakingMps2 * seconds;
+  const maxAcceleration = WALK.accelerationMps2 * seconds;
   const speed = state.speed + MathUtils.clamp(wantedSpeed - state.speed, -maxBraking, maxAcceleration);
 
   const shareTowardsTarget = Math.max(0, Math.cos(angleToTarget)); // a figure that still turns takes shorter steps
-  const coveredM = Math.min(remainingM, speed * step) * shareTowardsTarget;
+  const coveredM = Math.min(remainingM, speed * seconds) * shareTowardsTarget;
   const [x, z] = state.point;
   into.speed = speed;
-  into.walkingSpeed = step > 0 ? coveredM / step : 0;
+  into.walkingSpeed = seconds > 0 ? coveredM / seconds : 0;
   into.distance = state.distance + coveredM;
   return setGroundPose(into, x + coveredM * Math.cos(newYaw), z - coveredM * Math.sin(newYaw), newYaw);
 }
