@@ -43,8 +43,8 @@ const PASSING_HEIGHT_M = {
 const HEADROOM_M = 0.37;
 const MARGIN_M = { moving: 1, fuselage: 0.5, engine: 0.35, gear: 0.5, far: 3 };
 /**
- * A tug may drive up to the nose wheel, so only the part of the fuselage behind the nose is an obstacle to it. This is the
- * length of that part, as a share of the aircraft's length.
+ * A tug may drive up to the nose wheel, so only the part of the fuselage behind the nose is an obstacle to it. This is
+ * the length of that part, as a share of the aircraft's length.
  */
 const SHARE_BEHIND_NOSE = 0.7;
 
@@ -126,11 +126,8 @@ function outlinesOf(profile: AircraftProfile, family: AircraftFamily): AircraftO
  * Length of an engine's nacelle, as a multiple of the engine's radius. Used for types whose nacelle was not measured.
  */
 const NACELLE_LENGTH_PER_RADIUS = { transport: 5.2, atTail: 3.9, underWing: 3.15 };
-/**
- * The box around a nacelle, in shares of the nacelle's length: distance from the intake to the middle of the box, and
- * half the length of the box.
- */
-const NACELLE = { middleBehindIntake: 0.54, halfLength: 0.6 };
+/** The box around a nacelle, in shares of the nacelle's length. It is slightly longer than the nacelle. */
+const NACELLE_BOX_SHARE = { intakeToMiddle: 0.54, halfLength: 0.6 };
 
 function nacelleLengthOf({ nacelleLength, engine: engineRadius, cargo, rearEngines }: AircraftProfile): number {
   if (nacelleLength !== undefined) return nacelleLength;
@@ -140,15 +137,18 @@ function nacelleLengthOf({ nacelleLength, engine: engineRadius, cargo, rearEngin
 
 function listEngineBoxes(profile: AircraftProfile, family: AircraftFamily): OrientedBox[] {
   const nacelleLength = nacelleLengthOf(profile);
-  const halfLength = NACELLE.halfLength * nacelleLength + MARGIN_M.engine;
+  const halfLength = NACELLE_BOX_SHARE.halfLength * nacelleLength + MARGIN_M.engine;
   const halfWidth = profile.engine + MARGIN_M.engine;
   return aircraftPlanforms[family].engines.flatMap(([intakeBehindNose, fromCenterLine]) => {
-    const ahead = profile.length / 2 - intakeBehindNose - NACELLE.middleBehindIntake * nacelleLength;
+    const ahead = profile.length / 2 - intakeBehindNose - NACELLE_BOX_SHARE.intakeToMiddle * nacelleLength;
     return [-fromCenterLine, fromCenterLine].map((right) => boxOnAircraft(halfLength, halfWidth, ahead, right));
   });
 }
 
-/** Returns a box for each leg of the landing gear. */
+/**
+ * Returns a box for each leg of the landing gear. The boxes are larger than the legs: they reach a whole wheel spacing
+ * to each side of the leg's middle, and a whole axle spacing ahead of it and behind it.
+ */
 function listGearBoxes(profile: AircraftProfile, family: AircraftFamily): OrientedBox[] {
   return gearLayoutFor(profile, family).map((leg) => {
     const { x: ahead, z: right, n: wheelCount, radius: wheelRadius, pair: wheelSpacing, axle: axleSpacing } = leg;
@@ -182,21 +182,29 @@ export function serviceClearOfAircraft(
   const family = aircraftFamilyOfProfile(profile);
   const vehicleBox = boxInFrameOf(groundPoseOf(aircraft, scratchPose), box, scratchVehicleBox);
   const isAircraftMoving = options?.moving;
-  const servesThisAircraft = options?.own;
   if (!family || isAircraftMoving) return !touchesWholeAircraft(vehicleBox, profile);
 
-  const { fuselage, otherParts, lowBoxes } = outlinesOf(profile, family);
+  const outlines = outlinesOf(profile, family);
   const heightNeeded = PASSING_HEIGHT_M[kind] + HEADROOM_M;
+  const servesThisAircraft = options?.own;
   const touchesFuselage = servesThisAircraft
     ? touchesServedFuselage(vehicleBox, kind, profile)
-    : isBlockedByPart(vehicleBox, heightNeeded, fuselage);
-  if (touchesFuselage) return false;
-  for (const part of otherParts) if (isBlockedByPart(vehicleBox, heightNeeded, part)) return false;
-  for (const lowBox of lowBoxes) if (orientedBoxesOverlap(vehicleBox, lowBox)) return false;
-  return true;
+    : isBlockedByPart(vehicleBox, heightNeeded, outlines.fuselage);
+  return !touchesFuselage && !isBlockedBesideFuselage(vehicleBox, heightNeeded, outlines);
 }
 
-/** A quick test, because most aircraft are far away. */
+/** Whether a vehicle touches an engine or the landing gear, or does not fit under a wing or another part. */
+function isBlockedBesideFuselage(
+  vehicleBox: OrientedBox,
+  heightNeeded: number,
+  { otherParts, lowBoxes }: AircraftOutlines,
+): boolean {
+  for (const part of otherParts) if (isBlockedByPart(vehicleBox, heightNeeded, part)) return true;
+  for (const lowBox of lowBoxes) if (orientedBoxesOverlap(vehicleBox, lowBox)) return true;
+  return false;
+}
+
+/** Whether a vehicle is so far from an aircraft that it needs no exact test. Most aircraft are. */
 function isFarFromAircraft(box: OrientedBox, { position, userData }: Object3D): boolean {
   const { length, span }: AircraftProfile = userData.profile;
   const aircraftRadius = Math.sqrt(length * length + span * span) / 2;

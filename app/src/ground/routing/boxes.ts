@@ -87,8 +87,8 @@ export const halfExtentAlong = ({ axes, half }: OrientedBox, directionX: number,
   half[1] * Math.abs(axes[1][0] * directionX + axes[1][1] * directionZ);
 
 /**
- * Returns a point of a box. Its position is given from the middle of the box, in half lengths and half widths: (1, 1) is
- * the front right corner, and (−1, −1) the rear left one.
+ * Returns a point of a box. Its position is given from the middle of the box, in half lengths and half widths: (1, 1)
+ * is the front right corner, and (−1, −1) the rear left one.
  */
 export function boxPoint(
   { center, axes, half }: OrientedBox,
@@ -181,15 +181,17 @@ export const serviceObstacleFootprint = (
 /** Returns the footprint of an obstacle that consists of boxes of the same height. */
 export function footprintOfBoxes(boxes: readonly OrientedBox[], heightM: number): Footprint {
   const heights = { minY: OBSTACLE_FOOT_M, maxY: heightM };
-  const parts = boxes.map((box) => footprintPart(boxCorners(box), heights, (corner) => corner));
+  const toScene = (corner: PlanPoint) => corner; // boxes have scene coordinates already
+  const parts = boxes.map((box) => footprintPart(boxCorners(box), heights, toScene));
   const bounds = boundsOfParts(parts);
-  const allCorners = parts.flatMap(({ polygon }) => polygon);
+  const forwardAxis = boxes[0].axes[0];
+  const pointsOnGround = parts.flatMap(({ polygon }) => polygon);
   return {
     model: 'SERVICE',
     center: [(bounds.minX + bounds.maxX) / 2, (bounds.minZ + bounds.maxZ) / 2],
-    u: [...boxes[0].axes[0]],
+    u: [...forwardAxis],
     bounds,
-    wheels: allCorners,
+    wheels: pointsOnGround,
     parts,
   };
 }

@@ -56,13 +56,13 @@ const lengthOf = (segments: readonly Segment[]): number =>
   segments.reduce((sum, { length }) => sum + Math.abs(length), 0);
 
 /**
- * Connects two poses with a bend, a straight line and another bend. Returns null if one of the bends would be much longer
- * than a half circle, or if the turning circles overlap.
+ * Connects two poses with a bend, a straight line and another bend. Returns null if one of the bends would be much
+ * longer than a half circle, or if the turning circles overlap.
  */
 function connectWithBends(from: GroundPose, to: GroundPose, bends: Bends, isReversing: boolean): Segment[] | null {
   const firstCenter = turningCenter(from, bends.first, isReversing);
   const lastCenter = turningCenter(to, bends.last, isReversing);
-  const straight = lineBetweenTurningCircles(firstCenter, lastCenter, bends);
+  const straight = tangentOfTurningCircles(firstCenter, lastCenter, bends);
   if (!straight) return null;
 
   const yawOnStraight = isReversing ? straight.yaw + Math.PI : straight.yaw;
@@ -94,22 +94,22 @@ function turningCenter(pose: GroundPose, noseTurnsTo: Side, isReversing: boolean
 }
 
 /**
- * Returns the straight line on which a vehicle drives from the first turning circle to the last one. The line touches
- * both circles. Returns null if there is no such line, because the circles overlap.
+ * Returns the straight line on which a vehicle drives from its first turning circle to its last one: a tangent of both
+ * circles. Returns null if there is none, because the circles overlap.
  */
-function lineBetweenTurningCircles(firstCenter: PlanPoint, lastCenter: PlanPoint, bends: Bends) {
+function tangentOfTurningCircles(firstCenter: PlanPoint, lastCenter: PlanPoint, bends: Bends) {
   const centersApartM = distance(firstCenter, lastCenter);
   const yawBetweenCenters = yawTowards(firstCenter, lastCenter);
-  // If both bends turn to the same side, the vehicle's line is parallel to the line between the centres.
-  if (bends.first === bends.last) return { lengthM: centersApartM, yaw: yawBetweenCenters };
+  const isOuterTangent = bends.first === bends.last; // parallel to the line between the centres
+  if (isOuterTangent) return { lengthM: centersApartM, yaw: yawBetweenCenters };
 
-  // Otherwise it crosses the line between the centres: it begins one radius to one side of that line, and ends one
+  // The inner tangent crosses the line between the centres. It begins one radius to one side of that line, and ends one
   // radius to the other side.
   const bothRadiiM = 2 * RADIUS_M;
   if (centersApartM < bothRadiiM) return null;
   const lengthM = Math.sqrt(centersApartM ** 2 - bothRadiiM ** 2);
-  const angleBetweenLines = Math.atan2(bothRadiiM, lengthM);
-  return { lengthM, yaw: yawBetweenCenters + signedTurn(angleBetweenLines, bends.first) };
+  const angleFromCenterLine = Math.atan2(bothRadiiM, lengthM);
+  return { lengthM, yaw: yawBetweenCenters + signedTurn(angleFromCenterLine, bends.first) };
 }
 
 function canDriveAlong(from: GroundPose, segments: readonly Segment[], stepM: number, canMove: MoveTest): boolean {

@@ -51,8 +51,8 @@ type DispatchRoutingOptions = {
 const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<DispatchRole, number>;
 /**
  * The lane on which the aircraft will taxi is as wide as its wings, plus `besideWingM` on each side. To lead the crew
- * out of this lane, the search treats points inside the lane as closer to the aircraft than they are: by `weight` metres
- * for each metre that is left to the edge of the lane.
+ * out of this lane, the search treats points inside the lane as closer to the aircraft than they are: by `weight`
+ * metres for each metre that is left to the edge of the lane.
  */
 const TAXI_LANE = { besideWingM: 3, weight: 3 };
 /**
@@ -103,7 +103,7 @@ export function createDispatchRouting({
    * lane on which the aircraft will taxi.
    */
   function createClearanceScore(role: DispatchRole): (point: PlanPoint) => number {
-    const lane = findLaneToLeave();
+    const lane = taxiLaneThatCrewMustLeave();
     return (point) => {
       const metresToAircraft = distanceToAircraft(point, aircraft, profile) - EXTENT_M[role];
       const metresInsideLane = lane ? metresToLeaveLane(lane, point) : 0;
@@ -111,11 +111,12 @@ export function createDispatchRouting({
     };
   }
 
-  /** Returns the lane on which the aircraft will taxi. Returns null if the crew may stay in it. */
-  function findLaneToLeave(): TaxiLane | null {
+  /** Returns the lane on which the aircraft will taxi, or null if the crew may stay in it in the current attempt. */
+  function taxiLaneThatCrewMustLeave(): TaxiLane | null {
     const { taxiLaneExit } = attempts[attemptIndex];
+    if (taxiLaneExit === 'not required' || !pointBesideLane) return null;
     const pose = aircraftPoseOf(aircraft);
-    if (taxiLaneExit === 'not required' || !pointBesideLane || !pose) return null;
+    if (!pose) return null;
     return {
       aircraft: copyGroundPose(pose),
       aircraftLengthM: profile.length,
@@ -148,9 +149,11 @@ export function createDispatchRouting({
   /** Splits a path at the first pose at which the crew member no longer blocks the aircraft. */
   function splitWhereClearOfAircraft(role: DispatchRole, path: readonly GroundPose[]): DispatchRoute {
     const splitIndex = findFirstIndexOutOfTheWay(role, path);
-    const untilSplit = path.slice(0, splitIndex + 1);
-    const stations = role === 'tug' ? untilSplit : faceWalkingDirection(untilSplit, starts[role].yaw);
-    return { stations, exitRoute: [stations[splitIndex], ...path.slice(splitIndex + 1)] };
+    const pathOutOfTheWay = path.slice(0, splitIndex + 1);
+    // Only these poses need a direction for people. On the exit route, people turn to the next point by themselves.
+    const stations = role === 'tug' ? pathOutOfTheWay : faceWalkingDirection(pathOutOfTheWay, starts[role].yaw);
+    const exitRoute = [stations[splitIndex], ...path.slice(splitIndex + 1)];
+    return { stations, exitRoute };
   }
 
   /**
@@ -162,7 +165,8 @@ export function createDispatchRouting({
     let metres = 0;
     for (let index = 1; index < path.length; index++) {
       metres += distance(path[index - 1].point, path[index].point);
-      if (metres >= OUT_OF_THE_WAY.alongM && clearanceScore(path[index].point) >= OUT_OF_THE_WAY.clearM) return index;
+      const isClear = metres >= OUT_OF_THE_WAY.alongM && clearanceScore(path[index].point) >= OUT_OF_THE_WAY.clearM;
+      if (isClear) return index;
     }
     return path.length - 1;
   }

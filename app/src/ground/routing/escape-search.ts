@@ -4,8 +4,8 @@ import type { PlanPoint } from '../../core/plan';
 import { copyGroundPose, offsetPose } from '../vehicles/motion';
 import {
   type Clock,
-  createLargeMap,
   createPathSearch,
+  createSmoothlyGrowingMap,
   finishSearch,
   latticeKey,
   MAX_EXPANSIONS,
@@ -31,7 +31,7 @@ type Node = {
   key: number;
   cost: number;
   parent: Node | null;
-  /** Index of the stride length with which the places around this node are tried next. */
+  /** Index in STRIDES_M of the stride with which the places around this node are tried next. */
   strideIndex?: number;
 };
 
@@ -66,7 +66,7 @@ export function createEscapeSearch({
 }: EscapeSearchOptions): PathSearch {
   const [startX, startZ] = point;
   const open = createCostQueue<Node>();
-  const bestCosts = createLargeMap<number>();
+  const bestCosts = createSmoothlyGrowingMap<number>();
   const probe: [number, number] = [0, 0];
   const search = createPathSearch(expandNextNode, 24, clock);
   queue({ point: [startX, startZ], key: 0, cost: 0, parent: null });
@@ -78,9 +78,12 @@ export function createEscapeSearch({
     open.add(node.cost + penaltyM + REMAINING_DISTANCE_WEIGHT * remainingM, node);
   }
 
-  function expandNextNode(): undefined {
+  function expandNextNode(): void {
     const node = search.expanded < limit ? open.take() : undefined;
-    if (!node) return finishSearch(search, null);
+    if (!node) {
+      finishSearch(search, null);
+      return;
+    }
     const isOutdated = node.cost !== bestCosts.get(node.key);
     if (isOutdated) return;
     search.expanded++;
@@ -93,17 +96,23 @@ export function createEscapeSearch({
     return nodesTo(last).map(({ point: passedPoint }) => copyGroundPose({ point: passedPoint, yaw: 0 }));
   }
 
-  /** Adds the places around a node. If none can be reached, the node waits for another attempt with shorter strides. */
+  /**
+   * Queues the places around a node. If there are none, queues the node itself again, for another attempt with shorter
+   * strides.
+   */
   function queueStridesFrom(node: Node): void {
     const { strideIndex = 0 } = node;
-    const hasFreeStride = queueNeighbours(node, STRIDES_M[strideIndex]);
+    const hasQueuedNeighbour = queueNeighbours(node, STRIDES_M[strideIndex]);
     const hasShorterStride = strideIndex + 1 < STRIDES_M.length;
-    if (!hasFreeStride && hasShorterStride) queue({ ...node, strideIndex: strideIndex + 1 });
+    if (!hasQueuedNeighbour && hasShorterStride) queue({ ...node, strideIndex: strideIndex + 1 });
   }
 
-  /** Returns false if no new place can be reached with strides of this length. */
+  /**
+   * Queues the places that a person can reach from a node with one stride, if no cheaper path to them is known. Returns
+   * whether there are any.
+   */
   function queueNeighbours(node: Node, strideM: number): boolean {
-    let hasFreeStride = false;
+    let hasQueuedNeighbour = false;
     for (const [right, down] of NEIGHBOURS) {
       const dx = right * strideM;
       const dz = down * strideM;
@@ -114,13 +123,13 @@ export function createEscapeSearch({
       const isCheaper = cost < (bestCosts.get(key) ?? Infinity);
       const isInside = Math.hypot(x - startX, z - startZ) <= SEARCH_RADIUS_M;
       if (!isCheaper || !isInside || !canWalk(node.point, dx, dz)) continue;
-      hasFreeStride = true;
       queue({ point: [x, z], key, cost, parent: node });
+      hasQueuedNeighbour = true;
     }
-    return hasFreeStride;
+    return hasQueuedNeighbour;
   }
 
-  /** Whether a person can walk straight from a point to the point that lies `dx` and `dz` metres from it. */
+  /** Whether a person can walk straight from a point to another one, which lies `dx` and `dz` metres from the first. */
   function canWalk(from: PlanPoint, dx: number, dz: number): boolean {
     const heading = Math.atan2(-dz, dx);
     const parts = Math.ceil(Math.hypot(dx, dz) / TESTED_EVERY_M);
@@ -131,7 +140,7 @@ export function createEscapeSearch({
       if (!canMove(probe, heading)) return false;
     }
     const isFirstStride = from[0] === startX && from[1] === startZ;
-    return isFirstStride ? canSetOut(from, heading) : true;
+    return !isFirstStride || canSetOut(from, heading);
   }
 
   function canSetOut(from: PlanPoint, heading: number): boolean {

@@ -29,6 +29,8 @@ const HEADINGS = Array.from({ length: 8 }, (_, eighth) => (eighth * Math.PI) / 4
 /** Maximum number of nodes in a search. Successful searches need fewer. */
 const MAX_EXPANSIONS = 4000;
 
+type GuidedSearch = { distanceMap: DistanceMap; steeringSearch: PathSearch };
+
 /**
  * Searches for a path on which a vehicle can drive away from an aircraft. The search is guided by the distance around
  * obstacles, not by the straight-line distance, so that it also finds paths that begin with a detour.
@@ -49,10 +51,13 @@ export function createExitSearch({
   const goals: PlanPoint[] = [];
   const search = createPathSearch(continueSearch, FRAME_ITERATIONS, clock);
   let nextRay = 0;
-  let guidedSearch: { distanceMap: DistanceMap; steering: PathSearch } | undefined;
+  let guidedSearch: GuidedSearch | undefined; // set when all rays have been followed
 
-  function continueSearch(): undefined {
-    if (guidedSearch) return continueGuidedSearch(guidedSearch);
+  function continueSearch(): void {
+    if (guidedSearch) {
+      continueGuidedSearch(guidedSearch);
+      return;
+    }
     lookForGoalsOnNextRays();
     const hasLookedAllAround = nextRay >= RAYS;
     if (hasLookedAllAround) guidedSearch = startGuidedSearch();
@@ -93,11 +98,12 @@ export function createExitSearch({
     return isPointFree(place) && HEADINGS.some((heading) => canMove(place, heading));
   }
 
-  function startGuidedSearch() {
-    // The distance map needs a goal. With the start as its goal, the search spreads from there in all directions.
-    const mapGoals = goals.length > 0 ? goals : [start.point];
-    const distanceMap = createDistanceMap(start.point, mapGoals, canVehicleBeAt, clock);
-    const steering = createSteeringSearch({
+  function startGuidedSearch(): GuidedSearch {
+    // Even without a goal on the rays, there may be a way out. The search then spreads from the start in all
+    // directions.
+    const hasGoals = goals.length > 0;
+    const distanceMap = createDistanceMap(start.point, hasGoals ? goals : [start.point], canVehicleBeAt, clock);
+    const steeringSearch = createSteeringSearch({
       point: start.point,
       yaw: start.yaw,
       direction,
@@ -108,15 +114,15 @@ export function createExitSearch({
       clock,
       guidance: { distanceFrom: distanceMap.distanceFrom, preferredDirection: direction },
     });
-    return { distanceMap, steering };
+    return { distanceMap, steeringSearch };
   }
 
-  function continueGuidedSearch({ distanceMap, steering }: NonNullable<typeof guidedSearch>): undefined {
+  function continueGuidedSearch({ distanceMap, steeringSearch }: GuidedSearch): void {
     const isMapReady = distanceMap.prepare();
     if (!isMapReady) return;
-    steering.step(1);
-    search.expanded = steering.expanded;
-    if (steering.status !== 'pending') finishSearch(search, steering.path);
+    steeringSearch.step(1);
+    search.expanded = steeringSearch.expanded;
+    if (steeringSearch.status !== 'pending') finishSearch(search, steeringSearch.path);
   }
 
   return search;

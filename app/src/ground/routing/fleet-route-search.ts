@@ -9,8 +9,8 @@ import { findDirectPath } from './direct-curves';
 import { createDistanceMap, type DistanceMap } from './distance-map';
 import {
   type Clock,
-  createLargeMap,
   createPathSearch,
+  createSmoothlyGrowingMap,
   FRAME_ITERATIONS,
   finishSearch,
   latticeKey,
@@ -64,9 +64,11 @@ const MARGIN_M = { narrow: 1, wide: 2 };
 const MAX_GRID_WORK = 8000;
 /** Maximum number of blocked points that later paths avoid. */
 const MAX_AVOIDED = 8;
-/** A blocked point that is closer to the target than this cannot be avoided, because the path must end there. */
+/**
+ * Later paths do not avoid blocked points that are closer to the target than this, because every path must end there.
+ */
 const AVOID_FROM_TARGET_M = 4;
-/** Maximum distance of a path from the start, in metres beyond the distance between start and target. */
+/** A path may lead at most this much farther away from the start than the target is. */
 const BEYOND_TARGET_M = 120;
 /** Weight of the remaining distance. Above 1, the search is faster, but does not always find the shortest path. */
 const GREED = 1.12;
@@ -81,15 +83,17 @@ const ROUNDING_RAD = 0.002;
 const MAX_TRAIN_EXPANSIONS = 3000;
 /**
  * Near the target, the exact search may end with a path of a bend, a straight line and another bend (`findDirectPath`).
- * The target must be at most `maxDistance` away, and the path at most `maxDetour` longer than that distance. If the
- * vehicle drives this path in reverse where the search goes forwards, or the other way round, the path may only be
- * `maxInOppositeDirection` long.
+ * The target must be at most `maxDistance` away, and the path at most `maxDetour` longer than that distance. A path in
+ * the direction that the search does not prefer may be at most `maxInOppositeDirection` long.
  */
 const SHORTCUT_M = { maxDistance: 110, maxDetour: 70, maxInOppositeDirection: 40 };
 
 type Node = { column: number; row: number; point: PlanPoint; cost: number; parent: Node | null };
 
-/** The removal of unnecessary corners from a path. `corners` are those that remain. */
+/**
+ * The removal of unnecessary corners from a path. `corners` are those that remain. The line between the points with
+ * `fromIndex` and `toIndex` is tested next.
+ */
 type Shortening = { name: 'shortening'; points: Polyline; corners: PlanPoint[]; fromIndex: number; toIndex: number };
 
 /** The test of a path, pose by pose. `ifBlocked` says what the search does if a pose is blocked. */
@@ -100,7 +104,7 @@ type Validation = {
   ifBlocked: 'search the grid' | 'avoid the blocked point';
 };
 
-type ExactSearch = { name: 'exact search'; distanceMap: DistanceMap; steering: PathSearch };
+type ExactSearch = { name: 'exact search'; distanceMap: DistanceMap; steeringSearch: PathSearch };
 
 /** What the search does at the moment. */
 type Stage = { name: 'grid search' } | Shortening | Validation | ExactSearch;
@@ -130,8 +134,9 @@ export function createFleetRouteSearch({
   // A baggage train cannot reverse, because its carts would fold.
   const canReverse = kind !== 'baggage';
   /**
-   * The exact search begins at the target and drives backwards to the start, because there is little room at the
-   * target. For a baggage train it begins at the start, and only drives forwards.
+   * The exact search runs from the target back to the start. There is little room at the target, and a search finds its
+   * way out of a tight spot more quickly than into one. For a baggage train, which cannot reverse, it runs from the
+   * start to the target.
    */
   const exactSearchBeginsAtTarget = canReverse;
   const { cellM, straightM, bendRadiusM, avoidedRadiusM } = HANDLING[kind] ?? USUAL_HANDLING;
@@ -142,10 +147,10 @@ export function createFleetRouteSearch({
 
   // The state of the current attempt on the grid
   let open = createCostQueue<Node>();
-  let bestCosts = createLargeMap<number>();
+  let bestCosts = createSmoothlyGrowingMap<number>();
   let queuedCount = 0;
   let gridGoal: PlanPoint = target.point;
-  // Reused for every tested point
+  // Overwritten for every tested point, so that the search allocates no memory for them
   const pointOnSegment: [number, number] = [0, 0];
   const pointBeside: [number, number] = [0, 0];
 
@@ -158,7 +163,7 @@ export function createFleetRouteSearch({
   if (!search.targetValid) finishSearch(search, null);
   else if (kind === 'tug') startExactSearch();
   else {
-    startAttempt(0);
+    startAttempt(0); // if a straight line is tested first and is blocked, this attempt goes on afterwards
     if (isOnSameStraightLine(start, target)) {
       startValidation([start, ...posesOnStraightLine(start, target)], 'search the grid');
     }
@@ -175,11 +180,12 @@ export function createFleetRouteSearch({
       case 'grid search':
         return expandNextNode();
       case 'shortening':
-        return removeCorners(stage);
+        return testNextShortcut(stage);
       case 'validation':
-        return validateNextPose(stage);
+        validateNextPose(stage);
+        return;
       case 'exact search':
-        return continueExactSearch(stage);
+        continueExactSearch(stage);
     }
   }
 
@@ -195,13 +201,15 @@ export function createFleetRouteSearch({
     enterStage({ name: 'grid search' });
     gridGoal = chooseGridGoal(attempt);
     open = createCostQueue();
-    bestCosts = createLargeMap();
+    bestCosts = createSmoothlyGrowingMap();
     const areBothEndsFree = isFreeWithMargin(gridOrigin) && isFreeWithMargin(gridGoal);
     if (areBothEndsFree) queue({ column: 0, row: 0, point: gridOrigin, cost: 0, parent: null });
     // If an end is blocked, the queue stays empty. The next iteration then finds no node, and starts the next attempt.
   }
 
-  /** Returns where the path on the grid ends. A vehicle that arrives forwards drives on from there in a straight line. */
+  /**
+   * Returns where the path on the grid ends. A vehicle that arrives forwards drives on from there in a straight line.
+   */
   function chooseGridGoal(attempt: number): PlanPoint {
     return arrivesInReverse(attempt) ? target.point : offsetPose(target, -straightM).point;
   }
@@ -227,7 +235,8 @@ export function createFleetRouteSearch({
     const isOutdated = node.cost !== bestCosts.get(latticeKey(node.column, node.row));
     if (isOutdated) return;
     search.expanded++;
-    const hasArrived = distance(node.point, gridGoal) <= 1.5 * cellM && isSegmentFree(node.point, gridGoal);
+    const isNearGoal = distance(node.point, gridGoal) <= 1.5 * cellM;
+    const hasArrived = isNearGoal && isSegmentFree(node.point, gridGoal);
     if (hasArrived) startShortening([...nodesTo(node).map((passed) => passed.point), gridGoal]);
     else queueNeighbours(node);
   }
@@ -288,10 +297,10 @@ export function createFleetRouteSearch({
   }
 
   /**
-   * Removes unnecessary corners from a path: connects each corner to the farthest point that can be reached from it in
-   * a straight line. Each call tests one such line.
+   * Removes unnecessary corners from a path: connects each remaining corner to the farthest point that can be reached
+   * from it in a straight line. Each call tests one such line.
    */
-  function removeCorners(shortening: Shortening): 'pause' | undefined {
+  function testNextShortcut(shortening: Shortening): 'pause' | undefined {
     const { points, corners, fromIndex, toIndex } = shortening;
     const isNextPoint = toIndex === fromIndex + 1; // the grid search has already tested the line to it
     const isLineFree = isNextPoint || isSegmentFree(points[fromIndex], points[toIndex]);
@@ -301,15 +310,19 @@ export function createFleetRouteSearch({
     }
     corners.push(points[toIndex]);
     const lastIndex = points.length - 1;
-    if (toIndex < lastIndex) {
-      shortening.fromIndex = toIndex;
-      shortening.toIndex = lastIndex;
-      return;
+    const hasReachedEnd = toIndex === lastIndex;
+    if (hasReachedEnd) {
+      finishShortening(corners);
+      return 'pause';
     }
+    shortening.fromIndex = toIndex;
+    shortening.toIndex = lastIndex;
+  }
+
+  function finishShortening(corners: Polyline): void {
     const path = createDrivablePath(corners);
     if (path) startValidation(path, 'avoid the blocked point');
     else startNextAttempt();
-    return 'pause';
   }
 
   /** Rounds the corners of a path. Returns null if the bends are too tight for the vehicle. */
@@ -348,13 +361,13 @@ export function createFleetRouteSearch({
   }
 
   /** Tests the next pose of a path. After the last pose, the search has succeeded. */
-  function validateNextPose(validation: Validation): undefined {
+  function validateNextPose(validation: Validation): void {
     const { poses, nextIndex, ifBlocked } = validation;
     const pose = poses[nextIndex];
     search.expanded++;
     if (!canMove(pose.point, pose.yaw)) {
       if (ifBlocked === 'avoid the blocked point') startAttemptAvoiding(pose.point);
-      else enterStage({ name: 'grid search' }); // continues the first attempt, which has been set up at the start
+      else enterStage({ name: 'grid search' }); // goes on with the first attempt
       return;
     }
     const isLastPose = nextIndex === poses.length - 1;
@@ -389,7 +402,7 @@ export function createFleetRouteSearch({
 
   function createExactSearch(from: GroundPose, to: GroundPose, direction: 1 | -1): ExactSearch {
     const distanceMap = createDistanceMap(from.point, [approachPoint(to, direction)], isPointFree, clock);
-    const steering = createSteeringSearch({
+    const steeringSearch = createSteeringSearch({
       point: from.point,
       yaw: from.yaw,
       target: to,
@@ -405,7 +418,7 @@ export function createFleetRouteSearch({
       },
       clock,
     });
-    return { name: 'exact search', distanceMap, steering };
+    return { name: 'exact search', distanceMap, steeringSearch };
   }
 
   function findShortcut(from: GroundPose, to: GroundPose, direction: 1 | -1): GroundPose[] | null {
@@ -435,15 +448,16 @@ export function createFleetRouteSearch({
     return posesOnStraightLine(from, to).every((pose) => canMove(pose.point, pose.yaw));
   }
 
-  function continueExactSearch({ distanceMap, steering }: ExactSearch): undefined {
+  function continueExactSearch({ distanceMap, steeringSearch }: ExactSearch): void {
     const isMapReady = distanceMap.prepare();
     if (!isMapReady) return;
-    const expandedBefore = steering.expanded;
-    steering.step(1);
-    search.expanded += steering.expanded - expandedBefore;
-    if (steering.status === 'pending') return;
-    const path = exactSearchBeginsAtTarget ? steering.path?.reverse() : steering.path;
-    finishSearch(search, path ?? null);
+    const expandedBefore = steeringSearch.expanded;
+    steeringSearch.step(1);
+    search.expanded += steeringSearch.expanded - expandedBefore;
+    if (steeringSearch.status === 'pending') return;
+    const { path } = steeringSearch;
+    if (exactSearchBeginsAtTarget) path?.reverse();
+    finishSearch(search, path);
   }
 
   return search;
@@ -467,8 +481,8 @@ function isOnSameStraightLine(start: GroundPose, target: GroundPose): boolean {
 function posesOnStraightLine(from: GroundPose, to: GroundPose): GroundPose[] {
   const roundingError = 1e-9; // must not add a step
   const steps = Math.max(1, Math.ceil(distance(from.point, to.point) / POSE_STEP_M - roundingError));
-  return Array.from({ length: steps }, (_, step) => ({
-    ...lerpGroundPose(from, to, (step + 1) / steps),
-    yaw: from.yaw,
-  }));
+  return Array.from({ length: steps }, (_, step) => {
+    const { point } = lerpGroundPose(from, to, (step + 1) / steps);
+    return { point, yaw: from.yaw };
+  });
 }

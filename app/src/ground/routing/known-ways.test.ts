@@ -38,7 +38,7 @@ test.each([
       },
     },
   ],
-])('an aircraft rolls over a place ahead of it at the right time, %s', (_, aircraft) => {
+])('an aircraft reaches a place ahead of it at the right time, %s', (_, aircraft) => {
   const aircraftPaths = createAircraftPaths([aircraft]);
   aircraftPaths.update(NOW);
   const comesTo = (x: number, z: number, withinS?: number) =>

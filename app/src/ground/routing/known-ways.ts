@@ -24,8 +24,8 @@ import {
 import { boundsOverlapBox } from './plan-cells';
 
 // Predicts where aircraft will roll, from their position reports and from the planned routes of simulated movements.
-// Aircraft are drawn half a minute late, so the newest reports show where they will be drawn next. `displayedTime` is the
-// moment whose reports are drawn now.
+// The page shows reports half a minute late, so the newest reports tell where an aircraft will be drawn next.
+// `displayedTime` is the time of the reports that the page shows now.
 
 type ModelledPlan = Pick<ArrivalPlan, 'stations' | 'length' | 'distance' | 'speed'>;
 
@@ -40,23 +40,23 @@ type PredictedAircraft = {
 
 type ReportedAircraft = PredictedAircraft & Pick<ObservationTrack, 'history'>;
 
-/** The predicted paths of all aircraft. Vehicles ignore the path of the aircraft that they serve, `own`. */
+/** The predicted paths of all aircraft. A vehicle ignores the path of the aircraft that it serves. */
 export type AircraftPaths = {
   /** Must be called in every frame. `time` is the page clock, in seconds. */
   update(time: number): void;
   /**
-   * Whether an aircraft will roll over a vehicle at this place within `withinS` seconds. With `surely`, only reported
-   * positions count, and no predicted ones.
+   * Whether an aircraft will reach a vehicle at this place within `withinS` seconds. With `onlyReported`, only reported
+   * positions of the aircraft count.
    */
   isInPath(
     place: GroundPose,
     kind: ServiceVehicleKind,
-    own: AircraftReference,
+    servedAircraft: AircraftReference,
     withinS?: number,
-    surely?: boolean,
+    onlyReported?: boolean,
   ): boolean;
   /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
-  distanceOutOfPath(point: PlanPoint, kind: ServiceVehicleKind, own: AircraftReference): number;
+  distanceOutOfPath(point: PlanPoint, kind: ServiceVehicleKind, servedAircraft: AircraftReference): number;
 };
 
 /**
@@ -89,10 +89,12 @@ const MIN_STEP_M = 1;
 /** Time for which a path is predicted after the last report of an aircraft. The next report usually comes earlier. */
 const PREDICTED_S = 15;
 /**
- * After a gap in its reports, a drawn aircraft lags behind them for a while: it is more than `samePlaceM` metres from
- * where it should be drawn now. A lag of up to `maxS` seconds is recognised.
+ * After a gap in the reports of an aircraft, its model is behind them for a while: more than `samePlaceM` metres from
+ * where it should be drawn now. This is only recognised if the model is less than `maxS` seconds behind.
  */
-const LAG = { samePlaceM: 30, maxS: 60 };
+const MODEL_BEHIND = { samePlaceM: 30, maxS: 60 };
+/** Time for which the path on a planned route is predicted: as far ahead as the newest reports of other aircraft. */
+const PLANNED_PATH_S = OBSERVATION_DISPLAY_DELAY;
 /** Assumed speed of an aircraft that begins to taxi after its pushback. It is expected to roll straight ahead. */
 const TAXI_START_MPS = 4;
 /** If two reported positions are farther apart than this, the path ends at the first one. */
@@ -109,21 +111,27 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   let paths: PredictedPath[] = [];
   let updatedAt = Number.NaN;
 
-  /** Adds the path of an aircraft, if it moves on the ground. The page now draws what was reported at `displayedTime`. */
-  function predictPathOf(aircraft: PredictedAircraft, displayedTime: number): void {
+  /** Adds the predicted path of an aircraft that moves on the ground. */
+  function addPathsOf(aircraft: PredictedAircraft, displayedTime: number): void {
     const { object, renderState, departurePlan } = aircraft;
     const hasStartedDeparture = departurePlan && departurePlan.distance !== 0;
     if (hasStartedDeparture) {
       addPath(object, plannedPath(object, departurePlan), { givesWayToVehicles: true });
-      return;
+    } else if (isReported(aircraft) && renderState?.ground) {
+      rememberPushback(object, renderState);
+      addPathsOfReportedAircraft(aircraft, displayedTime);
     }
-    if (!isReported(aircraft) || !renderState?.ground) return;
-    rememberPushback(object, renderState);
+  }
+
+  /** Adds the path of an aircraft, and a second one if the aircraft may soon start to taxi after its pushback. */
+  function addPathsOfReportedAircraft(aircraft: ReportedAircraft, displayedTime: number): void {
+    const { object } = aircraft;
     const path = pathOfReportedAircraft(aircraft, displayedTime);
     addPath(object, path, { givesWayToVehicles: false });
     const mayStartToTaxi = pushedBack.has(object) && standsAtEnd(path);
     if (!mayStartToTaxi) return;
-    addPath(object, predictTaxiAfterPushback(aircraft, path, displayedTime), { givesWayToVehicles: false });
+    const taxiPath = predictTaxiAfterPushback(aircraft, path, displayedTime);
+    addPath(object, taxiPath, { givesWayToVehicles: false });
   }
 
   function rememberPushback(object: Object3D, { speed, reverse }: NonNullable<PredictedAircraft['renderState']>): void {
@@ -175,44 +183,48 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
 
   /** Returns the path from the place where an aircraft is drawn now to the position of its last report. */
   function pathUntilLastReport(aircraft: ReportedAircraft, displayedTime: number, speedMps: number): TimedBox[] {
-    const startsAt = displayedTime - displayLagS(aircraft, displayedTime); // when the aircraft was where it is drawn now
+    const timeShownByModel = displayedTime - secondsModelIsBehind(aircraft, displayedTime);
     const path: TimedBox[] = [];
     let previousBox: OrientedBox | undefined;
     let metres = 0;
-    for (const { reportedAt, box } of listReportedBoxes(aircraft, startsAt)) {
+    for (const { time, box } of sampleReportedMovement(aircraft, timeShownByModel)) {
       if (previousBox) metres += distance(previousBox.center, box.center);
       previousBox = box;
-      // An aircraft that is drawn behind its reports catches up with them, but only as fast as it can accelerate.
-      const dueAfterS = reportedAt - displayedTime;
+      // A model that is behind catches up with the reports, but only as fast as an aircraft can accelerate.
+      const dueAfterS = time - displayedTime;
       const reachableAfterS = secondsToCover(metres, speedMps);
       path.push({ afterS: Math.max(dueAfterS, reachableAfterS), box });
     }
     return path;
   }
 
-  /** Returns the areas that an aircraft covered from `startsAt` to its last report, or until its position jumped. */
-  function listReportedBoxes(aircraft: ReportedAircraft, startsAt: number): { reportedAt: number; box: OrientedBox }[] {
+  /**
+   * Returns the areas that an aircraft covered, every STEP_S seconds from `startTime` to its last report, or until its
+   * position jumped.
+   */
+  function sampleReportedMovement(aircraft: ReportedAircraft, startTime: number): { time: number; box: OrientedBox }[] {
     const { object, history } = aircraft;
-    const reportedBoxes: { reportedAt: number; box: OrientedBox }[] = [];
+    const samples: { time: number; box: OrientedBox }[] = [];
     const lastReportAt = history[history.length - 1].observed_at;
-    for (let reportedAt = startsAt; reportedAt <= lastReportAt; reportedAt += STEP_S) {
-      const reported = smoothedPose(aircraft, reportedAt, bearing, scratchPose);
-      if (!reported?.ground || !isNumber(reported.yaw)) break;
-      const box = aircraftBox(object, [reported.position[0], reported.position[2]], reported.yaw);
-      const previous = reportedBoxes.at(-1);
+    for (let time = startTime; time <= lastReportAt; time += STEP_S) {
+      const pose = smoothedPose(aircraft, time, bearing, scratchPose);
+      if (!pose?.ground || !isNumber(pose.yaw)) break;
+      const box = aircraftBox(object, [pose.position[0], pose.position[2]], pose.yaw);
+      const previous = samples.at(-1);
       const hasJumped = previous !== undefined && distance(previous.box.center, box.center) > JUMP_M;
       if (hasJumped) break;
-      reportedBoxes.push({ reportedAt, box });
+      samples.push({ time, box });
     }
-    return reportedBoxes;
+    return samples;
   }
 
-  /** Returns how many seconds a drawn aircraft lags behind the reports that it should show now. */
-  function displayLagS(aircraft: ReportedAircraft, displayedTime: number): number {
+  /** Returns how long ago the model of an aircraft should have been drawn where it is now. */
+  function secondsModelIsBehind(aircraft: ReportedAircraft, displayedTime: number): number {
     const { x, z } = aircraft.object.position;
-    for (let lagS = 0; lagS < LAG.maxS; lagS += STEP_S) {
-      const reported = smoothedPose(aircraft, displayedTime - lagS, bearing, scratchPose);
-      if (reported && Math.hypot(reported.position[0] - x, reported.position[2] - z) < LAG.samePlaceM) return lagS;
+    for (let seconds = 0; seconds < MODEL_BEHIND.maxS; seconds += STEP_S) {
+      const pose = smoothedPose(aircraft, displayedTime - seconds, bearing, scratchPose);
+      const wasHere = pose && Math.hypot(pose.position[0] - x, pose.position[2] - z) < MODEL_BEHIND.samePlaceM;
+      if (wasHere) return seconds;
     }
     return 0;
   }
@@ -222,28 +234,28 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       if (Math.abs(time - updatedAt) < UPDATE_EVERY_S) return;
       updatedAt = time;
       paths = [];
-      for (const aircraft of allAircraft) predictPathOf(aircraft, time - OBSERVATION_DISPLAY_DELAY);
+      for (const aircraft of allAircraft) addPathsOf(aircraft, time - OBSERVATION_DISPLAY_DELAY);
     },
 
-    isInPath({ point, yaw }, kind, own, withinS = Infinity, surely = false) {
+    isInPath({ point, yaw }, kind, servedAircraft, withinS = Infinity, onlyReported = false) {
       if (paths.length === 0) return false;
       serviceFootprint(point, yaw, kind, MARGIN_M, vehicleBox);
       const [x, z] = vehicleBox.center;
       const reachM = boxRadius(vehicleBox);
       for (const path of paths) {
         const isNear = boundsOverlapBox(path.bounds, x, z, reachM);
-        if (!isNear || !mustKeepOff(path, kind, own)) continue;
-        if (willRollOver(vehicleBox, path.boxes, withinS, surely)) return true;
+        if (!isNear || !mustKeepOff(path, kind, servedAircraft)) continue;
+        if (willAircraftReachVehicle(vehicleBox, path.boxes, withinS, onlyReported)) return true;
       }
       return false;
     },
 
-    distanceOutOfPath([x, z], kind, own) {
+    distanceOutOfPath([x, z], kind, servedAircraft) {
       const { rear, front } = serviceSizeOf(kind);
       const reachM = Math.max(-rear, front) + MARGIN_M;
       let max = 0;
       for (const path of paths) {
-        if (!mustKeepOff(path, kind, own)) continue;
+        if (!mustKeepOff(path, kind, servedAircraft)) continue;
         for (const { box } of path.boxes) max = Math.max(max, metresInside(box, x, z, reachM));
       }
       return max;
@@ -252,26 +264,27 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
 }
 
 /**
- * Whether an aircraft on a path reaches a vehicle within `withinS` seconds. With `ignorePredicted`, only reported
+ * Whether an aircraft on this path reaches a vehicle within `withinS` seconds. With `onlyReported`, only reported
  * positions of the aircraft count.
  */
-function willRollOver(
+function willAircraftReachVehicle(
   vehicleBox: OrientedBox,
-  path: readonly TimedBox[],
+  aircraftPath: readonly TimedBox[],
   withinS: number,
-  ignorePredicted: boolean,
+  onlyReported: boolean,
 ): boolean {
-  const startsTooLate = path[0].afterS > withinS;
+  const startsTooLate = aircraftPath[0].afterS > withinS;
   if (startsTooLate) return false;
-  for (const { afterS, box, isPredicted } of path) {
-    if (ignorePredicted && isPredicted) return false;
+  for (const { afterS, box, isPredicted } of aircraftPath) {
+    if (onlyReported && isPredicted) return false; // all later positions are predicted, too
     if (orientedBoxesOverlap(vehicleBox, box)) return true;
-    if (afterS > withinS) return false; // the aircraft reaches all later positions too late
+    // The first position after the time limit still counts, because the aircraft is already on its way there.
+    if (afterS > withinS) return false;
   }
   return false;
 }
 
-/** Whether a vehicle must keep off the path of an aircraft. `servedAircraft` is the one that the vehicle serves. */
+/** Whether a vehicle must keep off the path of an aircraft. */
 function mustKeepOff(path: PredictedPath, kind: ServiceVehicleKind, servedAircraft: AircraftReference): boolean {
   if (path.object === servedAircraft) return false;
   return !path.givesWayToVehicles || kind === 'bus';
@@ -304,14 +317,14 @@ function secondsToCover(metres: number, speedMps: number): number {
   return (finalSpeedMps - speedMps) / accelerationMps2;
 }
 
-const NO_STOP_AHEAD_M = Infinity;
+const NO_STOP_AHEAD_M = Infinity; // the earliest times are needed, so the aircraft is assumed not to stop on its way
 
 /** Returns the path of an aircraft on a planned route, with the earliest time for each position. */
 function plannedPath(object: Object3D, plan: ModelledPlan): TimedBox[] {
   const boxes: TimedBox[] = [];
   let metresOnRoute = plan.distance;
   let speedMps = plan.speed;
-  for (let afterS = 0; afterS <= OBSERVATION_DISPLAY_DELAY && metresOnRoute < plan.length; afterS += STEP_S) {
+  for (let afterS = 0; afterS <= PLANNED_PATH_S && metresOnRoute < plan.length; afterS += STEP_S) {
     const { point, yaw, limit: maxSpeedMps } = locateOnRoute(plan, metresOnRoute);
     boxes.push({ afterS, box: aircraftBox(object, point, yaw) });
     speedMps = nextSpeed(speedMps, maxSpeedMps, NO_STOP_AHEAD_M, STEP_S);
@@ -327,14 +340,17 @@ function standsAtEnd(path: readonly TimedBox[]): boolean {
   return distance(before.box.center, last.box.center) < MIN_STEP_M;
 }
 
-/** Returns the first metres that an aircraft will taxi after its pushback. It may start right after its last report. */
+/**
+ * Predicts the first metres that an aircraft will taxi after its pushback. Assumes that the aircraft starts to taxi as
+ * early as possible: right after its last report.
+ */
 function predictTaxiAfterPushback(
   { object, history }: ReportedAircraft,
   pathOfPushback: readonly TimedBox[],
   displayedTime: number,
 ): readonly TimedBox[] {
-  const isStillPushedBack = pathOfPushback.length >= 2;
-  const start = isStillPushedBack ? pathOfPushback[pathOfPushback.length - 1].box : currentBoxOf(object);
+  const isStillMovingBack = pathOfPushback.length >= 2;
+  const start = isStillMovingBack ? pathOfPushback[pathOfPushback.length - 1].box : currentBoxOf(object);
   const lastReportAt = history[history.length - 1].observed_at;
   const secondsUntilLastReportIsShown = lastReportAt - displayedTime;
   return predictStraight(start, TAXI_START_MPS, secondsUntilLastReportIsShown);

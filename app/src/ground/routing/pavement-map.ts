@@ -35,8 +35,8 @@ type PavementData = Partial<Pick<AirportSceneData, 'aprons' | 'features' | 'road
 
 type Strip = { from: PlanPoint; to: PlanPoint; halfWidth: number };
 /**
- * The part of a polygon that lies in one cell: its edges there, and whether the polygon contains the cell's `center`. To
- * find out whether another point of the cell is inside, the edges between this point and the centre are counted: if
+ * The part of a polygon that lies in one cell: its edges there, and whether the polygon contains the cell's `center`.
+ * To find out whether another point of the cell is inside, the edges between this point and the centre are counted: if
  * their number is odd, only one of the two is inside.
  */
 type AreaInCell = { edges: Strip[]; isCenterInside: boolean };
@@ -53,8 +53,8 @@ type Cell = {
 };
 
 const CELL_M = 32;
-// Offset of a cell's `center` from its exact middle. Such irregular numbers make sure that the point does not lie exactly
-// on the edge of an apron or building.
+// Offset of a cell's `center` from its exact middle. Such irregular numbers make sure that the point does not lie
+// exactly on the edge of an apron or building.
 const CENTER_OFFSET_M = [Math.PI / 100, Math.E / 100];
 const HALF_CELL_DIAGONAL_M = CELL_M * Math.SQRT1_2 + 0.1; // 0.1 m more, because of this offset
 const EDGE_HALF_WIDTH_M = 0.01; // half the width of the strip along an apron's edge that counts as paved
@@ -154,7 +154,8 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       const coversWholeCell = area.edges.length === 0;
       if (coversWholeCell) cell.isFullyPaved = true;
       cell.aprons.push(area);
-      cell.seams.push(...area.edges); // any edge may have a neighbouring apron behind a tiny gap
+      const edgesWithPossibleGap = area.edges; // there may be another apron right beside any of them
+      cell.seams.push(...edgesWithPossibleGap);
     }
   }
 
@@ -204,9 +205,8 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     const size = serviceSizeOf(kind);
     if (isCrew(kind)) return isSquarePaved(point, size.half);
     const isPavedUnderVehicle = areSidesPaved(point, yaw, size, 0);
-    if (margin === 0 || !isPavedUnderVehicle) return isPavedUnderVehicle;
-    const isPavedAroundVehicle = areSidesPaved(point, yaw, size, margin);
-    return isPavedAroundVehicle;
+    if (!isPavedUnderVehicle) return false;
+    return margin === 0 || areSidesPaved(point, yaw, size, margin);
   }
 
   /** Whether the ground is paved at the four corners of the square on which a person stands. */
@@ -229,7 +229,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     const front = size.front + margin;
     const cos = Math.cos(yaw);
     const sin = Math.sin(yaw);
-    // From the middle of the vehicle to its right side
+    // The right side of the vehicle lies `dx` and `dz` metres from its middle, and the left side as far the other way.
     const dx = (size.half + margin) * sin;
     const dz = (size.half + margin) * cos;
     for (let metresAhead = size.rear - margin; metresAhead < front; metresAhead += SAMPLE_M) {

@@ -68,10 +68,13 @@ export function createRouteJobScheduler<Route>({
     },
     advance() {
       const start = clock();
-      const frames = framesIn((start - (advancedAt ?? start)) / 1000);
+      const secondsSinceLastCall = advancedAt === undefined ? 0 : (start - advancedAt) / 1000;
+      const frames = framesIn(secondsSinceLastCall);
+      const stepLimit = maxSteps * frames;
+      const limitMs = maxMillis * frames;
       advancedAt = start;
       report.steps = 0;
-      while (pending.length > 0 && report.steps < maxSteps * frames && clock() - start < maxMillis * frames) {
+      while (pending.length > 0 && report.steps < stepLimit && clock() - start < limitMs) {
         const job = pending[turn % pending.length];
         turn++;
         resume(job);

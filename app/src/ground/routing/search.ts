@@ -14,6 +14,7 @@ export type PathSearch = {
   status: SearchStatus;
   /** The path from the start to the goal, when the search is ready. */
   path: GroundPose[] | null;
+  /** Number of nodes from which the search has continued so far. */
   expanded: number;
   /** Continues the search until one of the limits is reached. Always does at least one iteration. */
   step(maxIterations?: number, maxMillis?: number): SearchStatus;
@@ -31,15 +32,11 @@ const USUAL_FRAME_S = 1 / 30;
  */
 export const framesIn = (dt: number): number => Math.max(1, Math.round(clampTimeStep(dt) / USUAL_FRAME_S));
 
-/**
- * Creates a search that calls `iterate` again and again. `iterate` ends the search with `finishSearch`, or returns
- * 'pause' to continue in the next frame.
- */
-export function createPathSearch(
-  iterate: () => 'pause' | undefined,
-  usualIterations: number,
-  clock: Clock,
-): PathSearch {
+/** Does one iteration of a search. May return 'pause', so that the search only continues in the next frame. */
+type SearchIteration = (() => void) | (() => 'pause' | undefined);
+
+/** Creates a search that calls `iterate` again and again, until `iterate` ends the search with `finishSearch`. */
+export function createPathSearch(iterate: SearchIteration, usualIterations: number, clock: Clock): PathSearch {
   const search: PathSearch = {
     status: 'pending',
     path: null,
@@ -59,7 +56,7 @@ export function createPathSearch(
 }
 
 /** Ends a search with its result. Replaces `step`, so that the memory of the search is freed. */
-export function finishSearch(search: PathSearch, path: GroundPose[] | null): undefined {
+export function finishSearch(search: PathSearch, path: GroundPose[] | null): void {
   const status = path ? 'ready' : 'blocked';
   Object.assign(search, { path, status, step: () => status });
 }
@@ -72,10 +69,10 @@ export const latticeKey = (column: number, row: number): number => Math.round(co
 const SMALL_MAP_COUNT = 32; // a power of two, because the lowest bits of a key select its map
 
 /**
- * Creates a map with keys of `latticeKey` that can grow without a pause. A single large `Map` takes up to 5 ms whenever
- * it grows, so the entries are spread over several small ones.
+ * Creates a map with keys of `latticeKey` that never blocks the main thread when it grows. A single large `Map` would
+ * take up to 5 ms each time, so the entries are spread over several small ones.
  */
-export function createLargeMap<Value>() {
+export function createSmoothlyGrowingMap<Value>() {
   const smallMaps = Array.from({ length: SMALL_MAP_COUNT }, () => new Map<number, Value>());
   const smallMapOf = (key: number) => {
     const lowestBits = key & (SMALL_MAP_COUNT - 1);

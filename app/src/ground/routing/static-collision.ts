@@ -16,7 +16,7 @@ type StaticCollisionIndex = {
 };
 
 const CELL_M = 8;
-const GROUND_M = 0.25; // paving and markings are no obstacles
+const MAX_PAVING_HEIGHT_M = 0.25; // lower triangles belong to paving and markings, which are no obstacles
 const MIN_DOUBLED_PLAN_AREA = 1e-8; // triangles with a smaller area on the plan are vertical
 /**
  * Layout of the numbers of one triangle in `triangles`. The first six are the plan coordinates of the three corners.
@@ -24,34 +24,39 @@ const MIN_DOUBLED_PLAN_AREA = 1e-8; // triangles with a smaller area on the plan
  */
 const TRIANGLE = { lowestOffset: 6, isVerticalOffset: 7, numberCount: 8 };
 
-/** The indexes of all airports. The key is the airport's scene data. */
-const indexes = new WeakMap<object, StaticCollisionIndex>();
+/** The collision indexes of all airports. The key is the airport's scene data. */
+const collisionIndexes = new WeakMap<object, StaticCollisionIndex>();
 
-/** Returns the index of an airport's buildings, or null if it has not been built. */
-export const serviceStructuresFor = (airport: object): StaticCollisionIndex | null => indexes.get(airport) ?? null;
+/** Returns the collision index of an airport's buildings, or null if it has not been built. */
+export const serviceStructuresFor = (airport: object): StaticCollisionIndex | null =>
+  collisionIndexes.get(airport) ?? null;
 
-/** Builds an index of the triangles of an airport's buildings. Vehicles use it to keep clear of them. */
+/**
+ * Builds the collision index of an airport's buildings, unless it exists already. Vehicles use the index to keep clear
+ * of the buildings.
+ */
 export function* registerServiceStructuresInSlices(
   airport: object,
   buildings: Object3D,
 ): SlicedBuild<StaticCollisionIndex> {
   buildings.updateWorldMatrix(true, true);
-  const stamp = `${buildings.uuid}|${buildings.matrixWorld.elements.join(',')}`;
-  const existingIndex = indexes.get(airport);
-  if (existingIndex?.stamp === stamp) return existingIndex;
-  const index = yield* indexTrianglesInSlices(buildings, stamp);
-  indexes.set(airport, index);
+  const modelAndPosition = `${buildings.uuid}|${buildings.matrixWorld.elements.join(',')}`;
+  const existingIndex = collisionIndexes.get(airport);
+  const isUpToDate = existingIndex?.stamp === modelAndPosition;
+  if (isUpToDate) return existingIndex;
+  const index = yield* createCollisionIndexInSlices(buildings, modelAndPosition);
+  collisionIndexes.set(airport, index);
   return index;
 }
 
-function* indexTrianglesInSlices(buildings: Object3D, stamp: string): SlicedBuild<StaticCollisionIndex> {
+function* createCollisionIndexInSlices(buildings: Object3D, stamp: string): SlicedBuild<StaticCollisionIndex> {
   /** The data of all triangles in one flat list. TRIANGLE describes the layout. */
   const triangles: number[] = [];
   /** For each cell, the indexes in `triangles` at which its triangles begin. */
   const cells = createPlanCells(CELL_M, (): number[] => []);
   const addTriangle = (a: Vector3, b: Vector3, c: Vector3) => {
     const highestY = Math.max(a.y, b.y, c.y);
-    if (highestY <= GROUND_M) return;
+    if (highestY <= MAX_PAVING_HEIGHT_M) return;
     const lowestY = Math.min(a.y, b.y, c.y);
     const points = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const doubledPlanArea = Math.abs((b.z - c.z) * (a.x - c.x) + (c.x - b.x) * (a.z - c.z));

@@ -5,8 +5,8 @@ import { distance, type PlanPoint } from '../../core/plan';
 import { copyGroundPose, createGroundPose, lerpGroundPose, offsetPose, setGroundPose } from '../vehicles/motion';
 import {
   type Clock,
-  createLargeMap,
   createPathSearch,
+  createSmoothlyGrowingMap,
   finishSearch,
   latticeKey,
   MAX_EXPANSIONS,
@@ -81,8 +81,8 @@ const listArcs = (length: number, direction: number): Arc[] =>
     turn: (steering * HEADING_STEP * length) / FULL_ARC_M,
   }));
 /**
- * For each length, all arcs on which a vehicle can continue. It first tries those in the direction in which it has
- * arrived.
+ * For each length, all arcs on which a vehicle can continue. Those in the direction in which the vehicle has arrived
+ * come first.
  */
 const ARCS_AFTER_FORWARDS = ARC_LENGTHS_M.map((length) => [
   ...listArcs(length, FORWARDS),
@@ -96,8 +96,8 @@ const CELL_M = { afterFullArc: 2, afterShortArc: 0.5 };
 const MAX_HEADINGS = 32; // more than the number of heading steps in a full turn
 /**
  * Costs besides the length of a path. `yawErrorM` is added for each radian by which the vehicle's yaw differs from the
- * target's. `greed` is the weight of the remaining distance: the search is faster with a larger weight, but may miss the
- * shortest path.
+ * target's. `greed` is the weight of the remaining distance: the search is faster with a larger weight, but may miss
+ * the shortest path.
  */
 const COST = { turn: 0.3, directionChange: 5, yawErrorM: 3, greed: 1.15 };
 /**
@@ -107,9 +107,9 @@ const COST = { turn: 0.3, directionChange: 5, yawErrorM: 3, greed: 1.15 };
 const GUIDED_COST = { greed: 2, oppositeDirection: 2 };
 /** A search without a target ends at this distance from the aircraft. */
 export const EXIT_DISTANCE_M = 103;
-/** Within this distance and angle of the target, the vehicle drives straight to it. */
+/** If the vehicle is this close to the pose of the target, it drives straight to it. */
 const LAST_METRES = { maxM: 1.5, maxTurnRad: 0.27 };
-/** Maximum distance of a path from the start, in metres beyond the distance between start and target. */
+/** A path may lead at most this much farther away from the start than the target is. */
 const BEYOND_TARGET_M = 80;
 
 /**
@@ -141,7 +141,7 @@ export function createSteeringSearch({
   const start = copyGroundPose({ point, yaw });
   const searchRadiusM = Math.max(SEARCH_RADIUS_M, target ? distance(point, target.point) + BEYOND_TARGET_M : 0);
   const open = createCostQueue<Node>();
-  const bestCosts = createLargeMap<number>();
+  const bestCosts = createSmoothlyGrowingMap<number>();
   const arcEnd = createGroundPose();
   const probe = createGroundPose();
   const search = createPathSearch(expandNextNode, 48, clock);
@@ -175,9 +175,12 @@ export function createSteeringSearch({
     return Math.max(0, EXIT_DISTANCE_M - clearance(from.point));
   }
 
-  function expandNextNode(): undefined {
+  function expandNextNode(): void {
     const node = search.expanded < limit ? open.take() : undefined;
-    if (!node) return finishSearch(search, null);
+    if (!node) {
+      finishSearch(search, null);
+      return;
+    }
     const isOutdated = node.cost !== bestCosts.get(node.key);
     if (isOutdated) return;
     search.expanded++;
@@ -188,12 +191,13 @@ export function createSteeringSearch({
 
   /** Returns the rest of the path if the search can end at this node, otherwise null. */
   function lastPosesFrom(node: Node): GroundPose[] | null {
-    if (target) return driveLastMetres(node, target) ?? guidance?.shortcutFrom?.(node) ?? null;
-    return clearance(node.point) >= EXIT_DISTANCE_M ? [] : null;
+    if (target) return planLastMetres(node, target) ?? guidance?.shortcutFrom?.(node) ?? null;
+    const isFarFromAircraft = clearance(node.point) >= EXIT_DISTANCE_M;
+    return isFarFromAircraft ? [] : null;
   }
 
   /** Returns the path from a node that is close to the target. Null if the node is too far away or the path blocked. */
-  function driveLastMetres(node: Node, goal: GroundPose): GroundPose[] | null {
+  function planLastMetres(node: Node, goal: GroundPose): GroundPose[] | null {
     const remainingM = distance(node.point, goal.point);
     const remainingTurn = Math.abs(wrapAngle(goal.yaw - node.yaw));
     if (remainingM > LAST_METRES.maxM || remainingTurn > LAST_METRES.maxTurnRad) return null;
@@ -204,16 +208,20 @@ export function createSteeringSearch({
     return [...poses.slice(0, -1), copyGroundPose(goal)]; // without the rounding errors of the last pose
   }
 
-  /** Adds the nodes that can be reached from a node. Shorter arcs are only tried if all longer ones are blocked. */
+  /** Queues the nodes that can be reached from a node. Shorter arcs are only tried if all longer ones are blocked. */
   function queueArcsFrom(node: Node): void {
     const arcsByLength = node.direction === FORWARDS ? ARCS_AFTER_FORWARDS : ARCS_AFTER_REVERSE;
     for (const arcs of arcsByLength) {
       const hasQueuedArc = queueCheapestArcs(node, arcs);
-      if (hasQueuedArc || canDriveAnyArc(node, arcs)) return;
+      const areAllBlocked = !hasQueuedArc && !canDriveAnyArc(node, arcs);
+      if (!areAllBlocked) return;
     }
   }
 
-  /** Adds the ends of the free arcs that are the cheapest known way to their cells. Returns whether there are any. */
+  /**
+   * Queues the end of each free arc that reaches its grid cell more cheaply than any arc before. Returns whether any
+   * was queued.
+   */
   function queueCheapestArcs(node: Node, arcs: readonly Arc[]): boolean {
     let hasQueuedArc = false;
     for (const arc of arcs) {
@@ -261,8 +269,9 @@ export function createSteeringSearch({
   function mayReverse(node: Node, arc: Arc): boolean {
     if (mayTurnInReverse) return true;
     const isStraight = arc.turn === 0;
-    const hasOnlyReversed = node.parent === null || node.direction === REVERSE; // never again after an arc forwards
-    return isStraight && hasOnlyReversed;
+    // A train that has driven forwards never reverses again. So if it is reversing now, it has done so from the start.
+    const isAtStartOrReversing = node.parent === null || node.direction === REVERSE;
+    return isStraight && isAtStartOrReversing;
   }
 
   /** Returns the path from the start to a node. */

@@ -16,10 +16,7 @@ type WayOutSearchOptions = {
   ownAircraft: AircraftReference;
   speedMps: number;
   direction?: number;
-  /**
-   * Replaces `canMove` on the first metres, where a baggage train may still be bent. Returns undefined where `canMove`
-   * must decide.
-   */
+  /** Replaces `canMove` on the first metres of a baggage train that is bent. Returns undefined where it is straight. */
   canMoveWhileTrainIsBent?(point: PlanPoint, yaw: number): boolean | undefined;
   canMove: MoveTest;
   /**
@@ -62,9 +59,9 @@ export function createWayOutSearch({
   }
 
   function canDriveTo(point: PlanPoint, yaw: number, acceptedPaths: AcceptedPaths): boolean {
-    const canBentTrainMove = canMoveWhileTrainIsBent?.(point, yaw);
-    const isTrainBent = canBentTrainMove !== undefined;
-    if (isTrainBent) return canBentTrainMove;
+    const isFreeForBentTrain = canMoveWhileTrainIsBent?.(point, yaw);
+    const isTrainBent = isFreeForBentTrain !== undefined;
+    if (isTrainBent) return isFreeForBentTrain;
     if (!canMove(point, yaw)) return false;
     return acceptedPaths === 'any path' || isReachedBeforeAircraft({ point, yaw });
   }

@@ -9,12 +9,10 @@ import { drivingSeconds } from './way-out-search';
 type PoseAfter = (metres: number) => GroundPose | null;
 
 type CrossingTests = {
-  /**
-   * Whether an aircraft will roll over a place. With `withinS`, only if the aircraft gets there within `withinS` seconds.
-   */
+  /** Whether a place is in the path of an aircraft. With `withinS`, only if the aircraft gets there in this time. */
   isInPath(place: GroundPose, withinS?: number): boolean;
   /**
-   * Whether a place is free of other vehicles and people. If it is not, the crossing vehicle would have to stop behind
+   * Whether a place is free of other vehicles and people. Otherwise the crossing vehicle would have to stop behind
    * them, in the path of the aircraft. By default, all places are free.
    */
   isClear?(place: GroundPose): boolean;
@@ -25,8 +23,8 @@ type CrossingTests = {
 /** Distance between the places on a vehicle's route that are checked for the paths of aircraft. */
 const CHECK_EVERY_M = 2;
 /**
- * A vehicle checks its route this far ahead, and so stops at this distance from the path of an aircraft. It does not drive
- * closer, because the next position report may shift the path.
+ * A vehicle checks its route this far ahead, and so stops at this distance from the path of an aircraft. It does not
+ * drive closer, because the next position report may shift the path.
  */
 const LOOKAHEAD_M = 16;
 /** A vehicle only crosses the path of an aircraft if it gets to the other side within this distance. */
@@ -46,21 +44,24 @@ export function canDriveClearOfAircraft(poseAfter: PoseAfter, tests: CrossingTes
   return true; // the vehicle can still stop before the next path of an aircraft
 }
 
-/**
- * Whether a vehicle that enters the path of an aircraft after `entryM` metres can leave it on the other side in time.
- */
+/** Whether a vehicle that enters the path of an aircraft after `entryM` metres gets to the other side in time. */
 function canCrossAircraftPath(poseAfter: PoseAfter, entryM: number, tests: CrossingTests): boolean {
   for (let metres = entryM; metres < MAX_CROSSING_M; metres += CHECK_EVERY_M) {
     const pose = poseAfter(metres);
     if (!pose) return false; // the vehicle's route ends in the path of the aircraft
-    const hasCrossedPath = !tests.isInPath(pose);
-    if (hasCrossedPath) return isFreeOfOthers(pose, tests);
-    const isAircraftThereFirst = tests.isInPath(pose, drivingSeconds(metres, tests.speedMps));
-    if (isAircraftThereFirst) return false;
-    const isCurrentPlace = metres === 0;
-    if (!isCurrentPlace && !isFreeOfOthers(pose, tests)) return false;
+    const isOnOtherSide = !tests.isInPath(pose);
+    if (isOnOtherSide) return isFreeOfOthers(pose, tests);
+    if (!canPassBeforeAircraft(pose, metres, tests)) return false;
   }
   return false; // the other side is too far away
+}
+
+/** Whether a vehicle can pass a place in the path of an aircraft before the aircraft gets there. */
+function canPassBeforeAircraft(place: GroundPose, metresAhead: number, tests: CrossingTests): boolean {
+  const isAircraftThereFirst = tests.isInPath(place, drivingSeconds(metresAhead, tests.speedMps));
+  if (isAircraftThereFirst) return false;
+  const isAlreadyThere = metresAhead === 0;
+  return isAlreadyThere || isFreeOfOthers(place, tests);
 }
 
 const isFreeOfOthers = (place: GroundPose, { isClear }: CrossingTests): boolean => !isClear || isClear(place);

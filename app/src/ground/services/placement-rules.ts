@@ -18,7 +18,7 @@ import type { PavementMap } from '../routing/pavement-map';
 import { baggageTrainOf, previewBaggageTrain, serviceBoxesOf } from '../vehicles/baggage-train';
 import { isCrew, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
-import { newTrainBoxes, trainUnitBoxes } from '../vehicles/train-kinematics';
+import { boxesOfTrain, newTrainBoxes } from '../vehicles/train-kinematics';
 import { type Actor, boxesOf } from './actors';
 import { groundSpeedOf, type ServicedAircraft } from './serviced-aircraft';
 
@@ -419,7 +419,7 @@ export function createPlacementTest({
     const { swept: statesOnTheWay } = move;
     const { nextTrainBoxes } = scratch;
     for (const state of statesOnTheWay) {
-      trainUnitBoxes(state, DEFAULT_MARGIN_M, nextTrainBoxes);
+      boxesOfTrain(state, DEFAULT_MARGIN_M, nextTrainBoxes);
       for (let partIndex = 0; partIndex < nextTrainBoxes.length; partIndex++) {
         if (!canTrainPartMoveTo(nextTrainBoxes[partIndex], partIndex, train)) return false;
       }

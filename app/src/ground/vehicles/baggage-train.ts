@@ -17,12 +17,12 @@ import {
 import {
   advanceBaggageTrain,
   type BaggageTrainState,
+  boxesOfTrain,
   CARTS,
   followBaggageTrainPath,
   newTrainBoxes,
   straightTrain,
   type TrainMove,
-  trainUnitBoxes,
 } from './train-kinematics';
 
 // Moves the carts of a baggage train's model. First, a move is previewed, and the boxes that the train would cover are
@@ -96,8 +96,8 @@ const isSamePose = (pose: GroundPose, point: PlanPoint, yaw: number): boolean =>
   pose.yaw === yaw && pose.point[0] === point[0] && pose.point[1] === point[1];
 
 /**
- * Calculates how the carts would follow their tractor to a pose. Moves nothing. Returns null if they cannot follow, or if
- * the model is not a baggage train.
+ * Calculates how the carts would follow their tractor to a pose. Moves nothing. Returns null if they cannot follow, or
+ * if the model is not a baggage train.
  */
 export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: number): TrainMove | null {
   const train = baggageTrainOf(model);
@@ -110,19 +110,19 @@ export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: numb
 }
 
 /**
- * Whether a baggage train can reverse to a pose where it was before. `stateAtPose` is its state at that time, so that the
- * carts can go back the way they came. If the result is true, `moveBaggageTrain` with the same pose makes this move.
- * Always returns true for other vehicles.
+ * Whether a baggage train can reverse to a pose on the path on which it came. The carts then go back the way they came,
+ * too: `recordedState` is the state of the train at the next recorded point of that path. If the result is true,
+ * `moveBaggageTrain` with the same pose makes this move. Always returns true for other vehicles.
  */
 export function previewBaggageTrainPath(
   model: Object3D,
-  stateAtPose: BaggageTrainState | null | undefined,
+  recordedState: BaggageTrainState | null | undefined,
   point: PlanPoint,
   yaw: number,
 ): boolean {
   const train = baggageTrainOf(model);
   if (!train) return true;
-  const move = followBaggageTrainPath(train.state, stateAtPose, point, yaw);
+  const move = followBaggageTrainPath(train.state, recordedState, point, yaw);
   train.preview = { pose: copyGroundPose({ point, yaw }), move };
   const canCartsFollow = move !== null;
   return canCartsFollow;
@@ -141,21 +141,21 @@ export function moveBaggageTrain(model: Object3D, point: PlanPoint, yaw: number)
   return canCartsFollow;
 }
 
-/** Bends a baggage train in the same way as another one. `pose` is the pose of its tractor. */
-export function copyBaggageTrainState(from: Object3D, to: Object3D, pose = groundPoseOf(to)): void {
-  const source = baggageTrainState(from);
+/** Bends the baggage train `to` in the same way as the train `from`. `tractor` is the pose of the tractor of `to`. */
+export function copyBaggageTrainState(from: Object3D, to: Object3D, tractor = groundPoseOf(to)): void {
+  const stateToCopy = baggageTrainState(from);
   const train = baggageTrainOf(to);
-  if (!source || !train) return;
-  const carts = source.carts.map((cart) => {
-    const { point, yaw } = toTractorFrame(source.tractor, cart);
-    return offsetPose(pose, point[0], point[1], yaw);
+  if (!stateToCopy || !train) return;
+  const carts = stateToCopy.carts.map((cart) => {
+    const { point: aheadAndRight, yaw: turn } = toTractorFrame(stateToCopy.tractor, cart);
+    return offsetPose(tractor, aheadAndRight[0], aheadAndRight[1], turn);
   });
-  applyState(train, { tractor: copyGroundPose(pose), carts, revision: source.revision });
+  applyState(train, { tractor: copyGroundPose(tractor), carts, revision: stateToCopy.revision });
 }
 
 export function baggageTrainBoxes(model: Object3D, margin = DEFAULT_MARGIN_M): OrientedBox[] | null {
   const state = baggageTrainState(model);
-  return state && trainUnitBoxes(state, margin);
+  return state && boxesOfTrain(state, margin);
 }
 
 const pose = createGroundPose();
@@ -171,7 +171,7 @@ export function serviceBoxesOf(
   into = baggageTrainOf(model) ? newTrainBoxes() : [createOrientedBox()],
 ): OrientedBox[] {
   const state = baggageTrainState(model);
-  if (state) return trainUnitBoxes(state, margin, into);
+  if (state) return boxesOfTrain(state, margin, into);
   groundPoseOf(model, pose);
   serviceFootprint(pose.point, pose.yaw, kind, margin, into[0]);
   return into;

@@ -6,8 +6,8 @@ import { createSoftLights, type SoftLights } from '../../scene/blocks/lights/sof
 type BeaconMount = readonly [position: Point, side: number];
 
 /**
- * A beacon consists of a glow and a lens. Each has its side of the vehicle in its user data: the glow as
- * `tugWarningSide`, on all kinds of vehicles, and the lens as `serviceWarningCapSide`.
+ * A beacon consists of a glow and a lens. Both store their side of the vehicle in their user data: the glow in
+ * `tugWarningSide` (even if the vehicle is not a tug), and the lens in `serviceWarningCapSide`.
  */
 type BeaconData = { tugWarningSide?: number; serviceWarningCapSide?: number };
 
@@ -80,14 +80,11 @@ export function giveBeaconsOwnMaterials(copy: Object3D, source: Object3D): void 
     if (!isGlow) continue;
     const glow = part as SoftLights;
     glow.material = glow.material.clone();
-    glow.onBeforeRender = source.children[index].onBeforeRender;
+    glow.onBeforeRender = source.children[index].onBeforeRender; // three.js does not copy this function
   }
 }
 
-/**
- * Switches the beacons on or off for the moment `time`, in seconds. The left and the right side flash alternately,
- * twice each.
- */
+/** Shows the beacons as they are at `time`, in seconds. The left and the right side flash alternately, twice each. */
 export function flashServiceBeacons(vehicle: Object3D, time: number, options?: { enabled?: boolean }): void {
   const enabled = options?.enabled ?? true;
   const secondsInPeriod = MathUtils.euclideanModulo(time, FLASH.periodS);

@@ -11,25 +11,25 @@ const TRACTOR_CORNERS = [
 ] as const;
 
 const TRAIN_LENGTH_M = -SERVICE_KINDS.baggage.rear;
-/** Tells a path search to use its usual test, because the train will be straight at this pose. */
-const TRAIN_IS_STRAIGHT = undefined;
+/** Result of the test below for poses at which the path search must use its usual test. */
+const USE_USUAL_TEST = undefined;
 
 /**
- * Creates a test for path searches: can a baggage train that is bent now drive to this pose? The train only becomes
- * straight after it has driven its own length. Until then, a search does not know where the carts are, so only the tractor
- * is tested. Where the train is straight, the test returns undefined.
+ * Creates a test for path searches: can a baggage train that is bent now drive to a pose? The train only becomes
+ * straight after it has driven its own length. Until then, a search does not know where the carts are, so only the
+ * tractor is tested, with `isPointFree`. Where the train is straight, the usual test of the search decides.
  */
 export function createMoveTestForBentTrain(
   baggageTrain: Object3D,
   isPointFree: ((point: PlanPoint) => boolean) | undefined,
-): (point: PlanPoint, yaw: number) => boolean | typeof TRAIN_IS_STRAIGHT {
-  if (isStraight(baggageTrain) || !isPointFree) return () => TRAIN_IS_STRAIGHT;
+): (point: PlanPoint, yaw: number) => boolean | typeof USE_USUAL_TEST {
+  if (isStraight(baggageTrain) || !isPointFree) return () => USE_USUAL_TEST;
   const start = groundPoseOf(baggageTrain);
   const tractor = createGroundPose();
   return (point, yaw) => {
     const metresFromStart = distance(point, start.point);
     const hasBecomeStraight = metresFromStart >= TRAIN_LENGTH_M;
-    if (hasBecomeStraight) return TRAIN_IS_STRAIGHT;
+    if (hasBecomeStraight) return USE_USUAL_TEST;
     const hasReversed = metresFromStart > 0 && metresAheadOf(start, point) <= 0;
     if (hasReversed) return false; // the carts would fold
     setGroundPose(tractor, point[0], point[1], yaw);

@@ -64,10 +64,10 @@ function buildWand(height: number): Mesh {
   return wand;
 }
 
-function joint(y: number, z: number, marks: Record<string, unknown>): Group {
+function joint(y: number, z: number, userData: Record<string, unknown>): Group {
   const group = new Group();
   group.position.set(0, y, z);
-  group.userData = marks;
+  group.userData = userData;
   return group;
 }
 
@@ -89,8 +89,8 @@ function withVertexColor(shape: BufferGeometry, material: ServiceMaterial): Buff
 export type CrewGesture = Partial<Pick<CrewMotion, 'distance' | 'walkingSpeed' | 'speed' | 'signal'>>;
 
 /**
- * Maximum distance and time between two updates of a walking figure. If it has moved farther, it was placed elsewhere and
- * did not walk. After a longer time, its speed cannot be measured.
+ * Maximum distance and time between two updates of a walking figure. If it has moved farther, it was placed elsewhere
+ * and did not walk. After a longer time, its speed cannot be measured.
  */
 const MAX_BETWEEN_UPDATES = { m: 5, s: 2 };
 const WALKS_FROM_MPS = 0.08;
@@ -108,13 +108,14 @@ const walks = new WeakMap<Object3D, Walk>();
 const place = new Vector3();
 
 /**
- * Moves the arms and legs of a figure. A walking figure swings them. A standing one waves its wands, or gives the
- * signal in `motion`.
+ * Moves the arms and legs of a figure. A walking figure swings them. A standing one waves two wands, or puts the wands
+ * away and gives the signal in `motion`.
  */
 export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GESTURE, time = 0): void {
   const { isWalking, distance } = updateWalk(figure, motion, time);
   const swing = isWalking ? Math.sin((distance * Math.PI) / PACE_M) : 0; // −1 to 1
   const { signal } = motion;
+  const holdsWands = !signal;
   for (const part of figure.children) {
     const { legSign: legSide, sign: armSide } = part.userData; // −1 left, 1 right
     if (legSide) part.rotation.z = swing * legSide * SWING_RAD.leg;
@@ -122,7 +123,7 @@ export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GES
     if (isWalking) part.rotation.set(0, 0, HANGING - swing * armSide * SWING_RAD.arm);
     else poseStandingArm(part, armSide, signal, time);
     const isSaluting = !isWalking && signal === 'salute' && armSide === RIGHT;
-    poseForearm(part, isSaluting ? SALUTE.elbowRad : 0, !signal);
+    poseForearm(part, isSaluting ? SALUTE.elbowRad : 0, holdsWands);
   }
 }
 
@@ -157,7 +158,9 @@ function updateWalk(figure: Object3D, motion: CrewGesture, time: number): Walk {
   return walk;
 }
 
-/** Returns how fast a figure walks, m/s. If its motion does not say that, the speed is measured since the last update. */
+/**
+ * Returns how fast a figure walks, m/s. If its motion does not say that, the speed is measured since the last update.
+ */
 function walkingSpeedOf(motion: CrewGesture, walkedM: number, elapsedS: number): number {
   if (motion.walkingSpeed !== undefined) return motion.walkingSpeed;
   const isMeasurable = elapsedS > 0 && elapsedS < MAX_BETWEEN_UPDATES.s;
@@ -165,9 +168,9 @@ function walkingSpeedOf(motion: CrewGesture, walkedM: number, elapsedS: number):
   return motion.speed ?? 0; // the speed that the figure wants to reach
 }
 
-/** Bends the elbow of an arm, and shows or hides the wand in its hand. */
-function poseForearm(part: Object3D, elbowRad: number, showsWand: boolean): void {
-  if (part.userData.crewElbow) part.rotation.x = elbowRad;
-  if (part.userData.crewWand) part.visible = showsWand;
-  for (const child of part.children) poseForearm(child, elbowRad, showsWand);
+/** Bends the elbow of an arm, and shows or hides the wand in its hand. Looks for both in all parts of the arm. */
+function poseForearm(armPart: Object3D, elbowRad: number, holdsWand: boolean): void {
+  if (armPart.userData.crewElbow) armPart.rotation.x = elbowRad;
+  if (armPart.userData.crewWand) armPart.visible = holdsWand;
+  for (const child of armPart.children) poseForearm(child, elbowRad, holdsWand);
 }

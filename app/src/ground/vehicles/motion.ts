@@ -17,8 +17,8 @@ const STEP_TOLERANCE = 0.001;
 
 /**
  * Returns the number of steps into which the time since the last frame is divided. All steps must be equally long. A
- * shorter last step can pass the collision test where a full step fails, and a blocked vehicle would then creep ahead in
- * every frame.
+ * shorter last step can pass the collision test where a full step fails, and a blocked vehicle would then creep ahead
+ * in every frame.
  */
 export const stepCountIn = (seconds: number): number =>
   seconds > 0 ? Math.max(1, Math.ceil(seconds / MAX_STEP_S - STEP_TOLERANCE)) : 0;
@@ -96,50 +96,54 @@ export type TowPose = GroundPose & { anchor: [number, number]; heading: number }
 const TOW = { jumpM: 20, stepM: 0.1 };
 
 /**
- * Returns the pose of a tug after the nose gear has moved to `anchor`. The tug follows like a trailer on its tow bar.
+ * Returns the pose of a tug after the nose gear of its aircraft has moved. The tug follows like a trailer on its tow
+ * bar. At first, and after a jump of the aircraft, it stands straight ahead of the nose gear. `tugFacingOffset` is the
+ * angle between the tow bar and the direction in which the tug faces.
  */
 export function followTowPose(
-  state: TowPose | null | undefined,
-  anchor: PlanPoint,
-  yaw: number,
+  before: TowPose | null | undefined,
+  noseGear: PlanPoint,
+  aircraftYaw: number,
   barLength: number,
-  yawOffset = 0,
+  tugFacingOffset = 0,
   into: TowPose = { ...createGroundPose(), anchor: [0, 0], heading: 0 },
 ): TowPose {
-  const hasJumped = !state || distance(state.anchor, anchor) > TOW.jumpM;
-  const heading = hasJumped ? yaw : headingAfterTow(state, anchor, barLength);
-  into.anchor[0] = anchor[0];
-  into.anchor[1] = anchor[1];
-  into.heading = heading;
-  const tugX = anchor[0] + barLength * Math.cos(heading);
-  const tugZ = anchor[1] - barLength * Math.sin(heading);
-  return setGroundPose(into, tugX, tugZ, heading + yawOffset);
+  const hasJumped = !before || distance(before.anchor, noseGear) > TOW.jumpM;
+  const barHeading = hasJumped ? aircraftYaw : barHeadingAfterMove(before, noseGear, barLength);
+  into.anchor[0] = noseGear[0];
+  into.anchor[1] = noseGear[1];
+  into.heading = barHeading;
+  const tugX = noseGear[0] + barLength * Math.cos(barHeading);
+  const tugZ = noseGear[1] - barLength * Math.sin(barHeading);
+  return setGroundPose(into, tugX, tugZ, barHeading + tugFacingOffset);
 }
 
-/** Returns the direction from the nose gear to the tug, after the nose gear has moved to `anchor`. */
-function headingAfterTow(before: TowPose, anchor: PlanPoint, barLength: number): number {
-  const dx = anchor[0] - before.anchor[0];
-  const dz = anchor[1] - before.anchor[1];
+/** Returns the direction of the tow bar, from the nose gear to the tug, after the nose gear has moved. */
+function barHeadingAfterMove(before: TowPose, noseGear: PlanPoint, barLength: number): number {
+  const dx = noseGear[0] - before.anchor[0];
+  const dz = noseGear[1] - before.anchor[1];
   const steps = Math.max(1, Math.ceil(Math.hypot(dx, dz) / TOW.stepM));
   let { heading } = before;
   for (let step = 0; step < steps; step++) {
     // The turn depends on the heading, which changes during the step. So it is computed with the heading halfway.
-    const roughTurn = metresAcross(heading, dx, dz) / (steps * barLength);
+    const roughTurn = metresToRight(heading, dx, dz) / (steps * barLength);
     const headingHalfway = heading + roughTurn / 2;
-    heading += metresAcross(headingHalfway, dx, dz) / (steps * barLength);
+    heading += metresToRight(headingHalfway, dx, dz) / (steps * barLength);
   }
   return heading;
 }
 
-/** Returns how far a movement by `dx` and `dz` leads to the side of a heading. Only this part turns a tow bar. */
-const metresAcross = (heading: number, dx: number, dz: number): number =>
+/**
+ * Returns the sideways part of a movement: how far it leads to the right of a heading. Only this part turns a tow bar.
+ */
+const metresToRight = (heading: number, dx: number, dz: number): number =>
   dx * Math.sin(heading) + dz * Math.cos(heading);
 
 // ── Driving to an aircraft, and away from it ──
 
 /**
- * The state of a vehicle on its lane: a straight line beside an aircraft. In the middle of the lane is the spot at which
- * the vehicle works.
+ * The state of a vehicle on its lane: a straight line beside an aircraft. In the middle of the lane is the spot at
+ * which the vehicle works.
  */
 export type LaneMotion = GroundPose & {
   /** The spot: the point beside the aircraft where the vehicle works. */
@@ -155,22 +159,22 @@ export type LaneMotion = GroundPose & {
   /** Seconds since the vehicle began to leave. */
   exitTime: number;
   opacity: number;
-  visible: true;
+  visible: true; // always, because the movement ends when the vehicle has faded
 };
 
 const LANE = { speedMps: 1.2, accelerationMps2: 1.2 };
 
-/** Creates the state of a vehicle on its lane. `offset` is its position, in metres ahead of its spot. */
+/** Creates the state of a vehicle on its lane, `metresAheadOfSpot` from the spot at which it works. */
 export const createLaneMotion = (
-  { point, yaw }: { point: PlanPoint; yaw: number },
-  offset: number,
-  distance: number,
+  spot: GroundPose,
+  metresAheadOfSpot: number,
+  halfLaneLength: number,
   exitDirection: number,
 ): LaneMotion => ({
-  ...offsetPose(copyGroundPose({ point, yaw }), offset),
-  anchor: [...point],
-  offset,
-  distance,
+  ...offsetPose(spot, metresAheadOfSpot),
+  anchor: [...spot.point],
+  offset: metresAheadOfSpot,
+  distance: halfLaneLength,
   exitDirection,
   speed: 0,
   phase: 'in',
@@ -180,38 +184,40 @@ export const createLaneMotion = (
 });
 
 /**
- * Moves a vehicle by one step along its lane. `isNeeded` says whether the vehicle is needed at its spot. Returns null
- * when the vehicle has left. Returns `state` itself while the vehicle stands at its spot.
+ * Moves a vehicle by one step along its lane. `isNeeded` says whether the vehicle is needed at its spot. Without a
+ * `state`, the vehicle appears at the rear end of the lane. Returns null when the vehicle has left. Returns `state`
+ * itself while the vehicle stands at its spot.
  */
 export function stepServiceLane(
   state: LaneMotion | null | undefined,
-  anchor: PlanPoint,
+  spot: PlanPoint,
   yaw: number,
   isNeeded: boolean,
   dt: number,
-  distance = 12,
+  halfLaneLength = 12,
   exitDirection = 1,
 ): LaneMotion | null {
   if (!state && !isNeeded) return null;
-  const before = state ?? createLaneMotion({ point: anchor, yaw }, -distance, distance, exitDirection);
+  const before = state ?? createLaneMotion({ point: spot, yaw }, -halfLaneLength, halfLaneLength, exitDirection);
   const phase = isNeeded ? before.phase : 'out';
   const standsAtSpot = before.offset === 0 && before.speed === 0;
   if (phase === 'in' && standsAtSpot) return before;
 
-  const step = clampTimeStep(dt);
-  const exitTime = phase === 'out' ? before.exitTime + step : 0;
-  const opacity = phase === 'out' ? serviceFadeOut(exitTime) : 1;
+  const seconds = clampTimeStep(dt);
+  const secondsLeaving = phase === 'out' ? before.exitTime + seconds : 0;
+  const opacity = phase === 'out' ? serviceFadeOut(secondsLeaving) : 1;
   const hasLeft = opacity === 0;
   if (hasLeft) return null;
 
-  const targetOffset = phase === 'in' ? 0 : before.distance * before.exitDirection;
+  const exitEndOfLane = before.distance * before.exitDirection; // in metres ahead of the spot, like `offset`
+  const targetOffset = phase === 'in' ? 0 : exitEndOfLane;
   const remainingM = Math.abs(targetOffset - before.offset);
-  const speed = laneSpeedAfter(step, before.speed, remainingM);
+  const speed = laneSpeedAfter(seconds, before.speed, remainingM);
   const direction = Math.sign(targetOffset - before.offset);
-  const offset = before.offset + direction * Math.min(remainingM, speed * step);
+  const offset = before.offset + direction * Math.min(remainingM, speed * seconds);
   const [x, z] = before.anchor;
   const point: [number, number] = [x + offset * Math.cos(before.yaw), z - offset * Math.sin(before.yaw)];
-  return { ...before, phase, speed, offset, exitTime, opacity, point };
+  return { ...before, phase, speed, offset, exitTime: secondsLeaving, opacity, point };
 }
 
 /** Returns the speed of a vehicle after `seconds`. It accelerates, or brakes so that it stops after `remainingM`. */
@@ -234,13 +240,13 @@ export type CrewMotion = GroundPose & {
 };
 
 const ARRIVED_M = 0.15;
-const WALKS_WITHIN_RAD = 0.35;
+const WALKS_WITHIN_RAD = 0.35; // a figure only walks if its target is at most this far to the side
 
 export const newCrewMotion = (): CrewMotion => ({ ...createGroundPose(), speed: 0, walkingSpeed: 0, distance: 0 });
 
 /**
- * Moves a walking figure by one step. It turns to the target first, and then walks. Without a `state`, it appears at
- * the target.
+ * Moves a walking figure by one step. The figure turns to the target first, and then walks. Without a `state`, it
+ * appears at the target and faces `yaw`.
  */
 export function stepCrewWalk(
   state: CrewMotion | null | undefined,
@@ -255,27 +261,27 @@ export function stepCrewWalk(
     into.distance = 0;
     return setGroundPose(into, target[0], target[1], yaw);
   }
-  const step = clampTimeStep(dt);
+  const seconds = clampTimeStep(dt);
   const remainingM = distance(state.point, target);
   const hasArrived = remainingM <= ARRIVED_M;
 
   const angleToTarget = hasArrived ? 0 : wrapAngle(yawTowards(state.point, target) - state.yaw);
-  const maxTurn = WALK.turnRadS * step;
+  const maxTurn = WALK.turnRadS * seconds;
   const turn = MathUtils.clamp(angleToTarget, -maxTurn, maxTurn);
   const newYaw = state.yaw + turn;
 
   const facesTarget = Math.abs(angleToTarget - turn) < WALKS_WITHIN_RAD;
   const speedToStopInTime = 2 * remainingM;
   const wantedSpeed = !hasArrived && facesTarget ? Math.min(WALK.speedMps, speedToStopInTime) : 0;
-  const maxBraking = WALK.brakingMps2 * step;
-  const maxAcceleration = WALK.accelerationMps2 * step;
+  const maxBraking = WALK.brakingMps2 * seconds;
+  const maxAcceleration = WALK.accelerationMps2 * seconds;
   const speed = state.speed + MathUtils.clamp(wantedSpeed - state.speed, -maxBraking, maxAcceleration);
 
   const shareTowardsTarget = Math.max(0, Math.cos(angleToTarget)); // a figure that still turns takes shorter steps
-  const coveredM = Math.min(remainingM, speed * step) * shareTowardsTarget;
+  const coveredM = Math.min(remainingM, speed * seconds) * shareTowardsTarget;
   const [x, z] = state.point;
   into.speed = speed;
-  into.walkingSpeed = step > 0 ? coveredM / step : 0;
+  into.walkingSpeed = seconds > 0 ? coveredM / seconds : 0;
   into.distance = state.distance + coveredM;
   return setGroundPose(into, x + coveredM * Math.cos(newYaw), z - coveredM * Math.sin(newYaw), newYaw);
 }

@@ -8,50 +8,52 @@ import { addServiceBeacons } from './beacons';
 const PAINT = 0xf1f2ed;
 const FACING_X = (-3 * Math.PI) / 2;
 /**
- * The patrol car is a parked car with another paint. That car may be a tall or a low type. These measures place the
- * stripes on its sides. A car is tall if its roof is higher than `minRoofHeightM`.
+ * Measures for the markings of the patrol car. Its body is a repainted copy of the model for parked cars, which may be
+ * a tall or a low type. It is tall if its roof is higher than `minRoofHeightM`.
  */
 const BODY = {
   tall: { minRoofHeightM: 1.6, waistHeightM: 1.19, halfWidthM: 0.94 },
   low: { waistHeightM: 1.03, halfWidthM: 0.9 },
 };
 const ROOF_BAR_X = -0.25;
-const LAMPS_Z = 0.53;
+const ROOF_LAMPS_Z = 0.53;
 const SIDES = [-1, 1];
 
-/** Builds the patrol car, from the model of a parked car. It faces +x. */
+/** Builds the patrol car. It faces +x. */
 export function createPatrolCarModel(): Group {
   const car = new Group();
   car.name = '巡場／引導車 · 停駐示意';
-  const { roofHeightM: roof } = addParkedCarBody(car);
+  const { roofHeightM } = addRepaintedBody(car);
+  addMarkingsAndLamps(car, roofHeightM);
+  car.userData = { serviceVehicleKind: 'patrol', parkingCarBase: true, patrolRoofHeight: roofHeightM };
+  const beaconMounts = SIDES.map((side) => [[ROOF_BAR_X, roofHeightM + 0.23, side * ROOF_LAMPS_Z], side] as const);
+  addServiceBeacons(car, { kind: 'patrol', mounts: beaconMounts });
+  return car;
+}
 
+function addMarkingsAndLamps(car: Group, roofHeightM: number): void {
   const yellow = new MeshStandardMaterial({ color: 0xf1be21, roughness: 0.45 });
   const dark = new MeshStandardMaterial({ color: 0x26333a, roughness: 0.6 });
   const amber = new MeshStandardMaterial({ color: 0xffaf12, roughness: 0.3 });
-  const { waistHeightM, halfWidthM } = roof > BODY.tall.minRoofHeightM ? BODY.tall : BODY.low;
+  const { waistHeightM, halfWidthM } = roofHeightM > BODY.tall.minRoofHeightM ? BODY.tall : BODY.low;
   const shapes = createMergedShapes(car);
   const addBox = (material: MeshStandardMaterial, size: Point, center: Point) =>
     shapes.box(...size, ...center, material);
   addBox(yellow, [0.9, 0.012, 1.3], [1.65, waistHeightM + 0.075, 0]); // bonnet
-  addBox(dark, [0.38, 0.07, 1.4], [ROOF_BAR_X, roof + 0.06, 0]); // roof bar
+  addBox(dark, [0.38, 0.07, 1.4], [ROOF_BAR_X, roofHeightM + 0.06, 0]); // roof bar
   for (const side of SIDES) {
     addBox(yellow, [3.65, 0.14, 0.025], [0, waistHeightM - 0.22, side * (halfWidthM + 0.075)]); // stripe
-    addBox(amber, [0.3, 0.12, 0.34], [ROOF_BAR_X, roof + 0.14, side * LAMPS_Z]); // lamp
+    addBox(amber, [0.3, 0.12, 0.34], [ROOF_BAR_X, roofHeightM + 0.14, side * ROOF_LAMPS_Z]); // lamp
   }
   shapes.finish();
-
-  car.userData = { serviceVehicleKind: 'patrol', parkingCarBase: true, patrolRoofHeight: roof };
-  const mounts = SIDES.map((side) => [[ROOF_BAR_X, roof + 0.23, side * LAMPS_Z], side] as const);
-  addServiceBeacons(car, { kind: 'patrol', mounts });
-  return car;
 }
 
-/** Copies the body of a parked car, and paints it. */
-function addParkedCarBody(car: Group): { roofHeightM: number } {
-  const parked = addParkedCars(new Group(), [{ x: 0, z: 0, angle: FACING_X }]);
+/** Adds a copy of the model for parked cars, in the paint of the patrol car. */
+function addRepaintedBody(car: Group): { roofHeightM: number } {
+  const parkedCarModel = addParkedCars(new Group(), [{ x: 0, z: 0, angle: FACING_X }]);
   const placement = new Matrix4();
   let roofHeightM = 0;
-  for (const part of parked.children as InstancedMesh[]) {
+  for (const part of parkedCarModel.children as InstancedMesh[]) {
     const isShownOnlyFromAfar = (part.userData as DistanceFlags).minCameraDistance;
     if (isShownOnlyFromAfar) continue;
     part.getMatrixAt(0, placement);

@@ -54,16 +54,18 @@ export function buildServiceTemplate(name: ServiceModelName): Object3D {
 }
 
 /**
- * Builds the marshaller. Pages build the detailed figure themselves. Only the script that exports the vehicle models to
- * files gets the simplified figure.
+ * Builds the marshaller. Pages always build the detailed figure themselves. The files with the vehicle models have a
+ * simplified one.
  */
 function buildCrewTemplate(figure: Group, geometryKey: string): Object3D {
   if (!isExportingModels()) return buildCrewFigure(figure, 'detailed');
-  const simplifiedFigure = buildCrewFigure(figure, 'simplified');
-  return useBundledGeometry(simplifiedFigure, geometryKey); // passes the geometry to the script
+  const figureToExport = buildCrewFigure(figure, 'simplified');
+  return useBundledGeometry(figureToExport, geometryKey); // passes the geometry to the script that writes the files
 }
 
-/** Whether the script that exports the vehicle models runs this code. It sets this function. */
+/**
+ * Whether this code runs in the script that writes the vehicle models to files. Only that script sets this variable.
+ */
 const isExportingModels = (): boolean => globalThis.airportVehicleAssetCapture !== undefined;
 
 /** Copies a model in full detail. The copy can fade independently. */

@@ -17,12 +17,12 @@ export type TrainMove = { state: BaggageTrainState; swept: BaggageTrainState[] }
 
 export const CARTS = 3;
 /**
- * Positions along the tractor or along a cart, in metres ahead of its reference point. `halfBody` is half the length of
- * the part that must not touch another cart.
+ * Measures of the tractor or of a cart. `hitch`, `rear` and `front` are positions, in metres ahead of its reference
+ * point. `halfBody` is half the length of the body, which must not touch another cart.
  */
-type UnitSize = { hitch: number; rear: number; front: number; halfBody: number };
-const TRACTOR: UnitSize = { hitch: -1.8, rear: -1.8, front: 1.6, halfBody: 1.3 };
-const CART: UnitSize = { hitch: -1.1, rear: -1.35, front: 2.2, halfBody: 1.35 };
+type VehicleMeasures = { hitch: number; rear: number; front: number; halfBody: number };
+const TRACTOR: VehicleMeasures = { hitch: -1.8, rear: -1.8, front: 1.6, halfBody: 1.3 };
+const CART: VehicleMeasures = { hitch: -1.1, rear: -1.35, front: 2.2, halfBody: 1.35 };
 const DRAWBAR_M = 2.2;
 const HALF_WIDTH_M = 1.05;
 const WIDEST_JOINT_RAD = Math.PI / 3;
@@ -32,8 +32,8 @@ const SUB_STEP = { m: 0.05, rad: 0.02 };
 const YAW_APPROXIMATION_ROUNDS = 6;
 const ROUNDING_RAD = 0.002;
 /**
- * Limits for a cart while its train reverses along a known path: how far it may move and turn while the tractor drives one
- * metre. A cart that exceeds them would visibly jump. The tolerances allow for rounding errors.
+ * Limits for a cart while its train reverses along a known path: how far it may move and turn while the tractor drives
+ * one metre. A cart that exceeds them would visibly jump. The tolerances allow for rounding errors.
  */
 const CART_LIMITS = { metresPerMetre: 2, radPerMetre: 0.8, toleranceM: 0.005, toleranceRad: 0.003 };
 const NEGLIGIBLE = 1e-9;
@@ -54,16 +54,17 @@ export function straightTrain(tractor: GroundPose): BaggageTrainState {
 }
 
 /** Returns the boxes that a train covers on the ground: first the tractor's, then those of the carts. */
-export function trainUnitBoxes(state: BaggageTrainState, margin: number, into = newTrainBoxes()): OrientedBox[] {
-  setUnitBox(into[0], state.tractor, TRACTOR, margin);
-  for (let index = 0; index < CARTS; index++) setUnitBox(into[index + 1], state.carts[index], CART, margin);
+export function boxesOfTrain(state: BaggageTrainState, margin: number, into = newTrainBoxes()): OrientedBox[] {
+  setVehicleBox(into[0], state.tractor, TRACTOR, margin);
+  for (let index = 0; index < CARTS; index++) setVehicleBox(into[index + 1], state.carts[index], CART, margin);
   return into;
 }
 
-function setUnitBox(into: OrientedBox, { point, yaw }: GroundPose, { rear, front }: UnitSize, margin: number): void {
+/** Writes the box that the tractor or a cart covers at a pose. */
+function setVehicleBox(into: OrientedBox, pose: GroundPose, { rear, front }: VehicleMeasures, margin: number): void {
   const halfLength = (front - rear) / 2 + margin;
   const middleAhead = (front + rear) / 2;
-  setOrientedBox(into, point, yaw, halfLength, HALF_WIDTH_M + margin, middleAhead);
+  setOrientedBox(into, pose.point, pose.yaw, halfLength, HALF_WIDTH_M + margin, middleAhead);
 }
 
 /** A move of the tractor. The train makes it in several small steps. */
@@ -89,32 +90,22 @@ export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, 
   if (!move) return null;
   if (move.isNegligible) return { state, swept: [state] };
   const swept = Array.from({ length: move.stepCount }, () => newState(state.revision + 1));
-  const lastState = moveInSteps(state, move, swept);
+  const lastState = moveTrainInSteps(state, move, swept);
   return lastState ? { state: lastState, swept } : null;
 }
 
-const scratchStates = [newState(0), newState(0)];
-
-/** Like `advanceBaggageTrain`, but only returns the last state. The next call overwrites it. */
-function scratchStateAfterMove(state: BaggageTrainState, { point, yaw }: GroundPose): BaggageTrainState | null {
-  const move = planMove(state, point, yaw);
-  if (!move) return null;
-  if (move.isNegligible) return state;
-  return moveInSteps(state, move, scratchStates);
-}
-
 /**
- * Makes a planned move. Writes the state after each step to one of `states`, and begins again with the first of them
- * when all have been used. Returns the last state, or null if the carts cannot follow.
+ * Makes a planned move. Writes the state after each step to one of `statesToOverwrite`, and begins again with the first
+ * of them when all have been used. Returns the last state, or null if the carts cannot follow.
  */
-function moveInSteps(
+function moveTrainInSteps(
   start: BaggageTrainState,
   { to, stepCount }: PlannedMove,
-  states: readonly BaggageTrainState[],
+  statesToOverwrite: BaggageTrainState[],
 ): BaggageTrainState | null {
   let last = start;
   for (let step = 1; step <= stepCount; step++) {
-    const next = states[(step - 1) % states.length];
+    const next = statesToOverwrite[(step - 1) % statesToOverwrite.length];
     lerpGroundPose(start.tractor, to, step / stepCount, next.tractor);
     const haveCartsFollowed = pullCarts(last, next);
     if (!haveCartsFollowed) return null;
@@ -124,32 +115,44 @@ function moveInSteps(
 }
 
 /**
- * Moves a train back to a pose where it was before, so that it can also reverse while it is bent. `stateAtPose` is the
- * state that the train had there. Returns null if the carts cannot follow.
+ * Moves a train back on the path on which it came, so that it can also reverse while it is bent. `recordedState` is the
+ * state of the train at the next recorded point of that path. Returns null if the carts cannot follow.
  */
 export function followBaggageTrainPath(
-  state: BaggageTrainState,
-  stateAtPose: BaggageTrainState | null | undefined,
+  currentState: BaggageTrainState,
+  recordedState: BaggageTrainState | null | undefined,
   point: PlanPoint,
   yaw: number,
 ): TrainMove | null {
-  if (!stateAtPose) return null;
-  const move = planMove(state, point, yaw);
+  if (!recordedState) return null;
+  const move = planMove(currentState, point, yaw);
   if (!move) return null;
-  if (move.isNegligible) return { state, swept: [state] };
+  if (move.isNegligible) return { state: currentState, swept: [currentState] };
   const steps = Math.max(1, Math.ceil(move.metres / SUB_STEP.m));
   const swept: BaggageTrainState[] = [];
-  let last = state;
+  let last = currentState;
   for (let step = 1; step <= steps; step++) {
-    const tractor = lerpGroundPose(state.tractor, move.to, step / steps);
-    // The tractor came through this pose on its way from `stateAtPose`. The carts go back to where they were then.
-    const earlierState = scratchStateAfterMove(stateAtPose, tractor);
-    if (!earlierState || hasCartJumped(last.carts, earlierState.carts, move.metres / steps)) return null;
-    const carts = earlierState.carts.map((cart) => copyGroundPose(cart));
-    last = { tractor, carts, revision: state.revision + 1 };
+    const tractor = lerpGroundPose(currentState.tractor, move.to, step / steps);
+    const carts = cartsWhenTractorWasAt(tractor, recordedState);
+    if (!carts || hasCartJumped(last.carts, carts, move.metres / steps)) return null;
+    last = { tractor, carts, revision: currentState.revision + 1 };
     swept.push(last);
   }
   return { state: last, swept };
+}
+
+const scratchStates = [newState(0), newState(0)];
+
+/**
+ * Returns where the carts were when the tractor drove from `recordedState` to a pose. Returns null if the carts could
+ * not follow it there.
+ */
+function cartsWhenTractorWasAt({ point, yaw }: GroundPose, recordedState: BaggageTrainState): GroundPose[] | null {
+  const move = planMove(recordedState, point, yaw);
+  if (!move) return null;
+  const stateThen = move.isNegligible ? recordedState : moveTrainInSteps(recordedState, move, scratchStates);
+  if (!stateThen) return null;
+  return stateThen.carts.map((cart) => copyGroundPose(cart));
 }
 
 /** Whether a cart has moved or turned too much while the tractor drove `tractorMetres`. */
@@ -168,8 +171,8 @@ const hitchBefore = createGroundPose();
 const hitchAfter = createGroundPose();
 
 /**
- * Lets the carts follow the tractor. `before` is the state before the step. In `after`, the tractor has already moved, and
- * this function sets the poses of the carts. Returns false if the carts cannot follow.
+ * Lets the carts follow the tractor. `before` is the state before the step. In `after`, the tractor has already moved,
+ * and this function sets the poses of the carts. Returns false if the carts cannot follow.
  */
 function pullCarts(before: BaggageTrainState, after: BaggageTrainState): boolean {
   for (let index = 0; index < CARTS; index++) {
@@ -177,12 +180,12 @@ function pullCarts(before: BaggageTrainState, after: BaggageTrainState): boolean
     writeHitchOfCart(after, index, hitchAfter);
     const hitchDx = hitchAfter.point[0] - hitchBefore.point[0];
     const hitchDz = hitchAfter.point[1] - hitchBefore.point[1];
-    const yaw = cartYawAfterHitchMoved(before.carts[index].yaw, hitchDx, hitchDz);
+    const pulledYaw = cartYawAfterHitchMoved(before.carts[index].yaw, hitchDx, hitchDz);
     const leaderYaw = hitchAfter.yaw;
-    const jointAngle = Math.abs(wrapAngle(yaw - leaderYaw));
+    const jointAngle = Math.abs(wrapAngle(pulledYaw - leaderYaw));
     if (jointAngle > WIDEST_JOINT_RAD) return false;
     // Tiny angles are set to 0. Otherwise rounding errors would grow while a straight train reverses.
-    const cartYaw = jointAngle < NEGLIGIBLE ? leaderYaw : yaw;
+    const cartYaw = jointAngle < NEGLIGIBLE ? leaderYaw : pulledYaw;
     placeCartBehindHitch(after.carts[index], hitchAfter.point, cartYaw);
   }
   return !foldsIntoItself(after);

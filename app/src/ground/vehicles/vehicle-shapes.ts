@@ -13,7 +13,8 @@ type Pieces = {
 
 const QUARTER_TURN = Math.PI / 2;
 const ACROSS: Point = [QUARTER_TURN, 0, 0];
-const SIDES = [-1, 1];
+const SIDES = [-1, 1]; // left and right
+const ENDS = [-1, 1]; // rear and front
 const SPOKES = 5;
 /** Positions of the carts behind the tractor, while the train is straight. */
 const CARTS_X = [-4, -7.3, -10.6];
@@ -43,7 +44,7 @@ function addWheel({ add, box }: Pieces, x: number, z: number, radius = 0.45): vo
 
 function addChassis(pieces: Pieces, length: number, width: number): void {
   pieces.box('yellow', [length, 0.55, width], [0, 0.8, 0]);
-  for (const end of SIDES) for (const side of SIDES) addWheel(pieces, end * 0.32 * length, (side * width) / 2);
+  for (const end of ENDS) for (const side of SIDES) addWheel(pieces, end * 0.32 * length, (side * width) / 2);
 }
 
 export function buildTug(tug: Group): void {
@@ -98,7 +99,7 @@ function drawCart(pieces: Pieces): void {
   box('metal', [2.7, 0.18, 1.9], [0, 0.65, 0]); // platform
   box('white', [1.9, 1.1, 1.55], [0, 1.3, 0]); // load
   box('slate', [1.95, 0.12, 1.6], [0, 1.85, 0]); // cover
-  for (const end of SIDES) for (const side of SIDES) addWheel(pieces, end * 0.9, side * 0.9, 0.3);
+  for (const end of ENDS) for (const side of SIDES) addWheel(pieces, end * 0.9, side * 0.9, 0.3);
   box('metal', [0.85, 0.1, 0.1], [1.775, 0.55, 0]); // drawbar
   add('metal', new TorusGeometry(0.1, 0.025, 5, 12), [2.2, 0.55, 0], ACROSS); // towing eye
 }
