@@ -9,7 +9,7 @@ import type { WithdrawalRecord, WithdrawalRules } from './withdrawal-moves';
 // can reverse out of a dead end.
 
 /** How a vehicle or person gets past obstacles and the paths of aircraft while it leaves an aircraft. */
-export type LeavingState = {
+export type WithdrawalState = {
   /**
    * The path that the vehicle had when it left the aircraft, and the index that it has reached. After a detour, the
    * vehicle continues on this path if it can.
@@ -49,7 +49,7 @@ const here = createGroundPose();
 const next = createGroundPose();
 
 /** `knownRoute` begins where the vehicle stands. People have none, because they do not return to their old path. */
-export const createLeavingState = (knownRoute: readonly GroundPose[] | null): LeavingState => ({
+export const createWithdrawalState = (knownRoute: readonly GroundPose[] | null): WithdrawalState => ({
   knownPath: knownRoute ? { route: knownRoute, index: 1 } : null,
   movedAt: 0,
   checkedAheadAt: -Infinity,
@@ -100,9 +100,10 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
   /** Moves a baggage train back to a pose of its driven path. Returns false if something is in the way. */
   function tryReversingTo(pose: GroundPose, train: WithdrawalRecord, goal: RecordedPose): boolean {
     const { point, yaw } = pose;
-    if (!previewBaggageTrainPath(train.object, goal.train, point, yaw)) return false;
-    if (!canMove(point, yaw, train)) return false;
-    if (!moveBaggageTrain(train.object, point, yaw)) return false;
+    const canCartsGoBackTheSameWay = previewBaggageTrainPath(train.object, goal.train, point, yaw);
+    if (!canCartsGoBackTheSameWay || !canMove(point, yaw, train)) return false;
+    const haveCartsFollowed = moveBaggageTrain(train.object, point, yaw);
+    if (!haveCartsFollowed) return false;
     applyGroundPose(train.object, pose);
     train.yaw = yaw;
     return true;
