@@ -38,16 +38,14 @@ export function isAircraftSureToReach(
 }
 
 export function createCrossings({ aircraftPaths, now }: { aircraftPaths: AircraftPaths; now(): number }) {
-  /** Whether an aircraft will roll over a place at any time. */
-  const isInAircraftPath = (place: GroundPose, unit: FleetUnit): boolean => {
-    const { kind, reference: servedAircraft } = unit;
-    return aircraftPaths.isInPath(place, kind, servedAircraft);
-  };
-
   const willAircraftArriveWithin = (seconds: number, place: GroundPose, unit: FleetUnit): boolean => {
     const { kind, reference: servedAircraft } = unit;
     return aircraftPaths.isInPath(place, kind, servedAircraft, seconds);
   };
+
+  /** Whether an aircraft will roll over a place at any time. */
+  const isInAircraftPath = (place: GroundPose, unit: FleetUnit): boolean =>
+    willAircraftArriveWithin(Infinity, place, unit);
 
   /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
   const metresToEdgeOfAircraftPath = (point: PlanPoint, unit: FleetUnit): number => {
@@ -62,9 +60,8 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
       direction === 'forwards'
         ? createRouteWalker(start, route, unit.routeIndex)
         : createRouteWalker(start, route, unit.routeIndex - 1, BACKWARDS);
-    const { kind, reference: servedAircraft } = unit;
     return canDriveClearOfAircraft(poseAfterMetres, {
-      isInPath: (place, withinS) => aircraftPaths.isInPath(place, kind, servedAircraft, withinS),
+      isInPath: (place, withinS = Infinity) => willAircraftArriveWithin(withinS, place, unit),
       speedMps: DRIVE.speedMps,
     });
   }

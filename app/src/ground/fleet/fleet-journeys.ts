@@ -16,13 +16,13 @@ import {
   driveUnit,
   type FleetUnit,
   type FleetUnitState,
-  followRoute,
   isRetracingPath,
   isUnderWay,
   MARGIN,
   type RoutePoint,
   recordCurrentPose,
   restartBlockedTimer,
+  setRoute,
   shapeRouteSpeeds,
   type UnitMoveTest,
   usePointTestWhileTrainIsBent,
@@ -175,7 +175,7 @@ export function createFleetJourneys({
     detachJobModel(unit);
     const recordedWayHome = takeRecordedWayHome(unit); // before `sendTo` changes the vehicle's state and target
     sendTo(unit, unit.home, 'returning');
-    if (recordedWayHome) followRoute(unit, { route: recordedWayHome, index: 1, isRetracingPath: true });
+    if (recordedWayHome) setRoute(unit, { route: recordedWayHome, index: 1, isRetracingPath: true });
   }
 
   /** Ends a vehicle's journey in its bay ('standby') or in a hiding place ('stored'). */
@@ -394,7 +394,7 @@ export function createFleetJourneys({
     if (!savedRoute) return;
     const nextPose = savedRoute.route[savedRoute.index];
     if (!canMove(nextPose.point, nextPose.yaw, unit, MARGIN.usual)) return;
-    followRoute(unit, savedRoute);
+    setRoute(unit, savedRoute);
     unit.lastResumedIndex = savedRoute.index;
     unit.search = null;
     unit.savedReturn = undefined;
@@ -530,7 +530,7 @@ export function createFleetJourneys({
   /** Gives a vehicle the path that its search has found. */
   function followFoundPath(unit: FleetUnit, path: readonly GroundPose[]): void {
     recordCurrentPose(unit);
-    followRoute(unit, { route: shapeRouteSpeeds(path), index: 1, isRetracingPath: false });
+    setRoute(unit, { route: shapeRouteSpeeds(path), index: 1, isRetracingPath: false });
     unit.search = null;
     // The saved route continues at the place that the vehicle is now leaving, so it is of no use any more.
     unit.savedReturn = undefined;

@@ -173,7 +173,8 @@ export function currentRouteOf(unit: FleetUnit): DrivenRoute | undefined {
   return route ? { route, index: routeIndex, isRetracingPath: isRetracingPath(unit) } : undefined;
 }
 
-export function followRoute(unit: FleetUnit, { route, index, isRetracingPath }: DrivenRoute): void {
+/** Makes a vehicle drive along a route from now on. */
+export function setRoute(unit: FleetUnit, { route, index, isRetracingPath }: DrivenRoute): void {
   unit.route = route;
   unit.routeIndex = index;
   unit.cachedReturn = isRetracingPath;

@@ -5,13 +5,13 @@ import {
   currentRouteOf,
   type DrivenRoute,
   type FleetUnit,
-  followRoute,
   isRetracingPath,
   isUnderWay,
   MARGIN,
   type RecordedPose,
   type RoutePoint,
   restartBlockedTimer,
+  setRoute,
   shapeRouteSpeeds,
   type UnitMoveTest,
 } from './fleet-unit';
@@ -88,7 +88,7 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
       waitsUntil: now() + MAX_WAIT_S,
       isForAircraft,
     };
-    followRoute(unit, { route: shapeRouteSpeeds(wayBack), index: 1, isRetracingPath: !wasRetracingPath });
+    setRoute(unit, { route: shapeRouteSpeeds(wayBack), index: 1, isRetracingPath: !wasRetracingPath });
     unit.search = null;
     unit.savedReturn = undefined;
     unit.blocked = 0;
@@ -176,7 +176,7 @@ export function stopDrivingBack(unit: FleetUnit, wayBack: readonly RoutePoint[],
 
 /** Lets a vehicle that has driven back for others continue on the route that it interrupted. */
 export function resumeInterruptedRoute(unit: FleetUnit, { interruptedRoute }: GivingWay): void {
-  followRoute(unit, interruptedRoute);
+  setRoute(unit, interruptedRoute);
   unit.givingWay = undefined;
 }
 

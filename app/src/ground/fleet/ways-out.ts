@@ -17,11 +17,8 @@ export type WithdrawalState = {
   knownPath: { route: readonly GroundPose[]; index: number } | null;
   /** When the vehicle or person last moved. */
   movedAt: number;
-  /** When the path ahead was last checked. `isFreeAhead` is the result. */
-  checkedAheadAt: number;
-  isFreeAhead: boolean;
-  /** Seconds for which the path ahead has been blocked. */
-  blockedAheadS: number;
+  /** Whether the next part of the route was free at `checkedAt`, and for how many seconds it has been blocked. */
+  pathAhead: { checkedAt: number; isFree: boolean; blockedS: number };
   /** The path that a baggage train has driven, including the poses of its carts. */
   drivenPath: RecordedPose[];
   /** Whether the baggage train is reversing along `drivenPath`, because it found no path ahead. */
@@ -52,9 +49,7 @@ const next = createGroundPose();
 export const createWithdrawalState = (knownRoute: readonly GroundPose[] | null): WithdrawalState => ({
   knownPath: knownRoute ? { route: knownRoute, index: 1 } : null,
   movedAt: 0,
-  checkedAheadAt: -Infinity,
-  isFreeAhead: true,
-  blockedAheadS: 0,
+  pathAhead: { checkedAt: -Infinity, isFree: true, blockedS: 0 },
   drivenPath: [],
   isReversing: false,
   isInAircraftPath: false,
@@ -80,13 +75,13 @@ export function recordDrivenPath({ object, drivenPath }: WithdrawalRecord): void
 export function createPathHandling({ canMove, canPass }: Required<Pick<WithdrawalRules, 'canMove' | 'canPass'>>) {
   /** Whether the next poses of a vehicle's route are free. They are tested once a second. */
   function isPathFreeAhead(vehicle: WithdrawalRecord, route: readonly GroundPose[]): boolean {
-    const elapsedS = vehicle.travel;
-    const isCheckDue = elapsedS - vehicle.checkedAheadAt >= LOOK.everyS;
+    const { pathAhead, travel: elapsedS } = vehicle;
+    const isCheckDue = elapsedS - pathAhead.checkedAt >= LOOK.everyS;
     if (isCheckDue) {
-      vehicle.checkedAheadAt = elapsedS;
-      vehicle.isFreeAhead = canPassNextPoses(vehicle, route);
+      pathAhead.checkedAt = elapsedS;
+      pathAhead.isFree = canPassNextPoses(vehicle, route);
     }
-    return vehicle.isFreeAhead;
+    return pathAhead.isFree;
   }
 
   function canPassNextPoses(vehicle: WithdrawalRecord, route: readonly GroundPose[]): boolean {
@@ -114,9 +109,11 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
      * Whether a vehicle must wait because its path ahead is blocked. It stops early, so that it still has room to turn.
      */
     mustWaitForObstacle(vehicle: WithdrawalRecord, dt: number): boolean {
-      const isFree = !vehicle.route || isPathFreeAhead(vehicle, vehicle.route);
-      vehicle.blockedAheadS = isFree ? 0 : vehicle.blockedAheadS + dt;
-      return !isFree && vehicle.blockedAheadS < LOOK.patienceS;
+      const { route, pathAhead } = vehicle;
+      const isFree = !route || isPathFreeAhead(vehicle, route);
+      pathAhead.blockedS = isFree ? 0 : pathAhead.blockedS + dt;
+      const isStillPatient = pathAhead.blockedS < LOOK.patienceS;
+      return !isFree && isStillPatient;
     },
 
     /** Lets a vehicle without a route continue on its known path, if it is close to that path. */

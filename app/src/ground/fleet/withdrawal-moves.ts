@@ -197,8 +197,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   function walk(person: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
     const location = updateAircraftPathState(person);
-    const needsWayOut = isEscapeCheckDue(person, location, dt) && !isRouteOutOfAircraftPathGood(person);
-    if (needsWayOut) escapeFromAircraftPath(person);
+    const needsWayOut = isWalkingRouteCheckDue(person, location, dt) && !isWalkingRouteGood(person);
+    if (needsWayOut) searchWalkOutOfAircraftPath(person);
     const goal = advanceToNextWalkingPoint(person, mayFadeOut);
     stepTowards(person, goal, dt);
     person.speed = person.motion.speed;
@@ -207,13 +207,13 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /** Whether to check now if the route of a person in an aircraft's path leads out of that path. */
-  function isEscapeCheckDue(person: WithdrawalRecord, location: PathLocation, dt: number): boolean {
+  function isWalkingRouteCheckDue(person: WithdrawalRecord, location: PathLocation, dt: number): boolean {
     if (location === 'outside') return false;
     if (location === 'entered') return true;
     return !person.search && isNewSecond(person, dt);
   }
 
-  function isRouteOutOfAircraftPathGood(person: WithdrawalRecord): boolean {
+  function isWalkingRouteGood(person: WithdrawalRecord): boolean {
     const isAlreadyEscaping = person.isLeavingAircraftPath;
     return isAlreadyEscaping ? leadsTowardsEdgeOfAircraftPath(person) : hasRouteClearOfAircraft(person);
   }
@@ -270,22 +270,19 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const { reuseSource: isNeededByNextAircraft } = person;
     const mayReroute = isReroutingEnabled || isNeededByNextAircraft;
     if (!mayReroute) return;
-    if (person.isInAircraftPath) escapeFromAircraftPath(person);
-    else walkAwayFromServedAircraft(person);
+    if (person.isInAircraftPath) searchWalkOutOfAircraftPath(person);
+    else searchWalkFromServedAircraft(person);
   }
 
-  /** Begins a search for a way out of an aircraft's path. The person walks on during the search. */
-  function escapeFromAircraftPath(person: WithdrawalRecord): void {
+  /** Begins a search for a way out of an aircraft's path. The person walks on meanwhile. */
+  function searchWalkOutOfAircraftPath(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = true;
     const clearanceAtEdge = ESCAPE_DISTANCE_M; // so the search ends at the edge of the path
     startWalkSearch(person, (point) => clearanceAtEdge - metresToEdgeOfAircraftPath(point, person));
   }
 
-  /**
-   * Begins a search for a path that leads away from the aircraft that a person has served. The person stands still
-   * during the search.
-   */
-  function walkAwayFromServedAircraft(person: WithdrawalRecord): void {
+  /** Begins a search for a path away from the aircraft that a person has served. The person stands still meanwhile. */
+  function searchWalkFromServedAircraft(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = false;
     person.route = null;
     startWalkSearch(person, (point) => clearanceAt(point, person));
