@@ -297,8 +297,8 @@ export function createFleetJourneys({
   }
 
   /**
-   * Makes a vehicle that stands in the path of an aircraft drive back, or search for another way out. Returns false if
-   * it can do neither.
+   * Makes a vehicle that stands in the path of an aircraft move, or search for a way out. Returns false if it can do
+   * neither.
    */
   function tryLeavingAircraftPath(unit: FleetUnit): boolean {
     const canReverseInTime = crossings.canReverseOutOfAircraftPath(unit);

@@ -42,7 +42,7 @@ export type RoutePoint = RecordedPose & { limit: number; driveDirection: number 
  * A route, and the index of the point to which the vehicle drives next. With `isRetracingPath`, the route follows the
  * vehicle's recorded path backwards.
  */
-export type DrivenRoute = { route: RoutePoint[]; index: number; isRetracingPath: boolean };
+export type RouteProgress = { route: RoutePoint[]; index: number; isRetracingPath: boolean };
 
 /** A vehicle of the fleet. All times are in seconds on the page clock. */
 export type FleetUnit = {
@@ -86,7 +86,7 @@ export type FleetUnit = {
   /** Whether `route` follows the vehicle's recorded path backwards. Read with `isRetracingPath`. */
   cachedReturn?: boolean;
   /** The route on which an obstacle stopped the vehicle. The vehicle continues on it when the obstacle has gone. */
-  savedReturn?: DrivenRoute;
+  savedReturn?: RouteProgress;
   /** Set while the vehicle drives back to let another vehicle or an aircraft pass, and while it then waits. */
   givingWay?: GivingWay;
   /** Whether the vehicle has already driven back on this journey to let another vehicle pass. */
@@ -168,13 +168,13 @@ export const isUnderWay = ({ state }: FleetUnit): boolean =>
 export const isRetracingPath = ({ cachedReturn }: Pick<FleetUnit, 'cachedReturn'>): boolean => cachedReturn === true;
 
 /** Returns the route on which a vehicle drives now. */
-export function currentRouteOf(unit: FleetUnit): DrivenRoute | undefined {
+export function currentRouteOf(unit: FleetUnit): RouteProgress | undefined {
   const { route, routeIndex } = unit;
   return route ? { route, index: routeIndex, isRetracingPath: isRetracingPath(unit) } : undefined;
 }
 
 /** Makes a vehicle drive along a route from now on. */
-export function setRoute(unit: FleetUnit, { route, index, isRetracingPath }: DrivenRoute): void {
+export function setRoute(unit: FleetUnit, { route, index, isRetracingPath }: RouteProgress): void {
   unit.route = route;
   unit.routeIndex = index;
   unit.cachedReturn = isRetracingPath;

@@ -3,13 +3,13 @@ import { distance, type PlanPoint } from '../../core/plan';
 import { groundPoseOf } from '../vehicles/motion';
 import {
   currentRouteOf,
-  type DrivenRoute,
   type FleetUnit,
   isRetracingPath,
   isUnderWay,
   MARGIN,
   type RecordedPose,
   type RoutePoint,
+  type RouteProgress,
   restartBlockedTimer,
   setRoute,
   shapeRouteSpeeds,
@@ -22,7 +22,7 @@ import {
 /** Set while a vehicle drives back along its route, and then waits until another vehicle or an aircraft has passed. */
 export type GivingWay = {
   /** The route on which the vehicle continues afterwards. */
-  interruptedRoute: DrivenRoute;
+  interruptedRoute: RouteProgress;
   /** The next point of the route when the vehicle turned back. The vehicle continues when this point is free. */
   turnBackPoint: RoutePoint;
   /** When the vehicle continues even if `turnBackPoint` is not free. */
@@ -96,7 +96,7 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
   }
 
   /** Returns the poses of a vehicle that drives back along its route for `maxM` metres, beginning where it stands. */
-  function findWayBack(unit: FleetUnit, interruptedRoute: DrivenRoute, maxM: number): RecordedPose[] {
+  function findWayBack(unit: FleetUnit, interruptedRoute: RouteProgress, maxM: number): RecordedPose[] {
     const wayBack: RecordedPose[] = [groundPoseOf(unit.object)];
     let metres = 0;
     for (let index = interruptedRoute.index - 1; index >= 0 && metres < maxM; index--) {
@@ -112,7 +112,7 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
    * Returns the poses of a vehicle that drives back out of the path of an aircraft. Returns an empty list if the vehicle
    * would only get deeper into that path.
    */
-  function findWayBackFromAircraft(unit: FleetUnit, interruptedRoute: DrivenRoute): RecordedPose[] {
+  function findWayBackFromAircraft(unit: FleetUnit, interruptedRoute: RouteProgress): RecordedPose[] {
     const wayBack = findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromAircraft);
     const firstOutsideIndex = wayBack.findIndex((pose) => !isInAircraftPath(pose, unit));
     const staysInPath = firstOutsideIndex === -1;
@@ -183,7 +183,7 @@ export function resumeInterruptedRoute(unit: FleetUnit, { interruptedRoute }: Gi
 const areNear = (one: FleetUnit, other: FleetUnit): boolean =>
   distance(groundPoseOf(one.object).point, groundPoseOf(other.object).point) < MEETS_M;
 
-/** Whether a vehicle on its way does not get on, because it is blocked or lets others pass. */
+/** Whether a vehicle on its way cannot continue, because it is blocked or lets others pass. */
 function isHeldUp(unit: FleetUnit): boolean {
   const isBlocked = unit.blocked > 0;
   const isLettingOthersPass = unit.givingWay !== undefined;
@@ -207,7 +207,7 @@ function isFindingWayAroundObstacle(unit: FleetUnit): boolean {
  */
 function poseOnWayBack(
   { kind, history: recordedPath }: FleetUnit,
-  { route }: DrivenRoute,
+  { route }: RouteProgress,
   index: number,
 ): RecordedPose | undefined {
   const routePoint = route[index];

@@ -440,11 +440,11 @@ export function createServiceFleet({
   function updateRoutes(): void {
     for (const unit of units) {
       if (!isUnderWay(unit)) continue;
-      const fadingForS = now - unit.movedAt - GIVES_UP_S; // negative while the vehicle does not fade
-      const hasFadedOut = fadingForS >= FADE_S;
+      const stuckForS = now - unit.movedAt;
+      const hasFadedOut = stuckForS - GIVES_UP_S >= FADE_S;
       if (hasFadedOut) freeJobAndResetToBay(unit);
       else {
-        updateFade(unit, fadingForS);
+        updateFade(unit, stuckForS);
         journeys.updateRoute(unit);
       }
     }
@@ -501,11 +501,12 @@ export function createServiceFleet({
     unit.fade = undefined;
   }
 
-  function updateFade(unit: FleetUnit, fadingForS: number): void {
-    if (fadingForS < 0) {
+  function updateFade(unit: FleetUnit, stuckForS: number): void {
+    if (stuckForS < GIVES_UP_S) {
       endFade(unit);
       return;
     }
+    const fadingForS = stuckForS - GIVES_UP_S;
     unit.fade ??= createMaterialFade(unit.object);
     unit.fade.set(1 - fadingForS / FADE_S);
   }

@@ -17,7 +17,7 @@ export type WithdrawalState = {
   knownPath: { route: readonly GroundPose[]; index: number } | null;
   /** When the vehicle or person last moved. */
   movedAt: number;
-  /** Whether the next part of the route was free at `checkedAt`, and for how many seconds it has been blocked. */
+  /** Whether the next part of the route was free at the last check, and for how many seconds it has been blocked. */
   pathAhead: { checkedAt: number; isFree: boolean; blockedS: number };
   /** The path that a baggage train has driven, including the poses of its carts. */
   drivenPath: RecordedPose[];

@@ -198,7 +198,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   function walk(person: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
     const location = updateAircraftPathState(person);
     const needsWayOut = isWalkingRouteCheckDue(person, location, dt) && !isWalkingRouteGood(person);
-    if (needsWayOut) searchWalkOutOfAircraftPath(person);
+    if (needsWayOut) searchWayOutOnFoot(person);
     const goal = advanceToNextWalkingPoint(person, mayFadeOut);
     stepTowards(person, goal, dt);
     person.speed = person.motion.speed;
@@ -270,26 +270,26 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const { reuseSource: isNeededByNextAircraft } = person;
     const mayReroute = isReroutingEnabled || isNeededByNextAircraft;
     if (!mayReroute) return;
-    if (person.isInAircraftPath) searchWalkOutOfAircraftPath(person);
-    else searchWalkFromServedAircraft(person);
+    if (person.isInAircraftPath) searchWayOutOnFoot(person);
+    else searchWayFromAircraftOnFoot(person);
   }
 
   /** Begins a search for a way out of an aircraft's path. The person walks on meanwhile. */
-  function searchWalkOutOfAircraftPath(person: WithdrawalRecord): void {
+  function searchWayOutOnFoot(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = true;
     const clearanceAtEdge = ESCAPE_DISTANCE_M; // so the search ends at the edge of the path
-    startWalkSearch(person, (point) => clearanceAtEdge - metresToEdgeOfAircraftPath(point, person));
+    startSearchOnFoot(person, (point) => clearanceAtEdge - metresToEdgeOfAircraftPath(point, person));
   }
 
   /** Begins a search for a path away from the aircraft that a person has served. The person stands still meanwhile. */
-  function searchWalkFromServedAircraft(person: WithdrawalRecord): void {
+  function searchWayFromAircraftOnFoot(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = false;
     person.route = null;
-    startWalkSearch(person, (point) => clearanceAt(point, person));
+    startSearchOnFoot(person, (point) => clearanceAt(point, person));
   }
 
   /** Begins a search for a path to a point where `clearance` returns at least ESCAPE_DISTANCE_M. */
-  function startWalkSearch(person: WithdrawalRecord, clearance: (point: PlanPoint) => number): void {
+  function startSearchOnFoot(person: WithdrawalRecord, clearance: (point: PlanPoint) => number): void {
     const elapsedS = person.travel;
     person.blockedTime = 0;
     person.retryAt = elapsedS + RETRY_S;

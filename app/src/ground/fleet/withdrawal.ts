@@ -214,23 +214,25 @@ export function createWithdrawalManager(
     const search = mover.search!;
     mover.routingStatus = search.step(maxIterations);
     mover.routingExpanded = search.expanded;
-    if (search.status !== 'pending') endSearch(mover, search.path);
+    if (search.status === 'blocked') handleFailedSearch(mover);
+    if (search.status === 'ready') followFoundPath(mover, search.path!);
     return maxIterations;
   }
 
-  /** Gives a vehicle or person the path that the search has found. `path` is null if the search has failed. */
-  function endSearch(mover: WithdrawalRecord, path: readonly GroundPose[] | null): void {
+  function followFoundPath(mover: WithdrawalRecord, path: readonly GroundPose[]): void {
     mover.search = null;
     mover.route = path;
     mover.routeIndex = 1;
-    if (path) {
-      mover.knownPath = null;
-      mover.failedVersion = undefined;
-      return;
-    }
-    const elapsedS = mover.travel;
+    mover.knownPath = null;
+    mover.failedVersion = undefined;
+  }
+
+  function handleFailedSearch(mover: WithdrawalRecord): void {
+    const { travel: elapsedS, searchVersion } = mover;
+    mover.search = null;
+    mover.route = null;
     mover.retryAt = elapsedS + RETRY_S;
-    mover.failedVersion = mover.searchVersion;
+    mover.failedVersion = searchVersion;
     // A bent baggage train may find a path when it is straight again.
     mover.isReversing = canStraightenTrainByReversing(mover);
   }
