@@ -593,7 +593,8 @@ export function createFleetJourneys({
   function stopAtEndOfRoute(unit: FleetUnit): void {
     unit.route = null;
     unit.speed = 0;
-    if (unit.givingWay) return; // the vehicle waits here until the others have passed
+    const isLettingOthersPass = unit.givingWay !== undefined;
+    if (isLettingOthersPass) return; // the vehicle waits here until they have passed
     if (unit.isLeavingAircraftPath) {
       unit.isLeavingAircraftPath = undefined; // the vehicle now searches for a path to its target again
       return;

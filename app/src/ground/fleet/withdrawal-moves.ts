@@ -277,8 +277,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Begins a search for a way out of an aircraft's path. The person walks on meanwhile. */
   function searchWayOutOnFoot(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = true;
-    const clearanceAtEdge = ESCAPE_DISTANCE_M; // so the search ends at the edge of the path
-    startSearchOnFoot(person, (point) => clearanceAtEdge - metresToEdgeOfAircraftPath(point, person));
+    const clearanceWhereSearchEnds = ESCAPE_DISTANCE_M;
+    // At the edge of the aircraft's path, the second number is 0, so the search ends there.
+    startSearchOnFoot(person, (point) => clearanceWhereSearchEnds - metresToEdgeOfAircraftPath(point, person));
   }
 
   /** Begins a search for a path away from the aircraft that a person has served. The person stands still meanwhile. */
