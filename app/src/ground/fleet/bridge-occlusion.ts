@@ -6,12 +6,15 @@ import { serviceBoxesOf } from '../vehicles/baggage-train';
 import type { FleetUnit } from './fleet-unit';
 import type { FleetPortal } from './sites';
 
-/** Heights above the ground at which each point of a vehicle must be hidden. */
+/**
+ * A bridge hides a vehicle only if the camera cannot see any point of the vehicle's outline at these heights above the
+ * ground.
+ */
 const HEIGHTS_M = [0.05, 1.8, 3.8];
 const RAY = { startsAtM: 0.05, endsBeforeTargetM: 0.1 };
 const OPAQUE = 0.99;
-/** Both edges and the middle of a box, as shares of half its length or width. */
-const ACROSS_BOX = [-1, 0, 1];
+/** Both ends and the middle of a box, as shares of half its length or width. */
+const ENDS_AND_MIDDLE = [-1, 0, 1];
 
 type HiddenUnit = Pick<FleetUnit, 'actor' | 'kind'>;
 
@@ -53,12 +56,14 @@ export function createBridgeOcclusionTest(scene: Object3D, camera: Camera | unde
 
 /** Returns points on the outline and in the middle of a vehicle, seen from above. */
 function outlinePointsOf({ actor, kind }: HiddenUnit): PlanPoint[] {
-  const boxes = serviceBoxesOf(actor, kind, 0);
-  if (kind === 'baggage') return boxes.flatMap((box) => [...boxCorners(box), box.center]);
+  const marginM = 0;
+  const boxes = serviceBoxesOf(actor, kind, marginM);
+  const areBoxesSmall = kind === 'baggage'; // one for the tractor and one for each cart
+  if (areBoxesSmall) return boxes.flatMap((box) => [...boxCorners(box), box.center]);
   const points: PlanPoint[] = [];
   for (const box of boxes) {
-    for (const along of ACROSS_BOX) {
-      for (const across of ACROSS_BOX) points.push(boxPoint(box, along, across));
+    for (const along of ENDS_AND_MIDDLE) {
+      for (const across of ENDS_AND_MIDDLE) points.push(boxPoint(box, along, across));
     }
   }
   return points;

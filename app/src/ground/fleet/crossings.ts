@@ -26,7 +26,7 @@ export const NO_AIRCRAFT_PATHS: AircraftPaths = {
  * Whether the reports of an aircraft already show that it rolls over a place. Aircraft are drawn half a minute later
  * than they are reported, so the next part of their path is certain. What comes after it is only predicted.
  */
-export function isOnReportedAircraftPath(
+export function isAircraftSureToReach(
   place: GroundPose,
   aircraftPaths: AircraftPaths,
   kind: ServiceVehicleKind,
@@ -38,11 +38,14 @@ export function isOnReportedAircraftPath(
 }
 
 export function createCrossings({ aircraftPaths, now }: { aircraftPaths: AircraftPaths; now(): number }) {
-  /** Whether an aircraft will roll over a place within `withinS` seconds. Without `withinS`, at any time. */
-  const isInAircraftPath = (place: GroundPose, unit: FleetUnit, withinS?: number): boolean => {
+  const willAircraftArriveWithin = (seconds: number, place: GroundPose, unit: FleetUnit): boolean => {
     const { kind, reference: servedAircraft } = unit;
-    return aircraftPaths.isInPath(place, kind, servedAircraft, withinS);
+    return aircraftPaths.isInPath(place, kind, servedAircraft, seconds);
   };
+
+  /** Whether an aircraft will roll over a place at any time. */
+  const isInAircraftPath = (place: GroundPose, unit: FleetUnit): boolean =>
+    willAircraftArriveWithin(Infinity, place, unit);
 
   /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
   const metresToEdgeOfAircraftPath = (point: PlanPoint, unit: FleetUnit): number => {
@@ -58,7 +61,7 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
         ? createRouteWalker(start, route, unit.routeIndex)
         : createRouteWalker(start, route, unit.routeIndex - 1, BACKWARDS);
     return canDriveClearOfAircraft(poseAfterMetres, {
-      isInPath: (place, withinS) => isInAircraftPath(place, unit, withinS),
+      isInPath: (place, withinS = Infinity) => willAircraftArriveWithin(withinS, place, unit),
       speedMps: DRIVE.speedMps,
     });
   }
@@ -87,15 +90,16 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
 
   return {
     isInAircraftPath,
+    willAircraftArriveWithin,
     metresToEdgeOfAircraftPath,
     standsInAircraftPath,
     canReverseOutOfAircraftPath,
     maySearchWayOutOfAircraftPath,
 
     /** Whether the reports of an aircraft already show that it rolls over the end of a vehicle's route. */
-    isEndOfRouteOnReportedAircraftPath({ route, kind, reference: servedAircraft }: FleetUnit): boolean {
+    isAircraftSureToReachEndOfRoute({ route, kind, reference: servedAircraft }: FleetUnit): boolean {
       if (!route) return false;
-      return isOnReportedAircraftPath(route[route.length - 1], aircraftPaths, kind, servedAircraft);
+      return isAircraftSureToReach(route[route.length - 1], aircraftPaths, kind, servedAircraft);
     },
 
     /**

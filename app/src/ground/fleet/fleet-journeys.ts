@@ -10,21 +10,24 @@ import { copyBaggageTrainState, resetBaggageTrain } from '../vehicles/baggage-tr
 import { applyGroundPose, copyGroundPose, groundPoseOf } from '../vehicles/motion';
 import { createCrossings, NO_AIRCRAFT_PATHS } from './crossings';
 import {
-  allowForBentTrain,
   createReturnRoute,
+  currentRouteOf,
   DRIVE,
   driveUnit,
   type FleetUnit,
   type FleetUnitState,
+  isRetracingPath,
   isUnderWay,
-  keepWaitingOnRoute,
   MARGIN,
   type RoutePoint,
   recordCurrentPose,
+  restartBlockedTimer,
+  setRoute,
   shapeRouteSpeeds,
   type UnitMoveTest,
+  usePointTestWhileTrainIsBent,
 } from './fleet-unit';
-import { createMeetings, type GivingWay, resumeInterruptedRoute, stopDrivingBack } from './meetings';
+import { createMeetings, resumeInterruptedRoute, stopDrivingBack } from './meetings';
 import type { FleetPortal } from './sites';
 
 export type JourneyOptions = {
@@ -52,7 +55,10 @@ export type JourneyOptions = {
   clock?: Clock;
 };
 
-/** Maximum distances from its bay at which a vehicle counts as leaving from there, and as standing there. */
+/**
+ * A vehicle that sets out at most `leaving` metres from its bay starts there. At most `exactly` metres away, it is parked
+ * in the bay.
+ */
 const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
 const SAME_PLACE_M = 1;
 /** Free space that path searches leave around the bays of other vehicles. */
@@ -60,22 +66,27 @@ const BAY_ROOM_M = 0.8;
 /** A tug that has moved farther than this during its work has pushed an aircraft back. */
 const PUSHED_M = 20;
 const START_DELAY_S = 2; // estimated time until a vehicle has found its path and is up to speed
-/**
- * How long a vehicle is blocked before it gets out of the path of an aircraft, and before it gives up its route. While
- * it retraces its recorded path, it waits longer.
- */
-const STUCK_S = { inAircraftPath: 0.3, onRoute: 1, retracing: 10 };
-/**
- * Waiting times until the next attempt: to find a path after the vehicle got stuck or a search failed (longer if no
- * obstacle has moved), to get out of an aircraft's path, and to find a free hiding place.
- */
-const RETRY_S = { stuck: 0.5, searchFailed: 5, evenIfUnchanged: 15, wayOut: 5, hidingPlace: 30 };
+/** How long a vehicle must have been blocked until it acts. */
+const STUCK_S = {
+  inAircraftPath: 0.3, // gets out of the path of an aircraft
+  onRoute: 1, // gives up its route
+  retracing: 10, // gives up its recorded path
+};
+/** Waiting times until the next attempt. */
+const RETRY_S = {
+  stuck: 0.5, // to find a path, after the vehicle got stuck
+  searchFailed: 5, // to find a path, after a search failed
+  evenIfUnchanged: 15, // added to `searchFailed` while no obstacle has moved
+  wayOut: 5, // to find a way out of an aircraft's path
+  hidingPlace: 30, // to find a free hiding place
+};
 const LOOK_AHEAD = { distanceM: 8, everyS: 0.5, speedIfBlockedMps: 1 };
-/**
- * A vehicle gives up a hiding place if it has no route there after `maxWithoutRoute`, or is still seen after
- * `maxInSight`. It is stored when it has been hidden for `storeAfter`.
- */
-const HIDING_S = { maxWithoutRoute: 30, checkEvery: 0.2, storeAfter: 0.15, maxInSight: 2 };
+const HIDING_S = {
+  maxWithoutRoute: 30, // a vehicle that has no route to its hiding place for this long drives home
+  maxInSight: 2, // so does one that the camera still sees this long after it has reached the hiding place
+  storeAfter: 0.15, // a vehicle that has been hidden for this long is removed from the scene
+  checkEvery: 0.2,
+};
 
 /** Fields of a vehicle that are reset at the beginning of a journey. */
 const BEFORE_JOURNEY = {
@@ -95,6 +106,9 @@ const BEFORE_JOURNEY = {
   hasDrivenBackForVehicle: undefined,
   isLeavingAircraftPath: undefined,
   nextPathsCheckAt: undefined,
+  // Whether the camera sees the vehicle in its hiding place:
+  visibilityAt: undefined,
+  hiddenSince: undefined,
 } satisfies Partial<FleetUnit>;
 
 const place = new Vector3();
@@ -117,8 +131,14 @@ export function createFleetJourneys({
     ({ search, isLeavingAircraftPath }) => isLeavingAircraftPath === true && search?.status === 'pending',
   );
   const crossings = createCrossings({ aircraftPaths, now });
-  const { isInAircraftPath, metresToEdgeOfAircraftPath } = crossings;
-  const meetings = createMeetings({ units, now, canMove, isInAircraftPath, metresToEdgeOfAircraftPath });
+  const { isInAircraftPath, willAircraftArriveWithin, metresToEdgeOfAircraftPath } = crossings;
+  const { tryResolvingDeadlock, tryDrivingBackToLetPass, mustStillWait, mustLetOthersDriveAround } = createMeetings({
+    units,
+    now,
+    canMove,
+    isInAircraftPath,
+    metresToEdgeOfAircraftPath,
+  });
   const distanceFromBay = ({ object, home }: FleetUnit) => distance(groundPoseOf(object).point, home.point);
 
   // ── Journeys ──
@@ -128,10 +148,15 @@ export function createFleetJourneys({
     const leavesBay = unit.state === 'standby' && distanceFromBay(unit) <= AT_BAY_M.leaving;
     const turnsBackOnWayHome = unit.state === 'returning' && nextState === 'inbound';
     if (leavesBay) startRecordingPath(unit);
-    else if (turnsBackOnWayHome) restorePathFromBay(unit);
-    const hasStoodStill = !isUnderWay(unit);
-    if (hasStoodStill) unit.movedAt = now(); // otherwise the vehicle would count as stuck
+    else if (turnsBackOnWayHome) rebuildRecordedPathFromBay(unit);
+    const hasBeenParked = !isUnderWay(unit);
+    if (hasBeenParked) restartStuckTimer(unit);
     startState(unit, nextState, target);
+  }
+
+  /** A vehicle on its way fades if this timer is not restarted for some minutes. */
+  function restartStuckTimer(unit: FleetUnit): void {
+    unit.movedAt = now();
   }
 
   function startState(unit: FleetUnit, state: FleetUnitState, target: GroundPose): void {
@@ -144,15 +169,13 @@ export function createFleetJourneys({
 
   /** Sends a vehicle back to its bay, on its recorded path if possible. Otherwise the vehicle searches for a path. */
   function returnHome(unit: FleetUnit): void {
-    const isJobModelDrawn = unit.actor !== unit.object;
+    const { object: fleetModel, actor: drawnModel } = unit;
+    const isJobModelDrawn = drawnModel !== fleetModel;
     if (isJobModelDrawn) showFleetModelInsteadOfJobModel(unit);
     detachJobModel(unit);
     const recordedWayHome = takeRecordedWayHome(unit); // before `sendTo` changes the vehicle's state and target
     sendTo(unit, unit.home, 'returning');
-    if (!recordedWayHome) return;
-    unit.route = recordedWayHome;
-    unit.routeIndex = 1;
-    unit.cachedReturn = true;
+    if (recordedWayHome) setRoute(unit, { route: recordedWayHome, index: 1, isRetracingPath: true });
   }
 
   /** Ends a vehicle's journey in its bay ('standby') or in a hiding place ('stored'). */
@@ -202,10 +225,10 @@ export function createFleetJourneys({
   }
 
   /**
-   * Gives a vehicle that turns back on its way home a recorded path again. It must begin at the bay: the rest of the way
-   * home, reversed, leads from the bay to where the vehicle is now.
+   * Called when a vehicle on its way home gets a new job. The rest of its way home, reversed, becomes its recorded path
+   * from the bay to where it is now.
    */
-  function restorePathFromBay(unit: FleetUnit): void {
+  function rebuildRecordedPathFromBay(unit: FleetUnit): void {
     const remainingWayHome = unit.route?.slice(unit.routeIndex);
     unit.history = remainingWayHome?.reverse();
   }
@@ -241,80 +264,76 @@ export function createFleetJourneys({
       if (!problem) return;
       giveUpWayOut(unit, problem);
     }
-    if (cannotDriveOn(unit)) {
+    if (mustStandStill(unit)) {
       const isStillBraking = unit.route !== null && unit.speed > 0;
       if (isStillBraking) return;
       if (crossings.standsInAircraftPath(unit) && tryLeavingAircraftPath(unit)) return;
     }
-    if (!unit.route && unit.givingWay) resumeWhenOthersHavePassed(unit, unit.givingWay);
-    else if (!unit.route) findRoute(unit);
+    if (!unit.route) findRoute(unit);
     else if (isBlockedTooLong(unit)) handleBlockedRoute(unit, unit.route);
-  }
-
-  function resumeWhenOthersHavePassed(unit: FleetUnit, givingWay: GivingWay): void {
-    if (!meetings.mustStillWait(unit, givingWay)) resumeInterruptedRoute(unit, givingWay);
   }
 
   const findsNoPathToHidingPlace = ({ state, route, stateAt: setOutAt }: FleetUnit): boolean =>
     state === 'exiting' && !route && now() - setOutAt > HIDING_S.maxWithoutRoute;
 
   /** Whether a vehicle has no route, an obstacle is in its way, or an aircraft is coming. */
-  function cannotDriveOn(unit: FleetUnit): boolean {
+  function mustStandStill(unit: FleetUnit): boolean {
     if (!unit.route) return true;
     const isBlocked = unit.blocked > STUCK_S.inAircraftPath;
     return isBlocked || crossings.mustStopForAircraft(unit, unit.route);
   }
 
   /** Returns why a vehicle cannot get out of an aircraft's path on its new route. Undefined if it can. */
-  function findProblemOnWayOut(unit: FleetUnit): 'aircraft comes to its end' | 'blocked' | undefined {
-    if (crossings.isEndOfRouteOnReportedAircraftPath(unit)) return 'aircraft comes to its end';
+  function findProblemOnWayOut(unit: FleetUnit): 'ends in aircraft path' | 'blocked' | undefined {
+    if (crossings.isAircraftSureToReachEndOfRoute(unit)) return 'ends in aircraft path';
     return unit.blocked >= STUCK_S.onRoute ? 'blocked' : undefined;
   }
 
-  function giveUpWayOut(unit: FleetUnit, problem: 'aircraft comes to its end' | 'blocked'): void {
-    const isUrgent = problem === 'aircraft comes to its end';
-    if (isUrgent) unit.nextWayOutSearchAt = now();
-    unit.route = null;
+  function giveUpWayOut(unit: FleetUnit, problem: 'ends in aircraft path' | 'blocked'): void {
+    const maySearchAgainAtOnce = problem === 'ends in aircraft path';
+    if (maySearchAgainAtOnce) unit.nextWayOutSearchAt = now();
     unit.isLeavingAircraftPath = undefined;
-    unit.blocked = 0;
+    dropRoute(unit);
   }
 
   /**
-   * Makes a vehicle that stands in the path of an aircraft drive back, or search for another way out. Returns false if
-   * it can do neither.
+   * Makes a vehicle that stands in the path of an aircraft move, or search for a way out. Returns false if it can do
+   * neither.
    */
   function tryLeavingAircraftPath(unit: FleetUnit): boolean {
     const canReverseInTime = crossings.canReverseOutOfAircraftPath(unit);
-    if (canReverseInTime && meetings.tryDrivingBackFor('aircraft', unit)) return true;
+    if (canReverseInTime && tryDrivingBackToLetPass(unit, 'aircraft')) return true;
     if (crossings.maySearchWayOutOfAircraftPath(unit)) {
       searchWayOutOfAircraftPath(unit);
       return true;
     }
-    return tryMovingEvenIfTooLate(unit);
+    // It may be too late to get out of the path, but driving is better than standing still in front of the aircraft.
+    return tryChangingDirection(unit);
   }
 
-  /**
-   * Makes a vehicle drive back or, if it has already done so, forwards again. It may be too late to get out of the
-   * aircraft's path, but that is better than standing still in front of the aircraft.
-   */
-  function tryMovingEvenIfTooLate(unit: FleetUnit): boolean {
-    if (!unit.givingWay) return meetings.tryDrivingBackFor('aircraft', unit);
-    driveForwardsAgain(unit, unit.givingWay);
+  /** Makes a vehicle drive back or, if it has already done so, forwards again on the route that it interrupted. */
+  function tryChangingDirection(unit: FleetUnit): boolean {
+    const { givingWay, route } = unit;
+    const hasDrivenBack = givingWay !== undefined;
+    if (!hasDrivenBack) return tryDrivingBackToLetPass(unit, 'aircraft');
+    const isStillDrivingBack = route !== null;
+    if (isStillDrivingBack) stopDrivingBack(unit, route, givingWay);
+    resumeInterruptedRoute(unit, givingWay);
     return true;
   }
 
-  /** Lets a vehicle that has driven back, or is still doing so, continue on the route that it interrupted. */
-  function driveForwardsAgain(unit: FleetUnit, givingWay: GivingWay): void {
-    if (unit.route) stopDrivingBack(unit, unit.route, givingWay);
-    resumeInterruptedRoute(unit, givingWay);
+  function isBlockedTooLong(unit: FleetUnit): boolean {
+    const patienceS = isRetracingPath(unit) ? STUCK_S.retracing : STUCK_S.onRoute;
+    return unit.blocked >= patienceS;
   }
 
-  function isBlockedTooLong({ blocked: blockedS, cachedReturn: isRetracing }: FleetUnit): boolean {
-    return blockedS >= (isRetracing ? STUCK_S.retracing : STUCK_S.onRoute);
-  }
-
-  /** Lets a vehicle continue on its saved route, or search for a path to its target. */
+  /** Lets a vehicle continue on its interrupted or saved route, or search for a path to its target. */
   function findRoute(unit: FleetUnit): void {
+    const { givingWay } = unit;
+    if (givingWay) {
+      if (!mustStillWait(unit, givingWay)) resumeInterruptedRoute(unit, givingWay);
+      return;
+    }
     resumeSavedRouteIfFree(unit);
     const mayStartSearch = !unit.route && !unit.search && now() >= unit.retryAt;
     if (mayStartSearch) startSearchIfWorthwhile(unit);
@@ -324,29 +343,32 @@ export function createFleetJourneys({
   function handleBlockedRoute(unit: FleetUnit, route: RoutePoint[]): void {
     const isAircraftComing = isInAircraftPath(route[unit.routeIndex], unit);
     if (isAircraftComing) {
-      keepWaitingOnRoute(unit);
+      restartBlockedTimer(unit);
       return;
     }
     if (unit.givingWay) {
       stopDrivingBack(unit, route, unit.givingWay);
       return;
     }
-    const isRetracing = unit.cachedReturn === true;
-    const isDeadlockResolved = isRetracing && meetings.resolveDeadlock(unit);
-    if (!isDeadlockResolved) giveUpBlockedRoute(unit, route);
+    // Vehicles on other routes search for a way around the obstacle at once.
+    if (isRetracingPath(unit) && tryResolvingDeadlock(unit)) return;
+    giveUpBlockedRoute(unit);
   }
 
   /** Takes a vehicle's route away. The vehicle searches for another one soon, even if no obstacle has moved. */
-  function giveUpBlockedRoute(unit: FleetUnit, route: RoutePoint[]): void {
+  function giveUpBlockedRoute(unit: FleetUnit): void {
     countFailureAtSamePlace(unit);
-    const { routeIndex: index, cachedReturn } = unit;
-    if (isWorthTryingAgain(unit)) unit.savedReturn = { route, index, cachedReturn };
-    unit.route = null;
+    if (isWorthTryingAgain(unit)) unit.savedReturn = currentRouteOf(unit);
+    dropRoute(unit);
     unit.search = null;
-    unit.cachedReturn = undefined;
-    unit.goalVersion = undefined; // otherwise the next search would wait until an obstacle has moved
-    unit.blocked = 0;
+    forgetFailedSearch(unit); // otherwise the next search would wait until an obstacle has moved
     unit.retryAt = now() + RETRY_S.stuck;
+  }
+
+  function dropRoute(unit: FleetUnit): void {
+    unit.route = null;
+    unit.cachedReturn = undefined;
+    unit.blocked = 0;
   }
 
   function countFailureAtSamePlace(unit: FleetUnit): void {
@@ -360,9 +382,9 @@ export function createFleetJourneys({
    * Whether a blocked vehicle may continue on its route if the obstacle goes away before the vehicle has found another
    * path. This is only for routes that are hard to replace, and only once at each point.
    */
-  function isWorthTryingAgain({ kind, cachedReturn: isRetracing, routeIndex, lastResumedIndex }: FleetUnit): boolean {
-    const isRouteHardToReplace = isRetracing || kind === 'baggage';
-    const hasTriedAgainAtSamePoint = lastResumedIndex === routeIndex;
+  function isWorthTryingAgain(unit: FleetUnit): boolean {
+    const isRouteHardToReplace = isRetracingPath(unit) || unit.kind === 'baggage';
+    const hasTriedAgainAtSamePoint = unit.lastResumedIndex === unit.routeIndex;
     return isRouteHardToReplace && !hasTriedAgainAtSamePoint;
   }
 
@@ -370,13 +392,10 @@ export function createFleetJourneys({
   function resumeSavedRouteIfFree(unit: FleetUnit): void {
     const { savedReturn: savedRoute } = unit;
     if (!savedRoute) return;
-    const { route, index, cachedReturn: isRetracing } = savedRoute;
-    const nextPose = route[index];
+    const nextPose = savedRoute.route[savedRoute.index];
     if (!canMove(nextPose.point, nextPose.yaw, unit, MARGIN.usual)) return;
-    unit.route = route;
-    unit.routeIndex = index;
-    unit.lastResumedIndex = index;
-    unit.cachedReturn = isRetracing;
+    setRoute(unit, savedRoute);
+    unit.lastResumedIndex = savedRoute.index;
     unit.search = null;
     unit.savedReturn = undefined;
   }
@@ -394,7 +413,7 @@ export function createFleetJourneys({
     const isReachedBeforeAircraft = createAircraftPathTest(unit);
     const isPoseFree: MoveTest = (point, yaw) =>
       isClearOfBays(point, yaw) && isReachedBeforeAircraft(point, yaw) && canMove(point, yaw, unit, MARGIN.wide);
-    return allowForBentTrain(unit.object, createPointTest(unit), isPoseFree);
+    return usePointTestWhileTrainIsBent(unit.object, createPointTest(unit), isPoseFree);
   }
 
   /** Creates a test that rejects poses in the bays of other vehicles, because those vehicles may come home meanwhile. */
@@ -404,7 +423,7 @@ export function createFleetJourneys({
     const baysOfOthers = units
       .filter((other) => other !== unit)
       .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind));
-    // The vehicle could never leave a bay in which it already stands.
+    // Bays in which the vehicle already stands are left out. Otherwise it would find no path out of them.
     const baysToAvoid = baysOfOthers.filter((bay) => !orientedBoxesOverlap(bay, ownFootprint));
     const footprint = createOrientedBox();
     return (point, yaw) => {
@@ -420,12 +439,13 @@ export function createFleetJourneys({
    */
   function createAircraftPathTest(unit: FleetUnit): MoveTest {
     const start = groundPoseOf(unit.object);
-    const isInPathNow = isInAircraftPath(start, unit);
-    const canStillEscape = !isInAircraftPath(start, unit, START_DELAY_S);
-    if (!isInPathNow || !canStillEscape) return allowAllPoses;
+    const isInPath = isInAircraftPath(start, unit);
+    // If the aircraft comes before the vehicle can even start, the test would reject every pose.
+    const isTooLateToEscape = willAircraftArriveWithin(START_DELAY_S, start, unit);
+    if (!isInPath || isTooLateToEscape) return allowAllPoses;
     return (point, yaw) => {
-      const arrivesAfterS = distance(start.point, point) / DRIVE.speedMps + START_DELAY_S;
-      return !isInAircraftPath({ point, yaw }, unit, arrivesAfterS);
+      const drivingS = distance(start.point, point) / DRIVE.speedMps;
+      return !willAircraftArriveWithin(START_DELAY_S + drivingS, { point, yaw }, unit);
     };
   }
 
@@ -438,14 +458,12 @@ export function createFleetJourneys({
       ownAircraft: unit.reference,
       speedMps: DRIVE.speedMps,
       canMove: createPoseTest(unit),
-      mayStillBeInPathWhenAircraftArrives: true,
+      mayStillBeInPathWhenAircraftArrives: true, // if there is no faster way out
       clock,
     });
-    unit.route = null;
-    unit.givingWay = undefined;
+    dropRoute(unit);
     unit.savedReturn = undefined;
-    unit.cachedReturn = undefined;
-    unit.blocked = 0;
+    unit.givingWay = undefined;
     unit.speed = 0;
     unit.isLeavingAircraftPath = true;
     unit.nextWayOutSearchAt = now() + RETRY_S.wayOut;
@@ -455,8 +473,9 @@ export function createFleetJourneys({
   function startSearchIfWorthwhile(unit: FleetUnit): void {
     const start = groundPoseOf(unit.object);
     const obstacleVersion = getObstacleVersion(start.point) + getObstacleVersion(unit.target.point);
-    const haveObstaclesMoved = obstacleVersion !== unit.goalVersion; // the version at the last failure
-    const wouldFailAgain = !haveObstaclesMoved && now() < unit.retryAt + RETRY_S.evenIfUnchanged;
+    const { goalVersion: versionAtLastFailure, retryAt } = unit;
+    const haveObstaclesMoved = obstacleVersion !== versionAtLastFailure;
+    const wouldFailAgain = !haveObstaclesMoved && now() < retryAt + RETRY_S.evenIfUnchanged;
     if (wouldFailAgain) return;
     unit.searchVersion = obstacleVersion;
     unit.searchStarted = now();
@@ -468,7 +487,7 @@ export function createFleetJourneys({
       canPoint: createPointTest(unit),
       clock,
     });
-    const isTargetOccupied = unit.search.status === 'blocked'; // no other search fails at once
+    const isTargetOccupied = unit.search.status === 'blocked'; // a new search only fails at once for this reason
     if (isTargetOccupied) handleFailedSearch(unit);
   }
 
@@ -479,10 +498,18 @@ export function createFleetJourneys({
       return;
     }
     unit.failures = (unit.failures ?? 0) + 1;
-    // The next search starts after RETRY_S.searchFailed if an obstacle has moved since the failed search began. Otherwise
-    // `startSearchIfWorthwhile` waits for RETRY_S.evenIfUnchanged in addition.
-    unit.goalVersion = unit.searchVersion;
+    rememberFailedSearch(unit);
     unit.retryAt = now() + RETRY_S.searchFailed;
+  }
+
+  /** Until an obstacle moves, `startSearchIfWorthwhile` then waits for RETRY_S.evenIfUnchanged in addition. */
+  function rememberFailedSearch(unit: FleetUnit): void {
+    const { searchVersion: obstacleVersionOfSearch } = unit;
+    unit.goalVersion = obstacleVersionOfSearch;
+  }
+
+  function forgetFailedSearch(unit: FleetUnit): void {
+    unit.goalVersion = undefined;
   }
 
   /**
@@ -503,8 +530,7 @@ export function createFleetJourneys({
   /** Gives a vehicle the path that its search has found. */
   function followFoundPath(unit: FleetUnit, path: readonly GroundPose[]): void {
     recordCurrentPose(unit);
-    unit.route = shapeRouteSpeeds(path);
-    unit.routeIndex = 1;
+    setRoute(unit, { route: shapeRouteSpeeds(path), index: 1, isRetracingPath: false });
     unit.search = null;
     // The saved route continues at the place that the vehicle is now leaving, so it is of no use any more.
     unit.savedReturn = undefined;
@@ -545,7 +571,7 @@ export function createFleetJourneys({
   /** Drives a vehicle along its route for one short step. */
   function drive(unit: FleetUnit, dt: number): void {
     const { route } = unit;
-    if (!route || !isUnderWay(unit) || meetings.mustLetOthersDriveAround(unit)) return;
+    if (!route || !isUnderWay(unit) || mustLetOthersDriveAround(unit)) return;
     const hasReachedEnd = unit.routeIndex >= route.length;
     if (hasReachedEnd) {
       stopAtEndOfRoute(unit);
@@ -555,7 +581,7 @@ export function createFleetJourneys({
     const standsStill = maxMps === 0 && unit.speed === 0;
     if (standsStill) return;
     driveUnit(unit, route, dt, canMove, maxMps);
-    if (unit.speed > 0) unit.movedAt = now();
+    if (unit.speed > 0) restartStuckTimer(unit);
   }
 
   function maxSpeedOnRoute(unit: FleetUnit, route: readonly RoutePoint[]): number {
@@ -567,7 +593,8 @@ export function createFleetJourneys({
   function stopAtEndOfRoute(unit: FleetUnit): void {
     unit.route = null;
     unit.speed = 0;
-    if (unit.givingWay) return; // the vehicle waits here until the others have passed
+    const isLettingOthersPass = unit.givingWay !== undefined;
+    if (isLettingOthersPass) return; // the vehicle waits here until they have passed
     if (unit.isLeavingAircraftPath) {
       unit.isLeavingAircraftPath = undefined; // the vehicle now searches for a path to its target again
       return;
@@ -579,12 +606,10 @@ export function createFleetJourneys({
 
   // ── Hiding places under boarding bridges (portals) ──
 
-  /** Called when a vehicle reaches its hiding place. `storeOnceHidden` then checks whether the camera sees it. */
+  /** `storeOnceHidden` then checks whether the camera sees the vehicle. */
   function waitAtHidingPlace(unit: FleetUnit): void {
     unit.state = 'at-portal';
     unit.portalAt = now();
-    unit.visibilityAt = undefined; // the first check is due at once
-    unit.hiddenSince = undefined;
   }
 
   /** Sends a vehicle back to its bay. It does not drive to a hiding place again before it has served another aircraft. */
@@ -626,8 +651,8 @@ export function createFleetJourneys({
    * for too long drives home instead.
    */
   function storeOnceHidden(unit: FleetUnit): void {
-    const { visibilityAt: nextCheckAt = 0, portalAt: arrivedAt, portal: hidingPlace } = unit;
-    const isCheckDue = now() >= nextCheckAt;
+    const { portalAt: arrivedAt, portal: hidingPlace } = unit;
+    const isCheckDue = now() >= (unit.visibilityAt ?? 0);
     if (!isCheckDue) return;
     unit.visibilityAt = now() + HIDING_S.checkEvery;
     if (isOccluded(unit, hidingPlace!)) {

@@ -27,11 +27,11 @@ export type FleetUnitState =
 
 /** A pose on a path. */
 export type RecordedPose = GroundPose & {
-  /** The poses of the tractor and all carts of a baggage train. */
+  /** The tractor and the carts, if the vehicle is a baggage train. */
   train?: BaggageTrainState | null;
   /**
-   * Only on the way back of a vehicle that lets others pass. If the vehicle stops at this pose or shortly before it, it
-   * later continues towards the point with this index on the route that it has interrupted.
+   * Set only while a vehicle drives back to let others pass: index in the interrupted route at which the vehicle
+   * continues if it has stopped on its way to this pose.
    */
   resumeIndex?: number;
 };
@@ -39,10 +39,10 @@ export type RecordedPose = GroundPose & {
 export type RoutePoint = RecordedPose & { limit: number; driveDirection: number };
 
 /**
- * A route on which a vehicle was interrupted. The vehicle will continue towards the point `index`. `cachedReturn` says
- * whether the vehicle was retracing its recorded path on this route.
+ * A route, and the index of the point to which the vehicle drives next. With `isRetracingPath`, the route follows the
+ * vehicle's recorded path backwards.
  */
-export type SavedRoute = { route: RoutePoint[]; index: number; cachedReturn?: boolean };
+export type RouteProgress = { route: RoutePoint[]; index: number; isRetracingPath: boolean };
 
 /** A vehicle of the fleet. All times are in seconds on the page clock. */
 export type FleetUnit = {
@@ -83,10 +83,10 @@ export type FleetUnit = {
   created: number;
   /** The recorded path from the vehicle's bay to where the vehicle is now. The vehicle drives home along this path. */
   history?: RecordedPose[];
-  /** Whether the vehicle is retracing: `route` follows its recorded path backwards. */
+  /** Whether `route` follows the vehicle's recorded path backwards. Read with `isRetracingPath`. */
   cachedReturn?: boolean;
   /** The route on which an obstacle stopped the vehicle. The vehicle continues on it when the obstacle has gone. */
-  savedReturn?: SavedRoute;
+  savedReturn?: RouteProgress;
   /** Set while the vehicle drives back to let another vehicle or an aircraft pass, and while it then waits. */
   givingWay?: GivingWay;
   /** Whether the vehicle has already driven back on this journey to let another vehicle pass. */
@@ -164,27 +164,42 @@ const SAME_M = 1e-7;
 export const isUnderWay = ({ state }: FleetUnit): boolean =>
   state === 'inbound' || state === 'returning' || state === 'exiting';
 
+/** Whether a vehicle drives back along its recorded path. */
+export const isRetracingPath = ({ cachedReturn }: Pick<FleetUnit, 'cachedReturn'>): boolean => cachedReturn === true;
+
+/** Returns the route on which a vehicle drives now. */
+export function currentRouteOf(unit: FleetUnit): RouteProgress | undefined {
+  const { route, routeIndex } = unit;
+  return route ? { route, index: routeIndex, isRetracingPath: isRetracingPath(unit) } : undefined;
+}
+
+/** Makes a vehicle drive along a route from now on. */
+export function setRoute(unit: FleetUnit, { route, index, isRetracingPath }: RouteProgress): void {
+  unit.route = route;
+  unit.routeIndex = index;
+  unit.cachedReturn = isRetracingPath;
+}
+
 /**
- * Returns the test that a path search applies to each pose. This is `isPoseFree`, except for the beginning of the path
- * of a baggage train that is bent now: `isPoseFree` assumes a straight train, so until the train is straight, only its
- * tractor is tested, with `isPointFree`.
+ * Returns the test that a path search applies to each pose. `isPoseFree` assumes a straight baggage train. If the train
+ * is bent now, only its tractor is tested, with `isPointFree`, until the path has made the train straight.
  */
-export function allowForBentTrain(
+export function usePointTestWhileTrainIsBent(
   vehicle: Object3D,
   isPointFree: ((point: PlanPoint) => boolean) | undefined,
   isPoseFree: MoveTest,
 ): MoveTest {
-  const testBentTrain = createMoveTestForBentTrain(vehicle, isPointFree);
+  const testWhileBent = createMoveTestForBentTrain(vehicle, isPointFree);
   return (point, yaw) => {
-    const isFreeForBentTrain = testBentTrain(point, yaw);
-    const isTrainStraight = isFreeForBentTrain === undefined;
-    return isTrainStraight ? isPoseFree(point, yaw) : isFreeForBentTrain;
+    const isFreeForBentTrain = testWhileBent(point, yaw);
+    const isTrainStraightThere = isFreeForBentTrain === undefined;
+    return isTrainStraightThere ? isPoseFree(point, yaw) : isFreeForBentTrain;
   };
 }
 
 /**
- * Whether a vehicle gets out of the path of an aircraft, on a new route or by driving back. The vehicle may then pass
- * close to that aircraft.
+ * Whether a vehicle is on its way out of an aircraft's path, on a new route or by driving back. It is then allowed to
+ * pass closer to that aircraft than usual.
  */
 export function isGettingOutOfAircraftPath(unit: FleetUnit): boolean {
   const isOnNewRoute = unit.isLeavingAircraftPath === true;
@@ -195,8 +210,8 @@ export function isGettingOutOfAircraftPath(unit: FleetUnit): boolean {
 export const isWaiting = ({ state }: FleetUnit): boolean =>
   state === 'standby' || state === 'stored' || state === 'unplaced';
 
-/** Lets a blocked vehicle wait on its route for some more time, before it gives up the route. */
-export function keepWaitingOnRoute(unit: FleetUnit): void {
+/** Lets a blocked vehicle wait for some more time, before it gives up its route. */
+export function restartBlockedTimer(unit: FleetUnit): void {
   unit.blocked = 0;
 }
 
@@ -380,18 +395,21 @@ function tryMovingTo<Unit extends DrivenUnit>(
   canMove: DrivenUnitMoveTest<Unit>,
 ): boolean {
   const { point, yaw } = pose;
-  const { object: vehicle, cachedReturn: isRetracing } = unit;
-  if (isRetracing && !previewBaggageTrainPath(vehicle, goal.train, point, yaw)) return false;
+  const { object: vehicle } = unit;
+  if (isRetracingPath(unit)) {
+    const canCartsGoBackTheSameWay = previewBaggageTrainPath(vehicle, goal.train, point, yaw);
+    if (!canCartsGoBackTheSameWay) return false;
+  }
   if (!canMove(point, yaw, unit, MARGIN.usual)) return false;
-  if (!moveBaggageTrain(vehicle, point, yaw)) return false;
+  const haveCartsFollowed = moveBaggageTrain(vehicle, point, yaw);
+  if (!haveCartsFollowed) return false;
   applyGroundPose(vehicle, pose);
   return true;
 }
 
 /** Makes a vehicle that has reached a point of its route continue towards the next one. */
 function passRoutePoint(unit: DrivenUnit, { point }: RoutePoint): void {
-  const isRetracing = unit.cachedReturn === true;
-  if (isRetracing) trimHistory(unit, point);
+  if (isRetracingPath(unit)) trimHistory(unit, point);
   // Baggage trains can only reverse exactly along their recorded path, so every corner must be recorded.
   else recordCurrentPose(unit);
   unit.routeIndex++;

@@ -2,13 +2,16 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
 import { groundPoseOf } from '../vehicles/motion';
 import {
+  currentRouteOf,
   type FleetUnit,
+  isRetracingPath,
   isUnderWay,
-  keepWaitingOnRoute,
   MARGIN,
   type RecordedPose,
   type RoutePoint,
-  type SavedRoute,
+  type RouteProgress,
+  restartBlockedTimer,
+  setRoute,
   shapeRouteSpeeds,
   type UnitMoveTest,
 } from './fleet-unit';
@@ -16,15 +19,10 @@ import {
 // Decides what happens when two vehicles block each other on their ways home: one of them drives back, and waits until
 // the other one has passed. Vehicles also drive back to get out of the path of an aircraft.
 
-/**
- * Set while a vehicle drives back along its route, and then waits until another vehicle or an aircraft has passed.
- * Afterwards the vehicle continues on the interrupted `route`, towards the point `resumeIndex`.
- */
+/** Set while a vehicle drives back along its route, and then waits until another vehicle or an aircraft has passed. */
 export type GivingWay = {
-  route: RoutePoint[];
-  resumeIndex: number;
-  /** Whether the vehicle was retracing its recorded path on the interrupted route. */
-  cachedReturn?: boolean;
+  /** The route on which the vehicle continues afterwards. */
+  interruptedRoute: RouteProgress;
   /** The next point of the route when the vehicle turned back. The vehicle continues when this point is free. */
   turnBackPoint: RoutePoint;
   /** When the vehicle continues even if `turnBackPoint` is not free. */
@@ -56,25 +54,25 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
    * or waits if the other one is already making room. Returns false if no other vehicle has stopped nearby, or if the
    * blocked one cannot drive back. Each vehicle drives back only once on a journey.
    */
-  function resolveDeadlock(blockedUnit: FleetUnit): boolean {
+  function tryResolvingDeadlock(blockedUnit: FleetUnit): boolean {
     if (blockedUnit.hasDrivenBackForVehicle) return false;
-    const otherUnit = units.find((unit) => unit !== blockedUnit && hasStopped(unit) && areNear(unit, blockedUnit));
+    const otherUnit = units.find((unit) => unit !== blockedUnit && isHeldUp(unit) && areNear(unit, blockedUnit));
     if (!otherUnit) return false;
     const isOtherMakingRoom = otherUnit.givingWay !== undefined;
     if (isOtherMakingRoom) {
-      keepWaitingOnRoute(blockedUnit);
+      restartBlockedTimer(blockedUnit);
       return true;
     }
     blockedUnit.hasDrivenBackForVehicle = true;
-    return tryDrivingBackFor('vehicle', blockedUnit);
+    return tryDrivingBackToLetPass(blockedUnit, 'vehicle');
   }
 
   /**
    * Makes a vehicle reverse along its route, so that an aircraft or another vehicle can pass. Returns false if the
    * vehicle cannot reverse, or if it has already done so.
    */
-  function tryDrivingBackFor(passing: 'aircraft' | 'vehicle', unit: FleetUnit): boolean {
-    const interruptedRoute = currentOrSavedRoute(unit);
+  function tryDrivingBackToLetPass(unit: FleetUnit, passing: 'aircraft' | 'vehicle'): boolean {
+    const interruptedRoute = currentRouteOf(unit) ?? unit.savedReturn;
     if (unit.givingWay || !interruptedRoute) return false;
     const isForAircraft = passing === 'aircraft';
     const wayBack = isForAircraft
@@ -82,19 +80,15 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
       : findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromVehicle);
     const canReverse = wayBack.length >= 2; // the first pose is the one where the vehicle stands
     if (!canReverse) return false;
-    const { route, index: nextIndex, cachedReturn: isRetracing } = interruptedRoute;
+    const { route, index: nextIndex, isRetracingPath: wasRetracingPath } = interruptedRoute;
     const lastIndex = route.length - 1;
     unit.givingWay = {
-      route,
-      resumeIndex: wayBack[wayBack.length - 1].resumeIndex!,
-      cachedReturn: isRetracing,
+      interruptedRoute: { ...interruptedRoute, index: wayBack[wayBack.length - 1].resumeIndex! },
       turnBackPoint: route[Math.min(nextIndex, lastIndex)], // a vehicle that has just arrived has no next point
       waitsUntil: now() + MAX_WAIT_S,
       isForAircraft,
     };
-    unit.route = shapeRouteSpeeds(wayBack);
-    unit.routeIndex = 1;
-    unit.cachedReturn = !isRetracing;
+    setRoute(unit, { route: shapeRouteSpeeds(wayBack), index: 1, isRetracingPath: !wasRetracingPath });
     unit.search = null;
     unit.savedReturn = undefined;
     unit.blocked = 0;
@@ -102,7 +96,7 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
   }
 
   /** Returns the poses of a vehicle that drives back along its route for `maxM` metres, beginning where it stands. */
-  function findWayBack(unit: FleetUnit, interruptedRoute: SavedRoute, maxM: number): RecordedPose[] {
+  function findWayBack(unit: FleetUnit, interruptedRoute: RouteProgress, maxM: number): RecordedPose[] {
     const wayBack: RecordedPose[] = [groundPoseOf(unit.object)];
     let metres = 0;
     for (let index = interruptedRoute.index - 1; index >= 0 && metres < maxM; index--) {
@@ -118,7 +112,7 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
    * Returns the poses of a vehicle that drives back out of the path of an aircraft. Returns an empty list if the vehicle
    * would only get deeper into that path.
    */
-  function findWayBackFromAircraft(unit: FleetUnit, interruptedRoute: SavedRoute): RecordedPose[] {
+  function findWayBackFromAircraft(unit: FleetUnit, interruptedRoute: RouteProgress): RecordedPose[] {
     const wayBack = findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromAircraft);
     const firstOutsideIndex = wayBack.findIndex((pose) => !isInAircraftPath(pose, unit));
     const staysInPath = firstOutsideIndex === -1;
@@ -163,47 +157,37 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
    * path around it. If the blocked vehicle moved, it would get in the way of the other one.
    */
   function mustLetOthersDriveAround(unit: FleetUnit): boolean {
-    const { cachedReturn: isRetracing, blocked: blockedS } = unit;
-    if (!isRetracing || blockedS === 0) return false;
+    const isBlocked = unit.blocked > 0;
+    if (!isRetracingPath(unit) || !isBlocked) return false;
     return units.some((other) => isFindingWayAroundObstacle(other) && areNear(unit, other));
   }
 
-  return { resolveDeadlock, tryDrivingBackFor, mustStillWait, mustLetOthersDriveAround };
+  return { tryResolvingDeadlock, tryDrivingBackToLetPass, mustStillWait, mustLetOthersDriveAround };
 }
 
 /** Stops a vehicle that is driving back for others, before it has reached the end of its way back. */
 export function stopDrivingBack(unit: FleetUnit, wayBack: readonly RoutePoint[], givingWay: GivingWay): void {
   const nextPose = wayBack[unit.routeIndex];
-  givingWay.resumeIndex = nextPose.resumeIndex!;
+  givingWay.interruptedRoute.index = nextPose.resumeIndex!;
   unit.route = null;
   unit.speed = 0;
   unit.blocked = 0;
 }
 
 /** Lets a vehicle that has driven back for others continue on the route that it interrupted. */
-export function resumeInterruptedRoute(unit: FleetUnit, { route, resumeIndex, cachedReturn }: GivingWay): void {
-  unit.route = route;
-  unit.routeIndex = resumeIndex;
-  unit.cachedReturn = cachedReturn;
+export function resumeInterruptedRoute(unit: FleetUnit, { interruptedRoute }: GivingWay): void {
+  setRoute(unit, interruptedRoute);
   unit.givingWay = undefined;
 }
 
 const areNear = (one: FleetUnit, other: FleetUnit): boolean =>
   distance(groundPoseOf(one.object).point, groundPoseOf(other.object).point) < MEETS_M;
 
-/** Whether a vehicle has stopped on its way, because it is blocked or lets others pass. */
-function hasStopped(unit: FleetUnit): boolean {
+/** Whether a vehicle on its way cannot continue, because it is blocked or lets others pass. */
+function isHeldUp(unit: FleetUnit): boolean {
   const isBlocked = unit.blocked > 0;
   const isLettingOthersPass = unit.givingWay !== undefined;
   return isUnderWay(unit) && (isBlocked || isLettingOthersPass);
-}
-
-/**
- * Returns the route on which a vehicle drives or, if it has none, the one on which an obstacle stopped it. Undefined if
- * there is neither.
- */
-function currentOrSavedRoute({ route, routeIndex, cachedReturn, savedReturn }: FleetUnit): SavedRoute | undefined {
-  return route ? { route, index: routeIndex, cachedReturn } : savedReturn;
 }
 
 /**
@@ -211,8 +195,8 @@ function currentOrSavedRoute({ route, routeIndex, cachedReturn, savedReturn }: F
  * got stuck.
  */
 function isFindingWayAroundObstacle(unit: FleetUnit): boolean {
-  const { stuckPoint, cachedReturn: isRetracing, search, route } = unit;
-  if (!stuckPoint || isRetracing || !isUnderWay(unit)) return false;
+  const { stuckPoint, search, route } = unit;
+  if (!stuckPoint || isRetracingPath(unit) || !isUnderWay(unit)) return false;
   const hasOrSeeksNewRoute = route !== null || search !== null;
   return hasOrSeeksNewRoute && distance(stuckPoint, groundPoseOf(unit.object).point) < MEETS_M;
 }
@@ -223,7 +207,7 @@ function isFindingWayAroundObstacle(unit: FleetUnit): boolean {
  */
 function poseOnWayBack(
   { kind, history: recordedPath }: FleetUnit,
-  { route }: SavedRoute,
+  { route }: RouteProgress,
   index: number,
 ): RecordedPose | undefined {
   const routePoint = route[index];

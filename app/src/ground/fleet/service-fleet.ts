@@ -35,7 +35,7 @@ export type FleetRequest = {
 type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
   source: Object3D;
   zone: string | undefined;
-  /** When a vehicle may set out for the job. */
+  /** Earliest time at which a vehicle may set out for the job. */
   queuedAt: number;
   /** Whether `request` has been called for the job in this frame. Otherwise the job ends. */
   requested: boolean;
@@ -55,8 +55,9 @@ type ServiceFleetOptions = Pick<JourneyOptions, 'canMove' | 'canPoint' | 'clock'
     createModel(name: ServiceModelName): Object3D;
   };
 
-/** After so many failures on its way to a job, a vehicle gives up. The job is assigned again after `TRIES_AGAIN_S`. */
+/** A vehicle gives up a job after this many failures on its way there. */
 const MAX_FAILURES = 2;
+/** Time after which a job that was given up may be assigned again. */
 const TRIES_AGAIN_S = 60;
 /** How long a vehicle works at an aircraft. Tugs work until the aircraft no longer requests them. */
 const WORK_S = { fuel: 180, baggage: 120 };
@@ -97,8 +98,11 @@ export function createServiceFleet({
   const units = sites.bays.map(createUnit);
   const jobs = new Map<Object3D, FleetJob>();
   let now = 0;
-  /** True for some seconds after the page was in the background, until all aircraft are drawn again. */
-  let isAfterPause = false;
+  /**
+   * Whether tugs are placed at their aircraft at once, without driving there. True for some seconds after the page was in
+   * the background, until all aircraft are drawn again.
+   */
+  let mayTugsJumpToTarget = false;
   const journeys = createFleetJourneys({
     ...tests,
     units,
@@ -202,7 +206,7 @@ export function createServiceFleet({
     if (hasFoundNoPath && hasTargetChanged) journeys.sendTo(unit, job.target, 'inbound');
   }
 
-  const isAtWork = (jobModel: Object3D): boolean => jobs.get(jobModel)?.unit?.state === 'working';
+  const isWorkInProgress = (jobModel: Object3D): boolean => jobs.get(jobModel)?.unit?.state === 'working';
 
   /** Returns the vehicle that is on its way to a job, or null. */
   function vehicleOnItsWayTo(jobModel: Object3D): FleetUnit | null {
@@ -232,14 +236,15 @@ export function createServiceFleet({
   }
 
   /**
-   * Ends a job and sends its vehicle home. A completed job is only hidden, and stays in the list: otherwise the aircraft
-   * would get a second vehicle when it requests one again. With `force`, a completed job is removed, too.
+   * Ends a job and sends its vehicle home. If the job is completed, its vehicle has already left. Only the job's model is
+   * then hidden, unless `evenIfCompleted` is true: the job stays in the list, so that the aircraft does not get a second
+   * vehicle when it requests one again.
    */
-  function release(jobModel: Object3D, force = false): void {
+  function release(jobModel: Object3D, evenIfCompleted = false): void {
     const job = jobs.get(jobModel);
     if (!job) return;
-    const mustStayInList = job.completed && !force;
-    if (mustStayInList) jobModel.visible = false;
+    const preventsSecondVehicle = job.completed && !evenIfCompleted;
+    if (preventsSecondVehicle) jobModel.visible = false;
     else removeJob(job);
   }
 
@@ -296,15 +301,11 @@ export function createServiceFleet({
   }
 
   /** Whether a tug on its way home can take a job. It must first be far enough from its last aircraft. */
-  function canTugTurnBack({
-    givingWay,
-    object,
-    reference: lastAircraft,
-    profile: lastAircraftSize,
-  }: FleetUnit): boolean {
+  function canTugTurnBack(tug: FleetUnit): boolean {
     // When the page becomes visible again, some aircraft are only drawn after some seconds. Their tugs are sent home
     // meanwhile, because no aircraft requests them. Each must turn back as soon as its aircraft appears.
-    if (isAfterPause) return true;
+    if (mayTugsJumpToTarget) return true;
+    const { givingWay, object, reference: lastAircraft, profile: lastAircraftSize } = tug;
     const isLettingOthersPass = givingWay !== undefined;
     if (isLettingOthersPass) return false;
     if (!lastAircraftSize) return true; // the tug has served no aircraft yet
@@ -354,15 +355,20 @@ export function createServiceFleet({
   }
 
   function assignJob(job: FleetJob, unit: FleetUnit): void {
+    const { source: jobModel, reference: aircraft, profile, target, kind } = job;
     job.unit = unit;
-    unit.source = job.source;
-    job.source.userData.serviceFleetId = unit.id;
-    unit.reference = job.reference;
-    unit.profile = job.profile;
+    unit.source = jobModel;
+    jobModel.userData.serviceFleetId = unit.id;
+    unit.reference = aircraft;
+    unit.profile = profile;
+    forgetHidingPlace(unit);
+    journeys.sendTo(unit, target, 'inbound');
+    if (kind === 'tug' && mayTugsJumpToTarget) placeAtTargetIfFree(unit, job);
+  }
+
+  function forgetHidingPlace(unit: FleetUnit): void {
     unit.portal = undefined;
     unit.portalRetryAt = undefined;
-    journeys.sendTo(unit, job.target, 'inbound');
-    if (isAfterPause && job.kind === 'tug') placeAtTargetIfFree(unit, job);
   }
 
   /**
@@ -415,24 +421,39 @@ export function createServiceFleet({
     options?: { now?: number; routingBudget?: number; lighting?: boolean; isAfterPause?: boolean },
   ): number {
     now = options?.now ?? now;
-    isAfterPause = options?.isAfterPause ?? false;
+    mayTugsJumpToTarget = options?.isAfterPause ?? false;
     endFinishedJobs();
     showVehiclesInFreeBays();
     assignJobs();
-    for (const unit of units) {
-      if (isUnderWay(unit)) fadeIfStuck(unit);
-      if (isUnderWay(unit)) journeys.updateRoute(unit); // unless `fadeIfStuck` has just ended its journey
-    }
+    updateRoutes();
     const allowedIterations = advanceSearches(dt, journeys.advanceSearch, options?.routingBudget);
     driveVehicles(dt);
     for (const unit of units) {
-      if (unit.state === 'working') recordPoseIfMoved(unit);
-      else if (unit.state === 'at-portal') journeys.storeOnceHidden(unit);
-      else if (unit.state === 'standby') journeys.sendToHidingPlaceIfSpare(unit);
+      updateStandingVehicle(unit);
       updateVisibility(unit);
       flashBeacons(unit, options?.lighting ?? true);
     }
     return allowedIterations;
+  }
+
+  /** Checks the routes of all vehicles that are under way, and fades those that have been stuck for minutes. */
+  function updateRoutes(): void {
+    for (const unit of units) {
+      if (!isUnderWay(unit)) continue;
+      const stuckForS = now - unit.movedAt;
+      const hasFadedOut = stuckForS - GIVES_UP_S >= FADE_S;
+      if (hasFadedOut) freeJobAndResetToBay(unit);
+      else {
+        updateFade(unit, stuckForS);
+        journeys.updateRoute(unit);
+      }
+    }
+  }
+
+  function updateStandingVehicle(unit: FleetUnit): void {
+    if (unit.state === 'working') recordPoseIfMoved(unit);
+    else if (unit.state === 'at-portal') journeys.storeOnceHidden(unit);
+    else if (unit.state === 'standby') journeys.sendToHidingPlaceIfSpare(unit);
   }
 
   /** Drives all vehicles for `dt` seconds, in short steps of equal length. */
@@ -480,15 +501,14 @@ export function createServiceFleet({
     unit.fade = undefined;
   }
 
-  /** Fades a vehicle that has been stuck for minutes, and puts it back in its bay. */
-  function fadeIfStuck(unit: FleetUnit): void {
-    const fadingForS = now - unit.movedAt - GIVES_UP_S;
-    if (fadingForS < 0) endFade(unit);
-    else if (fadingForS >= FADE_S) freeJobAndResetToBay(unit);
-    else {
-      unit.fade ??= createMaterialFade(unit.object);
-      unit.fade.set(1 - fadingForS / FADE_S);
+  function updateFade(unit: FleetUnit, stuckForS: number): void {
+    if (stuckForS < GIVES_UP_S) {
+      endFade(unit);
+      return;
     }
+    const fadingForS = stuckForS - GIVES_UP_S;
+    unit.fade ??= createMaterialFade(unit.object);
+    unit.fade.set(1 - fadingForS / FADE_S);
   }
 
   /**
@@ -525,11 +545,11 @@ export function createServiceFleet({
      */
     request(jobModel: Object3D, request: FleetRequest): boolean {
       addOrContinueJob(jobModel, request);
-      return isAtWork(jobModel);
+      return isWorkInProgress(jobModel);
     },
     vehicleOnItsWayTo,
     release,
-    ready: isAtWork,
+    ready: isWorkInProgress,
     clearFor: isClearOfServiceVehicles,
     update,
     get stats() {

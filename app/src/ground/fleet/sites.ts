@@ -63,7 +63,10 @@ const SITE = { marginM: 0.6, usualLineWidthM: 10, minFromLineM: 12 };
 const SPOT = { minSegmentM: 7, besideRoadM: 4, minFromGateM: 48, maxFromGateM: 230 };
 /** Free space around each bay. `aheadM` shifts it forwards, because vehicles leave their bays in that direction. */
 const BAY_ROOM = { marginM: 10, aheadM: 8, patrolMarginM: 3 };
-/** Columns under the boarding bridges are square. Two points closer than `sameM` are one column. */
+/**
+ * Square columns carry the boarding bridges, one at each point of a bridge's line. `halfM` is half the width of a column.
+ * Points closer together than `sameM` share one.
+ */
 const SUPPORT = { halfM: 0.7, sameM: 0.1 };
 /** A part of a bridge hides a vehicle only if it is this much longer. */
 const UNDER_BRIDGE_SPARE_M = 7;

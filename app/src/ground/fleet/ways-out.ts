@@ -9,7 +9,7 @@ import type { WithdrawalRecord, WithdrawalRules } from './withdrawal-moves';
 // can reverse out of a dead end.
 
 /** How a vehicle or person gets past obstacles and the paths of aircraft while it leaves an aircraft. */
-export type LeavingState = {
+export type WithdrawalState = {
   /**
    * The path that the vehicle had when it left the aircraft, and the index that it has reached. After a detour, the
    * vehicle continues on this path if it can.
@@ -17,11 +17,8 @@ export type LeavingState = {
   knownPath: { route: readonly GroundPose[]; index: number } | null;
   /** When the vehicle or person last moved. */
   movedAt: number;
-  /** When the path ahead was last checked. `isFreeAhead` is the result. */
-  checkedAheadAt: number;
-  isFreeAhead: boolean;
-  /** Seconds for which the path ahead has been blocked. */
-  blockedAheadS: number;
+  /** Whether the next part of the route was free at the last check, and for how many seconds it has been blocked. */
+  pathAhead: { checkedAt: number; isFree: boolean; blockedS: number };
   /** The path that a baggage train has driven, including the poses of its carts. */
   drivenPath: RecordedPose[];
   /** Whether the baggage train is reversing along `drivenPath`, because it found no path ahead. */
@@ -49,12 +46,10 @@ const here = createGroundPose();
 const next = createGroundPose();
 
 /** `knownRoute` begins where the vehicle stands. People have none, because they do not return to their old path. */
-export const createLeavingState = (knownRoute: readonly GroundPose[] | null): LeavingState => ({
+export const createWithdrawalState = (knownRoute: readonly GroundPose[] | null): WithdrawalState => ({
   knownPath: knownRoute ? { route: knownRoute, index: 1 } : null,
   movedAt: 0,
-  checkedAheadAt: -Infinity,
-  isFreeAhead: true,
-  blockedAheadS: 0,
+  pathAhead: { checkedAt: -Infinity, isFree: true, blockedS: 0 },
   drivenPath: [],
   isReversing: false,
   isInAircraftPath: false,
@@ -80,13 +75,13 @@ export function recordDrivenPath({ object, drivenPath }: WithdrawalRecord): void
 export function createPathHandling({ canMove, canPass }: Required<Pick<WithdrawalRules, 'canMove' | 'canPass'>>) {
   /** Whether the next poses of a vehicle's route are free. They are tested once a second. */
   function isPathFreeAhead(vehicle: WithdrawalRecord, route: readonly GroundPose[]): boolean {
-    const elapsedS = vehicle.travel;
-    const isCheckDue = elapsedS - vehicle.checkedAheadAt >= LOOK.everyS;
+    const { pathAhead, travel: elapsedS } = vehicle;
+    const isCheckDue = elapsedS - pathAhead.checkedAt >= LOOK.everyS;
     if (isCheckDue) {
-      vehicle.checkedAheadAt = elapsedS;
-      vehicle.isFreeAhead = canPassNextPoses(vehicle, route);
+      pathAhead.checkedAt = elapsedS;
+      pathAhead.isFree = canPassNextPoses(vehicle, route);
     }
-    return vehicle.isFreeAhead;
+    return pathAhead.isFree;
   }
 
   function canPassNextPoses(vehicle: WithdrawalRecord, route: readonly GroundPose[]): boolean {
@@ -100,9 +95,10 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
   /** Moves a baggage train back to a pose of its driven path. Returns false if something is in the way. */
   function tryReversingTo(pose: GroundPose, train: WithdrawalRecord, goal: RecordedPose): boolean {
     const { point, yaw } = pose;
-    if (!previewBaggageTrainPath(train.object, goal.train, point, yaw)) return false;
-    if (!canMove(point, yaw, train)) return false;
-    if (!moveBaggageTrain(train.object, point, yaw)) return false;
+    const canCartsGoBackTheSameWay = previewBaggageTrainPath(train.object, goal.train, point, yaw);
+    if (!canCartsGoBackTheSameWay || !canMove(point, yaw, train)) return false;
+    const haveCartsFollowed = moveBaggageTrain(train.object, point, yaw);
+    if (!haveCartsFollowed) return false;
     applyGroundPose(train.object, pose);
     train.yaw = yaw;
     return true;
@@ -113,9 +109,11 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
      * Whether a vehicle must wait because its path ahead is blocked. It stops early, so that it still has room to turn.
      */
     mustWaitForObstacle(vehicle: WithdrawalRecord, dt: number): boolean {
-      const isFree = !vehicle.route || isPathFreeAhead(vehicle, vehicle.route);
-      vehicle.blockedAheadS = isFree ? 0 : vehicle.blockedAheadS + dt;
-      return !isFree && vehicle.blockedAheadS < LOOK.patienceS;
+      const { route, pathAhead } = vehicle;
+      const isFree = !route || isPathFreeAhead(vehicle, route);
+      pathAhead.blockedS = isFree ? 0 : pathAhead.blockedS + dt;
+      const isStillPatient = pathAhead.blockedS < LOOK.patienceS;
+      return !isFree && isStillPatient;
     },
 
     /** Lets a vehicle without a route continue on its known path, if it is close to that path. */

@@ -31,12 +31,12 @@ import {
   WALK,
   yawTowards,
 } from '../vehicles/motion';
-import { isOnReportedAircraftPath, NO_AIRCRAFT_PATHS } from './crossings';
-import { allowForBentTrain, changeSpeedTowards, MARGIN } from './fleet-unit';
-import { canStraightenTrainByReversing, createPathHandling, type LeavingState, recordDrivenPath } from './ways-out';
+import { isAircraftSureToReach, NO_AIRCRAFT_PATHS } from './crossings';
+import { changeSpeedTowards, MARGIN, usePointTestWhileTrainIsBent } from './fleet-unit';
+import { canStraightenTrainByReversing, createPathHandling, recordDrivenPath, type WithdrawalState } from './ways-out';
 
 /** A vehicle or person that is leaving an aircraft. All times are in seconds since it began to leave. */
-export type WithdrawalRecord = LeavingState & {
+export type WithdrawalRecord = WithdrawalState & {
   source: Object3D;
   /** The model that moves: `source` or a copy of it. */
   object: Object3D;
@@ -120,8 +120,8 @@ const EVEN_IF_UNCHANGED_S = 60;
 const STUCK_S = 0.4;
 const DRIVE = { speedMps: 1.8, accelerationMps2: 1.2, brakingMps2: 2.4 };
 /**
- * A person has passed a point of the route at a distance of `passedM`, and has arrived at the target at `arrivedM`. A
- * person only walks when the target is at most `facesRad` to the side.
+ * A person counts as having passed a point of the route within `passedM` of it, and as having arrived at the target
+ * within `arrivedM`. People turn on the spot until they face the target to within `facesRad`.
  */
 const ON_FOOT = { passedM: 0.08, arrivedM: 0.01, facesRad: 0.025 };
 /** Crew members that move less than this in a step count as standing. */
@@ -146,8 +146,8 @@ export const withdrawalClearance = (mover: WithdrawalRecord): number =>
     : clearanceAt(groundPoseOf(mover.object, measured).point, mover);
 
 /**
- * Creates `walk` and `drive`, which move a person or a vehicle by one short step. With `mayFadeOut`, the person or vehicle
- * is far enough from the aircraft to fade.
+ * Creates `walk` and `drive`, which move a person or a vehicle by one short step. Their parameter `mayFadeOut` says
+ * whether the person or vehicle is already fading, usually because it is far enough from the aircraft.
  */
 export function createWithdrawalMoves(rules: WithdrawalRules) {
   const { canMove, canPoint: isPointFree, canPass = () => true } = rules;
@@ -168,8 +168,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     aircraftPaths.isInPath(place, mover.kind, aircraftToIgnore(mover), withinS);
 
   /** Whether the reports of an aircraft already show that it rolls over the place where a vehicle stands. */
-  const isOnReportedPath = ({ object, kind, reference: servedAircraft }: WithdrawalRecord): boolean =>
-    isOnReportedAircraftPath(groundPoseOf(object, here), aircraftPaths, kind, servedAircraft);
+  const isAircraftSureToCome = ({ object, kind, reference: servedAircraft }: WithdrawalRecord): boolean =>
+    isAircraftSureToReach(groundPoseOf(object, here), aircraftPaths, kind, servedAircraft);
 
   const metresToEdgeOfAircraftPath = (point: PlanPoint, mover: WithdrawalRecord): number =>
     aircraftPaths.distanceOutOfPath(point, mover.kind, aircraftToIgnore(mover));
@@ -197,7 +197,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   function walk(person: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
     const location = updateAircraftPathState(person);
-    if (mustEscapeNow(person, location, dt)) escapeFromAircraftPath(person);
+    const needsWayOut = isWalkingRouteCheckDue(person, location, dt) && !isWalkingRouteGood(person);
+    if (needsWayOut) searchWayOutOnFoot(person);
     const goal = advanceToNextWalkingPoint(person, mayFadeOut);
     stepTowards(person, goal, dt);
     person.speed = person.motion.speed;
@@ -205,17 +206,16 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     animateCrewFigure(person.object, person.motion, person.travel);
   }
 
-  /**
-   * Whether a person in the path of an aircraft needs another route, because the present one does not lead out of that
-   * path in time. Checked when the person gets into the path, and then once a second.
-   */
-  function mustEscapeNow(person: WithdrawalRecord, location: PathLocation, dt: number): boolean {
+  /** Whether to check now if the route of a person in an aircraft's path leads out of that path. */
+  function isWalkingRouteCheckDue(person: WithdrawalRecord, location: PathLocation, dt: number): boolean {
     if (location === 'outside') return false;
-    const isCheckDue = location === 'entered' || (!person.search && isNewSecond(person, dt));
-    if (!isCheckDue) return false;
+    if (location === 'entered') return true;
+    return !person.search && isNewSecond(person, dt);
+  }
+
+  function isWalkingRouteGood(person: WithdrawalRecord): boolean {
     const isAlreadyEscaping = person.isLeavingAircraftPath;
-    const isRouteGood = isAlreadyEscaping ? leadsTowardsEdgeOfAircraftPath(person) : hasRouteClearOfAircraft(person);
-    return !isRouteGood;
+    return isAlreadyEscaping ? leadsTowardsEdgeOfAircraftPath(person) : hasRouteClearOfAircraft(person);
   }
 
   /**
@@ -267,33 +267,30 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   /** Gives a person whose way is blocked another route, if that is allowed. */
   function replaceBlockedWalk(person: WithdrawalRecord): void {
-    const isNeededByNextAircraft = person.reuseSource; // so this crew member must get away in any case
-    if (!isReroutingEnabled && !isNeededByNextAircraft) return;
-    if (person.isInAircraftPath) escapeFromAircraftPath(person);
-    else walkAwayFromServedAircraft(person);
+    const { reuseSource: isNeededByNextAircraft } = person;
+    const mayReroute = isReroutingEnabled || isNeededByNextAircraft;
+    if (!mayReroute) return;
+    if (person.isInAircraftPath) searchWayOutOnFoot(person);
+    else searchWayFromAircraftOnFoot(person);
   }
 
-  /** Begins a search for a way out of an aircraft's path. The person walks on during the search. */
-  function escapeFromAircraftPath(person: WithdrawalRecord): void {
+  /** Begins a search for a way out of an aircraft's path. The person walks on meanwhile. */
+  function searchWayOutOnFoot(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = true;
-    startWalkSearch(person, (point) => {
-      const remainingM = metresToEdgeOfAircraftPath(point, person);
-      return ESCAPE_DISTANCE_M - remainingM; // the search ends where the result is ESCAPE_DISTANCE_M
-    });
+    const clearanceWhereSearchEnds = ESCAPE_DISTANCE_M;
+    // At the edge of the aircraft's path, the second number is 0, so the search ends there.
+    startSearchOnFoot(person, (point) => clearanceWhereSearchEnds - metresToEdgeOfAircraftPath(point, person));
   }
 
-  /**
-   * Begins a search for a path that leads away from the aircraft that a person has served. The person stands still
-   * during the search.
-   */
-  function walkAwayFromServedAircraft(person: WithdrawalRecord): void {
+  /** Begins a search for a path away from the aircraft that a person has served. The person stands still meanwhile. */
+  function searchWayFromAircraftOnFoot(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = false;
     person.route = null;
-    startWalkSearch(person, (point) => clearanceAt(point, person));
+    startSearchOnFoot(person, (point) => clearanceAt(point, person));
   }
 
   /** Begins a search for a path to a point where `clearance` returns at least ESCAPE_DISTANCE_M. */
-  function startWalkSearch(person: WithdrawalRecord, clearance: (point: PlanPoint) => number): void {
+  function startSearchOnFoot(person: WithdrawalRecord, clearance: (point: PlanPoint) => number): void {
     const elapsedS = person.travel;
     person.blockedTime = 0;
     person.retryAt = elapsedS + RETRY_S;
@@ -320,12 +317,20 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       return;
     }
     resumeKnownPath(vehicle);
-    const mustGetFartherAway = !mayFadeOut;
-    if (mustGetFartherAway) vehicle.routeComplete = false;
+    followRoute(vehicle, dt, mayFadeOut);
+  }
+
+  /** Drives a vehicle along its route, or straight on if it has none. It stays at the end of its route while it fades. */
+  function followRoute(vehicle: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
     const isAtEndOfRoute = vehicle.route !== null && vehicle.routeIndex >= vehicle.route.length;
-    const mustStandStill = vehicle.routeComplete || vehicle.search !== null;
-    if (isAtEndOfRoute) endRoute(vehicle, mayFadeOut);
-    else if (!mustStandStill) driveOn(vehicle, dt);
+    if (isAtEndOfRoute) {
+      endRoute(vehicle, mayFadeOut);
+      return;
+    }
+    if (!mayFadeOut) vehicle.routeComplete = false;
+    const isFadingAtEndOfRoute = vehicle.routeComplete;
+    const isWaitingForRoute = vehicle.search !== null;
+    if (!isFadingAtEndOfRoute && !isWaitingForRoute) driveOn(vehicle, dt);
   }
 
   function startStraighteningTrain(train: WithdrawalRecord): void {
@@ -364,7 +369,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    */
   function mustStayInAircraftPath(vehicle: WithdrawalRecord): boolean {
     const hasFoundNoWayOut = vehicle.isLeavingAircraftPath && !vehicle.route && !vehicle.search;
-    return hasFoundNoWayOut && !isOnReportedPath(vehicle);
+    return hasFoundNoWayOut && !isAircraftSureToCome(vehicle);
   }
 
   /** Stops a vehicle at the end of its route. If it is not far enough from the aircraft to fade, it then drives on. */
@@ -455,7 +460,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   /** Searches for another path, or first straightens a baggage train that is too bent to follow the present one. */
   function replaceBlockedRoute(vehicle: WithdrawalRecord): void {
-    if (isProbablyTooBentForRoute(vehicle)) startStraighteningTrain(vehicle);
+    if (isBentTrainStuckAtStart(vehicle)) startStraighteningTrain(vehicle);
     else searchWayFromServedAircraft(vehicle);
   }
 
@@ -471,12 +476,13 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     if (!canMove(point, yaw, vehicle, MARGIN.wide)) return false;
     // With the usual margin, `canMove` calculates the positions of a train's carts from where they are now. For a pose
     // far away, the result would be wrong.
-    const canTestAsWhileDriving = vehicle.kind !== 'baggage';
-    if (!canTestAsWhileDriving) return true;
-    // `canMove` makes an exception for a vehicle that already stands closer to an obstacle than the margin. The exception
-    // may apply with the wide margin, but not with the usual one, which counts while the vehicle drives. The vehicle
-    // would then be stopped on the path that was found. So the usual margin is tested as well.
-    return canMove(point, yaw, vehicle, MARGIN.usual);
+    const dependsOnPresentCartPoses = vehicle.kind === 'baggage';
+    if (dependsOnPresentCartPoses) return true;
+    // `canMove` lets a vehicle that already stands too close to an obstacle move there. It may do so with the wide margin,
+    // but not with the usual one, which counts while the vehicle drives. So a pose must pass both tests. Otherwise the
+    // vehicle would get stuck on the path that was found.
+    const canVehicleDriveThere = canMove(point, yaw, vehicle, MARGIN.usual);
+    return canVehicleDriveThere;
   }
 
   function searchWayOutOfAircraftPath(vehicle: WithdrawalRecord): void {
@@ -494,7 +500,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       canMoveWhileTrainIsBent: createMoveTestForBentTrain(object, createPointTest(vehicle)),
       canMove: (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle),
       // If the aircraft will come in any case, a way out that takes too long is better than none.
-      mayStillBeInPathWhenAircraftArrives: isOnReportedPath(vehicle),
+      mayStillBeInPathWhenAircraftArrives: isAircraftSureToCome(vehicle),
       clock,
     });
   }
@@ -519,11 +525,11 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const start = groundPoseOf(vehicle.object);
     const pointTest = createPointTest(vehicle);
     const poseTest: MoveTest = (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle);
-    const poseTestAtPresentYaw = (point: PlanPoint) => canMove(point, start.yaw, vehicle, MARGIN.wide);
+    const isFreeAtPresentYaw = (point: PlanPoint) => canMove(point, start.yaw, vehicle, MARGIN.wide);
     return createExitSearch({
       ...start,
-      canPoint: pointTest ?? poseTestAtPresentYaw,
-      canMove: allowForBentTrain(vehicle.object, pointTest, poseTest),
+      canPoint: pointTest ?? isFreeAtPresentYaw,
+      canMove: usePointTestWhileTrainIsBent(vehicle.object, pointTest, poseTest),
       direction: vehicle.direction,
       reverseTurns: vehicle.kind !== 'baggage',
       clearance: (point) => clearanceAt(point, vehicle),
@@ -565,14 +571,14 @@ const mayReplaceBlockedRoute = ({ search, blockedTime, travel: elapsedS, retryAt
   !search && blockedTime >= STUCK_S && elapsedS >= retryAt;
 
 /**
- * Whether a blocked baggage train probably cannot follow its route because it is bent. Path searches assume a straight
- * train, so a bent one may be blocked at the first point of the path that was found.
+ * Whether a blocked baggage train is bent, and still at the start of a path that a search has found. It is then probably
+ * blocked because it is bent: searches assume a straight train.
  */
-function isProbablyTooBentForRoute(vehicle: WithdrawalRecord): boolean {
+function isBentTrainStuckAtStart(vehicle: WithdrawalRecord): boolean {
   const { route, routeIndex, knownPath } = vehicle;
   const isOnSearchedRoute = route !== null && route !== knownPath?.route;
-  const isAtFirstPoint = routeIndex === 1;
-  return isOnSearchedRoute && isAtFirstPoint && canStraightenTrainByReversing(vehicle);
+  const isAtStart = routeIndex === 1;
+  return isOnSearchedRoute && isAtStart && canStraightenTrainByReversing(vehicle);
 }
 
 /**

@@ -15,7 +15,7 @@ import { SERVICES_VISIBLE_WITHIN_M, type ServiceVehicleKind } from '../vehicles/
 import { createMaterialFade } from '../vehicles/material-fade';
 import { groundPoseOf, newCrewMotion, offsetPose, stepCountIn, yawTowards } from '../vehicles/motion';
 import { copyServiceModel } from '../vehicles/service-models';
-import { canStraightenTrainByReversing, createLeavingState } from './ways-out';
+import { canStraightenTrainByReversing, createWithdrawalState } from './ways-out';
 import {
   CLEAR_M,
   createWithdrawalMoves,
@@ -80,7 +80,9 @@ const USUAL_EXTENT_M = { person: 0.4, vehicle: 2.5 };
 export const FADE_S = 3;
 /** A vehicle that has not moved for this long fades where it stands. */
 export const GIVES_UP_S = 300;
-/** A vehicle drives off in the direction in which it is farther from the aircraft after this distance. */
+/**
+ * To choose between forwards and reverse, a vehicle compares how far from the aircraft it would be after this distance.
+ */
 const PROBE_M = 4;
 const OUTLINE_WEIGHT = 100;
 const WALK_AWAY_M = 300;
@@ -179,7 +181,7 @@ export function createWithdrawalManager(
       route: knownRoute,
       routeIndex: 1,
       routeComplete: false,
-      ...createLeavingState(person ? null : knownRoute),
+      ...createWithdrawalState(person ? null : knownRoute),
       search: null,
     };
   }
@@ -212,23 +214,25 @@ export function createWithdrawalManager(
     const search = mover.search!;
     mover.routingStatus = search.step(maxIterations);
     mover.routingExpanded = search.expanded;
-    if (search.status !== 'pending') endSearch(mover, search.path);
+    if (search.status === 'blocked') handleFailedSearch(mover);
+    if (search.status === 'ready') followFoundPath(mover, search.path!);
     return maxIterations;
   }
 
-  /** Gives a vehicle or person the path that the search has found. `path` is null if the search has failed. */
-  function endSearch(mover: WithdrawalRecord, path: readonly GroundPose[] | null): void {
+  function followFoundPath(mover: WithdrawalRecord, path: readonly GroundPose[]): void {
     mover.search = null;
     mover.route = path;
     mover.routeIndex = 1;
-    if (path) {
-      mover.knownPath = null;
-      mover.failedVersion = undefined;
-      return;
-    }
-    const elapsedS = mover.travel;
+    mover.knownPath = null;
+    mover.failedVersion = undefined;
+  }
+
+  function handleFailedSearch(mover: WithdrawalRecord): void {
+    const { travel: elapsedS, searchVersion } = mover;
+    mover.search = null;
+    mover.route = null;
     mover.retryAt = elapsedS + RETRY_S;
-    mover.failedVersion = mover.searchVersion;
+    mover.failedVersion = searchVersion;
     // A bent baggage train may find a path when it is straight again.
     mover.isReversing = canStraightenTrainByReversing(mover);
   }
@@ -284,18 +288,21 @@ export function createWithdrawalManager(
 
 /**
  * Calls `advanceSearch` once in a normal frame. After a slow one, calls it as often as normal frames would have fitted
- * into the `dt` seconds. Returns the maximum number of iterations that a call has allowed.
+ * into the `dt` seconds. Returns the largest number that one of these calls has returned.
  */
 export function advanceSearches(
   dt: number,
   advanceSearch: (maxIterations: number) => number,
   maxIterations = FRAME_ITERATIONS,
 ): number {
-  let allowedIterations = 0;
-  for (let call = framesIn(dt); call > 0; call--) {
-    allowedIterations = Math.max(allowedIterations, advanceSearch(Math.min(FRAME_ITERATIONS, maxIterations)));
+  const maxIterationsPerCall = Math.min(FRAME_ITERATIONS, maxIterations);
+  const callCount = framesIn(dt);
+  let iterationsOfLongestCall = 0;
+  for (let call = 0; call < callCount; call++) {
+    const iterations = advanceSearch(maxIterationsPerCall);
+    iterationsOfLongestCall = Math.max(iterationsOfLongestCall, iterations);
   }
-  return allowedIterations;
+  return iterationsOfLongestCall;
 }
 
 /** Returns the direction in which a vehicle gets farther away from its aircraft: 1 forwards, −1 in reverse. */
