@@ -5,9 +5,9 @@ import { shortNameOf } from '../../../data/rail/network';
 import { destinationOf } from '../../../data/rail/timetable/timetable';
 import type { Trip } from '../../../data/rail/timetable/trip';
 import { isoSecond, MINUTE } from '../../world/taipei';
-import { describeService, toPublicId } from '../metro/catalog';
+import { patternFieldsOf, toPublicId } from '../metro/catalog';
 import { type Place, placeOf } from '../planner/places';
-import { callsOf, patternRangeOf } from '../planner/routes';
+import { patternRangeOf, stopsOf } from '../planner/routes';
 import type { Ride, Route } from '../planner/search';
 import type { Transfer } from '../planner/transfers';
 import { SHORT_WALK_M, type Walk } from './walks';
@@ -76,7 +76,7 @@ function chooseDeparture(start: number, latestDeparture: number): number {
 
 function createRideLeg(ride: Ride, departure: number, arrival: number): JourneyLeg {
   const { bus, train } = ride.vehicle;
-  const calls = callsOf(ride);
+  const calls = stopsOf(ride);
   const from = placeOf(calls[0].station);
   const to = placeOf(calls[calls.length - 1].station);
   return {
@@ -114,7 +114,7 @@ function describeTrain(train: Trip, ride: Ride) {
   if (!train.pattern) {
     return { ...common, route_number: train.number, route_label: `${train.serviceClass ?? '高鐵'} ${train.number} 次` };
   }
-  const service = describeService(train.pattern);
+  const service = patternFieldsOf(train.pattern);
   const [first, last] = patternRangeOf(train.pattern, ride);
   return {
     ...service,

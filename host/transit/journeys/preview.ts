@@ -15,7 +15,7 @@ import { seedOf } from '../../world/random';
 import { Refusal } from '../../world/responses/api-request';
 import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR, isoSecond, MINUTE } from '../../world/taipei';
-import { rememberOffer } from '../offered';
+import { rememberOfferedRoute } from '../offered';
 import { busServiceDays } from '../planner/bus-trips';
 import type { Place } from '../planner/places';
 import { findRoutes, routeKeyOf } from '../planner/routes';
@@ -75,7 +75,8 @@ export function createJourneyResponse(body: unknown, now: number): JourneyPrevie
     const routeHash = seedOf(JSON.stringify([origin, destination, key])).toString(36);
     return createAlternative(`${airport}-${routeHash}`, legs, requestedAt);
   });
-  for (const [index, alternative] of alternatives.entries()) rememberOffer(`${request_id}:${index}`, alternative);
+  for (const [index, alternative] of alternatives.entries())
+    rememberOfferedRoute(`${request_id}:${index}`, alternative);
   return {
     schema_version: 2,
     request_id,

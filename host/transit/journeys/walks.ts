@@ -7,7 +7,7 @@ import { railNetwork } from '../../../data/rail/network';
 import { WALKING_KMH } from '../../../data/streets/travellers';
 import { busStops } from '../planner/bus-trips';
 import { placeOf } from '../planner/places';
-import { findNearbyAirport, findStreetEnds, streetSearchOf } from '../streets/coverage';
+import { findNearbyAirport, findStreetPoints, streetSearchOf } from '../streets/coverage';
 
 export type Walk = { metres: number; seconds: number };
 
@@ -57,9 +57,9 @@ function walkingDistances(origin: GeoPoint, goals: readonly GeoPoint[], maxM: nu
 function searchStreetDistances(origin: GeoPoint, goals: readonly GeoPoint[], maxM: number): Map<GeoPoint, number> {
   const icao = findNearbyAirport(origin);
   if (!icao) return new Map();
-  const routeStarts = findStreetEnds(icao, 'walking', origin);
+  const routeStarts = findStreetPoints(icao, 'walking', origin);
   const reachableGoals = goals
-    .map((goal) => ({ goal, routeEnds: findStreetEnds(icao, 'walking', goal) }))
+    .map((goal) => ({ goal, routeEnds: findStreetPoints(icao, 'walking', goal) }))
     .filter(({ routeEnds }) => routeEnds.length > 0);
   if (!routeStarts.length || !reachableGoals.length) return new Map();
 

@@ -94,7 +94,7 @@ const createRunId = ({ busLine }: CoachLine, airportArrival: number): string =>
   `${busLine.id}-${busLine.direction}-${airportArrival}`;
 
 /** Returns the coaches of a line that reach the airport between the times `from` and `to`. */
-export function coachRunsBetween(coachLine: CoachLine, from: number, to: number): CoachRun[] {
+export function coachRunsAtAirportBetween(coachLine: CoachLine, from: number, to: number): CoachRun[] {
   const runs: CoachRun[] = [];
   for (let midnight = midnightOf(dateAt(from)); midnight <= to; midnight += DAY) {
     for (const sinceMidnightS of airportTimesOf(coachLine.busLine)) {
@@ -108,14 +108,14 @@ export function coachRunsBetween(coachLine: CoachLine, from: number, to: number)
 
 /** Returns the coaches of a line that reach one of its waypoints between the times `from` and `to`. */
 export const coachRunsReaching = (coachLine: CoachLine, { arrivalS }: Waypoint, from: number, to: number): CoachRun[] =>
-  coachRunsBetween(coachLine, from - arrivalS, to - arrivalS);
+  coachRunsAtAirportBetween(coachLine, from - arrivalS, to - arrivalS);
 
 /** Returns the coaches of a line that are in the scene at a time. */
 export function coachRunsInScene(coachLine: CoachLine, time: number): CoachRun[] {
   const { waypoints } = coachLine;
   const entersSceneS = waypoints[0].arrivalS;
   const leavesSceneS = waypoints[waypoints.length - 1].arrivalS;
-  return coachRunsBetween(coachLine, time - leavesSceneS, time - entersSceneS);
+  return coachRunsAtAirportBetween(coachLine, time - leavesSceneS, time - entersSceneS);
 }
 
 /**
@@ -149,5 +149,5 @@ export function simulatedCoachPosition(icao: AirportCode, id: string, time: numb
   if (!coach) return undefined;
   const airportStops = coachLine.waypoints.filter(({ stop }) => stop?.atAirport);
   const distancesToStops = airportStops.map(({ along }) => Math.abs(along - coach.along));
-  return { point: coach.point, toStopM: Math.min(...distancesToStops) };
+  return { point: coach.point, toAirportStopM: Math.min(...distancesToStops) };
 }

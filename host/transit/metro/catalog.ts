@@ -88,7 +88,7 @@ export const commonFieldsOf = ({ airport }: MetroCatalog) => ({
 });
 
 /** Returns a pattern's operator, line and destination. */
-export function describeService(pattern: RailPattern) {
+export function patternFieldsOf(pattern: RailPattern) {
   const { id, system, line, service, stations } = pattern;
   return {
     pattern_id: toPublicId(id),
@@ -107,7 +107,7 @@ function describeStation(id: string): TransitStation {
 }
 
 function describePattern(pattern: RailPattern): TransitPattern {
-  const { pattern_id: id, ...service } = describeService(pattern);
+  const { pattern_id: id, ...service } = patternFieldsOf(pattern);
   return { id, ...service, direction: pattern.direction, stations: pattern.stations.map(toPublicId) };
 }
 

@@ -7,7 +7,7 @@ import { placeOf, platformOf, trackBetween } from '../planner/places';
 import { patternRangeOf } from '../planner/routes';
 import type { Ride, Step } from '../planner/search';
 import type { Transfer } from '../planner/transfers';
-import { describeService, toPublicId } from './catalog';
+import { patternFieldsOf, toPublicId } from './catalog';
 import { describeNextTrains } from './departures';
 
 /** The response also has the time of departure (`estimated_departure_at`), which the app does not read. */
@@ -36,7 +36,7 @@ export function createRailLeg({ departure, arrival }: Step, ride: Ride, readyAt:
     id: `${toPublicId(pattern.id)}:${codeOf(boarding)}-${codeOf(alighting)}`,
     mode: 'rail',
     ...stationFieldsOf(boarding, alighting),
-    ...describeService(pattern),
+    ...patternFieldsOf(pattern),
     destination: shortNameOf(destinationOf(train)),
     stations: stations.map(toPublicId),
     stops: stations.map((id, index) => ({

@@ -68,7 +68,7 @@ function createBuses(line: BusLine): Vehicle[] {
   return airportTimesOf(line).map((airportArrivalS) => ({
     mode: 'bus',
     lineKey: `bus ${line.airport} ${line.name}`,
-    calls: relativeCalls.map(({ station, arrival, departure }) => ({
+    stops: relativeCalls.map(({ station, arrival, departure }) => ({
       station,
       arrival: airportArrivalS + arrival,
       departure: airportArrivalS + departure,

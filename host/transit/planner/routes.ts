@@ -15,14 +15,14 @@ const ALTERNATIVES = { maxSearches: 4, maxDelayS: 25 * MINUTE };
 export const ridesOf = ({ steps }: Route): Ride[] => steps.flatMap(({ ride }) => ride ?? []);
 
 /** Returns the stops of a ride, from the one where passengers board to the one where they get off. */
-export const callsOf = ({ vehicle, from, to }: Ride) => vehicle.calls.slice(from, to + 1);
+export const stopsOf = ({ vehicle, from, to }: Ride) => vehicle.stops.slice(from, to + 1);
 
 /**
  * Returns where a metro ride begins and ends, as indexes in the list of all stations of the line. An express train
  * passes some of the stations between them without stopping, but the app counts them all.
  */
 export function patternRangeOf({ stations }: RailPattern, ride: Ride): [first: number, last: number] {
-  const calls = callsOf(ride);
+  const calls = stopsOf(ride);
   const first = stations.indexOf(calls[0].station);
   const last = stations.indexOf(calls[calls.length - 1].station, first + 1);
   return [first, last];
@@ -32,8 +32,8 @@ export function patternRangeOf({ stations }: RailPattern, ride: Ride): [first: n
 export function routeKeyOf({ steps }: Route): string {
   const stepKeys = steps.map(({ ride, transfer }) => {
     if (!ride) return transfer.to;
-    const { lineKey, calls } = ride.vehicle;
-    return `${lineKey} ${calls[ride.from].station} ${calls[ride.to].station}`;
+    const { lineKey, stops } = ride.vehicle;
+    return `${lineKey} ${stops[ride.from].station} ${stops[ride.to].station}`;
   });
   return stepKeys.join(', ');
 }
@@ -99,7 +99,7 @@ function visitsStopTwice({ firstStop, steps }: Route): boolean {
     if (transfer) {
       stops.push(transfer.to);
     } else {
-      const callsAfterBoarding = callsOf(ride).slice(1);
+      const callsAfterBoarding = stopsOf(ride).slice(1);
       stops.push(...callsAfterBoarding.map(({ station }) => station));
     }
   }

@@ -3,7 +3,7 @@ import { sameStopTransferS, type Transfer, type TransfersByStop } from './transf
 import type { ServiceDay, Vehicle } from './vehicles';
 
 /**
- * A ride on a train or bus. `from` and `to` are the indexes of the first and the last stop in the vehicle's `calls`.
+ * A ride on a train or bus. `from` and `to` are the indexes of the first and the last stop in the vehicle's `stops`.
  * `midnight` is when the vehicle's service day begins, in Unix seconds.
  */
 export type Ride = { vehicle: Vehicle; midnight: number; from: number; to: number };
@@ -92,7 +92,7 @@ export function searchRoutes(search: Search): Route[] {
       for (const { vehicles, stopIndex } of day.vehiclesByStop.get(stop) ?? []) {
         const vehicle = findFirstVehicle(vehicles, stopIndex, readyAt - day.midnight);
         if (!vehicle || !isOffered(vehicle)) continue;
-        const departure = day.midnight + vehicle.calls[stopIndex].departure;
+        const departure = day.midnight + vehicle.stops[stopIndex].departure;
         if (departure <= readyAt + maxWaitS) boardings.push({ day, vehicle, stopIndex, departure });
       }
     }
@@ -117,13 +117,13 @@ export function searchRoutes(search: Search): Route[] {
     // If the search has already boarded this vehicle, it has also reached all stops after its boarding stop. Then only
     // the stops up to there are new.
     const previousBoardingIndex = day.boardingIndexes.get(vehicle);
-    const lastNewIndex = previousBoardingIndex ?? vehicle.calls.length - 1;
+    const lastNewIndex = previousBoardingIndex ?? vehicle.stops.length - 1;
     if (from >= lastNewIndex) return;
     day.boardingIndexes.set(vehicle, from);
 
     for (let to = from + 1; to <= lastNewIndex; to++) {
-      const stop = vehicle.calls[to].station;
-      const arrival = day.midnight + vehicle.calls[to].arrival;
+      const stop = vehicle.stops[to].station;
+      const arrival = day.midnight + vehicle.stops[to].arrival;
       if (arrival >= arrivalToBeat || arrival >= (earliestArrivalsByRide.get(stop) ?? Infinity)) continue;
       earliestArrivalsByRide.set(stop, arrival);
       const ride = { vehicle, midnight: day.midnight, from, to };
@@ -168,7 +168,7 @@ function findFirstVehicle(vehicles: readonly Vehicle[], stopIndex: number, ready
   let high = vehicles.length;
   while (low < high) {
     const middle = Math.floor((low + high) / 2);
-    if (vehicles[middle].calls[stopIndex].departure < readyS) low = middle + 1;
+    if (vehicles[middle].stops[stopIndex].departure < readyS) low = middle + 1;
     else high = middle;
   }
   return vehicles[low];

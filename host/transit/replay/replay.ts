@@ -13,7 +13,7 @@ import type { TripStop } from '../../../data/rail/timetable/trip';
 import { pointBetween, type ReplayVariant, type TrackPoint } from '../../native/location/tracks';
 import { DAY } from '../../world/taipei';
 import { toPublicId } from '../metro/catalog';
-import type { Offer } from '../offered';
+import type { OfferedRoute } from '../offered';
 import { trackBetween } from '../planner/places';
 import { createTrackWriter, type TrackWriter } from './track-writer';
 import { createTunnelTest } from './tunnels';
@@ -117,7 +117,7 @@ function createMetroStages(legs: readonly TransitLeg[]): Stage[] {
   return [createStationWalk(walkStart, first.from), ...stages, createStationWalk(last.to, walkEnd)];
 }
 
-function createStages(offer: Offer): Stage[] {
+function createStages(offer: OfferedRoute): Stage[] {
   const isDoorToDoor = 'summary' in offer; // only routes of the journey planner have a summary
   if (!isDoorToDoor) return createMetroStages(offer.legs);
   return offer.legs.filter(({ mode }) => mode !== 'wait').map(createJourneyStage);
@@ -239,7 +239,7 @@ function writeWalk(writer: TrackWriter, { to, durationS, departure: plannedDepar
  * Returns the GPS positions of a simulated traveller on a planned route. `start` is the departure in Unix seconds. The
  * track ends early after a mistake, because the rest of the route is then no longer possible.
  */
-export function createReplayTrack(offer: Offer, start: number, variant: ReplayVariant): TrackPoint[] {
+export function createReplayTrack(offer: OfferedRoute, start: number, variant: ReplayVariant): TrackPoint[] {
   const stages = createStages(offer);
   const writer = createTrackWriter(stages[0].from, start);
   for (const stage of stages) {
