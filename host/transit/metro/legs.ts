@@ -4,7 +4,7 @@ import { codeOf, shortNameOf } from '../../../data/rail/network';
 import { destinationOf } from '../../../data/rail/timetable/timetable';
 import { DAY, MINUTE } from '../../world/taipei';
 import { placeOf, platformOf, trackBetween } from '../planner/places';
-import { patternRangeOf } from '../planner/routes';
+import { stationIndexesOf } from '../planner/routes';
 import type { Ride, Step } from '../planner/search';
 import type { Transfer } from '../planner/transfers';
 import { patternFieldsOf, toPublicId } from './catalog';
@@ -28,8 +28,8 @@ export function createRailLeg({ departure, arrival }: Step, ride: Ride, readyAt:
   const { train } = ride.vehicle;
   if (!train?.pattern) throw new Error('these routes must only use metros');
   const { pattern } = train;
-  const [first, last] = patternRangeOf(pattern, ride);
-  const stations = pattern.stations.slice(first, last + 1);
+  const { boardingIndex, alightingIndex } = stationIndexesOf(pattern, ride);
+  const stations = pattern.stations.slice(boardingIndex, alightingIndex + 1);
   const boarding = stations[0];
   const alighting = stations[stations.length - 1];
   return {
@@ -42,13 +42,13 @@ export function createRailLeg({ departure, arrival }: Step, ride: Ride, readyAt:
     stops: stations.map((id, index) => ({
       id: toPublicId(id),
       name: shortNameOf(id),
-      ...platformOf(pattern, first + index),
+      ...platformOf(pattern, boardingIndex + index),
     })),
     remaining_stops: stations.length - 1,
     travel_seconds: arrival - departure,
     estimated_departure_at: departure,
     estimated_arrival_at: arrival,
-    geometry: createGeometry(pattern, first, last, now),
+    geometry: createGeometry(pattern, boardingIndex, alightingIndex, now),
     ...describeNextTrains({ pattern, station: boarding, alighting, readyAt, now }),
   };
 }

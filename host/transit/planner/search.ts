@@ -114,10 +114,10 @@ export function searchRoutes(search: Search): Route[] {
   /** Adds the stops that passengers reach by a ride to `stopsAfterRide`. */
   function addStopsOfRide(previous: ReachedStop, boarding: Boarding, stopsAfterRide: Map<string, ReachedStop>): void {
     const { day, vehicle, stopIndex: from, departure } = boarding;
-    // If the search has already boarded this vehicle, it has also reached all stops after its boarding stop. Then only
+    // If passengers have already boarded this vehicle elsewhere, the search knows all stops after that one. Then only
     // the stops up to there are new.
-    const previousBoardingIndex = day.boardingIndexes.get(vehicle);
-    const lastNewIndex = previousBoardingIndex ?? vehicle.stops.length - 1;
+    const knownBoardingIndex = day.boardingIndexes.get(vehicle);
+    const lastNewIndex = knownBoardingIndex ?? vehicle.stops.length - 1;
     if (from >= lastNewIndex) return;
     day.boardingIndexes.set(vehicle, from);
 
@@ -131,18 +131,21 @@ export function searchRoutes(search: Search): Route[] {
     }
   }
 
-  /** Adds the route that arrives first, if it arrives earlier than all previous routes. */
-  function addBestRoute(lastStops: Iterable<ReachedStop>): void {
-    let bestLastStop: ReachedStop | undefined;
-    for (const lastStop of lastStops) {
-      const walkToGoalS = goals.get(lastStop.stop);
-      if (walkToGoalS === undefined || !lastStop.lastStep) continue;
-      const arrival = lastStop.arrival + walkToGoalS;
+  /**
+   * Adds the fastest of the routes that end at one of these stops, if it arrives earlier than all previous routes. Stops
+   * that passengers reach without any step are no routes.
+   */
+  function addBestRoute(possibleLastStops: Iterable<ReachedStop>): void {
+    let best: ReachedStop | undefined;
+    for (const reached of possibleLastStops) {
+      const walkToGoalS = goals.get(reached.stop);
+      if (walkToGoalS === undefined || !reached.lastStep) continue;
+      const arrival = reached.arrival + walkToGoalS;
       if (arrival >= arrivalToBeat) continue;
-      bestLastStop = lastStop;
+      best = reached;
       arrivalToBeat = arrival;
     }
-    if (bestLastStop) routes.push(traceRoute(bestLastStop, arrivalToBeat));
+    if (best) routes.push(traceRoute(best, arrivalToBeat));
   }
 
   for (const [stop, walkS] of origins) addReachedStop({ stop, arrival: start + walkS });

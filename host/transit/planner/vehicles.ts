@@ -8,15 +8,15 @@ import type { BusTrip } from './bus-trips';
 
 type RideMode = 'bus' | 'metro' | 'light_rail' | 'rail' | 'hsr';
 
-/** A stop of a train or bus. Times are in seconds after midnight. */
-export type Call = { station: string; arrival: number; departure: number };
+/** A stop of a train or bus on its way. Times are in seconds after midnight. */
+export type VehicleStop = { station: string; arrival: number; departure: number };
 
 /** A single train or bus on one day, with all stops that it serves. */
 export type Vehicle = {
   mode: RideMode;
   /** Names the line and the kind of train, such as express. */
   lineKey: string;
-  stops: readonly Call[];
+  stops: readonly VehicleStop[];
 } & ({ train: Trip; bus?: never } | { bus: BusTrip; train?: never });
 
 /**

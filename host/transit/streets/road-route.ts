@@ -38,10 +38,10 @@ function readPoint(value: unknown): GeoPoint {
 }
 
 function findStreetRoute(icao: AirportCode, mode: RoadMode, origin: GeoPoint, destination: GeoPoint) {
-  const routeStarts = findStreetPoints(icao, mode, origin);
-  const routeEnds = findStreetPoints(icao, mode, destination);
-  if (!routeEnds.length) return null; // there is no street near the destination
-  const [route] = streetSearchOf(icao)[mode].findRoutes(routeStarts, [routeEnds]);
+  const startPoints = findStreetPoints(icao, mode, origin);
+  const endPoints = findStreetPoints(icao, mode, destination);
+  if (!startPoints.length || !endPoints.length) return null;
+  const [route] = streetSearchOf(icao)[mode].findRoutes(startPoints, [endPoints]);
   return route;
 }
 
