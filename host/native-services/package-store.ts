@@ -191,8 +191,9 @@ export function createPackageStore({ publishedFolder, deviceFolder }: PackageFol
   /** Removes a package. If no airport has one any more, also removes the vehicle models that all airports share. */
   async function remove(packageName: string): Promise<void> {
     await rm(devicePackageFolder(packageName), { recursive: true, force: true });
-    const remainingPackages = await Promise.all(AIRPORT_CODES.map(readInstalled));
-    if (!remainingPackages.some(Boolean)) await rm(devicePackageFolder(VEHICLES), { recursive: true, force: true });
+    const airportPackages = await Promise.all(AIRPORT_CODES.map(readInstalled));
+    const isAnyInstalled = airportPackages.some((installed) => installed !== undefined);
+    if (!isAnyInstalled) await rm(devicePackageFolder(VEHICLES), { recursive: true, force: true });
   }
 
   /**

@@ -7,9 +7,8 @@ type Entry = Place & { searchText: string; rank: number };
 const MAX_RESULTS = 6;
 /** Of equally good matches, those with a lower rank come first. */
 const RANKS = { airport: 0, station: 1, town: 2, building: 3 };
-// Results are sorted by their penalties, the lowest first. The kind of match counts most, then the rank, then the length
-// of the name. So the penalty for one rank is greater than that for any length, and the penalties for the kinds of match
-// differ by more than those for any ranks.
+// Results are sorted by the sum of their penalties, the lowest first. The penalties are so far apart that the kind of
+// match decides first, then the rank, and the length of the name last.
 const RANK_PENALTY = 100;
 const MATCH_PENALTIES = { wholeName: 0, start: 1000, other: 2000 };
 /**

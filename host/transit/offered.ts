@@ -11,7 +11,7 @@ const routesById = new Map<string, OfferedRoute>();
 
 /** Stores a route that was sent to the app. `id` is the one by which the app will refer to the route. */
 export function rememberOfferedRoute(id: string, route: OfferedRoute): void {
-  routesById.delete(id); // so that a route with a known id is added at the end, and does not count as the oldest one
+  routesById.delete(id); // moves a known id to the end of the map, so that it does not count as the oldest one
   routesById.set(id, route);
   const [oldestId] = routesById.keys();
   if (routesById.size > MAX_ROUTES) routesById.delete(oldestId);

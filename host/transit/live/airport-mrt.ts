@@ -67,18 +67,18 @@ function describeTrain({ id, midnight, trip }: Run, now: number) {
 
 function findNextTrains(code: string, now: number) {
   const departures = departuresAt(`TYMC:${code}`, now - JUST_LEFT_S, now + LOOK_AHEAD_S);
-  return [0, 1]
-    .flatMap((direction) => departures.filter(({ trip }) => trip.direction === direction).slice(0, ROWS_PER_DIRECTION))
-    .map(({ id, trip, arrival, departure }) => ({
-      trip_id: id,
-      direction: directionLetter(trip),
-      arrival,
-      departure,
-      service_type: trip.service,
-      destination: codeOf(destinationOf(trip)),
-      platform: platformName(code, trip),
-      time_basis: 'scheduled',
-    }));
+  const nextTrainsIn = (direction: 0 | 1) =>
+    departures.filter(({ trip }) => trip.direction === direction).slice(0, ROWS_PER_DIRECTION);
+  return [...nextTrainsIn(0), ...nextTrainsIn(1)].map(({ id, trip, arrival, departure }) => ({
+    trip_id: id,
+    direction: directionLetter(trip),
+    arrival,
+    departure,
+    service_type: trip.service,
+    destination: codeOf(destinationOf(trip)),
+    platform: platformName(code, trip),
+    time_basis: 'scheduled',
+  }));
 }
 
 /** Returns the name of the platform at which a train stops. The airport scene uses the same names. */

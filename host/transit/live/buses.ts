@@ -54,7 +54,7 @@ export function createBusResponse(icao: AirportCode, now: number) {
       services: nextArrivals.sort((left, right) => left.estimated_seconds - right.estimated_seconds),
       vehicles: positionReports.slice(0, MAX_COACHES),
       paths,
-      anchors,
+      anchors, // positions of all stops
     },
   };
 }

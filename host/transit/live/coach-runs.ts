@@ -38,11 +38,17 @@ function createCoachLine(busLine: BusLine, shape: SceneShape): CoachLine {
   const distances = distancesAlong(shape.points);
   const waypoints = createWaypoints(busLine, shape, distances[distances.length - 1]);
   const airportArrivalS = waypoints.find(({ stop }) => stop?.atAirport)?.arrivalS ?? 0;
+  // count the times from the arrival at the airport
   for (const waypoint of waypoints) {
     waypoint.arrivalS -= airportArrivalS;
     waypoint.departureS -= airportArrivalS;
   }
   return { busLine, shape, distances, waypoints };
+}
+
+function dwellSecondsAt(stop: BusLineStop | undefined): number {
+  if (!stop) return 0; // the end of the path
+  return stop.atAirport ? DWELL_S.airport : DWELL_S.street;
 }
 
 /** Returns the waypoints of a path. Their times are in seconds after the coach begins to drive along it. */
@@ -51,8 +57,7 @@ function createWaypoints(busLine: BusLine, shape: SceneShape, pathLengthM: numbe
   function addWaypoint(along: number, stop?: BusLineStop): void {
     const previous = waypoints[waypoints.length - 1];
     const arrivalS = previous.departureS + planDrive(along - previous.along).durationS;
-    const dwellS = stop ? DWELL_S[stop.atAirport ? 'airport' : 'street'] : 0;
-    waypoints.push({ along, arrivalS, departureS: arrivalS + dwellS, stop });
+    waypoints.push({ along, arrivalS, departureS: arrivalS + dwellSecondsAt(stop), stop });
   }
   for (const { along, sequence } of shape.halts) {
     const stop = busLine.stops.find((candidate) => candidate.sequence === sequence);
@@ -72,8 +77,8 @@ function planDrive(lengthM: number): { topMps: number; durationS: number } {
   const topMps = Math.min(CRUISE_MPS, speedAtHalfwayMps);
   if (topMps === 0) return { topMps, durationS: 0 };
   const atTopSpeedS = lengthM / topMps;
-  const lostS = topMps / ACCELERATION_MPS2; // accelerating and braking each lose half of this time
-  return { topMps, durationS: atTopSpeedS + lostS };
+  const lostByAcceleratingS = topMps / ACCELERATION_MPS2; // one half while accelerating, the other while braking
+  return { topMps, durationS: atTopSpeedS + lostByAcceleratingS };
 }
 
 /** Returns how far a coach has driven from one stop towards the next, and its speed. */

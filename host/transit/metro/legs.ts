@@ -53,18 +53,18 @@ export function createRailLeg({ departure, arrival }: Step, ride: Ride, readyAt:
   };
 }
 
-/** Returns the track between two stations of a pattern. `first` and `last` are their indexes. */
-function createGeometry(pattern: RailPattern, first: number, last: number, now: number): LegGeometry {
-  const metresTo = (stationIndex: number) => pattern.metres[stationIndex] - pattern.metres[first];
+/** Returns the track between two stations of a pattern, which are given by their indexes. */
+function createGeometry(pattern: RailPattern, boardingIndex: number, alightingIndex: number, now: number): LegGeometry {
+  const metresTo = (stationIndex: number) => pattern.metres[stationIndex] - pattern.metres[boardingIndex];
   return {
     id: toPublicId(pattern.id),
     crs: 'WGS84',
     axis_order: 'latitude,longitude',
-    coordinates: trackBetween(pattern, first, last),
+    coordinates: trackBetween(pattern, boardingIndex, alightingIndex),
     stop_distances: pattern.stations
-      .slice(first, last + 1)
-      .map((station, index) => ({ station: toPublicId(station), distance_m: metresTo(first + index) })),
-    length_m: metresTo(last),
+      .slice(boardingIndex, alightingIndex + 1)
+      .map((station, index) => ({ station: toPublicId(station), distance_m: metresTo(boardingIndex + index) })),
+    length_m: metresTo(alightingIndex),
     boarding_distance_m: 0,
     gps_eligible: true,
     verified: true,

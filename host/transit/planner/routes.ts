@@ -64,13 +64,15 @@ function findRoutesAt(request: RouteRequest, start: number, firstWaitS: number):
   const fastest = foundRoutes.at(-1); // each route that the search returns arrives earlier than the previous ones
   if (!fastest) return [];
 
-  const latestGoodArrival = fastest.arrival + ALTERNATIVES.maxDelayS;
-  const isGood = (route: Route) => route.arrival <= latestGoodArrival && !visitsStopTwice(route);
+  const latestUsefulArrival = fastest.arrival + ALTERNATIVES.maxDelayS;
+  const isWorthOffering = (route: Route) => route.arrival <= latestUsefulArrival && !visitsStopTwice(route);
   const slowerRoutes = foundRoutes.slice(0, -1);
-  const routesWithOtherLines = findRoutesWithOtherLines(fastest, { ...search, latestArrival: latestGoodArrival });
-  const routes = [fastest, ...slowerRoutes.filter(isGood), ...routesWithOtherLines.filter(isGood)].sort(
-    (left, right) => left.arrival - right.arrival || left.steps.length - right.steps.length,
-  );
+  const routesWithOtherLines = findRoutesWithOtherLines(fastest, { ...search, latestArrival: latestUsefulArrival });
+  const routes = [
+    fastest,
+    ...slowerRoutes.filter(isWorthOffering),
+    ...routesWithOtherLines.filter(isWorthOffering),
+  ].sort((left, right) => left.arrival - right.arrival || left.steps.length - right.steps.length);
   return removeDuplicates(routes);
 }
 
@@ -100,8 +102,8 @@ function visitsStopTwice({ firstStop, steps }: Route): boolean {
     if (transfer) {
       stops.push(transfer.to);
     } else {
-      const callsAfterBoarding = stopsOf(ride).slice(1);
-      stops.push(...callsAfterBoarding.map(({ station }) => station));
+      const stopsAfterBoarding = stopsOf(ride).slice(1);
+      stops.push(...stopsAfterBoarding.map(({ station }) => station));
     }
   }
   return new Set(stops).size < stops.length;

@@ -114,10 +114,10 @@ export function searchRoutes(search: Search): Route[] {
   /** Adds the stops that passengers reach by a ride to `stopsAfterRide`. */
   function addStopsOfRide(previous: ReachedStop, boarding: Boarding, stopsAfterRide: Map<string, ReachedStop>): void {
     const { day, vehicle, stopIndex: from, departure } = boarding;
-    // If passengers have already boarded this vehicle elsewhere, the search knows all stops after that one. Then only
-    // the stops up to there are new.
-    const knownBoardingIndex = day.boardingIndexes.get(vehicle);
-    const lastNewIndex = knownBoardingIndex ?? vehicle.stops.length - 1;
+    // If the search has already boarded this vehicle at another stop, it knows the arrivals at all stops after that one.
+    // Then only the stops up to there are new.
+    const earlierBoardingIndex = day.boardingIndexes.get(vehicle);
+    const lastNewIndex = earlierBoardingIndex ?? vehicle.stops.length - 1;
     if (from >= lastNewIndex) return;
     day.boardingIndexes.set(vehicle, from);
 
@@ -132,8 +132,8 @@ export function searchRoutes(search: Search): Route[] {
   }
 
   /**
-   * Adds the fastest of the routes that end at one of these stops, if it arrives earlier than all previous routes. Stops
-   * that passengers reach without any step are no routes.
+   * Adds the fastest of the routes that end at one of these stops, if it arrives earlier than all previous routes. A
+   * route needs at least one ride or transfer.
    */
   function addBestRoute(possibleLastStops: Iterable<ReachedStop>): void {
     let best: ReachedStop | undefined;

@@ -14,7 +14,7 @@ function distanceTravelled(elapsedS: number, lengthM: number, durationS: number)
   // the train must accelerate at least this fast, even if it accelerates for half of the time and brakes for the rest
   const minAccelerationMps2 = (4 * lengthM) / durationS ** 2;
   const accelerationMps2 = Math.max(ACCELERATION_MPS2, minAccelerationMps2);
-  // from: length = steady speed * (duration - accelerating), and steady speed = acceleration * accelerating
+  // solves: length = steadyMps * (durationS - acceleratingS), with steadyMps = accelerationMps2 * acceleratingS
   const steadyS = Math.sqrt(Math.max(0, durationS ** 2 - (4 * lengthM) / accelerationMps2));
   const acceleratingS = (durationS - steadyS) / 2; // braking takes as long
   const remainingS = durationS - elapsedS;

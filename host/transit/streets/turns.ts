@@ -46,17 +46,17 @@ export function findTurns(streets: Streets, route: StreetRoute): Turn[] {
 
   // A large crossing can have several junctions close together. Keep only the largest turn there, or the first of the
   // largest ones.
+  const distanceBetween = (a: Turn, b: Turn) => Math.abs(distances[a.pointIndex] - distances[b.pointIndex]);
   const largestFirst = turns.toSorted((left, right) => right.sizeDeg - left.sizeDeg);
   return turns
     .filter((turn) => {
-      const isAtSameJunction = (other: Turn) =>
-        Math.abs(distances[other.pointIndex] - distances[turn.pointIndex]) < SAME_JUNCTION_M;
-      return largestFirst.find(isAtSameJunction) === turn;
+      const largestNearby = largestFirst.find((other) => distanceBetween(other, turn) < SAME_JUNCTION_M);
+      return turn === largestNearby;
     })
     .map(({ pointIndex, kind }) => ({ pointIndex, kind }));
 }
 
-/** Returns the arcs on which a walker could also leave a junction, besides going back. */
+/** Returns the other arcs on which a walker could leave a junction. The way back does not count. */
 function otherArcsAtJunction({ arcOffsets, arcs, startNodes, uses }: Streets, previousArc: number, nextArc: number) {
   const junction = startNodes[nextArc];
   const arcsFromJunction = [...arcs.subarray(arcOffsets[junction], arcOffsets[junction + 1])];
