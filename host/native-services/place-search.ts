@@ -123,9 +123,8 @@ function createEntries(): Entry[] {
   );
   const buildings = (placeList.buildings as Named[]).map(([name, longitude, latitude]): Entry => {
     const place = { latitude, longitude };
-    const id = `building:${latitude},${longitude}`;
     return {
-      id,
+      id: `building:${latitude},${longitude}`,
       name,
       address: nearestTownName(place),
       ...place,

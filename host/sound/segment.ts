@@ -22,8 +22,8 @@ const encode = createWorkerCalls<{ pcm: Int16Array; rateHz: number; kbps: number
 );
 
 /**
- * Returns a segment of the stream as MP3. `index` is its number, counted from 1970. The encoder uses no
- * bit reservoir, so the segment can be played without the previous one.
+ * Returns a segment of the stream as MP3. `index` is its number, counted from 1970. The encoder uses no bit reservoir,
+ * so the segment can be played without the previous one.
  */
 export async function encodeSegment(
   index: number,

@@ -38,7 +38,7 @@ function createCoachLine(busLine: BusLine, shape: SceneShape): CoachLine {
   const distances = distancesAlong(shape.points);
   const waypoints = createWaypoints(busLine, shape, distances[distances.length - 1]);
   const airportArrivalS = waypoints.find(({ stop }) => stop?.atAirport)?.arrivalS ?? 0;
-  // count the times from the arrival at the airport
+  // from here on, all times count from the arrival at the airport
   for (const waypoint of waypoints) {
     waypoint.arrivalS -= airportArrivalS;
     waypoint.departureS -= airportArrivalS;
@@ -125,7 +125,8 @@ export function coachRunsReaching(coachLine: CoachLine, waypoint: Waypoint, from
 /** Returns the coaches of a line that are in the scene at a time. */
 export function coachRunsInScene(coachLine: CoachLine, time: number): CoachRun[] {
   const { waypoints } = coachLine;
-  const earliestAirportArrival = time - waypoints[waypoints.length - 1].arrivalS; // of a coach that leaves the scene now
+  const lastWaypoint = waypoints[waypoints.length - 1];
+  const earliestAirportArrival = time - lastWaypoint.arrivalS; // of a coach that leaves the scene now
   const latestAirportArrival = time - waypoints[0].arrivalS; // of a coach that enters it now
   return coachRunsAtAirportBetween(coachLine, earliestAirportArrival, latestAirportArrival);
 }

@@ -49,7 +49,7 @@ const metroCatalogOf = memoize((airport: string): MetroCatalog => {
   );
   const directStationIds = new Set(airportPatterns.flatMap(({ stations }) => stations));
   const stations = network.stations.filter(({ system }) => systems.includes(system));
-  // Some stations are in the list twice, for two lines, and the page shows only the first entry of each name. So entries
+  // Some stations are in the list twice, for two lines, and the page shows only the first entry of each name. So those
   // with a direct train to the airport come first.
   const directStationsFirst = [
     ...stations.filter(({ id }) => directStationIds.has(id)),

@@ -114,8 +114,8 @@ export function searchRoutes(search: Search): Route[] {
   /** Adds the stops that passengers reach by a ride to `stopsAfterRide`. */
   function addStopsOfRide(previous: ReachedStop, boarding: Boarding, stopsAfterRide: Map<string, ReachedStop>): void {
     const { day, vehicle, stopIndex: from, departure } = boarding;
-    // If the search has already boarded this vehicle at another stop, it knows the arrivals at all stops after that one.
-    // Then only the stops up to there are new.
+    // If the search has already boarded this vehicle at another stop, it knows the arrivals at all later stops. Then only
+    // the stops up to that one are new.
     const earlierBoardingIndex = day.boardingIndexes.get(vehicle);
     const lastNewIndex = earlierBoardingIndex ?? vehicle.stops.length - 1;
     if (from >= lastNewIndex) return;
@@ -124,7 +124,8 @@ export function searchRoutes(search: Search): Route[] {
     for (let to = from + 1; to <= lastNewIndex; to++) {
       const stop = vehicle.stops[to].station;
       const arrival = day.midnight + vehicle.stops[to].arrival;
-      if (arrival >= arrivalToBeat || arrival >= (earliestArrivalsByRide.get(stop) ?? Infinity)) continue;
+      const earliestArrival = earliestArrivalsByRide.get(stop) ?? Infinity;
+      if (arrival >= arrivalToBeat || arrival >= earliestArrival) continue;
       earliestArrivalsByRide.set(stop, arrival);
       const ride = { vehicle, midnight: day.midnight, from, to };
       stopsAfterRide.set(stop, { stop, arrival, lastStep: { ride, departure, arrival }, previous });
@@ -149,7 +150,10 @@ export function searchRoutes(search: Search): Route[] {
   }
 
   for (const [stop, walkS] of origins) addReachedStop({ stop, arrival: start + walkS });
-  if (mayStartOrEndWithTransfer) for (const reached of [...reachedStops.values()]) addTransfersFrom(reached);
+  if (mayStartOrEndWithTransfer) {
+    const originStops = [...reachedStops.values()];
+    for (const originStop of originStops) addTransfersFrom(originStop);
+  }
   addBestRoute(reachedStops.values());
   for (let rideCount = 0; rideCount < maxRides && reachedStops.size; rideCount++) {
     const stopsAfterRide = findStopsAfterRide(rideCount === 0 ? firstWaitS : MAX_WAIT_S);

@@ -21,7 +21,7 @@ export type Vehicle = {
 
 /**
  * Vehicles that passengers can board at the same stop, ordered by time. They all belong to one line and have the same
- * stops. `stopIndex` is the index of the boarding stop in their calls.
+ * stops. `stopIndex` is the index of the boarding stop in their `stops`.
  */
 type VehicleGroup = { vehicles: readonly Vehicle[]; stopIndex: number };
 

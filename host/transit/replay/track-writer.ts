@@ -24,7 +24,7 @@ function distanceTravelled(elapsedS: number, lengthM: number, durationS: number)
   const isBraking = elapsedS > durationS - acceleratingS;
   if (isBraking) return lengthM - (accelerationMps2 * remainingS ** 2) / 2;
   const steadyMps = accelerationMps2 * acceleratingS;
-  const lostS = acceleratingS / 2; // while accelerating, the train covers half of the distance that it would at full speed
+  const lostS = acceleratingS / 2; // at the steady speed, the way on which the train accelerates takes half as long
   return steadyMps * (elapsedS - lostS);
 }
 
@@ -51,8 +51,8 @@ export function createTrackWriter(origin: GeoPoint, start: number) {
     },
     walkTo: (goal: GeoPoint, durationS: number) => void add(goal, time() + durationS),
     /**
-     * Rides along a line from one stop to the next. `isWithoutSignal` tells whether the phone has no signal at a place and
-     * time.
+     * Rides along a line from one stop to the next. `isWithoutSignal` tells whether the phone has no signal at a place
+     * and time.
      */
     rideAlong(
       route: readonly GeoPoint[],

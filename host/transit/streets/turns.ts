@@ -44,9 +44,9 @@ export function findTurns(streets: Streets, route: StreetRoute): Turn[] {
     if (kind) turns.push({ pointIndex, kind, sizeDeg: Math.abs(turnDeg) });
   }
 
+  const distanceBetween = (a: Turn, b: Turn) => Math.abs(distances[a.pointIndex] - distances[b.pointIndex]);
   // A large crossing can have several junctions close together. Keep only the largest turn there, or the first of the
   // largest ones.
-  const distanceBetween = (a: Turn, b: Turn) => Math.abs(distances[a.pointIndex] - distances[b.pointIndex]);
   const largestFirst = turns.toSorted((left, right) => right.sizeDeg - left.sizeDeg);
   return turns
     .filter((turn) => {
