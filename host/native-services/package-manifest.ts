@@ -15,7 +15,7 @@ export type PackageFile = {
 };
 
 export type PackageManifest = {
-  /** The package's name: the code of its airport, or `VEHICLES`. */
+  /** The package's name: the code of its airport, or "VEHICLES". */
   icao: string;
   packageVersion: string;
   rendererContract: string;
