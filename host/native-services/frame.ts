@@ -1,7 +1,6 @@
 import type { HostRouter } from '../server/router';
 
-// The page around the app's page. The bridge script recognises it by its address, and fills it with the host's panel
-// and a frame in which the app runs.
+// The bridge script recognises this page by its address, and adds the app's frame and the panel to it.
 const HTML = `<!doctype html>
 <html lang="zh-Hant">
 <head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1"><title>Quillbay</title></head>
@@ -9,7 +8,7 @@ const HTML = `<!doctype html>
 </html>
 `;
 
-/** Mounts the page that shows the app beside the host's panel. */
+/** Adds the page that shows the app in a frame, and beside it the panel that controls the simulated phone. */
 export function mount(router: HostRouter): void {
   router.get('/__host/frame', () => ({
     status: 200,

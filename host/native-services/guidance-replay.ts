@@ -1,11 +1,8 @@
 import { REPLAY_VARIANTS } from '../native/location/tracks';
 import type { HostRouter } from '../server/router';
-import { findOffer } from '../transit/offered';
+import { findOfferedRoute } from '../transit/offered';
 import { createReplayTrack } from '../transit/replay/replay';
 import { Refusal, respondWithJson } from './refusal';
-
-/** The ids of metro routes can begin with the airport and a colon. The stored routes do not have this prefix. */
-const withoutAirport = (offerId: string): string => offerId.slice(offerId.indexOf(':') + 1);
 
 /**
  * Adds the endpoint that returns a simulated track along a planned route. Its query has the id of the route (`course`),
@@ -16,13 +13,13 @@ export function mount(router: HostRouter): void {
   router.get(
     '/__host/guidance-replay',
     respondWithJson(({ query }) => {
-      const offerId = query.get('course') ?? '';
+      const routeId = query.get('course') ?? '';
       const startMs = Number(query.get('start') ?? Number.NaN);
       const variant = REPLAY_VARIANTS.find(({ id }) => id === query.get('variant'));
       if (!variant || !Number.isFinite(startMs)) throw new Refusal('請求格式不正確。', 400, 'INVALID_REQUEST');
-      const offer = findOffer(offerId) ?? findOffer(withoutAirport(offerId));
-      if (!offer) throw new Refusal('桌面主機沒有規劃過這段行程，請重新規劃。', 404);
-      return createReplayTrack(offer, startMs / 1000, variant.id);
+      const route = findOfferedRoute(routeId);
+      if (!route) throw new Refusal('桌面主機沒有規劃過這段行程，請重新規劃。', 404);
+      return createReplayTrack(route, startMs / 1000, variant.id);
     }),
   );
 }

@@ -37,22 +37,24 @@ export function mount(router: HostRouter): void {
     publishedFolder: router.folders.packages,
     deviceFolder: join(router.folders.state, 'map-packages'),
   });
-  const airportParam = ({ params }: HostRequest) => params['airport']!;
+  const readAirport = ({ params }: HostRequest) => params['airport']!;
   const readVersion = ({ body }: HostRequest) => readJsonObject(body)['version'];
 
   /**
    * Returns the function that reads the packages on the simulated phone. With `auto=1`, the phone behaves as if it had
    * installed all packages automatically, and uses the published ones.
    */
-  const packageReaderFor = ({ query }: HostRequest): ReadPackage =>
-    query.get('auto') === '1' ? store.readPublished : store.readInstalled;
+  function packageReaderFor({ query }: HostRequest): ReadPackage {
+    const isInstalledAutomatically = query.get('auto') === '1';
+    return isInstalledAutomatically ? store.readPublished : store.readInstalled;
+  }
 
-  /** Whether the vehicle models are complete and up to date. Also true if this host offers none. */
-  async function areVehiclesReady(readPackage: ReadPackage): Promise<boolean> {
+  /** Whether the package with the vehicle models is complete and up to date. Also true if this host offers none. */
+  async function isVehiclePackageReady(readPackage: ReadPackage): Promise<boolean> {
     const published = await store.readPublishedManifest(VEHICLES);
     if (!published) return true;
-    const vehicles = await readPackage(VEHICLES);
-    return statusOf(vehicles) === 'ready' && vehicles?.manifest.packageVersion === published.packageVersion;
+    const current = await readPackage(VEHICLES);
+    return statusOf(current) === 'ready' && current?.manifest.packageVersion === published.packageVersion;
   }
 
   router.get(
@@ -75,7 +77,7 @@ export function mount(router: HostRouter): void {
         }),
       );
       const vehiclesUsage = await store.measureUsage(VEHICLES);
-      return { airports, vehicleAssets: { compatible: await areVehiclesReady(readPackage), ...vehiclesUsage } };
+      return { airports, vehicleAssets: { compatible: await isVehiclePackageReady(readPackage), ...vehiclesUsage } };
     }),
   );
 
@@ -98,7 +100,7 @@ export function mount(router: HostRouter): void {
     '/__host/map-packages/:airport',
     respondWithJson(async (request) => {
       const readPackage = packageReaderFor(request);
-      const mapPackage = await readPackage(airportParam(request));
+      const mapPackage = await readPackage(readAirport(request));
       const files = mapPackage?.manifest.files ?? [];
       return {
         status: statusOf(mapPackage),
@@ -106,7 +108,7 @@ export function mount(router: HostRouter): void {
         rendererContract: mapPackage?.manifest.rendererContract ?? '',
         resources: Object.fromEntries(files.flatMap(({ apiPath, path }) => (apiPath ? [[apiPath, path]] : []))),
         files: files.map((file) => file.path),
-        vehicleAssetsReady: await areVehiclesReady(readPackage),
+        vehicleAssetsReady: await isVehiclePackageReady(readPackage),
       };
     }),
   );
@@ -114,7 +116,7 @@ export function mount(router: HostRouter): void {
   router.get(
     '/__host/map-packages/:airport/audio',
     respondWithJson(async (request) => {
-      const airport = airportParam(request);
+      const airport = readAirport(request);
       const readPackage = packageReaderFor(request);
       return describeAudio(airport, await readPackage(airport));
     }),
@@ -122,41 +124,41 @@ export function mount(router: HostRouter): void {
 
   router.get(
     '/__host/map-packages/:airport/plan',
-    respondWithJson((request) => store.planDownload(airportParam(request), request.query.get('version') ?? undefined)),
+    respondWithJson((request) => store.planDownload(readAirport(request), request.query.get('version') ?? undefined)),
   );
 
   router.post(
     '/__host/map-packages/:airport/files',
     respondWithJson((request) => {
       const { version, path } = readJsonObject(request.body);
-      return store.downloadFile(airportParam(request), version, path);
+      return store.downloadFile(readAirport(request), version, path);
     }),
   );
   router.post(
     '/__host/map-packages/:airport/verify',
-    respondWithJson((request) => store.verifyAndFinishDownload(airportParam(request), readVersion(request))),
+    respondWithJson((request) => store.verifyAndFinishDownload(readAirport(request), readVersion(request))),
   );
   router.post(
     '/__host/map-packages/:airport/install',
-    respondWithJson((request) => store.install(airportParam(request), readVersion(request))),
+    respondWithJson((request) => store.install(readAirport(request), readVersion(request))),
   );
   router.post(
     '/__host/map-packages/:airport/opened',
-    respondWithJson((request) => store.markOpened(airportParam(request))),
+    respondWithJson((request) => store.markOpened(readAirport(request))),
   );
   router.post(
     '/__host/map-packages/:airport/rollback',
-    respondWithJson((request) => store.rollback(airportParam(request))),
+    respondWithJson((request) => store.rollback(readAirport(request))),
   );
   router.delete(
     '/__host/map-packages/:airport',
-    respondWithJson((request) => store.remove(airportParam(request))),
+    respondWithJson((request) => store.remove(readAirport(request))),
   );
 
   router.get(
     '/__host/map-package-files/:airport/:version',
     handleRefusals(async (request) => {
-      const airport = airportParam(request);
+      const airport = readAirport(request);
       const packages = [await store.readInstalled(airport), await store.readPublished(airport)];
       const mapPackage = packages.find((one) => one?.manifest.packageVersion === request.params['version']);
       const file = mapPackage?.manifest.files.find(({ path }) => path === request.query.get('path'));

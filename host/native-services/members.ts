@@ -6,15 +6,28 @@ import { Refusal, readJsonObject } from './refusal';
 const COOKIE = 'host_member';
 const COOKIE_AGE_S = 180 * 86_400;
 
+function readSessionId({ headers }: HostRequest): string | undefined {
+  const cookies = (headers['cookie'] ?? '').split(';').map((cookie) => cookie.trim().split('='));
+  const sessionCookie = cookies.find(([name]) => name === COOKIE);
+  return sessionCookie?.[1];
+}
+
+/**
+ * Wraps a handler. Converts errors for the user to responses that the app's member client can read: the text in
+ * `message`, a code in `error`.
+ */
+const withMemberErrors = (work: (request: HostRequest) => Promise<HostResponse>) => async (request: HostRequest) => {
+  try {
+    return await work(request);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { status: error.status, json: { message: error.message, error: error.code } };
+  }
+};
+
 /** Adds the endpoints of the member service. The session id is in a cookie that scripts cannot read. */
 export function mount(router: HostRouter): void {
   const accounts = createMemberAccounts({ folder: join(router.folders.state, 'members') });
-
-  function readSessionId({ headers }: HostRequest): string | undefined {
-    const cookies = (headers['cookie'] ?? '').split(';').map((cookie) => cookie.trim().split('='));
-    const sessionCookie = cookies.find(([name]) => name === COOKIE);
-    return sessionCookie?.[1];
-  }
 
   const respondWithSession = (id: string): HostResponse => ({
     status: 200,
@@ -23,19 +36,6 @@ export function mount(router: HostRouter): void {
       'Set-Cookie': `${COOKIE}=${id}; Path=/__host/members; HttpOnly; SameSite=Strict; Max-Age=${COOKIE_AGE_S}`,
     },
   });
-
-  /**
-   * Converts errors for the user to responses that the app's member client can read: the text in `message`, a code in
-   * `error`.
-   */
-  const withMemberErrors = (work: (request: HostRequest) => Promise<HostResponse>) => async (request: HostRequest) => {
-    try {
-      return await work(request);
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
-      return { status: error.status, json: { message: error.message, error: error.code } };
-    }
-  };
 
   /**
    * Wraps the handler of a request that changes something. Other web sites cannot send such a request, because they do

@@ -15,6 +15,7 @@ export type PackageFile = {
 };
 
 export type PackageManifest = {
+  /** The package's name: the code of its airport, or "VEHICLES". */
   icao: string;
   packageVersion: string;
   rendererContract: string;
@@ -26,7 +27,7 @@ export const MANIFEST = 'manifest.json';
 const SAFE_NAME = /^[\w][\w.-]{0,79}$/;
 
 /** Returns the manifest in a folder, or undefined if there is none or any part of it is invalid. */
-export async function readManifest(folder: string, airport: string): Promise<PackageManifest | undefined> {
+export async function readManifest(folder: string, packageName: string): Promise<PackageManifest | undefined> {
   let manifest: PackageManifest;
   try {
     manifest = JSON.parse(await readFile(join(folder, MANIFEST), 'utf8'));
@@ -34,7 +35,7 @@ export async function readManifest(folder: string, airport: string): Promise<Pac
     return undefined;
   }
   const isValid =
-    manifest?.icao === airport &&
+    manifest?.icao === packageName &&
     SAFE_NAME.test(manifest.packageVersion) &&
     typeof manifest.rendererContract === 'string' &&
     Array.isArray(manifest.files) &&

@@ -7,7 +7,10 @@ import { AIRPORT_CODES } from '../../app/src/core/capabilities';
 import { MANIFEST, type PackageFile, type PackageManifest, readManifest, totalBytes } from './package-manifest';
 import { Refusal } from './refusal';
 
-/** Name of the package with the vehicle models that all airports share. */
+/**
+ * Name of the package with the vehicle models that all airports share. All other packages are named by their airport's
+ * ICAO code.
+ */
 export const VEHICLES = 'VEHICLES';
 
 /**
@@ -26,19 +29,21 @@ export type MapPackage = { folder: string; manifest: PackageManifest; isComplete
  * record of the current version.
  */
 export function createPackageStore({ publishedFolder, deviceFolder }: PackageFolders) {
-  function checkAirport(airport: string): string {
-    if (airport !== VEHICLES && !(AIRPORT_CODES as readonly string[]).includes(airport))
+  function checkPackageName(packageName: string): string {
+    if (packageName !== VEHICLES && !(AIRPORT_CODES as readonly string[]).includes(packageName))
       throw new Refusal('不支援的機場。', 404, 'UNKNOWN_AIRPORT');
-    return airport;
+    return packageName;
   }
 
-  const publishedPackageFolder = (airport: string) => join(publishedFolder, checkAirport(airport));
-  const devicePackageFolder = (airport: string) => join(deviceFolder, checkAirport(airport));
-  const versionFolder = (airport: string, version: string) => join(devicePackageFolder(airport), 'versions', version);
-  const stagingFolder = (airport: string, version: string) => join(devicePackageFolder(airport), 'staged', version);
+  const publishedPackageFolder = (packageName: string) => join(publishedFolder, checkPackageName(packageName));
+  const devicePackageFolder = (packageName: string) => join(deviceFolder, checkPackageName(packageName));
+  const versionFolder = (packageName: string, version: string) =>
+    join(devicePackageFolder(packageName), 'versions', version);
+  const stagingFolder = (packageName: string, version: string) =>
+    join(devicePackageFolder(packageName), 'staged', version);
 
-  async function readRecord(airport: string): Promise<InstallRecord> {
-    const file = join(devicePackageFolder(airport), 'record.json');
+  async function readRecord(packageName: string): Promise<InstallRecord> {
+    const file = join(devicePackageFolder(packageName), 'record.json');
     try {
       return JSON.parse(await readFile(file, 'utf8'));
     } catch {
@@ -46,34 +51,34 @@ export function createPackageStore({ publishedFolder, deviceFolder }: PackageFol
     }
   }
 
-  async function writeRecord(airport: string, next: InstallRecord): Promise<void> {
-    const file = join(devicePackageFolder(airport), 'record.json');
+  async function writeRecord(packageName: string, next: InstallRecord): Promise<void> {
+    const file = join(devicePackageFolder(packageName), 'record.json');
     await writeFile(`${file}.new`, JSON.stringify(next));
     await rename(`${file}.new`, file);
   }
 
-  const readPublishedManifest = (airport: string) => readManifest(publishedPackageFolder(airport), airport);
+  const readPublishedManifest = (packageName: string) => readManifest(publishedPackageFolder(packageName), packageName);
 
-  const readPublished = (airport: string): Promise<MapPackage | undefined> =>
-    readPackage(publishedPackageFolder(airport), airport);
+  const readPublished = (packageName: string): Promise<MapPackage | undefined> =>
+    readPackage(publishedPackageFolder(packageName), packageName);
 
-  async function readInstalled(airport: string): Promise<MapPackage | undefined> {
-    const { version } = await readRecord(airport);
-    return version ? readPackage(versionFolder(airport, version), airport) : undefined;
+  async function readInstalled(packageName: string): Promise<MapPackage | undefined> {
+    const { version } = await readRecord(packageName);
+    return version ? readPackage(versionFolder(packageName, version), packageName) : undefined;
   }
 
   /** Returns the published manifest. Throws an error if it has another version than the requested one. */
-  async function readRequestedManifest(airport: string, version: unknown): Promise<PackageManifest> {
-    const manifest = await readPublishedManifest(airport);
+  async function readRequestedManifest(packageName: string, version: unknown): Promise<PackageManifest> {
+    const manifest = await readPublishedManifest(packageName);
     if (!manifest) throw new Refusal('目前沒有這座機場的下載資料，請稍後重試。', 404, 'NOT_PUBLISHED');
     if (version !== manifest.packageVersion)
       throw new Refusal('地圖版本已更新，請重新檢查更新後再下載。', 409, 'OUTDATED_VERSION');
     return manifest;
   }
 
-  /** Returns all files of a version, and whether each is already downloaded. */
-  async function listStagedFiles(airport: string, manifest: PackageManifest) {
-    const folder = stagingFolder(airport, manifest.packageVersion);
+  /** Returns all files of a version. `staged` tells whether a file is already downloaded. */
+  async function listFilesWithDownloadState(packageName: string, manifest: PackageManifest) {
+    const folder = stagingFolder(packageName, manifest.packageVersion);
     return Promise.all(
       manifest.files.map(async (file) => ({
         path: file.path,
@@ -83,30 +88,32 @@ export function createPackageStore({ publishedFolder, deviceFolder }: PackageFol
     );
   }
 
-  /** Returns the files of a version, the latest by default, and whether each is already downloaded. */
-  async function planDownload(airport: string, version?: string) {
+  /** Returns the files to download for a version, the latest by default. */
+  async function planDownload(packageName: string, version?: string) {
     const manifest =
-      version === undefined ? await readPublishedManifest(airport) : await readRequestedManifest(airport, version);
+      version === undefined
+        ? await readPublishedManifest(packageName)
+        : await readRequestedManifest(packageName, version);
     if (!manifest) return null;
-    const installed = await readInstalled(airport);
+    const installed = await readInstalled(packageName);
     const isInstalled = installed?.isComplete === true && hasSameContent(installed.manifest, manifest);
     return {
       packageVersion: manifest.packageVersion,
       installed: isInstalled,
-      files: isInstalled ? [] : await listStagedFiles(airport, manifest),
+      files: isInstalled ? [] : await listFilesWithDownloadState(packageName, manifest),
     };
   }
 
   /** Copies one file to the staging folder. The copy has a temporary name until it is complete. */
-  async function downloadFile(airport: string, version: unknown, path: unknown): Promise<void> {
-    const manifest = await readRequestedManifest(airport, version);
+  async function downloadFile(packageName: string, version: unknown, path: unknown): Promise<void> {
+    const manifest = await readRequestedManifest(packageName, version);
     const file = manifest.files.find((one) => one.path === path);
     if (!file) throw new Refusal(`地圖資料沒有這個檔案：${path}`, 404, 'FILE_NOT_FOUND');
-    const target = join(stagingFolder(airport, manifest.packageVersion), file.path);
+    const target = join(stagingFolder(packageName, manifest.packageVersion), file.path);
     await mkdir(dirname(target), { recursive: true });
     const partialFile = `${target}.part`;
     try {
-      await copyFile(join(publishedPackageFolder(airport), file.path), partialFile);
+      await copyFile(join(publishedPackageFolder(packageName), file.path), partialFile);
       await rename(partialFile, target);
     } catch (error) {
       await rm(partialFile, { force: true });
@@ -119,9 +126,9 @@ export function createPackageStore({ publishedFolder, deviceFolder }: PackageFol
    * Compares all downloaded files with their digests. If they match, writes the manifest, without which the package
    * cannot be installed.
    */
-  async function verifyAndFinishDownload(airport: string, version: unknown): Promise<void> {
-    const manifest = await readRequestedManifest(airport, version);
-    const folder = stagingFolder(airport, manifest.packageVersion);
+  async function verifyAndFinishDownload(packageName: string, version: unknown): Promise<void> {
+    const manifest = await readRequestedManifest(packageName, version);
+    const folder = stagingFolder(packageName, manifest.packageVersion);
     for (const { path, sha256 } of manifest.files) {
       if ((await digestOf(join(folder, path))) === sha256) continue;
       await rm(join(folder, path), { force: true }); // the next attempt downloads it again
@@ -132,71 +139,76 @@ export function createPackageStore({ publishedFolder, deviceFolder }: PackageFol
   }
 
   /** Makes a downloaded version the installed one. Keeps the version that was opened last, for a rollback. */
-  async function install(airport: string, version: unknown): Promise<void> {
-    const { packageVersion } = await readRequestedManifest(airport, version);
-    const download = await readPackage(stagingFolder(airport, packageVersion), airport);
+  async function install(packageName: string, version: unknown): Promise<void> {
+    const { packageVersion } = await readRequestedManifest(packageName, version);
+    const download = await readPackage(stagingFolder(packageName, packageVersion), packageName);
     if (!download?.isComplete) throw new Refusal('下載尚未完成，請繼續下載。', 409, 'INCOMPLETE');
 
-    const target = versionFolder(airport, packageVersion);
+    const target = versionFolder(packageName, packageVersion);
     await mkdir(dirname(target), { recursive: true });
     await rm(target, { recursive: true, force: true }); // an earlier copy of the same version may be damaged
     await rename(download.folder, target);
 
-    const { opened: lastOpenedVersion } = await readRecord(airport);
-    await writeRecord(airport, { version: packageVersion, opened: lastOpenedVersion });
-    await rm(join(devicePackageFolder(airport), 'staged'), { recursive: true, force: true });
-    await removeVersionsExcept(airport, [packageVersion, lastOpenedVersion]);
+    const { opened: lastOpenedVersion } = await readRecord(packageName);
+    await writeRecord(packageName, { version: packageVersion, opened: lastOpenedVersion });
+    await rm(join(devicePackageFolder(packageName), 'staged'), { recursive: true, force: true });
+    await removeVersionsExcept(packageName, [packageVersion, lastOpenedVersion]);
   }
 
-  async function removeVersionsExcept(airport: string, keptVersions: readonly (string | undefined)[]): Promise<void> {
-    for (const version of await readdir(join(devicePackageFolder(airport), 'versions'))) {
+  async function removeVersionsExcept(
+    packageName: string,
+    keptVersions: readonly (string | undefined)[],
+  ): Promise<void> {
+    for (const version of await readdir(join(devicePackageFolder(packageName), 'versions'))) {
       if (keptVersions.includes(version)) continue;
-      await rm(versionFolder(airport, version), { recursive: true, force: true });
+      await rm(versionFolder(packageName, version), { recursive: true, force: true });
     }
   }
 
   /**
    * Records that an airport scene has started with the installed version. Older versions are then not needed any more.
    */
-  async function markOpened(airport: string): Promise<void> {
-    const { version } = await readRecord(airport);
+  async function markOpened(packageName: string): Promise<void> {
+    const { version } = await readRecord(packageName);
     if (!version) return; // without an installed version, the page has used the published package
-    await writeRecord(airport, { version, opened: version });
-    await removeVersionsExcept(airport, [version]);
+    await writeRecord(packageName, { version, opened: version });
+    await removeVersionsExcept(packageName, [version]);
   }
 
   /**
    * Returns to the last version that has started a scene. Does nothing if there is none, or if it is the current
    * version.
    */
-  async function rollback(airport: string): Promise<void> {
-    const { version, opened: lastOpenedVersion } = await readRecord(airport);
+  async function rollback(packageName: string): Promise<void> {
+    const { version, opened: lastOpenedVersion } = await readRecord(packageName);
     if (!version || !lastOpenedVersion || lastOpenedVersion === version) return;
-    const lastOpened = await readPackage(versionFolder(airport, lastOpenedVersion), airport);
+    const lastOpened = await readPackage(versionFolder(packageName, lastOpenedVersion), packageName);
     if (!lastOpened?.isComplete) return;
-    await writeRecord(airport, { version: lastOpenedVersion, opened: lastOpenedVersion });
-    await removeVersionsExcept(airport, [lastOpenedVersion]);
+    await writeRecord(packageName, { version: lastOpenedVersion, opened: lastOpenedVersion });
+    await removeVersionsExcept(packageName, [lastOpenedVersion]);
   }
 
-  /** Removes an airport's package. If it was the last one, also removes the vehicle models that all airports share. */
-  async function remove(airport: string): Promise<void> {
-    await rm(devicePackageFolder(airport), { recursive: true, force: true });
-    const remainingPackages = await Promise.all(AIRPORT_CODES.map(readInstalled));
-    if (!remainingPackages.some(Boolean)) await rm(devicePackageFolder(VEHICLES), { recursive: true, force: true });
+  /** Removes a package. If no airport has one any more, also removes the vehicle models that all airports share. */
+  async function remove(packageName: string): Promise<void> {
+    await rm(devicePackageFolder(packageName), { recursive: true, force: true });
+    const airportPackages = await Promise.all(AIRPORT_CODES.map(readInstalled));
+    const isAnyInstalled = airportPackages.some((installed) => installed !== undefined);
+    if (!isAnyInstalled) await rm(devicePackageFolder(VEHICLES), { recursive: true, force: true });
   }
 
   /**
-   * Returns the size of all installed versions (`storedBytes`) and of the files that are downloaded (`stagedBytes`).
+   * Returns the size of all installed versions (`storedBytes`), and of the files that are downloaded but not yet
+   * installed (`stagedBytes`).
    */
-  async function measureUsage(airport: string): Promise<{ storedBytes: number; stagedBytes: number }> {
-    const versions = await readdir(join(devicePackageFolder(airport), 'versions')).catch(() => []);
+  async function measureUsage(packageName: string): Promise<{ storedBytes: number; stagedBytes: number }> {
+    const versions = await readdir(join(devicePackageFolder(packageName), 'versions')).catch(() => []);
     let storedBytes = 0;
     for (const version of versions) {
-      const manifest = await readManifest(versionFolder(airport, version), airport);
+      const manifest = await readManifest(versionFolder(packageName, version), packageName);
       if (manifest) storedBytes += totalBytes(manifest);
     }
-    const publishedManifest = await readPublishedManifest(airport);
-    const files = publishedManifest ? await listStagedFiles(airport, publishedManifest) : [];
+    const publishedManifest = await readPublishedManifest(packageName);
+    const files = publishedManifest ? await listFilesWithDownloadState(packageName, publishedManifest) : [];
     let stagedBytes = 0;
     for (const { staged, bytes } of files) if (staged) stagedBytes += bytes;
     return { storedBytes, stagedBytes };
@@ -218,8 +230,8 @@ export function createPackageStore({ publishedFolder, deviceFolder }: PackageFol
 }
 
 /** Returns the package in a folder, or undefined if there is no valid manifest. */
-async function readPackage(folder: string, airport: string): Promise<MapPackage | undefined> {
-  const manifest = await readManifest(folder, airport);
+async function readPackage(folder: string, packageName: string): Promise<MapPackage | undefined> {
+  const manifest = await readManifest(folder, packageName);
   if (!manifest) return undefined;
   const arePresent = await Promise.all(manifest.files.map((file) => hasSize(join(folder, file.path), file)));
   return { folder, manifest, isComplete: arePresent.every(Boolean) };

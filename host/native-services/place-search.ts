@@ -7,10 +7,10 @@ type Entry = Place & { searchText: string; rank: number };
 const MAX_RESULTS = 6;
 /** Of equally good matches, those with a lower rank come first. */
 const RANKS = { airport: 0, station: 1, town: 2, building: 3 };
-// One rank counts more than any difference in the length of the names, and one kind of match more than any difference
-// in rank.
-const RANK_SCORE = 100;
-const MATCH_SCORES = { wholeName: 0, start: 1000, other: 2000 };
+// Results are sorted by the sum of their penalties, the lowest first. The penalties are so far apart that the kind of
+// match decides first, then the rank, and the length of the name last.
+const RANK_PENALTY = 100;
+const MATCH_PENALTIES = { wholeName: 0, start: 1000, other: 2000 };
 /**
  * Two entries with the same name are one place if they are at most this far apart. Stations have an entry for each
  * line, and buildings one for each part.
@@ -52,7 +52,7 @@ export function createPlaceSearch() {
     if (!normalizedQuery) return [];
     const matches = entries.filter(({ searchText }) => searchText.includes(normalizedQuery));
     if (matches.length) {
-      matches.sort((a, b) => scoreOf(a, normalizedQuery) - scoreOf(b, normalizedQuery));
+      matches.sort((a, b) => penaltyOf(a, normalizedQuery) - penaltyOf(b, normalizedQuery));
       return selectResults(matches);
     }
     const town = findFirstTownIn(normalizedQuery);
@@ -71,19 +71,16 @@ function selectResults(matches: readonly Entry[]): Place[] {
   return results;
 }
 
-/**
- * Returns a score by which results are sorted, the lowest first. Airports come first. Of all others, the match decides,
- * then the rank, then the length of the name.
- */
-function scoreOf({ name, rank }: Entry, normalizedQuery: string): number {
+/** Returns the value by which results are sorted. Airports come first, however well their names match. */
+function penaltyOf({ name, rank }: Entry, normalizedQuery: string): number {
   if (rank === RANKS.airport) return 0;
   const normalizedName = normalizeName(name);
-  const matchScore = MATCH_SCORES[matchKindOf(normalizedName, normalizedQuery)];
-  const lengthScore = Math.min(normalizedName.length, RANK_SCORE - 1);
-  return matchScore + rank * RANK_SCORE + lengthScore;
+  const matchPenalty = MATCH_PENALTIES[matchKindOf(normalizedName, normalizedQuery)];
+  const lengthPenalty = Math.min(normalizedName.length, RANK_PENALTY - 1);
+  return matchPenalty + rank * RANK_PENALTY + lengthPenalty;
 }
 
-function matchKindOf(name: string, query: string): keyof typeof MATCH_SCORES {
+function matchKindOf(name: string, query: string): keyof typeof MATCH_PENALTIES {
   if (name === query) return 'wholeName';
   return name.startsWith(query) ? 'start' : 'other';
 }
@@ -126,9 +123,8 @@ function createEntries(): Entry[] {
   );
   const buildings = (placeList.buildings as Named[]).map(([name, longitude, latitude]): Entry => {
     const place = { latitude, longitude };
-    const id = `building:${latitude},${longitude}`;
     return {
-      id,
+      id: `building:${latitude},${longitude}`,
       name,
       address: nearestTownName(place),
       ...place,

@@ -9,6 +9,8 @@ type ClockControlsOptions = {
   showMessage(text: string): void;
 };
 
+/** The settings that the host uses if none is chosen. */
+const DEFAULTS = { weather: 'day', sound: 'scene' } satisfies SimulationSettings;
 const HOURS: Choices = [
   ['', '實際時間'],
   ...Array.from({ length: 24 }, (_, hour): [string, string] => [String(hour), `${String(hour).padStart(2, '0')}:00`]),
@@ -36,7 +38,7 @@ const TAICHUNG_RECEIVERS: Choices = [
   ['unheard', '收不到（播放班表）'],
 ];
 
-/** Returns the value of the choice for a setting. The default setting has the choice "". */
+/** Returns the value of the list entry that stands for a setting. It is "" for the default setting. */
 const choiceFor = (setting: string | undefined, defaultSetting: string): string =>
   setting === undefined || setting === defaultSetting ? '' : setting;
 
@@ -62,11 +64,12 @@ export function createClockControls({ document, fetcher, reloadApp, showMessage 
 
   function showSettings(next: SimulationSettings): void {
     settings = next;
+    const { marked: labelsPositionsAsSimulated, unheard: hasNoTaichungReports } = next;
     hour.input.value = next.hour === undefined ? '' : String(Math.floor(next.hour));
-    weather.input.value = choiceFor(next.weather, 'day');
-    sound.input.value = choiceFor(next.sound, 'scene');
-    positionLabels.input.value = next.marked ? 'marked' : '';
-    taichungReceivers.input.value = next.unheard ? 'unheard' : '';
+    weather.input.value = choiceFor(next.weather, DEFAULTS.weather);
+    sound.input.value = choiceFor(next.sound, DEFAULTS.sound);
+    positionLabels.input.value = labelsPositionsAsSimulated ? 'marked' : '';
+    taichungReceivers.input.value = hasNoTaichungReports ? 'unheard' : '';
   }
 
   /** Changes some of the settings on the server, and reloads the app. */

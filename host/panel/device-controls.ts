@@ -87,9 +87,9 @@ export function createLocationControls({
   const permission = createSelect(document, '位置權限', LOCATION_PERMISSIONS, (value) =>
     device.set({ locationPermission: value as DeviceState['locationPermission'] }),
   );
-  const stopButton = createButton(document, '停止定位（系統通知）', () =>
-    device.set({ locationSession: { ...device.state.locationSession, enabled: false } }),
-  );
+  const changeSession = (change: Partial<DeviceState['locationSession']>) =>
+    device.set({ locationSession: { ...device.state.locationSession, ...change } });
+  const stopButton = createButton(document, '停止定位（系統通知）', () => changeSession({ enabled: false }));
 
   const trackFile = document.createElement('input');
   trackFile.type = 'file';
@@ -100,6 +100,7 @@ export function createLocationControls({
     if (!file) return;
     try {
       storeTrack(await file.text(), file.name);
+      changeSession({ startedAt: Date.now() }); // replays the new track from its first point
       showMessage(`已載入 ${file.name}`);
     } catch (error) {
       showMessage((error as Error).message);
@@ -110,8 +111,6 @@ export function createLocationControls({
     const track = JSON.stringify(readGpx(gpx, name));
     if (track.length > MAX_TRACK_LENGTH) throw new Error('這段軌跡太長，請先縮短。');
     storage.setItem(RECORDED_TRACK_KEY, track);
-    // restart the simulated track from its first point
-    device.set({ locationSession: { ...device.state.locationSession, startedAt: Date.now() } });
   }
 
   return {

@@ -6,7 +6,7 @@ import {
 import type { Language } from '../../data/sounds/made-sounds';
 import { englishText } from '../world/responses/voice';
 
-export const CALLING_AIRPORTS = ['RCTP', 'RCSS', 'RCKH'] as const;
+export const BOARDING_CALL_AIRPORTS = ['RCTP', 'RCSS', 'RCKH'] as const;
 
 export type Word = { language: Language; text: string };
 
@@ -45,12 +45,11 @@ export function airlineAndDestinationWords(spec: AnnouncementSpec): Word[][] {
   ];
 }
 
-// The number of a gate, hour or minute: two digits with such a unit after them. A letter can stand between, as in
-// "10A號".
+// Two digits before 號 (gate), 點 (hour) or 分 (minute). A letter can stand between, as in "10A號".
 const TWO_DIGITS_WITH_UNIT = /(?<!\d)[1-9]\d(?=[A-Z]? ?[號點分])/g;
 
 /** Returns a number from 10 to 99 in Chinese numerals, such as 十五 for 15 and 二十三 for 23. */
-function chineseNumeral(number: number): string {
+function twoDigitChineseNumeral(number: number): string {
   const tens = Math.floor(number / 10);
   const ones = number % 10;
   return `${tens > 1 ? NUMERALS[tens] : ''}十${ones > 0 ? NUMERALS[ones] : ''}`;
@@ -62,7 +61,7 @@ function chineseNumeral(number: number): string {
  */
 const withChineseNumerals = (sentence: string): string =>
   sentence
-    .replace(TWO_DIGITS_WITH_UNIT, (digits) => chineseNumeral(Number(digits)))
+    .replace(TWO_DIGITS_WITH_UNIT, (digits) => twoDigitChineseNumeral(Number(digits)))
     .replace(/\d/g, (digit) => NUMERALS[Number(digit)]);
 
 function pauseFor(punctuation: string): number {
@@ -78,15 +77,14 @@ type SpokenClip<Clip> = { clip: Clip; pauseS: number };
 function splitSentence<Clip extends Word>(sentence: string, clips: readonly Clip[]): SpokenClip<Clip>[] | undefined {
   const longestFirst = clips.toSorted((left, right) => right.text.length - left.text.length);
   const spokenClips: SpokenClip<Clip>[] = [];
-  let rest = sentence.trim();
-  while (rest) {
-    const clip = longestFirst.find(({ text }) => startsWithWord(rest, text));
+  let remainingText = sentence.trim();
+  while (remainingText) {
+    const clip = longestFirst.find(({ text }) => startsWithWord(remainingText, text));
     if (!clip) return undefined;
-    const afterWord = rest.slice(clip.text.length);
-    const nextWord = afterWord.replace(/^[\s，,。.-]+/, '');
-    const punctuation = afterWord.slice(0, afterWord.length - nextWord.length);
+    const textAfterClip = remainingText.slice(clip.text.length);
+    const [punctuation] = /^[\s，,。.-]*/.exec(textAfterClip)!;
     spokenClips.push({ clip, pauseS: pauseFor(punctuation) });
-    rest = nextWord;
+    remainingText = textAfterClip.slice(punctuation.length);
   }
   return spokenClips;
 }

@@ -17,12 +17,13 @@ import { dateAt } from '../world/taipei';
  * Time is divided into slots of this length, and each slot has at most one boarding call. Slots are numbered from 1970.
  */
 export const SLOT_S = 36;
-export const VOICE_AFTER_S = 2.8; // the voice begins this long after the chime's start, when the chime has nearly faded
+export const VOICE_DELAY_S = 2.8; // from the start of the chime until the voice begins, when the chime has nearly faded
 /**
  * A boarding call may have to wait some slots until one is free. So to know the call of a slot, the plan must begin
- * this many slots earlier. Planned calls are also kept for this many slots.
+ * this many slots earlier.
  */
-const REMEMBERED_SLOTS = 12;
+const WARM_UP_SLOTS = 12;
+const REMEMBERED_SLOTS = 12; // planned calls are kept for this many slots
 
 export type Call = {
   slot: number;
@@ -43,22 +44,24 @@ export const slotAt = (seconds: number): number => Math.floor(seconds / SLOT_S);
  */
 export function createCallPlan(airport: string) {
   const callBySlot = new Map<number, Call | undefined>();
-  /** Keys of the calls that are due, but are not needed any more: they were made, or were due before the plan began. */
-  let finishedKeys = new Set<string>();
+  /** Keys of the calls that are still due, but were already made. Calls from before the plan began count as made. */
+  let announcedKeys = new Set<string>();
   let lastPlannedSlot = -Infinity;
   let latestRequest: Promise<unknown> = Promise.resolve();
 
   /** Returns the flights that have to be called at the beginning of a slot, by the keys of their calls. */
   function findDueNotices(slot: number): Map<string, BoardingNotice> {
-    const seconds = slot * SLOT_S;
-    const notices = boardingNotices(boardRowsAt(airport, dateAt(seconds), seconds), seconds);
-    return new Map(notices.filter(isAnnouncementEligible).map((notice) => [callKeyOf(notice), notice]));
+    const slotStart = slot * SLOT_S;
+    const boardRows = boardRowsAt(airport, dateAt(slotStart), slotStart);
+    const notices = boardingNotices(boardRows, slotStart).filter(isAnnouncementEligible);
+    return new Map(notices.map((notice) => [callKeyOf(notice), notice]));
   }
 
   async function planSlotsUpTo(slot: number): Promise<void> {
     if (callBySlot.has(slot)) return;
-    const canContinue = slot > lastPlannedSlot && slot <= lastPlannedSlot + REMEMBERED_SLOTS;
-    if (!canContinue) restartPlanAfter(slot - REMEMBERED_SLOTS);
+    const missingSlots = slot - lastPlannedSlot;
+    const continuesPlan = missingSlots > 0 && missingSlots <= WARM_UP_SLOTS;
+    if (!continuesPlan) restartPlanAfter(slot - WARM_UP_SLOTS);
     while (lastPlannedSlot < slot) {
       await yieldToEventLoop();
       lastPlannedSlot++;
@@ -67,23 +70,27 @@ export function createCallPlan(airport: string) {
     }
   }
 
-  /** Deletes all planned calls, and begins a new plan after `slot`. Calls that were due in `slot` are left out. */
+  /** Deletes all planned calls, and begins a new plan after `slot`. Calls that were due in `slot` count as made. */
   function restartPlanAfter(slot: number): void {
     callBySlot.clear();
     lastPlannedSlot = slot;
-    finishedKeys = new Set(findDueNotices(slot).keys());
+    announcedKeys = new Set(findDueNotices(slot).keys());
   }
 
-  /** Creates the call for a slot: the first one that is due and not finished, if any. It then counts as finished. */
+  /** Returns the boarding call for a slot: the first one that is due and was not made yet, if any. */
   function planCall(slot: number): Call | undefined {
     const dueNotices = findDueNotices(slot);
-    for (const key of finishedKeys) if (!dueNotices.has(key)) finishedKeys.delete(key);
+    forgetCallsExcept(dueNotices);
     for (const [key, notice] of dueNotices) {
-      if (finishedKeys.has(key)) continue;
-      finishedKeys.add(key);
+      if (announcedKeys.has(key)) continue;
+      announcedKeys.add(key);
       return createCall(slot, notice);
     }
     return undefined;
+  }
+
+  function forgetCallsExcept(dueNotices: ReadonlyMap<string, BoardingNotice>): void {
+    for (const key of announcedKeys) if (!dueNotices.has(key)) announcedKeys.delete(key);
   }
 
   async function planAndGetCall(slot: number): Promise<Call | undefined> {
@@ -104,7 +111,7 @@ function createCall(slot: number, notice: BoardingNotice): Call {
   async function createVoice(): Promise<Float32Array> {
     const wave = await announcementAudio(spec);
     const samples = await readPcm(wave?.subarray(WAVE.headerBytes) ?? new Uint8Array());
-    const maxLengthS = SLOT_S - VOICE_AFTER_S;
+    const maxLengthS = SLOT_S - VOICE_DELAY_S;
     return samples.subarray(0, maxLengthS * WAVE.rateHz);
   }
   return { slot, notice, spec, voiceSamples: once(createVoice) };

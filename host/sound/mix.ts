@@ -10,7 +10,7 @@ import { ARRIVAL_TUNES, STREAM_RATE_HZ, type StreamPart, streamPartPath } from '
 import { readPcm } from '../speech/pcm';
 import { WAVE } from '../speech/synthesiser';
 import { seededRandom, seedOf } from '../world/random';
-import { type Call, SLOT_S, slotAt, VOICE_AFTER_S } from './calls';
+import { type Call, SLOT_S, slotAt, VOICE_DELAY_S } from './calls';
 
 /**
  * How loud each sound is in the mix. The recordings themselves all have the same loudness. Boarding calls are not
@@ -18,10 +18,10 @@ import { type Call, SLOT_S, slotAt, VOICE_AFTER_S } from './calls';
  */
 const GAINS = { hall: 0.06, murmur: 0.05, murmurPerLevel: 0.04, tune: 0.8 };
 /** Time between two trains at a station, by the kind of railway. */
-const ARRIVAL_INTERVAL_S = { metro: 120, apm: 90 };
+const ARRIVAL_INTERVAL_S = { metro: 120, peopleMover: 90 };
 
-/** A part of the live sound. `first` is the number of its first sample, counted from 1970. */
-export type SampleRange = { first: number; length: number };
+/** A part of the live sound. `firstSample` is the number of its first sample, counted from 1970. */
+export type SampleRange = { firstSample: number; length: number };
 
 const readPart = memoize((name: StreamPart) =>
   readFile(join(REPOSITORY, HOST_FILES, streamPartPath(name))).then(readPcm),
@@ -33,17 +33,17 @@ const readPart = memoize((name: StreamPart) =>
  */
 export async function mixStream(
   { airport, listeningPlace, musicLevel, boarding, metro, ambience }: StreamChoice,
-  { first, length }: SampleRange,
+  { firstSample, length }: SampleRange,
   getCall: (slot: number) => Promise<Call | undefined>,
 ): Promise<Float32Array> {
   const mix = new Float32Array(length);
-  const startS = first / STREAM_RATE_HZ;
-  const endS = (first + length) / STREAM_RATE_HZ;
-  const sampleAt = (seconds: number) => Math.round(seconds * STREAM_RATE_HZ) - first;
+  const startS = firstSample / STREAM_RATE_HZ;
+  const endS = (firstSample + length) / STREAM_RATE_HZ;
+  const sampleIndexAt = (seconds: number) => Math.round(seconds * STREAM_RATE_HZ) - firstSample;
 
   async function addLoop(name: StreamPart, gain: number): Promise<void> {
     const loop = await readPart(name);
-    let loopIndex = first % loop.length;
+    let loopIndex = firstSample % loop.length;
     for (let i = 0; i < length; i++) {
       mix[i] += gain * loop[loopIndex];
       loopIndex++;
@@ -57,8 +57,8 @@ export async function mixStream(
       const call = await getCall(slot);
       if (!call) continue;
       await yieldToEventLoop();
-      const chimeStart = sampleAt(slot * SLOT_S);
-      const voiceStart = sampleAt(slot * SLOT_S + VOICE_AFTER_S);
+      const chimeStart = sampleIndexAt(slot * SLOT_S);
+      const voiceStart = sampleIndexAt(slot * SLOT_S + VOICE_DELAY_S);
       mixIn(mix, await readPart('boarding-chime'), { at: chimeStart });
       if (voiceStart >= length) continue; // do not create the voice before it is needed
       mixIn(mix, await call.voiceSamples(), { at: voiceStart, step: WAVE.rateHz / STREAM_RATE_HZ });
@@ -68,13 +68,14 @@ export async function mixStream(
   async function addArrivalTunes(): Promise<void> {
     const tune = await readPart(ARRIVAL_TUNES[airport]);
     await yieldToEventLoop();
-    const intervalS = ARRIVAL_INTERVAL_S[listeningPlace.startsWith('apm:') ? 'apm' : 'metro'];
-    // trains do not arrive at all stations at the same time
-    const firstArrivalS = Math.floor(seededRandom(seedOf(listeningPlace), 0) * intervalS);
-    const lastArrivalS = Math.floor((endS - firstArrivalS) / intervalS) * intervalS + firstArrivalS;
-    const previousArrivalS = lastArrivalS - intervalS; // its tune may still be playing
-    for (const arrivalS of [previousArrivalS, lastArrivalS]) {
-      mixIn(mix, tune, { at: sampleAt(arrivalS), gain: GAINS.tune });
+    const isPeopleMover = listeningPlace.startsWith('apm:');
+    const intervalS = isPeopleMover ? ARRIVAL_INTERVAL_S.peopleMover : ARRIVAL_INTERVAL_S.metro;
+    // each station has an offset of its own, because trains do not arrive at all stations at the same time
+    const offsetS = Math.floor(seededRandom(seedOf(listeningPlace), 0) * intervalS);
+    const latestArrivalS = offsetS + Math.floor((endS - offsetS) / intervalS) * intervalS;
+    const previousArrivalS = latestArrivalS - intervalS; // its tune may still be playing
+    for (const arrivalS of [previousArrivalS, latestArrivalS]) {
+      mixIn(mix, tune, { at: sampleIndexAt(arrivalS), gain: GAINS.tune });
     }
   }
 

@@ -4,7 +4,8 @@ import { resolve } from 'node:path';
 import { bundleClassicScript } from '../../tools/pages/classic-scripts';
 import type { HostResponse, HostRouter } from '../server/router';
 
-// During development, the trial player replaces the live radio of the control towers. It plays only noise.
+// Airport pages play the live radio of the control towers in an embedded video player. During development, the trial
+// player replaces that player. It plays only noise.
 const TRIAL_PLAYER_SCRIPT = '/__host/trial-player.js';
 const TRIAL_VIDEO_ID = 'trial-tower';
 const trialPagePath = (videoId: string): string => `/__host/trial-player/${videoId}`;
@@ -15,7 +16,7 @@ const TRIAL_PAGE =
  * Environment variables for pages that are served from their sources. They make the pages use the trial player. The
  * built app does not contain it.
  */
-export const TRIAL_TOWER_SETTINGS = {
+export const TRIAL_PLAYER_ENV = {
   VITE_ATC_VIDEO_RCTP: TRIAL_VIDEO_ID,
   VITE_ATC_VIDEO_RCSS: TRIAL_VIDEO_ID,
   VITE_ATC_VIDEO_RCKH: TRIAL_VIDEO_ID,

@@ -10,7 +10,7 @@ import { readSpeechClips, SPEECH_FOLDER } from '../../data/sounds/made-sounds';
 import { STREAM_RATE_HZ } from '../../data/sounds/stream-parts';
 import { createApiHandler } from '../server/api';
 import { createHostClock, type SimulationSettings } from '../server/clock';
-import { createCallPlan, SLOT_S, slotAt, VOICE_AFTER_S } from './calls';
+import { createCallPlan, SLOT_S, slotAt, VOICE_DELAY_S } from './calls';
 import { mixStream } from './mix';
 
 const MORNING = { date: '2026-12-30', hour: 8 };
@@ -156,13 +156,13 @@ test('calls each flight once per stage, times the captions by the speech, and le
   const mix = (more: object, fromS: number, toS: number) =>
     mixStream(
       { ...choice, ...more },
-      { first: fromS * STREAM_RATE_HZ, length: (toS - fromS) * STREAM_RATE_HZ },
+      { firstSample: fromS * STREAM_RATE_HZ, length: (toS - fromS) * STREAM_RATE_HZ },
       callOf,
     );
   const loudest = async (...stretch: Parameters<typeof mix>) => decibels(await mix(...stretch), STREAM_RATE_HZ);
 
   expect(
-    Math.abs((await loudest({}, startS + Math.ceil(VOICE_AFTER_S + 1), Math.floor(end))) - COMMON_DB),
+    Math.abs((await loudest({}, startS + Math.ceil(VOICE_DELAY_S + 1), Math.floor(end))) - COMMON_DB),
   ).toBeLessThan(3);
   const hall = await loudest({}, Math.ceil(end), startS + SLOT_S);
   expect(hall).toBeCloseTo(-45, -1);

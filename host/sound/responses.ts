@@ -18,11 +18,12 @@ const mp3 = (bytes: Uint8Array): HostResponse => ({ status: 200, bytes, contentT
 export function createSoundHandler(clock: HostClock) {
   const stream = createLiveStream();
 
-  /**
-   * Whether pages can play the host's live stream. They cannot if the host is set to the sounds that pages make
-   * themselves ("scene"), or if its clock runs faster or slower than the stream, which always plays at normal speed.
-   */
-  const isStreamAvailable = () => clock.sound !== 'scene' && clock.start.speed === 1;
+  /** Whether the host offers its live sound as a stream, which always plays at normal speed. */
+  function isStreamAvailable(): boolean {
+    const pagesCreateSound = clock.sound === 'scene';
+    const hasNormalSpeed = clock.start.speed === 1;
+    return hasNormalSpeed && !pagesCreateSound;
+  }
 
   function readStreamRequest(query: URLSearchParams) {
     if (!isStreamAvailable()) throw new Refusal('the live sound is not offered', 503);

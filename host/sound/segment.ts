@@ -22,8 +22,8 @@ const encode = createWorkerCalls<{ pcm: Int16Array; rateHz: number; kbps: number
 );
 
 /**
- * Returns a segment of the stream as MP3. `index` is its number, counted from 1970. The encoder's bit reservoir is
- * switched off, so that the segment can be played without the previous one.
+ * Returns a segment of the stream as MP3. `index` is its number, counted from 1970. The encoder uses no bit reservoir,
+ * so the segment can be played without the previous one.
  */
 export async function encodeSegment(
   index: number,
@@ -31,12 +31,16 @@ export async function encodeSegment(
 ): Promise<Buffer> {
   const firstFrame = index * SEGMENT_FRAMES - MARGIN_FRAMES;
   const frameCount = MARGIN_FRAMES + SEGMENT_FRAMES + MARGIN_FRAMES;
-  const pcm = toPcm(await mix({ first: firstFrame * FRAME.samples, length: frameCount * FRAME.samples }));
+  const pcm = toPcm(await mix({ firstSample: firstFrame * FRAME.samples, length: frameCount * FRAME.samples }));
   await yieldToEventLoop();
   const { mp3 } = await encode({ pcm, rateHz: STREAM_RATE_HZ, kbps: KBPS });
-  const segment = mp3.subarray(MARGIN_FRAMES * FRAME.bytes, (MARGIN_FRAMES + SEGMENT_FRAMES) * FRAME.bytes);
+  const segment = cutFrames(mp3, MARGIN_FRAMES, SEGMENT_FRAMES);
   return Buffer.concat([createTimeStampTag(index * SEGMENT_S), segment]);
 }
+
+/** Returns some frames of an MP3 file, beginning with the frame that has the index `first`. */
+const cutFrames = (mp3: Uint8Array, first: number, count: number): Uint8Array =>
+  mp3.subarray(first * FRAME.bytes, (first + count) * FRAME.bytes);
 
 /** Returns the ID3 tag that tells players when a segment begins (RFC 8216, section 3.4). */
 function createTimeStampTag(seconds: number): Buffer {
@@ -48,7 +52,7 @@ function createTimeStampTag(seconds: number): Buffer {
   const tagFlags = Buffer.of(0);
   const frameFlags = Buffer.of(0, 0);
   // sizes have four bytes, but tags as short as this one need only the last
-  const sizeOf = ({ length }: Buffer) => Buffer.of(0, 0, 0, length);
-  const privateFrame = Buffer.concat([Buffer.from('PRIV'), sizeOf(content), frameFlags, content]);
-  return Buffer.concat([Buffer.from('ID3'), version, tagFlags, sizeOf(privateFrame), privateFrame]);
+  const encodeSize = ({ length }: Buffer) => Buffer.of(0, 0, 0, length);
+  const privateFrame = Buffer.concat([Buffer.from('PRIV'), encodeSize(content), frameFlags, content]);
+  return Buffer.concat([Buffer.from('ID3'), version, tagFlags, encodeSize(privateFrame), privateFrame]);
 }

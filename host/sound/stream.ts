@@ -2,8 +2,8 @@ import { type StreamChoice, streamPath } from '../../app/src/audio/pov/stream';
 import { memoize } from '../../data/lib/once';
 import { WAVE } from '../speech/synthesiser';
 import { Refusal } from '../world/responses/api-request';
-import { CALLING_AIRPORTS } from './call-words';
-import { type Call, createCallPlan, SLOT_S, slotAt, VOICE_AFTER_S } from './calls';
+import { BOARDING_CALL_AIRPORTS } from './call-words';
+import { type Call, createCallPlan, SLOT_S, slotAt, VOICE_DELAY_S } from './calls';
 import { mixStream } from './mix';
 import { encodeSegment, SEGMENT_S } from './segment';
 
@@ -18,7 +18,7 @@ const LISTENING_PLACE = /^(?:airport|(?:metro|apm):[\w:.-]{1,60})$/;
 
 /** Reads which sounds a listener wants to hear, and where. */
 export function readStreamChoice(query: URLSearchParams): StreamChoice {
-  const airport = CALLING_AIRPORTS.find((icao) => icao === query.get('airport'));
+  const airport = BOARDING_CALL_AIRPORTS.find((icao) => icao === query.get('airport'));
   const listeningPlace = query.get('scope') ?? 'airport';
   const musicLevel = query.get('level') ?? '0';
   if (!airport || !LISTENING_PLACE.test(listeningPlace) || !MUSIC_LEVEL.test(musicLevel))
@@ -34,14 +34,17 @@ export function readStreamChoice(query: URLSearchParams): StreamChoice {
   };
 }
 
-/** Creates the live sound of the simulated airports as an HLS stream. `now` is the host's time in Unix seconds. */
+/**
+ * Creates the live sound of the simulated airports as an HLS stream. The functions that it returns take the host's time
+ * as `now`, in Unix seconds.
+ */
 export function createLiveStream() {
   const callPlanOf = memoize(createCallPlan);
-  const newestSegment = (now: number) => Math.floor(now / SEGMENT_S) - 1;
+  const newestSegmentIndex = (now: number) => Math.floor(now / SEGMENT_S) - 1;
 
   function createPlaylist(choice: StreamChoice, now: number): string {
-    const firstSegment = newestSegment(now) - LISTED_SEGMENTS + 1;
-    const [, query] = streamPath(choice).split('?');
+    const firstSegment = newestSegmentIndex(now) - LISTED_SEGMENTS + 1;
+    const [, query] = streamPath(choice).split('?'); // segments are requested with the same parameters as the playlist
     const lines = [
       '#EXTM3U',
       '#EXT-X-VERSION:3',
@@ -59,8 +62,8 @@ export function createLiveStream() {
   }
 
   function createSegment(choice: StreamChoice, index: number, now: number): Promise<Buffer> {
-    const newerSegments = newestSegment(now) - index;
-    if (newerSegments < 0 || newerSegments >= AVAILABLE_SEGMENTS)
+    const newerSegmentCount = newestSegmentIndex(now) - index;
+    if (newerSegmentCount < 0 || newerSegmentCount >= AVAILABLE_SEGMENTS)
       throw new Refusal('the stream has no such segment now', 404);
     const getCall = callPlanOf(choice.airport);
     return encodeSegment(index, (range) => mixStream(choice, range, getCall));
@@ -88,9 +91,9 @@ async function createCaption(airport: string, { slot, notice, spec, voiceSamples
   return {
     id: `${airport}-${slot}`,
     start,
-    end: start + VOICE_AFTER_S + voiceS,
+    end: start + VOICE_DELAY_S + voiceS,
     spec,
-    row: { scheduled: notice.scheduled },
+    row: { scheduled: notice.scheduled }, // what the app needs of the flight's row on the board
     key: notice.key,
   };
 }

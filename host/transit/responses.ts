@@ -20,8 +20,8 @@ const METRO_RESPONSES = new Map<string, (now: number) => unknown>([
 ]);
 
 /**
- * Handlers for requests about trains, buses and routes to the airports. They all use the same timetables and the host's
- * time. In this folder, `now` is that time in Unix seconds.
+ * Handlers for requests about trains, buses and routes to the airports. They all use the same timetables, and the clock
+ * of the simulated day. In this folder, `now` is the time of that clock in Unix seconds.
  */
 export const TRANSIT_HANDLERS: Record<string, Handler> = {
   'GET /api/metro': ({ query, seconds }) => {

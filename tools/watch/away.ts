@@ -498,4 +498,5 @@ function findTruePositionRange(
  * other.
  */
 const isCoachAtEdge = (icao: AirportCode, { kind, id }: FollowTarget, now: number): boolean =>
-  kind === 'bus' && !((simulatedCoachPosition(icao, id, now)?.toStopM ?? Infinity) < COACH_RANGE_M - MAX_COACH_ERROR_M);
+  kind === 'bus' &&
+  !((simulatedCoachPosition(icao, id, now)?.toAirportStopM ?? Infinity) < COACH_RANGE_M - MAX_COACH_ERROR_M);

@@ -1,6 +1,11 @@
 import { SPEECH_FORMAT, writeSpeechWav } from '../../../app/src/audio/speech/wav';
 import { buildAnnouncement, isAnnouncementEligible } from '../../../app/src/traffic/boarding/announcement-text';
-import { airlineAndDestinationWords, CALLING_AIRPORTS, COMMON_WORDS, type Word } from '../../../host/sound/call-words';
+import {
+  airlineAndDestinationWords,
+  BOARDING_CALL_AIRPORTS,
+  COMMON_WORDS,
+  type Word,
+} from '../../../host/sound/call-words';
 import { CHINESE, ENGLISH, speak } from '../../../host/speech/synthesiser';
 import { boardRowsAt } from '../../../host/world/responses/board';
 import { midnightOf, nextDate } from '../../../host/world/taipei';
@@ -48,7 +53,9 @@ async function recordWord(word: Word) {
 /** Returns the names of airlines and destinations in both languages, the most frequent first. */
 function namesByFrequency(): Word[][] {
   const namesByKey = new Map<string, { words: Word[]; count: number }>();
-  const rows = CALLING_AIRPORTS.flatMap((icao) => boardRowsAt(icao, SAMPLE_DATE, midnightOf(nextDate(SAMPLE_DATE))));
+  const rows = BOARDING_CALL_AIRPORTS.flatMap((icao) =>
+    boardRowsAt(icao, SAMPLE_DATE, midnightOf(nextDate(SAMPLE_DATE))),
+  );
   for (const row of rows) {
     if (row.kind !== 'departure' || !isAnnouncementEligible(row)) continue;
     for (const words of airlineAndDestinationWords(buildAnnouncement(row).spec)) {

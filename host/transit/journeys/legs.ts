@@ -5,12 +5,12 @@ import { shortNameOf } from '../../../data/rail/network';
 import { destinationOf } from '../../../data/rail/timetable/timetable';
 import type { Trip } from '../../../data/rail/timetable/trip';
 import { isoSecond, MINUTE } from '../../world/taipei';
-import { describeService, toPublicId } from '../metro/catalog';
+import { patternFieldsOf, toPublicId } from '../metro/catalog';
 import { type Place, placeOf } from '../planner/places';
-import { callsOf, patternRangeOf } from '../planner/routes';
-import type { Ride, Route } from '../planner/search';
+import { stationIndexesOf, stopsOf } from '../planner/routes';
+import type { Ride, Route, Step } from '../planner/search';
 import type { Transfer } from '../planner/transfers';
-import { SHORT_WALK_M, type Walk } from './walks';
+import { MIN_MAPPED_WALK_M, type Walk } from './walks';
 
 const OPERATORS: Record<string, string> = {
   TYMC: '桃園捷運',
@@ -41,8 +41,8 @@ function createLeg(mode: JourneyLeg['mode'], from: Place, to: Place, departure: 
 
 export function createWalkLeg(from: Place, to: Place, start: number, { metres, seconds }: Walk): JourneyLeg {
   const leg = createLeg('walk', from, to, start, start + seconds);
-  // short walks lead through halls and stairs, whose length is not known
-  return metres >= SHORT_WALK_M ? { ...leg, distance_m: metres } : leg;
+  const isLengthKnown = metres >= MIN_MAPPED_WALK_M;
+  return isLengthKnown ? { ...leg, distance_m: metres } : leg;
 }
 
 /** Where a journey begins and ends, with the walks to the first stop of the route and from its last stop. */
@@ -51,40 +51,42 @@ type JourneyEnds = { origin: Place; walkToFirstStop: Walk; terminal: Place; walk
 /** Converts a route to the legs that the app shows, from the door to the terminal. Waiting times are legs, too. */
 export function createLegs(route: Route, ends: JourneyEnds, start: number): JourneyLeg[] {
   const { origin, walkToFirstStop, terminal, walkToTerminal } = ends;
-  const leavesHomeAt = chooseDeparture(start, route.steps[0].departure - walkToFirstStop.seconds);
+  const latestTimeToLeave = route.steps[0].departure - walkToFirstStop.seconds;
+  const leavesHomeAt = chooseTimeToLeave(start, latestTimeToLeave);
   const legs = [createWalkLeg(origin, placeOf(route.firstStop), leavesHomeAt, walkToFirstStop)];
   let previousArrival = leavesHomeAt + walkToFirstStop.seconds;
-  for (const { ride, transfer, departure, arrival } of route.steps) {
-    if (ride) {
-      const leg = createRideLeg(ride, departure, arrival);
-      const mustWait = departure - previousArrival >= MINUTE;
-      if (mustWait) legs.push(createLeg('wait', leg.from, leg.from, previousArrival, departure));
-      legs.push(leg);
-    } else {
-      legs.push(createTransferLeg(transfer, departure, arrival));
-    }
-    previousArrival = arrival;
+  for (const step of route.steps) {
+    legs.push(...createStepLegs(step, previousArrival));
+    previousArrival = step.arrival;
   }
   return [...legs, createWalkLeg(placeOf(route.lastStop), terminal, previousArrival, walkToTerminal)];
 }
 
-/** Returns when a passenger leaves home: now, or later if the first vehicle departs only much later. */
-function chooseDeparture(start: number, latestDeparture: number): number {
-  const firstWaitS = latestDeparture - start;
-  return firstWaitS > FIRST_WAIT.maxDurationS ? latestDeparture - FIRST_WAIT.spareS : start;
+/** Returns when a passenger leaves home: at `start`, or later if the first vehicle departs only much later. */
+function chooseTimeToLeave(start: number, latestTimeToLeave: number): number {
+  const firstWaitS = latestTimeToLeave - start;
+  return firstWaitS > FIRST_WAIT.maxDurationS ? latestTimeToLeave - FIRST_WAIT.spareS : start;
+}
+
+/** Returns the leg for a ride or transfer, after the wait for it, if any. */
+function createStepLegs({ ride, transfer, departure, arrival }: Step, previousArrival: number): JourneyLeg[] {
+  if (transfer) return [createTransferLeg(transfer, departure, arrival)];
+  const leg = createRideLeg(ride, departure, arrival);
+  const mustWait = departure - previousArrival >= MINUTE;
+  return mustWait ? [createLeg('wait', leg.from, leg.from, previousArrival, departure), leg] : [leg];
 }
 
 function createRideLeg(ride: Ride, departure: number, arrival: number): JourneyLeg {
   const { bus, train } = ride.vehicle;
-  const calls = callsOf(ride);
-  const from = placeOf(calls[0].station);
-  const to = placeOf(calls[calls.length - 1].station);
+  const stops = stopsOf(ride);
+  const from = placeOf(stops[0].station);
+  const to = placeOf(stops[stops.length - 1].station);
   return {
     ...createLeg(ride.vehicle.mode, from, to, departure, arrival),
     ...(bus ? describeBus(bus.line) : describeTrain(train, ride)),
-    intermediate_stops: calls.slice(1, -1).map((call) => ({
-      name: placeOf(call.station).name,
-      scheduled_departure_at: isoSecond(ride.midnight + call.departure),
+    intermediate_stops: stops.slice(1, -1).map((stop) => ({
+      name: placeOf(stop.station).name,
+      scheduled_departure_at: isoSecond(ride.midnight + stop.departure),
     })),
   };
 }
@@ -111,15 +113,16 @@ function describeTrain(train: Trip, ride: Ride) {
   const system = toPublicId(train.system);
   const destination = shortNameOf(destinationOf(train));
   const common = { system, operator: { id: system, name: OPERATORS[system] }, headsign: destination, destination };
-  if (!train.pattern) {
-    return { ...common, route_number: train.number, route_label: `${train.serviceClass ?? '高鐵'} ${train.number} 次` };
-  }
-  const service = describeService(train.pattern);
-  const [first, last] = patternRangeOf(train.pattern, ride);
+  const { pattern, number, serviceClass } = train;
+  const isMetro = pattern !== undefined;
+  if (!isMetro) return { ...common, route_number: number, route_label: `${serviceClass ?? '高鐵'} ${number} 次` };
+
+  const patternFields = patternFieldsOf(pattern);
+  const { boardingIndex, alightingIndex } = stationIndexesOf(pattern, ride);
   return {
-    ...service,
+    ...patternFields,
     ...common,
-    route_label: service.line_name,
-    stations: train.pattern.stations.slice(first, last + 1).map(toPublicId),
+    route_label: patternFields.line_name,
+    stations: pattern.stations.slice(boardingIndex, alightingIndex + 1).map(toPublicId),
   };
 }

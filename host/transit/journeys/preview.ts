@@ -15,7 +15,7 @@ import { seedOf } from '../../world/random';
 import { Refusal } from '../../world/responses/api-request';
 import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR, isoSecond, MINUTE } from '../../world/taipei';
-import { rememberOffer } from '../offered';
+import { rememberOfferedRoute } from '../offered';
 import { busServiceDays } from '../planner/bus-trips';
 import type { Place } from '../planner/places';
 import { findRoutes, routeKeyOf } from '../planner/routes';
@@ -75,7 +75,8 @@ export function createJourneyResponse(body: unknown, now: number): JourneyPrevie
     const routeHash = seedOf(JSON.stringify([origin, destination, key])).toString(36);
     return createAlternative(`${airport}-${routeHash}`, legs, requestedAt);
   });
-  for (const [index, alternative] of alternatives.entries()) rememberOffer(`${request_id}:${index}`, alternative);
+  for (const [index, alternative] of alternatives.entries())
+    rememberOfferedRoute(`${request_id}:${index}`, alternative);
   return {
     schema_version: 2,
     request_id,
@@ -108,23 +109,22 @@ function findJourneyRoutes(request: JourneyRequest, start: number): JourneyRoute
   if (walk && walk.seconds < SHORT_WALK_S) return walkRoutes.slice(0, maxAlternatives);
 
   // with a ride, passengers should not have to walk farther than without one
-  const maxWalkingM = walk ? Math.min(walk.metres, maxWalkM) : maxWalkM;
+  const maxWalkWithRidesM = walk ? Math.min(walk.metres, maxWalkM) : maxWalkM;
   const rideRoutes = findRideRoutes(request, origin, terminal, start).filter(
-    ({ legs }) => sumWalkingMetres(legs) <= maxWalkingM,
+    ({ legs }) => sumWalkingMetres(legs) <= maxWalkWithRidesM,
   );
   const bestFirst = [...rideRoutes, ...walkRoutes].sort(
     (left, right) => arrivalWithPenalties(left) - arrivalWithPenalties(right),
   );
-  return removeSlowRoutes(bestFirst).slice(0, maxAlternatives);
+  return removeMuchSlowerKind(bestFirst).slice(0, maxAlternatives);
 }
 
 /** Removes the route on foot if rides are much faster, and the rides if the route on foot is much faster. */
-function removeSlowRoutes(bestFirst: readonly JourneyRoute[]): JourneyRoute[] {
+function removeMuchSlowerKind(bestFirst: readonly JourneyRoute[]): JourneyRoute[] {
   const best = bestFirst[0];
-  return bestFirst.filter((route) => {
-    const isSameKind = route.isOnFoot === best.isOnFoot;
-    return isSameKind || route.arrival <= best.arrival + MAX_DELAY_S;
-  });
+  const isSameKindAsBest = ({ isOnFoot }: JourneyRoute) => isOnFoot === best.isOnFoot;
+  const isNearlyAsFast = ({ arrival }: JourneyRoute) => arrival <= best.arrival + MAX_DELAY_S;
+  return bestFirst.filter((route) => isSameKindAsBest(route) || isNearlyAsFast(route));
 }
 
 const createPlace = ({ latitude, longitude, label }: GeoPoint & { label?: unknown }): Place => ({
@@ -168,18 +168,20 @@ const secondsByStop = (walks: ReadonlyMap<string, Walk>): Map<string, number> =>
 /** Returns a value by which routes are compared: the arrival, which is later for more rides and longer walks. */
 function arrivalWithPenalties({ arrival, legs }: JourneyRoute): number {
   const ridesPenaltyS = PENALTIES.perRideS * countRides(legs);
-  const walkingPenaltyS = PENALTIES.perWalkingSecondS * sumSeconds(legs, 'walk', 'transfer');
+  const walkingPenaltyS = PENALTIES.perWalkingSecondS * sumSeconds(legs.filter(isWalking));
   return arrival + ridesPenaltyS + walkingPenaltyS;
 }
 
-const sumSeconds = (legs: readonly JourneyLeg[], ...modes: string[]): number =>
-  legs.filter(({ mode }) => modes.includes(mode)).reduce((sum, leg) => sum + leg.duration_seconds, 0);
+const isWalking = ({ mode }: JourneyLeg): boolean => mode === 'walk' || mode === 'transfer';
+const isWaiting = ({ mode }: JourneyLeg): boolean => mode === 'wait';
+
+const sumSeconds = (legs: readonly JourneyLeg[]): number => legs.reduce((sum, leg) => sum + leg.duration_seconds, 0);
 
 const countRides = (legs: readonly JourneyLeg[]): number =>
   legs.filter(({ mode }) => (journeyRideModes as readonly string[]).includes(mode)).length;
 
 const sumWalkingMetres = (legs: readonly JourneyLeg[]): number =>
-  legs.reduce((sum, leg) => sum + (leg.distance_m ?? 0), 0);
+  legs.filter(isWalking).reduce((sum, leg) => sum + (leg.distance_m ?? 0), 0);
 
 function createAlternative(id: string, legs: readonly JourneyLeg[], requestedAt: number): JourneyAlternative {
   const arrival = legs[legs.length - 1].scheduled_arrival_at;
@@ -189,8 +191,8 @@ function createAlternative(id: string, legs: readonly JourneyLeg[], requestedAt:
     manual_guidance_only: true,
     gps_progress_enabled: false,
     summary: {
-      walk_seconds: sumSeconds(legs, 'walk', 'transfer'),
-      wait_seconds: sumSeconds(legs, 'wait'),
+      walk_seconds: sumSeconds(legs.filter(isWalking)),
+      wait_seconds: sumSeconds(legs.filter(isWaiting)),
       transfer_count: Math.max(countRides(legs) - 1, 0),
       timing_basis: 'schedule_reference',
       effective_departure_at: legs[0].scheduled_departure_at,

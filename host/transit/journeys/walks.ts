@@ -4,21 +4,23 @@ import { polylineLength } from '../../../app/src/core/plan';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import { airportMetroStations } from '../../../app/src/journeys/transit/stations';
 import { railNetwork } from '../../../data/rail/network';
+import type { StreetRoute } from '../../../data/streets/street-search';
 import { WALKING_KMH } from '../../../data/streets/travellers';
 import { busStops } from '../planner/bus-trips';
 import { placeOf } from '../planner/places';
-import { findNearbyAirport, findStreetEnds, streetSearchOf } from '../streets/coverage';
+import { findNearbyAirport, findStreetPoints, streetSearchOf } from '../streets/coverage';
 
 export type Walk = { metres: number; seconds: number };
 
 const DETOUR = 1.3; // where no streets are mapped, a walk is assumed to be this many times as long as the straight line
-export const SHORT_WALK_M = 150; // shorter walks lead through halls that are not on the map
-const USUAL_WALK_M = 1300; // stops farther away are considered only if there are fewer than `NEAREST_STOPS` nearer ones
-const NEAREST_STOPS = 3;
-const MAX_STOPS_PER_KIND = 24; // railway stations and bus stops are counted separately
+export const MIN_MAPPED_WALK_M = 150; // shorter walks lead through halls that are not on the map
+const USUAL_WALK_M = 1300; // stops farther away are considered only if there are fewer than `MIN_STOPS` nearer ones
+// How many stops are considered near a place. Railway stations and bus stops are counted separately.
+const MIN_STOPS = 3;
+const MAX_STOPS = 24;
 const PLATFORM_ACCESS_S: Record<string, number> = { BUS: 0, THSR: 300, KLRT: 30 };
 const DEFAULT_PLATFORM_ACCESS_S = 120;
-const SAME_TERMINAL_M = 350;
+const SAME_TERMINAL_M = 350; // stops that are at most this much farther away than the nearest belong to the terminal
 
 const walkSeconds = (metres: number): number => Math.round(metres / (WALKING_KMH / 3.6));
 
@@ -41,12 +43,8 @@ function createStopWalk(stop: string, metres: number): Walk {
  * Short walks, and those elsewhere, are estimated from the straight line.
  */
 function walkingDistances(origin: GeoPoint, goals: readonly GeoPoint[], maxM: number): number[] {
-  const isShort = (goal: GeoPoint) => haversineMeters(origin, goal) < SHORT_WALK_M;
-  const streetDistances = searchStreetDistances(
-    origin,
-    goals.filter((goal) => !isShort(goal)),
-    maxM,
-  );
+  const distantGoals = goals.filter((goal) => haversineMeters(origin, goal) >= MIN_MAPPED_WALK_M);
+  const streetDistances = searchStreetDistances(origin, distantGoals, maxM);
   return goals.map((goal) => streetDistances.get(goal) ?? haversineMeters(origin, goal) * DETOUR);
 }
 
@@ -57,35 +55,38 @@ function walkingDistances(origin: GeoPoint, goals: readonly GeoPoint[], maxM: nu
 function searchStreetDistances(origin: GeoPoint, goals: readonly GeoPoint[], maxM: number): Map<GeoPoint, number> {
   const icao = findNearbyAirport(origin);
   if (!icao) return new Map();
-  const routeStarts = findStreetEnds(icao, 'walking', origin);
-  const reachableGoals = goals
-    .map((goal) => ({ goal, routeEnds: findStreetEnds(icao, 'walking', goal) }))
-    .filter(({ routeEnds }) => routeEnds.length > 0);
-  if (!routeStarts.length || !reachableGoals.length) return new Map();
+  const startPoints = findStreetPoints(icao, 'walking', origin);
+  const goalsNearStreets = goals
+    .map((goal) => ({ goal, endPoints: findStreetPoints(icao, 'walking', goal) }))
+    .filter(({ endPoints }) => endPoints.length > 0);
+  if (!startPoints.length || !goalsNearStreets.length) return new Map();
 
   const farthestGoalM = Math.max(...goals.map((goal) => haversineMeters(origin, goal)));
-  const maxWalkM = Math.min(maxM, 2 * farthestGoalM + USUAL_WALK_M);
+  const maxDetourM = farthestGoalM + USUAL_WALK_M; // so that the search ends early if the goals are near
   const routes = streetSearchOf(icao).walking.findRoutes(
-    routeStarts,
-    reachableGoals.map(({ routeEnds }) => routeEnds),
-    walkSeconds(maxWalkM),
+    startPoints,
+    goalsNearStreets.map(({ endPoints }) => endPoints),
+    walkSeconds(Math.min(maxM, farthestGoalM + maxDetourM)),
   );
   return new Map(
-    reachableGoals.map(({ goal }, index) => {
+    goalsNearStreets.map(({ goal }, index) => {
       const route = routes[index];
-      return [goal, route ? polylineLength(route.points) + route.start.awayM + route.end.awayM : Infinity];
+      return [goal, route ? walkLengthOf(route) : Infinity];
     }),
   );
 }
 
-/** Returns the nearest of some stops: all within a usual walk, and at least `NEAREST_STOPS`. */
+/** Returns the length of a walk along streets, with the ways from the origin to the first street and from the last. */
+const walkLengthOf = ({ points, start, end }: StreetRoute): number => polylineLength(points) + start.awayM + end.awayM;
+
+/** Returns the nearest of some stops: all within a usual walk, but at least `MIN_STOPS` and at most `MAX_STOPS`. */
 function selectNearestStops(stops: Iterable<string>, origin: GeoPoint, maxM: number): string[] {
   const nearestFirst = [...stops]
     .map((stop) => ({ stop, straightM: haversineMeters(origin, placeOf(stop)) }))
     .filter(({ straightM }) => straightM < maxM)
     .sort((left, right) => left.straightM - right.straightM);
-  const usualWalkCount = nearestFirst.filter(({ straightM }) => straightM < USUAL_WALK_M).length;
-  const count = clamp(usualWalkCount, NEAREST_STOPS, MAX_STOPS_PER_KIND);
+  const stopsWithinUsualWalk = nearestFirst.filter(({ straightM }) => straightM < USUAL_WALK_M);
+  const count = clamp(stopsWithinUsualWalk.length, MIN_STOPS, MAX_STOPS);
   return nearestFirst.slice(0, count).map(({ stop }) => stop);
 }
 
@@ -106,16 +107,18 @@ export function findWalksToStops(origin: GeoPoint, maxM: number): Map<string, Wa
 
 /** Returns the walks from the airport's own stations and bus stops to a terminal, by stop. Most of them are indoors. */
 export function findWalksFromStopsToTerminal(airport: string, terminal: GeoPoint): Map<string, Walk> {
-  const distanceToTerminal = (stop: string) => haversineMeters(placeOf(stop), terminal);
-  /** Selects the stops at this terminal. An airport also has stops at its other terminals. */
-  const selectStopsAtTerminal = (airportStops: readonly string[]) => {
-    const nearestM = Math.min(...airportStops.map(distanceToTerminal));
-    return airportStops.filter((stop) => distanceToTerminal(stop) < nearestM + SAME_TERMINAL_M);
-  };
   const stationIds = airportMetroStations[airport] ?? [];
   const airportBusStops = [...busStops().values()].filter((stop) => stop.airport === airport);
-  const stops = [...selectStopsAtTerminal(stationIds), ...selectStopsAtTerminal(airportBusStops.map(({ id }) => id))];
-  return new Map(stops.map((stop) => [stop, createStopWalk(stop, distanceToTerminal(stop) * DETOUR)]));
+  const busStopIds = airportBusStops.map(({ id }) => id);
+  const stops = [...selectStopsAtTerminal(stationIds, terminal), ...selectStopsAtTerminal(busStopIds, terminal)];
+  return new Map(stops.map(({ stop, straightM }) => [stop, createStopWalk(stop, straightM * DETOUR)]));
+}
+
+/** Selects the stops at a terminal from those at its airport: the nearest one, and all that are hardly farther away. */
+function selectStopsAtTerminal(airportStops: readonly string[], terminal: GeoPoint) {
+  const stops = airportStops.map((stop) => ({ stop, straightM: haversineMeters(placeOf(stop), terminal) }));
+  const nearestM = Math.min(...stops.map(({ straightM }) => straightM));
+  return stops.filter(({ straightM }) => straightM < nearestM + SAME_TERMINAL_M);
 }
 
 /** Returns the walk between two points, or null if it is longer than `maxM`. */

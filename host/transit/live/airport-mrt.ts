@@ -15,15 +15,15 @@ const LOOK_AHEAD_S = 8 * HOUR; // long enough to find the first train of the mor
 const ROWS_PER_DIRECTION = 6;
 
 /** Returns the direction as the response names it: "S" from Taipei to the airport and 中壢, "N" back to Taipei. */
-export const directionLetter = (trip: Trip): 'S' | 'N' => (trip.direction ? 'N' : 'S');
+export const directionLetter = ({ direction }: Trip): 'S' | 'N' => (direction === 1 ? 'N' : 'S');
 
 /**
  * Returns the response to /api/metro for Taoyuan: all trains of the Airport MRT according to the timetable, and the
- * next trains at each station.
+ * next trains at each station that the 3D pages of Songshan and Taoyuan show.
  */
 export function createAirportMrtResponse(now: number) {
   const allStations = patternOf(AIRPORT_MRT_LINE).stations;
-  const sceneStations = [...TAIPEI_AIRPORT_LINE_STATIONS, ...TAOYUAN_SCENE_STATIONS];
+  const stationsInScenes = [...TAIPEI_AIRPORT_LINE_STATIONS, ...TAOYUAN_SCENE_STATIONS];
   return {
     status: 'timetable_estimated',
     message: `${DEMONSTRATION.trains}：${timetableNote()}`,
@@ -33,7 +33,7 @@ export function createAirportMrtResponse(now: number) {
     source: OPERATOR_PAGES.TYMC,
     station_names: Object.fromEntries(allStations.map((id) => [codeOf(id), shortNameOf(id)])),
     trains: runsBetween('TYMC', now, now + NEXT_POLL_S).map((run) => describeTrain(run, now)),
-    arrivals: Object.fromEntries(sceneStations.map((code) => [code, findNextTrains(code, now)])),
+    arrivals: Object.fromEntries(stationsInScenes.map((code) => [code, findNextTrains(code, now)])),
   };
 }
 
@@ -43,8 +43,9 @@ function describeTrain({ id, midnight, trip }: Run, now: number) {
     arrival: midnight + arrival,
     departure: midnight + departure,
   }));
-  const lastStop = timeline.findLast(({ arrival }) => arrival <= now) ?? timeline[0];
-  const nextStop = timeline.find(({ departure }) => departure > now) ?? lastStop;
+  // while the train stands at a stop, both are that stop
+  const reachedStop = timeline.findLast(({ arrival }) => arrival <= now) ?? timeline[0];
+  const nextDepartureStop = timeline.find(({ departure }) => departure > now) ?? reachedStop;
   return {
     id,
     trip_id: id,
@@ -56,7 +57,7 @@ function describeTrain({ id, midnight, trip }: Run, now: number) {
     origin: timeline[0].station,
     origin_departure: timeline[0].departure,
     observed_at: now,
-    segment: [lastStop.station, nextStop.station],
+    segment: [reachedStop.station, nextDepartureStop.station],
     timeline,
     position_basis: 'timetable',
     valid_until: now + VALID_S,
@@ -66,18 +67,18 @@ function describeTrain({ id, midnight, trip }: Run, now: number) {
 
 function findNextTrains(code: string, now: number) {
   const departures = departuresAt(`TYMC:${code}`, now - JUST_LEFT_S, now + LOOK_AHEAD_S);
-  return [0, 1]
-    .flatMap((direction) => departures.filter(({ trip }) => trip.direction === direction).slice(0, ROWS_PER_DIRECTION))
-    .map(({ id, trip, arrival, departure }) => ({
-      trip_id: id,
-      direction: directionLetter(trip),
-      arrival,
-      departure,
-      service_type: trip.service,
-      destination: codeOf(destinationOf(trip)),
-      platform: platformName(code, trip),
-      time_basis: 'scheduled',
-    }));
+  const nextTrainsIn = (direction: 0 | 1) =>
+    departures.filter(({ trip }) => trip.direction === direction).slice(0, ROWS_PER_DIRECTION);
+  return [...nextTrainsIn(0), ...nextTrainsIn(1)].map(({ id, trip, arrival, departure }) => ({
+    trip_id: id,
+    direction: directionLetter(trip),
+    arrival,
+    departure,
+    service_type: trip.service,
+    destination: codeOf(destinationOf(trip)),
+    platform: platformName(code, trip),
+    time_basis: 'scheduled',
+  }));
 }
 
 /** Returns the name of the platform at which a train stops. The airport scene uses the same names. */

@@ -17,6 +17,7 @@ import {
   coachPositionAt,
   coachRunsInScene,
   coachRunsReaching,
+  type Waypoint,
 } from './coach-runs';
 
 const MAX_COACHES = 40;
@@ -35,9 +36,13 @@ const readPackagedNetwork = memoize(
 export function createBusResponse(icao: AirportCode, now: number) {
   const { route_paths: paths, station_anchors: anchors, ...network } = readPackagedNetwork(icao);
   const coachLines = coachLinesOf(icao);
-  const arrivals = coachLines.flatMap((coachLine) => createNextArrivals(coachLine, now));
-  const runs = coachLines.flatMap((coachLine) => coachRunsInScene(coachLine, now));
-  const reports = runs.map((run) => createReport(run, now)).filter((report) => report !== null);
+  const nextArrivals = coachLines
+    .flatMap((coachLine) => coachLine.waypoints.map((waypoint) => createNextArrival(coachLine, waypoint, now)))
+    .filter((arrival) => arrival !== null);
+  const positionReports = coachLines
+    .flatMap((coachLine) => coachRunsInScene(coachLine, now))
+    .map((coachRun) => createPositionReport(coachRun, now))
+    .filter((report) => report !== null);
   return {
     ...network,
     notice: `${DEMONSTRATION.buses}：車輛與到站時間依規則產生。${network.notice}`,
@@ -46,10 +51,10 @@ export function createBusResponse(icao: AirportCode, now: number) {
       message: `${DEMONSTRATION.buses}：班距為估計，不是實際車輛或到站時間。`,
       fetched_at: isoSecond(now),
       calculated_at: now,
-      services: arrivals.sort((left, right) => left.estimated_seconds - right.estimated_seconds),
-      vehicles: reports.slice(0, MAX_COACHES),
+      services: nextArrivals.sort((left, right) => left.estimated_seconds - right.estimated_seconds),
+      vehicles: positionReports.slice(0, MAX_COACHES),
       paths,
-      anchors,
+      anchors, // positions of all stops
     },
   };
 }
@@ -73,7 +78,7 @@ function lastReportAt({ id, airportArrival }: CoachRun, now: number): number {
 }
 
 /** Returns the latest report of a coach, or null if the coach was not in the scene at that time. */
-function createReport(run: CoachRun, now: number) {
+function createPositionReport(run: CoachRun, now: number) {
   const observedAt = lastReportAt(run, now);
   const coach = coachPositionAt(run, observedAt);
   if (!coach) return null;
@@ -104,22 +109,18 @@ function compassHeading(icao: AirportCode, from: PlanPoint, to: PlanPoint): numb
   return Math.round(FRAMES[icao].bearing + sceneAngleDeg + 360) % 360;
 }
 
-/** Returns the next arrival of a bus line at each of its stops at the airport. */
-function createNextArrivals(coachLine: CoachLine, now: number) {
-  return coachLine.waypoints.flatMap((waypoint) => {
-    const { stop, arrivalS } = waypoint;
-    if (!stop?.atAirport || !stop.position) return [];
-    const [nextRun] = coachRunsReaching(coachLine, waypoint, now + 1, now + ANNOUNCED_S);
-    if (!nextRun) return [];
-    const stopArrival = nextRun.airportArrival + arrivalS;
-    return [
-      {
-        ...lineFieldsOf(coachLine.busLine),
-        stop_name: stopPlanAt(coachLine.busLine.airport, stop.position).name,
-        observed_at: isoSecond(lastReportAt(nextRun, now)),
-        estimated_seconds: Math.round(stopArrival - now),
-        message: '模擬到站時間',
-      },
-    ];
-  });
+/** Returns the next arrival of a coach at one waypoint of its line. Null if that is no stop at the airport. */
+function createNextArrival(coachLine: CoachLine, waypoint: Waypoint, now: number) {
+  const { stop } = waypoint;
+  if (!stop?.atAirport || !stop.position) return null;
+  const [nextRun] = coachRunsReaching(coachLine, waypoint, now + 1, now + ANNOUNCED_S);
+  if (!nextRun) return null;
+  const arrival = nextRun.airportArrival + waypoint.arrivalS;
+  return {
+    ...lineFieldsOf(coachLine.busLine),
+    stop_name: stopPlanAt(coachLine.busLine.airport, stop.position).name,
+    observed_at: isoSecond(lastReportAt(nextRun, now)),
+    estimated_seconds: Math.round(arrival - now),
+    message: '模擬到站時間',
+  };
 }

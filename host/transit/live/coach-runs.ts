@@ -36,22 +36,9 @@ export const coachLinesOf = memoize((icao: AirportCode): CoachLine[] => {
 
 function createCoachLine(busLine: BusLine, shape: SceneShape): CoachLine {
   const distances = distancesAlong(shape.points);
-  const waypoints: Waypoint[] = [{ along: 0, arrivalS: 0, departureS: 0 }];
-  function addWaypoint(along: number, stop?: BusLineStop): void {
-    const previous = waypoints[waypoints.length - 1];
-    const arrivalS = previous.departureS + planDrive(along - previous.along).durationS;
-    const dwellS = stop ? DWELL_S[stop.atAirport ? 'airport' : 'street'] : 0;
-    waypoints.push({ along, arrivalS, departureS: arrivalS + dwellS, stop });
-  }
-  for (const { along, sequence } of shape.halts) {
-    addWaypoint(
-      along,
-      busLine.stops.find((stop) => stop.sequence === sequence),
-    );
-  }
-  addWaypoint(distances[distances.length - 1]);
-
+  const waypoints = createWaypoints(busLine, shape, distances[distances.length - 1]);
   const airportArrivalS = waypoints.find(({ stop }) => stop?.atAirport)?.arrivalS ?? 0;
+  // from here on, all times count from the arrival at the airport
   for (const waypoint of waypoints) {
     waypoint.arrivalS -= airportArrivalS;
     waypoint.departureS -= airportArrivalS;
@@ -59,16 +46,39 @@ function createCoachLine(busLine: BusLine, shape: SceneShape): CoachLine {
   return { busLine, shape, distances, waypoints };
 }
 
+function dwellSecondsAt(stop: BusLineStop | undefined): number {
+  if (!stop) return 0; // the end of the path
+  return stop.atAirport ? DWELL_S.airport : DWELL_S.street;
+}
+
+/** Returns the waypoints of a path. Their times are in seconds after the coach begins to drive along it. */
+function createWaypoints(busLine: BusLine, shape: SceneShape, pathLengthM: number): Waypoint[] {
+  const waypoints: Waypoint[] = [{ along: 0, arrivalS: 0, departureS: 0 }];
+  function addWaypoint(along: number, stop?: BusLineStop): void {
+    const previous = waypoints[waypoints.length - 1];
+    const arrivalS = previous.departureS + planDrive(along - previous.along).durationS;
+    waypoints.push({ along, arrivalS, departureS: arrivalS + dwellSecondsAt(stop), stop });
+  }
+  for (const { along, sequence } of shape.halts) {
+    const stop = busLine.stops.find((candidate) => candidate.sequence === sequence);
+    addWaypoint(along, stop);
+  }
+  addWaypoint(pathLengthM);
+  return waypoints;
+}
+
 /**
  * Returns the maximum speed and the duration of a drive between two stops. The coach accelerates, drives at a steady
  * speed if the distance is long enough, and brakes.
  */
 function planDrive(lengthM: number): { topMps: number; durationS: number } {
-  // the speed that the coach reaches if it accelerates on one half of the way and brakes on the other
-  const reachableMps = Math.sqrt(Math.max(lengthM, 0) * ACCELERATION_MPS2);
-  const topMps = Math.min(CRUISE_MPS, reachableMps);
+  // the coach reaches this speed if it accelerates on one half of the way and brakes on the other
+  const speedAtHalfwayMps = Math.sqrt(Math.max(lengthM, 0) * ACCELERATION_MPS2);
+  const topMps = Math.min(CRUISE_MPS, speedAtHalfwayMps);
   if (topMps === 0) return { topMps, durationS: 0 };
-  return { topMps, durationS: lengthM / topMps + topMps / ACCELERATION_MPS2 };
+  const atTopSpeedS = lengthM / topMps;
+  const lostByAcceleratingS = topMps / ACCELERATION_MPS2; // one half while accelerating, the other while braking
+  return { topMps, durationS: atTopSpeedS + lostByAcceleratingS };
 }
 
 /** Returns how far a coach has driven from one stop towards the next, and its speed. */
@@ -94,7 +104,7 @@ const createRunId = ({ busLine }: CoachLine, airportArrival: number): string =>
   `${busLine.id}-${busLine.direction}-${airportArrival}`;
 
 /** Returns the coaches of a line that reach the airport between the times `from` and `to`. */
-export function coachRunsBetween(coachLine: CoachLine, from: number, to: number): CoachRun[] {
+export function coachRunsAtAirportBetween(coachLine: CoachLine, from: number, to: number): CoachRun[] {
   const runs: CoachRun[] = [];
   for (let midnight = midnightOf(dateAt(from)); midnight <= to; midnight += DAY) {
     for (const sinceMidnightS of airportTimesOf(coachLine.busLine)) {
@@ -107,15 +117,18 @@ export function coachRunsBetween(coachLine: CoachLine, from: number, to: number)
 }
 
 /** Returns the coaches of a line that reach one of its waypoints between the times `from` and `to`. */
-export const coachRunsReaching = (coachLine: CoachLine, { arrivalS }: Waypoint, from: number, to: number): CoachRun[] =>
-  coachRunsBetween(coachLine, from - arrivalS, to - arrivalS);
+export function coachRunsReaching(coachLine: CoachLine, waypoint: Waypoint, from: number, to: number): CoachRun[] {
+  const sinceAirportS = waypoint.arrivalS;
+  return coachRunsAtAirportBetween(coachLine, from - sinceAirportS, to - sinceAirportS);
+}
 
 /** Returns the coaches of a line that are in the scene at a time. */
 export function coachRunsInScene(coachLine: CoachLine, time: number): CoachRun[] {
   const { waypoints } = coachLine;
-  const entersSceneS = waypoints[0].arrivalS;
-  const leavesSceneS = waypoints[waypoints.length - 1].arrivalS;
-  return coachRunsBetween(coachLine, time - leavesSceneS, time - entersSceneS);
+  const lastWaypoint = waypoints[waypoints.length - 1];
+  const earliestAirportArrival = time - lastWaypoint.arrivalS; // of a coach that leaves the scene now
+  const latestAirportArrival = time - waypoints[0].arrivalS; // of a coach that enters it now
+  return coachRunsAtAirportBetween(coachLine, earliestAirportArrival, latestAirportArrival);
 }
 
 /**
@@ -124,16 +137,22 @@ export function coachRunsInScene(coachLine: CoachLine, time: number): CoachRun[]
  */
 export function coachPositionAt({ coachLine, airportArrival }: CoachRun, time: number) {
   const { shape, distances, waypoints } = coachLine;
-  const elapsedS = time - airportArrival; // like the times of the waypoints
-  const reachedIndex = waypoints.findLastIndex(({ arrivalS }) => arrivalS <= elapsedS);
+  const sinceAirportS = time - airportArrival; // the times of the waypoints count from there, too
+  const reachedIndex = waypoints.findLastIndex(({ arrivalS }) => arrivalS <= sinceAirportS);
   const reached = waypoints[reachedIndex];
   const next = waypoints[reachedIndex + 1];
   if (!reached || !next) return null;
-  const drivingS = Math.max(elapsedS - reached.departureS, 0); // 0 while the coach stands at a stop
+  const drivingS = Math.max(sinceAirportS - reached.departureS, 0); // 0 while the coach stands at a stop
   const { metres, speedMps } = progressAfter(drivingS, next.along - reached.along);
   const along = reached.along + metres;
   const { point, segment } = pointAlongPolyline(shape.points, along, distances);
   return { along, point, behind: shape.points[segment], ahead: shape.points[segment + 1], speedMps };
+}
+
+function findCoachRun(icao: AirportCode, id: string): CoachRun | undefined {
+  const airportArrival = Number(id.slice(id.lastIndexOf('-') + 1)); // the last part of the id
+  const coachLine = coachLinesOf(icao).find((candidate) => createRunId(candidate, airportArrival) === id);
+  return coachLine && { id, coachLine, airportArrival };
 }
 
 /**
@@ -142,12 +161,10 @@ export function coachPositionAt({ coachLine, airportArrival }: CoachRun, time: n
  * after it has left it.
  */
 export function simulatedCoachPosition(icao: AirportCode, id: string, time: number) {
-  const airportArrival = Number(id.slice(id.lastIndexOf('-') + 1));
-  const coachLine = coachLinesOf(icao).find((candidate) => createRunId(candidate, airportArrival) === id);
-  if (!coachLine) return undefined;
-  const coach = coachPositionAt({ id, coachLine, airportArrival }, time);
+  const coachRun = findCoachRun(icao, id);
+  const coach = coachRun && coachPositionAt(coachRun, time);
   if (!coach) return undefined;
-  const airportStops = coachLine.waypoints.filter(({ stop }) => stop?.atAirport);
+  const airportStops = coachRun.coachLine.waypoints.filter(({ stop }) => stop?.atAirport);
   const distancesToStops = airportStops.map(({ along }) => Math.abs(along - coach.along));
-  return { point: coach.point, toStopM: Math.min(...distancesToStops) };
+  return { point: coach.point, toAirportStopM: Math.min(...distancesToStops) };
 }

@@ -28,7 +28,7 @@ import { readGeneratedFile } from '../../../data/lib/made-files';
 import { memoize } from '../../../data/lib/once';
 import { HOUR } from '../../world/taipei';
 import { createBusResponse } from './buses';
-import { coachLinesOf, coachPositionAt, coachRunsBetween } from './coach-runs';
+import { coachLinesOf, coachPositionAt, coachRunsAtAirportBetween } from './coach-runs';
 
 // In the simulated page, the address of a module is not that of a file.
 vi.mock('../../../data/lib/sources', () => ({ REPOSITORY: process.cwd() }));
@@ -282,7 +282,7 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
 
 /** Returns the average distance between the drawn and the true positions of the coaches, metres. */
 function metresOff(icao: keyof typeof BUILDERS, places: Map<string, Vector3>, at: number): number {
-  const runs = coachLinesOf(icao).flatMap((drive) => coachRunsBetween(drive, at - HOUR, at + HOUR));
+  const runs = coachLinesOf(icao).flatMap((drive) => coachRunsAtAirportBetween(drive, at - HOUR, at + HOUR));
   const metres = runs.flatMap((run) => {
     const [place, truth] = [places.get(run.id), coachPositionAt(run, at)];
     return place && truth ? distance([place.x, place.z], truth.point) : [];

@@ -12,7 +12,7 @@ import { clockAt, DAY, HOUR, midnightOf } from '../../world/taipei';
 import { ask, at, SUNDAY, WEDNESDAY } from '../ask.fixture';
 import { createAirportMrtResponse } from './airport-mrt';
 import { createBusResponse } from './buses';
-import { coachLinesOf, coachPositionAt, coachRunsBetween } from './coach-runs';
+import { coachLinesOf, coachPositionAt, coachRunsAtAirportBetween } from './coach-runs';
 import { createRailwayResponse } from './railways';
 import { createTaipeiMetroResponse } from './taipei-metro';
 
@@ -138,7 +138,7 @@ test('a coach drives without a jump, and stands at its stop at the announced tim
     ({ busLine }) => busLine.id === report.subroute_uid && busLine.direction === report.direction,
   );
   const due = now + report.estimated_seconds + 1;
-  const [run] = coachRunsBetween(drive, due - 600, due + 60);
+  const [run] = coachRunsAtAirportBetween(drive, due - 600, due + 60);
   const { longitude, latitude } = stops[0].coordinate;
   const [x, z] = projectorOf('RCTP')([longitude, latitude]);
   const standing = coachPositionAt(run, due);

@@ -57,13 +57,15 @@ function createRow({ trip, stopIndex, midnight, arrival, departure }: Departure)
  * They are unknown elsewhere, so there the train's number decides: northbound trains have even ones.
  */
 function directionAt({ stops, number }: Trip, stopIndex: number): 0 | 1 {
-  const southingAt = (index: number) => stops[index] && stationOf(stops[index].station).southing;
-  const previous = southingAt(stopIndex - 1);
-  const here = southingAt(stopIndex);
-  const next = southingAt(stopIndex + 1);
-  if (here !== undefined && next !== undefined) return next > here ? TRA_DIRECTIONS.south : TRA_DIRECTIONS.north;
-  if (here !== undefined && previous !== undefined)
-    return here > previous ? TRA_DIRECTIONS.south : TRA_DIRECTIONS.north;
-  const isOdd = Number.parseInt(String(number), 10) % 2 === 1;
-  return isOdd ? TRA_DIRECTIONS.south : TRA_DIRECTIONS.north;
+  /** Returns how far south a stop lies on the west coast's line. */
+  const positionOf = (index: number) => stops[index] && stationOf(stops[index].station).southing;
+  const previous = positionOf(stopIndex - 1);
+  const here = positionOf(stopIndex);
+  const next = positionOf(stopIndex + 1);
+  const hasSouthboundNumber = Number.parseInt(String(number), 10) % 2 === 1;
+
+  let isSouthbound = hasSouthboundNumber;
+  if (here !== undefined && next !== undefined) isSouthbound = next > here;
+  else if (here !== undefined && previous !== undefined) isSouthbound = here > previous;
+  return isSouthbound ? TRA_DIRECTIONS.south : TRA_DIRECTIONS.north;
 }

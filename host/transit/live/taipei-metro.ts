@@ -16,10 +16,11 @@ const PAST_NEXT_POLL_S = 50;
  * and the ride to the next one.
  */
 export function createTaipeiMetroResponse(now: number) {
-  const isInScene = (code: string) => code.startsWith(WENHU_LINE) || taipeiSceneStations().has(code);
-  const estimates = runsBetween('TRTC', now)
+  const isInScene = (stationCode: string) =>
+    stationCode.startsWith(WENHU_LINE) || taipeiSceneStations().has(stationCode);
+  const trains = runsBetween('TRTC', now)
     .map((run) => describeTrain(run, now))
-    .filter((estimate) => estimate !== null)
+    .filter((train) => train !== null)
     .filter(({ station, next_station }) => isInScene(station) || isInScene(next_station));
   return {
     status: 'timetable_estimated',
@@ -29,8 +30,8 @@ export function createTaipeiMetroResponse(now: number) {
     source_url: OPERATOR_PAGES.TRTC,
     timing_source: OPERATOR_PAGES.TRTC,
     timing_note: `${DEMONSTRATION.trains}：${timetableNote()}。文湖線沒有公布時刻表，班次依班距與首末班車估計。`,
-    estimates: estimates.filter(({ line }) => line === WENHU_LINE),
-    regional_estimates: estimates.filter(({ line }) => line !== WENHU_LINE),
+    estimates: trains.filter(({ line }) => line === WENHU_LINE),
+    regional_estimates: trains.filter(({ line }) => line !== WENHU_LINE),
   };
 }
 

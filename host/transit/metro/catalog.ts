@@ -22,14 +22,11 @@ const SYSTEMS = new Map<string, RailSystem[]>([
   ['RCKH', ['KRTC', 'KLRT']],
 ]);
 
-const KAOHSIUNG = { metro: 'KRTC', lightRail: 'KLRT' };
-
 /**
- * Converts the id of a system, station or service pattern to the id that the app uses. The app does not know
- * Kaohsiung's light rail, so its ids are sent as ids of Kaohsiung's metro.
+ * Converts the id of a system, station or service pattern to the id that the app uses. The app has no code for
+ * Kaohsiung's light rail, so it receives the code of Kaohsiung's metro instead.
  */
-export const toPublicId = (id: string): string =>
-  id.startsWith(KAOHSIUNG.lightRail) ? id.replace(KAOHSIUNG.lightRail, KAOHSIUNG.metro) : id;
+export const toPublicId = (id: string): string => id.replace(/^KLRT/, 'KRTC');
 
 /**
  * The metro stations, and the service patterns (the stops of a line's trains in one direction), that users can choose
@@ -52,8 +49,8 @@ const metroCatalogOf = memoize((airport: string): MetroCatalog => {
   );
   const directStationIds = new Set(airportPatterns.flatMap(({ stations }) => stations));
   const stations = network.stations.filter(({ system }) => systems.includes(system));
-  // Some stations have two platforms with the same name, and the page lists only the first. So those with a direct
-  // train to the airport come first.
+  // Some stations are in the list twice, for two lines, and the page shows only the first entry of each name. So those
+  // with a direct train to the airport come first.
   const directStationsFirst = [
     ...stations.filter(({ id }) => directStationIds.has(id)),
     ...stations.filter(({ id }) => !directStationIds.has(id)),
@@ -88,7 +85,7 @@ export const commonFieldsOf = ({ airport }: MetroCatalog) => ({
 });
 
 /** Returns a pattern's operator, line and destination. */
-export function describeService(pattern: RailPattern) {
+export function patternFieldsOf(pattern: RailPattern) {
   const { id, system, line, service, stations } = pattern;
   return {
     pattern_id: toPublicId(id),
@@ -107,7 +104,7 @@ function describeStation(id: string): TransitStation {
 }
 
 function describePattern(pattern: RailPattern): TransitPattern {
-  const { pattern_id: id, ...service } = describeService(pattern);
+  const { pattern_id: id, ...service } = patternFieldsOf(pattern);
   return { id, ...service, direction: pattern.direction, stations: pattern.stations.map(toPublicId) };
 }
 

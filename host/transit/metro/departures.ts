@@ -51,15 +51,19 @@ function findNextTrains({ pattern, station, alighting, readyAt }: Omit<TrainRequ
   return trains;
 }
 
-/** Returns the fields of a response that contain the next trains of a pattern at a station. */
+/**
+ * Returns the fields of a response that contain the next trains of a pattern at a station. Lines without a timetable
+ * have no planned departures. `live_arrivals` simulates a live source: its trains are always on time.
+ */
 export function describeNextTrains(request: TrainRequest) {
   const { pattern, readyAt, now } = request;
   const trains = findNextTrains(request);
   const headway = headwayAt(pattern, readyAt);
+  const hasTimetable = headway === undefined;
   return {
-    next_departures: headway
-      ? []
-      : trains.map(({ departure }) => ({ departure_at: departure, time_basis: 'scheduled' })),
+    next_departures: hasTimetable
+      ? trains.map(({ departure }) => ({ departure_at: departure, time_basis: 'scheduled' }))
+      : [],
     live_arrivals: trains
       .filter(({ arrival }) => arrival >= now && arrival < now + LIVE_ARRIVAL_S)
       .map(({ id, arrival }) => ({

@@ -4,10 +4,10 @@ import { codeOf, shortNameOf } from '../../../data/rail/network';
 import { destinationOf } from '../../../data/rail/timetable/timetable';
 import { DAY, MINUTE } from '../../world/taipei';
 import { placeOf, platformOf, trackBetween } from '../planner/places';
-import { patternRangeOf } from '../planner/routes';
+import { stationIndexesOf } from '../planner/routes';
 import type { Ride, Step } from '../planner/search';
 import type { Transfer } from '../planner/transfers';
-import { describeService, toPublicId } from './catalog';
+import { patternFieldsOf, toPublicId } from './catalog';
 import { describeNextTrains } from './departures';
 
 /** The response also has the time of departure (`estimated_departure_at`), which the app does not read. */
@@ -28,43 +28,43 @@ export function createRailLeg({ departure, arrival }: Step, ride: Ride, readyAt:
   const { train } = ride.vehicle;
   if (!train?.pattern) throw new Error('these routes must only use metros');
   const { pattern } = train;
-  const [first, last] = patternRangeOf(pattern, ride);
-  const stations = pattern.stations.slice(first, last + 1);
+  const { boardingIndex, alightingIndex } = stationIndexesOf(pattern, ride);
+  const stations = pattern.stations.slice(boardingIndex, alightingIndex + 1);
   const boarding = stations[0];
   const alighting = stations[stations.length - 1];
   return {
     id: `${toPublicId(pattern.id)}:${codeOf(boarding)}-${codeOf(alighting)}`,
     mode: 'rail',
     ...stationFieldsOf(boarding, alighting),
-    ...describeService(pattern),
+    ...patternFieldsOf(pattern),
     destination: shortNameOf(destinationOf(train)),
     stations: stations.map(toPublicId),
     stops: stations.map((id, index) => ({
       id: toPublicId(id),
       name: shortNameOf(id),
-      ...platformOf(pattern, first + index),
+      ...platformOf(pattern, boardingIndex + index),
     })),
     remaining_stops: stations.length - 1,
     travel_seconds: arrival - departure,
     estimated_departure_at: departure,
     estimated_arrival_at: arrival,
-    geometry: createGeometry(pattern, first, last, now),
+    geometry: createGeometry(pattern, boardingIndex, alightingIndex, now),
     ...describeNextTrains({ pattern, station: boarding, alighting, readyAt, now }),
   };
 }
 
-/** Returns the track between two stations of a pattern. `first` and `last` are their indexes. */
-function createGeometry(pattern: RailPattern, first: number, last: number, now: number): LegGeometry {
-  const metresTo = (stationIndex: number) => pattern.metres[stationIndex] - pattern.metres[first];
+/** Returns the track between two stations of a pattern, which are given by their indexes. */
+function createGeometry(pattern: RailPattern, boardingIndex: number, alightingIndex: number, now: number): LegGeometry {
+  const metresTo = (stationIndex: number) => pattern.metres[stationIndex] - pattern.metres[boardingIndex];
   return {
     id: toPublicId(pattern.id),
     crs: 'WGS84',
     axis_order: 'latitude,longitude',
-    coordinates: trackBetween(pattern, first, last),
+    coordinates: trackBetween(pattern, boardingIndex, alightingIndex),
     stop_distances: pattern.stations
-      .slice(first, last + 1)
-      .map((station, index) => ({ station: toPublicId(station), distance_m: metresTo(first + index) })),
-    length_m: metresTo(last),
+      .slice(boardingIndex, alightingIndex + 1)
+      .map((station, index) => ({ station: toPublicId(station), distance_m: metresTo(boardingIndex + index) })),
+    length_m: metresTo(alightingIndex),
     boarding_distance_m: 0,
     gps_eligible: true,
     verified: true,

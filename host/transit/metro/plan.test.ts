@@ -9,7 +9,7 @@ import { validateTransitPayload } from '../../../app/src/journeys/transit/valida
 import { journeyDestinations } from '../../../app/src/transport/guide/guide-texts';
 import { clockAt } from '../../world/taipei';
 import { ask, at, SUNDAY } from '../ask.fixture';
-import { findOffer } from '../offered';
+import { findOfferedRoute } from '../offered';
 
 async function get<Kind extends 'catalog' | 'stations' | 'status' | 'plan' | 'departures'>(
   kind: Kind,
@@ -49,7 +49,7 @@ test.each([
   expect(
     itineraries.map((one) => `${one.legs.map(told).join(', ')} ${nearestMinute(one.estimated_arrival_at)}`),
   ).toEqual(expected);
-  expect(findOffer(itineraries[0].id)?.legs).toHaveLength(itineraries[0].legs.length);
+  expect(findOfferedRoute(itineraries[0].id)?.legs).toHaveLength(itineraries[0].legs.length);
 });
 
 test('after the last train, the departures show the first trains of the morning, and stay fresh between two refreshes', async () => {

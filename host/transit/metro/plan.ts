@@ -2,7 +2,7 @@ import type { TransitItinerary, TransitLeg, TransitPlan } from '../../../app/src
 import { airportMetroStations } from '../../../app/src/journeys/transit/stations';
 import { Refusal } from '../../world/responses/api-request';
 import { MINUTE } from '../../world/taipei';
-import { rememberOffer } from '../offered';
+import { rememberOfferedRoute } from '../offered';
 import { findRoutes, ridesOf } from '../planner/routes';
 import type { Ride, Route, Step } from '../planner/search';
 import { railTransfers, sameStopTransferS } from '../planner/transfers';
@@ -36,7 +36,7 @@ export function createPlanResponse(metro: MetroCatalog, query: URLSearchParams, 
     isOffered: () => true,
   });
   const itineraries = routes.slice(0, MAX_ITINERARIES).map((route) => createItinerary(route, now));
-  for (const itinerary of itineraries) rememberOffer(itinerary.id, itinerary);
+  for (const itinerary of itineraries) rememberOfferedRoute(itinerary.id, itinerary);
 
   const isFromAirport = airportStations.includes(origin);
   return {
@@ -60,7 +60,7 @@ function createItinerary(route: Route, now: number): TransitItinerary {
       legs.push(createTransferLeg(step.transfer));
     } else {
       const { ride, departure } = step;
-      const boardingStation = ride.vehicle.calls[ride.from].station;
+      const boardingStation = ride.vehicle.stops[ride.from].station;
       const stationArrival = previousStep?.arrival ?? now;
       const transferS = previousStep?.ride ? sameStopTransferS(boardingStation) : 0;
       const leg = createRailLeg(step, ride, stationArrival + transferS, now);

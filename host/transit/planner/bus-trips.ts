@@ -5,7 +5,7 @@ import { metresBetween } from '../../../data/rail/lon-lat';
 import type { LonLat } from '../../../data/rail/network';
 import { serviceDaysBetween } from '../../../data/rail/timetable/timetable';
 import { HOUR, midnightOf } from '../../world/taipei';
-import { type Call, groupVehiclesByStop, type ServiceDay, type Vehicle } from './vehicles';
+import { groupVehiclesByStop, type ServiceDay, type Vehicle, type VehicleStop } from './vehicles';
 
 export type BusTrip = { line: BusLine };
 
@@ -14,7 +14,7 @@ type BusStop = { id: string; name: string; position: LonLat; airport?: string };
 
 // Values for estimating how long a bus drives from one stop to the next. A bus drives faster if the stops are at least
 // `openRoadFromM` apart. `detour` is the length of the road relative to the straight line.
-const RUNNING = { detour: 1.15, streetKmh: 28, openRoadKmh: 50, openRoadFromM: 1500, dwellS: 15 };
+const BUS_DRIVE = { detour: 1.15, streetKmh: 28, openRoadKmh: 50, openRoadFromM: 1500, dwellS: 15 };
 
 const stopIdOf = (position: LonLat): string => `BUS:${position}`;
 
@@ -43,35 +43,35 @@ export const busStops = once(() => {
 });
 
 /**
- * Returns when a bus calls at each of its stops, in seconds relative to its arrival at the airport. Only the times at
- * the airport are published, so the others are estimated from there.
+ * Returns the stops of a bus. Their times are in seconds after the arrival at the airport, and negative before it. Only
+ * the times at the airport are published, so the others are estimated from there.
  */
-function createRelativeCalls({ stops }: BusLine): Call[] {
+function createStopsFromAirport({ stops }: BusLine): VehicleStop[] {
   const positions = stops.map(({ position }) => position as LonLat);
-  const arrivalsS = [0]; // in seconds after the arrival at the first stop
+  const sinceFirstStopS = [0];
   for (let index = 1; index < stops.length; index++) {
-    const metres = metresBetween(positions[index - 1], positions[index]) * RUNNING.detour;
-    const kmh = metres > RUNNING.openRoadFromM ? RUNNING.openRoadKmh : RUNNING.streetKmh;
+    const metres = metresBetween(positions[index - 1], positions[index]) * BUS_DRIVE.detour;
+    const kmh = metres > BUS_DRIVE.openRoadFromM ? BUS_DRIVE.openRoadKmh : BUS_DRIVE.streetKmh;
     const drivingS = Math.round(metres / (kmh / 3.6));
-    arrivalsS.push(arrivalsS[index - 1] + RUNNING.dwellS + drivingS);
+    sinceFirstStopS.push(sinceFirstStopS[index - 1] + BUS_DRIVE.dwellS + drivingS);
   }
-  const airportArrivalS = arrivalsS[stops.findIndex(({ atAirport }) => atAirport)];
+  const airportIndex = stops.findIndex(({ atAirport }) => atAirport);
   return positions.map((position, index) => {
-    const arrival = arrivalsS[index] - airportArrivalS;
-    return { station: stopIdOf(position), arrival, departure: arrival + RUNNING.dwellS };
+    const arrival = sinceFirstStopS[index] - sinceFirstStopS[airportIndex];
+    return { station: stopIdOf(position), arrival, departure: arrival + BUS_DRIVE.dwellS };
   });
 }
 
 /** Returns all buses of a line on one day. */
 function createBuses(line: BusLine): Vehicle[] {
-  const relativeCalls = createRelativeCalls(line);
-  return airportTimesOf(line).map((airportArrivalS) => ({
+  const stopsFromAirport = createStopsFromAirport(line);
+  return airportTimesOf(line).map((airportArrival) => ({
     mode: 'bus',
     lineKey: `bus ${line.airport} ${line.name}`,
-    calls: relativeCalls.map(({ station, arrival, departure }) => ({
+    stops: stopsFromAirport.map(({ station, arrival, departure }) => ({
       station,
-      arrival: airportArrivalS + arrival,
-      departure: airportArrivalS + departure,
+      arrival: airportArrival + arrival,
+      departure: airportArrival + departure,
     })),
     bus: { line },
   }));
@@ -82,8 +82,8 @@ const busesByStop = once(() => groupVehiclesByStop(usableLines().flatMap(createB
 const MAX_TRIP_TO_AIRPORT_S = 3 * HOUR;
 
 /**
- * Returns the days whose buses may run between two times. A bus belongs to the day on which it reaches the airport. So
- * late in the evening, the buses that reach the airport after midnight belong to the next day.
+ * Returns the days whose buses may run between two times. A bus belongs to the day on which it reaches the airport. If
+ * it departs before midnight and arrives after it, that is the next day.
  */
 export function busServiceDays(from: number, to: number): ServiceDay[] {
   const latestAirportArrival = to + MAX_TRIP_TO_AIRPORT_S;

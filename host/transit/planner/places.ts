@@ -8,7 +8,10 @@ import { busStops } from './bus-trips';
 
 export type Place = GeoPoint & { name: string };
 
-/** Returns a metro line in metres, with the function that converts its points back to longitude and latitude. */
+/**
+ * Returns the track of a metro line as points on a flat plan, in metres, with the function that converts such points
+ * back to longitude and latitude.
+ */
 const patternShapeOf = memoize((pattern: RailPattern) => {
   const middleStation = pattern.stations[Math.floor(pattern.stations.length / 2)];
   const { toPlan, toLonLat } = createLocalProjection(stationOf(middleStation).position);

@@ -15,25 +15,25 @@ const ALTERNATIVES = { maxSearches: 4, maxDelayS: 25 * MINUTE };
 export const ridesOf = ({ steps }: Route): Ride[] => steps.flatMap(({ ride }) => ride ?? []);
 
 /** Returns the stops of a ride, from the one where passengers board to the one where they get off. */
-export const callsOf = ({ vehicle, from, to }: Ride) => vehicle.calls.slice(from, to + 1);
+export const stopsOf = ({ vehicle, from, to }: Ride) => vehicle.stops.slice(from, to + 1);
 
 /**
  * Returns where a metro ride begins and ends, as indexes in the list of all stations of the line. An express train
  * passes some of the stations between them without stopping, but the app counts them all.
  */
-export function patternRangeOf({ stations }: RailPattern, ride: Ride): [first: number, last: number] {
-  const calls = callsOf(ride);
-  const first = stations.indexOf(calls[0].station);
-  const last = stations.indexOf(calls[calls.length - 1].station, first + 1);
-  return [first, last];
+export function stationIndexesOf({ stations }: RailPattern, { vehicle, from, to }: Ride) {
+  const boardingIndex = stations.indexOf(vehicle.stops[from].station);
+  // a circular line has its first station again at the end
+  const alightingIndex = stations.indexOf(vehicle.stops[to].station, boardingIndex + 1);
+  return { boardingIndex, alightingIndex };
 }
 
 /** Returns a key that is the same for two routes with the same rides, even if they depart at different times. */
 export function routeKeyOf({ steps }: Route): string {
   const stepKeys = steps.map(({ ride, transfer }) => {
     if (!ride) return transfer.to;
-    const { lineKey, calls } = ride.vehicle;
-    return `${lineKey} ${calls[ride.from].station} ${calls[ride.to].station}`;
+    const { lineKey, stops } = ride.vehicle;
+    return `${lineKey} ${stops[ride.from].station} ${stops[ride.to].station}`;
   });
   return stepKeys.join(', ');
 }
@@ -49,7 +49,7 @@ export function findRoutes(request: RouteRequest): Route[] {
   return findRoutesAt(request, morningStart, MORNING.firstWaitS);
 }
 
-/** Returns the beginning of the morning: before noon of the same day, and after noon of the next day. */
+/** Returns when the morning begins: if `time` is before noon, on the same day, and otherwise on the next day. */
 function nearestMorning(time: number): number {
   const midnight = midnightOf(dateAt(time));
   const isAfterNoon = time - midnight > DAY / 2;
@@ -64,12 +64,15 @@ function findRoutesAt(request: RouteRequest, start: number, firstWaitS: number):
   const fastest = foundRoutes.at(-1); // each route that the search returns arrives earlier than the previous ones
   if (!fastest) return [];
 
-  const latestArrival = fastest.arrival + ALTERNATIVES.maxDelayS;
-  const otherRoutes = [...foundRoutes.slice(0, -1), ...findAlternatives(fastest, { ...search, latestArrival })];
-  const goodRoutes = otherRoutes.filter((route) => route.arrival <= latestArrival && !visitsStopTwice(route));
-  const routes = [fastest, ...goodRoutes].sort(
-    (left, right) => left.arrival - right.arrival || left.steps.length - right.steps.length,
-  );
+  const latestUsefulArrival = fastest.arrival + ALTERNATIVES.maxDelayS;
+  const isWorthOffering = (route: Route) => route.arrival <= latestUsefulArrival && !visitsStopTwice(route);
+  const slowerRoutes = foundRoutes.slice(0, -1);
+  const routesWithOtherLines = findRoutesWithOtherLines(fastest, { ...search, latestArrival: latestUsefulArrival });
+  const routes = [
+    fastest,
+    ...slowerRoutes.filter(isWorthOffering),
+    ...routesWithOtherLines.filter(isWorthOffering),
+  ].sort((left, right) => left.arrival - right.arrival || left.steps.length - right.steps.length);
   return removeDuplicates(routes);
 }
 
@@ -80,10 +83,10 @@ function removeDuplicates(routes: readonly Route[]): Route[] {
 }
 
 /**
- * Searches again without one of the lines of the fastest route. This finds, for example, a local train instead of the
- * express.
+ * Searches again for each line of the fastest route, without that line. This finds, for example, a local train instead
+ * of the express.
  */
-function findAlternatives(fastest: Route, search: Search): Route[] {
+function findRoutesWithOtherLines(fastest: Route, search: Search): Route[] {
   const rides = ridesOf(fastest);
   const maxRides = Math.min(search.maxRides, rides.length + 1);
   const lineKeys = new Set(rides.map(({ vehicle }) => vehicle.lineKey));
@@ -99,8 +102,8 @@ function visitsStopTwice({ firstStop, steps }: Route): boolean {
     if (transfer) {
       stops.push(transfer.to);
     } else {
-      const callsAfterBoarding = callsOf(ride).slice(1);
-      stops.push(...callsAfterBoarding.map(({ station }) => station));
+      const stopsAfterBoarding = stopsOf(ride).slice(1);
+      stops.push(...stopsAfterBoarding.map(({ station }) => station));
     }
   }
   return new Set(stops).size < stops.length;

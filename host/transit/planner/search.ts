@@ -3,7 +3,7 @@ import { sameStopTransferS, type Transfer, type TransfersByStop } from './transf
 import type { ServiceDay, Vehicle } from './vehicles';
 
 /**
- * A ride on a train or bus. `from` and `to` are the indexes of the first and the last stop in the vehicle's `calls`.
+ * A ride on a train or bus. `from` and `to` are the indexes of the first and the last stop in the vehicle's `stops`.
  * `midnight` is when the vehicle's service day begins, in Unix seconds.
  */
 export type Ride = { vehicle: Vehicle; midnight: number; from: number; to: number };
@@ -92,7 +92,7 @@ export function searchRoutes(search: Search): Route[] {
       for (const { vehicles, stopIndex } of day.vehiclesByStop.get(stop) ?? []) {
         const vehicle = findFirstVehicle(vehicles, stopIndex, readyAt - day.midnight);
         if (!vehicle || !isOffered(vehicle)) continue;
-        const departure = day.midnight + vehicle.calls[stopIndex].departure;
+        const departure = day.midnight + vehicle.stops[stopIndex].departure;
         if (departure <= readyAt + maxWaitS) boardings.push({ day, vehicle, stopIndex, departure });
       }
     }
@@ -114,39 +114,46 @@ export function searchRoutes(search: Search): Route[] {
   /** Adds the stops that passengers reach by a ride to `stopsAfterRide`. */
   function addStopsOfRide(previous: ReachedStop, boarding: Boarding, stopsAfterRide: Map<string, ReachedStop>): void {
     const { day, vehicle, stopIndex: from, departure } = boarding;
-    // If the search has already boarded this vehicle, it has also reached all stops after its boarding stop. Then only
-    // the stops up to there are new.
-    const previousBoardingIndex = day.boardingIndexes.get(vehicle);
-    const lastNewIndex = previousBoardingIndex ?? vehicle.calls.length - 1;
+    // If the search has already boarded this vehicle at another stop, it knows the arrivals at all later stops. Then only
+    // the stops up to that one are new.
+    const earlierBoardingIndex = day.boardingIndexes.get(vehicle);
+    const lastNewIndex = earlierBoardingIndex ?? vehicle.stops.length - 1;
     if (from >= lastNewIndex) return;
     day.boardingIndexes.set(vehicle, from);
 
     for (let to = from + 1; to <= lastNewIndex; to++) {
-      const stop = vehicle.calls[to].station;
-      const arrival = day.midnight + vehicle.calls[to].arrival;
-      if (arrival >= arrivalToBeat || arrival >= (earliestArrivalsByRide.get(stop) ?? Infinity)) continue;
+      const stop = vehicle.stops[to].station;
+      const arrival = day.midnight + vehicle.stops[to].arrival;
+      const earliestArrival = earliestArrivalsByRide.get(stop) ?? Infinity;
+      if (arrival >= arrivalToBeat || arrival >= earliestArrival) continue;
       earliestArrivalsByRide.set(stop, arrival);
       const ride = { vehicle, midnight: day.midnight, from, to };
       stopsAfterRide.set(stop, { stop, arrival, lastStep: { ride, departure, arrival }, previous });
     }
   }
 
-  /** Adds the route that arrives first, if it arrives earlier than all previous routes. */
-  function addBestRoute(lastStops: Iterable<ReachedStop>): void {
-    let bestLastStop: ReachedStop | undefined;
-    for (const lastStop of lastStops) {
-      const walkToGoalS = goals.get(lastStop.stop);
-      if (walkToGoalS === undefined || !lastStop.lastStep) continue;
-      const arrival = lastStop.arrival + walkToGoalS;
+  /**
+   * Adds the fastest of the routes that end at one of these stops, if it arrives earlier than all previous routes. A
+   * route needs at least one ride or transfer.
+   */
+  function addBestRoute(possibleLastStops: Iterable<ReachedStop>): void {
+    let best: ReachedStop | undefined;
+    for (const reached of possibleLastStops) {
+      const walkToGoalS = goals.get(reached.stop);
+      if (walkToGoalS === undefined || !reached.lastStep) continue;
+      const arrival = reached.arrival + walkToGoalS;
       if (arrival >= arrivalToBeat) continue;
-      bestLastStop = lastStop;
+      best = reached;
       arrivalToBeat = arrival;
     }
-    if (bestLastStop) routes.push(traceRoute(bestLastStop, arrivalToBeat));
+    if (best) routes.push(traceRoute(best, arrivalToBeat));
   }
 
   for (const [stop, walkS] of origins) addReachedStop({ stop, arrival: start + walkS });
-  if (mayStartOrEndWithTransfer) for (const reached of [...reachedStops.values()]) addTransfersFrom(reached);
+  if (mayStartOrEndWithTransfer) {
+    const originStops = [...reachedStops.values()];
+    for (const originStop of originStops) addTransfersFrom(originStop);
+  }
   addBestRoute(reachedStops.values());
   for (let rideCount = 0; rideCount < maxRides && reachedStops.size; rideCount++) {
     const stopsAfterRide = findStopsAfterRide(rideCount === 0 ? firstWaitS : MAX_WAIT_S);
@@ -168,7 +175,7 @@ function findFirstVehicle(vehicles: readonly Vehicle[], stopIndex: number, ready
   let high = vehicles.length;
   while (low < high) {
     const middle = Math.floor((low + high) / 2);
-    if (vehicles[middle].calls[stopIndex].departure < readyS) low = middle + 1;
+    if (vehicles[middle].stops[stopIndex].departure < readyS) low = middle + 1;
     else high = middle;
   }
   return vehicles[low];

@@ -8,20 +8,20 @@ import type { BusTrip } from './bus-trips';
 
 type RideMode = 'bus' | 'metro' | 'light_rail' | 'rail' | 'hsr';
 
-/** A stop of a train or bus. Times are in seconds after midnight. */
-export type Call = { station: string; arrival: number; departure: number };
+/** A stop of a train or bus on its way. Times are in seconds after midnight. */
+export type VehicleStop = { station: string; arrival: number; departure: number };
 
 /** A single train or bus on one day, with all stops that it serves. */
 export type Vehicle = {
   mode: RideMode;
   /** Names the line and the kind of train, such as express. */
   lineKey: string;
-  calls: readonly Call[];
+  stops: readonly VehicleStop[];
 } & ({ train: Trip; bus?: never } | { bus: BusTrip; train?: never });
 
 /**
  * Vehicles that passengers can board at the same stop, ordered by time. They all belong to one line and have the same
- * stops. `stopIndex` is the index of the boarding stop in their calls.
+ * stops. `stopIndex` is the index of the boarding stop in their `stops`.
  */
 type VehicleGroup = { vehicles: readonly Vehicle[]; stopIndex: number };
 
@@ -36,9 +36,9 @@ const RAIL_MODES: Partial<Record<RailSystem, RideMode>> = { KLRT: 'light_rail', 
 /** Groups vehicles of the same line that serve the same stops. Each group is ordered by time. */
 function groupByLineAndStops(vehicles: readonly Vehicle[]): Vehicle[][] {
   const groups = new Map<string, Vehicle[]>();
-  const earliestFirst = vehicles.toSorted((left, right) => left.calls[0].departure - right.calls[0].departure);
+  const earliestFirst = vehicles.toSorted((left, right) => left.stops[0].departure - right.stops[0].departure);
   for (const vehicle of earliestFirst) {
-    const stops = vehicle.calls.map(({ station }) => station).join();
+    const stops = vehicle.stops.map(({ station }) => station).join();
     const key = `${vehicle.lineKey} ${stops}`;
     const group = groups.get(key) ?? [];
     group.push(vehicle);
@@ -50,7 +50,7 @@ function groupByLineAndStops(vehicles: readonly Vehicle[]): Vehicle[][] {
 export function groupVehiclesByStop(allVehicles: readonly Vehicle[]): VehiclesByStop {
   const vehiclesByStop = new Map<string, VehicleGroup[]>();
   for (const vehicles of groupByLineAndStops(allVehicles)) {
-    const boardingStops = vehicles[0].calls.slice(0, -1); // passengers cannot board at the last stop
+    const boardingStops = vehicles[0].stops.slice(0, -1); // passengers cannot board at the last stop
     for (const [stopIndex, { station }] of boardingStops.entries()) {
       const groupsAtStation = vehiclesByStop.get(station) ?? [];
       groupsAtStation.push({ vehicles, stopIndex });
@@ -66,7 +66,7 @@ const railVehiclesByStop = memoize((system: RailSystem) =>
       tripsOfKind(system, day).map((train) => ({
         mode: RAIL_MODES[system] ?? 'metro',
         lineKey: `${system} ${train.line} ${train.service}`,
-        calls: train.stops,
+        stops: train.stops,
         train,
       })),
     ),

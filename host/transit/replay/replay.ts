@@ -13,7 +13,7 @@ import type { TripStop } from '../../../data/rail/timetable/trip';
 import { pointBetween, type ReplayVariant, type TrackPoint } from '../../native/location/tracks';
 import { DAY } from '../../world/taipei';
 import { toPublicId } from '../metro/catalog';
-import type { Offer } from '../offered';
+import type { OfferedRoute } from '../offered';
 import { trackBetween } from '../planner/places';
 import { createTrackWriter, type TrackWriter } from './track-writer';
 import { createTunnelTest } from './tunnels';
@@ -86,7 +86,7 @@ function createTransitStage(leg: TransitLeg): Stage {
   };
 }
 
-const createStationWalk = (from: GeoPoint, to: GeoPoint): Stage => ({
+const createWalkToOrFromStation = (from: GeoPoint, to: GeoPoint): Stage => ({
   isRide: false,
   from,
   to,
@@ -100,9 +100,10 @@ const createStationWalk = (from: GeoPoint, to: GeoPoint): Stage => ({
  * `otherStation`.
  */
 function pointNearStation(station: GeoPoint, line: readonly GeoPoint[], otherStation: GeoPoint): GeoPoint {
-  const target = line.find((point) => haversineMeters(point, station) > STATION_WALK_M / 2) ?? otherStation;
-  const fraction = STATION_WALK_M / Math.max(1, haversineMeters(target, station));
-  return pointBetween(station, target, fraction);
+  // points close to the station are no good measure of the line's direction
+  const directionPoint = line.find((point) => haversineMeters(point, station) > STATION_WALK_M / 2) ?? otherStation;
+  const directionPointM = Math.max(1, haversineMeters(directionPoint, station));
+  return pointBetween(station, directionPoint, STATION_WALK_M / directionPointM);
 }
 
 /** Returns the stages of a route between two metro stations, with a walk to the first one and a walk from the last. */
@@ -114,21 +115,21 @@ function createMetroStages(legs: readonly TransitLeg[]): Stage[] {
   const lastLine = legs[legs.length - 1].geometry?.coordinates ?? [];
   const walkStart = pointNearStation(first.from, firstLine, first.to);
   const walkEnd = pointNearStation(last.to, lastLine.toReversed(), last.from);
-  return [createStationWalk(walkStart, first.from), ...stages, createStationWalk(last.to, walkEnd)];
+  return [createWalkToOrFromStation(walkStart, first.from), ...stages, createWalkToOrFromStation(last.to, walkEnd)];
 }
 
-function createStages(offer: Offer): Stage[] {
-  const isDoorToDoor = 'summary' in offer; // only routes of the journey planner have a summary
-  if (!isDoorToDoor) return createMetroStages(offer.legs);
-  return offer.legs.filter(({ mode }) => mode !== 'wait').map(createJourneyStage);
+function createStages(route: OfferedRoute): Stage[] {
+  const isDoorToDoor = 'summary' in route; // only routes of the journey planner have a summary
+  if (!isDoorToDoor) return createMetroStages(route.legs);
+  return route.legs.filter(({ mode }) => mode !== 'wait').map(createJourneyStage);
 }
 
 /** The train that the traveller takes, and the index of the stop in `train.trip.stops` where the traveller gets off. */
 type TrainRide = { train: Departure; alightingIndex: number; isMistake: boolean };
 
 /**
- * Returns a ride on which the traveller makes a mistake at the stop with the index `mistakeIndex`, and gets off some
- * stops later.
+ * Returns a ride on which the traveller gets off some stops after the mistake. `mistakeIndex` is the index of the stop
+ * where the traveller boards the wrong train, or forgets to get off the right one.
  */
 function createMistakenRide(train: Departure, mistakeIndex: number): TrainRide {
   const lastIndex = train.trip.stops.length - 1;
@@ -147,23 +148,27 @@ function findPlannedRide(trains: readonly Departure[], { pattern, alighting }: M
   return undefined;
 }
 
+/** Returns a ride in the wrong direction, if there is a train. */
+function findWrongWayRide(trains: readonly Departure[], { pattern }: MetroRide): TrainRide | undefined {
+  const train = trains.find(({ trip }) => trip.line === pattern.line && trip.direction !== pattern.direction);
+  return train && createMistakenRide(train, train.stopIndex);
+}
+
+/** Returns a ride that continues after the stop where the traveller should get off, unless the train ends there. */
+function continuePastStop({ train, alightingIndex }: TrainRide): TrainRide | undefined {
+  const isLastStop = alightingIndex === train.trip.stops.length - 1;
+  return isLastStop ? undefined : createMistakenRide(train, alightingIndex);
+}
+
 /**
- * Returns the ride with the mistake of the replay variant. If that mistake is impossible here, returns the planned
- * ride.
+ * Returns the traveller's next ride. The variants "wrong-way" and "past-stop" each name a mistake that the traveller
+ * makes on it. If that mistake is impossible here, returns the planned ride.
  */
 function chooseRide(metro: MetroRide, readyAt: number, variant: ReplayVariant): TrainRide | undefined {
   const trains = departuresAt(metro.boarding, readyAt, readyAt + DAY);
-  if (variant === 'wrong-way') {
-    const { line, direction } = metro.pattern;
-    const wrongTrain = trains.find(({ trip }) => trip.line === line && trip.direction !== direction);
-    if (wrongTrain) return createMistakenRide(wrongTrain, wrongTrain.stopIndex);
-  }
   const plannedRide = findPlannedRide(trains, metro);
-  if (variant === 'past-stop' && plannedRide) {
-    const { train, alightingIndex } = plannedRide;
-    const isLastStop = alightingIndex === train.trip.stops.length - 1;
-    if (!isLastStop) return createMistakenRide(train, alightingIndex);
-  }
+  if (variant === 'wrong-way') return findWrongWayRide(trains, metro) ?? plannedRide;
+  if (variant === 'past-stop' && plannedRide) return continuePastStop(plannedRide) ?? plannedRide;
   return plannedRide;
 }
 
@@ -177,20 +182,23 @@ function createSignalLossTest(pattern: RailPattern, trainDeparture: number) {
 function writeTrainRide(writer: TrackWriter, { train, alightingIndex }: TrainRide, variant: ReplayVariant): void {
   const { trip, midnight, stopIndex: boardingIndex, departure } = train;
   if (!trip.pattern) throw new Error('only metros have a known track');
-  const hasNoSignal = variant === 'tunnels' ? createSignalLossTest(trip.pattern, departure) : undefined;
+  const isWithoutSignal = variant === 'tunnels' ? createSignalLossTest(trip.pattern, departure) : undefined;
   const stops = trip.stops.slice(boardingIndex, alightingIndex + 1);
   const tracks = findTracksBetween(stops, trip.pattern);
   for (const [index, track] of tracks.entries()) {
     const stop = stops[index];
     const nextStop = stops[index + 1];
     writer.waitUntil(midnight + stop.departure);
-    // Some timetables have the same time for arrival and departure, but the train still has to stand at the stop for a
-    // while.
-    const latestArrival = nextStop.departure - MIN_DURATION_S.stop;
-    const arrival = midnight + Math.min(nextStop.arrival, latestArrival);
-    writer.rideAlong(track, Math.max(MIN_DURATION_S.run, arrival - writer.time()), hasNoSignal);
+    const runS = midnight + arrivalAt(nextStop) - writer.time();
+    writer.rideAlong(track, Math.max(MIN_DURATION_S.run, runS), isWithoutSignal);
   }
 }
+
+/**
+ * Returns when a train arrives at a stop, in seconds after midnight. Some timetables have the same time for arrival and
+ * departure, but the train still has to stand there for a while.
+ */
+const arrivalAt = ({ arrival, departure }: TripStop): number => Math.min(arrival, departure - MIN_DURATION_S.stop);
 
 /** Returns the track from each stop to the next one. */
 function findTracksBetween(stops: readonly TripStop[], pattern: RailPattern): GeoPoint[][] {
@@ -223,24 +231,25 @@ function writeStraightRide(writer: TrackWriter, { from, to, durationS, stopDepar
 
 /**
  * Writes a walk. Its planned duration includes stairs and ticket gates. The simulated traveller walks without these
- * delays and then waits at the next platform.
+ * delays and then waits at the next platform. The last seconds are left for boarding the train.
  */
 function writeWalk(writer: TrackWriter, { to, durationS, departure: plannedDeparture }: Stage): void {
   const departure = plannedDeparture ?? writer.time();
-  const endsAt = departure + durationS - MIN_DURATION_S.toTheTrain;
+  const boardsAt = departure + durationS - MIN_DURATION_S.toTheTrain;
   writer.waitUntil(departure);
   const metres = haversineMeters(writer.here(), to);
-  const requiredMps = metres / Math.max(1, endsAt - writer.time());
-  writer.walkTo(to, metres / clamp(requiredMps, WALK_MPS.usual, WALK_MPS.hurried));
-  writer.waitUntil(endsAt);
+  const requiredMps = metres / Math.max(1, boardsAt - writer.time());
+  const walkingMps = clamp(requiredMps, WALK_MPS.usual, WALK_MPS.hurried);
+  writer.walkTo(to, metres / walkingMps);
+  writer.waitUntil(boardsAt);
 }
 
 /**
  * Returns the GPS positions of a simulated traveller on a planned route. `start` is the departure in Unix seconds. The
  * track ends early after a mistake, because the rest of the route is then no longer possible.
  */
-export function createReplayTrack(offer: Offer, start: number, variant: ReplayVariant): TrackPoint[] {
-  const stages = createStages(offer);
+export function createReplayTrack(route: OfferedRoute, start: number, variant: ReplayVariant): TrackPoint[] {
+  const stages = createStages(route);
   const writer = createTrackWriter(stages[0].from, start);
   for (const stage of stages) {
     if (!stage.isRide) {

@@ -11,17 +11,20 @@ const ACCELERATION_MPS2 = 1; // how fast a metro train accelerates and brakes
  * speed, and brakes, so that it covers `lengthM` in exactly `durationS` seconds.
  */
 function distanceTravelled(elapsedS: number, lengthM: number, durationS: number): number {
-  // with this acceleration, the train accelerates for half of the time and brakes for the other half
+  // the train must accelerate at least this fast, even if it accelerates for half of the time and brakes for the rest
   const minAccelerationMps2 = (4 * lengthM) / durationS ** 2;
   const accelerationMps2 = Math.max(ACCELERATION_MPS2, minAccelerationMps2);
+  // solves: length = steadyMps * (durationS - acceleratingS), with steadyMps = accelerationMps2 * acceleratingS
   const steadyS = Math.sqrt(Math.max(0, durationS ** 2 - (4 * lengthM) / accelerationMps2));
   const acceleratingS = (durationS - steadyS) / 2; // braking takes as long
   const remainingS = durationS - elapsedS;
 
-  if (elapsedS < acceleratingS) return (accelerationMps2 * elapsedS ** 2) / 2;
-  if (elapsedS > durationS - acceleratingS) return lengthM - (accelerationMps2 * remainingS ** 2) / 2;
+  const isAccelerating = elapsedS < acceleratingS;
+  if (isAccelerating) return (accelerationMps2 * elapsedS ** 2) / 2;
+  const isBraking = elapsedS > durationS - acceleratingS;
+  if (isBraking) return lengthM - (accelerationMps2 * remainingS ** 2) / 2;
   const steadyMps = accelerationMps2 * acceleratingS;
-  const lostS = acceleratingS / 2; // at the steady speed, the same distance would take only half as long
+  const lostS = acceleratingS / 2; // at the steady speed, the way on which the train accelerates takes half as long
   return steadyMps * (elapsedS - lostS);
 }
 
@@ -48,13 +51,13 @@ export function createTrackWriter(origin: GeoPoint, start: number) {
     },
     walkTo: (goal: GeoPoint, durationS: number) => void add(goal, time() + durationS),
     /**
-     * Rides along a line from one stop to the next. `hasNoSignal` tells whether the phone has no signal at a place and
-     * time.
+     * Rides along a line from one stop to the next. `isWithoutSignal` tells whether the phone has no signal at a place
+     * and time.
      */
     rideAlong(
       route: readonly GeoPoint[],
       durationS: number,
-      hasNoSignal?: (place: GeoPoint, time: number) => boolean,
+      isWithoutSignal?: (place: GeoPoint, time: number) => boolean,
     ): void {
       const { toPlan, toLonLat } = createLocalProjection([route[0].longitude, route[0].latitude]);
       const line = route.map(({ longitude, latitude }) => toPlan([longitude, latitude]));
@@ -67,7 +70,7 @@ export function createTrackWriter(origin: GeoPoint, start: number) {
         const metres = distanceTravelled(elapsedS, lengthM, durationS);
         const place = geoPointOf(toLonLat(pointAlongPolyline(line, metres, distances).point));
         add(place, startedAt + elapsedS);
-        if (hasNoSignal?.(place, time())) position().silent = true;
+        if (isWithoutSignal?.(place, time())) position().silent = true;
       }
     },
   };

@@ -31,5 +31,5 @@ export const streetSearchOf = memoize((icao: AirportCode) => ({
 }));
 
 /** Returns the positions on streets near a point, where a route from or to the point may start or end. */
-export const findStreetEnds = (icao: AirportCode, mode: RoadMode, { latitude, longitude }: GeoPoint) =>
+export const findStreetPoints = (icao: AirportCode, mode: RoadMode, { latitude, longitude }: GeoPoint) =>
   streetSearchOf(icao)[mode].findRouteEnds(projectorOf(icao)([longitude, latitude]), STREET_REACH_M);

@@ -12,7 +12,7 @@ import { STREETS_REACH_M, streetsOf } from '../../../data/streets/streets';
 import { seedOf } from '../../world/random';
 import { Refusal } from '../../world/responses/api-request';
 import { DEMONSTRATION } from '../../world/responses/labels';
-import { COVERED_AIRPORTS, findNearbyAirport, findStreetEnds, type RoadMode, streetSearchOf } from './coverage';
+import { COVERED_AIRPORTS, findNearbyAirport, findStreetPoints, type RoadMode, streetSearchOf } from './coverage';
 import { findTurns } from './turns';
 
 const MANEUVER_SCHEMA = 'walking-maneuvers-v1';
@@ -38,10 +38,10 @@ function readPoint(value: unknown): GeoPoint {
 }
 
 function findStreetRoute(icao: AirportCode, mode: RoadMode, origin: GeoPoint, destination: GeoPoint) {
-  const routeStarts = findStreetEnds(icao, mode, origin);
-  const routeEnds = findStreetEnds(icao, mode, destination);
-  if (!routeEnds.length) return null; // there is no street near the destination
-  const [route] = streetSearchOf(icao)[mode].findRoutes(routeStarts, [routeEnds]);
+  const startPoints = findStreetPoints(icao, mode, origin);
+  const endPoints = findStreetPoints(icao, mode, destination);
+  if (!startPoints.length || !endPoints.length) return null;
+  const [route] = streetSearchOf(icao)[mode].findRoutes(startPoints, [endPoints]);
   return route;
 }
 

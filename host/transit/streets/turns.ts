@@ -44,23 +44,24 @@ export function findTurns(streets: Streets, route: StreetRoute): Turn[] {
     if (kind) turns.push({ pointIndex, kind, sizeDeg: Math.abs(turnDeg) });
   }
 
+  const distanceBetween = (a: Turn, b: Turn) => Math.abs(distances[a.pointIndex] - distances[b.pointIndex]);
   // A large crossing can have several junctions close together. Keep only the largest turn there, or the first of the
   // largest ones.
   const largestFirst = turns.toSorted((left, right) => right.sizeDeg - left.sizeDeg);
   return turns
     .filter((turn) => {
-      const isAtSameJunction = (other: Turn) =>
-        Math.abs(distances[other.pointIndex] - distances[turn.pointIndex]) < SAME_JUNCTION_M;
-      return largestFirst.find(isAtSameJunction) === turn;
+      const largestNearby = largestFirst.find((other) => distanceBetween(other, turn) < SAME_JUNCTION_M);
+      return turn === largestNearby;
     })
     .map(({ pointIndex, kind }) => ({ pointIndex, kind }));
 }
 
-/** Returns the arcs on which a walker could also leave a junction, besides going back. */
+/** Returns the other arcs on which a walker could leave a junction. The way back does not count. */
 function otherArcsAtJunction({ arcOffsets, arcs, startNodes, uses }: Streets, previousArc: number, nextArc: number) {
   const junction = startNodes[nextArc];
-  const leavingArcs = [...arcs.subarray(arcOffsets[junction], arcOffsets[junction + 1])];
-  return leavingArcs.filter((arc) => (uses[arc] & ON_FOOT) !== 0 && arc !== nextArc && arc !== reverseOf(previousArc));
+  const arcsFromJunction = [...arcs.subarray(arcOffsets[junction], arcOffsets[junction + 1])];
+  const isWalkable = (arc: number) => (uses[arc] & ON_FOOT) !== 0;
+  return arcsFromJunction.filter((arc) => isWalkable(arc) && arc !== nextArc && arc !== reverseOf(previousArc));
 }
 
 /**
@@ -73,14 +74,17 @@ function findForkAngle({ headings }: Streets, nextArc: number, otherArcs: readon
 }
 
 /**
- * Returns the instruction for a turn by `turnDeg`, which is positive to the right. Returns null if the route goes
- * straight on.
+ * Returns the instruction for a turn by `turnDeg`, or null if the route goes straight on. `otherStreetDeg` is the angle
+ * from the route to the other street of a fork. Angles are positive to the right.
  */
-function turnKindOf(turnDeg: number, forkAngleDeg: number | undefined): string | null {
+function turnKindOf(turnDeg: number, otherStreetDeg: number | undefined): string | null {
   const side = turnDeg > 0 ? 'right' : 'left';
   const sizeDeg = Math.abs(turnDeg);
   if (sizeDeg >= MIN_TURN_DEG.sharp) return `sharp_${side}`;
   if (sizeDeg >= MIN_TURN_DEG.turn) return `turn_${side}`;
-  if (forkAngleDeg !== undefined) return forkAngleDeg > 0 ? 'keep_left' : 'keep_right';
+  if (otherStreetDeg !== undefined) {
+    const isOtherStreetOnRight = otherStreetDeg > 0;
+    return isOtherStreetOnRight ? 'keep_left' : 'keep_right';
+  }
   return sizeDeg >= MIN_TURN_DEG.slight ? `slight_${side}` : null;
 }
