@@ -8,7 +8,10 @@ import { type KaohsiungGroundCycle, type ServiceLane, standFramePoint } from './
 
 export type ServicePath = { stations: (GroundPose & { distance: number })[]; length: number };
 
-/** After this distance, the tug is on its planned path. */
+/**
+ * The first metres of the tug's path away from the aircraft are bent, so that they lead from the place where the tug
+ * really is to the planned path. This is their length.
+ */
 const BENT_PATH_M = 12;
 
 function measurePath(poses: readonly GroundPose[]): ServicePath {
