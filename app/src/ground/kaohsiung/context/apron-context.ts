@@ -17,7 +17,7 @@ import { type ContextAircraftEntry, createParkedAircraft, parkedLabel, parkedNam
 import { cardWithButtons, DEMO_RUNWAY, turnaroundCard } from './context-cards';
 import type { ApronScene, KaohsiungApronContextOptions } from './context-options';
 import { bindSimulationPanel } from './context-section';
-import { createRunwayDemo, RUNWAY_DEMO, type RunwayDemo, runwayDemoName } from './runway-demo';
+import { createRunwayDemo, RUNWAY_DEMO, type RunwayDemo, runwayDemoName, runwayPhaseText } from './runway-demo';
 
 type EmptyContext = {
   aircraft: ReadonlyMap<string, ContextAircraftEntry>;
@@ -78,6 +78,7 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
   const showTurnaroundStatus = (text: string) => setText(panel.turnaround.status, text);
   const parked = createParkedAircraft(scene, root);
   const runway = createRunwayDemo(scene, { root, panel, enableSimulation: () => setEnabled(true) });
+  const getAircraftOutsideTurnaround = () => [...scene.getOccupied(), ...parked.shown().map(({ pose }) => pose)];
   const turnaroundDemo = createTurnaroundDemo({
     data: scene.data,
     layout: scene.layout,
@@ -85,7 +86,7 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
     departures: scene.departures,
     cycle: scene.groundCycle,
     group: root,
-    getOccupied: () => [...scene.getOccupied(), ...parked.shown().map(({ pose }) => pose)],
+    getOccupied: getAircraftOutsideTurnaround,
     onSelect: () => selectAircraft(TURNAROUND_DEMO),
     onPhase: showTurnaroundStatus,
     isNight: scene.isNight,
@@ -104,7 +105,7 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
     panel.listParked(parked.shown());
   }
 
-  function findTurnaroundDemo(): SceneEntity | undefined {
+  function turnaroundEntity(): SceneEntity | undefined {
     if (!turnaroundDemo || !isTurnaroundVisible(turnaroundDemo)) return undefined;
     const { object } = turnaroundDemo;
     return {
@@ -119,8 +120,8 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
     };
   }
 
-  function findAircraft(key: string): SceneEntity | undefined {
-    if (key === TURNAROUND_DEMO) return findTurnaroundDemo();
+  function aircraftEntity(key: string): SceneEntity | undefined {
+    if (key === TURNAROUND_DEMO) return turnaroundEntity();
     if (key === RUNWAY_DEMO) return runway.find();
     return parked.find(key);
   }
@@ -214,7 +215,7 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
       if (turnaroundDemo) labels.update([turnaroundDemo], show && turnaroundDemo.root.visible);
     },
     entitySources: [
-      { kind: 'context-aircraft', find: findAircraft, idOf: readUserData('khhAircraftEstimate') },
+      { kind: 'context-aircraft', find: aircraftEntity, idOf: readUserData('khhAircraftEstimate') },
       { kind: 'runway-demo', find: runway.find },
     ],
     destroy() {
@@ -256,7 +257,7 @@ const runwayOperation = (demo: RunwayDemo): OperationsEntry => ({
   code: runwayDemoName(demo),
   model: demo.model,
   row: demo.row ?? undefined,
-  state: demo.pose.phase.replace('示意', ''),
+  state: runwayPhaseText(demo, ''),
   location: DEMO_RUNWAY,
 });
 
