@@ -22,7 +22,7 @@ import {
   placeAircraft,
   removeEstimate,
 } from '../estimate-aircraft';
-import { createFootprintPlacer } from '../layout/turboprop-envelope';
+import { createReusableFootprints } from '../layout/turboprop-envelope';
 import { cardWithButtons, demoCard } from './context-cards';
 import type { ApronScene, ObservedFlight } from './context-options';
 import type { SimulationPanel } from './context-section';
@@ -65,7 +65,7 @@ export function createRunwayDemo(
   const { data, layout, getSchedule, getObserved, getOccupied, selectEntity, now } = scene;
   const [runway] = runwaysOf(data);
   const { checkbox: automaticCheckbox, showButton, landButton, takeOffButton, stopButton, status } = panel.runway;
-  const placeFootprint = createFootprintPlacer();
+  const footprintAt = createReusableFootprints();
   const demoPosition = new Vector3();
   /** The running demonstration. Null while none is running. */
   let demo: RunwayDemo | null = null;
@@ -113,7 +113,7 @@ export function createRunwayDemo(
       object.visible && object.position.distanceTo(demoPosition) <= MIN_DISTANCE_TO_OBSERVED_M;
     if (getObserved().some(isNear)) return true;
     if (!ground) return false;
-    const footprint = placeFootprint(model, demoPosition.x, demoPosition.z, Math.cos(yaw), -Math.sin(yaw));
+    const footprint = footprintAt(model, demoPosition.x, demoPosition.z, Math.cos(yaw), -Math.sin(yaw));
     return !layout.clear(footprint, getOccupied());
   }
 
