@@ -47,6 +47,12 @@ export const runwayDemoName = ({ row, model }: RunwayDemo): string => row?.code 
 export const runwayPhaseText = ({ pose }: RunwayDemo, replacement: string): string =>
   pose.phase.replace('示意', replacement);
 
+/** Places a model on the runway, or above it. */
+function placeAtRunwayPose(object: AircraftModel, { position: [x, , z], yaw, height }: RunwayDemoPose): void {
+  placeAircraft(object, [x, z], yaw);
+  object.position.y += height;
+}
+
 /** The aircraft type of a model that shows no scheduled flight. */
 const NEUTRAL_MODEL = 'A320';
 /** The model is hidden while an observed aircraft is nearer than this. */
@@ -125,7 +131,8 @@ export function createRunwayDemo(
       startDemo(kind, { focus: false }); // shows another flight, because the map now has the real aircraft of this one
       return;
     }
-    moveModel(demo);
+    demo.pose = demoRunwayMovement(runway, kind, demo.elapsed);
+    placeAtRunwayPose(object, demo.pose);
     object.visible = !isBlocked(model, demo.pose);
     if (!object.visible) {
       setText(status, '觀測航機或地面占用優先 · 起降模擬暫停');
@@ -137,14 +144,6 @@ export function createRunwayDemo(
     if (!demo.pose.finished) return;
     stopDemo();
     remainingPauseS = PAUSE_BETWEEN_DEMOS_S;
-  }
-
-  /** Moves the model to where it is after the elapsed time. */
-  function moveModel(movedDemo: RunwayDemo): void {
-    const pose = demoRunwayMovement(runway, movedDemo.kind, movedDemo.elapsed);
-    movedDemo.pose = pose;
-    placeAircraft(movedDemo.object, [pose.position[0], pose.position[2]], pose.yaw);
-    movedDemo.object.position.y += pose.height;
   }
 
   /** Turns the engines and switches the lights. */

@@ -27,10 +27,12 @@ function tugExitPath({ tugRelease }: KaohsiungGroundCycle): ServicePath {
 
 export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
   const { arrival, services, tugArrival } = cycle;
+  const { layout: parkedAircraft } = arrival;
   const laneBetween = ({ lateral, yaw }: ServiceLane, from: number, to: number) =>
-    measurePath(
-      [from, to].map((metresAhead) => ({ point: standFramePoint(arrival.layout, metresAhead, lateral), yaw })),
-    );
+    measurePath([
+      { point: standFramePoint(parkedAircraft, from, lateral), yaw },
+      { point: standFramePoint(parkedAircraft, to, lateral), yaw },
+    ]);
   const { fuel, baggage } = services;
   return {
     fuelIn: laneBetween(fuel, fuel.start, fuel.stop),

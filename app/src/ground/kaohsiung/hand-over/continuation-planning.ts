@@ -26,19 +26,16 @@ export type GroundMotionSample = Pick<MotionSample, 'point' | 'yaw' | 'speed' | 
   Partial<Pick<DepartureSample, 'phase' | 'reverse' | 'finished' | 'pushStopped' | 'groundDispatch'>>;
 export type GroundSampler = { sample(dt: number, occupied?: readonly Footprint[]): GroundMotionSample };
 
+type Estimate = { mode: MovementKind; model: string; gate: null; positionKind: 'model_estimated'; atcClearance: false };
 /** How the simulation moves an aircraft after its last report. */
-export type ContinuationPlan = {
-  mode: MovementKind;
-  model: string;
-  gate: null;
-  positionKind: 'model_estimated';
-  atcClearance: false;
-  standRef: string | null;
-  sampler: GroundSampler;
-};
+export type ContinuationPlan = Estimate & { standRef: string | null; sampler: GroundSampler };
+/** Takes the place of a plan while the departure plans for an aircraft are still being prepared. */
+type PlanInPreparation = Estimate & { pending: true };
 
 /** A reported movement with the pose from which the simulation continues it. */
 export type MovementToContinue = SimulatableMovement & { modelStartState: GroundState };
+
+const ESTIMATE = { gate: null, positionKind: 'model_estimated', atcClearance: false } as const;
 
 type Stands = Pick<KaohsiungStandLayout, 'stands'>;
 
@@ -61,15 +58,7 @@ export function planArrival(
   for (const stand of nearestStands(layout, approaches.availableRefs(model), start)) {
     const route = approaches.route(model, stand, start, occupied);
     if (!route || !isSameYaw(approaches.locate(route, 0).yaw, start.yaw)) continue;
-    return {
-      mode: 'arrival',
-      model,
-      gate: null,
-      positionKind: 'model_estimated',
-      atcClearance: false,
-      standRef: stand.ref,
-      sampler: createTaxiMotion(route, approaches),
-    };
+    return { ...ESTIMATE, mode: 'arrival', model, standRef: stand.ref, sampler: createTaxiMotion(route, approaches) };
   }
   return null;
 }
@@ -192,7 +181,8 @@ export function createDeparturePlanning(
     },
 
     /**
-     * Must be called with the new state of an aircraft after each update. Drops its request if it needs no plan.
+     * Must be called with the new state of an aircraft after each update. Drops the aircraft's request for departure
+     * plans if it needs none any more.
      */
     handleState(aircraftId: string, { status, override }: { status: string; override: boolean }): void {
       const mayNeedPlan = status === 'observed' || status === 'preparing';
@@ -203,11 +193,11 @@ export function createDeparturePlanning(
     },
 
     /** Returns a plan for an aircraft that is being pushed back. Null if there is none. */
-    plan(movement: MovementToContinue, occupied: readonly Footprint[]): ContinuationPlan | 'still preparing' | null {
+    plan(movement: MovementToContinue, occupied: readonly Footprint[]): ContinuationPlan | PlanInPreparation | null {
       const { id, model, modelStartState: state } = movement;
       const refs = requestDeparturePlans(id, model, state);
       const isStillPreparing = refs.some((ref) => isPending(model, ref));
-      if (isStillPreparing) return 'still preparing';
+      if (isStillPreparing) return { ...ESTIMATE, mode: 'departure', model, pending: true };
 
       for (const standRef of refs) {
         const join = joinPushbackInPlace(movement, { departures: prepared, standRef, occupied });

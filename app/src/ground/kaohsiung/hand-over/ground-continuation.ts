@@ -86,16 +86,18 @@ type GroundObservationSnapshot = GroundObservation;
 
 /** An aircraft that is simulated, or may be simulated soon. */
 type ContinuationEntry = {
-  lastReport: GroundObservationSnapshot;
-  updatedAt: number;
+  /** The last report. */
+  source: GroundObservationSnapshot;
+  /** Time of the last update. */
+  lastNow: number;
   /** How often the page has looked for a plan since the last report. */
   attempts: number;
   /** Earliest time of the next attempt. */
-  nextAttemptAt: number;
+  nextAttempt: number;
   /** The plan that the aircraft follows. Null while it has none. */
-  plan: ContinuationPlan | null;
+  active: ContinuationPlan | null;
   /** Where the aircraft waits while its departure plan is being prepared. Null if it does not wait. */
-  waitingPose: GroundState | null;
+  pending: GroundState | null;
   lastFailure: ContinuationReason | null;
   /** A copy of the last sample of the plan, because each step overwrites the original. */
   lastSample: { point: WritablePoint; speed: number; reverse: boolean };
@@ -116,7 +118,7 @@ const TOLERANCE = {
   backwardsM: 0.02,
   /** How far the speed may be above the maximum. */
   aboveMaxMps: 1e-6,
-  /** Maximum difference between the speed of the plan's first sample and the speed of the aircraft when it begins. */
+  /** Maximum difference between the speed of the plan's first sample and that of the aircraft at this moment. */
   atStartMps: 0.2,
 };
 /** An aircraft may change between forwards and reverse only up to this speed. */
@@ -208,7 +210,7 @@ export function createGroundContinuation({
   /** Returns why the page may not look for a plan now. Null if it may. */
   function findReasonToWait(entry: ContinuationEntry, now: number): ContinuationReason | null {
     if (suspended) return 'preparation-suspended';
-    const mayTryNow = entry.attempts < limits.maxAttempts && now >= entry.nextAttemptAt;
+    const mayTryNow = entry.attempts < limits.maxAttempts && now >= entry.nextAttempt;
     return mayTryNow ? null : (entry.lastFailure ?? 'route-unavailable');
   }
 
@@ -233,11 +235,11 @@ export function createGroundContinuation({
    */
   function tryToSimulate(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
     const { now, renderStart: drawnPose, occupied = NO_FOOTPRINTS } = frame;
-    const movement = evaluateObservedGround({ flight: entry.lastReport, now, bearing });
+    const movement = evaluateObservedGround({ flight: entry.source, now, bearing });
     if (!movement.eligible) return drawFromReports(entry, now, movement.reason);
     const reasonToWait = findReasonToWait(entry, now);
     if (reasonToWait) return drawFromReports(entry, now, reasonToWait);
-    const start = findPlanStart(movement, entry.waitingPose, drawnPose, occupied);
+    const start = findPlanStart(movement, entry.pending, drawnPose, occupied);
     if (!start) return failAttempt(entry, now, 'unsafe-render-handoff');
     try {
       return planAndStart(entry, { ...movement, modelStartState: start }, now, occupied);
@@ -256,15 +258,16 @@ export function createGroundContinuation({
     const { modelStartState: start } = movement;
     const plan = planMovement(movement, occupied);
     if (!plan) return failAttempt(entry, now, 'route-unavailable');
-    if (plan === 'still preparing') return holdPosition(entry, now, start);
+    const isStillPreparing = 'pending' in plan;
+    if (isStillPreparing) return holdPosition(entry, now, start);
     if (!isPlanFor(movement, plan)) return failAttempt(entry, now, 'invalid-model-plan');
 
     const firstSample = plan.sampler.sample(0, occupied);
     const canStart = isPlausibleAndClear(plan, firstSample, occupied) && beginsAt(firstSample, start);
     if (!canStart) return failAttempt(entry, now, 'route-start-mismatch');
     countAttempt(entry, now);
-    entry.waitingPose = null;
-    entry.plan = plan;
+    entry.pending = null;
+    entry.active = plan;
     return moveToSample(entry, now, plan, firstSample);
   }
 
@@ -290,12 +293,12 @@ export function createGroundContinuation({
   /** Stores the last report of an aircraft. Forgets everything that was planned after older reports. */
   function storeLastReport(lastReport: GroundObservationSnapshot, now: number): ContinuationEntry {
     const entry: ContinuationEntry = {
-      lastReport,
-      updatedAt: now,
+      source: lastReport,
+      lastNow: now,
       attempts: 0,
-      nextAttemptAt: 0,
-      plan: null,
-      waitingPose: null,
+      nextAttempt: 0,
+      active: null,
+      pending: null,
       lastFailure: null,
       lastSample: { point: [0, 0], speed: 0, reverse: false },
       pose: { ...createAircraftPose(), ground: true, inferredGround: true },
@@ -312,13 +315,13 @@ export function createGroundContinuation({
 
     departurePlanning?.prepareDeparture(aircraftId, flight, now, suspended);
     const entry = knownEntry ?? storeLastReport(snapshotGroundObservation(flight), now);
-    switch (compareWithLastReport(flight, entry.lastReport)) {
+    switch (compareWithLastReport(flight, entry.source)) {
       case 'newer report': {
         const newEntry = storeLastReport(snapshotGroundObservation(flight), now);
         return drawFromReports(newEntry, now, 'new-observation');
       }
       case 'same report with another aircraft type': {
-        const newEntry = storeLastReport({ ...entry.lastReport, ...copyReportedType(flight) }, now);
+        const newEntry = storeLastReport({ ...entry.source, ...copyReportedType(flight) }, now);
         return giveUp(newEntry, now, 'model-provenance-changed');
       }
       case 'nothing new':
@@ -328,9 +331,9 @@ export function createGroundContinuation({
 
   function advanceSimulation(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
     const { now, dt = 0 } = frame;
-    const { lastReport, plan } = entry;
-    const elapsedS = now - entry.updatedAt;
-    entry.updatedAt = now;
+    const { source: lastReport, active: plan } = entry;
+    const elapsedS = now - entry.lastNow;
+    entry.lastNow = now;
     if (elapsedS < -CLOCK_BACK_S) return giveUp(entry, now, 'clock-rollback');
     if (now - lastReport.observed_at >= limits.estimateMaxAge) return giveUp(entry, now, 'estimate-expired');
     if (!plan) return tryToSimulate(entry, frame);
@@ -355,7 +358,7 @@ export function createGroundContinuation({
       departurePlanning?.reset(id.toLowerCase());
     },
     prune(now: number): void {
-      for (const [aircraftId, { lastReport }] of entries) {
+      for (const [aircraftId, { source: lastReport }] of entries) {
         if (now - lastReport.observed_at >= limits.estimateMaxAge) entries.delete(aircraftId);
       }
       departurePlanning?.prune(now);
@@ -418,7 +421,7 @@ function isPlausibleNextSample(
 
 function countAttempt(entry: ContinuationEntry, now: number): void {
   entry.attempts++;
-  entry.nextAttemptAt = now + limits.retrySeconds;
+  entry.nextAttempt = now + limits.retrySeconds;
 }
 
 function failAttempt(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
@@ -429,14 +432,14 @@ function failAttempt(entry: ContinuationEntry, now: number, reason: Continuation
 
 /** Stops simulating an aircraft. The simulation can only start again after a new position report. */
 function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
-  entry.plan = null;
+  entry.active = null;
   entry.attempts = limits.maxAttempts;
   return drawFromReports(entry, now, reason);
 }
 
 /** Lets an aircraft stand at a pose while its departure plan is being prepared. */
 function holdPosition(entry: ContinuationEntry, now: number, pose: GroundState): GroundContinuationState {
-  entry.waitingPose = pose;
+  entry.pending = pose;
   updatePose(entry, { point: pointOf(pose), yaw: pose.yaw, speed: 0, phase: WAITING }, now);
   return estimatedState(entry, 'preparing', { mode: 'departure', standRef: null });
 }
@@ -452,8 +455,8 @@ const invalidState = (flight: GroundObservation, fault: ContinuationReason): Gro
 
 /** Returns the state of an aircraft that is displayed where its reports place it. `reason` says why. */
 function drawFromReports(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
-  entry.waitingPose = null;
-  const { id, observed_at: observedAt, on_ground, speed_kmh } = entry.lastReport;
+  entry.pending = null;
+  const { id, observed_at: observedAt, on_ground, speed_kmh } = entry.source;
   const isStandingStill = on_ground && isNumber(speed_kmh) && speed_kmh <= STANDING_KMH;
   const maxFreshAgeS = isStandingStill ? STANDING_FRESH_S : limits.gapSeconds;
   const isFresh = now - observedAt < maxFreshAgeS;
@@ -489,7 +492,7 @@ function statusOf({ parked, finished, blocked }: GroundMotionSample): GroundCont
 
 /** Writes a sample into the estimated pose of an aircraft. */
 function updatePose(
-  { lastReport, pose }: ContinuationEntry,
+  { source: lastReport, pose }: ContinuationEntry,
   sample: Omit<GroundMotionSample, 'parked' | 'blocked' | 'remaining'>,
   now: number,
 ): void {
@@ -506,7 +509,7 @@ function updatePose(
 
 /** Returns the state of an aircraft that is drawn at its estimated pose. */
 const estimatedState = (
-  { lastReport, pose }: ContinuationEntry,
+  { source: lastReport, pose }: ContinuationEntry,
   status: GroundContinuationState['status'],
   { mode, standRef }: Pick<ContinuationPlan, 'mode' | 'standRef'>,
 ): GroundContinuationState => ({

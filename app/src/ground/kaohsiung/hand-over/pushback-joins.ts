@@ -166,7 +166,7 @@ function findAircraftOnPath(
 /** Whether an aircraft touches nothing on its pushback path between `fromM` and `toM` metres from the start. */
 function isPushClear(
   { model, segments: [pushback] }: KaohsiungDeparturePlan,
-  [fromM, toM]: readonly [number, number],
+  { fromM, toM }: { fromM: number; toM: number },
   { locate, clear }: DepartureGeometry,
   occupied: readonly Footprint[],
 ): boolean {
@@ -231,7 +231,7 @@ export function joinPushbackInPlace(
   if (speedMps > pose.limit + SPEED_TOLERANCE_MPS || !departures.clear(model, pointOf(start), pose.yaw, occupied))
     return null;
   const stoppingDistanceM = speedMps ** 2 / (2 * STOPPING.brakeMps2) + STOPPING.marginM;
-  if (!isPushClear(plan, [startM, startM + stoppingDistanceM], departures, occupied)) return null;
+  if (!isPushClear(plan, { fromM: startM, toM: startM + stoppingDistanceM }, departures, occupied)) return null;
   return {
     ...startPlanPartway(plan, departures, startM, speedMps),
     initialDistance: startM,
@@ -284,7 +284,7 @@ function stationsOnCurve(curve: BezierCurve, startYaw: number, endYaw: number): 
   const [start, afterStart, beforeEnd, end] = curve;
   const longestSide = Math.max(distance(start, afterStart), distance(afterStart, beforeEnd), distance(beforeEnd, end));
   const maxDerivative = 3 * longestSide;
-  // The derivative is nowhere longer, so with this many steps, stations are at most `curveStep` apart.
+  // No derivative is longer than `maxDerivative`. With this many steps, stations are thus at most `curveStep` apart.
   const steps = Math.ceil(maxDerivative / pushbackJoinPolicy.curveStep);
   if (steps > pushbackJoinPolicy.maxSamples) return null;
 
@@ -389,7 +389,7 @@ export function joinPushbackByCurve({
     const isTooFast = geometry.locate(joinedPlan.segments[0], 0).limit < speedMps - SPEED_TOLERANCE_MPS;
     if (isTooFast) continue;
     const { distance: curveLength } = curve[curve.length - 1];
-    if (!isPushClear(joinedPlan, [0, curveLength + TESTED_BEYOND_CURVE_M], geometry, occupied)) continue;
+    if (!isPushClear(joinedPlan, { fromM: 0, toM: curveLength + TESTED_BEYOND_CURVE_M }, geometry, occupied)) continue;
     return {
       ...startPlanPartway({ ...joinedPlan, initialSpeed: speedMps }, geometry, 0, speedMps),
       connection: { length: curveLength, joinDistance, offset: nearest.offset, attempts: index + 1, policy },

@@ -15,8 +15,8 @@ export const SAME_POSE = { placeM: 0.01, yaw: 0.01 };
 /** Time for which the page predicts the position of an aircraft after its last report. */
 const PREDICTED_S = 14;
 /**
- * A predicted position lies on the line on which the aircraft was moving at its last report. How far it may lie beside
- * that line, and beyond the farthest point that the aircraft can have reached on it.
+ * How far a predicted position may lie beside the line on which the aircraft was moving at its last report, and beyond
+ * the farthest point that the aircraft can have reached on that line.
  */
 const PREDICTION_TOLERANCE_M = { aside: 0.02, beyond: 0.02 };
 const STOPPED_KMH = 0.001;
@@ -52,8 +52,8 @@ export function resolveRenderHandoff(
   const start: GroundState = { position: [...drawn.position], yaw: drawn.yaw, speed: 0, ground: true };
   const isAtReport =
     isDrawnFromLastReport(drawn, observedAt) && isNearReport(start, reported, Boolean(drawn.groundGuided));
-  const isAtPrediction = () => isDrawnFromPrediction(drawn) && canHaveMovedStraightTo(start, movement, clear, occupied);
-  if (!isAtReport && !isAtPrediction()) return null;
+  const isAtPrediction = isDrawnFromPrediction(drawn) && canHaveMovedStraightTo(start, movement, clear, occupied);
+  if (!isAtReport && !isAtPrediction) return null;
   return isKnownToBeClear(clear, model, pointOf(start), start.yaw, occupied) ? start : null;
 }
 
@@ -65,8 +65,9 @@ const isDrawnFromLastReport = ({ lastObserved, time: drawnTime, speed }: Aircraf
 function isNearReport(pose: GroundState, reported: GroundState, wasMovedToCentreLine: boolean): boolean {
   const metresFromReport = planDistance(reported.position, pose.position);
   if (wasMovedToCentreLine) {
-    // The page has also moved the aircraft on along the centre line, which can have another direction.
-    return metresFromReport <= maxPredictedMetres(reported) + MAX_FROM_CENTRE_LINE_M;
+    // The page may also have moved the aircraft on along the centre line, which can have another direction.
+    const maxMetresFromReport = MAX_FROM_CENTRE_LINE_M + maxPredictedMetres(reported);
+    return metresFromReport <= maxMetresFromReport;
   }
   return metresFromReport <= SAME_POSE.placeM && isSameYaw(pose.yaw, reported.yaw);
 }

@@ -55,8 +55,8 @@ export const NO_FOOTPRINTS: readonly Footprint[] = [];
 export const normalizeMaxAircraft = (typeName = ''): string => DESIGNATORS[typeName] ?? typeName;
 
 /**
- * A way to park at a stand, tried in turn. `shiftedStand` is a copy of the stand that was moved back by `shiftBackM`
- * metres and has only one heading.
+ * A way to park at a stand. The attempts for a stand are tried in turn. `shiftedStand` is a copy of the stand that was
+ * moved back by `shiftBackM` metres and has only one heading.
  */
 type ParkingAttempt = { shiftedStand: SceneFeature; shiftBackM: number; hasPierHeading: boolean };
 
@@ -86,7 +86,7 @@ export function* createKaohsiungStandLayoutInSlices(
   const meetsStructure = yield* boxStructuresInSlices([groups.buildings, groups.gates, groups.roads]);
   const stands = source.features.filter((feature): feature is KaohsiungStand => feature.kind === 'stand');
   const placer = createStandPlacer({ meta: data.meta, aprons: data.aprons, features: stands, bridges: [] });
-  // Each of these functions overwrites its last result, so the two aircraft that are compared need one each.
+  // Each of these functions overwrites its last result, so the two aircraft that are compared need one function each.
   const completeFootprint = createFootprintCompleter();
   const completeOtherFootprint = createFootprintCompleter();
 
@@ -170,13 +170,13 @@ export function* createKaohsiungStandLayoutInSlices(
   /**
    * Returns the longest straight line on which an aircraft can roll to a parking position without touching anything.
    */
-  function findRunIn({ model, center, u, yaw }: StandFit, occupied: readonly Footprint[]): RunIn | null {
+  function findRunIn({ model, center, u: direction, yaw }: StandFit, occupied: readonly Footprint[]): RunIn | null {
     const isFree = (point: PlanPoint) => {
-      const footprint = aircraftFootprint(model, point, u);
+      const footprint = aircraftFootprint(model, point, direction);
       return footprint.wheels.every((wheel) => isOnApron(data, wheel)) && isClear(footprint, occupied);
     };
     for (const length of RUN_IN_LENGTHS_M) {
-      const start: PlanPoint = [center[0] - u[0] * length, center[1] - u[1] * length];
+      const start: PlanPoint = [center[0] - direction[0] * length, center[1] - direction[1] * length];
       const runIn: RunIn = { start, end: [...center], length, yaw };
       if (runInPoints(runIn).every(isFree)) return runIn;
     }

@@ -70,15 +70,15 @@ export function createKaohsiungArrivalRoutes({
   function planArrival(
     model: string,
     stand: KaohsiungStand,
-    state: GroundState,
+    start: GroundState,
     occupied = NO_FOOTPRINTS,
   ): KaohsiungArrivalRoute | null {
-    if (aircraftFamilyOf(model) === 'Unknown' || !state.ground) return null;
+    if (aircraftFamilyOf(model) === 'Unknown' || !start.ground) return null;
     const parkedPose = layout.docking(model, stand, occupied)?.pose;
     if (!parkedPose) return null;
-    const route = plannerFor(model).estimatedRoute(model, { ...createAircraftPose(), ...state }, parkedPose);
+    const route = plannerFor(model).estimatedRoute(model, { ...createAircraftPose(), ...start }, parkedPose);
     if (!route || route.length < MIN_LENGTH_M || !isRouteClear(model, route, parkedPose, occupied)) return null;
-    const sourceState: GroundState = { ...state, position: [...state.position] };
+    const sourceState: GroundState = { ...start, position: [...start.position] };
     return { ...route, standRef: stand.ref, model, gate: null, positionKind: 'model_estimated', sourceState };
   }
 
