@@ -147,17 +147,11 @@ function collectPavedTriangles(airfield: Object3D) {
     const doubleAreaM2 = Math.abs((b.x - a.x) * (c.z - a.z) - (b.z - a.z) * (c.x - a.x));
     const isPaving = isAtPavingHeight(a, b, c) && doubleAreaM2 >= PAVING.minDoubleAreaM2;
     if (!isPaving) return;
-    const bounds = boundsOf([a, b, c].map(({ x, z }): PlanPoint => [x, z]));
-    const [minX, maxX, minZ, maxZ] = bounds;
+    const corners = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
+    const bounds = boundsOf(corners);
     const toleranceM = edgeToleranceM(doubleAreaM2, bounds); // points just outside an edge must count as inside
-    const corners = { ax: a.x, az: a.z, bx: b.x, bz: b.z, cx: c.x, cz: c.z };
-    const triangle = {
-      ...corners,
-      minX: minX - toleranceM,
-      maxX: maxX + toleranceM,
-      minZ: minZ - toleranceM,
-      maxZ: maxZ + toleranceM,
-    };
+    const [minX, maxX, minZ, maxZ] = boundsOf(corners, toleranceM);
+    const triangle = { minX, maxX, minZ, maxZ, ax: a.x, az: a.z, bx: b.x, bz: b.z, cx: c.x, cz: c.z };
     for (const cell of cells.overlapping(bounds)) cell.push(triangle);
   };
 
