@@ -72,7 +72,7 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
    */
   function planTugArrival(side: 1 | -1): GroundPose[] {
     const { radiusM, straightM, steps } = TUG_TURN;
-    const hitchedAheadM = TOWING.noseGear * profile.length + TOWING.tugDistance; // where it stops, from the middle
+    const hitchedAheadM = TOWING.noseGearShareOfLength * profile.length + TOWING.tugDistance; // where it stops, from the middle
     const poseOnBend = (angle: number) =>
       offsetPose(
         parked,

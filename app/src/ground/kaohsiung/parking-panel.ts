@@ -6,8 +6,8 @@ import { observedGroundModels } from './hand-over/observed-ground';
 /** To roll the last metres into a stand, to taxi there, or to be pushed back from it. */
 export type ParkingMovement = 'play' | 'taxi' | 'depart';
 export type ParkingAction = ParkingMovement | 'focus' | 'clear';
-/** Which movements a stand offers for the chosen aircraft type. */
-export type StandOffer = { ref: string } & Record<ParkingMovement, boolean>;
+/** What an aircraft of the chosen type can do at a stand. */
+export type StandOffer = { ref: string; canRollIn: boolean; canTaxiIn: boolean; canDepart: boolean };
 
 const FIRST_TYPE = 'A320';
 const BUTTONS: Record<ParkingAction, string> = {
@@ -30,13 +30,13 @@ const MARKUP = `<h3>地面移動示意（模型估算）</h3>
   <p class="note" data-role="approach-note">藍線為模型估算路徑；可用組合依目前模型空間檢查提供。</p>
   <p class="note" data-role="status" role="status" aria-live="polite"></p>`;
 
-function arrivalText({ play: canRollIn, taxi: canTaxiIn }: StandOffer): string {
+function arrivalText({ canRollIn, canTaxiIn }: StandOffer): string {
   if (!canRollIn) return '空間待調整';
   return canTaxiIn ? '完整滑行' : '最後進位';
 }
 
 function optionMarkup(offer: StandOffer): string {
-  const { ref, play: canRollIn, depart: canDepart } = offer;
+  const { ref, canRollIn, canDepart } = offer;
   const departureText = canDepart ? ' · 可推出' : '';
   const text = `${ref} · ${arrivalText(offer)}${departureText}`;
   return `<option value="${escapeHtml(ref)}"${canRollIn ? '' : ' disabled'}>${escapeHtml(text)}</option>`;
@@ -81,15 +81,16 @@ export function bindParkingPanel(
      */
     showOffers(offers: readonly StandOffer[]): void {
       const selectedOffer = offers.find(({ ref }) => ref === standSelect.value);
-      for (const movement of ['play', 'taxi', 'depart'] as const) {
-        buttonFor(movement).disabled = !selectedOffer?.[movement];
-      }
-      const countStandsWith = (movement: ParkingMovement) => offers.filter((offer) => offer[movement]).length;
-      const isOnlyForRunIn = selectedOffer !== undefined && !selectedOffer.taxi;
-      const runInOnlyNote = isOnlyForRunIn ? ' 此機位目前僅提供最後進位，完整路徑保留空間限制。' : '';
+      buttonFor('play').disabled = !selectedOffer?.canRollIn;
+      buttonFor('taxi').disabled = !selectedOffer?.canTaxiIn;
+      buttonFor('depart').disabled = !selectedOffer?.canDepart;
+      const taxiInCount = offers.filter(({ canTaxiIn }) => canTaxiIn).length;
+      const departureCount = offers.filter(({ canDepart }) => canDepart).length;
+      const hasNoTaxiRoute = selectedOffer !== undefined && !selectedOffer.canTaxiIn;
+      const noTaxiRouteNote = hasNoTaxiRoute ? ' 此機位目前僅提供最後進位，完整路徑保留空間限制。' : '';
       setText(
         offerNote,
-        `此模型有 ${countStandsWith('taxi')}／${offers.length} 個機位可播放完整滑行。藍線為模型估算路徑。${runInOnlyNote} 推出示意目前 ${countStandsWith('depart')} 個機位；等待點為模型估算。`,
+        `此模型有 ${taxiInCount}／${offers.length} 個機位可播放完整滑行。藍線為模型估算路徑。${noTaxiRouteNote} 推出示意目前 ${departureCount} 個機位；等待點為模型估算。`,
       );
     },
   };

@@ -20,7 +20,7 @@ import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { buildEstimatedAircraft, placeAircraft, removeEstimate } from './estimate-aircraft';
 import type { GroundMotionSample } from './hand-over/continuation-planning';
-import { createDockingMotion, runInPoints } from './layout/docking-motion';
+import { createDockingMotion as createRunInMotion, runInPoints } from './layout/docking-motion';
 import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './layout/stand-layout';
 import { bindParkingPanel, type ParkingAction, type ParkingMovement, type StandOffer } from './parking-panel';
 import type { KaohsiungArrivalRoutes } from './routes/arrival-routes';
@@ -51,8 +51,8 @@ type Sample = Omit<GroundMotionSample, 'blocked' | 'remaining'> & { remaining?: 
 type Movement = {
   start: GroundPose;
   sampler: { sample(dt: number, occupied: readonly Footprint[]): Sample };
-  /** `framed` is the part of the route that the camera shows at the start. */
-  route?: { name: string; stations: readonly RouteStation[]; framed: readonly RouteStation[] };
+  /** `stationsInView` is the part of the route that the camera shows at the start. */
+  route?: { name: string; stations: readonly RouteStation[]; stationsInView: readonly RouteStation[] };
   /**
    * Footprints of the aircraft along the straight line into its stand. The aircraft only moves while all of them are
    * free.
@@ -71,6 +71,8 @@ const FIN_COLOR = 0x587e9e;
 const LINE = { heightM: 0.3, color: 0x1686c4, opacity: 0.8 };
 /** `visibleWidthPerDistance` is for a square screen. */
 const CAMERA = { minDistanceM: 155, distancePerSize: 2, visibleWidthPerDistance: 0.6 };
+/** The stand that is selected first for an aircraft type. */
+const PREFERRED_STANDS = new Map(kaohsiungExtraStandJoins.map(({ model, stand }) => [model, stand]));
 const MOVEMENT_NAMES: Record<ParkingMovement, string> = { play: '進位', taxi: '滑行', depart: '推出' };
 
 /**
@@ -113,13 +115,13 @@ function bindParkingPreview(
   function planRunIn(model: string, standRef: string, occupied: readonly Footprint[]): Movement | null {
     const stand = layout.stands.find(({ ref }) => ref === standRef);
     if (!stand) return null;
-    const docking = layout.docking(model, stand, occupied);
-    if (!docking) return null;
-    const { approach: runIn, pose } = docking;
+    const parking = layout.docking(model, stand, occupied);
+    if (!parking) return null;
+    const { approach: runIn, pose: parkedPose } = parking;
     return {
-      start: { point: runIn.start, yaw: pose.yaw },
-      sampler: createDockingMotion(runIn),
-      footprintsAhead: runInPoints(runIn).map((point) => aircraftFootprint(model, point, pose.u)),
+      start: { point: runIn.start, yaw: parkedPose.yaw },
+      sampler: createRunInMotion(runIn),
+      footprintsAhead: runInPoints(runIn).map((point) => aircraftFootprint(model, point, parkedPose.u)),
     };
   }
 
@@ -130,7 +132,7 @@ function bindParkingPreview(
     return {
       start: approaches.locate(route, 0),
       sampler: createTaxiMotion(route, approaches),
-      route: { name: 'Model estimated approach overlay', stations, framed: stations },
+      route: { name: 'Model estimated approach overlay', stations, stationsInView: stations },
     };
   }
 
@@ -142,7 +144,7 @@ function bindParkingPreview(
     return {
       start: departures.locate(plan, 0),
       sampler: createDepartureMotion(plan, departures),
-      route: { name: 'Model estimated departure overlay', stations, framed: pushback.stations },
+      route: { name: 'Model estimated departure overlay', stations, stationsInView: pushback.stations },
     };
   }
 
@@ -161,15 +163,12 @@ function bindParkingPreview(
     playing = null;
   }
 
-  /**
-   * Returns the stand that is selected first for an aircraft type. `refsWithRoom` are the stands that have room for it.
-   */
-  function pickInitialStand(model: string, refsWithRoom: readonly string[]): string | undefined {
-    const hasRoom = (ref: string | undefined) => ref !== undefined && refsWithRoom.includes(ref);
-    const preferredRef = preferredStandOf(model) ?? approaches?.availableRefs(model)[0];
-    if (hasRoom(preferredRef)) return preferredRef;
+  /** Returns the stand that is selected first for an aircraft type. `usableRefs` are the stands where it can park. */
+  function pickInitialStand(model: string, usableRefs: readonly string[]): string | undefined {
+    const preferredRef = PREFERRED_STANDS.get(model) ?? approaches?.availableRefs(model)[0];
     const currentRef = panel.standRef();
-    return hasRoom(currentRef) ? currentRef : refsWithRoom[0];
+    const firstChoice = [preferredRef, currentRef].find((ref) => ref !== undefined && usableRefs.includes(ref));
+    return firstChoice ?? usableRefs[0];
   }
 
   function handleTypeChange(): void {
@@ -177,14 +176,14 @@ function bindParkingPreview(
     const model = panel.model();
     offers = layout.stands.map((stand) => ({
       ref: stand.ref,
-      play: layout.docking(model, stand) !== null,
-      taxi: approaches?.available(model, stand.ref) ?? false,
-      depart: departures?.available(model, stand.ref) ?? false,
+      canRollIn: layout.docking(model, stand) !== null,
+      canTaxiIn: approaches?.available(model, stand.ref) ?? false,
+      canDepart: departures?.available(model, stand.ref) ?? false,
     }));
-    const refsWithRoom = offers.filter(({ play }) => play).map(({ ref }) => ref);
-    panel.listStands(offers, pickInitialStand(model, refsWithRoom));
+    const usableRefs = offers.filter(({ canRollIn }) => canRollIn).map(({ ref }) => ref);
+    panel.listStands(offers, pickInitialStand(model, usableRefs));
     panel.showOffers(offers);
-    panel.showStatus(`${refsWithRoom.length}／${offers.length} 個機位可播放最後進位；其餘保留空間限制。`);
+    panel.showStatus(`${usableRefs.length}／${offers.length} 個機位可播放最後進位；其餘保留空間限制。`);
   }
 
   function handleStandChange(): void {
@@ -234,7 +233,7 @@ function bindParkingPreview(
     const target = object.position.clone();
     let sizeM = Math.hypot(object.userData.profile.length, object.userData.profile.span);
     if (route && !hasReachedEnd) {
-      const box = new Box3().setFromPoints(linePoints(route.framed));
+      const box = new Box3().setFromPoints(linePoints(route.stationsInView));
       box.getCenter(target);
       sizeM += box.min.distanceTo(box.max);
     }
@@ -245,15 +244,15 @@ function bindParkingPreview(
     if (!playing) return;
     const { object, sampler, route, footprintsAhead, standRef } = playing;
     const occupied = getOccupied();
-    // The route already keeps clear of buildings, so a test is only needed if there are other aircraft.
+    // The planned movement already keeps clear of buildings, so only other aircraft can be in its way.
     const hasOtherAircraft = occupied.length > 0;
-    const isFree = (footprint: Footprint) => !hasOtherAircraft || layout.clear(footprint, occupied);
-    object.visible = isFree(aircraftFootprintOf(object));
+    const isCovered = (footprint: Footprint) => hasOtherAircraft && !layout.clear(footprint, occupied);
+    object.visible = !isCovered(aircraftFootprintOf(object));
     if (!object.visible) {
       panel.showStatus('觀測航機優先 · 示意等待');
       return;
     }
-    if (footprintsAhead && !footprintsAhead.every(isFree)) {
+    if (footprintsAhead?.some(isCovered)) {
       panel.showStatus('航機占用 · 示意暫停');
       return;
     }
@@ -281,10 +280,6 @@ function bindParkingPreview(
   handleTypeChange();
   return { root, section: panel.section, update, clear: removePreviewedAircraft };
 }
-
-/** Returns the stand at which the preview shows an aircraft type first. */
-const preferredStandOf = (model: string): string | undefined =>
-  kaohsiungExtraStandJoins.find((join) => join.model === model)?.stand;
 
 /** Returns the distance from which the camera shows something of this size completely, also on a narrow screen. */
 function cameraDistanceFor(sizeM: number, aspect: number): number {

@@ -50,7 +50,7 @@ export function createParkedAircraft(scene: ApronScene, root: Object3D) {
     entries.delete(entry.key);
   }
 
-  function findParkedAircraft(id: string): SceneEntity | undefined {
+  function parkedAircraftEntity(id: string): SceneEntity | undefined {
     const found = entries.get(id);
     if (!found?.object.visible || !root.visible) return undefined;
     const currentEntry = () => entries.get(id); // `refresh` replaces and removes entries
@@ -92,7 +92,7 @@ export function createParkedAircraft(scene: ApronScene, root: Object3D) {
 
   return {
     entries,
-    find: findParkedAircraft,
+    find: parkedAircraftEntity,
     shown: () => [...entries.values()].filter(({ object }) => object.visible),
     /** Parks the aircraft again, for the current schedule. Leaves out the flight that is shown on the runway. */
     refresh(reserved: readonly Footprint[], flightOnRunway: ScheduleRow | null | undefined): void {

@@ -20,10 +20,10 @@ export const sourceLink = (url: string, text: string): string =>
 const paragraphMarkup = (text: string) => `<p>${escapeHtml(text)}</p>`;
 const noteMarkup = (text: string) => `<p class="note">${escapeHtml(text)}</p>`;
 const otherAirportOf = ({ other_name, other }: ScheduleRow) => other_name || other || NOT_PROVIDED;
-const airlineMarkup = (row: ScheduleRow | null | undefined, textWithoutAirline: string) =>
-  `<p class="flight-airline">${tailBadgeMarkup(row ?? {})}<span>${escapeHtml(row?.airline || textWithoutAirline)}</span></p>`;
+const airlineMarkup = (row: ScheduleRow | null | undefined, textIfAirlineUnknown: string) =>
+  `<p class="flight-airline">${tailBadgeMarkup(row ?? {})}<span>${escapeHtml(row?.airline || textIfAirlineUnknown)}</span></p>`;
 
-function boardText({ scheduled_clock, estimated_clock, remark, date }: ScheduleRow): string {
+function scheduleNote({ scheduled_clock, estimated_clock, remark, date }: ScheduleRow): string {
   const scheduled = scheduled_clock || NOT_PROVIDED;
   const estimated = estimated_clock || NOT_PROVIDED;
   const state = remark || NOT_PROVIDED;
@@ -37,7 +37,7 @@ export const parkedCard = ({ row, model, stand }: PlacedCandidate, isStale: bool
     airlineMarkup(row, '中性示意機體'),
     paragraphMarkup(row ? `前往 ${otherAirportOf(row)}` : '中性機體，沒有對應實際航班。'),
     paragraphMarkup(`${model} · 模型配置位置 ${stand.ref}。此位置與方向為估計，沒有確認登機門與停機位配對。`),
-    row ? noteMarkup(boardText(row)) : '',
+    row ? noteMarkup(scheduleNote(row)) : '',
     noteMarkup(
       `非 ADS-B 觀測；沒有實際機身註冊號、連續座標或確認航班與機身配對。${isStale ? '班表來源目前較舊，僅供情境參考。' : ''}真實航機出現時，示意會避讓或移除。`,
     ),

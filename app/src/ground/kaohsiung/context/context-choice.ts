@@ -21,7 +21,7 @@ type DepartureCandidate = ContextCandidate & { row: ScheduleRow; delta: number }
 export type PlacedCandidate = ContextCandidate & { stand: KaohsiungStand; pose: KaohsiungStandFit };
 
 /** Aircraft are parked for departures that were due at most 15 minutes ago, or are due in at most 100 minutes. */
-const DUE_MINUTES = { since: 15, within: 100 };
+const MAX_MINUTES = { afterDeparture: 15, beforeDeparture: 100 };
 const DAY_MINUTES = 1440;
 const MAX = { placed: 8, domestic: 3, international: 5 };
 const BRIDGE_REACH_M = 45;
@@ -31,17 +31,18 @@ const ILLUSTRATIONS: readonly ContextCandidate[] = ['AT76', 'AT76', 'A320', 'B73
   (model, index) => ({ key: `ILLUSTRATION-${index}`, model, domestic: model === 'AT76' }),
 );
 
-/**
- * Minutes until a departure. If the board gives no date, returns the minutes to the nearest moment with this clock
- * time.
- */
-function minutesUntil(row: ScheduleRow, clockWithoutDate: string, now: number): number {
-  const announcedTime = parseTaipeiTime(serviceEventTime(row));
-  if (Number.isFinite(announcedTime)) return (announcedTime - now) / 60;
-  const clockTimeToday = parseTaipeiTime(`${taipeiDate(now * 1000)}T${clockWithoutDate}:00`);
-  const minutesFromNow = (clockTimeToday - now) / 60;
-  const daysToSubtract = Math.round(minutesFromNow / DAY_MINUTES);
-  return minutesFromNow - DAY_MINUTES * daysToSubtract;
+/** Returns the minutes until a departure. Negative after it. `clock` is used if the board gives no date. */
+function minutesUntilDeparture(row: ScheduleRow, clock: string, nowS: number): number {
+  const departureS = parseTaipeiTime(serviceEventTime(row));
+  return Number.isFinite(departureS) ? (departureS - nowS) / 60 : minutesToNearestOccurrence(clock, nowS);
+}
+
+/** A time such as 00:10 was or will be yesterday, today or tomorrow. Returns the minutes to the nearest of the three. */
+function minutesToNearestOccurrence(clock: string, nowS: number): number {
+  const clockTimeTodayS = parseTaipeiTime(`${taipeiDate(nowS * 1000)}T${clock}:00`);
+  const minutesToToday = (clockTimeTodayS - nowS) / 60;
+  const daysFromNearest = Math.round(minutesToToday / DAY_MINUTES);
+  return minutesToToday - DAY_MINUTES * daysFromNearest;
 }
 
 /** Whether a row of the board is a departure from Kaohsiung today. */
@@ -56,17 +57,16 @@ function isDepartureToday(row: ScheduleRow, now: number): boolean {
 function createCandidate(row: ScheduleRow, now: number): DepartureCandidate | null {
   const clock = row.estimated_clock || row.scheduled_clock;
   if (!isClockText(clock)) return null;
-  const delta = minutesUntil(row, clock, now);
-  if (delta < -DUE_MINUTES.since || delta > DUE_MINUTES.within) return null;
+  const minutesLeft = minutesUntilDeparture(row, clock, now);
+  if (minutesLeft < -MAX_MINUTES.afterDeparture || minutesLeft > MAX_MINUTES.beforeDeparture) return null;
   const model = resolveAircraftType(row.model, row);
   if (aircraftFamilyOf(model) === 'Unknown') return null;
   const key = [row.source_feed, row.code, clock, row.other].join('|');
-  return { key, row, model, domestic: isDomesticFlight(row), delta };
+  return { key, row, model, domestic: isDomesticFlight(row), delta: minutesLeft };
 }
 
 /** Minutes between now and a departure, whether it is still to come or already past. */
-const minutesFromDeparture = ({ delta: minutesUntilDeparture }: DepartureCandidate): number =>
-  Math.abs(minutesUntilDeparture);
+const minutesFromDeparture = ({ delta: minutesLeft }: DepartureCandidate): number => Math.abs(minutesLeft);
 
 /**
  * Returns aircraft for the departures that are due and have no observed aircraft, the nearest in time first. `now` is
@@ -86,12 +86,6 @@ export function pickAircraftForDepartures(
     .sort((one, other) => minutesFromDeparture(one) - minutesFromDeparture(other));
 }
 
-/** Returns the stands for which `comesFirst` returns true, and then the others. */
-const moveToFront = (stands: readonly KaohsiungStand[], comesFirst: (stand: KaohsiungStand) => boolean) => [
-  ...stands.filter((stand) => comesFirst(stand)),
-  ...stands.filter((stand) => !comesFirst(stand)),
-];
-
 /**
  * Sorts the stands for an aircraft. Stands with a boarding bridge come first. Among equal stands, the one that the
  * aircraft already has comes first.
@@ -103,11 +97,18 @@ function orderStandsForContext(
 ): KaohsiungStand[] {
   const hasBridge = ({ center }: KaohsiungStand) =>
     bridges.some(({ points }) => distance(center, points[points.length - 1]) <= BRIDGE_REACH_M);
-  const previousStandFirst = moveToFront(stands, ({ id }) => id === previousStandId);
-  return moveToFront(previousStandFirst, hasBridge);
+  const previousStand = stands.filter(({ id }) => id === previousStandId);
+  const otherStands = stands.filter(({ id }) => id !== previousStandId);
+  const previousStandFirst = [...previousStand, ...otherStands];
+  const withBridge = previousStandFirst.filter(hasBridge);
+  const withoutBridge = previousStandFirst.filter((stand) => !hasBridge(stand));
+  return [...withBridge, ...withoutBridge];
 }
 
-/** Whether an aircraft is not parked yet, and not too many domestic or international departures are parked already. */
+/**
+ * Whether an aircraft may still be parked: it is not parked yet, and the limit for domestic or international departures
+ * is not reached.
+ */
 function mayBeParked({ key, row, domestic }: ContextCandidate, placed: readonly PlacedCandidate[]): boolean {
   const isAlreadyParked = placed.some((other) => other.key === key);
   if (isAlreadyParked) return false;
@@ -136,7 +137,7 @@ export function placeContextAircraft({
   const placed: PlacedCandidate[] = [];
   const taken = [...occupied];
 
-  function findStand(candidate: ContextCandidate): PlacedCandidate | null {
+  function placeAtFreeStand(candidate: ContextCandidate): PlacedCandidate | null {
     const { key, model, domestic } = candidate;
     const freeStands = layout.stands.filter(
       (stand) => isStandFor(stand, domestic) && placed.every((other) => other.stand !== stand),
@@ -145,7 +146,8 @@ export function placeContextAircraft({
       // `place` is not told about the other aircraft, because it would avoid them by moving this one back into the taxi
       // lane. They are tested afterwards.
       const pose = layout.place(model, stand);
-      if (pose && layout.clear(pose, taken)) return { ...candidate, stand, pose };
+      const isFree = pose !== null && layout.clear(pose, taken);
+      if (isFree) return { ...candidate, stand, pose };
     }
     return null;
   }
@@ -153,7 +155,7 @@ export function placeContextAircraft({
   for (const candidate of [...departures, ...ILLUSTRATIONS]) {
     const maxPlaced = candidate.row ? MAX.placed : ILLUSTRATIONS.length - observedAtStands;
     if (placed.length >= maxPlaced) break;
-    const parkedAircraft = mayBeParked(candidate, placed) ? findStand(candidate) : null;
+    const parkedAircraft = mayBeParked(candidate, placed) ? placeAtFreeStand(candidate) : null;
     if (!parkedAircraft) continue;
     placed.push(parkedAircraft);
     taken.push(parkedAircraft.pose);

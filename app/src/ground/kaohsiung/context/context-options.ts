@@ -27,13 +27,14 @@ export type KaohsiungApronContextOptions = {
   container: HTMLElement | null;
   getSchedule(): SchedulePayload | undefined;
   getObserved(): readonly ObservedFlight[];
+  /** Returns the footprints of all other aircraft on the ground. The simulated ones keep clear of them. */
   getOccupied(): readonly Footprint[];
   selectEntity: SelectEntity;
   isNight(): boolean;
   isLightingEnabled(): boolean;
   /** Unix seconds. */
   now?(): number;
-  /** Returns milliseconds. Limits how long searches may run in a frame. */
+  /** Returns the current time in milliseconds. Used to stop searches that take too long in a frame. */
   clock?: Clock;
 };
 

@@ -22,7 +22,7 @@ import {
   placeAircraft,
   removeEstimate,
 } from '../estimate-aircraft';
-import { createFootprintPlacer } from '../layout/turboprop-envelope';
+import { createReusableFootprints } from '../layout/turboprop-envelope';
 import { cardWithButtons, demoCard } from './context-cards';
 import type { ApronScene, ObservedFlight } from './context-options';
 import type { SimulationPanel } from './context-section';
@@ -43,6 +43,16 @@ export type RunwayDemo = {
 
 export const runwayDemoName = ({ row, model }: RunwayDemo): string => row?.code || model;
 
+/** Returns the name of the demonstration's phase. Replaces the word 示意 ("illustration") in it. */
+export const runwayPhaseText = ({ pose }: RunwayDemo, replacement: string): string =>
+  pose.phase.replace('示意', replacement);
+
+/** Places a model on the runway, or above it. */
+function placeAtRunwayPose(object: AircraftModel, { position: [x, , z], yaw, height }: RunwayDemoPose): void {
+  placeAircraft(object, [x, z], yaw);
+  object.position.y += height;
+}
+
 /** The aircraft type of a model that shows no scheduled flight. */
 const NEUTRAL_MODEL = 'A320';
 /** The model is hidden while an observed aircraft is nearer than this. */
@@ -61,19 +71,19 @@ export function createRunwayDemo(
   const { data, layout, getSchedule, getObserved, getOccupied, selectEntity, now } = scene;
   const [runway] = runwaysOf(data);
   const { checkbox: automaticCheckbox, showButton, landButton, takeOffButton, stopButton, status } = panel.runway;
-  const placeFootprint = createFootprintPlacer();
+  const footprintAt = createReusableFootprints();
   const demoPosition = new Vector3();
   /** The running demonstration. Null while none is running. */
   let demo: RunwayDemo | null = null;
   /** The running demonstration, or else the previous one. */
-  let lastShownDemo: RunwayDemo | null = null;
+  let latestDemo: RunwayDemo | null = null;
   let nextKind: MovementKind = 'departure';
   let remainingPauseS = 0;
   stopButton.hidden = true;
 
   const select = () => selectEntity('runway-demo', RUNWAY_DEMO);
 
-  /** Builds the model of a flight that is due now. Without such a flight, the model shows none. */
+  /** Builds the model for a scheduled flight that is due now. If there is none, builds an A320 without a flight code. */
   function buildDemo(kind: MovementKind): RunwayDemo {
     const row = pickLiveDemoService(getSchedule(), kind, now(), getObserved());
     const model = row ? resolveAircraftType(row.model, row) : NEUTRAL_MODEL;
@@ -87,7 +97,7 @@ export function createRunwayDemo(
     stopDemo();
     if (!runway) return;
     demo = buildDemo(kind);
-    lastShownDemo = demo;
+    latestDemo = demo;
     nextKind = kind === 'arrival' ? 'departure' : 'arrival';
     stopButton.hidden = false;
     enableSimulation();
@@ -109,7 +119,7 @@ export function createRunwayDemo(
       object.visible && object.position.distanceTo(demoPosition) <= MIN_DISTANCE_TO_OBSERVED_M;
     if (getObserved().some(isNear)) return true;
     if (!ground) return false;
-    const footprint = placeFootprint(model, demoPosition.x, demoPosition.z, Math.cos(yaw), -Math.sin(yaw));
+    const footprint = footprintAt(model, demoPosition.x, demoPosition.z, Math.cos(yaw), -Math.sin(yaw));
     return !layout.clear(footprint, getOccupied());
   }
 
@@ -121,49 +131,51 @@ export function createRunwayDemo(
       startDemo(kind, { focus: false }); // shows another flight, because the map now has the real aircraft of this one
       return;
     }
-    const pose = demoRunwayMovement(runway, kind, demo.elapsed);
-    demo.pose = pose;
-    placeAircraft(object, [pose.position[0], pose.position[2]], pose.yaw);
-    object.position.y += pose.height;
-    object.visible = !isBlocked(model, pose);
+    demo.pose = demoRunwayMovement(runway, kind, demo.elapsed);
+    placeAtRunwayPose(object, demo.pose);
+    object.visible = !isBlocked(model, demo.pose);
     if (!object.visible) {
       setText(status, '觀測航機或地面占用優先 · 起降模擬暫停');
       return;
     }
-
-    animateAircraft(object, pose, dt);
-    setText(status, `${row?.code || `中性 ${model}`} · ${pose.phase.replace('示意', '模擬')}（非即時位置）`);
+    animateModel(demo, dt);
+    setText(status, `${row?.code || `中性 ${model}`} · ${runwayPhaseText(demo, '模擬')}（非即時位置）`);
     demo.elapsed += clampTimeStep(dt);
-    if (!pose.finished) return;
+    if (!demo.pose.finished) return;
     stopDemo();
     remainingPauseS = PAUSE_BETWEEN_DEMOS_S;
   }
 
-  function animateAircraft(object: AircraftModel, { ground, speed, height }: RunwayDemoPose, dt: number): void {
-    updateAircraftEngines(object, { ground, inferredParked: false, speed, dt });
+  /** Turns the engines and switches the lights. */
+  function animateModel({ object, pose: { ground, speed, height } }: RunwayDemo, dt: number): void {
+    updateAircraftEngines(object, { ground, speed, dt });
     const lighting = { enabled: scene.isLightingEnabled(), night: scene.isNight() };
-    updateAircraftLights(object, { ...lighting, ground, speed, height, time: now(), project: false });
+    updateAircraftLights(object, { ...lighting, ground, speed, height, time: now() });
   }
 
-  const isWaitingForNextDemo = () => !demo && automaticCheckbox.checked && root.visible;
+  function currentState(): 'running' | 'waiting for the next' | 'ended' {
+    if (demo) return 'running';
+    return automaticCheckbox.checked && root.visible ? 'waiting for the next' : 'ended';
+  }
 
   /**
    * Returns the model on the runway as an object that the user can select. Undefined while no demonstration is running.
    * A selected model stays selected until the next one appears. Meanwhile, the card shows the previous model.
    */
-  function findRunwayDemo(): SceneEntity | undefined {
+  function runwayDemoEntity(): SceneEntity | undefined {
     if (!demo) return undefined;
     return {
       kind: 'runway-demo',
       id: RUNWAY_DEMO,
       viewDistanceM: CAMERA_DISTANCE_M,
-      followName: () => `${runwayDemoName(lastShownDemo!)} · 起降模擬`,
+      followName: () => `${runwayDemoName(latestDemo!)} · 起降模擬`,
       position: () => (demo?.object.visible && scene.group.visible ? demo.object.position : null),
-      isGone: () => !demo && !isWaitingForNextDemo(),
+      isGone: () => currentState() === 'ended',
       aircraft: () => demo?.object ?? null,
       card() {
-        if (demo) return cardWithButtons(demoCard(demo));
-        return isWaitingForNextDemo() ? cardWithButtons(demoCard(lastShownDemo!), { isWaitingForNext: true }) : null;
+        const state = currentState();
+        if (state === 'ended') return null;
+        return cardWithButtons(demoCard(latestDemo!), { isWaitingForNext: state === 'waiting for the next' });
       },
     };
   }
@@ -193,7 +205,7 @@ export function createRunwayDemo(
   return {
     start: startDemo,
     stop: stopDemo,
-    find: findRunwayDemo,
+    find: runwayDemoEntity,
     get demo() {
       return demo;
     },

@@ -35,14 +35,16 @@ export type KaohsiungGroundCycle = {
 type ParkedPose = TaxiMotionRoute['layout'];
 
 /**
- * Where the tug is coupled: `tugDistance` metres ahead of the nose gear, facing the aircraft. `noseGear` is the
+ * Where the tug is coupled: `tugDistance` metres ahead of the nose gear, facing the aircraft. `noseGearShareOfLength` is the
  * position of the gear, as a share of the aircraft's length ahead of its middle.
  */
-export const TOWING = { noseGear: 0.34, tugDistance: 3.8, tugFacingOffset: Math.PI };
+export const TOWING = { noseGearShareOfLength: 0.34, tugDistance: 3.8, tugFacingOffset: Math.PI };
 
-/** Returns the point `metresAhead` of a parked aircraft's middle, and `metresToRight` of it. */
-export const standFramePoint = ({ center, yaw }: ParkedPose, metresAhead: number, metresToRight: number): PlanPoint =>
-  offsetPose({ point: [center[0], center[1]], yaw }, metresAhead, metresToRight).point;
+/** Returns the point `metresAhead` of a parked aircraft's middle, and `metresToRight` of it, in scene coordinates. */
+export function standFramePoint(parkedAircraft: ParkedPose, metresAhead: number, metresToRight: number): PlanPoint {
+  const { center, yaw } = parkedAircraft;
+  return offsetPose({ point: [center[0], center[1]], yaw }, metresAhead, metresToRight).point;
+}
 
 const isPoint = (value: unknown) => Array.isArray(value) && value.length === 2 && value.every(isNumber);
 const hasNumbers = (value: unknown, ...fields: string[]) => fields.every((field) => isNumber(asRecord(value)[field]));
@@ -56,12 +58,12 @@ function isPath(value: unknown, ...numericFields: string[]): boolean {
 }
 const isRoute = (value: unknown) => isPath(value, 'distance', 'limit') && hasNumbers(value, 'length');
 
-function isArrival(value: unknown): boolean {
+function isArrivalRoute(value: unknown): boolean {
   const { layout: parkedPose } = asRecord(value);
   return isRoute(value) && isPoint(asRecord(parkedPose)['center']) && hasNumbers(parkedPose, 'yaw');
 }
 
-function isDeparture(value: unknown): boolean {
+function isDepartureRoute(value: unknown): boolean {
   const { segments } = asRecord(value);
   const hasTwoSegments = Array.isArray(segments) && segments.length === 2 && segments.every(isRoute);
   return isRoute(value) && hasNumbers(value, 'pushLength') && hasTwoSegments;
@@ -77,8 +79,8 @@ export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
     airport === 'RCKH' &&
     typeof model === 'string' &&
     typeof stand === 'string' &&
-    isArrival(arrival) &&
-    isDeparture(departure) &&
+    isArrivalRoute(arrival) &&
+    isDepartureRoute(departure) &&
     isServiceLane(fuel) &&
     isServiceLane(baggage) &&
     isPath(tugArrival) &&
@@ -86,8 +88,11 @@ export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
   return isComplete ? (file as KaohsiungGroundCycle) : null;
 }
 
-/** Every twelfth station of a route gets a square, which reaches `squareHalfM` metres to each side. */
-const RESERVED = { everyStations: 12, squareHalfM: 55, heights: { minY: 0, maxY: 25 } };
+/**
+ * Other aircraft must keep out of squares around every twelfth station of a route. The squares reach `squareHalfM`
+ * metres to each side.
+ */
+const RESERVED = { stationInterval: 12, squareHalfM: 55, heights: { minY: 0, maxY: 25 } };
 
 /**
  * Returns the area in which no other aircraft may be parked, because the aircraft and the vehicles of the simulated
@@ -96,7 +101,7 @@ const RESERVED = { everyStations: 12, squareHalfM: 55, heights: { minY: 0, maxY:
 export function groundCycleReservations({ arrival, departure, services }: KaohsiungGroundCycle): Footprint {
   const { layout: parkedPose } = arrival;
   const pointsOnRoutes = [...arrival.stations, ...departure.stations]
-    .filter((_, index) => index % RESERVED.everyStations === 0)
+    .filter((_, index) => index % RESERVED.stationInterval === 0)
     .map(({ point }) => point);
   const pointsOnServiceLanes = Object.values(services).flatMap(({ start, stop, end, lateral }) =>
     [start, stop, end].map((metresAhead) => standFramePoint(parkedPose, metresAhead, lateral)),

@@ -20,7 +20,7 @@ import { NO_FOOTPRINTS } from '../layout/stand-layout';
 import { groundCycleReservations as findAreaOfTurnaround, readGroundCycle } from './cycle-file';
 import { ENGINE_STAGES, MOVING_STAGES, stageName } from './stages';
 import { createTurnaround, type TurnaroundRoutes } from './turnaround';
-import { createTurnaroundCrew } from './turnaround-crew';
+import { createTurnaroundActors } from './turnaround-actors';
 
 /** Key of the simulated turnaround and its aircraft. */
 export const TURNAROUND_DEMO = 'GROUND-CYCLE';
@@ -77,39 +77,36 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
   /** Footprints of all aircraft and vehicles that are not part of the turnaround. Updated once a frame. */
   let obstacles = NO_FOOTPRINTS;
   const shared = { root, aircraft: object, getObstacles: () => obstacles };
-  const crewLayout = { clear: layout.clear, servicePaved: approaches.paved };
-  const crew = createTurnaroundCrew({ ...shared, data, layout: crewLayout, tags, clock });
-  const turnaround = createTurnaround({ ...shared, cycle, crew, layout, approaches, departures });
-  const turnaroundState = turnaround.state;
+  const layoutForActors = { clear: layout.clear, servicePaved: approaches.paved };
+  const actors = createTurnaroundActors({ ...shared, data, layout: layoutForActors, tags, clock });
+  const turnaround = createTurnaround({ ...shared, cycle, actors, layout, approaches, departures });
   let speed = FIRST_TURNAROUND_SPEED;
   let enabled = true;
   let destroyed = false;
   let shownText = '';
 
-  function animateCrew(time: number, isLightingEnabled: boolean): void {
-    const { vehicles, towBar } = crew;
-    if (towBar.visible) placeTowBar(towBar, turnaround.noseGear(), vehicles.tug, HITCH_M);
-    if (!crew.isLeaving('marshal')) {
-      const gesture = turnaroundState.sample?.groundDispatch?.actors.marshal;
-      animateCrewFigure(vehicles.marshal, gesture, time);
-    }
-    flashServiceBeacons(vehicles.tug, time, { enabled: isLightingEnabled });
+  function animateTugAndMarshal(time: number, isLightingEnabled: boolean): void {
+    const { towBar } = actors;
+    const { tug, marshal } = actors.models;
+    if (towBar.visible) placeTowBar(towBar, turnaround.noseGear(), tug, HITCH_M);
+    if (!actors.isLeaving('marshal')) animateCrewFigure(marshal, turnaround.marshalGesture(), time);
+    flashServiceBeacons(tug, time, { enabled: isLightingEnabled });
   }
 
   function animateAircraft(dt: number, time: number, isLightingEnabled: boolean): void {
-    const isMoving = MOVING_STAGES.includes(turnaroundState.stage);
+    const isMoving = MOVING_STAGES.includes(turnaround.state.stage);
     const state = {
       ground: true,
-      speed: isMoving ? (turnaroundState.sample?.speed ?? 0) * KMH_PER_MPS : 0,
-      engineRunning: ENGINE_STAGES.includes(turnaroundState.stage),
+      speed: isMoving ? (turnaround.state.sample?.speed ?? 0) * KMH_PER_MPS : 0,
+      engineRunning: ENGINE_STAGES.includes(turnaround.state.stage),
     };
     updateAircraftEngines(object, { ...state, onApron: true, inferredParked: !isMoving, dt });
     updateAircraftLights(object, { ...state, enabled: isLightingEnabled, night: options.isNight(), time });
   }
 
   function updateText(): void {
-    const activity = turnaroundState.status ?? stageName(turnaroundState.stage);
-    const text = `第 ${turnaroundState.round} 輪 · ${activity} · ${speed}× 模擬`;
+    const activity = turnaround.state.status ?? stageName(turnaround.state.stage);
+    const text = `第 ${turnaround.state.round} 輪 · ${activity} · ${speed}× 模擬`;
     if (text === shownText) return;
     shownText = text;
     setText(label, `A320 · ${activity}模擬`);
@@ -122,24 +119,24 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     object,
     label,
     cycle,
-    vehicles: crew.vehicles,
-    retirement: crew.withdrawals,
+    vehicles: actors.models,
+    retirement: actors.withdrawals,
     paths: turnaround.paths,
     get stage() {
-      return turnaroundState.stage;
+      return turnaround.state.stage;
     },
     get state() {
-      return turnaroundState.sample;
+      return turnaround.state.sample;
     },
     /** The text that is shown for the current stage. */
     get phase() {
       return shownText;
     },
     get blocked() {
-      return turnaroundState.blocked;
+      return turnaround.state.blocked;
     },
     get round() {
-      return turnaroundState.round;
+      return turnaround.state.round;
     },
     get speed() {
       return speed;
@@ -152,7 +149,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     },
     get occupied(): readonly Footprint[] {
       if (!enabled || !root.visible) return NO_FOOTPRINTS;
-      const vehicles = crew.visibleFootprints();
+      const vehicles = actors.visibleFootprints();
       return object.visible ? [aircraftFootprintOf(object), ...vehicles] : vehicles;
     },
     setSpeed(value: number | string): void {
@@ -175,17 +172,17 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
       const isLightingEnabled = options.isLightingEnabled();
       obstacles = getOccupied();
       for (let step = 0; step < speed; step++) {
-        crew.withdrawals.update(stepS, { enabled: isLightingEnabled });
+        actors.withdrawals.update(stepS, { enabled: isLightingEnabled });
         turnaround.step(stepS);
       }
-      animateCrew(time, isLightingEnabled);
+      animateTugAndMarshal(time, isLightingEnabled);
       animateAircraft(stepS, time, isLightingEnabled);
       updateText();
     },
     destroy(): void {
       if (destroyed) return;
       destroyed = true;
-      crew.dispose();
+      actors.dispose();
       removeEstimate({ object, label });
       root.removeFromParent();
     },

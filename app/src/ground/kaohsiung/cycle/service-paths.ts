@@ -8,7 +8,10 @@ import { type KaohsiungGroundCycle, type ServiceLane, standFramePoint } from './
 
 export type ServicePath = { stations: (GroundPose & { distance: number })[]; length: number };
 
-/** After this distance, the tug is on its planned path. */
+/**
+ * The first metres of the tug's path away from the aircraft are bent, so that they lead from the place where the tug
+ * really is to the planned path. This is their length.
+ */
 const BENT_PATH_M = 12;
 
 function measurePath(poses: readonly GroundPose[]): ServicePath {
@@ -24,10 +27,12 @@ function tugExitPath({ tugRelease }: KaohsiungGroundCycle): ServicePath {
 
 export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
   const { arrival, services, tugArrival } = cycle;
+  const { layout: parkedAircraft } = arrival;
   const laneBetween = ({ lateral, yaw }: ServiceLane, from: number, to: number) =>
-    measurePath(
-      [from, to].map((metresAhead) => ({ point: standFramePoint(arrival.layout, metresAhead, lateral), yaw })),
-    );
+    measurePath([
+      { point: standFramePoint(parkedAircraft, from, lateral), yaw },
+      { point: standFramePoint(parkedAircraft, to, lateral), yaw },
+    ]);
   const { fuel, baggage } = services;
   return {
     fuelIn: laneBetween(fuel, fuel.start, fuel.stop),

@@ -17,7 +17,7 @@ import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import { type KaohsiungGroundCycle, TOWING } from './cycle-file';
 import { bendTugExitPath, cyclePathsOf, type ServicePath, sampleServicePath } from './service-paths';
 import { type GroundCycleStage, STAGE_DURATION_S, STAGE_VEHICLE, stageAfter, WAIT_REASONS } from './stages';
-import type { createTurnaroundCrew } from './turnaround-crew';
+import type { createTurnaroundActors } from './turnaround-actors';
 
 export type TurnaroundRoutes = {
   layout: Pick<KaohsiungStandLayout, 'clear'>;
@@ -28,11 +28,14 @@ export type TurnaroundRoutes = {
 type TurnaroundOptions = TurnaroundRoutes & {
   cycle: KaohsiungGroundCycle;
   aircraft: AircraftModel;
-  crew: ReturnType<typeof createTurnaroundCrew>;
+  actors: ReturnType<typeof createTurnaroundActors>;
   root: Object3D;
   /** Returns the footprints of all aircraft and vehicles on the apron that are not part of the turnaround. */
   getObstacles(): readonly Footprint[];
 };
+
+/** The stages without those in which the page waits for the next turnaround. */
+type TurnaroundStage = Exclude<GroundCycleStage, 'gap' | 'recycle'>;
 
 /**
  * The marshaller stands `aheadOfNoseM` metres ahead of the nose, and appears when the aircraft is `guidesFromM` away.
@@ -41,10 +44,10 @@ const MARSHAL = { aheadOfNoseM: 9, guidesFromM: 85 };
 const HALF_TURN = Math.PI;
 const TRIP = { speedMps: 1.2, minDurationS: 4 };
 /**
- * A vehicle that drives away follows its fixed path until `beforeEnd` seconds before the end, but for at least
- * `minOnPath` seconds. From there, a route search leads it away.
+ * A vehicle that drives away first follows its fixed path, for at least `minOnPathS` seconds. `beforePathEndS` seconds
+ * before the end of the path, a route search takes over and leads the vehicle away.
  */
-const LEAVES_FIXED_PATH_S = { beforeEnd: 3, minOnPath: 5 };
+const ROUTE_SEARCH_TAKES_OVER = { beforePathEndS: 3, minOnPathS: 5 };
 
 const tripDurationS = ({ length }: ServicePath): number => Math.max(TRIP.minDurationS, length / TRIP.speedMps);
 
@@ -53,10 +56,10 @@ const tripDurationS = ({ length }: ServicePath): number => Math.max(TRIP.minDura
  * the way.
  */
 export function createTurnaround(options: TurnaroundOptions) {
-  const { cycle, aircraft, crew, root, layout, approaches, departures, getObstacles } = options;
+  const { cycle, aircraft, actors, root, layout, approaches, departures, getObstacles } = options;
   const { model } = cycle;
   const { length } = aircraft.userData.profile;
-  const { vehicles, towBar } = crew;
+  const { models, towBar } = actors;
   const paths = cyclePathsOf(cycle);
   const parkedPose: GroundPose = {
     point: [cycle.arrival.layout.center[0], cycle.arrival.layout.center[1]],
@@ -76,14 +79,15 @@ export function createTurnaround(options: TurnaroundOptions) {
   /** Where the tug is while it pushes the aircraft. Null before the pushback. */
   let pushingTugPose: TowPose | null = null;
 
-  const noseGearOf = (pose: GroundPose): PlanPoint => offsetPose(pose, TOWING.noseGear * length).point;
+  const noseGearOf = (pose: GroundPose): PlanPoint => offsetPose(pose, TOWING.noseGearShareOfLength * length).point;
   const marshalPoseAheadOf = (aircraftPose: GroundPose): GroundPose =>
     offsetPose(aircraftPose, length / 2 + MARSHAL.aheadOfNoseM, 0, HALF_TURN);
 
-  /** Returns where the tug will be when the aircraft has been pushed to a pose. Moves nothing. */
-  function tugPoseAfterPushTo(aircraftPose: GroundPose): TowPose {
+  /** Returns where the tug is when it has pushed the aircraft to a pose. */
+  function tugPoseFor(pushedAircraft: GroundPose, previousTugPose: TowPose | null): TowPose {
     const { tugDistance, tugFacingOffset } = TOWING;
-    return followTowPose(pushingTugPose, noseGearOf(aircraftPose), aircraftPose.yaw, tugDistance, tugFacingOffset);
+    const noseGear = noseGearOf(pushedAircraft);
+    return followTowPose(previousTugPose, noseGear, pushedAircraft.yaw, tugDistance, tugFacingOffset);
   }
 
   function enterStage(stage: GroundCycleStage): void {
@@ -105,28 +109,24 @@ export function createTurnaround(options: TurnaroundOptions) {
     if (!departures.clear(type, point, yaw, occupied)) return false;
     if (state.stage !== 'pushback') return true;
     const pushedAircraft = aircraftFootprint(type, point, [Math.cos(yaw), -Math.sin(yaw)]);
-    return crew.canStandAt('tug', tugPoseAfterPushTo({ point, yaw }), [...occupied, pushedAircraft]);
+    const tugPose = tugPoseFor({ point, yaw }, pushingTugPose);
+    return actors.canStandAt('tug', tugPose, [...occupied, pushedAircraft]);
   }
 
   /** Starts the next turnaround as soon as all vehicles of the last one have left. */
   function start(): void {
     state.sample = null;
-    if (crew.isAnyLeaving()) {
-      waitUntilCrewHasLeft();
+    if (actors.isAnyLeaving()) {
+      aircraft.visible = false;
+      actors.hide();
+      enterStage('recycle'); // in this stage, `step` calls `start` again when the last vehicle has left
       return;
     }
     state.round++;
     enterStage('arrival');
     pushingTugPose = null;
     createMotions();
-    placeActorsAtStart();
-  }
-
-  /** In the stage "recycle", `step` calls `start` again when the last vehicle has left. */
-  function waitUntilCrewHasLeft(): void {
-    aircraft.visible = false;
-    crew.hide();
-    enterStage('recycle');
+    placeAircraftAndActorsAtStart();
   }
 
   function createMotions(): void {
@@ -135,24 +135,24 @@ export function createTurnaround(options: TurnaroundOptions) {
       locate: departures.locate,
       clear: isDepartureClear,
       serviceClear: (actor, occupied) => layout.clear(serviceActorFootprint(actor), occupied),
-      dispatchOptions: () => ({ ...TOWING, tugStart: groundPoseOf(vehicles.tug) }),
+      dispatchOptions: () => ({ ...TOWING, tugStart: groundPoseOf(models.tug) }),
     });
   }
 
-  function placeActorsAtStart(): void {
+  function placeAircraftAndActorsAtStart(): void {
     const { point, yaw } = approaches.locate(cycle.arrival, 0);
     placeAircraft(aircraft, point, yaw);
     aircraft.visible = true;
-    crew.placeAt('fuel', paths.fuelIn.stations[0]);
-    crew.placeAt('baggage', paths.baggageIn.stations[0]);
-    crew.placeAt('tug', paths.tugIn.stations[0]);
-    crew.hide(); // each vehicle appears when its stage begins
+    actors.placeAt('fuel', paths.fuelIn.stations[0]);
+    actors.placeAt('baggage', paths.baggageIn.stations[0]);
+    actors.placeAt('tug', paths.tugIn.stations[0]);
+    actors.hide(); // each vehicle appears when its stage begins
   }
 
   /** Moves the aircraft by one step. The aircraft waits until its fuel truck and baggage train are out of its way. */
   function moveAircraft(motion: GroundSampler, dt: number, reasonIfBlocked: string): GroundMotionSample {
     const isTruckOrTrain = (kind: KaohsiungServiceKind) => kind === 'fuel' || kind === 'baggage';
-    const leavingVehicles = crew.visibleFootprints((kind) => isTruckOrTrain(kind) && crew.isLeaving(kind));
+    const leavingVehicles = actors.visibleFootprints((kind) => isTruckOrTrain(kind) && actors.isLeaving(kind));
     const obstacles = leavingVehicles.length ? [...getObstacles(), ...leavingVehicles] : getObstacles();
     const sample = motion.sample(dt, obstacles);
     state.sample = sample;
@@ -163,23 +163,23 @@ export function createTurnaround(options: TurnaroundOptions) {
 
   /** Moves a vehicle by one step along its path. The vehicle waits while something is in its way. */
   function moveVehicle(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
-    if (crew.isLeaving(kind)) {
-      setWaitReason(WAIT_REASONS.crewReturning);
+    if (actors.isLeaving(kind)) {
+      setWaitReason(WAIT_REASONS.stillLeaving);
       return;
     }
     const pose = sampleServicePath(path, (stageClockS + dt) / tripDurationS(path));
     const occupied = [
       ...getObstacles(),
       aircraftFootprintOf(aircraft),
-      ...crew.visibleFootprints((other) => other !== kind),
+      ...actors.visibleFootprints((other) => other !== kind),
     ];
-    if (!crew.canStandAt(kind, pose, occupied)) {
+    if (!actors.canStandAt(kind, pose, occupied)) {
       setWaitReason(WAIT_REASONS.vehicle);
       return;
     }
     setWaitReason(null);
     stageClockS += dt;
-    crew.placeAt(kind, pose);
+    actors.placeAt(kind, pose);
   }
 
   function driveToAircraft(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
@@ -190,34 +190,34 @@ export function createTurnaround(options: TurnaroundOptions) {
   /** Moves a vehicle by one step along its fixed path. Sends it away near the end of the path. */
   function driveFromAircraft(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
     moveVehicle(kind, path, dt);
-    const { beforeEnd, minOnPath } = LEAVES_FIXED_PATH_S;
-    const leavesPathAfterS = Math.max(minOnPath, tripDurationS(path) - beforeEnd);
-    if (stageClockS < leavesPathAfterS) return;
-    crew.sendAway(kind);
+    const { beforePathEndS, minOnPathS } = ROUTE_SEARCH_TAKES_OVER;
+    const leavesPathAtS = Math.max(minOnPathS, tripDurationS(path) - beforePathEndS);
+    if (stageClockS < leavesPathAtS) return;
+    actors.sendAway(kind);
     enterNextStage();
   }
 
-  /** Lets time pass in a stage of fixed duration. Returns whether the stage is over. */
-  function advanceClock(stage: keyof typeof STAGE_DURATION_S, dt: number): boolean {
+  function passTime(dt: number): void {
     setWaitReason(null);
     stageClockS += dt;
-    return stageClockS >= STAGE_DURATION_S[stage];
   }
 
-  function workBesideAircraft(stage: keyof typeof STAGE_DURATION_S, dt: number): void {
-    const isOver = advanceClock(stage, dt);
-    if (isOver) enterNextStage();
+  const isStageOver = (stage: keyof typeof STAGE_DURATION_S) => stageClockS >= STAGE_DURATION_S[stage];
+
+  function workBesideAircraft(stage: 'fuelWork' | 'baggageWork' | 'hook', dt: number): void {
+    passTime(dt);
+    if (isStageOver(stage)) enterNextStage();
   }
 
   /** Functions that move the aircraft, the vehicles and the marshaller by one step, for each stage. */
-  const MOVE_ACTORS: Record<Exclude<GroundCycleStage, 'gap' | 'recycle'>, (dt: number) => void> = {
+  const MOVE_IN_STAGE: Record<TurnaroundStage, (dt: number) => void> = {
     arrival(dt) {
       const { remaining, parked } = moveAircraft(arrivalMotion, dt, WAIT_REASONS.arrival);
       const marshalPose = marshalPoseAheadOf(parkedPose);
-      const isGuiding = remaining < MARSHAL.guidesFromM && crew.canStandAt('marshal', marshalPose, getObstacles());
-      crew.placeAt('marshal', marshalPose, isGuiding);
+      const isGuiding = remaining < MARSHAL.guidesFromM && actors.canStandAt('marshal', marshalPose, getObstacles());
+      actors.placeAt('marshal', marshalPose, isGuiding);
       if (!parked) return;
-      crew.sendAway('marshal');
+      actors.sendAway('marshal');
       enterNextStage();
     },
     fuelIn: (dt) => driveToAircraft('fuel', paths.fuelIn, dt),
@@ -234,9 +234,9 @@ export function createTurnaround(options: TurnaroundOptions) {
     pushback(dt) {
       const { pushStopped } = moveAircraft(departureMotion, dt, WAIT_REASONS.departure);
       const aircraftPose = groundPoseOf(aircraft);
-      pushingTugPose = tugPoseAfterPushTo(aircraftPose);
-      crew.placeAt('marshal', marshalPoseAheadOf(aircraftPose));
-      crew.placeAt('tug', pushingTugPose);
+      pushingTugPose = tugPoseFor(aircraftPose, pushingTugPose);
+      actors.placeAt('marshal', marshalPoseAheadOf(aircraftPose));
+      actors.placeAt('tug', pushingTugPose);
       towBar.visible = true;
       if (!pushStopped) return;
       paths.tugOut = bendTugExitPath(cycle, pushingTugPose);
@@ -253,50 +253,62 @@ export function createTurnaround(options: TurnaroundOptions) {
       if (finished) enterNextStage();
     },
     hold(dt) {
-      const isOver = advanceClock('hold', dt);
-      if (!isOver) return;
+      passTime(dt);
+      if (!isStageOver('hold')) return;
       aircraft.visible = false;
       enterNextStage();
     },
   };
 
-  /**
-   * Hides the aircraft, or the vehicle of a stage, while something else stands at its place. Returns why the stage must
-   * wait, or null.
-   */
-  function hideIfPlaceIsTaken(stage: GroundCycleStage): string | null {
-    const obstacles = getObstacles();
-    const isAircraftFree = layout.clear(aircraftFootprintOf(aircraft), obstacles);
-    root.visible = isAircraftFree;
-    if (!isAircraftFree) return WAIT_REASONS.aircraftCovered;
-    const kind = STAGE_VEHICLE[stage];
+  /** Whether no aircraft or vehicle from outside the turnaround touches a footprint. */
+  const isPlaceFree = (footprint: Footprint) => layout.clear(footprint, getObstacles());
+
+  /** Moves everything by one step. Hides the aircraft, or the vehicle at work, while its place is taken. */
+  function advanceStage(stage: TurnaroundStage, dt: number): void {
+    if (stage === 'pushback' && actors.isLeaving('marshal')) {
+      setWaitReason(WAIT_REASONS.stillLeaving);
+      return;
+    }
+    root.visible = isPlaceFree(aircraftFootprintOf(aircraft));
+    if (!root.visible) {
+      setWaitReason(WAIT_REASONS.aircraftCovered);
+      return;
+    }
+    const vehicleKind = STAGE_VEHICLE[stage];
     const hasStageBegun = stageClockS > 0;
-    if (!kind || !hasStageBegun) return null;
-    const isVehicleFree = layout.clear(crew.footprintOf(kind), obstacles);
-    vehicles[kind].visible = isVehicleFree;
-    return isVehicleFree ? null : WAIT_REASONS.vehicleCovered;
+    if (vehicleKind && hasStageBegun) {
+      const isVehicleFree = isPlaceFree(actors.footprintOf(vehicleKind));
+      models[vehicleKind].visible = isVehicleFree;
+      if (!isVehicleFree) {
+        setWaitReason(WAIT_REASONS.vehicleCovered);
+        return;
+      }
+    }
+    MOVE_IN_STAGE[stage](dt);
+    if (state.sample?.groundDispatch) actors.moveTugAndMarshal(state.sample.groundDispatch);
   }
 
   function step(dt: number): void {
-    const { stage } = state;
-    const isBetweenTurnarounds = stage === 'gap' || stage === 'recycle';
-    if (isBetweenTurnarounds) {
-      const isReadyForNext = stage === 'gap' ? advanceClock('gap', dt) : !crew.isAnyLeaving();
-      if (isReadyForNext) start();
-      return;
+    switch (state.stage) {
+      case 'gap': // a short pause
+        passTime(dt);
+        if (isStageOver('gap')) start();
+        break;
+      case 'recycle': // the vehicles of the last turnaround are still leaving
+        if (!actors.isAnyLeaving()) start();
+        break;
+      default:
+        advanceStage(state.stage, dt);
     }
-    if (stage === 'pushback' && crew.isLeaving('marshal')) {
-      setWaitReason(WAIT_REASONS.crewReturning);
-      return;
-    }
-    const reasonToWait = hideIfPlaceIsTaken(stage);
-    if (reasonToWait) {
-      setWaitReason(reasonToWait);
-      return;
-    }
-    MOVE_ACTORS[stage](dt);
-    if (state.sample?.groundDispatch) crew.followDispatch(state.sample.groundDispatch);
   }
 
-  return { state, paths, start, step, noseGear: () => noseGearOf(groundPoseOf(aircraft)) };
+  return {
+    state,
+    paths,
+    start,
+    step,
+    noseGear: () => noseGearOf(groundPoseOf(aircraft)),
+    /** Returns the signal that the marshaller gives after the pushback. */
+    marshalGesture: () => state.sample?.groundDispatch?.actors.marshal,
+  };
 }

@@ -8,13 +8,13 @@ import type { KaohsiungStand, KaohsiungStandLayout } from '../layout/stand-layou
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import {
+  copyReportedType,
   evaluateObservedGround,
   type GroundObservation,
   type GroundState,
   isSameReportedType,
   observedGroundLimits,
   type ReportedType,
-  reportedTypeOf,
   type SimulatableMovement,
 } from './observed-ground';
 import { createPreparationQueue, LARGEST_BUDGET, MAX_STANDS } from './preparation-queue';
@@ -27,10 +27,10 @@ export type GroundMotionSample = Pick<MotionSample, 'point' | 'yaw' | 'speed' | 
 export type GroundSampler = { sample(dt: number, occupied?: readonly Footprint[]): GroundMotionSample };
 
 type Estimate = { mode: MovementKind; model: string; gate: null; positionKind: 'model_estimated'; atcClearance: false };
+/** How the simulation moves an aircraft after its last report. */
 export type ContinuationPlan = Estimate & { standRef: string | null; sampler: GroundSampler };
 /** Takes the place of a plan while the departure plans for an aircraft are still being prepared. */
-export type PendingPlan = Estimate & { pending: true };
-export const isPendingPlan = (plan: ContinuationPlan | PendingPlan): plan is PendingPlan => 'pending' in plan;
+type PlanInPreparation = Estimate & { pending: true };
 
 /** A reported movement with the pose from which the simulation continues it. */
 export type MovementToContinue = SimulatableMovement & { modelStartState: GroundState };
@@ -124,13 +124,13 @@ export function createDeparturePlanning(
    * Checks in advance whether the simulation could continue the movement of an aircraft if no newer report comes. The
    * simulation would then start when the report is `gapSeconds` old, so the report is evaluated for that moment.
    */
-  function evaluateAsIfReportsEnded(flight: GroundObservation, now: number): LastReportEvaluation {
+  function evaluateForSimulationStart(flight: GroundObservation, now: number): LastReportEvaluation {
     const simulationStartsAt = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
     const evaluation = evaluateObservedGround({ flight, now: simulationStartsAt, bearing });
     const isDeparture = evaluation.eligible && evaluation.mode === 'departure';
     return {
       observedAt: flight.observed_at,
-      reportedType: reportedTypeOf(flight),
+      reportedType: copyReportedType(flight),
       simulatableDeparture: isDeparture ? evaluation : null,
     };
   }
@@ -141,7 +141,7 @@ export function createDeparturePlanning(
     const isSameReport = stored?.observedAt === flight.observed_at && isSameReportedType(stored.reportedType, flight);
     if (stored && isSameReport) return stored;
     forget(aircraftId);
-    const evaluation = evaluateAsIfReportsEnded(flight, now);
+    const evaluation = evaluateForSimulationStart(flight, now);
     evaluations.set(aircraftId, evaluation);
     return evaluation;
   }
@@ -164,7 +164,7 @@ export function createDeparturePlanning(
     /**
      * Requests departure plans for an aircraft that is still reported. When the reports end, the plans are then ready.
      */
-    lookAhead(aircraftId: string, flight: GroundObservation, now: number, suspended: boolean): void {
+    prepareDeparture(aircraftId: string, flight: GroundObservation, now: number, suspended: boolean): void {
       const latestObservedAt = evaluations.get(aircraftId)?.observedAt ?? -Infinity;
       const isOlderReport = flight.observed_at < latestObservedAt;
       if (isOlderReport) return;
@@ -181,7 +181,8 @@ export function createDeparturePlanning(
     },
 
     /**
-     * Must be called with the new state of an aircraft after each update. Drops its request if it needs no plan.
+     * Must be called with the new state of an aircraft after each update. Drops the aircraft's request for departure
+     * plans if it needs none any more.
      */
     handleState(aircraftId: string, { status, override }: { status: string; override: boolean }): void {
       const mayNeedPlan = status === 'observed' || status === 'preparing';
@@ -191,8 +192,8 @@ export function createDeparturePlanning(
       cancelUnneededPlans();
     },
 
-    /** Returns a plan for the aircraft, or a pending one while the departure plans are still being prepared. */
-    plan(movement: MovementToContinue, occupied: readonly Footprint[]): ContinuationPlan | PendingPlan | null {
+    /** Returns a plan for an aircraft that is being pushed back. Null if there is none. */
+    plan(movement: MovementToContinue, occupied: readonly Footprint[]): ContinuationPlan | PlanInPreparation | null {
       const { id, model, modelStartState: state } = movement;
       const refs = requestDeparturePlans(id, model, state);
       const isStillPreparing = refs.some((ref) => isPending(model, ref));

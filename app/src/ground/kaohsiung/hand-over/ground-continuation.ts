@@ -11,12 +11,11 @@ import {
   type ContinuationPlan,
   createDeparturePlanning,
   type GroundMotionSample,
-  isPendingPlan,
   type MovementToContinue,
-  type PendingPlan,
   planArrival,
 } from './continuation-planning';
 import {
+  copyReportedType,
   evaluateObservedGround,
   type GroundObservation,
   type GroundRefusal,
@@ -27,7 +26,6 @@ import {
   isKaohsiungObservedGroundEnabled as isSimulationAllowed,
   observedGroundLimits as limits,
   MAX_SPEED_MPS,
-  reportedTypeOf,
   type SimulatableMovement,
   STANDING_KMH,
   validateGroundObservation,
@@ -40,7 +38,10 @@ type ContinuationReason =
   | GroundRefusal
   | 'preparation-suspended'
   | 'route-unavailable'
-  /** The aircraft cannot have come to the pose at which it is drawn, or something is in the way there. */
+  /**
+   * The simulation cannot start where the aircraft is drawn: the last report does not fit that pose, or something is in
+   * the way there.
+   */
   | 'unsafe-render-handoff'
   | 'planner-error'
   | 'route-start-mismatch'
@@ -117,11 +118,11 @@ const TOLERANCE = {
   backwardsM: 0.02,
   /** How far the speed may be above the maximum. */
   aboveMaxMps: 1e-6,
-  /** Maximum difference between the speed of the first sample and that of the aircraft before. */
+  /** Maximum difference between the speed of the plan's first sample and that of the aircraft at this moment. */
   atStartMps: 0.2,
 };
-/** An aircraft may change between forwards and reverse only below this speed. */
-const MAX_GEAR_CHANGE_MPS = 0.05;
+/** An aircraft may change between forwards and reverse only up to this speed. */
+const MAX_SPEED_TO_REVERSE_MPS = 0.05;
 const WAITING = '地面等候（模型估算）';
 
 const copyGroundSample = (sample: GroundSample): GroundSample => ({
@@ -143,7 +144,7 @@ function snapshotGroundObservation(flight: GroundObservation): GroundObservation
   const validSamples = (flight.history ?? []).filter(({ position }) => isScenePoint(position));
   return {
     ...copyGroundSample(flight),
-    ...reportedTypeOf(flight),
+    ...copyReportedType(flight),
     id: flight.id.toLowerCase(),
     lastAirborne: flight.lastAirborne,
     history: validSamples.slice(-SAMPLES_KEPT).map(copyGroundSample),
@@ -181,6 +182,7 @@ export function createGroundContinuation({
 }) {
   if (!isSimulationAllowed(data, preview) || !layout || !approaches) return null;
   const { bearing } = data.meta;
+  const { stands } = layout;
   const { clear } = approaches;
   const departurePlanning = departures && createDeparturePlanning(layout, departures, bearing, clock);
   const entries = new Map<string, ContinuationEntry>();
@@ -191,7 +193,15 @@ export function createGroundContinuation({
       ? planArrival(layout, approaches, movement, occupied)
       : departurePlanning?.plan(movement, occupied);
 
-  const isKnownStand = (standRef: string) => layout.stands.some(({ ref }) => ref === standRef);
+  /**
+   * Whether a plan is marked as an estimate, and is for the same aircraft type and the same kind of movement (arrival or
+   * departure). If it leads to or from a stand, Kaohsiung must have that stand.
+   */
+  function isPlanFor({ model, mode }: MovementToContinue, plan: ContinuationPlan): boolean {
+    const isForMovement = plan.model === model && plan.mode === mode;
+    const isStandKnown = plan.standRef === null || stands.some(({ ref }) => ref === plan.standRef);
+    return isForMovement && isStandKnown && isModelEstimate(plan);
+  }
 
   /** Whether the aircraft of a plan can move as a sample says, and touches nothing there. */
   const isPlausibleAndClear = (plan: ContinuationPlan, sample: GroundMotionSample, occupied: readonly Footprint[]) =>
@@ -225,13 +235,11 @@ export function createGroundContinuation({
    */
   function tryToSimulate(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
     const { now, renderStart: drawnPose, occupied = NO_FOOTPRINTS } = frame;
-    const { source: lastReport, pending: waitingPose } = entry;
-    entry.pending = null; // set again by `waitForDeparturePlan` if the aircraft must wait longer
-    const movement = evaluateObservedGround({ flight: lastReport, now, bearing });
-    if (!movement.eligible) return observedState(entry, now, movement.reason);
+    const movement = evaluateObservedGround({ flight: entry.source, now, bearing });
+    if (!movement.eligible) return drawFromReports(entry, now, movement.reason);
     const reasonToWait = findReasonToWait(entry, now);
-    if (reasonToWait) return observedState(entry, now, reasonToWait);
-    const start = findPlanStart(movement, waitingPose, drawnPose, occupied);
+    if (reasonToWait) return drawFromReports(entry, now, reasonToWait);
+    const start = findPlanStart(movement, entry.pending, drawnPose, occupied);
     if (!start) return failAttempt(entry, now, 'unsafe-render-handoff');
     try {
       return planAndStart(entry, { ...movement, modelStartState: start }, now, occupied);
@@ -247,17 +255,18 @@ export function createGroundContinuation({
     now: number,
     occupied: readonly Footprint[],
   ): GroundContinuationState {
+    const { modelStartState: start } = movement;
     const plan = planMovement(movement, occupied);
     if (!plan) return failAttempt(entry, now, 'route-unavailable');
+    const isStillPreparing = 'pending' in plan;
+    if (isStillPreparing) return holdPosition(entry, now, start);
     if (!isPlanFor(movement, plan)) return failAttempt(entry, now, 'invalid-model-plan');
-    if (isPendingPlan(plan)) return waitForDeparturePlan(entry, now, movement.modelStartState);
-    if (plan.standRef !== null && !isKnownStand(plan.standRef)) return failAttempt(entry, now, 'invalid-model-plan');
 
     const firstSample = plan.sampler.sample(0, occupied);
-    const canStart =
-      isPlausibleAndClear(plan, firstSample, occupied) && beginsAt(firstSample, movement.modelStartState);
+    const canStart = isPlausibleAndClear(plan, firstSample, occupied) && beginsAt(firstSample, start);
     if (!canStart) return failAttempt(entry, now, 'route-start-mismatch');
     countAttempt(entry, now);
+    entry.pending = null;
     entry.active = plan;
     return moveToSample(entry, now, plan, firstSample);
   }
@@ -300,22 +309,19 @@ export function createGroundContinuation({
 
   function updateAircraft(aircraftId: string, frame: AircraftFrame): GroundContinuationState {
     const { flight, now } = frame;
-    const entry = entries.get(aircraftId);
+    const knownEntry = entries.get(aircraftId);
     const fault = validateGroundObservation(flight, now);
-    if (fault) return entry ? giveUp(entry, now, fault) : invalidState(flight, fault);
+    if (fault) return knownEntry ? giveUp(knownEntry, now, fault) : invalidState(flight, fault);
 
-    departurePlanning?.lookAhead(aircraftId, flight, now, suspended);
-    if (!entry) {
-      const firstEntry = storeLastReport(snapshotGroundObservation(flight), now);
-      return advanceSimulation(firstEntry, frame);
-    }
+    departurePlanning?.prepareDeparture(aircraftId, flight, now, suspended);
+    const entry = knownEntry ?? storeLastReport(snapshotGroundObservation(flight), now);
     switch (compareWithLastReport(flight, entry.source)) {
       case 'newer report': {
         const newEntry = storeLastReport(snapshotGroundObservation(flight), now);
-        return observedState(newEntry, now, 'new-observation');
+        return drawFromReports(newEntry, now, 'new-observation');
       }
       case 'same report with another aircraft type': {
-        const newEntry = storeLastReport({ ...entry.source, ...reportedTypeOf(flight) }, now);
+        const newEntry = storeLastReport({ ...entry.source, ...copyReportedType(flight) }, now);
         return giveUp(newEntry, now, 'model-provenance-changed');
       }
       case 'nothing new':
@@ -325,14 +331,14 @@ export function createGroundContinuation({
 
   function advanceSimulation(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
     const { now, dt = 0 } = frame;
-    const { source: lastReport, active: activePlan } = entry;
+    const { source: lastReport, active: plan } = entry;
     const elapsedS = now - entry.lastNow;
     entry.lastNow = now;
     if (elapsedS < -CLOCK_BACK_S) return giveUp(entry, now, 'clock-rollback');
     if (now - lastReport.observed_at >= limits.estimateMaxAge) return giveUp(entry, now, 'estimate-expired');
-    if (!activePlan) return tryToSimulate(entry, frame);
+    if (!plan) return tryToSimulate(entry, frame);
     const stepS = clampTimeStep(Math.min(isNumber(dt) ? dt : 0, elapsedS));
-    return followPlan(entry, activePlan, stepS, frame);
+    return followPlan(entry, plan, stepS, frame);
   }
 
   return {
@@ -352,8 +358,8 @@ export function createGroundContinuation({
       departurePlanning?.reset(id.toLowerCase());
     },
     prune(now: number): void {
-      for (const [aircraftId, { source }] of entries) {
-        if (now - source.observed_at >= limits.estimateMaxAge) entries.delete(aircraftId);
+      for (const [aircraftId, { source: lastReport }] of entries) {
+        if (now - lastReport.observed_at >= limits.estimateMaxAge) entries.delete(aircraftId);
       }
       departurePlanning?.prune(now);
     },
@@ -370,10 +376,6 @@ export function createGroundContinuation({
 }
 
 // ── Checks of a plan and its samples ──
-
-/** Whether a plan is an estimate for the aircraft type and the direction of a movement. */
-const isPlanFor = ({ model, mode }: MovementToContinue, plan: ContinuationPlan | PendingPlan): boolean =>
-  plan.model === model && plan.mode === mode && isModelEstimate(plan);
 
 function isPlausibleSample(mode: MovementKind, sample: GroundMotionSample): boolean {
   const { point, yaw, speed, reverse, parked, finished } = sample;
@@ -409,12 +411,10 @@ function isPlausibleNextSample(
   const maxMoveM = maxForwardSpeedMps(mode) * stepS + TOLERANCE.moveM;
   const metresAlongNose = dx * Math.cos(yaw) - dz * Math.sin(yaw);
   const metresInDrivingDirection = reverse ? -metresAlongNose : metresAlongNose;
-  const mayChangeDirection = last.speed <= MAX_GEAR_CHANGE_MPS;
-  return (
-    Math.hypot(dx, dz) <= maxMoveM &&
-    metresInDrivingDirection >= -TOLERANCE.backwardsM &&
-    (reverse === last.reverse || mayChangeDirection)
-  );
+  const isWithinReach = Math.hypot(dx, dz) <= maxMoveM;
+  const isInDrivingDirection = metresInDrivingDirection >= -TOLERANCE.backwardsM;
+  const mayHaveThisDirection = reverse === last.reverse || last.speed <= MAX_SPEED_TO_REVERSE_MPS;
+  return isWithinReach && isInDrivingDirection && mayHaveThisDirection;
 }
 
 // ── Attempts to find a plan ──
@@ -427,19 +427,18 @@ function countAttempt(entry: ContinuationEntry, now: number): void {
 function failAttempt(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
   countAttempt(entry, now);
   entry.lastFailure = reason;
-  return observedState(entry, now, reason);
+  return drawFromReports(entry, now, reason);
 }
 
 /** Stops simulating an aircraft. The simulation can only start again after a new position report. */
 function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
   entry.active = null;
-  entry.pending = null;
   entry.attempts = limits.maxAttempts;
-  return observedState(entry, now, reason);
+  return drawFromReports(entry, now, reason);
 }
 
-/** Lets the aircraft stand at a pose until the next update. */
-function waitForDeparturePlan(entry: ContinuationEntry, now: number, pose: GroundState): GroundContinuationState {
+/** Lets an aircraft stand at a pose while its departure plan is being prepared. */
+function holdPosition(entry: ContinuationEntry, now: number, pose: GroundState): GroundContinuationState {
   entry.pending = pose;
   updatePose(entry, { point: pointOf(pose), yaw: pose.yaw, speed: 0, phase: WAITING }, now);
   return estimatedState(entry, 'preparing', { mode: 'departure', standRef: null });
@@ -454,13 +453,10 @@ const invalidState = (flight: GroundObservation, fault: ContinuationReason): Gro
   override: false,
 });
 
-/** Returns the state of an aircraft that is drawn from its reports. */
-function observedState(
-  { source }: ContinuationEntry,
-  now: number,
-  reason: ContinuationReason,
-): GroundContinuationState {
-  const { id, observed_at: observedAt, on_ground, speed_kmh } = source;
+/** Returns the state of an aircraft that is displayed where its reports place it. `reason` says why. */
+function drawFromReports(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
+  entry.pending = null;
+  const { id, observed_at: observedAt, on_ground, speed_kmh } = entry.source;
   const isStandingStill = on_ground && isNumber(speed_kmh) && speed_kmh <= STANDING_KMH;
   const maxFreshAgeS = isStandingStill ? STANDING_FRESH_S : limits.gapSeconds;
   const isFresh = now - observedAt < maxFreshAgeS;

@@ -97,10 +97,13 @@ export const observedGroundModels: readonly string[] = Object.freeze(['AT76', 'A
 export const STANDING_KMH = 4;
 const GROUND_TOLERANCE_M = 0.5;
 const SAME_REPORT = { placeM: 0.01, yaw: 1e-5 };
-/** Limits for the movement between the last two reports. Positions may be wrong by `errorM` metres. */
+/**
+ * The last two reports only show how an aircraft moves if they are at most `maxDurationS` apart in time, and at least
+ * `minM` apart in place. Their positions may be wrong by `errorM` metres.
+ */
 const LAST_MOVE = { maxDurationS: 60, minM: 1, errorM: 6 };
 const JUST_LANDED_S = 180;
-const JUST_STOOD_S = 120;
+const STOOD_RECENTLY_S = 120;
 /** Minimum cosine of the angle between the nose, or during a pushback the tail, and the movement. */
 const MIN_ALIGNMENT = 0.75;
 const ICAO_ADDRESS = /^[\da-f]{6}$/i;
@@ -110,7 +113,7 @@ export function isKaohsiungObservedGroundEnabled(
   data: Pick<AirportSceneData, 'meta' | 'capabilities'>,
   isPreviewPage = false,
 ): boolean {
-  if (!needsSimulatedTraffic(data)) return false;
+  if (!needsSimulatedTraffic(data)) return false; // other pages move such aircraft in another way, or not at all
   if (isPreviewPage) return true;
   const { airport, scene_builder, preview, ready } = data.capabilities;
   const isReleasedPage = airport === 'RCKH' && scene_builder === 'kaohsiung' && preview === false;
@@ -120,7 +123,8 @@ export function isKaohsiungObservedGroundEnabled(
 /** What a report says about the type of an aircraft. */
 export type ReportedType = Pick<GroundObservation, 'model' | 'source_model' | 'model_source'>;
 
-export const reportedTypeOf = ({ model, source_model, model_source }: ReportedType): ReportedType => ({
+/** Returns only the fields that tell the aircraft type. */
+export const copyReportedType = ({ model, source_model, model_source }: ReportedType): ReportedType => ({
   model,
   source_model,
   model_source,
@@ -171,12 +175,16 @@ export function evaluateObservedGround({
   bearing: number;
 }): ObservedGroundEligibility {
   const refuse = (reason: GroundRefusal) => ({ eligible: false, reason }) as const;
-  const fault = validateGroundObservation(flight, now) ?? findFaultInAge(now - flight.observed_at);
+  const fault = validateGroundObservation(flight, now);
   if (fault) return refuse(fault);
+  const { id, observed_at: observedAt, position, speed_kmh: speed } = flight;
+  const age = Math.max(0, now - observedAt);
+  const isStillDrawnFromReports = age < observedGroundLimits.gapSeconds;
+  if (isStillDrawnFromReports) return refuse('observation-buffer-active');
+  if (age > observedGroundLimits.startMaxAge) return refuse('observation-too-old-to-start');
+
   const model = findSupportedType(flight);
   if (!model) return refuse('unverified-observed-model');
-
-  const { id, observed_at: observedAt, position, speed_kmh: speed } = flight;
   if (!flight.on_ground || !isAtGroundHeight(position)) return refuse('observed-ground-required');
   const yaw = headingToYaw(flight, sceneBearing);
   if (yaw === null) return refuse('observed-heading-required');
@@ -190,24 +198,19 @@ export function evaluateObservedGround({
   const sourceState: GroundState = { position: [...position], yaw, speed, ground: true };
   const mode = findMovementKind(flight, history, sourceState);
   if (!mode) return refuse('ambiguous-ground-intent');
-  return { eligible: true, reason: null, id, model, mode, age: Math.max(0, now - observedAt), observedAt, sourceState };
-}
-
-function findFaultInAge(ageS: number): GroundRefusal | null {
-  const isStillDrawnFromReports = ageS < observedGroundLimits.gapSeconds;
-  if (isStillDrawnFromReports) return 'observation-buffer-active';
-  return ageS > observedGroundLimits.startMaxAge ? 'observation-too-old-to-start' : null;
+  return { eligible: true, reason: null, id, model, mode, age, observedAt, sourceState };
 }
 
 /**
  * Returns the aircraft type. Null if the simulation does not support it, or if it does not come from the aircraft
  * database.
  */
-function findSupportedType({ model: drawnType, source_model: receivedType, model_source }: ReportedType) {
-  if (drawnType === undefined || !observedGroundModels.includes(drawnType)) return null;
+function findSupportedType(reportedType: ReportedType): string | null {
+  const { model: drawnType, source_model: receivedType, model_source: typeSource } = reportedType;
+  const isFromDatabase = typeSource === AIRCRAFT_DATABASE.source;
+  if (!isFromDatabase || !drawnType || !observedGroundModels.includes(drawnType)) return null;
   const isDrawnAsReceived = receivedType?.trim().toUpperCase() === drawnType;
-  const isFromDatabase = model_source === AIRCRAFT_DATABASE.source;
-  return isDrawnAsReceived && isFromDatabase ? drawnType : null;
+  return isDrawnAsReceived ? drawnType : null;
 }
 
 /** Returns why the reports do not show how an aircraft moves. Null if they do. `history` must end with `lastReport`. */
@@ -265,25 +268,30 @@ const isStandingOnGround = ({ on_ground, speed_kmh }: GroundSample): boolean =>
  * with the last report, which `state` describes.
  */
 function findMovementKind(
-  { observed_at: observedAt, lastAirborne = -Infinity }: GroundObservation,
+  lastReport: GroundObservation,
   history: readonly GroundSample[],
   state: GroundState,
 ): MovementKind | null {
-  const lastTimeOf = (matches: (sample: GroundSample) => boolean) =>
-    history.findLast(matches)?.observed_at ?? -Infinity;
   const { position: previousPosition } = history[history.length - 2];
   const alignment = alignmentWithNose(previousPosition, state);
-
-  const lastAirborneAt = Math.max(lastAirborne, lastTimeOf(isAirborne));
-  const hasJustLanded = observedAt - lastAirborneAt <= JUST_LANDED_S;
-  if (hasJustLanded) {
-    const movesForwards = alignment >= MIN_ALIGNMENT;
-    return movesForwards ? 'arrival' : null;
-  }
-  const hasJustStood = observedAt - lastTimeOf(isStandingOnGround) <= JUST_STOOD_S;
+  const movesForwards = alignment >= MIN_ALIGNMENT;
   const movesBackwards = alignment <= -MIN_ALIGNMENT;
+  if (hasJustLanded(lastReport, history)) return movesForwards ? 'arrival' : null;
   const isPushed = movesBackwards && state.speed <= observedGroundLimits.pushbackMaxSpeedKmh;
-  return hasJustStood && isPushed ? 'departure' : null;
+  return isPushed && hasStoodRecently(lastReport, history) ? 'departure' : null;
+}
+
+function hasJustLanded(
+  { observed_at: observedAt, lastAirborne = -Infinity }: GroundObservation,
+  history: readonly GroundSample[],
+): boolean {
+  const lastAirborneInHistory = history.findLast(isAirborne)?.observed_at ?? -Infinity;
+  return observedAt - Math.max(lastAirborne, lastAirborneInHistory) <= JUST_LANDED_S;
+}
+
+function hasStoodRecently({ observed_at: observedAt }: GroundObservation, history: readonly GroundSample[]): boolean {
+  const lastStoodAt = history.findLast(isStandingOnGround)?.observed_at ?? -Infinity;
+  return observedAt - lastStoodAt <= STOOD_RECENTLY_S;
 }
 
 /** Returns 1 if an aircraft has moved straight ahead from `previousPosition`, and −1 if it has moved straight back. */

@@ -79,7 +79,9 @@ const MIN_REMAINING_M = { besideAircraft: 12, afterCurve: 3 };
 const TESTED_BEYOND_CURVE_M = 1;
 const STOPPING = { brakeMps2: 0.8, marginM: 3 };
 const ON_PATH = { offsetM: 1e-6, yaw: 1e-6, distanceM: 1e-5 };
-const ROUNDING = 1e-8;
+/** Stations that are nearer to each other are the same point. */
+const SAME_POINT_M = 1e-8;
+const SPEED_TOLERANCE_MPS = 1e-8;
 const STEP_TOLERANCE_M = 1e-6;
 /** Where the derivative of a curve is shorter than this, the curve has no clear direction. */
 const MIN_DIRECTION = 1e-6;
@@ -154,8 +156,9 @@ function findAircraftOnPath(
       turnBetween(aircraft.yaw, pose.yaw) <= ON_PATH.yaw,
   );
   if (!matches.length) return null;
+  // Two matches are normal where two sections meet. Only if they are far apart, the path passes the aircraft twice.
   const firstMatch = matches[0];
-  const lastMatch = matches[matches.length - 1]; // where two sections meet, both match
+  const lastMatch = matches[matches.length - 1];
   const passesAircraftTwice = lastMatch.distance - firstMatch.distance > ON_PATH.distanceM;
   return passesAircraftTwice ? null : firstMatch;
 }
@@ -163,7 +166,7 @@ function findAircraftOnPath(
 /** Whether an aircraft touches nothing on its pushback path between `fromM` and `toM` metres from the start. */
 function isPushClear(
   { model, segments: [pushback] }: KaohsiungDeparturePlan,
-  [fromM, toM]: readonly [number, number],
+  { fromM, toM }: { fromM: number; toM: number },
   { locate, clear }: DepartureGeometry,
   occupied: readonly Footprint[],
 ): boolean {
@@ -181,7 +184,7 @@ function isPushClear(
 /**
  * Returns the departure of an aircraft that joins a plan `startM` metres along the pushback, at a speed of `speedMps`.
  */
-function createPushbackJoin(
+function startPlanPartway(
   plan: KaohsiungDeparturePlan,
   geometry: DepartureGeometry,
   startM: number,
@@ -225,11 +228,12 @@ export function joinPushbackInPlace(
   if (!joint) return null;
   const { distance: startM, pose } = joint;
   const speedMps = start.speed / KMH_PER_MPS;
-  if (speedMps > pose.limit + ROUNDING || !departures.clear(model, pointOf(start), pose.yaw, occupied)) return null;
+  if (speedMps > pose.limit + SPEED_TOLERANCE_MPS || !departures.clear(model, pointOf(start), pose.yaw, occupied))
+    return null;
   const stoppingDistanceM = speedMps ** 2 / (2 * STOPPING.brakeMps2) + STOPPING.marginM;
-  if (!isPushClear(plan, [startM, startM + stoppingDistanceM], departures, occupied)) return null;
+  if (!isPushClear(plan, { fromM: startM, toM: startM + stoppingDistanceM }, departures, occupied)) return null;
   return {
-    ...createPushbackJoin(plan, departures, startM, speedMps),
+    ...startPlanPartway(plan, departures, startM, speedMps),
     initialDistance: startM,
     initialSpeed: speedMps,
   };
@@ -277,29 +281,41 @@ function buildPushbackConnector(
 
 /** Returns the stations of an aircraft that reverses along a curve. Null if the curve is too tight or too long. */
 function stationsOnCurve(curve: BezierCurve, startYaw: number, endYaw: number): RouteStation[] | null {
-  const { curveStep, maxSamples, maxCurvature, maxLength } = pushbackJoinPolicy;
   const [start, afterStart, beforeEnd, end] = curve;
   const longestSide = Math.max(distance(start, afterStart), distance(afterStart, beforeEnd), distance(beforeEnd, end));
-  const maxDerivative = 3 * longestSide; // so that no two stations are farther apart than `curveStep`
-  const steps = Math.ceil(maxDerivative / curveStep);
-  if (steps > maxSamples) return null;
+  const maxDerivative = 3 * longestSide;
+  // No derivative is longer than `maxDerivative`. With this many steps, stations are thus at most `curveStep` apart.
+  const steps = Math.ceil(maxDerivative / pushbackJoinPolicy.curveStep);
+  if (steps > pushbackJoinPolicy.maxSamples) return null;
 
-  const stations: RouteStation[] = [{ point: start, yaw: startYaw, distance: 0, limit: MAX_SPEED_MPS.pushback }];
+  const limit = MAX_SPEED_MPS.pushback;
+  let previous: RouteStation = { point: start, yaw: startYaw, distance: 0, limit };
+  const stations = [previous];
   for (let step = 1; step <= steps; step++) {
-    const isLast = step === steps;
     const [dx, dz] = directionOfCurve(curve, step / steps);
     if (Math.hypot(dx, dz) < MIN_DIRECTION) return null;
-    const point: PlanPoint = isLast ? [...end] : pointOnCurve(curve, step / steps);
-    const yaw = isLast ? endYaw : Math.atan2(dz, -dx); // the aircraft faces backwards along the curve
-    const previous = stations[step - 1];
-    const stepM = distance(previous.point, point);
-    const metresFromStart = previous.distance + stepM;
-    const curvature = turnBetween(previous.yaw, yaw) / stepM;
-    const isStepValid = stepM >= ROUNDING && stepM <= curveStep + STEP_TOLERANCE_M;
-    if (!isStepValid || metresFromStart > maxLength || curvature > maxCurvature) return null;
-    stations.push({ point, yaw, distance: metresFromStart, limit: MAX_SPEED_MPS.pushback });
+    const yawInReverse = Math.atan2(dz, -dx); // the aircraft faces backwards along the curve
+    const point = pointOnCurve(curve, step / steps);
+    const station: RouteStation = {
+      point,
+      yaw: step === steps ? endYaw : yawInReverse,
+      distance: previous.distance + distance(previous.point, point),
+      limit,
+    };
+    if (station.distance > pushbackJoinPolicy.maxLength || !canReverseBetween(previous, station)) return null;
+    stations.push(station);
+    previous = station;
   }
   return stations;
+}
+
+/** Whether the curve between two successive stations is gentle enough for an aircraft that reverses. */
+function canReverseBetween(from: RouteStation, to: RouteStation): boolean {
+  const { curveStep, maxCurvature } = pushbackJoinPolicy;
+  const stepM = distance(from.point, to.point);
+  const isStepValid = stepM >= SAME_POINT_M && stepM <= curveStep + STEP_TOLERANCE_M;
+  const curvature = turnBetween(from.yaw, to.yaw) / stepM;
+  return isStepValid && curvature <= maxCurvature;
 }
 
 /** Returns a copy of the plan in which `newStart` replaces the first `replacedM` metres of the pushback. */
@@ -315,14 +331,14 @@ function replacePushbackStart(
   const appendStations = (nextStations: readonly RouteStation[]) => {
     for (const station of nextStations) {
       const stepM = distance(lastStation().point, station.point);
-      const isSamePoint = stepM < ROUNDING;
+      const isSamePoint = stepM < SAME_POINT_M;
       if (!isSamePoint) stations.push({ ...station, distance: lastStation().distance + stepM });
     }
   };
 
   // Where two parts meet, their common station gets the speed limit of the second part.
   lastStation().limit = Math.min(MAX_SPEED_MPS.pushback, speedLimitWhereTheyMeet);
-  const restOfPushback = pushback.stations.filter(({ distance }) => distance > replacedM + ROUNDING);
+  const restOfPushback = pushback.stations.filter(({ distance }) => distance > replacedM + SAME_POINT_M);
   appendStations(restOfPushback);
   const pushLength = lastStation().distance;
 
@@ -370,12 +386,12 @@ export function joinPushbackByCurve({
     if (!curve) continue;
     const joinedPlan = replacePushbackStart(plan, curve, joinDistance, target.limit);
     if (!joinedPlan) continue;
-    const isTooFast = geometry.locate(joinedPlan.segments[0], 0).limit < speedMps - ROUNDING;
+    const isTooFast = geometry.locate(joinedPlan.segments[0], 0).limit < speedMps - SPEED_TOLERANCE_MPS;
     if (isTooFast) continue;
     const { distance: curveLength } = curve[curve.length - 1];
-    if (!isPushClear(joinedPlan, [0, curveLength + TESTED_BEYOND_CURVE_M], geometry, occupied)) continue;
+    if (!isPushClear(joinedPlan, { fromM: 0, toM: curveLength + TESTED_BEYOND_CURVE_M }, geometry, occupied)) continue;
     return {
-      ...createPushbackJoin({ ...joinedPlan, initialSpeed: speedMps }, geometry, 0, speedMps),
+      ...startPlanPartway({ ...joinedPlan, initialSpeed: speedMps }, geometry, 0, speedMps),
       connection: { length: curveLength, joinDistance, offset: nearest.offset, attempts: index + 1, policy },
     };
   }

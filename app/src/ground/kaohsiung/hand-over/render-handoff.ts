@@ -3,7 +3,7 @@ import type { GroundPose } from '../../../aircraft/motion/ground/pushback-crew';
 import { isNumber, KMH_PER_MPS, wrapAngle } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import type { PlanPoint } from '../../../core/plan';
-import { offsetPose } from '../../vehicles/motion';
+import { metresAheadOf, offsetPose } from '../../vehicles/motion';
 import type { KaohsiungPoseClearance } from '../layout/pose-clearance';
 import { CLEARANCE_STEP_M } from '../routes/type-planners';
 import { type GroundState, isScenePoint, type SimulatableMovement } from './observed-ground';
@@ -14,7 +14,10 @@ type Clear = KaohsiungPoseClearance['clear'];
 export const SAME_POSE = { placeM: 0.01, yaw: 0.01 };
 /** Time for which the page predicts the position of an aircraft after its last report. */
 const PREDICTED_S = 14;
-/** How far a predicted position may lie beside the straight line, and beyond the farthest point that can be reached. */
+/**
+ * How far a predicted position may lie beside the line on which the aircraft was moving at its last report, and beyond
+ * the farthest point that the aircraft can have reached on that line.
+ */
 const PREDICTION_TOLERANCE_M = { aside: 0.02, beyond: 0.02 };
 const STOPPED_KMH = 0.001;
 /** Maximum distance between the reported position of an aircraft and the centre line on which it is drawn. */
@@ -47,34 +50,32 @@ export function resolveRenderHandoff(
   if (Math.abs(drawn.position[1] - reported.position[1]) > SAME_POSE.placeM) return null;
 
   const start: GroundState = { position: [...drawn.position], yaw: drawn.yaw, speed: 0, ground: true };
-  const isAtReportedPose =
-    isDrawnFromLastReport(drawn, observedAt) && isCloseEnoughToReport(start, reported, Boolean(drawn.groundGuided));
-  const canHaveComeThere =
-    isAtReportedPose || (isDrawnFromPrediction(drawn) && canHaveMovedStraightTo(start, movement, clear, occupied));
-  if (!canHaveComeThere) return null;
+  const isAtReport =
+    isDrawnFromLastReport(drawn, observedAt) && isNearReport(start, reported, Boolean(drawn.groundGuided));
+  const isAtPrediction = isDrawnFromPrediction(drawn) && canHaveMovedStraightTo(start, movement, clear, occupied);
+  if (!isAtReport && !isAtPrediction) return null;
   return isKnownToBeClear(clear, model, pointOf(start), start.yaw, occupied) ? start : null;
 }
 
 /** Whether an aircraft stands where its last report places it. */
-function isDrawnFromLastReport({ lastObserved, time: drawnTime, speed }: AircraftPose, observedAt: number): boolean {
-  const isLastKnownPose = Boolean(lastObserved) && drawnTime === observedAt;
-  return isLastKnownPose && speed === 0;
+const isDrawnFromLastReport = ({ lastObserved, time: drawnTime, speed }: AircraftPose, observedAt: number): boolean =>
+  Boolean(lastObserved) && drawnTime === observedAt && speed === 0;
+
+/** Whether an aircraft is drawn at the reported pose, or near it on the centre line of a taxiway. */
+function isNearReport(pose: GroundState, reported: GroundState, wasMovedToCentreLine: boolean): boolean {
+  const metresFromReport = planDistance(reported.position, pose.position);
+  if (wasMovedToCentreLine) {
+    // The page may also have moved the aircraft on along the centre line, which can have another direction.
+    const maxMetresFromReport = MAX_FROM_CENTRE_LINE_M + maxPredictedMetres(reported);
+    return metresFromReport <= maxMetresFromReport;
+  }
+  return metresFromReport <= SAME_POSE.placeM && isSameYaw(pose.yaw, reported.yaw);
 }
 
 /** Whether the page has moved an aircraft on after its last report, and the aircraft now waits for the next one. */
 function isDrawnFromPrediction({ waiting, predicted, speed }: AircraftPose): boolean {
   const isWaitingAfterPrediction = Boolean(waiting && predicted);
   return isWaitingAfterPrediction && Math.abs(speed) <= STOPPED_KMH;
-}
-
-/**
- * Whether an aircraft that was reported at one pose may be drawn at another. Usually both are the same. Taxiing
- * aircraft are moved to the centre line of their taxiway, which may be some metres away and have another direction.
- */
-function isCloseEnoughToReport(pose: GroundState, reported: GroundState, wasMovedToCentreLine: boolean): boolean {
-  const metresFromReport = planDistance(reported.position, pose.position);
-  if (wasMovedToCentreLine) return metresFromReport <= maxPredictedMetres(reported) + MAX_FROM_CENTRE_LINE_M;
-  return metresFromReport <= SAME_POSE.placeM && isSameYaw(pose.yaw, reported.yaw);
 }
 
 /** Returns how far the page may have moved the aircraft after its last report. */
@@ -90,28 +91,22 @@ function canHaveMovedStraightTo(
   clear: Clear,
   occupied: readonly Footprint[],
 ): boolean {
-  if (!isSameYaw(pose.yaw, reported.yaw)) return false;
-  const reportedPose: GroundPose = { point: pointOf(reported), yaw: reported.yaw };
-  const { metresAhead, metresAside } = measureOffset(reportedPose, pointOf(pose));
+  const from: GroundPose = { point: pointOf(reported), yaw: reported.yaw };
   const isReversing = mode === 'departure';
+  const metresAhead = metresAheadOf(from, pointOf(pose));
   const metresMoved = isReversing ? -metresAhead : metresAhead;
   const maxMetresMoved = maxPredictedMetres(reported) + PREDICTION_TOLERANCE_M.beyond;
   const isWithinReach = metresMoved >= -SAME_POSE.placeM && metresMoved <= maxMetresMoved;
-  if (!isWithinReach || metresAside > PREDICTION_TOLERANCE_M.aside) return false;
+  const isOnLine = metresAsideOf(from, pointOf(pose)) <= PREDICTION_TOLERANCE_M.aside;
+  if (!isWithinReach || !isOnLine || !isSameYaw(pose.yaw, reported.yaw)) return false;
 
   for (let metres = 0; metres < metresMoved; metres += CLEARANCE_STEP_M) {
-    const { point } = offsetPose(reportedPose, isReversing ? -metres : metres);
+    const { point } = offsetPose(from, isReversing ? -metres : metres);
     if (!isKnownToBeClear(clear, model, point, reported.yaw, occupied)) return false;
   }
   return true;
 }
 
-/** Returns how far a point lies ahead of a pose, and how far to its left or right. */
-function measureOffset({ point: [fromX, fromZ], yaw }: GroundPose, [x, z]: PlanPoint) {
-  const dx = x - fromX;
-  const dz = z - fromZ;
-  return {
-    metresAhead: dx * Math.cos(yaw) - dz * Math.sin(yaw),
-    metresAside: Math.abs(dx * Math.sin(yaw) + dz * Math.cos(yaw)),
-  };
-}
+/** Returns how far a point lies to the left or right of a pose. */
+const metresAsideOf = ({ point: [fromX, fromZ], yaw }: GroundPose, [x, z]: PlanPoint): number =>
+  Math.abs((x - fromX) * Math.sin(yaw) + (z - fromZ) * Math.cos(yaw));

@@ -8,7 +8,7 @@ import { createPlanCells } from '../../routing/plan-cells';
 import { forEachTriangle } from '../../routing/static-collision';
 import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './stand-layout';
 import { CELL_M, PAVING_TOP_M } from './structure-boxes';
-import { createFootprintPlacer } from './turboprop-envelope';
+import { createReusableFootprints } from './turboprop-envelope';
 
 export type KaohsiungPoseClearance = {
   paved(point: Readonly<PlanPoint>): boolean;
@@ -43,7 +43,7 @@ export function createKaohsiungPoseClearance({
   model: Pick<SceneModel, 'groups'>;
 }): KaohsiungPoseClearance {
   const isPaved = createPavingTest(groups.airfield);
-  const placeFootprint = createFootprintPlacer();
+  const footprintAt = createReusableFootprints();
   return {
     paved: (point) => isPaved(point[0], point[1]),
     clear(model, point, yaw, occupied = NO_FOOTPRINTS) {
@@ -51,7 +51,7 @@ export function createKaohsiungPoseClearance({
       const z = point[1];
       const ux = Math.cos(yaw);
       const uz = -Math.sin(yaw);
-      const footprint = placeFootprint(model, x, z, ux, uz);
+      const footprint = footprintAt(model, x, z, ux, uz);
       if (!layout.clear(footprint, occupied) || reachesRunway(footprint)) return false;
       for (const wheel of gearContactPoints(model)) {
         for (const probeAhead of PROBES_M) {
@@ -84,16 +84,17 @@ const SEPARATING_AXES: Polyline = [
 /** Where the runway area begins and ends along each axis. */
 const RUNWAY_AREA_PROJECTIONS = SEPARATING_AXES.map(([axisX, axisZ]) => {
   const corners = kaohsiungRunwayExclusion.map(([x, z]) => x * axisX + z * axisZ);
-  return { axisX, axisZ, areaFrom: Math.min(...corners), areaTo: Math.max(...corners) };
+  return { axisX, axisZ, areaBegins: Math.min(...corners), areaEnds: Math.max(...corners) };
 });
 
 /** Whether a rectangle overlaps or touches the area around the runway. */
 export function overlapsRunwayArea({ minX, maxX, minZ, maxZ }: Readonly<PlanBox>): boolean {
-  for (const { axisX, axisZ, areaFrom, areaTo } of RUNWAY_AREA_PROJECTIONS) {
-    const boxFrom = Math.min(minX * axisX, maxX * axisX) + Math.min(minZ * axisZ, maxZ * axisZ);
-    const boxTo = Math.max(minX * axisX, maxX * axisX) + Math.max(minZ * axisZ, maxZ * axisZ);
-    const isApart = boxTo < areaFrom || boxFrom > areaTo;
-    if (isApart) return false;
+  for (const { axisX, axisZ, areaBegins, areaEnds } of RUNWAY_AREA_PROJECTIONS) {
+    // the nearest and the farthest corner of the rectangle along this axis
+    const boxBegins = Math.min(minX * axisX, maxX * axisX) + Math.min(minZ * axisZ, maxZ * axisZ);
+    const boxEnds = Math.max(minX * axisX, maxX * axisX) + Math.max(minZ * axisZ, maxZ * axisZ);
+    const hasGapOnAxis = boxEnds < areaBegins || boxBegins > areaEnds;
+    if (hasGapOnAxis) return false;
   }
   return true;
 }
@@ -102,8 +103,9 @@ const scratchBounds: PlanBox = { minX: 0, maxX: 0, minZ: 0, maxZ: 0 };
 
 /** Whether a footprint touches the runway area. */
 function reachesRunway(footprint: Footprint): boolean {
-  // A quick test comes first. It may find too much, because the bounds of a moving footprint are a little too large.
-  if (!overlapsRunwayArea(footprint.bounds)) return false;
+  // A quick test comes first. It may find too much, because the bounds of a reusable footprint are a little too large.
+  const { bounds: roughBounds } = footprint;
+  if (!overlapsRunwayArea(roughBounds)) return false;
   const exactBounds = boundsOfParts(footprint.parts, scratchBounds);
   return overlapsRunwayArea(exactBounds);
 }
@@ -141,23 +143,21 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
 /** Returns a grid in which each cell lists the triangles of the paving that overlap it. */
 function collectPavedTriangles(airfield: Object3D) {
   const cells = createPlanCells(CELL_M, (): PavedTriangle[] => []);
-
-  function addTriangleToCells(a: Vector3, b: Vector3, c: Vector3): void {
-    const doubleArea = Math.abs((b.x - a.x) * (c.z - a.z) - (b.z - a.z) * (c.x - a.x));
-    if (!isAtPavingHeight(a, b, c) || doubleArea < PAVING.minDoubleAreaM2) return;
+  const addToCells = (a: Vector3, b: Vector3, c: Vector3) => {
+    const doubleAreaM2 = Math.abs((b.x - a.x) * (c.z - a.z) - (b.z - a.z) * (c.x - a.x));
+    const isPaving = isAtPavingHeight(a, b, c) && doubleAreaM2 >= PAVING.minDoubleAreaM2;
+    if (!isPaving) return;
     const corners = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
-    const exactBounds = boundsOf(corners);
-    const boundsWithTolerance = boundsOf(corners, edgeToleranceM(doubleArea, exactBounds));
-    const [minX, maxX, minZ, maxZ] = boundsWithTolerance; // they must include the points just outside an edge
+    const bounds = boundsOf(corners);
+    const toleranceM = edgeToleranceM(doubleAreaM2, bounds); // points just outside an edge must count as inside
+    const [minX, maxX, minZ, maxZ] = boundsOf(corners, toleranceM);
     const triangle = { minX, maxX, minZ, maxZ, ax: a.x, az: a.z, bx: b.x, bz: b.z, cx: c.x, cz: c.z };
-    for (const cell of cells.overlapping(exactBounds)) cell.push(triangle);
-  }
+    for (const cell of cells.overlapping(bounds)) cell.push(triangle);
+  };
 
   airfield.updateWorldMatrix(true, true);
-  for (const child of airfield.children) {
-    const isMergedCopy = Boolean(child.userData['drawnTogether']);
-    if (!isMergedCopy) forEachTriangle(child, addTriangleToCells);
-  }
+  const originalObjects = airfield.children.filter(({ userData }) => !userData['drawnTogether']); // no merged copies
+  for (const object of originalObjects) forEachTriangle(object, addToCells);
   return cells;
 }
 

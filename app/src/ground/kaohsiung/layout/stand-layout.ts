@@ -12,7 +12,7 @@ import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { type RunIn, runInPoints } from './docking-motion';
 import { headingCandidates, parkedDirectionAtPier } from './stand-headings';
 import { boxStructuresInSlices } from './structure-boxes';
-import { createTurbopropPartsAdder } from './turboprop-envelope';
+import { createFootprintCompleter } from './turboprop-envelope';
 
 /** An estimated parking position. No chart gives the real positions. */
 export type KaohsiungStandFit = StandFit & {
@@ -51,18 +51,20 @@ const ESTIMATE_METHOD = 'TSA/TPE shared INS placement with current KHH rendered 
 const DESIGNATORS: Record<string, string | undefined> = { 'B777-300ER': 'B77W', A321NEO: 'A321' };
 export const NO_FOOTPRINTS: readonly Footprint[] = [];
 
-export const normalizeMaxAircraft = (name = ''): string => DESIGNATORS[name] ?? name;
+/** Returns the designator of a stand's largest aircraft type, which the data may give by its full name. */
+export const normalizeMaxAircraft = (typeName = ''): string => DESIGNATORS[typeName] ?? typeName;
 
 /**
- * A way to park at a stand. `shiftedStand` is a copy of the stand that was moved back by `shiftBackM` metres and has
- * only one heading.
+ * A way to park at a stand. The attempts for a stand are tried in turn. `shiftedStand` is a copy of the stand that was
+ * moved back by `shiftBackM` metres and has only one heading.
  */
-type StandVariant = { shiftedStand: SceneFeature; shiftBackM: number; hasPierHeading: boolean };
+type ParkingAttempt = { shiftedStand: SceneFeature; shiftBackM: number; hasPierHeading: boolean };
 
 type ParkingOptions = {
   occupied: readonly Footprint[];
   prefersPierHeading: boolean;
-  isAccepted(pose: StandFit): boolean;
+  /** A further test, for which a parking position must return true. */
+  extraTest(fit: StandFit): boolean;
 };
 
 /** Whether an aircraft that was parked by this layout occupies a stand. */
@@ -84,48 +86,48 @@ export function* createKaohsiungStandLayoutInSlices(
   const meetsStructure = yield* boxStructuresInSlices([groups.buildings, groups.gates, groups.roads]);
   const stands = source.features.filter((feature): feature is KaohsiungStand => feature.kind === 'stand');
   const placer = createStandPlacer({ meta: data.meta, aprons: data.aprons, features: stands, bridges: [] });
-  // Each of these functions overwrites its last result, so the two aircraft that are compared need one each.
-  const withTurbopropParts = createTurbopropPartsAdder();
-  const otherWithTurbopropParts = createTurbopropPartsAdder();
+  // Each of these functions overwrites its last result, so the two aircraft that are compared need one function each.
+  const completeFootprint = createFootprintCompleter();
+  const completeOtherFootprint = createFootprintCompleter();
 
-  function overlapsAny(fullFootprint: Footprint, others: readonly Footprint[]): boolean {
-    for (const other of others) if (footprintsOverlap(fullFootprint, otherWithTurbopropParts(other))) return true;
+  function overlapsAny(complete: Footprint, others: readonly Footprint[]): boolean {
+    for (const other of others) if (footprintsOverlap(complete, completeOtherFootprint(other))) return true;
     return false;
   }
 
-  function clear(footprint: Footprint, others = NO_FOOTPRINTS): boolean {
-    const fullFootprint = withTurbopropParts(footprint);
-    return !overlapsAny(fullFootprint, others) && !meetsStructure(fullFootprint);
+  function isClear(footprint: Footprint, others = NO_FOOTPRINTS): boolean {
+    const complete = completeFootprint(footprint);
+    return !overlapsAny(complete, others) && !meetsStructure(complete);
   }
 
   /** With `prefersPierHeading`, aircraft at the piers face only along the terminal's axis, or against it. */
-  function createVariants(stand: SceneFeature, prefersPierHeading: boolean): StandVariant[] {
+  function createAttempts(stand: SceneFeature, prefersPierHeading: boolean): ParkingAttempt[] {
     const largestType = normalizeMaxAircraft(stand.max_aircraft);
     if (aircraftFamilyOf(largestType) === 'Unknown') return [];
     const largestAircraft = aircraftProfileFor(largestType);
     const pierHeading = prefersPierHeading ? parkedDirectionAtPier(data, stand) : null;
     const headings = pierHeading ? [pierHeading] : headingCandidates(data, stand);
-    const variants: StandVariant[] = [];
+    const attempts: ParkingAttempt[] = [];
     for (const heading of headings) {
       for (const shiftBackM of REFERENCE_SHIFTS_M) {
-        const shiftedStand = createRemoteStand(stand, heading, shiftBackM, largestAircraft);
-        variants.push({ shiftedStand, shiftBackM, hasPierHeading: pierHeading !== null });
+        const shiftedStand = shiftStandBack(stand, heading, shiftBackM, largestAircraft);
+        attempts.push({ shiftedStand, shiftBackM, hasPierHeading: pierHeading !== null });
       }
     }
-    return variants;
+    return attempts;
   }
 
-  // The variants of each stand are created only once, because the stand placer caches its results by object.
-  const variantsWithPierHeading = new Map<SceneFeature, StandVariant[]>();
-  const variantsWithAllHeadings = new Map<SceneFeature, StandVariant[]>();
+  // The attempts for each stand are created only once, because the stand placer caches its results by object.
+  const attemptsWithPierHeading = new Map<SceneFeature, ParkingAttempt[]>();
+  const attemptsWithAllHeadings = new Map<SceneFeature, ParkingAttempt[]>();
 
-  function variantsOf(stand: SceneFeature, prefersPierHeading: boolean): StandVariant[] {
-    const cache = prefersPierHeading ? variantsWithPierHeading : variantsWithAllHeadings;
-    const cachedVariants = cache.get(stand);
-    if (cachedVariants) return cachedVariants;
-    const variants = createVariants(stand, prefersPierHeading);
-    cache.set(stand, variants);
-    return variants;
+  function attemptsFor(stand: SceneFeature, prefersPierHeading: boolean): ParkingAttempt[] {
+    const cache = prefersPierHeading ? attemptsWithPierHeading : attemptsWithAllHeadings;
+    const cachedAttempts = cache.get(stand);
+    if (cachedAttempts) return cachedAttempts;
+    const attempts = createAttempts(stand, prefersPierHeading);
+    cache.set(stand, attempts);
+    return attempts;
   }
 
   function isNearestStand({ center }: StandFit, stand: SceneFeature): boolean {
@@ -133,39 +135,34 @@ export function* createKaohsiungStandLayoutInSlices(
     return stands.every((other) => distance(center, other.center) >= minDistanceM);
   }
 
-  const allowedByPose = new WeakMap<StandFit, boolean>();
+  const allowedByFit = new WeakMap<StandFit, boolean>();
 
   /**
    * Whether a parking position is nearer to its own stand than to any other, and touches no building. The result is
-   * cached by `pose`, because each pose belongs to only one stand.
+   * cached by `fit`, because each parking position belongs to only one stand.
    */
-  function isAllowedAtStand(pose: StandFit, stand: SceneFeature): boolean {
-    const cachedResult = allowedByPose.get(pose);
+  function isAllowedAtStand(fit: StandFit, stand: SceneFeature): boolean {
+    const cachedResult = allowedByFit.get(fit);
     if (cachedResult !== undefined) return cachedResult;
-    const isAllowed = isNearestStand(pose, stand) && clear(pose);
-    allowedByPose.set(pose, isAllowed);
+    const isAllowed = isNearestStand(fit, stand) && isClear(fit);
+    allowedByFit.set(fit, isAllowed);
     return isAllowed;
   }
 
-  /**
-   * Returns the first pose at a stand for which `isAccepted` returns true. The placer gets no obstacles to avoid,
-   * because it does not know the wings and engines of turboprops. `isAccepted` must test them.
-   */
-  const placeWhere = (model: string, stand: SceneFeature, isAccepted: (pose: StandFit) => boolean) =>
-    placer.place(model, stand, NO_FOOTPRINTS, isAccepted);
-
-  function findParkingPose(
+  function findParkingPosition(
     model: string,
-    { id }: SceneFeature,
-    { occupied, prefersPierHeading, isAccepted }: ParkingOptions,
+    { id: standId }: SceneFeature,
+    { occupied, prefersPierHeading, extraTest }: ParkingOptions,
   ): KaohsiungStandFit | null {
-    const stand = stands.find((own) => own.id === id);
-    if (!stand || aircraftFamilyOf(model) === 'Unknown' || isStandTaken(id, occupied)) return null;
-    const canParkAt = (pose: StandFit) =>
-      isAllowedAtStand(pose, stand) && !overlapsAny(withTurbopropParts(pose), occupied) && isAccepted(pose);
-    for (const variant of variantsOf(stand, prefersPierHeading)) {
-      const pose = placeWhere(model, variant.shiftedStand, canParkAt);
-      if (pose) return describeFit(pose, stand, variant);
+    const stand = stands.find(({ id }) => id === standId);
+    if (!stand || aircraftFamilyOf(model) === 'Unknown' || isStandTaken(standId, occupied)) return null;
+    const canParkAt = (fit: StandFit) =>
+      isAllowedAtStand(fit, stand) && !overlapsAny(completeFootprint(fit), occupied) && extraTest(fit);
+    for (const attempt of attemptsFor(stand, prefersPierHeading)) {
+      // The placer gets no other aircraft to avoid, because it does not know the wings and engines of turboprops.
+      // `canParkAt` tests whether the aircraft touches another one.
+      const fit = placer.place(model, attempt.shiftedStand, NO_FOOTPRINTS, canParkAt);
+      if (fit) return toKaohsiungFit(fit, stand, attempt);
     }
     return null;
   }
@@ -173,13 +170,13 @@ export function* createKaohsiungStandLayoutInSlices(
   /**
    * Returns the longest straight line on which an aircraft can roll to a parking position without touching anything.
    */
-  function findRunIn({ model, center, u, yaw }: StandFit, occupied: readonly Footprint[]): RunIn | null {
+  function findRunIn({ model, center, u: direction, yaw }: StandFit, occupied: readonly Footprint[]): RunIn | null {
     const isFree = (point: PlanPoint) => {
-      const footprint = aircraftFootprint(model, point, u);
-      return footprint.wheels.every((wheel) => isOnApron(data, wheel)) && clear(footprint, occupied);
+      const footprint = aircraftFootprint(model, point, direction);
+      return footprint.wheels.every((wheel) => isOnApron(data, wheel)) && isClear(footprint, occupied);
     };
     for (const length of RUN_IN_LENGTHS_M) {
-      const start: PlanPoint = [center[0] - u[0] * length, center[1] - u[1] * length];
+      const start: PlanPoint = [center[0] - direction[0] * length, center[1] - direction[1] * length];
       const runIn: RunIn = { start, end: [...center], length, yaw };
       if (runInPoints(runIn).every(isFree)) return runIn;
     }
@@ -188,27 +185,29 @@ export function* createKaohsiungStandLayoutInSlices(
 
   return {
     place: (model, stand, occupied = NO_FOOTPRINTS, accept = () => true) =>
-      findParkingPose(model, stand, { occupied, prefersPierHeading: true, isAccepted: accept }),
+      findParkingPosition(model, stand, { occupied, prefersPierHeading: true, extraTest: accept }),
     docking(model, stand, occupied = NO_FOOTPRINTS) {
-      const hasFreeRunIn = (candidate: StandFit) => findRunIn(candidate, occupied) !== null;
-      const pose = findParkingPose(model, stand, { occupied, prefersPierHeading: false, isAccepted: hasFreeRunIn });
-      const runIn = pose && findRunIn(pose, occupied);
-      return runIn ? { pose, approach: runIn } : null;
+      const hasFreeRunIn = (fit: StandFit) => findRunIn(fit, occupied) !== null;
+      const options = { occupied, prefersPierHeading: false, extraTest: hasFreeRunIn };
+      const position = findParkingPosition(model, stand, options);
+      const runIn = position && findRunIn(position, occupied);
+      return runIn ? { pose: position, approach: runIn } : null;
     },
-    clear,
+    clear: isClear,
     stands,
     provenance: 'model_estimated',
     official_stand_mapping: false,
   };
 }
 
-function describeFit(
-  pose: StandFit,
+/** Adds to a parking position what is known about it: which stand it belongs to, and how it was estimated. */
+function toKaohsiungFit(
+  fit: StandFit,
   stand: KaohsiungStand,
-  { shiftBackM, hasPierHeading }: StandVariant,
+  { shiftBackM, hasPierHeading }: ParkingAttempt,
 ): KaohsiungStandFit {
-  const fit: KaohsiungStandFit = {
-    ...pose,
+  const kaohsiungFit: KaohsiungStandFit = {
+    ...fit,
     stand_id: stand.id,
     stand_ref: stand.ref,
     reference_point: [...stand.center],
@@ -218,15 +217,15 @@ function describeFit(
     gate: null,
     estimate_method: ESTIMATE_METHOD,
   };
-  if (hasPierHeading) fit.heading_basis = 'model-concourse-normal';
-  return fit;
+  if (hasPierHeading) kaohsiungFit.heading_basis = 'model-concourse-normal';
+  return kaohsiungFit;
 }
 
 /**
  * Returns a copy of a stand, moved back by `shiftBackM` metres. The stand placer parks aircraft there that face
  * `heading` and are not larger than `largestAircraft`.
  */
-function createRemoteStand(
+function shiftStandBack(
   stand: SceneFeature,
   heading: Readonly<PlanPoint>,
   shiftBackM: number,

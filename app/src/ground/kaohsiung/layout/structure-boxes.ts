@@ -57,8 +57,9 @@ export function* boxStructuresInSlices(groups: readonly Object3D[]): SlicedBuild
 
 function meetsPart(structure: StructureBox, parts: readonly FootprintPart[]): boolean {
   for (const { minY, maxY, bounds } of parts) {
-    if (minY - HEADROOM_M >= structure.maxY || maxY + HEADROOM_M <= structure.minY) continue;
-    if (boxesOverlap(bounds, structure)) return true;
+    const isAbove = minY - HEADROOM_M >= structure.maxY;
+    const isBelow = maxY + HEADROOM_M <= structure.minY;
+    if (!isAbove && !isBelow && boxesOverlap(bounds, structure)) return true;
   }
   return false;
 }

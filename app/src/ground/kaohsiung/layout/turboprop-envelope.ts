@@ -12,8 +12,8 @@ import {
 import { type AircraftProfile, aircraftProfileFor } from '../../../aircraft/types/profiles';
 import type { PlanPoint } from '../../../core/plan';
 
-/** A footprint, with a mark if it already includes the parts that only turboprops have. */
-type ExtendableFootprint = Footprint & { hasTurbopropParts?: true };
+/** A footprint, with a mark if it includes all parts of the aircraft, also those that only turboprops have. */
+type MarkedFootprint = Footprint & { isComplete?: true };
 type Parts = FootprintTemplate['parts'];
 
 const MARGIN_M = { plan: 0.2, height: 0.3 };
@@ -103,9 +103,9 @@ function turbopropPartsOf(model: string): Parts | null {
 /**
  * Adds the wing, tailplane, engines and propellers to a turboprop's footprint. Returns all other footprints unchanged.
  */
-export function addTurbopropEnvelope(footprint: ExtendableFootprint): ExtendableFootprint {
+export function addTurbopropEnvelope(footprint: MarkedFootprint): MarkedFootprint {
   const turbopropParts = turbopropPartsOf(footprint.model);
-  if (!turbopropParts || footprint.hasTurbopropParts) return footprint;
+  if (!turbopropParts || footprint.isComplete) return footprint;
   const [x, z] = footprint.center;
   const [ux, uz] = footprint.u;
   const toScene = ([along, across]: PlanPoint): PlanPoint => [
@@ -114,7 +114,7 @@ export function addTurbopropEnvelope(footprint: ExtendableFootprint): Extendable
   ];
   const addedParts = turbopropParts.map(({ polygon, minY, maxY }) => footprintPart(polygon, { minY, maxY }, toScene));
   const parts = [...footprint.parts, ...addedParts];
-  return { ...footprint, parts, bounds: boundsOfParts(parts), hasTurbopropParts: true };
+  return { ...footprint, parts, bounds: boundsOfParts(parts), isComplete: true };
 }
 
 /**
@@ -122,36 +122,31 @@ export function addTurbopropEnvelope(footprint: ExtendableFootprint): Extendable
  * its wing, tailplane, engines and propellers. To save memory, each aircraft type has only one footprint, which the
  * next call moves to its own pose.
  */
-export function createFootprintPlacer() {
-  const moversByModel = new Map<string, ReturnType<typeof createFootprintMover>>();
-  return (model: string, x: number, z: number, ux: number, uz: number): ExtendableFootprint => {
-    let moveFootprintTo = moversByModel.get(model);
-    if (!moveFootprintTo) {
-      moveFootprintTo = createFootprintMover(model);
-      moversByModel.set(model, moveFootprintTo);
+export function createReusableFootprints() {
+  const moveFootprintByModel = new Map<string, ReturnType<typeof createMovingFootprint>>();
+  return (model: string, x: number, z: number, ux: number, uz: number): MarkedFootprint => {
+    let moveFootprint = moveFootprintByModel.get(model);
+    if (!moveFootprint) {
+      const { parts, wheels } = footprintTemplate(model);
+      moveFootprint = createMovingFootprint(model, { wheels, parts: [...parts, ...(turbopropPartsOf(model) ?? [])] });
+      moveFootprintByModel.set(model, moveFootprint);
     }
-    const sharedFootprint: ExtendableFootprint = moveFootprintTo(x, z, ux, uz);
-    sharedFootprint.hasTurbopropParts = true;
-    return sharedFootprint;
+    const reusedFootprint: MarkedFootprint = moveFootprint(x, z, ux, uz);
+    reusedFootprint.isComplete = true;
+    return reusedFootprint;
   };
-}
-
-function createFootprintMover(model: string) {
-  const { parts, wheels } = footprintTemplate(model);
-  const turbopropParts = turbopropPartsOf(model) ?? [];
-  return createMovingFootprint(model, { wheels, parts: [...parts, ...turbopropParts] });
 }
 
 /**
  * Creates a function that does the same as `addTurbopropEnvelope` without allocating memory: each call overwrites the
  * last footprint that it has returned for this aircraft type.
  */
-export function createTurbopropPartsAdder(): (footprint: ExtendableFootprint) => Footprint {
-  const placeFootprint = createFootprintPlacer();
+export function createFootprintCompleter(): (footprint: MarkedFootprint) => Footprint {
+  const completeFootprintAt = createReusableFootprints();
   return (footprint) => {
-    const { model, center, u: direction, hasTurbopropParts } = footprint;
+    const { model, center, u: direction, isComplete } = footprint;
     const isTurboprop = turbopropPartsOf(model) !== null;
-    if (hasTurbopropParts || !isTurboprop) return footprint;
-    return placeFootprint(model, center[0], center[1], direction[0], direction[1]);
+    if (isComplete || !isTurboprop) return footprint;
+    return completeFootprintAt(model, center[0], center[1], direction[0], direction[1]);
   };
 }

@@ -1,13 +1,19 @@
 import { createAircraftPose, POSE_GROUND_Y } from '../../../aircraft/motion/aircraft-pose';
 import type { StandRoute } from '../../../aircraft/motion/ground/planner';
 import { locateOnRoute, yawOfDirection } from '../../../aircraft/motion/ground/route-stations';
+import type { Footprint } from '../../../aircraft/placement/footprints';
 import { aircraftFamilyOf } from '../../../aircraft/types/families';
 import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import type { GroundState } from '../hand-over/observed-ground';
 import { createKaohsiungPoseClearance } from '../layout/pose-clearance';
-import { type KaohsiungStand, type KaohsiungStandLayout, NO_FOOTPRINTS } from '../layout/stand-layout';
+import {
+  type KaohsiungStand,
+  type KaohsiungStandFit,
+  type KaohsiungStandLayout,
+  NO_FOOTPRINTS,
+} from '../layout/stand-layout';
 import { kaohsiungExtraStandJoins, kaohsiungStandJoins, type StandJoin } from './stand-joins';
 import { CLEARANCE_STEP_M, createPlannersByAircraftType, createStandLookup } from './type-planners';
 
@@ -47,24 +53,33 @@ export function createKaohsiungArrivalRoutes({
   const { paved, clear } = createKaohsiungPoseClearance({ layout, model: sceneModel });
   const plannerFor = createPlannersByAircraftType(data, clear);
 
-  function route(
+  /** Whether an aircraft touches nothing on its whole route, and in its parking position. */
+  function isRouteClear(
+    model: string,
+    route: StandRoute,
+    parkedPose: KaohsiungStandFit,
+    occupied: readonly Footprint[],
+  ) {
+    for (let distance = 0; distance < route.length; distance += CLEARANCE_STEP_M) {
+      const { point, yaw } = locateOnRoute(route, distance);
+      if (!clear(model, point, yaw, occupied)) return false;
+    }
+    return clear(model, parkedPose.center, parkedPose.yaw, occupied);
+  }
+
+  function planArrival(
     model: string,
     stand: KaohsiungStand,
-    state: GroundState,
+    start: GroundState,
     occupied = NO_FOOTPRINTS,
   ): KaohsiungArrivalRoute | null {
-    if (aircraftFamilyOf(model) === 'Unknown' || !state.ground) return null;
-    const pose = layout.docking(model, stand, occupied)?.pose;
-    if (!pose) return null;
-    const foundRoute = plannerFor(model).estimatedRoute(model, { ...createAircraftPose(), ...state }, pose);
-    if (!foundRoute || foundRoute.length < MIN_LENGTH_M) return null;
-    for (let distance = 0; distance < foundRoute.length; distance += CLEARANCE_STEP_M) {
-      const { point, yaw } = locateOnRoute(foundRoute, distance);
-      if (!clear(model, point, yaw, occupied)) return null;
-    }
-    if (!clear(model, pose.center, pose.yaw, occupied)) return null;
-    const sourceState: GroundState = { ...state, position: [...state.position] };
-    return { ...foundRoute, standRef: stand.ref, model, gate: null, positionKind: 'model_estimated', sourceState };
+    if (aircraftFamilyOf(model) === 'Unknown' || !start.ground) return null;
+    const parkedPose = layout.docking(model, stand, occupied)?.pose;
+    if (!parkedPose) return null;
+    const route = plannerFor(model).estimatedRoute(model, { ...createAircraftPose(), ...start }, parkedPose);
+    if (!route || route.length < MIN_LENGTH_M || !isRouteClear(model, route, parkedPose, occupied)) return null;
+    const sourceState: GroundState = { ...start, position: [...start.position] };
+    return { ...route, standRef: stand.ref, model, gate: null, positionKind: 'model_estimated', sourceState };
   }
 
   /**
@@ -76,7 +91,7 @@ export function createKaohsiungArrivalRoutes({
     const startNode = ROUTE_STARTS.find((start) => start.model === model && start.stand === standRef);
     const startPose = startNode && startPoseOnTaxiway(data, startNode);
     if (!stand || !startPose) return null;
-    const arrival = route(model, stand, startPose, occupied);
+    const arrival = planArrival(model, stand, startPose, occupied);
     if (!arrival) return null;
     const { taxiway, index, point } = startNode;
     return { ...arrival, sourceStart: { taxiway, index, point: [...point] }, estimatedConnection: true };
@@ -85,7 +100,7 @@ export function createKaohsiungArrivalRoutes({
   return {
     paved,
     clear,
-    route,
+    route: planArrival,
     demonstration: planDemoArrival,
     locate: locateOnRoute,
     ...createStandLookup(ROUTE_STARTS),

@@ -56,7 +56,7 @@ type DeparturePlanResult = {
   reason: DepartureRefusal | null;
   detail: { station?: number | null; segment?: string; distance?: number; point?: PlanPoint } | null;
 };
-/** What the planning has just done, or does next. */
+/** What the planner reports at each pause: the step that it has just finished, or the one that it begins next. */
 type PlanningPhase = { phase: string; segment?: string; distance?: number };
 export type SlicedDeparturePlan = Generator<PlanningPhase, DeparturePlanResult>;
 
@@ -114,7 +114,7 @@ export function createKaohsiungDepartureRoutes({
     const { segments, reason, station } = buildDepartureSegments(route);
     if (!segments) return refuse(reason, { station });
     for (const segment of segments) {
-      const refusal = yield* findCollisionInSlices(model, segment, occupied);
+      const refusal = yield* checkSegmentInSlices(model, segment, occupied);
       if (refusal) return refusal;
     }
 
@@ -141,8 +141,8 @@ export function createKaohsiungDepartureRoutes({
     return { plan, reason: null, detail: null };
   }
 
-  /** Moves an aircraft along a segment. Returns a refusal if the aircraft touches something, and otherwise null. */
-  function* findCollisionInSlices(
+  /** Tests an aircraft at each point of a segment. Returns a refusal if it touches something, and otherwise null. */
+  function* checkSegmentInSlices(
     model: string,
     segment: DepartureSegment,
     occupied: readonly Footprint[],

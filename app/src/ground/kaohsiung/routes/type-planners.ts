@@ -10,18 +10,22 @@ import type { StandJoin } from './stand-joins';
 /** Distance between the poses at which a route is tested for collisions. */
 export const CLEARANCE_STEP_M = 0.1;
 
-/** The taxi lane between the piers. Between its nodes `cutAt` − 1 and `cutAt`, only turboprops fit. */
-const PIER_LANE = { id: 'TWY-OSM-102244714', cutAt: 10 };
+/** The taxi lane between the piers. Between two of its nodes, there is only room for small turboprops. */
+const PIER_LANE = { id: 'TWY-OSM-102244714', narrowSection: { fromNode: 9, toNode: 10 } };
 
 export function kaohsiungTaxiwaysFor({ taxiways }: Pick<AirportSceneData, 'taxiways'>, model: string): Taxiway[] {
   const paved = taxiways.filter(isPaved);
-  const mayUseWholePierLane = aircraftFamilyOf(model) === 'ATR72';
-  if (mayUseWholePierLane) return paved;
-  return paved.flatMap((taxiway) => {
-    if (taxiway.id !== PIER_LANE.id) return [taxiway];
-    const pieces = [taxiway.points.slice(0, PIER_LANE.cutAt), taxiway.points.slice(PIER_LANE.cutAt)];
-    return pieces.filter(({ length }) => length >= 2).map((points) => ({ ...taxiway, points }));
-  });
+  const fitsThroughNarrowSection = aircraftFamilyOf(model) === 'ATR72';
+  if (fitsThroughNarrowSection) return paved;
+  return paved.flatMap((taxiway) => (taxiway.id === PIER_LANE.id ? withoutNarrowSection(taxiway) : [taxiway]));
+}
+
+/** Returns the two pieces of the pier lane that remain without its narrow section. */
+function withoutNarrowSection(pierLane: Taxiway): Taxiway[] {
+  const { fromNode, toNode } = PIER_LANE.narrowSection;
+  const pointsBefore = pierLane.points.slice(0, fromNode + 1);
+  const pointsAfter = pierLane.points.slice(toNode);
+  return [pointsBefore, pointsAfter].filter(({ length }) => length >= 2).map((points) => ({ ...pierLane, points }));
 }
 
 /**
@@ -34,14 +38,13 @@ export function createPlannersByAircraftType(
   { staticPreparation = false } = {},
 ): (model: string) => GroundPlanner {
   function createPlanner(model: string): GroundPlanner {
-    // A route planner only tests whether the aircraft fits at a pose. It never asks for a parking position.
-    const poseTest: StandPlacer = {
-      clear: ({ center, u }) => clear(model, center, yawOfDirection(u)),
-      place: () => null,
+    const standLayout: StandPlacer = {
+      clear: ({ center, u: direction }) => clear(model, center, yawOfDirection(direction)),
+      place: () => null, // a route planner never asks for a parking position
     };
     return createGroundPlanner({
       data: { ...data, taxiways: kaohsiungTaxiwaysFor(data, model) },
-      standLayout: poseTest,
+      standLayout,
       modelFor: () => model,
       staticPreparation,
     });

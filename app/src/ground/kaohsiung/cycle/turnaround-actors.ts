@@ -17,12 +17,12 @@ import { applyGroundPose } from '../../vehicles/motion';
 import { createServiceModel } from '../../vehicles/service-models';
 import { FLOOR_M } from '../estimate-aircraft';
 
-const KINDS = ['fuel', 'baggage', 'tug', 'marshal'] as const satisfies KaohsiungServiceKind[];
+const ACTOR_KINDS = ['fuel', 'baggage', 'tug', 'marshal'] as const satisfies KaohsiungServiceKind[];
 /** The tug is drawn at half its usual height, so that it fits under the aircraft's nose. */
 const TUG_HEIGHT_SCALE = 0.5;
 const BAR = { radiusM: 0.07, sides: 6, color: 0xc3cbd0 };
 
-type TurnaroundCrewOptions = Pick<ServicePose, 'data' | 'layout'> & {
+type TurnaroundActorsOptions = Pick<ServicePose, 'data' | 'layout'> & {
   root: Object3D;
   aircraft: AircraftModel;
   /** Copied into the userData of every vehicle. A tap on a vehicle then selects the simulated aircraft. */
@@ -33,7 +33,7 @@ type TurnaroundCrewOptions = Pick<ServicePose, 'data' | 'layout'> & {
 };
 
 /** Creates the three vehicles and the marshaller of the simulated turnaround. */
-export function createTurnaroundCrew({
+export function createTurnaroundActors({
   data,
   layout,
   root,
@@ -41,22 +41,22 @@ export function createTurnaroundCrew({
   tags,
   getObstacles,
   clock,
-}: TurnaroundCrewOptions) {
+}: TurnaroundActorsOptions) {
   const buildHidden = (kind: KaohsiungServiceKind) => {
-    const vehicle = createServiceModel(SERVICE_KINDS[kind].model);
-    vehicle.traverse(({ userData }) => Object.assign(userData, tags));
-    vehicle.position.y = FLOOR_M; // on the surface of the apron, so that there is no gap between vehicle and shadow
-    vehicle.visible = false;
-    root.add(vehicle);
-    return vehicle;
+    const model = createServiceModel(SERVICE_KINDS[kind].model);
+    model.traverse(({ userData }) => Object.assign(userData, tags));
+    model.position.y = FLOOR_M; // on the surface of the apron, so that there is no gap between model and shadow
+    model.visible = false;
+    root.add(model);
+    return model;
   };
-  const vehicles = {
+  const models = {
     fuel: buildHidden('fuel'),
     baggage: buildHidden('baggage'),
     tug: buildHidden('tug'),
     marshal: buildHidden('marshal'),
   };
-  vehicles.tug.scale.y = TUG_HEIGHT_SCALE;
+  models.tug.scale.y = TUG_HEIGHT_SCALE;
   const towBar = new Mesh(
     new CylinderGeometry(BAR.radiusM, BAR.radiusM, 1, BAR.sides),
     new MeshStandardMaterial({ color: BAR.color }),
@@ -66,12 +66,6 @@ export function createTurnaroundCrew({
 
   const canStandAt = (kind: KaohsiungServiceKind, { point, yaw }: GroundPose, occupied: readonly Footprint[]) =>
     isServicePoseClear({ data, layout, point, yaw, kind, occupied });
-
-  /** Returns a text that changes when an obstacle has moved by about a metre. */
-  function describeObstacles(): string {
-    const roundedPositions = getObstacles().map(({ center }) => center.map(Math.round));
-    return roundedPositions.join();
-  }
 
   /** Drives or walks vehicles and the marshaller away from the aircraft, and fades them out. */
   const withdrawals = createWithdrawalManager(root, {
@@ -83,43 +77,45 @@ export function createTurnaroundCrew({
       const footprintYaw = isPerson ? 0 : yaw; // people need the same room in every direction
       return canStandAt(kind as KaohsiungServiceKind, { point: [x, z], yaw: footprintYaw }, occupied);
     },
-    getObstacleVersion: describeObstacles, // when the text changes, searches that have failed are repeated
+    /** Returns a text that changes when an obstacle has moved by about a metre. Failed searches are then repeated. */
+    getObstacleVersion() {
+      const positionsInWholeMetres = getObstacles().map(({ center }) => center.map(Math.round));
+      return positionsInWholeMetres.join();
+    },
   });
 
-  /** Must be called before a vehicle or the marshaller can be sent away again. */
-  const allowToLeaveAgain = (kind: KaohsiungServiceKind) => withdrawals.resume(vehicles[kind]);
-  const isLeaving = (kind: KaohsiungServiceKind) => withdrawals.isRetiring(vehicles[kind]);
+  const isLeaving = (kind: KaohsiungServiceKind) => withdrawals.isRetiring(models[kind]);
 
   function footprintOf(kind: KaohsiungServiceKind): Footprint {
-    const { position, rotation } = vehicles[kind];
+    const { position, rotation } = models[kind];
     return kaohsiungServiceFootprint([position.x, position.z], rotation.y, kind);
   }
 
   function placeAt(kind: KaohsiungServiceKind, pose: GroundPose, visible = true): void {
-    const vehicle = vehicles[kind];
-    allowToLeaveAgain(kind);
-    applyGroundPose(vehicle, pose);
-    resetBaggageTrain(vehicle);
-    vehicle.visible = visible;
+    const model = models[kind];
+    withdrawals.resume(model); // allows `sendAway` to be called again
+    applyGroundPose(model, pose);
+    if (kind === 'baggage') resetBaggageTrain(model);
+    model.visible = visible;
   }
 
   /** Lets a vehicle or the marshaller leave the aircraft on a path of its own. Hides it at the end of the path. */
   function sendAway(kind: KaohsiungServiceKind): void {
-    const vehicle = vehicles[kind];
-    if (isLeaving(kind) || !vehicle.visible) return;
-    withdrawals.retire(vehicle, aircraft, aircraft.userData.profile, {
+    const model = models[kind];
+    if (isLeaving(kind) || !model.visible) return;
+    withdrawals.retire(model, aircraft, aircraft.userData.profile, {
       kind,
       person: kind === 'marshal',
-      reuseSource: true, // moves the vehicle itself, and no copy
+      reuseSource: true, // moves the model itself, and no copy
       onComplete() {
-        vehicle.visible = false;
-        root.add(vehicle); // while it was leaving, it belonged to the group of `withdrawals`
+        model.visible = false;
+        root.add(model); // while it was leaving, it belonged to the group of `withdrawals`
       },
     });
   }
 
   return {
-    vehicles,
+    models,
     towBar,
     withdrawals,
     canStandAt,
@@ -130,21 +126,21 @@ export function createTurnaroundCrew({
     sendAway,
     /** Returns the footprints of the visible vehicles and people for which `isIncluded` returns true. */
     visibleFootprints: (isIncluded: (kind: KaohsiungServiceKind) => boolean = () => true): Footprint[] =>
-      KINDS.filter((kind) => vehicles[kind].visible && isIncluded(kind)).map(footprintOf),
+      ACTOR_KINDS.filter((kind) => models[kind].visible && isIncluded(kind)).map(footprintOf),
     /**
      * After the pushback, moves the tug and the marshaller to the poses in the aircraft's departure plan. Lets them
      * leave when the plan says so.
      */
-    followDispatch({ actors }: GroundDispatchState): void {
+    moveTugAndMarshal({ actors: plannedActors }: GroundDispatchState): void {
       for (const kind of ['tug', 'marshal'] as const) {
-        const actor = actors[kind];
-        if (actor?.retiring) sendAway(kind);
-        else if (actor && !isLeaving(kind)) placeAt(kind, actor);
+        const planned = plannedActors[kind];
+        if (planned?.retiring) sendAway(kind);
+        else if (planned && !isLeaving(kind)) placeAt(kind, planned);
       }
     },
     /** Hides the vehicles and the marshaller, except those that are leaving. */
     hide(): void {
-      for (const kind of KINDS) if (!isLeaving(kind)) vehicles[kind].visible = false;
+      for (const kind of ACTOR_KINDS) if (!isLeaving(kind)) models[kind].visible = false;
       towBar.visible = false;
     },
     dispose(): void {

@@ -1,0 +1,81 @@
+import type { Object3D } from 'three';
+import type { Footprint } from '../../../aircraft/placement/footprints';
+import { setText } from '../../../runtime/page/page-utilities';
+import type { SceneEntity } from '../../../scene/contracts/entity';
+import {
+  createKaohsiungGroundWorkflow,
+  TURNAROUND_DEMO,
+  type KaohsiungGroundWorkflow as TurnaroundDemo,
+} from '../cycle/ground-workflow';
+import { cardWithButtons, turnaroundCard } from './context-cards';
+import type { ApronScene } from './context-options';
+import type { SimulationPanel } from './context-section';
+
+export const TURNAROUND_NAME = 'A320 · 地面作業模擬';
+const CAMERA_DISTANCE_M = 180;
+
+/** Whether the turnaround's aircraft is shown. It is hidden between turnarounds, and while others need its place. */
+export const isTurnaroundVisible = ({ root, object }: TurnaroundDemo): boolean => root.visible && object.visible;
+
+/** Adds the simulated turnaround that repeats, and connects its controls. `demo` is null if its data is missing. */
+export function addTurnaroundDemo(
+  scene: ApronScene,
+  root: Object3D,
+  panel: SimulationPanel,
+  getOtherFootprints: () => readonly Footprint[],
+) {
+  const { controls, checkbox, speedSelect, showButton, status } = panel.turnaround;
+  const select = () => scene.selectEntity('context-aircraft', TURNAROUND_DEMO);
+  const showStatus = (text: string) => setText(status, text);
+  const demo = createKaohsiungGroundWorkflow({
+    data: scene.data,
+    layout: scene.layout,
+    approaches: scene.approaches,
+    departures: scene.departures,
+    cycle: scene.groundCycle,
+    group: root,
+    getOccupied: getOtherFootprints,
+    onSelect: select,
+    onPhase: showStatus,
+    isNight: scene.isNight,
+    isLightingEnabled: scene.isLightingEnabled,
+    clock: scene.clock,
+  });
+  let isSimulationOn = true;
+
+  function applyCheckboxes(): void {
+    const isEnabled = isSimulationOn && checkbox.checked;
+    showButton.disabled = !checkbox.checked;
+    demo?.setEnabled(isEnabled);
+    if (!isEnabled) showStatus('地面作業模擬已關閉');
+  }
+
+  controls.hidden = !demo;
+  checkbox.addEventListener('change', applyCheckboxes);
+  speedSelect.addEventListener('change', () => demo?.setSpeed(speedSelect.value));
+  showButton.addEventListener('click', select);
+
+  return {
+    demo,
+    /** Returns the turnaround's aircraft as an object that the user can select. Undefined while it is hidden. */
+    find(): SceneEntity | undefined {
+      if (!demo || !isTurnaroundVisible(demo)) return undefined;
+      const { object } = demo;
+      return {
+        kind: 'context-aircraft',
+        id: TURNAROUND_DEMO,
+        viewDistanceM: CAMERA_DISTANCE_M,
+        followName: () => TURNAROUND_NAME,
+        position: () => (isTurnaroundVisible(demo) && scene.group.visible ? object.position : null),
+        isGone: () => !demo.enabled,
+        aircraft: () => object,
+        card: () => (demo.enabled ? cardWithButtons(turnaroundCard(demo)) : null),
+      };
+    },
+    /** Must be called when all simulated aircraft are switched on or off. */
+    setSimulationOn(on: boolean): void {
+      isSimulationOn = on;
+      applyCheckboxes();
+    },
+  };
+}
