@@ -1,7 +1,7 @@
 import { type RecordedFlight, readBoards } from '../../../data/lib/flight-tables';
 import { clockSeconds, HOUR, midnightOf, weekdayOf } from '../taipei';
 import { airlineOf, identityOf, numberOf } from './flight-codes';
-import { blockSeconds, isHomeAirline, isWithinTaiwan, roundTripSeconds, VISIT_S } from './round-trips';
+import { gateToGateSeconds, isHomeAirline, isWithinTaiwan, roundTripSeconds, TIME_IN_TAIWAN_S } from './round-trips';
 import type { Service } from './timetable';
 import { momentInTrafficDay } from './traffic-day';
 
@@ -139,7 +139,7 @@ function estimateMissingArrival(departure: RecordedTrip, comesFromAbroad: boolea
     return { isLater: true, clockS: returnsAtS };
   }
   const hasSpentNight = FULLY_RECORDED.has(from) && recordedClockS < NIGHT_STOP.leavesBefore;
-  const arrivedAtS = hasSpentNight ? NIGHT_STOP.arrivesAt : recordedClockS - VISIT_S;
+  const arrivedAtS = hasSpentNight ? NIGHT_STOP.arrivesAt : recordedClockS - TIME_IN_TAIWAN_S;
   return { isLater: false, clockS: arrivedAtS };
 }
 
@@ -151,13 +151,13 @@ function estimateMissingDeparture(arrival: RecordedTrip, continuation: RecordedT
   const { code, recordedClockS } = arrival;
   if (continuation) {
     const backInTaiwanAtS = continuation.recordedClockS + roundTripSeconds(continuation);
-    return { isLater: true, clockS: backInTaiwanAtS + VISIT_S };
+    return { isLater: true, clockS: backInTaiwanAtS + TIME_IN_TAIWAN_S };
   }
   if (isHomeAirline(airlineOf(code))) {
     const departedAtS = recordedClockS - roundTripSeconds(arrival);
     return { isLater: false, clockS: departedAtS };
   }
-  return { isLater: true, clockS: recordedClockS + VISIT_S };
+  return { isLater: true, clockS: recordedClockS + TIME_IN_TAIWAN_S };
 }
 
 function createService(
@@ -165,7 +165,7 @@ function createService(
   date: string,
 ): Service {
   const recordedTime = momentInTrafficDay(date, recordedClockS);
-  const flightS = blockSeconds({ from, to });
+  const flightS = gateToGateSeconds({ from, to });
   const isDeparture = hasRecordedBoard(from);
   const departs = isDeparture ? recordedTime : recordedTime - flightS;
   return {

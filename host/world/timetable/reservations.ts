@@ -151,7 +151,11 @@ function areTooClose(first: TracePose, second: TracePose): boolean {
 const isFarApart = (east: number, north: number): boolean => east * east + north * north > FAR_APART_M * FAR_APART_M;
 
 /** Whether an aircraft would come too close to a parked one during its movement. */
-export function touchesParked(move: GroundMove, performance: Performance, parked: { point: RegionPoint; box: Box }) {
+export function comesTooCloseToParked(
+  move: GroundMove,
+  performance: Performance,
+  parked: { point: RegionPoint; box: Box },
+) {
   const [east, north] = parked.point;
   const parkedPose = { east, north, box: parked.box, isParked: true };
   const trace = traceOf(move, performance);

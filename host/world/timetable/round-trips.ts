@@ -15,14 +15,14 @@ const HOME_AIRLINES = new Set(['AE', 'B7', 'BR', 'CI', 'DA', 'IT', 'JX']);
 const AWAY_S = { international: 70 * MINUTE, domestic: 40 * MINUTE };
 
 /** Time that a foreign aircraft spends in Taiwan before it flies back. */
-export const VISIT_S = 65 * MINUTE;
+export const TIME_IN_TAIWAN_S = 65 * MINUTE;
 
 export const isTaiwan = (iata: string): boolean => PLACES.get(iata)?.zone === 'Asia/Taipei';
 export const isWithinTaiwan = ({ from, to }: Hop): boolean => isTaiwan(from) && isTaiwan(to);
 export const isHomeAirline = (airline: string): boolean => HOME_AIRLINES.has(airline);
 
 /** Estimates the time of a flight from gate to gate, in seconds. The result is rounded to five minutes. */
-export function blockSeconds(hop: Hop): number {
+export function gateToGateSeconds(hop: Hop): number {
   const { kmh, extraS } = isWithinTaiwan(hop) ? BLOCK.turboprop : BLOCK.jet;
   const km = kilometresBetween(PLACES.get(hop.from)!, PLACES.get(hop.to)!);
   return Math.round(((km / kmh) * HOUR + extraS) / STEP_S) * STEP_S;
@@ -30,4 +30,4 @@ export function blockSeconds(hop: Hop): number {
 
 /** Returns the time from an aircraft's departure in Taiwan until it is back, in seconds. */
 export const roundTripSeconds = (hop: Hop): number =>
-  2 * blockSeconds(hop) + (isWithinTaiwan(hop) ? AWAY_S.domestic : AWAY_S.international);
+  2 * gateToGateSeconds(hop) + (isWithinTaiwan(hop) ? AWAY_S.domestic : AWAY_S.international);
