@@ -67,25 +67,26 @@ export function setTransmissionTimes(
   // Aircraft of the previous day may still be on their stands when this day begins. They are towed away by this time.
   const standsFreeAt = trafficDayStart(date) + TOWED_AFTER_S;
   for (const leg of legs) {
-    const { flight, stayBeforeDeparture, stayAfterArrival } = leg;
+    const { flight, stayAfterArrival } = leg;
     if (!flight) continue;
     const { departure, arrival } = flight;
-    if (departure) {
-      const transmitsFrom = usualTransmissionStart(leg, departure);
-      flight.transmitsFrom = transmitsFrom;
-      if (stayBeforeDeparture && transmitsWhileParked(leg, departure, stayBeforeDeparture)) {
-        const powerOnAt = Math.max(stayBeforeDeparture.from + POWER_AFTER_S, standsFreeAt);
-        // pages can only show an aircraft on a stand that the board does not name while it transmits its next call sign
-        if (isStandOnFlightBoard(departure)) transmitPreviousCallsign(leg, flight, powerOnAt);
-        else flight.transmitsFrom = Math.min(powerOnAt, transmitsFrom);
-      }
-    }
+    if (departure) setTransmissionStart(leg, flight, departure, standsFreeAt);
     if (arrival && stayAfterArrival && transmitsWhileParked(leg, arrival, stayAfterArrival)) {
       const nextPushbackAt = nextPushbackTime(leg, arrival, date, nightStopsByArrival);
       const earliestEnd = flight.end + SEEN_PARKED_S.afterArrival;
       flight.transmitsUntil = Math.max(earliestEnd, transmissionEnd(flight, arrival, nextPushbackAt));
     }
   }
+}
+
+function setTransmissionStart(leg: Leg, flight: Flight, departure: AirportVisit, standsFreeAt: number): void {
+  const { stayBeforeDeparture } = leg;
+  const usualStart = usualTransmissionStart(leg, departure);
+  flight.transmitsFrom = usualStart;
+  if (!stayBeforeDeparture || !transmitsWhileParked(leg, departure, stayBeforeDeparture)) return;
+  const powerOnAt = Math.max(stayBeforeDeparture.from + POWER_AFTER_S, standsFreeAt);
+  if (isStandOnFlightBoard(departure)) transmitPreviousCallsign(leg, flight, powerOnAt);
+  else flight.transmitsFrom = Math.min(powerOnAt, usualStart); // otherwise pages could not show the aircraft
 }
 
 /**
@@ -136,8 +137,8 @@ function isHiddenAtGate({ seed }: Leg, { airport, stand }: AirportVisit): boolea
 }
 
 /**
- * Returns when an aircraft stops transmitting the call sign of its arrival. `nextPushbackAt` is undefined if it is towed
- * away.
+ * Returns when an aircraft stops transmitting the call sign of its arrival. `nextPushbackAt` is undefined if it is
+ * towed away.
  */
 function transmissionEnd(flight: Flight, arrival: AirportVisit, nextPushbackAt: number | undefined): number {
   if (nextPushbackAt === undefined) {

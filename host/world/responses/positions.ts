@@ -22,8 +22,8 @@ const REPORT_HISTORY_S = 120; // a response contains the positions of the last t
 const CURRENT_S = 45; // if the last report of an aircraft is older than this, the response lists it as last seen
 const LOST_S = 170; // after this time without reports, an aircraft is left out
 /**
- * An airport's page gets the aircraft within these distances of the airport. Those on the ground must be closer, because
- * otherwise they are at another airport.
+ * An airport's page gets the aircraft within these distances of the airport. Those on the ground must be closer,
+ * because otherwise they are at another airport.
  */
 const RANGE_M = { air: 45_000, ground: 6000 };
 const MAX_HEIGHT_M = 6500;

@@ -11,7 +11,7 @@ import type { Service } from './timetable';
 
 const TURNAROUND_S = { turboprop: 25 * MINUTE, narrow: 45 * MINUTE, heavy: 65 * MINUTE };
 const MAX_STAY_S = 3 * HOUR; // aircraft that stay longer are towed away, and back to a stand before their next flight
-const MAX_LATE_S = 5 * MINUTE; // an aircraft can be ready for its next flight up to this long after the scheduled departure
+const MAX_LATE_S = 5 * MINUTE; // an aircraft can be ready this long after the scheduled departure of its next flight
 
 /**
  * A flight in the timetable, with the aircraft that was chosen for it. Its exact times and stands are planned later.

@@ -61,32 +61,32 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   yield;
 
   // the aircraft that stayed here last night, by their first flights today
-  const lastNight = new Map(nightStopsBefore(date).map((stop) => [stop.departure, stop]));
+  const nightStopsByDeparture = new Map(nightStopsBefore(date).map((stop) => [stop.departure, stop]));
   yield;
   // the aircraft that will stay here tonight, by their last flights today
-  const tonight = new Map(nightStopsBefore(nextDate(date)).map((stop) => [stop.arrival, stop]));
-  for (const { airport, stand, performance, arrival } of tonight.values())
+  const nightStopsByArrival = new Map(nightStopsBefore(nextDate(date)).map((stop) => [stop.arrival, stop]));
+  for (const { airport, stand, performance, arrival } of nightStopsByArrival.values())
     airports[airport].stands.reserve(stand, performance, arrival.arrives - RESERVED_BEFORE_S);
 
   for (const leg of legs) {
-    const nightStop = lastNight.get(leg.service);
-    const isOnlyFlight = !nightStop && !leg.previous && !leg.next && !tonight.has(leg.service);
+    const nightStop = nightStopsByDeparture.get(leg.service);
+    const isOnlyFlight = !nightStop && !leg.previous && !leg.next && !nightStopsByArrival.has(leg.service);
     if (isOnlyFlight && seededRandom(leg.seed, CANCELLED.randomIndex) < CANCELLED.share) {
       flights.push(createCancelledFlight(leg));
       continue;
     }
-    const staysAfterArrival = leg.previous !== undefined && staysAtStand(leg.previous, leg);
+    const staysSincePreviousFlight = leg.previous !== undefined && staysAtStand(leg.previous, leg);
     if (nightStop) {
       leg.aircraft = nightStop.aircraft;
       leg.stand = nightStop.stand;
       airports[nightStop.airport].stands.occupy(leg.stand, leg.performance, dayStart, Number.POSITIVE_INFINITY);
-    } else if (leg.from && !staysAfterArrival) {
+    } else if (leg.from && !staysSincePreviousFlight) {
       scheduleTow(leg, airports[leg.from]);
     }
     tasks.add(plannedStartOf(leg), () => planLeg(leg));
   }
   while (tasks.runNext()) yield;
-  setTransmissionTimes(legs, date, tonight);
+  setTransmissionTimes(legs, date, nightStopsByArrival);
   return flights.sort((left, right) => left.start - right.start);
 
   /**
@@ -140,7 +140,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
 
   /** Creates a flight with its exact times. Returns undefined if it has to wait, for example for a free stand. */
   function planFlight(leg: Leg, earliest: number): Flight | undefined {
-    const { from, to, previous } = leg; // undefined for airports that are not simulated
+    const { from, to, previous } = leg; // airports that are not simulated are undefined
     if (from) return planDeparture(leg, airports[from], earliest);
     const isAircraftElsewhere = previous?.flight?.cancelled;
     if (isAircraftElsewhere) return createCancelledFlight(leg);
@@ -149,8 +149,8 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   }
 
   /**
-   * Plans a departure from a simulated airport. Returns undefined if the aircraft has no stand yet, or if its passengers
-   * are not on board yet.
+   * Plans a departure from a simulated airport. Returns undefined if the aircraft has no stand yet, or if its
+   * passengers are not on board yet.
    */
   function planDeparture(leg: Leg, airport: AirportPlan, earliest: number): Flight | undefined {
     const stand = leg.stand ?? towToStand(leg, airport, earliest);
@@ -180,14 +180,14 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     const postponedS = earliest - plannedStartOf(leg);
     const firstTouchdown = earliestTouchdownOf(leg, airport, earliest);
 
-    let nightStand = tonight.get(service)?.stand;
-    const isNightStandFree =
-      nightStand !== undefined && stands.claimReserved(nightStand, performance, firstTouchdown + MIN_TAXI_IN_S);
-    if (nightStand && !isNightStandFree) {
+    const reservedStand = nightStopsByArrival.get(service)?.stand;
+    const isReservedStandFree =
+      reservedStand !== undefined && stands.claimReserved(reservedStand, performance, firstTouchdown + MIN_TAXI_IN_S);
+    if (reservedStand && !isReservedStandFree) {
       if (postponedS < MAX_STAND_WAIT_S) return undefined;
-      stands.cancelReservation(nightStand);
-      nightStand = undefined;
+      stands.cancelReservation(reservedStand);
     }
+    const nightStand = isReservedStandFree ? reservedStand : undefined;
     const nextLeg = leg.next && staysAtStand(leg, leg.next) ? leg.next : undefined;
     const findStands = (touchdown: number): readonly Stand[] => {
       if (nightStand) return [nightStand];
@@ -235,12 +235,11 @@ function aircraftReadyAt({ previous, performance }: Leg): number {
 }
 
 /**
- * Returns the first time at which a flight can land: not before `earliest`, and not before its aircraft can have got here
- * after its previous flight.
+ * Returns the first time at which a flight can land: not before `earliest`, and not before its aircraft can have got
+ * here after its previous flight.
  */
 function earliestTouchdownOf(leg: Leg, { airfield }: AirportPlan, earliest: number): number {
-  const comesFromAbroad = !leg.previous; // only flights from airports in Taiwan have a previous one
-  if (comesFromAbroad) return earliest;
+  if (!leg.previous) return earliest;
   const [runwayEnd] = runwaysInUse(airfield, earliest, 'arrival');
   const aircraftArrivesAt = aircraftReadyAt(leg) + airTimeFromMinorAirport(leg, runwayEnd);
   return roundUpToGrid(Math.max(earliest, aircraftArrivesAt));

@@ -40,7 +40,7 @@ const COMMON_TYPES = ['A333', 'A321', 'B738', SMALLEST_TYPE]; // from large to s
 
 const performances = new Map<string, Performance>();
 
-/** Returns the performance of an aircraft type: always the same object, so that others can be stored by it. */
+/** Returns the performance of an aircraft type. It is always the same object, so that it can be the key of a map. */
 export function performanceOf(type: string): Performance {
   const stored = performances.get(type);
   if (stored) return stored;
@@ -85,21 +85,22 @@ const KNOWN_REGISTRATIONS = new Set(KNOWN_AIRCRAFT.map(({ registration }) => reg
 export function createFleet(date: string) {
   /** Addresses and registrations of the aircraft that are in use. */
   const usedIds = new Set<string>();
-  // each aircraft is only used every other day, so that it cannot be in two places when one day follows the other
-  const parity = Math.round(Date.parse(date) / 86_400_000) % 2;
+  // Days are planned separately, so an aircraft could be in two places around the change of the day. To prevent that,
+  // aircraft with even numbers are only used on even days, and the others on odd days.
+  const dayParity = Math.round(Date.parse(date) / 86_400_000) % 2;
 
   function findRealAircraft(airline: string, type: string): Aircraft | undefined {
     const icao = AIRLINES.get(airline)!.icao;
-    const found = KNOWN_AIRCRAFT.find(
-      (known, index) =>
-        index % 2 === parity && known.airline === icao && known.type === type && !usedIds.has(known.address),
-    );
+    const found = KNOWN_AIRCRAFT.find((known, index) => {
+      const isForThisDay = index % 2 === dayParity;
+      return isForThisDay && known.airline === icao && known.type === type && !usedIds.has(known.address);
+    });
     return found && { address: found.address, registration: found.registration, type, airline };
   }
 
   function inventAircraft(airline: string, type: string): Aircraft {
     for (let attempt = 0; ; attempt++) {
-      const aircraft = createRandomAircraft(airline, type, seedOf(date, airline, type, attempt), parity);
+      const aircraft = createRandomAircraft(airline, type, seedOf(date, airline, type, attempt), dayParity);
       const { address, registration = '' } = aircraft;
       const isUsed = usedIds.has(address) || usedIds.has(registration) || KNOWN_REGISTRATIONS.has(registration);
       if (!isUsed) return aircraft;

@@ -86,10 +86,10 @@ function createRoundTrip(
   const route = { from: 'TPE', to: place };
   const flightS = gateToGateSeconds(route);
   const departureClockS = clockSeconds(departureClock);
-  // An aircraft from Taiwan flies out and then comes back. A foreign aircraft has arrived before it departs.
-  const arrivalClockS = isHomeAirline(airlineOf(departureCode))
-    ? departureClockS + roundTripSeconds(route)
-    : departureClockS - TIME_IN_TAIWAN_S;
+  const returnsAtS = departureClockS + roundTripSeconds(route);
+  const arrivedBeforeDepartureAtS = departureClockS - TIME_IN_TAIWAN_S;
+  const isBasedInTaiwan = isHomeAirline(airlineOf(departureCode));
+  const arrivalClockS = isBasedInTaiwan ? returnsAtS : arrivedBeforeDepartureAtS;
   const departs = momentInTrafficDay(date, departureClockS);
   const arrives = momentInTrafficDay(date, arrivalClockS);
   return [

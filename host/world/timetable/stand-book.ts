@@ -92,8 +92,8 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
   return {
     /**
      * Returns up to `max` free stands for an aircraft, with the best first. Includes stands that are very close to
-     * another aircraft only if there are no others. `next` is the flight for which the aircraft will leave the stand. It
-     * can be of another kind, such as an international flight after a domestic one.
+     * another aircraft only if there are no others. `next` is the flight for which the aircraft will leave the stand.
+     * It can be of another kind, such as an international flight after a domestic one.
      */
     findFreeStands(
       performance: Performance,
@@ -187,7 +187,7 @@ function penaltyOf(stand: Stand, { span }: Performance, service: Service, next: 
   if (stand.byBus) penalty += PENALTIES.bus;
   if (needsOtherTerminal) penalty += PENALTIES.otherTerminal;
   penalty += (stand.span - span) / 100; // large stands are kept for large aircraft
-  penalty += airlinePenalty(stand.ref, airline);
+  penalty += randomPenalty(stand.ref, airline);
   if (next && !acceptsService(stand, next)) penalty += PENALTIES.wrongRoute;
   return penalty;
 }
@@ -197,10 +197,10 @@ const isReachableFrom = (stand: Stand, terminal: string): boolean =>
   stand.terminal === terminal || stand.lounges?.[terminal] !== undefined;
 
 /**
- * Returns an arbitrary number from 0 to 1, which is always the same for a stand and an airline. So each airline has its
+ * Returns a random penalty from 0 to 1, which is always the same for a stand and an airline. So each airline has its
  * own favourite stands. Otherwise only the first gates of a pier would be used.
  */
-function airlinePenalty(standRef: string, airline: string): number {
+function randomPenalty(standRef: string, airline: string): number {
   let hash = 0;
   for (const character of standRef + airline) hash = (hash * 31 + character.charCodeAt(0)) % 97;
   return hash / 97;
