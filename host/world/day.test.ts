@@ -11,7 +11,7 @@ import { reportsBefore, transponderOf } from './movement/reports';
 import { runwayPositionOf } from './movement/taxi-network';
 import { createPose, type Pose, poseAt } from './movement/track';
 import { distanceBetween, offsetPoint, type RegionPoint } from './region';
-import { createIslandResponse, createSceneResponse } from './responses/positions';
+import { createIslandFlightsResponse, createSceneResponse } from './responses/positions';
 import { createScheduleResponse } from './responses/schedules';
 import { HOUR, MINUTE, midnightOf } from './taipei';
 import { DAY_STARTS } from './timetable/timetable';
@@ -230,9 +230,10 @@ test.each([DATE, '2026-12-27'])('%s: no flight and no aircraft is reported in tw
   const faults = new Set<string>();
   for (let hour = 0; hour < 24; hour += 0.05) {
     const time = midnightOf(date) + hour * HOUR;
-    const heard = [createIslandResponse(time), ...AIRPORT_CODES.map((icao) => createSceneResponse(icao, time))].map(
-      ({ aircraft }) => aircraft,
-    );
+    const heard = [
+      createIslandFlightsResponse(time),
+      ...AIRPORT_CODES.map((icao) => createSceneResponse(icao, time)),
+    ].map(({ aircraft }) => aircraft);
     const addresses = new Map<string, string>();
     for (const { id, callsign } of heard.flat()) {
       if (callsign && (addresses.get(callsign) ?? id) !== id) faults.add(`${callsign} at ${hour.toFixed(2)}`);

@@ -3,7 +3,7 @@ import { distanceToSegment } from '../../../app/src/core/plan';
 import { memoize } from '../../../data/lib/once';
 import { distanceBetween, offsetPoint, type RegionPoint, toRadians } from '../region';
 import type { Performance } from '../timetable/fleet';
-import { areBoxesClose, type Box, touchesParked } from '../timetable/reservations';
+import { areBoxesClose, type Box, comesTooCloseToParked } from '../timetable/reservations';
 import { isHeadwind, prevailingWindDirection } from '../weather';
 import { type Airfield, airfieldOf, type RunwayEnd, type Stand } from './airfield';
 import { createArrivalMove, createDepartureMove, type GroundMove, parkedCourse, parkedPoint } from './ground-moves';
@@ -123,9 +123,9 @@ const pathCheckFor = memoize(
   ({ airfield, arrivalEnd, departureEnd }: RunwayUse) => {
     const isInTheWay = (parked: ParkingPose, moving: ParkingPose) => {
       const arrival = groundMoveFor(airfield, moving, arrivalEnd, 'arrival');
-      if (arrival && touchesParked(arrival, moving.performance, parked)) return true;
+      if (arrival && comesTooCloseToParked(arrival, moving.performance, parked)) return true;
       const departure = groundMoveFor(airfield, moving, departureEnd, 'departure');
-      return departure !== undefined && touchesParked(departure, moving.performance, parked);
+      return departure !== undefined && comesTooCloseToParked(departure, moving.performance, parked);
     };
     return memoizeForPairs((one, other) => isInTheWay(one, other) || isInTheWay(other, one));
   },

@@ -15,8 +15,8 @@ export type ApiRequest = {
   /** Whether to label the positions of aircraft as simulated. Used to test how pages treat such data. */
   marksSimulated?: boolean;
   /**
-   * Whether to leave out all aircraft at Taichung, as if their signals were not received. Used to test how its page then
-   * simulates the flights from the airport's board.
+   * Whether to leave out all aircraft at Taichung, as if their signals were not received. Used to test how its page
+   * then simulates the flights from the airport's board.
    */
   hasNoTaichungReports?: boolean;
 };

@@ -42,11 +42,11 @@ const GATE_KNOWN_S = 5 * HOUR;
 const BAGGAGE_BELT_KNOWN_S = HOUR / 2;
 const STAND_TO_TAKE_OFF_S = 6 * MINUTE; // estimate for airports at which aircraft are not simulated on the ground
 
-/** Times of check-in and boarding, in seconds before the aircraft leaves its stand. */
-const BOARDING = {
-  domestic: { checkIn: 1.5 * HOUR, opens: 22 * MINUTE, finalCall: 8 * MINUTE, closes: 2 * MINUTE },
-  international: { checkIn: 3 * HOUR, opens: 38 * MINUTE, finalCall: 13 * MINUTE, closes: 4 * MINUTE },
-  cargo: { checkIn: 0, opens: 0, finalCall: 0, closes: 0 },
+/** How long before the aircraft leaves its stand each phase begins, in seconds. */
+const PHASE_STARTS_BEFORE_S = {
+  domestic: { checkIn: 1.5 * HOUR, boarding: 22 * MINUTE, finalCall: 8 * MINUTE, boardingClosed: 2 * MINUTE },
+  international: { checkIn: 3 * HOUR, boarding: 38 * MINUTE, finalCall: 13 * MINUTE, boardingClosed: 4 * MINUTE },
+  cargo: { checkIn: 0, boarding: 0, finalCall: 0, boardingClosed: 0 },
 };
 
 /**
@@ -61,23 +61,29 @@ const GATE_CHANGE = {
 };
 
 /** Which of a flight's random numbers decides what. */
-const RANDOM_INDEX = { baggageBelt: 21, checkInCounter: 22, hasGateChange: 31, gateChangeTime: 32, previousGate: 33 };
+const RANDOM_INDEX = {
+  baggageBelt: 21,
+  checkInCounter: 22,
+  hasGateChange: 31,
+  gateChangeTime: 32,
+  gateBeforeChange: 33,
+};
 
 /** Returns all rows of an airport's board for a date, as the board looks at the time `now` (Unix seconds). */
 export const boardRowsAt = (icao: string, date: string, now: number): BoardRow[] =>
-  boardOf(icao, date).map((entry) => rowAt(entry, now));
+  entriesOnDate(icao, date).map((entry) => rowAt(entry, now));
 
-const boardOf = memoizeLatest(KEPT_BOARDS, (icao: string, date: string): readonly BoardEntry[] =>
-  flightsOnCalendarDate(date)
-    .flatMap((flight) => boardEntries(icao, flight.service, flight))
-    .filter(({ constantFields }) => constantFields.date === date)
+const entriesOnDate = memoizeLatest(KEPT_BOARDS, (icao: string, date: string): readonly BoardEntry[] =>
+  flightsOnCalendarDate(date) // also contains some flights of the dates before and after
+    .flatMap((flight) => entriesOfFlight(icao, flight.service, flight))
+    .filter(({ scheduled }) => dateAt(scheduled) === date)
     .sort((left, right) => left.scheduled - right.scheduled),
 );
 
 /**
  * Returns the entry of a flight on an airport's board. The list is empty if the flight neither departs nor lands there.
  */
-export function boardEntries(icao: string, service: Service, flight?: Flight): BoardEntry[] {
+export function entriesOfFlight(icao: string, service: Service, flight?: Flight): BoardEntry[] {
   const { iata } = placeByIcao.get(icao)!;
   if (service.from === iata) return [createEntry(icao, service, 'departure', flight)];
   if (service.to === iata) return [createEntry(icao, service, 'arrival', flight)];
@@ -93,7 +99,8 @@ function createEntry(icao: string, service: Service, kind: ScheduleKind, flight:
 
 /** Returns an entry's row as the board shows it at the time `now`. */
 export function rowAt(entry: BoardEntry, now: number): BoardRow {
-  const row = { ...entry.constantFields, ...statusAt(entry, now), ...gateFieldsAt(entry, now) };
+  // not with spreads: they take ten times as long for objects with so many fields
+  const row = Object.assign({}, entry.constantFields, statusAt(entry, now), gateFieldsAt(entry, now));
   const isKaohsiung = row.airport === 'RCKH';
   return isKaohsiung ? { ...row, ...clockFieldsOf(row) } : row;
 }
@@ -165,7 +172,7 @@ function arrivalGateFieldsAt({ service, flight, seed, constantFields }: BoardEnt
   const beltCount = icao === 'RCTP' ? 8 : 4;
   return {
     terminal,
-    baggage_claim: randomNumberUpTo(beltCount, seed, RANDOM_INDEX.baggageBelt),
+    baggage_claim: randomNumberText(beltCount, seed, RANDOM_INDEX.baggageBelt),
     ...(stand?.gate && { gate: stand.gate, parking_stand: stand.ref }),
   };
 }
@@ -176,20 +183,20 @@ function departureGateFieldsAt(entry: BoardEntry, now: number): GateFields {
   const stand = flight?.departure?.stand;
   const terminal = terminalOf(icao, service, stand);
   const counterCount = icao === 'RCTP' ? 24 : 9;
-  const checkInCounter = randomNumberUpTo(counterCount, seed, RANDOM_INDEX.checkInCounter);
+  const checkInCounter = randomNumberText(counterCount, seed, RANDOM_INDEX.checkInCounter);
   const fields: GateFields = { terminal, check_in_counter: checkInCounter };
   const isGateKnown = stand && service.departs - now < GATE_KNOWN_S;
   if (!isGateKnown) return fields;
 
   const gateChangesAt = gateChangeTime(entry);
   const willGateChange = gateChangesAt !== undefined && now < gateChangesAt;
-  const previousGate = willGateChange ? inventPreviousGate(icao, stand, seed) : undefined;
-  if (previousGate) return { ...fields, gate: previousGate, boarding_location_type: 'gate' };
+  const gateBeforeChange = willGateChange ? chooseOtherGate(icao, stand, seed) : undefined;
+  if (gateBeforeChange) return { ...fields, gate: gateBeforeChange, boarding_location_type: 'gate' };
   return { ...fields, parking_stand: stand.ref, ...boardingPlaceOf(stand, terminal) };
 }
 
 /** Returns a number from 1 to `max` as a text. */
-const randomNumberUpTo = (max: number, seed: number, randomIndex: number): string =>
+const randomNumberText = (max: number, seed: number, randomIndex: number): string =>
   String(1 + Math.floor(seededRandom(seed, randomIndex) * max));
 
 /** Returns when the gate of a departure changes, Unix seconds. Most flights keep their gate: then returns undefined. */
@@ -204,21 +211,25 @@ function gateChangeTime({ service, flight, seed }: BoardEntry): number | undefin
 }
 
 /** Chooses the gate that the board names before a gate change: another one in the same terminal. */
-function inventPreviousGate(icao: string, { gate, terminal }: Stand, seed: number): string | undefined {
+function chooseOtherGate(icao: string, { gate, terminal }: Stand, seed: number): string | undefined {
   const { stands } = airfieldOf(icao as AirportCode);
   const otherStands = stands.filter(
     (stand) => stand.gate !== undefined && stand.gate !== gate && stand.terminal === terminal,
   );
-  return otherStands.length ? pick(otherStands, seed, RANDOM_INDEX.previousGate).gate : undefined;
+  return otherStands.length ? pick(otherStands, seed, RANDOM_INDEX.gateBeforeChange).gate : undefined;
 }
 
 /** Returns where passengers wait for their flight: at the gate, or in a lounge from which a bus leaves. */
 function boardingPlaceOf({ gate, lounges }: Stand, terminal: string): GateFields {
   if (gate) return { gate, boarding_location_type: 'gate' };
-  const lounge = lounges?.[terminal];
-  if (!lounge) return { boarding_location_type: 'lounge', lounge: '候機室', lounge_en: 'waiting area' };
-  // the board lists numbered lounges among the gates
-  return { boarding_location_type: 'lounge', gate: lounge, lounge, lounge_en: `waiting area ${lounge}` };
+  const loungeNumber = lounges?.[terminal];
+  if (!loungeNumber) return { boarding_location_type: 'lounge', lounge: '候機室', lounge_en: 'waiting area' };
+  return {
+    boarding_location_type: 'lounge',
+    gate: loungeNumber, // the board has no column for lounges, so it names them in the one for gates
+    lounge: loungeNumber,
+    lounge_en: `waiting area ${loungeNumber}`,
+  };
 }
 
 function terminalOf(icao: string, { terminal, kind }: Service, stand: Stand | undefined): string {
@@ -271,18 +282,20 @@ function departureStatusAt(entry: BoardEntry, flight: Flight, now: number): Stat
 
 function phaseBeforeTakeOff(entry: BoardEntry, leavesStandAt: number, now: number): keyof typeof DEPARTURE_REMARKS {
   const { service, scheduled } = entry;
-  const { checkIn, opens, finalCall, closes } = BOARDING[service.kind];
+  const startsBeforeS = PHASE_STARTS_BEFORE_S[service.kind];
   const remainingS = leavesStandAt - now;
-  if (remainingS <= closes && service.kind !== 'cargo') return 'boardingClosed';
-  if (remainingS <= finalCall) return 'finalCall';
-  if (remainingS <= opens) return 'boarding';
+  if (remainingS <= startsBeforeS.boardingClosed && service.kind !== 'cargo') return 'boardingClosed';
+  if (remainingS <= startsBeforeS.finalCall) return 'finalCall';
+  if (remainingS <= startsBeforeS.boarding) return 'boarding';
   const isDelayKnown = scheduled - now < DELAY_KNOWN_S;
   if (isDelayKnown && leavesStandAt - scheduled >= MIN_DELAY_S) return 'delayed';
-  if (remainingS > checkIn) return 'onTime';
-  const gateChangedAt = gateChangeTime(entry);
-  const hasJustChangedGate =
-    gateChangedAt !== undefined && now >= gateChangedAt && now < gateChangedAt + GATE_CHANGE.shownS;
-  return hasJustChangedGate ? 'gateChange' : 'checkIn';
+  if (remainingS > startsBeforeS.checkIn) return 'onTime';
+  return hasJustChangedGate(entry, now) ? 'gateChange' : 'checkIn';
+}
+
+function hasJustChangedGate(entry: BoardEntry, now: number): boolean {
+  const gateChangesAt = gateChangeTime(entry);
+  return gateChangesAt !== undefined && now >= gateChangesAt && now < gateChangesAt + GATE_CHANGE.shownS;
 }
 
 /** Returns the departure time that the board shows, Unix seconds. It is never earlier than the scheduled time. */

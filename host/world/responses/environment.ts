@@ -7,7 +7,8 @@ import { DEMONSTRATION } from './labels';
 /** Returns the response to GET /api/environment: an airport's weather. */
 export function createEnvironmentResponse(airport: AirportCode, now: number, weather: Weather) {
   const { latitude, longitude } = placeByIcao.get(airport)!;
-  const fixedSky = weather === 'day' ? undefined : weather; // with "day", the weather changes during the day
+  const changesDuringDay = weather === 'day';
+  const fixedSky = changesDuringDay ? undefined : weather;
   const observation = weatherReportAt(airport, now, fixedSky);
   return {
     airport,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { transponderOf } from '../movement/reports';
 import { MINUTE } from '../taipei';
 import { flightsOnCalendarDate } from '../world';
-import { boardEntries, rowAt } from './board';
+import { entriesOfFlight, rowAt } from './board';
 
 const departuresOf = (icao: string) =>
   flightsOnCalendarDate('2026-03-20').filter(({ departure }) => departure?.airport === icao);
@@ -23,7 +23,7 @@ test('at Taoyuan, the board names a lounge for a departure from a remote stand, 
   const lounges = new Set<string>();
   for (const flight of remote) {
     const { gate, lounge, terminal } = rowAt(
-      boardEntries('RCTP', flight.service, flight)[0],
+      entriesOfFlight('RCTP', flight.service, flight)[0],
       flight.start - 20 * MINUTE,
     );
     if (!lounge!.endsWith('R')) continue; // Terminal 1 has no lounge north of the terminals

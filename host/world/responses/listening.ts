@@ -12,8 +12,8 @@ import type { Service } from '../timetable/timetable';
 import { trafficDayStart } from '../timetable/traffic-day';
 
 /**
- * Share of the departures from gates whose aircraft are not received before they reach the runway. Until then, pages
- * know these aircraft only from the board.
+ * When an aircraft departs from a gate, this is the probability that its signals are not received until it reaches the
+ * runway. Until then, pages know it only from the board.
  */
 const HIDDEN_AT_GATE_SHARE = 0.25;
 /**
@@ -27,7 +27,7 @@ const BOARDED_BY_BUS_S = 30 * MINUTE;
  */
 const SILENT_BETWEEN_S = MINUTE;
 // share of the crews that switch off the transponder as soon as the engines have stopped
-const SOON_OFF_SHARE = 0.15;
+const SWITCHED_OFF_SOON_SHARE = 0.15;
 /** Time after which a parked aircraft is towed away, if its next flight is unknown or hours later. */
 export const TOWED_AFTER_S = 55 * MINUTE;
 const POWER_AFTER_S = 5 * MINUTE; // an aircraft that was towed to its stand has electric power after this time
@@ -43,98 +43,111 @@ const SILENT_BEFORE_TOW_S = SEEN_PARKED_S.beforePushback + 4 * MINUTE;
 const SILENT_BEFORE_NEXT_S = TURNAROUND_S.first + 30;
 
 /** Which of a flight's random numbers decides what. */
-const RANDOM_INDEX = { soonOff: 41, hiddenAtGate: 43 };
+const RANDOM_INDEX = { switchesOffSoon: 41, hiddenAtGate: 43 };
 
 /**
- * Whether the airport's board tells on which stand an aircraft is. Taoyuan's board contains only gates and lounges. So
- * its page can show an aircraft on a stand without a gate only while the aircraft transmits.
+ * Whether the airport's flight board tells on which stand an aircraft is. Taoyuan's board contains only gates and
+ * lounges. So its page can show an aircraft on a stand without a gate only while the aircraft transmits.
  */
-const isStandOnBoard = ({ airport, stand }: AirportVisit): boolean => airport !== 'RCTP' || stand.gate !== undefined;
+const isStandOnFlightBoard = ({ airport, stand }: AirportVisit): boolean =>
+  airport !== 'RCTP' || stand.gate !== undefined;
 
-/** Whether passengers come to the aircraft by bus, from a lounge that the board names. */
-const hasLounge = ({ stand }: AirportVisit): boolean => stand.lounges !== undefined;
+/** Whether passengers come to the aircraft by bus, from a lounge that the flight board names. */
+const boardsFromLounge = ({ stand }: AirportVisit): boolean => stand.lounges !== undefined;
 
 /**
- * Sets when parked aircraft transmit their positions. Most of them transmit as long as they have power. `tonight` has
- * the aircraft that stay for the coming night, by the service with which they arrive.
+ * Sets when parked aircraft transmit their positions. Most of them transmit as long as they have power.
+ * `nightStopsByArrival` has the aircraft that stay for the coming night, by the flight with which they arrive.
  */
 export function setTransmissionTimes(
   legs: readonly Leg[],
   date: string,
-  tonight: ReadonlyMap<Service, NightStop>,
+  nightStopsByArrival: ReadonlyMap<Service, NightStop>,
 ): void {
   // Aircraft of the previous day may still be on their stands when this day begins. They are towed away by this time.
   const standsFreeAt = trafficDayStart(date) + TOWED_AFTER_S;
   for (const leg of legs) {
-    const { flight, stayBeforeDeparture, stayAfterArrival } = leg;
+    const { flight, stayAfterArrival } = leg;
     if (!flight) continue;
     const { departure, arrival } = flight;
-    if (departure) flight.transmitsFrom = firstReceivedAt(leg, departure);
-
-    const isTransponderSoonOff = seededRandom(leg.seed, RANDOM_INDEX.soonOff) < SOON_OFF_SHARE;
-    if (isTransponderSoonOff) continue;
-    if (departure && stayBeforeDeparture && hasRoomToBeShown(departure, stayBeforeDeparture)) {
-      const powerOnAt = Math.max(stayBeforeDeparture.from + POWER_AFTER_S, standsFreeAt);
-      setTransmissionBeforeDeparture(leg, flight, departure, powerOnAt);
-    }
-    if (arrival && stayAfterArrival && hasRoomToBeShown(arrival, stayAfterArrival)) {
-      const nextPushback = nextPushbackTime(leg, arrival, date, tonight);
+    if (departure) setTransmissionStart(leg, flight, departure, standsFreeAt);
+    if (arrival && stayAfterArrival && transmitsWhileParked(leg, arrival, stayAfterArrival)) {
+      const nextPushbackAt = nextPushbackTime(leg, arrival, date, nightStopsByArrival);
       const earliestEnd = flight.end + SEEN_PARKED_S.afterArrival;
-      flight.transmitsUntil = Math.max(earliestEnd, lastReceivedAt(flight, arrival, nextPushback));
+      flight.transmitsUntil = Math.max(earliestEnd, transmissionEnd(flight, arrival, nextPushbackAt));
     }
   }
 }
 
-/** Whether pages can show the parked aircraft, and it does not seem to touch aircraft on nearby stands or taxiways. */
-const hasRoomToBeShown = ({ airport }: AirportVisit, { pose, isTight }: Stay): boolean =>
-  !isTight && leavesTaxiwaysFree(airport, pose);
-
-/** Makes a parked aircraft transmit as soon as it has electric power, long before its departure. */
-function setTransmissionBeforeDeparture(leg: Leg, flight: Flight, departure: AirportVisit, powerOnAt: number): void {
-  if (!isStandOnBoard(departure)) {
-    // pages only know from the call sign of its next flight where the aircraft is
-    flight.transmitsFrom = Math.min(powerOnAt, flight.transmitsFrom!);
-    return;
-  }
-  // Shortly before the departure, pages draw the aircraft at the gate that the board names. Until then, it transmits the
-  // call sign of its previous flight.
-  const silentFrom = flight.start - SILENT_BEFORE_NEXT_S;
-  if (powerOnAt < silentFrom)
-    flight.previousCallsignSpan = { from: powerOnAt, to: silentFrom, callsign: callsignBeforeDeparture(leg) };
+function setTransmissionStart(leg: Leg, flight: Flight, departure: AirportVisit, standsFreeAt: number): void {
+  const { stayBeforeDeparture } = leg;
+  const usualStart = usualTransmissionStart(leg, departure);
+  flight.transmitsFrom = usualStart;
+  if (!stayBeforeDeparture || !transmitsWhileParked(leg, departure, stayBeforeDeparture)) return;
+  const powerOnAt = Math.max(stayBeforeDeparture.from + POWER_AFTER_S, standsFreeAt);
+  if (isStandOnFlightBoard(departure)) transmitPreviousCallsign(leg, flight, powerOnAt);
+  else flight.transmitsFrom = Math.min(powerOnAt, usualStart); // otherwise pages could not show the aircraft
 }
 
-/** Returns the call sign of the aircraft's previous flight. If there was none, returns the aircraft's registration. */
-const callsignBeforeDeparture = ({ previous, aircraft }: Leg): string =>
-  previous?.service.callsign ?? aircraft.registration?.replace('-', '') ?? '';
+/**
+ * Whether an aircraft transmits during its whole stay on a stand. It does not if its crew switches off the transponder
+ * early, or if pages would show it so close to other aircraft, parked or taxiing, that they seem to touch.
+ */
+function transmitsWhileParked({ seed }: Leg, { airport }: AirportVisit, { pose, isTight }: Stay): boolean {
+  const isSwitchedOffSoon = seededRandom(seed, RANDOM_INDEX.switchesOffSoon) < SWITCHED_OFF_SOON_SHARE;
+  return !isSwitchedOffSoon && !isTight && leavesTaxiwaysFree(airport, pose);
+}
 
-/** Returns when an aircraft begins to transmit the call sign of a departure. */
-function firstReceivedAt({ seed, stayBeforeDeparture, previous }: Leg, departure: AirportVisit): number {
-  const { airport, stand, move, blockTime } = departure;
-  const canBeHidden = stand.gate !== undefined && airport !== 'RCMQ'; // Taichung's page shows only received aircraft
-  const isHiddenAtGate = canBeHidden && seededRandom(seed, RANDOM_INDEX.hiddenAtGate) < HIDDEN_AT_GATE_SHARE;
-  const reachesRunwayAt = blockTime + move.runwayReservedFrom;
-  if (isHiddenAtGate) return reachesRunwayAt;
-  const shortlyBeforePushback = blockTime - SEEN_PARKED_S.beforePushback;
-  if (!hasLounge(departure)) return shortlyBeforePushback;
+/**
+ * Makes a parked aircraft transmit the call sign of its previous flight until shortly before its departure. From then
+ * on, pages draw it at the gate that the flight board names.
+ */
+function transmitPreviousCallsign({ previous, aircraft }: Leg, flight: Flight, powerOnAt: number): void {
+  const silentFrom = flight.start - SILENT_BEFORE_NEXT_S;
+  if (powerOnAt >= silentFrom) return;
+  const registration = aircraft.registration?.replace('-', '') ?? ''; // sent if there was no previous flight
+  const callsign = previous?.service.callsign ?? registration;
+  flight.previousCallsignSpan = { from: powerOnAt, to: silentFrom, callsign };
+}
+
+/** Returns when an aircraft begins to transmit the call sign of a departure, if it does not do so all the time. */
+function usualTransmissionStart(leg: Leg, departure: AirportVisit): number {
+  const { move, blockTime: pushbackAt } = departure;
+  if (isHiddenAtGate(leg, departure)) {
+    const reachesRunwayAt = pushbackAt + move.runwayReservedFrom;
+    return reachesRunwayAt;
+  }
+  const shortlyBeforePushback = pushbackAt - SEEN_PARKED_S.beforePushback;
+  if (!boardsFromLounge(departure)) return shortlyBeforePushback;
 
   // first, the aircraft must have come to the stand, and must have stopped transmitting its previous call sign
+  const { previous, stayBeforeDeparture } = leg;
   const previousCallsignEndsAt = previous?.flight
     ? previous.flight.end + SEEN_PARKED_S.afterArrival + SILENT_BETWEEN_S
     : Number.NEGATIVE_INFINITY;
   const possibleFrom = stayBeforeDeparture?.from ?? previousCallsignEndsAt;
-  const boardingStartsAt = blockTime - BOARDED_BY_BUS_S;
+  const boardingStartsAt = pushbackAt - BOARDED_BY_BUS_S;
   return Math.min(shortlyBeforePushback, Math.max(possibleFrom, boardingStartsAt));
 }
 
-/** Returns when an aircraft stops transmitting the call sign of its arrival. */
-function lastReceivedAt(flight: Flight, arrival: AirportVisit, nextPushback: number | undefined): number {
-  if (nextPushback === undefined) {
+/** Whether an aircraft is not received until it reaches the runway. */
+function isHiddenAtGate({ seed }: Leg, { airport, stand }: AirportVisit): boolean {
+  const canBeHidden = stand.gate !== undefined && airport !== 'RCMQ'; // Taichung's page shows only received aircraft
+  return canBeHidden && seededRandom(seed, RANDOM_INDEX.hiddenAtGate) < HIDDEN_AT_GATE_SHARE;
+}
+
+/**
+ * Returns when an aircraft stops transmitting the call sign of its arrival. `nextPushbackAt` is undefined if it is
+ * towed away.
+ */
+function transmissionEnd(flight: Flight, arrival: AirportVisit, nextPushbackAt: number | undefined): number {
+  if (nextPushbackAt === undefined) {
     const towedAt = flight.end + TOWED_AFTER_S;
     return towedAt - SILENT_BEFORE_TOW_S;
   }
-  if (isStandOnBoard(arrival)) return nextPushback - SILENT_BEFORE_NEXT_S;
-  const nextCallsignFrom = nextPushback - (hasLounge(arrival) ? BOARDED_BY_BUS_S : SEEN_PARKED_S.beforePushback);
-  return nextCallsignFrom - SILENT_BETWEEN_S;
+  if (isStandOnFlightBoard(arrival)) return nextPushbackAt - SILENT_BEFORE_NEXT_S;
+  const nextCallsignBeforeS = boardsFromLounge(arrival) ? BOARDED_BY_BUS_S : SEEN_PARKED_S.beforePushback;
+  return nextPushbackAt - nextCallsignBeforeS - SILENT_BETWEEN_S;
 }
 
 /** Returns when the aircraft leaves its stand for its next flight. Returns undefined if it is towed away before. */
@@ -142,16 +155,18 @@ function nextPushbackTime(
   leg: Leg,
   { stand }: AirportVisit,
   date: string,
-  tonight: ReadonlyMap<Service, NightStop>,
+  nightStopsByArrival: ReadonlyMap<Service, NightStop>,
 ): number | undefined {
   const { next, service } = leg;
   const nextFlightToday = next && staysAtStand(leg, next) ? next.flight : undefined;
   if (nextFlightToday?.departure) return nextFlightToday.start;
 
-  const nightStop = tonight.get(service);
+  const nightStop = nightStopsByArrival.get(service);
   const staysOvernight = nightStop?.stand === stand;
-  if (!staysOvernight) return undefined;
-  const { departure: morningService, airport } = nightStop;
-  const seed = legSeed(nextDate(date), morningService);
-  return morningService.departs + delayOf({ service: morningService, seed, from: airport });
+  return staysOvernight ? morningPushbackTime(nightStop.departure, nextDate(date)) : undefined;
+}
+
+/** Returns when an aircraft will leave its stand after the night, with the delay that its flight will have. */
+function morningPushbackTime(departure: Service, date: string): number {
+  return departure.departs + delayOf({ service: departure, seed: legSeed(date, departure) }, 'departure');
 }

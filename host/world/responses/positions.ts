@@ -14,7 +14,7 @@ import { AIRLINES } from '../places';
 import { distanceBetween, latitudeOf, longitudeOf } from '../region';
 import { MINUTE } from '../taipei';
 import { flightsAround } from '../world';
-import { boardEntries, rowAt } from './board';
+import { entriesOfFlight, rowAt } from './board';
 import { DEMONSTRATION } from './labels';
 import { createTaichungRow } from './schedules';
 
@@ -22,8 +22,8 @@ const REPORT_HISTORY_S = 120; // a response contains the positions of the last t
 const CURRENT_S = 45; // if the last report of an aircraft is older than this, the response lists it as last seen
 const LOST_S = 170; // after this time without reports, an aircraft is left out
 /**
- * An airport's page gets the aircraft within these distances of the airport. Those on the ground must be closer, because
- * otherwise they are at another airport.
+ * An airport's page gets the aircraft within these distances of the airport. Those on the ground must be closer,
+ * because otherwise they are at another airport.
  */
 const RANGE_M = { air: 45_000, ground: 6000 };
 const MAX_HEIGHT_M = 6500;
@@ -62,8 +62,9 @@ function receivedAircraftAt(now: number): ReceivedAircraft[] {
 function flightTranspondersAt(now: number): Transponder[] {
   const flights = flightsAround(now).filter(({ cancelled }) => !cancelled);
   return flights.map((flight) => {
-    const sendsPreviousCallsign = flight.previousCallsignSpan && now < flight.previousCallsignSpan.to + LOST_S;
-    return sendsPreviousCallsign ? transponderWithPreviousCallsign(flight)! : transponderOf(flight);
+    const { previousCallsignSpan } = flight;
+    const isPreviousCallsignShown = previousCallsignSpan && now < previousCallsignSpan.to + LOST_S;
+    return isPreviousCallsignShown ? transponderWithPreviousCallsign(flight)! : transponderOf(flight);
   });
 }
 
@@ -74,7 +75,7 @@ const toLatLon = ({ point: [east, north] }: PositionReport) => ({
 });
 
 /** Returns the response to GET /api/island-flights: all aircraft in the air around Taiwan, for the map. */
-export function createIslandResponse(now: number) {
+export function createIslandFlightsResponse(now: number) {
   const aircraft = receivedAircraftAt(now)
     .map(({ transponder, reports }) => ({ transponder, reports: reports.filter(({ isWrong }) => !isWrong) }))
     .filter(({ reports: [latest] }) => latest && !latest.onGround && now - latest.at <= CURRENT_S)
@@ -212,15 +213,18 @@ function describeIdentity(transponder: Transponder, now: number) {
 function scheduleRowsOf(icao: AirportCode, transponder: Transponder, now: number) {
   const flight = currentFlightOf(transponder, now);
   if (!flight) return [];
-  return boardEntries(icao, flight.service, flight).map((entry) => rowAt(entry, now));
+  return entriesOfFlight(icao, flight.service, flight).map((entry) => rowAt(entry, now));
 }
 
 const TAICHUNG_AREA = { south: 24.05, north: 24.5, west: 120.35, east: 120.85 };
 const MAX_TAICHUNG_ROWS = 64;
 
-/** Returns the response to GET /api/flights for Taichung. Its page accepts only a format of its own. */
-export function createTaichungResponse(now: number, hasNoReports = false) {
-  const aircraft = hasNoReports ? [] : aircraftNearAirport('RCMQ', now);
+/**
+ * Returns the response to GET /api/flights for Taichung. Its page accepts only a format of its own. `leavesOutAircraft`
+ * is used to test how the page works without received aircraft.
+ */
+export function createTaichungResponse(now: number, leavesOutAircraft = false) {
+  const aircraft = leavesOutAircraft ? [] : aircraftNearAirport('RCMQ', now);
   const rows = aircraft
     .filter(({ reports: [latest] }) => now - latest.at < CURRENT_S && isInTaichungArea(latest))
     .slice(0, MAX_TAICHUNG_ROWS)

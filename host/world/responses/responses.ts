@@ -8,7 +8,7 @@ import { TRANSIT_HANDLERS } from '../../transit/responses';
 import { AIRLINES, placeByIcao } from '../places';
 import { type ApiRequest, type Handler, isSceneAirport, Refusal, readSceneAirport } from './api-request';
 import { createEnvironmentResponse } from './environment';
-import { createIslandResponse, createSceneResponse, createTaichungResponse } from './positions';
+import { createIslandFlightsResponse, createSceneResponse, createTaichungResponse } from './positions';
 import { createLookupResponse, createScheduleResponse } from './schedules';
 import { announcementAudio, createVoiceResponse } from './voice';
 
@@ -67,7 +67,7 @@ const HANDLERS: Record<string, Handler> = {
       icao === 'RCMQ' ? createTaichungResponse(seconds, hasNoTaichungReports) : createSceneResponse(icao, seconds);
     return marksSimulated ? { ...response, mode: 'simulation', sample_kind: 'synthetic-fixture' } : response;
   },
-  'GET /api/island-flights': ({ seconds }) => createIslandResponse(seconds),
+  'GET /api/island-flights': ({ seconds }) => createIslandFlightsResponse(seconds),
   'GET /api/environment': ({ query, seconds, weather }) =>
     createEnvironmentResponse(readSceneAirport(query), seconds, weather),
   'GET /api/flight-airports': () => ({
@@ -113,9 +113,10 @@ export async function handleApiRequest(request: ApiRequest): Promise<ApiResponse
 }
 
 function readFlightCode(query: URLSearchParams): string {
-  const code = canonicalFlightCode(query.get('code'));
-  if (!isFlightCode(code)) throw new Refusal('no flight code');
-  return normalizeFlightCode(code)!; // without leading zeros
+  const codeInCapitals = canonicalFlightCode(query.get('code'));
+  if (!isFlightCode(codeInCapitals)) throw new Refusal('no flight code');
+  const codeWithoutLeadingZeros = normalizeFlightCode(codeInCapitals)!;
+  return codeWithoutLeadingZeros;
 }
 
 function readDate(query: URLSearchParams): string {

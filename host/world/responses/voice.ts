@@ -16,7 +16,7 @@ export function createVoiceResponse() {
     available: true,
     languages: ['zh', 'en'],
     engine: VOICE_ENGINE,
-    // there are no recorded or trained voices: a simple speech synthesiser speaks the announcements
+    // whether there are recorded or trained voices: there are none, a simple speech synthesiser speaks instead
     ready: false,
     trained: false,
     english: { ready: false },
@@ -46,10 +46,10 @@ export function englishText(spec: AnnouncementSpec): string {
 }
 
 /**
- * Returns the sound of a WAV file, without its header, as loud as the chimes. This takes some time for a long file, so it
- * pauses to let the server handle other requests.
+ * Returns the sound of a WAV file, without its header, as loud as the chimes. This takes some time for a long file, so
+ * it pauses to let the server handle other requests.
  */
-async function adjustVolume(file: Buffer): Promise<Buffer> {
+async function levelledSoundOf(file: Buffer): Promise<Buffer> {
   const samples = await readPcm(file.subarray(HEADER_BYTES));
   const levelledSamples = normaliseLoudness(samples, WAVE.rateHz);
   await yieldToEventLoop();
@@ -65,10 +65,10 @@ async function joinWavFiles(files: readonly Buffer[]): Promise<Buffer> {
   const sampleRate = header.readUInt32LE(HEADER_FIELDS.sampleRate);
   const pause = Buffer.alloc(Math.round(sampleRate * PAUSE_S) * BYTES_PER_SAMPLE);
   const sounds: Buffer[] = [];
-  for (const file of files) sounds.push(await adjustVolume(file), pause);
+  for (const file of files) sounds.push(await levelledSoundOf(file), pause);
   const sound = Buffer.concat(sounds);
-  const bytesBeforeLength = 8; // the length in the header counts only what follows it
-  header.writeUInt32LE(HEADER_BYTES - bytesBeforeLength + sound.length, HEADER_FIELDS.fileLength);
+  const uncountedBytes = 8; // the length does not include the first fields: the letters "RIFF" and the length itself
+  header.writeUInt32LE(HEADER_BYTES + sound.length - uncountedBytes, HEADER_FIELDS.fileLength);
   header.writeUInt32LE(sound.length, HEADER_FIELDS.dataLength);
   return Buffer.concat([header, sound]);
 }

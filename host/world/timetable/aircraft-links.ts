@@ -11,7 +11,7 @@ import type { Service } from './timetable';
 
 const TURNAROUND_S = { turboprop: 25 * MINUTE, narrow: 45 * MINUTE, heavy: 65 * MINUTE };
 const MAX_STAY_S = 3 * HOUR; // aircraft that stay longer are towed away, and back to a stand before their next flight
-const MAX_LATE_S = 5 * MINUTE; // an aircraft is also chosen for a flight that it delays, but at most by this time
+const MAX_LATE_S = 5 * MINUTE; // an aircraft can be ready this long after the scheduled departure of its next flight
 
 /**
  * A flight in the timetable, with the aircraft that was chosen for it. Its exact times and stands are planned later.
@@ -44,18 +44,19 @@ export type Leg = {
 export function linkAircraft(date: string, services: readonly Service[]): Leg[] {
   const takeFromFleet = createFleet(date);
   const continuations = findContinuations(services);
-  const firstParts = new Map<Service, Leg>(); // by the service that continues the flight
-  const waiting: Leg[] = []; // the last flights of aircraft that have no next flight yet
+  // for flights that stop in Taiwan and continue: the leg to Taiwan, by the service that continues it
+  const legsBeforeStopover = new Map<Service, Leg>();
+  const unusedArrivals: Leg[] = []; // the last flights of aircraft that have no next flight yet
   const legs: Leg[] = [];
   for (const service of services) {
-    const firstPart = firstParts.get(service);
+    const legBeforeStopover = legsBeforeStopover.get(service);
     const continuation = continuations.get(service);
     const from = airportOf(service.from);
     const to = airportOf(service.to);
     const airports = [from, to].filter((airport) => airport !== undefined);
     const hasStands = (type: string) => airports.every((airport) => hasStandFor(airport, service, type));
-    const type = firstPart?.aircraft.type ?? chooseType(longerService(service, continuation), date, hasStands);
-    const previous = firstPart ?? takeWaitingAircraft(waiting, service, type);
+    const type = legBeforeStopover?.aircraft.type ?? chooseType(longerService(service, continuation), date, hasStands);
+    const previous = legBeforeStopover ?? takeArrival(unusedArrivals, service, type);
     const aircraft = previous?.aircraft ?? takeFromFleet(service.airline, type);
     const leg: Leg = {
       service,
@@ -68,8 +69,8 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
     };
     legs.push(leg);
     if (previous) previous.next = leg;
-    if (continuation) firstParts.set(continuation, leg);
-    else if (isTaiwan(service.to)) waiting.push(leg);
+    if (continuation) legsBeforeStopover.set(continuation, leg);
+    else if (isTaiwan(service.to)) unusedArrivals.push(leg);
   }
   return legs;
 }
@@ -97,21 +98,21 @@ function longerService(service: Service, continuation: Service | undefined): Ser
 }
 
 /**
- * Finds an aircraft that has arrived early enough for a flight, and removes it from `waiting`. Returns the flight with
- * which it has arrived.
+ * Finds an arrival whose aircraft can be used for a flight: of the same airline and type, and early enough. Removes it
+ * from the list.
  */
-function takeWaitingAircraft(waiting: Leg[], service: Service, type: string): Leg | undefined {
+function takeArrival(unusedArrivals: Leg[], service: Service, type: string): Leg | undefined {
   const turnaroundS = turnaroundOf(performanceOf(type));
-  const index = waiting.findIndex(
-    ({ service: arrival, aircraft }) =>
-      arrival.to === service.from &&
-      arrival.airline === service.airline &&
-      aircraft.type === type &&
-      arrival.arrives + turnaroundS <= service.departs + MAX_LATE_S,
+  const index = unusedArrivals.findIndex(
+    (arrival) =>
+      arrival.service.to === service.from &&
+      arrival.service.airline === service.airline &&
+      arrival.aircraft.type === type &&
+      arrival.service.arrives + turnaroundS <= service.departs + MAX_LATE_S,
   );
   if (index < 0) return undefined;
-  const [leg] = waiting.splice(index, 1);
-  return leg;
+  const [arrival] = unusedArrivals.splice(index, 1);
+  return arrival;
 }
 
 /** Returns a number for a flight on a day. All random properties of the flight are calculated from it. */

@@ -17,7 +17,7 @@ const SHORT_FINAL_S = 42; // before a landing, the runway must be free for this 
 // after the take-off of a heavy aircraft, the runway must stay free for this long, because of the turbulence behind it
 const HEAVY_WAKE_S = 35;
 // a departure only uses another runway than the preferred one if it can start at least this much earlier there
-const MIN_GAIN_BY_OTHER_RUNWAY_S = 75;
+const MIN_TIME_SAVED_BY_OTHER_RUNWAY_S = 75;
 
 /** Which aircraft use an airport's stands, runways and taxiways, and when. */
 export type AirportPlan = ReturnType<typeof createAirportPlan>;
@@ -50,20 +50,22 @@ export function reserveDeparture(
   });
   for (let delayS = 0; delayS < POSTPONED_S.maxS; delayS += POSTPONED_S.stepS) {
     for (const [index, { runwayEnd, move }] of moves.entries()) {
-      const requiredGainS = index * MIN_GAIN_BY_OTHER_RUNWAY_S; // the preferred runway comes first
-      const startsAt = earliest + delayS - requiredGainS;
+      // The preferred runway comes first. Another one must save time, so it is tried for an earlier start.
+      const minTimeSavedS = index * MIN_TIME_SAVED_BY_OTHER_RUNWAY_S;
+      const startsAt = earliest + delayS - minTimeSavedS;
       const isReserved = startsAt >= earliest && reserveMove(plan, move, runwayEnd, startsAt, leg.performance);
       if (!isReserved) continue;
       const takeOff = startsAt + durationOf(move.track);
-      return { airport: airfield.icao, stand, runwayEnd: runwayEnd, move, runwayTime: takeOff, blockTime: startsAt };
+      return { airport: airfield.icao, stand, runwayEnd, move, runwayTime: takeOff, blockTime: startsAt };
     }
   }
   return undefined;
 }
 
 /**
- * Reserves a runway, and the way from there to one of the stands that `findStands` returns for a touchdown, at the first
- * possible time from `earliest`. Returns undefined if they are in use for too long.
+ * Reserves a runway and the way from there to a stand, at the first possible time from `earliest`. `findStands` returns
+ * the possible stands for an aircraft that touches down at a given time. Returns undefined if all are in use for too
+ * long.
  */
 export function reserveArrival(
   plan: AirportPlan,
@@ -81,7 +83,7 @@ export function reserveArrival(
         const isReserved = move && reserveMove(plan, move, runwayEnd, touchdown, leg.performance);
         if (!isReserved) continue;
         const parksAt = touchdown + durationOf(move.track);
-        return { airport: airfield.icao, stand, runwayEnd: runwayEnd, move, runwayTime: touchdown, blockTime: parksAt };
+        return { airport: airfield.icao, stand, runwayEnd, move, runwayTime: touchdown, blockTime: parksAt };
       }
     }
   }

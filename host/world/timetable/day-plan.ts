@@ -23,7 +23,7 @@ const AT_STAND_BEFORE_S = { domestic: 45 * MINUTE, international: 75 * MINUTE, c
 const QUIET_HOURS = { from: 10 * HOUR, to: 17 * HOUR };
 const EARLY_AT_STAND_S = 4 * HOUR;
 const MIN_FREE_STANDS = 3;
-const MAX_ARRIVAL_STANDS = 4; // number of free stands to which the ways are checked
+const MAX_ARRIVAL_STANDS = 4; // for an arriving aircraft, the taxi routes to at most this many free stands are tried
 const USUAL_TAXI_IN_S = 7 * MINUTE;
 const MIN_TAXI_IN_S = 2 * MINUTE;
 const PUSHBACK_S = 2 * MINUTE; // after this time, the stand is free for the next aircraft
@@ -37,7 +37,7 @@ const RESERVED_BEFORE_S = 30 * MINUTE;
 // long and then takes another one
 const MAX_STAND_WAIT_S = 40 * MINUTE;
 const FIRST_START_S = 5 * MINUTE; // no flight is planned earlier than this after the beginning of the traffic day
-const QUIET_BEFORE_END_S = 14 * MINUTE;
+const NO_STARTS_BEFORE_END_S = 14 * MINUTE; // delays must not postpone a flight into the end of the traffic day
 const RETRY_AFTER_S = 5 * MINUTE;
 /** This `share` of all flights is cancelled. `randomIndex` tells which random number of a flight decides it. */
 const CANCELLED = { share: 0.007, randomIndex: 9 };
@@ -61,48 +61,52 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   yield;
 
   // the aircraft that stayed here last night, by their first flights today
-  const lastNight = new Map(nightStopsBefore(date).map((stop) => [stop.departure, stop]));
+  const nightStopsByDeparture = new Map(nightStopsBefore(date).map((stop) => [stop.departure, stop]));
   yield;
   // the aircraft that will stay here tonight, by their last flights today
-  const tonight = new Map(nightStopsBefore(nextDate(date)).map((stop) => [stop.arrival, stop]));
-  for (const { airport, stand, performance, arrival } of tonight.values())
+  const nightStopsByArrival = new Map(nightStopsBefore(nextDate(date)).map((stop) => [stop.arrival, stop]));
+  for (const { airport, stand, performance, arrival } of nightStopsByArrival.values())
     airports[airport].stands.reserve(stand, performance, arrival.arrives - RESERVED_BEFORE_S);
 
   for (const leg of legs) {
-    const nightStop = lastNight.get(leg.service);
-    const isOnlyFlight = !nightStop && !leg.previous && !leg.next && !tonight.has(leg.service);
+    const nightStop = nightStopsByDeparture.get(leg.service);
+    const isOnlyFlight = !nightStop && !leg.previous && !leg.next && !nightStopsByArrival.has(leg.service);
     if (isOnlyFlight && seededRandom(leg.seed, CANCELLED.randomIndex) < CANCELLED.share) {
       flights.push(createCancelledFlight(leg));
       continue;
     }
-    const staysAfterArrival = leg.previous !== undefined && staysAtStand(leg.previous, leg);
+    const staysSincePreviousFlight = leg.previous !== undefined && staysAtStand(leg.previous, leg);
     if (nightStop) {
       leg.aircraft = nightStop.aircraft;
       leg.stand = nightStop.stand;
       airports[nightStop.airport].stands.occupy(leg.stand, leg.performance, dayStart, Number.POSITIVE_INFINITY);
-    } else if (leg.from && !staysAfterArrival) {
+    } else if (leg.from && !staysSincePreviousFlight) {
       scheduleTow(leg, airports[leg.from]);
     }
-    tasks.add(desiredStartOf(leg), () => planLeg(leg));
+    tasks.add(plannedStartOf(leg), () => planLeg(leg));
   }
   while (tasks.runNext()) yield;
-  setTransmissionTimes(legs, date, tonight);
+  setTransmissionTimes(legs, date, nightStopsByArrival);
   return flights.sort((left, right) => left.start - right.start);
 
-  /** Returns when a flight should start to move: leave its stand, or touch down. Includes its delay. */
-  function desiredStartOf(leg: Leg): number {
-    const scheduled = leg.from ? leg.service.departs : leg.service.arrives - USUAL_TAXI_IN_S;
-    // a delay must not move a flight into the quiet time at the end of the traffic day
-    const latest = Math.max(scheduled, dayEnd - QUIET_BEFORE_END_S);
-    const delayed = Math.min(scheduled + delayOf(leg), latest);
-    return Math.max(dayStart + FIRST_START_S, delayed);
+  /**
+   * Returns when a flight should start, with its delay: when it leaves its stand, or when it touches down if it comes
+   * from an airport that is not simulated.
+   */
+  function plannedStartOf(leg: Leg): number {
+    const { departs, arrives } = leg.service;
+    const isDeparture = leg.from !== undefined;
+    const scheduledStart = isDeparture ? departs : arrives - USUAL_TAXI_IN_S;
+    const delayedStart = scheduledStart + delayOf(leg, isDeparture ? 'departure' : 'arrival');
+    const latestStart = Math.max(scheduledStart, dayEnd - NO_STARTS_BEFORE_END_S);
+    return Math.max(dayStart + FIRST_START_S, Math.min(delayedStart, latestStart));
   }
 
   function scheduleTow(leg: Leg, airport: AirportPlan): void {
     const { departs, kind } = leg.service;
     const usualTime = departs - AT_STAND_BEFORE_S[kind];
     const towAtUsualTime = () => tasks.add(usualTime, () => towToStand(leg, airport, usualTime));
-    if (!canComeEarly(leg)) {
+    if (!canBeTowedEarly(leg)) {
       towAtUsualTime();
       return;
     }
@@ -115,13 +119,14 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   }
 
   /** Plans a flight that starts at `notBefore` or later. If this is not possible yet, tries again later. */
-  function planLeg(leg: Leg, notBefore = desiredStartOf(leg)): void {
-    const isPreviousPlanned = !leg.previous || leg.previous.flight !== undefined;
-    if (!isPreviousPlanned) {
+  function planLeg(leg: Leg, notBefore = plannedStartOf(leg)): void {
+    const { previous, next } = leg;
+    if (previous && !previous.flight) {
       leg.isWaitingForPrevious = true;
       return;
     }
-    const earliest = roundUpToGrid(leg.from ? Math.max(notBefore, aircraftReadyAt(leg)) : notBefore);
+    const isDeparture = leg.from !== undefined;
+    const earliest = roundUpToGrid(isDeparture ? Math.max(notBefore, aircraftReadyAt(leg)) : notBefore);
     const flight = planFlight(leg, earliest);
     if (!flight) {
       const retryAt = earliest + RETRY_AFTER_S;
@@ -130,38 +135,38 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     }
     leg.flight = flight;
     flights.push(flight);
-    const { next } = leg;
-    if (next?.isWaitingForPrevious) tasks.add(Math.max(desiredStartOf(next), flight.end), () => planLeg(next));
+    if (next?.isWaitingForPrevious) tasks.add(Math.max(plannedStartOf(next), flight.end), () => planLeg(next));
   }
 
   /** Creates a flight with its exact times. Returns undefined if it has to wait, for example for a free stand. */
   function planFlight(leg: Leg, earliest: number): Flight | undefined {
-    if (leg.from) return planDeparture(leg, airports[leg.from], earliest);
-    const isAircraftMissing = leg.previous?.flight?.cancelled;
-    if (isAircraftMissing) return createCancelledFlight(leg);
-    if (leg.to) return planArrival(leg, airports[leg.to], earliest);
+    const { from, to, previous } = leg; // airports that are not simulated are undefined
+    if (from) return planDeparture(leg, airports[from], earliest);
+    const isAircraftElsewhere = previous?.flight?.cancelled;
+    if (isAircraftElsewhere) return createCancelledFlight(leg);
+    if (to) return planArrival(leg, airports[to], earliest);
     return createFlight(leg, { takeOff: Math.max(earliest, aircraftReadyAt(leg)) });
   }
 
   /**
-   * Plans a departure from a simulated airport. Returns undefined if the aircraft has no stand yet, or if its passengers
-   * are not on board yet.
+   * Plans a departure from a simulated airport. Returns undefined if the aircraft has no stand yet, or if its
+   * passengers are not on board yet.
    */
   function planDeparture(leg: Leg, airport: AirportPlan, earliest: number): Flight | undefined {
-    if (!leg.stand) towToStand(leg, airport, earliest);
-    if (!leg.stand) {
+    const stand = leg.stand ?? towToStand(leg, airport, earliest);
+    if (!stand) {
       const isTooLate = earliest > leg.service.departs + POSTPONED_S.maxS;
       return isTooLate ? createCancelledFlight(leg) : undefined;
     }
     const isBoarding = leg.stayBeforeDeparture && earliest < leg.stayBeforeDeparture.from + QUICK_BOARDING_S;
     if (isBoarding) return undefined;
 
-    const departure = reserveDeparture(airport, leg, leg.stand, earliest);
+    const departure = reserveDeparture(airport, leg, stand, earliest);
     if (!departure) {
-      airport.stands.endStay(leg.stand, earliest);
+      airport.stands.endStay(stand, earliest);
       return createCancelledFlight(leg);
     }
-    airport.stands.endStay(leg.stand, departure.blockTime + PUSHBACK_S);
+    airport.stands.endStay(stand, departure.blockTime + PUSHBACK_S);
     return createFlight(leg, { departure });
   }
 
@@ -172,17 +177,17 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   function planArrival(leg: Leg, airport: AirportPlan, earliest: number): Flight | undefined {
     const { performance, service } = leg;
     const { stands } = airport;
-    const postponedS = earliest - desiredStartOf(leg);
-    const firstTouchdown = firstTouchdownOf(leg, airport, earliest);
+    const postponedS = earliest - plannedStartOf(leg);
+    const firstTouchdown = earliestTouchdownOf(leg, airport, earliest);
 
-    let nightStand = tonight.get(service)?.stand;
-    const isNightStandFree =
-      nightStand !== undefined && stands.claimReserved(nightStand, performance, firstTouchdown + MIN_TAXI_IN_S);
-    if (nightStand && !isNightStandFree) {
+    const reservedStand = nightStopsByArrival.get(service)?.stand;
+    const isReservedStandFree =
+      reservedStand !== undefined && stands.claimReserved(reservedStand, performance, firstTouchdown + MIN_TAXI_IN_S);
+    if (reservedStand && !isReservedStandFree) {
       if (postponedS < MAX_STAND_WAIT_S) return undefined;
-      stands.cancelReservation(nightStand);
-      nightStand = undefined;
+      stands.cancelReservation(reservedStand);
     }
+    const nightStand = isReservedStandFree ? reservedStand : undefined;
     const nextLeg = leg.next && staysAtStand(leg, leg.next) ? leg.next : undefined;
     const findStands = (touchdown: number): readonly Stand[] => {
       if (nightStand) return [nightStand];
@@ -203,8 +208,8 @@ export function* planDay(date: string): Generator<void, Flight[]> {
 
 const roundUpToGrid = (seconds: number): number => Math.ceil(seconds / GRID_S) * GRID_S;
 
-/** Whether an aircraft may come to its stand hours before its departure. */
-function canComeEarly({ previous, service: { kind, departs } }: Leg): boolean {
+/** Whether an aircraft may be towed to its stand hours before its departure. */
+function canBeTowedEarly({ previous, service: { kind, departs } }: Leg): boolean {
   const clockS = (departs + 8 * HOUR) % DAY; // Taipei is eight hours ahead of UTC
   const isInQuietHours = clockS > QUIET_HOURS.from && clockS < QUIET_HOURS.to;
   return kind === 'international' && !previous && isInQuietHours;
@@ -215,12 +220,13 @@ function findDepartureStands({ performance, service }: Leg, { stands }: AirportP
   return stands.findFreeStands(performance, service, from, service.departs + LATE_DEPARTURE_S, MIN_FREE_STANDS);
 }
 
-/** Moves an aircraft to a free stand, from which it will depart. If no stand is free, it does not get one. */
-function towToStand(leg: Leg, airport: AirportPlan, time: number): void {
+/** Moves an aircraft to a free stand, from which it will depart. Returns undefined if no stand is free. */
+function towToStand(leg: Leg, airport: AirportPlan, time: number): Stand | undefined {
   const [stand] = findDepartureStands(leg, airport, time);
-  if (!stand) return;
+  if (!stand) return undefined;
   leg.stand = stand;
   leg.stayBeforeDeparture = airport.stands.occupy(stand, leg.performance, time, Number.POSITIVE_INFINITY);
+  return stand;
 }
 
 /** Returns when an aircraft can depart after its previous flight. Returns -Infinity if it had none on this day. */
@@ -228,10 +234,13 @@ function aircraftReadyAt({ previous, performance }: Leg): number {
   return previous?.flight ? previous.flight.end + turnaroundOf(performance) : Number.NEGATIVE_INFINITY;
 }
 
-/** Returns when a flight can land, if it should not do so before `earliest` and may have to wait for its aircraft. */
-function firstTouchdownOf(leg: Leg, { airfield }: AirportPlan, earliest: number): number {
+/**
+ * Returns the first time at which a flight can land: not before `earliest`, and not before its aircraft can have got
+ * here after its previous flight.
+ */
+function earliestTouchdownOf(leg: Leg, { airfield }: AirportPlan, earliest: number): number {
   if (!leg.previous) return earliest;
   const [runwayEnd] = runwaysInUse(airfield, earliest, 'arrival');
-  const possibleFrom = aircraftReadyAt(leg) + airTimeFromMinorAirport(leg, runwayEnd);
-  return roundUpToGrid(Math.max(earliest, possibleFrom));
+  const aircraftArrivesAt = aircraftReadyAt(leg) + airTimeFromMinorAirport(leg, runwayEnd);
+  return roundUpToGrid(Math.max(earliest, aircraftArrivesAt));
 }

@@ -2,7 +2,7 @@ import { readDomesticFlights } from '../../../data/lib/flight-tables';
 import { AIRLINES, PLACES } from '../places';
 import { MINUTE, midnightOf } from '../taipei';
 import { identityOf } from './flight-codes';
-import { blockSeconds } from './round-trips';
+import { gateToGateSeconds } from './round-trips';
 import type { Service } from './timetable';
 
 type Route = {
@@ -36,7 +36,7 @@ export const domesticServices = (date: string): Service[] =>
 
 function createRoundTrips(route: Route, midnight: number, shiftMin: number): Service[] {
   const { from, to, roundTripsPerDay, firstHour, lastHour } = route;
-  const flightS = blockSeconds({ from, to });
+  const flightS = gateToGateSeconds({ from, to });
   const hoursBetween = (lastHour - firstHour) / Math.max(1, roundTripsPerDay - 1);
   const roundTrips = findRoundTrips(route).slice(0, roundTripsPerDay);
   return roundTrips.flatMap(({ outboundCode, returnCode }, index): Service[] => {

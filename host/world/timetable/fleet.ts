@@ -1,5 +1,6 @@
 import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
 import { readKnownAircraft } from '../../../data/lib/flight-tables';
+import { memoize } from '../../../data/lib/once';
 import { AIRLINES, kilometresBetween, PLACES } from '../places';
 import { pick, seededRandom, seedOf } from '../random';
 import { FLEETS, FREIGHTERS, ISLAND_FLEETS, REGISTERS, USUAL_FLEET } from './fleet-table';
@@ -38,20 +39,14 @@ const MIN_HEAVY_SPAN_M = 45;
 const SMALLEST_TYPE = 'AT76';
 const COMMON_TYPES = ['A333', 'A321', 'B738', SMALLEST_TYPE]; // from large to small
 
-const performances = new Map<string, Performance>();
-
-/** Returns the performance of an aircraft type: always the same object, so that others can be stored by it. */
-export function performanceOf(type: string): Performance {
-  const stored = performances.get(type);
-  if (stored) return stored;
+/** Returns the performance of an aircraft type. It is always the same object, so that it can be the key of a map. */
+export const performanceOf = memoize((type: string): Performance => {
   const { length, span, turboprop = false } = aircraftProfileFor(type);
   const heavy = span > MIN_HEAVY_SPAN_M;
   const jetSpeeds = heavy ? SPEEDS.heavy : SPEEDS.narrow;
   const speeds = turboprop ? SPEEDS.turboprop : jetSpeeds;
-  const performance = { turboprop, heavy, length, span, ...speeds };
-  performances.set(type, performance);
-  return performance;
-}
+  return { turboprop, heavy, length, span, ...speeds };
+});
 
 /**
  * Returns the aircraft type for a flight: the one on the recorded board, or else one that the airline usually uses.
@@ -85,21 +80,22 @@ const KNOWN_REGISTRATIONS = new Set(KNOWN_AIRCRAFT.map(({ registration }) => reg
 export function createFleet(date: string) {
   /** Addresses and registrations of the aircraft that are in use. */
   const usedIds = new Set<string>();
-  // each aircraft is only used every other day, so that it cannot be in two places when one day follows the other
-  const parity = Math.round(Date.parse(date) / 86_400_000) % 2;
+  // Days are planned separately, so an aircraft could be in two places around the change of the day. To prevent that,
+  // aircraft with even numbers are only used on even days, and the others on odd days.
+  const dayParity = Math.round(Date.parse(date) / 86_400_000) % 2;
 
   function findRealAircraft(airline: string, type: string): Aircraft | undefined {
     const icao = AIRLINES.get(airline)!.icao;
-    const found = KNOWN_AIRCRAFT.find(
-      (known, index) =>
-        index % 2 === parity && known.airline === icao && known.type === type && !usedIds.has(known.address),
-    );
+    const found = KNOWN_AIRCRAFT.find((known, index) => {
+      const isForThisDay = index % 2 === dayParity;
+      return isForThisDay && known.airline === icao && known.type === type && !usedIds.has(known.address);
+    });
     return found && { address: found.address, registration: found.registration, type, airline };
   }
 
   function inventAircraft(airline: string, type: string): Aircraft {
     for (let attempt = 0; ; attempt++) {
-      const aircraft = createRandomAircraft(airline, type, seedOf(date, airline, type, attempt), parity);
+      const aircraft = createRandomAircraft(airline, type, seedOf(date, airline, type, attempt), dayParity);
       const { address, registration = '' } = aircraft;
       const isUsed = usedIds.has(address) || usedIds.has(registration) || KNOWN_REGISTRATIONS.has(registration);
       if (!isUsed) return aircraft;
@@ -116,13 +112,14 @@ export function createFleet(date: string) {
 
 /** Range of the random addresses in a country, counted from its first address. */
 const RANDOM_ADDRESSES = { first: 0x400, count: 0xb00 };
+const UNKNOWN_REGISTER = [0x8f0000, ''] as const; // aircraft of other airlines have no registration
 const REGISTRATION_NUMBERS = 1000; // registrations end in a number from 000 to 999
 
-/** Creates an aircraft with a random address and registration. Both numbers are even or odd, depending on `parity`. */
-function createRandomAircraft(airline: string, type: string, seed: number, parity: number): Aircraft {
-  const [firstAddress, registrationPrefix] = REGISTERS[airline] ?? [0x8f0000, ''];
+/** Creates an aircraft with a random address and registration. Both numbers are even or odd, depending on the day. */
+function createRandomAircraft(airline: string, type: string, seed: number, dayParity: number): Aircraft {
+  const [firstAddress, registrationPrefix] = REGISTERS[airline] ?? UNKNOWN_REGISTER;
   const randomNumberWithParity = (max: number, index: number) =>
-    2 * Math.floor(seededRandom(seed, index) * (max / 2)) + parity;
+    2 * Math.floor(seededRandom(seed, index) * (max / 2)) + dayParity;
   const addressOffset = RANDOM_ADDRESSES.first + randomNumberWithParity(RANDOM_ADDRESSES.count, 0);
   const address = (firstAddress + addressOffset).toString(16);
   if (!registrationPrefix) return { address, type, airline };

@@ -1,6 +1,6 @@
 import { clockSeconds } from '../taipei';
 import { airlineOf, identityOf } from './flight-codes';
-import { blockSeconds, isHomeAirline, roundTripSeconds, VISIT_S } from './round-trips';
+import { gateToGateSeconds, isHomeAirline, roundTripSeconds, TIME_IN_TAIWAN_S } from './round-trips';
 import type { Service } from './timetable';
 import { momentInTrafficDay } from './traffic-day';
 
@@ -84,12 +84,12 @@ function createRoundTrip(
   date: string,
 ): Service[] {
   const route = { from: 'TPE', to: place };
-  const flightS = blockSeconds(route);
+  const flightS = gateToGateSeconds(route);
   const departureClockS = clockSeconds(departureClock);
-  // An aircraft from Taiwan flies out and then comes back. A foreign aircraft has arrived before it departs.
-  const arrivalClockS = isHomeAirline(airlineOf(departureCode))
-    ? departureClockS + roundTripSeconds(route)
-    : departureClockS - VISIT_S;
+  const returnsAtS = departureClockS + roundTripSeconds(route);
+  const arrivedBeforeDepartureAtS = departureClockS - TIME_IN_TAIWAN_S;
+  const isBasedInTaiwan = isHomeAirline(airlineOf(departureCode));
+  const arrivalClockS = isBasedInTaiwan ? returnsAtS : arrivedBeforeDepartureAtS;
   const departs = momentInTrafficDay(date, departureClockS);
   const arrives = momentInTrafficDay(date, arrivalClockS);
   return [

@@ -26,6 +26,7 @@ const MORNING_S = 9 * HOUR;
 // Maximum share of the suitable stands on which aircraft stay for the night. All others are needed for aircraft that
 // come and go.
 const MAX_NIGHT_SHARE = 0.46;
+const ADDITIONAL_FREE_STANDS = 2; // this many more suitable stands stay free than the share alone would leave
 // If an aircraft departs later than this after the start of the traffic day, it spends the night on a stand without a
 // gate, because the gates are needed for earlier flights.
 const LATE_DEPARTURE_S = 5 * HOUR;
@@ -69,17 +70,17 @@ function planNightAt(
   const reservations = createStandReservations({ icao: airport, stands });
   const nightStops: NightStop[] = [];
   for (const { aircraft, performance, service: arrival } of arrivals) {
-    const isTaken = (service: Service) => nightStops.some((nightStop) => nightStop.departure === service);
-    const suitableDepartures = departures.filter(
+    const hasAircraft = (service: Service) => nightStops.some((nightStop) => nightStop.departure === service);
+    const lastSuitableDeparture = departures.findLast(
       (leg) =>
-        leg.aircraft.airline === aircraft.airline && leg.aircraft.type === aircraft.type && !isTaken(leg.service),
+        leg.aircraft.airline === aircraft.airline && leg.aircraft.type === aircraft.type && !hasAircraft(leg.service),
     );
-    const departure = suitableDepartures.at(-1)?.service;
+    const departure = lastSuitableDeparture?.service;
     if (!departure) continue;
 
     const suitableStands = stands.filter((stand) => fitsOn(stand, performance, arrival));
     const usedCount = nightStops.filter(({ stand }) => suitableStands.includes(stand)).length;
-    const maxUsedCount = MAX_NIGHT_SHARE * suitableStands.length - 2;
+    const maxUsedCount = MAX_NIGHT_SHARE * suitableStands.length - ADDITIONAL_FREE_STANDS;
     if (usedCount > maxUsedCount) continue;
     const isInEveningRush = arrival.arrives < dayStart - AFTER_RUSH_S;
     if (isInEveningRush && suitableStands.length < FEW_STANDS) continue;

@@ -1,7 +1,7 @@
 import { type RecordedFlight, readBoards } from '../../../data/lib/flight-tables';
 import { clockSeconds, HOUR, midnightOf, weekdayOf } from '../taipei';
 import { airlineOf, identityOf, numberOf } from './flight-codes';
-import { blockSeconds, isHomeAirline, isWithinTaiwan, roundTripSeconds, VISIT_S } from './round-trips';
+import { gateToGateSeconds, isHomeAirline, isWithinTaiwan, roundTripSeconds, TIME_IN_TAIWAN_S } from './round-trips';
 import type { Service } from './timetable';
 import { momentInTrafficDay } from './traffic-day';
 
@@ -43,17 +43,20 @@ const TUESDAY_TRIPS = readTrips('tuesday');
 export function passengerServices(timetableServices: readonly Service[], date: string): Service[] {
   const isMonday = weekdayOf(date) === 0;
   const recordedTrips = isMonday ? MONDAY_TRIPS : TUESDAY_TRIPS;
-  const unrecordedServices = selectUnrecordedServices(timetableServices, recordedTrips, midnightOf(date));
-  const inventedTrips = createMissingTrips(recordedTrips, unrecordedServices);
+  const servicesNotOnBoards = selectServicesNotOnBoards(timetableServices, recordedTrips, midnightOf(date));
+  const inventedTrips = inventMissingReturnTrips(recordedTrips, servicesNotOnBoards);
 
   const inventedKeys = new Set(inventedTrips.map(codeAndDirectionKey));
-  const fromTimetable = unrecordedServices.filter((service) => !inventedKeys.has(codeAndDirectionKey(service)));
+  const fromTimetable = servicesNotOnBoards.filter((service) => !inventedKeys.has(codeAndDirectionKey(service)));
   const fromBoards = [...recordedTrips, ...inventedTrips].map((trip) => createService(trip, date));
-  return [...addRecordedTypes(fromTimetable, recordedTrips), ...fromBoards];
+  return [...copyTypesFromReturnTrips(fromTimetable, recordedTrips), ...fromBoards];
 }
 
-/** Returns the timetable's flights that are not on the recorded boards. */
-function selectUnrecordedServices(
+/**
+ * Returns the timetable's flights that the recorded boards do not cover: none at fully recorded airports, and none in
+ * the hours in which Taoyuan's board was recorded.
+ */
+function selectServicesNotOnBoards(
   timetableServices: readonly Service[],
   recordedTrips: readonly RecordedTrip[],
   midnight: number,
@@ -68,7 +71,8 @@ function selectUnrecordedServices(
     const clockS = (hasRecordedBoard(service.from) ? service.departs : service.arrives) - midnight;
     const isInRecordedHours = clockS >= recordingStartS && clockS <= recordingEndS;
     const usesFullyRecordedAirport = FULLY_RECORDED.has(service.from) || FULLY_RECORDED.has(service.to);
-    return !isInRecordedHours && !usesFullyRecordedAirport && !recordedKeys.has(codeAndDirectionKey(service));
+    const isOnBoard = recordedKeys.has(codeAndDirectionKey(service)); // perhaps at another time than in the timetable
+    return !isInRecordedHours && !usesFullyRecordedAirport && !isOnBoard;
   });
 }
 
@@ -76,7 +80,7 @@ function selectUnrecordedServices(
  * Adds aircraft types to flights of the timetable. If a recorded board contains the other flight of the round trip, its
  * type is used, because the same aircraft flies both ways.
  */
-function addRecordedTypes(services: readonly Service[], recordedTrips: readonly RecordedTrip[]): Service[] {
+function copyTypesFromReturnTrips(services: readonly Service[], recordedTrips: readonly RecordedTrip[]): Service[] {
   const typeByReturnKey = new Map<string, string | undefined>();
   for (const trip of recordedTrips) {
     for (const key of possibleReturnKeys(trip)) typeByReturnKey.set(key, trip.type);
@@ -91,32 +95,32 @@ function addRecordedTypes(services: readonly Service[], recordedTrips: readonly 
  * For some recorded flights, the other flight of the round trip is neither on the boards nor in the timetable. Creates
  * one for each of them. Its number and time are estimates.
  */
-function createMissingTrips(
+function inventMissingReturnTrips(
   recordedTrips: readonly RecordedTrip[],
-  unrecordedServices: readonly Service[],
+  servicesNotOnBoards: readonly Service[],
 ): RecordedTrip[] {
-  const knownKeys = new Set([...recordedTrips, ...unrecordedServices].map(codeAndRouteKey));
-  const hasOtherTrip = (trip: RecordedTrip) => possibleReturnKeys(trip).some((key) => knownKeys.has(key));
+  const knownKeys = new Set([...recordedTrips, ...servicesNotOnBoards].map(codeAndRouteKey));
+  const hasReturnTrip = (trip: RecordedTrip) => possibleReturnKeys(trip).some((key) => knownKeys.has(key));
   return recordedTrips
-    .filter((trip) => !FULLY_RECORDED.has(trip.to) && !hasOtherTrip(trip))
-    .map((trip) => createMissingTrip(trip, recordedTrips));
+    .filter((trip) => !FULLY_RECORDED.has(trip.to) && !hasReturnTrip(trip))
+    .map((trip) => inventReturnTrip(trip, recordedTrips));
 }
 
-/** Creates the other flight of a recorded flight's round trip. */
-function createMissingTrip(trip: RecordedTrip, recordedTrips: readonly RecordedTrip[]): RecordedTrip {
+/** Creates the other flight of a recorded flight's round trip, which takes place before or after it. */
+function inventReturnTrip(trip: RecordedTrip, recordedTrips: readonly RecordedTrip[]): RecordedTrip {
   const { code, from, to, type, terminal } = trip;
-  const isDeparture = hasRecordedBoard(from);
+  const isRecordedAsDeparture = hasRecordedBoard(from);
   // some flights stop in Taiwan and continue under the same number, such as Osaka - Taipei - Bangkok
   const otherPartOfStopover = recordedTrips.find(
-    (other) => other.code === code && hasRecordedBoard(other.from) !== isDeparture,
+    (other) => other.code === code && hasRecordedBoard(other.from) !== isRecordedAsDeparture,
   );
-  const { isLater, clockS } = isDeparture
+  const { isLater, clockS } = isRecordedAsDeparture
     ? estimateMissingArrival(trip, otherPartOfStopover !== undefined)
     : estimateMissingDeparture(trip, otherPartOfStopover);
   const airline = airlineOf(code);
   const number = numberOf(code);
-  const neighbouringNumber = isLater ? number + 1 : number - 1;
-  const missingNumber = NUMBERED_IN_PAIRS.has(airline) ? pairedNumber(number) : neighbouringNumber;
+  const nextOrPreviousNumber = isLater ? number + 1 : number - 1;
+  const missingNumber = NUMBERED_IN_PAIRS.has(airline) ? pairedNumber(number) : nextOrPreviousNumber;
   return {
     code: `${airline}${missingNumber}`,
     from: to,
@@ -130,34 +134,39 @@ function createMissingTrip(trip: RecordedTrip, recordedTrips: readonly RecordedT
 /** `isLater` tells whether the missing flight follows the recorded one. `clockS` is in seconds after midnight. */
 type MissingFlightTime = { isLater: boolean; clockS: number };
 
-/** Estimates when the aircraft of a recorded departure arrives in Taiwan from the place to which it departs. */
-function estimateMissingArrival(departure: RecordedTrip, comesFromAbroad: boolean): MissingFlightTime {
+/**
+ * Estimates the time of the missing arrival that belongs to a recorded departure: the same aircraft comes from the
+ * place to which it departs, either before or after this departure. `isAfterStopover` tells whether the flight comes
+ * from abroad and only stops in Taiwan.
+ */
+function estimateMissingArrival(departure: RecordedTrip, isAfterStopover: boolean): MissingFlightTime {
   const { code, from, recordedClockS } = departure;
-  const returnsToTaiwan = isHomeAirline(airlineOf(code)) || comesFromAbroad;
+  const returnsToTaiwan = isHomeAirline(airlineOf(code)) || isAfterStopover;
   if (returnsToTaiwan) {
     const returnsAtS = recordedClockS + roundTripSeconds(departure);
     return { isLater: true, clockS: returnsAtS };
   }
   const hasSpentNight = FULLY_RECORDED.has(from) && recordedClockS < NIGHT_STOP.leavesBefore;
-  const arrivedAtS = hasSpentNight ? NIGHT_STOP.arrivesAt : recordedClockS - VISIT_S;
+  const arrivedAtS = hasSpentNight ? NIGHT_STOP.arrivesAt : recordedClockS - TIME_IN_TAIWAN_S;
   return { isLater: false, clockS: arrivedAtS };
 }
 
 /**
- * Estimates when the aircraft of a recorded arrival departs from Taiwan to the place from which it comes. If it first
- * flies on to another place, `continuation` is that flight. It then comes back to Taiwan before it returns.
+ * Estimates the time of the missing departure that belongs to a recorded arrival. If the aircraft first flies on from
+ * Taiwan to a third place (`continuation`), it stops in Taiwan again on its way home, and the missing departure is from
+ * there. Example: Osaka - Taipei - Bangkok - Taipei - Osaka.
  */
 function estimateMissingDeparture(arrival: RecordedTrip, continuation: RecordedTrip | undefined): MissingFlightTime {
   const { code, recordedClockS } = arrival;
   if (continuation) {
     const backInTaiwanAtS = continuation.recordedClockS + roundTripSeconds(continuation);
-    return { isLater: true, clockS: backInTaiwanAtS + VISIT_S };
+    return { isLater: true, clockS: backInTaiwanAtS + TIME_IN_TAIWAN_S };
   }
   if (isHomeAirline(airlineOf(code))) {
     const departedAtS = recordedClockS - roundTripSeconds(arrival);
     return { isLater: false, clockS: departedAtS };
   }
-  return { isLater: true, clockS: recordedClockS + VISIT_S };
+  return { isLater: true, clockS: recordedClockS + TIME_IN_TAIWAN_S };
 }
 
 function createService(
@@ -165,7 +174,7 @@ function createService(
   date: string,
 ): Service {
   const recordedTime = momentInTrafficDay(date, recordedClockS);
-  const flightS = blockSeconds({ from, to });
+  const flightS = gateToGateSeconds({ from, to });
   const isDeparture = hasRecordedBoard(from);
   const departs = isDeparture ? recordedTime : recordedTime - flightS;
   return {
@@ -181,13 +190,15 @@ function createService(
   };
 }
 
-/** Returns a key for a flight's number and route. Leading zeros of the number are ignored: not all sources have them. */
+/**
+ * Returns a key for a flight's number and route. Leading zeros of the number are ignored: not all sources have them.
+ */
 const codeAndRouteKey = ({ code, from, to }: CodeAndRoute): string =>
   `${airlineOf(code)}${numberOf(code)} ${from} ${to}`;
 
 /**
- * Returns a key for a flight's number, whatever its route. Departures from an airport with a recorded board and arrivals
- * there have different keys, because a flight that stops in Taiwan keeps its number.
+ * Returns a key for a flight's number, whatever its route. Departures from an airport with a recorded board and
+ * arrivals there have different keys, because a flight that stops in Taiwan keeps its number.
  */
 const codeAndDirectionKey = ({ code, from }: CodeAndRoute): string =>
   `${airlineOf(code)}${numberOf(code)} ${hasRecordedBoard(from) ? 'departure' : 'arrival'}`;

@@ -6,8 +6,8 @@ import type { Performance } from './fleet';
 
 const DIRECTION_CHANGE_S = 300; // minimum time between two aircraft that use a runway in opposite directions
 /**
- * Aircraft on the ground only start to move at multiples of this time. The poses of all movements then belong to the
- * same moments, so that they can be compared one by one.
+ * Interval between the recorded poses of aircraft on the ground. Movements start only at multiples of it, so the poses
+ * of two movements have the same times and can be compared directly.
  */
 export const GRID_S = 3;
 const FAR_APART_M = 150;
@@ -61,7 +61,7 @@ type Trace = {
 };
 const traces = new WeakMap<GroundMove, Trace>();
 
-/** Returns the trace of a movement. It is stored, because each movement belongs to one aircraft type. */
+/** Returns the trace of a movement. The movement alone identifies it, because it belongs to one aircraft type. */
 function traceOf(move: GroundMove, performance: Performance): Trace {
   const stored = traces.get(move);
   if (stored) return stored;
@@ -71,10 +71,10 @@ function traceOf(move: GroundMove, performance: Performance): Trace {
 }
 
 function createTrace(move: GroundMove, performance: Performance): Trace {
-  const parkedS = parkedTimesOf(move);
+  const { parkedBeforeS, parkedAfterS } = parkedTimesOf(move);
   const movingS = durationOf(move.track);
-  const count = Math.ceil((parkedS.before + movingS + parkedS.after) / GRID_S) + 1;
-  const times = Array.from({ length: count }, (_, index) => index * GRID_S - parkedS.before);
+  const count = Math.ceil((parkedBeforeS + movingS + parkedAfterS) / GRID_S) + 1;
+  const times = Array.from({ length: count }, (_, index) => index * GRID_S - parkedBeforeS);
   const poses = times.map((timeS) => poseAt(move.track, timeS, createPose()));
   const angles = poses.map(({ heading }) => (heading * Math.PI) / 180);
   return {
@@ -95,17 +95,17 @@ function tracePoseAt({ performance, east, north, sin, cos, isParked }: Trace, in
 
 const parkedTimesOf = ({ kind }: GroundMove) =>
   kind === 'departure'
-    ? { before: SEEN_PARKED_S.beforePushback, after: 0 }
-    : { before: 0, after: SEEN_PARKED_S.afterArrival };
+    ? { parkedBeforeS: SEEN_PARKED_S.beforePushback, parkedAfterS: 0 }
+    : { parkedBeforeS: 0, parkedAfterS: SEEN_PARKED_S.afterArrival };
 
-/** A planned movement. `start` and `end` are the times of its first and last pose, Unix seconds. */
-type PlannedMove = { start: number; end: number; trace: Trace };
+/** A planned movement, with the times of the first and last pose in its trace, Unix seconds. */
+type PlannedMove = { firstPoseAt: number; lastPoseAt: number; trace: Trace };
 
-function planMove(move: GroundMove, startsAt: number, performance: Performance): PlannedMove {
-  const { before, after } = parkedTimesOf(move);
+function planMove(move: GroundMove, movesFrom: number, performance: Performance): PlannedMove {
+  const { parkedBeforeS, parkedAfterS } = parkedTimesOf(move);
   return {
-    start: startsAt - before,
-    end: startsAt + durationOf(move.track) + after,
+    firstPoseAt: movesFrom - parkedBeforeS,
+    lastPoseAt: movesFrom + durationOf(move.track) + parkedAfterS,
     trace: traceOf(move, performance),
   };
 }
@@ -128,12 +128,12 @@ export function createMovementReservations() {
 
 /** Whether two aircraft come too close to each other at any moment of their movements. */
 function haveConflict(first: PlannedMove, second: PlannedMove): boolean {
-  const overlapStart = Math.max(first.start, second.start);
-  const overlapEnd = Math.min(first.end, second.end);
+  const overlapStart = Math.max(first.firstPoseAt, second.firstPoseAt);
+  const overlapEnd = Math.min(first.lastPoseAt, second.lastPoseAt);
   if (overlapStart >= overlapEnd) return false;
   for (let time = overlapStart; time <= overlapEnd; time += GRID_S) {
-    const firstPose = tracePoseAt(first.trace, (time - first.start) / GRID_S);
-    const secondPose = tracePoseAt(second.trace, (time - second.start) / GRID_S);
+    const firstPose = tracePoseAt(first.trace, (time - first.firstPoseAt) / GRID_S);
+    const secondPose = tracePoseAt(second.trace, (time - second.firstPoseAt) / GRID_S);
     if (areTooClose(firstPose, secondPose)) return true;
   }
   return false;
@@ -151,7 +151,11 @@ function areTooClose(first: TracePose, second: TracePose): boolean {
 const isFarApart = (east: number, north: number): boolean => east * east + north * north > FAR_APART_M * FAR_APART_M;
 
 /** Whether an aircraft would come too close to a parked one during its movement. */
-export function touchesParked(move: GroundMove, performance: Performance, parked: { point: RegionPoint; box: Box }) {
+export function comesTooCloseToParked(
+  move: GroundMove,
+  performance: Performance,
+  parked: { point: RegionPoint; box: Box },
+) {
   const [east, north] = parked.point;
   const parkedPose = { east, north, box: parked.box, isParked: true };
   const trace = traceOf(move, performance);
@@ -162,19 +166,19 @@ export function touchesParked(move: GroundMove, performance: Performance, parked
 }
 
 /**
- * Whether two outlines are closer to each other than the margins. `east` and `north` are the distances from the first
- * aircraft to the second, metres.
+ * Whether the second aircraft is within the margins ahead, behind and beside the first one. `offsetEast` and
+ * `offsetNorth` lead from the centre of the first to that of the second, metres.
  */
 export function areBoxesClose(
   first: Box,
   second: Box,
-  east: number,
-  north: number,
+  offsetEast: number,
+  offsetNorth: number,
   marginAhead: number,
   marginBeside: number,
 ): boolean {
-  const distanceAhead = Math.abs(east * first.sin + north * first.cos);
-  const distanceBeside = Math.abs(east * first.cos - north * first.sin);
+  const distanceAhead = Math.abs(offsetEast * first.sin + offsetNorth * first.cos);
+  const distanceBeside = Math.abs(offsetEast * first.cos - offsetNorth * first.sin);
   // The second aircraft as seen from the first: its extent ahead depends on the angle between the two headings. If they
   // are parallel, it is the length. If they are at right angles, it is the wingspan.
   const cosBetween = Math.abs(first.sin * second.sin + first.cos * second.cos);

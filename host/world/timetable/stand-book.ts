@@ -1,3 +1,4 @@
+import { memoize } from '../../../data/lib/once';
 import type { Airfield, Stand } from '../movement/airfield';
 import { areNeighbours, blockEachOther, type ParkingPose, parkingPoseOn } from '../movement/ground-ways';
 import type { Performance } from './fleet';
@@ -16,6 +17,9 @@ export type Stay = {
    */
   isTight: boolean;
 };
+
+/** A flight that needs a stand. `next` is the flight for which its aircraft will leave the stand. */
+type StandRequest = { service: Service; performance: Performance; next: Service | undefined };
 
 const KEPT_STAYS = 3;
 const CLEARANCE_M = 4.6; // at smaller distances, the wings of two aircraft seem to touch
@@ -36,37 +40,27 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
    */
   const stays = new Map<Stand, Stay[]>();
   const reservations = new Map<Stand, Stay[]>();
-  const nearbyStands = new Map<Stand, readonly Stand[]>();
-  const rankedStands = new Map<Service, readonly Stand[]>();
   // If two parked aircraft would seem to touch, one of them does not transmit, so that pages show only the other. At
   // Taichung all aircraft transmit, so they are parked farther apart.
   const minClearanceM = icao === 'RCMQ' ? CLEARANCE_M : MIN_CLEARANCE_M;
 
   /** Returns the stand itself and all stands that are close to it. */
-  function nearbyStandsOf(stand: Stand): readonly Stand[] {
-    const stored = nearbyStands.get(stand);
-    if (stored) return stored;
-    const nearby = stands.filter((other) => areNeighbours(stand, other));
-    nearbyStands.set(stand, nearby);
-    return nearby;
-  }
+  const nearbyStandsOf = memoize((stand: Stand) => stands.filter((other) => areNeighbours(stand, other)));
 
   /**
    * Returns all stands that are large enough for a flight's aircraft, with the best first. An aircraft that finds no
-   * free stand tries again a little later, so the list is stored. All calls for one flight have the same `performance`
-   * and `next`.
+   * free stand tries again a little later, so the list is stored by flight: all calls for one flight have the same
+   * `performance` and `next`.
    */
-  function rankedStandsFor(service: Service, performance: Performance, next?: Service): readonly Stand[] {
-    const stored = rankedStands.get(service);
-    if (stored) return stored;
-    const ranked = stands
-      .filter((stand) => fitsOn(stand, performance, service))
-      .map((stand) => ({ stand, penalty: penaltyOf(stand, performance, service, next) }))
-      .sort((left, right) => left.penalty - right.penalty)
-      .map(({ stand }) => stand);
-    rankedStands.set(service, ranked);
-    return ranked;
-  }
+  const rankedStandsFor = memoize(
+    ({ service, performance, next }: StandRequest) =>
+      stands
+        .filter((stand) => fitsOn(stand, performance, service))
+        .map((stand) => ({ stand, penalty: penaltyOf(stand, performance, service, next) }))
+        .sort((left, right) => left.penalty - right.penalty)
+        .map(({ stand }) => stand),
+    ({ service }) => service,
+  );
 
   /** Returns the other stays that overlap with `own` in time, on the same stand or on one close to it. */
   const overlappingStays = (own: Stay, staysByStand: ReadonlyMap<Stand, readonly Stay[]>): Stay[] =>
@@ -92,8 +86,8 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
   return {
     /**
      * Returns up to `max` free stands for an aircraft, with the best first. Includes stands that are very close to
-     * another aircraft only if there are no others. `next` is the flight for which the aircraft will leave the stand. It
-     * can be of another kind, such as an international flight after a domestic one.
+     * another aircraft only if there are no others. `next` is the flight for which the aircraft will leave the stand.
+     * It can be of another kind, such as an international flight after a domestic one.
      */
     findFreeStands(
       performance: Performance,
@@ -105,7 +99,7 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
     ): Stand[] {
       const freeStands: Stand[] = [];
       const tightStands: Stand[] = [];
-      for (const stand of rankedStandsFor(service, performance, next)) {
+      for (const stand of rankedStandsFor({ service, performance, next })) {
         const lastStay = stays.get(stand)?.at(-1);
         const isOccupied = lastStay !== undefined && lastStay.until > from;
         if (isOccupied) continue;
@@ -187,7 +181,7 @@ function penaltyOf(stand: Stand, { span }: Performance, service: Service, next: 
   if (stand.byBus) penalty += PENALTIES.bus;
   if (needsOtherTerminal) penalty += PENALTIES.otherTerminal;
   penalty += (stand.span - span) / 100; // large stands are kept for large aircraft
-  penalty += airlinePenalty(stand.ref, airline);
+  penalty += randomPenalty(stand.ref, airline);
   if (next && !acceptsService(stand, next)) penalty += PENALTIES.wrongRoute;
   return penalty;
 }
@@ -197,10 +191,10 @@ const isReachableFrom = (stand: Stand, terminal: string): boolean =>
   stand.terminal === terminal || stand.lounges?.[terminal] !== undefined;
 
 /**
- * Returns an arbitrary number from 0 to 1, which is always the same for a stand and an airline. So each airline has its
+ * Returns a random penalty from 0 to 1, which is always the same for a stand and an airline. So each airline has its
  * own favourite stands. Otherwise only the first gates of a pier would be used.
  */
-function airlinePenalty(standRef: string, airline: string): number {
+function randomPenalty(standRef: string, airline: string): number {
   let hash = 0;
   for (const character of standRef + airline) hash = (hash * 31 + character.charCodeAt(0)) % 97;
   return hash / 97;

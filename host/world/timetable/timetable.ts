@@ -71,12 +71,13 @@ const TIMETABLE: readonly TimetableEntry[] = readInternationalWeek()
 
 function internationalServices(date: string): Service[] {
   const dayStart = trafficDayStart(date);
-  // a flight that lands today may have departed up to two dates earlier, because of the time zones
+  // A flight that lands in this traffic day may have departed up to two dates earlier, because of the time zones. The
+  // last hours of the traffic day are on the next date.
   const departureDates = [-2, -1, 0, 1].map((offset) => nextDate(date, offset));
   const services = departureDates.flatMap((departureDate) => {
     const weekday = weekdayOf(departureDate);
-    const flights = mergeCodeshares(TIMETABLE.filter(({ days }) => days[weekday] !== '.'));
-    return flights
+    const entriesOfDay = TIMETABLE.filter(({ days }) => days[weekday] !== '.');
+    return mergeCodeshares(entriesOfDay)
       .filter(({ code }) => AIRLINES.has(airlineOf(code)))
       .map((flight) => createInternationalService(flight, departureDate));
   });
@@ -90,7 +91,7 @@ function createInternationalService(flight: TimetableEntry, departureDate: strin
   const { code, from, to, terminal, partners } = flight;
   const departs = instantIn(PLACES.get(from)!.zone, departureDate, flight.departure);
   const arrives = instantIn(PLACES.get(to)!.zone, departureDate, flight.arrival);
-  const flightS = correctFlightTime(arrives - departs);
+  const flightS = correctWrongDate(arrives - departs);
   // the time in Taiwan is correct, and the time at the foreign airport follows from it
   const times = isTaiwan(from) ? { departs, arrives: departs + flightS } : { departs: arrives - flightS, arrives };
   return { ...identityOf(code), partners, from, to, ...times, ...(terminal && { terminal }), kind: 'international' };
@@ -100,14 +101,16 @@ function createInternationalService(flight: TimetableEntry, departureDate: strin
  * Corrects a flight time that is a day too short or too long. A few entries of the timetable lack the mark for an
  * arrival on the next day, or have it by mistake.
  */
-function correctFlightTime(seconds: number): number {
-  if (seconds < 0) return seconds + DAY;
-  return seconds > MAX_FLIGHT_S ? seconds - DAY : seconds;
+function correctWrongDate(flightS: number): number {
+  if (flightS < 0) return flightS + DAY;
+  return flightS > MAX_FLIGHT_S ? flightS - DAY : flightS;
 }
 
 const FIRST_CODESHARE_NUMBER = 1000; // from this number on, airlines mostly sell flights of other airlines
 
-/** Merges codeshares: the timetable lists a flight once for each airline that sells it, with the same route and times. */
+/**
+ * Merges codeshares: the timetable lists a flight once for each airline that sells it, with the same route and times.
+ */
 function mergeCodeshares(entries: readonly TimetableEntry[]): TimetableEntry[] {
   const groups = new Map<string, TimetableEntry[]>();
   for (const entry of entries) {
@@ -120,8 +123,8 @@ function mergeCodeshares(entries: readonly TimetableEntry[]): TimetableEntry[] {
 }
 
 /**
- * Merges entries with the same route and times. The airline with the lowest flight number operates the flight, and those
- * with high numbers sell it. Other low numbers are flights of their own, which only have the same times.
+ * Merges entries with the same route and times. The airline with the lowest flight number operates the flight, and
+ * those with high numbers sell it. Other low numbers are flights of their own, which only have the same times.
  */
 function mergeSimultaneousEntries(entries: readonly TimetableEntry[]): TimetableEntry[] {
   const [operated, ...others] = entries.toSorted((left, right) => numberOf(left.code) - numberOf(right.code));
@@ -141,13 +144,12 @@ const DEPARTURE_EXTRA_S = 5 * MINUTE; // cargo flights from Taoyuan take this mu
 function cargoServices(date: string): Service[] {
   const weekday = String(weekdayOf(date) + 1);
   return CARGO_SERVICES.flatMap(([code, from, to, clock, hours, days]): Service[] => {
-    const takesPlaceOnOtherDays = days !== undefined && !days.includes(weekday);
-    if (takesPlaceOnOtherDays) return [];
-    const timeAtTaoyuan = momentInTrafficDay(date, clockSeconds(clock));
-    const flightS = hours * HOUR;
+    const operatesToday = days === undefined || days.includes(weekday);
+    if (!operatesToday) return [];
     const isDeparture = from === 'TPE';
+    const flightS = hours * HOUR + (isDeparture ? DEPARTURE_EXTRA_S : 0);
+    const timeAtTaoyuan = momentInTrafficDay(date, clockSeconds(clock));
     const departs = isDeparture ? timeAtTaoyuan : timeAtTaoyuan - flightS;
-    const arrives = isDeparture ? timeAtTaoyuan + flightS + DEPARTURE_EXTRA_S : timeAtTaoyuan;
-    return [{ ...identityOf(code), partners: [], from, to, departs, arrives, kind: 'cargo' }];
+    return [{ ...identityOf(code), partners: [], from, to, departs, arrives: departs + flightS, kind: 'cargo' }];
   });
 }

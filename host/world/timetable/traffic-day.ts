@@ -13,11 +13,11 @@ export const trafficDayStart = (date: string): number => midnightOf(date) + DAY_
 export const trafficDateAt = (seconds: number): string => dateAt(seconds - DAY_STARTS);
 
 /**
- * Returns the moment of a traffic day (Unix seconds) at which clocks in Taipei show a time. The time is given in seconds
- * after midnight. It may lie on the day before or after, for example if a flight time was added to it.
+ * Returns when a time of day occurs within a traffic day, Unix seconds. `clockS` is in seconds after midnight in
+ * Taipei. It can be negative or longer than a day, for example after adding a flight time: only its time of day counts.
  */
 export function momentInTrafficDay(date: string, clockS: number): number {
-  const timeOfDayS = clockS - Math.floor(clockS / DAY) * DAY;
+  const timeOfDayS = clockS - Math.floor(clockS / DAY) * DAY; // also correct for negative values
   const isAfterMidnight = timeOfDayS < DAY_STARTS; // the last hours of a traffic day are on the next date
   return midnightOf(date) + timeOfDayS + (isAfterMidnight ? DAY : 0);
 }
