@@ -12,7 +12,7 @@ import type { Leg } from './timetable/aircraft-links';
 import type { Aircraft, Performance } from './timetable/fleet';
 import { MINOR_RUNWAYS } from './timetable/minor-airports';
 import type { Service } from './timetable/timetable';
-import { isHeadwind, prevailingWindDirection } from './weather';
+import { findEndAgainstWind } from './weather';
 
 /**
  * The part of a flight that takes place at one of the simulated airports: its departure or its arrival. Times are Unix
@@ -61,6 +61,7 @@ export type Flight = {
 };
 
 const GO_AROUND_SHARE = 0.006;
+const WIND_STATION = 'RCTP'; // Taiwan's smaller airports have no weather of their own, and use this airport's wind
 
 /**
  * What is already planned of a flight. Exactly one member is set: its departure from or its arrival at one of the
@@ -158,7 +159,6 @@ function landingPlaceAtMinorAirport(iata: string, seconds: number): RunwayPlace 
 
 /** Returns the runway of one of Taiwan's smaller airports, in the direction against the wind. */
 function minorRunwayEnd(iata: string, seconds: number): RunwayEnd | undefined {
-  const ends = MINOR_RUNWAYS.get(PLACES.get(iata)?.icao ?? '');
-  const windFrom = prevailingWindDirection('RCTP', seconds);
-  return ends?.find(({ course }) => isHeadwind(course, windFrom)) ?? ends?.[0];
+  const ends = MINOR_RUNWAYS.get(PLACES.get(iata)!.icao);
+  return ends && findEndAgainstWind(ends, WIND_STATION, seconds);
 }

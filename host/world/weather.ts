@@ -1,4 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
+import type { RunwayEnd } from './movement/airfield';
 import { normalRandom, seededRandom, seedOf } from './random';
 import { turnBetween } from './region';
 import { dateAt, HOUR, midnightOf } from './taipei';
@@ -65,7 +66,7 @@ function summerShareAt(seconds: number): number {
  * Returns the direction from which the wind usually blows in one half of a traffic day, degrees. It changes seldom,
  * because the runways in use depend on it.
  */
-export function prevailingWindDirection(station: AirportCode, seconds: number): number {
+function prevailingWindDirection(station: AirportCode, seconds: number): number {
   const { northEast, southWest } = CLIMATE[station];
   const halfDayIndex = Math.floor((seconds + 8 * HOUR - DAY_STARTS) / (12 * HOUR));
   const southWestShare = 0.12 + 0.76 * summerShareAt(seconds); // the wind blows from there mostly in summer
@@ -203,5 +204,12 @@ function metarClouds({ cloud }: Observation): string {
   return cloud < 0.9 ? 'BKN025' : 'OVC025';
 }
 
-/** Whether an aircraft on this course flies against the wind. */
-export const isHeadwind = (course: number, windFrom: number): boolean => Math.abs(turnBetween(course, windFrom)) < 90;
+/** Returns the end of a runway from which aircraft take off and land against the wind. */
+export function findEndAgainstWind(
+  ends: readonly [RunwayEnd, RunwayEnd],
+  station: AirportCode,
+  seconds: number,
+): RunwayEnd {
+  const windFrom = prevailingWindDirection(station, seconds);
+  return ends.find(({ course }) => Math.abs(turnBetween(course, windFrom)) < 90) ?? ends[0];
+}
