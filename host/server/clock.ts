@@ -50,6 +50,12 @@ export function createHostClock(initial: SimulationSettings = {}, realNow: () =>
   let hostTimeAtStart = 0;
   let settings: SimulationSettings = {};
 
+  /** Lets the clock run from a time on. */
+  function runFrom(hostTime: number): void {
+    hostTimeAtStart = hostTime;
+    realTimeAtStart = realNow();
+  }
+
   /** Returns the host's time in milliseconds since 1970. */
   function now(): number {
     return hostTimeAtStart + (realNow() - realTimeAtStart) * (settings.speed ?? 1);
@@ -62,9 +68,8 @@ export function createHostClock(initial: SimulationSettings = {}, realNow: () =>
   function set(next: SimulationSettings): void {
     assertValidSettings(next);
     const { hour, date, weather, sound, speed, marked, unheard } = next;
-    const isTimeUnchanged = hour === settings.hour && date === settings.date && speed === settings.speed;
-    hostTimeAtStart = isTimeUnchanged ? now() : startTimeFor(next, realNow());
-    realTimeAtStart = realNow();
+    const hasTimeChanged = hour !== settings.hour || date !== settings.date || speed !== settings.speed;
+    runFrom(hasTimeChanged ? startTimeFor(next, realNow()) : now());
     settings = { hour, date, weather, sound, speed, marked: marked === true, unheard: unheard === true };
   }
 

@@ -8,13 +8,14 @@ import { join } from 'node:path';
  */
 const KEY_NAMES = ['desktop-a', 'desktop-b'] as const;
 
-export type SigningKeys = { keyId: string; trustedKeys: Record<string, string> };
+/** `keyId` is the name of the key that signs map packages at present. `trustedKeys` has the public keys by name. */
+export type PublicKeys = { keyId: string; trustedKeys: Record<string, string> };
 
 /**
- * Returns the P-256 keys with which map packages are signed. Creates them at the first call. The public keys are in
- * base64 (SubjectPublicKeyInfo).
+ * Returns the public P-256 keys for checking the signatures of map packages, in base64 (SubjectPublicKeyInfo). Creates
+ * the private keys at the first call.
  */
-export function loadSigningKeys(folder: string): SigningKeys {
+export function loadPublicKeys(folder: string): PublicKeys {
   mkdirSync(folder, { recursive: true });
   const trustedKeys: Record<string, string> = {};
   for (const name of KEY_NAMES) {

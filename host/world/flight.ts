@@ -4,7 +4,7 @@ import { createAirTrack, createGoAroundTrack } from './movement/air-moves';
 import type { RunwayEnd, Stand } from './movement/airfield';
 import type { GroundMove } from './movement/ground-moves';
 import { variationOf } from './movement/manners';
-import { durationOf, joinTracks, type Track } from './movement/track';
+import { durationOf, EMPTY_TRACK, joinTracks, type Track } from './movement/track';
 import { PLACES } from './places';
 import { seededRandom } from './random';
 import type { RegionPoint } from './region';
@@ -107,18 +107,20 @@ export function createFlight(leg: Leg, plan: FlightPlan): Flight {
   };
 }
 
+const NEVER = Number.NaN;
+
 export function createCancelledFlight({ service, aircraft, performance }: Leg): Flight {
   return {
     service,
     aircraft,
     performance,
     cancelled: true,
-    takeOff: Number.NaN,
-    landing: Number.NaN,
+    takeOff: NEVER,
+    landing: NEVER,
     goAround: false,
     start: service.departs,
     end: service.departs,
-    track: () => ({ times: new Float64Array([0]), values: new Float64Array(4) }),
+    track: () => EMPTY_TRACK,
   };
 }
 
@@ -137,6 +139,7 @@ const calculateAirTime = memoize(
     });
     return durationOf(track);
   },
+  // without the take-off runway: the same wind decides about both runways, so one of them identifies both
   ({ leg: { service, aircraft }, landingEnd }) => [service.from, service.to, landingEnd.name, aircraft.type].join(' '),
 );
 

@@ -129,7 +129,7 @@ const CORRECTION_ROUNDS = 3; // exact enough, because the projection is almost l
  * remaining error in the scene (Newton's method).
  */
 function invertProjection(toScene: (point: RegionPoint) => PlanPoint, origin: RegionPoint) {
-  // How far a point moves in the scene for each metre to the east and to the north. So a movement to the east and north gives:
+  // How far a point moves in the scene for each metre to the east and to the north. For any movement:
   //   x = east * xPerEast + north * xPerNorth
   //   z = east * zPerEast + north * zPerNorth
   const [originX, originZ] = toScene(origin);

@@ -118,6 +118,9 @@ export function joinTracks(...tracks: readonly Track[]): Track {
   return writer.finish();
 }
 
+/** The track of an aircraft that does not move. */
+export const EMPTY_TRACK: Track = { times: new Float64Array(1), values: new Float64Array(VALUES_PER_TIME) };
+
 /** Returns a track on which the aircraft stands for `seconds` at the point where `previousTrack` ends. */
 export function createWaitingTrack(previousTrack: Track, seconds: number): Track {
   const lastValues = previousTrack.values.slice(-VALUES_PER_TIME);
