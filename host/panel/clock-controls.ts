@@ -54,10 +54,10 @@ export function createClockControls({ document, fetcher, reloadApp, showMessage 
     changeSettings({ sound: (value || undefined) as SimulationSettings['sound'] }),
   );
   const positionLabels = createSelect(document, '航機位置', POSITION_LABELS, (value) =>
-    changeSettings({ marked: value === 'marked' }),
+    changeSettings({ labelsPositionsAsSimulated: value === 'marked' }),
   );
   const taichungReceivers = createSelect(document, '臺中接收站', TAICHUNG_RECEIVERS, (value) =>
-    changeSettings({ unheard: value === 'unheard' }),
+    changeSettings({ hasNoTaichungReceivers: value === 'unheard' }),
   );
 
   function showSettings(next: SimulationSettings): void {
@@ -65,8 +65,8 @@ export function createClockControls({ document, fetcher, reloadApp, showMessage 
     hour.input.value = next.hour === undefined ? '' : String(Math.floor(next.hour));
     weather.input.value = choiceFor(next.weather, 'day');
     sound.input.value = choiceFor(next.sound, 'scene');
-    positionLabels.input.value = next.marked ? 'marked' : '';
-    taichungReceivers.input.value = next.unheard ? 'unheard' : '';
+    positionLabels.input.value = next.labelsPositionsAsSimulated ? 'marked' : '';
+    taichungReceivers.input.value = next.hasNoTaichungReceivers ? 'unheard' : '';
   }
 
   /** Changes some of the settings on the server, and reloads the app. */
