@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import { isIP } from 'node:net';
 import { join, resolve } from 'node:path';
@@ -91,6 +91,7 @@ export async function startHost(options: HostOptions) {
     await respond(request, response, path);
   }
 
+  /** Chooses what responds to a path: the street map, the API, one of the host's services, or a file or page. */
   async function respond(request: IncomingMessage, response: ServerResponse, path: string): Promise<void> {
     if (path.startsWith('/__host/tiles/')) {
       const tile = await createStreetTile(path);
@@ -102,6 +103,10 @@ export async function startHost(options: HostOptions) {
     if (isService) return sendResponse(response, await handleService(await readRequest(request, path)));
 
     if (request.method !== 'GET' && request.method !== 'HEAD') return sendError(response, 405, `${path} is only read`);
+    await sendFileOrPage(request, response, path);
+  }
+
+  async function sendFileOrPage(request: IncomingMessage, response: ServerResponse, path: string): Promise<void> {
     const generatedFile = await createGeneratedFile(path);
     if (generatedFile) return sendResponse(response, generatedFile);
     const file = findHostFile(path);
@@ -223,14 +228,9 @@ const opensPage = ({ 'sec-fetch-dest': target }: IncomingHttpHeaders, path: stri
 
 /** Returns the manifests of all packages that are built. */
 function listPackages(): unknown[] {
-  let names: string[] = [];
-  try {
-    names = readdirSync(PACKAGES);
-  } catch {
-    // the folder is missing, because no package has been built yet
-  }
-  return names.flatMap((name) => {
-    const found = findFile([PACKAGES], `${name}/manifest.json`);
-    return found ? [JSON.parse(readFileSync(found.file, 'utf8'))] : [];
-  });
+  if (!existsSync(PACKAGES)) return []; // no package has been built yet
+  return readdirSync(PACKAGES)
+    .map((name) => findFile([PACKAGES], `${name}/manifest.json`))
+    .filter((manifest) => manifest !== undefined)
+    .map(({ file }) => JSON.parse(readFileSync(file, 'utf8')));
 }

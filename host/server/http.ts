@@ -197,8 +197,13 @@ export async function sendFile(
  * Sends a file through the given streams. Ignores errors, because they usually just mean that the browser has
  * disconnected before the end.
  */
-const pipeOrClose = (response: ServerResponse, ...streams: [Readable, ...Duplex[]]): Promise<void> =>
-  pipeline([...streams, response]).catch(() => void response.destroy());
+async function pipeOrClose(response: ServerResponse, ...streams: [Readable, ...Duplex[]]): Promise<void> {
+  try {
+    await pipeline([...streams, response]);
+  } catch {
+    response.destroy();
+  }
+}
 
 /**
  * Reads a Range header, such as "bytes=0-99", "bytes=100-" or "bytes=-100" for the last 100 bytes. Returns undefined if

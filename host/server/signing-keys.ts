@@ -53,8 +53,8 @@ function createKey(file: string): void {
     writeFileSync(draft, privateKey.export({ type: 'pkcs8', format: 'pem' }), { mode: 0o600 });
     linkSync(draft, file);
   } catch (error) {
-    // another host has created the key in the meantime, and both hosts use that one
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    const hasOtherHostCreatedIt = (error as NodeJS.ErrnoException).code === 'EEXIST'; // both hosts use that key
+    if (!hasOtherHostCreatedIt) throw error;
   } finally {
     rmSync(draft, { force: true });
   }

@@ -127,6 +127,8 @@ const airportsNear = (tile: Bounds): AirportCode[] =>
 
 /** Returns the map tile for a path as a PNG file. Everything outside Taiwan's islands is drawn as sea. */
 export function createStreetTile(path: string): Promise<Buffer> {
-  const [zoom, column, row] = TILE_PATH.exec(path)?.slice(1).map(Number) ?? [];
-  return zoom === undefined ? blankTile() : drawTile(zoom, column!, row!);
+  const match = TILE_PATH.exec(path);
+  if (!match) return blankTile();
+  const [, zoom, column, row] = match;
+  return drawTile(Number(zoom), Number(column), Number(row));
 }

@@ -102,14 +102,14 @@ export function weatherReportAt(station: AirportCode, seconds: number, fixedSky?
 
 function windAt(station: AirportCode, seconds: number, summerShare: number, { rain }: Sky) {
   const seed = seedOf(station, seconds);
-  const { summer, winterMore, rainMore, deviation, min, maxVariable } = WIND_KMH;
-  const speed = summer + winterMore * (1 - summerShare) + normalRandom(seed) * deviation + rain * rainMore;
-  const windKmh = Math.max(min, speed);
+  const seasonalMean = WIND_KMH.summer + WIND_KMH.winterMore * (1 - summerShare);
+  const deviation = normalRandom(seed) * WIND_KMH.deviation;
+  const windKmh = Math.max(WIND_KMH.min, seasonalMean + deviation + rain * WIND_KMH.rainMore);
   const directionDeviation = normalRandom(seed, 2) * WIND_DIRECTION_DEVIATION_DEG;
   return {
     windFrom: roundWindDirection(prevailingWindDirection(station, seconds) + directionDeviation),
     windKmh: Math.round(windKmh),
-    variable: windKmh < maxVariable,
+    variable: windKmh < WIND_KMH.maxVariable,
   };
 }
 

@@ -123,29 +123,33 @@ export function transponderWithPreviousCallsign(flight: Flight): Transponder | u
 
 const transponders = new WeakMap<Flight, Transponder>();
 
-/**
- * Returns the transponder of a flight's aircraft. By default, it transmits from shortly before the pushback until a few
- * minutes after parking.
- */
+/** Returns the transponder of a flight's aircraft. */
 export function transponderOf(flight: Flight): Transponder {
-  const known = transponders.get(flight);
-  if (known) return known;
+  const stored = transponders.get(flight);
+  if (stored) return stored;
+  const transponder = createTransponder(flight);
+  transponders.set(flight, transponder);
+  return transponder;
+}
+
+/** By default, an aircraft transmits from shortly before its pushback until a few minutes after parking. */
+function createTransponder(flight: Flight): Transponder {
   const { aircraft, service, start, end, departure, arrival, takeOff, landing } = flight;
-  const transponder: Transponder = {
+  const defaultFrom = departure ? start - SEEN_PARKED_S.beforePushback : start;
+  const defaultUntil = arrival ? end + SEEN_PARKED_S.afterArrival : end;
+  return {
     address: aircraft.address,
     callsign: service.callsign,
     type: aircraft.type,
     ...(aircraft.registration && { registration: aircraft.registration }),
     trackStartsAt: start,
     track: flight.track,
-    transmitsFrom: flight.transmitsFrom ?? (departure ? start - SEEN_PARKED_S.beforePushback : start),
-    transmitsUntil: flight.transmitsUntil ?? (arrival ? end + SEEN_PARKED_S.afterArrival : end),
+    transmitsFrom: flight.transmitsFrom ?? defaultFrom,
+    transmitsUntil: flight.transmitsUntil ?? defaultUntil,
     takeOff,
     landing,
     flight,
   };
-  transponders.set(flight, transponder);
-  return transponder;
 }
 
 /** Returns an aircraft's reports of the last `spanS` seconds, with the newest first. */

@@ -95,7 +95,8 @@ export function createTrackWriter() {
   const values: number[] = [];
   return {
     add(time: number, [east, north]: RegionPoint, height: number, heading: number): void {
-      if (times.length && time <= times[times.length - 1]) return;
+      const isAlreadyRecorded = times.length > 0 && time <= times[times.length - 1]; // for example where two tracks are joined
+      if (isAlreadyRecorded) return;
       times.push(time);
       values.push(east, north, height, heading);
     },
@@ -193,15 +194,15 @@ export function resampleLine(
   line: readonly RegionPoint[],
   spacingAt: (distanceM: number, totalM: number) => number,
 ): { points: RegionPoint[]; distancesM: number[] } {
-  const cornersM = distancesAlong(line);
-  const totalM = cornersM[cornersM.length - 1];
+  const cornerDistancesM = distancesAlong(line);
+  const totalM = cornerDistancesM[line.length - 1];
   const points: RegionPoint[] = [line[0]];
   const distancesM = [0];
-  let nextCorner = 1; // index in `line`
+  let nextIndex = 1; // index in `line` of the next corner
   for (let distanceM = spacingAt(0, totalM); distanceM < totalM - 0.01; distanceM += spacingAt(distanceM, totalM)) {
-    while (cornersM[nextCorner] < distanceM) nextCorner++;
-    const previousCorner = nextCorner - 1;
-    points.push(pointTowards(line[previousCorner], line[nextCorner], distanceM - cornersM[previousCorner]));
+    while (cornerDistancesM[nextIndex] < distanceM) nextIndex++;
+    const afterCornerM = distanceM - cornerDistancesM[nextIndex - 1];
+    points.push(pointTowards(line[nextIndex - 1], line[nextIndex], afterCornerM));
     distancesM.push(distanceM);
   }
   points.push(line[line.length - 1]);
