@@ -126,21 +126,23 @@ export function createCancelledFlight({ service, aircraft, performance }: Leg): 
 
 /** Returns the flight time from one of Taiwan's smaller airports to a runway, in seconds. */
 export const airTimeFromMinorAirport = (leg: Leg, landingEnd: RunwayEnd): number =>
-  calculateAirTime({ leg, landingEnd });
+  storedAirTime({ leg, takeOff: takeOffPlaceAtMinorAirport(leg.service.from, leg.service.departs), landingEnd });
 
-const calculateAirTime = memoize(
-  ({ leg: { service, performance }, landingEnd }: { leg: Leg; landingEnd: RunwayEnd }) => {
+type AirTimeOptions = { leg: Leg; takeOff: RunwayPlace | undefined; landingEnd: RunwayEnd };
+
+const storedAirTime = memoize(
+  ({ leg: { service, performance }, takeOff, landingEnd }: AirTimeOptions) => {
     const track = createAirTrack({
       from: PLACES.get(service.from)!,
       to: PLACES.get(service.to)!,
-      takeOff: takeOffPlaceAtMinorAirport(service.from, service.departs),
+      takeOff,
       landing: { runwayEnd: landingEnd, point: landingEnd.start },
       performance,
     });
     return durationOf(track);
   },
-  // without the take-off runway: the same wind decides about both runways, so one of them identifies both
-  ({ leg: { service, aircraft }, landingEnd }) => [service.from, service.to, landingEnd.name, aircraft.type].join(' '),
+  ({ leg: { service, aircraft }, takeOff, landingEnd }) =>
+    [service.from, takeOff?.runwayEnd.name, service.to, landingEnd.name, aircraft.type].join(' '),
 );
 
 /** A runway with the point on it where an aircraft lifts off or touches down. */
