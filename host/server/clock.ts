@@ -50,7 +50,7 @@ export function createHostClock(initial: SimulationSettings = {}, realNow: () =>
   let hostTimeAtStart = 0;
   let settings: SimulationSettings = {};
 
-  /** Lets the clock run from a time on. */
+  /** Sets the clock to a time, from which it continues to run. */
   function runFrom(hostTime: number): void {
     hostTimeAtStart = hostTime;
     realTimeAtStart = realNow();

@@ -203,8 +203,8 @@ const sendError = (response: ServerResponse, status: number, error: string): voi
   sendResponse(response, { status, json: { error } });
 
 /**
- * Whether a request is for this host by its Host header, and not from a page with another Origin. Another site could let
- * its own domain point to this computer: the Host header then contains that domain.
+ * Whether the Host header names this host, and the Origin header, if there is one, too. Another site could let its own
+ * domain point to this computer: the Host header then contains that domain.
  */
 function isAddressedToHost({ host = '', origin }: IncomingHttpHeaders): boolean {
   const name = host.replace(/:\d+$/, '');

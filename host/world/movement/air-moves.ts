@@ -46,7 +46,7 @@ const GLIDE_SLOPE = Math.tan(toRadians(3));
 /** Before it reaches the glide path, an aircraft flies at the same height for a while. */
 const LEVEL_FLIGHT = { heightM: 915, lengthM: 9000 };
 const DESCENT_SLOPE = 0.052; // from the cruise height down to the level flight
-/** Short flights stay lower than the cruise height: at `baseM` metres, and `perMetre` higher for each metre of route. */
+/** Short flights stay lower: they climb to `baseM` metres, and `perMetre` higher for each metre of their route. */
 const SHORT_FLIGHT_HEIGHT = { baseM: 900, perMetre: 0.045 };
 const SPEED_LIMIT = 128; // m/s, equal to 250 knots; applies below `SPEED_LIMIT_HEIGHT_M`
 const SPEED_LIMIT_HEIGHT_M = 3050;

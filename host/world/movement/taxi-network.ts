@@ -29,7 +29,7 @@ type Search = {
   /** Steps that can be taken next. */
   possibleSteps: Step[];
 };
-/** An edge at the end of a route. `cost` is that of the whole route, and `previous` the step before. */
+/** The last edge of a route. `cost` is that of the whole route, and `previous` leads back to the route's start. */
 type Step = { edge: Edge; cost: number; previous: Step | undefined };
 
 /**

@@ -8,8 +8,8 @@ export type Track = {
   values: Float64Array;
 };
 
-// positions of the four numbers in `values`
 const VALUES_PER_TIME = 4;
+// indexes of these four numbers
 const EAST = 0;
 const NORTH = 1;
 const HEIGHT = 2;
