@@ -56,15 +56,16 @@ export function createClockControls({ document, fetcher, reloadApp, showMessage 
     changeSettings({ sound: (value || undefined) as SimulationSettings['sound'] }),
   );
   const positionLabels = createSelect(document, '航機位置', POSITION_LABELS, (value) =>
-    changeSettings({ marked: value === 'marked' }),
+    changeSettings({ labelsPositionsAsSimulated: value === 'marked' }),
   );
   const taichungReceivers = createSelect(document, '臺中接收站', TAICHUNG_RECEIVERS, (value) =>
-    changeSettings({ unheard: value === 'unheard' }),
+    changeSettings({ hasNoTaichungReceivers: value === 'unheard' }),
   );
 
   function showSettings(next: SimulationSettings): void {
     settings = next;
-    const { marked: labelsPositionsAsSimulated, unheard: hasNoTaichungReports } = next;
+    const { labelsPositionsAsSimulated: labelsPositionsAsSimulated, hasNoTaichungReceivers: hasNoTaichungReports } =
+      next;
     hour.input.value = next.hour === undefined ? '' : String(Math.floor(next.hour));
     weather.input.value = choiceFor(next.weather, DEFAULTS.weather);
     sound.input.value = choiceFor(next.sound, DEFAULTS.sound);

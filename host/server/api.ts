@@ -16,8 +16,15 @@ export function createApiHandler(clock: HostClock) {
   async function handleRequest(request: ApiRequest): Promise<HostResponse> {
     const soundResponse = await handleSound(request);
     if (soundResponse) return soundResponse;
-    const { weather, marksSimulated, hasNoTaichungReports } = clock;
-    return handleApiRequest({ ...request, now: clock.now(), weather, marksSimulated, hasNoTaichungReports });
+    // the clock also keeps the other settings of the simulated day
+    const { weather, labelsPositionsAsSimulated, hasNoTaichungReceivers } = clock;
+    return handleApiRequest({
+      ...request,
+      now: clock.now(),
+      weather,
+      labelsPositionsAsSimulated,
+      hasNoTaichungReceivers,
+    });
   }
 
   return async (request: ApiRequest): Promise<HostResponse> => {

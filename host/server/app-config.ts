@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { AIRPORT_PAGES } from '../../app/src/airports/facts';
 import { AIRPORT_CODES } from '../../app/src/core/capabilities';
-import type { SigningKeys } from './signing-keys';
+import type { PublicKeys } from './signing-keys';
 
 /**
  * Origin of the API server in the app's configuration. It must be an https address, because some features require one.
@@ -32,7 +32,7 @@ const VEHICLE_FORMAT = 'airport-vehicles-v1';
 type AppConfigOptions = {
   /** Folder with the built packages. */
   packagesFolder: string;
-  keys: SigningKeys;
+  keys: PublicKeys;
   /**
    * Whether pages use the packaged vehicle models. False for pages that run from their sources, which may need newer
    * models.
@@ -73,20 +73,23 @@ const NO_VEHICLES: VehicleManifest = {
   files: [],
 };
 
-/** Returns what the app has to know about the vehicle package: its version, size and digest. */
+/**
+ * Returns what the app has to know about the vehicle package: its version, size and digest. Without a manifest, describes
+ * an empty package, because the app expects all these members.
+ */
 function describeVehiclePackage(manifestFile: string | undefined) {
   const hasPackage = manifestFile !== undefined && existsSync(manifestFile);
-  const manifestBytes = hasPackage ? readFileSync(manifestFile) : Buffer.alloc(0);
-  const manifest: VehicleManifest = hasPackage ? JSON.parse(manifestBytes.toString('utf8')) : NO_VEHICLES;
-  const bytes = manifest.files.reduce((sum, entry) => sum + entry.bytes, 0);
+  const manifestContent = hasPackage ? readFileSync(manifestFile) : Buffer.alloc(0);
+  const manifest: VehicleManifest = hasPackage ? JSON.parse(manifestContent.toString('utf8')) : NO_VEHICLES;
+  const fileBytes = manifest.files.reduce((sum, file) => sum + file.bytes, 0);
   return {
-    airport: 'VEHICLES',
+    airport: 'VEHICLES', // the app installs the package like that of an airport
     packageVersion: manifest.packageVersion,
     engineRevision: manifest.engineRevision,
     rendererContract: VEHICLE_FORMAT,
-    bytes,
-    installedBytes: bytes + manifestBytes.length,
+    bytes: fileBytes,
+    installedBytes: fileBytes + manifestContent.length,
     manifestPath: `VEHICLES/${manifest.packageVersion}/manifest.json`,
-    manifestSha256: createHash('sha256').update(manifestBytes).digest('hex'),
+    manifestSha256: createHash('sha256').update(manifestContent).digest('hex'),
   };
 }

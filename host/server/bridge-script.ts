@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { bundleClassicScript } from '../../tools/pages/classic-scripts';
 import type { HostClock } from './clock';
@@ -24,17 +23,16 @@ export function createBridgeScript({
   page: PageSettings;
   rebuildsScripts: boolean;
 }) {
-  const built = new Map<string, Promise<string>>();
+  const storedBundles = new Map<string, Promise<string>>();
 
   function bundle(entry: string, name: string): Promise<string> {
-    // during development, the bridge is built again for each page, so that changes take effect
-    let code = rebuildsScripts ? undefined : built.get(entry);
-    if (!code) {
-      code = existsSync(entry) ? bundleClassicScript(entry, name) : Promise.resolve('');
-      built.set(entry, code);
-      code.catch(() => built.delete(entry));
-    }
-    return code;
+    const storedBundle = storedBundles.get(entry);
+    // during development, the scripts are built again for each page, so that changes take effect
+    if (storedBundle && !rebuildsScripts) return storedBundle;
+    const newBundle = bundleClassicScript(entry, name);
+    storedBundles.set(entry, newBundle);
+    newBundle.catch(() => storedBundles.delete(entry)); // the next page tries again
+    return newBundle;
   }
 
   return async (): Promise<string> => {

@@ -30,8 +30,8 @@ export function readSimulationSettings(values: SimulationArguments): SimulationS
     speed: toNumber(values.speed),
     weather: values.weather as Weather | undefined,
     sound: values.sound as Sound | undefined,
-    marked: values.marked,
-    unheard: values.unheard,
+    labelsPositionsAsSimulated: values.marked,
+    hasNoTaichungReceivers: values.unheard,
   };
   assertValidSettings(settings);
   return settings;

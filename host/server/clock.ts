@@ -29,12 +29,12 @@ export type SimulationSettings = {
   /** Seconds of the host's clock per real second. */
   speed?: number | undefined;
   /** Whether the positions of aircraft are labelled as simulated. Used to test how pages treat such data. */
-  marked?: boolean | undefined;
+  labelsPositionsAsSimulated?: boolean | undefined;
   /**
    * Whether no signals of aircraft at Taichung are received. Its page then has to simulate the flights from the
    * airport's board.
    */
-  unheard?: boolean | undefined;
+  hasNoTaichungReceivers?: boolean | undefined;
 };
 
 const HOUR_MS = 3_600_000;
@@ -50,6 +50,12 @@ export function createHostClock(initial: SimulationSettings = {}, realNow: () =>
   let hostTimeAtStart = 0;
   let settings: SimulationSettings = {};
 
+  /** Sets the clock to a time, from which it continues to run. */
+  function runFrom(hostTime: number): void {
+    hostTimeAtStart = hostTime;
+    realTimeAtStart = realNow();
+  }
+
   /** Returns the host's time in milliseconds since 1970. */
   function now(): number {
     return hostTimeAtStart + (realNow() - realTimeAtStart) * (settings.speed ?? 1);
@@ -61,11 +67,18 @@ export function createHostClock(initial: SimulationSettings = {}, realNow: () =>
    */
   function set(next: SimulationSettings): void {
     assertValidSettings(next);
-    const { hour, date, weather, sound, speed, marked, unheard } = next;
-    const isTimeUnchanged = hour === settings.hour && date === settings.date && speed === settings.speed;
-    hostTimeAtStart = isTimeUnchanged ? now() : startTimeFor(next, realNow());
-    realTimeAtStart = realNow();
-    settings = { hour, date, weather, sound, speed, marked: marked === true, unheard: unheard === true };
+    const { hour, date, weather, sound, speed, labelsPositionsAsSimulated, hasNoTaichungReceivers } = next;
+    const hasTimeChanged = hour !== settings.hour || date !== settings.date || speed !== settings.speed;
+    runFrom(hasTimeChanged ? startTimeFor(next, realNow()) : now());
+    settings = {
+      hour,
+      date,
+      weather,
+      sound,
+      speed,
+      labelsPositionsAsSimulated: labelsPositionsAsSimulated === true,
+      hasNoTaichungReceivers: hasNoTaichungReceivers === true,
+    };
   }
 
   set(initial);
@@ -81,11 +94,11 @@ export function createHostClock(initial: SimulationSettings = {}, realNow: () =>
     get sound(): Sound {
       return settings.sound ?? 'scene';
     },
-    get marksSimulated(): boolean {
-      return settings.marked ?? false;
+    get labelsPositionsAsSimulated(): boolean {
+      return settings.labelsPositionsAsSimulated ?? false;
     },
-    get hasNoTaichungReports(): boolean {
-      return settings.unheard ?? false;
+    get hasNoTaichungReceivers(): boolean {
+      return settings.hasNoTaichungReceivers ?? false;
     },
     /** What a page needs to continue this clock by itself. */
     get start() {

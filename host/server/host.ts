@@ -1,26 +1,31 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import { isIP } from 'node:net';
 import { join, resolve } from 'node:path';
 import { mountPlayers } from '../sound/players';
 import { timeZonesByAirport } from '../world/places';
-import { planAhead } from '../world/world';
+import { planDaysAround } from '../world/world';
 import { createApiHandler } from './api';
 import { buildAppConfig } from './app-config';
 import { createBridgeScript } from './bridge-script';
 import { createHostClock, mountClock, type SimulationSettings } from './clock';
-import { BodyError, findFile, readBody, readSafePath, sendFile, sendResponse, sendText } from './http';
+import { BodyError, createTextResponse, findFile, readBody, readSafePath, sendFile, sendResponse } from './http';
 import { listenOnLocalhost } from './localhost';
 import { mountNativeServices } from './native-services';
 import { createBuiltPages, createSourcePages } from './pages';
-import { createRouter, type HostResponse } from './router';
+import { createRouter, type HostRequest, type HostResponse } from './router';
 import { createUnavailablePage } from './server-pages';
-import { loadSigningKeys } from './signing-keys';
+import { loadPublicKeys } from './signing-keys';
 import { createStreetTile, LOCAL_TILES } from './street-tiles';
 
 const ROOT = resolve(import.meta.dirname, '../..');
 // how often the host checks whether the current day's flights are planned; short, because its clock may run fast
 const PLAN_INTERVAL_MS = 5000;
+/**
+ * How many previous traffic days are planned. The app can look up yesterday's flights, and yesterday's first hours belong
+ * to the traffic day before. At the start, one day less is planned, so that the host is ready sooner.
+ */
+const PREVIOUS_DAYS = { atStart: 1, later: 2 };
 const STATIC_FOLDERS = [join(ROOT, 'build/static'), join(ROOT, 'public/static')];
 const PACKAGES = join(ROOT, 'build/packages');
 
@@ -54,7 +59,7 @@ export async function startHost(options: HostOptions) {
   const isBuilt = options.pages === 'built';
   // Every page needs these keys, to check the signatures of map packages. So if they cannot be read or created, the
   // start must fail.
-  const keys = loadSigningKeys(join(ROOT, 'build/keys'));
+  const keys = loadPublicKeys(join(ROOT, 'build/keys'));
 
   const folders = { packages: PACKAGES, state: stateFolder };
   const { router, answer: handleService } = createRouter({ folders, clock });
@@ -76,58 +81,67 @@ export async function startHost(options: HostOptions) {
     ? createBuiltPages()
     : await createSourcePages({ server, reload: options.pages === 'reload', cacheDir: options.cacheDir });
 
+  /** Refuses requests that the host must not answer, and responds to all others. */
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { method = 'GET', headers } = request;
-    if (!isFromOwnPage(headers.host, headers.origin))
-      return sendResponse(response, createErrorResponse(403, 'only pages of this host'));
+    const { headers } = request;
+    if (!isAddressedToHost(headers)) return sendError(response, 403, 'only pages of this host');
     const path = readSafePath(request.url ?? '/');
-    if (!path) return sendResponse(response, createErrorResponse(400, 'no such path'));
-    if (isFromOtherOrigin(headers) && !opensPage(headers, path))
-      return sendResponse(response, createErrorResponse(403, 'only by a link'));
+    if (!path) return sendError(response, 400, 'no such path');
+    if (isSentByOtherSite(headers) && !opensPage(headers, path)) return sendError(response, 403, 'only by a link');
+    await respond(request, response, path);
+  }
 
+  /** Chooses what responds to a path: the street map, the API, one of the host's services, or a file or page. */
+  async function respond(request: IncomingMessage, response: ServerResponse, path: string): Promise<void> {
     if (path.startsWith('/__host/tiles/')) {
       const tile = await createStreetTile(path);
       response.writeHead(200, { 'Content-Type': 'image/png', 'Cache-Control': 'max-age=3600' }).end(tile);
       return;
     }
-    const isApi = path.startsWith('/api/');
+    if (path.startsWith('/api/')) return sendResponse(response, await handleApi(await readRequest(request, path)));
     const isService = path.startsWith('/__host/') && !isHostFile(path);
-    if (isApi || isService) {
-      const query = new URL(request.url!, 'http://host').searchParams;
-      const body = await readBody(request);
-      const hostRequest = { method, path, query, headers: headers as Record<string, string>, body };
-      return sendResponse(response, await (isApi ? handleApi(hostRequest) : handleService(hostRequest)));
-    }
-    if (method !== 'GET' && method !== 'HEAD')
-      return sendResponse(response, createErrorResponse(405, `${path} is only read`));
+    if (isService) return sendResponse(response, await handleService(await readRequest(request, path)));
+
+    if (request.method !== 'GET' && request.method !== 'HEAD') return sendError(response, 405, `${path} is only read`);
     await sendFileOrPage(request, response, path);
   }
 
   async function sendFileOrPage(request: IncomingMessage, response: ServerResponse, path: string): Promise<void> {
-    if (path === '/__host/bridge.js') return sendText(response, '.js', await buildBridgeScript());
-    if (path === '/app-config.json') {
-      const streetMapTiles = options.usesInternetMap ? undefined : LOCAL_TILES;
-      const json = buildAppConfig({ packagesFolder: PACKAGES, keys, usesVehiclePackage: isBuilt, streetMapTiles });
-      return sendResponse(response, { status: 200, json });
-    }
-    if (path === '/static/data/airport-timezones.json')
-      return sendResponse(response, { status: 200, json: timeZonesByAirport() });
-
+    const generatedFile = await createGeneratedFile(path);
+    if (generatedFile) return sendResponse(response, generatedFile);
     const file = findHostFile(path);
     if (file) return sendFile(request, response, file);
-    const isPageHandled = !path.startsWith('/static/') && (await pages.handle(request, response, path));
-    if (isPageHandled) return;
+    const isPageSent = !path.startsWith('/static/') && (await pages.handle(request, response, path));
+    if (isPageSent) return;
     const unavailablePage = createUnavailablePage(path);
-    if (unavailablePage) return sendText(response, '.html', unavailablePage);
+    if (unavailablePage) return sendResponse(response, createTextResponse('.html', unavailablePage));
     if (path === '/favicon.ico') return sendResponse(response, { status: 204 });
-    sendResponse(response, createErrorResponse(404, `${path} does not exist`));
+    sendError(response, 404, `${path} does not exist`);
+  }
+
+  /** Returns the response for a file that the host creates for each request. Returns undefined for other paths. */
+  async function createGeneratedFile(path: string): Promise<HostResponse | undefined> {
+    switch (path) {
+      case '/__host/bridge.js':
+        return createTextResponse('.js', await buildBridgeScript());
+      case '/app-config.json': {
+        const streetMapTiles = options.usesInternetMap ? undefined : LOCAL_TILES;
+        const usesVehiclePackage = isBuilt; // pages that run from their sources may need newer models
+        const json = buildAppConfig({ packagesFolder: PACKAGES, keys, usesVehiclePackage, streetMapTiles });
+        return { status: 200, json };
+      }
+      case '/static/data/airport-timezones.json':
+        return { status: 200, json: timeZonesByAirport() };
+      default:
+        return undefined;
+    }
   }
 
   let lastPlanError = '';
   /** Plans the flights of the simulated days before pages ask for them. A request would otherwise wait for the plan. */
-  async function planFlights(daysBack?: number): Promise<void> {
+  async function planFlights(previousDays: number): Promise<void> {
     try {
-      await planAhead(clock.now() / 1000, daysBack);
+      await planDaysAround(clock.now() / 1000, previousDays);
     } catch (error) {
       const { message } = error as Error;
       // repeated errors are logged only once
@@ -137,8 +151,8 @@ export async function startHost(options: HostOptions) {
   }
   // Build the bridge script in advance, so that the first page need not wait for it. If that fails, the request of a
   // page reports the error.
-  await Promise.all([buildBridgeScript().catch(() => undefined), planFlights(1)]);
-  const planTimer = setInterval(() => planFlights(), PLAN_INTERVAL_MS).unref();
+  await Promise.all([buildBridgeScript().catch(() => undefined), planFlights(PREVIOUS_DAYS.atStart)]);
+  const planTimer = setInterval(() => planFlights(PREVIOUS_DAYS.later), PLAN_INTERVAL_MS).unref();
 
   const { port, close } = await listenOnLocalhost(server, firstPort);
   return {
@@ -161,8 +175,16 @@ function sendFailure(request: IncomingMessage, response: ServerResponse, error: 
   const isBadRequest = error instanceof BodyError;
   if (!isBadRequest) console.error(`${request.method} ${request.url}:`, error);
   if (response.headersSent) response.destroy();
-  else if (isBadRequest) sendResponse(response, createErrorResponse(error.status, error.message));
-  else sendResponse(response, createErrorResponse(500, 'the host failed'));
+  else if (isBadRequest) sendError(response, error.status, error.message);
+  else sendError(response, 500, 'the host failed');
+}
+
+/** Reads what the API and the host's services need of a request. */
+async function readRequest(request: IncomingMessage, path: string): Promise<Omit<HostRequest, 'params'>> {
+  const { method = 'GET', headers } = request;
+  const query = new URL(request.url!, 'http://host').searchParams;
+  const body = await readBody(request);
+  return { method, path, query, headers: headers as Record<string, string>, body };
 }
 
 /** Returns the file for a path that does not belong to the pages: data, models, packages, and the app's version. */
@@ -177,13 +199,14 @@ function findHostFile(path: string) {
 /** Whether a path below /__host/ is a file, and not one of the host's services. */
 const isHostFile = (path: string) => path === '/__host/bridge.js' || path.startsWith('/__host/packages/');
 
-const createErrorResponse = (status: number, error: string): HostResponse => ({ status, json: { error } });
+const sendError = (response: ServerResponse, status: number, error: string): void =>
+  sendResponse(response, { status, json: { error } });
 
 /**
- * Whether a request comes from a page of this host. Checks the Host header as well as the Origin: another site could
- * let its own domain point to this computer.
+ * Whether the Host header names this host, and the Origin header, if there is one, too. Another site could let its own
+ * domain point to this computer: the Host header then contains that domain.
  */
-function isFromOwnPage(host = '', origin?: string): boolean {
+function isAddressedToHost({ host = '', origin }: IncomingHttpHeaders): boolean {
   const name = host.replace(/:\d+$/, '');
   const isLocalName = name === 'localhost' || name === '[::1]' || (isIP(name) === 4 && name.startsWith('127.'));
   return isLocalName && (!origin || origin === `http://${host}`);
@@ -193,8 +216,8 @@ function isFromOwnPage(host = '', origin?: string): boolean {
  * Whether a page from elsewhere has sent the request. Browsers say so in the header "Sec-Fetch-Site", even for GET
  * requests, which have no Origin header. Requests without the header come from command-line tools, and are allowed.
  */
-const isFromOtherOrigin = ({ 'sec-fetch-site': site }: IncomingHttpHeaders): boolean =>
-  site === 'cross-site' || site === 'same-site'; // "same-site" includes pages on other ports of this computer
+const isSentByOtherSite = ({ 'sec-fetch-site': site }: IncomingHttpHeaders): boolean =>
+  site === 'cross-site' || site === 'same-site'; // "same-site" means pages on other ports of this computer
 
 /**
  * Whether the browser opens a page, and does not only load data for one. Other sites may have links to pages, but not to
@@ -205,14 +228,9 @@ const opensPage = ({ 'sec-fetch-dest': target }: IncomingHttpHeaders, path: stri
 
 /** Returns the manifests of all packages that are built. */
 function listPackages(): unknown[] {
-  let names: string[] = [];
-  try {
-    names = readdirSync(PACKAGES);
-  } catch {
-    // the folder is missing, because no package has been built yet
-  }
-  return names.flatMap((name) => {
-    const found = findFile([PACKAGES], `${name}/manifest.json`);
-    return found ? [JSON.parse(readFileSync(found.file, 'utf8'))] : [];
-  });
+  if (!existsSync(PACKAGES)) return []; // no package has been built yet
+  return readdirSync(PACKAGES)
+    .map((name) => findFile([PACKAGES], `${name}/manifest.json`))
+    .filter((manifest) => manifest !== undefined)
+    .map(({ file }) => JSON.parse(readFileSync(file, 'utf8')));
 }

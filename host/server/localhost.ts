@@ -6,8 +6,9 @@ const LAST_PORT = 65_535;
 
 /**
  * Opens `server` at both addresses of "localhost", IPv4 and IPv6, because browsers may use either. Tries the ports from
- * `port` on, and takes the first one that is free at both addresses: at the other address, a different program could
- * respond. If `port` is 0, takes any free port. The connections to the IPv6 address are handed over to `server`.
+ * `port` on, and takes the first one that is free at both addresses. If it were free at only one, a different program
+ * could respond at the other. If `port` is 0, takes any free port. The connections to the IPv6 address are handed over to
+ * `server`.
  */
 export async function listenOnLocalhost(server: Server, port: number) {
   const ipv6Server = createServer({ allowHalfOpen: true, noDelay: true }, (socket) =>
@@ -16,7 +17,7 @@ export async function listenOnLocalhost(server: Server, port: number) {
   for (let failureCount = 0; ; failureCount++) {
     const portToTry = port === 0 ? 0 : port + failureCount;
     try {
-      const openPort = await listenAtBoth(server, ipv6Server, portToTry);
+      const openPort = await listenAtBothAddresses(server, ipv6Server, portToTry);
       return { port: openPort, close: () => ipv6Server.close() };
     } catch (error) {
       const isLastTry = failureCount === MAX_RETRIES || portToTry === LAST_PORT;
@@ -26,13 +27,13 @@ export async function listenOnLocalhost(server: Server, port: number) {
 }
 
 /** Opens the two servers at the same port, and returns it. Throws an error if the port is taken at either address. */
-async function listenAtBoth(server: Server, ipv6Server: NetServer, port: number): Promise<number> {
+async function listenAtBothAddresses(server: Server, ipv6Server: NetServer, port: number): Promise<number> {
   let openPort = port;
   try {
     openPort = await listenAt(ipv6Server, port, '::1');
   } catch (error) {
-    if (isPortTaken(error)) throw error;
-    // this computer has no IPv6 address, so no other program can use the port there
+    const isIpv6Missing = !isPortTaken(error); // then no other program can use the port there
+    if (!isIpv6Missing) throw error;
   }
   try {
     return await listenAt(server, openPort, '127.0.0.1');

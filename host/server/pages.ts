@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import type { ViteDevServer } from 'vite';
 import { TRIAL_PLAYER_ENV } from '../sound/players';
 import { BRIDGE_TAG } from './bridge-script';
-import { findFile, sendFile, sendText } from './http';
+import { createTextResponse, findFile, sendFile, sendResponse } from './http';
 
 const ROOT = resolve(import.meta.dirname, '../..');
 const BUILT = join(ROOT, 'build/pages');
@@ -31,7 +31,8 @@ export function createBuiltPages(): Pages {
       const found = findFile([BUILT], page ?? path);
       if (!found) return false;
       if (page) {
-        sendText(response, '.html', withBridge(readFileSync(found.file, 'utf8')));
+        const html = readFileSync(found.file, 'utf8');
+        sendResponse(response, createTextResponse('.html', withBridge(html)));
         return true;
       }
       // built modules can be cached forever, because their names change with their content
@@ -86,7 +87,7 @@ export async function createSourcePages({ server, reload, cacheDir }: SourcePage
         const file = join(vite.config.root, page);
         if (!existsSync(file)) return false;
         const html = await vite.transformIndexHtml(page, readFileSync(file, 'utf8'));
-        sendText(response, '.html', withBridge(html));
+        sendResponse(response, createTextResponse('.html', withBridge(html)));
         return true;
       }
       return new Promise((done, failed) => {

@@ -8,13 +8,14 @@ import { join } from 'node:path';
  */
 const KEY_NAMES = ['desktop-a', 'desktop-b'] as const;
 
-export type SigningKeys = { keyId: string; trustedKeys: Record<string, string> };
+/** `keyId` is the name of the key that signs map packages at present. `trustedKeys` has the public keys by name. */
+export type PublicKeys = { keyId: string; trustedKeys: Record<string, string> };
 
 /**
- * Returns the P-256 keys with which map packages are signed. Creates them at the first call. The public keys are in
- * base64 (SubjectPublicKeyInfo).
+ * Returns the public P-256 keys for checking the signatures of map packages, in base64 (SubjectPublicKeyInfo). Creates
+ * the private keys at the first call.
  */
-export function loadSigningKeys(folder: string): SigningKeys {
+export function loadPublicKeys(folder: string): PublicKeys {
   mkdirSync(folder, { recursive: true });
   const trustedKeys: Record<string, string> = {};
   for (const name of KEY_NAMES) {
@@ -52,8 +53,8 @@ function createKey(file: string): void {
     writeFileSync(draft, privateKey.export({ type: 'pkcs8', format: 'pem' }), { mode: 0o600 });
     linkSync(draft, file);
   } catch (error) {
-    // another host has created the key in the meantime, and both hosts use that one
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    const hasOtherHostCreatedIt = (error as NodeJS.ErrnoException).code === 'EEXIST'; // both hosts use that key
+    if (!hasOtherHostCreatedIt) throw error;
   } finally {
     rmSync(draft, { force: true });
   }

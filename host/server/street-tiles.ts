@@ -1,6 +1,6 @@
 import sharp from 'sharp';
 import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
-import { unprojectorOf } from '../../data/frames';
+import { FRAMES, unprojectorOf } from '../../data/frames';
 import { readCityRoads } from '../../data/lib/city-map';
 import { readIslands, readMainRoads } from '../../data/lib/island-map';
 import { memoize, once } from '../../data/lib/once';
@@ -17,6 +17,11 @@ const COLORS = { sea: '#aad3df', land: '#f2efe9', street: '#ffffff', motorway: '
 /** Zoom levels from which roads are drawn. */
 const MIN_ZOOM = { mainRoads: 8, streets: 13 };
 const MAX_ZOOM = 19; // closer tiles are blank
+/** Widths of lines: `minPx` up to a zoom level of about `fromZoom`, and `pxPerZoom` wider with each further level. */
+const LINE_WIDTH = {
+  mainRoads: { minPx: 0.8, fromZoom: 9, pxPerZoom: 0.6 },
+  streets: { minPx: 1.2, fromZoom: 13, pxPerZoom: 1.8 },
+};
 // streets are drawn up to about 11 km from an airport; the unit is the width of the world map
 const MAX_AIRPORT_DISTANCE = 0.0003;
 
@@ -50,14 +55,14 @@ function boundsOf(points: readonly WorldPoint[]): Bounds {
   return bounds;
 }
 
-const doOverlap = (a: Bounds, b: Bounds): boolean =>
+const haveOverlap = (a: Bounds, b: Bounds): boolean =>
   a.west <= b.east && a.east >= b.west && a.north <= b.south && a.south >= b.north;
 
 const islands = once(() => readIslands().map(({ points }) => createShape(points)));
 const mainRoads = once(() => readMainRoads().map(({ points, kind }) => createShape(points, kind)));
 const streetsAround = memoize((icao: AirportCode) => {
-  const unproject = unprojectorOf(icao);
-  return readCityRoads(icao).map(({ points }) => createShape(points.map(unproject)));
+  const toLongitudeLatitude = unprojectorOf(icao);
+  return readCityRoads(icao).map(({ points }) => createShape(points.map(toLongitudeLatitude)));
 });
 
 const renderTile = (content: string): Promise<Buffer> =>
@@ -80,7 +85,7 @@ function drawTile(zoom: number, column: number, row: number): Promise<Buffer> {
     east: (column + 1) / tilesPerSide,
     south: (row + 1) / tilesPerSide,
   };
-  const isInTile = ({ bounds }: MapShape) => doOverlap(bounds, tile);
+  const isInTile = ({ bounds }: MapShape) => haveOverlap(bounds, tile);
   const land = zoom <= MAX_ZOOM ? islands().filter(isInTile) : [];
   if (!land.length) return blankTile();
 
@@ -98,27 +103,32 @@ function drawTile(zoom: number, column: number, row: number): Promise<Buffer> {
   const roads = zoom >= MIN_ZOOM.mainRoads ? mainRoads() : [];
   const motorways = roads.filter(({ kind }) => kind === 'motorway');
   const otherRoads = roads.filter(({ kind }) => kind !== 'motorway');
-  const streetWidth = Math.max(1.2, (zoom - 13) * 1.8);
-  const roadWidth = Math.max(0.8, (zoom - 9) * 0.6);
+  const roadWidth = lineWidth(zoom, LINE_WIDTH.mainRoads);
   return renderTile(
     [
       `<path d="${land.map((island) => `${toPath(island)}Z`).join('')}" fill="${COLORS.land}"/>`,
-      drawLines(streets, COLORS.street, streetWidth),
+      drawLines(streets, COLORS.street, lineWidth(zoom, LINE_WIDTH.streets)),
       drawLines(otherRoads, COLORS.mainRoad, roadWidth),
       drawLines(motorways, COLORS.motorway, roadWidth),
     ].join(''),
   );
 }
 
+const lineWidth = (zoom: number, { minPx, fromZoom, pxPerZoom }: (typeof LINE_WIDTH)['streets']): number =>
+  Math.max(minPx, (zoom - fromZoom) * pxPerZoom);
+
+/** Returns the airports whose streets may be on a tile. The map has streets only around airports. */
 const airportsNear = (tile: Bounds): AirportCode[] =>
   AIRPORT_CODES.filter((icao) => {
-    const airportPosition = unprojectorOf(icao)([0, 0]); // the scene's origin lies at the airport
-    const [x, y] = toWorld(airportPosition);
+    const { lat, lon } = FRAMES[icao].origin;
+    const [x, y] = toWorld([lon, lat]);
     return Math.hypot(x - tile.west, y - tile.north) < MAX_AIRPORT_DISTANCE;
   });
 
 /** Returns the map tile for a path as a PNG file. Everything outside Taiwan's islands is drawn as sea. */
 export function createStreetTile(path: string): Promise<Buffer> {
-  const [zoom, column, row] = TILE_PATH.exec(path)?.slice(1).map(Number) ?? [];
-  return zoom === undefined ? blankTile() : drawTile(zoom, column!, row!);
+  const match = TILE_PATH.exec(path);
+  if (!match) return blankTile();
+  const [, zoom, column, row] = match;
+  return drawTile(Number(zoom), Number(column), Number(row));
 }

@@ -4,7 +4,7 @@ import { createAirTrack, createGoAroundTrack } from './movement/air-moves';
 import type { RunwayEnd, Stand } from './movement/airfield';
 import type { GroundMove } from './movement/ground-moves';
 import { variationOf } from './movement/manners';
-import { durationOf, joinTracks, type Track } from './movement/track';
+import { durationOf, EMPTY_TRACK, joinTracks, type Track } from './movement/track';
 import { PLACES } from './places';
 import { seededRandom } from './random';
 import type { RegionPoint } from './region';
@@ -12,7 +12,7 @@ import type { Leg } from './timetable/aircraft-links';
 import type { Aircraft, Performance } from './timetable/fleet';
 import { MINOR_RUNWAYS } from './timetable/minor-airports';
 import type { Service } from './timetable/timetable';
-import { isHeadwind, prevailingWindDirection } from './weather';
+import { findEndAgainstWind } from './weather';
 
 /**
  * The part of a flight that takes place at one of the simulated airports: its departure or its arrival. Times are Unix
@@ -61,6 +61,7 @@ export type Flight = {
 };
 
 const GO_AROUND_SHARE = 0.006;
+const WIND_STATION = 'RCTP'; // Taiwan's smaller airports have no weather of their own, and use this airport's wind
 
 /**
  * What is already planned of a flight. Exactly one member is set: its departure from or its arrival at one of the
@@ -106,37 +107,42 @@ export function createFlight(leg: Leg, plan: FlightPlan): Flight {
   };
 }
 
+const NEVER = Number.NaN;
+
 export function createCancelledFlight({ service, aircraft, performance }: Leg): Flight {
   return {
     service,
     aircraft,
     performance,
     cancelled: true,
-    takeOff: Number.NaN,
-    landing: Number.NaN,
+    takeOff: NEVER,
+    landing: NEVER,
     goAround: false,
     start: service.departs,
     end: service.departs,
-    track: () => ({ times: new Float64Array([0]), values: new Float64Array(4) }),
+    track: () => EMPTY_TRACK,
   };
 }
 
 /** Returns the flight time from one of Taiwan's smaller airports to a runway, in seconds. */
 export const airTimeFromMinorAirport = (leg: Leg, landingEnd: RunwayEnd): number =>
-  calculateAirTime({ leg, landingEnd });
+  storedAirTime({ leg, takeOff: takeOffPlaceAtMinorAirport(leg.service.from, leg.service.departs), landingEnd });
 
-const calculateAirTime = memoize(
-  ({ leg: { service, performance }, landingEnd }: { leg: Leg; landingEnd: RunwayEnd }) => {
+type AirTimeOptions = { leg: Leg; takeOff: RunwayPlace | undefined; landingEnd: RunwayEnd };
+
+const storedAirTime = memoize(
+  ({ leg: { service, performance }, takeOff, landingEnd }: AirTimeOptions) => {
     const track = createAirTrack({
       from: PLACES.get(service.from)!,
       to: PLACES.get(service.to)!,
-      takeOff: takeOffPlaceAtMinorAirport(service.from, service.departs),
+      takeOff,
       landing: { runwayEnd: landingEnd, point: landingEnd.start },
       performance,
     });
     return durationOf(track);
   },
-  ({ leg: { service, aircraft }, landingEnd }) => [service.from, service.to, landingEnd.name, aircraft.type].join(' '),
+  ({ leg: { service, aircraft }, takeOff, landingEnd }) =>
+    [service.from, takeOff?.runwayEnd.name, service.to, landingEnd.name, aircraft.type].join(' '),
 );
 
 /** A runway with the point on it where an aircraft lifts off or touches down. */
@@ -158,7 +164,6 @@ function landingPlaceAtMinorAirport(iata: string, seconds: number): RunwayPlace 
 
 /** Returns the runway of one of Taiwan's smaller airports, in the direction against the wind. */
 function minorRunwayEnd(iata: string, seconds: number): RunwayEnd | undefined {
-  const ends = MINOR_RUNWAYS.get(PLACES.get(iata)?.icao ?? '');
-  const windFrom = prevailingWindDirection('RCTP', seconds);
-  return ends?.find(({ course }) => isHeadwind(course, windFrom)) ?? ends?.[0];
+  const ends = MINOR_RUNWAYS.get(PLACES.get(iata)!.icao);
+  return ends && findEndAgainstWind(ends, WIND_STATION, seconds);
 }

@@ -22,9 +22,10 @@ const FIRST_NORMAL_INDEX = 101;
  * distributed numbers give a normally distributed one (Box–Muller transform).
  */
 export function normalRandom(seed: number, index = 0): number {
-  const first = 1 - seededRandom(seed, FIRST_NORMAL_INDEX + 2 * index);
-  const second = seededRandom(seed, FIRST_NORMAL_INDEX + 2 * index + 1);
-  return Math.sqrt(-2 * Math.log(first)) * Math.cos(2 * Math.PI * second);
+  const uniformIndex = FIRST_NORMAL_INDEX + 2 * index;
+  const uniformA = 1 - seededRandom(seed, uniformIndex); // never 0, which has no logarithm
+  const uniformB = seededRandom(seed, uniformIndex + 1);
+  return Math.sqrt(-2 * Math.log(uniformA)) * Math.cos(2 * Math.PI * uniformB);
 }
 
 /** Returns a random element of a list. */

@@ -19,16 +19,15 @@ export const toRegion = (latitude: number, longitude: number): RegionPoint => [
 export const latitudeOf = (north: number): number => CENTRE.latitude + north / METRES_PER_DEGREE;
 export const longitudeOf = (east: number): number => CENTRE.longitude + east / EAST_PER_DEGREE;
 
-/** Area in which aircraft are received, degrees of latitude and longitude. */
-const COVERAGE = { south: 20.9, north: 27, west: 117.4, east: 124 };
+/** Area in which the position signals of aircraft can be received, degrees of latitude and longitude. */
+const RECEPTION_AREA = { south: 20.9, north: 27, west: 117.4, east: 124 };
 
-export const isCovered = ([east, north]: RegionPoint): boolean => {
+export function isInReceptionArea([east, north]: RegionPoint): boolean {
+  const area = RECEPTION_AREA;
   const latitude = latitudeOf(north);
   const longitude = longitudeOf(east);
-  return (
-    latitude > COVERAGE.south && latitude < COVERAGE.north && longitude > COVERAGE.west && longitude < COVERAGE.east
-  );
-};
+  return latitude > area.south && latitude < area.north && longitude > area.west && longitude < area.east;
+}
 
 /** Does not use `Math.hypot`, which is slower: planning a day calls this function millions of times. */
 export function distanceBetween(a: RegionPoint, b: RegionPoint): number {

@@ -17,7 +17,11 @@ const localText = (seconds: number): string => new Date((seconds + 8 * HOUR) * 1
 export const nextDate = (date: string, days = 1): string => dateAt(midnightOf(date) + days * DAY);
 
 /** Returns the weekday of a date: 0 for Monday to 6 for Sunday. */
-export const weekdayOf = (date: string): number => (new Date(`${date}T00:00:00Z`).getUTCDay() + 6) % 7;
+export function weekdayOf(date: string): number {
+  const daysSinceSunday = new Date(`${date}T00:00:00Z`).getUTCDay();
+  const daysSinceMonday = (daysSinceSunday + 6) % 7;
+  return daysSinceMonday;
+}
 
 /** Returns a time rounded down to the minute, as airports publish it: 2026-03-09T07:05:00+08:00. */
 export const isoMinute = (seconds: number): string => `${localText(seconds).slice(0, 16)}:00+08:00`;

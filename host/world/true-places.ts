@@ -14,7 +14,7 @@ export type MovementPhase = 'final' | 'runway' | 'taxi';
 type TruePosition = { x: number; z: number; phase?: MovementPhase };
 
 const FINAL_S = 90; // the final approach begins this long before the landing
-const CLIMB_OUT_S = 15; // after lift-off, an aircraft is still over the runway for this long
+const CLIMB_OUT_S = 15; // after lift-off, an aircraft is still over the runway for this long, and counts as on it
 const BESIDE_RUNWAY_M = 35; // an aircraft that is farther than this from the runway's centre line has left it
 
 /**
@@ -30,7 +30,10 @@ export function truePositionOf(icao: AirportCode, address: string, seconds: numb
   return phase ? { x, z, phase } : { x, z };
 }
 
-/** Returns the flight on which an aircraft moves and transmits at a time. */
+/**
+ * Returns the flight that an aircraft is making at a time. Returns undefined if it is not moving, or if its transponder
+ * is still off.
+ */
 const findActiveFlight = (address: string, seconds: number): Flight | undefined =>
   flightsAround(seconds).find((flight) => {
     if (flight.cancelled || flight.aircraft.address !== address) return false;
@@ -47,12 +50,12 @@ function findPhase(
   const isArriving = arrival?.airport === icao && seconds > landing - FINAL_S;
   const isDeparting = departure?.airport === icao && seconds < takeOff + CLIMB_OUT_S;
   if (isArriving && seconds < landing) return 'final';
-  if (isArriving) return phaseOnGround(arrival.runwayEnd, point);
-  if (isDeparting) return phaseOnGround(departure.runwayEnd, point);
+  if (isArriving) return runwayOrTaxi(arrival.runwayEnd, point);
+  if (isDeparting) return runwayOrTaxi(departure.runwayEnd, point);
   return undefined;
 }
 
-const phaseOnGround = (runwayEnd: RunwayEnd, point: RegionPoint): MovementPhase =>
+const runwayOrTaxi = (runwayEnd: RunwayEnd, point: RegionPoint): MovementPhase =>
   runwayPositionOf(runwayEnd, point).across < BESIDE_RUNWAY_M ? 'runway' : 'taxi';
 
 /** Returns the marks on which aircraft park with their nose wheels, in the coordinates of the 3D scene, metres. */

@@ -1,4 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
+import type { RunwayEnd } from './movement/airfield';
 import { normalRandom, seededRandom, seedOf } from './random';
 import { turnBetween } from './region';
 import { dateAt, HOUR, midnightOf } from './taipei';
@@ -51,6 +52,14 @@ const CLIMATE: Record<
 };
 const DRY_KINDS: readonly SkyKind[] = ['clear', 'partial', 'cloudy'];
 const WARMEST_HOUR = 14;
+const WET_SUMMER_SHARE = 0.22; // share of wet days in summer, at all airports
+const MIN_SUMMER_SHARE_OF_STORMS = 0.6; // there are thunderstorms only when it is almost summer
+const STORM_SHARE = 0.4; // share of wet summer days with thunderstorms
+/** Wind speeds, km/h. `winterMore` and `rainMore` are added in winter and in heavy rain. Below `maxVariable`, the direction varies. */
+const WIND_KMH = { summer: 13, winterMore: 9, rainMore: 8, deviation: 4, min: 3, maxVariable: 6 };
+const WIND_DIRECTION_DEVIATION_DEG = 14;
+/** How far the dew point lies below the temperature, °C. It is lower in dry air. */
+const DEW_POINT_BELOW = { wet: 2, dryMore: 8 };
 const KNOT_KMH = 1.852;
 
 /** Returns how close a date is to the middle of summer: from 0 in the middle of winter to 1. */
@@ -65,7 +74,7 @@ function summerShareAt(seconds: number): number {
  * Returns the direction from which the wind usually blows in one half of a traffic day, degrees. It changes seldom,
  * because the runways in use depend on it.
  */
-export function prevailingWindDirection(station: AirportCode, seconds: number): number {
+function prevailingWindDirection(station: AirportCode, seconds: number): number {
   const { northEast, southWest } = CLIMATE[station];
   const halfDayIndex = Math.floor((seconds + 8 * HOUR - DAY_STARTS) / (12 * HOUR));
   const southWestShare = 0.12 + 0.76 * summerShareAt(seconds); // the wind blows from there mostly in summer
@@ -80,21 +89,34 @@ export function weatherReportAt(station: AirportCode, seconds: number, fixedSky?
   const summerShare = summerShareAt(observedAt);
   const sky = fixedSky ? SKIES[fixedSky] : interpolateSky(station, observedAt, summerShare);
   const temperature = temperatureAt(station, observedAt, summerShare, sky);
-  const dryness = (1 - sky.cloud) * (1 - sky.rain);
-  const seed = seedOf(station, observedAt);
-  const windKmh = Math.max(3, 13 + 9 * (1 - summerShare) + normalRandom(seed) * 4 + sky.rain * 8);
-  const windFrom = prevailingWindDirection(station, observedAt) + normalRandom(seed, 2) * 14;
   return {
     ...sky,
     station,
     observedAt,
     temperature: Math.round(temperature),
-    dewPoint: Math.round(temperature - 2 - 8 * dryness),
-    windFrom: roundWindDirection(windFrom),
-    windKmh: Math.round(windKmh),
-    variable: windKmh < 6,
+    dewPoint: Math.round(dewPointOf(temperature, sky)),
+    ...windAt(station, observedAt, summerShare, sky),
     pressure: Math.round(pressureAt(observedAt, summerShare)),
   };
+}
+
+function windAt(station: AirportCode, seconds: number, summerShare: number, { rain }: Sky) {
+  const seed = seedOf(station, seconds);
+  const seasonalMean = WIND_KMH.summer + WIND_KMH.winterMore * (1 - summerShare);
+  const deviation = normalRandom(seed) * WIND_KMH.deviation;
+  const windKmh = Math.max(WIND_KMH.min, seasonalMean + deviation + rain * WIND_KMH.rainMore);
+  const directionDeviation = normalRandom(seed, 2) * WIND_DIRECTION_DEVIATION_DEG;
+  return {
+    windFrom: roundWindDirection(prevailingWindDirection(station, seconds) + directionDeviation),
+    windKmh: Math.round(windKmh),
+    variable: windKmh < WIND_KMH.maxVariable,
+  };
+}
+
+/** Returns the temperature at which the air would be saturated, °C. */
+function dewPointOf(temperature: number, { cloud, rain }: Sky): number {
+  const dryness = (1 - cloud) * (1 - rain);
+  return temperature - DEW_POINT_BELOW.wet - DEW_POINT_BELOW.dryMore * dryness;
 }
 
 /** Returns the temperature at an airport, °C. */
@@ -122,7 +144,10 @@ function roundWindDirection(degrees: number): number {
 const RAIN_CLOUD = 0.6; // if the sky has less cloud than this, it does not rain
 const MIN_RAIN = 0.15;
 
-/** Returns the sky at a time. It changes gradually from the kind of one block to that of the next. */
+/**
+ * Returns the sky at a time. Each block of six hours begins with one kind of weather, which gradually changes to that of
+ * the next block.
+ */
 function interpolateSky(station: AirportCode, seconds: number, summerShare: number): Sky {
   const block = Math.floor(seconds / BLOCK_S);
   const shareOfBlock = seconds / BLOCK_S - block;
@@ -151,10 +176,14 @@ function describe({ cloud, rain }: Pick<Sky, 'cloud' | 'rain'>): string {
 function skyKindIn(station: AirportCode, block: number, summerShare: number): SkyKind {
   const region = station === 'RCTP' || station === 'RCSS' ? 'north' : station;
   const seed = seedOf('sky', region, block);
-  const wetShare = CLIMATE[station].wetWinter * (1 - summerShare) + 0.22 * summerShare;
+  const wetShare = CLIMATE[station].wetWinter * (1 - summerShare) + WET_SUMMER_SHARE * summerShare;
   const random = seededRandom(seed);
-  if (random < wetShare) return summerShare > 0.6 && seededRandom(seed, 1) < 0.4 ? 'storm' : 'rain';
-  // in dry weather, `random` lies between `wetShare` and 1; stretched to the range from 0 to 1, it chooses the kind
+  const isWet = random < wetShare;
+  if (isWet) {
+    const isStorm = summerShare > MIN_SUMMER_SHARE_OF_STORMS && seededRandom(seed, 1) < STORM_SHARE;
+    return isStorm ? 'storm' : 'rain';
+  }
+  // here `random` lies between `wetShare` and 1; stretched to the range from 0 to 1, it also chooses the kind
   const dryRandom = (random - wetShare) / (1 - wetShare);
   return DRY_KINDS[Math.floor(dryRandom * DRY_KINDS.length)];
 }
@@ -203,5 +232,12 @@ function metarClouds({ cloud }: Observation): string {
   return cloud < 0.9 ? 'BKN025' : 'OVC025';
 }
 
-/** Whether an aircraft on this course flies against the wind. */
-export const isHeadwind = (course: number, windFrom: number): boolean => Math.abs(turnBetween(course, windFrom)) < 90;
+/** Returns the end of a runway from which aircraft take off and land against the wind. */
+export function findEndAgainstWind(
+  ends: readonly [RunwayEnd, RunwayEnd],
+  station: AirportCode,
+  seconds: number,
+): RunwayEnd {
+  const windFrom = prevailingWindDirection(station, seconds);
+  return ends.find(({ course }) => Math.abs(turnBetween(course, windFrom)) < 90) ?? ends[0];
+}

@@ -40,11 +40,11 @@ function continuePlan(date: string): boolean {
 }
 
 /**
- * Plans the days whose flights are needed now or soon. Pauses often, so that the host can handle requests. `daysBack`
- * is the number of previous days that are planned as well, because the app can look up yesterday's flights.
+ * Plans the traffic days whose flights are needed now or soon, and as many previous days as `previousDays` says. Pauses
+ * often, so that the host can handle requests.
  */
-export async function planAhead(seconds: number, daysBack = 2): Promise<void> {
-  const firstDate = nextDate(trafficDateAt(seconds), -daysBack);
+export async function planDaysAround(seconds: number, previousDays: number): Promise<void> {
+  const firstDate = nextDate(trafficDateAt(seconds), -previousDays);
   const lastDate = dateAt(seconds + AHEAD_S);
   for (let date = firstDate; date <= lastDate; date = nextDate(date)) {
     let sliceEnd = performance.now() + SLICE_MS;

@@ -6,7 +6,7 @@ import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 export const name =
   'Without reports, Taichung simulates the arrival that is due: it taxies in, can be followed, and is on the board';
 
-const WITHOUT_AIRCRAFT_REPORTS = { unheard: true };
+const WITHOUT_AIRCRAFT_REPORTS = { hasNoTaichungReceivers: true };
 const TAXI_DELAY_S = 240;
 const SIZE = { width: 900, height: 1000 }; // high enough for the label above a followed aircraft
 const TAXI_PHASE = '離開跑道・滑行至機坪';

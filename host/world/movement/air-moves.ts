@@ -2,7 +2,7 @@ import { clamp } from '../../../app/src/core/clamp';
 import type { Place } from '../places';
 import { distanceBetween, offsetPoint, type RegionPoint, toRadians } from '../region';
 import type { Performance } from '../timetable/fleet';
-import { approachWaypoints, departureWaypoints, outermostPoint } from './air-routes';
+import { approachWaypoints, departureWaypoints, findBorderPoint } from './air-routes';
 import type { RunwayEnd } from './airfield';
 import { courseAlong, createTrackWriter, joinTracks, resampleLine, roundCorners, type Track } from './track';
 
@@ -41,11 +41,13 @@ type AirTrackOptions = {
 /** Height above the sea and speed at a point of the track, in metres and m/s. */
 type FlightState = { height: number; speed: number };
 
-// slopes: metres of height for each metre of distance
+/** Slope of the last part of the approach: metres of height for each metre of distance. */
 const GLIDE_SLOPE = Math.tan(toRadians(3));
-const DESCENT_SLOPE = 0.052; // before the level flight
 /** Before it reaches the glide path, an aircraft flies at the same height for a while. */
 const LEVEL_FLIGHT = { heightM: 915, lengthM: 9000 };
+const DESCENT_SLOPE = 0.052; // from the cruise height down to the level flight
+/** Short flights stay lower: they climb to `baseM` metres, and `perMetre` higher for each metre of their route. */
+const SHORT_FLIGHT_HEIGHT = { baseM: 900, perMetre: 0.045 };
 const SPEED_LIMIT = 128; // m/s, equal to 250 knots; applies below `SPEED_LIMIT_HEIGHT_M`
 const SPEED_LIMIT_HEIGHT_M = 3050;
 /** Up to `heightM` above the runway, an aircraft climbs steeply, and flies only `excessMps` faster than at lift-off. */
@@ -60,10 +62,12 @@ const TURBOPROP_FACTORS = { distance: 0.7, excessSpeed: 0.7 };
 const SPACING = { nearM: 300, farM: 2400 };
 /** Within these distances from its start or end, a track is close to a runway. */
 const NEAR_RUNWAY_M = { afterTakeOff: 45_000, beforeLanding: 65_000 };
-/** Distances to the touchdown between which an aircraft loses the rest of its excess speed. */
-const EXCESS_SPEED_FADES_M = { from: 5000, to: 2000 };
+/** An aircraft that slows down late (see `Landing.excessSpeedMps`) does so between these distances to the touchdown. */
+const LATE_SLOWING_M = { from: 5000, to: 2000 };
 const TOUCHDOWN_SLOWER_MPS = 2; // an aircraft touches down this much slower than its approach speed
 const MISSED_APPROACH = { beforeRunwayM: 1300, maxHeightM: 1200 };
+/** After a missed approach, an aircraft flies on towards a point this far away, slightly to the right of the runway. */
+const FLY_ON = { distanceM: 100_000, turnDeg: 10 };
 
 /**
  * Returns the track of a flight that breaks off its first approach just before the runway, and lands at the second
@@ -71,15 +75,16 @@ const MISSED_APPROACH = { beforeRunwayM: 1300, maxHeightM: 1200 };
  */
 export function createGoAroundTrack(options: AirTrackOptions): Track {
   const { runwayEnd, point: touchdown } = options.landing!;
-  const point = offsetPoint(runwayEnd.start, runwayEnd.course + 180, MISSED_APPROACH.beforeRunwayM);
-  const heightAboveRunway = distanceBetween(point, touchdown) * GLIDE_SLOPE;
-  const firstApproach = createAirTrack({ ...options, landing: { runwayEnd, point, heightAboveRunway } });
-  const secondApproach = createAirTrack({
+  const goAroundPoint = offsetPoint(runwayEnd.start, runwayEnd.course + 180, MISSED_APPROACH.beforeRunwayM);
+  const heightAboveRunway = distanceBetween(goAroundPoint, touchdown) * GLIDE_SLOPE;
+  const goAround = { runwayEnd, point: goAroundPoint, heightAboveRunway };
+  const trackUntilGoAround = createAirTrack({ ...options, landing: goAround });
+  const trackAfterGoAround = createAirTrack({
     ...options,
-    takeOff: { runwayEnd, point, heightAboveRunway, speed: options.performance.approachSpeed },
+    takeOff: { ...goAround, speed: options.performance.approachSpeed },
     maxHeight: MISSED_APPROACH.maxHeightM,
   });
-  return joinTracks(firstApproach, secondApproach);
+  return joinTracks(trackUntilGoAround, trackAfterGoAround);
 }
 
 /**
@@ -118,20 +123,28 @@ function createRoute(options: AirTrackOptions): { points: RegionPoint[]; distanc
 
 /** Returns the start of a flight, the points where it turns, and its end. */
 function findWaypoints({ from, to, takeOff, landing }: AirTrackOptions, distanceFactor: number): RegionPoint[] {
-  const start = takeOff?.point ?? outermostPoint(runwayMiddle(landing!.runwayEnd), from, 'inbound');
-  const end = landing?.point ?? outermostPoint(runwayMiddle(takeOff!.runwayEnd), to, 'outbound');
-  const approachOrigin = takeOff ? findApproachOrigin(takeOff, landing) : start;
-  const approach = landing ? approachWaypoints(landing.runwayEnd, approachOrigin, distanceFactor) : [];
-  const climbOut = takeOff ? departureWaypoints(takeOff.runwayEnd, approach[0] ?? end, distanceFactor) : [];
-  return [start, ...climbOut, ...approach, end];
+  if (takeOff && landing) {
+    const approach = approachWaypoints(landing.runwayEnd, pointBeforeApproach(takeOff, landing), distanceFactor);
+    const climbOut = departureWaypoints(takeOff.runwayEnd, approach[0], distanceFactor);
+    return [takeOff.point, ...climbOut, ...approach, landing.point];
+  }
+  if (takeOff) {
+    const borderPoint = findBorderPoint(runwayMiddle(takeOff.runwayEnd), to, 'outbound');
+    return [takeOff.point, ...departureWaypoints(takeOff.runwayEnd, borderPoint, distanceFactor), borderPoint];
+  }
+  if (landing) {
+    const borderPoint = findBorderPoint(runwayMiddle(landing.runwayEnd), from, 'inbound');
+    return [borderPoint, ...approachWaypoints(landing.runwayEnd, borderPoint, distanceFactor), landing.point];
+  }
+  throw new Error('A flight must take off or land in Taiwan');
 }
 
-/** Returns the point from which an aircraft comes to its approach. */
-function findApproachOrigin({ runwayEnd, point }: TakeOff, landing: Landing | undefined): RegionPoint {
-  const isSecondApproach = runwayEnd === landing?.runwayEnd;
-  if (!isSecondApproach) return runwayMiddle(runwayEnd);
-  // after a missed approach, the aircraft first flies on along the runway, and turns back to the right
-  return offsetPoint(point, runwayEnd.course + 10, 100_000);
+/** Returns the point from which an aircraft seems to come when its approach is planned. */
+function pointBeforeApproach({ runwayEnd, point }: TakeOff, landing: Landing): RegionPoint {
+  const isAfterMissedApproach = runwayEnd === landing.runwayEnd;
+  // as if it came from far ahead: so the aircraft first flies on, and then turns back to the right
+  if (isAfterMissedApproach) return offsetPoint(point, runwayEnd.course + FLY_ON.turnDeg, FLY_ON.distanceM);
+  return runwayMiddle(runwayEnd);
 }
 
 const runwayMiddle = ({ start, farEnd }: RunwayEnd): RegionPoint => [
@@ -145,15 +158,16 @@ function createFlightStates(
   distancesM: readonly number[],
 ): FlightState[] {
   const totalM = distancesM[distancesM.length - 1];
-  const usualHeight = 900 + totalM * 0.045; // short flights stay lower
-  const topHeight = Math.min(performance.cruiseHeight, usualHeight, maxHeight);
+  const heightForDistance = SHORT_FLIGHT_HEIGHT.baseM + totalM * SHORT_FLIGHT_HEIGHT.perMetre;
+  const topHeight = Math.min(performance.cruiseHeight, heightForDistance, maxHeight);
   const states = takeOff
     ? createClimb(takeOff, topHeight, distancesM, performance)
     : distancesM.map(() => ({ height: topHeight, speed: normalSpeedAt(topHeight, performance) }));
   if (!landing) return states;
 
-  // if the track ends above the runway, the aircraft would touch down beyond the end of the track
-  const touchdownM = totalM + (landing.heightAboveRunway ?? 0) / GLIDE_SLOPE;
+  // a track that ends with a missed approach ends in the air, so the touchdown would be beyond the track
+  const trackEndToTouchdownM = (landing.heightAboveRunway ?? 0) / GLIDE_SLOPE;
+  const touchdownM = totalM + trackEndToTouchdownM;
   return states.map((state, index) => limitToApproach(state, touchdownM - distancesM[index], landing, performance));
 }
 
@@ -196,16 +210,11 @@ function limitToApproach(
   performance: Performance,
 ): FlightState {
   const height = Math.min(state.height, runwayEnd.elevation + approachHeightAt(remainingM));
-  const touchdownSpeed = performance.approachSpeed - TOUCHDOWN_SLOWER_MPS;
-  const speedIfSlowingLate = touchdownSpeed + excessSpeedMps * remainingExcessShare(remainingM);
-  const maxApproachSpeed = Math.max(usualApproachSpeedAt(remainingM, performance), speedIfSlowingLate);
-  return { height, speed: Math.min(state.speed, normalSpeedAt(height, performance), maxApproachSpeed) };
-}
-
-/** Returns which part of its excess speed an aircraft still has, from 0 to 1. */
-function remainingExcessShare(remainingM: number): number {
-  const { from, to } = EXCESS_SPEED_FADES_M;
-  return clamp((remainingM - to) / (from - to), 0, 1);
+  const approachSpeed = Math.max(
+    usualApproachSpeedAt(remainingM, performance),
+    lateApproachSpeedAt(remainingM, performance, excessSpeedMps),
+  );
+  return { height, speed: Math.min(state.speed, normalSpeedAt(height, performance), approachSpeed) };
 }
 
 /**
@@ -234,13 +243,24 @@ const EXCESS_SPEEDS: readonly { remainingM: number; excessMps: number }[] = [
 
 /** Returns the speed of most aircraft during the approach, m/s. Far away, the approach does not limit the speed. */
 function usualApproachSpeedAt(remainingM: number, { approachSpeed, turboprop }: Performance): number {
+  const factor = turboprop ? TURBOPROP_FACTORS.excessSpeed : 1;
+  return approachSpeed + factor * jetExcessSpeedAt(remainingM);
+}
+
+/** Interpolates between the entries of `EXCESS_SPEEDS`. */
+function jetExcessSpeedAt(remainingM: number): number {
   const fartherIndex = EXCESS_SPEEDS.findIndex((entry) => entry.remainingM > remainingM);
   if (fartherIndex === -1) return Number.POSITIVE_INFINITY;
   const nearer = EXCESS_SPEEDS[fartherIndex - 1];
   const farther = EXCESS_SPEEDS[fartherIndex];
-  const excessMps =
-    nearer.excessMps +
-    ((farther.excessMps - nearer.excessMps) * (remainingM - nearer.remainingM)) /
-      (farther.remainingM - nearer.remainingM);
-  return approachSpeed + (turboprop ? TURBOPROP_FACTORS.excessSpeed : 1) * excessMps;
+  const speedDifference = farther.excessMps - nearer.excessMps;
+  const distanceDifference = farther.remainingM - nearer.remainingM;
+  return nearer.excessMps + (speedDifference * (remainingM - nearer.remainingM)) / distanceDifference;
+}
+
+/** Returns the speed of an aircraft that keeps `excessSpeedMps` until shortly before its landing, m/s. */
+function lateApproachSpeedAt(remainingM: number, { approachSpeed }: Performance, excessSpeedMps: number): number {
+  const { from, to } = LATE_SLOWING_M;
+  const remainingShare = clamp((remainingM - to) / (from - to), 0, 1);
+  return approachSpeed - TOUCHDOWN_SLOWER_MPS + excessSpeedMps * remainingShare;
 }

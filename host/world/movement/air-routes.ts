@@ -35,52 +35,67 @@ const FIRST_TURN_M = 5500;
 const LAST_TURN_M = 19_500;
 /** How far beside the runway's line an aircraft flies before it turns towards the line, metres. */
 const SIDE_OFFSET_M = 10_500;
+/** If the next waypoint is at least this far to the side, a wide turn follows after lift-off, degrees. */
+const WIDE_TURN_DEG = 95;
+/** Angles between the straight way to the runway and the direction from which an aircraft comes, degrees. */
+const APPROACH_FROM_SIDE_DEG = { min: 50, max: 105 };
+/** An aircraft that comes almost straight in joins the approach at this angle. `lengthShare` is a share of `LAST_TURN_M`. */
+const STRAIGHT_IN_JOINING = { angleDeg: 25, lengthShare: 0.65 };
 
 /**
- * Returns the points that an aircraft flies to after lift-off. The first is straight ahead. If the next waypoint `next`
- * lies behind the aircraft, a wide turn follows.
+ * Returns the points that an aircraft flies over between lift-off and `nextPoint`. The first is straight ahead. If
+ * `nextPoint` lies behind the aircraft, a wide turn follows.
  */
-export function departureWaypoints(runwayEnd: RunwayEnd, next: RegionPoint, distanceFactor: number): RegionPoint[] {
+export function departureWaypoints(
+  runwayEnd: RunwayEnd,
+  nextPoint: RegionPoint,
+  distanceFactor: number,
+): RegionPoint[] {
   const firstTurn = offsetPoint(runwayEnd.farEnd, runwayEnd.course, FIRST_TURN_M * distanceFactor);
-  const turn = turnBetween(runwayEnd.course, courseBetween(firstTurn, next));
-  const isNextBehind = Math.abs(turn) >= 95;
-  if (!isNextBehind) return [firstTurn];
+  const turn = turnBetween(runwayEnd.course, courseBetween(firstTurn, nextPoint));
+  if (Math.abs(turn) < WIDE_TURN_DEG) return [firstTurn];
   const sideCourse = runwayEnd.course + Math.sign(turn) * 90;
   return [firstTurn, offsetPoint(firstTurn, sideCourse, SIDE_OFFSET_M * distanceFactor)];
 }
 
 /**
- * Returns the points that an aircraft flies over before landing. `origin` is where it comes from. The last point is its
- * last turn, from which it flies straight to the runway:
+ * Returns the points that an aircraft flies over between `previousPoint` and its landing. The last one is its last turn,
+ * from which it flies straight to the runway:
  *
- *     besideRunway ─────── besideLastTurn      from behind the runway: three turns
+ *     besideRunway ─────── besideLastTurn      from beyond the runway: three turns
  *                                │
  *       runway ◄──────────── lastTurn          from the side: joins at besideLastTurn
  *                                  ╲
- *                                 joiningPoint      from straight ahead: hardly any turn
+ *                                 joiningPoint      almost straight in: hardly any turn
  */
-export function approachWaypoints(runwayEnd: RunwayEnd, origin: RegionPoint, distanceFactor: number): RegionPoint[] {
+export function approachWaypoints(
+  runwayEnd: RunwayEnd,
+  previousPoint: RegionPoint,
+  distanceFactor: number,
+): RegionPoint[] {
   const outboundCourse = runwayEnd.course + 180;
   const lastTurnM = LAST_TURN_M * distanceFactor;
   const lastTurn = offsetPoint(runwayEnd.start, outboundCourse, lastTurnM);
 
-  // 0° if the aircraft comes straight towards the runway, and ±180° if it comes from behind
-  const originAngle = turnBetween(outboundCourse, courseBetween(runwayEnd.start, origin));
-  const comesFromAhead = Math.abs(originAngle) < 50;
-  if (comesFromAhead) {
-    const joiningCourse = outboundCourse + Math.sign(originAngle) * 25;
-    const joiningPoint = offsetPoint(lastTurn, joiningCourse, lastTurnM * 0.65);
+  // 0° if the aircraft can fly straight in, and ±180° if it comes from beyond the far end of the runway
+  const angle = turnBetween(outboundCourse, courseBetween(runwayEnd.start, previousPoint));
+  const comesStraightIn = Math.abs(angle) < APPROACH_FROM_SIDE_DEG.min;
+  const comesFromBeyondRunway = Math.abs(angle) >= APPROACH_FROM_SIDE_DEG.max;
+
+  if (comesStraightIn) {
+    const joiningCourse = outboundCourse + Math.sign(angle) * STRAIGHT_IN_JOINING.angleDeg;
+    const joiningPoint = offsetPoint(lastTurn, joiningCourse, lastTurnM * STRAIGHT_IN_JOINING.lengthShare);
     return [joiningPoint, lastTurn];
   }
 
-  const sideCourse = outboundCourse + Math.sign(originAngle) * 90;
+  const sideCourse = outboundCourse + Math.sign(angle) * 90;
   const sideOffsetM = SIDE_OFFSET_M * distanceFactor;
   const besideLastTurn = offsetPoint(lastTurn, sideCourse, sideOffsetM);
-  const comesFromBehind = Math.abs(originAngle) >= 105;
-  if (!comesFromBehind) return [besideLastTurn, lastTurn];
-
-  const besideRunway = offsetPoint(runwayEnd.start, sideCourse, sideOffsetM);
-  return [besideRunway, besideLastTurn, lastTurn];
+  if (comesFromBeyondRunway) {
+    const besideRunway = offsetPoint(runwayEnd.start, sideCourse, sideOffsetM);
+    return [besideRunway, besideLastTurn, lastTurn];
+  }
+  return [besideLastTurn, lastTurn];
 }
 
 /**
@@ -88,22 +103,29 @@ export function approachWaypoints(runwayEnd: RunwayEnd, origin: RegionPoint, dis
  * Taiwan's airspace, or the foreign airport itself if it lies before the border. Flights in the two directions cross the
  * border at different points.
  */
-export function outermostPoint(
+export function findBorderPoint(
   airport: RegionPoint,
   foreignAirport: Place,
   direction: 'outbound' | 'inbound',
 ): RegionPoint {
-  const courseAbroad = greatCircleCourse(airport, foreignAirport);
-  const detourAngle = (exit: RegionPoint) => Math.abs(turnBetween(courseAbroad, courseBetween(airport, exit)));
-  const exit = AIRWAY_EXITS.reduce((best, other) => (detourAngle(other) < detourAngle(best) ? other : best));
-
+  const exit = findAirwayExit(airport, foreignAirport);
   const foreignPoint = toRegion(foreignAirport.latitude, foreignAirport.longitude);
   const isBeforeBorder = distanceBetween(airport, foreignPoint) < distanceBetween(airport, exit);
   if (isBeforeBorder) return foreignPoint;
 
   const exitCourse = courseBetween(airport, exit);
-  const courseToLane = direction === 'outbound' ? exitCourse + 90 : exitCourse - 90;
-  return offsetPoint(exit, courseToLane, LANE_OFFSET_M);
+  const courseToRightSide = direction === 'outbound' ? exitCourse + 90 : exitCourse - 90;
+  return offsetPoint(exit, courseToRightSide, LANE_OFFSET_M);
+}
+
+/** Returns the airway exit that is closest to the direct way from an airport to a foreign one. */
+function findAirwayExit(airport: RegionPoint, foreignAirport: Place): RegionPoint {
+  const directCourse = greatCircleCourse(airport, foreignAirport);
+  const angleFromDirectCourse = (exit: RegionPoint) =>
+    Math.abs(turnBetween(directCourse, courseBetween(airport, exit)));
+  return AIRWAY_EXITS.reduce((closest, exit) =>
+    angleFromDirectCourse(exit) < angleFromDirectCourse(closest) ? exit : closest,
+  );
 }
 
 /** Returns the initial direction of the shortest way over the globe, from −180 to 180 degrees. */

@@ -12,7 +12,7 @@ import { REPOSITORY } from '../../../data/lib/sources';
 import { courseBetween, latitudeOf, longitudeOf, type RegionPoint, toRegion } from '../region';
 import { createTaxiNetwork } from './taxi-network';
 
-/** A runway, used in one direction. `from` is its start, `farEnd` its far end, and `course` the direction between them. */
+/** A runway, used in one direction. Aircraft move on it from `start` to `farEnd`, in the direction `course`. */
 export type RunwayEnd = {
   runway: string;
   name: string;
@@ -68,8 +68,8 @@ function readAirfield(icao: AirportCode) {
   const elevation = meta.origin.elevation_m ?? ELEVATION_M[icao];
   const toScene = ([east, north]: RegionPoint): PlanPoint =>
     geoToScene({ latitude: latitudeOf(north), longitude: longitudeOf(east) }, meta);
-  const fromScene = invertProjection(toScene, origin);
-  const toRegionLine = (line: Polyline): RegionPoint[] => line.map(fromScene);
+  const toRegionPoint = invertProjection(toScene, origin);
+  const toRegionLine = (line: Polyline): RegionPoint[] => line.map(toRegionPoint);
 
   const runways = features
     .filter(({ kind }) => kind === 'runway')
@@ -99,7 +99,7 @@ function readSceneData(icao: AirportCode): AirportSceneData {
   }
 }
 
-/** Returns a runway in both directions. `line` has the points at its two ends. */
+/** Returns a runway in both directions. `first` and `second` are the points at its two ends. */
 function readRunway(
   feature: SceneFeature,
   [first, second]: readonly RegionPoint[],
@@ -110,7 +110,7 @@ function readRunway(
     const isFirstEnd = start === first;
     return {
       runway: feature.id,
-      name: runwayEndInUse(feature.name!, course),
+      name: runwayEndInUse(feature.name!, course), // such as 05L, if the runway is 05L/23R
       start,
       farEnd,
       course,
@@ -129,7 +129,9 @@ const CORRECTION_ROUNDS = 3; // exact enough, because the projection is almost l
  * remaining error in the scene (Newton's method).
  */
 function invertProjection(toScene: (point: RegionPoint) => PlanPoint, origin: RegionPoint) {
-  // how far a point moves in the scene for each metre to the east and to the north
+  // How far a point moves in the scene for each metre to the east and to the north. For any movement:
+  //   x = east * xPerEast + north * xPerNorth
+  //   z = east * zPerEast + north * zPerNorth
   const [originX, originZ] = toScene(origin);
   const [eastX, eastZ] = toScene([origin[0] + 1000, origin[1]]);
   const [northX, northZ] = toScene([origin[0], origin[1] + 1000]);
@@ -138,6 +140,8 @@ function invertProjection(toScene: (point: RegionPoint) => PlanPoint, origin: Re
   const xPerNorth = (northX - originX) / 1000;
   const zPerNorth = (northZ - originZ) / 1000;
   const determinant = xPerEast * zPerNorth - xPerNorth * zPerEast;
+  const solveEast = (x: number, z: number) => (zPerNorth * x - xPerNorth * z) / determinant;
+  const solveNorth = (x: number, z: number) => (xPerEast * z - zPerEast * x) / determinant;
 
   return ([x, z]: PlanPoint): RegionPoint => {
     let [east, north] = origin;
@@ -145,8 +149,8 @@ function invertProjection(toScene: (point: RegionPoint) => PlanPoint, origin: Re
       const [guessedX, guessedZ] = toScene([east, north]);
       const errorX = x - guessedX;
       const errorZ = z - guessedZ;
-      east += (zPerNorth * errorX - xPerNorth * errorZ) / determinant;
-      north += (xPerEast * errorZ - zPerEast * errorX) / determinant;
+      east += solveEast(errorX, errorZ);
+      north += solveNorth(errorX, errorZ);
     }
     return [east, north];
   };
@@ -174,17 +178,15 @@ function readStands(
     const servesStand = ({ candidate_stands }: SceneFeature) => candidate_stands?.includes(ref);
     const gate = feature.kind === 'gate' ? feature : gatesWithPosition.find(servesStand);
     const lounges = boardingLounges.filter(servesStand);
-    const onlyLounge = lounges.length === 1 ? lounges[0] : undefined;
+    const isForFreighters = feature.max_aircraft?.endsWith('F') ?? false; // such as B748F
     stands.push({
       ref,
       ...(gate && { gate: gate.ref }),
-      terminal: gate?.terminal ?? onlyLounge?.terminal,
-      ...(lounges.length > 0 && {
-        lounges: Object.fromEntries(lounges.map((lounge) => [lounge.terminal, lounge.ref])),
-      }),
+      terminal: gate?.terminal ?? onlyTerminalOf(lounges),
+      ...(lounges.length > 0 && { lounges: refsByTerminal(lounges) }),
       routes: feature.route_types ?? ['international'],
       byBus: feature.boarding_type !== 'bridge',
-      freight: feature.max_aircraft?.endsWith('F') ?? false,
+      freight: isForFreighters,
       ...maxAircraftSize(feature),
       leadInLine: toRegionLine(leadInLine.points),
       exitLines: exitLines.map(({ points }) => toRegionLine(points)),
@@ -192,6 +194,13 @@ function readStands(
   }
   return stands;
 }
+
+/** Returns the terminal of the only lounge. Returns undefined if there are none, or several. */
+const onlyTerminalOf = (lounges: readonly SceneFeature[]): string | undefined =>
+  lounges.length === 1 ? lounges[0].terminal : undefined;
+
+const refsByTerminal = (lounges: readonly SceneFeature[]): Record<string, string> =>
+  Object.fromEntries(lounges.map(({ terminal, ref }) => [terminal, ref]));
 
 function maxAircraftSize({ max_aircraft, max_length, max_span }: SceneFeature): { length: number; span: number } {
   const { length, span } = aircraftProfileFor(max_aircraft ?? 'B77W');

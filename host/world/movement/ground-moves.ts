@@ -33,13 +33,15 @@ export type GroundMove = {
 const TAXI_SPEED = 10.5;
 const TURBOPROP_TAXI_SPEED = 0.9 * TAXI_SPEED;
 const MIN_TAXI_SPEED = 1.2; // aircraft do not become slower than this in bends
-const MIN_MEAN_SPEED = 0.2; // between two points; needed for a short line with the speed 0 at both ends
+// between two points; otherwise an aircraft would never reach the end of a short line with the speed 0 at both ends
+const MIN_MEAN_SPEED = 0.2;
 const TURN_ACCELERATION = 0.8; // m/s² sideways in turns, so little that passengers hardly notice it
 /** Aircraft start to round a corner this long before it. `sharp` is for turns of more than 30°. */
 const CORNER_M = { slight: 22, sharp: 22 * 1.6 };
 const STAND_SPEED = 3.5; // on the way from the taxiway to the stand
 const SLOWS_BEFORE_STAND_M = 60; // an aircraft slows down to `STAND_SPEED` this long before it leaves the taxiway
-const PUSH_SPEED = 1.6;
+/** How a tug pushes an aircraft back. It starts to turn `cornerM` metres before each corner of the exit line. */
+const PUSHBACK = { speed: 1.6, acceleration: 0.25, cornerM: 10, spacingM: 3 };
 const ENGINE_START_S = 55; // time between the pushback and taxiing, in which the engines start and the tug leaves
 
 const MAX_ENTRY_OFFSET_M = 5; // distance from the runway's centre line at which a taxi route can end
@@ -66,17 +68,17 @@ const BRAKES_BEFORE_EXIT_M = 30; // an aircraft reaches its exit speed this long
 const CLEAR_OF_RUNWAY_M = 75; // an aircraft that is farther than this from the centre line does not need the runway
 /** How much longer the runway is reserved than an aircraft is on it, seconds. */
 const RESERVATION_MARGIN_S = { beforeEntry: 8, afterLiftOff: 14, beforeTouchdown: 12, afterExit: 4 };
-const BEHIND_NOSE_WHEEL_M = 5.5; // distance between the nose and the nose wheel
-// the centre of a parked aircraft lies within this share of the lead-in line, even if the line is short
+const NOSE_TO_NOSE_WHEEL_M = 5.5;
+// on a short lead-in line, the centre of a parked aircraft is at most this share of the line away from its nose wheel
 const MAX_LEAD_IN_SHARE = 0.9;
 
 /** Returns the position of a parked aircraft's centre. Its nose wheel stands on the mark of the stand. */
 export function parkedPoint({ leadInLine }: Stand, { length }: Performance): RegionPoint {
   const noseWheelMark = leadInLine[0];
-  const lineStart = leadInLine[leadInLine.length - 1];
-  const centreBehindNoseWheelM = length / 2 - BEHIND_NOSE_WHEEL_M;
-  const maxDistanceM = distanceBetween(noseWheelMark, lineStart) * MAX_LEAD_IN_SHARE;
-  return pointTowards(noseWheelMark, lineStart, Math.min(centreBehindNoseWheelM, maxDistanceM));
+  const taxiwaySideEnd = leadInLine[leadInLine.length - 1];
+  const noseWheelToCentreM = length / 2 - NOSE_TO_NOSE_WHEEL_M;
+  const maxDistanceM = distanceBetween(noseWheelMark, taxiwaySideEnd) * MAX_LEAD_IN_SHARE;
+  return pointTowards(noseWheelMark, taxiwaySideEnd, Math.min(noseWheelToCentreM, maxDistanceM));
 }
 
 export const parkedCourse = ({ leadInLine }: Stand): number =>
@@ -168,12 +170,13 @@ function createPushback(
   exitLine: readonly RegionPoint[],
   performance: Performance,
 ): Track {
-  const line = roundCorners([parkedPoint(stand, performance), ...exitLine], () => 10, 3);
+  const { speed, acceleration, cornerM, spacingM } = PUSHBACK;
+  const line = roundCorners([parkedPoint(stand, performance), ...exitLine], () => cornerM, spacingM);
   return createDrivingTrack(line, {
     height: airfield.elevation,
-    maxSpeedAt: () => PUSH_SPEED,
-    acceleration: 0.25,
-    spacingM: 3,
+    maxSpeedAt: () => speed,
+    acceleration,
+    spacingM,
     isBackwards: true,
   });
 }
@@ -299,7 +302,10 @@ function createLandingMove(connection: Connection, landing: Landing, performance
   };
 }
 
-/** Returns an aircraft's speed after it has rolled for a distance from its touchdown, if it brakes all the time, m/s. */
+/**
+ * Returns the speed of an aircraft that has rolled `rolledM` metres since its touchdown, m/s. Assumes that it does not
+ * stop braking once it has begun.
+ */
 function brakedSpeedAfter(rolledM: number, { touchdownSpeed, braking }: Landing): number {
   const brakedM = Math.max(0, rolledM - FREE_ROLL_S * touchdownSpeed);
   return Math.sqrt(Math.max(0, touchdownSpeed ** 2 - 2 * braking * brakedM));
@@ -308,28 +314,34 @@ function brakedSpeedAfter(rolledM: number, { touchdownSpeed, braking }: Landing)
 /** `along` is the distance from the start of the runway to the exit, metres. */
 type RunwayExit = { point: RegionPoint; along: number };
 
-/**
- * Returns the exit with the shortest way to the stand, the route from there, and the speed at which the aircraft leaves
- * the runway. Only considers the first exits at which the aircraft is slow enough.
- */
-function chooseExit(connection: Connection, landing: Landing): { route: TaxiRoute; speed: number } | undefined {
-  const { airfield, runwayEnd } = connection;
-  const exits = airfield.taxiways.findJunctions(runwayEnd).sort((left, right) => left.along - right.along);
-  const choices: { route: TaxiRoute; speed: number; cost: number }[] = [];
+/** How an aircraft can leave the runway: the route to its stand, and its speed at the exit. */
+type ExitChoice = { route: TaxiRoute; speed: number; cost: number };
+
+/** Returns the exit with the shortest way to the stand, among the first ones that the aircraft can take. */
+function chooseExit(connection: Connection, landing: Landing): ExitChoice | undefined {
+  const exits = connection.airfield.taxiways.findJunctions(connection.runwayEnd);
+  exits.sort((left, right) => left.along - right.along);
+  const choices: ExitChoice[] = [];
   for (const exit of exits) {
-    const rollLengthM = exit.along - landing.touchdownAlong;
-    const speedAtExit = brakedSpeedAfter(rollLengthM, landing);
-    if (rollLengthM < MIN_LANDING_ROLL_M || speedAtExit > EXIT_SPEED.slight) continue;
-    const route = findRouteToStand({ ...connection, exit });
-    if (!route) continue;
-    const turn = Math.abs(turnBetween(runwayEnd.course, courseBetween(route.points[0], route.points[1])));
-    const maxSpeed = turn < 45 ? EXIT_SPEED.slight : EXIT_SPEED.sharp;
-    if (speedAtExit > maxSpeed) continue;
-    choices.push({ route, speed: maxSpeed, cost: route.cost + exit.along });
+    const choice = createExitChoice(connection, landing, exit);
+    if (choice) choices.push(choice);
     if (choices.length === MAX_EXIT_CHOICES) break;
   }
   if (!choices.length) return undefined;
-  return choices.reduce((best, choice) => (choice.cost < best.cost ? choice : best));
+  return choices.reduce((cheapest, choice) => (choice.cost < cheapest.cost ? choice : cheapest));
+}
+
+/** Returns undefined if the aircraft is still too fast at an exit, or if no taxiway leads from there to the stand. */
+function createExitChoice(connection: Connection, landing: Landing, exit: RunwayExit): ExitChoice | undefined {
+  const rollLengthM = exit.along - landing.touchdownAlong;
+  if (rollLengthM < MIN_LANDING_ROLL_M) return undefined;
+  const route = findRouteToStand({ ...connection, exit });
+  if (!route) return undefined;
+  const exitCourse = courseBetween(route.points[0], route.points[1]);
+  const turn = Math.abs(turnBetween(connection.runwayEnd.course, exitCourse));
+  const maxSpeed = turn < 45 ? EXIT_SPEED.slight : EXIT_SPEED.sharp;
+  if (brakedSpeedAfter(rollLengthM, landing) > maxSpeed) return undefined;
+  return { route, speed: maxSpeed, cost: route.cost + exit.along };
 }
 
 const findRouteToStand = memoize(
@@ -387,23 +399,28 @@ function drivingSpeeds(points: readonly RegionPoint[], spacingM: number, options
   const speeds = [startSpeed];
   for (let index = 1; index < lastIndex; index++) {
     const speedLimit = maxSpeedAt(index * spacingM, (lastIndex - index) * spacingM);
-    const turn = turnBetween(
-      courseBetween(points[index - 1], points[index]),
-      courseBetween(points[index], points[index + 1]),
-    );
-    const turnRadiusM = spacingM / Math.abs(toRadians(turn)); // infinite on a straight line
-    const maxTurnSpeed = Math.sqrt(TURN_ACCELERATION * turnRadiusM);
-    speeds.push(Math.max(MIN_TAXI_SPEED, Math.min(speedLimit, maxTurnSpeed)));
+    const maxSpeed = Math.min(speedLimit, maxTurnSpeedAt(points, index, spacingM));
+    speeds.push(Math.max(MIN_TAXI_SPEED, maxSpeed));
   }
   speeds.push(endSpeed);
-
-  // lower the speeds so that the aircraft can accelerate from the previous point, and brake until the next one
-  const maxSpeedNextTo = (speed: number) => Math.sqrt(speed ** 2 + 2 * acceleration * spacingM);
-  for (let index = 1; index <= lastIndex; index++)
-    speeds[index] = Math.min(speeds[index], maxSpeedNextTo(speeds[index - 1]));
-  for (let index = lastIndex - 1; index >= 0; index--)
-    speeds[index] = Math.min(speeds[index], maxSpeedNextTo(speeds[index + 1]));
+  limitAcceleration(speeds, acceleration, spacingM);
   return speeds;
+}
+
+function maxTurnSpeedAt(points: readonly RegionPoint[], index: number, spacingM: number): number {
+  const courseBefore = courseBetween(points[index - 1], points[index]);
+  const courseAfter = courseBetween(points[index], points[index + 1]);
+  const turnRadiusM = spacingM / Math.abs(toRadians(turnBetween(courseBefore, courseAfter))); // infinite if straight
+  return Math.sqrt(TURN_ACCELERATION * turnRadiusM);
+}
+
+/** Lowers speeds so that an aircraft can accelerate from each point to the next one, and brake in time. */
+function limitAcceleration(speeds: number[], acceleration: number, spacingM: number): void {
+  const maxSpeedNextTo = (speed: number) => Math.sqrt(speed ** 2 + 2 * acceleration * spacingM);
+  for (let index = 1; index < speeds.length; index++)
+    speeds[index] = Math.min(speeds[index], maxSpeedNextTo(speeds[index - 1]));
+  for (let index = speeds.length - 2; index >= 0; index--)
+    speeds[index] = Math.min(speeds[index], maxSpeedNextTo(speeds[index + 1]));
 }
 
 /** Returns when an aircraft comes close to the runway for its take-off. */

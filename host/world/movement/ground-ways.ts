@@ -4,10 +4,10 @@ import { memoize } from '../../../data/lib/once';
 import { distanceBetween, offsetPoint, type RegionPoint, toRadians } from '../region';
 import type { Performance } from '../timetable/fleet';
 import { areBoxesClose, type Box, comesTooCloseToParked } from '../timetable/reservations';
-import { isHeadwind, prevailingWindDirection } from '../weather';
+import { findEndAgainstWind } from '../weather';
 import { type Airfield, airfieldOf, type RunwayEnd, type Stand } from './airfield';
 import { createArrivalMove, createDepartureMove, type GroundMove, parkedCourse, parkedPoint } from './ground-moves';
-import { FLIGHT_VARIATIONS } from './manners';
+import { FLIGHT_VARIATIONS, type FlightVariation } from './manners';
 
 type MoveKind = GroundMove['kind'];
 
@@ -19,49 +19,58 @@ export type ParkingPose = {
   box: Box;
   /** Number of this pose. Each pose has a different one. */
   index: number;
-  /** Movements from and to the stand that have been calculated already. */
-  moves: Map<string, GroundMove | undefined>;
 };
 
 let poseCount = 0;
-const posesOn = memoize((stand: Stand) =>
-  memoize((performance: Performance): ParkingPose => {
-    const { length, span } = performance;
-    const course = toRadians(parkedCourse(stand));
-    return {
-      stand,
-      performance,
-      point: parkedPoint(stand, performance),
-      box: { length, span, sin: Math.sin(course), cos: Math.cos(course) },
-      index: poseCount++,
-      moves: new Map(),
-    };
-  }),
+
+function createParkingPose(stand: Stand, performance: Performance): ParkingPose {
+  const { length, span } = performance;
+  const course = toRadians(parkedCourse(stand));
+  return {
+    stand,
+    performance,
+    point: parkedPoint(stand, performance),
+    box: { length, span, sin: Math.sin(course), cos: Math.cos(course) },
+    index: poseCount++,
+  };
+}
+
+// stored by stand, and then by aircraft type, because the planning of a day needs the poses very often
+const posesByStand = memoize((stand: Stand) =>
+  memoize((performance: Performance) => createParkingPose(stand, performance)),
 );
 
-/**
- * Returns how an aircraft type is parked on a stand. The result is stored, because the planning of a day needs it very
- * often.
- */
-export const parkingPoseOn = (stand: Stand, performance: Performance): ParkingPose => posesOn(stand)(performance);
+/** Returns how an aircraft type is parked on a stand. */
+export function parkingPoseOn(stand: Stand, performance: Performance): ParkingPose {
+  const poseByType = posesByStand(stand);
+  return poseByType(performance);
+}
 
-/**
- * Returns an aircraft's movement between a stand and a runway. Each movement is calculated only once and then stored.
- */
-export function groundMoveFor(
+/** Returns an aircraft's movement between a stand and a runway. */
+export const groundMoveFor = (
   airfield: Airfield,
-  { stand, performance, moves }: ParkingPose,
+  pose: ParkingPose,
   runwayEnd: RunwayEnd,
   kind: MoveKind,
   variation = FLIGHT_VARIATIONS[0],
-): GroundMove | undefined {
-  const key = `${runwayEnd.name} ${kind} ${FLIGHT_VARIATIONS.indexOf(variation)}`;
-  if (!moves.has(key)) {
+): GroundMove | undefined => storedGroundMove({ airfield, pose, runwayEnd, kind, variation });
+
+type GroundMoveOptions = {
+  airfield: Airfield;
+  pose: ParkingPose;
+  runwayEnd: RunwayEnd;
+  kind: MoveKind;
+  variation: FlightVariation;
+};
+
+const storedGroundMove = memoize(
+  ({ airfield, pose, runwayEnd, kind, variation }: GroundMoveOptions) => {
     const createMove = kind === 'arrival' ? createArrivalMove : createDepartureMove;
-    moves.set(key, createMove(airfield, stand, runwayEnd, performance, variation));
-  }
-  return moves.get(key);
-}
+    return createMove(airfield, pose.stand, runwayEnd, pose.performance, variation);
+  },
+  ({ pose, runwayEnd, kind, variation }) =>
+    `${pose.index} ${runwayEnd.name} ${kind} ${FLIGHT_VARIATIONS.indexOf(variation)}`,
+);
 
 /**
  * Returns for each runway the direction in which it is used, so that aircraft take off and land against the wind. The
@@ -69,10 +78,9 @@ export function groundMoveFor(
  * departures.
  */
 export function runwaysInUse({ icao, runways }: Airfield, seconds: number, kind: MoveKind): RunwayEnd[] {
-  const windFrom = prevailingWindDirection(icao, seconds);
-  const endsInUse = runways.map((ends) => ends.find(({ course }) => isHeadwind(course, windFrom)) ?? ends[0]);
-  // arrivals prefer the first runway of the airport's data, departures the last one
-  return kind === 'arrival' ? endsInUse : endsInUse.reverse();
+  const endsInUse = runways.map((ends) => findEndAgainstWind(ends, icao, seconds));
+  const prefersFirstRunway = kind === 'arrival'; // of the airport's data; departures prefer the last one
+  return prefersFirstRunway ? endsInUse : endsInUse.reverse();
 }
 
 const NEIGHBOUR_M = 220;
@@ -147,25 +155,22 @@ function memoizeForPairs(test: (one: ParkingPose, other: ParkingPose) => boolean
 }
 
 const PASSING_M = 4.5; // minimum distance between a parked aircraft and the wing tip of one that passes it
-const WIDE_SPAN_M = 64.8; // wingspan of a 777-300ER; the few wider types, such as the A380, are not considered
+const SPAN_777_M = 64.8; // wingspan of a 777-300ER; the few wider types, such as the A380, are not considered
 
 /**
  * Whether other aircraft can taxi past an aircraft that is parked on a stand. The taxiway behind its tail must have
  * room for every type that fits on the stand. Some stands also have a taxiway in front, which must have room for a
  * 777-300ER.
  */
-export const leavesTaxiwaysFree = (icao: AirportCode, pose: ParkingPose): boolean => hasRoomToPass({ icao, pose });
-
-const hasRoomToPass = memoize(
-  ({ icao, pose: { stand, point, performance } }: { icao: AirportCode; pose: ParkingPose }) => {
-    const nose = offsetPoint(point, parkedCourse(stand), performance.length / 2);
-    const tail = offsetPoint(point, parkedCourse(stand) + 180, performance.length / 2);
-    return airfieldOf(icao).taxiways.segments.every(
-      (taxiway) => canPass(tail, taxiway, stand.span) && canPass(nose, taxiway, WIDE_SPAN_M),
-    );
-  },
-  ({ pose }) => pose,
-);
+export function leavesTaxiwaysFree(icao: AirportCode, { stand, point, performance }: ParkingPose): boolean {
+  const nose = offsetPoint(point, parkedCourse(stand), performance.length / 2);
+  const tail = offsetPoint(point, parkedCourse(stand) + 180, performance.length / 2);
+  const spanBehindTailM = stand.span;
+  const spanInFrontM = SPAN_777_M;
+  return airfieldOf(icao).taxiways.segments.every(
+    (taxiway) => canPass(tail, taxiway, spanBehindTailM) && canPass(nose, taxiway, spanInFrontM),
+  );
+}
 
 /** Whether an aircraft with this wingspan can taxi past a point. */
 const canPass = (point: RegionPoint, [from, to]: readonly [RegionPoint, RegionPoint], wingspanM: number): boolean =>

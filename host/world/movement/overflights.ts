@@ -123,7 +123,8 @@ function overflightIn(slot: number, airwayIndex: number, now: number): Transpond
   const { perHour, airlines, types } = AIRWAYS[airwayIndex];
   const seed = seedOf('passing', airwayIndex, slot);
   const aircraftPerSlot = ((perHour * SLOT_S) / HOUR) * trafficShareAt(slot * SLOT_S);
-  if (seededRandom(seed) > aircraftPerSlot) return undefined;
+  const hasAircraft = seededRandom(seed) <= aircraftPerSlot;
+  if (!hasAircraft) return undefined;
 
   const type = pick(types, seed, 2);
   const lane = Math.floor(seededRandom(seed, 3) * 3);
@@ -131,11 +132,11 @@ function overflightIn(slot: number, airwayIndex: number, now: number): Transpond
   const track = createOverflightTrack({ airwayIndex, type, lane, levelsBelowCruise });
   const start = slot * SLOT_S + Math.floor(seededRandom(seed, 1) * 60);
   const end = start + durationOf(track);
-  if (start > now || end < now - SLOT_S) return undefined;
+  const hasLeftRecently = end < now && end >= now - SLOT_S;
+  const isFlying = start <= now && end >= now;
+  if (!isFlying && !hasLeftRecently) return undefined;
 
-  const flightIndex = slot * AIRWAYS.length + airwayIndex;
-  const number = NUMBERS.first + ((flightIndex * NUMBERS.stride) % NUMBERS.count);
-  const callsign = pick(airlines, seed, 5) + number;
+  const callsign = `${pick(airlines, seed, 5)}${flightNumberIn(slot, airwayIndex)}`;
   const isUsedByOtherFlight = servicesOf(trafficDateAt(start)).some((service) => service.callsign === callsign);
   if (isUsedByOtherFlight) return undefined;
   return {
@@ -151,6 +152,11 @@ function overflightIn(slot: number, airwayIndex: number, now: number): Transpond
     takeOff: start - 1,
     landing: end + 1,
   };
+}
+
+function flightNumberIn(slot: number, airwayIndex: number): number {
+  const flightIndex = slot * AIRWAYS.length + airwayIndex;
+  return NUMBERS.first + ((flightIndex * NUMBERS.stride) % NUMBERS.count);
 }
 
 type OverflightRoute = { airwayIndex: number; type: string; lane: number; levelsBelowCruise: number };

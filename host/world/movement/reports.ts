@@ -1,6 +1,6 @@
 import type { Flight } from '../flight';
 import { normalRandom, seededRandom, seedOf } from '../random';
-import { isCovered, type RegionPoint, toDegrees, toRadians, turnBetween } from '../region';
+import { isInReceptionArea, type RegionPoint, toDegrees, toRadians, turnBetween } from '../region';
 import { DEMONSTRATION } from '../responses/labels';
 import { MINUTE } from '../taipei';
 import { SEEN_PARKED_S } from '../timetable/reservations';
@@ -72,12 +72,10 @@ const GAP_S = { min: 12, max: 30 };
  * the air until it is slower than `landingKmh`.
  */
 const SPEED_DECIDES_FLAG = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
-/**
- * How many reports lack a value, as a share of all reports. `standing` is the share of aircraft that report no speed
- * while they stand.
- */
-const MISSING_SHARE = { speed: 0.03, course: 0.03, verticalRate: 0.03, standing: 0.15 };
-const NO_HEADING_IN_AIR_SHARE = 0.1; // share of aircraft that report their heading only on the ground
+/** Shares of reports that lack a value. `direction` is for the heading and the course, which are missing together. */
+const MISSING_SHARE = { speed: 0.03, direction: 0.03, verticalRate: 0.03 };
+/** Shares of aircraft that never report a value in some situations. */
+const NEVER_REPORTED_SHARE = { speedWhileStanding: 0.15, speedOnGround: 0.05, headingInAir: 0.1 };
 /**
  * An aircraft is sometimes reported by the backup receiver instead of the main one: for `spanS` at a time, and in this
  * `share` of the time.
@@ -88,16 +86,30 @@ const BACKUP = { share: 0.1, spanS: 5 * MINUTE };
  * correct report and replaces none, so a page that ignores it misses nothing.
  */
 const OUTLIER = { share: 0.0015, awayM: { air: 9000, ground: 1200 }, afterS: 2 };
-/**
- * Shares of aircraft with a faulty transponder. `repeats`: after landing, it repeats the same speed and course until
- * the aircraft has parked. `noSpeed`: it reports no speed on the ground.
- */
-const TRANSPONDER_FAULT_SHARE = { repeats: 0.08, noSpeed: 0.05 };
+/** Share of aircraft that repeat the speed and course of their touchdown until they have parked. */
+const REPEATS_TOUCHDOWN_SHARE = 0.08;
 /**
  * In a `share` of all landings, the aircraft once reports that it is on the ground while it is still in the air,
  * `beforeS` seconds before touchdown.
  */
 const EARLY_GROUND_REPORT = { share: 0.1, beforeS: 40 };
+
+/**
+ * Indexes of the random numbers that decide about an aircraft's habits. They are the same for all its reports, because
+ * their seed is the aircraft's address.
+ */
+const HABIT = {
+  eastError: 7,
+  northError: 8,
+  headingInAir: 11,
+  backupReceiver: 12,
+  backupPeriodsShift: 13,
+  speedDecidesFlag: 14,
+  speedWhileStanding: 15,
+  earlyGroundReport: 16,
+  speedOnGround: 17,
+  repeatsTouchdown: 18,
+};
 
 /**
  * Returns the transponder of a parked aircraft for the time in which it still transmits the call sign of its previous
@@ -111,29 +123,33 @@ export function transponderWithPreviousCallsign(flight: Flight): Transponder | u
 
 const transponders = new WeakMap<Flight, Transponder>();
 
-/**
- * Returns the transponder of a flight's aircraft. By default, it transmits from shortly before the pushback until a few
- * minutes after parking.
- */
+/** Returns the transponder of a flight's aircraft. */
 export function transponderOf(flight: Flight): Transponder {
-  const known = transponders.get(flight);
-  if (known) return known;
+  const stored = transponders.get(flight);
+  if (stored) return stored;
+  const transponder = createTransponder(flight);
+  transponders.set(flight, transponder);
+  return transponder;
+}
+
+/** By default, an aircraft transmits from shortly before its pushback until a few minutes after parking. */
+function createTransponder(flight: Flight): Transponder {
   const { aircraft, service, start, end, departure, arrival, takeOff, landing } = flight;
-  const transponder: Transponder = {
+  const defaultFrom = departure ? start - SEEN_PARKED_S.beforePushback : start;
+  const defaultUntil = arrival ? end + SEEN_PARKED_S.afterArrival : end;
+  return {
     address: aircraft.address,
     callsign: service.callsign,
     type: aircraft.type,
     ...(aircraft.registration && { registration: aircraft.registration }),
     trackStartsAt: start,
     track: flight.track,
-    transmitsFrom: flight.transmitsFrom ?? (departure ? start - SEEN_PARKED_S.beforePushback : start),
-    transmitsUntil: flight.transmitsUntil ?? (arrival ? end + SEEN_PARKED_S.afterArrival : end),
+    transmitsFrom: flight.transmitsFrom ?? defaultFrom,
+    transmitsUntil: flight.transmitsUntil ?? defaultUntil,
     takeOff,
     landing,
     flight,
   };
-  transponders.set(flight, transponder);
-  return transponder;
 }
 
 /** Returns an aircraft's reports of the last `spanS` seconds, with the newest first. */
@@ -143,10 +159,11 @@ export function reportsBefore(transponder: Transponder, now: number, spanS: numb
   const oldestSlot = Math.floor((now - spanS) / SLOT_S);
   const reports: PositionReport[] = [];
   for (let slot = newestSlot; slot >= oldestSlot; slot--) {
-    const at = reportTimeIn(slot, seed);
+    const at = reportTimeIn(slot, seed); // an aircraft sends one report in each slot
     const isInSpan = at >= now - spanS && at <= now;
     const isTransmitting = at >= transponder.transmitsFrom && at <= transponder.transmitsUntil;
-    const report = isInSpan && isTransmitting ? createReportAt(transponder, at, slot, seed) : undefined;
+    if (!isInSpan || !isTransmitting) continue;
+    const report = createReportAt(transponder, at, slot, seed);
     if (!report) continue;
     const outlier = createOutlierAfter(report, slot, seed);
     if (outlier && outlier.at <= now) reports.push(outlier);
@@ -174,13 +191,14 @@ function createReportAt(transponder: Transponder, at: number, slot: number, seed
   const isOnGround = at < transponder.takeOff || at >= transponder.landing;
   if (isInReportGap(at, seed, isOnGround ? GAP_SHARE.ground : GAP_SHARE.air)) return undefined;
   const pose = truePoseAt(transponder, at);
-  if (!isCovered([pose.east, pose.north])) return undefined;
+  if (!isInReceptionArea([pose.east, pose.north])) return undefined;
 
   const isMoving = pose.speed > 1;
-  const isWrong = isEarlyGroundReport(transponder, slot, seed);
-  const onGround = isWrong || (isOnGround && !isTakenForAirborne(transponder, at, pose.speed, seed));
+  const isEarlyGroundReport = slot === earlyGroundReportSlot(transponder, seed);
+  const onGround = isEarlyGroundReport || (isOnGround && !reportsAirborneBySpeed(transponder, at, pose.speed, seed));
+  const hasLanded = at >= transponder.landing;
   const repeatsTouchdown =
-    isMoving && at >= transponder.landing && seededRandom(seed, 18) < TRANSPONDER_FAULT_SHARE.repeats;
+    hasLanded && isMoving && seededRandom(seed, HABIT.repeatsTouchdown) < REPEATS_TOUCHDOWN_SHARE;
   const { course, speed } = repeatsTouchdown ? truePoseAt(transponder, transponder.landing - 1) : pose;
   const has = chooseReportedValues(isMoving, onGround, slot, seed);
   return {
@@ -195,8 +213,8 @@ function createReportAt(transponder: Transponder, at: number, slot: number, seed
       ? roundTo(REPORTED_STEPS.feetPerMinute, (pose.climbRate * MINUTE) / FOOT_M)
       : undefined,
     roll: onGround ? undefined : bankAngleAt(transponder, at, pose),
-    isWrong,
-    source: sourceAt(at, seed),
+    isWrong: isEarlyGroundReport,
+    source: receiverAt(at, seed),
   };
 }
 
@@ -222,32 +240,41 @@ function truePoseAt({ track, trackStartsAt }: Transponder, at: number): Pose {
   return isOnTrack ? pose : { ...pose, speed: 0 };
 }
 
-/** Whether an aircraft says in this slot that it is on the ground, although it has not landed yet. */
-const isEarlyGroundReport = ({ landing }: Transponder, slot: number, seed: number): boolean =>
-  seededRandom(seed, 16) < EARLY_GROUND_REPORT.share &&
-  slot === Math.floor((landing - EARLY_GROUND_REPORT.beforeS) / SLOT_S);
+/**
+ * Returns the slot in which an aircraft says that it is on the ground, although it has not landed yet. Returns undefined
+ * for most aircraft.
+ */
+function earlyGroundReportSlot({ landing }: Transponder, seed: number): number | undefined {
+  const hasEarlyReport = seededRandom(seed, HABIT.earlyGroundReport) < EARLY_GROUND_REPORT.share;
+  return hasEarlyReport ? Math.floor((landing - EARLY_GROUND_REPORT.beforeS) / SLOT_S) : undefined;
+}
 
-/** Whether the transponder of an aircraft on the runway says that it is in the air, because it is so fast. */
-function isTakenForAirborne({ takeOff }: Transponder, at: number, speed: number, seed: number): boolean {
-  const judgesBySpeed = seededRandom(seed, 14) < SPEED_DECIDES_FLAG.share;
+/** Whether an aircraft on the runway reports that it is in the air, because its transponder decides by the speed. */
+function reportsAirborneBySpeed({ takeOff }: Transponder, at: number, speed: number, seed: number): boolean {
+  const speedDecides = seededRandom(seed, HABIT.speedDecidesFlag) < SPEED_DECIDES_FLAG.share;
   const maxGroundKmh = at < takeOff ? SPEED_DECIDES_FLAG.takeOffKmh : SPEED_DECIDES_FLAG.landingKmh;
-  return judgesBySpeed && speed * 3.6 > maxGroundKmh;
+  return speedDecides && speed * 3.6 > maxGroundKmh;
 }
 
 /** Returns which of the optional values a report contains. */
 function chooseReportedValues(isMoving: boolean, onGround: boolean, slot: number, seed: number) {
   const reportSeed = seed + slot * 104_729;
-  const hasDirection = !isMoving || seededRandom(reportSeed, 1) >= MISSING_SHARE.course;
-  const hasHeadingInAir = seededRandom(seed, 11) > NO_HEADING_IN_AIR_SHARE;
-  const hasSpeedOnGround = seededRandom(seed, 17) >= TRANSPONDER_FAULT_SHARE.noSpeed;
-  const hasSpeedWhenStanding = seededRandom(seed, 15) >= MISSING_SHARE.standing;
-  const hasSpeedWhenMoving = (!onGround || hasSpeedOnGround) && seededRandom(reportSeed, 2) >= MISSING_SHARE.speed;
+  const lacksDirection = isMoving && seededRandom(reportSeed, 1) < MISSING_SHARE.direction;
+  const reportsHeadingInAir = seededRandom(seed, HABIT.headingInAir) > NEVER_REPORTED_SHARE.headingInAir;
+  const lacksVerticalRate = seededRandom(reportSeed, 3) < MISSING_SHARE.verticalRate;
   return {
-    heading: hasDirection && (onGround || hasHeadingInAir),
-    course: hasDirection && (!onGround || isMoving),
-    speed: isMoving ? hasSpeedWhenMoving : hasSpeedWhenStanding,
-    verticalRate: !onGround && seededRandom(reportSeed, 3) >= MISSING_SHARE.verticalRate,
+    heading: !lacksDirection && (onGround || reportsHeadingInAir),
+    course: !lacksDirection && (isMoving || !onGround),
+    speed: hasSpeed(isMoving, onGround, seed, reportSeed),
+    verticalRate: !onGround && !lacksVerticalRate,
   };
+}
+
+function hasSpeed(isMoving: boolean, onGround: boolean, seed: number, reportSeed: number): boolean {
+  if (!isMoving) return seededRandom(seed, HABIT.speedWhileStanding) >= NEVER_REPORTED_SHARE.speedWhileStanding;
+  const reportsSpeedOnGround = seededRandom(seed, HABIT.speedOnGround) >= NEVER_REPORTED_SHARE.speedOnGround;
+  if (onGround && !reportsSpeedOnGround) return false;
+  return seededRandom(reportSeed, 2) >= MISSING_SHARE.speed;
 }
 
 /** Returns an aircraft's position as it reports it, with the usual small errors. */
@@ -257,7 +284,7 @@ function addPositionError({ east, north }: Pose, isMoving: boolean, slot: number
     const jitterM = isMoving ? normalRandom(seed + slot, randomIndex) * JITTER_M : 0;
     return offsetM + jitterM;
   };
-  return [east + errorOf(7), north + errorOf(8)];
+  return [east + errorOf(HABIT.eastError), north + errorOf(HABIT.northError)];
 }
 
 const GRAVITY = 9.81;
@@ -272,8 +299,9 @@ function bankAngleAt(transponder: Transponder, at: number, pose: Pose): number {
 }
 
 /** Returns the name of the receiver that reports an aircraft at a time. */
-function sourceAt(at: number, seed: number): string {
-  const span = Math.floor(at / BACKUP.spanS + seededRandom(seed, 13)); // each aircraft's spans begin at other times
-  const isBackup = seededRandom(seed, 12 + 31 * span) < BACKUP.share;
+function receiverAt(at: number, seed: number): string {
+  const periodsShift = seededRandom(seed, HABIT.backupPeriodsShift); // each aircraft's periods begin at other times
+  const periodIndex = Math.floor(at / BACKUP.spanS + periodsShift);
+  const isBackup = seededRandom(seed, HABIT.backupReceiver + 31 * periodIndex) < BACKUP.share;
   return isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions;
 }

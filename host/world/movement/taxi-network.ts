@@ -22,21 +22,21 @@ type Edge = { index: number; from: Node; to: Node; course: number; length: numbe
  * the same runway exit.
  */
 type Search = {
+  /** The steps that have been taken: the cheapest one to each edge, with the cheapest of all first. */
+  steps: Step[];
+  /** Contains 1 at the index of each edge to which a step has been taken, otherwise 0. */
+  reachedEdges: Uint8Array;
   /** Steps that can be taken next. */
-  open: Step[];
-  /** For each edge 1 if it has been reached, otherwise 0. */
-  isReached: Uint8Array;
-  /** The cheapest step to each edge that has been reached, with the cheapest of all first. */
-  reached: Step[];
+  possibleSteps: Step[];
 };
-/** An edge at the end of a route. `cost` is that of the whole route, and `previous` the step before. */
+/** The last edge of a route. `cost` is that of the whole route, and `previous` leads back to the route's start. */
 type Step = { edge: Edge; cost: number; previous: Step | undefined };
 
 /**
  * Creates the network of taxiways: nodes, and straight edges between them. The search goes from edge to edge, so that
  * it knows the aircraft's direction. Aircraft cannot turn round on the spot, and runways are not used for taxiing.
  */
-export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], runways: readonly RunwayEnd[]) {
+export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], runwayEnds: readonly RunwayEnd[]) {
   const nodes = new Map<string, Node>();
   const segments: (readonly [RegionPoint, RegionPoint])[] = [];
   let edgeCount = 0; // every segment has two edges, one for each direction
@@ -58,7 +58,8 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
     const key = keyOf(point);
     const known = nodes.get(key);
     if (known) return known;
-    const node: Node = { point, edges: [], runway: runways.find((runway) => isOnRunway(point, runway))?.runway };
+    const runwayEnd = runwayEnds.find((end) => isOnRunway(point, end));
+    const node: Node = { point, edges: [], runway: runwayEnd?.runway };
     nodes.set(key, node);
     return node;
   }
@@ -78,8 +79,8 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
 
   const searchFrom = memoize(
     ({ start, course }: { start: RegionPoint; course: number }): Search => {
-      const search: Search = { open: [], isReached: new Uint8Array(edgeCount), reached: [] };
-      for (const edge of nodes.get(keyOf(start))?.edges ?? []) addStep(search, edge, course, undefined);
+      const search: Search = { steps: [], reachedEdges: new Uint8Array(edgeCount), possibleSteps: [] };
+      for (const edge of nodes.get(keyOf(start))?.edges ?? []) addPossibleStep(search, edge, course, undefined);
       return search;
     },
     ({ start, course }) => `${keyOf(start)} ${course}`,
@@ -116,37 +117,40 @@ function pointsUpTo(lastStep: Step): RegionPoint[] {
   return points.reverse();
 }
 
-/** Goes through all steps of a search, with the cheapest first. Begins with those that earlier calls have found. */
+/** Goes through all steps of a search, with the cheapest first. Continues the search after the steps already taken. */
 function* stepsByCost(search: Search): Generator<Step, void> {
-  for (let index = 0; ; index++) {
-    const step = search.reached[index] ?? continueSearch(search);
-    if (!step) return;
-    yield step;
-  }
+  yield* search.steps;
+  for (let step = takeNextStep(search); step; step = takeNextStep(search)) yield step;
 }
 
 /** Takes the cheapest step to an edge that has not been reached yet. Returns undefined if there is none. */
-function continueSearch(search: Search): Step | undefined {
-  const { open, isReached, reached } = search;
-  while (open.length > 0) {
-    const step = popCheapest(open);
+function takeNextStep(search: Search): Step | undefined {
+  const { steps, reachedEdges, possibleSteps } = search;
+  while (possibleSteps.length > 0) {
+    const step = popCheapest(possibleSteps);
     const { edge } = step;
-    if (isReached[edge.index]) continue;
-    isReached[edge.index] = 1;
-    reached.push(step);
-    // do not search beyond a runway, because routes may end at runways but never cross them
-    const nextEdges = edge.to.runway ? [] : edge.to.edges;
-    for (const next of nextEdges) if (next.to !== edge.from) addStep(search, next, edge.course, step);
+    if (reachedEdges[edge.index]) continue;
+    reachedEdges[edge.index] = 1;
+    steps.push(step);
+    const mustEndHere = edge.to.runway !== undefined; // routes may end at runways, but never cross them
+    if (mustEndHere) return step;
+    for (const next of edge.to.edges) if (next.to !== edge.from) addPossibleStep(search, next, edge.course, step);
     return step;
   }
   return undefined;
 }
 
 /** Adds an edge to those that can be taken next, unless the aircraft would have to turn too sharply. */
-function addStep({ open, isReached }: Search, edge: Edge, arrivalCourse: number, previous: Step | undefined): void {
+function addPossibleStep(
+  { possibleSteps, reachedEdges }: Search,
+  edge: Edge,
+  arrivalCourse: number,
+  previous: Step | undefined,
+): void {
   const turn = Math.abs(turnBetween(arrivalCourse, edge.course));
-  if (turn > SHARPEST_TURN_DEG || isReached[edge.index]) return;
-  pushByCost(open, { edge, cost: (previous?.cost ?? 0) + edge.length + turn * TURN_COST_M, previous });
+  if (turn > SHARPEST_TURN_DEG || reachedEdges[edge.index]) return;
+  const costSoFar = previous?.cost ?? 0;
+  pushByCost(possibleSteps, { edge, cost: costSoFar + edge.length + turn * TURN_COST_M, previous });
 }
 
 /** Returns the same text for points that are less than about half a metre apart. They belong to the same node. */
@@ -161,16 +165,18 @@ function isOnRunway(point: RegionPoint, runwayEnd: RunwayEnd): boolean {
  * Returns where a point lies relative to a runway: its distances from the runway's start and from its centre line,
  * metres.
  */
-export function runwayPositionOf({ start, farEnd, length }: RunwayEnd, point: RegionPoint) {
+export function runwayPositionOf({ start, farEnd, length: officialLength }: RunwayEnd, point: RegionPoint) {
   const lengthOnMap = distanceBetween(start, farEnd);
   const directionEast = (farEnd[0] - start[0]) / lengthOnMap;
   const directionNorth = (farEnd[1] - start[1]) / lengthOnMap;
   const east = point[0] - start[0];
   const north = point[1] - start[1];
   const alongOnMap = east * directionEast + north * directionNorth;
+  const acrossOnMap = Math.abs(east * directionNorth - north * directionEast);
   return {
-    along: (alongOnMap * length) / lengthOnMap, // the map's distances are slightly wrong, `length` is exact
-    across: Math.abs(east * directionNorth - north * directionEast),
+    // the map's distances are wrong by up to 1 %, which matters along the runway, but not across it
+    along: (alongOnMap * officialLength) / lengthOnMap,
+    across: acrossOnMap,
   };
 }
 

@@ -9,6 +9,8 @@ export type Track = {
 };
 
 const VALUES_PER_TIME = 4;
+// indexes of these four numbers
+const EAST = 0;
 const NORTH = 1;
 const HEIGHT = 2;
 const HEADING = 3;
@@ -32,28 +34,41 @@ const STANDING_MPS = 0.05; // below this speed, an aircraft's movement has no di
 
 export const durationOf = ({ times }: Track): number => times[times.length - 1];
 
+/** Returns one of the values that belong to `times[index]`: `EAST`, `NORTH`, `HEIGHT` or `HEADING`. */
+const recordedValue = ({ values }: Track, index: number, valueIndex: number): number =>
+  values[VALUES_PER_TIME * index + valueIndex];
+
+/** Returns the recorded position that belongs to `times[index]`. */
+export const recordedPoint = (track: Track, index: number): RegionPoint => [
+  recordedValue(track, index, EAST),
+  recordedValue(track, index, NORTH),
+];
+
 /**
  * Calculates the pose at a time and returns it. Before the start of the track this is the first pose, and after its end
  * the last one. Frequent callers pass a `pose` to write into, so that no new object is created.
  */
 export function poseAt(track: Track, seconds: number, pose = createPose()): Pose {
-  const { times, values } = track;
+  const { times } = track;
   const time = clamp(seconds, 0, durationOf(track));
   const indexBefore = findIntervalAt(times, time);
   const indexAfter = Math.min(indexBefore + 1, times.length - 1);
   const intervalS = times[indexAfter] - times[indexBefore] || 1; // a track with a single time has no interval
   const share = (time - times[indexBefore]) / intervalS;
 
-  const before = VALUES_PER_TIME * indexBefore;
-  const after = VALUES_PER_TIME * indexAfter;
-  const movedEast = values[after] - values[before];
-  const movedNorth = values[after + NORTH] - values[before + NORTH];
-  const climbed = values[after + HEIGHT] - values[before + HEIGHT];
-  const turned = turnBetween(values[before + HEADING], values[after + HEADING]);
-  pose.east = values[before] + movedEast * share;
-  pose.north = values[before + NORTH] + movedNorth * share;
-  pose.height = values[before + HEIGHT] + climbed * share;
-  pose.heading = (values[before + HEADING] + turned * share + 360) % 360;
+  const east = recordedValue(track, indexBefore, EAST);
+  const north = recordedValue(track, indexBefore, NORTH);
+  const height = recordedValue(track, indexBefore, HEIGHT);
+  const heading = recordedValue(track, indexBefore, HEADING);
+  const movedEast = recordedValue(track, indexAfter, EAST) - east;
+  const movedNorth = recordedValue(track, indexAfter, NORTH) - north;
+  const climbed = recordedValue(track, indexAfter, HEIGHT) - height;
+  const turned = turnBetween(heading, recordedValue(track, indexAfter, HEADING));
+
+  pose.east = east + movedEast * share;
+  pose.north = north + movedNorth * share;
+  pose.height = height + climbed * share;
+  pose.heading = (heading + turned * share + 360) % 360;
   pose.speed = Math.hypot(movedEast, movedNorth) / intervalS;
   pose.course = pose.speed > STANDING_MPS ? courseOf(movedEast, movedNorth) : pose.heading;
   pose.climbRate = climbed / intervalS;
@@ -72,12 +87,6 @@ function findIntervalAt(times: Float64Array, time: number): number {
   return low;
 }
 
-/** Returns the recorded position that belongs to `times[index]`. */
-export function recordedPoint({ values }: Track, index: number): RegionPoint {
-  const first = VALUES_PER_TIME * index;
-  return [values[first], values[first + NORTH]];
-}
-
 export const endPointOf = (track: Track): RegionPoint => recordedPoint(track, track.times.length - 1);
 
 /** Creates a track from single positions. They must be added in the order of their times. */
@@ -86,7 +95,8 @@ export function createTrackWriter() {
   const values: number[] = [];
   return {
     add(time: number, [east, north]: RegionPoint, height: number, heading: number): void {
-      if (times.length && time <= times[times.length - 1]) return;
+      const isAlreadyRecorded = times.length > 0 && time <= times[times.length - 1]; // for example where two tracks are joined
+      if (isAlreadyRecorded) return;
       times.push(time);
       values.push(east, north, height, heading);
     },
@@ -100,14 +110,17 @@ export function joinTracks(...tracks: readonly Track[]): Track {
   let trackStartsAt = 0;
   for (const track of tracks) {
     for (let index = 0; index < track.times.length; index++) {
-      const height = track.values[VALUES_PER_TIME * index + HEIGHT];
-      const heading = track.values[VALUES_PER_TIME * index + HEADING];
+      const height = recordedValue(track, index, HEIGHT);
+      const heading = recordedValue(track, index, HEADING);
       writer.add(trackStartsAt + track.times[index], recordedPoint(track, index), height, heading);
     }
     trackStartsAt += durationOf(track);
   }
   return writer.finish();
 }
+
+/** The track of an aircraft that does not move. */
+export const EMPTY_TRACK: Track = { times: new Float64Array(1), values: new Float64Array(VALUES_PER_TIME) };
 
 /** Returns a track on which the aircraft stands for `seconds` at the point where `previousTrack` ends. */
 export function createWaitingTrack(previousTrack: Track, seconds: number): Track {
@@ -174,26 +187,22 @@ export const resampleEvenly = (line: readonly RegionPoint[], spacingM: number): 
   resampleLine(line, (_, totalM) => totalM / Math.max(1, Math.round(totalM / spacingM))).points;
 
 /**
- * Returns points on a line, and their distances from its start. `spacingAt` returns how far it is from the point at a
- * distance to the next one.
+ * Returns points on a line, and their distances from its start. `spacingAt` gets a point's distance from the start, and
+ * the length of the line. It returns the distance to the next point.
  */
 export function resampleLine(
   line: readonly RegionPoint[],
   spacingAt: (distanceM: number, totalM: number) => number,
 ): { points: RegionPoint[]; distancesM: number[] } {
-  const totalM = lineLength(line);
+  const cornerDistancesM = distancesAlong(line);
+  const totalM = cornerDistancesM[line.length - 1];
   const points: RegionPoint[] = [line[0]];
   const distancesM = [0];
-  let segmentEnd = 1; // index in `line` of the point at which the current segment ends
-  let segmentStartM = 0;
-  let segmentLengthM = distanceBetween(line[0], line[1]);
+  let nextIndex = 1; // index in `line` of the next corner
   for (let distanceM = spacingAt(0, totalM); distanceM < totalM - 0.01; distanceM += spacingAt(distanceM, totalM)) {
-    while (segmentEnd < line.length - 1 && segmentStartM + segmentLengthM < distanceM) {
-      segmentStartM += segmentLengthM;
-      segmentEnd++;
-      segmentLengthM = distanceBetween(line[segmentEnd - 1], line[segmentEnd]);
-    }
-    points.push(pointTowards(line[segmentEnd - 1], line[segmentEnd], distanceM - segmentStartM));
+    while (cornerDistancesM[nextIndex] < distanceM) nextIndex++;
+    const afterCornerM = distanceM - cornerDistancesM[nextIndex - 1];
+    points.push(pointTowards(line[nextIndex - 1], line[nextIndex], afterCornerM));
     distancesM.push(distanceM);
   }
   points.push(line[line.length - 1]);
@@ -201,8 +210,12 @@ export function resampleLine(
   return { points, distancesM };
 }
 
-export function lineLength(points: readonly RegionPoint[]): number {
-  let length = 0;
-  for (let index = 1; index < points.length; index++) length += distanceBetween(points[index - 1], points[index]);
-  return length;
+/** Returns the distance of each point of a line from its start, measured along the line, metres. */
+function distancesAlong(line: readonly RegionPoint[]): number[] {
+  const distancesM = [0];
+  for (let index = 1; index < line.length; index++)
+    distancesM.push(distancesM[index - 1] + distanceBetween(line[index - 1], line[index]));
+  return distancesM;
 }
+
+export const lineLength = (line: readonly RegionPoint[]): number => distancesAlong(line)[line.length - 1];

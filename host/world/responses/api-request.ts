@@ -13,12 +13,12 @@ export type ApiRequest = {
   now: number;
   weather: Weather;
   /** Whether to label the positions of aircraft as simulated. Used to test how pages treat such data. */
-  marksSimulated?: boolean;
+  labelsPositionsAsSimulated?: boolean;
   /**
    * Whether to leave out all aircraft at Taichung, as if their signals were not received. Used to test how its page
    * then simulates the flights from the airport's board.
    */
-  hasNoTaichungReports?: boolean;
+  hasNoTaichungReceivers?: boolean;
 };
 
 /** An API request. `seconds` is `now` in whole Unix seconds. */

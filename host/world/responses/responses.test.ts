@@ -128,7 +128,7 @@ test("Taichung's response contains received positions in the form that its page 
 test('marks positions as simulated only if the host is set to', async () => {
   const plain = await ask('/api/flights?airport=RCTP');
   expect(plain.json['mode'] ?? plain.json['sample_kind']).toBeUndefined();
-  const marked = await ask('/api/flights?airport=RCTP', { marksSimulated: true });
+  const marked = await ask('/api/flights?airport=RCTP', { labelsPositionsAsSimulated: true });
   expect(marked.json).toMatchObject({ mode: 'simulation', sample_kind: 'synthetic-fixture' });
 });
 

@@ -61,11 +61,13 @@ const HANDLERS: Record<string, Handler> = {
     if (view && view !== 'scene') throw new Refusal('unknown view');
     return createScheduleResponse(icao, seconds, view === 'scene');
   },
-  'GET /api/flights': ({ query, seconds, marksSimulated, hasNoTaichungReports }) => {
+  'GET /api/flights': ({ query, seconds, labelsPositionsAsSimulated, hasNoTaichungReceivers }) => {
     const icao = readSceneAirport(query);
     const response =
-      icao === 'RCMQ' ? createTaichungResponse(seconds, hasNoTaichungReports) : createSceneResponse(icao, seconds);
-    return marksSimulated ? { ...response, mode: 'simulation', sample_kind: 'synthetic-fixture' } : response;
+      icao === 'RCMQ' ? createTaichungResponse(seconds, hasNoTaichungReceivers) : createSceneResponse(icao, seconds);
+    return labelsPositionsAsSimulated
+      ? { ...response, mode: 'simulation', sample_kind: 'synthetic-fixture' }
+      : response;
   },
   'GET /api/island-flights': ({ seconds }) => createIslandFlightsResponse(seconds),
   'GET /api/environment': ({ query, seconds, weather }) =>
