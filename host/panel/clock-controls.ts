@@ -64,8 +64,7 @@ export function createClockControls({ document, fetcher, reloadApp, showMessage 
 
   function showSettings(next: SimulationSettings): void {
     settings = next;
-    const { labelsPositionsAsSimulated: labelsPositionsAsSimulated, hasNoTaichungReceivers: hasNoTaichungReports } =
-      next;
+    const { labelsPositionsAsSimulated, hasNoTaichungReceivers: hasNoTaichungReports } = next;
     hour.input.value = next.hour === undefined ? '' : String(Math.floor(next.hour));
     weather.input.value = choiceFor(next.weather, DEFAULTS.weather);
     sound.input.value = choiceFor(next.sound, DEFAULTS.sound);
