@@ -8,7 +8,7 @@ import type { Clock, PathSearch, SearchStatus } from './search';
 import { createSteeringSearch } from './steering-search';
 
 /** The crew of a pushback. Their paths are planned in this order. */
-export const DISPATCH_ROLES = ['tug', 'marshal', 'wing'] as const;
+const DISPATCH_ROLES = ['tug', 'marshal', 'wing'] as const;
 export type DispatchRole = (typeof DISPATCH_ROLES)[number];
 
 /**
