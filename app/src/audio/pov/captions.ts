@@ -15,10 +15,7 @@ export type PovCaption = { id: string; start: number; end: number; spec: object 
 export type PovCaptionFeed = { generation?: unknown; captions?: unknown };
 
 export type CaptionPollerOptions = {
-  /**
-   * Returns the time that the stream gives for the sound that is playing now, in Unix seconds. Undefined if it is
-   * unknown.
-   */
+  /** Returns when the sound that is heard now was broadcast, in Unix seconds. Undefined if unknown. */
   getDate(): number | undefined;
   getUrl(): string;
   onCaption(caption: PovCaption | null): void;

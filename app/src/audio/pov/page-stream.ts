@@ -82,7 +82,7 @@ export function createPageStream({
   let isStarted = false;
   /** True after a pause by the user, and while the user tries out another sound. */
   let isPaused = false;
-  /** True while this module itself pauses or reloads the element. */
+  /** True from a start until the element plays, because the start itself pauses or reloads the element. */
   let ignoresPauseEvents = false;
   let hasPlaybackProgressed = false;
   let startPositionS = 0;
@@ -133,6 +133,9 @@ export function createPageStream({
 
   function setState(next: State): void {
     state = next;
+    showState();
+  }
+  function showState(): void {
     const canRetry = isEnabled() && !ACTIVE_STATES.includes(state);
     showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused });
   }
@@ -244,8 +247,8 @@ export function createPageStream({
 
   function detachStream(): void {
     cancelAttempt();
-    ignoresPauseEvents = true;
     stream.detach();
+    ignoresPauseEvents = false;
   }
 
   function stopWith(next: State): void {
@@ -254,7 +257,6 @@ export function createPageStream({
     if (isPageVisible(page)) media.release();
     else showPausedControls(); // the play button on the lock screen
     setPovLivePlaying(false);
-    ignoresPauseEvents = false;
     setState(next);
   }
 
@@ -276,22 +278,23 @@ export function createPageStream({
     updateCaptions();
   }
 
-  function pauseForPreview(): () => void {
+  /** Pauses the stream while the user tries out another sound. Returns a function that restores the previous state. */
+  function pauseForSoundSample(): () => void {
     if (!isPovLivePlaying()) return () => {};
     const wasPausedByUser = isPaused;
     pauseStream();
     media.release();
     setPovLivePlaying(false);
-    let hasEnded = false;
-    return function endPreview() {
-      if (hasEnded) return;
-      hasEnded = true;
+    let hasSampleEnded = false;
+    return function restoreStream() {
+      if (hasSampleEnded) return;
+      hasSampleEnded = true;
       if (!isEnabled() || !isStarted) return;
       isPaused = wasPausedByUser;
       if (wasPausedByUser) {
         setPovLivePlaying(true); // mutes the page's other sounds again
         showPausedControls();
-        setState(state); // updates the text of the retry button
+        showState(); // the text of the retry button depends on `isPaused`
       } else {
         stream.invalidate();
         start();
@@ -403,7 +406,7 @@ export function createPageStream({
     tryAutoStart();
   }
 
-  const controller = { changed: restartIfUrlChanged, preview: pauseForPreview, audio };
+  const controller = { changed: restartIfUrlChanged, preview: pauseForSoundSample, audio };
   const cleanups = [
     setMediaPlayInterceptor(resumeFromControl),
     onPovLivePlaying(updateCaptions),
@@ -415,7 +418,7 @@ export function createPageStream({
   onVisibilityChange(updateForVisibility, signal, page);
   findRetryButton(page)?.addEventListener('click', resumeFromControl, { signal });
   events.addEventListener('pagehide', onPageHide, { signal });
-  setState(state);
+  showState();
 
   return {
     audio,
