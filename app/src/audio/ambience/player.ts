@@ -266,6 +266,14 @@ export function createTerminalAmbience({
     stop();
   }
 
+  function onLiveStream(isPlaying: boolean): void {
+    if (isPlaying) stop();
+  }
+
+  function onElementPause(): void {
+    if (state === 'playing') pause();
+  }
+
   function dispose(): void {
     if (signal.aborted) return;
     listeners.abort();
@@ -285,12 +293,12 @@ export function createTerminalAmbience({
       setPaused(false);
       start({ isUserAction: true });
     }),
-    onPovLivePlaying((isLive) => isLive && stop()),
+    onPovLivePlaying(onLiveStream),
   ];
   for (const type of ['pointerdown', 'keydown'])
     events.addEventListener(type, onGesture, { capture: true, passive: true, signal });
   onVisibilityChange(() => (isPageVisible(page) ? onPageShown() : onPageHidden()), signal, page);
-  audio.addEventListener('pause', () => state === 'playing' && pause(), { signal });
+  audio.addEventListener('pause', onElementPause, { signal });
   audio.addEventListener('loadedmetadata', onMetadata, { signal });
   audio.addEventListener('error', onError, { signal });
   const onPageHide = (event: Event) => ((event as PageTransitionEvent).persisted ? stop() : dispose());

@@ -246,10 +246,11 @@ export function createAirportMusicController({
       await listenerAdded;
       if (isDisposed) return;
       const generationBefore = generation;
-      // If the user has pressed play in the meantime, this status is outdated and is ignored.
-      await logFailure(
-        plugin.status({ owner }).then((status) => generationBefore === generation && onPlayback(status)),
-      );
+      const applyStatus = (status: AirportMusicPlayback) => {
+        const isOutdated = generationBefore !== generation; // the user has pressed play or pause in the meantime
+        if (!isOutdated) onPlayback(status);
+      };
+      await logFailure(plugin.status({ owner }).then(applyStatus));
     },
     dispose(): void {
       if (isDisposed) return;

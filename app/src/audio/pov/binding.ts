@@ -160,7 +160,9 @@ function createNativeLiveStream(
   function restartIfUrlChanged(): void {
     if (signal.aborted || !isPageVisible(page) || !playsOldUrl()) return;
     clearTimeout(restartTimer);
-    restartTimer = setTimeout(() => playsOldUrl() && start(), RESTART_DELAY_MS); // the user may have paused by then
+    restartTimer = setTimeout(() => {
+      if (playsOldUrl()) start(); // the user may have paused by now
+    }, RESTART_DELAY_MS);
   }
 
   /** Returns a function that resumes the stream once, unless it was started, stopped or paused in the meantime. */
@@ -263,7 +265,9 @@ function createNativeLiveStream(
   for (const type of ['pointerup', 'keydown']) events.addEventListener(type, onGesture, { passive: true, signal });
   onVisibilityChange(onConnectivity, signal, page);
   events.addEventListener('offline', onConnectivity, { signal });
-  const onStorage = (event: Event) => (event as StorageEvent).key === 'airport-app-online' && onConnectivity();
+  const onStorage = (event: Event) => {
+    if ((event as StorageEvent).key === 'airport-app-online') onConnectivity();
+  };
   events.addEventListener('storage', onStorage, { signal });
   // The page is disposed even if the browser keeps it for the back button, because it reloads when the user returns.
   events.addEventListener('pagehide', dispose, { signal });

@@ -159,7 +159,9 @@ export function createPageStream({
 
   function failAfter(ms: number): void {
     clearTimeout(startTimeout);
-    startTimeout = setTimeout(() => hasPlaybackProgressed || stopWith('error'), ms);
+    startTimeout = setTimeout(() => {
+      if (!hasPlaybackProgressed) stopWith('error');
+    }, ms);
   }
 
   function chooseStartMode(url: string, mayResume: boolean): StartMode {

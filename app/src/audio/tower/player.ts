@@ -260,7 +260,9 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
       player.unMute();
       player.playVideo();
       clearTimeout(startTimeout);
-      startTimeout = setTimeout(() => state === 'starting' && setState('blocked'), START_TIMEOUT_MS);
+      startTimeout = setTimeout(() => {
+        if (state === 'starting') setState('blocked');
+      }, START_TIMEOUT_MS);
     } catch (cause) {
       console.warn("The tower's stream did not start", cause);
       setState('error');
@@ -332,7 +334,9 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
         if (canPlay()) start();
         else pauseAndHide();
       },
-      onStateChange: ({ data }) => ownGeneration === generation && onPlayerState(data),
+      onStateChange({ data }) {
+        if (ownGeneration === generation) onPlayerState(data);
+      },
       onAutoplayBlocked() {
         if (ownGeneration !== generation || !canPlay()) return;
         clearTimeout(startTimeout);
