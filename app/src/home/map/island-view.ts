@@ -5,7 +5,7 @@ import { type MapSize, MIN_WIDE_LAYOUT_PX, overviewBox, type Point, readViewBox 
 const FOCUS_LIFT_PX = 36;
 
 /** Returns the elements of the island map, the positions of its airports, and functions that measure the map. */
-export function findIslandView(document: Document) {
+export function createIslandView(document: Document) {
   const island = document.getElementById('island-map');
   const picture = document.getElementById('island-picture') as SVGSVGElement | null;
   const extentBlock = document.getElementById('regional-map-extent');

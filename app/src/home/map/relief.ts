@@ -2,7 +2,7 @@ import type { ViewBox } from '../../runtime/page/navigation-memory';
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { loadAfterVisiblePictures, waitForRetry } from '../../runtime/page/picture-turn';
 import { containsBox, enlargeBox } from './boxes';
-import { findIslandView } from './island-view';
+import { createIslandView } from './island-view';
 import { createMapPainter, type PaintedArea } from './painter';
 import { cropMapPictures, loadMapPictures, type MapPictures } from './pictures';
 import { type MapTheme, readMapTheme } from './theme';
@@ -36,7 +36,7 @@ function showVectorPictures(): void {
  */
 export function bindHomeRelief(): void {
   const root = document.documentElement;
-  const view = findIslandView(document);
+  const view = createIslandView(document);
   const outline = document.getElementById('regional-land')?.getAttribute('d');
   const coastline = document.querySelector<SVGGraphicsElement>('.coastline');
   const canvas = document.createElement('canvas');

@@ -6,9 +6,9 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { createFlightSearchOpener, type FlightSearchRequest } from '../flights/search-opener';
 import { buildAppShell } from './app-shell';
 import {
-  airportMapChild,
   airportOfMapRoute,
   BOARD_TITLE,
+  childViewOfAirport,
   type HomeRoute,
   isFullSchedule,
   parseFragment,
@@ -339,7 +339,7 @@ export async function createHomeNavigation({
     openFlights,
     openMore: () => navigate('more'),
     openAirportMap(icao) {
-      if (codes.includes(icao)) navigate('more', airportMapChild(icao));
+      if (codes.includes(icao)) navigate('more', childViewOfAirport(icao));
     },
     getAirportMap: () => airportOfMapRoute(position),
     restoreSceneState,
