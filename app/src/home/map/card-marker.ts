@@ -42,9 +42,7 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
   const connector = marker?.querySelector<HTMLElement>('.airport-map-connector');
   const strip = document.getElementById('map-hud');
   let shownCard: HTMLElement | undefined;
-  let animation: Animation | undefined;
-  /** Increases with each change of the card, so that earlier fades end. */
-  let generation = 0;
+  let currentFade: Animation | undefined;
 
   /**
    * Moves the marker to the airport's dot. Reads all positions before it changes any, so that the browser calculates
@@ -92,29 +90,26 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
   }
 
   function cancelFade(): void {
-    generation += 1;
-    animation?.cancel();
-    animation = undefined;
+    currentFade?.cancel();
+    currentFade = undefined;
   }
 
-  async function fade(frames: number[], duration: number): Promise<void> {
-    animation = marker!.animate({ opacity: frames }, { duration, fill: 'forwards' });
-    await animation.finished;
+  function startFade(opacities: number[], duration: number): Animation {
+    currentFade = marker!.animate({ opacity: opacities }, { duration, fill: 'forwards' });
+    return currentFade;
   }
 
   async function fadeTo(card: HTMLElement): Promise<void> {
     const currentOpacity = Number(getComputedStyle(marker!).opacity);
     cancelFade();
-    const ownGeneration = generation;
-    const hasNewerFade = () => ownGeneration !== generation;
-    await fade([currentOpacity, 0], FADE_MS.out);
-    if (hasNewerFade()) return;
-    const endedFadeOut = animation; // keeps the marker invisible until the fade-in has started
+    const fadeOut = startFade([currentOpacity, 0], FADE_MS.out);
+    await fadeOut.finished;
+    if (currentFade !== fadeOut) return; // the card has changed again
     showCard(card);
-    const fadeIn = fade([0, 1], FADE_MS.in);
-    endedFadeOut?.cancel();
-    await fadeIn;
-    if (!hasNewerFade()) cancelFade();
+    const fadeIn = startFade([0, 1], FADE_MS.in);
+    fadeOut.cancel(); // only now, because it has kept the marker invisible until here
+    await fadeIn.finished;
+    if (currentFade === fadeIn) cancelFade();
   }
 
   function switchTo(card: HTMLElement): void {
