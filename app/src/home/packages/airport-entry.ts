@@ -18,7 +18,14 @@ export type AirportEntry = {
   checkOwner(): void;
 };
 
-type EntryRecord = { token: string; owner: string; cancelled: boolean; abort: () => void };
+type Attempt = {
+  token: string;
+  owner: string;
+  isCancelled: boolean;
+  /** Resolves with false when the attempt is cancelled. */
+  cancellation: Promise<false>;
+  resolveCancellation: () => void;
+};
 
 /** Resolves after the next paint. */
 const waitForPaint = () =>
@@ -35,36 +42,40 @@ export function createAirportEntryController({
   owner = () => '',
   paint = waitForPaint,
 }: AirportEntryOptions): AirportEntry {
-  let isRunning = false;
-  let currentEntry: EntryRecord | undefined;
-  let entryCount = 0;
+  let currentAttempt: Attempt | undefined;
+  let attemptCount = 0;
 
-  const isCurrent = (entry: EntryRecord) => entry === currentEntry && !entry.cancelled && owner() === entry.owner;
+  const isCurrent = (attempt: Attempt) =>
+    attempt === currentAttempt && !attempt.isCancelled && owner() === attempt.owner;
+
+  function createAttempt(): Attempt {
+    let resolveCancellation = () => {};
+    const cancellation = new Promise<false>((resolve) => {
+      resolveCancellation = () => resolve(false);
+    });
+    attemptCount += 1;
+    const token = `airport-entry-${Date.now()}-${attemptCount}`;
+    return { token, owner: owner(), isCancelled: false, cancellation, resolveCancellation };
+  }
 
   async function enter(icao: string): Promise<boolean> {
-    if (isRunning) return false;
-    isRunning = true;
-    let abort = () => {};
-    const cancelled = new Promise<false>((settle) => {
-      abort = () => settle(false);
-    });
-    entryCount += 1;
-    const entry = { token: `airport-entry-${Date.now()}-${entryCount}`, owner: owner(), cancelled: false, abort };
-    currentEntry = entry;
-
-    async function prepareEntry(): Promise<boolean> {
-      await show(icao, entry.token);
-      await paint();
-      return isCurrent(entry) && prepare(icao, { current: () => isCurrent(entry) });
-    }
-
+    if (currentAttempt) return false;
+    const attempt = createAttempt();
+    currentAttempt = attempt;
     try {
-      const isReady = await Promise.race([prepareEntry(), cancelled]).finally(() => hideOverlay(entry.token));
-      return isReady === true && isCurrent(entry);
+      const isReady = await Promise.race([showAndPrepare(icao, attempt), attempt.cancellation]).finally(() =>
+        hideOverlay(attempt.token),
+      );
+      return isReady === true && isCurrent(attempt);
     } finally {
-      currentEntry = undefined;
-      isRunning = false;
+      currentAttempt = undefined;
     }
+  }
+
+  async function showAndPrepare(icao: string, attempt: Attempt): Promise<boolean> {
+    await show(icao, attempt.token);
+    await paint();
+    return isCurrent(attempt) && prepare(icao, { current: () => isCurrent(attempt) });
   }
 
   /** Only logs a failure, because the airport can be opened anyway. */
@@ -77,16 +88,15 @@ export function createAirportEntryController({
   }
 
   function cancel(token?: string): boolean {
-    if (!currentEntry || (token !== undefined && token !== currentEntry.token)) return false;
-    const entry = currentEntry;
-    entry.cancelled = true;
-    entry.abort();
-    void hideOverlay(entry.token);
+    if (!currentAttempt || (token !== undefined && token !== currentAttempt.token)) return false;
+    currentAttempt.isCancelled = true;
+    currentAttempt.resolveCancellation();
+    void hideOverlay(currentAttempt.token);
     return true;
   }
 
   function checkOwner(): void {
-    if (currentEntry && !isCurrent(currentEntry)) cancel(currentEntry.token);
+    if (currentAttempt && !isCurrent(currentAttempt)) cancel();
   }
 
   return Object.assign(enter, { cancel, checkOwner });
