@@ -44,7 +44,7 @@ export type RunwayMovementState = {
 } & Record<RunwayMovementKind, RunwayMovement[]>;
 
 const AGE_S = { min: -15, maxReport: 45, maxSample: 120 };
-const MIN_ALIGNMENT = Math.cos((12 * Math.PI) / 180);
+const MIN_COSINE_TO_RUNWAY = Math.cos((12 * Math.PI) / 180); // tracks may differ from the runway by 12°
 const MIN_DISTANCE_DIFFERENCE_M = 40;
 const EDGE_MARGIN_M = 8;
 const ROLL_KMH = { min: 45, minTakeOff: 100 };
@@ -163,18 +163,21 @@ type Direction = 'towards first end' | 'towards second end';
 /** Where an aircraft is, relative to a runway in the direction of its movement. */
 type Location = { direction: Direction; fromStartM: number; fromCentreLineM: number; isOverRunway: boolean };
 
-/** Returns functions that locate aircraft relative to a runway. `bearing` is the heading of the scene's x axis. */
-function createRunwayAxis({ points: [firstEnd, secondEnd], width }: RunwayGeometry, bearing: number) {
+/** Returns functions that locate aircraft relative to a runway. `sceneBearing` is the heading of the scene's x axis. */
+function createRunwayAxis({ points: [firstEnd, secondEnd], width }: RunwayGeometry, sceneBearing: number) {
+  // The axis points from the second end to the first.
   const axisX = firstEnd[0] - secondEnd[0];
   const axisZ = firstEnd[1] - secondEnd[1];
   const lengthM = Math.hypot(axisX, axisZ);
 
   /** Returns null if the track is not parallel to the runway. */
   function directionOf(track: number): Direction | null {
-    const turn = ((bearing - track) * Math.PI) / 180;
-    const alignment = (Math.cos(turn) * axisX - Math.sin(turn) * axisZ) / lengthM; // the cosine of the angle between them
-    if (Math.abs(alignment) < MIN_ALIGNMENT) return null;
-    return alignment > 0 ? 'towards first end' : 'towards second end';
+    const yaw = ((sceneBearing - track) * Math.PI) / 180;
+    const trackX = Math.cos(yaw);
+    const trackZ = -Math.sin(yaw);
+    const cosineToAxis = (trackX * axisX + trackZ * axisZ) / lengthM;
+    if (Math.abs(cosineToAxis) < MIN_COSINE_TO_RUNWAY) return null;
+    return cosineToAxis > 0 ? 'towards first end' : 'towards second end';
   }
 
   function locate({ x, z }: Position, direction: Direction): Location {
@@ -325,17 +328,19 @@ function describeMovement(
   const { raw, services, track, at } = report;
   const service = services.length === 1 ? services[0] : undefined;
   const code = raw['flight_code'] || raw['operating_code'] || raw['callsign'];
+  const distanceFromStartM = Math.abs(location.fromStartM);
+  const flightRecord = { ...service, ...raw };
   return {
     kind,
     phase,
-    order: Math.abs(location.fromStartM),
+    order: distanceFromStartM,
     ...resolveRunwayAircraftModel(raw, icao, kind, now),
     id: String(raw['id'] ?? ''),
     code: code ? String(code) : '航班未辨識',
     runway: runwayEndInUse(runway.name, track),
     observed_at: at,
     service,
-    airline: { ...service, ...raw },
+    airline: flightRecord,
   };
 }
 
@@ -379,15 +384,15 @@ export function classifyRunwayMovements(
     const [first, second] = movements.get(runway)!.sort(compareMovements);
     const ambiguous = first !== undefined && second !== undefined && contradictEachOther(first, second);
     const movement = ambiguous ? undefined : first;
-    const listIfOfKind = (kind: RunwayMovementKind) => (movement?.kind === kind ? [movement] : []);
+    const movementsOfKind = (kind: RunwayMovementKind) => (movement?.kind === kind ? [movement] : []);
     return {
       runway,
       fresh: reports !== null,
       ambiguous,
       movement,
-      departure: listIfOfKind('departure'),
-      arrival: listIfOfKind('arrival'),
-      unknown: listIfOfKind('unknown'),
+      departure: movementsOfKind('departure'),
+      arrival: movementsOfKind('arrival'),
+      unknown: movementsOfKind('unknown'),
     };
   });
 }
