@@ -16,9 +16,11 @@ type Size = { width: number; height: number };
  */
 export function tagPlacement(dot: { x: number; y: number }, tag: Size, mapWidth: number, strip?: Rect) {
   const left = Math.max(MAP_MARGIN_PX, Math.min(dot.x - tag.width / 2, mapWidth - tag.width - MAP_MARGIN_PX));
-  let top = dot.y < tag.height + MIN_SPACE_ABOVE_PX ? dot.y + DOT_GAP_PX : dot.y - tag.height - DOT_GAP_PX;
+  const topBelowDot = dot.y + DOT_GAP_PX;
+  const hasRoomAbove = dot.y >= tag.height + MIN_SPACE_ABOVE_PX;
+  let top = hasRoomAbove ? dot.y - tag.height - DOT_GAP_PX : topBelowDot;
   if (strip && overlaps({ left, top, ...tag }, strip))
-    top = Math.max(dot.y + DOT_GAP_PX, strip.top + strip.height + STRIP_GAP_PX);
+    top = Math.max(topBelowDot, strip.top + strip.height + STRIP_GAP_PX);
   const connectorX = Math.max(left + CONNECTOR_INSET_PX, Math.min(dot.x, left + tag.width - CONNECTOR_INSET_PX));
   return { left, top, connectorX };
 }
@@ -68,14 +70,14 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
       strip ? rectOnMap(strip) : undefined,
     );
 
-    const isBelow = top > centre.y;
-    const start = isBelow ? centre.y : top + size.height;
-    const end = isBelow ? top : centre.y;
+    const isTagBelowDot = top > centre.y;
+    const connectorTop = isTagBelowDot ? centre.y : top + size.height;
+    const connectorBottom = isTagBelowDot ? top : centre.y;
     tag.style.transform = `translate(${left}px, ${top}px)`;
     if (radar) radar.style.transform = `translate(${centre.x}px, ${centre.y}px)`;
     if (!connector) return;
-    connector.style.transform = `translate(${connectorX}px, ${start}px)`;
-    connector.style.height = `${Math.max(0, end - start)}px`;
+    connector.style.transform = `translate(${connectorX}px, ${connectorTop}px)`;
+    connector.style.height = `${Math.max(0, connectorBottom - connectorTop)}px`;
   }
 
   function showCard(card: HTMLElement): void {

@@ -111,7 +111,8 @@ export function trailPath({ source, reports }: IslandAircraft, now: number, pose
   for (const report of reports) {
     if (now - report.at >= TRAIL_DURATION_S) continue;
     if (report.at > pose.at) break;
-    if (last && report.at - last.at <= MAX_GAP_S && report.source === last.source) {
+    const isConnected = last && report.at - last.at <= MAX_GAP_S && report.source === last.source;
+    if (isConnected) {
       segment += ` L ${formatPoint(report)}`;
       pointCount += 1;
     } else {
@@ -121,7 +122,8 @@ export function trailPath({ source, reports }: IslandAircraft, now: number, pose
     }
     last = report;
   }
-  if (last && last.source === source && pose.at - last.at <= MAX_GAP_S) {
+  const reachesPose = last && last.source === source && pose.at - last.at <= MAX_GAP_S;
+  if (reachesPose) {
     segment += ` L ${formatPoint(pose)}`;
     pointCount += 1;
   }

@@ -211,10 +211,8 @@ export function bindHomeLayout(): void {
     const labelBoxes = space.obstacles.slice(dotAreas.length + overlays.length); // added by the labels
     for (const dot of upcomingDots) {
       const dotPoint = { left: numberAttribute(dot, 'cx'), top: numberAttribute(dot, 'cy'), width: 0, height: 0 };
-      dot.classList.toggle(
-        'is-under-label',
-        labelBoxes.some((labelBox) => overlaps(dotPoint, labelBox)),
-      );
+      const isUnderLabel = labelBoxes.some((labelBox) => overlaps(dotPoint, labelBox));
+      dot.classList.toggle('is-under-label', isUnderLabel);
     }
     for (const figure of scaleFigures)
       setAttributes(figure, { 'font-size': SCALE_TEXT.size / pxPerUnit, y: SCALE_TEXT.below / pxPerUnit });

@@ -117,19 +117,19 @@ function readReport(given: unknown, now: number): Report | null {
   if (!isNumber(at) || !isRecent(now - at, AGE_S.maxReport)) return null;
   if (isRecord(renderState) && renderState['inferredArrival']) return null;
 
-  const { position, track, ...fix } = readSample(raw, at);
+  const { position, track, ...sample } = readSample(raw, at);
   const speedKmh = optionalNumber(raw['speed_kmh']);
   const altitude = optionalNumber(raw['altitude_m']) ?? optionalNumber(raw['reported_altitude_m']);
   if (!position || track === undefined || speedKmh === undefined) return null;
-  if (fix.onGround !== true && altitude === undefined) return null;
+  if (sample.onGround !== true && altitude === undefined) return null;
 
   const samples = raw['samples'] ?? raw['history'];
-  const recent = (Array.isArray(samples) ? samples : []).filter(isRecord).flatMap((sample) => {
-    const time = sample['observed_at'];
-    return isNumber(time) && isRecent(now - time, AGE_S.maxSample) ? [readSample(sample, time)] : [];
+  const recent = (Array.isArray(samples) ? samples : []).filter(isRecord).flatMap((earlier) => {
+    const time = earlier['observed_at'];
+    return isNumber(time) && isRecent(now - time, AGE_S.maxSample) ? [readSample(earlier, time)] : [];
   });
   return {
-    ...fix,
+    ...sample,
     raw,
     position,
     track,
