@@ -122,7 +122,8 @@ function createNativeLiveStream(
 
   function start(): void {
     if (signal.aborted || !isEnabled() || !isPageVisible(page) || !isOnline()) return;
-    const ownAttempt = ++attempt;
+    cancelPendingStart();
+    const ownAttempt = attempt;
     clearTimeout(restartTimer);
     currentUrl = streamUrl();
     isActive = true;

@@ -59,7 +59,7 @@ export function createPovCaptionPoller({
   let reportedId: string | undefined;
   let disposed = false;
 
-  function reportCaption(caption?: PovCaption): void {
+  function reportCaption(caption: PovCaption | undefined): void {
     if (caption?.id === reportedId) return;
     reportedId = caption?.id;
     onCaption(caption ?? null);
@@ -81,7 +81,7 @@ export function createPovCaptionPoller({
     try {
       const { generation, captions } = await read(getUrl(), request.signal);
       if (activePoll !== current) return;
-      if (generation !== current.generation) reportCaption();
+      if (generation !== current.generation) reportCaption(undefined);
       current.generation = generation;
       current.captions = Array.isArray(captions) ? captions.slice(-MAX_ENTRIES).filter(isCaption) : [];
       current.readAt = now();
@@ -102,7 +102,7 @@ export function createPovCaptionPoller({
     activePoll = isActive ? { captions: [], readAt: 0 } : undefined;
     if (previous?.timer !== undefined) cancel(previous.timer as never);
     previous?.request?.abort();
-    reportCaption();
+    reportCaption(undefined);
     if (activePoll) void poll(activePoll);
   }
 

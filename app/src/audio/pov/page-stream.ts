@@ -4,12 +4,12 @@ import { createMediaSessionClient, setMediaPlayInterceptor } from '../media-sess
 import { checkAvailability } from './availability';
 import { type CaptionPollerOptions, createPovCaptionPoller } from './captions';
 import {
+  isPovLivePlaying as areOtherSoundsMuted,
   getListeningPlace,
   getMusicLevel,
-  isPovLivePlaying,
   onPovLivePlaying,
   setLiveStreamControls,
-  setPovLivePlaying,
+  setPovLivePlaying as setOtherSoundsMuted,
 } from './state';
 import { findRetryButton, RESTART_DELAY_MS, showStreamStatus, streamPath, streamTitle } from './stream';
 import { createStreamElement, loadStreamPlayer, type StreamElementOptions } from './stream-element';
@@ -113,7 +113,7 @@ export function createPageStream({
   });
 
   const isEnabled = () => !signal.aborted && isAvailable && settings.state.background;
-  const shouldPlay = () => !signal.aborted && !isPaused && settings.state.background;
+  const shouldPlay = () => isEnabled() && !isPaused;
   const showPausedControls = () => media.update(false);
 
   function idleState(): State {
@@ -143,7 +143,7 @@ export function createPageStream({
   function updateCaptions(): void {
     const hasData = audio.readyState >= HAVE_FUTURE_DATA;
     const isElementPlaying = hasData && !audio.paused && !audio.seeking;
-    const isHeard = isElementPlaying && hasPlaybackProgressed && isPovLivePlaying() && !isPaused;
+    const isHeard = isElementPlaying && hasPlaybackProgressed && areOtherSoundsMuted() && !isPaused;
     const areAnnouncementsOn = settings.state.boarding;
     captions.setActive(isHeard && areAnnouncementsOn && isPageVisible(page) && !signal.aborted);
     captions.update();
@@ -190,7 +190,7 @@ export function createPageStream({
     const ownAttempt = attempt;
     ignoresPauseEvents = true;
     if (mode !== 'resume') audio.pause();
-    setPovLivePlaying(false);
+    setOtherSoundsMuted(false);
     hasPlaybackProgressed = false;
     startPositionS = audio.currentTime || 0;
     isStarted = true;
@@ -258,7 +258,7 @@ export function createPageStream({
     detachStream();
     if (isPageVisible(page)) media.release();
     else showPausedControls(); // the play button on the lock screen
-    setPovLivePlaying(false);
+    setOtherSoundsMuted(false);
     setState(next);
   }
 
@@ -282,11 +282,11 @@ export function createPageStream({
 
   /** Pauses the stream while the user tries out another sound. Returns a function that restores the previous state. */
   function pauseForSoundSample(): () => void {
-    if (!isPovLivePlaying()) return () => {};
+    if (!areOtherSoundsMuted()) return () => {};
     const wasPausedByUser = isPaused;
     pauseStream();
     media.release();
-    setPovLivePlaying(false);
+    setOtherSoundsMuted(false);
     let hasSampleEnded = false;
     return function restoreStream() {
       if (hasSampleEnded) return;
@@ -294,7 +294,7 @@ export function createPageStream({
       if (!isEnabled() || !isStarted) return;
       isPaused = wasPausedByUser;
       if (wasPausedByUser) {
-        setPovLivePlaying(true); // mutes the page's other sounds again
+        setOtherSoundsMuted(true);
         showPausedControls();
         showState(); // the text of the retry button depends on `isPaused`
       } else {
@@ -308,7 +308,7 @@ export function createPageStream({
     clearTimeout(restartTimer);
     detachStream();
     media.release();
-    setPovLivePlaying(false);
+    setOtherSoundsMuted(false);
     isStarted = false;
     isPaused = false;
     setState('off');
@@ -340,7 +340,7 @@ export function createPageStream({
         hasPlaybackProgressed = true;
         clearTimeout(startTimeout);
         setState('playing');
-        setPovLivePlaying(true);
+        setOtherSoundsMuted(true);
         media.update(true);
         media.resync();
       }

@@ -24,7 +24,9 @@ export async function loadStreamPlayer(): Promise<OpenStream | undefined> {
   if (!Player.isSupported()) return undefined;
   return (url, audio, onFatal) => {
     const player = new Player({ ...PLAYER_SETTINGS, workerPath });
-    player.on(Player.Events.ERROR, (_, { fatal }) => fatal && onFatal());
+    player.on(Player.Events.ERROR, (_, { fatal }) => {
+      if (fatal) onFatal();
+    });
     player.loadSource(url);
     player.attachMedia(audio);
     return player;

@@ -41,8 +41,9 @@ export function createFlightSearchOpener({
 
   function scrollTo(target: HTMLElement): void {
     if (!isShown() || target.closest('[hidden]')) return;
-    const top = target.getBoundingClientRect().top - page.getBoundingClientRect().top;
-    page.scrollTop = Math.max(0, page.scrollTop + top - search.getBoundingClientRect().height - GAP_PX);
+    const distanceFromPageTop = target.getBoundingClientRect().top - page.getBoundingClientRect().top;
+    const coveredHeight = search.getBoundingClientRect().height + GAP_PX; // the search field sticks to the page's top
+    page.scrollTop = Math.max(0, page.scrollTop + distanceFromPageTop - coveredHeight);
   }
 
   /** Scrolls to the target again whenever the layout changes, until the user scrolls or a short time has passed. */
@@ -66,7 +67,7 @@ export function createFlightSearchOpener({
     });
 
     scrollTo(target);
-    const afterNextLayout = (callback: () => void) => nextFrame(() => nextFrame(callback)); // frames begin before layout
+    const afterNextLayout = (callback: () => void) => nextFrame(() => nextFrame(callback)); // a frame's callbacks run before its layout
     afterNextLayout(scrollUntilStopped);
   }
 

@@ -94,8 +94,8 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
    */
   function landGradient({ landStart, landEnd }: MapTheme): CanvasGradient {
     const { x, y, width, height } = landBox;
-    // The direction (height, width) is perpendicular to the diagonal between those two corners. The gradient's line ends
-    // where the south-east corner is projected onto it.
+    // The direction (height, width) is perpendicular to the diagonal from the north-east to the south-west corner. The
+    // gradient ends where the south-east corner is projected onto the line in this direction.
     const lengthFactor = (2 * width * height) / (width * width + height * height);
     const end = { x: x + height * lengthFactor, y: y + width * lengthFactor };
     const gradient = context.createLinearGradient(x, y, end.x, end.y);

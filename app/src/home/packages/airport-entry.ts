@@ -20,7 +20,8 @@ export type AirportEntry = {
 
 type Attempt = {
   token: string;
-  owner: string;
+  /** What the page showed when the attempt began. */
+  view: string;
   isCancelled: boolean;
   /** Resolves with false when the attempt is cancelled. */
   cancellation: Promise<false>;
@@ -39,14 +40,14 @@ export function createAirportEntryController({
   show,
   hide,
   prepare,
-  owner = () => '',
+  owner: currentView = () => '',
   paint = waitForPaint,
 }: AirportEntryOptions): AirportEntry {
   let currentAttempt: Attempt | undefined;
   let attemptCount = 0;
 
   const isCurrent = (attempt: Attempt) =>
-    attempt === currentAttempt && !attempt.isCancelled && owner() === attempt.owner;
+    attempt === currentAttempt && !attempt.isCancelled && currentView() === attempt.view;
 
   function createAttempt(): Attempt {
     let resolveCancellation = () => {};
@@ -55,7 +56,7 @@ export function createAirportEntryController({
     });
     attemptCount += 1;
     const token = `airport-entry-${Date.now()}-${attemptCount}`;
-    return { token, owner: owner(), isCancelled: false, cancellation, resolveCancellation };
+    return { token, view: currentView(), isCancelled: false, cancellation, resolveCancellation };
   }
 
   async function enter(icao: string): Promise<boolean> {

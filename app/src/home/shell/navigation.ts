@@ -183,7 +183,7 @@ export async function createHomeNavigation({
     releaseInertParts(pages[position.page]);
   }
 
-  /** Parts of the pages are inert while the map's transition runs. After it, none of them may remain so. */
+  /** Parts of the pages are inert while the map's transition runs. After it, none of them may stay inert. */
   function releaseInertParts(page: HTMLElement): void {
     if (root.dataset['homeTransition'] !== 'ready') return;
     for (const element of page.querySelectorAll<HTMLElement>('[inert]')) element.inert = false;
