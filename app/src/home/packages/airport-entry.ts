@@ -20,12 +20,12 @@ export type AirportEntry = {
 
 type Attempt = {
   token: string;
-  /** What the page showed when the attempt began. */
-  view: string;
-  isCancelled: boolean;
+  /** Identifies what the page showed when the attempt began. */
+  owner: string;
+  cancelled: boolean;
   /** Resolves with false when the attempt is cancelled. */
   cancellation: Promise<false>;
-  resolveCancellation: () => void;
+  abort: () => void;
 };
 
 /** Resolves after the next paint. */
@@ -40,23 +40,23 @@ export function createAirportEntryController({
   show,
   hide,
   prepare,
-  owner: currentView = () => '',
+  owner: currentOwner = () => '',
   paint = waitForPaint,
 }: AirportEntryOptions): AirportEntry {
   let currentAttempt: Attempt | undefined;
   let attemptCount = 0;
 
   const isCurrent = (attempt: Attempt) =>
-    attempt === currentAttempt && !attempt.isCancelled && currentView() === attempt.view;
+    attempt === currentAttempt && !attempt.cancelled && currentOwner() === attempt.owner;
 
   function createAttempt(): Attempt {
-    let resolveCancellation = () => {};
+    let abort = () => {};
     const cancellation = new Promise<false>((resolve) => {
-      resolveCancellation = () => resolve(false);
+      abort = () => resolve(false);
     });
     attemptCount += 1;
     const token = `airport-entry-${Date.now()}-${attemptCount}`;
-    return { token, view: currentView(), isCancelled: false, cancellation, resolveCancellation };
+    return { token, owner: currentOwner(), cancelled: false, cancellation, abort };
   }
 
   async function enter(icao: string): Promise<boolean> {
@@ -90,8 +90,8 @@ export function createAirportEntryController({
 
   function cancel(token?: string): boolean {
     if (!currentAttempt || (token !== undefined && token !== currentAttempt.token)) return false;
-    currentAttempt.isCancelled = true;
-    currentAttempt.resolveCancellation();
+    currentAttempt.cancelled = true;
+    currentAttempt.abort();
     void hideOverlay(currentAttempt.token);
     return true;
   }

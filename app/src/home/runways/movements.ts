@@ -277,22 +277,17 @@ function classifyFlight(
  */
 function classifyLowPass(report: Report, runway: RunwayGeometry, bearing: number, now: number): Classification | null {
   const { raw, position, verticalRate, altitude, track, speedKmh, at, recent, onGround } = report;
+  const { x, y: heightM, z } = position;
   const isLevel = verticalRate !== undefined && Math.abs(verticalRate) <= MIN_VERTICAL_RATE_FPM;
-  if (
-    onGround !== false ||
-    !isLevel ||
-    raw['height_illustration'] === true ||
-    position.y === undefined ||
-    position.y < 0
-  )
-    return null;
+  const isHeightKnown = heightM !== undefined && heightM >= 0 && raw['height_illustration'] !== true;
+  if (onGround !== false || !isLevel || !isHeightKnown) return null;
   const [first, second] = runway.points;
   const center: [number, number] = [(first[0] + second[0]) / 2, (first[1] + second[1]) / 2];
   const activity = classifyRunwayActivity(
     { meta: { bearing }, features: [{ ...runway, kind: 'runway', center }] },
     {
       id: String(raw['id'] ?? ''),
-      position: [position.x, position.y, position.z],
+      position: [x, heightM, z],
       observed_at: at,
       on_ground: false,
       altitude_m: altitude,
