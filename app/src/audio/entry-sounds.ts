@@ -78,15 +78,18 @@ export function playLoadingSound({
       // Autoplay is blocked before the first gesture: the listeners below try again.
     }
   }
-  const isLoading = () => page.getElementById('loading') !== null;
-  const onGesture = (event: Event) => {
-    if (event.isTrusted && isLoading()) void tryToPlay();
-  };
+  function playIfLoading(): void {
+    const isLoading = page.getElementById('loading') !== null;
+    if (isLoading) void tryToPlay();
+  }
+  function onGesture(event: Event): void {
+    if (event.isTrusted) playIfLoading();
+  }
   // Browsers allow sound at pointerdown for a mouse, but only at pointerup for a finger.
   for (const type of ['pointerdown', 'pointerup', 'keydown']) {
     page.addEventListener(type, onGesture, { signal: gestureListeners.signal, passive: true });
   }
-  onVisibilityChange((seen) => void (seen && isLoading() && tryToPlay()), listeners.signal, page);
+  onVisibilityChange(playIfLoading, listeners.signal, page);
 
   function stop(): void {
     if (isStopped) return;

@@ -176,7 +176,8 @@ export function createMediaSessionClient({
       playing = isPlaying;
       if (!clients.has(client)) {
         clients.add(client);
-        order = ++registrationCount;
+        registrationCount += 1;
+        order = registrationCount;
       }
       chooseOwner();
     },

@@ -31,9 +31,10 @@ export function bindSoundSettingsControls({
   const ambienceRetry = page.getElementById('ambience-sound-retry');
   const storageNote = page.getElementById('sound-storage-status');
   const isMusicForbidden = currentRuntime()?.licensedMusicEnabled === false;
+  const isForbidden = (key: SoundKey) => key === 'ambience' && isMusicForbidden;
 
   for (const { key, control } of switches) {
-    if (key === 'ambience' && isMusicForbidden) {
+    if (isForbidden(key)) {
       (control as HTMLButtonElement).disabled = true;
       control.closest<HTMLElement>('.sound-setting-row')?.setAttribute('hidden', '');
     } else control.onclick = () => settings.set(key, !settings.state[key]);
@@ -43,15 +44,15 @@ export function bindSoundSettingsControls({
 
   const unsubscribe = settings.subscribe((state) => {
     for (const { key, control, on, off } of switches) {
-      const isForbidden = key === 'ambience' && isMusicForbidden;
-      const isOn = state[key] && !isForbidden;
+      const isOn = state[key] && !isForbidden(key);
       control.setAttribute('aria-pressed', String(isOn));
-      if (isForbidden) control.setAttribute('aria-checked', 'false');
+      if (isForbidden(key)) control.setAttribute('aria-checked', 'false');
       control.classList.toggle('active', isOn);
       control.textContent = state[key] ? on : off;
     }
     if (ambienceRetry) {
-      ambienceRetry.hidden = isMusicForbidden || !state.ambience || !(state.ambienceBlocked || state.ambiencePaused);
+      const canResume = state.ambience && (state.ambienceBlocked || state.ambiencePaused);
+      ambienceRetry.hidden = isMusicForbidden || !canResume;
       ambienceRetry.textContent = state.ambiencePaused ? '繼續播放背景音樂' : '允許背景音樂播放';
     }
     if (metroRetry) metroRetry.hidden = !(state.metro && state.metroBlocked);

@@ -5,7 +5,7 @@ import type { TrackPoint } from '../../transit/kit/network-data';
 import { createTrackPath } from '../../transit/kit/track-path';
 import { type ApmStop, apmRoutes, STOP_INSET_M } from '../../transit/people-mover/routes';
 
-const CORRIDOR_IDS = ['T1-LINK-A', 'T1-LINK-B'];
+const MUSIC_CORRIDOR_IDS = ['T1-LINK-A', 'T1-LINK-B'];
 const MAX_VOLUME = 0.22;
 const FAR_END_FACTOR = 0.15;
 /**
@@ -37,22 +37,26 @@ function toLocal(origin: PlanPoint, axis: PlanPoint, [x, z]: PlanPoint): [along:
 export function ambienceCorridors({ features }: Pick<AirportSceneData, 'features'>): Corridor[] {
   return features.flatMap((feature) => {
     const { id, points, center } = feature;
-    if (!CORRIDOR_IDS.includes(id) || !points || points.length < 2) return [];
+    if (!MUSIC_CORRIDOR_IDS.includes(id) || !points || points.length < 2) return [];
     const loudEnd = midpoint(points[0], points[1]); // the outline begins with the two corners of this end
-    const direction = directionBetween(loudEnd, center);
-    const lengthM = Math.max(...points.map((point) => toLocal(loudEnd, direction, point)[0]));
-    return [{ ...feature, points, sound: { origin: loudEnd, axis: direction, span: lengthM } }];
+    const directionToFarEnd = directionBetween(loudEnd, center);
+    const distancesFromLoudEnd = points.map((point) => toLocal(loudEnd, directionToFarEnd, point)[0]);
+    const lengthM = Math.max(...distancesFromLoudEnd);
+    return [{ ...feature, points, sound: { origin: loudEnd, axis: directionToFarEnd, span: lengthM } }];
   });
 }
 
+const toPlan = ([x, , z]: Readonly<TrackPoint>): PlanPoint => [x, z];
+
 /**
- * Returns the station hall at one end of the people mover's line. `pointAt` returns the point of the track at a
+ * Returns the station hall at one end of the people mover's line. `trackPointAt` returns the point of the track at a
  * distance from that end, metres.
  */
-function stationHallOf({ id }: ApmStop, pointAt: (fromEndM: number) => TrackPoint): StationHall {
-  const point = pointAt(STOP_INSET_M);
-  const furtherIn = pointAt(STOP_INSET_M + STATION_HALL.axisSampleM);
-  return { id, point, axis: directionBetween([point[0], point[2]], [furtherIn[0], furtherIn[2]]) };
+function hallAtTrackEnd({ id }: ApmStop, trackPointAt: (distanceFromEndM: number) => TrackPoint): StationHall {
+  const hallCentre = trackPointAt(STOP_INSET_M);
+  const nextTrackPoint = trackPointAt(STOP_INSET_M + STATION_HALL.axisSampleM);
+  const trackDirection = directionBetween(toPlan(hallCentre), toPlan(nextTrackPoint));
+  return { id, point: hallCentre, axis: trackDirection };
 }
 
 export const peopleMoverHalls = (): StationHall[] =>
@@ -60,13 +64,13 @@ export const peopleMoverHalls = (): StationHall[] =>
     const path = createTrackPath(route);
     const [firstStop, lastStop] = route.stops;
     return [
-      stationHallOf(firstStop, (fromStartM) => path.sample(fromStartM)),
-      stationHallOf(lastStop, (fromEndM) => path.sample(path.length - fromEndM)),
+      hallAtTrackEnd(firstStop, (distanceFromStartM) => path.sample(distanceFromStartM)),
+      hallAtTrackEnd(lastStop, (distanceFromEndM) => path.sample(path.length - distanceFromEndM)),
     ];
   });
 
 function isInStationHall({ point, axis }: StationHall, { x, z }: Vector3Like): boolean {
-  const [along, across] = toLocal([point[0], point[2]], axis, [x, z]);
+  const [along, across] = toLocal(toPlan(point), axis, [x, z]);
   return Math.abs(along) <= STATION_HALL.halfLengthM && Math.abs(across) <= STATION_HALL.halfWidthM;
 }
 
@@ -102,14 +106,11 @@ export function ambienceLevel(
   corridors: readonly Corridor[],
   listener: Vector3Like,
   camera: Vector3Like,
-  {
-    enclosed: isInStationOrTrain = false,
-    rooms: silentHalls = [],
-  }: { enclosed?: boolean; rooms?: readonly StationHall[] } = {},
+  { enclosed = false, rooms = [] }: { enclosed?: boolean; rooms?: readonly StationHall[] } = {},
 ): number {
   const isUnderground = listener.y < UNDERGROUND_Y || camera.y < UNDERGROUND_Y;
-  if (isInStationOrTrain || isUnderground) return 0;
-  for (const hall of silentHalls) if (isInStationHall(hall, listener)) return 0;
+  if (enclosed || isUnderground) return 0;
+  for (const room of rooms) if (isInStationHall(room, listener)) return 0;
   let volume = 0;
   for (const corridor of corridors) volume = Math.max(volume, musicVolumeNear(corridor, listener));
   const cameraDistance = Math.hypot(camera.x - listener.x, camera.y - listener.y, camera.z - listener.z);

@@ -6,7 +6,7 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { getSoundSettings, type SoundSettings, type SoundState } from '../../runtime/settings/sound-settings-store';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { createMediaSessionClient, type MediaSessionOptions } from '../media-session';
-import { isPovLivePlaying, onPovLivePlaying, setPovLevel } from '../pov/state';
+import { isPovLivePlaying as isLiveStreamPlaying, onPovLivePlaying, setPovLevel } from '../pov/state';
 import { createGain } from './gain';
 import { ambienceCorridors, ambienceLevel, peopleMoverHalls } from './level';
 import { createAmbiencePreload } from './preload';
@@ -63,13 +63,13 @@ export function createTerminalAmbience({
 
   const corridors = ambienceCorridors(data);
   const levelOptions = { enclosed: false, rooms: peopleMoverHalls() };
-  let { ambience: isOn, background: isBackgroundOn } = settings.state;
+  let { ambience: isMusicOn, background: isBackgroundSoundOn } = settings.state;
   const audio = Object.assign(makeAudio(), { loop: true, controls: false, hidden: true });
   const {
     start: downloadTrack,
     prepare: setAudioSource,
     dispose: disposeDownload,
-  } = prepareMedia(audio, { start: isOn, track });
+  } = prepareMedia(audio, { start: isMusicOn, track });
   audio.setAttribute('playsinline', '');
   audio.dataset['terminalAmbience'] = 'ab-corridor';
   if (!audio.isConnected) page.body.append(audio);
@@ -81,16 +81,16 @@ export function createTerminalAmbience({
   let level = 0;
   let updatedAt = -Infinity;
   let silentSince: number | undefined;
-  let playsInBackground = false;
+  let continuesWhileHidden = false;
   let isPausedByUser = false;
-  /** True after the first successful start: the next ones need no gesture. */
-  let isAutoplayAllowed = false;
+  /** True until the first successful start: until then, browsers allow sound only while they handle a gesture. */
+  let needsGesture = true;
   let pendingStart: Promise<void> | undefined;
 
   const isAudible = () => level > MIN_AUDIBLE_LEVEL;
-  const mayPlayNow = () => isOn && (isPageVisible(page) || playsInBackground);
-  /** Only music that could continue in the background has media controls. */
-  const canPlayInBackground = () => isBackgroundOn && isOn && isAutoplayAllowed && isAudible();
+  const mayPlayNow = () => isMusicOn && (isPageVisible(page) || continuesWhileHidden);
+  /** Only music that could continue while the page is hidden has media controls. */
+  const canContinueWhileHidden = () => isBackgroundSoundOn && isMusicOn && !needsGesture && isAudible();
 
   const media = createMediaSessionClient({
     ...platform,
@@ -100,7 +100,7 @@ export function createTerminalAmbience({
     priority: 1,
     onPlay() {
       setPaused(false);
-      playsInBackground = !isPageVisible(page) && canPlayInBackground();
+      continuesWhileHidden = !isPageVisible(page) && canContinueWhileHidden();
       start({ isUserAction: true });
     },
     onPause: pause,
@@ -108,7 +108,7 @@ export function createTerminalAmbience({
 
   function updateMediaControls(): void {
     const isPlayingOrPaused = state === 'playing' || isPausedByUser;
-    if (canPlayInBackground() && isPlayingOrPaused) media.update(!isPausedByUser && !audio.paused);
+    if (canContinueWhileHidden() && isPlayingOrPaused) media.update(!isPausedByUser && !audio.paused);
     else media.release();
   }
 
@@ -124,7 +124,7 @@ export function createTerminalAmbience({
 
   function stop({ keepsControls = false } = {}): void {
     if (state === 'playing' || state === 'starting') state = 'ready';
-    playsInBackground = false;
+    continuesWhileHidden = false;
     audio.pause();
     gain?.suspend();
     if (keepsControls) updateMediaControls();
@@ -140,19 +140,22 @@ export function createTerminalAmbience({
       audio.currentTime = MathUtils.euclideanModulo(now() / 1000, duration);
   }
 
-  const applyGain = () => gain?.fadeTo(mayPlayNow() ? level : 0);
+  const updateVolume = () => gain?.fadeTo(mayPlayNow() ? level : 0);
 
-  /** Starts the music if it should play now. Before the first success, and after an error, only the user can start it. */
+  function canStart(isUserAction: boolean): boolean {
+    if (signal.aborted || pendingStart || isPausedByUser || !mayPlayNow()) return false;
+    if (isLiveStreamPlaying()) return false; // while the stream plays, the page's other sounds are silent
+    const needsUser = needsGesture || state === 'error';
+    return isUserAction || !needsUser;
+  }
+
   function start({ isUserAction = false } = {}): void {
-    const shouldPlay = mayPlayNow() && !isPausedByUser && !isPovLivePlaying();
-    if (signal.aborted || pendingStart || !shouldPlay) return;
-    if (!isAutoplayAllowed && !isUserAction) return;
+    if (!canStart(isUserAction)) return;
     const isPlayingAlready = !audio.paused && gain?.isRunning;
     if (isPlayingAlready) {
       updateMediaControls();
       return;
     }
-    if (state === 'error' && !isUserAction) return;
     pendingStart = startPlayback()
       .then(onStarted, onStartFailed)
       .finally(() => {
@@ -166,15 +169,15 @@ export function createTerminalAmbience({
     void downloadTrack();
     setAudioSource();
     gain ??= createGain(audio, makeContext());
-    applyGain();
-    if (!playsInBackground) seekToClock();
+    updateVolume();
+    if (!continuesWhileHidden) seekToClock();
     state = 'starting';
     await Promise.all([gain.resume(), audio.play()]);
   }
 
   function onStarted(): void {
     if (signal.aborted) return;
-    isAutoplayAllowed = true;
+    needsGesture = false;
     settings.reportAmbienceBlocked(false);
     state = 'playing';
     if (!mayPlayNow() || !isAudible()) stop();
@@ -183,7 +186,7 @@ export function createTerminalAmbience({
 
   function onStartFailed(cause: unknown): void {
     if (signal.aborted) return;
-    const isExpected = isAbortError(cause) && (!isOn || !isAudible() || !isPageVisible(page));
+    const isExpected = isAbortError(cause) && (!isMusicOn || !isAudible() || !isPageVisible(page));
     state = isExpected ? 'ready' : 'blocked';
     if (!isExpected) settings.reportAmbienceBlocked(true);
     media.release();
@@ -191,7 +194,7 @@ export function createTerminalAmbience({
 
   function update(target: Vector3Like, camera: Vector3Like, enclosed: boolean): void {
     if (!isPageVisible(page)) {
-      if (!playsInBackground && !isPausedByUser) stop();
+      if (!continuesWhileHidden && !isPausedByUser) stop();
       return;
     }
     const time = now();
@@ -200,12 +203,12 @@ export function createTerminalAmbience({
     levelOptions.enclosed = enclosed;
     level = ambienceLevel(corridors, target, camera, levelOptions);
     setPovLevel(level);
-    if (isPovLivePlaying()) {
+    if (isLiveStreamPlaying()) {
       stop();
       return;
     }
-    applyGain();
-    if (!isOn) {
+    updateVolume();
+    if (!isMusicOn) {
       stop();
       return;
     }
@@ -219,32 +222,32 @@ export function createTerminalAmbience({
   }
 
   function onGesture(): void {
-    if (!gain?.isRunning || !isAutoplayAllowed || isAudible()) start({ isUserAction: true });
+    if (!gain?.isRunning || needsGesture || isAudible()) start({ isUserAction: true });
   }
 
   function onPageHidden(): void {
     const isPlaying = state === 'playing' && !audio.paused && !isPausedByUser;
-    playsInBackground = isPlaying && canPlayInBackground();
-    if (playsInBackground) {
-      applyGain();
+    continuesWhileHidden = isPlaying && canContinueWhileHidden();
+    if (continuesWhileHidden) {
+      updateVolume();
       updateMediaControls();
     } else stop({ keepsControls: isPausedByUser });
   }
 
   function onPageShown(): void {
-    playsInBackground = false;
-    applyGain();
-    if (isAudible() && isAutoplayAllowed && !isPausedByUser) start();
+    continuesWhileHidden = false;
+    updateVolume();
+    if (isAudible() && !needsGesture && !isPausedByUser) start();
     else updateMediaControls();
   }
 
   function onSettings({ ambience, background }: SoundState): void {
-    if (ambience === isOn && background === isBackgroundOn) return;
-    const wasToggled = ambience !== isOn;
-    isOn = ambience;
-    isBackgroundOn = background;
-    applyGain();
-    if (!isOn || (!background && !isPageVisible(page))) stop();
+    if (ambience === isMusicOn && background === isBackgroundSoundOn) return;
+    const wasToggled = ambience !== isMusicOn;
+    isMusicOn = ambience;
+    isBackgroundSoundOn = background;
+    updateVolume();
+    if (!isMusicOn || (!background && !isPageVisible(page))) stop();
     else if (wasToggled) {
       setPaused(false);
       void downloadTrack();
@@ -261,6 +264,14 @@ export function createTerminalAmbience({
   function onError(): void {
     state = 'error';
     stop();
+  }
+
+  function onLiveStream(isPlaying: boolean): void {
+    if (isPlaying) stop();
+  }
+
+  function onElementPause(): void {
+    if (state === 'playing') pause();
   }
 
   function dispose(): void {
@@ -282,12 +293,12 @@ export function createTerminalAmbience({
       setPaused(false);
       start({ isUserAction: true });
     }),
-    onPovLivePlaying((isLive) => isLive && stop()),
+    onPovLivePlaying(onLiveStream),
   ];
   for (const type of ['pointerdown', 'keydown'])
     events.addEventListener(type, onGesture, { capture: true, passive: true, signal });
   onVisibilityChange(() => (isPageVisible(page) ? onPageShown() : onPageHidden()), signal, page);
-  audio.addEventListener('pause', () => state === 'playing' && pause(), { signal });
+  audio.addEventListener('pause', onElementPause, { signal });
   audio.addEventListener('loadedmetadata', onMetadata, { signal });
   audio.addEventListener('error', onError, { signal });
   const onPageHide = (event: Event) => ((event as PageTransitionEvent).persisted ? stop() : dispose());

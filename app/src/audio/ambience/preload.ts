@@ -62,7 +62,8 @@ function createPreload(
     try {
       const response = await fetchMedia(url, { cache: 'force-cache', credentials: 'omit', signal });
       if (!response.ok) throw new Error('Ambience unavailable');
-      const body = Number(response.headers.get('Content-Length')) > MAX_BYTES ? undefined : await response.blob();
+      const isTooLarge = Number(response.headers.get('Content-Length')) > MAX_BYTES;
+      const body = isTooLarge ? undefined : await response.blob();
       if (!body?.size || body.size > MAX_BYTES) throw new Error('Ambience exceeds cache limit');
       if (signal.aborted) return false;
       objectUrl = urls.createObjectURL(body);
@@ -78,7 +79,10 @@ function createPreload(
   }
 
   return {
-    start: () => (result ??= signal.aborted ? Promise.resolve(false) : download()),
+    start() {
+      result ??= signal.aborted ? Promise.resolve(false) : download();
+      return result;
+    },
     prepare,
     get ready() {
       return result ?? Promise.resolve(false);

@@ -116,8 +116,8 @@ export function createAirportMusicController({
     }
   }
 
-  const registration = plugin.addListener('playback', onPlayback);
-  const registrationSettled = logFailure(registration);
+  const playbackListener = plugin.addListener('playback', onPlayback);
+  const listenerAdded = logFailure(playbackListener);
 
   function cancelStart(): void {
     generation++;
@@ -138,18 +138,21 @@ export function createAirportMusicController({
   }
 
   async function startPlayback(isCurrent: () => boolean): Promise<void> {
-    const isWanted = () => isCurrent() && !current.muted && current.wantsPlayback;
-    await registration;
+    const shouldStillStart = () => isCurrent() && !current.muted && current.wantsPlayback && canStart();
+    await playbackListener;
     if (!isCurrent()) return;
     if (isPlaylistLoaded) {
       const status = await plugin.status({ owner });
-      if (!isWanted() || !canStart()) return;
+      if (!shouldStillStart()) return;
       if (status.state === 'stopped' || status.state === 'error') isPlaylistLoaded = false;
     }
-    if (isPlaylistLoaded) return void (await plugin.play({ owner }));
+    if (isPlaylistLoaded) {
+      await plugin.play({ owner });
+      return;
+    }
 
     const catalog = await readCatalog();
-    if (!isWanted() || !canStart()) return;
+    if (!shouldStillStart()) return;
     const [playlist] = catalog.playlists;
     tracks = playlist?.track_ids.flatMap((id) => catalog.tracks.find((track) => track.id === id) ?? []) ?? [];
     current.playlistName = playlist?.name ?? '';
@@ -158,9 +161,9 @@ export function createAirportMusicController({
     Object.assign(current, { track: tracks[0], position: 0, duration: 0 });
     isPlaylistLoaded = true;
     await plugin.play({ owner, airport, tracks, volume: current.volume });
-    if (isWanted()) return;
-    // The user may have pressed play again in the meantime: the music must then continue.
-    if (!isDisposed && current.wantsPlayback && !current.muted) return;
+    // If the user has paused and pressed play again in the meantime, the music must continue, too.
+    const mustContinue = !isDisposed && current.wantsPlayback && !current.muted;
+    if (mustContinue) return;
     isPlaylistLoaded = false;
     await logFailure(plugin.pause({ owner }));
   }
@@ -240,19 +243,20 @@ export function createAirportMusicController({
       updateState({ wantsPlayback: false, message: '' });
     },
     async resume(): Promise<void> {
-      await registrationSettled;
+      await listenerAdded;
       if (isDisposed) return;
       const generationBefore = generation;
-      // If the user has pressed play in the meantime, this status is outdated and is ignored.
-      await logFailure(
-        plugin.status({ owner }).then((status) => generationBefore === generation && onPlayback(status)),
-      );
+      const applyStatus = (status: AirportMusicPlayback) => {
+        const isOutdated = generationBefore !== generation; // the user has pressed play or pause in the meantime
+        if (!isOutdated) onPlayback(status);
+      };
+      await logFailure(plugin.status({ owner }).then(applyStatus));
     },
     dispose(): void {
       if (isDisposed) return;
       cancelStart();
       isDisposed = true;
-      void logFailure(registration.then((listener) => listener.remove()));
+      void logFailure(playbackListener.then((listener) => listener.remove()));
       void logFailure(plugin.stop({ owner }));
     },
   };

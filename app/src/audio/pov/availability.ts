@@ -23,28 +23,30 @@ export function checkAvailability({
   signal,
   onAvailability,
 }: AvailabilityOptions): Promise<void> {
-  let pendingCheck: Promise<void> | undefined;
-  const listeners = new AbortController();
-  signal.addEventListener('abort', () => listeners.abort());
+  let pendingRequest: Promise<void> | undefined;
+  const retryListeners = new AbortController();
+  const stopRetrying = () => retryListeners.abort();
+  signal.addEventListener('abort', stopRetrying);
 
-  async function check(): Promise<void> {
+  async function requestAvailability(): Promise<void> {
     let enabled: boolean | undefined;
     try {
       enabled = asRecord(await readStatus())['enabled'] === true;
     } catch (cause) {
       console.warn('The status of the live stream could not be read', cause);
     }
-    pendingCheck = undefined;
+    pendingRequest = undefined;
     if (signal.aborted) return;
-    if (enabled !== undefined) listeners.abort();
+    const hasServerAnswered = enabled !== undefined;
+    if (hasServerAnswered) stopRetrying();
     onAvailability(enabled);
   }
-  const checkAgain = () => {
-    if (!pendingCheck && isPageVisible(page) && isOnline()) pendingCheck = check();
+  const retry = () => {
+    if (!pendingRequest && isPageVisible(page) && isOnline()) pendingRequest = requestAvailability();
   };
 
-  onVisibilityChange(checkAgain, listeners.signal, page);
-  events.addEventListener('online', checkAgain, { signal: listeners.signal });
-  pendingCheck = check();
-  return pendingCheck;
+  onVisibilityChange(retry, retryListeners.signal, page);
+  events.addEventListener('online', retry, { signal: retryListeners.signal });
+  pendingRequest = requestAvailability();
+  return pendingRequest;
 }

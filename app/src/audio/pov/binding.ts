@@ -23,7 +23,7 @@ export type NativePlaybackEvent = {
   owner: string;
   url: string;
   state: 'starting' | 'playing' | 'paused' | 'error' | 'stopped';
-  /** "preview" if the pause was requested with `preview: true`. */
+  /** "preview" if the stream was paused because the user tries out another sound. */
   reason?: string;
 };
 
@@ -105,6 +105,9 @@ function createNativeLiveStream(
 
   function setState(next: State): void {
     state = next;
+    showState();
+  }
+  function showState(): void {
     const canRetry = isEnabled() && state !== 'starting' && state !== 'playing';
     showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused });
   }
@@ -119,7 +122,8 @@ function createNativeLiveStream(
 
   function start(): void {
     if (signal.aborted || !isEnabled() || !isPageVisible(page) || !isOnline()) return;
-    const ownAttempt = ++attempt;
+    cancelPendingStart();
+    const ownAttempt = attempt;
     clearTimeout(restartTimer);
     currentUrl = streamUrl();
     isActive = true;
@@ -144,12 +148,12 @@ function createNativeLiveStream(
     nativePlayer.stop({ owner }).catch(logFailure);
   }
 
-  /** With "preview", the stream is paused while the user tries out another sound. */
-  function pause(reason: 'user' | 'preview'): void {
+  /** With "soundSample", the stream is paused while the user tries out another sound. */
+  function pause(reason: 'user' | 'soundSample'): void {
     cancelPendingStart();
     isPaused = true;
     setStateAndReportPlaying('paused');
-    nativePlayer.pause({ owner, preview: reason === 'preview' }).catch(logFailure);
+    nativePlayer.pause({ owner, preview: reason === 'soundSample' }).catch(logFailure);
   }
 
   const playsOldUrl = () => isActive && !isPaused && settings.state.background && streamUrl() !== currentUrl;
@@ -157,32 +161,48 @@ function createNativeLiveStream(
   function restartIfUrlChanged(): void {
     if (signal.aborted || !isPageVisible(page) || !playsOldUrl()) return;
     clearTimeout(restartTimer);
-    restartTimer = setTimeout(() => playsOldUrl() && start(), RESTART_DELAY_MS); // the user may have paused by then
+    restartTimer = setTimeout(() => {
+      if (playsOldUrl()) start(); // the user may have paused by now
+    }, RESTART_DELAY_MS);
   }
 
-  function pauseForPreview(): () => void {
+  /** Returns a function that resumes the stream once, unless it was started, stopped or paused in the meantime. */
+  function pauseForSoundSample(): () => void {
     if (!isActive || isPaused) return () => {};
-    pause('preview');
+    pause('soundSample');
     const attemptAtPause = attempt;
-    let canResume = true;
-    return function resumeAfterPreview() {
-      const hasChangedSince = attempt !== attemptAtPause; // the stream was started, stopped or paused again
-      if (canResume && !hasChangedSince) start();
-      canResume = false;
+    let hasSampleEnded = false;
+    return function resumeAfterSoundSample() {
+      const isStillSamePause = attempt === attemptAtPause;
+      if (!hasSampleEnded && isStillSamePause) start();
+      hasSampleEnded = true;
     };
   }
 
   function onPlayback(event: NativePlaybackEvent): void {
     if (signal.aborted || event.owner !== owner || event.url !== currentUrl) return;
-    if (event.state === 'playing') isActive = true;
-    const isPausedForPreview = event.reason === 'preview';
-    if (event.state === 'paused' && !isPausedForPreview) cancelPendingStart();
-    // A stopped stream is shown as paused, because the user can resume it, too.
-    const nextState = event.state === 'stopped' ? 'paused' : event.state;
-    if (!Object.hasOwn(TEXTS, nextState)) return;
-    if (nextState === 'playing') isPaused = false;
-    else if (nextState !== 'starting') isPaused = true;
-    setStateAndReportPlaying(nextState);
+    switch (event.state) {
+      case 'starting':
+        setStateAndReportPlaying('starting');
+        break;
+      case 'playing':
+        isActive = true;
+        isPaused = false;
+        setStateAndReportPlaying('playing');
+        break;
+      case 'error':
+        isPaused = true;
+        setStateAndReportPlaying('error');
+        break;
+      case 'paused':
+        if (event.reason !== 'preview') cancelPendingStart(); // after a sound sample, the stream then stays paused
+        isPaused = true;
+        setStateAndReportPlaying('paused');
+        break;
+      case 'stopped': // shown as paused, because the user can resume the stream
+        isPaused = true;
+        setStateAndReportPlaying('paused');
+    }
   }
 
   function onSettings({ background }: SoundState): void {
@@ -246,18 +266,20 @@ function createNativeLiveStream(
   for (const type of ['pointerup', 'keydown']) events.addEventListener(type, onGesture, { passive: true, signal });
   onVisibilityChange(onConnectivity, signal, page);
   events.addEventListener('offline', onConnectivity, { signal });
-  const onStorage = (event: Event) => (event as StorageEvent).key === 'airport-app-online' && onConnectivity();
+  const onStorage = (event: Event) => {
+    if ((event as StorageEvent).key === 'airport-app-online') onConnectivity();
+  };
   events.addEventListener('storage', onStorage, { signal });
   // The page is disposed even if the browser keeps it for the back button, because it reloads when the user returns.
   events.addEventListener('pagehide', dispose, { signal });
-  setState(state);
+  showState();
 
   return {
     ready,
     changed: restartIfUrlChanged,
-    preview: pauseForPreview,
+    preview: pauseForSoundSample,
     start,
-    pause: (isForPreview = false) => pause(isForPreview ? 'preview' : 'user'),
+    pause: (isForSoundSample = false) => pause(isForSoundSample ? 'soundSample' : 'user'),
     dispose,
     get state() {
       return state;

@@ -15,10 +15,7 @@ export type PovCaption = { id: string; start: number; end: number; spec: object 
 export type PovCaptionFeed = { generation?: unknown; captions?: unknown };
 
 export type CaptionPollerOptions = {
-  /**
-   * Returns the time that the stream gives for the sound that is playing now, in Unix seconds. Undefined if it is
-   * unknown.
-   */
+  /** Returns when the sound that is heard now was broadcast, in Unix seconds. Undefined if unknown. */
   getDate(): number | undefined;
   getUrl(): string;
   onCaption(caption: PovCaption | null): void;
@@ -62,7 +59,7 @@ export function createPovCaptionPoller({
   let reportedId: string | undefined;
   let disposed = false;
 
-  function reportCaption(caption?: PovCaption): void {
+  function reportCaption(caption: PovCaption | undefined): void {
     if (caption?.id === reportedId) return;
     reportedId = caption?.id;
     onCaption(caption ?? null);
@@ -84,7 +81,7 @@ export function createPovCaptionPoller({
     try {
       const { generation, captions } = await read(getUrl(), request.signal);
       if (activePoll !== current) return;
-      if (generation !== current.generation) reportCaption();
+      if (generation !== current.generation) reportCaption(undefined);
       current.generation = generation;
       current.captions = Array.isArray(captions) ? captions.slice(-MAX_ENTRIES).filter(isCaption) : [];
       current.readAt = now();
@@ -105,7 +102,7 @@ export function createPovCaptionPoller({
     activePoll = isActive ? { captions: [], readAt: 0 } : undefined;
     if (previous?.timer !== undefined) cancel(previous.timer as never);
     previous?.request?.abort();
-    reportCaption();
+    reportCaption(undefined);
     if (activePoll) void poll(activePoll);
   }
 

@@ -4,12 +4,12 @@ import { createMediaSessionClient, setMediaPlayInterceptor } from '../media-sess
 import { checkAvailability } from './availability';
 import { type CaptionPollerOptions, createPovCaptionPoller } from './captions';
 import {
+  isPovLivePlaying as areOtherSoundsMuted,
   getListeningPlace,
   getMusicLevel,
-  isPovLivePlaying,
   onPovLivePlaying,
   setLiveStreamControls,
-  setPovLivePlaying,
+  setPovLivePlaying as setOtherSoundsMuted,
 } from './state';
 import { findRetryButton, RESTART_DELAY_MS, showStreamStatus, streamPath, streamTitle } from './stream';
 import { createStreamElement, loadStreamPlayer, type StreamElementOptions } from './stream-element';
@@ -82,7 +82,7 @@ export function createPageStream({
   let isStarted = false;
   /** True after a pause by the user, and while the user tries out another sound. */
   let isPaused = false;
-  /** True while this module itself pauses or reloads the element. */
+  /** True from a start until the element plays, because the start itself pauses or reloads the element. */
   let ignoresPauseEvents = false;
   let hasPlaybackProgressed = false;
   let startPositionS = 0;
@@ -113,7 +113,7 @@ export function createPageStream({
   });
 
   const isEnabled = () => !signal.aborted && isAvailable && settings.state.background;
-  const shouldPlay = () => !signal.aborted && !isPaused && settings.state.background;
+  const shouldPlay = () => isEnabled() && !isPaused;
   const showPausedControls = () => media.update(false);
 
   function idleState(): State {
@@ -133,6 +133,9 @@ export function createPageStream({
 
   function setState(next: State): void {
     state = next;
+    showState();
+  }
+  function showState(): void {
     const canRetry = isEnabled() && !ACTIVE_STATES.includes(state);
     showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused });
   }
@@ -140,7 +143,7 @@ export function createPageStream({
   function updateCaptions(): void {
     const hasData = audio.readyState >= HAVE_FUTURE_DATA;
     const isElementPlaying = hasData && !audio.paused && !audio.seeking;
-    const isHeard = isElementPlaying && hasPlaybackProgressed && isPovLivePlaying() && !isPaused;
+    const isHeard = isElementPlaying && hasPlaybackProgressed && areOtherSoundsMuted() && !isPaused;
     const areAnnouncementsOn = settings.state.boarding;
     captions.setActive(isHeard && areAnnouncementsOn && isPageVisible(page) && !signal.aborted);
     captions.update();
@@ -156,7 +159,9 @@ export function createPageStream({
 
   function failAfter(ms: number): void {
     clearTimeout(startTimeout);
-    startTimeout = setTimeout(() => hasPlaybackProgressed || stopWith('error'), ms);
+    startTimeout = setTimeout(() => {
+      if (!hasPlaybackProgressed) stopWith('error');
+    }, ms);
   }
 
   function chooseStartMode(url: string, mayResume: boolean): StartMode {
@@ -185,7 +190,7 @@ export function createPageStream({
     const ownAttempt = attempt;
     ignoresPauseEvents = true;
     if (mode !== 'resume') audio.pause();
-    setPovLivePlaying(false);
+    setOtherSoundsMuted(false);
     hasPlaybackProgressed = false;
     startPositionS = audio.currentTime || 0;
     isStarted = true;
@@ -244,8 +249,8 @@ export function createPageStream({
 
   function detachStream(): void {
     cancelAttempt();
-    ignoresPauseEvents = true;
     stream.detach();
+    ignoresPauseEvents = false;
   }
 
   function stopWith(next: State): void {
@@ -253,8 +258,7 @@ export function createPageStream({
     detachStream();
     if (isPageVisible(page)) media.release();
     else showPausedControls(); // the play button on the lock screen
-    setPovLivePlaying(false);
-    ignoresPauseEvents = false;
+    setOtherSoundsMuted(false);
     setState(next);
   }
 
@@ -276,22 +280,23 @@ export function createPageStream({
     updateCaptions();
   }
 
-  function pauseForPreview(): () => void {
-    if (!isPovLivePlaying()) return () => {};
+  /** Pauses the stream while the user tries out another sound. Returns a function that restores the previous state. */
+  function pauseForSoundSample(): () => void {
+    if (!areOtherSoundsMuted()) return () => {};
     const wasPausedByUser = isPaused;
     pauseStream();
     media.release();
-    setPovLivePlaying(false);
-    let hasEnded = false;
-    return function endPreview() {
-      if (hasEnded) return;
-      hasEnded = true;
+    setOtherSoundsMuted(false);
+    let hasSampleEnded = false;
+    return function restoreStream() {
+      if (hasSampleEnded) return;
+      hasSampleEnded = true;
       if (!isEnabled() || !isStarted) return;
       isPaused = wasPausedByUser;
       if (wasPausedByUser) {
-        setPovLivePlaying(true); // mutes the page's other sounds again
+        setOtherSoundsMuted(true);
         showPausedControls();
-        setState(state); // updates the text of the retry button
+        showState(); // the text of the retry button depends on `isPaused`
       } else {
         stream.invalidate();
         start();
@@ -303,7 +308,7 @@ export function createPageStream({
     clearTimeout(restartTimer);
     detachStream();
     media.release();
-    setPovLivePlaying(false);
+    setOtherSoundsMuted(false);
     isStarted = false;
     isPaused = false;
     setState('off');
@@ -335,7 +340,7 @@ export function createPageStream({
         hasPlaybackProgressed = true;
         clearTimeout(startTimeout);
         setState('playing');
-        setPovLivePlaying(true);
+        setOtherSoundsMuted(true);
         media.update(true);
         media.resync();
       }
@@ -403,7 +408,7 @@ export function createPageStream({
     tryAutoStart();
   }
 
-  const controller = { changed: restartIfUrlChanged, preview: pauseForPreview, audio };
+  const controller = { changed: restartIfUrlChanged, preview: pauseForSoundSample, audio };
   const cleanups = [
     setMediaPlayInterceptor(resumeFromControl),
     onPovLivePlaying(updateCaptions),
@@ -415,7 +420,7 @@ export function createPageStream({
   onVisibilityChange(updateForVisibility, signal, page);
   findRetryButton(page)?.addEventListener('click', resumeFromControl, { signal });
   events.addEventListener('pagehide', onPageHide, { signal });
-  setState(state);
+  showState();
 
   return {
     audio,

@@ -1,3 +1,5 @@
+import { clamp } from '../../core/clamp';
+
 /**
  * State of the live stream, which all sounds of the page share. In names, "POV" (point of view) stands for this stream.
  * The server mixes it for one listening place: the whole airport, a station or a train. While the stream plays, the
@@ -16,16 +18,15 @@ const MAX_MUSIC_LEVEL = 4;
 const MAX_MUSIC_VOLUME = 0.22;
 
 let listeningPlace = WHOLE_AIRPORT;
-/** The caller that has chosen the listening place. */
-let placeChosenBy: object | undefined;
+/** The caller that has chosen the listening place, if any. */
+let placeOwner: object | undefined;
 /** Loudness of the terminal's music in the stream, from 0 to 4. */
 let musicLevel = 0;
 let isLivePlaying = false;
 let liveStream: LiveStreamControls | undefined;
 const subscribers = new Set<(playing: boolean) => void>();
 
-/** Lets the live stream restart if its listening place or the level of its music has changed. */
-const updateLiveStream = () => liveStream?.changed();
+const restartLiveStreamIfChanged = () => liveStream?.changed();
 
 export const getListeningPlace = (): string => listeningPlace;
 export const getMusicLevel = (): number => musicLevel;
@@ -35,27 +36,26 @@ export const getMusicLevel = (): number => musicLevel;
  * place.
  */
 export function setPovScope(place: string, caller: object): void {
-  if (place === listeningPlace && caller === placeChosenBy) return;
+  if (place === listeningPlace && caller === placeOwner) return;
   listeningPlace = place;
-  placeChosenBy = caller;
-  updateLiveStream();
+  placeOwner = caller;
+  restartLiveStreamIfChanged();
 }
 
 /** Resets the listening place to the whole airport, if `caller` has chosen it. */
 export function releasePovScope(caller: object): void {
-  if (caller !== placeChosenBy) return;
+  if (caller !== placeOwner) return;
   listeningPlace = WHOLE_AIRPORT;
-  placeChosenBy = undefined;
-  updateLiveStream();
+  placeOwner = undefined;
+  restartLiveStreamIfChanged();
 }
 
 /** Sets the volume of the terminal's music, 0 to 0.22. */
 export function setPovLevel(musicVolume: number): void {
-  const level = Math.round((musicVolume * MAX_MUSIC_LEVEL) / MAX_MUSIC_VOLUME);
-  const nextMusicLevel = Math.min(MAX_MUSIC_LEVEL, Math.max(0, level));
-  if (nextMusicLevel === musicLevel) return;
-  musicLevel = nextMusicLevel;
-  updateLiveStream();
+  const level = clamp(Math.round((musicVolume * MAX_MUSIC_LEVEL) / MAX_MUSIC_VOLUME), 0, MAX_MUSIC_LEVEL);
+  if (level === musicLevel) return;
+  musicLevel = level;
+  restartLiveStreamIfChanged();
 }
 
 /** Pauses the live stream while another sound is tried out. Returns a function that resumes it. */

@@ -24,7 +24,9 @@ export async function loadStreamPlayer(): Promise<OpenStream | undefined> {
   if (!Player.isSupported()) return undefined;
   return (url, audio, onFatal) => {
     const player = new Player({ ...PLAYER_SETTINGS, workerPath });
-    player.on(Player.Events.ERROR, (_, { fatal }) => fatal && onFatal());
+    player.on(Player.Events.ERROR, (_, { fatal }) => {
+      if (fatal) onFatal();
+    });
     player.loadSource(url);
     player.attachMedia(audio);
     return player;
@@ -100,10 +102,7 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
       const target = Math.max(seekable.start(last), seekable.end(last) - LIVE_EDGE.marginS);
       if (target - audio.currentTime > LIVE_EDGE.minSkipS) audio.currentTime = target;
     },
-    /**
-     * Returns the time that the stream gives for the sound that is playing now, in Unix seconds. Undefined if it is
-     * unknown.
-     */
+    /** Returns when the sound that is heard now was broadcast, in Unix seconds. Undefined if unknown. */
     playingTime(): number | undefined {
       if (player?.playingDate) return player.playingDate.getTime() / 1000;
       const start = (audio as { getStartDate?(): Date }).getStartDate?.().getTime() ?? Number.NaN;

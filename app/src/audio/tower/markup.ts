@@ -43,7 +43,7 @@ export function atcSectionMarkup(airport: AirportCode, feature: { id: string }):
 export const dockMarkup = (): string =>
   `<header><span>塔台 ATC</span><button type="button" class="text-button" data-atc-restore>開啟資訊</button><button type="button" class="text-button" data-atc-stop>停止跟隨</button></header><div data-atc-dock-body></div>${footerMarkup(false)}`;
 
-/** Updates the status lines of the detail card's section and of the dock. */
+/** Updates the status lines in the detail card and in the small window that replaces it. */
 export function showTowerStatus(section: HTMLElement, status: TowerStatus): void {
   for (const container of [section, section.ownerDocument.getElementById(DOCK_ID)]) {
     for (const statusLine of container?.querySelectorAll<HTMLElement>('[data-atc-status]') ?? []) {

@@ -60,7 +60,10 @@ let currentPlayer: ATCLivePlayer | undefined;
  */
 type Placement = 'card' | 'window' | 'soundOnly';
 
-/** Plays the tower's radio while its detail card is in view and the camera follows the tower. */
+/**
+ * Plays the tower's radio while the camera follows the tower: in its detail card or, when that is closed, in a small
+ * window or without a picture.
+ */
 export function createATCLivePlayer(options: LivePlayerOptions): ATCLivePlayer | null {
   const stream = ATC_STREAMS[options.airport];
   const section = (options.document ?? document).getElementById(SECTION_ID);
@@ -73,7 +76,7 @@ export function createATCLivePlayer(options: LivePlayerOptions): ATCLivePlayer |
 
 function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayerOptions): ATCLivePlayer {
   const { events = window, loadAPI = loadYouTubeAPI, isFollowing, audioOnly = false } = options;
-  const { zeroWhenFolded: hidesPlayerWithCard = true } = options;
+  const { zeroWhenFolded: hidesPictureWithCard = true } = options;
   const { onRestore = () => {}, onStopFollow = () => {} } = options;
   const page = section.ownerDocument;
   const card = section.closest<HTMLElement>('#detail');
@@ -116,19 +119,25 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   // ── Layout and visibility ──
 
   function canPlay(): boolean {
-    const isTowerInFocus = isFollowing?.() ?? true;
-    if (!isTowerInFocus || !isPageVisible(page) || page.querySelector('dialog[open]')) return false;
-    if (placement === 'soundOnly') return state === 'playing'; // a stream that plays may go on, but none is started
-    const isCardHidden = placement === 'card' && section.closest('[hidden]') !== null;
-    return isInView && !isCardHidden;
+    const isTowerFollowed = isFollowing?.() ?? true;
+    if (!isTowerFollowed || !isPageVisible(page) || page.querySelector('dialog[open]')) return false;
+    switch (placement) {
+      case 'card':
+        return isInView && section.closest('[hidden]') === null;
+      case 'window':
+        return isInView;
+      case 'soundOnly':
+        return state === 'playing'; // a stream that plays may go on, but none is started
+    }
   }
 
   const hidePlayerButNotSound = () => surface?.zero();
 
   function choosePlacement(): Placement {
-    const playsWithCardClosed = isFollowing?.() && card?.hidden && iframe;
-    if (!playsWithCardClosed) return 'card';
-    return hidesPlayerWithCard || audioOnly ? 'soundOnly' : 'window';
+    const isPlayerLoaded = iframe !== undefined;
+    if (!card?.hidden || !isPlayerLoaded || !isFollowing?.()) return 'card';
+    const hidesPicture = hidesPictureWithCard || audioOnly;
+    return hidesPicture ? 'soundOnly' : 'window';
   }
 
   function updateLayout(): void {
@@ -165,11 +174,12 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
       return;
     }
     updateLayout();
-    if (placement !== 'card') isInView = isPlayerInView(); // only the card is observed all the time
-    if (!canPlay()) {
-      pauseAndHide();
-      return;
-    }
+    if (placement !== 'card') isInView = isPlayerInView(); // in the card, watchVisibility() reports this
+    if (canPlay()) showAndStart();
+    else pauseAndHide();
+  }
+
+  function showAndStart(): void {
     placePlayer();
     if (state === 'hidden') setState(stateWhenShownAgain());
     void loadPlayer();
@@ -250,7 +260,9 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
       player.unMute();
       player.playVideo();
       clearTimeout(startTimeout);
-      startTimeout = setTimeout(() => state === 'starting' && setState('blocked'), START_TIMEOUT_MS);
+      startTimeout = setTimeout(() => {
+        if (state === 'starting') setState('blocked');
+      }, START_TIMEOUT_MS);
     } catch (cause) {
       console.warn("The tower's stream did not start", cause);
       setState('error');
@@ -259,12 +271,15 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
 
   function pauseAndHide(): void {
     clearTimeout(startTimeout);
-    ignoresNextPause = true;
-    if (!isReady)
-      removePlayer(); // it is still loading, so the next loadPlayer() starts again
-    else if (!prepared?.disposed) callPlayer(player, 'pauseVideo');
+    if (isReady) pausePlayer();
+    else removePlayer(); // it is still loading, and loadPlayer() creates another one when it is shown again
     surface?.hide();
     setState('hidden');
+  }
+
+  function pausePlayer(): void {
+    ignoresNextPause = true; // this pause is not the user's
+    if (!prepared?.disposed) callPlayer(player, 'pauseVideo');
   }
 
   function onPlayerState(code: number): void {
@@ -319,7 +334,9 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
         if (canPlay()) start();
         else pauseAndHide();
       },
-      onStateChange: ({ data }) => ownGeneration === generation && onPlayerState(data),
+      onStateChange({ data }) {
+        if (ownGeneration === generation) onPlayerState(data);
+      },
       onAutoplayBlocked() {
         if (ownGeneration !== generation || !canPlay()) return;
         clearTimeout(startTimeout);
@@ -343,7 +360,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     stopObserving();
     if (prepared) {
       generation++;
-      if (!prepared.disposed) callPlayer(player, 'pauseVideo');
+      pausePlayer();
       prepared.hide();
       surface?.hideDock();
       disconnect?.();

@@ -75,7 +75,10 @@ export function getATCPreparationSettings(): ATCPreparationSettings {
   return pageSettings;
 }
 
-/** Binds the switch for the tower's radio. Returns undefined on a page without the switch. */
+/**
+ * Binds the switch for the tower's radio, whose player is prepared while the switch is on. Returns undefined on a page
+ * without the switch.
+ */
 export function bindATCPreparationSwitch({
   document: page = document,
   settings,
@@ -83,21 +86,21 @@ export function bindATCPreparationSwitch({
   document?: Document;
   settings?: ATCPreparationSettings;
 } = {}): { dispose(): void } | undefined {
-  const towerRadioSwitch = page.getElementById('atc-preparation');
-  if (!towerRadioSwitch) return undefined;
-  const towerRadio = settings ?? getATCPreparationSettings();
+  const preparationSwitch = page.getElementById('atc-preparation');
+  if (!preparationSwitch) return undefined;
+  const preparation = settings ?? getATCPreparationSettings();
   const statusLine = page.getElementById('atc-preparation-status');
-  const toggleTowerRadio = () => towerRadio.setEnabled(!towerRadio.state.enabled);
-  towerRadioSwitch.addEventListener('click', toggleTowerRadio);
-  const unsubscribe = towerRadio.subscribe(({ enabled, phase: playerLoadingPhase, persistent }) => {
-    for (const name of ['aria-checked', 'aria-pressed']) towerRadioSwitch.setAttribute(name, String(enabled));
+  const togglePreparation = () => preparation.setEnabled(!preparation.state.enabled);
+  preparationSwitch.addEventListener('click', togglePreparation);
+  const unsubscribe = preparation.subscribe(({ enabled, phase, persistent }) => {
+    for (const name of ['aria-checked', 'aria-pressed']) preparationSwitch.setAttribute(name, String(enabled));
     if (!statusLine) return;
-    statusLine.textContent = PHASE_TEXTS[enabled ? playerLoadingPhase : 'off'] + (persistent ? '' : NOT_SAVED);
+    statusLine.textContent = PHASE_TEXTS[enabled ? phase : 'off'] + (persistent ? '' : NOT_SAVED);
   });
   return {
     dispose() {
       unsubscribe();
-      towerRadioSwitch.removeEventListener('click', toggleTowerRadio);
+      preparationSwitch.removeEventListener('click', togglePreparation);
     },
   };
 }

@@ -82,10 +82,10 @@ export async function waitForATCPreparation(
 ): Promise<boolean> {
   const loadingScreen = page.getElementById('loading');
   const previousPointerEvents = loadingScreen?.style.pointerEvents ?? '';
-  const inertElements = ([...page.body.children] as HTMLElement[]).filter(
-    (child) =>
-      child !== loadingScreen && child !== prepared.root && !child.inert && !child.matches('script, style, link'),
-  );
+  const inertElements = ([...page.body.children] as HTMLElement[]).filter((child) => {
+    const staysActive = child === loadingScreen || child === prepared.root;
+    return !staysActive && !child.inert && !child.matches('script, style, link');
+  });
   for (const child of inertElements) child.inert = true;
   if (loadingScreen) loadingScreen.style.pointerEvents = 'auto';
   try {

@@ -100,8 +100,8 @@ export function prepareATCEntry({
     onStateChange(event) {
       root.dataset['youtubeState'] = String(event.data);
       updateMutedAttribute();
-      if (event.data === PLAYER_STATE.playing && (root.hidden || !isPageVisible(page) || !handlers))
-        callPlayer(player, 'pauseVideo');
+      const mayPlay = handlers !== undefined && !root.hidden && isPageVisible(page);
+      if (event.data === PLAYER_STATE.playing && !mayPlay) callPlayer(player, 'pauseVideo');
       else handlers?.onStateChange(event);
     },
     onAutoplayBlocked: () => handlers?.onAutoplayBlocked(),
@@ -113,7 +113,10 @@ export function prepareATCEntry({
     if (!signal.aborted) player = new Player(iframe, { events: playerEvents });
   }
 
-  onVisibilityChange((seen) => seen || pauseIfUnused(), signal, page);
+  const pauseIfHidden = (isVisible: boolean) => {
+    if (!isVisible) pauseIfUnused();
+  };
+  onVisibilityChange(pauseIfHidden, signal, page);
   events.addEventListener('pagehide', ({ persisted }) => (persisted ? pauseIfUnused() : dispose()), { signal });
   loadPlayer().catch(fail);
 

@@ -15,13 +15,19 @@ const windowBounds = ({ innerWidth, innerHeight }: View): Bounds => ({
 const cardBounds = (element: Element, view: View): Bounds =>
   element.closest('#detail')?.getBoundingClientRect() ?? windowBounds(view);
 
+const intersection = (one: Bounds, other: Bounds): Bounds => ({
+  left: Math.max(one.left, other.left),
+  top: Math.max(one.top, other.top),
+  right: Math.min(one.right, other.right),
+  bottom: Math.min(one.bottom, other.bottom),
+});
+const areaOf = ({ left, top, right, bottom }: Bounds): number => Math.max(0, right - left) * Math.max(0, bottom - top);
+
 /** Whether more than half of an element is visible, in the window and in the detail card that may contain it. */
 export function isMostlyInView(element: Element, view: View): boolean {
-  const elementBounds = element.getBoundingClientRect();
-  const allBounds = [elementBounds, cardBounds(element, view), windowBounds(view)];
-  const overlap = (from: keyof Bounds, to: keyof Bounds) =>
-    Math.max(0, Math.min(...allBounds.map((box) => box[to])) - Math.max(...allBounds.map((box) => box[from])));
-  return overlap('left', 'right') * overlap('top', 'bottom') > (elementBounds.width * elementBounds.height) / 2;
+  const bounds = element.getBoundingClientRect();
+  const visibleBounds = intersection(intersection(bounds, cardBounds(element, view)), windowBounds(view));
+  return areaOf(visibleBounds) > areaOf(bounds) / 2;
 }
 
 /** Lays the player over its target instead of moving it there, because a moved iframe reloads. */
@@ -58,7 +64,7 @@ export function createATCPlayerSurface({
       root.hidden = true;
     },
     hideDock,
-    /** Hides the player, but not its sound, by shrinking it to nothing. */
+    /** Hides the player, but not its sound: the style sheet shrinks it to nothing. */
     zero(): void {
       hideDock();
       root.dataset['atcZero'] = 'true';

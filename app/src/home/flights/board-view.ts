@@ -22,7 +22,7 @@ function noFlightsLines({ board, kind, showsFullDay }: EmptyList): string[] {
   if (board.freshness === 'stale' && !board.todaysRows.length)
     return ['來源更新延遲，尚未取得今日可用班表。', '稍後會自動重試。'];
   if (!showsFullDay) return [`這個時段暫無${word}航班。`, '可點「查看完整班表」查看當日其他班次。'];
-  return [board.lacksDates ? `暫無${word}航班資料。` : `當日沒有${word}的航班。`];
+  return [board.rowsLackDates ? `暫無${word}航班資料。` : `當日沒有${word}的航班。`];
 }
 
 /** Explains why there is no usable board, and what the user can do. */
@@ -55,7 +55,7 @@ function updateTimeText({ payload, freshness, isUsable }: BoardSummary, isLoadin
 
 function updateStatusText(board: BoardSummary, isLoading: boolean): string {
   let text = updateTimeText(board, isLoading);
-  if (!board.isForKnownDay) text += '；日期未提供';
+  if (!board.isDayKnown) text += '；日期未提供';
   if (board.payload) text += ` · 來源：${board.source.label}`;
   return text;
 }
@@ -84,7 +84,7 @@ export function createFlightBoardView({ isNativeApp }: { isNativeApp: boolean })
     const lines = showsFullDay
       ? [formatTaipeiDate(now)]
       : [`現在 ${taipeiTimeFormat.format(now)} · 台灣時間`, '近 30 分鐘至未來 3 小時，最多 10 班'];
-    if (!showsFullDay && !board.isForKnownDay) lines.push('來源未提供日期，依公告時刻篩選');
+    if (!showsFullDay && !board.isDayKnown) lines.push('來源未提供日期，依公告時刻篩選');
     morphHTML(byId('app-flight-window'), lines.join('<br>'));
   }
 
@@ -109,7 +109,7 @@ export function createFlightBoardView({ isNativeApp }: { isNativeApp: boolean })
 
   function selectRows(board: BoardSummary, kind: ScheduleKind, showsFullDay: boolean, now: number): ScheduleRow[] {
     if (!board.isUsable) return [];
-    if (showsFullDay) return boardRows(board.payload, kind, board.todaysRows, board.lacksDates);
+    if (showsFullDay) return boardRows(board.payload, kind, board.todaysRows, board.rowsLackDates);
     return currentHomeScheduleRows(board.payload, kind, now);
   }
 
@@ -127,8 +127,8 @@ export function createFlightBoardView({ isNativeApp }: { isNativeApp: boolean })
     renderSelection(airport, kind);
     if (isNativeApp && showsFullDay) setText(byId('board-title'), name);
     renderFeedState(board);
-    setText(byId('departure-total'), board.totals.departure);
-    setText(byId('arrival-total'), board.totals.arrival);
+    setText(byId('departure-total'), board.totalTexts.departure);
+    setText(byId('arrival-total'), board.totalTexts.arrival);
     renderUpdateStatus(updateStatusText(board, isLoading));
     renderTimeWindow(board, showsFullDay, now);
     renderSource(board);

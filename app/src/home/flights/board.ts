@@ -1,5 +1,5 @@
 import { taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
-import { createBoardStore, scheduleFreshness, scheduleStatus } from '../../flights/boards';
+import { createBoardStore, type ScheduleState, scheduleFreshness, scheduleStatus } from '../../flights/boards';
 import type { ScheduleKind } from '../../flights/schedule-payload';
 import { deviceClock } from '../../runtime/page/device-clock';
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
@@ -22,8 +22,7 @@ const CANCELLED: RefreshOutcome = { status: 'cancelled' };
 type AirportRecord = {
   failures: number;
   nextRefreshAt: number;
-  /** When the board was requested last. */
-  requestedAt: number;
+  lastRequestAt: number;
   /** Date in Taipei on which a board was last accepted. */
   payloadDay?: string;
 };
@@ -61,7 +60,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   }
 
   function getRecord(icao: string): AirportRecord {
-    const record = records.get(icao) ?? { failures: 0, nextRefreshAt: 0, requestedAt: 0 };
+    const record = records.get(icao) ?? { failures: 0, nextRefreshAt: 0, lastRequestAt: 0 };
     records.set(icao, record);
     return record;
   }
@@ -73,14 +72,14 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   }
 
   function isRefreshNeeded(): boolean {
-    const { payloadDay, requestedAt } = getRecord(airport);
+    const { payloadDay, lastRequestAt } = getRecord(airport);
     const state = boards.stateOf(airport);
     return (
       payloadDay !== today() ||
       !state ||
       state.failed ||
       scheduleFreshness(state.payload) !== 'live' ||
-      deviceClock.now() - requestedAt >= REFRESH_INTERVAL_MS
+      deviceClock.now() - lastRequestAt >= REFRESH_INTERVAL_MS
     );
   }
 
@@ -99,17 +98,20 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
 
   async function load(icao: string, day: string): Promise<RefreshOutcome> {
     boards.cancel();
-    const record = getRecord(icao);
-    record.requestedAt = deviceClock.now();
+    getRecord(icao).lastRequestAt = deviceClock.now();
     clearTimeout(retryTimer);
-    const newState = boards.refresh(icao);
+    const refreshed = boards.refresh(icao);
     render(); // shows that the board is loading
-    const state = await newState;
-    if (!state) {
-      const wasDroppedAtMidnight = today() !== day;
-      if (wasDroppedAtMidnight && !disposed) scheduleCheck();
-      return CANCELLED;
-    }
+    const state = await refreshed;
+    if (state) return finishRefresh(icao, day, state);
+    // The request was cancelled, or a new day has begun, for which the board must be requested again.
+    const isNewDay = today() !== day;
+    if (isNewDay && !disposed) scheduleCheck();
+    return CANCELLED;
+  }
+
+  function finishRefresh(icao: string, day: string, state: ScheduleState): RefreshOutcome {
+    const record = getRecord(icao);
     if (!state.failed) record.payloadDay = day;
     const outcome = scheduleStatus(state);
     if (outcome.status === 'updated') Object.assign(record, { failures: 0, nextRefreshAt: 0 });

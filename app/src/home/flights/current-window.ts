@@ -22,7 +22,9 @@ export function currentHomeScheduleRows(
 ): ScheduleRow[] {
   // Taichung's board has one row for each flight. Others repeat a flight for each airline that sells it.
   const flights: ScheduleRow[] = isTaichungBoard(payload) ? payload.rows : uniqueServices(payload);
-  const day = payload?.service_date || taipeiDate(now); // The date for rows that only have a time of day.
-  const next = nextFlights(flights, kind, (row) => expectedTimeMs(row, row.date || day) - now, LOOKAHEAD_MS);
-  return boardLacksDates(payload) ? sortByScheduledClock(next) : next;
+  const boardDate = payload?.service_date || taipeiDate(now);
+  const msUntil = (flight: ScheduleRow) => expectedTimeMs(flight, flight.date || boardDate) - now;
+  const currentFlights = nextFlights(flights, kind, msUntil, LOOKAHEAD_MS);
+  // A board without dates shows scheduled times, so its flights are sorted by them. The others are by expected time.
+  return boardLacksDates(payload) ? sortByScheduledClock(currentFlights) : currentFlights;
 }

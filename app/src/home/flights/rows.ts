@@ -61,16 +61,18 @@ export type BoardSummary = {
   /** True until the first response, while there is nothing to show. */
   isFirstLoad: boolean;
   /** Whether the rows have only times of day. */
-  lacksDates: boolean;
+  rowsLackDates: boolean;
   /** Whether it is known for which day the times are. Taichung's board is always for today, although it has no dates. */
-  isForKnownDay: boolean;
+  isDayKnown: boolean;
   source: { label: string; url: string };
   todaysRows: ScheduleRow[];
   /** Number of today's flights, or a dash if the board does not allow counting them. */
-  totals: Record<ScheduleKind, string>;
+  totalTexts: Record<ScheduleKind, string>;
   feedText: string;
 };
 
+/** Name of the source of boards from the transport data exchange, see `scheduleSourceLink`. */
+const TDX_NAME = '交通部 TDX';
 const FEED_TEXTS = { live: '官方班表', stale: '更新延遲', unavailable: '暫無資料' };
 
 export type BoardSummaryOptions = {
@@ -90,32 +92,34 @@ export function summarizeBoard(
   const freshness = scheduleFreshness(payload, state?.failed, now);
   const isUsable = freshness !== 'unavailable';
   const isFirstLoad = Boolean(state?.loading) && !payload;
-  const lacksDates = boardLacksDates(payload) || timeBasis === 'clock-only';
-  const isForKnownDay = !lacksDates || isTaichungBoard(payload);
-  const named = scheduleSourceLink(payload, fallback);
-  const source = { label: named.label, url: named.url || fallback.url };
+  const rowsLackDates = boardLacksDates(payload) || timeBasis === 'clock-only';
+  const isDayKnown = !rowsLackDates || isTaichungBoard(payload);
+  const { label, url } = scheduleSourceLink(payload, fallback);
+  const source = { label, url: url || fallback.url };
 
   let todaysRows = isUsable ? selectTodaysRows(payload, now) : [];
-  if (isForKnownDay) todaysRows = todaysRows.filter((row) => isShownInTodaysLists(row, now));
+  if (isDayKnown) todaysRows = todaysRows.filter((row) => isShownInTodaysLists(row, now));
 
-  const isWholeDay = !lacksDates || (isTaichungBoard(payload) && payload.complete === true);
-  const count = (kind: ScheduleKind) =>
-    isUsable && isWholeDay ? String(todaysRows.filter((row) => flightKind(row) === kind).length) : '—';
+  const coversWholeDay = !rowsLackDates || (isTaichungBoard(payload) && payload.complete === true);
+  function totalText(kind: ScheduleKind): string {
+    if (!isUsable || !coversWholeDay) return '—';
+    return String(todaysRows.filter((row) => flightKind(row) === kind).length);
+  }
 
   let feedText = FEED_TEXTS[freshness];
   if (isFirstLoad) feedText = '讀取中';
-  else if (freshness === 'live' && source.label === '交通部 TDX') feedText = 'TDX 班表';
-  else if (freshness === 'live' && lacksDates) feedText = '表定時間';
+  else if (freshness === 'live' && source.label === TDX_NAME) feedText = 'TDX 班表';
+  else if (freshness === 'live' && rowsLackDates) feedText = '表定時間';
   return {
     payload,
     freshness,
     isUsable,
     isFirstLoad,
-    lacksDates,
-    isForKnownDay,
+    rowsLackDates,
+    isDayKnown,
     source,
     todaysRows,
-    totals: { departure: count('departure'), arrival: count('arrival') },
+    totalTexts: { departure: totalText('departure'), arrival: totalText('arrival') },
     feedText,
   };
 }
@@ -156,7 +160,7 @@ function dayMarkup(timeMs: number, now: number): string {
 }
 
 /** The time of a flight on a board without dates: the scheduled one, and the newer one beside it. */
-function clockTimeMarkup(row: ScheduleRow, now: number): string {
+function scheduledTimeMarkup(row: ScheduleRow, now: number): string {
   const clock = escapeHtml(row.scheduled_clock || '未提供');
   return `<span>${dayMarkup(scheduledTimeMs(row), now)}${clock}${newClockMarkup(row)}</span>`;
 }
@@ -171,20 +175,27 @@ export function serviceDateMarkup(row: ScheduleRow): string {
   return date && `<span class="home-flight-codeshares">服務日期 ${escapeHtml(date)}</span>`;
 }
 
-const carrierMarkup = (row: ScheduleRow): string =>
-  `<span class="home-flight-carrier">${airlineTailBadge(row)}<span><b>${escapeHtml(displayedCode(row))}</b> · ${airlineNameMarkup(row, chineseAirlineName)}</span></span>`;
+function carrierMarkup(row: ScheduleRow): string {
+  const code = escapeHtml(displayedCode(row));
+  const airline = airlineNameMarkup(row, chineseAirlineName);
+  return `<span class="home-flight-carrier">${airlineTailBadge(row)}<span><b>${code}</b> · ${airline}</span></span>`;
+}
+
+const lineMarkup = (content: string): string => `<span class="home-flight-line">${content}</span>`;
 
 export type FlightRowOptions = { icao: string; board: BoardSummary; now: number; withCodeshares: boolean };
 
 /** A row of an airport's board: a button that opens the flight's details. */
 export function flightRowMarkup(row: ScheduleRow, { icao, board, now, withCodeshares }: FlightRowOptions): string {
-  const { payload, freshness } = board;
-  const line = (...parts: string[]) => `<span class="home-flight-line">${parts.join('')}</span>`;
-  return `<button type="button" class="home-flight" ${flightButtonAttributes(row, icao, payload)} data-schedule="${escapeHtml(`${icao}|${rowKey(row)}`)}">${[
-    board.lacksDates ? clockTimeMarkup(row, now) : expectedTimeMarkup(row, now),
-    line(routePlaceMarkup(row), flightStatusMarkup(row, { payload, state: freshness }, now)),
-    line(carrierMarkup(row)),
+  const { payload, freshness, rowsLackDates } = board;
+  const status = flightStatusMarkup(row, { payload, state: freshness }, now);
+  const lines = [
+    rowsLackDates ? scheduledTimeMarkup(row, now) : expectedTimeMarkup(row, now),
+    lineMarkup(routePlaceMarkup(row) + status),
+    lineMarkup(carrierMarkup(row)),
     withCodeshares ? codesharesMarkup(row) : '',
     serviceDateMarkup(row),
-  ].join('')}</button>`;
+  ];
+  const key = escapeHtml(`${icao}|${rowKey(row)}`);
+  return `<button type="button" class="home-flight" ${flightButtonAttributes(row, icao, payload)} data-schedule="${key}">${lines.join('')}</button>`;
 }

@@ -26,7 +26,7 @@ export type FlightMatch = {
   payload: SchedulePayload;
   state: ScheduleFreshness;
   /** Whether the board has only times of day. `timeText` is then the scheduled time, otherwise the expected one. */
-  lacksDates: boolean;
+  rowsLackDates: boolean;
   /** HH:MM, with the date before it unless that is today. Empty if unknown. */
   timeText: string;
   /** The same time in Unix milliseconds, or NaN. */
@@ -37,7 +37,8 @@ export type FlightMatch = {
 export type FlightSearchResult = { matches: FlightMatch[]; usableAirports: number; unavailableAirports: number };
 
 const KINDS: readonly ScheduleKind[] = ['departure', 'arrival'];
-const removeBlanks = (text: string): string => text.toLowerCase().replace(/\s+/g, '');
+/** Removes blanks and differences between capital and small letters. */
+const normalizeText = (text: string): string => text.toLowerCase().replace(/\s+/g, '');
 
 export type FlightSearchOptions = {
   airports: readonly Partial<AirportInfo>[];
@@ -50,19 +51,19 @@ export type FlightSearchOptions = {
 type IndexedFlight = Omit<FlightMatch, 'airport' | 'state'> & {
   /** All texts of the flight, for `matchesSearchText`. */
   searchText: string;
-  /** The flight's codes and the airlines that sell it as a codeshare, without blanks. */
+  /** The flight's codes and the airlines that sell it as a codeshare, each as `normalizeText` returns it. */
   codeshareTerms: string[];
   normalizedCodes: (string | null)[];
 };
 
 /** Returns a function that checks whether a flight matches what the user has typed. */
 function createQueryMatcher(query: string) {
-  const queryWithoutBlanks = removeBlanks(query);
+  const normalizedQuery = normalizeText(query);
   const code = normalizeFlightCode(query); // a ticket may have BR32 or BR0032 instead of BR032
   return ({ searchText, codeshareTerms, normalizedCodes }: IndexedFlight): boolean => {
     if (code !== null && normalizedCodes.includes(code)) return true;
     if (matchesSearchText(searchText, query)) return true;
-    return codeshareTerms.some((term) => term.includes(queryWithoutBlanks));
+    return codeshareTerms.some((term) => term.includes(normalizedQuery));
   };
 }
 
@@ -77,17 +78,17 @@ export function createFlightFinder() {
     const day = taipeiDate(now);
     const cachedIndex = indexes.get(payload);
     if (cachedIndex?.day === day) return cachedIndex.flights;
-    const lacksDates = boardLacksDates(payload);
+    const rowsLackDates = boardLacksDates(payload);
     const todaysRows = selectTodaysRows(payload, now);
     const { label: source } = scheduleSourceLink(payload, { label: `${airport.short_name}官方班表` });
 
     function indexFlight(flight: ScheduleRow, kind: ScheduleKind): IndexedFlight {
-      const timeMs = lacksDates ? scheduledTimeMs(flight) : expectedTimeMs(flight);
+      const timeMs = rowsLackDates ? scheduledTimeMs(flight) : expectedTimeMs(flight);
       return {
         flight,
         kind,
         payload,
-        lacksDates,
+        rowsLackDates,
         timeMs,
         timeText: Number.isNaN(timeMs) ? '' : formatDayAndTime(timeMs, now),
         source,
@@ -99,12 +100,12 @@ export function createFlightFinder() {
           airport_iata: airport.iata,
           airport_icao: airport.icao,
         }),
-        codeshareTerms: flightSearchTerms(flight, chineseAirlineName).map(removeBlanks),
+        codeshareTerms: flightSearchTerms(flight, chineseAirlineName).map(normalizeText),
         normalizedCodes: flightCodes(flight).map(normalizeFlightCode),
       };
     }
     const flights = KINDS.flatMap((kind) => {
-      const rows: ScheduleRow[] = boardRows(payload, kind, todaysRows, lacksDates);
+      const rows: ScheduleRow[] = boardRows(payload, kind, todaysRows, rowsLackDates);
       return rows.map((flight) => indexFlight(flight, kind));
     });
     indexes.set(payload, { day, flights });

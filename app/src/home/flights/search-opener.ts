@@ -17,7 +17,7 @@ export type FlightSearchOpenerOptions = {
   nextFrame?: (callback: () => void) => unknown;
 };
 
-/** Closes the phone's keyboard and focuses the results. (While they are hidden, focus() has no effect.) */
+/** Closes the phone's keyboard, and focuses the results if they are visible. */
 export function moveFocusToResults(field: HTMLElement, results: HTMLElement): void {
   field.blur();
   results.focus({ preventScroll: true });
@@ -41,30 +41,34 @@ export function createFlightSearchOpener({
 
   function scrollTo(target: HTMLElement): void {
     if (!isShown() || target.closest('[hidden]')) return;
-    const top = target.getBoundingClientRect().top - page.getBoundingClientRect().top;
-    page.scrollTop = Math.max(0, page.scrollTop + top - search.getBoundingClientRect().height - GAP_PX);
+    const distanceFromPageTop = target.getBoundingClientRect().top - page.getBoundingClientRect().top;
+    const coveredHeight = search.getBoundingClientRect().height + GAP_PX; // the search field sticks to the page's top
+    page.scrollTop = Math.max(0, page.scrollTop + distanceFromPageTop - coveredHeight);
   }
 
   /** Scrolls to the target again whenever the layout changes, until the user scrolls or a short time has passed. */
   function keepInViewWhileLayoutSettles(target: HTMLElement): void {
     const lifetime = new AbortController();
+    const { signal } = lifetime;
     const stop = () => lifetime.abort();
-    const scrollUntilStopped = () => {
-      if (!lifetime.signal.aborted) scrollTo(target);
-    };
-    const observer = new ResizeObserver(scrollUntilStopped);
+    stopKeepingInView = stop;
     const timer = setTimeout(stop, KEEP_IN_VIEW_MS);
-    lifetime.signal.addEventListener('abort', () => {
-      observer.disconnect();
+    for (const gesture of USER_GESTURES) page.addEventListener(gesture, stop, { passive: true, signal });
+
+    const scrollUntilStopped = () => {
+      if (!signal.aborted) scrollTo(target);
+    };
+    const layoutObserver = new ResizeObserver(scrollUntilStopped);
+    // Also observes the page's content. Until the board has rows, the page is too short to scroll as far as the heading.
+    for (const part of [page, ...page.children]) layoutObserver.observe(part);
+    signal.addEventListener('abort', () => {
+      layoutObserver.disconnect();
       clearTimeout(timer);
     });
-    for (const gesture of USER_GESTURES)
-      page.addEventListener(gesture, stop, { passive: true, signal: lifetime.signal });
-    // Also observes the page's content. Until the board has rows, the page is too short to scroll as far as the heading.
-    for (const part of [page, ...page.children]) observer.observe(part);
-    stopKeepingInView = stop;
+
     scrollTo(target);
-    nextFrame(() => nextFrame(scrollUntilStopped)); // after the next layout
+    const afterNextLayout = (callback: () => void) => nextFrame(() => nextFrame(callback)); // a frame's callbacks run before its layout
+    afterNextLayout(scrollUntilStopped);
   }
 
   return ({ query = '', focus = true }: FlightSearchRequest = {}): void => {

@@ -3,7 +3,7 @@ import { escapeHtml } from '../../core/text';
 import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-names';
 import { routePlaceMarkup } from '../../flights/flight-identity';
 import { flightStatusMarkup } from '../../flights/flight-status';
-import { airlineNameMarkup } from '../../flights/schedule-payload';
+import { airlineNameMarkup, type ScheduleRow } from '../../flights/schedule-payload';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
 import { createLongList } from '../../runtime/page/long-list';
 import { setText } from '../../runtime/page/page-utilities';
@@ -15,11 +15,15 @@ const DIRECTION_WORDS = { departure: '前往', arrival: '來自' };
 /** Parts of the page that the search results replace. */
 const BOARD_PARTS = ['.flight-board', '.app-flight-section-heading', '.app-flight-scope', '.home-footer'];
 
-const routeLine = ({ airport, flight, kind }: FlightMatch): string => {
-  const places = [flight.other_name, flight.other, flight.destination_display, flight.origin_display];
-  const hasPlace = cleanPlaceholder(places.find(Boolean)) !== '';
-  const ownAirport = `<span>${escapeHtml(airport.short_name)} · ${DIRECTION_WORDS[kind]}</span>`;
-  return `<span class="app-national-route">${ownAirport}${hasPlace ? routePlaceMarkup(flight) : ''}</span>`;
+/** Whether the airport at the other end of the flight is known. */
+function hasOtherAirport({ other_name, other, destination_display, origin_display }: ScheduleRow): boolean {
+  return cleanPlaceholder(other_name || other || destination_display || origin_display) !== '';
+}
+
+const routeLine = ({ airport: boardAirport, flight, kind }: FlightMatch): string => {
+  const boardAirportText = `<span>${escapeHtml(boardAirport.short_name)} · ${DIRECTION_WORDS[kind]}</span>`;
+  const otherAirport = hasOtherAirport(flight) ? routePlaceMarkup(flight) : '';
+  return `<span class="app-national-route">${boardAirportText}${otherAirport}</span>`;
 };
 
 const airlineLine = ({ flight }: FlightMatch): string => {
@@ -27,8 +31,8 @@ const airlineLine = ({ flight }: FlightMatch): string => {
   return `<span class="home-flight-carrier">${airlineTailBadge(flight)}<span>${airlineNameMarkup(flight, chineseAirlineName)}</span></span>`;
 };
 
-const timeLine = ({ airport, kind, lacksDates, timeText }: FlightMatch): string => {
-  const time = `<span>${lacksDates ? '表定' : '時間'} <b>${escapeHtml(timeText)}</b></span>`;
+const timeLine = ({ airport, kind, rowsLackDates, timeText }: FlightMatch): string => {
+  const time = `<span>${rowsLackDates ? '表定' : '時間'} <b>${escapeHtml(timeText)}</b></span>`;
   return `<span class="app-national-time"><span>${escapeHtml(airport.iata)} · ${KIND_TEXTS[kind].word}</span>${timeText && time}</span>`;
 };
 

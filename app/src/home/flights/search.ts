@@ -66,17 +66,18 @@ export function bindNationalFlightSearch(
 
   /** Requests the boards of all airports, a few at a time. */
   async function loadAllBoards(ownGeneration: number, day: string): Promise<RefreshOutcome> {
-    const isCurrent = () => ownGeneration === generation && today() === day;
+    const isCancelled = () => ownGeneration !== generation;
+    const hasNewDayBegun = () => today() !== day;
     const queue = airports.map(({ icao }) => icao!);
     async function loadQueuedBoards(): Promise<void> {
-      while (queue.length && isCurrent()) {
+      while (queue.length && !isCancelled() && !hasNewDayBegun()) {
         await boards.refresh(queue.shift()!);
-        if (isCurrent()) render();
+        if (!isCancelled() && !hasNewDayBegun()) render();
       }
     }
     await Promise.all(Array.from({ length: Math.min(MAX_REQUESTS, queue.length) }, loadQueuedBoards));
-    if (ownGeneration !== generation) return CANCELLED;
-    const outcome = finishRound(day);
+    if (isCancelled()) return CANCELLED;
+    const outcome = finishRound(day); // if a new day has begun, isDue() then starts another round
     pendingRound = undefined;
     render();
     return outcome;
@@ -136,7 +137,7 @@ export function bindNationalFlightSearch(
     if (!(event as InputEvent).isComposing) applyQuery();
   }
 
-  function onDirectoryChange(): void {
+  function onAirportListChange(): void {
     cancel();
     nextRoundAt = 0; // the new airports have no boards yet
     updateSearch();
@@ -179,7 +180,7 @@ export function bindNationalFlightSearch(
     button.addEventListener('click', selectDirection, { signal });
   }
   document.addEventListener('airport-home-page-change', () => updateSearch(), { signal });
-  document.addEventListener('airport-flight-directory-change', onDirectoryChange, { signal });
+  document.addEventListener('airport-flight-directory-change', onAirportListChange, { signal });
   const onReturn = () => updateSearch({ retryFailed: true });
   onVisibilityChange(onReturn, signal);
   document.addEventListener('airport-app-network-change', onReturn, { signal });

@@ -10,17 +10,18 @@ const MAP_COLOURS = {
 } as const;
 
 /**
- * Colours of text on the sea. While the sea darkens, dark text becomes black. From `whiteFrom` on, the sea is too dark
- * for it, so the text is white, and turns grey by night. At the change, black and white have the same contrast to the
- * sea, 4.6 : 1.
+ * Colours of text on the sea. While the sea darkens, dark text becomes black. Then the sea is too dark for it, so the
+ * text changes to white, and turns grey by night.
  */
-const TEXT_COLOURS = { day: '#06202e', black: '#000000', white: '#ffffff', whiteFrom: 0.355 };
+const TEXT_COLOURS = { day: '#06202e', black: '#000000', white: '#ffffff', night: MAP_COLOURS.ink.dark };
+/** At this darkness, black and white text have the same contrast to the sea, 4.6 : 1. */
+const WHITE_TEXT_DARKNESS = 0.355;
 
-/** Brightness and opacities of the map's pictures: their values by day, and by how much they are lower by night. */
+/** Brightness and opacities of the map's pictures: their values by day, and by how much night reduces them. */
 const PICTURE_LIGHT = {
-  relief: { day: 1, nightDrop: 0.88 },
-  oceanOpacity: { day: 0.85, nightDrop: 0.5 },
-  terrainOpacity: { day: 0.65, nightDrop: 0.48 },
+  relief: { day: 1, nightReduction: 0.88 },
+  oceanOpacity: { day: 0.85, nightReduction: 0.5 },
+  terrainOpacity: { day: 0.65, nightReduction: 0.48 },
 } as const;
 /** Above 1, this shortens the glow at sunrise and sunset. */
 const GLOW_EXPONENT = 1.4;
@@ -51,14 +52,15 @@ export function mapAppearance(sunAltitudeDeg: number): MapAppearance {
   /** 0 by day, 1 by night. It changes evenly with the sun's altitude, and `night` smoothly. */
   const darkness = clamp((TWILIGHT_DEG - sunAltitudeDeg) / (2 * TWILIGHT_DEG), 0, 1);
   const night = smoothstep(0, 1, darkness);
-  const dim = ({ day, nightDrop }: { day: number; nightDrop: number }) => day - night * nightDrop;
+  const reduceByNight = ({ day, nightReduction }: { day: number; nightReduction: number }) =>
+    day - night * nightReduction;
   return {
     phase: mapPhase(sunAltitudeDeg),
     night,
     twilight: Math.max(0, Math.sin(Math.PI * darkness)) ** GLOW_EXPONENT,
-    relief: dim(PICTURE_LIGHT.relief),
-    oceanOpacity: dim(PICTURE_LIGHT.oceanOpacity),
-    terrainOpacity: dim(PICTURE_LIGHT.terrainOpacity),
+    relief: reduceByNight(PICTURE_LIGHT.relief),
+    oceanOpacity: reduceByNight(PICTURE_LIGHT.oceanOpacity),
+    terrainOpacity: reduceByNight(PICTURE_LIGHT.terrainOpacity),
     sea: colourAt(darkness, MAP_COLOURS.sea),
     landStart: colourAt(darkness, MAP_COLOURS.landStart),
     landEnd: colourAt(darkness, MAP_COLOURS.landEnd),
@@ -81,18 +83,19 @@ function colourAt(darkness: number, { day, dusk, dark }: { day: string; dusk: st
 }
 
 function textColour(darkness: number): string {
-  const { day, black, white, whiteFrom } = TEXT_COLOURS;
-  const isSeaBright = darkness < whiteFrom;
-  if (isSeaBright) return mixColours(day, black, darkness / whiteFrom);
-  return mixColours(white, MAP_COLOURS.ink.dark, (darkness - whiteFrom) / (1 - whiteFrom));
+  const { day, black, white, night } = TEXT_COLOURS;
+  const isTextDark = darkness < WHITE_TEXT_DARKNESS;
+  if (isTextDark) return mixColours(day, black, darkness / WHITE_TEXT_DARKNESS);
+  return mixColours(white, night, (darkness - WHITE_TEXT_DARKNESS) / (1 - WHITE_TEXT_DARKNESS));
 }
 
 /** Mixes two colours, given as #rrggbb. `share` is the proportion of the second one. */
 function mixColours(from: string, to: string, share: number): string {
-  const channel = (colour: string, at: number) => Number.parseInt(colour.slice(at, at + 2), 16);
-  const mixed = [1, 3, 5].map((at) => {
-    const start = channel(from, at);
-    return Math.round(start + (channel(to, at) - start) * share);
+  const readChannel = (colour: string, index: number) => Number.parseInt(colour.slice(index, index + 2), 16);
+  const mixedChannels = [1, 3, 5].map((index) => {
+    const start = readChannel(from, index);
+    const end = readChannel(to, index);
+    return Math.round(start + (end - start) * share);
   });
-  return `#${mixed.map((value) => value.toString(16).padStart(2, '0')).join('')}`;
+  return `#${mixedChannels.map((value) => value.toString(16).padStart(2, '0')).join('')}`;
 }

@@ -13,8 +13,8 @@ export const projectToMap = (longitude: number, latitude: number): Point => ({
 });
 
 /**
- * The overview shows at least `width` × `height` map units. The point (`centreX`, `focusY`) is in the middle of the
- * uncovered part of the map, at 52 % of its height.
+ * The overview shows at least `width` × `height` map units. The point (`centreX`, `focusY`) is shown halfway across the
+ * uncovered part of the map, and at 52 % of its height.
  */
 const OVERVIEW = { width: 720, height: 840, centreX: 360, focusY: 400, focusShare: 0.52 };
 /** Minimum width for the desktop layout, where a column of notes covers one side of the map. */
@@ -41,42 +41,33 @@ export type OverviewOptions = {
 export function overviewBox(
   map: MapSize,
   extent: ViewBox,
-  { carouselHeight = 0, focusLift = 0, northY = 0 }: OverviewOptions = {},
+  { carouselHeight = 0, focusLift: wantedMoveUpPx = 0, northY = 0 }: OverviewOptions = {},
 ): ViewBox | null {
   if (!(map.width > 0 && map.height > 0)) return null;
-  const uncovered = {
+  const uncoveredPx = {
     width: map.width >= MIN_WIDE_LAYOUT_PX ? map.width - SIDE_COLUMN_PX : map.width,
     height: Math.max(1, map.height - Math.max(0, carouselHeight)),
   };
-  const { width, height } = overviewSize(map, uncovered, extent);
+  const unitsPerPx = overviewScale(map, uncoveredPx, extent);
   const box = {
-    x: OVERVIEW.centreX - width * (uncovered.width / map.width) * 0.5,
-    y: OVERVIEW.focusY - height * (uncovered.height / map.height) * OVERVIEW.focusShare,
-    width,
-    height,
+    x: OVERVIEW.centreX - uncoveredPx.width * unitsPerPx * 0.5,
+    y: OVERVIEW.focusY - uncoveredPx.height * unitsPerPx * OVERVIEW.focusShare,
+    width: map.width * unitsPerPx,
+    height: map.height * unitsPerPx,
   };
-  const liftPx = Math.min(Math.max(0, focusLift), getMaxLiftPx(box, map.height, northY));
-  return moveInside({ ...box, y: box.y + (liftPx * height) / map.height }, extent);
+  const northernmostAirportPx = (northY - box.y) / unitsPerPx; // below the upper edge of the map
+  const maxMoveUpPx = Math.max(0, northernmostAirportPx - NORTH_MARGIN_PX);
+  const moveUpPx = clamp(wantedMoveUpPx, 0, maxMoveUpPx);
+  return moveInside({ ...box, y: box.y + moveUpPx * unitsPerPx }, extent);
 }
 
 /**
- * Returns the size of the smallest box with the map's proportions whose uncovered part shows the whole island. The box
- * is never larger than the extent of the map.
+ * Returns the map units per pixel with which the whole island fits into the uncovered part of the map. They are limited,
+ * so that the map shows nothing beyond its extent.
  */
-function overviewSize(map: MapSize, uncovered: MapSize, extent: ViewBox): MapSize {
-  const neededWidth = Math.max(
-    (OVERVIEW.width * map.width) / uncovered.width,
-    (OVERVIEW.height * map.width) / uncovered.height,
-  );
-  const neededHeight = (neededWidth * map.height) / map.width;
-  const width = neededWidth * Math.min(1, extent.width / neededWidth, extent.height / neededHeight);
-  return { width, height: (width * map.height) / map.width };
-}
-
-/** Returns how far the island can be moved up until its northernmost airport is at the upper edge of the map. */
-function getMaxLiftPx(box: ViewBox, mapHeightPx: number, northY: number): number {
-  const airportBelowEdgePx = ((northY - box.y) * mapHeightPx) / box.height;
-  return Math.max(0, airportBelowEdgePx - NORTH_MARGIN_PX);
+function overviewScale(map: MapSize, uncoveredPx: MapSize, extent: ViewBox): number {
+  const neededUnitsPerPx = Math.max(OVERVIEW.width / uncoveredPx.width, OVERVIEW.height / uncoveredPx.height);
+  return Math.min(neededUnitsPerPx, extent.width / map.width, extent.height / map.height);
 }
 
 const centreOf = ({ x, y, width, height }: ViewBox): Point => ({ x: x + width / 2, y: y + height / 2 });

@@ -16,9 +16,11 @@ type Size = { width: number; height: number };
  */
 export function tagPlacement(dot: { x: number; y: number }, tag: Size, mapWidth: number, strip?: Rect) {
   const left = Math.max(MAP_MARGIN_PX, Math.min(dot.x - tag.width / 2, mapWidth - tag.width - MAP_MARGIN_PX));
-  let top = dot.y < tag.height + MIN_SPACE_ABOVE_PX ? dot.y + DOT_GAP_PX : dot.y - tag.height - DOT_GAP_PX;
+  const topBelowDot = dot.y + DOT_GAP_PX;
+  const hasRoomAbove = dot.y >= tag.height + MIN_SPACE_ABOVE_PX;
+  let top = hasRoomAbove ? dot.y - tag.height - DOT_GAP_PX : topBelowDot;
   if (strip && overlaps({ left, top, ...tag }, strip))
-    top = Math.max(dot.y + DOT_GAP_PX, strip.top + strip.height + STRIP_GAP_PX);
+    top = Math.max(topBelowDot, strip.top + strip.height + STRIP_GAP_PX);
   const connectorX = Math.max(left + CONNECTOR_INSET_PX, Math.min(dot.x, left + tag.width - CONNECTOR_INSET_PX));
   return { left, top, connectorX };
 }
@@ -42,9 +44,7 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
   const connector = marker?.querySelector<HTMLElement>('.airport-map-connector');
   const strip = document.getElementById('map-hud');
   let shownCard: HTMLElement | undefined;
-  let animation: Animation | undefined;
-  /** Increases with each change of the card, so that earlier fades end. */
-  let generation = 0;
+  let currentFade: Animation | undefined;
 
   /**
    * Moves the marker to the airport's dot. Reads all positions before it changes any, so that the browser calculates
@@ -70,14 +70,14 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
       strip ? rectOnMap(strip) : undefined,
     );
 
-    const isBelow = top > centre.y;
-    const start = isBelow ? centre.y : top + size.height;
-    const end = isBelow ? top : centre.y;
+    const isTagBelowDot = top > centre.y;
+    const connectorTop = isTagBelowDot ? centre.y : top + size.height;
+    const connectorBottom = isTagBelowDot ? top : centre.y;
     tag.style.transform = `translate(${left}px, ${top}px)`;
     if (radar) radar.style.transform = `translate(${centre.x}px, ${centre.y}px)`;
     if (!connector) return;
-    connector.style.transform = `translate(${connectorX}px, ${start}px)`;
-    connector.style.height = `${Math.max(0, end - start)}px`;
+    connector.style.transform = `translate(${connectorX}px, ${connectorTop}px)`;
+    connector.style.height = `${Math.max(0, connectorBottom - connectorTop)}px`;
   }
 
   function showCard(card: HTMLElement): void {
@@ -92,29 +92,26 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
   }
 
   function cancelFade(): void {
-    generation += 1;
-    animation?.cancel();
-    animation = undefined;
+    currentFade?.cancel();
+    currentFade = undefined;
   }
 
-  async function fade(frames: number[], duration: number): Promise<void> {
-    animation = marker!.animate({ opacity: frames }, { duration, fill: 'forwards' });
-    await animation.finished;
+  function startFade(opacities: number[], duration: number): Animation {
+    currentFade = marker!.animate({ opacity: opacities }, { duration, fill: 'forwards' });
+    return currentFade;
   }
 
   async function fadeTo(card: HTMLElement): Promise<void> {
     const currentOpacity = Number(getComputedStyle(marker!).opacity);
     cancelFade();
-    const ownGeneration = generation;
-    const hasNewerFade = () => ownGeneration !== generation;
-    await fade([currentOpacity, 0], FADE_MS.out);
-    if (hasNewerFade()) return;
-    const endedFadeOut = animation; // keeps the marker invisible until the fade-in has started
+    const fadeOut = startFade([currentOpacity, 0], FADE_MS.out);
+    await fadeOut.finished;
+    if (currentFade !== fadeOut) return; // the card has changed again
     showCard(card);
-    const fadeIn = fade([0, 1], FADE_MS.in);
-    endedFadeOut?.cancel();
-    await fadeIn;
-    if (!hasNewerFade()) cancelFade();
+    const fadeIn = startFade([0, 1], FADE_MS.in);
+    fadeOut.cancel(); // only now, because it has kept the marker invisible until here
+    await fadeIn.finished;
+    if (currentFade === fadeIn) cancelFade();
   }
 
   function switchTo(card: HTMLElement): void {

@@ -76,8 +76,8 @@ export function bindIslandAircraft({
     if (isOn) {
       const shownAt = now - (reducedMotion() ? 0 : DISPLAY_DELAY_S);
       for (const aircraft of aircraftList) {
-        const isCurrent = writePoseIfCurrent(aircraft, now, shownAt, pose);
-        if (isCurrent) drawAircraft(aircraft, pose, now);
+        const hasPose = writePoseIfCurrent(aircraft, now, shownAt, pose);
+        if (hasPose) drawAircraft(aircraft, pose, now);
         else removeElements(aircraft.id);
       }
     }

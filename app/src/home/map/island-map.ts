@@ -2,7 +2,7 @@ import { bindEntrySound } from '../../audio/entry-sounds';
 import { takeHomeReturn, type ViewBox } from '../../runtime/page/navigation-memory';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { enlargeBox, readViewBox, zoomBox } from './boxes';
-import { findIslandView, rememberIslandView } from './island-view';
+import { createIslandView, rememberIslandView } from './island-view';
 import { isPlainClick } from './taps';
 import { createMapTransition, type TransitionPhase } from './transition';
 
@@ -39,7 +39,7 @@ export function bindRegionalMap({
   transition: motion,
 }: RegionalMapOptions = {}): void {
   const root = document.documentElement;
-  const view = findIslandView(document);
+  const view = createIslandView(document);
   clearTimeout(globalThis.homeTransitionFallback);
   if (!view) {
     root.dataset['homeTransition'] = 'ready';

@@ -1,18 +1,18 @@
 import { rememberHomeDeparture, type ViewBox } from '../../runtime/page/navigation-memory';
 import { type MapSize, MIN_WIDE_LAYOUT_PX, overviewBox, type Point, readViewBox } from './boxes';
 
-/** On narrow screens, the island is moved up by this distance from the cards below it, if there is room. */
-const FOCUS_LIFT_PX = 36;
+/** On narrow screens, the island is moved up from the cards below it by this distance, if there is room. */
+const MOVE_UP_PX = 36;
 
 /** Returns the elements of the island map, the positions of its airports, and functions that measure the map. */
-export function findIslandView(document: Document) {
+export function createIslandView(document: Document) {
   const island = document.getElementById('island-map');
   const picture = document.getElementById('island-picture') as SVGSVGElement | null;
   const extentBlock = document.getElementById('regional-map-extent');
   if (!island || !picture || !extentBlock) return null;
   const extent = JSON.parse(extentBlock.textContent!) as ViewBox;
   const dots = new Map([...picture.querySelectorAll<SVGElement>('.airport-dot, .upcoming-dot')].map(readAirportDot));
-  const northY = Math.min(...[...dots.values()].map(({ y }) => y));
+  const northernmostY = Math.min(...[...dots.values()].map(({ y }) => y));
 
   const mapSize = (): MapSize => ({ width: island.clientWidth, height: island.clientHeight });
 
@@ -20,8 +20,9 @@ export function findIslandView(document: Document) {
   function overview(): ViewBox | null {
     const carouselHeight = document.getElementById('airport-carousel')?.offsetHeight ?? 0;
     const map = mapSize();
-    const focusLift = carouselHeight && map.width < MIN_WIDE_LAYOUT_PX ? FOCUS_LIFT_PX : 0;
-    return overviewBox(map, extent, { carouselHeight, focusLift, northY });
+    const areCardsBelowIsland = carouselHeight > 0 && map.width < MIN_WIDE_LAYOUT_PX;
+    const moveUpPx = areCardsBelowIsland ? MOVE_UP_PX : 0;
+    return overviewBox(map, extent, { carouselHeight, focusLift: moveUpPx, northY: northernmostY });
   }
 
   return { island, picture, extent, dots, mapSize, overview };

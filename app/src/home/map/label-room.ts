@@ -13,8 +13,8 @@ const HORIZONTAL: Axis = { start: 'left', size: 'width' };
 const VERTICAL: Axis = { start: 'top', size: 'height' };
 
 /**
- * Returns the shifts along one axis that are worth trying: none, and those after which the label is `gap` away from an
- * obstacle or from the end of the view.
+ * Returns the shifts to try along one axis: 0, and those that place the label `gap` away from an obstacle, on either
+ * side, or from the right or lower edge of the view.
  */
 function possibleShifts(
   { start, size }: Axis,
@@ -24,13 +24,12 @@ function possibleShifts(
   gap: number,
 ): number[] {
   const endOf = (rect: Rect) => rect[start] + rect[size];
-  const positionBefore = (end: number) => end - gap - box[size];
-  const positions = [
-    positionBefore(endOf(view)),
-    ...obstacles.flatMap((obstacle) => [positionBefore(obstacle[start]), endOf(obstacle) + gap]),
-  ];
+  const shiftBefore = (obstacleStart: number) => obstacleStart - gap - endOf(box);
+  const shiftBehind = (obstacleEnd: number) => obstacleEnd + gap - box[start];
+  const shifts = [0, shiftBefore(endOf(view))];
+  for (const obstacle of obstacles) shifts.push(shiftBefore(obstacle[start]), shiftBehind(endOf(obstacle)));
   const isInsideView = (shift: number) => box[start] + shift >= view[start] && endOf(box) + shift <= endOf(view);
-  return [0, ...positions.map((position) => position - box[start])].filter(isInsideView);
+  return shifts.filter(isInsideView);
 }
 
 /**

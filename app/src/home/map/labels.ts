@@ -2,7 +2,8 @@ import { clamp } from '../../core/clamp';
 import { MIN_WIDE_LAYOUT_PX, type Point } from './boxes';
 import { findFreeShift, overlaps, type Rect } from './label-room';
 
-// In pixels on the screen: labels keep their size while the map zooms.
+// Sizes are in pixels on the screen, because labels keep their size while the map zooms. Everything else is in map units,
+// so sizes are divided by `pxPerUnit`, the pixels per map unit.
 const NARROW = { title: 14, code: 10, lineGap: 17, inset: 10, width: [110, 134], height: [56, 64] } as const;
 const WIDE = { title: 16, code: 11, lineGap: 19, inset: 14, width: [140, 164], height: [56, 72] } as const;
 const CORNER_RADIUS_PX = 8;
@@ -43,32 +44,38 @@ const boxAround = ({ x, y }: Point, halfSize: Size): Rect => ({
   height: 2 * halfSize.height,
 });
 
+/** Draws the line from an airport's dot only as far as the box around its name. */
+function endLeaderAtBox(leader: Element, dot: Point, centre: Point, halfSize: Size): void {
+  const end = boxEdgeTowards(centre, halfSize, dot);
+  setAttributes(leader, { x2: end.x, y2: end.y });
+}
+
 /** Size of a text on the screen, and its centre relative to its anchor. */
 type TextMeasure = { style: LabelStyle; centrePx: Point; halfSizePx: Size };
 
 /**
  * Measures a text. One measurement for each style is enough, because the text has the same size on the screen at every
- * zoom. `scale` is in pixels per map unit.
+ * zoom.
  */
 function createTextMeasure(text: SVGTextElement) {
-  let cached: TextMeasure | undefined;
+  let lastMeasure: TextMeasure | undefined;
   return {
     reset() {
-      cached = undefined;
+      lastMeasure = undefined;
     },
-    read(style: LabelStyle, scale: number): TextMeasure {
-      if (cached?.style === style) return cached;
+    read(style: LabelStyle, pxPerUnit: number): TextMeasure {
+      if (lastMeasure?.style === style) return lastMeasure;
       const { x, y, width, height } = text.getBBox();
       const measured = {
         style,
         centrePx: {
-          x: (x + width / 2 - numberAttribute(text, 'x')) * scale,
-          y: (y + height / 2 - numberAttribute(text, 'y')) * scale,
+          x: (x + width / 2 - numberAttribute(text, 'x')) * pxPerUnit,
+          y: (y + height / 2 - numberAttribute(text, 'y')) * pxPerUnit,
         },
-        halfSizePx: { width: (width / 2) * scale, height: (height / 2) * scale },
+        halfSizePx: { width: (width / 2) * pxPerUnit, height: (height / 2) * pxPerUnit },
       };
       const isHidden = width === 0;
-      if (!isHidden) cached = measured; // a hidden text has no size, and is measured again later
+      if (!isHidden) lastMeasure = measured; // a hidden text has no size, and is measured again later
       return measured;
     },
   };
@@ -90,50 +97,48 @@ function createOpenLabel(airport: Element) {
   const dot = { x: numberAttribute(leader, 'x1'), y: numberAttribute(leader, 'y1') };
   const measure = createTextMeasure(text);
 
-  function sizeOnMap(scale: number, { width: [minWidth, maxWidth], height: [minHeight, maxHeight] }: LabelStyle) {
+  function sizeOnMap(pxPerUnit: number, { width: [minWidth, maxWidth], height: [minHeight, maxHeight] }: LabelStyle) {
     return {
-      width: clamp(drawnSize.width * scale, minWidth, maxWidth) / scale,
-      height: clamp(drawnSize.height * scale, minHeight, maxHeight) / scale,
+      width: clamp(drawnSize.width * pxPerUnit, minWidth, maxWidth) / pxPerUnit,
+      height: clamp(drawnSize.height * pxPerUnit, minHeight, maxHeight) / pxPerUnit,
     };
   }
 
   /** Moves the label off its preferred place if other labels need that place. */
-  function findFreeCentre(scale: number, { width, height }: Size, { obstacles, visibleArea }: LabelSpace): Point {
+  function findFreeCentre(pxPerUnit: number, { width, height }: Size, { obstacles, visibleArea }: LabelSpace): Point {
     const preferredBox = { left: preferredCentre.x - width / 2, top: preferredCentre.y - height / 2, width, height };
-    const shift = findFreeShift(preferredBox, obstacles, visibleArea, LABEL_GAP_PX / scale);
+    const shift = findFreeShift(preferredBox, obstacles, visibleArea, LABEL_GAP_PX / pxPerUnit);
     return { x: preferredCentre.x + shift.x, y: preferredCentre.y + shift.y };
   }
 
-  /** `scale` is in pixels per map unit. */
-  function layOut(scale: number, style: LabelStyle, space: LabelSpace): void {
+  function layOut(pxPerUnit: number, style: LabelStyle, space: LabelSpace): void {
     const isReplacedByCardTag = airport.classList.contains('is-card-current');
     if (isReplacedByCardTag) return;
-    const size = sizeOnMap(scale, style);
-    const centre = findFreeCentre(scale, size, space);
+    const size = sizeOnMap(pxPerUnit, style);
+    const centre = findFreeCentre(pxPerUnit, size, space);
     const halfSize = { width: size.width / 2, height: size.height / 2 };
     const labelBox = boxAround(centre, halfSize);
     space.obstacles.push(labelBox);
 
     const { left, top, width, height } = labelBox;
-    setAttributes(box, { x: left, y: top, width, height, rx: CORNER_RADIUS_PX / scale });
-    placeTexts(left + style.inset / scale, centre.y, scale, style);
-    const leaderEnd = boxEdgeTowards(centre, halfSize, dot);
-    setAttributes(leader, { x2: leaderEnd.x, y2: leaderEnd.y });
+    setAttributes(box, { x: left, y: top, width, height, rx: CORNER_RADIUS_PX / pxPerUnit });
+    placeTexts(left + style.inset / pxPerUnit, centre.y, pxPerUnit, style);
+    endLeaderAtBox(leader, dot, centre, halfSize);
   }
 
-  function placeTexts(left: number, centreY: number, scale: number, style: LabelStyle): void {
-    setAttributes(text, { x: left, 'font-size': style.title / scale });
-    setAttributes(code, { x: left, dy: style.lineGap / scale, 'font-size': style.code / scale });
-    setAttributes(enter, { dx: ENTER_GAP_PX / scale, 'font-size': style.code / scale });
-    const { centrePx } = measure.read(style, scale); // only now, because the text must have its new size
-    setAttributes(text, { y: centreY - centrePx.y / scale });
+  function placeTexts(left: number, centreY: number, pxPerUnit: number, style: LabelStyle): void {
+    setAttributes(text, { x: left, 'font-size': style.title / pxPerUnit });
+    setAttributes(code, { x: left, dy: style.lineGap / pxPerUnit, 'font-size': style.code / pxPerUnit });
+    setAttributes(enter, { dx: ENTER_GAP_PX / pxPerUnit, 'font-size': style.code / pxPerUnit });
+    const { centrePx } = measure.read(style, pxPerUnit); // only now, because the text must have its new size
+    setAttributes(text, { y: centreY - centrePx.y / pxPerUnit });
   }
 
   return { dot, layOut, resetMeasure: measure.reset };
 }
 
 /** Returns how far a text must move up to be at least `gap` above the dot. 0 if it does not cover the dot. */
-function liftAboveDot(textCentre: Point, halfSize: Size, dot: Point, gap: number): number {
+function moveUpToUncover(dot: Point, textCentre: Point, halfSize: Size, gap: number): number {
   const clearance = halfSize.height + gap;
   const coversDot = Math.abs(dot.x - textCentre.x) < halfSize.width && Math.abs(dot.y - textCentre.y) < clearance;
   return coversDot ? textCentre.y + clearance - dot.y : 0;
@@ -154,19 +159,17 @@ function createUpcomingLabel(text: SVGTextElement) {
   const dot = leader && { x: numberAttribute(leader, 'x1'), y: numberAttribute(leader, 'y1') };
   const measure = createTextMeasure(text);
 
-  /** `scale` is in pixels per map unit. */
-  function layOut(scale: number, style: LabelStyle, space: LabelSpace): void {
-    setAttributes(text, { 'font-size': style.title / scale, 'stroke-width': OUTLINE_WIDTH_PX / scale });
-    setAttributes(code, { dy: style.lineGap / scale, 'font-size': style.code / scale });
+  function layOut(pxPerUnit: number, style: LabelStyle, space: LabelSpace): void {
+    setAttributes(text, { 'font-size': style.title / pxPerUnit, 'stroke-width': OUTLINE_WIDTH_PX / pxPerUnit });
+    setAttributes(code, { dy: style.lineGap / pxPerUnit, 'font-size': style.code / pxPerUnit });
     if (!leader || !dot) return;
-    const { centrePx, halfSizePx } = measure.read(style, scale);
-    const halfSize = { width: halfSizePx.width / scale, height: halfSizePx.height / scale };
-    const centre = { x: anchor.x + centrePx.x / scale, y: anchor.y + centrePx.y / scale };
-    const lift = liftAboveDot(centre, halfSize, dot, DOT_GAP_PX / scale);
-    centre.y -= lift;
-    setAttributes(text, { y: anchor.y - lift });
-    const leaderEnd = boxEdgeTowards(centre, halfSize, dot);
-    setAttributes(leader, { x2: leaderEnd.x, y2: leaderEnd.y });
+    const { centrePx, halfSizePx } = measure.read(style, pxPerUnit);
+    const halfSize = { width: halfSizePx.width / pxPerUnit, height: halfSizePx.height / pxPerUnit };
+    const preferredCentre = { x: anchor.x + centrePx.x / pxPerUnit, y: anchor.y + centrePx.y / pxPerUnit };
+    const moveUp = moveUpToUncover(dot, preferredCentre, halfSize, DOT_GAP_PX / pxPerUnit);
+    const centre = { x: preferredCentre.x, y: preferredCentre.y - moveUp };
+    setAttributes(text, { y: anchor.y - moveUp });
+    endLeaderAtBox(leader, dot, centre, halfSize);
     text.parentElement!.classList.toggle('is-label-covered', isCovered(boxAround(centre, halfSize), space));
   }
   return { layOut, resetMeasure: measure.reset };
@@ -189,32 +192,30 @@ export function bindHomeLayout(): void {
     cancelAnimationFrame(frame);
     frame = 0;
     const matrix = picture!.getScreenCTM();
-    const scale = matrix ? Math.hypot(matrix.a, matrix.b) : 0;
-    if (!matrix || !scale) return;
+    const pxPerUnit = matrix ? Math.hypot(matrix.a, matrix.b) : 0;
+    if (!matrix || !pxPerUnit) return;
     const style = window.innerWidth >= MIN_WIDE_LAYOUT_PX ? WIDE : NARROW;
     const rectOnMap = (element: Element): Rect => {
       const { left, top, width, height } = element.getBoundingClientRect();
       return {
-        left: (left - matrix.e) / scale,
-        top: (top - matrix.f) / scale,
-        width: width / scale,
-        height: height / scale,
+        left: (left - matrix.e) / pxPerUnit,
+        top: (top - matrix.f) / pxPerUnit,
+        width: width / pxPerUnit,
+        height: height / pxPerUnit,
       };
     };
-    const clearance = DOT_CLEARANCE_PX / scale;
+    const clearance = DOT_CLEARANCE_PX / pxPerUnit;
     const dotAreas = openLabels.map(({ dot }) => boxAround(dot, { width: clearance, height: clearance }));
     const space = { obstacles: [...dotAreas, ...overlays.map(rectOnMap)], visibleArea: rectOnMap(picture!) };
-    for (const label of labels) label.layOut(scale, style, space);
+    for (const label of labels) label.layOut(pxPerUnit, style, space);
     const labelBoxes = space.obstacles.slice(dotAreas.length + overlays.length); // added by the labels
     for (const dot of upcomingDots) {
       const dotPoint = { left: numberAttribute(dot, 'cx'), top: numberAttribute(dot, 'cy'), width: 0, height: 0 };
-      dot.classList.toggle(
-        'is-under-label',
-        labelBoxes.some((labelBox) => overlaps(dotPoint, labelBox)),
-      );
+      const isUnderLabel = labelBoxes.some((labelBox) => overlaps(dotPoint, labelBox));
+      dot.classList.toggle('is-under-label', isUnderLabel);
     }
     for (const figure of scaleFigures)
-      setAttributes(figure, { 'font-size': SCALE_TEXT.size / scale, y: SCALE_TEXT.below / scale });
+      setAttributes(figure, { 'font-size': SCALE_TEXT.size / pxPerUnit, y: SCALE_TEXT.below / pxPerUnit });
   }
   function scheduleLayout(): void {
     if (!frame) frame = requestAnimationFrame(layOut);

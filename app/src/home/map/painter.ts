@@ -89,25 +89,33 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
   }
 
   /**
-   * Returns a gradient from the land's north-west corner to its south-east corner. Its line is perpendicular to the
-   * diagonal between the other two corners, so both of them get the middle colour, as in the gradient of the SVG map.
+   * Returns a gradient from the land's north-west to its south-east corner. The other two corners get the middle
+   * colour, as in the SVG map.
    */
   function landGradient({ landStart, landEnd }: MapTheme): CanvasGradient {
     const { x, y, width, height } = landBox;
-    const share = (2 * width * height) / (width * width + height * height);
-    const gradient = context.createLinearGradient(x, y, x + height * share, y + width * share);
+    // The direction (height, width) is perpendicular to the diagonal from the north-east to the south-west corner. The
+    // gradient ends where the south-east corner is projected onto the line in this direction.
+    const lengthFactor = (2 * width * height) / (width * width + height * height);
+    const end = { x: x + height * lengthFactor, y: y + width * lengthFactor };
+    const gradient = context.createLinearGradient(x, y, end.x, end.y);
     gradient.addColorStop(0, rgb(landStart));
     gradient.addColorStop(1, rgb(landEnd));
     return gradient;
   }
 
   /**
-   * Mixes content with reduced brightness into the target: the result is target × (1 − opacity) + content × opacity ×
-   * brightness. This is much faster than a brightness filter.
+   * Draws content over the target with an opacity and a reduced brightness: the result is target × (1 − opacity) +
+   * content × opacity × brightness. This is much faster than a brightness filter.
    */
-  function mixInDimmed(target: CanvasRenderingContext2D, opacity: number, brightness: number, drawContent: () => void) {
-    fillRegion(target, '#000', opacity);
-    target.globalCompositeOperation = 'lighter'; // adds the colours
+  function drawDarkened(
+    target: CanvasRenderingContext2D,
+    opacity: number,
+    brightness: number,
+    drawContent: () => void,
+  ) {
+    fillRegion(target, '#000', opacity); // leaves target × (1 − opacity)
+    target.globalCompositeOperation = 'lighter'; // adds the content's colours to it
     target.globalAlpha = opacity * brightness;
     drawContent();
     target.globalAlpha = 1;
@@ -125,7 +133,7 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
   function paintLand(theme: MapTheme): void {
     const layer = makeLayer();
     fillRegion(layer, '#fff');
-    mixInDimmed(layer, theme.terrain, theme.brightness, () => drawPicture(layer, pictures.relief));
+    drawDarkened(layer, theme.terrain, theme.brightness, () => drawPicture(layer, pictures.relief));
     layer.globalCompositeOperation = 'multiply';
     fillRegion(layer, landGradient(theme));
     applyMask(layer, landMask);
@@ -160,7 +168,7 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
 
   function paint(theme: MapTheme): void {
     fillRegion(context, theme.sea);
-    mixInDimmed(context, theme.ocean, theme.brightness, () => drawLayer(context, ocean));
+    drawDarkened(context, theme.ocean, theme.brightness, () => drawLayer(context, ocean));
     paintLand(theme);
     context.globalAlpha = theme.night;
     drawPicture(context, pictures.night);

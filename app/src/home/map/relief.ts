@@ -2,7 +2,7 @@ import type { ViewBox } from '../../runtime/page/navigation-memory';
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { loadAfterVisiblePictures, waitForRetry } from '../../runtime/page/picture-turn';
 import { containsBox, enlargeBox } from './boxes';
-import { findIslandView } from './island-view';
+import { createIslandView } from './island-view';
 import { createMapPainter, type PaintedArea } from './painter';
 import { cropMapPictures, loadMapPictures, type MapPictures } from './pictures';
 import { type MapTheme, readMapTheme } from './theme';
@@ -36,7 +36,7 @@ function showVectorPictures(): void {
  */
 export function bindHomeRelief(): void {
   const root = document.documentElement;
-  const view = findIslandView(document);
+  const view = createIslandView(document);
   const outline = document.getElementById('regional-land')?.getAttribute('d');
   const coastline = document.querySelector<SVGGraphicsElement>('.coastline');
   const canvas = document.createElement('canvas');
@@ -119,24 +119,29 @@ export function bindHomeRelief(): void {
     try {
       if (canvas.width !== width) canvas.width = width;
       if (canvas.height !== height) canvas.height = height;
-      const theme = readMapTheme(getComputedStyle(root));
-      paintIfChanged(painter, theme);
-      context.setTransform(1, 0, 0, 1, 0, 0);
-      context.fillStyle = theme.sea;
-      context.fillRect(0, 0, width, height);
-      const mapToCanvas = new DOMMatrix()
-        .scale(width / islandRect.width, height / islandRect.height)
-        .translate(-islandRect.left, -islandRect.top)
-        .multiply(mapMatrix);
-      context.setTransform(mapToCanvas);
-      painter.copyTo(context);
-      canvas.style.opacity = map.style.opacity || '1';
+      drawMap(painter, islandRect, mapMatrix);
       setReady(true);
     } catch (cause) {
       console.error('The map could not be drawn', cause);
       setReady(false);
     }
   };
+  /** Draws the painted map where the SVG map shows it. `mapMatrix` converts map units to pixels of the window. */
+  function drawMap(mapPainter: MapPainter, islandRect: DOMRect, mapMatrix: DOMMatrix): void {
+    const { width, height } = canvas;
+    const theme = readMapTheme(getComputedStyle(root));
+    paintIfChanged(mapPainter, theme);
+    context!.setTransform(1, 0, 0, 1, 0, 0);
+    context!.fillStyle = theme.sea;
+    context!.fillRect(0, 0, width, height);
+    const mapToCanvas = new DOMMatrix()
+      .scale(width / islandRect.width, height / islandRect.height)
+      .translate(-islandRect.left, -islandRect.top)
+      .multiply(mapMatrix);
+    context!.setTransform(mapToCanvas);
+    mapPainter.copyTo(context!);
+    canvas.style.opacity = map.style.opacity || '1';
+  }
   function paintIfChanged({ paint }: MapPainter, theme: MapTheme): void {
     const themeKey = JSON.stringify(theme);
     if (themeKey !== paintedTheme) paint(theme);

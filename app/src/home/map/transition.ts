@@ -29,7 +29,7 @@ export function createMapTransition({
   cancelFrame = (frame) => cancelAnimationFrame(frame),
 }: MapTransitionOptions) {
   let running: Transition | undefined;
-  let hasExited = false;
+  let hasExitStarted = false;
   let frame = 0;
 
   function showView(box: ViewBox, opacity: number): void {
@@ -45,7 +45,7 @@ export function createMapTransition({
   function startTransition(transition: Transition): void {
     stop();
     running = transition;
-    hasExited = transition.isExit;
+    hasExitStarted = transition.isExit;
     showView(transition.from, 1);
     onPhase(transition.isExit ? 'leaving' : 'entering');
     if (reducedMotion()) finish(transition);
@@ -79,7 +79,7 @@ export function createMapTransition({
 
   /** Fits the map to its new size, unless it is already zooming into an airport. */
   function resize(): void {
-    if (hasExited) return;
+    if (hasExitStarted) return;
     const box = overview();
     if (!box) return;
     if (running) running.to = box;

@@ -9,29 +9,35 @@ const ONLINE_KEY = 'airport-app-online';
 
 /** Adds icons and headings to the More tab, and moves the version to a row of its own. */
 export function decorateSettingsLinks(): void {
-  const more = document.getElementById('app-settings-page');
-  if (!more) return;
-  more.classList.add('app-android-settings');
+  const settingsPage = document.getElementById('app-settings-page');
+  if (!settingsPage) return;
+  settingsPage.classList.add('app-android-settings');
+  addRowIcons();
+  settingsPage
+    .querySelector('.app-settings-links')
+    ?.insertAdjacentHTML('beforebegin', '<h2 class="app-settings-category">設定</h2>');
+  moveVersionToRow(settingsPage);
+  const privacy = document.getElementById('home-privacy');
+  if (privacy) privacy.innerHTML = `${settingsIcon('privacy')}<span>隱私與資料使用</span>${ctaIcon('right')}`;
+}
+
+function addRowIcons(): void {
   for (const row of document.querySelectorAll<HTMLElement>('[data-settings-open]')) {
     row.insertAdjacentHTML('afterbegin', rowIcon(row.dataset['settingsOpen']));
     const arrow = row.querySelector('.app-row-arrow');
     if (arrow) arrow.outerHTML = ctaIcon('right');
   }
-  more
-    .querySelector('.app-settings-links')
-    ?.insertAdjacentHTML('beforebegin', '<h2 class="app-settings-category">設定</h2>');
+}
 
-  const about = more.querySelector('.app-settings-about');
+function moveVersionToRow(settingsPage: HTMLElement): void {
+  const about = settingsPage.querySelector('.app-settings-about');
   const heading = about?.querySelector('h2');
   const version = about?.querySelector('[data-app-version]');
   heading?.classList.add('app-settings-category');
-  if (heading && version) {
-    const row = `<div class="app-settings-version-row">${settingsIcon('info')}<span>App 版本</span></div>`;
-    heading.insertAdjacentHTML('afterend', row);
-    heading.nextElementSibling!.append(version);
-  }
-  const privacy = document.getElementById('home-privacy');
-  if (privacy) privacy.innerHTML = `${settingsIcon('privacy')}<span>隱私與資料使用</span>${ctaIcon('right')}`;
+  if (!heading || !version) return;
+  const row = `<div class="app-settings-version-row">${settingsIcon('info')}<span>App 版本</span></div>`;
+  heading.insertAdjacentHTML('afterend', row);
+  heading.nextElementSibling!.append(version);
 }
 
 /** Binds the choice between light and dark. It also shows changes that are made elsewhere. */

@@ -19,6 +19,6 @@ export async function openAirportFromUrl({
   const { pathname, searchParams, hash } = new URL(location.href);
   const icao = searchParams.get('airport') ?? '';
   if (!airports.includes(icao)) return;
-  history.replaceState(history.state, '', pathname + hash); // otherwise it would open again on return
+  history.replaceState(history.state, '', pathname + hash); // otherwise, the airport would open again when the user returns
   if (await prepare(icao)) open(icao, { showMetro: searchParams.get('metro') === '1' });
 }

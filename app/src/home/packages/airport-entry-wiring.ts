@@ -6,7 +6,10 @@ import { type AirportEntry, type AirportEntryOptions, createAirportEntryControll
 
 export type EntryConnections = Required<Pick<AirportEntryOptions, 'owner' | 'prepare'>> & {
   config: AppConfig;
-  /** Receives the controller, so that other features can use it while the native listener is still being added. */
+  /**
+   * Receives the controller at once, because connectAirportEntry() resolves only later, when the app's native events are
+   * connected.
+   */
   publish: (entry: AirportEntry) => void;
   maps?: Pick<typeof MapPackages, 'addListener' | 'entryLoading'>;
   document?: Document;
@@ -14,8 +17,8 @@ export type EntryConnections = Required<Pick<AirportEntryOptions, 'owner' | 'pre
 };
 
 /**
- * Creates the controller for opening airports. Connects it to the overlays that cover the page, and to all events that
- * cancel it.
+ * Creates the controller for opening airports. Connects it to the loading screen that covers the page meanwhile, and to
+ * all events that cancel it.
  */
 export async function connectAirportEntry({
   config,
@@ -26,20 +29,20 @@ export async function connectAirportEntry({
   document = globalThis.document,
   events = window,
 }: EntryConnections): Promise<AirportEntry> {
-  const artwork = createAirportEntryArtwork({ document, onBack: (token) => entry.cancel(token) });
-  /** Shows or hides the native back button above the artwork. Browsers have none, so the call fails there. */
+  const loadingScreen = createAirportEntryArtwork({ document, onBack: (token) => entry.cancel(token) });
+  /** Shows or hides the native back button above the loading screen. Browsers have none, so the call fails there. */
   const setNativeBackButton = (request: EntryLoadingRequest) => maps.entryLoading(request).catch(() => undefined);
 
   const entry = createAirportEntryController({
     owner,
     prepare,
     show(icao, token) {
-      artwork.show(icao, token);
+      loadingScreen.show(icao, token);
       const title = `正在開啟${config.airports[icao]?.short_name ?? '機場'}地圖`;
       return setNativeBackButton({ visible: true, backOnly: true, token, title, dark: true });
     },
     hide(token) {
-      artwork.hide(token);
+      loadingScreen.hide(token);
       return setNativeBackButton({ visible: false, token });
     },
   });
@@ -55,7 +58,7 @@ export async function connectAirportEntry({
     'pagehide',
     () => {
       entry.cancel();
-      artwork.dispose();
+      loadingScreen.dispose();
     },
     { once: true },
   );

@@ -18,7 +18,15 @@ export type AirportEntry = {
   checkOwner(): void;
 };
 
-type EntryRecord = { token: string; owner: string; cancelled: boolean; abort: () => void };
+type Attempt = {
+  token: string;
+  /** Identifies what the page showed when the attempt began. */
+  owner: string;
+  cancelled: boolean;
+  /** Resolves with false when the attempt is cancelled. */
+  cancellation: Promise<false>;
+  abort: () => void;
+};
 
 /** Resolves after the next paint. */
 const waitForPaint = () =>
@@ -32,39 +40,43 @@ export function createAirportEntryController({
   show,
   hide,
   prepare,
-  owner = () => '',
+  owner: currentOwner = () => '',
   paint = waitForPaint,
 }: AirportEntryOptions): AirportEntry {
-  let isRunning = false;
-  let currentEntry: EntryRecord | undefined;
-  let entryCount = 0;
+  let currentAttempt: Attempt | undefined;
+  let attemptCount = 0;
 
-  const isCurrent = (entry: EntryRecord) => entry === currentEntry && !entry.cancelled && owner() === entry.owner;
+  const isCurrent = (attempt: Attempt) =>
+    attempt === currentAttempt && !attempt.cancelled && currentOwner() === attempt.owner;
+
+  function createAttempt(): Attempt {
+    let abort = () => {};
+    const cancellation = new Promise<false>((resolve) => {
+      abort = () => resolve(false);
+    });
+    attemptCount += 1;
+    const token = `airport-entry-${Date.now()}-${attemptCount}`;
+    return { token, owner: currentOwner(), cancelled: false, cancellation, abort };
+  }
 
   async function enter(icao: string): Promise<boolean> {
-    if (isRunning) return false;
-    isRunning = true;
-    let abort = () => {};
-    const cancelled = new Promise<false>((settle) => {
-      abort = () => settle(false);
-    });
-    entryCount += 1;
-    const entry = { token: `airport-entry-${Date.now()}-${entryCount}`, owner: owner(), cancelled: false, abort };
-    currentEntry = entry;
-
-    async function prepareEntry(): Promise<boolean> {
-      await show(icao, entry.token);
-      await paint();
-      return isCurrent(entry) && prepare(icao, { current: () => isCurrent(entry) });
-    }
-
+    if (currentAttempt) return false;
+    const attempt = createAttempt();
+    currentAttempt = attempt;
     try {
-      const isReady = await Promise.race([prepareEntry(), cancelled]).finally(() => hideOverlay(entry.token));
-      return isReady === true && isCurrent(entry);
+      const isReady = await Promise.race([showAndPrepare(icao, attempt), attempt.cancellation]).finally(() =>
+        hideOverlay(attempt.token),
+      );
+      return isReady === true && isCurrent(attempt);
     } finally {
-      currentEntry = undefined;
-      isRunning = false;
+      currentAttempt = undefined;
     }
+  }
+
+  async function showAndPrepare(icao: string, attempt: Attempt): Promise<boolean> {
+    await show(icao, attempt.token);
+    await paint();
+    return isCurrent(attempt) && prepare(icao, { current: () => isCurrent(attempt) });
   }
 
   /** Only logs a failure, because the airport can be opened anyway. */
@@ -77,16 +89,15 @@ export function createAirportEntryController({
   }
 
   function cancel(token?: string): boolean {
-    if (!currentEntry || (token !== undefined && token !== currentEntry.token)) return false;
-    const entry = currentEntry;
-    entry.cancelled = true;
-    entry.abort();
-    void hideOverlay(entry.token);
+    if (!currentAttempt || (token !== undefined && token !== currentAttempt.token)) return false;
+    currentAttempt.cancelled = true;
+    currentAttempt.abort();
+    void hideOverlay(currentAttempt.token);
     return true;
   }
 
   function checkOwner(): void {
-    if (currentEntry && !isCurrent(currentEntry)) cancel(currentEntry.token);
+    if (currentAttempt && !isCurrent(currentAttempt)) cancel();
   }
 
   return Object.assign(enter, { cancel, checkOwner });

@@ -57,8 +57,7 @@ export type PackageDownloads = {
 type ConnectionCheck = {
   /** Whether the user has allowed a metered connection already, so that the question is left out. */
   isMeteredAllowed?: boolean;
-  /** Throws if the download is no longer needed. */
-  assertNeeded?: () => void;
+  throwIfCancelled?: () => void;
   /** Message of the error if the phone is offline. */
   offline: string;
   /** Question before a download by a metered connection. */
@@ -82,9 +81,7 @@ export function createPackageDownloads({
   const { state } = manager;
   const dialog = createDownloadDialog({ document, store });
   /** The last airport that was downloaded alone, for the retry button. */
-  let retryAirport: string | undefined;
-  let retryUpdate = false;
-  let retryEntering = false;
+  let lastDownload: { icao: string; isUpdate: boolean; opensAirport: boolean } | undefined;
 
   const refreshInstalledList = () =>
     manager.refreshMapPackageList().catch((cause) => console.warn('The installed maps could not be read', cause));
@@ -103,25 +100,24 @@ export function createPackageDownloads({
     { current: isNeeded = () => true }: { current?: () => boolean } = {},
   ): Promise<boolean> {
     if (!isNeeded() || isLocked(state)) return false;
-    const assertNeeded = () => {
+    const throwIfCancelled = () => {
       if (!isNeeded()) throw new Error('The package is no longer needed');
     };
-    retryAirport = icao;
-    retryUpdate = update;
-    retryEntering = entering;
+    const download = { icao, isUpdate: update, opensAirport: entering };
+    lastDownload = download;
     const title = update ? '更新機場地圖' : '下載機場地圖';
     dialog.setHeading({ title, description: FIRST_DOWNLOAD, cancel: '暫停下載' });
     startInstallation();
     try {
-      const { isInstalled, hasCurrentFormat } = await inspectPackage(icao, assertNeeded);
+      const { isInstalled, hasCurrentFormat } = await refreshPackageState(icao, throwIfCancelled);
       const canBeOpened = isInstalled && hasCurrentFormat && state.vehicleAssetsReady;
       if (canBeOpened && !update) return true;
       if (isInstalled && !hasCurrentFormat) {
-        retryUpdate = true;
+        download.isUpdate = true;
         dialog.setHeading({ title: '更新機場地圖', description: NEW_FORMAT, cancel: '暫停下載' });
       }
-      await installPackage(icao, entry, { assertNeeded });
-      assertNeeded();
+      await installPackage(icao, entry, { throwIfCancelled });
+      throwIfCancelled();
       dialog.close();
       return true;
     } catch (cause) {
@@ -155,9 +151,10 @@ export function createPackageDownloads({
     manager.renderMapPackages();
   }
 
-  async function inspectPackage(icao: string, assertNeeded = () => {}) {
+  /** Checks the installed package, and stores whether the shared vehicles are ready. */
+  async function refreshPackageState(icao: string, throwIfCancelled = () => {}) {
     const { status, rendererContract, vehicleAssetsReady } = await store.inspect({ airport: icao });
-    assertNeeded();
+    throwIfCancelled();
     state.vehicleAssetsReady = vehicleAssetsReady === true;
     return {
       isInstalled: status === 'ready',
@@ -167,21 +164,21 @@ export function createPackageDownloads({
   }
 
   /**
-   * Installs a package, or adds what it lacks, and shows the steps in the dialog. Calls `assertNeeded` after each step
-   * before the installation, so that the caller can stop the download.
+   * Installs a package, or adds what it lacks, and shows the steps in the dialog. Until the installation itself starts,
+   * calls `throwIfCancelled` after each step, so that the caller can stop.
    */
   async function installPackage(
     icao: string,
     knownEntry: MapPackageCatalogEntry | undefined,
-    { assertNeeded, isMeteredAllowed = false }: { assertNeeded: () => void; isMeteredAllowed?: boolean },
+    { throwIfCancelled, isMeteredAllowed = false }: { throwIfCancelled: () => void; isMeteredAllowed?: boolean },
   ): Promise<void> {
     dialog.setNotice(`正在準備${airportName(config, icao)}地圖…`);
     dialog.openDownloadDialog();
-    const entry = knownEntry ?? (await fetchCatalogEntry(icao, assertNeeded));
+    const entry = knownEntry ?? (await fetchCatalogEntry(icao, throwIfCancelled));
     const size = formatSize(mapDownloadBytes(state, entry) + vehicleDownloadBytes(state, config));
     const allowMetered = await checkConnection({
       isMeteredAllowed,
-      assertNeeded,
+      throwIfCancelled,
       offline: '目前沒有可用網路，請連網後下載地圖。',
       question: `目前使用行動網路或計量連線，下載約 ${size}（地圖及交通工具估計值；另需下載音效與廣播素材）。要繼續嗎？`,
       declined: '已暫停下載，切換 Wi-Fi 後可再試。',
@@ -190,9 +187,9 @@ export function createPackageDownloads({
     await store.install({ airport: icao, packageVersion: entry.packageVersion, allowMetered });
   }
 
-  async function fetchCatalogEntry(icao: string, assertNeeded: () => void): Promise<MapPackageCatalogEntry> {
+  async function fetchCatalogEntry(icao: string, throwIfCancelled: () => void): Promise<MapPackageCatalogEntry> {
     const catalog = await store.catalog();
-    assertNeeded();
+    throwIfCancelled();
     state.catalog = catalog;
     manager.renderMapPackages();
     const entry = manager.catalogEntry(icao);
@@ -206,28 +203,27 @@ export function createPackageDownloads({
    */
   async function checkConnection({
     isMeteredAllowed = false,
-    assertNeeded = () => {},
+    throwIfCancelled = () => {},
     offline,
     question,
     declined,
   }: ConnectionCheck): Promise<boolean> {
     const connection = await store.connectionInfo();
-    assertNeeded();
+    throwIfCancelled();
     if (!connection.online) throw new Error(offline);
     if (!connection.metered) return false;
     if (isMeteredAllowed) return true;
     const isConfirmed = await ask(question);
-    assertNeeded();
+    throwIfCancelled();
     if (!isConfirmed) throw new Error(declined);
     return true;
   }
 
   async function retryDownload(): Promise<void> {
-    if (!retryAirport) return;
-    const icao = retryAirport;
-    const mustEnter = retryEntering;
-    const isReady = await ensureAirportPackage(icao, manager.catalogEntry(icao), retryUpdate, mustEnter);
-    if (isReady && mustEnter) enterAirport(icao);
+    if (!lastDownload) return;
+    const { icao, isUpdate, opensAirport } = lastDownload;
+    const isReady = await ensureAirportPackage(icao, manager.catalogEntry(icao), isUpdate, opensAirport);
+    if (isReady && opensAirport) enterAirport(icao);
   }
 
   async function updateAllMapPackages(): Promise<void> {
@@ -235,7 +231,7 @@ export function createPackageDownloads({
     const queue: UpdateQueue = { cancelled: false, error: '', updated: 0 };
     state.queue = queue;
     manager.renderMapPackages();
-    retryAirport = undefined;
+    lastDownload = undefined;
     dialog.setHeading({
       title: '全部下載／更新',
       description: '正在檢查所有支援的機場地圖與資源。',
@@ -267,13 +263,8 @@ export function createPackageDownloads({
 
   /** Updates the maps of all airports, one after the other. If it stops early, the message of its error says why. */
   async function updateAirports(queue: UpdateQueue): Promise<void> {
-    state.catalog = await store.catalog({ requireFresh: true });
-    state.lastCatalogAt = now();
-    await manager.refreshMapPackageList();
-    if (queue.cancelled) throw new Error(STOPPED);
-    const entries = sceneAirports.flatMap((icao) => manager.catalogEntry(icao) ?? []);
-    const count = sceneAirports.length;
-    if (entries.length < count) throw new Error('部分機場的下載資料暫時不可用，請稍後重試。');
+    const entries = await fetchAllCatalogEntries(queue);
+    const count = entries.length;
     const mapBytes = entries.reduce((sum, entry) => sum + mapDownloadBytes(state, entry), 0);
     const size = formatSize(mapBytes + vehicleDownloadBytes(state, config));
     const isMeteredAllowed = await checkConnection({
@@ -292,19 +283,29 @@ export function createPackageDownloads({
     if (error) throw new Error(`已完成 ${updated}／${count} 座。${error} 可稍後再次按「全部下載／更新」。`);
   }
 
+  async function fetchAllCatalogEntries(queue: UpdateQueue): Promise<MapPackageCatalogEntry[]> {
+    state.catalog = await store.catalog({ requireFresh: true });
+    state.lastCatalogAt = now();
+    await manager.refreshMapPackageList();
+    if (queue.cancelled) throw new Error(STOPPED);
+    const entries = sceneAirports.flatMap((icao) => manager.catalogEntry(icao) ?? []);
+    if (entries.length < sceneAirports.length) throw new Error('部分機場的下載資料暫時不可用，請稍後重試。');
+    return entries;
+  }
+
   /** Updates one airport, and stores the result in the queue. */
   async function updateAirport(
     entry: MapPackageCatalogEntry,
     queue: UpdateQueue,
     isMeteredAllowed: boolean,
   ): Promise<void> {
-    const assertNeeded = () => {
+    const throwIfCancelled = () => {
       if (queue.cancelled) throw new Error(STOPPED);
     };
     startInstallation();
     try {
-      await inspectPackage(entry.airport);
-      await installPackage(entry.airport, entry, { assertNeeded, isMeteredAllowed });
+      await refreshPackageState(entry.airport);
+      await installPackage(entry.airport, entry, { throwIfCancelled, isMeteredAllowed });
       queue.updated += 1;
     } catch (cause) {
       console.warn(`The map package of ${entry.airport} is not ready`, cause);

@@ -63,14 +63,15 @@ export function describeMapPackage(packages: PackageState, icao: string): Packag
   const ready = state?.status === 'ready';
   const isOtherVersion = entry?.packageVersion !== state?.packageVersion;
   const lacksAudio = state?.audioAssets?.ready !== true;
-  const update = ready && entry !== undefined && (isOtherVersion || !packages.vehicleAssetsReady || lacksAudio);
+  const lacksVehicles = !packages.vehicleAssetsReady;
+  const update = ready && entry !== undefined && (isOtherVersion || lacksAudio || lacksVehicles);
   const occupied = occupiedBytes(state);
 
   function statusText(): string {
     if (!state) return '正在讀取地圖狀態…';
     if (update && isOtherVersion) return '有地圖更新';
     if (update && lacksAudio) return '需下載音效與語音素材';
-    if (update) return '已下載'; // only the shared vehicles are missing
+    if (update && lacksVehicles) return '已下載';
     if (ready) return '已下載，可離線開啟';
     if (needsRepair(state)) return '地圖需要修復';
     if (state.partialBytes) return '下載尚未完成';

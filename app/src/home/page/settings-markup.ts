@@ -2,8 +2,8 @@ import { icon, iconButton } from '../../runtime/page/markup';
 import { renderSettings, type SoundRow } from '../../runtime/settings/settings-dialog';
 
 /**
- * Sounds of the home page, and the one that plays while an airport page loads. It is set here, because the airport
- * page's own settings cannot be opened yet.
+ * Sounds of the home page, and the chime of airport pages. The chime has its switch here, because it plays before an
+ * airport page can open its own settings.
  */
 const HOME_SOUNDS: SoundRow[] = [
   {

@@ -9,6 +9,7 @@ export type RunwayAircraftModel = { model: string; model_source: string };
 const REPORTED = '航機位置來源的機型資料';
 const SCHEDULED = '交通部 TDX 班表機型；非單機機籍確認';
 const UNKNOWN: RunwayAircraftModel = { model: '', model_source: '' };
+const NO_SOURCE = 'not_provided'; // the server's word for a type without a source
 
 const MANUFACTURER = /^(?:AIRBUS|BOEING|EMBRAER)\s*/;
 const DESIGNATORS = [
@@ -41,25 +42,37 @@ export function resolveRunwayAircraftModel(
   kind?: string,
   now = pageClock.nowS(),
 ): RunwayAircraftModel {
-  const { model_source: source, schedule_candidates: candidates } = aircraft;
-  const reported = normalizeModelDesignator(aircraft['model']) || normalizeModelDesignator(aircraft['source_model']);
-  if (reported) {
-    const isSourceNamed = typeof source === 'string' && source !== '' && source !== 'not_provided';
-    return { model: reported, model_source: isSourceNamed ? source : REPORTED };
+  const reportedModel =
+    normalizeModelDesignator(aircraft['model']) || normalizeModelDesignator(aircraft['source_model']);
+  if (reportedModel) {
+    const source = aircraft['model_source'];
+    const isSourceNamed = typeof source === 'string' && source !== '' && source !== NO_SOURCE;
+    return { model: reportedModel, model_source: isSourceNamed ? source : REPORTED };
   }
+  const candidates = aircraft['schedule_candidates'];
+  const rows = (Array.isArray(candidates) ? candidates : []).filter(isRecord);
+  const scheduledModel = findScheduledModel(rows, icao, kind, now * 1000);
+  return scheduledModel ? { model: scheduledModel, model_source: SCHEDULED } : UNKNOWN;
+}
 
-  const isPossible = (row: Record<string, unknown>): boolean =>
+/** Returns the aircraft type in today's rows if all of them are for one flight. Otherwise returns an empty text. */
+function findScheduledModel(
+  rows: readonly Record<string, unknown>[],
+  icao: string,
+  kind: string | undefined,
+  nowMs: number,
+): string {
+  const isPossibleFlight = (row: Record<string, unknown>): boolean =>
     row['source'] === 'tdx' &&
     row['airport'] === icao &&
-    belongsToToday(row as ScheduleRow, now * 1000) &&
+    belongsToToday(row as ScheduleRow, nowMs) &&
     row['service_date_verified'] === true &&
     !row['cancelled'] &&
     (!kind || row['kind'] === kind);
-  const rows = (Array.isArray(candidates) ? candidates : []).filter(isRecord).filter(isPossible) as ScheduleRow[];
-  const nearestRows = [...groupByCodeOnNearestDate(rows, now * 1000, displayedCode).values()].flat();
+  const possibleRows = rows.filter(isPossibleFlight) as ScheduleRow[];
+  const nearestRows = [...groupByCodeOnNearestDate(possibleRows, nowMs, displayedCode).values()].flat();
   const flights = new Set(nearestRows.map(flightKey));
   const models = new Set(nearestRows.map((row) => normalizeModelDesignator(row.model)));
-  const [model] = models;
-  const isCertain = flights.size === 1 && models.size === 1;
-  return isCertain && model ? { model, model_source: SCHEDULED } : UNKNOWN;
+  const [firstModel = ''] = models;
+  return flights.size === 1 && models.size === 1 ? firstModel : '';
 }

@@ -54,7 +54,8 @@ function pictureMarkup(movement: RunwayMovement | undefined): string {
   if (!movement) return RADAR;
   const { airline: flightRecord, service, model } = movement;
   const reportedModel = String(flightRecord['source_model'] ?? '');
-  // Other fields may name the type too. The schedule's are preferred to the report's.
+  // The picture is also chosen by other fields that name the type. If both have one, the schedule's is used, not the
+  // report's.
   return aircraftArtMarkup({ ...flightRecord, ...service, model, source_model: reportedModel });
 }
 
@@ -126,14 +127,20 @@ function footerText(state: RunwayMovementState, { delayed, failed }: RunwayFeed)
   return `${observationText(state)}${delay} · 查看／定位跑道 ›`;
 }
 
+function runwayCardMarkup(icao: string, state: RunwayMovementState, feed: RunwayFeed): string {
+  const { runway, movement } = state;
+  const parts = [
+    pictureMarkup(movement),
+    `<span class="app-runway-heading"><span>${runwayLabel(icao, runway)}</span>${badgeMarkup(movement)}</span>`,
+    movementMarkup(state, feed),
+    `<small class="app-runway-footer">${footerText(state, feed)}</small>`,
+  ];
+  return `<button type="button" class="app-runway-card app-aircraft-card" data-runway-select="${runway.id}">${parts.join('')}</button>`;
+}
+
 /** One card for each runway, above the flight list. */
 export const runwayCardsMarkup = (icao: string, states: readonly RunwayMovementState[], feed: RunwayFeed): string =>
-  states
-    .map(
-      (state) =>
-        `<button type="button" class="app-runway-card app-aircraft-card" data-runway-select="${state.runway.id}">${pictureMarkup(state.movement)}<span class="app-runway-heading"><span>${runwayLabel(icao, state.runway)}</span>${badgeMarkup(state.movement)}</span>${movementMarkup(state, feed)}<small class="app-runway-footer">${footerText(state, feed)}</small></button>`,
-    )
-    .join('');
+  states.map((state) => runwayCardMarkup(icao, state, feed)).join('');
 
 function positionNote(fresh: boolean, { loading, failed, delayed, snapshotAt }: RunwayFeed): string {
   if (fresh && snapshotAt !== undefined) {
@@ -145,13 +152,14 @@ function positionNote(fresh: boolean, { loading, failed, delayed, snapshotAt }: 
   return failed ? '位置資料暫時無法更新，請稍後重試。' : '目前資料不足，無法確認起降航機。';
 }
 
-const runwayChoiceMarkup = (icao: string, states: readonly RunwayMovementState[], selected: string): string =>
-  `<div class="app-runway-lock-anchor"></div><div class="app-runway-lock segmented" role="group" aria-label="鎖定跑道">${states
-    .map(
-      ({ runway }) =>
-        `<button type="button" data-runway-lock="${runway.id}" aria-pressed="${runway.id === selected}">${runwayLabel(icao, runway)}</button>`,
-    )
-    .join('')}</div>`;
+/** The buttons that choose the runway. The empty element before them tells whether they stick to the top of the page. */
+function runwayChoiceMarkup(icao: string, states: readonly RunwayMovementState[], chosenId: string): string {
+  const buttons = states.map(
+    ({ runway }) =>
+      `<button type="button" data-runway-lock="${runway.id}" aria-pressed="${runway.id === chosenId}">${runwayLabel(icao, runway)}</button>`,
+  );
+  return `<div class="app-runway-lock-anchor"></div><div class="app-runway-lock segmented" role="group" aria-label="鎖定跑道">${buttons.join('')}</div>`;
+}
 
 /** Details of one runway, with a button that opens it on the airport's map. */
 export function runwayDetailMarkup(
@@ -162,5 +170,14 @@ export function runwayDetailMarkup(
 ): string {
   const { runway, movement } = selected;
   const isFresh = states.some(({ fresh }) => fresh);
-  return `${states.length > 1 ? runwayChoiceMarkup(icao, states, runway.id) : ''}<article class="app-runway-detail app-aircraft-card">${pictureMarkup(movement)}<div class="app-runway-heading"><h2>關注 ${runwayLabel(icao, runway)}</h2>${badgeMarkup(movement)}</div>${movementMarkup(selected, feed)}</article><button type="button" id="app-runway-map-action" class="primary" data-runway-map="${runway.id}">鎖定地圖此跑道</button><p class="note">${positionNote(isFresh, feed)}<br>${DETAIL_NOTE}</p>`;
+  return [
+    states.length > 1 ? runwayChoiceMarkup(icao, states, runway.id) : '',
+    '<article class="app-runway-detail app-aircraft-card">',
+    pictureMarkup(movement),
+    `<div class="app-runway-heading"><h2>關注 ${runwayLabel(icao, runway)}</h2>${badgeMarkup(movement)}</div>`,
+    movementMarkup(selected, feed),
+    '</article>',
+    `<button type="button" id="app-runway-map-action" class="primary" data-runway-map="${runway.id}">鎖定地圖此跑道</button>`,
+    `<p class="note">${positionNote(isFresh, feed)}<br>${DETAIL_NOTE}</p>`,
+  ].join('');
 }

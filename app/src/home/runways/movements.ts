@@ -44,7 +44,7 @@ export type RunwayMovementState = {
 } & Record<RunwayMovementKind, RunwayMovement[]>;
 
 const AGE_S = { min: -15, maxReport: 45, maxSample: 120 };
-const MIN_ALIGNMENT = Math.cos((12 * Math.PI) / 180);
+const MIN_COSINE_TO_RUNWAY = Math.cos((12 * Math.PI) / 180); // tracks may differ from the runway by 12°
 const MIN_DISTANCE_DIFFERENCE_M = 40;
 const EDGE_MARGIN_M = 8;
 const ROLL_KMH = { min: 45, minTakeOff: 100 };
@@ -117,19 +117,19 @@ function readReport(given: unknown, now: number): Report | null {
   if (!isNumber(at) || !isRecent(now - at, AGE_S.maxReport)) return null;
   if (isRecord(renderState) && renderState['inferredArrival']) return null;
 
-  const { position, track, ...fix } = readSample(raw, at);
+  const { position, track, ...sample } = readSample(raw, at);
   const speedKmh = optionalNumber(raw['speed_kmh']);
   const altitude = optionalNumber(raw['altitude_m']) ?? optionalNumber(raw['reported_altitude_m']);
   if (!position || track === undefined || speedKmh === undefined) return null;
-  if (fix.onGround !== true && altitude === undefined) return null;
+  if (sample.onGround !== true && altitude === undefined) return null;
 
   const samples = raw['samples'] ?? raw['history'];
-  const recent = (Array.isArray(samples) ? samples : []).filter(isRecord).flatMap((sample) => {
-    const time = sample['observed_at'];
-    return isNumber(time) && isRecent(now - time, AGE_S.maxSample) ? [readSample(sample, time)] : [];
+  const recent = (Array.isArray(samples) ? samples : []).filter(isRecord).flatMap((earlier) => {
+    const time = earlier['observed_at'];
+    return isNumber(time) && isRecent(now - time, AGE_S.maxSample) ? [readSample(earlier, time)] : [];
   });
   return {
-    ...fix,
+    ...sample,
     raw,
     position,
     track,
@@ -163,18 +163,21 @@ type Direction = 'towards first end' | 'towards second end';
 /** Where an aircraft is, relative to a runway in the direction of its movement. */
 type Location = { direction: Direction; fromStartM: number; fromCentreLineM: number; isOverRunway: boolean };
 
-/** Returns functions that locate aircraft relative to a runway. `bearing` is the heading of the scene's x axis. */
-function createRunwayAxis({ points: [firstEnd, secondEnd], width }: RunwayGeometry, bearing: number) {
+/** Returns functions that locate aircraft relative to a runway. `sceneBearing` is the heading of the scene's x axis. */
+function createRunwayAxis({ points: [firstEnd, secondEnd], width }: RunwayGeometry, sceneBearing: number) {
+  // The axis points from the second end to the first.
   const axisX = firstEnd[0] - secondEnd[0];
   const axisZ = firstEnd[1] - secondEnd[1];
   const lengthM = Math.hypot(axisX, axisZ);
 
   /** Returns null if the track is not parallel to the runway. */
   function directionOf(track: number): Direction | null {
-    const turn = ((bearing - track) * Math.PI) / 180;
-    const alignment = (Math.cos(turn) * axisX - Math.sin(turn) * axisZ) / lengthM; // the cosine of the angle between them
-    if (Math.abs(alignment) < MIN_ALIGNMENT) return null;
-    return alignment > 0 ? 'towards first end' : 'towards second end';
+    const yaw = ((sceneBearing - track) * Math.PI) / 180;
+    const trackX = Math.cos(yaw);
+    const trackZ = -Math.sin(yaw);
+    const cosineToAxis = (trackX * axisX + trackZ * axisZ) / lengthM;
+    if (Math.abs(cosineToAxis) < MIN_COSINE_TO_RUNWAY) return null;
+    return cosineToAxis > 0 ? 'towards first end' : 'towards second end';
   }
 
   function locate({ x, z }: Position, direction: Direction): Location {
@@ -274,22 +277,17 @@ function classifyFlight(
  */
 function classifyLowPass(report: Report, runway: RunwayGeometry, bearing: number, now: number): Classification | null {
   const { raw, position, verticalRate, altitude, track, speedKmh, at, recent, onGround } = report;
+  const { x, y: heightM, z } = position;
   const isLevel = verticalRate !== undefined && Math.abs(verticalRate) <= MIN_VERTICAL_RATE_FPM;
-  if (
-    onGround !== false ||
-    !isLevel ||
-    raw['height_illustration'] === true ||
-    position.y === undefined ||
-    position.y < 0
-  )
-    return null;
+  const isHeightKnown = heightM !== undefined && heightM >= 0 && raw['height_illustration'] !== true;
+  if (onGround !== false || !isLevel || !isHeightKnown) return null;
   const [first, second] = runway.points;
   const center: [number, number] = [(first[0] + second[0]) / 2, (first[1] + second[1]) / 2];
   const activity = classifyRunwayActivity(
     { meta: { bearing }, features: [{ ...runway, kind: 'runway', center }] },
     {
       id: String(raw['id'] ?? ''),
-      position: [position.x, position.y, position.z],
+      position: [x, heightM, z],
       observed_at: at,
       on_ground: false,
       altitude_m: altitude,
@@ -325,17 +323,19 @@ function describeMovement(
   const { raw, services, track, at } = report;
   const service = services.length === 1 ? services[0] : undefined;
   const code = raw['flight_code'] || raw['operating_code'] || raw['callsign'];
+  const distanceFromStartM = Math.abs(location.fromStartM);
+  const flightRecord = { ...service, ...raw };
   return {
     kind,
     phase,
-    order: Math.abs(location.fromStartM),
+    order: distanceFromStartM,
     ...resolveRunwayAircraftModel(raw, icao, kind, now),
     id: String(raw['id'] ?? ''),
     code: code ? String(code) : '航班未辨識',
     runway: runwayEndInUse(runway.name, track),
     observed_at: at,
     service,
-    airline: { ...service, ...raw },
+    airline: flightRecord,
   };
 }
 
@@ -379,15 +379,15 @@ export function classifyRunwayMovements(
     const [first, second] = movements.get(runway)!.sort(compareMovements);
     const ambiguous = first !== undefined && second !== undefined && contradictEachOther(first, second);
     const movement = ambiguous ? undefined : first;
-    const listIfOfKind = (kind: RunwayMovementKind) => (movement?.kind === kind ? [movement] : []);
+    const movementsOfKind = (kind: RunwayMovementKind) => (movement?.kind === kind ? [movement] : []);
     return {
       runway,
       fresh: reports !== null,
       ambiguous,
       movement,
-      departure: listIfOfKind('departure'),
-      arrival: listIfOfKind('arrival'),
-      unknown: listIfOfKind('unknown'),
+      departure: movementsOfKind('departure'),
+      arrival: movementsOfKind('arrival'),
+      unknown: movementsOfKind('unknown'),
     };
   });
 }

@@ -233,7 +233,7 @@ export function bindRunwaysPage(
   const runtime = currentRuntime();
   if (runtime) {
     runtime.captureRunway = () => ({ airport, selected: selectedRunway });
-    // Leaves the flight board alone, because its airport is restored separately, and may be one without runways here.
+    // Does not change the airport of the flight board: that is restored separately, and its runways may be unknown here.
     runtime.restoreRunway = (state) => selectAirport(state?.airport, state?.selected, { updateBoard: false });
   }
   picker.value = airport;

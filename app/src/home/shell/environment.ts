@@ -54,8 +54,10 @@ export function bindHomeEnvironment({
       state.weather = { ...state.weather, status: 'stale' };
   }
 
+  /** Updates the page's clock, the age of the weather, and what the page shows of both. */
   function tickEnvironment(): void {
-    state.offset = Math.round(clock.nowS() * 1000) - Date.now();
+    const serverNowMs = Math.round(clock.nowS() * 1000);
+    state.offset = serverNowMs - Date.now();
     markOldWeather();
     environment!.update();
     if (!clockElement) return;

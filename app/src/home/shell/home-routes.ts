@@ -51,7 +51,7 @@ export const isFullSchedule = ({ page, child }: HomeRoute): boolean => page === 
 export const airportOfMapRoute = ({ page, child }: HomeRoute): string | null =>
   page === 'more' && child.startsWith(AIRPORT_MAP_PREFIX) ? child.slice(AIRPORT_MAP_PREFIX.length) : null;
 
-export const airportMapChild = (icao: string): string => AIRPORT_MAP_PREFIX + icao;
+export const childViewOfAirport = (icao: string): string => AIRPORT_MAP_PREFIX + icao;
 
 /** Name of the element in the More tab that shows a child view. All airports share one. */
 export const settingsViewName = (child: string): string =>

@@ -32,7 +32,6 @@ export function replaceMissingPictures(page: Document = document): void {
   }
 
   function replacementUrl(image: HTMLImageElement, failedUrl: string): string {
-    if (image.hidden) return failedUrl; // hidden pictures are only preloaded, and their owner expects this URL
     const container = findPhotoContainer(image);
     const lastUrl = container && loadedImages.get(container)?.getAttribute('src');
     return lastUrl && lastUrl !== failedUrl ? lastUrl : blankImageUrl(image);
@@ -42,10 +41,12 @@ export function replaceMissingPictures(page: Document = document): void {
     const image = targetImage(event);
     const failedUrl = image?.getAttribute('src');
     if (!failedUrl?.startsWith(OWN_IMAGE_PREFIX)) return;
-    const replacement = replacementUrl(image!, failedUrl);
-    if (replacement !== failedUrl) image!.src = replacement;
+    // A hidden picture is only preloaded, and keeps its URL, because the code that shows it later looks for this URL.
+    const urlUntilRetry = image!.hidden ? failedUrl : replacementUrl(image!, failedUrl);
+    if (urlUntilRetry !== failedUrl) image!.src = urlUntilRetry;
     await waitForRetry();
-    if (image!.isConnected && image!.getAttribute('src') === replacement) image!.src = failedUrl;
+    const isStillWanted = image!.isConnected && image!.getAttribute('src') === urlUntilRetry;
+    if (isStillWanted) image!.src = failedUrl;
   }
 
   page.addEventListener('load', onLoad, true); // capturing, because these events do not bubble

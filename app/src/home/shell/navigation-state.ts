@@ -81,9 +81,9 @@ export function createNavigationState({
       searchDirection: pressedValue(CHOICES.searchDirection),
       tripFilter: pressedValue(CHOICES.tripFilter),
       runway: runtime?.captureRunway?.(),
-      flightDetail: (isFlightDetail() && runtime?.captureFlightDetail?.()) || null,
+      flightDetail: isFlightDetail() ? (runtime?.captureFlightDetail?.() ?? null) : null,
       detailScroll: detailPage.scrollTop,
-      transport: (isContextPage('transport') && runtime?.captureTransport?.()) || null,
+      transport: isContextPage('transport') ? (runtime?.captureTransport?.() ?? null) : null,
     };
   }
 

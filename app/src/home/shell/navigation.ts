@@ -6,9 +6,9 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { createFlightSearchOpener, type FlightSearchRequest } from '../flights/search-opener';
 import { buildAppShell } from './app-shell';
 import {
-  airportMapChild,
   airportOfMapRoute,
   BOARD_TITLE,
+  childViewOfAirport,
   type HomeRoute,
   isFullSchedule,
   parseFragment,
@@ -30,9 +30,11 @@ export type HomePosition = HomeRoute & {
 export type HomeNavigation = {
   openFlightSearch(request?: FlightSearchRequest): void;
   openContextPage(page: ContextPage): void;
+  /** With `restore: false`, does not show the page below again. */
   closeContextPage(options?: { restore?: boolean }): void;
   isContextPage(name: string): boolean;
   openFlightDetail(title?: string): void;
+  /** With `selectSource: false`, does not show the page below again. */
   closeFlightDetail(options?: { selectSource?: boolean }): void;
   isFlightDetail(): boolean;
   context(): HomeRoute;
@@ -146,16 +148,18 @@ export async function createHomeNavigation({
   }
 
   function applyRoute(page: string, child = 'main'): void {
-    overlays.closeContextPage({ restore: false });
-    overlays.closeFlightDetail({ selectSource: false });
+    overlays.closeContextPage({ showsPageBelow: false });
+    overlays.closeFlightDetail({ showsPageBelow: false });
     const route = resolveRoute(page, child);
-    const opensFullDay = isFullSchedule(route) && !isFullSchedule(position);
-    const leavesFullDay = isFullSchedule(position) && !isFullSchedule(route);
+    const wasFullDay = isFullSchedule(position);
+    const isFullDay = isFullSchedule(route);
+    const opensFullDay = isFullDay && !wasFullDay;
+    const leavesFullDay = wasFullDay && !isFullDay;
     if (opensFullDay) position.currentFlightsScroll = pages.flights.scrollTop;
     Object.assign(position, route);
 
     root.dataset['homePage'] = route.page;
-    arrangeFlightsPage(isFullSchedule(route));
+    arrangeFlightsPage(isFullDay);
     if (opensFullDay) pages.flights.scrollTop = 0;
     updateHeader();
     highlightTab();
@@ -179,7 +183,7 @@ export async function createHomeNavigation({
     releaseInertParts(pages[position.page]);
   }
 
-  /** Parts of the pages are inert while the map's transition runs. After it, none of them may remain so. */
+  /** Parts of the pages are inert while the map's transition runs. After it, none of them may stay inert. */
   function releaseInertParts(page: HTMLElement): void {
     if (root.dataset['homeTransition'] !== 'ready') return;
     for (const element of page.querySelectorAll<HTMLElement>('[inert]')) element.inert = false;
@@ -324,10 +328,10 @@ export async function createHomeNavigation({
   return {
     openFlightSearch,
     openContextPage: overlays.openContextPage,
-    closeContextPage: overlays.closeContextPage,
+    closeContextPage: ({ restore: showsPageBelow = true } = {}) => overlays.closeContextPage({ showsPageBelow }),
     isContextPage: overlays.isContextPage,
     openFlightDetail: overlays.openFlightDetail,
-    closeFlightDetail: overlays.closeFlightDetail,
+    closeFlightDetail: ({ selectSource: showsPageBelow = true } = {}) => overlays.closeFlightDetail({ showsPageBelow }),
     isFlightDetail: overlays.isFlightDetail,
     onFlightDetailClose: overlays.onFlightDetailClose,
     onFlightDetailBack: overlays.onFlightDetailBack,
@@ -339,7 +343,7 @@ export async function createHomeNavigation({
     openFlights,
     openMore: () => navigate('more'),
     openAirportMap(icao) {
-      if (codes.includes(icao)) navigate('more', airportMapChild(icao));
+      if (codes.includes(icao)) navigate('more', childViewOfAirport(icao));
     },
     getAirportMap: () => airportOfMapRoute(position),
     restoreSceneState,

@@ -58,14 +58,20 @@ export function createOverlays({
 }: OverlaysOptions) {
   const { pages, detail, header } = shell;
   const root = document.documentElement;
-  let contextPage: (ContextPage & { titleBelow: string }) | null = null;
+  let contextPage: (ContextPage & { previousTitle: string }) | null = null;
   let isFlightDetailOpen = false;
   let onDetailClose = () => {};
   let handleDetailBack = () => false;
 
   const isContextPage = (name: string) => contextPage?.name === name;
-  /** The flight details open above the list of daily flights, but below any other context page. */
-  const isFlightDetailOnTop = () => isFlightDetailOpen && (!contextPage || isContextPage(DAILY_FLIGHTS));
+
+  /** Returns which page the user sees. The flight details cover the list of daily flights, but no other context page. */
+  function topPage(): 'flight detail' | 'context page' | 'tab page' {
+    const isContextPageCovered = isFlightDetailOpen && isContextPage(DAILY_FLIGHTS);
+    if (contextPage && !isContextPageCovered) return 'context page';
+    return isFlightDetailOpen ? 'flight detail' : 'tab page';
+  }
+
   const dispatch = (name: string, detail: object) => document.dispatchEvent(new CustomEvent(name, { detail }));
 
   function setTitle(title: string): void {
@@ -80,8 +86,12 @@ export function createOverlays({
     replaceUrl(url, name);
   }
 
-  function contextUrl({ name, owner }: ContextPage): string {
-    return owner && owner in pages ? `#${owner}/${name}` : `#${name}`;
+  /** Returns the name of the tab that stays highlighted while a context page is open, if any. */
+  const tabOf = ({ owner }: ContextPage) => (owner && owner in pages ? owner : undefined);
+
+  function contextUrl(page: ContextPage): string {
+    const tab = tabOf(page);
+    return tab ? `#${tab}/${page.name}` : `#${page.name}`;
   }
 
   function openContextPage(page: ContextPage): void {
@@ -91,13 +101,14 @@ export function createOverlays({
       return;
     }
     hideContextPage();
-    contextPage = { ...page, titleBelow: header.title.textContent ?? '' };
+    contextPage = { ...page, previousTitle: header.title.textContent ?? '' };
     root.dataset['contextPage'] = page.name;
     hidePages();
     setInteractive(detail, false);
     setShown(page.element, true);
     updateNavigationLevel();
-    if (page.owner && page.owner in pages) highlightTab(page.owner);
+    const tab = tabOf(page);
+    if (tab) highlightTab(tab);
     setTitleAndUrl(page.title, contextUrl(page), page.name);
     dispatch('airport-context-page-visibility', { open: true });
   }
@@ -114,15 +125,15 @@ export function createOverlays({
   }
 
   /** Closes the context page. By default, shows the page below it again. */
-  function closeContextPage({ restore: mustShowPageBelow = true }: { restore?: boolean } = {}): void {
+  function closeContextPage({ showsPageBelow = true } = {}): void {
     const closedPage = contextPage;
     if (!closedPage) return;
     hideContextPage();
-    if (!mustShowPageBelow) return;
+    if (!showsPageBelow) return;
     highlightTab();
     if (isFlightDetailOpen) {
       setInteractive(detail, true);
-      setTitleAndUrl(closedPage.titleBelow, FLIGHT_DETAIL_HASH, 'flight-detail');
+      setTitleAndUrl(closedPage.previousTitle, FLIGHT_DETAIL_HASH, 'flight-detail');
     } else showTabPage();
     dispatch('airport-context-page-visibility', { open: false });
     requestAnimationFrame(() => {
@@ -133,8 +144,8 @@ export function createOverlays({
 
   function openFlightDetail(): void {
     if (isFlightDetailOpen) {
-      if (isFlightDetailOnTop()) setTitle(FLIGHT_DETAIL_TITLE);
-      else contextPage!.titleBelow = FLIGHT_DETAIL_TITLE; // shown when the context page closes
+      if (topPage() === 'flight detail') setTitle(FLIGHT_DETAIL_TITLE);
+      else contextPage!.previousTitle = FLIGHT_DETAIL_TITLE; // shown when the context page closes
       return;
     }
     if (isContextPage(DAILY_FLIGHTS)) setShown(contextPage!.element, false);
@@ -149,17 +160,17 @@ export function createOverlays({
   }
 
   /** Closes the flight details. By default, shows the page below them again: the daily flights or the tab page. */
-  function closeFlightDetail({ selectSource: mustShowPageBelow = true }: { selectSource?: boolean } = {}): void {
+  function closeFlightDetail({ showsPageBelow = true } = {}): void {
     if (!isFlightDetailOpen) return;
-    const mustShowDailyFlights = mustShowPageBelow && isContextPage(DAILY_FLIGHTS);
-    if (!mustShowDailyFlights) hideContextPage();
+    const showsDailyFlights = showsPageBelow && isContextPage(DAILY_FLIGHTS);
+    if (!showsDailyFlights) hideContextPage();
     isFlightDetailOpen = false;
     delete root.dataset['flightDetail'];
     setShown(detail, false);
     onDetailClose();
     updateNavigationLevel();
-    if (mustShowDailyFlights) showContextPageAgain();
-    else if (mustShowPageBelow) showTabPage();
+    if (showsDailyFlights) showContextPageAgain();
+    else if (showsPageBelow) showTabPage();
     dispatch('airport-flight-detail-visibility', { open: false });
   }
 
@@ -171,13 +182,16 @@ export function createOverlays({
 
   /** Goes back in the topmost page. Returns false if none is open over the tabs. */
   function goBack(): boolean {
-    if (isFlightDetailOnTop()) {
-      if (!handleDetailBack()) closeFlightDetail();
-      return true;
+    switch (topPage()) {
+      case 'flight detail':
+        if (!handleDetailBack()) closeFlightDetail();
+        return true;
+      case 'context page':
+        if (!contextPage!.onBack?.()) closeContextPage();
+        return true;
+      case 'tab page':
+        return false;
     }
-    if (!contextPage) return false;
-    if (!contextPage.onBack?.()) closeContextPage();
-    return true;
   }
 
   return {

@@ -110,10 +110,10 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
     if (!touchStart || isUpdating) return;
     const { touches, cancelable } = event;
     const touch = touches[0]!;
-    const isSameTouch =
-      touches.length === 1 && touch.identifier === touchStart.id && isEnabled() && page.scrollTop <= MAX_TOP_SCROLL_PX;
+    const isSameTouch = touches.length === 1 && touch.identifier === touchStart.id;
+    const canPull = isSameTouch && isEnabled() && page.scrollTop <= MAX_TOP_SCROLL_PX;
     const dy = touch.clientY - touchStart.y;
-    const gesture = isSameTouch ? classifyMove(Math.abs(touch.clientX - touchStart.x), dy) : 'other';
+    const gesture = canPull ? classifyMove(Math.abs(touch.clientX - touchStart.x), dy) : 'other';
     if (gesture === 'wait') return;
     if (gesture === 'other' || !cancelable) {
       reset();

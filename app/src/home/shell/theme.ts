@@ -27,6 +27,7 @@ declare global {
 
 const TAOYUAN = { lat: 25.077, lon: 121.232 };
 const THEME_COLOUR = { night: '#0c1925', day: '#f3f7f8' };
+const MAX_TWILIGHT_OPACITY = 0.24;
 const UPDATE_INTERVAL_MS = 15_000;
 const NOTES = {
   day: '白天台灣 · 海底地形依地理資料',
@@ -84,7 +85,7 @@ export function createHomeEnvironment({
       '--home-weather-dimming': weatherDimming,
       '--map-twilight-fill': isSunRising ? 'url(#map-sunrise-fill)' : 'url(#map-sunset-fill)',
       '--map-night-opacity': map.night,
-      '--map-twilight-opacity': map.twilight * 0.24,
+      '--map-twilight-opacity': map.twilight * MAX_TWILIGHT_OPACITY,
       '--map-relief-brightness': map.relief,
       '--map-ocean-opacity': map.oceanOpacity,
       '--map-terrain-opacity': map.terrainOpacity,
