@@ -129,9 +129,9 @@ export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
     const segment = networkSegmentForLeg(leg);
     const line = segment ? stationsOnTheWay(segment) : [leg.from, leg.to];
     const durationS = leg.duration_seconds;
-    const detourRatio = segment
-      ? METRO_DETOUR_RATIO
-      : Math.max(METRO_DETOUR_RATIO, (FAST_BUS_MPS * durationS) / haversineMeters(leg.from, leg.to));
+    const maxBusRouteM = FAST_BUS_MPS * durationS;
+    const busDetourRatio = Math.max(METRO_DETOUR_RATIO, maxBusRouteM / haversineMeters(leg.from, leg.to));
+    const detourRatio = segment ? METRO_DETOUR_RATIO : busDetourRatio;
     return { legIndex, line, detourRatio, durationS, isBus: leg.mode === 'bus' };
   });
 
