@@ -58,8 +58,8 @@ export const MIN_EVIDENCE_MS = { usual: 16_000, afterLastFix: 5000 };
  */
 export const MIN_GAP_MS = 60_000;
 /**
- * The positions of this period are kept, and the last one before it. After a gap, only that one shows where the
- * traveller was before.
+ * Positions are kept for this long. The last one before this period is kept, too: after a gap, only that one shows where
+ * the traveller was before.
  */
 const KEPT_PERIOD_MS = MIN_GAP_MS;
 const MAX_GPS_ERROR_M = 150; // some GPS positions are this far off, although they claim to be accurate

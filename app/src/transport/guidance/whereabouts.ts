@@ -247,7 +247,7 @@ function estimateWhereabouts(state: State, movement: Movement): Whereabouts | nu
 
   const hasNotBoarded = ride && isOnBoard && isWronglyShownOnBoard(ride, movement, stopVisits);
   if (!hasNotBoarded) return null;
-  const isInUnplannedVehicle = isInVehicle;
+  const isInUnplannedVehicle = isInVehicle; // the vehicle belongs to none of the planned rides
   return { ...createWhereabouts(ride, 'beforeBoarding', latest), isInUnplannedVehicle };
 }
 

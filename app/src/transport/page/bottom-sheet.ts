@@ -213,7 +213,8 @@ export function createBottomSheet({
     const hasPaused = time - lastTime > FLING.maxPauseMs;
     const flingPx = hasPaused ? 0 : clamp(velocity, -FLING.maxPxPerMs, FLING.maxPxPerMs) * FLING.projectionMs;
     const nearest = offsets ? nearestSnap(offset + flingPx, offsets) : snap;
-    snapTo(snapAfterDrag(nearest, snap, lastY - start.clientY));
+    const draggedDownPx = lastY - start.clientY;
+    snapTo(snapAfterDrag(nearest, snap, draggedDownPx));
   }
 
   function isInHorizontalScroller(touched: Element): boolean {

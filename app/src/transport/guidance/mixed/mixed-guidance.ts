@@ -408,7 +408,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   /**
    * While the page is hidden, the native app watches the position. It detects a departure only if it has seen the
-   * traveller at the stop. So the page checks before whether they are just leaving the stop.
+   * traveller at the stop. If they are just leaving the stop in a vehicle, the page must detect this now.
    */
   function prepareForNativeTracking(trip: MixedTrip): void {
     tracking.assumeBoardedIfLeavingStop(trip);
