@@ -1,7 +1,7 @@
 import { createNotice } from '../journeys/notice';
 import { currentRuntime } from '../runtime/runtime-object';
 import { hasSavedGuidance } from './guidance/session-record';
-import { claimTransportButtonClick } from './page/entry-button';
+import { takeOverTransportClick } from './page/entry-button';
 import type { PageContext } from './page/session';
 
 export type TransportOptions = {
@@ -64,7 +64,7 @@ export async function bindTransport(
    * another page during that time, the click is forgotten.
    */
   function onTransportButtonClick(event: MouseEvent): void {
-    const button = claimTransportButtonClick(event);
+    const button = takeOverTransportClick(event);
     if (!button || waitingButton) return;
     waitingButton = button;
     void loadPageAndRun(() => {

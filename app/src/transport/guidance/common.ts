@@ -21,13 +21,11 @@ export const pageGeolocation = () => currentRuntime()?.geolocation ?? createGeol
 
 /**
  * Reads the event "airport-member-scope-changed". The first one after the page has started reports the initial user.
- * Later ones report that the user has signed in or out.
+ * Later ones report that the user has signed in or out. The user's id is in two fields, of which one may be missing.
  */
 export function readUserChange(event: Event): { userId: string; isInitialUser: boolean } {
-  const { owner, scope, initial } = asRecord((event as CustomEvent).detail);
-  // `owner` and `scope` are two names for the user's id. The event may contain only one of them.
-  const userId = owner || scope || GUEST_ID;
-  return { userId: String(userId), isInitialUser: initial === true };
+  const { owner: userId, scope: sameUserId, initial } = asRecord((event as CustomEvent).detail);
+  return { userId: String(userId || sameUserId || GUEST_ID), isInitialUser: initial === true };
 }
 
 /**

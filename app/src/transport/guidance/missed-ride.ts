@@ -8,7 +8,7 @@ import { isNearBoardingStop, STATION_RADIUS_M, type StopVisits } from './stop-vi
  * be sure.
  */
 
-// At the latest this long after leaving the boarding stop, positions show that the traveller is in a vehicle.
+// If the traveller is in a vehicle, positions show it within this time after they have left the boarding stop.
 const MAX_UNDETECTED_RIDE_MS = 240_000;
 // Maximum delay of a vehicle at the stop where the traveller gets off. After that, they can't be on board any more.
 const MAX_DELAY_MS = 600_000;
@@ -23,12 +23,11 @@ function mayHaveBoardedWithoutSignal(
   const hasSignal = now - last.at <= FIX_AGE_MS.max;
   if (hasSignal) return false;
   const wasSeenAtStop = atBoardingStopUntil !== undefined;
-  // Phones have GPS reception at bus stops. Without a position near the stop, the traveller has not been there.
-  if (ride.isBus && !wasSeenAtStop) return false;
-  const walkingSince = wasSeenAtStop ? atBoardingStopUntil : last.at;
-  const maxDistanceFromStopM = STATION_RADIUS_M + maxWalkM(now - walkingSince);
-  const canHaveWalkedToStop = distanceBetweenM(ride.boardingStop, last.point) < maxDistanceFromStopM;
-  return canHaveWalkedToStop;
+  const hasStopGpsReception = ride.isBus; // bus stops are outdoors
+  if (hasStopGpsReception && !wasSeenAtStop) return false;
+  const maxWalkingMs = now - (atBoardingStopUntil ?? last.at);
+  const isStopWithinWalk = distanceBetweenM(ride.boardingStop, last.point) < STATION_RADIUS_M + maxWalkM(maxWalkingMs);
+  return isStopWithinWalk;
 }
 
 /** Whether the traveller has just left the boarding stop. They may be in a slow vehicle, which is detected late. */

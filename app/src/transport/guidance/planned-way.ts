@@ -30,7 +30,7 @@ type Segment = {
 
 export const STOP_RADIUS_M = 100; // a traveller within this distance counts as being at the stop
 const MAP_TOLERANCE_M = 25; // width of tracks and streets, plus errors in the map data
-// A route of which only the two ends are known counts as unknown if it may be this much longer than a straight line.
+// If only the two ends of a route are known, its course counts as unknown when the detour may be longer than this.
 const MAX_KNOWN_DETOUR_M = 400;
 
 export const distanceBetweenM = ([east, north]: FlatPoint, [otherEast, otherNorth]: FlatPoint): number =>
@@ -61,6 +61,17 @@ function findNearestSegment(segments: readonly Segment[], point: FlatPoint): Seg
   return nearest;
 }
 
+/**
+ * Returns the minimum distance between a point and a vehicle's track from `start` to `end`. Only the maximum length of
+ * the track is known, not its exact course. 0 if the track may lead through the point.
+ */
+function minDistanceToTrackM(point: FlatPoint, { start, end }: Segment, maxTrackM: number): number {
+  const trackThroughPointM = distanceBetweenM(start, point) + distanceBetweenM(point, end);
+  const excessM = trackThroughPointM - maxTrackM;
+  // If the vehicle turns back one metre before the point, it saves two metres: one on the way there, and one back.
+  return Math.max(0, excessM / 2);
+}
+
 export function createMappedRide(
   { legIndex, line, detourRatio, durationS, isBus = false }: PlannedRide,
   origin: GeoPoint,
@@ -74,19 +85,11 @@ export function createMappedRide(
   const maxDetourM = (detourRatio - 1) * lengthM;
   const isRouteKnown = points.length > 2 || maxDetourM <= MAX_KNOWN_DETOUR_M;
 
-  /**
-   * Returns the minimum distance between a point and the vehicle's route. Only the maximum length of the route is
-   * known, not its exact course. 0 if the vehicle may pass the point.
-   */
+  /** Returns the minimum distance between a point and the vehicle's route. 0 if the vehicle may pass the point. */
   function distanceFromRouteM(point: FlatPoint): number {
-    const { start, end, lengthM: straightM } = findNearestSegment(segments, point);
-    const longestRouteM = detourRatio * straightM;
-    const routeThroughPointM = distanceBetweenM(start, point) + distanceBetweenM(point, end);
-    // The vehicle can't pass the point if its route would then be too long by `excessM`. If it turns back one metre
-    // before the point, it saves two metres: one there, and one back. So it must stay at least half of `excessM` away.
-    const excessM = routeThroughPointM - longestRouteM;
-    const minDistanceM = excessM / 2;
-    return Math.max(0, minDistanceM - MAP_TOLERANCE_M);
+    const segment = findNearestSegment(segments, point);
+    const maxTrackM = detourRatio * segment.lengthM;
+    return Math.max(0, minDistanceToTrackM(point, segment, maxTrackM) - MAP_TOLERANCE_M);
   }
 
   /** Returns how far along the route a point is, counted from the boarding stop. Negative before it. */
@@ -96,8 +99,8 @@ export function createMappedRide(
   }
 
   /**
-   * Whether the vehicle may pass a point in any direction. This is so near the boarding stop if the route is unknown:
-   * the vehicle may begin with a detour away from the stop where the traveller gets off.
+   * Whether the vehicle may pass a point in any direction. If its route is unknown, this is true near the boarding stop,
+   * because the vehicle may first drive away from the exit stop.
    */
   function isDirectionUnknownAt(point: FlatPoint): boolean {
     return !isRouteKnown && distanceBetweenM(boardingStop, point) < maxDetourM / 2;

@@ -42,8 +42,8 @@ const MAX_WALK_MPS = 2.5;
  */
 const SLOWEST_VEHICLE_MPS = 1;
 /**
- * The traveller is not in a vehicle if one with `SLOWEST_VEHICLE_MPS` would have come this much farther. At that speed,
- * 35 m correspond to a halt of 35 s. Most buses wait at a stop for less than that.
+ * The traveller counts as not on board once they are this far behind a vehicle that drives at `SLOWEST_VEHICLE_MPS`. At
+ * that speed, 35 m correspond to a halt of 35 s. Most buses wait at a stop for less than that.
  */
 const MAX_LAG_M = 35;
 /**
@@ -58,10 +58,10 @@ export const MIN_EVIDENCE_MS = { usual: 16_000, afterLastFix: 5000 };
  */
 export const MIN_GAP_MS = 60_000;
 /**
- * Older positions are removed, except the newest of them. After a gap, only that one shows where the traveller was
- * before.
+ * Positions are kept for this long. The last one before this period is kept, too: after a gap, only that one shows where
+ * the traveller was before.
  */
-const MAX_POSITION_AGE_MS = MIN_GAP_MS;
+const KEPT_PERIOD_MS = MIN_GAP_MS;
 const MAX_GPS_ERROR_M = 150; // some GPS positions are this far off, although they claim to be accurate
 
 export function createPosition({ coords, timestamp: at }: PositionFix, origin: GeoPoint): Position {
@@ -80,8 +80,8 @@ export function createPosition({ coords, timestamp: at }: PositionFix, origin: G
 export function addPosition(movement: Movement | undefined, latest: Position): Movement {
   if (!movement) return { latest, earlier: [] };
   const earlier = [...movement.earlier, movement.latest];
-  const newestExpiredIndex = earlier.findLastIndex(({ at }) => latest.at - at > MAX_POSITION_AGE_MS);
-  const firstKeptIndex = Math.max(0, newestExpiredIndex);
+  const lastBeforePeriodIndex = earlier.findLastIndex(({ at }) => latest.at - at > KEPT_PERIOD_MS);
+  const firstKeptIndex = Math.max(0, lastBeforePeriodIndex);
   return { latest, earlier: earlier.slice(firstKeptIndex) };
 }
 
@@ -105,14 +105,15 @@ const wasTooFastToWalk = (from: Position, to: Position): boolean =>
   wasFasterThan(MAX_WALK_MPS, from, to, from.accuracyM + to.accuracyM);
 
 /**
- * Returns how far the position has jumped because of a GPS error. A jump is a distance that the traveller can't have
- * covered in the time between the two positions. 0 if the jump is within the accuracy that the phone reports.
+ * Returns how far the position has jumped because of a GPS error: the part of the distance that the traveller can't
+ * have covered in the time between the two positions. 0 if it is within the accuracy that the phone reports.
  */
 function estimateGpsJumpM(previous: Position, next: Position): number {
   const maxMps = Math.max(MAX_BICYCLE_MPS, next.speedMps ?? 0);
   const maxDistanceM = distanceAtSpeedM(maxMps, next.at - previous.at);
-  const jumpM = distanceBetweenM(previous.point, next.point) - maxDistanceM;
-  return jumpM <= next.accuracyM ? 0 : Math.min(jumpM, MAX_GPS_ERROR_M);
+  const impossibleM = distanceBetweenM(previous.point, next.point) - maxDistanceM;
+  const isWithinAccuracy = impossibleM <= next.accuracyM;
+  return isWithinAccuracy ? 0 : Math.min(impossibleM, MAX_GPS_ERROR_M);
 }
 
 /**
@@ -127,6 +128,27 @@ function hasUsedVehicle(from: Position, latest: Position, maxGpsJumpM: number, a
 }
 
 /**
+ * Returns the last of the `positions` since which the traveller has moved too fast for a bicycle, for at least
+ * `minEvidenceMs`. There must be no gap between the positions.
+ */
+function findStartOfFastMovement(
+  positions: readonly Position[],
+  latest: Position,
+  minEvidenceMs: number,
+  awaitedBusStop?: FlatPoint,
+): Position | undefined {
+  let next = latest;
+  let maxGpsJumpM = 0;
+  for (const from of positions.toReversed()) {
+    maxGpsJumpM = Math.max(maxGpsJumpM, estimateGpsJumpM(from, next));
+    const isLongEnough = latest.at - from.at >= minEvidenceMs;
+    if (isLongEnough && hasUsedVehicle(from, latest, maxGpsJumpM, awaitedBusStop)) return from;
+    next = from;
+  }
+  return undefined;
+}
+
+/**
  * Returns the traveller's last position before they boarded a vehicle. Undefined if they may have walked or cycled all
  * the time, or if they have moved faster for less than `minEvidenceMs`.
  */
@@ -135,20 +157,16 @@ export function findLastPositionBeforeVehicle(
   minEvidenceMs: number,
   awaitedBusStop?: FlatPoint,
 ): Position | undefined {
-  let next = latest;
-  let maxGpsJumpM = 0;
-  // Go back in time until the movement since then is too fast for a bicycle, or until there is a gap.
-  for (const from of earlier.toReversed()) {
-    if (isGapBetween(from, next)) {
-      // A ride during the gap may include waiting times, so any speed above walking counts.
-      return wasTooFastToWalk(from, next) ? from : undefined;
-    }
-    maxGpsJumpM = Math.max(maxGpsJumpM, estimateGpsJumpM(from, next));
-    const isLongEnough = latest.at - from.at >= minEvidenceMs;
-    if (isLongEnough && hasUsedVehicle(from, latest, maxGpsJumpM, awaitedBusStop)) return from;
-    next = from;
-  }
-  return undefined;
+  const lastBeforeGapIndex = earlier.findLastIndex((from, index) => isGapBetween(from, earlier[index + 1] ?? latest));
+  const positionsSinceGap = earlier.slice(lastBeforeGapIndex + 1);
+  const startOfRide = findStartOfFastMovement(positionsSinceGap, latest, minEvidenceMs, awaitedBusStop);
+  if (startOfRide) return startOfRide;
+
+  const lastBeforeGap = earlier[lastBeforeGapIndex]; // undefined if there was no gap
+  const firstAfterGap = positionsSinceGap[0] ?? latest;
+  // A ride during the gap may include waiting times, so any speed above walking counts.
+  const hasUsedVehicleInGap = lastBeforeGap !== undefined && wasTooFastToWalk(lastBeforeGap, firstAfterGap);
+  return hasUsedVehicleInGap ? lastBeforeGap : undefined;
 }
 
 /** Returns the last positions from which the traveller can have walked to the latest one. */
@@ -160,17 +178,25 @@ function findPositionsOnFoot({ latest, earlier }: Movement): readonly Position[]
 }
 
 /**
- * Whether the traveller is on foot and moves more slowly than any vehicle. `progressSinceM` returns how many metres
- * they have come forward on the vehicle's route since an earlier position. The result is negative if they went back.
+ * Returns how far the traveller is behind a vehicle that has driven at `SLOWEST_VEHICLE_MPS` since the position `from`.
+ * `progressM` is how far they have come themselves since then. It is negative if they went back.
  */
-export function isSlowerThanAnyVehicle(movement: Movement, progressSinceM: (from: Position) => number): boolean {
+function lagBehindSlowestVehicleM(from: Position, latest: Position, progressM: number): number {
+  const vehicleProgressM = distanceAtSpeedM(SLOWEST_VEHICLE_MPS, latest.at - from.pointReachedAt);
+  // GPS errors can make it look as if the traveller had gone far back. So a way back counts only up to this length.
+  const maxWayBackM = vehicleProgressM;
+  return vehicleProgressM - Math.max(progressM, -maxWayBackM);
+}
+
+/**
+ * Whether the traveller is on foot and has fallen behind even the slowest vehicle. `progressSinceM` returns how many
+ * metres they have come forward on the vehicle's route since an earlier position. The result is negative if they went
+ * back.
+ */
+export function hasFallenBehindVehicle(movement: Movement, progressSinceM: (from: Position) => number): boolean {
   const { latest } = movement;
-  return findPositionsOnFoot(movement).some((from) => {
-    const vehicleProgressM = distanceAtSpeedM(SLOWEST_VEHICLE_MPS, latest.at - from.pointReachedAt);
-    // GPS errors can look like a long way back. So the traveller counts as going back at `SLOWEST_VEHICLE_MPS` at most.
-    const maxWayBackM = vehicleProgressM;
-    const travellerProgressM = Math.max(progressSinceM(from), -maxWayBackM);
-    const lagM = vehicleProgressM - travellerProgressM;
-    return lagM > MAX_LAG_M + latest.accuracyM;
-  });
+  const maxLagM = MAX_LAG_M + latest.accuracyM;
+  return findPositionsOnFoot(movement).some(
+    (from) => lagBehindSlowestVehicleM(from, latest, progressSinceM(from)) > maxLagM,
+  );
 }

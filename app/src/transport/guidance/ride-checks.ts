@@ -1,6 +1,6 @@
 import { distanceBetweenM, type FlatPoint, type MappedRide, STOP_RADIUS_M } from './planned-way';
 import {
-  isSlowerThanAnyVehicle,
+  hasFallenBehindVehicle,
   MIN_EVIDENCE_MS,
   MIN_GAP_MS,
   type Movement,
@@ -12,6 +12,8 @@ import type { StopVisits } from './stop-visits';
 /** Checks whether the traveller is on a certain ride, has got off, or has not boarded after all. */
 
 const MAX_ROUTE_DISTANCE_M = 60; // a traveller farther away from the vehicle's route is not on the vehicle
+/** Before a traveller can board the next vehicle, a ride on the previous one takes at least this long. */
+const MIN_PREVIOUS_RIDE_MS = MIN_GAP_MS;
 /** The vehicle may take a detour to its next stop. At least this share of the movement must still lead forward. */
 const MIN_PROGRESS_RATIO = 0.3;
 
@@ -58,10 +60,10 @@ export function hasDepartedOnRide(ride: MappedRide, fromPoint: FlatPoint, latest
  * Whether the traveller may have come to the ride's boarding stop by another vehicle, and then departed on this ride.
  */
 function mayHaveChangedToRide(ride: MappedRide, from: Position, latest: Position): boolean {
-  const hadTimeForBothRides = latest.at - from.at > MIN_GAP_MS;
+  const hadTimeForPreviousRide = latest.at - from.at > MIN_PREVIOUS_RIDE_MS;
   const wasBeforeBoardingStop = ride.distanceAlongRouteM(from.point) <= 0;
   const hasLeftBoardingStop = distanceBetweenM(ride.boardingStop, latest.point) > STOP_RADIUS_M + latest.accuracyM;
-  return hadTimeForBothRides && wasBeforeBoardingStop && hasLeftBoardingStop;
+  return hadTimeForPreviousRide && wasBeforeBoardingStop && hasLeftBoardingStop;
 }
 
 /**
@@ -75,24 +77,31 @@ export function hasMovedAlongLaterRide(laterRide: MappedRide, from: Position, la
 
 // ── Not on board ──
 
+/**
+ * Whether the traveller has stayed in the vehicle at the exit stop: they are still on its route, and too far from the
+ * stop to have walked there.
+ */
+function hasStayedInVehicle(ride: MappedRide, latest: Position, mayHaveGotOffSince: number): boolean {
+  const maxDistanceOnFootM = STOP_RADIUS_M + maxWalkM(latest.at - mayHaveGotOffSince);
+  const isTooFarToWalk = distanceBetweenM(ride.exitStop, latest.point) >= maxDistanceOnFootM;
+  return isTooFarToWalk && isOnRoute(ride, latest);
+}
+
 /** Whether the traveller has got off at the exit stop. */
 export function hasGotOff(ride: MappedRide, movement: Movement, { mayHaveGotOffSince }: StopVisits): boolean {
-  if (mayHaveGotOffSince === undefined) return false;
   const { latest } = movement;
+  if (mayHaveGotOffSince === undefined || hasStayedInVehicle(ride, latest, mayHaveGotOffSince)) return false;
+  // Until the vehicle has stopped, the traveller still approaches the exit stop.
   const distanceFromExitM = ({ point }: Position) => distanceBetweenM(ride.exitStop, point);
-  const maxDistanceOnFootM = STOP_RADIUS_M + maxWalkM(latest.at - mayHaveGotOffSince);
-  const isTooFarToWalk = distanceFromExitM(latest) >= maxDistanceOnFootM;
-  const isStillInVehicle = isTooFarToWalk && isOnRoute(ride, latest);
-  if (isStillInVehicle) return false;
   const approachToExitM = (from: Position) => distanceFromExitM(from) - distanceFromExitM(latest);
-  return isSlowerThanAnyVehicle(movement, approachToExitM);
+  return hasFallenBehindVehicle(movement, approachToExitM);
 }
 
 /** Whether the traveller has been at the boarding stop for longer than a vehicle waits there. */
 function hasStayedAtBoardingStop({ boardingStop }: MappedRide, movement: Movement): boolean {
   const distanceFromStopM = ({ point }: Position) => distanceBetweenM(boardingStop, point);
   const wayFromStopM = (from: Position) => distanceFromStopM(movement.latest) - distanceFromStopM(from);
-  return isSlowerThanAnyVehicle(movement, wayFromStopM);
+  return hasFallenBehindVehicle(movement, wayFromStopM);
 }
 
 /** Whether the traveller has been away from the vehicle's route for so long that it can't be due to GPS errors. */
@@ -108,8 +117,8 @@ function hasLeftRoute(ride: MappedRide, movement: Movement): boolean {
   if (!ride.isRouteKnown || !isAwayFromRoute(ride, movement)) return false;
   const isBeforeBoardingStop = ride.distanceAlongRouteM(movement.latest.point) < 0;
   if (isBeforeBoardingStop) return true;
-  const progressAwayFromRouteM = () => 0; // away from the route, no movement brings the traveller forward
-  return isSlowerThanAnyVehicle(movement, progressAwayFromRouteM);
+  const noProgress = () => 0; // away from the route, no movement brings the traveller forward
+  return hasFallenBehindVehicle(movement, noProgress);
 }
 
 /** Whether the traveller has not boarded the vehicle after all, although the guidance displays them on board. */

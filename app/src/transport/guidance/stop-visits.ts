@@ -34,7 +34,7 @@ export const isNearBoardingStop = ({ boardingStop }: MappedRide, { point }: Posi
 function earliestArrivalAtExitStop(ride: MappedRide, previous: Position, latest: Position): number {
   const remainingRideM = Math.max(0, distanceBetweenM(previous.point, ride.exitStop) - STOP_RADIUS_M);
   const minRemainingMs = MIN_DURATION_RATIO * ride.plannedMsFor(remainingRideM);
-  // This arrival time is only an estimate. The vehicle may be faster, and the latest position already at the stop.
+  // The vehicle may have been faster than estimated, so that it has already arrived at the time of the latest position.
   return Math.min(previous.at + minRemainingMs, latest.at);
 }
 

@@ -38,10 +38,10 @@ import { estimatePointReachedAt, type StopVisits, updateStopVisits } from './sto
 
 /** The journey that the guidance displays, and the leg that it shows as the current one. */
 export type DisplayedJourney = {
-  /** Identifies the plan of the journey. If this is another object than before, there is a new plan. */
-  plan: object;
+  /** Only compared with the previous one: another object means that there is a new plan. */
+  planIdentity: object;
   /** Returns the rides whose stops have known coordinates. Only called for a new plan. */
-  getPlannedRides(): PlannedRide[];
+  createPlannedRides(): PlannedRide[];
   /** Index of the current leg. */
   legIndex: number;
   isRiding: boolean;
@@ -68,7 +68,7 @@ type JourneyStep = {
 
 /** The planned rides, and what is known about the traveller. */
 type State = {
-  plan?: object;
+  planIdentity?: object;
   /** All `FlatPoint`s are measured from here. Undefined until a plan has rides. */
   origin?: GeoPoint;
   rides: readonly MappedRide[];
@@ -82,7 +82,7 @@ type State = {
    * Where the traveller was when they last chose a step by hand. Until they are 100 m away from there, the estimator
    * does not suggest another step.
    */
-  correctionPoint?: FlatPoint;
+  correctedAtPoint?: FlatPoint;
   /** When the traveller was at the stops of the displayed ride. */
   stopVisits: StopVisits;
   /** The traveller's movement since the displayed step last changed. Undefined before the first position. */
@@ -110,28 +110,31 @@ const isSameStep = (one: JourneyStep, other: JourneyStep): boolean =>
  * Replaces the rides with those of a new plan. Keeps the traveller's latest positions, so that a ride in progress is
  * detected at once.
  */
-function adoptPlan({ origin: previousOrigin, movement }: State, journey: DisplayedJourney): State {
-  const { plan } = journey;
-  const plannedRides = journey.getPlannedRides();
+function adoptPlan(
+  { origin: previousOrigin, movement }: State,
+  { planIdentity, createPlannedRides }: Pick<DisplayedJourney, 'planIdentity' | 'createPlannedRides'>,
+): State {
+  const plannedRides = createPlannedRides();
   const origin = previousOrigin ?? plannedRides[0]?.line[0];
-  if (!origin) return { ...INITIAL_STATE, plan };
+  if (!origin) return { ...INITIAL_STATE, planIdentity };
   const rides = plannedRides.map((ride) => createMappedRide(ride, origin));
   // Start with the plan's first step. If the guidance displays another step, `adoptDisplayedJourney` changes to it
   // next.
   const firstStep = findStep(rides, 0, false);
-  return { ...INITIAL_STATE, plan, origin, rides, displayedStep: firstStep, movement };
+  return { ...INITIAL_STATE, planIdentity, origin, rides, displayedStep: firstStep, movement };
 }
 
 /** Adopts the step that the guidance displays now, and discards what is known about the previous one. */
 function changeStep(state: State, newStep: JourneyStep): State {
   const { displayedStep: previousStep, suggestedStep, movement } = state;
-  const isChosenByUser = suggestedStep === undefined || !isSameStep(newStep, suggestedStep);
+  const isSuggestedStep = suggestedStep !== undefined && isSameStep(newStep, suggestedStep);
+  const isCorrectionByUser = !isSuggestedStep;
   const isSameRide = newStep.ride === previousStep.ride;
   return {
     ...state,
     displayedStep: newStep,
     suggestedStep: undefined,
-    correctionPoint: isChosenByUser ? movement?.latest.point : state.correctionPoint,
+    correctedAtPoint: isCorrectionByUser ? movement?.latest.point : state.correctedAtPoint,
     stopVisits: isSameRide ? state.stopVisits : {},
     movement: movement ? { latest: movement.latest, earlier: [] } : undefined,
   };
@@ -139,7 +142,7 @@ function changeStep(state: State, newStep: JourneyStep): State {
 
 /** Updates the state with the plan and the step that the guidance displays. */
 function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney): State {
-  const isNewPlan = journey.plan !== previousState.plan;
+  const isNewPlan = journey.planIdentity !== previousState.planIdentity;
   const state = isNewPlan ? adoptPlan(previousState, journey) : previousState;
   const displayedStep = findStep(state.rides, journey.legIndex, journey.isRiding);
   return isSameStep(displayedStep, state.displayedStep) ? state : changeStep(state, displayedStep);
@@ -149,10 +152,10 @@ function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney):
 
 /** Allows new suggestions once the traveller has moved away from the place where they last chose a step by hand. */
 function forgetCorrectionOnceMoved(state: State, { point }: Position): State {
-  const { correctionPoint } = state;
-  if (!correctionPoint) return state;
-  const hasMovedAway = distanceBetweenM(correctionPoint, point) >= STOP_RADIUS_M;
-  return hasMovedAway ? { ...state, correctionPoint: undefined } : state;
+  const { correctedAtPoint } = state;
+  if (!correctedAtPoint) return state;
+  const hasMovedAway = distanceBetweenM(correctedAtPoint, point) >= STOP_RADIUS_M;
+  return hasMovedAway ? { ...state, correctedAtPoint: undefined } : state;
 }
 
 /**
@@ -179,6 +182,10 @@ function findAwaitedBusStop({ ride, isOnBoard }: JourneyStep): FlatPoint | undef
   const isProbablyBus = !ride.isRouteKnown; // trains have known tracks
   return isProbablyBus ? ride.boardingStop : undefined;
 }
+
+/** Returns the traveller's last position before they boarded a vehicle. Undefined if they have not boarded one. */
+const findBoardingPosition = (displayedStep: JourneyStep, movement: Movement, minEvidenceMs: number) =>
+  findLastPositionBeforeVehicle(movement, minEvidenceMs, findAwaitedBusStop(displayedStep));
 
 const findLaterRide = ({ laterRides }: JourneyStep, from: Position, latest: Position): MappedRide | undefined =>
   laterRides.find((laterRide) => hasMovedAlongLaterRide(laterRide, from, latest));
@@ -233,21 +240,21 @@ function estimateWhereabouts(state: State, movement: Movement): Whereabouts | nu
   const { latest } = movement;
   if (ride && hasGotOff(ride, movement, stopVisits)) return createWhereabouts(ride, 'gotOff', latest);
 
-  const awaitedBusStop = findAwaitedBusStop(displayedStep);
-  const lastBeforeVehicle = findLastPositionBeforeVehicle(movement, MIN_EVIDENCE_MS.usual, awaitedBusStop);
-  const currentRide = lastBeforeVehicle && findCurrentRide(state, lastBeforeVehicle, latest);
-  if (currentRide) return createWhereabouts(currentRide, 'onBoard', latest);
+  const boardingPosition = findBoardingPosition(displayedStep, movement, MIN_EVIDENCE_MS.usual);
+  const isInVehicle = boardingPosition !== undefined;
+  const plannedRide = isInVehicle ? findCurrentRide(state, boardingPosition, latest) : undefined;
+  if (plannedRide) return createWhereabouts(plannedRide, 'onBoard', latest);
 
   const hasNotBoarded = ride && isOnBoard && isWronglyShownOnBoard(ride, movement, stopVisits);
   if (!hasNotBoarded) return null;
-  const isInUnplannedVehicle = lastBeforeVehicle !== undefined;
+  const isInUnplannedVehicle = isInVehicle; // the vehicle belongs to none of the planned rides
   return { ...createWhereabouts(ride, 'beforeBoarding', latest), isInUnplannedVehicle };
 }
 
 /** Returns the traveller's whereabouts if the guidance displays the wrong ones, otherwise null. */
 function detectNewWhereabouts(state: State): Whereabouts | null {
-  const { displayedStep, correctionPoint, movement } = state;
-  if (!movement || correctionPoint) return null;
+  const { displayedStep, correctedAtPoint, movement } = state;
+  if (!movement || correctedAtPoint) return null;
   const whereabouts = estimateWhereabouts(state, movement);
   const isOnDisplayedRide =
     displayedStep.isOnBoard &&
@@ -263,10 +270,9 @@ function detectNewWhereabouts(state: State): Whereabouts | null {
 function detectDepartureBeforeSignalLoss({ displayedStep, movement }: State): Whereabouts | null {
   const { ride, isOnBoard } = displayedStep;
   if (!ride || isOnBoard || !movement) return null;
-  const awaitedBusStop = findAwaitedBusStop(displayedStep);
-  const lastBeforeVehicle = findLastPositionBeforeVehicle(movement, MIN_EVIDENCE_MS.afterLastFix, awaitedBusStop);
-  if (!lastBeforeVehicle) return null;
-  const hasDeparted = hasDepartedOnRide(ride, lastBeforeVehicle.point, movement.latest);
+  const boardingPosition = findBoardingPosition(displayedStep, movement, MIN_EVIDENCE_MS.afterLastFix);
+  if (!boardingPosition) return null;
+  const hasDeparted = hasDepartedOnRide(ride, boardingPosition.point, movement.latest);
   return hasDeparted ? createWhereabouts(ride, 'onBoard', movement.latest) : null;
 }
 

@@ -44,13 +44,13 @@ export const findGuideMethod = (icao: unknown, methodId: unknown): TransportGuid
 export const isPublicTransportId = (methodId: unknown): boolean => methodId === 'rail' || methodId === 'bus';
 
 /**
- * Returns the methods from which the user can choose. Metro and bus are one choice, called "大眾運輸" (public transport).
- * Its id is "rail" at airports with a metro, so "bus" is left out there.
+ * Returns the methods from which the user can choose. Metro and bus are one choice, called "大眾運輸" (public transport),
+ * because the same page shows both. Only the first of the two is returned, which is the metro if there is one.
  */
 export function selectableMethods(icao: string): readonly TransportGuideItem[] {
   const methods = findGuideAirport(icao)?.items ?? [];
-  const hasMetro = methods.some(({ id }) => id === 'rail');
-  return hasMetro ? methods.filter(({ id }) => id !== 'bus') : methods;
+  const publicTransport = methods.find(({ id }) => isPublicTransportId(id));
+  return methods.filter((method) => method === publicTransport || !isPublicTransportId(method.id));
 }
 
 /**
@@ -93,14 +93,17 @@ export function transportAirportsForFlight(flightItem: FlightItem): string[] {
  * Returns what the user has saved with a flight that they follow, for example their transport choice. Undefined for
  * other flights.
  */
-export const trackedFlightOf = (flightItem: FlightItem): JourneyTrack | undefined => flightItem?.t;
+export function savedJourneyOf(flightItem: FlightItem): JourneyTrack | undefined {
+  const { t: savedJourney } = flightItem ?? {};
+  return savedJourney;
+}
 
 const isArrivalAt = (flightItem: FlightItem, icao: string): boolean =>
   flightItem?.flight.kind === 'arrival' && flightItem.flight.airport === icao;
 
 /** Returns "from" if the user has landed and leaves the airport. Returns "to" if they depart or pick up a passenger. */
 function travelDirectionForFlight(flightItem: FlightItem, icao: string): TravelDirection {
-  const userRole = trackedFlightOf(flightItem)?.role;
+  const userRole = savedJourneyOf(flightItem)?.role;
   const isArrivingPassenger = isArrivalAt(flightItem, icao) && userRole !== 'pickup';
   return isArrivingPassenger ? 'from' : 'to';
 }
@@ -132,7 +135,7 @@ export function liveTerminalId(flightItem: FlightItem, icao: string, now = pageN
  * Returns the text of the button that opens the transport page. It names the direction if the user follows the flight.
  */
 function transportButtonText(flightItem: FlightItem): string {
-  if (!flightItem || !trackedFlightOf(flightItem)) return '機場交通';
+  if (!flightItem || !savedJourneyOf(flightItem)) return '機場交通';
   return transportModeLabels[travelDirectionForFlight(flightItem, flightItem.flight.airport)];
 }
 
@@ -183,7 +186,7 @@ const TAXI_TO_AIRPORT_NOTE = '以下是離開機場的乘車處；前往機場�
 /** Returns advice for trips by car or taxi. Empty if there is none. */
 function carOrTaxiNote(purpose: TravelPurpose, category: TransportCategory): string {
   if (category === 'drive') return DRIVING_NOTES[purpose];
-  const isTaxiToAirport = category === 'taxi' && toTravelDirection(purpose) === 'to';
+  const isTaxiToAirport = category === 'taxi' && purpose !== 'from';
   return isTaxiToAirport ? TAXI_TO_AIRPORT_NOTE : '';
 }
 

@@ -42,8 +42,9 @@ export function shortMethodTitle({ id, title }: TransportGuideItem): string {
 
 /** Returns a general list of the means of transport, which is shown before the airport is known. */
 function generalListMarkup(): string {
+  const publicTransportId = 'bus'; // also stands for the metro
   const buttons = [
-    methodButtonMarkup('bus', 'train', '大眾運輸'),
+    methodButtonMarkup(publicTransportId, 'train', '大眾運輸'),
     methodButtonMarkup('drive', 'parking', '開車、接送與停車'),
     methodButtonMarkup('taxi', 'car', '計程車'),
   ];

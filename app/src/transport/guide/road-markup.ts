@@ -67,7 +67,8 @@ export function roadRouteMarkup(route: RoadRoute | null | undefined): string {
   if (!route) return '';
   if (route.status === 'ready') return readyRouteCard(route);
   const failure = ROUTE_FAILURES[route.status];
-  if (!failure) return routeCardMarkup('<p>取得精確定位後顯示道路路線</p>');
+  const isWaitingForPosition = failure === undefined;
+  if (isWaitingForPosition) return routeCardMarkup('<p>取得精確定位後顯示道路路線</p>');
   return routeCardMarkup(`<p>${failure}</p>${transportButton('road-retry', '重新取得路線', 'class="button"')}`);
 }
 
@@ -76,11 +77,11 @@ const terminalButtonMarkup = (label: string): string =>
 
 function purposeButtonMarkup(purpose: DrivePurpose, icon: string, title: string, isChosen: boolean): string {
   // On a phone, the native app draws the button from this record. It needs all three fields.
-  const nativeCard = { title, subtitle: '', status: '' };
+  const cardForNativeApp = { title, subtitle: '', status: '' };
   return transportButton(
     'road-purpose',
     `${transportIcon(icon)}<strong>${title}</strong>`,
-    `class="app-road-choice" data-purpose="${purpose}" aria-pressed="${isChosen}" data-road-card="${jsonAttribute(nativeCard)}"`,
+    `class="app-road-choice" data-purpose="${purpose}" aria-pressed="${isChosen}" data-road-card="${jsonAttribute(cardForNativeApp)}"`,
   );
 }
 

@@ -127,19 +127,19 @@ export type RoadRouteTarget = GeoPoint & {
 
 /**
  * Returns the data with which a car route could be requested from a route service. Not used yet. The position is always
- * the airport's. For trips from the airport, only the name of the destination is known, not its position.
+ * the airport's. For trips from the airport, the service must search for the destination by its name, near the airport.
  */
 export function roadRouteTarget(state: RoadState, method: TransportGuideItem): RoadRouteTarget | null {
-  const airportPosition = airportCentres[state.airport];
+  const searchCentre = airportCentres[state.airport];
   const destination = driveDestination(state, method, state.roadDestination);
-  if (!isRoadTransport(method) || !airportPosition || !destination) return null;
+  if (!isRoadTransport(method) || !searchCentre || !destination) return null;
   const { name, query } = destination;
   if (query.length < MIN_DESTINATION_LENGTH) return null;
   const { airport, terminal, mode: direction, place: carParkId } = state;
   return {
     roadID: JSON.stringify([airport, terminal, direction, method.id, drivePurpose(state), carParkId, query]),
     mode: CAR_ROUTE_MODE,
-    ...airportPosition,
+    ...searchCentre,
     name,
     destinationQuery: query,
   };

@@ -10,7 +10,7 @@ import { bindTabList } from '../../runtime/page/tab-list';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { transportAirports } from '../guide/access-guide';
-import type { InputMode, TransportState } from '../page/state';
+import { type InputMode, isOpenedFromFlight, type TransportState } from '../page/state';
 import { attachCalendarPicker, taipeiToday } from './calendar-picker';
 import { type FlightQuery, lookupFlightAcrossAirports, mergeFlightLookups } from './flight-lookup';
 
@@ -40,7 +40,8 @@ export type FlightInputOptions = {
 };
 
 function resultMarkup({ flight }: JourneyFlightItem, index: number, { code, date }: FlightQuery): string {
-  const runtime = currentRuntime();
+  const { airlineTailBadge, chineseAirlineName } = currentRuntime() ?? {};
+  const airlineName = chineseAirlineName?.(flight) || flight.airline;
   const time = formatTransitClock(parseTaipeiTime(flight.scheduled)) || flight.scheduled_clock || '時間未提供';
   const facts = [
     date,
@@ -50,7 +51,7 @@ function resultMarkup({ flight }: JourneyFlightItem, index: number, { code, date
   return (
     `<button type="button" class="app-transport-flight-result" data-transport-flight-result="${index}">` +
     `<strong>${escapeHtml(`${flight.code || code} · ${transportAirports[flight.airport]!.name}`)}</strong>` +
-    `<span>${runtime?.airlineTailBadge?.(flight) ?? ''}${escapeHtml(runtime?.chineseAirlineName?.(flight) || flight.airline)}</span>` +
+    `<span>${airlineTailBadge?.(flight) ?? ''}${escapeHtml(airlineName)}</span>` +
     `<small>${escapeHtml(facts.join(' · '))}</small></button>`
   );
 }
@@ -125,7 +126,9 @@ export function createFlightInput(
   async function search(): Promise<void> {
     const code = normalizeFlightCode(codeField.value);
     const date = dateField.value;
-    if (!getState()?.homeEntry || !code || !isCalendarDate(date)) {
+    const state = getState();
+    const isSearchOffered = state !== null && !isOpenedFromFlight(state);
+    if (!isSearchOffered || !code || !isCalendarDate(date)) {
       setText(status, '請輸入完整航班號碼與日期。');
       return;
     }
@@ -171,8 +174,8 @@ export function createFlightInput(
       onModeChange(state.inputMode, mode);
       state.inputMode = mode;
     }
-    // Also needed if the tab was already selected. The click has shown the tab's content, but the flight search must
-    // stay hidden while a flight is chosen.
+    // Render even if the tab was already selected: a click on the flight tab always shows the flight search, which
+    // `render` hides again while a flight is chosen.
     render();
   }
 
@@ -203,7 +206,7 @@ export function createFlightInput(
     sync(state: TransportState & { guidanceVisible?: boolean }): void {
       if (!isCalendarDate(dateField.value)) setDate(undefined);
       const isGuidanceShown = Boolean(state.entry && state.guidanceVisible);
-      const areInputsShown = state.homeEntry && !isGuidanceShown;
+      const areInputsShown = !isOpenedFromFlight(state) && !isGuidanceShown;
       const isFlightTabShown = areInputsShown && state.inputMode === 'flight';
       const hasFlight = Boolean(state.item);
       const selectedTab = tabs.find((tab) => tab.dataset.transportInputMode === state.inputMode)!;

@@ -22,7 +22,7 @@ const EXPECTED_FIELDS = {
 };
 const LOOKUP_STATUSES: readonly unknown[] = ['matches', 'no_match', 'date_not_in_snapshot', 'source_unavailable'];
 /** Fields of a flight that contain a time of its departure or arrival. */
-const EVENT_TIME_FIELDS = ['scheduled', 'estimated', 'actual', 'source_actual', 'destination_scheduled_arrival'];
+const FLIGHT_TIME_FIELDS = ['scheduled', 'estimated', 'actual', 'source_actual', 'destination_scheduled_arrival'];
 
 /** A flight number, as `normalizeFlightCode` returns it, and a day. */
 export type FlightQuery = { code: string; date: string };
@@ -30,7 +30,7 @@ export type FlightQuery = { code: string; date: string };
 const hasFlightCode = (row: ScheduleRow, code: string): boolean =>
   flightCodes(row).some((codeOfRow) => normalizeFlightCode(codeOfRow) === code);
 const hasDirection = ({ kind }: ScheduleRow): boolean => kind === 'arrival' || kind === 'departure';
-const hasEventTime = (row: Fields): boolean => EVENT_TIME_FIELDS.some((field) => row[field]);
+const hasFlightTime = (row: Fields): boolean => FLIGHT_TIME_FIELDS.some((field) => row[field]);
 
 /** Whether the response is about the requested airport, flight number and day. */
 function isResponseToQuery(response: Fields, airport: string, { code, date }: FlightQuery): boolean {
@@ -51,13 +51,14 @@ const isRequestedFlight = (row: ScheduleRow, airport: string, { code, date }: Fl
 /** Returns the response if it is valid and belongs to this query. Otherwise throws an error. */
 function validateFlightLookup(payload: unknown, airport: string, query: FlightQuery): FlightLookupResult {
   const response = asRecord(readSchedulePayload(payload));
-  const { services, display_only: isForDisplayOnly } = response;
-  if (!isResponseToQuery(response, airport, query) || !isArrayWithLength(services, 0, MAX_FLIGHT_COUNT))
+  const { services: flightRows, display_only: isForDisplayOnly } = response;
+  if (!isResponseToQuery(response, airport, query) || !isArrayWithLength(flightRows, 0, MAX_FLIGHT_COUNT))
     throw new Error('航班查詢資料與搜尋條件不符');
-  const flights = services.map(asRecord);
+  const flights = flightRows.map(asRecord);
   if (!flights.every((flight) => isRequestedFlight(flight, airport, query))) throw new Error('航班查詢結果不符');
   // The times of display-only timetables are not confirmed, but the app would treat them as if they were.
-  if (isForDisplayOnly === true && flights.some(hasEventTime)) throw new Error('顯示班表含未確認事件時間');
+  const hasUnconfirmedTimes = isForDisplayOnly === true && flights.some(hasFlightTime);
+  if (hasUnconfirmedTimes) throw new Error('顯示班表含未確認事件時間');
   return response as FlightLookupResult;
 }
 

@@ -200,13 +200,10 @@ export function createTransportBasemap(
   function showUserOrRoute(): void {
     const isBeforeFirstUpdate = pointsToShow.length === 0;
     if (isBeforeFirstUpdate) return;
-    if (isFollowing && userFix) {
-      keepUserCentred(userFix);
-      return;
-    }
-    const isWaitingForUser = isFollowing;
-    if (isWaitingForUser) isZoomInPending = true;
-    if (airport) showRoute();
+    const isPositionMissing = isFollowing && !userFix;
+    if (isPositionMissing) isZoomInPending = true;
+    if (isFollowing && userFix) keepUserCentred(userFix);
+    else if (airport) showRoute();
     else if (isAtStartView) showTaiwan();
   }
 
@@ -331,14 +328,14 @@ export function createTransportBasemap(
   const removePanningLimit = () => map.setMaxBounds();
 
   /**
-   * Prevents the user from moving the map away from Taiwan. The sheet at the bottom covers more of the map than the
-   * controls at the top. The allowed area has this difference as a margin south of the island, so that the user can
-   * move the island's southern end out from under the sheet.
+   * Prevents the user from moving the map away from Taiwan. The allowed area is larger in the south, so that the user
+   * can move the island's southern end out from under the sheet, which covers more of the map than the controls at the
+   * top.
    */
   function limitPanningToTaiwan(): void {
     const { top: controlsPx, bottom: sheetPx } = getPadding();
-    const southernMarginPx = sheetPx - controlsPx;
-    const southWest = shiftSouth(taiwan.getSouthWest(), southernMarginPx);
+    const extraSouthPx = sheetPx - controlsPx;
+    const southWest = shiftSouth(taiwan.getSouthWest(), extraSouthPx);
     map.setMaxBounds(L.latLngBounds(southWest, taiwan.getNorthEast()));
   }
 

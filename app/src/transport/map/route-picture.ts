@@ -27,8 +27,8 @@ export type RoutePicture = {
 };
 
 /**
- * Returns a key for the content of the map. The map must be redrawn when the key changes. Stations, plans and journeys
- * are only replaced as a whole, so a few of their values identify them.
+ * Returns a key for the content of the map. The map must be redrawn when the key changes. Stations, plans and trips are
+ * only replaced as a whole, so a few of their values identify them.
  */
 export function contentKeyOf({
   airport,
@@ -38,16 +38,16 @@ export function contentKeyOf({
   error,
   plans,
   selected = 0,
-  mixed: journey,
+  mixed: mixedTrip,
 }: RouteMapState): string {
   const catalogKey = [catalog?.data.snapshot_id, catalog?.data.stations.length];
   const plansKey = [plans?.availability, plans?.data.snapshot_id, plans?.data.itineraries[selected]?.id];
-  const { sections: journeySections, target: journeyTarget } = journey ?? {};
-  const journeyKey = [journeySections?.[0]?.id, journeyTarget?.latitude, journeyTarget?.longitude];
-  return JSON.stringify([airport, terminal, catalogKey, loading, error, plansKey, selected, journeyKey]);
+  const { sections: mixedSections, target: walkTarget } = mixedTrip ?? {};
+  const mixedTripKey = [mixedSections?.[0]?.id, walkTarget?.latitude, walkTarget?.longitude];
+  return JSON.stringify([airport, terminal, catalogKey, loading, error, plansKey, selected, mixedTripKey]);
 }
 
-const createJourneyPreview = ({ sections }: JourneyMapView): RouteMapPreview => ({
+const createMixedTripPreview = ({ sections }: JourneyMapView): RouteMapPreview => ({
   sections: sections.filter(({ points }) => points.length >= 2),
   stops: sections.flatMap(({ stops }) => stops),
   source: '交通部 TDX MaaS · 僅顯示方案地點，未提供交通路線形狀',
@@ -115,16 +115,16 @@ function contentOfRailTrip(
 
 /** Returns what the map should show. `cardPreview` is a bus or road route, which replaces the planned route. */
 export function createRoutePicture(state: RouteMapState, cardPreview: RouteMapPreview | null): RoutePicture {
-  const { airport, terminal = '', selected = 0, mixed: journey } = state;
+  const { airport, terminal = '', selected = 0, mixed: mixedTrip } = state;
   const catalog = state.catalog?.data.airport === airport ? state.catalog.data : undefined;
-  const plans = state.plans?.data.airport === airport ? state.plans : undefined;
-  const itinerary = plans?.data.itineraries[selected];
+  const railPlans = state.plans?.data.airport === airport ? state.plans : undefined;
+  const railTrip = railPlans?.data.itineraries[selected];
 
   function chooseContent(): ShownContent {
     if (cardPreview) return contentOfPreview(cardPreview, '道路路線預覽');
-    if (journey) return contentOfPreview(createJourneyPreview(journey), '混乘方案地點');
+    if (mixedTrip) return contentOfPreview(createMixedTripPreview(mixedTrip), '混乘方案地點');
     const airportStops = catalog ? findAirportStops(catalog, terminal) : [];
-    return contentOfRailTrip(itinerary, plans?.availability ?? 'available', airportStops);
+    return contentOfRailTrip(railTrip, railPlans?.availability ?? 'available', airportStops);
   }
 
   const { sections, stops, endIds, kind, source } = chooseContent();
@@ -135,7 +135,7 @@ export function createRoutePicture(state: RouteMapState, cardPreview: RouteMapPr
   if (!isMapEmpty) return { mapContent, fallbackDrawing, kind, source, note: '' };
   const note = describeEmptyMap(state, {
     hasStationList: catalog !== undefined,
-    hasChosenRoute: itinerary !== undefined,
+    hasChosenRoute: railTrip !== undefined,
   });
   return { mapContent, fallbackDrawing, kind: '交通路線參考', source: NOT_LIVE_TEXT, note };
 }

@@ -55,7 +55,7 @@ export function createControlRegistry(page: Element) {
     },
     elementOf: (id: string) => elements.get(id),
     /** Call this before all controls of the page are registered again. Their ids stay the same. */
-    forgetElements: () => elements.clear(),
+    restartRegistration: () => elements.clear(),
   };
 }
 

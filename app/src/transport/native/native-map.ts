@@ -109,7 +109,7 @@ export function createNativeTransportMap(
 
   /** Returns what the native page must show: the current content of the web page. */
   function readPageContent(): Omit<NativeTransportPage, keyof DocumentStamp> {
-    controls.forgetElements(); // the reader below registers the page's current controls again
+    controls.restartRegistration(); // the reader below registers the page's current controls again
     const reader = createRowReader(controls);
     const viewKey = [tripKey, ...VIEW_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '')].join('|');
     return {
@@ -120,7 +120,7 @@ export function createNativeTransportMap(
       rows: sheetRows(page, reader, { hasAirport: Boolean(route.airport), notice }),
       modal: readOpenDialog(reader),
       map: createNativeMapState(page, { route, preview, tripKey, isPickingPoint: onPointPicked !== null }),
-      immersive: true,
+      immersive: true, // the native page always fills the screen
       stage: viewKey,
       foreground: isPageVisible(),
     };

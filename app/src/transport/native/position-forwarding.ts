@@ -90,11 +90,11 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
    */
   async function requestPosition(): Promise<void> {
     sendToMap({ status: LOCATING_TEXT });
-    const answer = await settings.requestTracking();
+    const { enabled, confirmed: hasUserAgreed } = await settings.requestTracking();
     if (!isInUse()) return;
-    const isLocationOn = answer.enabled && settings.state.enabled;
+    const isLocationOn = enabled && settings.state.enabled;
     if (!isLocationOn) {
-      const reason = answer.confirmed ? DEVICE_PERMISSION_TEXT : LOCATION_OFF_TEXT;
+      const reason = hasUserAgreed ? DEVICE_PERMISSION_TEXT : LOCATION_OFF_TEXT;
       showNoPosition(settings.state.error || reason);
       return;
     }

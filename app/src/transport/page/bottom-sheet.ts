@@ -38,16 +38,16 @@ function nearestSnap(offset: number, offsets: Offsets): SheetSnap {
 }
 
 /**
- * Returns the position to which the sheet moves after a drag, usually the nearest one. But even a short drag down from
- * "expanded", or up from "peek", moves the sheet to "half". If the finger turned back at the end, so that the nearest
- * position lies against the direction of the drag, the sheet returns to its previous position.
+ * Returns the position to which the sheet moves after a drag: the nearest one, unless it lies against the direction of
+ * the drag. After a short drag down from "expanded", the nearest one is still "expanded", but the sheet moves to "half".
+ * If a drag down from "half" ends with a flick up, the sheet returns to "half".
  */
 function snapAfterDrag(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
   const isDraggedDown = draggedDownPx > MIN_DRAG_PX;
   const isDraggedUp = draggedDownPx < -MIN_DRAG_PX;
-  if (isDraggedDown && nearest === 'expanded') return previous === 'expanded' ? 'half' : previous;
-  if (isDraggedUp && nearest === 'peek') return previous === 'peek' ? 'half' : previous;
-  return nearest;
+  const isNearestAgainstDrag = (isDraggedDown && nearest === 'expanded') || (isDraggedUp && nearest === 'peek');
+  if (!isNearestAgainstDrag) return nearest;
+  return previous === nearest ? 'half' : previous;
 }
 
 /**
@@ -173,7 +173,8 @@ export function createBottomSheet({
       isMovingSheet: startsOnHandle,
       hasMoved: false,
     };
-    ignoreNextClick = false; // still true if the previous drag was by touch, because browsers then send no click
+    // Usually, the click after a drag has already reset this. But after a drag by touch, browsers send no click.
+    ignoreNextClick = false;
     if (startsOnHandle) setDragging(true);
   }
 
@@ -212,7 +213,8 @@ export function createBottomSheet({
     const hasPaused = time - lastTime > FLING.maxPauseMs;
     const flingPx = hasPaused ? 0 : clamp(velocity, -FLING.maxPxPerMs, FLING.maxPxPerMs) * FLING.projectionMs;
     const nearest = offsets ? nearestSnap(offset + flingPx, offsets) : snap;
-    snapTo(snapAfterDrag(nearest, snap, lastY - start.clientY));
+    const draggedDownPx = lastY - start.clientY;
+    snapTo(snapAfterDrag(nearest, snap, draggedDownPx));
   }
 
   function isInHorizontalScroller(touched: Element): boolean {

@@ -53,8 +53,8 @@ export function attachTransportFooter(
 }
 
 /**
- * Returns the footer if its button belongs to `area`: if `area` contains the content from which the button was taken
- * or, after that content has been removed from the page, the footer itself.
+ * Returns the footer if its button belongs to `area`. Usually, `area` contains the content from which the button was
+ * taken. If that content has been removed from the page, `area` must contain the footer.
  */
 function findFooter(area: Element): Footer | undefined {
   const isInArea = footer !== undefined && (area.contains(footer.content) || area.contains(footer.element));

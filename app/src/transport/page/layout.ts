@@ -126,7 +126,8 @@ export function createTransportLayout(options: LayoutOptions) {
   function showsMethodTabs({ airport }: TransportState, shownView: ShownView): boolean {
     if (shownView === 'guidance') return false;
     const hasMetro = findGuideMethod(airport, 'rail') !== undefined;
-    return shownView === 'routes' || !hasMetro;
+    const areMetroFieldsShown = hasMetro && shownView === 'inputs';
+    return !areMetroFieldsShown;
   }
 
   /** The summary of a cancelled flight is always shown, because it contains the warning. */

@@ -7,10 +7,10 @@ import { readUserChange } from '../guidance/common';
 import {
   findGuideAirport,
   liveTerminalId,
-  trackedFlightOf,
+  savedJourneyOf,
   transportModeForFlight as travelDirectionForFlight,
 } from '../guide/access-guide';
-import { claimTransportButtonClick } from './entry-button';
+import { takeOverTransportClick } from './entry-button';
 import type { PageContext } from './session';
 import {
   isOpenedFromFlight,
@@ -22,7 +22,7 @@ import {
 import type { PageView } from './view';
 
 function isSameFlight(a: JourneyFlightItem, b: JourneyFlightItem): boolean {
-  const [trackKeyA, trackKeyB] = [trackedFlightOf(a)?.key, trackedFlightOf(b)?.key];
+  const [trackKeyA, trackKeyB] = [savedJourneyOf(a)?.key, savedJourneyOf(b)?.key];
   if (trackKeyA && trackKeyB) return trackKeyA === trackKeyB;
   return (['airport', 'code', 'scheduled'] as const).every((key) => a.flight[key] === b.flight[key]);
 }
@@ -49,7 +49,7 @@ const directionAfterUpdate = ({ modeManual, mode, airport }: TransportState, ite
 function signatureOf(item: JourneyFlightItem, terminal: string, direction: TravelDirection): string {
   const { scheduled, terminal: announcedTerminal, remark, cancelled, completed } = item.flight;
   const flightData = [item.fetched_at, scheduled, announcedTerminal, remark, cancelled, completed];
-  return JSON.stringify([terminal, direction, ...flightData, trackedFlightOf(item)?.transport]);
+  return JSON.stringify([terminal, direction, ...flightData, savedJourneyOf(item)?.transport]);
 }
 
 /** Adds functions to the runtime with which the home page can open, update, save and restore the transport page. */
@@ -94,23 +94,21 @@ export function installRuntimeMembers(
     const { state } = session;
     if (!state) return null;
     const { item: flightItem, ...choices } = pickChoices(state);
-    // `homeEntry`, `journeyEntry` and `fromDetail` all tell from which page the transport page was opened. The format
-    // of the saved state requires all three.
-    const { inputMode, homeEntry, journeyEntry } = state;
-    const fromDetail = isOpenedFromFlight(state);
-    const flightFromSearch = fromDetail ? null : flightItem;
+    const { inputMode, journeyEntry: wasFirstOpenedFromFlight } = state;
+    const openedFromFlight = isOpenedFromFlight(state);
+    const flightFromSearch = openedFromFlight ? null : flightItem;
     return {
       ...choices,
       guidanceVisible: session.guidanceShown,
       routePreviewVisible: session.routesShown,
       inputMode,
-      homeEntry,
+      homeEntry: !openedFromFlight,
       flightInput: parts.flightInput.capture(),
       lookupFlight: flightFromSearch && copyFlightData(flightFromSearch),
       overviewScroll: session.overviewScroll,
       scroll: parts.layout.scroll.scrollTop,
-      fromDetail,
-      journeyEntry,
+      fromDetail: openedFromFlight,
+      journeyEntry: wasFirstOpenedFromFlight,
     };
   }
 
@@ -177,7 +175,7 @@ export function installRuntimeMembers(
   document.dispatchEvent(new Event('airport-guidance-change'));
 
   function onTransportButtonClick(event: MouseEvent): void {
-    const button = claimTransportButtonClick(event);
+    const button = takeOverTransportClick(event);
     if (!button) return;
     session.returnFocus = button;
     view.open();

@@ -7,8 +7,8 @@ import {
   findGuideMethod,
   findGuideTerminal,
   liveTerminalId,
+  savedJourneyOf,
   normalizeTransportMode as toTravelDirection,
-  trackedFlightOf,
   transportAirportsForFlight,
   transportModeForFlight as travelDirectionForFlight,
 } from '../guide/access-guide';
@@ -52,8 +52,8 @@ export type TripChoices = TimeInputs & {
 
 export type TransportState = TripChoices & {
   /**
-   * Whether the page was first opened from a flight's detail page, even if it has been restored since. The app saves
-   * this, but only uses `homeEntry`.
+   * Whether the page was first opened from a flight's detail page. Stays true when the saved page is opened again. The
+   * app does not use this, but the format of the saved state requires it.
    */
   journeyEntry: boolean;
   /** False if the page was opened from a flight's detail page, true if it was opened from any other page. */
@@ -187,7 +187,7 @@ function savedChoicesOf(
   flightItem: JourneyFlightItem | null,
   airportsOfFlight: readonly string[],
 ): Partial<TripChoices> | undefined {
-  const choice = trackedFlightOf(flightItem)?.transport;
+  const choice = savedJourneyOf(flightItem)?.transport;
   if (!choice || !airportsOfFlight.includes(choice.airport) || !isChoiceStillOffered(choice)) return undefined;
   const { airport, entry, place, mode } = choice;
   return {
@@ -283,11 +283,12 @@ export function createOpeningState(
   const choices = options
     ? restoreChoices(options, defaults, airportsOfFlight)
     : { ...defaults, ...savedChoicesOf(flightItem, airportsOfFlight) };
+  const wasFirstOpenedFromFlight = openedFromFlight || options?.journeyEntry === true;
   return {
     ...choices,
     inputMode,
     homeEntry: !openedFromFlight,
-    journeyEntry: openedFromFlight || options?.journeyEntry === true,
+    journeyEntry: wasFirstOpenedFromFlight,
     restoreGuidance: options?.guidanceVisible === true,
     signature: '', // empty, so that the first update of the flight's data always redraws the page
   };

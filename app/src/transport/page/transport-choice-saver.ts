@@ -1,6 +1,6 @@
 import type { JourneyFlightItem, JourneyTrack, TransportChoice } from '../../journeys/journey-state';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { trackedFlightOf } from '../guide/access-guide';
+import { savedJourneyOf } from '../guide/access-guide';
 import type { TransportState } from './state';
 
 function choiceFromState(state: TransportState): TransportChoice | null {
@@ -11,33 +11,31 @@ function choiceFromState(state: TransportState): TransportChoice | null {
   return isTerminalFromSchedule ? { ...choice, terminalAnnounced: true } : choice;
 }
 
-/** Returns the flight with what the user has saved for it. Undefined if the user does not follow the flight. */
-const findTrackedFlight = (flightItem: JourneyFlightItem | null): JourneyTrack | undefined =>
-  flightItem ? trackedFlightOf(currentRuntime()?.journeyTransportItem?.(flightItem.flight)) : undefined;
+/** Returns what the user has saved with the flight. Undefined if the user does not follow the flight. */
+const findSavedJourney = (flightItem: JourneyFlightItem | null): JourneyTrack | undefined =>
+  flightItem ? savedJourneyOf(currentRuntime()?.journeyTransportItem?.(flightItem.flight)) : undefined;
 
 /** Returns a text that is the same for equal choices of the same flight. */
-const serializeChoice = ({ key }: JourneyTrack, choice: TransportChoice | null | undefined): string =>
-  JSON.stringify([
-    key,
-    ...[choice?.airport, choice?.entry, choice?.terminal, choice?.terminalAnnounced === true],
-    ...[choice?.place, choice?.mode],
-  ]);
+function serializeChoice({ key }: JourneyTrack, choice: TransportChoice | null | undefined): string {
+  const { airport, entry, terminal, terminalAnnounced, place, mode } = choice ?? {};
+  return JSON.stringify([key, airport, entry, terminal, terminalAnnounced === true, place, mode]);
+}
 
 /** Creates a function that saves the user's transport choice with the flight, if the user follows that flight. */
 export function createTransportChoiceSaver(): (state: TransportState) => void {
   let choiceBeingSaved: string | undefined;
 
   return (state) => {
-    const trackedFlight = findTrackedFlight(state.item);
+    const savedJourney = findSavedJourney(state.item);
     const choice = choiceFromState(state);
-    if (!trackedFlight || !choice) return;
-    const newChoice = serializeChoice(trackedFlight, choice);
-    const savedChoice = serializeChoice(trackedFlight, trackedFlight.transport);
+    if (!savedJourney || !choice) return;
+    const newChoice = serializeChoice(savedJourney, choice);
+    const savedChoice = serializeChoice(savedJourney, savedJourney.transport);
     const isAlreadySaved = newChoice === (choiceBeingSaved ?? savedChoice);
     if (isAlreadySaved) return;
     choiceBeingSaved = newChoice;
     currentRuntime()
-      ?.saveJourneyTransport?.(trackedFlight.key, choice)
+      ?.saveJourneyTransport?.(savedJourney.key, choice)
       .catch((cause) => console.warn('The arrangement was not saved', cause))
       .finally(() => {
         const isLatestChoice = choiceBeingSaved === newChoice;

@@ -46,6 +46,7 @@ function createPlannerContext(state: TransportState): RailPlannerContext {
   // The planner discards its routes when the time in its context changes. The current time is left out, because it
   // changes every minute.
   const chosenTime = isNow ? {} : { travelDate: date, travelTime: clock };
+  const showsBoardingStationAsText = hasAirportTabs(state);
   return {
     airport,
     airportName: findGuideAirport(airport)?.name,
@@ -59,13 +60,21 @@ function createPlannerContext(state: TransportState): RailPlannerContext {
     timeMode,
     immediateDeparture: isNow,
     referenceOnly,
-    simplifyStations: hasAirportTabs(state),
-    mapFirst: true, // has no effect, because it is always true
+    simplifyStations: showsBoardingStationAsText,
+    mapFirst: true, // required by the format of the guidance's summary, which contains these fields
   };
 }
 
 const findPublicTransport = (airport: string): TransportGuideItem | undefined =>
   selectableMethods(airport).find(({ id }) => isPublicTransportId(id));
+
+function selectPublicTransport(state: TransportState): void {
+  const publicTransport = findPublicTransport(state.airport);
+  if (publicTransport) state.entry = publicTransport.id;
+}
+
+/** Only public transport has input fields. For cars and taxis, the sheet shows their details instead. */
+const hasInputFields = ({ entry: methodId }: TransportState): boolean => !isRoadTransportId(methodId);
 
 /**
  * Selects a means of transport if there is none, and the terminal if the airport has only one. Removes a car park that
@@ -103,17 +112,15 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     parts.roadCard?.element.remove();
   }
 
-  /** Removes bus and road routes from the map when the airport, terminal, direction or means of transport changes. */
-  function removeRoutesOfOtherTrip({ airport, terminal, mode: direction, entry: methodId }: TransportState): void {
+  /** Removes all routes from the map when the airport, terminal, direction or means of transport has changed. */
+  function clearMapForNewTrip({ airport, terminal, mode: direction, entry: methodId }: TransportState): void {
     const tripKey = [airport, terminal, direction, methodId].join('|');
-    if (tripKey !== lastTripKey) {
-      lastTripKey = tripKey;
-      hideRoadCard();
-      parts.busCard?.clear();
-      parts.map.clear(airport);
-    }
-    const { context: setTripOfNativeMap } = parts.map; // only the native map has this function
-    setTripOfNativeMap?.(tripKey);
+    if (tripKey === lastTripKey) return;
+    lastTripKey = tripKey;
+    hideRoadCard();
+    parts.busCard?.clear();
+    parts.map.clear(airport);
+    parts.map.context?.(tripKey); // only the native map needs the key
   }
 
   function hideEndedGuidance(): void {
@@ -145,10 +152,10 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
    */
   function shouldShowRoutes(state: TransportState): boolean {
     const { planner } = parts;
+    const { routesShown, guidanceShown } = session;
     if (awaitsFlight(state)) return false;
-    // Cars and taxis have no input fields, so the sheet shows their details whenever it does not show the guidance.
-    if (isRoadTransportId(state.entry)) return session.routesShown || !session.guidanceShown;
-    return session.routesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
+    if (!hasInputFields(state)) return routesShown || !guidanceShown;
+    return routesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
   }
 
   function shouldShowPlanner(state: TransportState): boolean {
@@ -253,7 +260,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     const focused = document.activeElement as HTMLElement | null;
     detachTransportFooter(page);
     completeChoices(state);
-    removeRoutesOfOtherTrip(state);
+    clearMapForNewTrip(state);
     hideEndedGuidance();
     restoreGuidance(state);
     hideRoadCardAfterBoarding();
@@ -291,16 +298,10 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     parts.guidance.pause();
   }
 
-  /**
-   * Returns from the routes to the input fields. Only public transport has input fields, so it is selected if the user
-   * leaves the details for cars or taxis.
-   */
-  function leaveRoutes(state: TransportState): void {
+  /** Returns from the routes, or from the details for cars and taxis, to the input fields. */
+  function showInputFields(state: TransportState): void {
     session.routesShown = false;
-    const hasInputFields = !isRoadTransportId(state.entry);
-    if (hasInputFields) return;
-    const publicTransport = findPublicTransport(state.airport);
-    if (publicTransport) state.entry = publicTransport.id;
+    if (!hasInputFields(state)) selectPublicTransport(state);
   }
 
   /**
@@ -313,7 +314,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       return true;
     }
     if (session.guidanceShown) leaveGuidance();
-    else if (session.routesShown && state) leaveRoutes(state);
+    else if (session.routesShown && state) showInputFields(state);
     else return false;
     elements.clearMessages();
     render(0);

@@ -182,8 +182,8 @@ type Key = keyof typeof CHOICES;
 const KEYS = Object.keys(CHOICES) as Key[];
 
 const INPUT_TAB = '[data-transport-input-mode]';
-/** When the user returns to an input tab, the page must restore the choices that they made there, except these. */
-const SHARED_KEYS: readonly Key[] = ['metroRoute', 'mixedRoute', 'bus', 'address', 'code'];
+/** When the user returns to an input tab, the page restores their choices in this tab. It may forget only these. */
+const FORGETTABLE_KEYS: readonly Key[] = ['metroRoute', 'mixedRoute', 'bus', 'address', 'code'];
 /** Buttons that plan or select a route, or start the guidance along it. */
 const PLAN_CONTROLS = railActionSelector('plan', 'select-route', 'select-journey', 'start', 'start-journey');
 
@@ -224,7 +224,7 @@ export function createChoiceMemory() {
   }
 
   function restoreChoicesOfOtherTab(): void {
-    for (const [key, value] of choicesOfOtherTab) if (!SHARED_KEYS.includes(key)) chosen.set(key, value);
+    for (const [key, value] of choicesOfOtherTab) if (!FORGETTABLE_KEYS.includes(key)) chosen.set(key, value);
   }
 
   function rememberValue(key: Key, value: string): void {

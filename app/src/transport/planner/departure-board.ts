@@ -13,9 +13,11 @@ import { pageNow } from '../../runtime/requests/page-clock';
 
 const REFRESH_MS = 90_000;
 
+/** The stops of a line in one direction, with the stations where the user boards and alights. */
+type TrainService = BoardedPattern<TransitPattern>;
+
 export type DepartureBoardEntry = {
-  /** A train service: the stops of a line in one direction, with the stations where the user boards and alights. */
-  pattern: BoardedPattern<TransitPattern>;
+  pattern: TrainService;
   /** True until the first response has arrived. */
   loading: boolean;
   payload?: TransitDepartures;
@@ -28,13 +30,9 @@ export type DeparturesRequest = { catalog: TransitCatalog; boardingStationId: st
  * Returns the train services from the boarding station to the destination. If there is no direct train, returns all
  * services from the boarding station.
  */
-function findPatternsToShow({
-  catalog,
-  boardingStationId,
-  destinationStationId,
-}: DeparturesRequest): BoardedPattern<TransitPattern>[] {
-  const directPatterns = patternsFromStation(catalog, boardingStationId, destinationStationId);
-  if (directPatterns.length > 0) return directPatterns;
+function findServicesToShow({ catalog, boardingStationId, destinationStationId }: DeparturesRequest): TrainService[] {
+  const directServices = patternsFromStation(catalog, boardingStationId, destinationStationId);
+  if (directServices.length > 0) return directServices;
   if (destinationStationId === boardingStationId) return [];
   return patternsFromStation(catalog, boardingStationId);
 }
@@ -85,7 +83,7 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
    * Creates the departure board's entry for a train service. Previous departures stay visible until new ones are
    * loaded.
    */
-  function createEntry(pattern: BoardedPattern<TransitPattern>): DepartureBoardEntry {
+  function createEntry(pattern: TrainService): DepartureBoardEntry {
     const previousEntry = entries.find(
       ({ pattern: { id, station, alighting } }) =>
         id === pattern.id && station === pattern.station && alighting === pattern.alighting,
@@ -100,7 +98,7 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
     if (!request) return;
     currentRequests = new AbortController();
     const { signal } = currentRequests;
-    entries = findPatternsToShow(request).map(createEntry);
+    entries = findServicesToShow(request).map(createEntry);
     onChange();
     // One choice of the user can reload the board several times in a row. Each reload aborts the signal of the previous
     // one, so that only the last reload sends requests.

@@ -15,7 +15,7 @@ export type RailPlannerContext = {
   mode: TravelDirection;
   /** If true, the boarding station of trips from the airport is shown as text with a "變更" button, not as a select. */
   simplifyStations?: boolean;
-  /** Always true, so it has no effect. */
+  /** Always true. The planner does not use it, but copies it to the guidance's summary, whose format requires it. */
   mapFirst?: boolean;
   /** Identifies the flight. For another flight, the chosen stations are reset. */
   flight?: string;
@@ -136,7 +136,7 @@ export type MixedTripPlanner = {
   chooseRail(isRailChosen: boolean): void;
   /**
    * Forgets the planned trip. Call this when the airport, the flight or another part of `RailPlannerContext` changes.
-   * `isRailChosen` restores the choice that the user had made earlier in the new context.
+   * `isRailChosen`: what the user chose the last time that the planner had the new context.
    */
   reset(isRailChosen?: boolean): void;
   /**

@@ -109,11 +109,11 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
   }
 
   function drawBoardingSelect(context: RailPlannerContext, catalog: TransitCatalog): Element {
-    const isToAirport = isTripToAirport(context);
     // `data-rail-station` marks the select for the station that is not at the airport: the boarding station of trips to
     // the airport, the destination of trips from the airport.
-    selects.boarding.toggleAttribute('data-rail-station', isToAirport);
-    selects.boarding.toggleAttribute('data-rail-boarding', !isToAirport);
+    const isBoardingAtAirport = !isTripToAirport(context);
+    selects.boarding.toggleAttribute('data-rail-station', !isBoardingAtAirport);
+    selects.boarding.toggleAttribute('data-rail-boarding', isBoardingAtAirport);
     drawSelect('boarding', catalog, '請選擇上車站');
     return stationFields.boarding;
   }

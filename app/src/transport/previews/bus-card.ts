@@ -104,7 +104,7 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
     } catch (error) {
       if (isCancelled()) return;
       status = isAbortError(error) ? '查詢已停止。' : (error as Error).message;
-      // Unselect the failed route. Otherwise the user could not choose it again, because a select only reports changes.
+      // Unselect the failed route, so that the user can choose it again. A select only reports changes.
       if (!isRouteOnMap) chosenIndex = '';
     }
     request = undefined;
@@ -149,7 +149,7 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
   function pause(): void {
     cancelRequest();
     const wasRouteLoading = chosenIndex !== '' && !isRouteOnMap;
-    if (wasRouteLoading) unselectRoute(); // a select only reports changes, so the user could not choose it again
+    if (wasRouteLoading) unselectRoute(); // so that the user can choose it again
     render();
   }
 

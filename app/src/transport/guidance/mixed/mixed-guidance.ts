@@ -26,7 +26,7 @@ import {
 } from '../common';
 import type { Whereabouts } from '../whereabouts';
 import { mixedTripCardMarkup } from './card';
-import { createReplanning, hasCaughtMissedRide } from './replanning';
+import { createReplanning, isOnReplacedRide } from './replanning';
 import { createMixedTripStore } from './store';
 import { createTracking } from './tracking';
 import {
@@ -34,7 +34,7 @@ import {
   currentLegOf,
   findRideFrom,
   isOnFoot,
-  legIndexAfterBoarding,
+  legIndexToShowAfterBoarding,
   legKeyOf,
   legsOf,
   type MixedTrip,
@@ -61,7 +61,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
    * Counts how often the user has changed the progress with a button. The native app sends this number back with the
    * progress that it detects. Progress with an earlier number is outdated.
    */
-  let trackingRevision = 0;
+  let manualChangeCount = 0;
   let ticker: ReturnType<typeof setInterval> | undefined;
   /** What the card showed at the last tick. Undefined if the card must be redrawn at the next tick. */
   let lastDisplayKey: string | undefined;
@@ -207,15 +207,18 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Marks the ride `legIndex` as boarded. Exception: a late vehicle seemed missed, so the guidance has changed the
-   * route, but the traveller has caught that vehicle after all. Then the guidance returns to the previous route, and
-   * marks the late vehicle's ride as boarded.
+   * Marks the ride `legIndex` as boarded. If the traveller is on a late vehicle that seemed missed, returns to the route
+   * with that vehicle's ride, and marks that ride instead.
    */
   function boardDetectedRide(trip: MixedTrip, legIndex: number, boardedAt: number): void {
     const detectedRide = legsOf(trip)[legIndex];
-    const isOnMissedRide = hasCaughtMissedRide(trip, detectedRide, boardedAt);
-    const rideIndex = isOnMissedRide ? replanning.returnToMissedRide(trip) : legIndex;
-    goToLeg(trip, rideIndex, boardedAt);
+    if (!isOnReplacedRide(trip, detectedRide, boardedAt)) {
+      goToLeg(trip, legIndex, boardedAt);
+      return;
+    }
+    replanning.restoreReplacedRoute(trip);
+    const replacedRideIndex = trip.legIndex;
+    goToLeg(trip, replacedRideIndex, boardedAt);
   }
 
   function goToWhereabouts(trip: MixedTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
@@ -237,20 +240,26 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
    * Updates the guidance with progress from the native app. Returns false if the progress is outdated or does not fit
    * the current leg.
    */
-  function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
+  function applyProgressFromNativeApp(progress: NativeGuidanceProgress): boolean {
     const trip = activeTrip;
-    if (!trip || !isCurrentProgress(progress, legKeyOf(trip), trackingRevision)) return false;
-    if (progress.action === 'board') return adoptNativeBoarding(trip, progress);
+    if (!trip) return false;
+    const isOutdated = !isCurrentProgress(progress, legKeyOf(trip), manualChangeCount);
+    if (isOutdated) return false;
+    if (progress.action === 'board') return applyBoardingFromNativeApp(trip, progress);
     const hasFinishedWalk = progress.action === 'arrive' && isOnFoot(trip);
-    if (hasFinishedWalk) finishLeg(trip);
-    return hasFinishedWalk;
+    if (!hasFinishedWalk) return false;
+    finishLeg(trip);
+    return true;
   }
 
   /**
    * Handles the native app's report that the traveller has boarded. `rideKey` tells which ride they have boarded. It is
    * undefined if that is the next one.
    */
-  function adoptNativeBoarding(trip: MixedTrip, { ride: rideKey, at: boardedAt }: NativeGuidanceProgress): boolean {
+  function applyBoardingFromNativeApp(
+    trip: MixedTrip,
+    { ride: rideKey, at: boardedAt }: NativeGuidanceProgress,
+  ): boolean {
     const reportedRideIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === rideKey);
     if (reportedRideIndex >= 0) {
       boardDetectedRide(trip, reportedRideIndex, boardedAt);
@@ -258,7 +267,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     }
     const isAlreadyOnBoard = phaseOf(trip) === 'riding';
     if (isAlreadyOnBoard) return false;
-    boardDetectedRide(trip, legIndexAfterBoarding(trip), boardedAt);
+    boardDetectedRide(trip, legIndexToShowAfterBoarding(trip), boardedAt);
     return true;
   }
 
@@ -338,13 +347,13 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   /** Call this when the user changes the progress by hand. What the native app detected before is then outdated. */
   function ignoreEarlierNativeProgress(): void {
-    trackingRevision += 1;
+    manualChangeCount += 1;
   }
 
   /** The user confirms that they have boarded the awaited ride. */
   function confirmBoarding(trip: MixedTrip): void {
-    trip.routeOfMissedRide = null; // by boarding, the user accepts the new route, so never return to the previous one
-    goToLeg(trip, legIndexAfterBoarding(trip), pageNow());
+    trip.replacedRoute = null; // by boarding, the user accepts the new route, so never return to the previous one
+    goToLeg(trip, legIndexToShowAfterBoarding(trip), pageNow());
   }
 
   /** The text of the button depends on the phase: the user confirms that they have boarded, got off or arrived. */
@@ -397,12 +406,18 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   // ── Events ──
 
+  /**
+   * While the page is hidden, the native app watches the position. It detects a departure only if it has seen the
+   * traveller at the stop. If they are just leaving the stop in a vehicle, the page must detect this now.
+   */
+  function prepareForNativeTracking(trip: MixedTrip): void {
+    tracking.assumeBoardedIfLeavingStop(trip);
+  }
+
   function onPageShownOrHidden(): void {
     if (!activeTrip) return;
     if (isPageVisible()) replanning.postpone(activeTrip, REPLAN_DELAY_MS);
-    // While the page is hidden, the native app watches the position. The native app detects a departure only if it has
-    // seen the traveller at the stop, so the page now checks whether they are just leaving it.
-    else tracking.assumeBoardedIfLeavingStop(activeTrip);
+    else prepareForNativeTracking(activeTrip);
     applyTripChange();
   }
 
@@ -434,10 +449,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       return activeTrip !== null;
     },
     get summary() {
-      return activeTrip && summarizeMixedTrip(activeTrip, estimateNextStation(activeTrip), trackingRevision);
+      return activeTrip && summarizeMixedTrip(activeTrip, estimateNextStation(activeTrip), manualChangeCount);
     },
     render: () => (activeTrip ? mixedTripCardMarkup(activeTrip, estimateNextStation(activeTrip)) : ''),
-    adoptNativeProgress,
+    adoptNativeProgress: applyProgressFromNativeApp,
     matches,
     start,
     pause: () => setShown(false),

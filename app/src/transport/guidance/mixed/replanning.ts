@@ -57,19 +57,19 @@ function replanOriginOf(trip: MixedTrip): JourneyRequestOptions['origin'] {
 }
 
 /**
- * Whether the traveller has caught a late vehicle that seemed missed, so that the guidance has replaced its ride by
- * `newRide`. If both rides connect the same stops, positions don't show which one the traveller is on. But if
- * they boarded long before `newRide` departs, they must be in the late vehicle.
+ * After the guidance has replaced a ride that seemed missed, returns whether the traveller is on it after all. Positions
+ * have detected `newRide`, but they don't tell apart two rides between the same stops. If the traveller boarded long
+ * before `newRide` departs, they must be on the replaced ride, whose vehicle was only late.
  */
-export function hasCaughtMissedRide(
-  { routeOfMissedRide }: MixedTrip,
+export function isOnReplacedRide(
+  { replacedRoute }: MixedTrip,
   newRide: JourneyLeg | undefined,
   boardedAt: number,
 ): boolean {
-  const missedRide = routeOfMissedRide && currentLegOf(routeOfMissedRide);
-  if (!missedRide || !newRide) return false;
+  const replacedRide = replacedRoute && currentLegOf(replacedRoute);
+  if (!replacedRide || !newRide) return false;
   const isTooEarlyForNewRide = boardedAt < departureOf(newRide) - MAX_EARLY_DEPARTURE_MS;
-  return isTooEarlyForNewRide && isOtherServiceBetweenSameStops(newRide, missedRide);
+  return isTooEarlyForNewRide && isOtherServiceBetweenSameStops(newRide, replacedRide);
 }
 
 /** Switches to another route when the traveller has missed a planned ride. */
@@ -88,7 +88,7 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
 
   function startNewRoute(trip: MixedTrip, journey: JourneyPreview, alternativeIndex: number): void {
     const missedRideIndex = findCurrentOrNextRideIndex(trip)!;
-    trip.routeOfMissedRide = {
+    trip.replacedRoute = {
       journey: trip.journey,
       alternativeIndex: trip.alternativeIndex,
       legIndex: missedRideIndex,
@@ -107,18 +107,14 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
     onRouteChanged?.({ data: trip.journey, index: trip.alternativeIndex });
   }
 
-  /**
-   * Makes the previous route the current one again, because the traveller has caught the ride that seemed missed.
-   * Returns the leg index of that ride.
-   */
-  function returnToMissedRide(trip: MixedTrip): number {
-    const { journey, alternativeIndex, legIndex: missedRideIndex } = trip.routeOfMissedRide!;
+  /** Makes the replaced route the current one again, and the ride that seemed missed its current leg. */
+  function restoreReplacedRoute(trip: MixedTrip): void {
+    const { journey, alternativeIndex, legIndex: rideIndex } = trip.replacedRoute!;
     trip.journey = journey;
     trip.alternativeIndex = alternativeIndex;
-    trip.legIndex = missedRideIndex;
-    trip.routeOfMissedRide = null;
+    trip.legIndex = rideIndex;
+    trip.replacedRoute = null;
     onRouteChanged?.({ data: journey, index: alternativeIndex });
-    return missedRideIndex;
   }
 
   function reportFailure(trip: MixedTrip, error?: unknown): void {
@@ -193,5 +189,5 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
     refresh();
   }
 
-  return { replanIfRideMissed, postpone, cancel, returnToMissedRide };
+  return { replanIfRideMissed, postpone, cancel, restoreReplacedRoute };
 }

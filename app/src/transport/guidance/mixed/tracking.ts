@@ -24,8 +24,8 @@ type Options = {
 };
 
 const displayedJourneyOf = (trip: MixedTrip): DisplayedJourney => ({
-  plan: legsOf(trip),
-  getPlannedRides: () => plannedRides(trip),
+  planIdentity: legsOf(trip),
+  createPlannedRides: () => plannedRides(trip),
   legIndex: trip.legIndex,
   isRiding: phaseOf(trip) === 'riding',
 });
@@ -83,9 +83,10 @@ export function createTracking({
   /** Returns the part of the journey to which the guidance must change. Null if no change is needed. */
   function detectNewWhereabouts(trip: MixedTrip, fix: PositionFix): Whereabouts | null {
     const newWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
-    // If the traveller has missed their stop, the guidance stays on this ride, and the card shows a warning.
-    const hasMissedStop = trip.overshot && newWhereabouts?.stage === 'gotOff';
-    return hasMissedStop ? null : newWhereabouts;
+    const hasGotOffAtWrongStop = trip.overshot && newWhereabouts?.stage === 'gotOff';
+    // The plan no longer fits. The guidance stays on the planned ride, and the card shows a warning.
+    if (hasGotOffAtWrongStop) return null;
+    return newWhereabouts;
   }
 
   /** Saves the status that the card shows. Returns whether it has changed. */

@@ -50,17 +50,17 @@ export type MixedTrip = {
   /** Tells the user what the guidance has just changed, for example the route. */
   message: string;
   /**
-   * The route before the guidance changed it because of a missed ride. Its `legIndex` is that of the missed ride. Null
+   * The route that the guidance has replaced, because its next ride seemed missed. `legIndex` is that of this ride. Null
    * if the route has not changed, or if the user has accepted the new one.
    */
-  routeOfMissedRide: ChosenRoute | null;
+  replacedRoute: ChosenRoute | null;
   dueReminder: DueReminder | null;
   replanCount: number;
   /** Earliest time in epoch ms at which the guidance may plan a new route. */
   nextReplanAt: number;
 };
 
-/** The chosen alternative of a journey. `legIndex` is the current leg or, in `routeOfMissedRide`, the missed ride. */
+/** The chosen alternative of a journey. `legIndex` is the current leg or, in `replacedRoute`, the missed ride. */
 export type ChosenRoute = Pick<MixedTrip, 'journey' | 'alternativeIndex' | 'legIndex'>;
 
 export const createMixedTrip = (
@@ -78,7 +78,7 @@ export const createMixedTrip = (
   overshot: false,
   lastReliableFix: null,
   message: '',
-  routeOfMissedRide: null,
+  replacedRoute: null,
   dueReminder: null,
   replanCount: 0,
   nextReplanAt: 0,
@@ -129,9 +129,9 @@ export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
     const segment = networkSegmentForLeg(leg);
     const line = segment ? stationsOnTheWay(segment) : [leg.from, leg.to];
     const durationS = leg.duration_seconds;
-    const detourRatio = segment
-      ? METRO_DETOUR_RATIO
-      : Math.max(METRO_DETOUR_RATIO, (FAST_BUS_MPS * durationS) / haversineMeters(leg.from, leg.to));
+    const maxBusRouteM = FAST_BUS_MPS * durationS;
+    const busDetourRatio = Math.max(METRO_DETOUR_RATIO, maxBusRouteM / haversineMeters(leg.from, leg.to));
+    const detourRatio = segment ? METRO_DETOUR_RATIO : busDetourRatio;
     return { legIndex, line, detourRatio, durationS, isBus: leg.mode === 'bus' };
   });
 
@@ -142,6 +142,17 @@ export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyL
   serviceNameOf(ride) !== serviceNameOf(other) && isSameStop(ride.from, other.from) && isSameStop(ride.to, other.to);
 
 /**
+ * Whether the traveller gets to the stop on foot: after the current leg they are there, and on all later legs they only
+ * wait or change platforms.
+ */
+function leadStraightToStop([currentLeg, ...laterLegs]: readonly JourneyLeg[], stop: GeoPoint): boolean {
+  if (!currentLeg) return true; // the traveller is already at the stop
+  const staysAtStop = ({ from, to }: JourneyLeg) => isSameStop(from, stop) && isSameStop(to, stop);
+  const isWalkToStop = currentLeg.mode === 'walk' && isSameStop(currentLeg.to, stop);
+  return (isWalkToStop || staysAtStop(currentLeg)) && laterLegs.every(staysAtStop);
+}
+
+/**
  * Returns the index of the next ride if it departs from the stop where the traveller is, or to which they are walking.
  * Returns undefined if they must first walk to another stop.
  */
@@ -149,25 +160,18 @@ function findBoardableRideIndex(trip: MixedTrip): number | undefined {
   const rideIndex = findCurrentOrNextRideIndex(trip);
   if (rideIndex === undefined) return undefined;
   const legs = legsOf(trip);
-  const boardingStop = legs[rideIndex]!.from;
-  const isWalkToStop = ({ mode, to }: JourneyLeg) => mode === 'walk' && isSameStop(to, boardingStop);
-  const staysAtStop = ({ from, to }: JourneyLeg) => isSameStop(from, boardingStop) && isSameStop(to, boardingStop);
-
-  const [currentLeg, ...otherLegs] = legs.slice(trip.legIndex, rideIndex);
-  if (!currentLeg) return rideIndex; // the current leg is the ride itself
-  const leadsToStop = isWalkToStop(currentLeg) || staysAtStop(currentLeg);
-  return leadsToStop && otherLegs.every(staysAtStop) ? rideIndex : undefined;
+  const legsBeforeRide = legs.slice(trip.legIndex, rideIndex);
+  return leadStraightToStop(legsBeforeRide, legs[rideIndex]!.from) ? rideIndex : undefined;
 }
 
 /** Returns the index of the leg to which the guidance changes when the traveller boards a vehicle now. */
-export function legIndexAfterBoarding(trip: MixedTrip): number {
+export function legIndexToShowAfterBoarding(trip: MixedTrip): number {
   const rideIndex = findBoardableRideIndex(trip);
   if (rideIndex !== undefined) return rideIndex;
   // The next ride departs from another stop, so the traveller has boarded an unplanned vehicle. This ends a wait, but
   // not a walk: the traveller has not reached the end of the walk yet.
-  const wasWaiting = currentLegOf(trip)?.mode === 'wait';
-  const legIndexInUnplannedVehicle = wasWaiting ? trip.legIndex + 1 : trip.legIndex;
-  return legIndexInUnplannedVehicle;
+  const hasWaitEnded = currentLegOf(trip)?.mode === 'wait';
+  return hasWaitEnded ? trip.legIndex + 1 : trip.legIndex;
 }
 
 /**
@@ -175,7 +179,7 @@ export function legIndexAfterBoarding(trip: MixedTrip): number {
  * native app shows it when the vehicle should have reached the second last stop. Returns null if no other ride follows,
  * or if the travel time between the stations is unknown.
  */
-function createBoardingReminder(trip: MixedTrip, rideIndex: number): BoardingReminder | null {
+function transferReminderAfterBoarding(trip: MixedTrip, rideIndex: number): BoardingReminder | null {
   const ride = legsOf(trip)[rideIndex]!;
   const nextRide = findRideFrom(trip, rideIndex + 1);
   const segment = networkSegmentForLeg(ride);
@@ -200,7 +204,12 @@ function walkTargetOf(trip: MixedTrip): WalkTarget | null {
 const ridesFrom = (trip: MixedTrip, firstLegIndex: number): LaterRide[] =>
   legsOf(trip).flatMap((leg, index) => {
     if (index < firstLegIndex || !isRideLeg(leg)) return [];
-    return { key: legKeyOf(trip, index), from: leg.from, to: leg.to, reminder: createBoardingReminder(trip, index) };
+    return {
+      key: legKeyOf(trip, index),
+      from: leg.from,
+      to: leg.to,
+      reminder: transferReminderAfterBoarding(trip, index),
+    };
   });
 
 /**
@@ -215,7 +224,7 @@ function summarizeRides(trip: MixedTrip): Pick<GuidanceSummary, 'boardingTarget'
   if (boardableRideIndex === undefined) return { ...noBoarding, laterRides: ridesFrom(trip, legIndex) };
   return {
     boardingTarget: { ...legsOf(trip)[boardableRideIndex]!, key: legKeyOf(trip, boardableRideIndex) },
-    boardingReminder: createBoardingReminder(trip, boardableRideIndex),
+    boardingReminder: transferReminderAfterBoarding(trip, boardableRideIndex),
     laterRides: ridesFrom(trip, boardableRideIndex + 1),
   };
 }

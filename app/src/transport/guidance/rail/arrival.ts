@@ -51,6 +51,18 @@ function areDeparturesAvailable(trip: RailTrip): boolean {
 }
 
 /**
+ * Returns when the traveller can depart if they reach the station at `stationArrivalAt`, too late for the planned train.
+ * Undefined if that is unknown.
+ */
+function departureAfterMissedTrain(trip: RailTrip, ride: GuidedLeg, stationArrivalAt: number): number | undefined {
+  const departures = ride.next_departures ?? [];
+  const nextDeparture = departures.find((departure) => departure?.departure_at >= stationArrivalAt);
+  if (nextDeparture) return nextDeparture.departure_at;
+  const departureWithoutWaiting = stationArrivalAt; // metro trains are frequent, so the traveller hardly waits
+  return areDeparturesAvailable(trip) ? departureWithoutWaiting : undefined;
+}
+
+/**
  * Returns the departure time of a ride. If the traveller has not boarded yet, this is the planned departure or, if they
  * will be late for it, the next one. Undefined if the next departure is unknown.
  */
@@ -62,18 +74,10 @@ function expectedDepartureOf(
 ): number | undefined {
   const ride = legsOf(trip)[rideIndex]!;
   if (ride.boardedAt !== undefined) return ride.boardedAt;
-
   const legsToStation = legsOf(trip).slice(trip.legIndex, rideIndex);
   const stationArrivalAt = now + totalTravelS(legsToStation);
   const catchesPlannedTrain = stationArrivalAt <= plannedDepartureAt;
-  if (catchesPlannedTrain) return plannedDepartureAt;
-
-  const departures = ride.next_departures ?? [];
-  const nextDeparture = departures.find((departure) => departure?.departure_at >= stationArrivalAt);
-  if (nextDeparture) return nextDeparture.departure_at;
-  if (!areDeparturesAvailable(trip)) return undefined;
-  const assumedDepartureAt = stationArrivalAt; // metro trains are frequent, so the traveller hardly waits
-  return assumedDepartureAt;
+  return catchesPlannedTrain ? plannedDepartureAt : departureAfterMissedTrain(trip, ride, stationArrivalAt);
 }
 
 function findLastBoardedRideIndex(trip: RailTrip): number | undefined {

@@ -65,8 +65,8 @@ function walkCardMarkup(trip: RailTrip, now: number): string {
   const leg = currentLegOf(trip);
   // Some plans end at the last station, without the walk after it. They only contain the arrival time of the train. So
   // the card shows no arrival time during that walk.
-  const isWalkPlanned = leg.mode !== 'rail';
-  const showsArrival = isWalkPlanned && phase !== 'complete';
+  const isWalkAfterEndOfPlan = leg.mode === 'rail';
+  const showsArrival = !isWalkAfterEndOfPlan && phase !== 'complete';
   return joinMarkup(
     '<section class="app-guidance-trip-card">',
     showsArrival && itineraryEtaMarkup(trip, now),

@@ -42,19 +42,19 @@ const isOnLastLeg = (trip: RailTrip): boolean => trip.legIndex === legsOf(trip).
  */
 function chooseAlightOrTransfer(trip: RailTrip, reportedAction: string): string {
   const isGettingOff = reportedAction === 'alight' || reportedAction === 'transfer';
-  if (!isGettingOff) return reportedAction;
-  if (isOnLastLeg(trip)) return reportedAction; // the traveller may change to a train that is not in the plan
+  const mayChangeToUnplannedTrain = isOnLastLeg(trip);
+  if (!isGettingOff || mayChangeToUnplannedTrain) return reportedAction;
   return findNextRideIndex(trip) === undefined ? 'alight' : 'transfer';
 }
 
 /** Returns the leg to which an action moves the trip. Undefined if the trip stays on the current leg. */
-function findLegAfterAction(trip: RailTrip, action: string): number | undefined {
+function findNewLegIndex(trip: RailTrip, action: string): number | undefined {
   const finalWalkIndex = legsOf(trip).length - 1;
   switch (action) {
     case 'wait': {
       // If the walk to the train has no leg of its own, the current leg is already the ride.
-      const isWalkLeg = currentLegOf(trip).mode === 'transfer';
-      return isWalkLeg ? findNextRideIndex(trip) : undefined;
+      const isWalkBetweenTrains = currentLegOf(trip).mode === 'transfer';
+      return isWalkBetweenTrains ? findNextRideIndex(trip) : undefined;
     }
     case 'transfer':
       return isOnLastLeg(trip) ? undefined : trip.legIndex + 1;
@@ -71,8 +71,8 @@ function findLegAfterAction(trip: RailTrip, action: string): number | undefined 
 function advanceTrip(trip: RailTrip, action: string): boolean {
   const isPossible = applyGuidanceAction(trip.state, action);
   if (!isPossible) return false;
-  const nextLegIndex = findLegAfterAction(trip, action);
-  if (nextLegIndex !== undefined) goToLeg(trip, nextLegIndex);
+  const newLegIndex = findNewLegIndex(trip, action);
+  if (newLegIndex !== undefined) goToLeg(trip, newLegIndex);
   if (action === 'notBoarded' || action === 'restart') forgetBoardings(trip);
   return true;
 }

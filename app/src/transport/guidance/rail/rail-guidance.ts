@@ -91,10 +91,10 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   let activeTrip: RailTrip | null = null;
   let userId = currentUserId();
   /**
-   * Increases with each change to the trip. The native app returns the number with the progress that it detects, so
+   * Counts the changes to the trip. The native app returns the number with the progress that it detects, so
    * that outdated progress can be ignored.
    */
-  let trackingRevision = 0;
+  let changeCount = 0;
 
   const getTrip = () => activeTrip;
   const isShown = () => isPageVisible() && !root.inert;
@@ -232,7 +232,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
 
   /** Call this before the trip changes. What the native app has detected before may then no longer be true. */
   function ignoreEarlierNativeProgress(): void {
-    trackingRevision += 1;
+    changeCount += 1;
   }
 
   /** Carries out the action of a button. `data` are the button's data attributes. */
@@ -278,7 +278,10 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
    * Marks the ride that the native app reports as boarded. If that ride is not in the plan, marks the next one. Returns
    * false if there is no next ride either.
    */
-  function adoptBoarding(trip: RailTrip, { ride: reportedLegKey, at: boardedAt }: NativeGuidanceProgress): boolean {
+  function applyBoardingFromNativeApp(
+    trip: RailTrip,
+    { ride: reportedLegKey, at: boardedAt }: NativeGuidanceProgress,
+  ): boolean {
     const reportedLegIndex = legsOf(trip).findIndex((_leg, legIndex) => legKeyOf(trip, legIndex) === reportedLegKey);
     const isReportedRideInPlan = reportedLegIndex >= 0;
     const hasNextRide = findAwaitedRideIndex(trip) !== undefined;
@@ -293,9 +296,11 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
    * Updates the guidance with progress that the native app detected while the page was in the background. Returns false
    * if the progress is outdated or does not fit the current phase.
    */
-  function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
-    if (!activeTrip || !isCurrentProgress(progress, legKeyOf(activeTrip), trackingRevision)) return false;
-    if (progress.action === 'board') return adoptBoarding(activeTrip, progress);
+  function applyProgressFromNativeApp(progress: NativeGuidanceProgress): boolean {
+    if (!activeTrip) return false;
+    const isOutdated = !isCurrentProgress(progress, legKeyOf(activeTrip), changeCount);
+    if (isOutdated) return false;
+    if (progress.action === 'board') return applyBoardingFromNativeApp(activeTrip, progress);
     const hasArrivedAtStation = progress.action === 'arrive' && isWalkingToTrain(activeTrip);
     if (!hasArrivedAtStation) return false;
     startWaitingAtStation();
@@ -370,7 +375,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
       if (!activeTrip) return null;
       const locationEnabled = settings.state.enabled;
       return summarizeRailTrip(activeTrip, rideProgressOf(activeTrip, stationEstimator), {
-        trackingRevision,
+        trackingRevision: changeCount,
         locationEnabled,
       });
     },
@@ -381,7 +386,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
       return guidanceCardMarkup(activeTrip, rideProgressOf(activeTrip, stationEstimator), view);
     },
     matchesRoute,
-    adoptNativeProgress,
+    adoptNativeProgress: applyProgressFromNativeApp,
     start,
     resume,
     pause(): void {

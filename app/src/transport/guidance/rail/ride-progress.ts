@@ -78,12 +78,12 @@ function findStopsAroundTrain(
   isReverse: boolean,
 ): StopIndexes {
   const distancesM = stopDistancesOf(leg);
-  const lastReachedIndex = distancesM.findLastIndex((stopM) => stopM <= progressM + STOP_TOLERANCE_M);
-  const index = lastReachedIndex < 0 ? savedStopIndex : lastReachedIndex;
-  // A train in the opposite direction drives towards the first stop. Its next stop is the nearest one between the train
-  // and the first stop.
-  const stopBehindIndex = distancesM.findLastIndex((stopM) => stopM < progressM - STOP_TOLERANCE_M);
-  return { index, nextIndex: isReverse ? stopBehindIndex : index + 1 };
+  const indexAtOrBeforeTrain = distancesM.findLastIndex((stopM) => stopM <= progressM + STOP_TOLERANCE_M);
+  const index = indexAtOrBeforeTrain < 0 ? savedStopIndex : indexAtOrBeforeTrain;
+  if (!isReverse) return { index, nextIndex: index + 1 };
+  // A train in the opposite direction drives towards the first stop. If it stands at a stop, that is not its next one.
+  const indexClearlyBeforeTrain = distancesM.findLastIndex((stopM) => stopM < progressM - STOP_TOLERANCE_M);
+  return { index, nextIndex: indexClearlyBeforeTrain };
 }
 
 /** Returns the stops that were saved last. If only the current one was saved, the next one is its neighbour. */

@@ -33,15 +33,16 @@ function walkTargetOf(trip: RailTrip): WalkTarget | null {
  * native app shows it when the train should have reached the second last stop. Null if no other ride follows, or if the
  * train's running times are unknown.
  */
-function boardingReminderOf(trip: RailTrip, legIndex: number): BoardingReminder | null {
+function transferReminderAfterBoarding(trip: RailTrip, legIndex: number): BoardingReminder | null {
   const ride = legsOf(trip)[legIndex]!;
   const segment = networkSegmentForLeg(ride);
   const nextLineName = nextLineNameOf(trip, legIndex);
   if (!segment || !nextLineName) return null;
+  const secondsAfterBoarding = secondsToSecondLastStop(segment);
   return {
     key: reminderKeyOf(trip, legIndex),
     station: ride.alighting_name ?? segment.stops.at(-1)!.name,
-    offsetSeconds: secondsToSecondLastStop(segment),
+    offsetSeconds: secondsAfterBoarding,
     nextService: nextLineName,
   };
 }
@@ -56,7 +57,7 @@ function ridesAfterLeg(trip: RailTrip, currentLegIndex: number): LaterRide[] {
       key: legKeyOf(trip, legIndex),
       from: toGeoPoint(ends.from),
       to: toGeoPoint(ends.to),
-      reminder: boardingReminderOf(trip, legIndex),
+      reminder: transferReminderAfterBoarding(trip, legIndex),
     });
   }
   return rides;
@@ -88,7 +89,7 @@ export function summarizeRailTrip(
     trackingRevision,
     walkTarget: walkTargetOf(trip),
     boardingTarget: isRideAwaited ? legEndsOf(trip, awaitedRideIndex) : null,
-    boardingReminder: isRideAwaited ? boardingReminderOf(trip, awaitedRideIndex) : null,
+    boardingReminder: isRideAwaited ? transferReminderAfterBoarding(trip, awaitedRideIndex) : null,
     laterRides: ridesAfterLeg(trip, awaitedRideIndex ?? trip.legIndex),
     trackingApproved: phase !== 'complete' && locationEnabled && isTrackingWanted(trip),
     lastReliableFixAt: trip.lastReliableFixAt,

@@ -13,8 +13,7 @@ import { currentLegOf, isBeforeBoarding, isOffline, type RailTrip } from './trip
 const FRESH_STATUSES: readonly unknown[] = ['reference', 'available', 'live', 'fresh'];
 const MAX_SERVER_TIME_AGE_S = 180;
 const MAX_CLOCK_DIFFERENCE_S = 60; // the server's time may be this far ahead of the page's
-
-type TimedResponse = { server_time?: number; transport_meta?: TransportMeta };
+const ARRIVAL_UNKNOWN_TEXT = '抵達時間待更新';
 
 function isServerTimeRecent(serverTime: number | undefined, nowS: number): boolean {
   if (!isFiniteNumber(serverTime)) return false;
@@ -22,13 +21,10 @@ function isServerTimeRecent(serverTime: number | undefined, nowS: number): boole
   return ageS >= -MAX_CLOCK_DIFFERENCE_S && ageS < MAX_SERVER_TIME_AGE_S;
 }
 
-/**
- * Whether the times of a response are recent enough for a countdown. This check is stricter than `areDeparturesStale`,
- * which uses the age of the plan if the departures have no time of their own.
- */
-function isTimingFresh({ server_time, transport_meta }: TimedResponse, nowS: number): boolean {
-  const timing = transport_meta?.streams?.timing;
-  if (!timing) return isServerTimeRecent(server_time, nowS);
+/** Whether the times of a response are recent enough for a countdown, according to the response itself. */
+function isTimingFresh(meta: TransportMeta | undefined, serverTime: number | undefined, nowS: number): boolean {
+  const timing = meta?.streams?.timing;
+  if (!timing) return isServerTimeRecent(serverTime, nowS);
   const isExpired = !isFiniteNumber(timing.fresh_until) || nowS >= timing.fresh_until;
   return FRESH_STATUSES.includes(timing.source_status) && !isExpired;
 }
@@ -49,18 +45,20 @@ export function areDeparturesStale(trip: RailTrip, now: number): boolean {
   return isTimingStale(meta, serverTime, now);
 }
 
+function areLoadedDeparturesFresh(trip: RailTrip, now: number): boolean {
+  const { timingMeta, timingSourceTime } = currentLegOf(trip);
+  return !areDeparturesStale(trip, now) && isTimingFresh(timingMeta, timingSourceTime, now / 1000);
+}
+
+function arePlannedDeparturesFresh(trip: RailTrip, now: number): boolean {
+  const { transportMeta, sourceTime } = trip.state.context;
+  return isPlanUpToDate(trip, now) && isTimingFresh(transportMeta, sourceTime, now / 1000);
+}
+
 /** Whether the departures of the current leg are recent enough for a countdown. `now` is in epoch ms. */
 function canCountDown(trip: RailTrip, now: number): boolean {
-  const { transportMeta, sourceTime } = trip.state.context;
-  const { timingMeta, timingSourceTime } = currentLegOf(trip);
-  const nowS = now / 1000;
-  const hasLoadedDepartures = Boolean(timingMeta);
-  if (hasLoadedDepartures) {
-    const departures = { server_time: timingSourceTime, transport_meta: timingMeta };
-    return !areDeparturesStale(trip, now) && isTimingFresh(departures, nowS);
-  }
-  const plan = { server_time: sourceTime, transport_meta: transportMeta };
-  return isPlanUpToDate(trip, now) && isTimingFresh(plan, nowS);
+  const hasLoadedDepartures = Boolean(currentLegOf(trip).timingMeta);
+  return hasLoadedDepartures ? areLoadedDeparturesFresh(trip, now) : arePlannedDeparturesFresh(trip, now);
 }
 
 /** Returns the markup of the next train's departure. Empty if it is unknown, or if the traveller needs no train now. */
@@ -80,7 +78,7 @@ function nextTrainMarkup(trip: RailTrip, now: number): string {
 function arrivalText(trip: RailTrip, now: number): string {
   const nowS = now / 1000;
   const arrival = expectedTripArrival(trip, nowS);
-  if (arrival === 'departureUnknown') return arrivalWindowText({}, { now: nowS, stale: true });
+  if (arrival === 'departureUnknown') return ARRIVAL_UNKNOWN_TEXT;
   const arrivalTimes = arrival === 'notPlanned' ? [] : [arrival.earliestAt, arrival.latestAt];
   return arrivalWindowText({ estimated_arrival_window: arrivalTimes }, { now: nowS });
 }

@@ -79,8 +79,8 @@ function canTrack({ state }: RailTrip): boolean {
 const canDetectProgress = (trip: RailTrip): boolean => currentWalkOf(trip) !== null || trackOf(trip) !== null;
 
 const displayedJourneyOf = (trip: RailTrip): DisplayedJourney => ({
-  plan: trip,
-  getPlannedRides: () => plannedRides(trip),
+  planIdentity: trip,
+  createPlannedRides: () => plannedRides(trip),
   legIndex: trip.legIndex,
   isRiding: trip.state.phase === 'riding',
 });

@@ -188,9 +188,10 @@ export function currentWalkOf(trip: RailTrip): LegEnds | null {
   if (!isWalkingToTrain(trip)) return null;
   const isWalkBetweenStations = trip.state.phase === 'transfer' && currentLegOf(trip).mode !== 'rail';
   if (isWalkBetweenStations) return legEndsOf(trip);
-  // Other walks can begin anywhere. The callers need a start, but only use the end, so the end is returned for both.
   const destination = boardingStationOf(trip);
-  return destination && { from: destination, to: destination };
+  if (!destination) return null;
+  const unknownStart = destination; // other walks can begin anywhere; the callers need a start, but only use the end
+  return { from: unknownStart, to: destination };
 }
 
 /** Identifies a leg in notifications and in messages from the native app. */
