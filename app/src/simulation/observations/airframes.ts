@@ -26,7 +26,8 @@ type ObservedAirframesOptions = {
 
 const MAX_MODELS = 8;
 const BUDGET: OverlayCost = { bytes: 12_000_000, triangles: 280_000, meshes: 280 };
-const SETTLES_BELOW_M = 10;
+/** Below this height, the wheels of an aircraft in the air are kept above the runway. */
+const NEAR_GROUND_M = 10;
 const CLIMB_DEG_PER_M = 0.1;
 
 function measureOverlayCost(model: Object3D): OverlayCost {
@@ -194,7 +195,7 @@ export function createObservedAirframes(
   }
 
   // Reused for each aircraft, so that a frame allocates nothing
-  const reportedFlight: Pick<ObservationRow, 'on_ground' | 'vertical_rate' | 'speed_kmh'> = { on_ground: false };
+  const pitchInput: Pick<ObservationRow, 'on_ground' | 'vertical_rate' | 'speed_kmh'> = { on_ground: false };
   const engines = { ground: true, speed: 0, dt: 0, inferredParked: false, engineRunning: true, paused: false };
   const lights = { enabled: true, night: false, ground: true, speed: 0, height: 0, phase: '', time: 0, project: false };
 
@@ -204,9 +205,9 @@ export function createObservedAirframes(
     if (motion && Number.isFinite(motion.pitch)) return motion.pitch;
     if (motion?.ground) return 0;
     if (motion?.estimated && motion.mode === 'departure') return estimatedClimbPitch(motion.height, type);
-    reportedFlight.vertical_rate = row.vertical_rate;
-    reportedFlight.speed_kmh = row.speed_kmh;
-    return observedPitch(reportedFlight, type);
+    pitchInput.vertical_rate = row.vertical_rate;
+    pitchInput.speed_kmh = row.speed_kmh;
+    return observedPitch(pitchInput, type);
   }
 
   function poseModel(model: AircraftModel, entry: ObservationEntry, dt: number): void {
@@ -216,8 +217,9 @@ export function createObservedAirframes(
     model.userData['shownTime'] = motion?.time; // render time, for tests and `npm run watch`
     const yaw = motion?.yaw ?? yawOfHeading(row.heading ?? row.track ?? 0, bearing);
     turnModel(model, yaw, pitchOf(entry, model.userData.model), dt);
-    if (motion?.ground) settleAircraftOnGround(model, PAVEMENT_HEIGHT_M + position.y);
-    else if (heightOf(entry) < SETTLES_BELOW_M) settleAircraftOnGround(model, PAVEMENT_HEIGHT_M);
+    const groundHeight = isOnGround(entry) ? position.y : 0;
+    const isNearGround = isOnGround(entry) || heightOf(entry) < NEAR_GROUND_M;
+    if (isNearGround) settleAircraftOnGround(model, PAVEMENT_HEIGHT_M + groundHeight);
   }
 
   function update(now: number): void {
