@@ -25,6 +25,7 @@ export interface AirportAppRuntime {
   native: boolean;
   /** False while the native app is in the background. Call `isAppForeground` instead of reading this. */
   foreground: boolean;
+  /** Whether the page may play sounds, and whether it may also play live streams. */
   mediaEnabled: boolean;
   liveMediaEnabled: boolean;
   licensedMusicEnabled: boolean;
@@ -34,6 +35,7 @@ export interface AirportAppRuntime {
   fetch: typeof fetch;
 
   // Home page only
+  /** Whether the transit features that follow the device's location are available. */
   centralTransitReady?: boolean;
 
   // Airport pages only
