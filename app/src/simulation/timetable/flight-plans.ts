@@ -17,8 +17,8 @@ export type FlightPlans = ReturnType<typeof createFlightPlans>;
 
 const AT_STAND_S = 1200;
 /**
- * Time that a departure still spends at its stand if it has waited for its crew. During the first half, its crew's exit
- * paths are searched.
+ * A departure that had to wait for its crew starts this many seconds before its pushback. In the first half of them, the
+ * exit paths are searched for the people and vehicles that appear in the second.
  */
 const DELAYED_AT_STAND_S = 60;
 const MAX_FINISHED = 800;

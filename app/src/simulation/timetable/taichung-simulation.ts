@@ -247,9 +247,11 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     writeStateAt(current, current.elapsed); // needed now, because rebuildFlights() reads the state before the next frame
   }
 
-  function catchUpAfterHiding(): void {
-    const hiddenS = now() - lastVisibleAt;
-    lastVisibleAt += hiddenS;
+  /** Call in each frame in which the simulation is visible. */
+  function catchUpIfItWasHidden(): void {
+    const time = now();
+    const hiddenS = time - lastVisibleAt;
+    lastVisibleAt = time;
     if (hiddenS <= MAX_HIDDEN_S) return;
     if (shown) jumpToTimetable(shown);
     crew.retirement.finishAll(); // otherwise the next flight would wait until this crew has left
@@ -280,7 +282,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
       panels.hideLabel();
       return;
     }
-    catchUpAfterHiding();
+    catchUpIfItWasHidden();
     if (Math.abs(now() - rebuiltAt) >= REBUILD_S) {
       rebuildFlights();
       const replacement = shown && findReplacement(shown);

@@ -81,7 +81,10 @@ export function taxiSpeedProfile(path: MeasuredPath, arrival = false, cruise = T
   return newProfile;
 }
 
-/** Returns the index of the last node that is passed by `time`, but not that of the very last node. */
+/**
+ * Returns the index of the last node whose time has been reached. Never returns the end of the path, so that there is
+ * always a next node.
+ */
 function findPassedNode(nodes: readonly SpeedNode[], time: number): number {
   let low = 0;
   let high = nodes.length - 1;
