@@ -232,8 +232,9 @@ export function createLocationSettings({
   }
 
   /**
-   * Switches tracking off if the native session has ended, which can happen while no page is open. Otherwise starts the
-   * session again if it no longer runs in the background.
+   * Switches tracking off if the native session has ended, which can happen while no page is open. Otherwise sends the
+   * switch to the plugin again when the page starts, and when the session no longer runs in the background. If tracking
+   * is on, this starts the session again.
    */
   async function restoreSession({ isPageStart = false } = {}): Promise<void> {
     const isSuperseded = watchForNewerRequest();

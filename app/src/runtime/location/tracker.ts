@@ -222,11 +222,11 @@ type MappedScene = {
 
 /**
  * Returns the bounds within which a position counts as inside the map: the airport and its surroundings. Some airports
- * have the surroundings in a file of their own.
+ * have the surroundings in a file of their own, whose bounds include the airport.
  */
 export function locationBoundsOf(airportScene: unknown, separateSurroundings?: unknown): SceneBounds {
-  const separateBounds = (separateSurroundings as MappedScene | null | undefined)?.meta?.bounds;
-  if (isValidBounds(separateBounds)) return separateBounds;
+  const boundsWithAirport = (separateSurroundings as MappedScene | null | undefined)?.meta?.bounds;
+  if (isValidBounds(boundsWithAirport)) return boundsWithAirport;
 
   const { meta: airport, context_meta: surroundings } = (airportScene ?? {}) as MappedScene;
   const boxes = [airport?.bounds, surroundings?.bounds].filter(isValidBounds);

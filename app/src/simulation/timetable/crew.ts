@@ -310,8 +310,9 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     tick(dt: number): void {
       if (retirement.records.size) observed = getObserved();
       frame.routingBudget = FRAME_ITERATIONS - (searches.isPending() ? RESERVED_ITERATIONS : 0);
-      const budget = Math.min(RESERVED_ITERATIONS, FRAME_ITERATIONS - retirement.update(dt, frame));
-      for (let frames = framesIn(dt); frames > 0; frames--) searches.step(budget);
+      const usedIterations = retirement.update(dt, frame);
+      const remainingIterations = Math.min(RESERVED_ITERATIONS, FRAME_ITERATIONS - usedIterations);
+      for (let frames = framesIn(dt); frames > 0; frames--) searches.step(remainingIterations);
     },
     dispose(): void {
       if (disposed) return;

@@ -29,8 +29,12 @@ const timelineStart = ({ flight, anchor }: FlightPlan): number => flight.scene_e
  * Returns how far a flight is in its timeline at `now` by the timetable, seconds. If the board reports that it has
  * landed, it is at least at its touchdown.
  */
-export const timetableElapsed = (plan: FlightPlan, now: number): number =>
-  Math.max(now - timelineStart(plan), plan.flight.reported_completed ? plan.anchor : -Infinity);
+export function timetableElapsed(plan: FlightPlan, now: number): number {
+  const { anchor: touchdownS, flight } = plan;
+  const elapsedS = now - timelineStart(plan);
+  const hasLanded = flight.reported_completed;
+  return hasLanded ? Math.max(elapsedS, touchdownS) : elapsedS;
+}
 
 /**
  * Returns where in its timeline a departure starts if it had to wait for its crew, seconds. That is one minute before

@@ -124,8 +124,11 @@ export function timetableFlights(
       service_date,
       source_fetched_at: fetched_at,
     };
-    if (!flight.code || flights.has(key) || (cancelled && !(replay && includeCancelled))) continue;
-    if ((replay || isDueSoon(flight, now)) && !seenInObservations(flight)) flights.set(key, flight);
+    const isDuplicate = flights.has(key);
+    const isExcluded = cancelled && !(replay && includeCancelled);
+    if (!flight.code || isDuplicate || isExcluded) continue;
+    const isWanted = replay || isDueSoon(flight, now);
+    if (isWanted && !seenInObservations(flight)) flights.set(key, flight);
   }
   return [...flights.values()].sort(
     (a, b) => compareText(a.scheduled_clock, b.scheduled_clock) || compareText(a.key, b.key),
