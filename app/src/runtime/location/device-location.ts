@@ -384,13 +384,15 @@ export function createGeolocation({
     const id = ++lastId;
     const watch: Watch = { success, failure, timeoutMs: timeout, timer: undefined };
     watches.set(id, watch);
-    if (settings.state.enabled && !isDisposed) {
+    const isTrackingAllowed = settings.state.enabled && !isDisposed;
+    if (isTrackingAllowed) {
       restartTimeout(watch);
       void startWatch(id);
-    } else
+    } else {
       queueMicrotask(() => {
         if (watches.delete(id)) failure?.({ code: FAILURE_CODES.denied });
       });
+    }
     return id;
   }
 

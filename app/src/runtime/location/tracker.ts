@@ -105,17 +105,18 @@ export function createLocationTracker({
   function startWatch(geolocation: AppGeolocation): void {
     setState({ status: 'locating', active: true });
     const watchGeneration = generation;
+    const isCurrentWatch = () => watchGeneration === generation;
     const id = geolocation.watchPosition(
       (position) => {
-        if (watchGeneration === generation) acceptPosition(position);
+        if (isCurrentWatch()) acceptPosition(position);
       },
       ({ code }) => {
-        if (watchGeneration === generation) handleFailure(code);
+        if (isCurrentWatch()) handleFailure(code);
       },
       WATCH_OPTIONS,
     );
-    if (watchGeneration === generation) watch = id;
-    else geolocation.clearWatch(id);
+    if (isCurrentWatch()) watch = id;
+    else geolocation.clearWatch(id); // a callback has already ended this watch
   }
 
   function acceptPosition(position: PositionFix): void {

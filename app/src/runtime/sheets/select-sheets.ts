@@ -187,11 +187,9 @@ export function bindSelectSheets({
       watched.delete(option);
     }
     for (const option of currentOptions) {
-      if (!watched.has(option))
-        watched.set(
-          option,
-          watchAssignments(option, 'selected', () => refreshSheet(sheet)),
-        );
+      if (watched.has(option)) continue;
+      const stopWatching = watchAssignments(option, 'selected', () => refreshSheet(sheet));
+      watched.set(option, stopWatching);
     }
   }
 

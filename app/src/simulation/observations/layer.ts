@@ -160,7 +160,8 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     const previousReport = entries.get(row.id)?.row;
     const isOlder = previousReport !== undefined && previousReport.observed_at > row.observed_at;
     if (isOlder && isCurrentReport(previousReport.observed_at, time)) return;
-    if (tracker && !tracker.ingest(row, time)) return;
+    const isAccepted = !tracker || tracker.ingest(row, time);
+    if (!isAccepted) return;
     const entry = entries.get(row.id) ?? addEntry(row);
     entry.row = row;
     entry.reused.snapshot.row = { ...row };

@@ -117,8 +117,10 @@ export function groundMode(aircraft: TrackedAircraft, surface: SurfaceKind | nul
   if (surface !== 'runway') return 'ground';
   const direction = row.board_match?.direction;
   if (direction === 'arrival' || now - lastAirborneAt < LANDED_WITHIN_S) return 'arrival';
+  const isFast = state.speed >= ROLL.kmh;
   const speedsUp = groundSamples >= ROLL.samples && acceleration > ROLL.accelerationMps2;
-  return state.speed >= ROLL.kmh && (direction === 'departure' || speedsUp) ? 'departure' : 'ground';
+  const isTakingOff = isFast && (direction === 'departure' || speedsUp);
+  return isTakingOff ? 'departure' : 'ground';
 }
 
 /**

@@ -83,7 +83,10 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   const root = Object.assign(new Group(), { name: 'Taichung simulated ground crew and vehicles', visible: false });
   Object.assign(root.userData, ESTIMATED);
   const members: CrewMember[] = [];
-  for (const key of CREW_KEYS) yield members.push(createCrewMember(key));
+  for (const key of CREW_KEYS) {
+    members.push(createCrewMember(key));
+    yield;
+  }
   const [tug] = members;
   group.add(root.add(...members.map(({ object }) => object)));
   const towBar = buildTowBar();

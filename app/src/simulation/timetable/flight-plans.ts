@@ -26,8 +26,8 @@ const MAX_FINISHED = 800;
 const timelineStart = ({ flight, anchor }: FlightPlan): number => flight.scene_epoch - anchor;
 
 /**
- * Returns how far a flight is in its timeline at `now` by the timetable, seconds. If the board reports that it has
- * landed, it is at least at its touchdown.
+ * Returns how many seconds of its timeline a flight has behind it at `now`, by the timetable. If the board reports that
+ * it has landed, it is at least at its touchdown.
  */
 export function timetableElapsed(plan: FlightPlan, now: number): number {
   const { anchor: touchdownS, flight } = plan;
@@ -37,9 +37,9 @@ export function timetableElapsed(plan: FlightPlan, now: number): number {
 }
 
 /**
- * Returns where in its timeline a departure starts if it had to wait for its crew, seconds. That is one minute before
- * the pushback, so that all of the crew's work is shown. If the timetable has not come that far, the flight starts
- * where the timetable has it.
+ * Returns at which second of its timeline a departure starts if it had to wait for its crew. That is one minute before
+ * the pushback, so that all of the crew's work is shown. If the timetable has not come that far, it starts where
+ * the timetable has it.
  */
 export const delayedElapsed = (plan: FlightPlan, now: number): number =>
   Math.min(timetableElapsed(plan, now), AT_STAND_S - DELAYED_AT_STAND_S);

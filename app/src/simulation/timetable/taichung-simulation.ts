@@ -305,14 +305,19 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
    * have to wait for its crew. It would then start shortly before its pushback instead of where the timetable has it.
    */
   function* prepareInSlices(): SlicedBuild<void> {
-    yield cacheTaxiSpeeds(path.arrival, { arrival: true });
-    yield cacheTaxiSpeeds(path.departure);
+    cacheTaxiSpeeds(path.arrival, { arrival: true });
+    yield;
+    cacheTaxiSpeeds(path.departure);
+    yield;
     for (const type of COMMON_TYPES) {
       startCrewPathSearch(type);
       yield* cacheAircraftShapeInSlices(type);
     }
     const arePathsPending = () => crew.dispatchStatus().some(({ status }) => status === 'pending');
-    while (!disposed && arePathsPending()) yield crew.tick(0);
+    while (!disposed && arePathsPending()) {
+      crew.tick(0);
+      yield;
+    }
     awaitingCrewKey = null; // a flight that has waited only for these paths can now start where the timetable has it
   }
 
