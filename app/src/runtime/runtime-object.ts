@@ -25,8 +25,9 @@ export interface AirportAppRuntime {
   native: boolean;
   /** False while the native app is in the background. Call `isAppForeground` instead of reading this. */
   foreground: boolean;
-  /** Whether the page may play sounds, and whether it may also play live streams. */
+  /** Whether the page may play sounds. */
   mediaEnabled: boolean;
+  /** Whether the page may play live streams, such as air traffic control. */
   liveMediaEnabled: boolean;
   licensedMusicEnabled: boolean;
   geolocation: AppGeolocation;

@@ -130,8 +130,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
    * - if the device has already seen a newer version of the account, or
    * - if the device has changes to upload and no other device has changed the account since the last sync.
    *
-   * For the response to an upload, `versionAtUpload` is the version that the device knew when it sent the settings. A
-   * response with a lower version then means that the account was reset, and is not outdated.
+   * For the response to an upload, `versionAtUpload` is the version that the device knew when it sent the settings. If
+   * the response has a lower version than that, it is not outdated: the account was reset.
    */
   function mergeWithAccount(
     owner: string,

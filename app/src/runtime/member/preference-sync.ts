@@ -117,7 +117,7 @@ export function startMemberPreferenceSync({
     }
   }
 
-  /** Stores this window's latest change again if another window, which has stored one at the same moment, has lost it. */
+  /** Stores this window's latest change again if another window has overwritten it by a change at the same moment. */
   function ensureLastChangeIsStored(): void {
     if (lastChange && isMissingFromCache(lastChange)) markForUpload(lastChange.part);
     lastChange = undefined;

@@ -51,8 +51,8 @@ export type Feed<Answer> = {
   readonly isRequesting: boolean;
   /**
    * True from when the page becomes visible again until `onChange` has handled the result of the next request. Until
-   * then, the feed's users should not remove aircraft or trains because the old data lacks them. With that result, they
-   * should move them to their new positions at once, without an animation.
+   * then, keep aircraft and trains that seem to be missing, because the data is old. With that result, move them to
+   * their new positions at once, without an animation.
    */
   readonly isResuming: boolean;
   /**
@@ -208,8 +208,8 @@ export function startFeed<Answer>({
   function acceptFailure(request: Request): void {
     removeRequest(request);
     failures++;
-    // Allowed after every second failure. If this request could be sent twice, both may have slowed each other, so the
-    // next one is sent only once.
+    // If this request could be sent twice, both may have slowed each other, so the next one is sent only once. If it was
+    // sent only once, the next one may be sent twice again.
     isResendAllowed = !request.wasResendAllowed;
   }
 

@@ -76,8 +76,8 @@ export function startTrackCorrection(
 }
 
 /**
- * Moves a pose from the track to where the aircraft must be drawn at the pose's time. Two things still lead it away from
- * the track there: the rest of the initial offset, and a drift, because the aircraft began with another velocity.
+ * Moves a pose from the track to where the aircraft must be drawn at the pose's time. It is away from its track by the
+ * rest of its initial offset, and by a drift, because it began with another velocity than that of the track.
  */
 export function applyTrackCorrection(
   { startedAt, durationS, offset, yawOffset, relativeVelocity, velocityFadeS }: TrackCorrection,

@@ -38,8 +38,8 @@ export function timetableElapsed(plan: FlightPlan, now: number): number {
 
 /**
  * Returns at which second of its timeline a departure starts if it had to wait for its crew. That is one minute before
- * the pushback, so that all of the crew's work is shown. If the timetable has not come that far, it starts where
- * the timetable has it.
+ * the pushback, so that all of the crew's work is shown. If the timetable has not come that far, it starts
+ * where the timetable has it.
  */
 export const delayedElapsed = (plan: FlightPlan, now: number): number =>
   Math.min(timetableElapsed(plan, now), AT_STAND_S - DELAYED_AT_STAND_S);
