@@ -235,7 +235,8 @@ export function locationBoundsOf(airportScene: unknown, separateSurroundings?: u
 
   const airportBoundary = airport?.airport_boundary?.points ?? [];
   if (airportBoundary.length === 0) throw new Error('目前場景沒有可用的定位範圍');
-  return boundsAround(airportBoundary.map(([x, z]) => [x, x, z, z]));
+  const pointsAsBoxes = airportBoundary.map(([x, z]): SceneBounds => [x, x, z, z]);
+  return boundsAround(pointsAsBoxes);
 }
 
 const boundsAround = (boxes: readonly SceneBounds[]): SceneBounds => [

@@ -354,8 +354,8 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     return false;
   }
 
-  /** Returns the last fix of an aircraft's track. Undefined if the track is too old to draw the aircraft by it. */
-  function currentFixOf({ trajectory, row }: TrackedAircraft, now: number): ObservationSample | undefined {
+  /** Returns the last fix of an aircraft's track. Undefined if that is too old to draw the aircraft by it. */
+  function recentFixOf({ trajectory, row }: TrackedAircraft, now: number): ObservationSample | undefined {
     const lastFix = trajectory.history.at(-1);
     const isTrackOld = !lastFix || now - lastFix.observed_at >= REPORT_AGE_S.max;
     const isReportFromFuture = row.observed_at - now > REPORT_AGE_S.maxAhead;
@@ -560,16 +560,16 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
 
   /** Advances the aircraft's render time, and returns its pose at that time if that follows from the reports. */
   function advanceAlongTrack(entry: TrackedAircraft, now: number): AircraftPose | null {
-    const currentFix = currentFixOf(entry, now);
-    if (!currentFix) {
+    const lastFix = recentFixOf(entry, now);
+    if (!lastFix) {
       entry.clock += step.dt; // the runway model may still move the aircraft on
       entry.clockAt = now;
       return null;
     }
     const previousRenderTime = entry.clock;
     advanceRenderTime(entry, now);
-    prolongPredictionWhileServerIsSilent(entry, previousRenderTime, currentFix.observed_at);
-    return poseFromTrack(entry, currentFix.observed_at, entry.clock - previousRenderTime, now);
+    prolongPredictionWhileServerIsSilent(entry, previousRenderTime, lastFix.observed_at);
+    return poseFromTrack(entry, lastFix.observed_at, entry.clock - previousRenderTime, now);
   }
 
   function updateAircraft(entry: TrackedAircraft, now: number): void {

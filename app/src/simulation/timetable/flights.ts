@@ -197,7 +197,8 @@ function addSceneTime(flight: TimetableFlight): ActivityFlight | null {
 
 /** Returns the flights of a recent board that the scene can show, earliest first. */
 export function activityFlights(board: Board, now: number, observed?: readonly ObservedCodes[]): ActivityFlight[] {
-  if (!(now - parseTaipeiTime(board?.fetched_at) <= BOARD_AGE_S.played)) return [];
+  const isRecent = now - parseTaipeiTime(board?.fetched_at) <= BOARD_AGE_S.played;
+  if (!isRecent) return [];
   return timetableFlights(board, now, { replay: true, observed })
     .flatMap((flight) => addSceneTime(flight) ?? [])
     .sort((a, b) => a.scene_epoch - b.scene_epoch || compareText(a.key, b.key));
