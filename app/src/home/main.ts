@@ -1,4 +1,4 @@
-import { watchLaunchContext } from '../runtime/native/launch';
+import { watchWhetherPageIsCovered } from '../runtime/native/launch';
 import { registerPlugin } from '../runtime/native/native-bridge';
 import { reloadWhenRestored, rememberReturnFromHistory } from '../runtime/page/navigation-memory';
 import { bindTouchBlur, patchDialogFocus } from '../runtime/page/page-utilities';
@@ -20,7 +20,7 @@ reloadWhenRestored({
 patchDialogFocus();
 bindTouchBlur();
 bindPageZoom();
-watchLaunchContext();
+watchWhetherPageIsCovered();
 
 // If a step fails, the page remains as it was at that moment.
 startHome().catch((cause) => console.error('The home page could not be started', cause));

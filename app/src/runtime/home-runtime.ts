@@ -14,11 +14,12 @@ import { publishRuntime } from './runtime-object';
 export function installHomeRuntime(config: AppConfig): void {
   void installDeviceLoadBridge();
   applyFirstRunSoundDefaults();
+  const hasCentralTransit = config.centralTransitContract === 1;
   const runtime = publishRuntime({
     loadingPlaceholder,
     flightStatusMarkup,
     native: true,
-    centralTransitReady: config.centralTransitContract === 1,
+    centralTransitReady: hasCentralTransit,
     mediaEnabled: true,
     liveMediaEnabled: false,
     licensedMusicEnabled: false,

@@ -25,7 +25,9 @@ export interface AirportAppRuntime {
   native: boolean;
   /** False while the native app is in the background. Call `isAppForeground` instead of reading this. */
   foreground: boolean;
+  /** Whether the page may play sounds. */
   mediaEnabled: boolean;
+  /** Whether the page may play live streams, such as air traffic control. */
   liveMediaEnabled: boolean;
   licensedMusicEnabled: boolean;
   geolocation: AppGeolocation;
@@ -34,6 +36,7 @@ export interface AirportAppRuntime {
   fetch: typeof fetch;
 
   // Home page only
+  /** Whether the transit features that follow the device's location are available. */
   centralTransitReady?: boolean;
 
   // Airport pages only

@@ -3,7 +3,7 @@ import { bindAirportMusicPanel } from '../audio/music/panel';
 import { loadAppConfig, rendererContractFor } from '../runtime/app-config';
 import { startMemberPreferenceSync } from '../runtime/member/preference-sync';
 import { bindAirportBackLink, installBackNavigation } from '../runtime/native/back-navigation';
-import { signalLaunchFinished, watchLaunchContext } from '../runtime/native/launch';
+import { signalLaunchFinished, watchWhetherPageIsCovered } from '../runtime/native/launch';
 import { syncSystemBars } from '../runtime/native/system-bars';
 import { MapPackages } from '../runtime/packages/map-packages';
 import { bindJourneyButtons, forwardRunwayFocus } from '../runtime/page/handoffs';
@@ -26,7 +26,7 @@ bindPageZoom();
 bindAirportBackLink();
 bindLoadingBackground(document.getElementById('loading'));
 reloadWhenRestored();
-watchLaunchContext();
+watchWhetherPageIsCovered();
 
 void bootAirportPage({
   maps: MapPackages,

@@ -126,13 +126,13 @@ export function createLocationSettings({
     updateState({ enabled: false, busy: false, error });
   }
 
-  async function sendSwitchToPlugin(): Promise<void> {
+  async function sendEnabledToPlugin(): Promise<void> {
     const isSuperseded = watchForNewerRequest();
     const { enabled } = state;
     try {
       const response = await plugin.setEnabled({ enabled });
       const isDenied = response?.error === FAILURE_CODES.denied;
-      if (enabled && isDenied && !isSuperseded()) permissionDenied();
+      if (enabled && isDenied && !isSuperseded()) switchOffAfterDenial();
     } catch (cause) {
       console.warn('Cannot switch the native location session', cause);
       if (enabled && !isSuperseded()) switchOff(SESSION_FAILED_MESSAGE);
@@ -160,7 +160,7 @@ export function createLocationSettings({
         return false;
       }
       updateState({ enabled: true });
-      await sendSwitchToPlugin();
+      await sendEnabledToPlugin();
     } catch (cause) {
       console.warn('Cannot switch location on', cause);
       if (!isSuperseded()) switchOff(errorMessage(cause));
@@ -175,7 +175,7 @@ export function createLocationSettings({
   async function enable(): Promise<boolean> {
     if (pendingEnable) return pendingEnable;
     if (state.enabled) {
-      await sendSwitchToPlugin();
+      await sendEnabledToPlugin();
       return state.enabled;
     }
     pendingEnable = enableWithPermission();
@@ -222,20 +222,21 @@ export function createLocationSettings({
   async function setEnabled(on: boolean): Promise<boolean> {
     if (on) return (await requestTracking()).enabled;
     switchOff();
-    await sendSwitchToPlugin();
+    await sendEnabledToPlugin();
     return state.enabled;
   }
 
-  function permissionDenied(): void {
+  function switchOffAfterDenial(): void {
     switchOff(DENIED_MESSAGE);
-    void sendSwitchToPlugin();
+    void sendEnabledToPlugin();
   }
 
   /**
-   * Switches tracking off if the native session has ended, which can happen while no page is open. Otherwise starts the
-   * session again if it no longer runs in the background.
+   * Switches tracking off if the native session has ended, which can happen while no page is open. Otherwise sends the
+   * switch to the plugin again when the page starts, and when the session no longer runs in the background. If tracking
+   * is on, this starts the session again.
    */
-  async function checkSession({ isPageStart = false } = {}): Promise<void> {
+  async function restoreSession({ isPageStart = false } = {}): Promise<void> {
     const isSuperseded = watchForNewerRequest();
     const session = await plugin
       .status()
@@ -247,12 +248,12 @@ export function createLocationSettings({
       return;
     }
     const isBackgroundTrackingLost = state.enabled && session?.background === false;
-    if (isPageStart || isBackgroundTrackingLost) await sendSwitchToPlugin();
+    if (isPageStart || isBackgroundTrackingLost) await sendEnabledToPlugin();
   }
 
   const disposal = new AbortController();
   onVisibilityChange((isVisible) => {
-    if (isVisible && state.enabled) void checkSession();
+    if (isVisible && state.enabled) void restoreSession();
   }, disposal.signal);
   const sessionListener = plugin.addListener('position', (event) => {
     if (state.enabled && event.session_enabled === false) switchOff();
@@ -266,7 +267,7 @@ export function createLocationSettings({
     },
     { once: true },
   );
-  void checkSession({ isPageStart: true });
+  void restoreSession({ isPageStart: true });
 
   return {
     get state() {
@@ -280,7 +281,7 @@ export function createLocationSettings({
     requestTracking,
     requestGuidanceTracking,
     setEnabled,
-    permissionDenied,
+    permissionDenied: switchOffAfterDenial,
   };
 }
 
@@ -318,7 +319,8 @@ export function createGeolocation({
   let isDisposed = false;
   let positionListener: ReturnType<AppLocationPlugin['addListener']> | undefined;
 
-  function startTimeout(watch: Watch): void {
+  function restartTimeout(watch: Watch): void {
+    clearTimeout(watch.timer);
     watch.timer = setTimeout(() => {
       if (isForeground()) watch.failure?.({ code: FAILURE_CODES.timeout });
     }, watch.timeoutMs);
@@ -336,24 +338,23 @@ export function createGeolocation({
   }
 
   function deliverFailure(code: number): void {
-    forEachWatch((watch) => watch.failure?.({ code }));
+    forEachWatch((watch) => {
+      clearTimeout(watch.timer);
+      watch.failure?.({ code });
+    });
     if (code === FAILURE_CODES.denied) settings.permissionDenied();
   }
 
   function deliverFix(fix: PositionFix): void {
     forEachWatch((watch) => {
-      startTimeout(watch);
+      restartTimeout(watch);
       watch.success(fix);
     });
   }
 
-  /** Stops the timeout of each watch, then calls back. Skips watches that an earlier callback has cleared. */
+  /** Calls back for each watch. Skips watches that an earlier callback has cleared. */
   function forEachWatch(callback: (watch: Watch) => void): void {
-    for (const [id, watch] of [...watches]) {
-      if (!watches.has(id)) continue;
-      clearTimeout(watch.timer);
-      callback(watch);
-    }
+    for (const [id, watch] of [...watches]) if (watches.has(id)) callback(watch);
   }
 
   function listenForPositions(): ReturnType<AppLocationPlugin['addListener']> {
@@ -383,13 +384,15 @@ export function createGeolocation({
     const id = ++lastId;
     const watch: Watch = { success, failure, timeoutMs: timeout, timer: undefined };
     watches.set(id, watch);
-    if (settings.state.enabled && !isDisposed) {
-      startTimeout(watch);
+    const isTrackingAllowed = settings.state.enabled && !isDisposed;
+    if (isTrackingAllowed) {
+      restartTimeout(watch);
       void startWatch(id);
-    } else
+    } else {
       queueMicrotask(() => {
         if (watches.delete(id)) failure?.({ code: FAILURE_CODES.denied });
       });
+    }
     return id;
   }
 

@@ -105,17 +105,18 @@ export function createLocationTracker({
   function startWatch(geolocation: AppGeolocation): void {
     setState({ status: 'locating', active: true });
     const watchGeneration = generation;
+    const isCurrentWatch = () => watchGeneration === generation;
     const id = geolocation.watchPosition(
       (position) => {
-        if (watchGeneration === generation) acceptPosition(position);
+        if (isCurrentWatch()) acceptPosition(position);
       },
       ({ code }) => {
-        if (watchGeneration === generation) handleFailure(code);
+        if (isCurrentWatch()) handleFailure(code);
       },
       WATCH_OPTIONS,
     );
-    if (watchGeneration === generation) watch = id;
-    else geolocation.clearWatch(id);
+    if (isCurrentWatch()) watch = id;
+    else geolocation.clearWatch(id); // a callback has already ended this watch
   }
 
   function acceptPosition(position: PositionFix): void {
@@ -222,11 +223,11 @@ type MappedScene = {
 
 /**
  * Returns the bounds within which a position counts as inside the map: the airport and its surroundings. Some airports
- * have the surroundings in a file of their own.
+ * have the surroundings in a file of their own, whose bounds include the airport.
  */
 export function locationBoundsOf(airportScene: unknown, separateSurroundings?: unknown): SceneBounds {
-  const separateBounds = (separateSurroundings as MappedScene | null | undefined)?.meta?.bounds;
-  if (isValidBounds(separateBounds)) return separateBounds;
+  const boundsWithAirport = (separateSurroundings as MappedScene | null | undefined)?.meta?.bounds;
+  if (isValidBounds(boundsWithAirport)) return boundsWithAirport;
 
   const { meta: airport, context_meta: surroundings } = (airportScene ?? {}) as MappedScene;
   const boxes = [airport?.bounds, surroundings?.bounds].filter(isValidBounds);
@@ -234,7 +235,8 @@ export function locationBoundsOf(airportScene: unknown, separateSurroundings?: u
 
   const airportBoundary = airport?.airport_boundary?.points ?? [];
   if (airportBoundary.length === 0) throw new Error('目前場景沒有可用的定位範圍');
-  return boundsAround(airportBoundary.map(([x, z]) => [x, x, z, z]));
+  const pointsAsBoxes = airportBoundary.map(([x, z]): SceneBounds => [x, x, z, z]);
+  return boundsAround(pointsAsBoxes);
 }
 
 const boundsAround = (boxes: readonly SceneBounds[]): SceneBounds => [

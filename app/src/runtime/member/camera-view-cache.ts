@@ -7,13 +7,13 @@ import { createSentChoices } from './sent-choices';
 import type { MemberSettings } from './settings';
 
 const CURRENT_OWNER_KEY = 'airport-app-camera-owner-v1';
-const COPY_KEY_PREFIX = 'airport-app-camera-cache-v1:';
+const BACKUP_KEY_PREFIX = 'airport-app-camera-cache-v1:';
 
 /** Email of a member, or `GUEST` for users without an account. */
 type Owner = string | undefined;
 const GUEST = undefined;
 
-const copyKey = (owner: Owner) => COPY_KEY_PREFIX + encodeURIComponent(owner ?? 'guest');
+const backupKey = (owner: Owner) => BACKUP_KEY_PREFIX + encodeURIComponent(owner ?? 'guest');
 
 /**
  * Whose choices these are, and how far they are synced. `version` is the version of the account's settings at the last
@@ -25,9 +25,9 @@ type OwnedChoices = SyncState & Choices;
 type StorageRecord = readonly [key: string, text: string];
 
 /**
- * Stores camera views on this device. The pages show the views of the current owner: a member, or the guest. A copy of
- * each owner's choices is stored too, from which the pages get the views when that owner signs in again. Nothing is
- * cached in memory, because any window of the app may switch the owner. Functions that write throw the errors of the
+ * Stores camera views on this device. The pages show the views of the current owner: a member, or the guest. All choices
+ * of each owner are also stored as a backup, from which the views are restored when that owner signs in again. Nothing
+ * is cached in memory, because any window of the app may switch the owner. Functions that write throw the errors of the
  * storage.
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
@@ -35,29 +35,30 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
 
   // ── Reading ──
 
-  const readCurrentOwner = (): SyncState => parseSyncState(readStoredJson(CURRENT_OWNER_KEY, storage));
+  /** Returns the current owner, and how far that owner's choices are synced. */
+  const readSyncState = (): SyncState => parseSyncState(readStoredJson(CURRENT_OWNER_KEY, storage));
 
-  /** Returns the views of all airports that the pages show now. */
-  function readShownViews(): CameraViews {
+  /** Returns the current owner's views of all airports, from the records that the pages use. */
+  function readCurrentViews(): CameraViews {
     const stored = AIRPORT_CODES.map((airport) => [airport, readStoredJson(cameraPresetsKey(airport), storage) ?? []]);
     return sanitizeCameraViews(Object.fromEntries(stored));
   }
 
-  function readCopy(owner: Owner): OwnedChoices | undefined {
-    const copy = readStoredJson(copyKey(owner), storage);
-    return isRecord(copy) ? { ...parseSyncState(copy), owner, ...normalizeChoices(copy) } : undefined;
+  function readBackup(owner: Owner): OwnedChoices | undefined {
+    const backup = readStoredJson(backupKey(owner), storage);
+    return isRecord(backup) ? { ...parseSyncState(backup), owner, ...normalizeChoices(backup) } : undefined;
   }
 
-  /** Reads the current owner's choices. If the storage was too full for their copy, only the views are known. */
+  /** Reads the current owner's choices. If the storage was too full for their backup, only the views are known. */
   function readCurrentChoices(): OwnedChoices {
-    const current = readCurrentOwner();
-    return readCopy(current.owner) ?? { ...current, views: readShownViews() };
+    const syncState = readSyncState();
+    return readBackup(syncState.owner) ?? { ...syncState, views: readCurrentViews() };
   }
 
-  const readChoicesOf = (owner: Owner): OwnedChoices | undefined =>
-    owner === readCurrentOwner().owner ? readCurrentChoices() : readCopy(owner);
+  const readChoices = (owner: Owner): OwnedChoices | undefined =>
+    owner === readSyncState().owner ? readCurrentChoices() : readBackup(owner);
 
-  const versionOf = (owner: Owner): number => readChoicesOf(owner)?.version ?? 0;
+  const versionOf = (owner: Owner): number => readChoices(owner)?.version ?? 0;
 
   // ── Writing ──
 
@@ -81,34 +82,34 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     }
   }
 
-  /** Returns the records from which the pages read the views. An airport that never had views needs none. */
-  function shownViewRecords(views: CameraViews): StorageRecord[] {
+  /** Returns the records from which the pages read their views. An airport that never had views needs none. */
+  function currentViewRecords(views: CameraViews): StorageRecord[] {
     const hasRecord = (airport: AirportCode) => readStored(cameraPresetsKey(airport), storage) !== null;
     const airports = AIRPORT_CODES.filter((airport) => views[airport]?.length || hasRecord(airport));
     return airports.map((airport) => [cameraPresetsKey(airport), JSON.stringify(views[airport] ?? [])]);
   }
 
-  function areStored(choices: OwnedChoices): boolean {
-    const stored = readChoicesOf(choices.owner);
-    return stored !== undefined && serializeChoices(stored) === serializeChoices(choices);
+  function differFromStored(choices: OwnedChoices): boolean {
+    const stored = readChoices(choices.owner);
+    return stored === undefined || serializeChoices(stored) !== serializeChoices(choices);
   }
 
   /**
-   * Makes the owner of the choices the current one, whose views the pages show. Writes the owner first, so that no
-   * other window attributes the new views to the previous owner.
+   * Stores choices, and makes their owner the current one, whose views the pages show. Writes the owner first, so that
+   * no other window attributes the new views to the previous owner.
    */
-  const switchTo = (choices: OwnedChoices): void =>
-    writeAll([currentOwnerRecord(choices), ...shownViewRecords(choices.views), copyRecord(choices)]);
+  const storeAsCurrentOwner = (choices: OwnedChoices): void =>
+    writeAll([currentOwnerRecord(choices), ...currentViewRecords(choices.views), backupRecord(choices)]);
 
   /**
    * Stores an owner's choices. The pages show them if this is the current owner. Unchanged views are not written again,
    * because the user may be changing them in another window.
    */
   function writeChoices(choices: OwnedChoices): void {
-    const isCurrentOwner = choices.owner === readCurrentOwner().owner;
-    if (!isCurrentOwner) writeAll([copyRecord(choices)]);
-    else if (areStored(choices)) writeAll([currentOwnerRecord(choices), copyRecord(choices)]);
-    else switchTo(choices);
+    const isCurrentOwner = choices.owner === readSyncState().owner;
+    if (!isCurrentOwner) writeAll([backupRecord(choices)]);
+    else if (differFromStored(choices)) storeAsCurrentOwner(choices);
+    else writeAll([currentOwnerRecord(choices), backupRecord(choices)]);
   }
 
   // ── Settings of the account ──
@@ -120,17 +121,17 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   function readAccountChoices(settings: MemberSettings, onDevice: OwnedChoices | undefined): Choices {
     const choices = normalizeChoices(settings);
     if (hasViews(settings)) return choices;
-    const localChoices = onDevice ?? readChoicesOf(GUEST);
+    const localChoices = onDevice ?? readChoices(GUEST);
     return { ...choices, views: localChoices?.views ?? {} };
   }
 
   /**
    * Merges the account's settings from a response with the member's choices on this device. The device's choices win
-   * - if the response is older than the last sync, or
+   * - if the device has already seen a newer version of the account, or
    * - if the device has changes to upload and no other device has changed the account since the last sync.
    *
-   * After an upload, `versionAtUpload` is the version that the device knew when it sent the settings. If the response
-   * has a lower version, it is not old: the account was reset.
+   * For the response to an upload, `versionAtUpload` is the version that the device knew when it sent the settings. If
+   * the response has a lower version than that, it is not outdated: the account was reset.
    */
   function mergeWithAccount(
     owner: string,
@@ -138,7 +139,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     version: number,
     versionAtUpload?: number,
   ): OwnedChoices {
-    const onDevice = readChoicesOf(owner);
+    const onDevice = readChoices(owner);
     const accountChoices = readAccountChoices(settings, onDevice);
     const resultIfAccountWins = { ...accountChoices, owner, version, hasUnsentChanges: !hasViews(settings) };
     if (!onDevice) return resultIfAccountWins;
@@ -164,7 +165,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   return {
     /** Email of the member whose views the pages show, or undefined for the guest. */
     get owner() {
-      return readCurrentOwner().owner;
+      return readSyncState().owner;
     },
     /** Whether the current owner has changes that are not uploaded yet. */
     get dirty() {
@@ -172,18 +173,18 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     },
     /** Returns the account's settings version at an owner's last sync. */
     versionOf,
-    read: readShownViews,
+    read: readCurrentViews,
     readCurrentChoices,
-    /** Call after the shown views or other choices have changed. Stores the changes and marks them for upload. */
-    changed(changes: Partial<Choices> = { views: readShownViews() }): void {
+    /** Call after the current owner's views or other choices have changed. Stores the changes and marks them for upload. */
+    changed(changes: Partial<Choices> = { views: readCurrentViews() }): void {
       const previous = readCurrentChoices();
       const choices = { ...previous, ...changes, hasUnsentChanges: previous.owner !== GUEST };
       // This record fits even if the storage is full, because it is not longer than before.
       storage().setItem(...currentOwnerRecord(choices));
       try {
-        storage().setItem(...copyRecord(choices));
+        storage().setItem(...backupRecord(choices));
       } catch (error) {
-        storage().removeItem(copyKey(choices.owner)); // Without a copy, readCurrentChoices() returns the shown views.
+        storage().removeItem(backupKey(choices.owner)); // Without it, readCurrentChoices() returns the current views.
         throw error;
       }
     },
@@ -195,11 +196,11 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
       if (previous.owner === GUEST && nextOwner === GUEST) return false;
       const next =
         nextOwner === GUEST
-          ? { ...NEVER_SYNCED, views: readChoicesOf(GUEST)?.views ?? {} }
+          ? { ...NEVER_SYNCED, views: readChoices(GUEST)?.views ?? {} }
           : mergeWithAccount(nextOwner, settings, version);
-      writeAll([copyRecord(previous)]); // The copy is missing if the storage was full before.
+      writeAll([backupRecord(previous)]); // The backup is missing if the storage was full before.
       if (next.owner === previous.owner) writeChoices(next);
-      else switchTo(next);
+      else storeAsCurrentOwner(next);
       return next.hasUnsentChanges;
     },
     /** Call before an upload. `version` is the version of the account's settings that the device knows. */
@@ -210,7 +211,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
      */
     accepted(owner: string, settings: MemberSettings, version: number, versionAtUpload: number): boolean {
       const choices = mergeWithAccount(owner, settings, version, versionAtUpload);
-      const haveChanged = !areStored(choices);
+      const haveChanged = differFromStored(choices);
       writeChoices(choices);
       return haveChanged;
     },
@@ -222,8 +223,8 @@ const currentOwnerRecord = ({ owner, version, hasUnsentChanges }: SyncState): St
   JSON.stringify({ owner, version, dirty: hasUnsentChanges }),
 ];
 
-const copyRecord = ({ owner, version, hasUnsentChanges, ...choices }: OwnedChoices): StorageRecord => [
-  copyKey(owner),
+const backupRecord = ({ owner, version, hasUnsentChanges, ...choices }: OwnedChoices): StorageRecord => [
+  backupKey(owner),
   JSON.stringify({ owner, version, dirty: hasUnsentChanges, ...normalizeChoices(choices) }),
 ];
 

@@ -117,13 +117,13 @@ export function startMemberPreferenceSync({
     }
   }
 
-  /** Stores the latest change again if another window has overwritten it by a change at the same moment. */
-  function repeatOverwrittenChange(): void {
-    if (lastChange && isOverwritten(lastChange)) markForUpload(lastChange.part);
+  /** Stores this window's latest change again if another window has overwritten it by a change at the same moment. */
+  function ensureLastChangeIsStored(): void {
+    if (lastChange && isMissingFromCache(lastChange)) markForUpload(lastChange.part);
     lastChange = undefined;
   }
 
-  function isOverwritten({ owner, part }: LocalChange): boolean {
+  function isMissingFromCache({ owner, part }: LocalChange): boolean {
     if (owner !== cache.owner) return false;
     const stored = cache.readCurrentChoices();
     return serializeChoices({ ...stored, ...readOnPage(part) }) !== serializeChoices(stored);
@@ -153,7 +153,7 @@ export function startMemberPreferenceSync({
     clearTimeout(timer);
     timer = setTimeout(() => {
       timer = undefined;
-      repeatOverwrittenChange();
+      ensureLastChangeIsStored();
       void upload();
     }, delayMs);
   }
@@ -167,8 +167,8 @@ export function startMemberPreferenceSync({
       const settings = mergeSettings();
       const versionAtUpload = cache.versionOf(owner);
       cache.recordUpload(owner, settings, versionAtUpload);
-      // The service rejects the settings if another device has changed the account since their base version. They
-      // combine what this page and the device know, so they are based on the older of both versions.
+      // The settings combine the last response in this page with what is stored on this device. The older version of
+      // both is sent along, so that the service notices if another device has changed the account since.
       const baseVersion = Math.min(latestSettings.version, versionAtUpload);
       const response = await client.request('/preferences', { settings, version: baseVersion }, 'PUT');
       const { received, isConflict } = parseUploadResponse(response);
@@ -271,21 +271,24 @@ export function startMemberPreferenceSync({
   function onMemberState({ ready, available, member }: MemberState): void {
     if (!ready) return;
     if (!available) {
-      const note = cache.owner
-        ? '目前離線，使用此裝置已保存的帳號視角。'
-        : '會員服務暫時不可用，訪客視角保存在此裝置。';
-      publishStatus(note, true);
+      publishStatus(offlineNote(), true);
       return;
     }
     const isNewAccount = !isAccountKnown || member?.email !== account;
     if (isNewAccount) switchAccount(member?.email);
     const hasNewSettings = !isUploading && readSettings(member).version > cache.versionOf(account);
-    // Another window has switched the owner, or the storage was too full for the account's views.
-    const areOtherViewsShown = cache.owner !== account;
+    // True if another window has switched the owner, or if the storage was too full for the account's views.
+    const isCacheOfOtherAccount = cache.owner !== account;
+    if (isNewAccount || hasNewSettings || isCacheOfOtherAccount) {
+      loadAccountSettings(member, isNewAccount);
+      return;
+    }
     const isUploadPlanned = isUploading || timer !== undefined;
-    if (isNewAccount || hasNewSettings || areOtherViewsShown) loadAccountSettings(member, isNewAccount);
-    else if (hasPendingChanges() && !isUploadPlanned) requestUpload();
+    if (hasPendingChanges() && !isUploadPlanned) requestUpload();
   }
+
+  const offlineNote = () =>
+    cache.owner ? '目前離線，使用此裝置已保存的帳號視角。' : '會員服務暫時不可用，訪客視角保存在此裝置。';
 
   /** Publishes the owner for whom trips, reminders and guidance store their records: an email address or "guest". */
   function publishOwner(ownerId: string, isFirst: boolean): void {
@@ -330,7 +333,10 @@ export function startMemberPreferenceSync({
 
 const isValidOwnerId = (id: string): boolean => id === GUEST_ID || (id.includes('@') && id.length < MAX_EMAIL_LENGTH);
 
-/** With `isConflict`, another device has changed the account first, and its settings stay there. */
+/**
+ * Reads the response to an upload. `isConflict` means that another device has changed the account meanwhile. The service
+ * has then refused the upload, and returns the settings of the other device.
+ */
 function parseUploadResponse(response: unknown): { received: AccountSettings; isConflict: boolean } {
   if (!isRecord(response) || !isRecord(response['settings']) || !Number.isInteger(response['settings_version']))
     throw new Error('The response has no settings');

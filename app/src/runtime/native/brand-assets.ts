@@ -93,39 +93,45 @@ export async function resolveBrandAssetUrl(url: unknown, allowNetwork = false): 
 
 // ── Brands with local pictures ──
 
-/** A brand's record, and local URLs of its pictures: `tail` for badges, and `paint` for the fins of 3D aircraft. */
-type BrandWithPictures = { record: AirlineBrand; badge?: string; fin?: string };
+/**
+ * A brand's record, and local URLs of its pictures: for badges (`tail` in the record), and for the fins of 3D aircraft
+ * (`paint`).
+ */
+type BrandWithPictures = { record: AirlineBrand; badgeUrl?: string; finUrl?: string };
+
+const WITHOUT_PICTURES = { tail: null, paint: null, actual_tail: false, tail_prepared: false };
 
 /**
  * Replaces a brand whose badge is not available: by the cached record if its badge is available, otherwise by the
  * record that comes with the app. If there is none, the brand has no pictures.
  */
 async function findReplacement(brand: AirlineBrand, cachedBrand: AirlineBrand | undefined): Promise<BrandWithPictures> {
-  const cachedBadge = await resolveBrandAssetUrl(cachedBrand?.tail);
-  const replacement = cachedBadge ? cachedBrand : airlineBrands.find(({ iata }) => iata === brand.iata);
-  if (!replacement) return { record: { ...brand, tail: null, paint: null, actual_tail: false, tail_prepared: false } };
+  const cachedBadgeUrl = await resolveBrandAssetUrl(cachedBrand?.tail);
+  const replacement = cachedBadgeUrl ? cachedBrand : airlineBrands.find(({ iata }) => iata === brand.iata);
+  if (!replacement) return { record: { ...brand, ...WITHOUT_PICTURES } };
   const isDisabledByServer = brand.enabled === false;
   return {
     record: isDisabledByServer ? { ...replacement, enabled: false } : replacement,
-    badge: cachedBadge ?? (await resolveBrandAssetUrl(replacement.tail)),
-    fin: await resolveBrandAssetUrl(replacement.paint),
+    badgeUrl: cachedBadgeUrl ?? (await resolveBrandAssetUrl(replacement.tail)),
+    finUrl: await resolveBrandAssetUrl(replacement.paint),
   };
 }
 
 /** Returns the record to store on the device, and the one to show, which has local URLs. */
 async function resolveBrand(brand: AirlineBrand, cachedBrand: AirlineBrand | undefined, allowNetwork: boolean) {
-  const [ownBadge, ownFin] = await Promise.all([
+  const [badgeUrl, finUrl] = await Promise.all([
     resolveBrandAssetUrl(brand.tail, allowNetwork),
     resolveBrandAssetUrl(brand.paint, allowNetwork),
   ]);
-  const isBadgeMissing = brand.tail && !ownBadge;
-  const { record, badge, fin }: BrandWithPictures = isBadgeMissing
+  const isBadgeMissing = brand.tail && !badgeUrl;
+  const available: BrandWithPictures = isBadgeMissing
     ? await findReplacement(brand, cachedBrand)
-    : { record: brand, badge: ownBadge, fin: ownFin };
+    : { record: brand, badgeUrl, finUrl };
+  const { record } = available;
   const recordToShow: AirlineBrand = {
     ...record,
-    tail: badge ?? null,
-    paint: fin ?? badge ?? null,
+    tail: available.badgeUrl ?? null,
+    paint: available.finUrl ?? available.badgeUrl ?? null, // without a picture for the fin, it gets that of the badge
     ...(await resolveRightTail(record, cachedBrand, allowNetwork)),
   };
   return { recordToStore: record, recordToShow };
@@ -148,12 +154,12 @@ async function resolveRightTail(
 const WORKER_COUNT = 4;
 
 /**
- * Returns the brands with local URLs. Set `cache` for a list from the server: then missing pictures are downloaded, and
- * the list is stored on the device.
+ * Returns the brands with local URLs. With `cache`, which is meant for lists from the server, downloads missing pictures
+ * and stores the list on the device.
  */
 async function resolveAirlineBrands(
   list: readonly unknown[],
-  { cache: isFromServer = false } = {},
+  { cache: shouldCache = false } = {},
 ): Promise<AirlineBrand[]> {
   const brands = sanitizeAirlineBrands(list);
   const cachedBrands = new Map((cachedAirlineBrands() ?? []).map((brand) => [brand.iata, brand]));
@@ -163,12 +169,12 @@ async function resolveAirlineBrands(
     while (nextIndex < brands.length) {
       const index = nextIndex++;
       const brand = brands[index];
-      results[index] = await resolveBrand(brand, cachedBrands.get(brand.iata), isFromServer);
+      results[index] = await resolveBrand(brand, cachedBrands.get(brand.iata), shouldCache);
     }
   };
   await Promise.all(Array.from({ length: WORKER_COUNT }, runWorker));
 
-  if (isFromServer) storeBrands(results.map(({ recordToStore }) => recordToStore));
+  if (shouldCache) storeBrands(results.map(({ recordToStore }) => recordToStore));
   return results.map(({ recordToShow }) => recordToShow);
 }
 

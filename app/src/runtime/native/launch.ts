@@ -56,7 +56,7 @@ export function createLaunchSignals({
     root.hasAttribute('data-app-tool-panel-open');
 
   /** Reports to the shell whether something covers the page, if that has changed. */
-  function reportLaunchContext(): void {
+  function reportWhetherPageIsCovered(): void {
     const isCovered = isPageCovered();
     if (isCovered === wasCovered) return;
     wasCovered = isCovered;
@@ -73,15 +73,19 @@ export function createLaunchSignals({
    * Reports whether something covers the page: now, and whenever a dialog or tool panel opens or closes, or the page
    * begins to leave for an airport.
    */
-  function watchLaunchContext(): () => void {
-    const observer = new MutationObserver(reportLaunchContext);
+  function watchWhetherPageIsCovered(): () => void {
+    const observer = new MutationObserver(reportWhetherPageIsCovered);
     observer.observe(document.body, { subtree: true, attributes: true, attributeFilter: ['open'] });
     observer.observe(root, { attributes: true, attributeFilter: ['data-home-transition', 'data-app-tool-panel-open'] });
-    reportLaunchContext();
+    reportWhetherPageIsCovered();
     return () => observer.disconnect();
   }
 
-  return { signalLaunchFinished, reportLaunchContext, watchLaunchContext };
+  return {
+    signalLaunchFinished,
+    reportLaunchContext: reportWhetherPageIsCovered,
+    watchLaunchContext: watchWhetherPageIsCovered,
+  };
 }
 
 /** Resolves when the home page's opening transition has ended. */
@@ -108,4 +112,4 @@ const getPageSignals = () => {
  * Reports to the native shell that the page has painted its first frame. Only the first call on a page has an effect.
  */
 export const signalLaunchFinished = (): Promise<void> => getPageSignals().signalLaunchFinished();
-export const watchLaunchContext = (): (() => void) => getPageSignals().watchLaunchContext();
+export const watchWhetherPageIsCovered = (): (() => void) => getPageSignals().watchLaunchContext();

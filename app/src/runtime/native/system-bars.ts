@@ -75,8 +75,8 @@ export function bindSystemBars({
     if (isPageVisible(page)) updateBars({ force: true });
   };
 
-  const observers = [new MutationObserver(() => updateBars())];
-  const [attributeObserver] = observers as [MutationObserver];
+  const attributeObserver = new MutationObserver(() => updateBars());
+  const observers = [attributeObserver];
   attributeObserver.observe(page.documentElement, { attributeFilter: ROOT_ATTRIBUTES });
   const loading = page.getElementById('loading');
   if (loading) {

@@ -21,10 +21,10 @@ export async function isKnownOutdatedMetroNetwork(
   return outdatedDigests.has(Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join(''));
 }
 
-/** Features that Kaohsiung's packages mark as ready. Older ones lack `ground`, the simulated ground traffic. */
+/** Features that all packages of Kaohsiung have. Newer packages also have `ground`, the simulated ground traffic. */
 const READY_IN_KAOHSIUNG = ['scene', 'schedule', 'traffic', 'observed-ground'];
 
-/** Older packages of Kaohsiung show reported aircraft only, and no simulated ground traffic. Switches both on. */
+/** Switches the simulated ground traffic on in older packages of Kaohsiung, which show only reported aircraft. */
 export function patchKaohsiungGroundCapability<Data>(data: Data, context: PackageContext): Data {
   const { meta, capabilities } = asRecord(data);
   const packaged = asRecord(capabilities);
@@ -35,11 +35,11 @@ export function patchKaohsiungGroundCapability<Data>(data: Data, context: Packag
     READY_IN_KAOHSIUNG.every((part) => ready.includes(part));
   if (!isExpectedPackage) return data;
 
-  const isCorrected =
+  const hasGroundTraffic =
     ready.includes('ground') && packaged['observed_only'] === false && packaged['retain_last_seen'] === true;
-  if (isCorrected) return data;
-  const corrections = { ready: [...new Set([...ready, 'ground'])], observed_only: false, retain_last_seen: true };
-  return { ...data, capabilities: { ...packaged, ...corrections } };
+  if (hasGroundTraffic) return data;
+  const groundTraffic = { ready: [...new Set([...ready, 'ground'])], observed_only: false, retain_last_seen: true };
+  return { ...data, capabilities: { ...packaged, ...groundTraffic } };
 }
 
 const hasKaohsiungCapabilities = (capabilities: Fields): boolean =>
@@ -63,16 +63,20 @@ function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Da
   const remainingBuildings = buildings.filter((building) => building !== nonexistentBuilding);
   const corrected = { ...data, context: remainingBuildings };
   if (!buildingCounts) return corrected;
-  return { ...corrected, context_meta: countsAfterRemoval(asRecord(buildingCounts), remainingBuildings.length) };
+  const correctedCounts = countsWithoutBuilding(asRecord(buildingCounts), remainingBuildings.length);
+  return { ...corrected, context_meta: correctedCounts };
 }
 
-/** Returns the package's building counts after one of the added buildings was removed. */
-function countsAfterRemoval(counts: Fields, remainingCount: number): Fields {
-  const addedBuildings = asRecord(counts['beimen_ximen_fill']);
-  const addedCount = addedBuildings['count'];
-  if (!Number.isInteger(addedCount)) return { ...counts, count: remainingCount };
-  const addedAfterRemoval = { ...addedBuildings, count: Math.max(0, Number(addedCount) - 1) };
-  return { ...counts, count: remainingCount, beimen_ximen_fill: addedAfterRemoval };
+/**
+ * Returns the package's building counts without the nonexistent building. It is one of those that fill a gap in the map
+ * around Beimen and Ximen, and these are also counted separately.
+ */
+function countsWithoutBuilding(counts: Fields, remainingCount: number): Fields {
+  const gapFillers = asRecord(counts['beimen_ximen_fill']);
+  const gapFillerCount = gapFillers['count'];
+  if (!Number.isInteger(gapFillerCount)) return { ...counts, count: remainingCount };
+  const remainingGapFillers = { ...gapFillers, count: Math.max(0, Number(gapFillerCount) - 1) };
+  return { ...counts, count: remainingCount, beimen_ximen_fill: remainingGapFillers };
 }
 
 function correctConcourseA<Data>(data: Data, context: PackageContext): Data {

@@ -33,19 +33,16 @@ export function installVehicleGeometry(index: unknown, blob: ArrayBuffer, expect
 export function registerBundledVehicleGeometry(
   index: VehicleGeometryIndex,
   blob: ArrayBuffer,
-  { additional: isOwnBundle = false }: { additional?: boolean } = {},
+  { additional = false }: { additional?: boolean } = {},
 ): void {
   const bundle = readBundle(index, blob, index.engineRevision);
-  if (isOwnBundle) registerOwnBundle(bundle);
-  else globalThis.airportBundledVehicleGeometry = bundle;
-}
-
-function registerOwnBundle(bundle: RegisteredBundle): void {
-  const modelKeys = Object.keys(bundle.index.models);
-  globalThis.airportAdditionalBundledVehicleGeometry = {
-    ...globalThis.airportAdditionalBundledVehicleGeometry,
-    ...Object.fromEntries(modelKeys.map((key) => [key, bundle])),
-  };
+  if (!additional) {
+    globalThis.airportBundledVehicleGeometry = bundle;
+    return;
+  }
+  const bundlesByModel = { ...globalThis.airportAdditionalBundledVehicleGeometry };
+  for (const modelKey of Object.keys(index.models)) bundlesByModel[modelKey] = bundle;
+  globalThis.airportAdditionalBundledVehicleGeometry = bundlesByModel;
 }
 
 /** Loads the geometries of the vehicles before the scene starts. Rejects with a message for the user. */
@@ -74,9 +71,12 @@ export async function installVehicleAssets(
   registerAppBundles(VEHICLE_BUNDLE, BAGGAGE_TRAIN_BUNDLE);
 }
 
-/** Registers the geometries that come with the app. Leaves out the tug, which always uses those of the package. */
+/**
+ * Registers the geometries that come with the app. Leaves out the tug, which always uses those of the vehicle package.
+ * The baggage train has a bundle of its own, which replaces the one in `vehicles`.
+ */
 export function registerAppBundles(vehicles: EncodedBundle, baggageTrain: EncodedBundle): void {
-  const { [TUG_KEY]: _tug, ...modelsWithoutTug } = vehicles.index.models;
+  const { [TUG_KEY]: _usesPackage, ...modelsWithoutTug } = vehicles.index.models;
   const index = { ...vehicles.index, models: modelsWithoutTug };
   registerBundledVehicleGeometry(index, decodeBase64(vehicles.data).buffer);
   const hasOnlyBaggageTrain = Object.keys(baggageTrain.index.models).join() === BAGGAGE_TRAIN_KEY;

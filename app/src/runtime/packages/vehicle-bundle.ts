@@ -54,26 +54,28 @@ const MAX_GEOMETRIES = 10_000;
 /** Checks a bundle. Throws a message for the user if it is incomplete or for another version of the app. */
 export function readBundle(source: unknown, bytes: ArrayBuffer, expectedRevision: string): RegisteredBundle {
   const index = source as VehicleGeometryIndex | null;
-  const isExpected =
+  const isCompatible =
     index?.contract === VEHICLE_CONTRACT &&
     index.engineRevision === expectedRevision &&
     (index.packedBytes ?? index.binaryBytes) === bytes.byteLength &&
     index.binaryBytes <= MAX_BYTES;
-  if (!isExpected) throw new Error('交通工具資源版本不相容，請更新下載資料。');
-  const { models, geometries } = index;
-  if (!isObjectWithin(models, MAX_MODELS) || !isObjectWithin(geometries, MAX_GEOMETRIES))
+  if (!isCompatible) throw new Error('交通工具資源版本不相容，請更新下載資料。');
+  if (!isObjectWithin(index.models, MAX_MODELS) || !isObjectWithin(index.geometries, MAX_GEOMETRIES))
     throw new Error('交通工具資源格式不正確。');
-  const isPacked = index.packedBytes !== undefined;
-  const isComplete = (view: StoredView) => {
-    if (isPacked && !isValidPackedView(view, bytes.byteLength)) return false;
-    return isValidView(view, index.binaryBytes);
-  };
-  for (const { attributes, index: indexView } of Object.values(geometries)) {
+  assertGeometriesComplete(index, bytes.byteLength);
+  return index.packedBytes === undefined ? createPlainBundle(index, bytes) : createPackedBundle(index, bytes);
+}
+
+function assertGeometriesComplete({ geometries, binaryBytes, packedBytes }: VehicleGeometryIndex, fileBytes: number) {
+  const isPacked = packedBytes !== undefined;
+  const isComplete = (view: StoredView) =>
+    isValidView(view, binaryBytes) && (!isPacked || isValidPackedView(view, fileBytes));
+  for (const { attributes, index: vertexOrder } of Object.values(geometries)) {
     if (!attributes?.['position']) throw new Error('交通工具缺少外型資料。');
-    const views = [...Object.values(attributes), ...(indexView ? [indexView] : [])];
+    const views = Object.values(attributes);
+    if (vertexOrder) views.push(vertexOrder);
     if (!views.every(isComplete)) throw new Error('交通工具幾何資料不完整。');
   }
-  return isPacked ? createPackedBundle(index, bytes) : createPlainBundle(index, bytes);
 }
 
 const createPlainBundle = (index: VehicleGeometryIndex, blob: ArrayBuffer): RegisteredBundle => ({

@@ -63,16 +63,17 @@ function geometryIdsByName(key: string, { surfaces = {}, models }: VehicleGeomet
 }
 
 /**
- * Returns the bundle from which a model's geometries are read: the model's own bundle in the app, the app's common one,
- * or the downloaded one. Undefined outside the app, and until the downloaded bundle is installed.
+ * Returns the bundle from which a model's geometries are read. Bundles that come with the app win over the downloaded
+ * vehicle package. Undefined outside the app, and until that package is installed.
  */
 function findBundle(key: string): RegisteredBundle | undefined {
-  const downloadedBundle = globalThis.airportVehicleGeometry;
-  if (currentRuntime()?.native !== true || !downloadedBundle) return undefined;
-  const ownBundle = globalThis.airportAdditionalBundledVehicleGeometry?.[key];
-  const commonBundle = globalThis.airportBundledVehicleGeometry;
+  const isApp = currentRuntime()?.native === true;
+  const vehiclePackage = globalThis.airportVehicleGeometry;
+  if (!isApp || !vehiclePackage) return undefined;
+  const bundleForThisModel = globalThis.airportAdditionalBundledVehicleGeometry?.[key];
+  const bundleForAllModels = globalThis.airportBundledVehicleGeometry;
   const hasModel = (bundle: RegisteredBundle | undefined) => Boolean(bundle?.index.models[key]?.length);
-  return [ownBundle, commonBundle].find(hasModel) ?? downloadedBundle;
+  return [bundleForThisModel, bundleForAllModels].find(hasModel) ?? vehiclePackage;
 }
 
 /** Makes an entry in a list of geometries replaceable like the geometry of a mesh. */

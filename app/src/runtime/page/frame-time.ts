@@ -6,21 +6,24 @@ export const MAX_STEP_S = 0.1;
 /** A step may exceed `MAX_STEP_S` by this share of it, so that rounding errors do not cause one more step. */
 const STEP_TOLERANCE = 0.001;
 
-/** By how much both clocks below are set back. 0 unless `moveInPast` is simulating a step. */
-let clocksSetBackMs = 0;
+/**
+ * Age of the moment that is being simulated. Both clocks below return that moment. 0 while `simulateEarlierMoment` does
+ * not run.
+ */
+let simulatedAgeMs = 0;
 
 /** The moment that the current frame shows, in Unix seconds by the device's clock. */
-export const frameNowS = (): number => (deviceClock.now() - clocksSetBackMs) / 1000;
+export const frameNowS = (): number => (deviceClock.now() - simulatedAgeMs) / 1000;
 /** The moment that the current frame shows, in milliseconds of the monotonic clock `performance.now()`. */
-export const frameMonotonicMs = (): number => performance.now() - clocksSetBackMs;
+export const frameMonotonicMs = (): number => performance.now() - simulatedAgeMs;
 
-/** Simulates one step. Meanwhile both clocks return the moment `ageMs` ago. */
-function moveInPast(ageMs: number, move: (dt: number) => void, dt: number): void {
-  clocksSetBackMs = ageMs;
+/** Calls `move`. Meanwhile both clocks return the moment `ageMs` ago. */
+function simulateEarlierMoment(ageMs: number, move: (dt: number) => void, dt: number): void {
+  simulatedAgeMs = ageMs;
   try {
     move(dt);
   } finally {
-    clocksSetBackMs = 0;
+    simulatedAgeMs = 0;
   }
 }
 
@@ -39,6 +42,6 @@ export function advanceInSteps(elapsedS: number, move: (dt: number) => void, fra
   const dt = elapsedS / stepCount;
   for (let stepsAfterThis = stepCount - 1; stepsAfterThis >= 0; stepsAfterThis--) {
     const stepAgeMs = frameAgeMs() + stepsAfterThis * dt * 1000;
-    moveInPast(stepAgeMs, move, dt);
+    simulateEarlierMoment(stepAgeMs, move, dt);
   }
 }

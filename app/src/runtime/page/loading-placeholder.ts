@@ -59,19 +59,21 @@ function saysLoading(element: Element): boolean {
 }
 
 /** Class that makes an element look busy. */
-const BUSY_LOOK = 'app-skeleton-wait';
+const LOADING_CLASS = 'app-skeleton-wait';
 /** Class of elements whose `aria-busy` was set by this module, and not by other code. */
-const BUSY_SET_HERE = 'app-skeleton-was-busy';
+const ARIA_BUSY_ADDED_CLASS = 'app-skeleton-was-busy';
 
 /** Makes a status text busy while it says that something is loading. */
 function updateBusyState(status: Element): void {
   const { classList } = status;
   const isLoading = saysLoading(status);
-  const isUpToDate = [BUSY_LOOK, BUSY_SET_HERE].every((name) => classList.contains(name) === isLoading);
-  if (isUpToDate) return;
+  const looksBusy = classList.contains(LOADING_CLASS);
+  const wasAriaBusyAdded = classList.contains(ARIA_BUSY_ADDED_CLASS);
+  if (looksBusy === isLoading && wasAriaBusyAdded === isLoading) return;
   if (isLoading) status.setAttribute('aria-busy', 'true');
-  else if (classList.contains(BUSY_SET_HERE)) status.removeAttribute('aria-busy');
-  for (const name of [BUSY_LOOK, BUSY_SET_HERE]) classList.toggle(name, isLoading);
+  else if (wasAriaBusyAdded) status.removeAttribute('aria-busy');
+  classList.toggle(LOADING_CLASS, isLoading);
+  classList.toggle(ARIA_BUSY_ADDED_CLASS, isLoading);
 }
 
 /**

@@ -119,8 +119,9 @@ function createNodeWithPreserved(wanted: Node, preserved: PreservedElements): No
 }
 
 /**
- * Removes the children that the new markup no longer contains. Call it before the children are put in order. Otherwise
- * all children after a removed one would have to be moved.
+ * Removes the children that the new markup no longer contains. Those without a key stay, because they can be changed
+ * into any others. Call it before the children are put in order. Otherwise all children after a removed one would have
+ * to be moved.
  */
 function removeUnwantedChildren(
   existing: Node,
@@ -128,13 +129,15 @@ function removeUnwantedChildren(
   wantedKeys: ReadonlySet<string>,
   preserved: PreservedElements,
 ): void {
-  const hasSlotFor = (element: Node) =>
-    Array.from(wanted.childNodes).some((child) => preservedElementFor(child, preserved) === element);
-  for (const child of [...existing.childNodes]) {
+  function isUnwanted(child: Node): boolean {
+    if (isPreserved(child, preserved)) {
+      const hasSlot = Array.from(wanted.childNodes).some((node) => preservedElementFor(node, preserved) === child);
+      return !hasSlot;
+    }
     const key = keyOf(child);
-    const isWanted = isPreserved(child, preserved) ? hasSlotFor(child) : !key || wantedKeys.has(key);
-    if (!isWanted) existing.removeChild(child);
+    return key !== '' && !wantedKeys.has(key);
   }
+  for (const child of [...existing.childNodes]) if (isUnwanted(child)) existing.removeChild(child);
 }
 
 /** Returns the first child for each key. */
@@ -172,7 +175,7 @@ function patchNode(existing: Node, wanted: Node, preserved: PreservedElements): 
 }
 
 function patchAttributes(existing: Element, wanted: Element): void {
-  const keptAttributes = attributesOfAirlineFin(existing, wanted);
+  const keptAttributes = attributesOfReplacedPicture(existing, wanted);
   for (const name of existing.getAttributeNames())
     if (!wanted.hasAttribute(name) && !keptAttributes.includes(name)) existing.removeAttribute(name);
   for (const name of wanted.getAttributeNames()) {
@@ -184,10 +187,11 @@ function patchAttributes(existing: Element, wanted: Element): void {
 const NO_ATTRIBUTES: readonly string[] = [];
 
 /**
- * `observeTailArtwork` replaces the `src` of airlines' tail pictures by a fin made from them, and records the original
- * one in `data-tail-source`. Returns the attributes that keep this fin, until the markup has another picture.
+ * After rendering, `observeTailArtwork` replaces the `src` of airlines' tail pictures by a fin made from them, and records
+ * the original one in `data-tail-source`. Returns the attributes that keep this fin, until the markup has another
+ * picture.
  */
-function attributesOfAirlineFin(image: Element, wanted: Element): readonly string[] {
+function attributesOfReplacedPicture(image: Element, wanted: Element): readonly string[] {
   const originalSrc = image.classList.contains('tail-artwork') ? image.getAttribute('data-tail-source') : null;
   if (originalSrc === null) return NO_ATTRIBUTES;
   const hasSamePicture = wanted.getAttribute('src') === originalSrc;

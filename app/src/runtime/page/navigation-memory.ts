@@ -122,15 +122,13 @@ export function createNavigationMemory({
 
   /** Makes the home page restore the state that it had before. */
   const requestStateRestore = (record: SceneReturnRecord) => storeReturnRecord({ ...record, resume: true });
-  /** Makes the home page's map zoom out from the airport. */
-  const requestReturnAnimation = (airport: string) => rememberAirportReturn(storage, airport, 'link', now());
 
   function returnToHome(): void {
     const airport = pageAirport();
     const record = readSceneReturnRecord();
     const recordOfThisAirport = record?.airport === airport ? record : null;
     if (recordOfThisAirport) requestStateRestore(recordOfThisAirport);
-    if (airport) requestReturnAnimation(airport);
+    if (airport) rememberAirportReturn(storage, airport, 'link', now());
     location.replace(homeUrlFor(recordOfThisAirport?.state));
   }
 
@@ -146,6 +144,7 @@ export function rememberHomeDeparture(storage: SessionSource, mapView: LastMapVi
   writeStored(MAP_VIEW_KEY, JSON.stringify({ ...mapView, version: 1, at: now }), storage);
 }
 
+/** Makes the home page's map zoom out from the airport when it opens next. */
 export function rememberAirportReturn(
   storage: SessionSource,
   airport: string,

@@ -10,10 +10,12 @@ const VISIBILITY_EVENTS = ['visibilitychange', 'airport-app-visibility'] as cons
 type VisibilityRuntime = Pick<Partial<AirportAppRuntime>, 'native' | 'foreground'>;
 
 /** Whether the browser shows the page and the app is in the foreground. */
-export const isPageVisible = (page: Document = document): boolean =>
-  !page.hidden && currentRuntime()?.foreground !== false;
+export const isPageVisible = (
+  page: Document = document,
+  runtime: VisibilityRuntime | undefined = currentRuntime(),
+): boolean => !page.hidden && runtime?.foreground !== false;
 
-/** Whether the native app is in the foreground. Always true in a browser, where hidden tabs may go on working. */
+/** Like `isPageVisible` in the native app. Always true on the website, where hidden tabs may go on working. */
 export function isAppForeground({
   document = globalThis.document,
   runtime = currentRuntime(),
@@ -21,8 +23,8 @@ export function isAppForeground({
   document?: Document;
   runtime?: VisibilityRuntime;
 } = {}): boolean {
-  if (runtime?.native !== true) return true;
-  return !document.hidden && runtime.foreground !== false;
+  const isWebsite = runtime?.native !== true;
+  return isWebsite || isPageVisible(document, runtime);
 }
 
 /**

@@ -24,8 +24,8 @@ function collapseOperationsBar(): void {
 
 export function hidePanels(except = ''): void {
   for (const id of SCENE_PANEL_IDS) {
-    const panel = id === except ? null : document.getElementById(id);
-    if (panel) panel.hidden = true;
+    const panel = document.getElementById(id);
+    if (panel && id !== except) panel.hidden = true;
   }
 }
 

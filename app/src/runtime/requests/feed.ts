@@ -50,8 +50,9 @@ export type Feed<Answer> = {
   /** Whether a request is under way. */
   readonly isRequesting: boolean;
   /**
-   * True from when the page becomes visible again until `onChange` has handled the result of the next request. The
-   * feed's users then keep items that seem to be missing, and move all items to their new positions at once.
+   * True from when the page becomes visible again until `onChange` has handled the result of the next request. Until
+   * then, keep aircraft and trains that seem to be missing, because the data is old. With that result, move them to
+   * their new positions at once, without an animation.
    */
   readonly isResuming: boolean;
   /**
@@ -64,11 +65,11 @@ export type Feed<Answer> = {
 type Request = {
   control: AbortController;
   /** When the request was sent, by the feed's clock in seconds, and by the device's clock in milliseconds. */
-  sentAt: number;
-  sentMs: number;
-  mayBeSentTwice: boolean;
+  sentAtS: number;
+  sentAtDeviceMs: number;
+  wasResendAllowed: boolean;
   isDropped: boolean;
-  ended: Promise<void>;
+  whenEnded: Promise<void>;
 };
 
 /**
@@ -98,7 +99,7 @@ export function startFeed<Answer>({
   let receivedAt = Number.NaN;
   let failures = 0;
   /** Whether a late request may be sent a second time. Not allowed while the connection seems to be slow. */
-  let mayResend = true;
+  let isResendAllowed = true;
   let isLate = false;
   let lateTimer: ReturnType<typeof setTimeout> | undefined;
   let isResuming = false;
@@ -117,33 +118,35 @@ export function startFeed<Answer>({
       failures = 0;
     }
     if (signal.aborted || !isNeeded()) return Promise.resolve();
-    return requests.at(-1)?.ended ?? startRequest();
+    return requests.at(-1)?.whenEnded ?? startRequest();
   }
 
   function startRequest(): Promise<void> {
     clearTimeout(nextTimer);
     const request: Request = {
       control: new AbortController(),
-      sentAt: clock.nowS(),
-      sentMs: deviceClock.now(),
-      mayBeSentTwice: mayResend,
+      sentAtS: clock.nowS(),
+      sentAtDeviceMs: deviceClock.now(),
+      wasResendAllowed: isResendAllowed,
       isDropped: false,
-      ended: Promise.resolve(),
+      whenEnded: Promise.resolve(),
     };
     requests.push(request);
-    request.ended = handleRequest(request);
+    request.whenEnded = handleRequest(request);
     onRequest?.();
-    if (resendAfterMs !== undefined) watchForLateResponse(resendAfterMs);
-    return request.ended;
+    if (resendAfterMs !== undefined) startLateTimers(resendAfterMs);
+    return request.whenEnded;
   }
 
-  function watchForLateResponse(resendMs: number): void {
+  /** Starts the timers after which a request without a response is reported as late, and is sent a second time. */
+  function startLateTimers(resendMs: number): void {
     lateTimer ??= setTimeout(reportLate, LATE_AFTER_MS);
-    const isOnlyRequest = requests.length === 1;
-    if (!isOnlyRequest || !mayResend) return;
-    resendTimer = setTimeout(() => {
-      if (isNeeded()) void startRequest();
-    }, resendMs);
+    const isSecondRequest = requests.length > 1;
+    if (isResendAllowed && !isSecondRequest) resendTimer = setTimeout(sendSecondRequest, resendMs);
+  }
+
+  function sendSecondRequest(): void {
+    if (isNeeded()) void startRequest();
   }
 
   function reportLate(): void {
@@ -190,35 +193,41 @@ export function startFeed<Answer>({
   /** Keeps the response, and drops older requests. Throws if the response is invalid. */
   function acceptPayload(payload: unknown, request: Request): void {
     const newAnswer = read(payload);
-    const responseTimeS = clock.nowS() - request.sentAt;
-    if (serverTime) clock.syncTo(serverTime(newAnswer), responseTimeS);
+    if (serverTime) clock.syncTo(serverTime(newAnswer), clock.nowS() - request.sentAtS);
     answer = newAnswer;
     receivedAt = clock.nowS();
     failures = 0;
-    const wasSlow = resendAfterMs !== undefined && deviceClock.now() - request.sentMs >= resendAfterMs;
-    mayResend = !wasSlow;
+    const wasSlow = resendAfterMs !== undefined && deviceClock.now() - request.sentAtDeviceMs >= resendAfterMs;
+    isResendAllowed = !wasSlow;
     clearLateness();
-    dropRequests(requests.indexOf(request));
+    const olderRequestCount = requests.indexOf(request);
+    dropRequests(olderRequestCount);
     removeRequest(request);
   }
 
   function acceptFailure(request: Request): void {
     removeRequest(request);
     failures++;
-    // If this request could be sent twice, both may have slowed each other, so the next one is sent only once. If it
-    // was sent only once, the next one may be sent twice again.
-    mayResend = !request.mayBeSentTwice;
+    // If this request could be sent twice, both may have slowed each other, so the next one is sent only once. If it was
+    // sent only once, the next one may be sent twice again.
+    isResendAllowed = !request.wasResendAllowed;
   }
 
   const removeRequest = (request: Request) => requests.splice(requests.indexOf(request), 1);
 
-  /** Schedules the next request if it is due before the feed's interval ends. */
+  /** Schedules the next request, unless `regularTimer` sends it early enough. */
   function scheduleNextRequest(previous: Request): void {
-    const retryMs = Math.min(RETRY_MS.first * 2 ** (failures - 1), RETRY_MS.max);
-    const pauseMs = failures > 0 ? retryMs : nextRequestMs?.();
-    const hasIntervalPassed = deviceClock.now() - previous.sentMs >= intervalMs;
-    const delayMs = hasIntervalPassed ? 0 : pauseMs;
+    const delayMs = delayBeforeRegularRequest(previous);
     if (delayMs !== undefined && delayMs < intervalMs) nextTimer = setTimeout(refresh, delayMs);
+  }
+
+  /** Returns after how many milliseconds a request is needed. Undefined if the regular one is sufficient. */
+  function delayBeforeRegularRequest(previous: Request): number | undefined {
+    // The regular request was due while the previous one was still under way, and was left out.
+    const wasRegularRequestMissed = deviceClock.now() - previous.sentAtDeviceMs >= intervalMs;
+    if (wasRegularRequestMissed) return 0;
+    if (failures === 0) return nextRequestMs?.();
+    return Math.min(RETRY_MS.first * 2 ** (failures - 1), RETRY_MS.max);
   }
 
   /** Aborts the oldest requests and ignores their results, by default for all. */
@@ -263,11 +272,11 @@ export function startFeed<Answer>({
     dispose() {
       lifetime.abort();
       stopRequests();
-      interval.dispose();
+      regularTimer.dispose();
     },
   };
 
-  const interval = createForegroundInterval(refresh, intervalMs);
+  const regularTimer = createForegroundInterval(refresh, intervalMs);
   onVisibilityChange((isVisible) => {
     isResuming = isVisible;
     if (isVisible) requestAgain();

@@ -64,6 +64,20 @@ export function createHomeRouter({
 }: HomeRouterOptions): typeof fetch {
   const previewGate = createPreviewGate(now);
 
+  function sendToServer(
+    { pathname, search }: URL,
+    { method, readTimeoutMs = READ_TIMEOUT_MS }: ServerPathSettings,
+    body: unknown,
+  ): Promise<NativeHttpResult> {
+    const request: NativeHttpRequest = {
+      ...BRIDGE_DEFAULTS,
+      url: apiBaseUrl + pathname + search,
+      readTimeout: readTimeoutMs,
+    };
+    if (method !== 'POST') return http.get(request);
+    return http.post({ ...request, headers: { 'Content-Type': 'application/json' }, data: body });
+  }
+
   async function requestFromServer(url: URL, settings: ServerPathSettings, init: RequestInit): Promise<Response> {
     const method = settings.method ?? 'GET';
     if ((init.method ?? 'GET').toUpperCase() !== method) return new Response(null, { status: 405 });
@@ -71,18 +85,12 @@ export function createHomeRouter({
     const body = method === 'POST' ? parseBody(init.body) : undefined;
     if (method === 'POST' && !isValidBody(url.pathname, body)) return new Response(null, { status: 400 });
 
-    const request: NativeHttpRequest = {
-      ...BRIDGE_DEFAULTS,
-      url: apiBaseUrl + url.pathname + url.search,
-      readTimeout: settings.readTimeoutMs ?? READ_TIMEOUT_MS,
-    };
-    const send = () =>
-      method === 'POST'
-        ? http.post({ ...request, headers: { 'Content-Type': 'application/json' }, data: body })
-        : http.get(request);
     const isPreview = url.pathname === JOURNEYS_PREVIEW;
-    const sendOrRefuse = isPreview ? () => previewGate.sendOrRefuse(send) : send;
-    const result = await withNativeTimeout(sendOrRefuse, init.signal, { timeoutMs: settings.timeoutMs });
+    const send = () => sendToServer(url, settings, body);
+    const sendPreview = () => previewGate.sendOrRefuse(send);
+    const result = await withNativeTimeout(isPreview ? sendPreview : send, init.signal, {
+      timeoutMs: settings.timeoutMs,
+    });
     if (init.signal?.aborted) throw abortError();
 
     publishToPage(url, result);

@@ -21,18 +21,17 @@ export type PageClock = {
 };
 
 export function createPageClock(deviceNow = frameNowS): PageClock {
-  let offset = 0;
+  let offset = 0; // seconds by which the server's clock is ahead of the device's
   return {
     nowS: () => deviceNow() + offset,
     syncTo(serverTime, responseTimeS = 0) {
       const isValid = serverTime > deviceNow() - DECADE_S && serverTime < CENTURY_END_S;
       if (!isValid) return;
-      // The server may have read its clock at any moment between the request and the response.
-      const offsetIfReadAtResponse = serverTime - deviceNow();
-      const offsetIfReadAtRequest = offsetIfReadAtResponse + responseTimeS;
-      const isPossible =
-        offset >= offsetIfReadAtResponse - MIN_DIFFERENCE_S && offset <= offsetIfReadAtRequest + MIN_DIFFERENCE_S;
-      if (!isPossible) offset = offsetIfReadAtResponse;
+      // The server may have read its clock just now, or up to `responseTimeS` ago.
+      const minOffset = serverTime - deviceNow();
+      const maxOffset = minOffset + responseTimeS;
+      const isOffsetPlausible = offset >= minOffset - MIN_DIFFERENCE_S && offset <= maxOffset + MIN_DIFFERENCE_S;
+      if (!isOffsetPlausible) offset = minOffset;
     },
   };
 }

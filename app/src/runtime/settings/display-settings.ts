@@ -39,12 +39,14 @@ export function createDisplaySettingsStore({
     const text = persistent ? readStored(STORAGE_KEY, storage) : null;
     if (text === null) return;
     const storedMode = parseMode(text);
-    if (storedMode) mode = storedMode;
-    else persistent = tryToSaveMode();
+    const isRecordValid = storedMode !== undefined;
+    if (isRecordValid) mode = storedMode;
+    else saveMode();
   }
 
-  function tryToSaveMode(): boolean {
-    return storage !== undefined && writeStored(STORAGE_KEY, JSON.stringify({ version: VERSION, mode }), storage);
+  function saveMode(): void {
+    const record = JSON.stringify({ version: VERSION, mode });
+    persistent = storage !== undefined && writeStored(STORAGE_KEY, record, storage);
   }
 
   function notifyListeners(): void {
@@ -71,7 +73,7 @@ export function createDisplaySettingsStore({
       const next = requested === 'saver' ? 'auto' : requested; // a mode of older versions
       if (!isMode(next)) return false;
       mode = next;
-      persistent = tryToSaveMode();
+      saveMode();
       notifyListeners();
       return true;
     },

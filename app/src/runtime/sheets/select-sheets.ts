@@ -187,11 +187,9 @@ export function bindSelectSheets({
       watched.delete(option);
     }
     for (const option of currentOptions) {
-      if (!watched.has(option))
-        watched.set(
-          option,
-          watchAssignments(option, 'selected', () => refreshSheet(sheet)),
-        );
+      if (watched.has(option)) continue;
+      const stopWatching = watchAssignments(option, 'selected', () => refreshSheet(sheet));
+      watched.set(option, stopWatching);
     }
   }
 
@@ -311,13 +309,15 @@ export function bindSelectSheets({
   function restoreSelect(sheet: SelectSheetEntry): void {
     const { select, wrapper, dialog, restoreSteps, optionWatchers } = sheet;
     if (openedSheet === sheet) closeSheet({ focusTrigger: false, immediately: true });
-    else finishClosing(sheet, false);
+    else finishClosing(sheet, false); // its closing animation may still run
     dialog.remove();
     for (const step of [...restoreSteps, ...optionWatchers.values()]) step();
     select.classList.remove('app-select-native');
-    if (select.parentElement !== wrapper) wrapper.remove();
-    else if (wrapper.parentNode) wrapper.replaceWith(select);
-    else select.remove();
+    const wasSelectMoved = select.parentElement !== wrapper;
+    const wasWrapperRemoved = wrapper.parentNode === null;
+    if (wasSelectMoved) wrapper.remove();
+    else if (wasWrapperRemoved) select.remove();
+    else wrapper.replaceWith(select);
     sheets.delete(wrapper);
   }
 

@@ -26,7 +26,8 @@ type ObservedAirframesOptions = {
 
 const MAX_MODELS = 8;
 const BUDGET: OverlayCost = { bytes: 12_000_000, triangles: 280_000, meshes: 280 };
-const SETTLES_BELOW_M = 10;
+/** Below this height, the wheels of an aircraft in the air are kept above the runway. */
+const NEAR_GROUND_M = 10;
 const CLIMB_DEG_PER_M = 0.1;
 
 function measureOverlayCost(model: Object3D): OverlayCost {
@@ -44,7 +45,7 @@ function measureOverlayCost(model: Object3D): OverlayCost {
   return cost;
 }
 
-const isOnGround = ({ motion }: ObservationEntry) => motion?.ground === true;
+const isDrawnOnGround = ({ motion }: ObservationEntry) => motion?.ground === true;
 const isLandingOrTakingOff = ({ motion }: ObservationEntry) =>
   motion?.mode === 'arrival' || motion?.mode === 'departure';
 
@@ -54,7 +55,7 @@ const isLandingOrTakingOff = ({ motion }: ObservationEntry) =>
  */
 function comparePriority(a: ObservationEntry, b: ObservationEntry, selected: string | null): number {
   const prefer = (isPreferred: (entry: ObservationEntry) => boolean) => Number(isPreferred(b)) - Number(isPreferred(a));
-  return prefer(({ row }) => row.id === selected) || prefer(isOnGround) || prefer(isLandingOrTakingOff);
+  return prefer(({ row }) => row.id === selected) || prefer(isDrawnOnGround) || prefer(isLandingOrTakingOff);
 }
 
 /** Returns the aircraft that should have a model, the most important first. A new model needs a known heading. */
@@ -125,21 +126,19 @@ export function createObservedAirframes(
     }
   }
 
-  /** Builds a model, and removes models of `removable` if there is no room. Undefined if `BUDGET` does not allow it. */
-  function build(
-    id: string,
-    type: string,
-    family: AircraftFamily,
-    removable: readonly string[],
-  ): AircraftModel | undefined {
+  /**
+   * Builds a model, and removes models of `removable` if there is no room. Returns false if `BUDGET` does not allow the
+   * model.
+   */
+  function build(id: string, type: string, family: AircraftFamily, removable: readonly string[]): boolean {
     const knownCost = knownCosts.get(family);
-    if (knownCost && !fitsBudget(knownCost, removable)) return undefined;
+    if (knownCost && !fitsBudget(knownCost, removable)) return false;
     const model = buildAircraftModel(type);
     const overlayCost = measureOverlayCost(model);
     knownCosts.set(family, overlayCost);
     if (!fitsBudget(overlayCost, removable)) {
       disposeAircraftModel(model);
-      return undefined;
+      return false;
     }
     makeRoomFor(overlayCost, removable);
     model.name = `Observed aircraft ${id}`;
@@ -147,7 +146,7 @@ export function createObservedAirframes(
     markForPicking(model, 'taichungObservationId', id);
     group.add(model);
     models.set(id, model);
-    return model;
+    return true;
   }
 
   /**
@@ -156,34 +155,36 @@ export function createObservedAirframes(
    */
   function sync(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null = null): void {
     if (disposed) return;
-    let hasBuilt = false;
-    let hasMissing = false;
     const candidates = chooseAircraftToModel(entries, selected, models);
-    const needsRoom = selected !== null && candidates[0]?.row.id === selected && !models.has(selected);
-    for (const id of models.keys()) if (needsRoom || !candidates.some(({ row }) => row.id === id)) remove(id);
+    const mustBuildSelected = selected !== null && candidates[0]?.row.id === selected && !models.has(selected);
+    for (const id of models.keys()) {
+      const isCandidate = candidates.some(({ row }) => row.id === id);
+      if (mustBuildSelected || !isCandidate) remove(id);
+    }
+    let hasBuilt = false;
+    let mustContinue = false;
     for (const entry of candidates) {
       const { row } = entry;
       const type = resolveAircraftType(row.model, row);
       const family = aircraftFamilyOf(type);
       if (models.get(row.id)?.userData.family !== family) remove(row.id);
-      let model = models.get(row.id);
-      if (!model && hasBuilt) {
-        hasMissing = true;
-        continue;
-      }
-      if (!model) {
+      if (!models.has(row.id)) {
+        if (hasBuilt) {
+          mustContinue = true;
+          continue;
+        }
         const lowerPriority = candidates.filter((other) => comparePriority(entry, other, selected) < 0);
-        const removable = lowerPriority.map((other) => other.row.id).reverse();
-        model = build(row.id, type, family, removable);
-        if (!model) continue;
-        hasBuilt = true;
+        const lowestFirst = lowerPriority.map((other) => other.row.id).reverse();
+        hasBuilt = build(row.id, type, family, lowestFirst);
       }
+      const model = models.get(row.id);
+      if (!model) continue;
       Object.assign(model.userData, { observation: row, observationEntry: entry });
       applyTailLivery(model, row);
       model.visible = true;
       poseModel(model, entry, 0);
     }
-    if (hasMissing) continueLater(entries, selected);
+    if (mustContinue) continueLater(entries, selected);
   }
 
   function continueLater(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null): void {
@@ -194,7 +195,7 @@ export function createObservedAirframes(
   }
 
   // Reused for each aircraft, so that a frame allocates nothing
-  const reportedFlight: Pick<ObservationRow, 'on_ground' | 'vertical_rate' | 'speed_kmh'> = { on_ground: false };
+  const reusedPitchInput: Pick<ObservationRow, 'on_ground' | 'vertical_rate' | 'speed_kmh'> = { on_ground: false };
   const engines = { ground: true, speed: 0, dt: 0, inferredParked: false, engineRunning: true, paused: false };
   const lights = { enabled: true, night: false, ground: true, speed: 0, height: 0, phase: '', time: 0, project: false };
 
@@ -204,9 +205,9 @@ export function createObservedAirframes(
     if (motion && Number.isFinite(motion.pitch)) return motion.pitch;
     if (motion?.ground) return 0;
     if (motion?.estimated && motion.mode === 'departure') return estimatedClimbPitch(motion.height, type);
-    reportedFlight.vertical_rate = row.vertical_rate;
-    reportedFlight.speed_kmh = row.speed_kmh;
-    return observedPitch(reportedFlight, type);
+    reusedPitchInput.vertical_rate = row.vertical_rate;
+    reusedPitchInput.speed_kmh = row.speed_kmh;
+    return observedPitch(reusedPitchInput, type);
   }
 
   function poseModel(model: AircraftModel, entry: ObservationEntry, dt: number): void {
@@ -216,8 +217,9 @@ export function createObservedAirframes(
     model.userData['shownTime'] = motion?.time; // render time, for tests and `npm run watch`
     const yaw = motion?.yaw ?? yawOfHeading(row.heading ?? row.track ?? 0, bearing);
     turnModel(model, yaw, pitchOf(entry, model.userData.model), dt);
-    if (motion?.ground) settleAircraftOnGround(model, PAVEMENT_HEIGHT_M + position.y);
-    else if (heightOf(entry) < SETTLES_BELOW_M) settleAircraftOnGround(model, PAVEMENT_HEIGHT_M);
+    const groundHeight = isDrawnOnGround(entry) ? position.y : 0;
+    const isNearGround = isDrawnOnGround(entry) || heightOf(entry) < NEAR_GROUND_M;
+    if (isNearGround) settleAircraftOnGround(model, PAVEMENT_HEIGHT_M + groundHeight);
   }
 
   function update(now: number): void {
@@ -233,7 +235,7 @@ export function createObservedAirframes(
       if (!model.visible) continue;
       poseModel(model, entry, dt);
 
-      const ground = motion?.ground === true;
+      const ground = isDrawnOnGround(entry);
       const speed = motion?.speed ?? row.speed_kmh ?? 0;
       engines.ground = ground;
       engines.speed = speed;

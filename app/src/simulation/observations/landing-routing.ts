@@ -29,6 +29,7 @@ const SAME_DIRECTION = 0.99; // minimum cosine of the angle between two directio
 const CLEARANCE_M = 3;
 const MIN_BEND_M = 0.01;
 const SAME_STATION_M = 0.001;
+const SPEED_TOLERANCE_MPS = 0.01;
 
 /**
  * Plans how landed aircraft taxi on when their reports have ended: off the runway, and on the taxiways of `RunwayPaths`
@@ -99,7 +100,8 @@ export function createTaichungLandingRouting({
       const line: PlanPoint[] = [[x, z], path.at(path.exitAt), ...path.arrival.points.slice(1)];
       const points = filletPolyline(line, { radius: taxiTurnRadius(profileFor(model).length) });
       const stations = points && planSpeeds(points, speed, exitDistance);
-      if (!stations || stations[0].limit + 0.01 < speed) return null;
+      const canBrakeInTime = stations && speed <= stations[0].limit + SPEED_TOLERANCE_MPS;
+      if (!canBrakeInTime) return null;
       const { point: center, yaw, distance: length } = stations[stations.length - 1];
       const layout = { center, yaw };
       return { stations, length, initialSpeed: speed, airLength: 0, exitDistance, model, layout, runway: runway.name };

@@ -138,7 +138,9 @@ export function bindObservationList({
   return {
     render,
     showSection,
-    closeDialog: () => dialog.open && dialog.close(),
+    closeDialog(): void {
+      if (dialog.open) dialog.close();
+    },
     dispose(): void {
       listening.abort();
       showSection(false);

@@ -27,10 +27,7 @@ vMarkerOpacity = markerOpacity;
 gl_Position = projectionMatrix * vec4(mvPosition.xyz * ${DEPTH_SCALE}, 1.0);
 gl_Position.y += ${LOOK.size.toFixed(1)} / (2.0 * scale) * gl_Position.w;`;
 
-/**
- * Returns the distance at which a ray reaches a height, or Infinity. For a tap on an aircraft, pass the height of its
- * top. With a lower height, the runway in front of the aircraft could be nearer, and would be selected instead.
- */
+/** Returns the distance at which a ray reaches a height, or Infinity. */
 function distanceToHeight({ origin, direction }: Ray, height: number): number {
   const distance = (height - origin.y) / direction.y;
   return distance > 0 ? distance : Infinity;
@@ -86,8 +83,11 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
     const nearest = findPointNear(ray, TAP_RADIUS_PX * anglePerPixel);
     if (!nearest) return;
     const { index, point, distance: distanceToPoint } = nearest;
+    // The ray may meet the runway in front of the aircraft before it comes near the point. The nearest hit is selected,
+    // so the distance must be less than that to the runway.
     const distanceToAircraftTop = distanceToHeight(ray, point.y + AIRCRAFT_HEIGHT_M);
-    hits.push({ distance: Math.min(distanceToPoint, distanceToAircraftTop), point, index, object: points });
+    const distanceBeforeRunway = Math.min(distanceToPoint, distanceToAircraftTop);
+    hits.push({ distance: distanceBeforeRunway, point, index, object: points });
   }
   points.raycast = raycast;
 

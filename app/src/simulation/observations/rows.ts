@@ -37,10 +37,13 @@ type Skyline = {
   roofCeiling: number;
 };
 
-/** Returns the server's position of an aircraft in the air. Null unless it is well above terrain and buildings. */
+/**
+ * Returns the server's estimate of where an aircraft is in the air. Null if there is none, or if it is not well above
+ * terrain and buildings.
+ */
 export function illustrativePosition(
   row: ObservationRow,
-  { terrainHeight, roofCeiling }: Skyline,
+  { terrainHeight, roofCeiling: highestRoofM }: Skyline,
   now: number,
 ): ScenePoint | null {
   const isFlying = isCurrentObservation(row, now) && row.on_ground === false;
@@ -49,9 +52,9 @@ export function illustrativePosition(
 
   const [x, y, z] = serverPosition;
   const isInsideScene = Math.max(Math.abs(x), Math.abs(z)) <= MAX_DISTANCE_M && y <= MAX_ALTITUDE_M;
-  if (!isInsideScene || !(roofCeiling >= 0)) return null;
-  const minHeight = terrainHeight(x, z) + roofCeiling + ROOF_CLEARANCE_M;
-  return y > minHeight ? [x, y, z] : null;
+  if (!isInsideScene || !(highestRoofM >= 0)) return null;
+  const isAboveRoofs = y > terrainHeight(x, z) + highestRoofM + ROOF_CLEARANCE_M;
+  return isAboveRoofs ? [x, y, z] : null;
 }
 
 export const isBoardMatched = (row: ObservationRow): boolean => row.identity_status === 'official_board_match';

@@ -75,17 +75,20 @@ export function startTrackCorrection(
   correction.velocityFadeS = speedFadingTime(Math.hypot(...correction.relativeVelocity));
 }
 
-/** Moves a pose from the track towards the drawn aircraft, by the offset that remains at the pose's time. */
+/**
+ * Moves a pose from the track to where the aircraft must be drawn at the pose's time. It is away from its track by the
+ * rest of its initial offset, and by a drift, because it began with another velocity than that of the track.
+ */
 export function applyTrackCorrection(
   { startedAt, durationS, offset, yawOffset, relativeVelocity, velocityFadeS }: TrackCorrection,
   poseOnTrack: AircraftPose,
 ): void {
   const { position, time } = poseOnTrack;
   const elapsedS = time - startedAt;
-  const offsetShare = remainingOffsetShare(elapsedS / durationS);
-  // The velocity fades. Until now, it has moved the aircraft as far as the full velocity would in `driftS` seconds.
+  const remainingShare = remainingOffsetShare(elapsedS / durationS);
+  // The drift is as long as if the aircraft had moved at the full relative velocity for `driftS` seconds.
   const driftS = velocityFadeS * offsetWhileSpeedFades(elapsedS / velocityFadeS);
-  position[0] += offset[0] * offsetShare + relativeVelocity[0] * driftS;
-  position[2] += offset[1] * offsetShare + relativeVelocity[1] * driftS;
-  if (poseOnTrack.yaw !== null) poseOnTrack.yaw += yawOffset * offsetShare;
+  position[0] += offset[0] * remainingShare + relativeVelocity[0] * driftS;
+  position[2] += offset[1] * remainingShare + relativeVelocity[1] * driftS;
+  if (poseOnTrack.yaw !== null) poseOnTrack.yaw += yawOffset * remainingShare;
 }

@@ -37,7 +37,7 @@ export type CrewMember = {
   fade: MaterialFade;
   /** Materials that glow at night. */
   glowingMaterials: MeshStandardMaterial[];
-  /** Whether the member is at work, neither hidden nor withdrawing. */
+  /** Whether the member is at work, neither hidden nor leaving. */
   active: boolean;
   /** Poses that the member has passed since it appeared. It can go back along them. */
   trail: GroundPose[];
@@ -53,7 +53,13 @@ const TRAIL = { apartM: 0.25, apartRad: 0.025, maxPoses: 1024 };
 const MOVED_M = 0.001;
 /** Colours of the vests, which shine at night. Everything else glows just enough to stay visible. */
 const GLOW = { vestColors: [0x98dc56, 0xf57427], vest: 0.35, other: 0.035 };
-const APRON_FILLER = { y: 0.032, color: 0xa2a9a6, roughness: 0.94, polygonOffsetFactor: -0.1, polygonOffsetUnits: -1 };
+const MISSING_PAVEMENT = {
+  y: 0.032,
+  color: 0xa2a9a6,
+  roughness: 0.94,
+  polygonOffsetFactor: -0.1,
+  polygonOffsetUnits: -1,
+};
 
 export function createCrewMember(key: CrewKey): CrewMember {
   const kind = key === 'left' || key === 'right' ? 'marshal' : key;
@@ -138,16 +144,17 @@ export function buildTowBar(): SimpleMesh {
   return towBar;
 }
 
-/** Builds pavement for a gap that the map leaves at the end of the apron. */
-export function buildApronFiller(groundLook?: GroundLook): SimpleMesh {
-  const { y, ...look } = APRON_FILLER;
-  const paving = new MeshStandardMaterial({ ...look, polygonOffset: true });
-  groundLook?.addGroundDetail(paving, 'overlay');
-  const apronFiller = new Mesh(buildPolygonGeometry(apronJoinPolygons.polygons, y), paving);
-  apronFiller.name = 'Estimated runtime apron join · no operational identity';
-  apronFiller.receiveShadow = true;
-  Object.assign(apronFiller.userData, ESTIMATED);
-  return apronFiller;
+/** Builds the pavement that the map lacks at the end of the apron. */
+export function buildMissingPavement(groundLook?: GroundLook): SimpleMesh {
+  const { polygons: missingPavement } = apronJoinPolygons;
+  const { y, ...look } = MISSING_PAVEMENT;
+  const material = new MeshStandardMaterial({ ...look, polygonOffset: true });
+  groundLook?.addGroundDetail(material, 'overlay');
+  const pavement = new Mesh(buildPolygonGeometry(missingPavement, y), material);
+  pavement.name = 'Estimated runtime apron join · no operational identity';
+  pavement.receiveShadow = true;
+  Object.assign(pavement.userData, ESTIMATED);
+  return pavement;
 }
 
 export function removeMesh(mesh: SimpleMesh): void {

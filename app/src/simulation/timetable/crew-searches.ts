@@ -24,7 +24,7 @@ import { isSameSize, planSimulationDispatch } from './timeline';
 
 type Search = { status: SearchStatus; step(iterations: number): unknown };
 /** Search for the paths by which the crew leaves after a pushback. `plan` follows from them. */
-type PushbackCrewSearch = {
+type PushbackExitSearch = {
   path: RunwayPath;
   profile: AircraftProfile;
   routing: DispatchRouting;
@@ -47,7 +47,7 @@ const distanceFromAxis = ([x, z]: PlanPoint, { point: aircraft, yaw }: GroundPos
 export function createCrewSearches(canStand: StandTest, clock: Clock | undefined) {
   const pending = new Set<Search>();
   const nextInTurn = createRoundRobin<Search>(() => true);
-  const pushbackCrewSearches: PushbackCrewSearch[] = [];
+  const pushbackExitSearches: PushbackExitSearch[] = [];
 
   function dropExit(member: CrewMember): void {
     if (member.exit) pending.delete(member.exit.search);
@@ -94,32 +94,32 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
   }
 
   /** Starts to search the paths by which tug, marshaller and wing walker leave the aircraft after its pushback. */
-  function startPushbackCrewSearch(path: RunwayPath, profile: AircraftProfile): PushbackCrewSearch {
-    const provisionalPlan = planSimulationDispatch(path, profile);
-    const { origin: pushedAircraft } = provisionalPlan;
+  function startPushbackExitSearch(path: RunwayPath, profile: AircraftProfile): PushbackExitSearch {
+    const planWithoutObstacles = planSimulationDispatch(path, profile);
+    const { origin: pushedAircraft } = planWithoutObstacles;
+    const { tug, marshal, wing } = sampleGroundDispatch(planWithoutObstacles, 0).actors;
     const maxTugAsideM = profile.span / 2 + TUG_LANE_M;
-    const { tug, marshal, wing } = sampleGroundDispatch(provisionalPlan, 0).actors;
+    const canTugMove: MoveTest = (point, yaw) =>
+      distanceFromAxis(point, pushedAircraft) < maxTugAsideM && canStand(point, yaw, 'tug', MARGIN_M);
+    const canPersonMove: MoveTest = (point, yaw) => canStand(point, yaw, 'marshal', MARGIN_M);
     const routing = createDispatchRouting({
       starts: { tug: copyGroundPose(tug!), marshal: copyGroundPose(marshal!), wing: copyGroundPose(wing!) },
       reference: pushedAircraft,
       profile,
       pointBesideLane: path.parking, // the stand is empty now, and lies beside the taxiway
-      canMove(point, yaw, role) {
-        if (role !== 'tug') return canStand(point, yaw, 'marshal', MARGIN_M);
-        return distanceFromAxis(point, pushedAircraft) < maxTugAsideM && canStand(point, yaw, 'tug', MARGIN_M);
-      },
+      canMove: (point, yaw, role) => (role === 'tug' ? canTugMove(point, yaw) : canPersonMove(point, yaw)),
       clock,
     });
-    const search: PushbackCrewSearch = { path, profile, routing, plan: null };
-    pushbackCrewSearches.push(search);
+    const search: PushbackExitSearch = { path, profile, routing, plan: null };
+    pushbackExitSearches.push(search);
     pending.add(routing);
     return search;
   }
 
-  function ensurePushbackCrewSearch(path: RunwayPath, profile: AircraftProfile): PushbackCrewSearch {
-    for (const search of pushbackCrewSearches)
+  function ensurePushbackExitSearch(path: RunwayPath, profile: AircraftProfile): PushbackExitSearch {
+    for (const search of pushbackExitSearches)
       if (search.path === path && isSameSize(search.profile, profile)) return search;
-    return startPushbackCrewSearch(path, profile);
+    return startPushbackExitSearch(path, profile);
   }
 
   /**
@@ -127,7 +127,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
    * first call starts to search them.
    */
   function departureDispatch(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan | null {
-    const search = ensurePushbackCrewSearch(path, profile);
+    const search = ensurePushbackExitSearch(path, profile);
     const { routing } = search;
     if (routing.status === 'ready') search.plan ??= planSimulationDispatch(path, profile, routing.routes);
     return search.plan;
@@ -138,7 +138,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     dropExit,
     departureDispatch,
     dispatchStatus: () =>
-      pushbackCrewSearches.map(({ path, profile, routing: { status, progress } }) => ({
+      pushbackExitSearches.map(({ path, profile, routing: { status, progress } }) => ({
         key: [path.ref, profile.length, profile.span].join('|'),
         status,
         progress,
@@ -153,7 +153,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     },
     clear(): void {
       pending.clear();
-      pushbackCrewSearches.length = 0;
+      pushbackExitSearches.length = 0;
     },
   };
 }

@@ -1,5 +1,10 @@
 import { MathUtils } from 'three';
-import type { DispatchActorKey, DispatchActorState, GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import type {
+  DispatchActorKey,
+  DispatchActorState,
+  GroundDispatchState,
+  GroundPose,
+} from '../../aircraft/motion/ground/pushback-crew';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
 import type { AircraftExtent } from '../../ground/routing/aircraft-clearance';
 import { serviceSpotsOf } from '../../ground/services/service-spots';
@@ -110,9 +115,9 @@ const releasePose = createGroundPose();
 /** Places the crew before the pushback. The vehicles leave first, and only then the second wing walker comes. */
 function placeTurnaroundCrew(targets: CrewTargets, profile: AircraftProfile, serviceTime: number): void {
   placePeople(targets, targets.aircraft, profile);
-  if (serviceTime > VEHICLES_LEAVE_S.turnaround) return;
-  placeVehicles(targets, standPose, profile, driveProgress(serviceTime, DRIVE_TIMES.loadedOut));
-  targets.right.isNeeded = false; // the fuel truck stands where this wing walker would
+  const haveVehiclesLeft = serviceTime > VEHICLES_LEAVE_S.turnaround;
+  targets.right.isNeeded = haveVehiclesLeft; // until then, the fuel truck stands where this wing walker will
+  if (!haveVehiclesLeft) placeVehicles(targets, standPose, profile, driveProgress(serviceTime, DRIVE_TIMES.loadedOut));
 }
 
 function placePushbackCrew(targets: CrewTargets, profile: AircraftProfile, tugRemainingM: number): void {
@@ -123,9 +128,11 @@ function placePushbackCrew(targets: CrewTargets, profile: AircraftProfile, tugRe
 function placeArrivalCrew(targets: CrewTargets, profile: AircraftProfile, serviceTime: number): void {
   placeMarshal(targets, standPose, profile);
   if (serviceTime > VEHICLES_LEAVE_S.arrivalWork) return;
-  const arrived = driveProgress(serviceTime, DRIVE_TIMES.arriveIn);
-  const left = driveProgress(serviceTime, DRIVE_TIMES.arriveOut);
-  placeVehicles(targets, standPose, profile, arrived + left + VEHICLES_WAITING);
+  const driveInShare = driveProgress(serviceTime, DRIVE_TIMES.arriveIn);
+  const driveOutShare = driveProgress(serviceTime, DRIVE_TIMES.arriveOut);
+  // From −1 to 0 while the vehicles drive to the aircraft, and on to 1 while they drive away
+  const progress = driveInShare + driveOutShare + VEHICLES_WAITING;
+  placeVehicles(targets, standPose, profile, progress);
 }
 
 /** Places the crew that works at an aircraft, or waits for one. */
@@ -163,6 +170,19 @@ function placeWorkingCrew(
   }
 }
 
+/** Places the crew that leaves an aircraft after its pushback. */
+function placeLeavingCrew(targets: CrewTargets, { actors }: GroundDispatchState): void {
+  for (const key of CREW_KEYS) {
+    const role = ROLE_IN_DISPATCH[key];
+    const actor = role && actors[role];
+    if (!actor) continue;
+    const target = targets[key];
+    copyGroundPose(actor, target);
+    target.actor = actor;
+    target.isNeeded = actor.opacity === 1 && !actor.retiring;
+  }
+}
+
 /** Returns where each member of the crew must be in this state of a flight, and whether the flight needs it. */
 export function crewTargets(
   state: SimulationState,
@@ -175,13 +195,10 @@ export function crewTargets(
   offsetPose(aircraft, serviceSpotsOf(profile).noseGear, 0, 0, into.nose);
   into.coupled = groundDispatch?.coupled ?? (service === 'hook' || service === 'pushback');
   for (const key of CREW_KEYS) {
-    const role = ROLE_IN_DISPATCH[key];
-    const actor = role && groundDispatch?.actors[role];
-    into[key].actor = actor;
-    into[key].isNeeded = actor !== undefined && actor.opacity === 1 && !actor.retiring;
-    if (actor) copyGroundPose(actor, into[key]);
+    into[key].actor = undefined;
+    into[key].isNeeded = false;
   }
-  const isCrewLeaving = groundDispatch !== null; // then the loop above has placed it
-  if (!isCrewLeaving) placeWorkingCrew(into, state, profile, path);
+  if (groundDispatch) placeLeavingCrew(into, groundDispatch);
+  else placeWorkingCrew(into, state, profile, path);
   return into;
 }

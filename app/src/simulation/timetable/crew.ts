@@ -21,7 +21,7 @@ import type { ObservationPosition } from '../observations/layer';
 import { type CrewGroundOptions, type CrewKind, createStandTestInSlices, MARGIN_M } from './crew-ground';
 import {
   animateWalk,
-  buildApronFiller,
+  buildMissingPavement,
   buildTowBar,
   type CrewMember,
   createCrewMember,
@@ -53,7 +53,7 @@ type SimulationCrewOptions = CrewGroundOptions & {
 
 export type SimulationCrew = BuildResult<typeof createSimulationCrewInSlices>;
 
-/** Withdrawing crew members stay `distanceM` away from observed aircraft below `heightM`. */
+/** Crew members that are leaving stay `distanceM` away from observed aircraft below `heightM`. */
 const OBSERVED_CLEARANCE = { distanceM: 45, heightM: 100 };
 /**
  * Search iterations of each frame that are reserved for members that have not appeared yet. Members that are leaving
@@ -83,13 +83,16 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   const root = Object.assign(new Group(), { name: 'Taichung simulated ground crew and vehicles', visible: false });
   Object.assign(root.userData, ESTIMATED);
   const members: CrewMember[] = [];
-  for (const key of CREW_KEYS) yield members.push(createCrewMember(key));
+  for (const key of CREW_KEYS) {
+    members.push(createCrewMember(key));
+    yield;
+  }
   const [tug] = members;
   group.add(root.add(...members.map(({ object }) => object)));
   const towBar = buildTowBar();
-  const apronFiller = buildApronFiller(groundLook);
+  const missingPavement = buildMissingPavement(groundLook);
   root.add(towBar);
-  group.add(apronFiller);
+  group.add(missingPavement);
   const canStand = yield* createStandTestInSlices(options);
   const searches = createCrewSearches(canStand, clock);
   /** Observed aircraft, read once in each frame because path searches use them thousands of times. */
@@ -136,29 +139,30 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     if (actor?.retiring && actor.exitRoute) return actor.exitRoute as GroundPose[];
     const pathFromFirstPose = exit?.search.path;
     if (!pathFromFirstPose) return null;
-    const currentPose = groundPoseOf(object);
     const earlierPoses = trail.length > 1 ? trail.slice(0, -1) : trail;
-    return [currentPose, ...earlierPoses.toReversed(), ...pathFromFirstPose.slice(1)];
+    const wayBackToFirstPose = [groundPoseOf(object), ...earlierPoses.toReversed()];
+    const [, ...wayOutFromFirstPose] = pathFromFirstPose; // it begins with the first pose, too
+    return [...wayBackToFirstPose, ...wayOutFromFirstPose];
   }
 
   /** Sends a member away, if it is at work. Hides it at once if it cannot walk or drive away. */
-  function withdraw(member: CrewMember): void {
+  function sendAway(member: CrewMember): void {
     const { object } = member;
     member.walkedAt = Number.NaN;
     if (!member.active) return;
     // The train only ever drives straight, so its carts can be lined up again without a visible jump.
     resetBaggageTrain(object);
-    const isLeaving = startWithdrawal(member);
+    const isLeaving = startLeaving(member);
     if (!isLeaving) object.visible = false;
     member.active = false;
     member.trail = [];
   }
 
   /** Lets a member walk or drive away from its aircraft. Returns false if that is not possible. */
-  function startWithdrawal(member: CrewMember): boolean {
+  function startLeaving(member: CrewMember): boolean {
     if (!servedAircraft) return false;
     const { object, isPerson, kind } = member;
-    const withdrawal = retirement.retire(object, servedAircraft.pose, servedAircraft.profile, {
+    const leavingRecord = retirement.retire(object, servedAircraft.pose, servedAircraft.profile, {
       person: isPerson,
       kind,
       route: exitPathOf(member),
@@ -168,7 +172,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
         root.add(object);
       },
     });
-    return Boolean(withdrawal);
+    return leavingRecord !== undefined;
   }
 
   /** Returns where the tug is. While the tow bar is attached, the tug swings around the nose gear like a trailer. */
@@ -212,12 +216,12 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     if (retirement.isRetiring(member.object)) return;
     const target = targets[member.key];
     if (!target.isNeeded) {
-      withdraw(member);
+      sendAway(member);
       return;
     }
     const pose = member === tug ? tugPose(targets, profile, towPose) : target;
     if (!canTakePose(member, pose)) {
-      withdraw(member);
+      sendAway(member);
       return;
     }
     if (!member.active) {
@@ -283,7 +287,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
 
   function reset(): void {
     for (const member of members) {
-      withdraw(member);
+      sendAway(member);
       searches.dropExit(member);
     }
     servedAircraft = null;
@@ -305,12 +309,13 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     get ready(): boolean {
       return retirement.records.size === 0;
     },
-    /** Advances searches and withdrawals. Runs in every frame, even while the simulation is hidden. */
+    /** Advances path searches and the crew members that are leaving. Runs in every frame, even while the simulation is hidden. */
     tick(dt: number): void {
       if (retirement.records.size) observed = getObserved();
       frame.routingBudget = FRAME_ITERATIONS - (searches.isPending() ? RESERVED_ITERATIONS : 0);
-      const budget = Math.min(RESERVED_ITERATIONS, FRAME_ITERATIONS - retirement.update(dt, frame));
-      for (let frames = framesIn(dt); frames > 0; frames--) searches.step(budget);
+      const usedIterations = retirement.update(dt, frame);
+      const remainingIterations = Math.min(RESERVED_ITERATIONS, FRAME_ITERATIONS - usedIterations);
+      for (let frames = framesIn(dt); frames > 0; frames--) searches.step(remainingIterations);
     },
     dispose(): void {
       if (disposed) return;
@@ -319,7 +324,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
       root.removeFromParent();
       for (const { fade } of members) fade.dispose();
       removeMesh(towBar);
-      removeMesh(apronFiller);
+      removeMesh(missingPavement);
       searches.clear();
     },
   };

@@ -21,7 +21,8 @@ export function chooseSimulationEquipment(row: Flight, choice = 'auto'): Equipme
 
   // Domestic flights, which use turboprops, are handled above. This choice is for all others.
   const airlines = new Set(row.aliases?.map((alias) => alias.slice(0, 2)));
-  const model = airlines.size > 1 ? undefined : FLEET_TYPES[row.code?.slice(0, 2) ?? ''];
+  const isCodeshare = airlines.size > 1;
+  const model = isCodeshare ? undefined : FLEET_TYPES[row.code?.slice(0, 2) ?? ''];
   if (!model) return { model: 'Unknown', basis: '公告未提供機型，使用中性輪廓' };
   return { model, basis: '航空公司機隊代表輪廓；公告未提供本班實際派機' };
 }

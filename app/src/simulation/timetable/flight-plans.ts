@@ -17,8 +17,8 @@ export type FlightPlans = ReturnType<typeof createFlightPlans>;
 
 const AT_STAND_S = 1200;
 /**
- * Time that a departure still spends at its stand if it has waited for its crew. During the first half, its crew's exit
- * paths are searched.
+ * A departure that had to wait for its crew starts this many seconds before its pushback. In the first half of them, the
+ * exit paths are searched for the people and vehicles that appear in the second.
  */
 const DELAYED_AT_STAND_S = 60;
 const MAX_FINISHED = 800;
@@ -26,15 +26,19 @@ const MAX_FINISHED = 800;
 const timelineStart = ({ flight, anchor }: FlightPlan): number => flight.scene_epoch - anchor;
 
 /**
- * Returns how far a flight is in its timeline at `now` by the timetable, seconds. If the board reports that it has
- * landed, it is at least at its touchdown.
+ * Returns how many seconds of its timeline a flight has behind it at `now`, by the timetable. If the board reports that
+ * it has landed, it is at least at its touchdown.
  */
-export const timetableElapsed = (plan: FlightPlan, now: number): number =>
-  Math.max(now - timelineStart(plan), plan.flight.reported_completed ? plan.anchor : -Infinity);
+export function timetableElapsed(plan: FlightPlan, now: number): number {
+  const { anchor: touchdownS, flight } = plan;
+  const elapsedS = now - timelineStart(plan);
+  const hasLanded = flight.reported_completed;
+  return hasLanded ? Math.max(elapsedS, touchdownS) : elapsedS;
+}
 
 /**
- * Returns where in its timeline a departure starts if it had to wait for its crew, seconds. That is one minute before
- * the pushback, so that all of the crew's work is shown. If the timetable has not come that far, the flight starts
+ * Returns at which second of its timeline a departure starts if it had to wait for its crew. That is one minute before
+ * the pushback, so that all of the crew's work is shown. If the timetable has not come that far, it starts
  * where the timetable has it.
  */
 export const delayedElapsed = (plan: FlightPlan, now: number): number =>

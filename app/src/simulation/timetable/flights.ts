@@ -124,8 +124,11 @@ export function timetableFlights(
       service_date,
       source_fetched_at: fetched_at,
     };
-    if (!flight.code || flights.has(key) || (cancelled && !(replay && includeCancelled))) continue;
-    if ((replay || isDueSoon(flight, now)) && !seenInObservations(flight)) flights.set(key, flight);
+    const isDuplicate = flights.has(key);
+    const isExcluded = cancelled && !(replay && includeCancelled);
+    if (!flight.code || isDuplicate || isExcluded) continue;
+    const isWanted = replay || isDueSoon(flight, now);
+    if (isWanted && !seenInObservations(flight)) flights.set(key, flight);
   }
   return [...flights.values()].sort(
     (a, b) => compareText(a.scheduled_clock, b.scheduled_clock) || compareText(a.key, b.key),
@@ -158,35 +161,44 @@ function reportedClock(flight: TimetableFlight, time = ''): string | undefined {
 const boardClock = ({ expected_or_actual_clock: clock }: TimetableFlight): string | undefined =>
   isClockText(clock) ? clock : undefined;
 
+type SceneTime = { clock: string; basis: ActivityFlight['scene_time_basis'] };
+
+/** Returns when a flight lands or departs, by the latest information. Null if that is unknown. */
+function sceneTimeOf(flight: TimetableFlight): SceneTime | null {
+  const { status_display: status = '', scheduled_clock: scheduledClock } = flight;
+  const estimatedClock = reportedClock(flight, flight.estimated) ?? boardClock(flight) ?? NEW_TIME.exec(status)?.[1];
+  const isDelayedIndefinitely = remarkSays(status, 'delayed') && !estimatedClock;
+  if (isDelayedIndefinitely) return null;
+  if (isCompleted(flight)) {
+    const actualClock = reportedClock(flight, flight.actual) ?? boardClock(flight);
+    return actualClock ? { clock: actualClock, basis: 'reported' } : null;
+  }
+  return estimatedClock ? { clock: estimatedClock, basis: 'estimated' } : { clock: scheduledClock, basis: 'scheduled' };
+}
+
 /**
  * Adds the time at which the scene shows a flight. Returns null if the flight has departed, or if its time is unknown.
  */
 function addSceneTime(flight: TimetableFlight): ActivityFlight | null {
-  const { status_display: status = '', direction, scheduled_clock, service_date } = flight;
+  const { direction, scheduled_clock, service_date: date } = flight;
   const isDone = isCompleted(flight);
   const hasDeparted = isDone && direction === 'departure';
   if (hasDeparted) return null;
-  const estimatedClock = reportedClock(flight, flight.estimated) ?? boardClock(flight) ?? NEW_TIME.exec(status)?.[1];
-  const isDelayedIndefinitely = remarkSays(status, 'delayed') && !estimatedClock;
-  if (isDelayedIndefinitely) return null;
-
-  const expectedClock = estimatedClock ?? scheduled_clock;
-  const expectedBasis = estimatedClock ? 'estimated' : 'scheduled';
-  const sceneClock = isDone ? (reportedClock(flight, flight.actual) ?? boardClock(flight)) : expectedClock;
-  if (!sceneClock) return null;
-  const sceneTimeMs = expectedTimeMs({ date: service_date, scheduled_clock, estimated_clock: sceneClock });
+  const sceneTime = sceneTimeOf(flight);
+  if (!sceneTime) return null;
   return {
     ...flight,
-    scene_clock: sceneClock,
-    scene_time_basis: isDone ? 'reported' : expectedBasis,
-    scene_epoch: sceneTimeMs / 1000,
+    scene_clock: sceneTime.clock,
+    scene_time_basis: sceneTime.basis,
+    scene_epoch: expectedTimeMs({ date, scheduled_clock, estimated_clock: sceneTime.clock }) / 1000,
     reported_completed: isDone,
   };
 }
 
 /** Returns the flights of a recent board that the scene can show, earliest first. */
 export function activityFlights(board: Board, now: number, observed?: readonly ObservedCodes[]): ActivityFlight[] {
-  if (!(now - parseTaipeiTime(board?.fetched_at) <= BOARD_AGE_S.played)) return [];
+  const isRecent = now - parseTaipeiTime(board?.fetched_at) <= BOARD_AGE_S.played;
+  if (!isRecent) return [];
   return timetableFlights(board, now, { replay: true, observed })
     .flatMap((flight) => addSceneTime(flight) ?? [])
     .sort((a, b) => a.scene_epoch - b.scene_epoch || compareText(a.key, b.key));

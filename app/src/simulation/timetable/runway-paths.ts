@@ -115,23 +115,24 @@ export function buildRunwayPaths(
 const chain = (...lines: readonly Polyline[]): PlanPoint[] => lines.flatMap((line, index) => line.slice(index ? 1 : 0));
 
 /**
- * Lays out a stand beside the taxiway. `pushbackTurn` is the quarter circle on which an aircraft is pushed from the
- * stand's centre line to `apron`, a point of the taxiway.
+ * Lays out a stand beside the taxiway. From there, an aircraft is first pushed straight back on the stand's centre line,
+ * and then on a quarter circle to `pushbackEnd`, a point of the taxiway.
  */
-function layOutStand(apron: PlanPoint, taxiDirection: PlanPoint) {
+function layOutStand(pushbackEnd: PlanPoint, taxiDirection: PlanPoint) {
   const { turnRadiusM: radius, straightM, pushbackSteps } = STAND;
   const [taxiX, taxiZ] = taxiDirection;
   const toTheLeft: PlanPoint = [taxiZ, -taxiX];
   const toTheRight: PlanPoint = [-taxiZ, taxiX];
   const towardsStand = taxiX < 0 ? toTheLeft : toTheRight; // the side with the greater z, where the terminal is
-  const besideTaxiway = (ahead: number, aside: number) =>
-    offsetPoint(offsetPoint(apron, taxiDirection, ahead), towardsStand, aside);
+  const besideTaxiway = (aheadM: number, asideM: number) =>
+    offsetPoint(offsetPoint(pushbackEnd, taxiDirection, aheadM), towardsStand, asideM);
+  /** The angle is 0 where the quarter circle leaves the stand's centre line, and −90° where it reaches the taxiway. */
+  const pointOnQuarterCircle = (angle: number) =>
+    besideTaxiway(radius * Math.cos(angle), radius * (1 + Math.sin(angle)));
   return {
     parking: besideTaxiway(radius, radius + straightM),
     towardsStand,
-    pushbackTurn: evenlySpaced(0, -Math.PI / 2, pushbackSteps).map((angle) =>
-      besideTaxiway(radius * Math.cos(angle), radius * (1 + Math.sin(angle))),
-    ),
+    pushbackTurn: evenlySpaced(0, -Math.PI / 2, pushbackSteps).map(pointOnQuarterCircle),
   };
 }
 
@@ -160,10 +161,10 @@ function buildPath(
   const exitAt = distanceAlong({ a: threshold, u: runwayDirection }, exitX, exitZ) - TURNS_OFF_EARLY_M;
   if (!(exitAt > TOUCHDOWN_M)) throw new Error('Runway exit too close to the threshold');
 
-  const [apron] = taxiways.toRunway;
+  const [pushbackEnd] = taxiways.toRunway;
   const departure = smoothTaxiPath([...taxiways.toRunway, pointOnRunway(LINE_UP_M)]);
   const taxiDirection = directionAt(departure, 0);
-  const { parking, towardsStand, pushbackTurn } = layOutStand(apron, taxiDirection);
+  const { parking, towardsStand, pushbackTurn } = layOutStand(pushbackEnd, taxiDirection);
   const parkingYaw = yawOfDirection(towardsStand);
   const arrivalTaxi = smoothTaxiPath([pointOnRunway(exitAt), ...taxiways.fromRunway]);
 
@@ -174,7 +175,7 @@ function buildPath(
     u: runwayDirection,
     length: distance(threshold, farEnd),
     at: pointOnRunway,
-    apron,
+    apron: pushbackEnd,
     parking,
     parkingYaw,
     pushback: {

@@ -247,9 +247,11 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     writeStateAt(current, current.elapsed); // needed now, because rebuildFlights() reads the state before the next frame
   }
 
-  function catchUpAfterHiding(): void {
-    const hiddenS = now() - lastVisibleAt;
-    lastVisibleAt += hiddenS;
+  /** Call in each frame in which the simulation is visible. */
+  function catchUpIfItWasHidden(): void {
+    const time = now();
+    const hiddenS = time - lastVisibleAt;
+    lastVisibleAt = time;
     if (hiddenS <= MAX_HIDDEN_S) return;
     if (shown) jumpToTimetable(shown);
     crew.retirement.finishAll(); // otherwise the next flight would wait until this crew has left
@@ -280,7 +282,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
       panels.hideLabel();
       return;
     }
-    catchUpAfterHiding();
+    catchUpIfItWasHidden();
     if (Math.abs(now() - rebuiltAt) >= REBUILD_S) {
       rebuildFlights();
       const replacement = shown && findReplacement(shown);
@@ -303,14 +305,19 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
    * have to wait for its crew. It would then start shortly before its pushback instead of where the timetable has it.
    */
   function* prepareInSlices(): SlicedBuild<void> {
-    yield cacheTaxiSpeeds(path.arrival, { arrival: true });
-    yield cacheTaxiSpeeds(path.departure);
+    cacheTaxiSpeeds(path.arrival, { arrival: true });
+    yield;
+    cacheTaxiSpeeds(path.departure);
+    yield;
     for (const type of COMMON_TYPES) {
       startCrewPathSearch(type);
       yield* cacheAircraftShapeInSlices(type);
     }
     const arePathsPending = () => crew.dispatchStatus().some(({ status }) => status === 'pending');
-    while (!disposed && arePathsPending()) yield crew.tick(0);
+    while (!disposed && arePathsPending()) {
+      crew.tick(0);
+      yield;
+    }
     awaitingCrewKey = null; // a flight that has waited only for these paths can now start where the timetable has it
   }
 

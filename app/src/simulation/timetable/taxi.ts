@@ -35,6 +35,12 @@ function curvatureAt(path: MeasuredPath, distance: number): number {
   return Math.abs(wrapAngle(pathYaw(path, to) - pathYaw(path, from))) / Math.max(0.001, to - from);
 }
 
+/** Returns the maximum speed in a bend, m/s. `bend` is the curvature in radians per metre. */
+function maxBendSpeed(bend: number, cruise: number): number {
+  if (bend < LIMIT.straightCurvature) return cruise;
+  return Math.min(cruise, Math.sqrt(LIMIT.lateralMps2 / bend), LIMIT.yawRate / bend);
+}
+
 function planSpeeds(path: MeasuredPath, arrival: boolean, cruise: number): TaxiSpeedProfile {
   const count = Math.max(2, Math.ceil(path.length / NODE.spacingM));
   const step = path.length / count;
@@ -48,19 +54,17 @@ function planSpeeds(path: MeasuredPath, arrival: boolean, cruise: number): TaxiS
   });
   const nodes = Array.from({ length: count + 1 }, (_, index) => {
     const bend = Math.max(sharpestBends[index - 1] ?? 0, sharpestBends[index] ?? 0);
-    const limit =
-      bend < LIMIT.straightCurvature
-        ? cruise
-        : Math.min(cruise, Math.sqrt(LIMIT.lateralMps2 / bend), LIMIT.yawRate / bend);
-    return { s: index * step, v: Math.max(LIMIT.minMps, limit), time: 0 };
+    return { s: index * step, v: Math.max(LIMIT.minMps, maxBendSpeed(bend, cruise)), time: 0 };
   });
   if (!arrival) nodes[0].v = 0;
   nodes[count].v = 0;
+  // From the end, so that the aircraft brakes early enough for each node
   for (let index = count - 1; index >= 0; index--) {
     const node = nodes[index];
     const next = nodes[index + 1];
     node.v = Math.min(node.v, Math.sqrt(next.v ** 2 + 2 * BRAKE_MPS2 * step));
   }
+  // From the start, because the aircraft needs time to accelerate
   for (let index = 1; index <= count; index++) {
     const previous = nodes[index - 1];
     const node = nodes[index];
@@ -81,7 +85,10 @@ export function taxiSpeedProfile(path: MeasuredPath, arrival = false, cruise = T
   return newProfile;
 }
 
-/** Returns the index of the last node that is passed by `time`, but not that of the very last node. */
+/**
+ * Returns the index of the last node whose time has been reached. Never returns the end of the path, so that there is
+ * always a next node.
+ */
 function findPassedNode(nodes: readonly SpeedNode[], time: number): number {
   let low = 0;
   let high = nodes.length - 1;

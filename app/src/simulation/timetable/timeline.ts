@@ -144,7 +144,8 @@ function writeTakeOff(into: SimulationState, path: RunwayPath, t: number): Simul
   const { accelerationMps2, rollS, gradient, endsBeyondM } = TAKE_OFF;
   const speed = accelerationMps2 * Math.min(t, rollS);
   const rolled = LINE_UP_M + (speed * Math.min(t, rollS)) / 2;
-  if (t < rollS) return writeOnRunway(into, path, PHASE.roll, rolled, speed);
+  const hasLiftedOff = t >= rollS;
+  if (!hasLiftedOff) return writeOnRunway(into, path, PHASE.roll, rolled, speed);
   const flown = speed * (t - rollS);
   writeOnRunway(into, path, PHASE.climb, rolled + flown, speed, gradient * flown);
   into.finished = rolled + flown >= path.length + endsBeyondM;
@@ -201,15 +202,11 @@ function writeDeparture(
 function writeArrival(into: SimulationState, path: RunwayPath, t: number, parkedDuration: number): SimulationState {
   const { speedMps, slope } = APPROACH;
   const sinceTouchdown = t - APPROACH_S;
-  if (sinceTouchdown < 0)
-    return writeOnRunway(
-      into,
-      path,
-      PHASE.approach,
-      TOUCHDOWN_M + speedMps * sinceTouchdown,
-      speedMps,
-      -sinceTouchdown * speedMps * slope,
-    );
+  if (sinceTouchdown < 0) {
+    const remainingM = -sinceTouchdown * speedMps;
+    const height = remainingM * slope;
+    return writeOnRunway(into, path, PHASE.approach, TOUCHDOWN_M - remainingM, speedMps, height);
+  }
 
   // Constant braking, so that the aircraft leaves the runway at the speed at which its taxi begins.
   const { nodes, duration: taxiS } = taxiSpeedProfile(path.arrival, true);
@@ -217,7 +214,8 @@ function writeArrival(into: SimulationState, path: RunwayPath, t: number, parked
   const rollS = (2 * (path.exitAt - TOUCHDOWN_M)) / (speedMps + taxiStartMps);
   if (sinceTouchdown < rollS) {
     const speed = MathUtils.lerp(speedMps, taxiStartMps, sinceTouchdown / rollS);
-    return writeOnRunway(into, path, PHASE.rollout, TOUCHDOWN_M + ((speedMps + speed) / 2) * sinceTouchdown, speed);
+    const rolledM = ((speedMps + speed) / 2) * sinceTouchdown;
+    return writeOnRunway(into, path, PHASE.rollout, TOUCHDOWN_M + rolledM, speed);
   }
   const sinceParked = sinceTouchdown - rollS - taxiS;
   taxiState(path.arrival, sinceTouchdown - rollS, ARRIVAL_TAXI, into);
