@@ -164,10 +164,11 @@ export function observeTailArtwork({
     const pictureSrc = image.getAttribute('src');
     if (!pictureSrc) return;
     if (isReadyMade(image)) {
-      lastHandledSrc.delete(image); // If that mark is removed later, the picture needs a fin after all.
+      lastHandledSrc.delete(image); // If `data-tail-prepared` is removed later, the picture needs a fin after all.
       return;
     }
-    if (lastHandledSrc.get(image) === pictureSrc) return;
+    const isFinOrBeingConverted = lastHandledSrc.get(image) === pictureSrc;
+    if (isFinOrBeingConverted) return;
     lastHandledSrc.set(image, pictureSrc);
     image.setAttribute('data-tail-source', pictureSrc);
     createFin(pictureSrc).then(

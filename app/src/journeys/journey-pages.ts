@@ -27,7 +27,7 @@ export type JourneyPages = {
   dispose(): void;
 };
 
-/** Fills the pages that show trips. The home navigation has created their frames. */
+/** Fills the pages that show trips. The home navigation has created their empty elements. */
 export function bindJourneyPages({ config, navigation, view, members }: JourneyPagesOptions): JourneyPages {
   const { airports } = config;
   const byId = (id: string) => document.getElementById(id)!;
@@ -85,8 +85,8 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
   function renderTrips(now: number): void {
     const { state, ready, filter, owner } = view;
     const { available, member } = members.state;
-    const canMerge = available && member?.email === owner;
-    draw(trips, ready ? tripsMarkup({ airports, state, filter, canMerge, now }) : loadingTripsMarkup());
+    const canMergeGuestTrips = available && member?.email === owner;
+    draw(trips, ready ? tripsMarkup({ airports, state, filter, canMergeGuestTrips, now }) : loadingTripsMarkup());
   }
 
   function renderReminders(now: number): void {

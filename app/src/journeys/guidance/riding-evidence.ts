@@ -153,17 +153,20 @@ export function observeRidingEvidence(
 
 /** Adds a movement along the track. The recent movements in its direction then show how the traveller moves. */
 function addEvidence(state: GuidanceState<TrackSelection>, movement: GuidanceState['evidence'][number]): void {
-  const { stamp, progress, sign } = movement;
-  const recentEvidence = state.evidence.filter((entry) => entry.sign === sign && stamp - entry.stamp <= WINDOW_MS);
-  state.evidence = [...recentEvidence, movement];
-  const first = state.evidence[0]!;
+  const { stamp: movedAt, progress, sign } = movement;
+  const isForward = sign > 0;
+  const earlierMovements = state.evidence.filter((one) => one.sign === sign && movedAt - one.stamp <= WINDOW_MS);
+  const movements = [...earlierMovements, movement];
+  const first = movements[0]!;
   const hasEnoughEvidence =
-    state.evidence.length >= MIN_EVIDENCE.entries &&
-    stamp - first.stamp >= MIN_EVIDENCE.ms &&
+    movements.length >= MIN_EVIDENCE.entries &&
+    movedAt - first.stamp >= MIN_EVIDENCE.ms &&
     Math.abs(progress - first.progress) >= MIN_EVIDENCE.metres;
   if (hasEnoughEvidence) {
-    state.direction = sign > 0 ? 'forward' : 'reverse';
-    state.directionAt = stamp;
+    state.direction = isForward ? 'forward' : 'reverse';
+    state.directionAt = movedAt;
   }
-  state.candidate = state.phase === 'waiting' && hasEnoughEvidence && sign > 0;
+  const hasProbablyBoarded = state.phase === 'waiting' && hasEnoughEvidence && isForward;
+  state.evidence = movements;
+  state.candidate = hasProbablyBoarded;
 }

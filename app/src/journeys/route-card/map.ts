@@ -13,6 +13,8 @@ const UNITS_PER_DEGREE = 2;
 const ASPECT = 1.7;
 const MIN_VIEW = { width: 24, height: 18 };
 const MARGIN = { horizontal: 28, vertical: 24 };
+/** The font size as a share of the map's width, and the distance above the airport as a share of its height. */
+const AIRPORT_CODE = { fontSize: 0.038, distanceAbove: 0.055 };
 const TRACK_LIMITS = { maxAgeS: 120, maxGapS: 45, maxJump: 3 };
 
 /** An aircraft from above, 18 units wide and 21 long. Its nose points to −y, and the origin is its centre. */
@@ -33,11 +35,11 @@ export const planeTransform = ({ x, y }: MapPoint, headingDeg: number, scale: nu
  * would connect the points on both sides of its edge.
  */
 function projectRing(ring: readonly number[][], meridian: number): MapPoint[] {
-  let eastDeg = 0; // Degrees east of the meridian.
+  let degreesEastOfMeridian = 0;
   return ring.map(([lon, lat]) => {
-    const stepDeg = wrapLongitude(lon - meridian - eastDeg); // The short way from the previous point.
-    eastDeg += stepDeg;
-    return { x: eastDeg * UNITS_PER_DEGREE, y: -lat * UNITS_PER_DEGREE };
+    const shortestStepFromPreviousPoint = wrapLongitude(lon - meridian - degreesEastOfMeridian);
+    degreesEastOfMeridian += shortestStepFromPreviousPoint;
+    return { x: degreesEastOfMeridian * UNITS_PER_DEGREE, y: -lat * UNITS_PER_DEGREE };
   });
 }
 
@@ -105,11 +107,12 @@ export function drawFlightRouteMap(
   const circleMarkup = (name: string, at: MapPoint, share: number, content = '') =>
     `<circle class="${name}" cx="${at.x.toFixed(2)}" cy="${at.y.toFixed(2)}" r="${(width * share).toFixed(2)}">${content}</circle>`;
   function airportCodeMarkup(end: RouteEnd): string {
-    const at = project(end);
-    const size = width * 0.038;
-    // Keeps the text inside the map if the airport is near the top edge.
-    const textY = Math.max(at.y - height * 0.055, y + size);
-    return `<text x="${at.x.toFixed(2)}" y="${textY.toFixed(2)}" font-size="${size.toFixed(2)}">${escapeHtml(end.iata)}</text>`;
+    const airport = project(end);
+    const fontSize = width * AIRPORT_CODE.fontSize;
+    const yAboveAirport = airport.y - height * AIRPORT_CODE.distanceAbove;
+    const highestYInMap = y + fontSize;
+    const textY = Math.max(yAboveAirport, highestYInMap);
+    return `<text x="${airport.x.toFixed(2)}" y="${textY.toFixed(2)}" font-size="${fontSize.toFixed(2)}">${escapeHtml(end.iata)}</text>`;
   }
   function aircraftMarkup(): string {
     if (observed && target)

@@ -47,19 +47,24 @@ function positionAlong(path: readonly MapPoint[], distances: readonly number[], 
   return { position: pointBetween(from, to, share), direction: directionOf(from, to) };
 }
 
+/**
+ * Adds full turns to a direction, so that the aircraft turns the short way round from its previous heading: from 350° to
+ * 370°, not back to 10°.
+ */
+const headingAfter = (previousHeading: number, direction: number): number =>
+  direction + 360 * Math.round((previousHeading - direction) / 360);
+
 /** Keyframes of the demonstration: along the whole route, then a pause at its end. */
 function createDemoKeyframes({ route, scale }: RouteDrawing): Keyframe[] {
   const distances = distancesAlong(route);
   const routeLength = Math.max(distances.at(-1)!, MIN_LENGTH);
-  const offsetAtEnd = DEMO_MS.flight / DEMO_MS.lap;
+  const shareOfLapInFlight = DEMO_MS.flight / DEMO_MS.lap;
   let heading = 0;
   const frames = route.map(({ x, y }, index) => {
     const direction = directionOf(route[Math.max(index - 1, 0)], route[Math.min(index + 1, route.length - 1)]);
-    // Adds full turns, so that the aircraft turns the short way round: from 350° to 370°, not back to 10°.
-    const fullTurns = Math.round((heading - direction) / 360);
-    heading = direction + 360 * fullTurns;
+    heading = headingAfter(heading, direction);
     return {
-      offset: (distances[index] / routeLength) * offsetAtEnd,
+      offset: (distances[index] / routeLength) * shareOfLapInFlight,
       transform: `translate(${x}px, ${y}px) rotate(${heading}deg) scale(${scale})`,
     };
   });
@@ -105,7 +110,10 @@ export function createPlaneMotion(canMove: () => boolean) {
     step();
   }
 
-  /** Moves the aircraft along the route, and from there in a straight line, which is added to the map. */
+  /**
+   * Moves the aircraft along the route to the point nearest to its observed position, and then straight to that position.
+   * Draws the straight part on the map.
+   */
   function moveToFirstPosition(plane: Element, { route, scale, project }: RouteDrawing, observed: ObservedAircraft) {
     const target = project(observed);
     const path = routeTowards(route, target);

@@ -16,12 +16,13 @@ export function flightRouteEndpoints(
   config: Pick<AppConfig, 'airports'>,
   { airports }: WorldAirports,
 ): RouteEndpoints | null {
-  const homeAirport = config.airports[flight.airport];
-  if (!homeAirport) return null;
-  const ownAirport = { lat: homeAirport.lat, lon: homeAirport.lon, iata: homeAirport.iata, country: 'TW' };
-  const iata = [flight.route_place?.iata, flight.other].find((code) => code && Object.hasOwn(airports, code));
-  const otherAirport = iata ? { ...airports[iata], iata } : undefined;
-  return flight.kind === 'arrival' ? { from: otherAirport, to: ownAirport } : { from: ownAirport, to: otherAirport };
+  const scheduleAirport = config.airports[flight.airport];
+  if (!scheduleAirport) return null;
+  const { lat, lon, iata } = scheduleAirport;
+  const scheduleEnd = { lat, lon, iata, country: 'TW' };
+  const otherIata = [flight.route_place?.iata, flight.other].find((code) => code && Object.hasOwn(airports, code));
+  const otherEnd = otherIata ? { ...airports[otherIata], iata: otherIata } : undefined;
+  return flight.kind === 'arrival' ? { from: otherEnd, to: scheduleEnd } : { from: scheduleEnd, to: otherEnd };
 }
 
 /** Returns the vector of length 1 from the centre of the Earth towards a place. */

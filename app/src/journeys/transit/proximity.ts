@@ -122,13 +122,19 @@ function isWellInside(polygon: unknown, { coords }: PositionFix): boolean {
     isArrayWithLength(pair, 2, 2) ? ({ latitude: pair[0], longitude: pair[1] } as GeoPoint) : null,
   );
   if (!vertices.every(isWgs84Coordinate)) return false;
+  // The outline in metres east and north of the user. The user is inside if a line from there to the east crosses the
+  // outline an odd number of times.
   const ring = vertices.map((vertex) => flatOffset(vertex!, coords));
-  let inside = false;
+  let isInside = false;
   for (const [index, end] of ring.entries()) {
     const start = ring.at(index - 1)!;
-    if (nearestToOriginOnSegment(start, end).distance <= coords.accuracy + TERMINAL_MARGIN_M) return false;
-    const [[x0, y0], [x1, y1]] = [start, end];
-    if (y0 > 0 !== y1 > 0 && x0 - (y0 * (x1 - x0)) / (y1 - y0) > 0) inside = !inside;
+    const isNearEdge = nearestToOriginOnSegment(start, end).distance <= coords.accuracy + TERMINAL_MARGIN_M;
+    if (isNearEdge) return false;
+    const [startEast, startNorth] = start;
+    const [endEast, endNorth] = end;
+    const crossesLineToEastOrWest = startNorth > 0 !== endNorth > 0;
+    const crossingEast = startEast - (startNorth * (endEast - startEast)) / (endNorth - startNorth);
+    if (crossesLineToEastOrWest && crossingEast > 0) isInside = !isInside;
   }
-  return inside;
+  return isInside;
 }

@@ -46,7 +46,10 @@ export type TransitCatalog = TransitStations & {
   airport_stations: readonly TransitStation[];
   patterns?: readonly TransitPattern[];
   airport_areas?: AirportAreas;
-  /** `current_station_origin` tells whether a trip from the airport may start at any other station. */
+  /**
+   * `current_station_origin` tells whether the server can plan the rest of a trip from the airport, starting at the
+   * station where the traveller is now.
+   */
   capabilities?: { current_station_origin?: boolean };
 };
 

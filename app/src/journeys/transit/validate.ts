@@ -170,12 +170,12 @@ function withCheckedLegs(plan: TransitPlan): TransitPlan {
     const stopOfEachStation = stations.map((id) => stops.find((stop) => stop.id === id) ?? { id, name: '' });
     return { ...leg, stops: stopOfEachStation };
   };
-  const checkItinerary = (rawItinerary: TransitItinerary) => ({
+  const readItineraryWithLegs = (rawItinerary: TransitItinerary) => ({
     ...readItinerary(rawItinerary),
     id: rawItinerary.id,
     legs: rawItinerary.legs.map(readLegWithAllStops),
   });
-  return { ...plan, itineraries: plan.itineraries.map(checkItinerary) };
+  return { ...plan, itineraries: plan.itineraries.map(readItineraryWithLegs) };
 }
 
 function assertStations({ stations }: Fields): void {
