@@ -234,7 +234,8 @@ export function codesharePartners(row: ScheduleRow, nameOf = runtimeAirlineName)
   for (const candidate of candidates) {
     const code = canonicalFlightCode(candidate);
     if (!isFlightCode(code) || code === operating) continue;
-    partners.set(code, { ...partners.get(code), ...(typeof candidate === 'object' ? candidate : undefined), code });
+    const airlineFields = typeof candidate === 'object' ? candidate : undefined;
+    partners.set(code, { ...partners.get(code), ...airlineFields, code });
   }
   return [...partners].map(([code, { airline, airline_zh }]) => {
     const airlineCode = code.slice(0, 2);

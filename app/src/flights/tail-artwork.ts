@@ -52,13 +52,15 @@ export function findTailShape(pixels: Uint8ClampedArray, size = ANALYSED_PX): Ta
 
   const mainBucket = foundBuckets.reduce((best, bucket) => (pixelCounts[bucket] > pixelCounts[best] ? bucket : best));
   const endRowCount = Math.max(1, Math.floor(0.2 * rows.length));
+  const centreOfTop = meanCentre(rows.slice(0, endRowCount));
+  const centreOfBottom = meanCentre(rows.slice(-endRowCount));
   return {
     left: rows.reduce((min, row) => Math.min(min, row.left), size),
     top: rows[0].y,
     right: rows.reduce((max, row) => Math.max(max, row.right), 0),
     bottom: rows[rows.length - 1].y,
     colour: `rgb(${channelValue(mainBucket, 8)} ${channelValue(mainBucket, 4)} ${channelValue(mainBucket, 0)})`,
-    mirrored: meanCentre(rows.slice(0, endRowCount)) < meanCentre(rows.slice(-endRowCount)) - MIN_MIRRORED_LEAN_PX,
+    mirrored: centreOfTop < centreOfBottom - MIN_MIRRORED_LEAN_PX,
   };
 }
 

@@ -14,8 +14,11 @@ const MINUTE_MS = 60_000;
  * shorter. Once the scheduled time has passed, it is the expected one.
  */
 export function relevantFlightTime(flight: ScheduleRow, now: number): number {
-  const [scheduled, expected] = [scheduledTimeMs(flight), expectedTimeMs(flight)];
-  return flightKind(flight) === 'arrival' || scheduled <= now ? expected : Math.min(scheduled, expected);
+  const scheduledAt = scheduledTimeMs(flight);
+  const expectedAt = expectedTimeMs(flight);
+  const hasScheduledTimePassed = scheduledAt <= now;
+  if (flightKind(flight) === 'arrival' || hasScheduledTimePassed) return expectedAt;
+  return Math.min(scheduledAt, expectedAt);
 }
 
 /**

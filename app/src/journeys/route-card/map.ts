@@ -60,8 +60,12 @@ function landMarkup(land: WorldLand, meridian: number): string {
 }
 
 function viewBoxAround(points: readonly MapPoint[]) {
-  const [xs, ys] = [points.map(({ x }) => x), points.map(({ y }) => y)];
-  const [left, right, top, bottom] = [Math.min(...xs), Math.max(...xs), Math.min(...ys), Math.max(...ys)];
+  const xs = points.map(({ x }) => x);
+  const ys = points.map(({ y }) => y);
+  const left = Math.min(...xs);
+  const right = Math.max(...xs);
+  const top = Math.min(...ys);
+  const bottom = Math.max(...ys);
   const minHeight = Math.max(MIN_VIEW.height, bottom - top + MARGIN.vertical);
   const width = Math.max(MIN_VIEW.width, right - left + MARGIN.horizontal, minHeight * ASPECT);
   const height = width / ASPECT;
@@ -71,12 +75,14 @@ function viewBoxAround(points: readonly MapPoint[]) {
 function trackMarkup(observed: ObservedAircraft, project: RouteDrawing['project'], now: number): string {
   const samples = observed.samples
     .filter((sample) => sample.source === observed.source && isRecent(sample, now, TRACK_LIMITS.maxAgeS))
-    .sort((left, right) => left.at - right.at);
+    .sort((a, b) => a.at - b.at);
   const segments = samples.slice(1).map((sample, index) => {
-    const gap = sample.at - samples[index].at;
-    const [from, to] = [project(samples[index]), project(sample)];
+    const previous = samples[index]; // `sample` has the index + 1.
+    const gapS = sample.at - previous.at;
+    const from = project(previous);
+    const to = project(sample);
     const isJoined =
-      gap > 0 && gap <= TRACK_LIMITS.maxGapS && Math.hypot(to.x - from.x, to.y - from.y) < TRACK_LIMITS.maxJump;
+      gapS > 0 && gapS <= TRACK_LIMITS.maxGapS && Math.hypot(to.x - from.x, to.y - from.y) < TRACK_LIMITS.maxJump;
     return isJoined ? `<path class="app-route-observed" d="${linePath([from, to])}"/>` : '';
   });
   return segments.join('');

@@ -82,21 +82,27 @@ export function detectAirportPresence(
   if (areas?.schema_version !== 1 || areas.crs !== 'WGS84' || areas.axis_order !== 'latitude,longitude') return null;
   if (!isFixUsableIgnoringAuthorization(fix, now)) return null;
   const airports = validEntries(areas.airports);
+  const terminals = terminalsAround(airports, fix);
+  const [first] = terminals;
+  if (!first) return findNearbyAirport(airports, fix);
+  if (terminals.length === 1) return first;
+  const areAtSameAirport = terminals.every(({ airport }) => airport === first.airport);
+  return areAtSameAirport ? { airport: first.airport, terminal: '', confidence: 'airport' } : null;
+}
 
-  const terminalsAroundUser = airports
+type Airports = AirportAreas['airports'];
+
+/** Returns the terminals that the user is inside of. Their outlines can overlap. */
+const terminalsAround = (airports: Airports, fix: PositionFix): AirportPresence[] =>
+  airports
     .filter(({ airport }) => AIRPORT_CODES.some((code) => code === airport))
     .flatMap(({ airport, terminals }) =>
       validEntries(terminals)
         .filter(({ polygon }) => isWellInside(polygon, fix))
-        .map(({ id }): AirportPresence => ({ airport, terminal: id, confidence: 'terminal' })),
+        .map(({ id }) => ({ airport, terminal: id, confidence: 'terminal' })),
     );
-  const [first] = terminalsAroundUser;
-  if (first && terminalsAroundUser.length === 1) return first;
-  if (first) {
-    const areAtSameAirport = terminalsAroundUser.every(({ airport }) => airport === first.airport);
-    return areAtSameAirport ? { airport: first.airport, terminal: '', confidence: 'airport' } : null;
-  }
 
+function findNearbyAirport(airports: Airports, fix: PositionFix): AirportPresence | null {
   const points = airports.flatMap(({ airport, reference_points }) =>
     validEntries(reference_points)
       .filter(isWgs84Coordinate)
