@@ -264,7 +264,10 @@ export function ribbonCorners(
 
 /** The bounding box of points, `margin` larger on each side. */
 export function boundsOf(points: Polyline, margin = 0): PlanBounds {
-  let [minX, maxX, minZ, maxZ] = [Infinity, -Infinity, Infinity, -Infinity];
+  let minX = Infinity;
+  let maxX = -Infinity;
+  let minZ = Infinity;
+  let maxZ = -Infinity;
   for (const [x, z] of points) {
     minX = Math.min(minX, x);
     maxX = Math.max(maxX, x);

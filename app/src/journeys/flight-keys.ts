@@ -16,8 +16,8 @@ const trimmed = (value: unknown): string => String(value ?? '').trim();
 // ── Fields of a row ──
 
 /**
- * Returns a flight code in a form for comparisons: CI 0005, ci5 and CI5 become equal. After a prefix with a digit,
- * zeros are kept, because they may belong to the number.
+ * Returns a flight code in a form for comparisons: CI 0005, ci5 and CI5 become equal. Zeros after an airline code with
+ * a digit, as in B7 0857, are kept.
  */
 export function normalizeJourneyCode(code: unknown): string {
   const codeWithZeros = String(code ?? '')

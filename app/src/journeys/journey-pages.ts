@@ -7,7 +7,7 @@ import { morphHTML } from '../runtime/page/morph-html';
 import { pageNow } from '../runtime/requests/page-clock';
 import { currentRuntime } from '../runtime/runtime-object';
 import { upcomingTracks } from './flight-keys';
-import { drawControls } from './journey-markup';
+import { drawAndResetInputs } from './journey-markup';
 import type { JourneyView } from './journey-state';
 import { dashboardMarkup } from './pages/dashboard';
 import { notificationSettingsMarkup, remindersMarkup, visibleEvents } from './pages/reminders-page';
@@ -93,7 +93,7 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
     const { state, ready } = view;
     const loading = loadingPlaceholder('card', 3, '正在讀取會員行程');
     draw(reminders, ready ? remindersMarkup(state, now) : loading);
-    drawControls(settings, ready ? notificationSettingsMarkup(state) : loading);
+    drawAndResetInputs(settings, ready ? notificationSettingsMarkup(state) : loading);
     const unread = visibleEvents(state).filter(({ read }) => !read).length;
     bell.setAttribute('aria-label', unread ? `提醒，${unread}則未讀` : '提醒');
     dot.hidden = unread === 0;

@@ -4,7 +4,7 @@ import type { AppConfig } from '../../runtime/app-config';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { journeyFlightKey } from '../flight-keys';
-import { drawControls } from '../journey-markup';
+import { drawAndResetInputs } from '../journey-markup';
 import { areNotificationsOn, type JourneyFlightItem, type JourneyView } from '../journey-state';
 import { createFlightRouteCard, type FlightRouteCard } from '../route-card/flight-route-card';
 import { createAircraftArtReveal } from './aircraft-art-reveal';
@@ -141,7 +141,7 @@ export function bindFlightDetailPage({
     if (saving) {
       morphHTML(settingsPanel, markup); // Keeps the choice that the user has made.
     } else {
-      drawControls(settingsPanel, markup); // Resets the choices to the saved value.
+      drawAndResetInputs(settingsPanel, markup); // Resets the choices to the saved value.
       restoreFocus();
     }
   }

@@ -49,7 +49,8 @@ function locateBetweenStops(stops: readonly GeoPoint[], point: GeoPoint, last: L
   let position = last;
   let smallestDetour = Number.POSITIVE_INFINITY;
   for (let index = 0; index < stops.length - 1; index += 1) {
-    const [fromPreviousStop, toNextStop] = [distances[index]!, distances[index + 1]!];
+    const fromPreviousStop = distances[index]!;
+    const toNextStop = distances[index + 1]!;
     const distanceViaPoint = fromPreviousStop + toNextStop;
     const detourRatio = distanceViaPoint / haversineMeters(stops[index]!, stops[index + 1]!);
     // Near a stop, the sections before and after it fit equally well. The train has more probably continued.
@@ -191,7 +192,8 @@ export function createNextStationEstimator() {
       stationStay = undefined;
       return false;
     }
-    if (!extendStationStay(stopIndex, fix.timestamp)) return false;
+    const hasStayedLongEnough = extendStationStay(stopIndex, fix.timestamp);
+    if (!hasStayedLongEnough) return false;
     lastPosition = { ...lastPosition, at: fix.timestamp, stopIndex, shareToNextStop: 0 };
     lastView = undefined;
     return true;

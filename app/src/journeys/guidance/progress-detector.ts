@@ -201,7 +201,8 @@ export function createProgressDetector() {
       distanceToGoal > previous.distanceToGoal;
     const firstOfStreak = streaks.leavingStopBehind.add(sample, isLeavingStopBehind);
     if (firstOfStreak && distanceToGoal - firstOfStreak.distanceToGoal >= OVERSHOOT_M.minIncrease) overshot = true;
-    return createObservation(overshot ? 'overshot' : isAtGoal ? 'arriving' : 'tracking');
+    if (overshot) return createObservation('overshot');
+    return createObservation(isAtGoal ? 'arriving' : 'tracking');
   }
 
   function evaluate(sample: Sample, previous: Sample | undefined, target: ProgressTarget): ProgressObservation {

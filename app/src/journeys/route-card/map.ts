@@ -126,7 +126,7 @@ export function drawFlightRouteMap(
         circleMarkup('app-route-observed-target', target, 0.02, '<title>最新實際觀測座標</title>') +
         planeMarkup('observed', planeTransform(target, observed.heading ?? 0, scale), '實際位置圖示 · 動畫僅為視覺銜接')
       );
-    if (state !== 'demo') return '';
+    if (state !== 'route-demo') return '';
     const start = planeTransform(route[0], directionOf(route[0], route[1]), scale);
     return planeMarkup('planned', start, '預計航線演示 · 非實際位置');
   }

@@ -14,7 +14,8 @@ const pointBetween = (from: MapPoint, to: MapPoint, share: number): MapPoint => 
 });
 
 function nearestPointOnSegment(from: MapPoint, to: MapPoint, target: MapPoint): MapPoint {
-  const [dx, dy] = [to.x - from.x, to.y - from.y];
+  const dx = to.x - from.x;
+  const dy = to.y - from.y;
   const share = ((target.x - from.x) * dx + (target.y - from.y) * dy) / (dx * dx + dy * dy || 1);
   return pointBetween(from, to, Math.min(Math.max(share, 0), 1));
 }
@@ -41,7 +42,8 @@ function distancesAlong(path: readonly MapPoint[]): number[] {
 function positionAlong(path: readonly MapPoint[], distances: readonly number[], travelled: number) {
   let segmentEnd = 1;
   while (segmentEnd < path.length - 1 && travelled >= distances[segmentEnd]) segmentEnd++;
-  const [from, to] = [path[segmentEnd - 1], path[segmentEnd]];
+  const from = path[segmentEnd - 1];
+  const to = path[segmentEnd];
   const segmentLength = distances[segmentEnd] - distances[segmentEnd - 1];
   const share = (travelled - distances[segmentEnd - 1]) / (segmentLength || 1);
   return { position: pointBetween(from, to, share), direction: directionOf(from, to) };
@@ -68,7 +70,8 @@ function createDemoKeyframes({ route, scale }: RouteDrawing): Keyframe[] {
       transform: `translate(${x}px, ${y}px) rotate(${heading}deg) scale(${scale})`,
     };
   });
-  return [...frames, { ...frames.at(-1), offset: 1 }];
+  const endOfPause = { ...frames.at(-1), offset: 1 };
+  return [...frames, endOfPause];
 }
 
 /** Whether an aircraft can be moved from its previous position to a new one. Otherwise it may be another aircraft. */

@@ -117,15 +117,15 @@ export function validateWalkingManeuvers(body: unknown, request: RoutePreviewReq
     throw new Error('沒有可驗證的路口步驟。');
 
   const usedIds = new Set<string>();
-  let previous = 0;
+  let previousIndex = 0;
   for (const maneuver of maneuvers) {
     const { id, kind, geometry_index: index } = asRecord(maneuver) as WalkingManeuver;
     const key = typeof id === 'number' ? String(id) : id;
-    const isOnRoute = Number.isInteger(index) && index >= previous && index < geometry.coordinates.length;
+    const isOnRoute = Number.isInteger(index) && index >= previousIndex && index < geometry.coordinates.length;
     if (!walkingManeuverKinds.includes(kind) || !isOnRoute || !isId(key)) throw new Error('路口步驟與路線不符。');
     if (usedIds.has(key)) throw new Error('重複的路口步驟。');
     usedIds.add(key);
-    previous = index;
+    previousIndex = index;
   }
   return route;
 }

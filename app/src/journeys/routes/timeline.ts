@@ -133,7 +133,8 @@ function intermediateStations({
   boarding_station,
   alighting_station,
 }: TransitLeg): RouteStepView['stops'] {
-  const [start, end] = [stations.indexOf(boarding_station), stations.indexOf(alighting_station)];
+  const start = stations.indexOf(boarding_station);
+  const end = stations.indexOf(alighting_station);
   const ids = start >= 0 && end > start ? stations.slice(start + 1, end) : [];
   return ids.map((id) => ({ name: stops?.find((stop) => stop?.id === id)?.name || stripStationSystem(id), time: '' }));
 }
@@ -223,7 +224,8 @@ function stepMarkup(view: RouteStepView): string {
  * rides show their stations.
  */
 export function routeTimelineMarkup(views: readonly RouteStepView[]): string {
-  const [first, last] = [views[0], views.at(-1)];
+  const first = views[0];
+  const last = views.at(-1);
   if (!first || !last) return '';
   const startPoint = first.walking ? pointMarkup(first.from, first.time, false) : '';
   const endPoint = last.walking ? pointMarkup(last.to, last.endTime, true) : '';

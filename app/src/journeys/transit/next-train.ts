@@ -110,7 +110,8 @@ function countdownTo(at: number, kind: 'live' | 'scheduled', system: string | un
 /** The next train as a sentence. Uses the first valid entry of each list, because the server has sorted them. */
 export function nextTrainText(departures: Times | null | undefined, nowMs = pageNow(), offline = false): string {
   if (offline) return '離線資料，請以現場資訊確認班次';
-  const [times, now] = [departures ?? {}, nowMs / 1000];
+  const times = departures ?? {};
+  const now = nowMs / 1000;
   const prediction = rowsOf(times.live_arrivals).find(
     (report) => isPrediction(report, now) && ageInSeconds(report.observed_at, now) < MAX_FETCHED_AGE_S,
   );

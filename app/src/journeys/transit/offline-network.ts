@@ -127,7 +127,11 @@ const isSameStation = (station: NetworkStation, point?: NamedPoint): boolean =>
   isWgs84Coordinate(point) &&
   haversineMeters(station, point) < MAX_STATION_DISTANCE_M;
 
-const hasTimes = (edge: NetworkEdge | null): edge is NetworkEdge => edge !== null && edge[0] > 0 && edge[1] >= 0;
+function hasTimes(edge: NetworkEdge | null): edge is NetworkEdge {
+  if (!edge) return false;
+  const [run, dwell] = edge;
+  return run > 0 && dwell >= 0;
+}
 
 function durationFactorOf(leg: NetworkLeg, edges: NetworkSegment['edges']): number {
   const publishedS = edges.reduce((sum, { run, dwell }) => sum + run + dwell, 0);
@@ -219,7 +223,8 @@ export function legHeadsign(leg: NetworkLeg | null | undefined, now = Date.now()
 
 /** Returns all stations on the way, including those that an express train does not stop at. */
 export function stationsOnTheWay({ system, stops }: NetworkSegment): NetworkStation[] {
-  const [firstId, lastId] = [stops[0]!.id, stops.at(-1)!.id];
+  const firstId = stops[0]!.id;
+  const lastId = stops.at(-1)!.id;
   let listWithMostStops = stops;
   for (const pattern of offlineMetroNetwork.patterns) {
     if (pattern.system !== system) continue;

@@ -138,9 +138,9 @@ function isWellInside(polygon: unknown, { coords }: PositionFix): boolean {
     if (isNearEdge) return false;
     const [startEast, startNorth] = start;
     const [endEast, endNorth] = end;
-    const crossesLineToEastOrWest = startNorth > 0 !== endNorth > 0;
+    const crossesUsersLatitude = startNorth > 0 !== endNorth > 0;
     const crossingEast = startEast - (startNorth * (endEast - startEast)) / (endNorth - startNorth);
-    if (crossesLineToEastOrWest && crossingEast > 0) isInside = !isInside;
+    if (crossesUsersLatitude && crossingEast > 0) isInside = !isInside;
   }
   return isInside;
 }

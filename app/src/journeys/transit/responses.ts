@@ -176,8 +176,10 @@ export function isTimingStale(meta: TransportMeta | null | undefined, serverTime
   const timing = meta?.streams?.timing;
   if (timing) {
     const { fresh_until: until, source_status: status } = timing;
-    return !(typeof until === 'number' && until * 1000 > now && USABLE_TIMINGS.includes(status));
+    const isUsable = typeof until === 'number' && until * 1000 > now && USABLE_TIMINGS.includes(status);
+    return !isUsable;
   }
   const age = typeof serverTime === 'number' ? now - serverTime * 1000 : Number.NaN;
-  return !(age <= MAX_BEHIND_MS && age >= -MAX_AHEAD_MS);
+  const isRecent = age <= MAX_BEHIND_MS && age >= -MAX_AHEAD_MS; // False if the age is NaN.
+  return !isRecent;
 }
