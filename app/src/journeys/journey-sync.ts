@@ -111,7 +111,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   }
 
   function setOwner(newOwner: string): void {
-    const isFirstOwner = requestedOwner === undefined && !ready;
+    const isFirstOwner = requestedOwner === undefined && !ready; // Open pages can stay, because they show no trips yet.
     resetForOwner(newOwner);
     if (!isFirstOwner) onOwnerChange();
     redraw();

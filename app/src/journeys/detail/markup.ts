@@ -258,7 +258,6 @@ function footerMarkup(item: JourneyFlightItem, { sceneAvailable }: FlightDetailC
   ].join('')}</footer>`;
 }
 
-/** The page of one flight. */
 export function flightDetailMarkup(item: JourneyFlightItem, context: FlightDetailContext): string {
   const { flight } = item;
   const isDataRecent = hasRecentData(item, pageNow());
