@@ -155,8 +155,8 @@ export function observeTailArtwork({
   if (observedDocuments.has(document)) return () => undefined;
   observedDocuments.add(document);
   /**
-   * For each image, the `src` that this observer handled last: a picture whose fin is being created, or the finished fin.
-   * While the image still has this `src`, there is nothing to do.
+   * For each image, the `src` that this observer handled last: a picture whose fin is being created, or the finished
+   * fin. While the image still has this `src`, there is nothing to do.
    */
   const lastHandledSrc = new WeakMap<Element, string>();
   /** Whether the picture came in the shape of a fin, so that it is shown unchanged. */

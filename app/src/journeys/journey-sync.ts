@@ -63,8 +63,8 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   }
 
   /**
-   * Runs an operation on the native app when all earlier ones have ended. Shows a failure to the user, and also rejects.
-   * Rejects without a message if the user changes before the end.
+   * Runs an operation on the native app when all earlier ones have ended. Shows a failure to the user, and also
+   * rejects. Rejects without a message if the user changes before the end.
    */
   function enqueue(operation: () => Promise<void>, { setsOwner = false } = {}): Promise<void> {
     const version = ownerVersion;

@@ -68,8 +68,8 @@ type Leg = NetworkLeg | null | undefined;
 const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
 
 /**
- * For each section between two stops from the given position on, returns the seconds until the train reaches its end. If
- * the train has not departed yet, this includes the time at the stop.
+ * For each section between two stops from the given position on, returns the seconds until the train reaches its end.
+ * If the train has not departed yet, this includes the time at the stop.
  */
 const secondsPerSection = (
   { edges, durationFactor }: NetworkSegment,

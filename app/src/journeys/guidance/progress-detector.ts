@@ -67,8 +67,8 @@ function createStreak(minDurationMs: number) {
   return {
     clear,
     /**
-     * Adds a fix that meets the condition. Any other fix ends the streak. Returns the streak's first fix once the streak
-     * is complete.
+     * Adds a fix that meets the condition. Any other fix ends the streak. Returns the streak's first fix once the
+     * streak is complete.
      */
     add(sample: Sample, isConditionMet: boolean): Sample | undefined {
       if (!isConditionMet) {

@@ -27,8 +27,8 @@ export function updateTripsHeroVisibility(root: HTMLElement, scroller: HTMLEleme
 }
 
 /**
- * Whether the picture touches the top of the page, and the part of it that is still visible is about as high as the space
- * above its text, or higher.
+ * Whether the picture touches the top of the page, and the part of it that is still visible is about as high as the
+ * space above its text, or higher.
  */
 function isBehindHeader(hero: HTMLElement, scroller: HTMLElement): boolean {
   const pageTop = scroller.getBoundingClientRect().top;

@@ -7,8 +7,8 @@ import type { JourneyFlight } from '../journey-state';
 import type { ObservedAircraft } from './observation';
 
 /**
- * What the card shows of the flight. "route-demo" is an aircraft that repeatedly flies along the planned route, before the
- * departure. "waiting" is the route without an aircraft, until its position is observed.
+ * What the card shows of the flight. "route-demo" is an aircraft that repeatedly flies along the planned route, before
+ * the departure. "waiting" is the route without an aircraft, until its position is observed.
  */
 export type RouteCardState = 'cancelled' | 'arrived' | 'observed' | 'route-demo' | 'waiting';
 

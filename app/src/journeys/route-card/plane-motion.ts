@@ -50,8 +50,8 @@ function positionAlong(path: readonly MapPoint[], distances: readonly number[], 
 }
 
 /**
- * Adds full turns to a direction, so that the aircraft turns the short way round from its previous heading: from 350° to
- * 370°, not back to 10°.
+ * Adds full turns to a direction, so that the aircraft turns the short way round from its previous heading: from 350°
+ * to 370°, not back to 10°.
  */
 const headingAfter = (previousHeading: number, direction: number): number =>
   direction + 360 * Math.round((previousHeading - direction) / 360);
@@ -114,8 +114,8 @@ export function createPlaneMotion(canMove: () => boolean) {
   }
 
   /**
-   * Moves the aircraft along the route to the point nearest to its observed position, and then straight to that position.
-   * Draws the straight part on the map.
+   * Moves the aircraft along the route to the point nearest to its observed position, and then straight to that
+   * position. Draws the straight part on the map.
    */
   function moveToFirstPosition(plane: Element, { route, scale, project }: RouteDrawing, observed: ObservedAircraft) {
     const target = project(observed);

@@ -43,8 +43,8 @@ export type NetworkSegment = {
   stops: NetworkStation[];
   edges: { run: number; dwell: number; basis: EdgeBasis }[];
   /**
-   * Planned duration of the ride divided by the published one, at most 1. It corrects published times that are too long:
-   * Kaohsiung's are rounded up to whole minutes.
+   * Planned duration of the ride divided by the published one, at most 1. It corrects published times that are too
+   * long: Kaohsiung's are rounded up to whole minutes.
    */
   durationFactor: number;
   fetchedAt: number;
@@ -55,8 +55,8 @@ export type NetworkSegment = {
 type NamedPoint = Partial<GeoPoint> & { name?: string };
 
 /**
- * A ride. In a rail plan it has a list of all its stations, in a plan with several means of transport only the first and
- * the last station.
+ * A ride. In a rail plan it has a list of all its stations, in a plan with several means of transport only the first
+ * and the last station.
  */
 export type NetworkLeg = ServiceFields & {
   stations?: readonly string[];
