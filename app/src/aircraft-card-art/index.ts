@@ -78,8 +78,10 @@ function buildRegistry(): ReadonlyMap<string, AircraftModel> {
     const isBoeing = /^7\d\d/.test(text);
     if (isBoeing) registry.set(`B${text}`, model); // Some sources write a B before the number.
   };
-  for (const { code, key, texts, related } of modelTexts) {
-    const model = { code, key, generic: related === true, ...(related && { representative: true }) };
+  for (const { code, key, texts, related: showsSimilarVariant } of modelTexts) {
+    const model: AircraftModel = showsSimilarVariant
+      ? { code, key, generic: true, representative: true }
+      : { code, key, generic: false };
     for (const text of texts) register(normalizeModelText(text), model);
   }
   for (const { family, numbers, endings, code, key } of airbusCustomerCodes)
@@ -158,29 +160,35 @@ function preferExactVariants(models: readonly AircraftModel[]): AircraftModel[] 
   return models.filter((model) => !model.generic || !exactSeries.has(modelSeriesOf(model.code)));
 }
 
-function chooseModel(record: AircraftRecord): Pick<AircraftModel, 'key' | 'representative'> | undefined {
+type PictureChoice = Pick<AircraftModel, 'key' | 'representative'>;
+
+/** Returns the picture that all models have. Undefined if there is none, or if they are different aircraft types. */
+function commonPictureOf(models: readonly AircraftModel[]): PictureChoice | undefined {
+  const commonType = commonValue(models.map((model) => model.code));
+  const commonPicture = commonValue(models.flatMap((model) => model.key ?? []));
+  if (!commonType || !commonPicture) return undefined;
+  return { key: commonPicture, representative: models.some((model) => model.representative) };
+}
+
+function choosePicture(record: AircraftRecord): PictureChoice | undefined {
   const texts = [record.model, record.source_model, record.aircraft_model];
   const namedModels = texts.map(resolveAircraftModel).filter((model) => model !== null);
   const isTypeUnknown = !namedModels.length && texts.every((text) => aircraftFamilyOf(text) === 'Unknown');
   if (isTypeUnknown) return { key: isDomesticFlight(record) ? 'ATR-72-600' : 'A320ceo', representative: true };
 
   const variants = preferExactVariants(namedModels);
-  const models = isCargoFlight(record) ? variants.map(asFreighter) : variants;
-  const commonDesignator = commonValue(models.map((model) => model.code));
-  const commonPicture = commonValue(models.flatMap((model) => model.key ?? []));
-  if (!commonDesignator || !commonPicture) return undefined;
-  return { key: commonPicture, representative: models.some((model) => model.representative) };
+  return commonPictureOf(isCargoFlight(record) ? variants.map(asFreighter) : variants);
 }
 
 /**
- * Returns the picture of the aircraft type in a schedule row or a runway movement. Returns null if the texts contradict
- * each other or no picture fits. The airline and the flight number are not considered.
+ * Returns the picture of the aircraft type in a schedule row or a runway movement. Returns null if the record's fields
+ * name different types, or if there is no picture of the type.
  */
 export function aircraftIllustrationFor(
   record: AircraftRecord | null | undefined,
   { images }: Pick<AircraftIllustrationCatalog, 'images'> = shippedCatalog,
 ): (AircraftIllustration & { key: IllustrationKey; representative?: boolean }) | null {
-  const { key, representative } = chooseModel(record ?? {}) ?? {};
+  const { key, representative } = choosePicture(record ?? {}) ?? {};
   const image = key && images[key];
   return image ? { ...image, key, ...(representative && { representative }) } : null;
 }
@@ -196,9 +204,11 @@ const percent = (part: number, whole: number): string => `${((part / whole) * 10
 export function aircraftArtMarkup(record: AircraftRecord | null | undefined, catalog = shippedCatalog): string {
   const image = aircraftIllustrationFor(record, catalog);
   if (!image) return '';
-  const { file, width, height, nose, frontWidth, frontTop, frontHeight } = image;
+  const { file, width, height, nose: noseX, frontWidth, frontTop, frontHeight } = image;
+  // The crop begins left of the picture, at a distance of `leftMargin`, and ends where the front part ends.
   const leftMargin = Math.max(MARGIN_PX.minLeft, Math.round(0.06 * frontWidth));
-  const cropWidth = leftMargin + nose + frontWidth;
+  const frontEndX = noseX + frontWidth;
+  const cropWidth = leftMargin + frontEndX;
   const cropTop = Math.max(0, frontTop - MARGIN_PX.above);
   const cropBottom = Math.min(height, frontTop + frontHeight + MARGIN_PX.below);
   const style = [

@@ -159,7 +159,10 @@ function eastNorthOffset(point: GeoPoint, origin: GeoPoint): [number, number] {
   return [east, north];
 }
 
-/** Metres from the earth's centre of a point on the ellipsoid: x and y in the plane of the equator, z to the north. */
+/**
+ * Converts a point on the ellipsoid to metres from the earth's centre: x and y in the plane of the equator, z to the
+ * north.
+ */
 function toEarthCentred(point: GeoPoint): [number, number, number] {
   const latitude = toRadians(point.latitude);
   const longitude = toRadians(point.longitude);

@@ -181,15 +181,14 @@ const MAX_MITRE = 2.5; // Maximum length of the joint at a sharp corner, in half
  */
 export function offsetPolyline(line: Polyline, metres: number | readonly number[]): PlanPoint[] {
   const offsets = typeof metres === 'number' ? line.map(() => metres) : metres;
-  const isOnRight = offsets[0] >= 0;
-  // The parallel line is one edge of a ribbon that is twice as wide as the offset.
+  // The parallel line is the right or the left edge of a ribbon that is twice as wide as the offset.
   const ribbonWidths = offsets.map((offset) => 2 * Math.abs(offset));
   const corners = ribbonCorners(line, ribbonWidths, 0);
+  const isRightEdge = offsets[0] >= 0;
   const parallelLine: PlanPoint[] = [];
   for (let i = 0; i < corners.length; i += NUMBERS_PER_RIBBON_POINT) {
-    const right: PlanPoint = [corners[i], corners[i + 2]];
-    const left: PlanPoint = [corners[i + 3], corners[i + 5]];
-    parallelLine.push(isOnRight ? right : left);
+    const [rightX, , rightZ, leftX, , leftZ] = corners.subarray(i, i + NUMBERS_PER_RIBBON_POINT);
+    parallelLine.push(isRightEdge ? [rightX, rightZ] : [leftX, leftZ]);
   }
   return parallelLine;
 }
@@ -235,7 +234,7 @@ export function ribbonCorners(
       inX = outX;
       inZ = outZ;
     }
-    // Points to the right of the line: the sum of the right-hand normals of the two segments. Scaled to length 1 below.
+    // The direction to the right of the line: the sum of both segments' right-hand normals, scaled to length 1 below.
     let rightX = -inZ - outZ;
     let rightZ = inX + outX;
     const squaredLength = rightX * rightX + rightZ * rightZ;
@@ -265,7 +264,10 @@ export function ribbonCorners(
 
 /** The bounding box of points, `margin` larger on each side. */
 export function boundsOf(points: Polyline, margin = 0): PlanBounds {
-  let [minX, maxX, minZ, maxZ] = [Infinity, -Infinity, Infinity, -Infinity];
+  let minX = Infinity;
+  let maxX = -Infinity;
+  let minZ = Infinity;
+  let maxZ = -Infinity;
   for (const [x, z] of points) {
     minX = Math.min(minX, x);
     maxX = Math.max(maxX, x);
@@ -347,9 +349,8 @@ export function withoutClosingPoint(ring: Polyline): Polyline {
 }
 
 /**
- * Whether a point lies inside a ring, by the even-odd rule. A point exactly on an edge counts as inside on the sides
- * where x or z is smallest, and as outside on the opposite ones, so that it belongs to only one of two neighbouring
- * rings. Allocates nothing.
+ * Whether a point lies inside a ring, by the even-odd rule. A point on the edge between two neighbouring rings belongs
+ * to only one of them. Allocates nothing.
  */
 export function pointInPolygon(ring: Polyline, x: number, z: number): boolean {
   // A line from the point in the direction of +x crosses the edges of the ring an odd number of times if it is inside.

@@ -61,8 +61,8 @@ export function formatPublishedTime(text: string | undefined): string {
 
 /** Whether the text is a date that exists, such as 2026-03-09. There is no 30th of February. */
 export function isCalendarDate(text: unknown): text is string {
-  const noon =
-    typeof text === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(text) ? Date.parse(`${text}T12:00:00+08:00`) : Number.NaN;
+  if (typeof text !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(text)) return false;
+  const noon = Date.parse(`${text}T12:00:00+08:00`);
   return !Number.isNaN(noon) && taipeiDate(noon) === text;
 }
 

@@ -81,7 +81,7 @@ let feed: Feed<readonly unknown[]> | undefined;
  * After a failure the registry stays as it is.
  */
 export async function refreshAirlineBrands(): Promise<void> {
-  let listApplied: Promise<void> | undefined;
+  let listApplied: Promise<void> | undefined; // Set when a list arrives, which is before `feed.refresh()` resolves.
   feed?.dispose(); // An earlier feed may still wait for its response.
   feed = startBrandsFeed((list) => {
     listApplied = applyAirlineBrands(list, { cache: true }).catch((cause) =>

@@ -250,8 +250,8 @@ export function createBoardStore({
    */
   async function refreshBoard(icao: string): Promise<ScheduleState | undefined> {
     const request = new AbortController();
-    const wasCancelled = () => requests.get(icao) !== request; // By `cancel`, or by a later request for this airport.
-    const day = taipeiDate(pageNow());
+    const isSuperseded = () => requests.get(icao) !== request; // By a newer request, or by `cancel`.
+    const requestDate = taipeiDate(pageNow());
     const previous: ScheduleState = { failed: false, ...states.get(icao), loading: false };
     requests.get(icao)?.abort();
     requests.set(icao, request);
@@ -261,19 +261,23 @@ export function createBoardStore({
     try {
       next = await requestBoard(icao, previous, request.signal);
     } catch (cause) {
-      if (wasCancelled()) return undefined;
+      if (isSuperseded()) return undefined;
       console.warn(`The board of ${icao} stays as it was`, cause);
       const hasTimedOut = request.signal.aborted;
       next = hasTimedOut && !isStaleAfterTimeout ? previous : markScheduleFailed(previous);
     } finally {
       clearTimeout(timeout);
     }
-    if (wasCancelled()) return undefined;
+    if (isSuperseded()) return undefined;
 
     requests.delete(icao);
-    const hasNewDayBegun = taipeiDate(pageNow()) !== day;
-    states.set(icao, hasNewDayBegun ? previous : next);
-    return hasNewDayBegun ? undefined : next;
+    const hasNewDayBegun = taipeiDate(pageNow()) !== requestDate;
+    if (hasNewDayBegun) {
+      states.set(icao, previous);
+      return undefined;
+    }
+    states.set(icao, next);
+    return next;
   }
 
   /** Cancels all requests and ignores their responses. */

@@ -51,23 +51,24 @@ export function flightStatusPill(row: StatusRow): string {
   return pillMarkup(state, text);
 }
 
-const NO_TIME = '資料時間未提供 · ';
 const STILL_UPDATING = '航班資訊持續更新中';
+const UNKNOWN_AGE_WARNING = `${STILL_UPDATING} · `;
+/** Labels that only say that the status is unknown. */
+const UNKNOWN_STATUS = /^(?:狀態)?(?:待確認|未確認|未知|未提供)$/;
 
 function ageWarning(options: FlightStatusOptions, now: number): string {
   const { age, source: stateFromSource } = dataFreshness(options, now);
   const isAgeKnown = age >= -CLOCK_TOLERANCE_MS; // False if the age is NaN.
-  if (!isAgeKnown) return NO_TIME;
+  if (!isAgeKnown) return UNKNOWN_AGE_WARNING;
   if (age >= EXPIRED_MS || stateFromSource === 'unavailable') return '資料已過期 · ';
   if (age >= MAX_FRESH_AGE_MS || stateFromSource === 'stale' || options.fresh === false) return '資料更新延遲 · ';
   return '';
 }
 
-/** Replaces texts that only say that the status is unknown. */
-const replaceUnknownStatus = (text: string): string =>
-  text
-    .replace(/^(?:資料時間未提供 · )?(?:狀態)?(?:待確認|未確認|未知|未提供)$/, STILL_UPDATING)
-    .replace(/^資料時間未提供(?= · )/, STILL_UPDATING);
+function statusText(warning: string, label: string): string {
+  const isDataKnownToBeOld = warning !== '' && warning !== UNKNOWN_AGE_WARNING;
+  return UNKNOWN_STATUS.test(label) && !isDataKnownToBeOld ? STILL_UPDATING : warning + label;
+}
 
 function phaseOf(state: FlightState, text: string, row: StatusRow): string | undefined {
   if (state === 'boarding') return boardingStage(text) === 'final' ? 'final-call' : 'boarding';
@@ -104,7 +105,7 @@ export function flightStatusMarkup(row: ScheduleRow, options: FlightStatusOption
   const isStatusOutdated = warning !== '' && !row.cancelled && !row.completed;
   const shownState = isStatusOutdated ? 'unknown' : state;
   const phase = phaseOf(shownState, label, row);
-  return pillMarkup(shownState, replaceUnknownStatus(warning + label), phase ? { 'data-app-flight-phase': phase } : {});
+  return pillMarkup(shownState, statusText(warning, label), phase ? { 'data-app-flight-phase': phase } : {});
 }
 
 function departedPillMarkup(row: ScheduleRow, options: FlightStatusOptions, now: number): string {

@@ -45,7 +45,8 @@ export const flatOffset = (point: GeoPoint, centre: GeoPoint): [number, number] 
 
 /** The distance from [0, 0] to the nearest point of a segment, and how far along the segment that point is. */
 export function nearestToOriginOnSegment([x, y]: [number, number], [endX, endY]: [number, number]) {
-  const [dx, dy] = [endX - x, endY - y];
+  const dx = endX - x;
+  const dy = endY - y;
   const length = Math.hypot(dx, dy);
   const shareOnEndlessLine = length === 0 ? 0 : -(x * dx + y * dy) / length ** 2;
   const share = Math.min(1, Math.max(0, shareOnEndlessLine));

@@ -234,7 +234,8 @@ export function codesharePartners(row: ScheduleRow, nameOf = runtimeAirlineName)
   for (const candidate of candidates) {
     const code = canonicalFlightCode(candidate);
     if (!isFlightCode(code) || code === operating) continue;
-    partners.set(code, { ...partners.get(code), ...(typeof candidate === 'object' ? candidate : undefined), code });
+    const airlineFields = typeof candidate === 'object' ? candidate : undefined;
+    partners.set(code, { ...partners.get(code), ...airlineFields, code });
   }
   return [...partners].map(([code, { airline, airline_zh }]) => {
     const airlineCode = code.slice(0, 2);
@@ -336,7 +337,8 @@ export function nextFlights(
     flight.msUntilFlight >= 0 || (flight.isOverdue && flight.msUntilFlight >= -SHOWN_AFTER_TIME_MS.others);
   const upcoming = flights.filter(isUpcoming);
   const past = flights.filter((flight) => !isUpcoming(flight));
-  // At busy hours, past flights would fill the list. The oldest are then left out, but overdue ones last of all.
+  // At busy hours, past flights would fill the list, so that only a few are shown. The oldest are left out first, and
+  // overdue ones only after all others.
   const maxPastFlights = Math.max(MIN_PAST_FLIGHTS, MAX_NEXT_FLIGHTS - upcoming.length);
   const leastImportantFirst = [
     ...past.filter((flight) => !flight.isOverdue),
@@ -441,8 +443,8 @@ export function boardRows(
 ): BoardRow[] {
   const isOfKind = (row: BoardRow) => flightKind(row) === kind;
   if (!lacksDates) return sortByExpectedTime(todaysRows.filter(isOfKind));
-  // Taichung's rows have no dates either, but the board as a whole says for which day it is.
-  const rows = isTaichungBoard(payload) ? todaysRows : (payload?.flights ?? payload?.services ?? []);
+  const isWholeBoardForToday = isTaichungBoard(payload); // Its rows have no dates, but the board itself has one.
+  const rows = isWholeBoardForToday ? todaysRows : (payload?.flights ?? payload?.services ?? []);
   return sortByScheduledClock(rows.filter(isOfKind));
 }
 

@@ -52,13 +52,15 @@ export function findTailShape(pixels: Uint8ClampedArray, size = ANALYSED_PX): Ta
 
   const mainBucket = foundBuckets.reduce((best, bucket) => (pixelCounts[bucket] > pixelCounts[best] ? bucket : best));
   const endRowCount = Math.max(1, Math.floor(0.2 * rows.length));
+  const centreOfTop = meanCentre(rows.slice(0, endRowCount));
+  const centreOfBottom = meanCentre(rows.slice(-endRowCount));
   return {
     left: rows.reduce((min, row) => Math.min(min, row.left), size),
     top: rows[0].y,
     right: rows.reduce((max, row) => Math.max(max, row.right), 0),
     bottom: rows[rows.length - 1].y,
     colour: `rgb(${channelValue(mainBucket, 8)} ${channelValue(mainBucket, 4)} ${channelValue(mainBucket, 0)})`,
-    mirrored: meanCentre(rows.slice(0, endRowCount)) < meanCentre(rows.slice(-endRowCount)) - MIN_MIRRORED_LEAN_PX,
+    mirrored: centreOfTop < centreOfBottom - MIN_MIRRORED_LEAN_PX,
   };
 }
 
@@ -153,8 +155,8 @@ export function observeTailArtwork({
   if (observedDocuments.has(document)) return () => undefined;
   observedDocuments.add(document);
   /**
-   * For each image, the `src` that this observer handled last: a picture whose fin is being created, or the finished fin.
-   * While the image still has this `src`, there is nothing to do.
+   * For each image, the `src` that this observer handled last: a picture whose fin is being created, or the finished
+   * fin. While the image still has this `src`, there is nothing to do.
    */
   const lastHandledSrc = new WeakMap<Element, string>();
   /** Whether the picture came in the shape of a fin, so that it is shown unchanged. */
@@ -164,10 +166,11 @@ export function observeTailArtwork({
     const pictureSrc = image.getAttribute('src');
     if (!pictureSrc) return;
     if (isReadyMade(image)) {
-      lastHandledSrc.delete(image); // If that mark is removed later, the picture needs a fin after all.
+      lastHandledSrc.delete(image); // If `data-tail-prepared` is removed later, the picture needs a fin after all.
       return;
     }
-    if (lastHandledSrc.get(image) === pictureSrc) return;
+    const isFinOrBeingConverted = lastHandledSrc.get(image) === pictureSrc;
+    if (isFinOrBeingConverted) return;
     lastHandledSrc.set(image, pictureSrc);
     image.setAttribute('data-tail-source', pictureSrc);
     createFin(pictureSrc).then(

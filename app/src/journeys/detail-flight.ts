@@ -49,7 +49,7 @@ export function createDetailFlight({
   let fromFlights = false;
   let handoff = takeFlightFromAirportPage();
   /** The airport page that passed the flight on. The back button returns to it. */
-  let sceneAirport = '';
+  let airportToReturnTo = '';
 
   function selectTrack(key: string | undefined): void {
     trackKey = key;
@@ -61,18 +61,21 @@ export function createDetailFlight({
     listedFlight = item;
   }
 
-  function findTrack(): JourneyTrack | undefined {
-    const selectedTrack = tracks().find(({ key }) => key === trackKey);
-    if (selectedTrack || !listedFlight) return selectedTrack;
-    const trackOfListedFlight = findTrackForFlight(tracks(), listedFlight.flight);
-    // From now on the key identifies the trip, because its flight can change and then no longer match the listed one.
-    if (trackOfListedFlight) trackKey = trackOfListedFlight.key;
-    return trackOfListedFlight;
+  const findSelectedTrack = () => tracks().find(({ key }) => key === trackKey);
+
+  /**
+   * Selects the trip for the listed flight, if there is one. From then on its key identifies it, because the trip's
+   * flight can change and then no longer match the listed one.
+   */
+  function selectTrackOfListedFlight(): JourneyTrack | undefined {
+    const track = listedFlight ? findTrackForFlight(tracks(), listedFlight.flight) : undefined;
+    if (track) trackKey = track.key;
+    return track;
   }
 
   /** Returns the flight as a trip if it is one, otherwise as it was listed. */
   function current(): JourneyFlightItem | null {
-    const track = findTrack();
+    const track = findSelectedTrack() ?? selectTrackOfListedFlight();
     return track ? { t: track, flight: track.flight, fetched_at: track.fetched_at, verified: true } : listedFlight;
   }
 
@@ -92,11 +95,11 @@ export function createDetailFlight({
     get fromFlights() {
       return fromFlights;
     },
-    get sceneAirport() {
-      return sceneAirport;
+    get airportToReturnTo() {
+      return airportToReturnTo;
     },
-    clearSceneAirport(): void {
-      sceneAirport = '';
+    forgetAirportToReturnTo(): void {
+      airportToReturnTo = '';
     },
     /** Selects a trip for the page, without opening or drawing the page. */
     selectTrack,
@@ -118,7 +121,7 @@ export function createDetailFlight({
 
     openFlightFromAirportPage(): void {
       if (!handoff) return;
-      const { flight, fetched_at, verified, sceneAirport: scene } = handoff;
+      const { flight, fetched_at, verified, sceneAirport } = handoff;
       handoff = null;
       selectListed({
         flight,
@@ -126,7 +129,7 @@ export function createDetailFlight({
         verified: verified === true,
         trackingSupported: isConfigured(flight.airport),
       });
-      sceneAirport = isConfigured(scene) ? scene : '';
+      airportToReturnTo = isConfigured(sceneAirport) ? sceneAirport : '';
       openDetailPage();
     },
 

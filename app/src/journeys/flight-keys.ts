@@ -16,14 +16,15 @@ const trimmed = (value: unknown): string => String(value ?? '').trim();
 // ── Fields of a row ──
 
 /**
- * Returns a flight code in a form for comparisons: CI 0005, ci5 and CI5 become equal. After a prefix with a digit,
- * zeros are kept, because they may belong to the number.
+ * Returns a flight code in a form for comparisons: CI 0005, ci5 and CI5 become equal. Zeros after an airline code with
+ * a digit, as in B7 0857, are kept.
  */
-export const normalizeJourneyCode = (code: unknown): string =>
-  String(code ?? '')
+export function normalizeJourneyCode(code: unknown): string {
+  const codeWithZeros = String(code ?? '')
     .replace(/\s+/g, '')
-    .toUpperCase()
-    .replace(/^([A-Z]{2,3})0+(?=\d)/, '$1');
+    .toUpperCase();
+  return codeWithZeros.replace(/^([A-Z]{2,3})0+(?=\d)/, '$1');
+}
 
 function journeyFlightCodes(row: FlightRow): Set<string> {
   const codes = [row.operating_code, row.code, row.flight_display, ...(row.aliases ?? [])];
@@ -55,7 +56,7 @@ function findCandidates(target: FlightRow, rows: readonly FlightRow[]): number[]
 }
 
 /** Functions that read what distinguishes flights with the same code and date, the most reliable first. */
-const CRITERIA: readonly ((row: FlightRow) => unknown)[] = [
+const IDENTIFIERS: readonly ((row: FlightRow) => unknown)[] = [
   (row) => trimmed(row.source_service_id),
   (row) => trimmed(row.id),
   (row) => trimmed(row.service_id),
@@ -64,15 +65,18 @@ const CRITERIA: readonly ((row: FlightRow) => unknown)[] = [
 ];
 
 /**
- * Returns the index of the row that is the same flight as the target, or -1. The first criterion by which any row
- * matches decides. If several rows match by it, the result is -1.
+ * Returns the index of the row that is the same flight as the target, or -1. Compares one identifier after the other,
+ * and stops at the first one that any row shares with the target. If several rows share it, the result is -1.
  */
 export function matchFlightIndex(target: FlightRow, rows: readonly FlightRow[]): number {
   const candidates = findCandidates(target, rows);
-  for (const readValue of CRITERIA) {
-    const value = readValue(target);
-    const matches = value ? candidates.filter((index) => readValue(rows[index]!) === value) : [];
-    if (matches.length > 0) return matches.length === 1 ? matches[0]! : -1;
+  for (const identifierOf of IDENTIFIERS) {
+    const identifier = identifierOf(target);
+    if (!identifier) continue;
+    const matches = candidates.filter((index) => identifierOf(rows[index]!) === identifier);
+    const isAmbiguous = matches.length > 1;
+    if (isAmbiguous) return -1;
+    if (matches.length === 1) return matches[0]!;
   }
   return -1;
 }

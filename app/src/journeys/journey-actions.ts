@@ -151,15 +151,18 @@ export function bindJourneyActions({
 
   async function removeTrip({ key = '' }: ActionData): Promise<void> {
     const item = detailFlight.current();
-    // Keeps the page open. It would close when the trip that it shows is gone.
-    if (item) detailFlight.selectListed({ flight: item.flight, fetched_at: item.fetched_at, verified: true });
+    if (item) {
+      // Keeps the page open. It would close when the trip that it shows is gone.
+      const flightWithoutTrip = { flight: item.flight, fetched_at: item.fetched_at, verified: true };
+      detailFlight.selectListed(flightWithoutTrip);
+    }
     await sync.update('remove', { key });
     page.render();
     notify('已取消追蹤及尚未送出的行程提醒。');
   }
 
   async function enterAirport(icao: string): Promise<void> {
-    detailFlight.clearSceneAirport();
+    detailFlight.forgetAirportToReturnTo();
     if (isEnteringAirport || !isConfigured(icao)) return;
     isEnteringAirport = true;
     try {
@@ -172,11 +175,12 @@ export function bindJourneyActions({
     }
   }
 
-  async function openEvent({ event }: ActionData): Promise<void> {
-    const record = sync.state.events.find(({ id }) => id === event);
+  async function openEvent({ event: eventId }: ActionData): Promise<void> {
+    const event = sync.state.events.find(({ id }) => id === eventId);
+    const trackKey = event?.key;
     const { tracks } = await markEventsAsRead();
-    if (record?.id.startsWith(MAP_UPDATE_PREFIX)) navigation.openAirportMap(record.airport ?? '');
-    else if (record?.key && tracks.some(({ key }) => key === record.key)) detailFlight.openTrack(record.key);
+    if (event?.id.startsWith(MAP_UPDATE_PREFIX)) navigation.openAirportMap(event.airport ?? '');
+    else if (trackKey && tracks.some(({ key }) => key === trackKey)) detailFlight.openTrack(trackKey);
     else notify(TRACK_GONE);
   }
 
@@ -221,24 +225,25 @@ export function bindJourneyActions({
     (target as Element | null)?.closest?.<HTMLElement>(selector) ?? null;
 
   /** Logs the failure of an action. `sync` has already shown it to the user. */
-  const logFailure = (cause: unknown) => console.warn('A change of the trips ended early', cause);
+  const logFailure = (cause: unknown) => console.warn('An action for the trips has failed', cause);
 
   function onClick({ target }: Event): void {
     const element = findClosest(target, '[data-j-action]');
     if (!element || element.matches(':disabled')) return;
     const name = element.dataset['jAction'] ?? '';
     if (Object.hasOwn(navigationActions, name)) {
-      detailFlight.clearSceneAirport();
+      detailFlight.forgetAirportToReturnTo();
       sheet.close();
       navigationActions[name]!(element.dataset);
-    } else if (Object.hasOwn(actions, name)) {
-      const isOnList = !element.closest(`${DETAIL_PAGE}, ${SETTINGS_SHEET}`);
-      if (isOnList && OPENING_ACTIONS.includes(name)) {
-        openerId = buttonIdOf(element);
-        detailFlight.clearSceneAirport();
-      }
-      Promise.resolve(actions[name]!(element.dataset, element)).catch(logFailure);
+      return;
     }
+    if (!Object.hasOwn(actions, name)) return;
+    const isOnOtherPage = !element.closest(`${DETAIL_PAGE}, ${SETTINGS_SHEET}`);
+    if (isOnOtherPage && OPENING_ACTIONS.includes(name)) {
+      openerId = buttonIdOf(element);
+      detailFlight.forgetAirportToReturnTo();
+    }
+    Promise.resolve(actions[name]!(element.dataset, element)).catch(logFailure);
   }
 
   function onChange({ target }: Event): void {
@@ -284,7 +289,7 @@ export function bindJourneyActions({
 
   navigation.onFlightDetailClose(() => {
     page.reset();
-    detailFlight.clearSceneAirport();
+    detailFlight.forgetAirportToReturnTo();
     sheet.close();
     const id = openerId;
     openerId = undefined;
@@ -292,10 +297,10 @@ export function bindJourneyActions({
   });
 
   navigation.onFlightDetailBack(() => {
-    const icao = detailFlight.sceneAirport;
+    const icao = detailFlight.airportToReturnTo;
     const address = icao && currentRuntime()?.airportDestination?.(icao);
     if (!address) return false;
-    detailFlight.clearSceneAirport();
+    detailFlight.forgetAirportToReturnTo();
     location.replace(address);
     return true;
   });

@@ -199,7 +199,9 @@ export function createJourneyController(
   const nativeListeners = [
     journeys.addListener('openJourney', sync.reload),
     journeys.addListener('openTransport', sync.reload),
-    app.addListener('appStateChange', ({ isActive }) => void (isActive && sync.reload())),
+    app.addListener('appStateChange', ({ isActive }) => {
+      if (isActive) void sync.reload();
+    }),
   ];
   for (const listener of nativeListeners)
     listener.catch((cause) => console.warn('The native side will not report trips', cause));

@@ -6,7 +6,7 @@ export const journeyButton = (action: string, content: string, attributes = ''):
   `<button type="button" data-j-action="${action}"${attributes && ` ${attributes}`}>${content}</button>`;
 
 /** Draws markup and resets all checkboxes and choices to its values, even if the user has changed them. */
-export function drawControls(element: Element, markup: string): void {
+export function drawAndResetInputs(element: Element, markup: string): void {
   morphHTML(element, markup);
   for (const input of element.querySelectorAll('input')) input.checked = input.defaultChecked;
 }

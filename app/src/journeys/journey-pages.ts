@@ -7,7 +7,7 @@ import { morphHTML } from '../runtime/page/morph-html';
 import { pageNow } from '../runtime/requests/page-clock';
 import { currentRuntime } from '../runtime/runtime-object';
 import { upcomingTracks } from './flight-keys';
-import { drawControls } from './journey-markup';
+import { drawAndResetInputs } from './journey-markup';
 import type { JourneyView } from './journey-state';
 import { dashboardMarkup } from './pages/dashboard';
 import { notificationSettingsMarkup, remindersMarkup, visibleEvents } from './pages/reminders-page';
@@ -27,7 +27,7 @@ export type JourneyPages = {
   dispose(): void;
 };
 
-/** Fills the pages that show trips. The home navigation has created their frames. */
+/** Fills the pages that show trips. The home navigation has created their empty elements. */
 export function bindJourneyPages({ config, navigation, view, members }: JourneyPagesOptions): JourneyPages {
   const { airports } = config;
   const byId = (id: string) => document.getElementById(id)!;
@@ -85,15 +85,15 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
   function renderTrips(now: number): void {
     const { state, ready, filter, owner } = view;
     const { available, member } = members.state;
-    const canMerge = available && member?.email === owner;
-    draw(trips, ready ? tripsMarkup({ airports, state, filter, canMerge, now }) : loadingTripsMarkup());
+    const canMergeGuestTrips = available && member?.email === owner;
+    draw(trips, ready ? tripsMarkup({ airports, state, filter, canMergeGuestTrips, now }) : loadingTripsMarkup());
   }
 
   function renderReminders(now: number): void {
     const { state, ready } = view;
     const loading = loadingPlaceholder('card', 3, '正在讀取會員行程');
     draw(reminders, ready ? remindersMarkup(state, now) : loading);
-    drawControls(settings, ready ? notificationSettingsMarkup(state) : loading);
+    drawAndResetInputs(settings, ready ? notificationSettingsMarkup(state) : loading);
     const unread = visibleEvents(state).filter(({ read }) => !read).length;
     bell.setAttribute('aria-label', unread ? `提醒，${unread}則未讀` : '提醒');
     dot.hidden = unread === 0;

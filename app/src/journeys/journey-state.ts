@@ -120,10 +120,7 @@ export type JourneyView = {
   readonly state: JourneyState;
   /** False until the current user's trips have been loaded. Meanwhile pages show loading cards. */
   readonly ready: boolean;
-  /**
-   * The member's e-mail address, "" for the guest, or a text that equals no address if a member is signed in whose
-   * address is unknown.
-   */
+  /** The member's e-mail address, "" for the guest, or "member" if a member is signed in whose address is unknown. */
   readonly owner: string;
   readonly filter: TripFilter;
   /** Maps that can be updated. */

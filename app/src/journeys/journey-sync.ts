@@ -9,6 +9,7 @@ import { type JourneyState, noJourneys } from './journey-state';
 
 const REFRESH_MS = 120_000;
 const FAILED = '目前無法完成操作，請稍後重試。';
+const GUEST = '';
 /** Used as the owner if a member is signed in, but their e-mail address is unknown. Equals no real address. */
 const UNKNOWN_MEMBER = 'member';
 
@@ -29,7 +30,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   let state = noJourneys();
   let ready = false;
   let disposed = false;
-  let owner = '';
+  let owner = GUEST;
   /** Increases with each change of user. Calls for an earlier user are neither sent nor applied. */
   let ownerVersion = 0;
   /** The owner whose trips were last requested from the native app. Undefined before the first request. */
@@ -51,18 +52,19 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   const isCurrent = (version: number) => !disposed && version === ownerVersion;
   const isNetworkAllowed = () => readStored('airport-app-online') !== 'false';
 
-  function apply(response: JourneyState, version: number): void {
+  function applyState(response: JourneyState, version: number): void {
     if (!isCurrent(version)) return;
     state = { ...noJourneys(), ...response };
-    if (state.accountScoped && !owner) owner = UNKNOWN_MEMBER;
+    const belongsToUnknownMember = state.accountScoped && owner === GUEST;
+    if (belongsToUnknownMember) owner = UNKNOWN_MEMBER;
     ready = true;
     redraw();
     onState(state);
   }
 
   /**
-   * Runs an operation on the native app when all earlier ones have ended. Shows a failure to the user, and also rejects.
-   * Rejects without a message if the user changes before the end.
+   * Runs an operation on the native app when all earlier ones have ended. Shows a failure to the user, and also
+   * rejects. Rejects without a message if the user changes before the end.
    */
   function enqueue(operation: () => Promise<void>, { setsOwner = false } = {}): Promise<void> {
     const version = ownerVersion;
@@ -87,7 +89,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   /** Calls the native app and applies its response. Shows a failure to the user, and also rejects. */
   function request(call: () => Promise<JourneyState>): Promise<void> {
     const version = ownerVersion;
-    return enqueue(async () => apply(await call(), version));
+    return enqueue(async () => applyState(await call(), version));
   }
 
   /** Like `request`, but never rejects. For calls that the user did not trigger. */
@@ -96,9 +98,8 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
 
   // ── The owner of the trips ──
 
-  function setOwner(newOwner: string): void {
-    // Open pages can stay if no trips were shown before.
-    const isFirst = requestedOwner === undefined && !ready;
+  /** Forgets the previous owner's trips. Until the new ones have been loaded, there are none. */
+  function resetForOwner(newOwner: string): void {
     owner = newOwner;
     requestedOwner = newOwner;
     hasRequestFailed = false;
@@ -107,11 +108,16 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     isOwnerSet = false;
     lastRefreshAt = Number.NEGATIVE_INFINITY;
     state = noJourneys();
-    if (!isFirst) onOwnerChange();
+  }
+
+  function setOwner(newOwner: string): void {
+    const isFirstOwner = requestedOwner === undefined && !ready; // Open pages can stay, because they show no trips yet.
+    resetForOwner(newOwner);
+    if (!isFirstOwner) onOwnerChange();
     redraw();
 
     const version = ownerVersion;
-    enqueue(() => loadTrips(newOwner, version), { setsOwner: true }).then(
+    enqueue(() => switchNativeAppTo(newOwner, version), { setsOwner: true }).then(
       () => refresh(true),
       (cause) => {
         if (!isCurrent(version)) return;
@@ -121,12 +127,15 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     );
   }
 
-  /** Makes the native app switch to an owner, and applies all its responses. Ends early if the owner changes again. */
-  async function loadTrips(newOwner: string, version: number): Promise<void> {
+  /**
+   * Makes the native app switch to an owner, sends it what it must know from the page, and applies all its responses.
+   * Ends early if the owner changes again.
+   */
+  async function switchNativeAppTo(newOwner: string, version: number): Promise<void> {
     const response = await journeys.scope({ owner: newOwner });
     if (!isCurrent(version)) return;
     isOwnerSet = true;
-    apply(response, version);
+    applyState(response, version);
 
     const rows = mapRows; // Later changes of the maps are sent separately.
     const calls = [
@@ -134,19 +143,22 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
       () => journeys.update({ action: 'settings', data: { network: isNetworkAllowed() } }),
     ];
     if (rows) calls.push(() => journeys.mapUpdates({ rows }));
-    for (const call of calls) if (isCurrent(version)) apply(await call(), version);
+    for (const call of calls) if (isCurrent(version)) applyState(await call(), version);
   }
 
-  function onMemberChange({ ready: isKnown, available: isServiceAvailable, member }: MemberState): void {
-    if (!isKnown || disposed) return;
+  function onMemberChange({ ready: hasServiceResponded, available: isServiceAvailable, member }: MemberState): void {
+    if (!hasServiceResponded || disposed) return;
     markMemberKnown();
-    const knownOwner = isServiceAvailable ? (member?.email ?? '') : requestedOwner;
-    if (knownOwner === undefined) {
+    const knownOwner = isServiceAvailable ? (member?.email ?? GUEST) : requestedOwner;
+    const isOwnerUnknown = knownOwner === undefined;
+    if (isOwnerUnknown) {
       if (!ready) showTripsOfLastOwner();
     } else if (knownOwner !== requestedOwner || hasRequestFailed) {
       setOwner(knownOwner);
     }
   }
+
+  const retryFirstRequest = () => onMemberChange(members.state);
 
   /** Shows the trips that the native app had last, because the member service does not say whose trips to show. */
   function showTripsOfLastOwner(): void {
@@ -181,7 +193,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
    */
   async function reload(): Promise<void> {
     if (!isPageVisible() || disposed) return;
-    if (!ready) return onMemberChange(members.state);
+    if (!ready) return retryFirstRequest();
     await requestQuietly(() => journeys.state());
     await refresh();
   }

@@ -10,12 +10,15 @@ const MINUTE_MS = 60_000;
 
 /**
  * Returns the time that the traveller should plan for, in Unix milliseconds or NaN. For an arrival it is the expected
- * time. A departure may leave early, and a delay may become shorter, so until the scheduled time it is the earlier of
- * both.
+ * time. For a departure it is the scheduled or the expected time, whichever is earlier, because a delay may become
+ * shorter. Once the scheduled time has passed, it is the expected one.
  */
 export function relevantFlightTime(flight: ScheduleRow, now: number): number {
-  const [scheduled, expected] = [scheduledTimeMs(flight), expectedTimeMs(flight)];
-  return flightKind(flight) === 'arrival' || scheduled <= now ? expected : Math.min(scheduled, expected);
+  const scheduledAt = scheduledTimeMs(flight);
+  const expectedAt = expectedTimeMs(flight);
+  const hasScheduledTimePassed = scheduledAt <= now;
+  if (flightKind(flight) === 'arrival' || hasScheduledTimePassed) return expectedAt;
+  return Math.min(scheduledAt, expectedAt);
 }
 
 /**

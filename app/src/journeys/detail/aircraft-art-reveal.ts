@@ -32,13 +32,13 @@ export function createAircraftArtReveal() {
   /** The animation that hides the picture or slides it in. */
   let animation: Animation | undefined;
 
-  function cancelAnimation(): void {
+  function showWithoutAnimation(): void {
     animation?.cancel();
     animation = undefined;
   }
 
   function setFlight(flight: string): void {
-    cancelAnimation();
+    showWithoutAnimation();
     currentFlight = flight;
     shownElement = null;
     isRevealed = false;
@@ -49,7 +49,7 @@ export function createAircraftArtReveal() {
     animation = hiding;
     const isDrawable = await waitUntilDecoded(picture);
     if (animation !== hiding) return; // Cancelled, because the page now shows another flight or picture.
-    cancelAnimation();
+    showWithoutAnimation();
     if (!isDrawable || !element.isConnected) return;
     isRevealed = true;
     if (isPageVisible()) animation = slideIn(element);
@@ -61,7 +61,7 @@ export function createAircraftArtReveal() {
       const picture = element?.querySelector('img');
       const newStyle = element ? `${element.style.cssText}|${picture?.src}` : '';
       if (element === shownElement && newStyle === shownStyle) return;
-      cancelAnimation();
+      showWithoutAnimation();
       shownElement = element;
       shownStyle = newStyle;
       const canAnimate = typeof element?.animate === 'function';

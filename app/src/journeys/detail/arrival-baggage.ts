@@ -20,14 +20,13 @@ export function arrivalBaggageMarkup(flight: JourneyFlight, airportName: string,
   const isInternational = route === 'international' || terminal === 'INT';
 
   const belt = isDataRecent ? cleanPlaceholder(flight.baggage_claim) : '';
-  const floor =
-    cleanPlaceholder(flight.baggage_floor) ||
-    (/^T?[12]$/.test(terminal) && guide.floor) ||
-    (isInternational && guide.internationalFloor) ||
-    '';
+  const isTerminalNumbered = /^T?[12]$/.test(terminal);
+  const usualFloor = (isTerminalNumbered && guide.floor) || (isInternational && guide.internationalFloor);
+  const floor = cleanPlaceholder(flight.baggage_floor) || usualFloor || '';
   const location = cleanPlaceholder(flight.baggage_claim_location) || '抵達航廈的行李提領區';
   const hasCustoms = isInternational || airport === 'RCTP';
-  const directions = hasCustoms ? ' · 海關出口前' : route === 'domestic' ? ' · 請依國內線行李提領指標' : '';
+  const domesticDirections = route === 'domestic' ? ' · 請依國內線行李提領指標' : '';
+  const directions = hasCustoms ? ' · 海關出口前' : domesticDirections;
   const note = belt
     ? '轉盤依班表來源公布，可能調整；請留意現場看板。'
     : '航班資訊持續更新中，請依現場行李提領看板確認。';

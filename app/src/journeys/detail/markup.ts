@@ -81,17 +81,21 @@ function codesharesMarkup(flight: JourneyFlight): string {
 
 function endpointsMarkup(flight: JourneyFlight, { airports }: FlightDetailContext): string {
   const { iata, short_name } = airports[flight.airport] ?? {};
-  const place = routePlaceOf(flight);
-  const ownAirport = [iata || flight.airport, short_name || flight.airport];
-  const otherAirport = [place.iata, place.primary];
-  const [from, to] = flightKind(flight) === 'arrival' ? [otherAirport, ownAirport] : [ownAirport, otherAirport];
-  const endpointMarkup = (caption: string, names: string[]) => {
-    const [code, name] = names.map((text) => escapeHtml(cleanPlaceholder(text)));
+  const scheduleAirport = { code: iata || flight.airport, name: short_name || flight.airport };
+  const otherEnd = routePlaceOf(flight);
+  const otherAirport = { code: otherEnd.iata, name: otherEnd.primary };
+  const isArrival = flightKind(flight) === 'arrival';
+  const endpointMarkup = (caption: string, airport: typeof scheduleAirport) => {
+    const code = escapeHtml(cleanPlaceholder(airport.code));
+    const name = escapeHtml(cleanPlaceholder(airport.name));
     return code || name
       ? `<div><small>${caption}</small>${code && `<b>${code}</b>`}${name && `<span>${name}</span>`}</div>`
       : '';
   };
-  const ends = [endpointMarkup('出發', from!), endpointMarkup('抵達', to!)].filter(Boolean);
+  const ends = [
+    endpointMarkup('出發', isArrival ? otherAirport : scheduleAirport),
+    endpointMarkup('抵達', isArrival ? scheduleAirport : otherAirport),
+  ].filter(Boolean);
   return `<div class="app-flight-endpoints">${ends.join('<span aria-hidden="true">→</span>')}</div>`;
 }
 
@@ -254,7 +258,6 @@ function footerMarkup(item: JourneyFlightItem, { sceneAvailable }: FlightDetailC
   ].join('')}</footer>`;
 }
 
-/** The page of one flight, from its airline to the trip's reminder. */
 export function flightDetailMarkup(item: JourneyFlightItem, context: FlightDetailContext): string {
   const { flight } = item;
   const isDataRecent = hasRecentData(item, pageNow());

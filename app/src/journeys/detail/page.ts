@@ -4,7 +4,7 @@ import type { AppConfig } from '../../runtime/app-config';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { journeyFlightKey } from '../flight-keys';
-import { drawControls } from '../journey-markup';
+import { drawAndResetInputs } from '../journey-markup';
 import { areNotificationsOn, type JourneyFlightItem, type JourneyView } from '../journey-state';
 import { createFlightRouteCard, type FlightRouteCard } from '../route-card/flight-route-card';
 import { createAircraftArtReveal } from './aircraft-art-reveal';
@@ -54,21 +54,23 @@ export function bindFlightDetailPage({
    * with the scheduled time, and the track key when the user adds the flight to the trips or removes it.
    */
   let shownFlight = { flightKey: '', trackKey: '' };
-  /** The first flight key of the flight on the page. Identifies the flight for its aircraft picture. */
+  /**
+   * The flight key when the page opened. It stays the same if the scheduled time changes, so that the aircraft picture
+   * does not slide in again.
+   */
   let pictureKey = '';
   let route: FlightRouteCard | undefined;
   /** Value of the choice that gets the focus back after saving. Meanwhile all choices are disabled and lose it. */
   let focusedChoice: string | undefined;
 
-  /** Remembers which flight the page shows from now on. Returns whether it is the same flight as before. */
-  function rememberShownFlight({ flight, t: track }: JourneyFlightItem): boolean {
-    const flightKey = journeyFlightKey(flight, flight.airport);
-    const trackKey = track?.key ?? '';
+  const keysOf = ({ flight, t: track }: JourneyFlightItem) => ({
+    flightKey: journeyFlightKey(flight, flight.airport),
+    trackKey: track?.key ?? '',
+  });
+
+  function isShownFlight({ flightKey, trackKey }: typeof shownFlight): boolean {
     const isSameTrack = trackKey !== '' && trackKey === shownFlight.trackKey;
-    const isSameFlight = isSameTrack || flightKey === shownFlight.flightKey;
-    if (!isSameFlight) pictureKey = flightKey;
-    shownFlight = { flightKey, trackKey };
-    return isSameFlight;
+    return isSameTrack || flightKey === shownFlight.flightKey;
   }
 
   function closeRoute(): void {
@@ -104,7 +106,10 @@ export function bindFlightDetailPage({
     const scrollTop = page.scrollTop;
     const focused = document.activeElement as HTMLElement | null;
 
-    const isSameFlight = rememberShownFlight(item);
+    const keys = keysOf(item);
+    const isSameFlight = isShownFlight(keys);
+    if (!isSameFlight) pictureKey = keys.flightKey;
+    shownFlight = keys;
     if (!isSameFlight || !fromFlights) closeRoute();
     drawContent(
       flightDetailMarkup(item, {
@@ -136,7 +141,7 @@ export function bindFlightDetailPage({
     if (saving) {
       morphHTML(settingsPanel, markup); // Keeps the choice that the user has made.
     } else {
-      drawControls(settingsPanel, markup); // Resets the choices to the saved value.
+      drawAndResetInputs(settingsPanel, markup); // Resets the choices to the saved value.
       restoreFocus();
     }
   }

@@ -105,7 +105,7 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
   const { signal } = listeners;
   /** The turns of the current walk, once they are loaded. */
   let walkingRoute: RoutePreview | null = null;
-  /** What the walking route is for: the walk and the state of the guidance at that time. */
+  /** Identifies the walk and the step of the guidance for which the route was loaded. */
   let walkingRouteKey = '';
   let isPolling = false;
 

@@ -13,15 +13,21 @@ function captionOf({ phase, nextStation, nextStationEstimated }: GuidanceSummary
   return nextStationEstimated ? '下一站（推估）' : '下一站';
 }
 
+/** What the card names: the next station or place, and the whole route unless that says the same. */
+function targetAndRouteOf(summary: GuidanceSummary): { target: string; route: string } {
+  const origin = summary.originName || stripStationSystem(summary.origin);
+  const destination = summary.destinationName || stripStationSystem(summary.destination);
+  const nextStation = summary.phase === 'riding' ? summary.nextStation : null;
+  const target = nextStation || summary.targetName || destination || origin || '查看行程';
+  const route = [...new Set([origin, destination].filter(Boolean))].join(' → ');
+  return { target, route: route === target ? '' : route };
+}
+
 /** The card that opens the current guidance. Empty if there is none. */
 export function guidanceResumeCardMarkup(summary = currentRuntime()?.transportGuidance?.summary): string {
   if (!summary || summary.phase === 'complete') return '';
   const { label, paused, transportSystem: system } = summary;
-  const origin = summary.originName || stripStationSystem(summary.origin);
-  const destination = summary.destinationName || stripStationSystem(summary.destination);
-  const route = [...new Set([origin, destination].filter(Boolean))].join(' → ');
-  const target =
-    (summary.phase === 'riding' && summary.nextStation) || summary.targetName || destination || origin || '查看行程';
+  const { target, route } = targetAndRouteOf(summary);
   const caption = captionOf(summary);
   const accessibleLabel = ['進行中的交通', system?.name, `${caption} ${target}`, label, '開啟乘車引導']
     .filter(Boolean)
@@ -33,6 +39,6 @@ export function guidanceResumeCardMarkup(summary = currentRuntime()?.transportGu
     `<button type="button" class="app-transport-card app-guidance-resume" data-guidance-resume aria-label="${escapeHtml(accessibleLabel)}">` +
     `<span class="app-guidance-resume-header">進行中的交通<span class="app-guidance-resume-status">${badge}${escapeHtml(label)}${paused ? ' · 保留上次進度' : ''}</span></span>` +
     `<span class="app-guidance-resume-main"><small>${caption}</small><strong>${escapeHtml(target)}</strong><span class="app-guidance-resume-arrow" aria-hidden="true">›</span></span>` +
-    `${route && route !== target ? `<span class="app-guidance-resume-route">${escapeHtml(route)}</span>` : ''}</button>`
+    `${route && `<span class="app-guidance-resume-route">${escapeHtml(route)}</span>`}</button>`
   );
 }

@@ -41,7 +41,7 @@ type LinePosition = { stopIndex: number; shareToNextStop: number };
 const AT_FIRST_STOP: LinePosition = { stopIndex: 0, shareToNextStop: 0 };
 
 /**
- * Returns the position of a point on the line: in the section between two stops where the way past the point is the
+ * Returns the position of a point on the line. Chooses the two neighbouring stops for which going via the point is the
  * smallest detour.
  */
 function locateBetweenStops(stops: readonly GeoPoint[], point: GeoPoint, last: LinePosition): LinePosition {
@@ -49,7 +49,8 @@ function locateBetweenStops(stops: readonly GeoPoint[], point: GeoPoint, last: L
   let position = last;
   let smallestDetour = Number.POSITIVE_INFINITY;
   for (let index = 0; index < stops.length - 1; index += 1) {
-    const [fromPreviousStop, toNextStop] = [distances[index]!, distances[index + 1]!];
+    const fromPreviousStop = distances[index]!;
+    const toNextStop = distances[index + 1]!;
     const distanceViaPoint = fromPreviousStop + toNextStop;
     const detourRatio = distanceViaPoint / haversineMeters(stops[index]!, stops[index + 1]!);
     // Near a stop, the sections before and after it fit equally well. The train has more probably continued.
@@ -66,8 +67,11 @@ type Leg = NetworkLeg | null | undefined;
 
 const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
 
-/** Returns the seconds that the train needs for each remaining stop, starting at the given position. */
-const secondsPerStop = (
+/**
+ * For each section between two stops from the given position on, returns the seconds until the train reaches its end.
+ * If the train has not departed yet, this includes the time at the stop.
+ */
+const secondsPerSection = (
   { edges, durationFactor }: NetworkSegment,
   { stopIndex, shareToNextStop }: LinePosition,
 ): number[] =>
@@ -78,11 +82,11 @@ const secondsPerStop = (
 
 /** Seconds until the train reaches the stop before the last one. */
 export const secondsToSecondLastStop = (segment: NetworkSegment, from = AT_FIRST_STOP): number =>
-  sum(secondsPerStop(segment, from).slice(0, -1));
+  sum(secondsPerSection(segment, from).slice(0, -1));
 
 /** Whether a position is so old that the ride should have ended some time ago. */
 function isOutdated(segment: NetworkSegment, { at, stopIndex }: TrainPosition, now: number): boolean {
-  const remainingRideS = sum(secondsPerStop(segment, { stopIndex, shareToNextStop: 0 }));
+  const remainingRideS = sum(secondsPerSection(segment, { stopIndex, shareToNextStop: 0 }));
   const ageMs = now - at;
   return ageMs < -CLOCK_TOLERANCE_MS || ageMs > (remainingRideS + MAX_OVERTIME_S) * 1000;
 }
@@ -91,7 +95,7 @@ function isOutdated(segment: NetworkSegment, { at, stopIndex }: TrainPosition, n
 function estimateStopIndex(segment: NetworkSegment, position: TrainPosition, now: number): number {
   let remainingS = Math.max(0, now - position.at) / 1000;
   let { stopIndex } = position;
-  for (const secondsToStop of secondsPerStop(segment, position)) {
+  for (const secondsToStop of secondsPerSection(segment, position)) {
     if (remainingS < secondsToStop) break;
     remainingS -= secondsToStop;
     stopIndex += 1;
@@ -107,14 +111,16 @@ function findOnlyStopNear(stops: readonly GeoPoint[], { coords }: PositionFix): 
 }
 
 function describeNextStop(
-  { stops, reverseReference }: NetworkSegment,
+  { stops, reverseReference: usesTimesOfOppositeDirection }: NetworkSegment,
   passedStopIndex: number,
-  isReturning: boolean,
+  isHeadingToFirstStop: boolean,
 ): NextStationView {
   const finalStopIndex = stops.length - 1;
-  const nextIndex = isReturning ? Math.max(0, passedStopIndex - 1) : Math.min(passedStopIndex + 1, finalStopIndex);
-  const atEnd = !isReturning && passedStopIndex === finalStopIndex;
-  const runningBasis = reverseReference ? 'TDX 反向時分推估' : 'TDX 站間時分推估';
+  const nextIndex = isHeadingToFirstStop
+    ? Math.max(0, passedStopIndex - 1)
+    : Math.min(passedStopIndex + 1, finalStopIndex);
+  const atEnd = !isHeadingToFirstStop && passedStopIndex === finalStopIndex;
+  const runningBasis = usesTimesOfOppositeDirection ? 'TDX 反向時分推估' : 'TDX 站間時分推估';
   return {
     index: passedStopIndex,
     nextIndex,
@@ -135,7 +141,7 @@ function describeNextStop(
 export function createNextStationEstimator() {
   let lastPosition: TrainPosition | undefined;
   /** Whether the train has turned back and travels towards the first stop. */
-  let isReturning = false;
+  let isHeadingToFirstStop = false;
   /** The farthest position in the current direction of travel, in stops. */
   let farthest: number | undefined;
   let lastView: NextStationView | undefined;
@@ -146,7 +152,7 @@ export function createNextStationEstimator() {
     lastPosition = undefined;
     lastView = undefined;
     stationStay = undefined;
-    isReturning = false;
+    isHeadingToFirstStop = false;
     farthest = undefined;
   }
 
@@ -169,25 +175,25 @@ export function createNextStationEstimator() {
     if (isOutdated(segment, lastPosition, now))
       return lastView ? { ...lastView, stale: true, basis: '時分推估已暫停，請確認目前車站。' } : null;
     // On the way back only fixes move the train, because the segment's times are for the other direction.
-    const passedStopIndex = isReturning
-      ? Math.ceil(lastPosition.stopIndex + lastPosition.shareToNextStop)
-      : estimateStopIndex(segment, lastPosition, now);
-    lastView = describeNextStop(segment, passedStopIndex, isReturning);
+    const stopPassedOnWayBack = Math.ceil(lastPosition.stopIndex + lastPosition.shareToNextStop);
+    const passedStopIndex = isHeadingToFirstStop ? stopPassedOnWayBack : estimateStopIndex(segment, lastPosition, now);
+    lastView = describeNextStop(segment, passedStopIndex, isHeadingToFirstStop);
     return lastView;
   }
 
   /**
-   * Sets the train's position to a station, as soon as all fixes of some seconds were near it. Returns whether the
-   * position was set.
+   * Sets the train's position to a station, once all fixes of at least five seconds have been near it. Returns whether
+   * the position was set.
    */
-  function observePosition(leg: Leg, fix: PositionFix, now = pageNow()): boolean {
+  function setPositionAfterStay(leg: Leg, fix: PositionFix, now = pageNow()): boolean {
     const segment = currentSegment(leg, now);
     const stopIndex = segment && isGuidanceFix(fix, now) ? findOnlyStopNear(segment.stops, fix) : undefined;
     if (!lastPosition || stopIndex === undefined) {
       stationStay = undefined;
       return false;
     }
-    if (!extendStationStay(stopIndex, fix.timestamp)) return false;
+    const hasStayedLongEnough = extendStationStay(stopIndex, fix.timestamp);
+    if (!hasStayedLongEnough) return false;
     lastPosition = { ...lastPosition, at: fix.timestamp, stopIndex, shareToNextStop: 0 };
     lastView = undefined;
     return true;
@@ -219,17 +225,18 @@ export function createNextStationEstimator() {
   /** `position` counts stops: 2.5 is halfway between the third and the fourth. */
   function updateDirection(position: number): void {
     farthest ??= position;
-    const beyondFarthest = isReturning ? farthest - position : position - farthest;
-    const hasTurnedBack = beyondFarthest < -MIN_TURN_BACK;
-    if (hasTurnedBack) isReturning = !isReturning;
-    if (hasTurnedBack || beyondFarthest > 0) farthest = position;
+    const direction = isHeadingToFirstStop ? -1 : 1;
+    const advance = (position - farthest) * direction; // Negative if the train is behind its farthest position.
+    const hasTurnedBack = advance < -MIN_TURN_BACK;
+    if (hasTurnedBack) isHeadingToFirstStop = !isHeadingToFirstStop;
+    if (hasTurnedBack || advance > 0) farthest = position;
   }
 
   /** Returns when the train will be at the stop before the one where the passenger gets off. */
   function transferReminderAt(leg: Leg, now = pageNow()): { at: number; station: string; estimated: true } | null {
     const segment = currentSegment(leg, now);
     const nextStation = estimateNextStation(leg, now);
-    if (!segment || !lastPosition || isReturning) return null;
+    if (!segment || !lastPosition || isHeadingToFirstStop) return null;
     if (!nextStation || nextStation.stale || nextStation.atEnd) return null;
     const at = lastPosition.at + secondsToSecondLastStop(segment, lastPosition) * 1000;
     return { at, station: segment.stops.at(-1)!.name, estimated: true };
@@ -238,7 +245,7 @@ export function createNextStationEstimator() {
   return {
     anchor: setTrainPosition,
     view: estimateNextStation,
-    observePosition,
+    observePosition: setPositionAfterStay,
     followPosition,
     transferReminderAt,
     clear,

@@ -81,8 +81,8 @@ const isUsableReminder = (reminder: Reminder | null | undefined): reminder is Re
 export type TransferReminder = ReturnType<typeof createTransferReminder>;
 
 /**
- * Sends the reminder to get off and change trains to the native app, and sends it again after each change until it is
- * due.
+ * Reminds the passenger to get off and change trains. The native app gets the reminder in advance, and again after each
+ * change until it is due.
  */
 export function createTransferReminder(
   handler: NoticeHandler<TransferReminderNotice> = (notice) => currentRuntime()?.notifyTransferReminder?.(notice),
@@ -97,7 +97,8 @@ export function createTransferReminder(
     sentSignature = '';
   }
 
-  function sendIfChanged(reminder: Reminder): void {
+  /** Sends the reminder to the native app, which shows it when it is due. Does nothing if it has not changed. */
+  function scheduleNotice(reminder: Reminder): void {
     const { key, station, nextService, at, estimated } = reminder;
     const signature = JSON.stringify([key, station, nextService, Math.floor(at / REMINDER_STEP_MS), estimated]);
     if (signature === sentSignature) return;
@@ -113,8 +114,10 @@ export function createTransferReminder(
     }
     current = reminder;
     const { key, nextService, at } = reminder;
-    if (!dueKeys.has(key)) sendIfChanged(reminder);
-    if (at > now) return null;
+    const wasDueBefore = dueKeys.has(key);
+    if (!wasDueBefore) scheduleNotice(reminder);
+    const isDue = at <= now;
+    if (!isDue) return null;
     dueKeys.add(key);
     return { ...reminder, text: `${prepareToAlightText(reminder)}轉乘${nextService ? ` ${nextService}` : ''}。` };
   }

@@ -67,8 +67,8 @@ function createStreak(minDurationMs: number) {
   return {
     clear,
     /**
-     * Adds a fix that meets the condition. Any other fix ends the streak. Returns the streak's first fix once the streak
-     * is complete.
+     * Adds a fix that meets the condition. Any other fix ends the streak. Returns the streak's first fix once the
+     * streak is complete.
      */
     add(sample: Sample, isConditionMet: boolean): Sample | undefined {
       if (!isConditionMet) {
@@ -130,7 +130,7 @@ export function createProgressDetector() {
   let hasAdvanced = false;
   let overshot = false;
 
-  function interrupt(): void {
+  function forgetRecentFixes(): void {
     last = undefined;
     hasReachedStop = false;
     wasNearOrigin = false;
@@ -138,7 +138,7 @@ export function createProgressDetector() {
   }
 
   function reset(newKey = ''): void {
-    interrupt();
+    forgetRecentFixes();
     key = newKey;
     hasAdvanced = false;
     overshot = false;
@@ -151,7 +151,7 @@ export function createProgressDetector() {
   });
 
   function rejectFix(): ProgressObservation {
-    interrupt();
+    forgetRecentFixes();
     return createObservation('weak');
   }
 
@@ -201,33 +201,38 @@ export function createProgressDetector() {
       distanceToGoal > previous.distanceToGoal;
     const firstOfStreak = streaks.leavingStopBehind.add(sample, isLeavingStopBehind);
     if (firstOfStreak && distanceToGoal - firstOfStreak.distanceToGoal >= OVERSHOOT_M.minIncrease) overshot = true;
-    return createObservation(overshot ? 'overshot' : isAtGoal ? 'arriving' : 'tracking');
+    if (overshot) return createObservation('overshot');
+    return createObservation(isAtGoal ? 'arriving' : 'tracking');
+  }
+
+  function evaluate(sample: Sample, previous: Sample | undefined, target: ProgressTarget): ProgressObservation {
+    switch (target.mode) {
+      case 'walk':
+      case 'transfer':
+        return evaluateWalk(sample, target);
+      case 'wait':
+        return evaluateWait(sample, target);
+      default:
+        return evaluateRide(sample, previous);
+    }
   }
 
   function observe(fix: PositionFix, target: ProgressTarget, now = pageNow()): ProgressObservation {
     if (target.key !== key) reset(target.key);
-    if (!isGuidanceFix(fix, now) || !isWgs84Coordinate(target.from) || !isWgs84Coordinate(target.to))
-      return rejectFix();
-    if (last && isFixInFuture(last.time, now)) interrupt();
+    const isTargetValid = isWgs84Coordinate(target.from) && isWgs84Coordinate(target.to);
+    if (!isGuidanceFix(fix, now) || !isTargetValid) return rejectFix();
+
+    // Only fixes that follow each other closely are compared.
+    if (last && isFixInFuture(last.time, now)) forgetRecentFixes();
     if (last && fix.timestamp <= last.time) return createObservation('unchanged');
-    if (last && fix.timestamp - last.time > gap) interrupt();
+    if (last && fix.timestamp - last.time > gap) forgetRecentFixes();
 
     const previous = last;
     const speed = speedOf(fix, previous);
     if (speed > SPEED_MPS.max) return rejectFix(); // Impossible, so one of the fixes is wrong.
     last = createSample(fix, speed, target);
-
-    if (hasAdvanced) return createObservation('advanced');
-    switch (target.mode) {
-      case 'walk':
-      case 'transfer':
-        return evaluateWalk(last, target);
-      case 'wait':
-        return evaluateWait(last, target);
-      default:
-        return evaluateRide(last, previous);
-    }
+    return hasAdvanced ? createObservation('advanced') : evaluate(last, previous, target);
   }
 
-  return { observe, reset, interrupt };
+  return { observe, reset, interrupt: forgetRecentFixes };
 }

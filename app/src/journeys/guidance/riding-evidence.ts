@@ -111,6 +111,16 @@ const createTrack = (geometry: LegGeometry, { airport, mode, origin, destination
   selection: { airport, mode, origin, destination },
 });
 
+/** Clears the evidence, because a fix contradicts it. Returns false: the traveller does not seem to have boarded. */
+function resetEvidence(
+  state: GuidanceState<TrackSelection>,
+  locationStatus: LocationEvidenceStatus,
+  lastPosition: GuidanceState['lastPosition'],
+): false {
+  Object.assign(state, { locationStatus, lastPosition, evidence: [], candidate: false });
+  return false;
+}
+
 /** Adds a fix to the state. Returns true if a waiting traveller has probably boarded. */
 export function observeRidingEvidence(
   state: GuidanceState<TrackSelection>,
@@ -119,33 +129,38 @@ export function observeRidingEvidence(
   now = pageNow(),
 ): boolean {
   if (!state.automatic || (state.phase !== 'waiting' && state.phase !== 'riding')) return false;
-  const resetEvidence = (locationStatus: LocationEvidenceStatus, lastPosition: GuidanceState['lastPosition']) => {
-    Object.assign(state, { locationStatus, lastPosition, evidence: [], candidate: false });
-    return false;
-  };
   if (!isFixUsableIgnoringAuthorization(fix, now) || fix.coords.accuracy > MAX_ACCURACY_M)
-    return resetEvidence('weak', null);
+    return resetEvidence(state, 'weak', null);
   if (!isVerifiedTrack(track, state.context)) {
     state.locationStatus = 'route-unavailable';
     return false;
   }
 
-  const { coords, timestamp: stamp } = fix;
+  const { coords, timestamp } = fix;
   const projection = projectOntoTrack(coords, track.coordinates);
   if (!projection || projection.distance > Math.max(MAX_TRACK_DISTANCE_M, coords.accuracy))
-    return resetEvidence('off-route', null);
+    return resetEvidence(state, 'off-route', null);
   state.locationStatus = 'available';
+  return observeMovement(state, { ...projection, stamp: timestamp }, now);
+}
+
+/** Compares a position on the track with the previous one. Returns true if a waiting traveller has probably boarded. */
+function observeMovement(
+  state: GuidanceState<TrackSelection>,
+  position: NonNullable<GuidanceState['lastPosition']>,
+  now: number,
+): boolean {
+  const { progress, stamp } = position;
   const previous = state.lastPosition && !isFixInFuture(state.lastPosition.stamp, now) ? state.lastPosition : null;
   if (previous && stamp <= previous.stamp) return false;
-  state.lastPosition = { ...projection, stamp };
+  state.lastPosition = position;
   if (!previous) return false;
 
-  const { progress } = projection;
   const gapS = (stamp - previous.stamp) / 1000;
   const speed = (progress - previous.progress) / gapS;
   const isImpossible = Math.abs(speed) > TRAIN_MPS.max && gapS <= MAX_GAP_S;
-  if (isImpossible) return resetEvidence('weak', previous);
-  if (gapS > MAX_GAP_S || Math.abs(speed) < TRAIN_MPS.min) return resetEvidence('available', state.lastPosition);
+  if (isImpossible) return resetEvidence(state, 'weak', previous);
+  if (gapS > MAX_GAP_S || Math.abs(speed) < TRAIN_MPS.min) return resetEvidence(state, 'available', position);
 
   addEvidence(state, { stamp, progress, sign: Math.sign(speed) });
   return state.candidate;
@@ -153,17 +168,20 @@ export function observeRidingEvidence(
 
 /** Adds a movement along the track. The recent movements in its direction then show how the traveller moves. */
 function addEvidence(state: GuidanceState<TrackSelection>, movement: GuidanceState['evidence'][number]): void {
-  const { stamp, progress, sign } = movement;
-  const recentEvidence = state.evidence.filter((entry) => entry.sign === sign && stamp - entry.stamp <= WINDOW_MS);
-  state.evidence = [...recentEvidence, movement];
-  const first = state.evidence[0]!;
+  const { stamp: movedAt, progress, sign } = movement;
+  const isForward = sign > 0;
+  const earlierMovements = state.evidence.filter((one) => one.sign === sign && movedAt - one.stamp <= WINDOW_MS);
+  const movements = [...earlierMovements, movement];
+  const first = movements[0]!;
   const hasEnoughEvidence =
-    state.evidence.length >= MIN_EVIDENCE.entries &&
-    stamp - first.stamp >= MIN_EVIDENCE.ms &&
+    movements.length >= MIN_EVIDENCE.entries &&
+    movedAt - first.stamp >= MIN_EVIDENCE.ms &&
     Math.abs(progress - first.progress) >= MIN_EVIDENCE.metres;
   if (hasEnoughEvidence) {
-    state.direction = sign > 0 ? 'forward' : 'reverse';
-    state.directionAt = stamp;
+    state.direction = isForward ? 'forward' : 'reverse';
+    state.directionAt = movedAt;
   }
-  state.candidate = state.phase === 'waiting' && hasEnoughEvidence && sign > 0;
+  const hasProbablyBoarded = state.phase === 'waiting' && hasEnoughEvidence && isForward;
+  state.evidence = movements;
+  state.candidate = hasProbablyBoarded;
 }

@@ -4,7 +4,7 @@ import type { TransitItinerary, TransportMeta, TravelDirection } from '../transi
 export const guidancePhases = ['approach', 'waiting', 'riding', 'transfer', 'walking', 'complete'] as const;
 export type GuidancePhase = (typeof guidancePhases)[number];
 
-/** The rail trip that the guidance is for: the user's choice and the plan at that time. */
+/** The rail trip that the guidance is for: what the user has chosen, and the plan. */
 export type GuidanceContext = {
   airport: string;
   airportName?: string;

@@ -29,6 +29,7 @@ export type GuidanceSummary = {
   noticeKey: string;
   trackingRevision: number;
   walkTarget: WalkTarget | null;
+  /** Both ends of the ride that the traveller takes next. `key` is the ride's notice key. Defaults to `noticeKey`. */
   boardingTarget: { key?: string; from: GeoPoint; to: GeoPoint } | null;
   boardingReminder: BoardingReminder | null;
   laterRides: readonly LaterRide[];

@@ -36,8 +36,9 @@ const sectionHeadingMarkup = (title: string, button = '') =>
   `<header class="app-home-section-heading"><h2>${title}</h2>${button}</header>`;
 
 /**
- * Returns the greeting. It has an id, because a redraw may add or remove it: `morphHTML` pairs elements by id, and all
- * others by position. Without ids, the search field below could be paired with another element, and lose its text.
+ * Returns the greeting, which a redraw may add or remove. `morphHTML` pairs elements that have an id by it, and
+ * elements without one by their position. With the id, the greeting never shifts the pairs below it. Otherwise the
+ * search field could be replaced and lose its text.
  */
 const greetingMarkup = (name: string, isHidden: boolean) =>
   name &&

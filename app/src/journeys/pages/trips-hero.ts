@@ -27,15 +27,16 @@ export function updateTripsHeroVisibility(root: HTMLElement, scroller: HTMLEleme
 }
 
 /**
- * Whether the picture reaches the top of the page, and enough of it is left there: about as much as its empty part above
- * the text.
+ * Whether the picture touches the top of the page, and the part of it that is still visible is about as high as the
+ * space above its text, or higher.
  */
 function isBehindHeader(hero: HTMLElement, scroller: HTMLElement): boolean {
   const pageTop = scroller.getBoundingClientRect().top;
   const { top, bottom } = hero.getBoundingClientRect();
+  const touchesPageTop = top <= pageTop + 0.5;
+  const visibleHeight = bottom - pageTop;
   const heightAboveText = Number.parseFloat(getComputedStyle(hero).paddingTop) || 0;
-  const minVisibleHeight = Math.max(0, heightAboveText - PADDING_TOLERANCE_PX);
-  return top <= pageTop + 0.5 && bottom > pageTop + minVisibleHeight;
+  return touchesPageTop && visibleHeight > Math.max(0, heightAboveText - PADDING_TOLERANCE_PX);
 }
 
 export const guidanceSummarySlot = (): string => `<div data-guidance-summary-slot>${guidanceResumeCardMarkup()}</div>`;

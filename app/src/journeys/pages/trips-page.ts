@@ -18,7 +18,7 @@ export type TripsContent = {
   state: JourneyState;
   filter: TripFilter;
   /** Whether the trips are the signed-in member's. Only then can the guest's trips be merged into them. */
-  canMerge: boolean;
+  canMergeGuestTrips: boolean;
   now: number;
 };
 
@@ -41,8 +41,8 @@ const filtersMarkup = (current: TripFilter) =>
     )
     .join('')}</div>`;
 
-function mergeOfferMarkup({ state: { accountScoped, guestTrackCount = 0 }, canMerge }: TripsContent): string {
-  if (!accountScoped || !canMerge || guestTrackCount <= 0) return '';
+function mergeOfferMarkup({ state: { accountScoped, guestTrackCount = 0 }, canMergeGuestTrips }: TripsContent): string {
+  if (!accountScoped || !canMergeGuestTrips || guestTrackCount <= 0) return '';
   return `<section class="app-journey-empty app-guest-merge"><h2>合併此裝置的訪客行程</h2><p>將 ${guestTrackCount} 班訪客行程移入目前會員。重複航班保留會員的用途與提醒；其他會員的行程維持獨立。</p>${journeyButton('merge-guest', '合併至目前會員', 'class="button"')}</section>`;
 }
 

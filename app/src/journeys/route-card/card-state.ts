@@ -7,10 +7,10 @@ import type { JourneyFlight } from '../journey-state';
 import type { ObservedAircraft } from './observation';
 
 /**
- * What the card shows of the flight. "demo" is an aircraft that repeatedly flies along the planned route, before the
- * departure. "waiting" is the route without an aircraft, until its position is observed.
+ * What the card shows of the flight. "route-demo" is an aircraft that repeatedly flies along the planned route, before
+ * the departure. "waiting" is the route without an aircraft, until its position is observed.
  */
-export type RouteCardState = 'cancelled' | 'arrived' | 'observed' | 'demo' | 'waiting';
+export type RouteCardState = 'cancelled' | 'arrived' | 'observed' | 'route-demo' | 'waiting';
 
 /**
  * A flight. `verified` tells whether its date is confirmed, and `fetchedAt` is the time of the schedule as ISO text.
@@ -32,7 +32,7 @@ export function routeCardState(
   const hasDeparted = flight.completed || flight.actual || remarkSaysDone(flight.remark, 'departure');
   const isUpcoming = expectedTimeMs(flight) > now || boardingStage(flight.remark);
   const isBeforeDeparture = flight.kind === 'departure' && !hasDeparted && isUpcoming;
-  return isReliable && isBeforeDeparture ? 'demo' : 'waiting';
+  return isReliable && isBeforeDeparture ? 'route-demo' : 'waiting';
 }
 
 /** Whether to search for the flight among the observed aircraft. */
@@ -53,7 +53,7 @@ export type RouteCardView = {
 
 export function routeStatusText({ state, observed, loading, failed, online, trackable }: RouteCardView): string {
   if (loading) return '';
-  if (state === 'demo') return '航線演示 · 非實際位置';
+  if (state === 'route-demo') return '航線演示 · 非實際位置';
   if (observed) {
     const kind = failed || !online ? '最近觀測' : '位置觀測';
     return `${kind} ${taipeiClockFormat.format(observed.at * 1000)} · ${observed.source || 'ADS-B'}`;

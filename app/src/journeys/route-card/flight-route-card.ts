@@ -52,9 +52,8 @@ export function createFlightRouteCard(
 
   function isActive(): boolean {
     const { contextPage, flightDetail, homePage } = document.documentElement.dataset;
-    return (
-      !lifetime.signal.aborted && isPageVisible() && !contextPage && flightDetail === 'true' && homePage === 'flights'
-    );
+    const isDetailOpenInFlightsTab = homePage === 'flights' && flightDetail === 'true' && !contextPage;
+    return isDetailOpenInFlightsTab && isPageVisible() && !lifetime.signal.aborted;
   }
 
   const positions = startFeed({
@@ -71,25 +70,26 @@ export function createFlightRouteCard(
   });
 
   /** Works out what the card shows now. */
-  function updateView(now: number): RouteCardView {
-    const trackable = isWorthTracking(routeFlight, now);
-    if (!trackable) matchedAircraft = null;
+  function createView(trackable: boolean, now: number): RouteCardView {
     const observed = matchedAircraft && isRecent(matchedAircraft, now) ? matchedAircraft : null;
     const { response, hasFailed: failed } = positions;
     const online = isOnline();
-    const isFirstSearch = trackable && online && !response && !failed;
+    const isWaitingForFirstPositions = trackable && online && !response && !failed;
     // Once the map is shown it stays, even if the search for the aircraft begins later.
-    const loading = !world || (isFirstSearch && !hasShownMap);
-    if (!loading) hasShownMap = true;
-    state = routeCardState(routeFlight, observed !== null, now);
-    return { state, observed, loading, failed, online, trackable };
+    const loading = !world || (isWaitingForFirstPositions && !hasShownMap);
+    const newState = routeCardState(routeFlight, observed !== null, now);
+    return { state: newState, observed, loading, failed, online, trackable };
   }
 
   function render(): void {
     if (lifetime.signal.aborted) return;
     const now = pageNow();
-    const view = updateView(now);
+    const trackable = isWorthTracking(routeFlight, now);
+    if (!trackable) matchedAircraft = null;
+    const view = createView(trackable, now);
     const { observed } = view;
+    state = view.state;
+    if (!view.loading) hasShownMap = true;
     const loadedWorld = typeof world === 'object' ? world : undefined;
     const endpoints = loadedWorld ? flightRouteEndpoints(routeFlight.flight, config, loadedWorld.worldAirports) : null;
     const key = JSON.stringify([
@@ -144,7 +144,7 @@ export function createFlightRouteCard(
   function openInfo({ target }: Event): void {
     if (!(target as Element).closest('[data-route-info]')) return;
     dialog ??= createRouteCardDialog(focusInfoButton);
-    dialog.open({ isDemo: state === 'demo', isStill: reducedMotion.matches });
+    dialog.open({ isDemo: state === 'route-demo', isStill: reducedMotion.matches });
   }
 
   const { signal } = lifetime;
@@ -156,7 +156,8 @@ export function createFlightRouteCard(
   const timer = setInterval(refresh, POLL_MS);
   render();
   void loadWorldAndRender();
-  // Runs after the detail page has opened, which happens right after it creates this card.
+  // Delayed, because positions are only requested while the detail page is open. It opens right after this function has
+  // returned.
   queueMicrotask(positions.refresh);
 
   return {
@@ -184,7 +185,7 @@ function cardMarkup(
   return `<section class="app-flight-section app-flight-route">${[
     `<div class="app-route-heading"><h2>航班追蹤</h2><button type="button" class="small-icon" data-route-info aria-label="航線與位置說明">${ctaIcon('info')}</button></div>`,
     view.loading ? `<div aria-busy="true">${loadingPlaceholder('card', 1, '正在讀取航班追蹤地圖')}</div>` : map,
-    view.state === 'demo'
+    view.state === 'route-demo'
       ? ''
       : `<div class="app-route-legend">${legendKey('planned', '預計航線')}${legendKey('observed', '實際觀測')}</div>`,
     `<p class="app-route-observation" role="status" aria-live="polite">${escapeHtml(routeStatusText(view))}</p>`,

@@ -13,6 +13,8 @@ const UNITS_PER_DEGREE = 2;
 const ASPECT = 1.7;
 const MIN_VIEW = { width: 24, height: 18 };
 const MARGIN = { horizontal: 28, vertical: 24 };
+/** The font size as a share of the map's width, and the distance above the airport as a share of its height. */
+const AIRPORT_CODE = { fontSize: 0.038, distanceAbove: 0.055 };
 const TRACK_LIMITS = { maxAgeS: 120, maxGapS: 45, maxJump: 3 };
 
 /** An aircraft from above, 18 units wide and 21 long. Its nose points to −y, and the origin is its centre. */
@@ -33,11 +35,11 @@ export const planeTransform = ({ x, y }: MapPoint, headingDeg: number, scale: nu
  * would connect the points on both sides of its edge.
  */
 function projectRing(ring: readonly number[][], meridian: number): MapPoint[] {
-  let eastDeg = 0; // Degrees east of the meridian.
+  let degreesEastOfMeridian = 0;
   return ring.map(([lon, lat]) => {
-    const stepDeg = wrapLongitude(lon - meridian - eastDeg); // The short way from the previous point.
-    eastDeg += stepDeg;
-    return { x: eastDeg * UNITS_PER_DEGREE, y: -lat * UNITS_PER_DEGREE };
+    const shortestStepFromPreviousPoint = wrapLongitude(lon - meridian - degreesEastOfMeridian);
+    degreesEastOfMeridian += shortestStepFromPreviousPoint;
+    return { x: degreesEastOfMeridian * UNITS_PER_DEGREE, y: -lat * UNITS_PER_DEGREE };
   });
 }
 
@@ -58,8 +60,12 @@ function landMarkup(land: WorldLand, meridian: number): string {
 }
 
 function viewBoxAround(points: readonly MapPoint[]) {
-  const [xs, ys] = [points.map(({ x }) => x), points.map(({ y }) => y)];
-  const [left, right, top, bottom] = [Math.min(...xs), Math.max(...xs), Math.min(...ys), Math.max(...ys)];
+  const xs = points.map(({ x }) => x);
+  const ys = points.map(({ y }) => y);
+  const left = Math.min(...xs);
+  const right = Math.max(...xs);
+  const top = Math.min(...ys);
+  const bottom = Math.max(...ys);
   const minHeight = Math.max(MIN_VIEW.height, bottom - top + MARGIN.vertical);
   const width = Math.max(MIN_VIEW.width, right - left + MARGIN.horizontal, minHeight * ASPECT);
   const height = width / ASPECT;
@@ -69,12 +75,14 @@ function viewBoxAround(points: readonly MapPoint[]) {
 function trackMarkup(observed: ObservedAircraft, project: RouteDrawing['project'], now: number): string {
   const samples = observed.samples
     .filter((sample) => sample.source === observed.source && isRecent(sample, now, TRACK_LIMITS.maxAgeS))
-    .sort((left, right) => left.at - right.at);
+    .sort((a, b) => a.at - b.at);
   const segments = samples.slice(1).map((sample, index) => {
-    const gap = sample.at - samples[index].at;
-    const [from, to] = [project(samples[index]), project(sample)];
+    const previous = samples[index]; // `sample` has the index + 1.
+    const gapS = sample.at - previous.at;
+    const from = project(previous);
+    const to = project(sample);
     const isJoined =
-      gap > 0 && gap <= TRACK_LIMITS.maxGapS && Math.hypot(to.x - from.x, to.y - from.y) < TRACK_LIMITS.maxJump;
+      gapS > 0 && gapS <= TRACK_LIMITS.maxGapS && Math.hypot(to.x - from.x, to.y - from.y) < TRACK_LIMITS.maxJump;
     return isJoined ? `<path class="app-route-observed" d="${linePath([from, to])}"/>` : '';
   });
   return segments.join('');
@@ -105,11 +113,12 @@ export function drawFlightRouteMap(
   const circleMarkup = (name: string, at: MapPoint, share: number, content = '') =>
     `<circle class="${name}" cx="${at.x.toFixed(2)}" cy="${at.y.toFixed(2)}" r="${(width * share).toFixed(2)}">${content}</circle>`;
   function airportCodeMarkup(end: RouteEnd): string {
-    const at = project(end);
-    const size = width * 0.038;
-    // Keeps the text inside the map if the airport is near the top edge.
-    const textY = Math.max(at.y - height * 0.055, y + size);
-    return `<text x="${at.x.toFixed(2)}" y="${textY.toFixed(2)}" font-size="${size.toFixed(2)}">${escapeHtml(end.iata)}</text>`;
+    const airport = project(end);
+    const fontSize = width * AIRPORT_CODE.fontSize;
+    const yAboveAirport = airport.y - height * AIRPORT_CODE.distanceAbove;
+    const highestYInMap = y + fontSize;
+    const textY = Math.max(yAboveAirport, highestYInMap);
+    return `<text x="${airport.x.toFixed(2)}" y="${textY.toFixed(2)}" font-size="${fontSize.toFixed(2)}">${escapeHtml(end.iata)}</text>`;
   }
   function aircraftMarkup(): string {
     if (observed && target)
@@ -117,7 +126,7 @@ export function drawFlightRouteMap(
         circleMarkup('app-route-observed-target', target, 0.02, '<title>最新實際觀測座標</title>') +
         planeMarkup('observed', planeTransform(target, observed.heading ?? 0, scale), '實際位置圖示 · 動畫僅為視覺銜接')
       );
-    if (state !== 'demo') return '';
+    if (state !== 'route-demo') return '';
     const start = planeTransform(route[0], directionOf(route[0], route[1]), scale);
     return planeMarkup('planned', start, '預計航線演示 · 非實際位置');
   }

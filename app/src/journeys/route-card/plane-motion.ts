@@ -14,7 +14,8 @@ const pointBetween = (from: MapPoint, to: MapPoint, share: number): MapPoint => 
 });
 
 function nearestPointOnSegment(from: MapPoint, to: MapPoint, target: MapPoint): MapPoint {
-  const [dx, dy] = [to.x - from.x, to.y - from.y];
+  const dx = to.x - from.x;
+  const dy = to.y - from.y;
   const share = ((target.x - from.x) * dx + (target.y - from.y) * dy) / (dx * dx + dy * dy || 1);
   return pointBetween(from, to, Math.min(Math.max(share, 0), 1));
 }
@@ -41,29 +42,36 @@ function distancesAlong(path: readonly MapPoint[]): number[] {
 function positionAlong(path: readonly MapPoint[], distances: readonly number[], travelled: number) {
   let segmentEnd = 1;
   while (segmentEnd < path.length - 1 && travelled >= distances[segmentEnd]) segmentEnd++;
-  const [from, to] = [path[segmentEnd - 1], path[segmentEnd]];
+  const from = path[segmentEnd - 1];
+  const to = path[segmentEnd];
   const segmentLength = distances[segmentEnd] - distances[segmentEnd - 1];
   const share = (travelled - distances[segmentEnd - 1]) / (segmentLength || 1);
   return { position: pointBetween(from, to, share), direction: directionOf(from, to) };
 }
 
+/**
+ * Adds full turns to a direction, so that the aircraft turns the short way round from its previous heading: from 350°
+ * to 370°, not back to 10°.
+ */
+const headingAfter = (previousHeading: number, direction: number): number =>
+  direction + 360 * Math.round((previousHeading - direction) / 360);
+
 /** Keyframes of the demonstration: along the whole route, then a pause at its end. */
 function createDemoKeyframes({ route, scale }: RouteDrawing): Keyframe[] {
   const distances = distancesAlong(route);
   const routeLength = Math.max(distances.at(-1)!, MIN_LENGTH);
-  const offsetAtEnd = DEMO_MS.flight / DEMO_MS.lap;
+  const shareOfLapInFlight = DEMO_MS.flight / DEMO_MS.lap;
   let heading = 0;
   const frames = route.map(({ x, y }, index) => {
     const direction = directionOf(route[Math.max(index - 1, 0)], route[Math.min(index + 1, route.length - 1)]);
-    // Adds full turns, so that the aircraft turns the short way round: from 350° to 370°, not back to 10°.
-    const fullTurns = Math.round((heading - direction) / 360);
-    heading = direction + 360 * fullTurns;
+    heading = headingAfter(heading, direction);
     return {
-      offset: (distances[index] / routeLength) * offsetAtEnd,
+      offset: (distances[index] / routeLength) * shareOfLapInFlight,
       transform: `translate(${x}px, ${y}px) rotate(${heading}deg) scale(${scale})`,
     };
   });
-  return [...frames, { ...frames.at(-1), offset: 1 }];
+  const endOfPause = { ...frames.at(-1), offset: 1 };
+  return [...frames, endOfPause];
 }
 
 /** Whether an aircraft can be moved from its previous position to a new one. Otherwise it may be another aircraft. */
@@ -105,7 +113,10 @@ export function createPlaneMotion(canMove: () => boolean) {
     step();
   }
 
-  /** Moves the aircraft along the route, and from there in a straight line, which is added to the map. */
+  /**
+   * Moves the aircraft along the route to the point nearest to its observed position, and then straight to that
+   * position. Draws the straight part on the map.
+   */
   function moveToFirstPosition(plane: Element, { route, scale, project }: RouteDrawing, observed: ObservedAircraft) {
     const target = project(observed);
     const path = routeTowards(route, target);

@@ -16,12 +16,13 @@ export function flightRouteEndpoints(
   config: Pick<AppConfig, 'airports'>,
   { airports }: WorldAirports,
 ): RouteEndpoints | null {
-  const homeAirport = config.airports[flight.airport];
-  if (!homeAirport) return null;
-  const ownAirport = { lat: homeAirport.lat, lon: homeAirport.lon, iata: homeAirport.iata, country: 'TW' };
-  const iata = [flight.route_place?.iata, flight.other].find((code) => code && Object.hasOwn(airports, code));
-  const otherAirport = iata ? { ...airports[iata], iata } : undefined;
-  return flight.kind === 'arrival' ? { from: otherAirport, to: ownAirport } : { from: ownAirport, to: otherAirport };
+  const scheduleAirport = config.airports[flight.airport];
+  if (!scheduleAirport) return null;
+  const { lat, lon, iata } = scheduleAirport;
+  const scheduleEnd = { lat, lon, iata, country: 'TW' };
+  const otherIata = [flight.route_place?.iata, flight.other].find((code) => code && Object.hasOwn(airports, code));
+  const otherEnd = otherIata ? { ...airports[otherIata], iata: otherIata } : undefined;
+  return flight.kind === 'arrival' ? { from: otherEnd, to: scheduleEnd } : { from: scheduleEnd, to: otherEnd };
 }
 
 /** Returns the vector of length 1 from the centre of the Earth towards a place. */
@@ -38,7 +39,8 @@ const toPlace = ([x, y, z]: readonly number[]): Place => ({
 
 /** Returns evenly spaced points of the shortest way around the Earth, by spherical interpolation (slerp). */
 export function greatCirclePoints(from: Place, to: Place): Place[] {
-  const [start, end] = [toVector(from), toVector(to)];
+  const start = toVector(from);
+  const end = toVector(to);
   const cosine = start[0] * end[0] + start[1] * end[1] + start[2] * end[2];
   const angle = Math.acos(Math.min(Math.max(cosine, -1), 1));
   const sine = Math.sin(angle);
@@ -46,7 +48,8 @@ export function greatCirclePoints(from: Place, to: Place): Place[] {
   const weightOf = (share: number) => (isAlmostSamePlace ? share : Math.sin(share * angle) / sine);
   return Array.from({ length: STEPS + 1 }, (_, step) => {
     const share = step / STEPS;
-    const [startWeight, endWeight] = [weightOf(1 - share), weightOf(share)];
+    const startWeight = weightOf(1 - share);
+    const endWeight = weightOf(share);
     return toPlace(start.map((value, axis) => value * startWeight + end[axis] * endWeight));
   });
 }

@@ -72,6 +72,16 @@ export const journeyNoticeKey = (
   leg: number | string | null,
 ): string => `${request_id}:${alternativeIndex}:${leg}`;
 
+/** Returns the places where legs start or end, each once. */
+function stopsOf(legs: readonly JourneyLeg[]): RouteStop[] {
+  const stops = new Map<string, RouteStop>();
+  for (const point of legs.flatMap(({ from, to }) => [from, to])) {
+    const positionKey = `${point.latitude.toFixed(6)},${point.longitude.toFixed(6)}`;
+    if (!stops.has(positionKey)) stops.set(positionKey, { ...point, id: `provider:${stops.size}` });
+  }
+  return [...stops.values()];
+}
+
 /** Returns what the map shows for a journey. Without `legIndex` this is a preview, and the first leg is shown. */
 export function journeyMapSections(
   preview: JourneyPreview,
@@ -81,18 +91,13 @@ export function journeyMapSections(
   const alternative = preview.alternatives[alternativeIndex];
   if (!alternative) return null;
   const { id, legs } = alternative;
-  const stops = new Map<string, RouteStop>();
-  for (const point of legs.flatMap(({ from, to }) => [from, to])) {
-    const positionKey = `${point.latitude.toFixed(6)},${point.longitude.toFixed(6)}`;
-    if (!stops.has(positionKey)) stops.set(positionKey, { ...point, id: `provider:${stops.size}` });
-  }
   const leg = legs[legIndex ?? 0];
   const isWalk = leg?.mode === 'walk';
   const isLaterWalk = isWalk && legIndex !== null && legIndex > 0;
   const chosenOrigin = preview.origin.source === 'manual_place' ? preview.origin : null;
   const start = isLaterWalk ? leg.from : chosenOrigin;
   return {
-    sections: [{ id, points: [], stops: [...stops.values()] }],
+    sections: [{ id, points: [], stops: stopsOf(legs) }],
     target:
       leg && (isWalk || leg.mode === 'transfer')
         ? {

@@ -101,7 +101,7 @@ export type JourneyPreview = Pick<
 
 const SAME_PLACE_DEG = 0.00001;
 const MAX_LEG_GAP_M = 220;
-// Maximum differences, in seconds.
+// How much times in the response may differ from each other or from the clock, in seconds.
 const TOLERANCE_S = { time: 2, duration: 5, serverClock: 120, departed: 30 };
 const MAX_S = { validity: 180, leg: 172_800 };
 
@@ -166,11 +166,13 @@ function isValidAlternative(alternative: Fields, requestedDeparture: number, now
   if (!isText(alternative.id, 100) || !isArrayWithLength(alternative.legs, 1, 64)) return false;
   const legs = alternative.legs.map(asRecord);
   const summary = asRecord(alternative.summary);
-  return (
-    alternative.eligible_for_requested_departure === true &&
+  const isFromTimetableOnly =
     alternative.manual_guidance_only === true &&
     alternative.gps_progress_enabled === false &&
-    summary.timing_basis === 'schedule_reference' &&
+    summary.timing_basis === 'schedule_reference';
+  return (
+    isFromTimetableOnly &&
+    alternative.eligible_for_requested_departure === true &&
     [summary.walk_seconds, summary.wait_seconds, summary.transfer_count].every(isNotNegative) &&
     legs.every(isValidLeg) &&
     legs.every((leg, index) => index === 0 || continuesFrom(leg, legs[index - 1]!)) &&
@@ -200,16 +202,18 @@ function arrivesWithLastLeg(summary: Fields, lastLeg: Fields, requestedDeparture
 
 function isValidLeg(leg: Fields): boolean {
   const duration = parseSeconds(leg.scheduled_arrival_at) - parseSeconds(leg.scheduled_departure_at);
+  const isFromTimetableOnly =
+    leg.geometry === null &&
+    leg.gps_progress_enabled === false &&
+    leg.identity_status === 'provider_only' &&
+    leg.timing_basis === 'schedule_reference';
   return (
+    isFromTimetableOnly &&
     LEG_MODES.includes(leg.mode as JourneyLeg['mode']) &&
     [leg.from, leg.to].every((point) => isText(asRecord(point).name, 240) && isInTaiwanBounds(point)) &&
     duration >= 0 &&
     duration <= MAX_S.leg &&
-    isCloseTo(leg.duration_seconds, duration, TOLERANCE_S.duration) &&
-    leg.geometry === null &&
-    leg.gps_progress_enabled === false &&
-    leg.identity_status === 'provider_only' &&
-    leg.timing_basis === 'schedule_reference'
+    isCloseTo(leg.duration_seconds, duration, TOLERANCE_S.duration)
   );
 }
 

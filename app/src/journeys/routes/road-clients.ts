@@ -69,11 +69,11 @@ export function createRoutePreviewClient(fetcher: typeof fetch) {
 
 export const toGeoPoint = ({ latitude, longitude }: GeoPoint): GeoPoint => ({ latitude, longitude });
 
-function readWalk(body: unknown, request: RoutePreviewRequest): RoutePreview | null {
+function readWalkingRoute(body: unknown, request: RoutePreviewRequest): RoutePreview | null {
   try {
     return validateWalkingManeuvers(body, request);
   } catch (cause) {
-    console.warn('The walk has no turns', cause);
+    console.warn('The walking route or its turns are invalid', cause);
     return null;
   }
 }
@@ -85,7 +85,7 @@ function readWalk(body: unknown, request: RoutePreviewRequest): RoutePreview | n
 export function createWalkingManeuverClient(fetcher: typeof fetch) {
   const walks = new Map<string, Promise<RoutePreview | null>>();
   const runningRequests = new Set<AbortController>();
-  let hasManeuvers = false; // Whether the server is known to send turns.
+  let serverSendsManeuvers = false; // Unknown until the first request.
   let disposed = false;
 
   async function requestJson(path: string, body?: RoutePreviewRequest): Promise<unknown> {
@@ -103,14 +103,14 @@ export function createWalkingManeuverClient(fetcher: typeof fetch) {
   }
 
   async function requestWalk(origin: GeoPoint, destination: GeoPoint): Promise<RoutePreview | null> {
-    if (!hasManeuvers) {
+    if (!serverSendsManeuvers) {
       const capabilities = asRecord(await requestJson(`${PATH}/capabilities`));
-      hasManeuvers = capabilities.maneuver_schema === MANEUVER_SCHEMA;
+      serverSendsManeuvers = capabilities.maneuver_schema === MANEUVER_SCHEMA;
     }
-    if (!hasManeuvers || disposed) return null;
+    if (!serverSendsManeuvers || disposed) return null;
     const request: RoutePreviewRequest = { mode: 'walking', origin, destination, include_maneuvers: true };
     const body = await requestJson(PATH, request);
-    return disposed ? null : readWalk(body, request);
+    return disposed ? null : readWalkingRoute(body, request);
   }
 
   function get(

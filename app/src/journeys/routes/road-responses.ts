@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { asRecord, isArrayWithLength, isFiniteNumber, text } from '../../core/readers';
+import { asRecord, type Fields, isArrayWithLength, isFiniteNumber, text } from '../../core/readers';
 import { type RouteSection, routeGeometrySections } from './sections';
 
 // This module checks routes by road, on foot or by taxi, from /api/transit/route-preview.
@@ -68,13 +68,11 @@ export const routePreviewErrorTexts: Readonly<Record<string, string>> = {
   busy: '路線服務忙碌，請稍後再試。',
 };
 
-/** Checks a response and adds the sections for the map. Throws an error with a text for the user if it is invalid. */
-export function validateRoutePreview(body: unknown, request: RoutePreviewRequest): RoutePreview {
-  const response = asRecord(body);
+function isValidResponse(response: Fields, request: RoutePreviewRequest): boolean {
   const { source, distance_m: distance, duration_seconds: duration } = response;
   const hasManeuvers =
     request.include_maneuvers === true && response.navigation === true && response.maneuver_schema === MANEUVER_SCHEMA;
-  const isValid =
+  return (
     response.schema_version === 1 &&
     ['ok', 'available', 'success'].includes(response.status as string) &&
     response.traffic === false &&
@@ -84,14 +82,27 @@ export function validateRoutePreview(body: unknown, request: RoutePreviewRequest
     isFiniteNumber(distance) &&
     distance > 0 &&
     isFiniteNumber(duration) &&
-    duration >= 0;
-  if (!isValid) throw new Error('路線服務回傳格式不符。');
-  if (response.mode && response.mode !== request.mode) throw new Error('路線與所選交通方式不符。');
-  for (const end of ['origin', 'destination'] as const) {
-    const isSameOn = (axis: keyof GeoPoint) =>
-      Math.abs(Number(asRecord(response[end])[axis]) - request[end][axis]) <= SAME_PLACE_DEG;
-    if (response[end] && !(isSameOn('latitude') && isSameOn('longitude'))) throw new Error('路線與所選起訖點不符。');
-  }
+    duration >= 0
+  );
+}
+
+function isSamePlace(place: unknown, requested: GeoPoint): boolean {
+  const { latitude, longitude } = asRecord(place);
+  return (
+    Math.abs(Number(latitude) - requested.latitude) <= SAME_PLACE_DEG &&
+    Math.abs(Number(longitude) - requested.longitude) <= SAME_PLACE_DEG
+  );
+}
+
+/** Checks a response and adds the sections for the map. Throws an error with a text for the user if it is invalid. */
+export function validateRoutePreview(body: unknown, request: RoutePreviewRequest): RoutePreview {
+  const response = asRecord(body);
+  const { mode, origin, destination } = response;
+  if (!isValidResponse(response, request)) throw new Error('路線服務回傳格式不符。');
+  if (mode && mode !== request.mode) throw new Error('路線與所選交通方式不符。');
+  const hasRequestedEnds =
+    (!origin || isSamePlace(origin, request.origin)) && (!destination || isSamePlace(destination, request.destination));
+  if (!hasRequestedEnds) throw new Error('路線與所選起訖點不符。');
   return { ...(body as RoutePreviewResponse), sections: routeGeometrySections(response.geometry) };
 }
 
@@ -106,15 +117,15 @@ export function validateWalkingManeuvers(body: unknown, request: RoutePreviewReq
     throw new Error('沒有可驗證的路口步驟。');
 
   const usedIds = new Set<string>();
-  let previous = 0;
+  let previousIndex = 0;
   for (const maneuver of maneuvers) {
     const { id, kind, geometry_index: index } = asRecord(maneuver) as WalkingManeuver;
     const key = typeof id === 'number' ? String(id) : id;
-    const isOnRoute = Number.isInteger(index) && index >= previous && index < geometry.coordinates.length;
+    const isOnRoute = Number.isInteger(index) && index >= previousIndex && index < geometry.coordinates.length;
     if (!walkingManeuverKinds.includes(kind) || !isOnRoute || !isId(key)) throw new Error('路口步驟與路線不符。');
     if (usedIds.has(key)) throw new Error('重複的路口步驟。');
     usedIds.add(key);
-    previous = index;
+    previousIndex = index;
   }
   return route;
 }

@@ -81,7 +81,8 @@ export function fitMercatorViewport(
   availableHeight = 260,
 ): MercatorViewport | null {
   if (!points.length || !points.every(isValidCoordinate)) return null;
-  const [width, height] = [Math.max(VIEW.minWidth, availableWidth), Math.max(VIEW.minHeight, availableHeight)];
+  const width = Math.max(VIEW.minWidth, availableWidth);
+  const height = Math.max(VIEW.minHeight, availableHeight);
   const xExtent = extentOf(points.map(mercatorX));
   const yExtent = extentOf(points.map(mercatorY));
   const scale = Math.min((width - 2 * VIEW.margin) / xExtent.span, (height - 2 * VIEW.margin) / yExtent.span);

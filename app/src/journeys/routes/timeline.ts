@@ -70,14 +70,14 @@ type StepFacts = Pick<RouteStepView, 'mode' | 'from' | 'to' | 'stops'> & {
   distance?: number;
   start?: string;
   end: number | string | null | undefined;
-  /** Number of stops to ride. */
-  count: number | undefined;
+  /** Includes the stop where the traveller gets off. */
+  stopsToRide: number | undefined;
   route: string | undefined;
 };
 
 /** Returns a step of a route. The leg identifies the operator and the line. */
 function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
-  const { mode, duration, stops, count: stopCount = 0 } = facts;
+  const { mode, duration, stops, stopsToRide = 0 } = facts;
   const { name, glyph } = modeOf(mode);
   const walking = !isRideLeg({ mode });
   const minutes = isFiniteNumber(duration) && duration >= 0 ? String(roundUpToMinutes(duration)) : '';
@@ -99,7 +99,7 @@ function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
     minutes,
     stops,
     stopsLabel:
-      [stopCount > 0 && `經 ${stopCount} 站`, minutes && `約 ${minutes} 分鐘`].filter(Boolean).join(' · ') ||
+      [stopsToRide > 0 && `經 ${stopsToRide} 站`, minutes && `約 ${minutes} 分鐘`].filter(Boolean).join(' · ') ||
       '乘車路段',
   };
 }
@@ -120,7 +120,7 @@ export function journeyLegViews(preview: JourneyPreview, { legs }: JourneyAltern
       end: leg.scheduled_arrival_at,
       route: leg.route_label || leg.route_number,
       stops,
-      count: stops.length ? stops.length + 1 : undefined,
+      stopsToRide: stops.length ? stops.length + 1 : undefined,
     });
   });
 }
@@ -133,12 +133,13 @@ function intermediateStations({
   boarding_station,
   alighting_station,
 }: TransitLeg): RouteStepView['stops'] {
-  const [start, end] = [stations.indexOf(boarding_station), stations.indexOf(alighting_station)];
+  const start = stations.indexOf(boarding_station);
+  const end = stations.indexOf(alighting_station);
   const ids = start >= 0 && end > start ? stations.slice(start + 1, end) : [];
   return ids.map((id) => ({ name: stops?.find((stop) => stop?.id === id)?.name || stripStationSystem(id), time: '' }));
 }
 
-/** Returns the mode of a leg, which is only "rail" for metros as well. */
+/** Returns "metro" for a metro. The server calls both metros and trains "rail". */
 function detailedModeOf({ mode, system }: TransitLeg): string {
   if (mode === 'transfer') return 'transfer';
   return isMetroSystem(system) ? 'metro' : 'rail';
@@ -149,7 +150,7 @@ function detailedModeOf({ mode, system }: TransitLeg): string {
  */
 export function metroLegViews(
   { legs }: TransitItinerary,
-  { serviceName, referenceOnly, stale }: MetroViewOptions,
+  { serviceName, referenceOnly: isForAnotherTime, stale: isOutdated }: MetroViewOptions,
 ): RouteStepView[] {
   return legs.map((leg) => {
     const stops = intermediateStations(leg);
@@ -159,9 +160,9 @@ export function metroLegViews(
       to: leg.alighting_name || leg.alighting_station,
       duration: leg.travel_seconds,
       route: serviceName(leg),
-      end: referenceOnly || stale ? null : leg.estimated_arrival_at,
+      end: isForAnotherTime || isOutdated ? null : leg.estimated_arrival_at,
       stops,
-      count: stops.length ? stops.length + 1 : leg.remaining_stops,
+      stopsToRide: stops.length ? stops.length + 1 : leg.remaining_stops,
     });
     return { ...view, endTime: view.endTime && `約 ${view.endTime}` };
   });
@@ -223,7 +224,8 @@ function stepMarkup(view: RouteStepView): string {
  * rides show their stations.
  */
 export function routeTimelineMarkup(views: readonly RouteStepView[]): string {
-  const [first, last] = [views[0], views.at(-1)];
+  const first = views[0];
+  const last = views.at(-1);
   if (!first || !last) return '';
   const startPoint = first.walking ? pointMarkup(first.from, first.time, false) : '';
   const endPoint = last.walking ? pointMarkup(last.to, last.endTime, true) : '';

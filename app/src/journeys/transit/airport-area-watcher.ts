@@ -63,7 +63,9 @@ export function createAirportAreaWatcher({
       const found = detectAirportPresence(areas, fix);
       setPresence(found && found.confidence !== 'nearby' ? { ...found, observedAt: fix.timestamp } : null);
     };
-    const onFailure = () => signal.aborted || setPresence(null);
+    const onFailure = () => {
+      if (!signal.aborted) setPresence(null);
+    };
     const id = runtime!.geolocation!.watchPosition(onFix, onFailure, { timeout: WATCH_TIMEOUT_MS });
     signal.addEventListener('abort', () => runtime!.geolocation!.clearWatch(id));
   }

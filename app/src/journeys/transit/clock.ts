@@ -7,7 +7,9 @@ const MAX_TIME_MS = 253_402_000_000_000; // In the year 9999. Later times cannot
 
 /** Converts Unix seconds or an ISO text to Unix milliseconds. NaN if the value is invalid. */
 export function parseTransitTime(value: unknown): number {
-  const ms = typeof value === 'string' ? Date.parse(value) : isFiniteNumber(value) ? value * 1000 : Number.NaN;
+  let ms = Number.NaN;
+  if (typeof value === 'string') ms = Date.parse(value);
+  else if (isFiniteNumber(value)) ms = value * 1000;
   return Math.abs(ms) < MAX_TIME_MS ? ms : Number.NaN;
 }
 

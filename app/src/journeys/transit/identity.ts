@@ -33,7 +33,8 @@ const MODE_NAMES: Readonly<Record<string, string>> = { bus: '公車／客運', m
 function findOperator({ system, operator, route_label, mode }: ServiceFields): OperatorCode | undefined {
   const operatorId = String(system || operator?.id || '').toUpperCase();
   if (Object.hasOwn(transitOperatorNames, operatorId)) return operatorId as OperatorCode;
-  const [name, route] = [operator?.name ?? '', route_label ?? ''];
+  const name = operator?.name ?? '';
+  const route = route_label ?? '';
   if (mode === 'hsr' || /高鐵/.test(name)) return 'THSR';
   if ((!system && mode === 'rail') || /[臺台](?:鐵|灣鐵路)/.test(name)) return 'TRA';
   if (/桃園.*捷運/.test(name) || /桃園機場捷運/.test(route)) return 'TYMC';

@@ -9,7 +9,7 @@ import type { ServiceFields } from './responses';
 
 export type NetworkStation = GeoPoint & { id: string; name: string };
 export type EdgeBasis = 'published' | 'reverse_direction_reference';
-/** Running time to the next station and dwell time there, in seconds. */
+/** The way from a station to the next one, in seconds: running time, and dwell time before the departure. */
 export type NetworkEdge = [run: number, dwell: number, basis: EdgeBasis];
 
 export type NetworkPattern = {
@@ -43,17 +43,21 @@ export type NetworkSegment = {
   stops: NetworkStation[];
   edges: { run: number; dwell: number; basis: EdgeBasis }[];
   /**
-   * Planned duration of the ride as a share of the published times, at most 1. Kaohsiung's published times are rounded
-   * up to whole minutes.
+   * Planned duration of the ride divided by the published one, at most 1. It corrects published times that are too
+   * long: Kaohsiung's are rounded up to whole minutes.
    */
   durationFactor: number;
   fetchedAt: number;
+  /** Whether any of the times are those of the opposite direction. */
   reverseReference: boolean;
 };
 
 type NamedPoint = Partial<GeoPoint> & { name?: string };
 
-/** A ride of a rail plan, which lists its stations, or of a journey, which only has its first and last one. */
+/**
+ * A ride. In a rail plan it has a list of all its stations, in a plan with several means of transport only the first
+ * and the last station.
+ */
 export type NetworkLeg = ServiceFields & {
   stations?: readonly string[];
   from?: NamedPoint;
@@ -123,7 +127,17 @@ const isSameStation = (station: NetworkStation, point?: NamedPoint): boolean =>
   isWgs84Coordinate(point) &&
   haversineMeters(station, point) < MAX_STATION_DISTANCE_M;
 
-const hasTimes = (edge: NetworkEdge | null): edge is NetworkEdge => edge !== null && edge[0] > 0 && edge[1] >= 0;
+function hasTimes(edge: NetworkEdge | null): edge is NetworkEdge {
+  if (!edge) return false;
+  const [run, dwell] = edge;
+  return run > 0 && dwell >= 0;
+}
+
+function durationFactorOf(leg: NetworkLeg, edges: NetworkSegment['edges']): number {
+  const publishedS = edges.reduce((sum, { run, dwell }) => sum + run + dwell, 0);
+  const plannedS = leg.travel_seconds ?? leg.duration_seconds ?? publishedS;
+  return Math.min(1, Math.max(MIN_DURATION_FACTOR, plannedS / publishedS));
+}
 
 /** Returns the part of a pattern that a leg covers. Null if it does not cover any, or if a time is missing. */
 function createSegment(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment | null {
@@ -133,14 +147,12 @@ function createSegment(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment
   const publishedEdges = pattern.edges.slice(span.start, span.end);
   if (publishedEdges.length !== ids.length - 1 || !publishedEdges.every(hasTimes)) return null;
   const edges = publishedEdges.map(([run, dwell, basis]) => ({ run, dwell, basis }));
-  const publishedS = edges.reduce((sum, { run, dwell }) => sum + run + dwell, 0);
-  const plannedS = leg.travel_seconds ?? leg.duration_seconds ?? publishedS;
   return {
     key: [offlineMetroNetwork.revision, pattern.id, ...ids].join('|'),
     system: pattern.system,
     stops: ids.map(stationOf),
     edges,
-    durationFactor: Math.min(1, Math.max(MIN_DURATION_FACTOR, plannedS / publishedS)),
+    durationFactor: durationFactorOf(leg, edges),
     fetchedAt: offlineMetroNetwork.fetched_at,
     reverseReference: edges.some(({ basis }) => basis !== 'published'),
   };
@@ -211,14 +223,15 @@ export function legHeadsign(leg: NetworkLeg | null | undefined, now = Date.now()
 
 /** Returns all stations on the way, including those that an express train does not stop at. */
 export function stationsOnTheWay({ system, stops }: NetworkSegment): NetworkStation[] {
-  const [firstId, lastId] = [stops[0]!.id, stops.at(-1)!.id];
-  let longestList = stops;
+  const firstId = stops[0]!.id;
+  const lastId = stops.at(-1)!.id;
+  let listWithMostStops = stops;
   for (const pattern of offlineMetroNetwork.patterns) {
     if (pattern.system !== system) continue;
     const start = pattern.stations.indexOf(firstId);
     const end = pattern.stations.indexOf(lastId);
-    const isLonger = end - start + 1 > longestList.length;
-    if (start >= 0 && isLonger) longestList = pattern.stations.slice(start, end + 1).map(stationOf);
+    const hasMoreStops = end - start + 1 > listWithMostStops.length;
+    if (start >= 0 && hasMoreStops) listWithMostStops = pattern.stations.slice(start, end + 1).map(stationOf);
   }
-  return longestList;
+  return listWithMostStops;
 }

@@ -82,21 +82,27 @@ export function detectAirportPresence(
   if (areas?.schema_version !== 1 || areas.crs !== 'WGS84' || areas.axis_order !== 'latitude,longitude') return null;
   if (!isFixUsableIgnoringAuthorization(fix, now)) return null;
   const airports = validEntries(areas.airports);
+  const terminals = terminalsAround(airports, fix);
+  const [first] = terminals;
+  if (!first) return findNearbyAirport(airports, fix);
+  if (terminals.length === 1) return first;
+  const areAtSameAirport = terminals.every(({ airport }) => airport === first.airport);
+  return areAtSameAirport ? { airport: first.airport, terminal: '', confidence: 'airport' } : null;
+}
 
-  const terminalsAroundUser = airports
+type Airports = AirportAreas['airports'];
+
+/** Returns the terminals that the user is inside of. Their outlines can overlap. */
+const terminalsAround = (airports: Airports, fix: PositionFix): AirportPresence[] =>
+  airports
     .filter(({ airport }) => AIRPORT_CODES.some((code) => code === airport))
     .flatMap(({ airport, terminals }) =>
       validEntries(terminals)
         .filter(({ polygon }) => isWellInside(polygon, fix))
-        .map(({ id }): AirportPresence => ({ airport, terminal: id, confidence: 'terminal' })),
+        .map(({ id }) => ({ airport, terminal: id, confidence: 'terminal' })),
     );
-  const [first] = terminalsAroundUser;
-  if (first && terminalsAroundUser.length === 1) return first;
-  if (first) {
-    const areAtSameAirport = terminalsAroundUser.every(({ airport }) => airport === first.airport);
-    return areAtSameAirport ? { airport: first.airport, terminal: '', confidence: 'airport' } : null;
-  }
 
+function findNearbyAirport(airports: Airports, fix: PositionFix): AirportPresence | null {
   const points = airports.flatMap(({ airport, reference_points }) =>
     validEntries(reference_points)
       .filter(isWgs84Coordinate)
@@ -122,13 +128,19 @@ function isWellInside(polygon: unknown, { coords }: PositionFix): boolean {
     isArrayWithLength(pair, 2, 2) ? ({ latitude: pair[0], longitude: pair[1] } as GeoPoint) : null,
   );
   if (!vertices.every(isWgs84Coordinate)) return false;
+  // The outline in metres east and north of the user. The user is inside if a line from there to the east crosses the
+  // outline an odd number of times.
   const ring = vertices.map((vertex) => flatOffset(vertex!, coords));
-  let inside = false;
+  let isInside = false;
   for (const [index, end] of ring.entries()) {
     const start = ring.at(index - 1)!;
-    if (nearestToOriginOnSegment(start, end).distance <= coords.accuracy + TERMINAL_MARGIN_M) return false;
-    const [[x0, y0], [x1, y1]] = [start, end];
-    if (y0 > 0 !== y1 > 0 && x0 - (y0 * (x1 - x0)) / (y1 - y0) > 0) inside = !inside;
+    const isNearEdge = nearestToOriginOnSegment(start, end).distance <= coords.accuracy + TERMINAL_MARGIN_M;
+    if (isNearEdge) return false;
+    const [startEast, startNorth] = start;
+    const [endEast, endNorth] = end;
+    const crossesUsersLatitude = startNorth > 0 !== endNorth > 0;
+    const crossingEast = startEast - (startNorth * (endEast - startEast)) / (endNorth - startNorth);
+    if (crossesUsersLatitude && crossingEast > 0) isInside = !isInside;
   }
-  return inside;
+  return isInside;
 }

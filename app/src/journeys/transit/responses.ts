@@ -46,7 +46,10 @@ export type TransitCatalog = TransitStations & {
   airport_stations: readonly TransitStation[];
   patterns?: readonly TransitPattern[];
   airport_areas?: AirportAreas;
-  /** `current_station_origin` tells whether a trip from the airport may start at any other station. */
+  /**
+   * `current_station_origin` tells whether the server can plan the rest of a trip from the airport, starting at the
+   * station where the traveller is now.
+   */
   capabilities?: { current_station_origin?: boolean };
 };
 
@@ -173,8 +176,10 @@ export function isTimingStale(meta: TransportMeta | null | undefined, serverTime
   const timing = meta?.streams?.timing;
   if (timing) {
     const { fresh_until: until, source_status: status } = timing;
-    return !(typeof until === 'number' && until * 1000 > now && USABLE_TIMINGS.includes(status));
+    const isUsable = typeof until === 'number' && until * 1000 > now && USABLE_TIMINGS.includes(status);
+    return !isUsable;
   }
   const age = typeof serverTime === 'number' ? now - serverTime * 1000 : Number.NaN;
-  return !(age <= MAX_BEHIND_MS && age >= -MAX_AHEAD_MS);
+  const isRecent = age <= MAX_BEHIND_MS && age >= -MAX_AHEAD_MS; // False if the age is NaN.
+  return !isRecent;
 }

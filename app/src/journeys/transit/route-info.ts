@@ -24,9 +24,9 @@ export type RouteInfo = {
   mixed?: boolean;
 };
 
-const routeInfoNotes = ({ referenceOnly, mixed: hasSeveralMeans }: RouteInfo = {}): string[] => [
+const routeInfoNotes = ({ referenceOnly, mixed: usesSeveralTransportModes }: RouteInfo = {}): string[] => [
   ...(referenceOnly ? [REFERENCE_NOTE] : []),
-  hasSeveralMeans ? SEVERAL_MEANS_NOTE : railDataNotes.source,
+  usesSeveralTransportModes ? SEVERAL_MEANS_NOTE : railDataNotes.source,
   railDataNotes.accuracy,
 ];
 

@@ -29,7 +29,7 @@ export const stripStationSystem = (id: unknown): string => String(id ?? '').repl
 
 export const isMetroSystem = (system: string | undefined): boolean => ['TRTC', 'TYMC', 'KRTC'].includes(system ?? '');
 
-/** Whether a station belongs to a metro that serves the airport, or is connected with one. */
+/** Whether a station belongs to a metro that stops at the airport, or to one that passengers can change to. */
 export function isAirportSystemStation(airport: string, stationId: string): boolean {
   const idsOfAirportMetros = airport === 'RCKH' ? /^KRTC:/ : /^(?:TYMC|TRTC):/;
   return idsOfAirportMetros.test(stationId);
@@ -37,7 +37,10 @@ export function isAirportSystemStation(airport: string, stationId: string): bool
 
 export type BoardedPattern<Pattern> = Pattern & { station: string; alighting: string };
 
-/** Returns the patterns that lead from a station to the alighting station. That is their last one if it is not given. */
+/**
+ * Returns the patterns that lead from a station to the station `alighting`, or to their last station if `alighting` is
+ * not given.
+ */
 export function patternsFromStation<Pattern extends { stations: readonly string[] }>(
   catalog: { patterns?: readonly Pattern[] } | null | undefined,
   station: string,

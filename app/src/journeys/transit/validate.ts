@@ -133,28 +133,27 @@ export function validateTransitPayload<Kind extends TransitKind>(
       hasSnapshot,
     '交通資料格式或機場不符',
   );
-  if (kind === 'catalog' || kind === 'stations') {
-    assertStations(response);
-    const stations = readStops(response.stations);
-    if (kind === 'stations') return { ...response, stations } as unknown as TransitPayloads[Kind];
-    const airportStations = response.airport_stations;
-    assert(
-      Array.isArray(airportStations) &&
-        airportStations.every((station) => isAirportStation(airport, asRecord(station).id)),
-      '機場站資料不符',
-    );
-    return {
-      ...response,
-      stations,
-      patterns: readPatterns(response.patterns) ?? [],
-    } as unknown as TransitPayloads[Kind];
+  return readPayload(response, airport, kind, request) as TransitPayloads[Kind];
+}
+
+function readPayload(response: Fields, airport: string, kind: TransitKind, request: Request): unknown {
+  switch (kind) {
+    case 'catalog':
+      assertStations(response);
+      assertAirportStations(response, airport);
+      return { ...response, stations: readStops(response.stations), patterns: readPatterns(response.patterns) ?? [] };
+    case 'stations':
+      assertStations(response);
+      return { ...response, stations: readStops(response.stations) };
+    case 'departures':
+      assertDepartures(response, request);
+      return response;
+    case 'plan':
+      assertPlan(response, airport, request);
+      return withCheckedLegs(response as TransitPlan);
+    case 'status':
+      return response;
   }
-  if (kind === 'departures') assertDepartures(response, request);
-  if (kind === 'plan') {
-    assertPlan(response, airport, request);
-    return withCheckedLegs(payload as TransitPlan) as TransitPayloads[Kind];
-  }
-  return payload as TransitPayloads[Kind];
 }
 
 /**
@@ -170,17 +169,22 @@ function withCheckedLegs(plan: TransitPlan): TransitPlan {
     const stopOfEachStation = stations.map((id) => stops.find((stop) => stop.id === id) ?? { id, name: '' });
     return { ...leg, stops: stopOfEachStation };
   };
-  const checkItinerary = (rawItinerary: TransitItinerary) => ({
+  const readItineraryWithLegs = (rawItinerary: TransitItinerary) => ({
     ...readItinerary(rawItinerary),
     id: rawItinerary.id,
     legs: rawItinerary.legs.map(readLegWithAllStops),
   });
-  return { ...plan, itineraries: plan.itineraries.map(checkItinerary) };
+  return { ...plan, itineraries: plan.itineraries.map(readItineraryWithLegs) };
 }
 
 function assertStations({ stations }: Fields): void {
   const isStation = ({ id, name }: Fields) => isStationId(id) && text(name) !== undefined;
   assert(isArrayWithLength(stations, 0, MAX.stations) && stations.map(asRecord).every(isStation), '車站資料不完整');
+}
+
+function assertAirportStations({ airport_stations: stations }: Fields, airport: string): void {
+  const areValid = Array.isArray(stations) && stations.every((one) => isAirportStation(airport, asRecord(one).id));
+  assert(areValid, '機場站資料不符');
 }
 
 const matchesRequest = (response: Fields, request: Request, keys: readonly string[]): boolean =>
