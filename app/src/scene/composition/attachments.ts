@@ -17,7 +17,7 @@ type AttachmentInputs = RetainedInputs & { model: SceneModel; featureIndex: Map<
  * Completes the model that the airport's builder returned: facades, surroundings, and the features that came with
  * these.
  */
-export async function completeModel(scene: AttachmentInputs): Promise<void> {
+export async function addFacadesAndSurroundings(scene: AttachmentInputs): Promise<void> {
   const { traits, data, model, featureIndex } = scene;
   for (const feature of model.cityLandmarkFeatures ?? []) featureIndex.set(feature.id, feature);
   applyFacilityFacades(model, data);

@@ -44,7 +44,7 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
   });
 
   /** Adds aircraft for the next departures, and one whose turnaround repeats endlessly. Needs the traffic layer. */
-  function addAircraftForDepartures(): void {
+  function addDepartingAircraft(): void {
     const departures = createKaohsiungApronContext({
       ...routeOptions,
       groundCycle: kaohsiung?.files?.groundCycle, // the turnaround that repeats
@@ -91,7 +91,7 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
           snapshot: () => layers.apronContext?.operationsSnapshot?.(),
           select: (key: string) => selectEntity('context-aircraft', key),
         },
-    addAircraftForDepartures,
+    addAircraftForDepartures: addDepartingAircraft,
     addEstimatedParkedAircraft,
   };
 }

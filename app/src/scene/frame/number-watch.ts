@@ -1,6 +1,6 @@
 /**
- * Compares a series of numbers with the previous series, without allocating memory. Pass each number to `note`, then
- * call `changed`.
+ * Compares a series of numbers with the previous series, without allocating memory. Pass each number to `compareNext`, then
+ * call `endRound`.
  */
 export function createNumberWatch(length: number) {
   const values = new Float64Array(length).fill(Number.NaN);
@@ -9,7 +9,7 @@ export function createNumberWatch(length: number) {
 
   return {
     values: values as ArrayLike<number>,
-    note(value: number): void {
+    compareNext(value: number): void {
       if (values[next] !== value) {
         values[next] = value;
         differs = true;
@@ -17,7 +17,7 @@ export function createNumberWatch(length: number) {
       next += 1;
     },
     /** Ends the series. Returns whether it differs from the previous one. */
-    changed(): boolean {
+    endRound(): boolean {
       const hasChanged = differs;
       next = 0;
       differs = false;

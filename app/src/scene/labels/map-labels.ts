@@ -53,18 +53,18 @@ export function createMapLabelPass(context: SceneContext): () => void {
 
   function checkForChangedSettings(): boolean {
     const { labelCategories, labelsShown, scenario, selection } = session;
-    settings.note(Number(labelsShown));
-    for (const name of LABEL_CATEGORIES) settings.note(Number(labelCategories[name] !== false));
-    for (const name of LABEL_GROUPS) settings.note(Number(model.groups[name]?.visible === true));
-    settings.note(Number(labelCategories['TRA'] !== false));
-    settings.note(Number(labelCategories['THSR'] !== false));
-    settings.note(Number(layers.nationalRail?.root.visible === true));
-    settings.note(mapLabels.length);
-    settings.note(Number(scenario === 'planned'));
-    settings.note(viewport.width);
-    settings.note(viewport.height);
+    settings.compareNext(Number(labelsShown));
+    for (const name of LABEL_CATEGORIES) settings.compareNext(Number(labelCategories[name] !== false));
+    for (const name of LABEL_GROUPS) settings.compareNext(Number(model.groups[name]?.visible === true));
+    settings.compareNext(Number(labelCategories['TRA'] !== false));
+    settings.compareNext(Number(labelCategories['THSR'] !== false));
+    settings.compareNext(Number(layers.nationalRail?.root.visible === true));
+    settings.compareNext(mapLabels.length);
+    settings.compareNext(Number(scenario === 'planned'));
+    settings.compareNext(viewport.width);
+    settings.compareNext(viewport.height);
     const followed = followedTrain();
-    const changed = settings.changed() || selection?.id !== lastSelected || followed !== lastFollowed;
+    const changed = settings.endRound() || selection?.id !== lastSelected || followed !== lastFollowed;
     lastSelected = selection?.id;
     lastFollowed = followed;
     return changed;

@@ -112,13 +112,13 @@ export function createDistanceCulling({
     { detailScale, contextDistance = 0, detailInterval = 0, detailCulling, surroundingsDistance = 0 }: RenderProfile,
     hasLimitsForLowCamera: boolean,
   ): boolean {
-    profileChange.note(detailScale);
-    profileChange.note(contextDistance);
-    profileChange.note(detailInterval);
-    profileChange.note(Number(detailCulling !== false));
-    profileChange.note(surroundingsDistance);
-    profileChange.note(Number(hasLimitsForLowCamera));
-    return profileChange.changed();
+    profileChange.compareNext(detailScale);
+    profileChange.compareNext(contextDistance);
+    profileChange.compareNext(detailInterval);
+    profileChange.compareNext(Number(detailCulling !== false));
+    profileChange.compareNext(surroundingsDistance);
+    profileChange.compareNext(Number(hasLimitsForLowCamera));
+    return profileChange.endRound();
   }
 
   /** Returns 0 if the limits for a low camera apply, 1 for those of a high one, and a share in between. */
