@@ -217,7 +217,7 @@ async function createAmbience(options: { data: AirportSceneData }): Promise<Ambi
   return createTerminalAmbience(options);
 }
 
-/** Loads the simulated traffic of Kaohsiung's preview page. The public page has ground services instead. */
+/** Loads the simulated traffic of Kaohsiung's preview page. The public page shows real flights and their service. */
 async function loadSimulatedKaohsiungTraffic(context: SceneContext): Promise<SimulatedKaohsiungTraffic | undefined> {
   const hasGroundServices = context.capabilities.ready.includes('ground');
   if (!context.kaohsiung || hasGroundServices) return undefined;
