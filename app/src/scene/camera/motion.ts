@@ -257,8 +257,8 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     const aircraftPosition = followTargetPosition();
     if (!aircraftPosition) return;
     const tween = moveCamera(aircraftPosition.toArray(), AIRCRAFT_DISTANCE_M, { keepFollow: true });
-    // With the airport behind the aircraft, the camera does not move around the aircraft, and follows in its own way.
-    if (!tween || tween.airportView) return;
+    const movesAroundAircraft = tween !== undefined && !tween.airportView; // not if the user has chosen the airport view
+    if (!movesAroundAircraft) return;
     orbitAroundTarget(tween);
     tween.duration = AIRCRAFT_TURN_MS;
     const replace = true;

@@ -91,7 +91,7 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
           snapshot: () => layers.apronContext?.operationsSnapshot?.(),
           select: (key: string) => selectEntity('context-aircraft', key),
         },
-    addAircraftForDepartures: addDepartingAircraft,
+    addDepartingAircraft,
     addEstimatedParkedAircraft,
   };
 }

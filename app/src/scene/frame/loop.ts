@@ -145,7 +145,10 @@ export function createFrameLoop({
     groupToUpdate = groupToUpdate + 1 < framesPerUpdate ? groupToUpdate + 1 : 0;
   }
 
-  /** After a long task, browsers can pass a frame timestamp from before it, so this age can be large. */
+  /**
+   * Time since this frame's timestamp, milliseconds. It can be long, because after a long task browsers can pass a
+   * timestamp from before the task.
+   */
   const frameAgeMs = () => clock() - now;
   const simulate = (seconds: number, step: (dt: number) => void) => advanceInSteps(seconds, step, frameAgeMs);
 

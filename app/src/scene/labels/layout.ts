@@ -12,7 +12,7 @@ const PANELS = [
   '#boarding-announcement',
   '.map-footer',
 ];
-/** Elements that hide the labels under them like panels, but do not shift the centre of the view. */
+/** Further elements that hide the labels under them. Only `PANELS` also shift the centre of the view. */
 const OTHER_OBSTACLES = '.tool-panel, .scene-corner, #follow-status';
 const EDGE_PX = 8;
 const LABEL_CHECK_INTERVAL_MS = 150;
@@ -135,12 +135,12 @@ export function createLabelLayout({
   }
 
   function shiftView({ width, height }: Measurement): void {
-    const isSame =
+    const isAlreadyApplied =
       appliedOffset.width === width &&
       appliedOffset.height === height &&
       Math.abs(appliedOffset.x - offset.x) < 0.01 &&
       Math.abs(appliedOffset.y - offset.y) < 0.01;
-    if (isSame) return;
+    if (isAlreadyApplied) return;
     Object.assign(appliedOffset, offset, { width, height });
     if (offset.x === 0 && offset.y === 0) clearShift();
     else camera.setViewOffset(width, height, offset.x, offset.y, width, height);

@@ -80,10 +80,12 @@ export function addFacilityFacadeAttributes(
   const facadeMetas = new Float32Array(position.count * 4);
   for (let vertex = 0; vertex < position.count; vertex += 1) {
     for (let part = 0; part < 4; part += 1) facadeMetas[vertex * 4 + part] = meta[part]!;
-    const [x, z] = [position.getX(vertex), position.getZ(vertex)];
+    const x = position.getX(vertex);
+    const z = position.getZ(vertex);
     const isOnRoof = roof || Math.abs(normal.getY(vertex)) > 0.5;
     if (isOnRoof) {
-      const [offsetX, offsetZ] = [x - frontPoint[0], z - frontPoint[1]];
+      const offsetX = x - frontPoint[0];
+      const offsetZ = z - frontPoint[1];
       const alongFront = offsetZ * normalX - offsetX * normalZ;
       const acrossFront = offsetX * normalX + offsetZ * normalZ;
       facadePositions.set([alongFront, acrossFront, 0], vertex * 3);
@@ -129,7 +131,8 @@ function findWall(walls: readonly Wall[], x: number, z: number, normalX: number,
   let minDistance = Infinity;
   for (const wall of walls) {
     const { dirX, dirZ, length } = wall;
-    const [offsetX, offsetZ] = [x - wall.x, z - wall.z];
+    const offsetX = x - wall.x;
+    const offsetZ = z - wall.z;
     const along = offsetX * dirX + offsetZ * dirZ;
     const across = offsetX * dirZ - offsetZ * dirX;
     const pastEnd = Math.max(0, -along, along - length);
