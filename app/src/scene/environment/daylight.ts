@@ -170,9 +170,12 @@ function isSkyVisible(camera: PerspectiveCamera): boolean {
 }
 
 /** Returns the sine of the angle above the horizon at which an upper corner looks: the left (−1) or the right one (1). */
-const sineOfUpperCorner = (camera: PerspectiveCamera, side: -1 | 1): number =>
-  cornerDirection.set(side, 1, 0.5).unproject(camera).sub(camera.position).normalize().y;
+function sineOfUpperCorner(camera: PerspectiveCamera, side: -1 | 1): number {
+  const pointInCorner = cornerPoint.set(side, 1, 0.5).unproject(camera);
+  const direction = pointInCorner.sub(camera.position).normalize();
+  return direction.y;
+}
 
 // reused, so that a frame allocates no memory
 const cameraBack = new Vector3();
-const cornerDirection = new Vector3();
+const cornerPoint = new Vector3();
