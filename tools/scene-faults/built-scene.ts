@@ -9,7 +9,11 @@ import type { AirportCode, SceneCapabilities } from '../../app/src/core/capabili
 import { buildPerimeterWall } from '../../app/src/scene/blocks/airfield/perimeter-wall';
 import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { DrivingSurface } from '../../app/src/scene/blocks/roads/surfaces';
-import { addLampsAndBusStops, completeModel, terrainHeightOf } from '../../app/src/scene/composition/attachments';
+import {
+  addFacadesAndSurroundings,
+  addLampsAndBusStops,
+  terrainHeightOf,
+} from '../../app/src/scene/composition/attachments';
 import { createModelBuilder } from '../../app/src/scene/composition/builders';
 import { buildTaoyuanSurroundings } from '../../app/src/scene/composition/surroundings-stage';
 import type { SceneLoadStatus } from '../../app/src/scene/contracts/load-status';
@@ -77,7 +81,7 @@ export async function buildScene(airport: AirportCode) {
 
 async function addSurroundings(inputs: SceneInputs, model: SceneModel): Promise<void> {
   const builderInputs = { ...inputs, model, featureIndex: indexSceneFeatures(inputs) };
-  await completeModel(builderInputs);
+  await addFacadesAndSurroundings(builderInputs);
   await addLampsAndBusStops(builderInputs);
   if (inputs.airport !== 'RCMQ') await addPerimeterWall(inputs.airport, model);
   model.scenario(inputs.capabilities.default_scenario);

@@ -13,19 +13,19 @@ export function createCameraChangeDetector({ camera, focus }: { camera: Perspect
   return {
     changed(): boolean {
       const { position, quaternion, projectionMatrix } = camera;
-      numbers.note(position.x);
-      numbers.note(position.y);
-      numbers.note(position.z);
-      numbers.note(quaternion.x);
-      numbers.note(quaternion.y);
-      numbers.note(quaternion.z);
-      numbers.note(quaternion.w);
-      for (let element = 0; element < 16; element += 1) numbers.note(projectionMatrix.elements[element]!);
+      numbers.compareNext(position.x);
+      numbers.compareNext(position.y);
+      numbers.compareNext(position.z);
+      numbers.compareNext(quaternion.x);
+      numbers.compareNext(quaternion.y);
+      numbers.compareNext(quaternion.z);
+      numbers.compareNext(quaternion.w);
+      for (let element = 0; element < 16; element += 1) numbers.compareNext(projectionMatrix.elements[element]!);
       const { x, y, z } = focus ?? NO_FOCUS;
-      numbers.note(x);
-      numbers.note(y);
-      numbers.note(z);
-      const hasMoved = numbers.changed() || isInvalidated;
+      numbers.compareNext(x);
+      numbers.compareNext(y);
+      numbers.compareNext(z);
+      const hasMoved = numbers.endRound() || isInvalidated;
       isInvalidated = false;
       return hasMoved;
     },

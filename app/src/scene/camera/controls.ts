@@ -29,20 +29,10 @@ export function keepCameraAboveTerrain(
   heightAt: GroundHeight,
   { clearance = 6, clampTarget = true }: TerrainOptions = {},
 ): boolean {
-  const { position, near, fov, aspect } = camera;
+  const { position } = camera;
   const { target } = controls;
-  const minTargetY = clampTarget ? groundHeight(heightAt, target.x, target.z) + TARGET_CLEARANCE_M : -Infinity;
-  const nearPlaneM = Math.max(1, near * Math.tan(MathUtils.degToRad(fov) / 2) * Math.max(1, aspect));
-  let highestGround = -Infinity;
-  for (const x of NEIGHBOUR_STEPS) {
-    for (const z of NEIGHBOUR_STEPS) {
-      highestGround = Math.max(
-        highestGround,
-        groundHeight(heightAt, position.x + x * nearPlaneM, position.z + z * nearPlaneM),
-      );
-    }
-  }
-  const minCameraY = highestGround + clearance;
+  const minTargetY = clampTarget ? finiteOrZero(heightAt(target.x, target.z)) + TARGET_CLEARANCE_M : -Infinity;
+  const minCameraY = highestGroundUnder(camera, heightAt) + clearance;
   if (target.y >= minTargetY && position.y >= minCameraY) return false;
   target.y = Math.max(target.y, minTargetY);
   position.y = Math.max(position.y, minCameraY);
@@ -50,10 +40,20 @@ export function keepCameraAboveTerrain(
   return true;
 }
 
-function groundHeight(heightAt: GroundHeight, x: number, z: number): number {
-  const height = heightAt(x, z);
-  return Number.isFinite(height) ? height : 0;
+/** Returns the highest ground under the camera and within half the width of its near plane. */
+function highestGroundUnder({ position, near, fov, aspect }: PerspectiveCamera, heightAt: GroundHeight): number {
+  const halfNearPlaneM = Math.max(1, near * Math.tan(MathUtils.degToRad(fov) / 2) * Math.max(1, aspect));
+  let highestGround = -Infinity;
+  for (const stepX of NEIGHBOUR_STEPS) {
+    for (const stepZ of NEIGHBOUR_STEPS) {
+      const ground = heightAt(position.x + stepX * halfNearPlaneM, position.z + stepZ * halfNearPlaneM);
+      highestGround = Math.max(highestGround, finiteOrZero(ground));
+    }
+  }
+  return highestGround;
 }
+
+const finiteOrZero = (height: number): number => (Number.isFinite(height) ? height : 0);
 
 const ZOOM = { nearer: 0.23, farther: 1.3 };
 const COMPASS_VIEW = { back: 0.75, up: 0.65 }; // shares of the distance to the target

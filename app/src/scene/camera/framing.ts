@@ -1,7 +1,7 @@
 import { MathUtils, type Object3D, Vector3 } from 'three';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
 import type { Polyline } from '../../core/plan';
-import type { AirportSceneData } from '../contracts/scene-data';
+import { type AirportSceneData, isMinorBuilding } from '../contracts/scene-data';
 
 /** Scene coordinates, metres. */
 export type ScenePoint = [x: number, y: number, z: number];
@@ -41,14 +41,16 @@ export function sceneFramingPoints({ meta, features }: Pick<AirportSceneData, 'm
   const outline = boundary ?? features.filter(({ kind }) => kind === 'runway').flatMap(({ points }) => points ?? []);
   const [minX, maxX] = rangeOf(outline, ([x]) => x);
   const [minZ, maxZ] = rangeOf(outline, ([, z]) => z);
-  const framing = outline.map(([x, z]): ScenePoint => [x, 0, z]);
-  for (const { id, kind, points, center, base_height: base = 0, height = 0 } of features) {
-    if (!points || !center || UNFRAMED_KINDS.has(kind) || id.startsWith('OSM-')) continue;
+  const framingPoints = outline.map(([x, z]): ScenePoint => [x, 0, z]);
+  for (const feature of features) {
+    const { kind, points, center, base_height: base = 0, height = 0 } = feature;
+    if (!points || !center || UNFRAMED_KINDS.has(kind) || isMinorBuilding(feature)) continue;
     const [x, z] = center;
-    if (x < minX || x > maxX || z < minZ || z > maxZ) continue;
-    for (const point of points) framing.push([point[0], base + height, point[1]]);
+    const isWithinAirport = x >= minX && x <= maxX && z >= minZ && z <= maxZ;
+    if (!isWithinAirport) continue;
+    for (const point of points) framingPoints.push([point[0], base + height, point[1]]);
   }
-  return framing;
+  return framingPoints;
 }
 
 /** Finds the nearest camera position, in the given direction, from which all points are visible and centred. */
@@ -63,29 +65,30 @@ export function solveCameraFraming(
   const up = new Vector3().crossVectors(back, right);
   const centre = new Vector3(...([0, 1, 2] as const).map((axis) => middleOf(points, (point) => point[axis])));
 
-  // One array for each screen axis and one for the depth, because the search below reads them very often.
+  // Distances of the points from their centre. There is one array for each direction, because the search below reads
+  // them very often.
   const offset = new Vector3();
-  const horizontalOffsets = new Float64Array(points.length);
-  const verticalOffsets = new Float64Array(points.length);
-  const depths = new Float64Array(points.length);
+  const offsetsRight = new Float64Array(points.length);
+  const offsetsUp = new Float64Array(points.length);
+  const offsetsTowardsCamera = new Float64Array(points.length);
   points.forEach((point, index) => {
     offset.set(...point).sub(centre);
-    horizontalOffsets[index] = offset.dot(right);
-    verticalOffsets[index] = offset.dot(up);
-    depths[index] = offset.dot(back);
+    offsetsRight[index] = offset.dot(right);
+    offsetsUp[index] = offset.dot(up);
+    offsetsTowardsCamera[index] = offset.dot(back);
   });
 
-  const tangent = Math.tan(MathUtils.degToRad(fov) / 2);
+  const halfFovTangent = Math.tan(MathUtils.degToRad(fov) / 2);
   /** Centres the points in the view from a distance, and measures how much of the view they fill. */
   function centreViewFrom(distance: number) {
-    const horizontal = centreOnAxis(horizontalOffsets, depths, distance, tangent * aspect);
-    const vertical = centreOnAxis(verticalOffsets, depths, distance, tangent);
+    const horizontal = centreOnAxis(offsetsRight, offsetsTowardsCamera, distance, halfFovTangent * aspect);
+    const vertical = centreOnAxis(offsetsUp, offsetsTowardsCamera, distance, halfFovTangent);
     const outermostPoints = [...horizontal.bounds, ...vertical.bounds];
     const filledShare = Math.max(...outermostPoints.map(Math.abs));
     return { horizontal, vertical, filledShare };
   }
 
-  const minDistance = rangeOf(depths, (value) => value)[1] + MIN_DISTANCE_M;
+  const minDistance = rangeOf(offsetsTowardsCamera, (value) => value)[1] + MIN_DISTANCE_M;
   let lower = minDistance;
   let upper = Math.max(2 * minDistance, 1000);
   while (centreViewFrom(upper).filledShare > fill) upper *= 2;
@@ -112,31 +115,37 @@ export function solveCameraFraming(
 }
 
 /**
- * Finds the sideways shift of the camera that centres the points on one screen axis. Also returns the part of the axis
- * that they then cover.
+ * Finds the shift of the camera along one screen axis that centres the points on it. Also returns the part of the axis
+ * that they then cover. `halfFovTangent` is the tangent of the angle between the middle of the view and its edge.
  */
-function centreOnAxis(offsets: Float64Array, depths: Float64Array, cameraDistance: number, screenEdge: number) {
-  const projected = { min: 0, max: 0 };
-  const projectPoints = (cameraShift: number) => {
-    projected.min = Infinity;
-    projected.max = -Infinity;
+function centreOnAxis(
+  offsets: Float64Array,
+  offsetsTowardsCamera: Float64Array,
+  cameraDistance: number,
+  halfFovTangent: number,
+) {
+  /** Returns the tangents of the angles at which the shifted camera sees the outermost points. */
+  const outermostTangents = (cameraShift: number): [min: number, max: number] => {
+    let min = Infinity;
+    let max = -Infinity;
     for (let index = 0; index < offsets.length; index++) {
-      const position = (offsets[index]! - cameraShift) / (cameraDistance - depths[index]!);
-      if (position < projected.min) projected.min = position;
-      if (position > projected.max) projected.max = position;
+      const tangent = (offsets[index]! - cameraShift) / (cameraDistance - offsetsTowardsCamera[index]!);
+      if (tangent < min) min = tangent;
+      if (tangent > max) max = tangent;
     }
+    return [min, max];
   };
   let [minShift, maxShift] = rangeOf(offsets, (offset) => offset);
   for (let step = 0; step < SHIFT_HALVINGS; step++) {
     const trialShift = (minShift + maxShift) / 2;
-    projectPoints(trialShift);
-    const centre = (projected.min + projected.max) / 2;
-    if (centre > 0) minShift = trialShift;
+    const [min, max] = outermostTangents(trialShift);
+    const isShiftTooSmall = (min + max) / 2 > 0;
+    if (isShiftTooSmall) minShift = trialShift;
     else maxShift = trialShift;
   }
   const shift = (minShift + maxShift) / 2;
-  projectPoints(shift);
-  return { shift, bounds: [projected.min / screenEdge, projected.max / screenEdge] as [number, number] };
+  const [min, max] = outermostTangents(shift);
+  return { shift, bounds: [min / halfFovTangent, max / halfFovTangent] as [number, number] };
 }
 
 /** Nose, tail, wing tips and top of the fin, as shares of an aircraft's length, height and span. */
@@ -165,21 +174,22 @@ export type AircraftFitOptions = {
  */
 export function fitCameraDistance(
   aircraft: Object3D | null | undefined,
-  { direction, target, viewport, fraction, fov }: AircraftFitOptions,
+  { direction, target, viewport, fraction: filledShare, fov }: AircraftFitOptions,
 ): number | null {
   const profile = aircraft && findAircraftProfile(aircraft);
   if (!profile) return null;
   const { width, height } = viewport;
-  const shorterSide = Math.min(width, height) / height; // as a share of the view's height, to which `fov` applies
+  const shorterSidePerHeight = Math.min(width, height) / height; // `fov` applies to the height
   /** Tangent of the largest angle between the middle of the view and a point of the aircraft. */
-  const maxTangent = Math.tan(MathUtils.degToRad(fov) / 2) * fraction * shorterSide;
+  const maxTangent = Math.tan(MathUtils.degToRad(fov) / 2) * filledShare * shorterSidePerHeight;
   aircraft.updateWorldMatrix(true, false);
   let distance = 0;
   for (const [x, y, z] of EXTREMITIES) {
     extremity.set(x * profile.length, y * profile.height, z * profile.span).applyMatrix4(aircraft.matrixWorld);
-    const depth = extremity.sub(target).dot(direction);
-    const distanceFromAxis = extremity.addScaledVector(direction, -depth).length();
-    distance = Math.max(distance, depth + distanceFromAxis / maxTangent);
+    const offsetTowardsCamera = extremity.sub(target).dot(direction);
+    const distanceFromAxis = extremity.addScaledVector(direction, -offsetTowardsCamera).length();
+    const distanceToFit = offsetTowardsCamera + distanceFromAxis / maxTangent;
+    distance = Math.max(distance, distanceToFit);
   }
   return distance;
 }

@@ -108,8 +108,9 @@ export function createGestureAdapter({
     const start = pointers.get(event.pointerId);
     if (!start) return;
     detectDrag(event, start);
-    if (!isViewFrozen || !start.touch) return;
-    controls.trackTouchPointer(event);
+    const mustNotMoveView = isViewFrozen && start.touch;
+    if (!mustNotMoveView) return;
+    controls.rememberTouchPosition(event);
     event.preventDefault();
     event.stopImmediatePropagation();
   }
@@ -119,10 +120,8 @@ export function createGestureAdapter({
     if (!start || !gesture) return;
     detectDrag(event, start);
     pointers.delete(event.pointerId);
-    const hasPointersLeft = pointers.size > 0;
-    if (hasPointersLeft) {
-      const isEndOfPinch = gesture.hasManyPointers;
-      if (isEndOfPinch) isViewFrozen = true;
+    if (pointers.size > 0) {
+      isViewFrozen = true;
       return;
     }
     if (gesture.isDrag) draggedAt = event.timeStamp;
@@ -157,9 +156,10 @@ export function createGestureAdapter({
       pointersOnLabels.set(event.pointerId, { down: event, latest: event });
       draggedAt = -Infinity;
     }
-    // A pointer on the canvas is not in `pointers` yet, because the document receives its event first.
-    const hasOtherPointers = pointersOnLabels.size + pointers.size > (isOnLabel ? 1 : 0);
-    if (hasOtherPointers) addLabelPointersToGesture();
+    // A new pointer on the canvas is not in `pointers` yet, because the document receives its event first.
+    const newPointerCount = isOnLabel ? 1 : 0;
+    const otherPointerCount = pointers.size + pointersOnLabels.size - newPointerCount;
+    if (otherPointerCount > 0) addLabelPointersToGesture();
   }
 
   function addLabelPointersToGesture(): void {
@@ -172,7 +172,7 @@ export function createGestureAdapter({
     pointersOnLabels.delete(event.pointerId);
     onPointerDown(event);
     const joined = controls.adoptTouchPointer(event);
-    if (!joined) reset(); // half a pinch would move the view unexpectedly
+    if (!joined) reset(); // if the controls knew only one of two fingers, the view would jump
     return joined;
   }
 

@@ -146,7 +146,7 @@ test('an overview moves to its framing, which is fitted again when the screen ro
 
 test('a selected aircraft fills half of the view, even while it moves; moving to a distant point ends the following', () => {
   const { motion, follow, controls, session } = context;
-  motion.beginFollow(findEntity(context.entitySources, { kind: 'flight', id: 'A' }));
+  motion.beginFollow(findEntity(context.entitySources, { kind: 'flight', id: 'A' })!);
   expect(text('view-name')).toBe('CI100');
   motion.moveCamera(aircraft.position.toArray());
   frame(500);
@@ -185,7 +185,7 @@ test('a selected aircraft fills half of the view, even while it moves; moving to
 });
 
 test('a building is followed at its own height, and the top bar shows its name', () => {
-  context.motion.beginFollow(findEntity(context.entitySources, { kind: 'feature', id: 'T1' }));
+  context.motion.beginFollow(findEntity(context.entitySources, { kind: 'feature', id: 'T1' })!);
   context.motion.moveCamera([100, 0, -200], 650);
   frame(1000);
   expect(text('follow-target')).toBe('跟隨中 · 第一航廈');

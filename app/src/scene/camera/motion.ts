@@ -40,9 +40,10 @@ export type CameraMotion = {
   applyAircraftView(): void;
   showAirportOverview(mode: OverviewMode, animate?: boolean): void;
   readonly followed: SceneEntity | null;
-  /** Follows an entity. Without one, it only ends the current following. */
-  beginFollow(entity?: SceneEntity): void;
+  beginFollow(entity: SceneEntity): void;
   stopFollow(): void;
+  /** Ends all automatic camera movements, including following. */
+  stopAllMovements(): void;
   restoreFollowView(): void;
   /** Shows the whole airport if the camera is still high up, after the aircraft that it followed has gone. */
   returnToAirport(): void;
@@ -117,14 +118,12 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     camera.updateProjectionMatrix();
   }
 
-  function beginFollow(entity?: SceneEntity): void {
+  function beginFollow(entity: SceneEntity): void {
     stopAutomaticMovements();
     follow.stop();
     session.cameraTween = null;
-    if (entity) {
-      follow.start(entity);
-      setViewName(entity.followName()); // otherwise the top bar would still name the previous view
-    }
+    follow.start(entity);
+    setViewName(entity.followName()); // otherwise the top bar would still name the previous view
     session.towerPlayer?.refresh();
   }
 
@@ -133,6 +132,11 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     session.cameraTween = null;
     session.towerPlayer?.refresh();
     updateFollowStatus();
+  }
+
+  function stopAllMovements(): void {
+    stopAutomaticMovements();
+    stopFollow();
   }
 
   /** Returns the movement that it has started, if any. */
@@ -160,7 +164,8 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
       fraction: AIRCRAFT_FILL,
       fov: camera.fov,
     });
-    setMinDistance(aircraftDistanceM);
+    if (aircraftDistanceM === null) restoreMinDistance();
+    else allowCloseView(aircraftDistanceM);
     const distanceM = aircraftDistanceM ?? distance;
     if (model.city) {
       controls.maxDistance = Math.max(controls.maxDistance, distanceM * LIMIT_FACTORS.maxDistance);
@@ -173,19 +178,22 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   }
 
   /**
-   * Returns the direction from the camera's new target to the camera. For the followed aircraft, it depends on the angle
-   * that the user has chosen. Views of anything else are not too low.
+   * Returns the direction from the camera's new target to the camera. A view of anything but the followed aircraft is
+   * raised if it would be too low.
    */
   function chooseDirection(followedAircraft: Object3D | null, givenDirection: CameraMoveOptions['direction']): Vector3 {
     const direction = givenDirection ? new Vector3(...givenDirection) : camera.position.clone().sub(controls.target);
     direction.normalize();
-    if (followedAircraft && layers.aircraftViews) {
-      const { kind, id } = follow.target!;
-      const candidate = listFollowCandidates().find((entry) => entry.kind === kind && entry.id === id);
-      const options = { candidate, fallback: direction, key: `${kind}:${id}` };
-      return direction.copy(layers.aircraftViews.direction(followedAircraft, options));
-    }
-    return direction.y < LOW_VIEW_HEIGHT.below ? direction.setY(LOW_VIEW_HEIGHT.raisedTo).normalize() : direction;
+    if (followedAircraft && layers.aircraftViews) return aircraftViewDirection(followedAircraft, direction);
+    const isTooLow = direction.y < LOW_VIEW_HEIGHT.below;
+    return isTooLow ? direction.setY(LOW_VIEW_HEIGHT.raisedTo).normalize() : direction;
+  }
+
+  /** Returns the direction for the angle that the user has chosen for aircraft, or `fallback` if there is none. */
+  function aircraftViewDirection(aircraft: Object3D, fallback: Vector3): Vector3 {
+    const { kind, id } = follow.target!;
+    const candidate = listFollowCandidates().find((entry) => entry.kind === kind && entry.id === id);
+    return layers.aircraftViews!.direction(aircraft, { candidate, fallback, key: `${kind}:${id}` });
   }
 
   /** Moves the camera to where it sees the followed aircraft with the airport behind it. */
@@ -198,16 +206,18 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     return tween;
   }
 
-  /** Allows the camera closer to an aircraft than to anything else. */
-  function setMinDistance(aircraftDistance: number | null): void {
-    if (aircraftDistance !== null) {
-      session.savedMinDistance ??= controls.minDistance;
-      const min = Math.max(MIN_DISTANCE_M.closest, aircraftDistance * 0.5);
-      controls.minDistance = Math.min(session.savedMinDistance, min);
-    } else if (session.savedMinDistance !== null) {
-      controls.minDistance = session.savedMinDistance;
-      session.savedMinDistance = null;
-    }
+  /** Lets the user zoom in to half the distance from which the camera looks at an aircraft. */
+  function allowCloseView(aircraftDistance: number): void {
+    session.savedMinDistance ??= controls.minDistance;
+    const minDistance = Math.max(MIN_DISTANCE_M.closest, aircraftDistance * 0.5);
+    controls.minDistance = Math.min(session.savedMinDistance, minDistance);
+  }
+
+  /** Undoes `allowCloseView`. */
+  function restoreMinDistance(): void {
+    if (session.savedMinDistance === null) return;
+    controls.minDistance = session.savedMinDistance;
+    session.savedMinDistance = null;
   }
 
   function applyCameraView(view: CameraView): void {
@@ -230,8 +240,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   /** Ends all camera movements, including following, and closes the detail card. */
   function leaveCurrentView(): void {
     gestures.cancel();
-    stopAutomaticMovements();
-    stopFollow();
+    stopAllMovements();
     closeDetail();
     setTopView(session, false);
   }
@@ -248,15 +257,16 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     const aircraftPosition = followTargetPosition();
     if (!aircraftPosition) return;
     const tween = moveCamera(aircraftPosition.toArray(), AIRCRAFT_DISTANCE_M, { keepFollow: true });
-    if (!tween || tween.airportView) return;
-    leadAroundTarget(tween);
+    const movesAroundAircraft = tween !== undefined && !tween.airportView; // not if the user has chosen the airport view
+    if (!movesAroundAircraft) return;
+    orbitAroundTarget(tween);
     tween.duration = AIRCRAFT_TURN_MS;
     const replace = true;
     follow.rememberView(tween.to, tween.targetTo, session.topView, replace);
   }
 
   /** Makes a camera movement follow a curve around its target instead of a straight line. */
-  function leadAroundTarget(tween: CameraTween): void {
+  function orbitAroundTarget(tween: CameraTween): void {
     const from = new Spherical().setFromVector3(tween.from.clone().sub(tween.targetFrom));
     const to = new Spherical().setFromVector3(tween.to.clone().sub(tween.targetTo));
     const turn = wrapAngle(to.theta - from.theta);
@@ -345,6 +355,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     showAirportOverview,
     beginFollow,
     stopFollow,
+    stopAllMovements,
     restoreFollowView,
     returnToAirport,
     updateFollowStatus,

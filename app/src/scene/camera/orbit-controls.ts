@@ -115,7 +115,7 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
   }
 
   /** Updates a finger's stored position without moving the view. */
-  trackTouchPointer({ pointerId, clientX, clientY }: PointerEvent): void {
+  rememberTouchPosition({ pointerId, clientX, clientY }: PointerEvent): void {
     const pointer = this.#pointers.get(pointerId);
     if (!pointer) return;
     pointer.x = clientX;
@@ -179,7 +179,7 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     const x = (event.clientX - pointer.x) / this.#pointers.size; // the view follows the centre between the fingers
     const y = (event.clientY - pointer.y) / this.#pointers.size;
     const fingerDistance = this.#spread();
-    this.trackTouchPointer(event);
+    this.rememberTouchPosition(event);
     if (this.#drag === 'rotate') this.#rotateBy(x, y);
     else if (this.#drag === 'dolly') this.#zoom += y * ZOOM_PER_PIXEL * this.zoomSpeed;
     else if (this.#drag) this.#panBy(x, y);

@@ -94,7 +94,8 @@ export function bindCameraPresets({
     const presets = listPresets();
     if (!presets) return;
     updateControls(presets);
-    if (!list.querySelector('input')) renderRows(presets);
+    const isRenaming = list.querySelector('input') !== null;
+    if (!isRenaming) renderRows(presets);
   }
 
   function showPreset(preset: CameraPreset): void {

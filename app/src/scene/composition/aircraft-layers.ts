@@ -40,7 +40,7 @@ export function addAircraft(context: SceneContext, kaohsiungTraffic?: SimulatedK
     onGate: (gate) => selectGate(context, gate),
   });
   entitySources.unshift(...layers.traffic.entitySources);
-  kaohsiungTraffic?.addAircraftForDepartures();
+  kaohsiungTraffic?.addDepartingAircraft();
 }
 
 /** Options with which a layer finds out whether it is night, and whether the user wants lights. */

@@ -13,15 +13,17 @@ import { disposeOnLeave } from './leaving';
 
 type AttachmentInputs = RetainedInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
 
-/**
- * Completes the model that the airport's builder returned: facades, surroundings, and the features that came with
- * these.
- */
-export async function completeModel(scene: AttachmentInputs): Promise<void> {
-  const { traits, data, model, featureIndex } = scene;
-  for (const feature of model.cityLandmarkFeatures ?? []) featureIndex.set(feature.id, feature);
+/** Adds facades to the model that the airport's builder returned, then what stands around the airport. */
+export async function addFacadesAndSurroundings(scene: AttachmentInputs): Promise<void> {
+  const { traits, data, model } = scene;
   applyFacilityFacades(model, data);
   if (traits.extendModelInSlices) await finishInSlices(traits.extendModelInSlices(model, scene));
+  registerAddedFeatures(scene);
+}
+
+/** Makes the features selectable that the model contains in addition to those of the airport's data. */
+function registerAddedFeatures({ data, model, featureIndex }: AttachmentInputs): void {
+  for (const feature of model.cityLandmarkFeatures ?? []) featureIndex.set(feature.id, feature);
   const knownIds = new Set(data.features.map(({ id }) => id));
   for (const feature of [...(model.surroundings?.features ?? []), ...(model.city?.landmarks?.features ?? [])]) {
     featureIndex.set(feature.id, feature);
@@ -29,15 +31,18 @@ export async function completeModel(scene: AttachmentInputs): Promise<void> {
   }
 }
 
-/** Adds lamps, the heights of the roads and the bus stops. */
+/** Adds the lamps, then the bus stops, and measures how high the roads lie (`model.roadSurface`). */
 export async function addLampsAndBusStops(scene: AttachmentInputs): Promise<void> {
   const { traits, data, model, busStops } = scene;
   await traits.addLamps?.(model, scene);
   await yieldToMain();
   const areaWithRoads = { centers: getAirportPoints(busStops) };
-  // Large surroundings are built later, and include the motorways with their lamps.
-  if (traits.hasLargeSurroundings) model.roadSurface = createRoadSurfaceSampler(model, data, areaWithRoads);
-  else await finishInSlices(addMotorwayLightingInSlices(model, data, areaWithRoads)); // sets `roadSurface`, too
+  if (traits.hasLargeSurroundings) {
+    // The motorways and their lamps come later, with the surroundings. Until then, only the heights are needed.
+    model.roadSurface = createRoadSurfaceSampler(model, data, areaWithRoads);
+  } else {
+    await finishInSlices(addMotorwayLightingInSlices(model, data, areaWithRoads)); // sets `roadSurface`, too
+  }
   addBusWaitingAreas(model, busStops);
   data.features.push(...busStops);
 }

@@ -31,7 +31,7 @@ import { bindPageLifecycle } from '../start/page-lifecycle';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
 import { addAircraft, addBoardingBridges } from './aircraft-layers';
-import { addLampsAndBusStops, addPerimeterWall, completeModel } from './attachments';
+import { addFacadesAndSurroundings, addLampsAndBusStops, addPerimeterWall } from './attachments';
 import { createSceneContext } from './create-context';
 import { addDetailLevels } from './detail-levels';
 import type { SimulatedKaohsiungTraffic } from './kaohsiung-preview';
@@ -90,7 +90,7 @@ export async function composeScene({
 
   const model = await build();
   const foundation = { ...keptInputs, ...stage, model, featureIndex, towerPreparation };
-  await completeModel(foundation);
+  await addFacadesAndSurroundings(foundation);
   await yieldToMain(); // pauses like this one keep the page responsive: the work between two of them takes up to 100 ms
   const context = createSceneContext(foundation);
   const { layers, session, motion, selection } = context;
@@ -217,7 +217,7 @@ async function createAmbience(options: { data: AirportSceneData }): Promise<Ambi
   return createTerminalAmbience(options);
 }
 
-/** Loads the simulated traffic of Kaohsiung's preview page. The public page has ground services instead. */
+/** Loads the simulated traffic of Kaohsiung's preview page. The public page shows real flights and their service. */
 async function loadSimulatedKaohsiungTraffic(context: SceneContext): Promise<SimulatedKaohsiungTraffic | undefined> {
   const hasGroundServices = context.capabilities.ready.includes('ground');
   if (!context.kaohsiung || hasGroundServices) return undefined;

@@ -11,7 +11,10 @@ import type { SceneContext } from '../start/scene-context';
 import { terrainHeightOf } from './attachments';
 import { disposeOnLeave } from './leaving';
 
-/** Creates the quality governor, and the layers that simplify or hide distant objects by its render profile. */
+/**
+ * Creates the governor, which adapts the render quality to the speed of the device, and the layers that simplify or hide
+ * distant objects. How far away that begins depends on the governor's present render profile.
+ */
 export function addDetailLevels(context: SceneContext): QualityGovernor {
   const { traits, data, model, renderer, scene, camera, controls, viewport, layers, aircraftGroup } = context;
   const governor = createQualityGovernor({
@@ -30,7 +33,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     onChange: (status) => reportQualityStatus(status, { canvas: renderer.domElement }),
   });
 
-  const profile = () => governor.profile;
+  const getRenderProfile = () => governor.profile;
   const viewportHeight = () => viewport.height;
   const focus = controls.target;
   const { hasLargeSurroundings = false } = traits;
@@ -40,7 +43,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     root: scene, // not `model.root`, because railways and metros are outside it
     camera,
     focus,
-    profile,
+    profile: getRenderProfile,
     surroundings: hasLargeSurroundings,
     trimCloseContext: () => hasLargeSurroundings,
     terrainHeight: (x, z) => model.surroundings?.terrain?.height(x, z) ?? 0,
@@ -48,7 +51,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
   layers.distantBlocks = createDistantBlockLod({
     root: model.root,
     camera,
-    profile,
+    profile: getRenderProfile,
     isFocused,
     followingAircraft: () => followTargetAircraft(context) !== null,
     viewportHeight,
@@ -59,7 +62,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     data,
     camera,
     focus,
-    profile,
+    profile: getRenderProfile,
     height: viewportHeight,
     isFocused,
   });
@@ -67,7 +70,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
   layers.visualLod = createVisualLodManager({
     root: scene,
     camera,
-    profile,
+    profile: getRenderProfile,
     height: viewportHeight,
     isFocused: (object) =>
       object === followTargetAircraft(context) ||

@@ -26,20 +26,19 @@ export function parkingPreviewFootprints({ parkingPreview }: SceneLayers): Footp
   return (parkingPreview?.root?.children ?? []).filter(isAircraft).map((object) => aircraftFootprintOf(object));
 }
 
-const hasPushbackBegun = ({ push = 0 }: { push?: number }): boolean => push > 0;
-
 /** Returns the parked, live and estimated aircraft. Boarding bridges connect to those that stand still near them. */
 export function listAircraftForBridges({ traffic, apronEstimates }: SceneLayers): DockableAircraft[] {
-  const parked = [...(traffic?.parked.values() ?? [])].map(
-    ({ object, model, gate, groundPlan }): DockableAircraft => ({
+  const parked = [...(traffic?.parked.values() ?? [])].map(({ object, model, gate, groundPlan }): DockableAircraft => {
+    const { push: pushedShare = 0, departureTaxi, tug, speed = 0 } = groundPlan ?? {};
+    return {
       object,
       model,
       gateId: gate?.kind === 'gate' ? gate.id : undefined,
-      phase: groundPlan && { ...groundPlan, push: hasPushbackBegun(groundPlan) },
+      phase: { push: pushedShare > 0, departureTaxi, tug },
       ground: true,
-      speed: groundPlan?.speed ?? 0,
-    }),
-  );
+      speed,
+    };
+  });
   const live = [...(traffic?.flights.values() ?? [])].map(
     ({ object, renderState, on_ground, speed_kmh }): DockableAircraft => ({
       object,

@@ -13,8 +13,8 @@ import { disposeOnLeave } from './leaving';
 export type SimulatedKaohsiungTraffic = ReturnType<typeof addSimulatedKaohsiungTraffic>;
 
 /**
- * Adds simulated traffic to the apron of Kaohsiung's preview page. The public page has ground services instead and
- * never loads this module.
+ * Adds simulated traffic to the apron of Kaohsiung's preview page. The public page shows real flights instead, with the
+ * vehicles that serve them, and never loads this module.
  */
 export function addSimulatedKaohsiungTraffic(context: SceneContext) {
   const { capabilities, data, model, camera, layers, entitySources, kaohsiung, aircraftGroup: group } = context;
@@ -44,8 +44,8 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
   });
 
   /** Adds aircraft for the next departures, and one whose turnaround repeats endlessly. Needs the traffic layer. */
-  function addAircraftForDepartures(): void {
-    const departures = createKaohsiungApronContext({
+  function addDepartingAircraft(): void {
+    const departingAircraft = createKaohsiungApronContext({
       ...routeOptions,
       groundCycle: kaohsiung?.files?.groundCycle, // the turnaround that repeats
       group,
@@ -57,9 +57,9 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
       getObserved: getReportedAircraft,
       getOccupied: () => [...trafficFootprints(layers), ...parkingPreviewFootprints(layers)],
     });
-    layers.apronContext = departures;
-    entitySources.unshift(...departures.entitySources);
-    disposeOnLeave({ dispose: departures.destroy });
+    layers.apronContext = departingAircraft;
+    entitySources.unshift(...departingAircraft.entitySources);
+    disposeOnLeave({ dispose: departingAircraft.destroy });
   }
 
   /** Adds parked aircraft at the stands that the schedule suggests. */
@@ -91,7 +91,7 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
           snapshot: () => layers.apronContext?.operationsSnapshot?.(),
           select: (key: string) => selectEntity('context-aircraft', key),
         },
-    addAircraftForDepartures,
+    addDepartingAircraft,
     addEstimatedParkedAircraft,
   };
 }

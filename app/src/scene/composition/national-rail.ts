@@ -40,12 +40,12 @@ export async function addNationalRail(context: SceneContext, inputs: NationalRai
     cameraChange.invalidate,
     { audibleStation: () => nearbyHighSpeedStation(rail, controls.target, camera.position) },
   );
-  const syncNationalRailSelection = createServiceWatcher(context, rail);
+  const refreshIfTrainsChanged = createTrainChangeCheck(context, rail);
   layers.trainLabels = {
     ...labels,
     tick(now) {
       labels.tick(now);
-      syncNationalRailSelection();
+      refreshIfTrainsChanged();
     },
   };
 }
@@ -53,11 +53,12 @@ export async function addNationalRail(context: SceneContext, inputs: NationalRai
 /**
  * Returns a function for every frame. When a train appears or disappears, it refreshes an open search and all labels.
  */
-function createServiceWatcher({ layers, cameraChange }: SceneContext, rail: NationalRailModel): () => void {
-  let lastRevision = -1;
+function createTrainChangeCheck({ layers, cameraChange }: SceneContext, rail: NationalRailModel): () => void {
+  let lastRevision: number | undefined;
   let wasVisible = false;
   return () => {
-    if (rail.serviceRevision === lastRevision && rail.root.visible === wasVisible) return;
+    const hasChanged = rail.serviceRevision !== lastRevision || rail.root.visible !== wasVisible;
+    if (!hasChanged) return;
     lastRevision = rail.serviceRevision;
     wasVisible = rail.root.visible;
     layers.searchDialog?.refresh();

@@ -33,6 +33,7 @@ const PLACE_LABEL_Y = 40;
  */
 const MIN_INTERVAL_MS = { pause: 8, report: 100 };
 
+/** `terrainPair` is the ground near the airport and the hills far away. */
 export type LoadedSurroundings = { inputs: TaoyuanSurroundingsInputs; terrainPair: TaoyuanTerrainPair };
 
 /** Builds what surrounds Taoyuan's airport while the loading screen shows the progress. */
@@ -116,17 +117,16 @@ function occupiedOutlines({ features, parking }: AirportSceneData): Polyline[] {
 
 async function addTownsAndLandscape(
   context: SceneContext,
-  { inputs, terrainPair: nearAndFarTerrain }: LoadedSurroundings,
+  { inputs, terrainPair }: LoadedSurroundings,
   callbacks: BuildCallbacks,
 ): Promise<void> {
   const { data, model, busStops, buildingReview } = context;
   const { data: mapData, attachTaoyuanSurroundingsAsync } = inputs;
   applyBuildingReview(mapData.buildings, buildingReview);
-  const areaWithFacades = { bounds: mapData.meta.bounds };
   const surroundings = await attachTaoyuanSurroundingsAsync(model, data, mapData, {
     ...callbacks,
-    terrainPair: nearAndFarTerrain,
-    facadePilot: areaWithFacades,
+    terrainPair,
+    facadePilot: { bounds: mapData.meta.bounds }, // the area in which buildings have windows
     isBuiltOnDemand: isFartherThan(BUILT_AT_ONCE_M.towns),
   });
   for (const place of surroundings?.places ?? []) addPlace(context, place);

@@ -25,7 +25,7 @@ export type Airport<Own = object> = {
   loadInputs(files: AirportFiles): Promise<Own>;
   /** Lets the airport's own data change the shared data before anything is built. */
   mergeInputs?(inputs: SharedInputs & Own): void;
-  /** Imports the airport's builder, which other pages do not load, and returns its sliced build. */
+  /** Imports the airport's builder, which other pages do not load, and returns the build, which runs in time slices. */
   loadModelBuild(inputs: SharedInputs & Own): Promise<SlicedBuild<SceneModel>>;
   /** Adds what stands around the airport while the loading screen is still shown. */
   extendModelInSlices?(model: SceneModel, inputs: SharedInputs & Own): SlicedBuild<void>;
@@ -71,7 +71,8 @@ export type LabelRules = {
   /** Returns what differs from the usual label, which shows a short code and the building's name. */
   customLabel?(feature: SceneFeature): Partial<FeatureLabel> | undefined;
   /**
-   * Maximum distance from the camera at which facilities have labels, metres. For airports where many share one name.
+   * Maximum distance from the camera at which facilities have labels, metres. Set at airports where many facilities have
+   * the same name, so that equal labels do not fill the map.
    */
   maxFacilityDistanceM?: number;
   /**

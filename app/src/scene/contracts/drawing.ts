@@ -4,7 +4,7 @@ import type { Object3D } from 'three';
 export type DistanceFlags = {
   /** Maximum distance at which the mesh is drawn, multiplied by the render profile's `detailScale`. */
   maxDistance?: number;
-  /** Marks context buildings. They are drawn up to the render profile's `contextDistance`. */
+  /** Marks the mapped buildings around the airport. They are drawn up to the render profile's `contextDistance`. */
   qualityContext?: boolean;
   /** Marks parapets, railings and posts along roads. While the camera is low, they are drawn only nearby. */
   closeContextRoad?: boolean;

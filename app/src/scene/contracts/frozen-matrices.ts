@@ -3,14 +3,18 @@ import { Matrix4, Object3D } from 'three';
 const IDENTITY = new Matrix4();
 
 /** For each root passed to `freezeMatrices`, how often its parts have changed. */
-const partChanges = new WeakMap<Object3D, number>();
+const partChangeCounts = new WeakMap<Object3D, number>();
 const movingParts = new WeakSet<Object3D>();
 
 /**
- * A number that changes when a frozen root gets or loses a part, or when one of its parts begins to move. Undefined for
- * other objects.
+ * A number that changes when a frozen root gets or loses a part, or when one of its parts begins to move. Lists of its
+ * static parts are then out of date. Undefined for other objects.
  */
-export const partChangeCount = (root: Object3D): number | undefined => partChanges.get(root);
+export const partChangeCount = (root: Object3D): number | undefined => partChangeCounts.get(root);
+
+function countPartChange(root: Object3D): void {
+  partChangeCounts.set(root, (partChangeCounts.get(root) ?? 0) + 1);
+}
 
 /** Whether an object moves although it is a part of a frozen root. */
 export const isMovingPart = (object: Object3D): boolean => movingParts.has(object);
@@ -21,19 +25,19 @@ export const isMovingPart = (object: Object3D): boolean => movingParts.has(objec
  */
 export function freezeMatrices(root: Object3D): void {
   let areAllPartsFrozen = false;
-  const countPartChange = () => void partChanges.set(root, (partChanges.get(root) ?? 0) + 1);
   const onPartAdded = () => {
     areAllPartsFrozen = false;
-    countPartChange();
+    countPartChange(root);
   };
-  countPartChange();
+  const onPartRemoved = () => countPartChange(root);
+  countPartChange(root);
   const frozenParts = new WeakSet<Object3D>();
   const freezePart = (part: Object3D) => {
     if (frozenParts.has(part)) return;
     frozenParts.add(part);
     part.matrixAutoUpdate = false;
     part.addEventListener('childadded', onPartAdded);
-    part.addEventListener('childremoved', countPartChange);
+    part.addEventListener('childremoved', onPartRemoved);
   };
   /**
    * A parent that computes its matrices in every frame passes `force` to this root. The root then recomputes its own
@@ -57,11 +61,12 @@ export function updatePartMatrices(part: Object3D): void {
   part.updateMatrixWorld(true);
 }
 
+/** Marks a part as moving, and counts this as a change of the frozen root above it. */
 function markAsMoving(part: Object3D): void {
   movingParts.add(part);
-  for (let parent: Object3D | null = part; parent; parent = parent.parent) {
-    const changes = partChanges.get(parent);
-    if (changes !== undefined) partChanges.set(parent, changes + 1);
+  for (let object: Object3D | null = part; object; object = object.parent) {
+    const isFrozenRoot = partChangeCounts.has(object);
+    if (isFrozenRoot) countPartChange(object);
   }
 }
 

@@ -74,8 +74,12 @@ export function createSceneLoadStatus({
       const text = document.getElementById('loading-message');
       if (text) text.textContent = message;
     }
-    const source = offline ? '離線模式・即時資訊暫停' : cached && '使用已儲存的地圖資料';
-    statusLine.textContent = [source, limited && '部分周邊地景未載入'].filter(Boolean).join(' · ');
+    const notes = [
+      offline && '離線模式・即時資訊暫停',
+      !offline && cached && '使用已儲存的地圖資料',
+      limited && '部分周邊地景未載入',
+    ];
+    statusLine.textContent = notes.filter(Boolean).join(' · ');
     const hidden = !ready || statusLine.textContent === '';
     // written only if it changes, because each write makes the page measure its panels again
     if (statusLine.hidden !== hidden) statusLine.hidden = hidden;

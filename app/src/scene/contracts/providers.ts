@@ -51,11 +51,14 @@ export function selectSceneAudio(
   { airport, ready }: Pick<SceneCapabilities, 'airport' | 'ready'>,
   { ambience: playAmbience, livePOV: streamLiveSounds }: SceneAudioFactories,
   data: AirportSceneData,
-  { enabled = true, liveEnabled = true }: { enabled?: boolean; liveEnabled?: boolean } = {},
+  {
+    enabled: isSoundAllowed = true,
+    liveEnabled: areLiveSoundsAllowed = true,
+  }: { enabled?: boolean; liveEnabled?: boolean } = {},
 ): { terminalAmbience?: ReturnType<SceneAudioFactories['ambience']> | undefined; livePOV?: unknown } {
-  if (!enabled) return {};
+  if (!isSoundAllowed) return {};
   const { hasAmbience } = AIRPORT_FACTS[airport];
-  const hasLiveSounds = liveEnabled && ready.includes('announcements');
+  const hasLiveSounds = areLiveSoundsAllowed && ready.includes('announcements');
   return {
     terminalAmbience: hasAmbience ? playAmbience({ data }) : undefined,
     livePOV: hasLiveSounds ? streamLiveSounds({ airport }) : undefined,

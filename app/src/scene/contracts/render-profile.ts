@@ -21,6 +21,7 @@ export type RenderProfile = {
   fps: number | null;
   /** Frame rate that the device should reach. Detail is reduced if it does not. */
   targetFPS?: number;
+  /** Pixels of the canvas per CSS pixel, in each direction. */
   pixelRatio: number;
   /** Maximum number of pixels of the canvas. */
   maxPixels?: number;
@@ -31,7 +32,7 @@ export type RenderProfile = {
   detailScale: number;
   /** False draws detailed objects at any distance. True by default. */
   detailCulling?: boolean;
-  /** Maximum distance of context buildings, metres. */
+  /** Maximum distance at which the mapped buildings around the airport are drawn, metres. */
   contextDistance?: number;
   /** Minimum time between two updates of what is hidden by distance, ms. */
   detailInterval?: number;
@@ -54,7 +55,7 @@ export type RenderProfileOptions = {
 };
 
 const TARGET_FPS = 60;
-/** Below this share of the device's pixels, labels and markings are illegible. */
+/** Minimum for `pixelRatio`. With fewer pixels, labels and markings are illegible. */
 const MIN_PIXEL_RATIO = 0.75;
 /**
  * Maximum distance of the surroundings. It is this large for phones: on a narrow screen, the first view must be taken

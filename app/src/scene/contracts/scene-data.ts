@@ -64,7 +64,10 @@ export type SceneFeature = {
   source?: { id?: string; type?: string; way?: string | number; version?: number | undefined; date?: string };
   tags?: Record<string, unknown>;
   landmarkReview?: Record<string, unknown>;
-  /** Notch in the roof of a forked link building: both ends of its base, then its tip. */
+  /**
+   * For a building that connects two others and forks at one end: the triangle between the branches that is cut out of
+   * the roof, as both ends of its open side, then its tip.
+   */
   roof_inset?: Polyline;
   /** Observation decks: "lower" for the lower one. */
   terrace_level?: string;
@@ -77,6 +80,9 @@ export type SceneFeature = {
   max_span?: number;
   max_length?: number;
 };
+
+/** Whether a feature has only the id that it has in OpenStreetMap. Important buildings have ids of their own. */
+export const isMinorBuilding = ({ id }: Pick<SceneFeature, 'id'>): boolean => id.startsWith('OSM-');
 
 export type Taxiway = { id: string; ref?: string; points: Polyline; width: number; current_status?: string };
 export type ApronArea = {
@@ -191,7 +197,7 @@ export type AirportSceneData = {
   stand_compatibility?: { long_787?: string[] };
   bridge_runtime?: { cabin_shape: 'round' | 'rectangular' };
   surfaceLayout?: SurfaceLayout;
-  /** The raised parking decks. `parkingPodiumOf` returns them with their type. */
+  /** The raised parking decks. Read them through `parkingPodiumOf`, which also gives them a TypeScript type. */
   parkingPodium?: Record<string, unknown>;
   city_landmarks?: SceneFeature[];
   city_context_note?: string;

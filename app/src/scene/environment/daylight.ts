@@ -6,7 +6,7 @@ import {
   MathUtils,
   type PerspectiveCamera,
   type Scene,
-  type Vector3,
+  Vector3,
   type WebGLRenderer,
 } from 'three';
 import type { FogRange } from '../contracts/airport';
@@ -117,8 +117,8 @@ export function createDaylight({
    * colour is warmer.
    */
   function updateFogColour(): void {
-    const { elements } = camera.matrixWorld;
-    sky.horizonTowards(-elements[8]!, -elements[10]!, fog.color);
+    const backwards = cameraBack.setFromMatrixColumn(camera.matrixWorld, 2); // cameras look along their −z
+    sky.horizonTowards(-backwards.x, -backwards.z, fog.color);
     // three.js applies the tone mapping to the sky, but not to the fog
     applyToneMapping(fog.color, renderer.toneMappingExposure);
     background.copy(fog.color);
@@ -151,7 +151,7 @@ export function createDaylight({
     },
     update(dt: number, wind: WindVector, shadows?: { canWait: boolean }): void {
       sky.dome.position.copy(camera.position);
-      sky.dome.visible = sineOfHighestVisibleAngle(camera) > MIN_SKY_ELEVATION;
+      sky.dome.visible = isSkyVisible(camera);
       shadow.update(dt, shadows);
       const drift = dt * wind.speed * CLOUD_DRIFT;
       const cloudOffset = sky.uniforms.drift.value;
@@ -162,22 +162,20 @@ export function createDaylight({
   };
 }
 
-/** Returns the sine of the highest angle above the horizon that is visible, in an upper corner of the screen. */
-function sineOfHighestVisibleAngle(camera: PerspectiveCamera): number {
+/** Whether the camera sees anything above `MIN_SKY_ELEVATION`, which it does first in an upper corner of the screen. */
+function isSkyVisible(camera: PerspectiveCamera): boolean {
   camera.updateMatrixWorld();
-  const { elements: projection } = camera.projectionMatrix;
-  const scaleX = projection[0]!;
-  const scaleY = projection[5]!;
-  const shiftX = projection[8]!; // an open card shifts the view sideways
-  const shiftY = projection[9]!;
-  // the ray from the camera through that corner is (±cornerX, cornerY, −1) in the camera's coordinates
-  const cornerX = (1 + Math.abs(shiftX)) / scaleX;
-  const cornerY = (1 + shiftY) / scaleY;
-  const { elements: world } = camera.matrixWorld;
-  const riseOfRightAxis = world[1]!;
-  const riseOfUpAxis = world[5]!;
-  const riseOfBackAxis = world[9]!;
-  const rayRise = cornerX * Math.abs(riseOfRightAxis) + cornerY * riseOfUpAxis - riseOfBackAxis;
-  const rayLength = Math.hypot(cornerX, cornerY, 1);
-  return rayRise / rayLength;
+  const highestVisible = Math.max(sineOfUpperCorner(camera, -1), sineOfUpperCorner(camera, 1));
+  return highestVisible > MIN_SKY_ELEVATION;
 }
+
+/** Returns the sine of the angle above the horizon at which an upper corner looks: the left (−1) or the right one (1). */
+function sineOfUpperCorner(camera: PerspectiveCamera, side: -1 | 1): number {
+  const pointInCorner = cornerPoint.set(side, 1, 0.5).unproject(camera);
+  const direction = pointInCorner.sub(camera.position).normalize();
+  return direction.y;
+}
+
+// reused, so that a frame allocates no memory
+const cameraBack = new Vector3();
+const cornerPoint = new Vector3();

@@ -23,6 +23,15 @@ export type SceneLightLevels = LightingState & {
 
 const DEFAULT_CLOUD = 0.45;
 
+// These values were chosen by eye.
+/** Light from the sky by day, and what a high sun and a cloudy sky add. */
+const SKY_LIGHT = { day: 1.05, highSun: 0.5, clouds: 0.3 };
+/** Share of the light from the sky that is missing while the sun is low, and the part of it that clouds restore. */
+const LOW_SUN_DIMMING = { share: 0.55, restoredByClouds: 0.35 };
+/** Sunlight at the horizon, and what a high sun adds, as shares of `max`. Clouds absorb up to `absorbedByClouds`. */
+const SUNLIGHT = { max: 3, horizon: 0.3, highSun: 0.7, absorbedByClouds: 0.65 };
+const EXPOSURE = { night: 0.92, day: 0.16, highSun: 0.12 };
+
 /** Returns the brightness of a scene. The sun's altitude is in degrees. */
 export function sceneLightLevels(
   sunAltitude: number,
@@ -36,17 +45,22 @@ export function sceneLightLevels(
   const lighting = lightingState(sunAltitude, weather);
   const brightness = 1 - lighting.weatherDimming;
   const golden = (1 - smoothstep(8, 22, sunAltitude)) * smoothstep(-6, 1, sunAltitude);
-  const sunlight = sunAltitude > 0 ? (0.3 + 0.7 * sineOfAltitude ** 0.35) * smoothstep(0, 2, sunAltitude) : 0;
+  const sunlightShare =
+    sunAltitude > 0
+      ? (SUNLIGHT.horizon + SUNLIGHT.highSun * sineOfAltitude ** 0.35) * smoothstep(0, 2, sunAltitude)
+      : 0;
   const nightSky = AIRPORT_FACTS[airport].nightSkyBrightness;
-  const daySky = day * (1.05 + 0.5 * sineOfAltitude + 0.3 * cloudCover) * brightness;
+  const daySky =
+    day * (SKY_LIGHT.day + SKY_LIGHT.highSun * sineOfAltitude + SKY_LIGHT.clouds * cloudCover) * brightness;
+  const lowSunDimming = LOW_SUN_DIMMING.share * golden * (1 - LOW_SUN_DIMMING.restoredByClouds * cloudCover);
   return {
     ...lighting,
     day,
     cloud: cloudCover,
     elevation: sineOfAltitude,
     golden,
-    ambient: (nightSky + daySky) * (1 - 0.55 * golden * (1 - 0.35 * cloudCover)),
-    direct: sunlight * 3 * (1 - 0.65 * cloudCover) * brightness,
-    exposure: 0.92 + (0.16 * day + 0.12 * sineOfAltitude) * brightness,
+    ambient: (nightSky + daySky) * (1 - lowSunDimming),
+    direct: sunlightShare * SUNLIGHT.max * (1 - SUNLIGHT.absorbedByClouds * cloudCover) * brightness,
+    exposure: EXPOSURE.night + (EXPOSURE.day * day + EXPOSURE.highSun * sineOfAltitude) * brightness,
   };
 }

@@ -61,13 +61,13 @@ export function lightingState(altitude: number, weather: LightWeather = {}): Lig
   };
 }
 
-/** Switches the page to its dark or light theme. The app's appearance setting takes precedence over `on`. */
-export function setNight(on: boolean): void {
+/** Switches the page to its dark theme at night. In the app, the user's appearance setting decides instead. */
+export function setNight(isNightOutside: boolean): void {
   if (typeof document === 'undefined') return;
   const { airportAppAppearance } = globalThis as { airportAppAppearance?: { resolveNight(): boolean } };
-  const night = airportAppAppearance ? airportAppAppearance.resolveNight() : on;
-  document.documentElement.classList.toggle('night', night);
-  document.body?.classList.toggle('night', night);
+  const isDark = airportAppAppearance ? airportAppAppearance.resolveNight() : isNightOutside;
+  document.documentElement.classList.toggle('night', isDark);
+  document.body?.classList.toggle('night', isDark);
 }
 
 /** Stores the last response for the next page of this session, so that it opens in the right light. */

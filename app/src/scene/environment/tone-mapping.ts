@@ -1,19 +1,21 @@
-import { type Color, ShaderChunk } from 'three';
+import { type Color, MathUtils, ShaderChunk } from 'three';
 
 // The filmic curves of three.js darken everything that is darker than a lit road at dusk, so the land would be black at
-// night. This curve leaves colours unchanged up to the shoulder. Brighter ones are compressed by the same factor in all
-// channels, which preserves hues. Values were chosen by eye.
-const SHOULDER = 0.58;
+// night. This one has the form of the Khronos PBR Neutral curve: colours stay unchanged until their brightest channel
+// reaches `COMPRESSION_START`. Brighter ones are compressed by the same factor in all channels, which preserves hues.
+// Values were chosen by eye.
+const COMPRESSION_START = 0.58;
 /** How quickly colours turn white when they are too bright for the screen. */
-const BLEACH = 0.22;
+const DESATURATION = 0.22;
 
 const TONE_CURVE = /* glsl */ `vec3 CustomToneMapping( vec3 color ) {
   color = max( color * toneMappingExposure, 0.0 );
   float peak = max( color.r, max( color.g, color.b ) );
-  if ( peak <= ${SHOULDER} ) return color;
-  float room = 1.0 - ${SHOULDER};
-  float bent = 1.0 - room * room / ( peak - ${SHOULDER} + room );
-  return mix( vec3( bent ), color * bent / peak, 1.0 / ( 1.0 + ${BLEACH} * ( peak - bent ) ) );
+  if ( peak <= ${COMPRESSION_START} ) return color;
+  float headroom = 1.0 - ${COMPRESSION_START};
+  float compressedPeak = 1.0 - headroom * headroom / ( peak - ${COMPRESSION_START} + headroom );
+  float saturation = 1.0 / ( 1.0 + ${DESATURATION} * ( peak - compressedPeak ) );
+  return mix( vec3( compressedPeak ), color * compressedPeak / peak, saturation );
 }`;
 const DEFAULT_CURVE = 'vec3 CustomToneMapping( vec3 color ) { return color; }';
 
@@ -28,11 +30,10 @@ export function installToneCurve(): void {
 export function applyToneMapping(colour: Color, exposure: number): Color {
   colour.multiplyScalar(exposure);
   const peak = Math.max(colour.r, colour.g, colour.b);
-  if (peak <= SHOULDER) return colour;
-  const headroom = 1 - SHOULDER;
-  const compressedPeak = 1 - (headroom * headroom) / (peak - SHOULDER + headroom);
-  const saturation = 1 / (1 + BLEACH * (peak - compressedPeak));
-  const adjustChannel = (channel: number) =>
-    compressedPeak + ((channel * compressedPeak) / peak - compressedPeak) * saturation;
-  return colour.setRGB(adjustChannel(colour.r), adjustChannel(colour.g), adjustChannel(colour.b));
+  if (peak <= COMPRESSION_START) return colour;
+  const headroom = 1 - COMPRESSION_START;
+  const compressedPeak = 1 - (headroom * headroom) / (peak - COMPRESSION_START + headroom);
+  const saturation = 1 / (1 + DESATURATION * (peak - compressedPeak));
+  const compress = (channel: number) => MathUtils.lerp(compressedPeak, (channel * compressedPeak) / peak, saturation);
+  return colour.setRGB(compress(colour.r), compress(colour.g), compress(colour.b));
 }

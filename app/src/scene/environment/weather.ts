@@ -112,9 +112,10 @@ export function windText(weather: WeatherObservation): string {
 /** Wind in scene axes: x and z point to where it comes from, and `speed` is in km/h. */
 export type WindVector = { x: number; z: number; speed: number };
 
-export function windVector(weather: WeatherObservation, bearingDeg: number): WindVector {
-  const { status, wind_kmh: speed, wind_direction: direction } = weather;
-  if (status === 'unavailable' || speed === null || typeof direction !== 'number') return { x: 0, z: 0, speed: 0 };
-  const angle = MathUtils.degToRad(direction - bearingDeg);
-  return { x: Math.cos(angle), z: Math.sin(angle), speed: Math.min(speed, MAX_WIND_KMH) };
+/** `sceneBearingDeg` is the heading of the scene's +x. */
+export function windVector(weather: WeatherObservation, sceneBearingDeg: number): WindVector {
+  const { status, wind_kmh: speed, wind_direction: comesFromDeg } = weather;
+  if (status === 'unavailable' || speed === null || typeof comesFromDeg !== 'number') return { x: 0, z: 0, speed: 0 };
+  const angleInScene = MathUtils.degToRad(comesFromDeg - sceneBearingDeg);
+  return { x: Math.cos(angleInScene), z: Math.sin(angleInScene), speed: Math.min(speed, MAX_WIND_KMH) };
 }

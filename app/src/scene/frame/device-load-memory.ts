@@ -41,7 +41,7 @@ export function createDeviceLoadMemory({ events, schedule, cancel, onChange }: D
       setLoad(next);
       return;
     }
-    // if only one of the two has decreased, the other one still counts at once
+    // While the heat (`level`) or the power saving waits to decrease, an increase of the other one counts at once.
     setLoad({ level: Math.max(next.level, load.level), lowPower: next.lowPower || load.lowPower });
     pendingDecrease = { timer: schedule(applyDecrease, DECREASE_DELAY_MS) };
   }

@@ -1,6 +1,6 @@
 /**
- * Compares a series of numbers with the previous series, without allocating memory. Pass each number to `note`, then
- * call `changed`.
+ * Compares some numbers with those of the previous round, without allocating memory. In each round, pass all numbers to
+ * `compareNext` in the same order, then call `endRound`.
  */
 export function createNumberWatch(length: number) {
   const values = new Float64Array(length).fill(Number.NaN);
@@ -9,15 +9,15 @@ export function createNumberWatch(length: number) {
 
   return {
     values: values as ArrayLike<number>,
-    note(value: number): void {
+    compareNext(value: number): void {
       if (values[next] !== value) {
         values[next] = value;
         differs = true;
       }
       next += 1;
     },
-    /** Ends the series. Returns whether it differs from the previous one. */
-    changed(): boolean {
+    /** Returns whether any number differs from the previous round. */
+    endRound(): boolean {
       const hasChanged = differs;
       next = 0;
       differs = false;

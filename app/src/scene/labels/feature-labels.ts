@@ -13,6 +13,8 @@ const LABEL_CODES: Partial<Record<string, string>> = {
   MFB: 'HQ',
   'FACILITY-526614961': 'ATC',
 };
+/** Names that labels show instead of the feature's own. */
+const LABEL_NAMES: Partial<Record<string, string>> = { MFB: '桃機公司總部' };
 const NUMBERED_CAR_PARK = /^[1-4]號停車場$/;
 
 const HEIGHT_ABOVE_ROOF_M = 20;
@@ -39,7 +41,8 @@ export function addFeatureLabels(context: SceneContext): void {
 
 function buildingLabel({ model }: SceneContext, feature: SceneFeature): FeatureLabel {
   const { id, kind, status, label_category, label_height, focus_height, height = 0, base_height = 0 } = feature;
-  const name = id === 'MFB' ? '桃機公司總部' : featureDisplayName(model, feature).replace('登機', '');
+  // "北登機廊廳" (northern boarding concourse) becomes the shorter "北廊廳"
+  const name = LABEL_NAMES[id] ?? featureDisplayName(model, feature).replace('登機', '');
   const planned = status === 'planned' ? '<i class="planned"></i>' : '';
   return {
     markup: `<b>${escapeHtml(LABEL_CODES[id] ?? id)}</b>${escapeHtml(name)}${planned}`,

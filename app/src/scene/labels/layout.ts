@@ -12,11 +12,8 @@ const PANELS = [
   '#boarding-announcement',
   '.map-footer',
 ];
-/**
- * Further elements that hide the labels under them. Unlike for the panels, the view is not shifted to make room for
- * them.
- */
-const LABEL_COVERS = '.tool-panel, .scene-corner, #follow-status';
+/** Further elements that hide the labels under them. Only `PANELS` also shift the centre of the view. */
+const OTHER_OBSTACLES = '.tool-panel, .scene-corner, #follow-status';
 const EDGE_PX = 8;
 const LABEL_CHECK_INTERVAL_MS = 150;
 const EASING = { perFrame: 0.2, frameMs: 1000 / 60, snapsBelowPx: 0.25 };
@@ -78,7 +75,7 @@ export function createLabelLayout({
   const panels = PANELS.map((selector) => document.querySelector<HTMLElement>(selector)).filter(
     (panel) => panel !== null && (panel !== detail || !panel.closest('.app-map-detail-shell')),
   ) as HTMLElement[];
-  const covers = [...document.querySelectorAll<HTMLElement>(LABEL_COVERS)];
+  const otherObstacles = [...document.querySelectorAll<HTMLElement>(OTHER_OBSTACLES)];
   const reducedMotion = window.matchMedia('(prefers-reduced-motion: reduce)');
 
   let measurement: Measurement | undefined;
@@ -94,10 +91,10 @@ export function createLabelLayout({
     arePanelsStale = true;
   };
   const resizeObserver = new ResizeObserver(invalidate);
-  for (const element of [canvas, ...panels, ...covers]) resizeObserver.observe(element);
+  for (const element of [canvas, ...panels, ...otherObstacles]) resizeObserver.observe(element);
   const mutationObserver = new window.MutationObserver(invalidate);
-  for (const panel of [...panels, ...covers])
-    mutationObserver.observe(panel, { attributeFilter: ['hidden', 'class', 'style'] });
+  for (const element of [...panels, ...otherObstacles])
+    mutationObserver.observe(element, { attributeFilter: ['hidden', 'class', 'style'] });
   mutationObserver.observe(root, { attributeFilter: ['style', 'class'] });
   const layoutReader = createAfterLayoutCallback(readLayout, document, ResizeObserver);
   const listeners = new AbortController();
@@ -119,15 +116,15 @@ export function createLabelLayout({
         .filter(({ hidden }) => !hidden)
         .map((element) => relativeRect(element, { left, top }))
         .filter(hasArea);
-    const obstacles = rectsOf(panels);
+    const panelRects = rectsOf(panels);
     const isDetailOpen = detail?.hidden === false;
     return {
       canvas: { left, top },
       width,
       height,
-      obstacles: [...obstacles, ...rectsOf(covers)],
+      obstacles: [...panelRects, ...rectsOf(otherObstacles)],
       bounds: { left: EDGE_PX, top: Math.max(EDGE_PX, safeTopPx), right: width - EDGE_PX, bottom: height - EDGE_PX },
-      freeArea: isDetailOpen ? findFreeDetailRect({ width, height, top: safeTopPx, obstacles }) : undefined,
+      freeArea: isDetailOpen ? findFreeDetailRect({ width, height, top: safeTopPx, obstacles: panelRects }) : undefined,
     };
   }
 
@@ -138,12 +135,12 @@ export function createLabelLayout({
   }
 
   function shiftView({ width, height }: Measurement): void {
-    const isSame =
+    const isAlreadyApplied =
       appliedOffset.width === width &&
       appliedOffset.height === height &&
       Math.abs(appliedOffset.x - offset.x) < 0.01 &&
       Math.abs(appliedOffset.y - offset.y) < 0.01;
-    if (isSame) return;
+    if (isAlreadyApplied) return;
     Object.assign(appliedOffset, offset, { width, height });
     if (offset.x === 0 && offset.y === 0) clearShift();
     else camera.setViewOffset(width, height, offset.x, offset.y, width, height);

@@ -19,10 +19,14 @@ const HEIGHT_PX = 20;
 // within these distances, labels count as overlapping and the later one is hidden
 const MIN_SPACING = { ofMeanWidth: 0.6, heightPx: 24 };
 const FLIGHT_LIFT_M = 26;
+const CATEGORIES = [...LABEL_CATEGORIES, 'TRA', 'THSR'] as const;
 /** Vertical shift: labels of trains stand above the point that they mark, those of railway stations below it. */
 const SHIFT_PX = { train: -11, station: 18 };
 
-/** What the page shows of a label since the last pass, and its new box, whose `x` and `y` are its centre. */
+/**
+ * `isShown`, `shownX` and `shownY` say what the page shows of a label now. `box` is where the label belongs in this frame,
+ * by its centre.
+ */
 type LabelState = { isShown: boolean | undefined; shownX: number; shownY: number; box: LabelBox };
 
 /**
@@ -37,7 +41,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
   const placedBoxes: LabelBox[] = [];
   const projected = new Vector3();
   const view: LabelView = { distanceM: 0, selectedId: undefined };
-  const settings = createNumberWatch(LABEL_CATEGORIES.length + LABEL_GROUPS.length + 8);
+  const settingsWatch = createNumberWatch(CATEGORIES.length + LABEL_GROUPS.length + 6);
   let lastSelected: string | undefined;
   let lastFollowed: string | undefined;
   let hasFlights = false;
@@ -53,21 +57,19 @@ export function createMapLabelPass(context: SceneContext): () => void {
 
   function checkForChangedSettings(): boolean {
     const { labelCategories, labelsShown, scenario, selection } = session;
-    settings.note(Number(labelsShown));
-    for (const name of LABEL_CATEGORIES) settings.note(Number(labelCategories[name] !== false));
-    for (const name of LABEL_GROUPS) settings.note(Number(model.groups[name]?.visible === true));
-    settings.note(Number(labelCategories['TRA'] !== false));
-    settings.note(Number(labelCategories['THSR'] !== false));
-    settings.note(Number(layers.nationalRail?.root.visible === true));
-    settings.note(mapLabels.length);
-    settings.note(Number(scenario === 'planned'));
-    settings.note(viewport.width);
-    settings.note(viewport.height);
+    settingsWatch.compareNext(Number(labelsShown));
+    for (const name of CATEGORIES) settingsWatch.compareNext(Number(labelCategories[name] !== false));
+    for (const name of LABEL_GROUPS) settingsWatch.compareNext(Number(model.groups[name]?.visible === true));
+    settingsWatch.compareNext(Number(layers.nationalRail?.root.visible === true));
+    settingsWatch.compareNext(mapLabels.length);
+    settingsWatch.compareNext(Number(scenario === 'planned'));
+    settingsWatch.compareNext(viewport.width);
+    settingsWatch.compareNext(viewport.height);
     const followed = followedTrain();
-    const changed = settings.changed() || selection?.id !== lastSelected || followed !== lastFollowed;
+    const hasChanged = settingsWatch.endRound() || selection?.id !== lastSelected || followed !== lastFollowed;
     lastSelected = selection?.id;
     lastFollowed = followed;
-    return changed;
+    return hasChanged;
   }
 
   function isTooFarAway({ id, position }: MapLabelEntry, feature: SceneFeature | undefined): boolean {
@@ -89,29 +91,28 @@ export function createMapLabelPass(context: SceneContext): () => void {
     return box.x >= 0 && box.x <= width && box.y >= 0 && box.y <= height;
   }
 
-  /** Returns whether there is room for the label. The label of a terminal may be moved up or down for that. */
-  function findRoom({ id, train }: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
-    const isOfTerminal = feature?.kind === 'terminal' || feature?.transport_guide;
-    if (comparesCentres && isOfTerminal) {
-      const freeBoxNearby = terminalLabelSlot(box.x, box.y, box.w, placedBoxes, viewport);
-      if (freeBoxNearby) Object.assign(box, freeBoxNearby);
-      return freeBoxNearby !== undefined;
-    }
+  /** Returns whether there is room for the label. Some labels may be moved up or down for that. */
+  function hasRoom({ id, train }: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
+    const canMove = comparesCentres && (feature?.kind === 'terminal' || feature?.transport_guide);
+    if (canMove) return tryMoveToFreePlace(box);
     const isSelectedTrain = train && id === view.selectedId;
     return isSelectedTrain || !isCrowded(box);
+  }
+
+  function tryMoveToFreePlace(box: LabelBox): boolean {
+    const freePlace = terminalLabelSlot(box.x, box.y, box.w, placedBoxes, viewport);
+    if (freePlace) Object.assign(box, freePlace);
+    return freePlace !== undefined;
   }
 
   function isCrowded(box: LabelBox): boolean {
     for (const other of placedBoxes) {
       const minSpacingX = ((other.w + box.w) / 2) * MIN_SPACING.ofMeanWidth;
-      const spacingX = Math.abs(comparedX(other) - comparedX(box));
-      if (spacingX < minSpacingX && Math.abs(other.y - box.y) < MIN_SPACING.heightPx) return true;
+      const spacingX = comparesCentres ? other.x - box.x : leftEdgeOf(other) - leftEdgeOf(box);
+      if (Math.abs(spacingX) < minSpacingX && Math.abs(other.y - box.y) < MIN_SPACING.heightPx) return true;
     }
     return false;
   }
-
-  /** Depending on the airport, the distance between two labels is that of their centres or of their left edges. */
-  const comparedX = ({ x, w }: LabelBox): number => (comparesCentres ? x : x - w / 2);
 
   function updateLabel(index: number): void {
     const label = mapLabels[index]!;
@@ -126,7 +127,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
       isLabelAllowed(context, view, label, feature) &&
       !isTooFarAway(label, feature) &&
       projectLabel(label, feature, box) &&
-      findRoom(label, feature, box);
+      hasRoom(label, feature, box);
     if (isShown !== state.isShown) {
       state.isShown = isShown;
       element.style.display = isShown ? 'flex' : 'none';
@@ -152,6 +153,8 @@ export function createMapLabelPass(context: SceneContext): () => void {
     updateInstruments(view.distanceM);
   };
 }
+
+const leftEdgeOf = ({ x: centreX, w }: LabelBox): number => centreX - w / 2;
 
 function shiftOf({ train }: MapLabelEntry, feature: SceneFeature | undefined): number {
   if (train) return SHIFT_PX.train;

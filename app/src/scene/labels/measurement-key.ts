@@ -30,20 +30,20 @@ export function createMeasurementKey({
   return () => {
     const { position, quaternion, zoom } = camera;
     const { width, height } = viewport();
-    numbers.note(Math.round(position.x * POSITION_STEPS));
-    numbers.note(Math.round(position.y * POSITION_STEPS));
-    numbers.note(Math.round(position.z * POSITION_STEPS));
-    numbers.note(Math.round(quaternion.x * ROTATION_STEPS));
-    numbers.note(Math.round(quaternion.y * ROTATION_STEPS));
-    numbers.note(Math.round(quaternion.z * ROTATION_STEPS));
-    numbers.note(Math.round(quaternion.w * ROTATION_STEPS));
-    numbers.note(zoom);
-    numbers.note(width);
-    numbers.note(height);
-    numbers.note(geometries());
-    numbers.note(flights());
-    numbers.note(parked());
-    if (numbers.changed()) key = Array.from(numbers.values).join('|');
+    numbers.compareNext(Math.round(position.x * POSITION_STEPS));
+    numbers.compareNext(Math.round(position.y * POSITION_STEPS));
+    numbers.compareNext(Math.round(position.z * POSITION_STEPS));
+    numbers.compareNext(Math.round(quaternion.x * ROTATION_STEPS));
+    numbers.compareNext(Math.round(quaternion.y * ROTATION_STEPS));
+    numbers.compareNext(Math.round(quaternion.z * ROTATION_STEPS));
+    numbers.compareNext(Math.round(quaternion.w * ROTATION_STEPS));
+    numbers.compareNext(zoom);
+    numbers.compareNext(width);
+    numbers.compareNext(height);
+    numbers.compareNext(geometries());
+    numbers.compareNext(flights());
+    numbers.compareNext(parked());
+    if (numbers.endRound()) key = Array.from(numbers.values).join('|');
     return key;
   };
 }

@@ -27,12 +27,13 @@ export function findFreeDetailRect({
   for (const box of obstacles) {
     const isWide = box.right - box.left >= width * SHEET_SHARES.width;
     const coversCentre = isWide || (box.left < width / 2 && box.right > width / 2);
-    if (coversCentre && box.top > height * SHEET_SHARES.top) {
-      free.bottom = Math.min(free.bottom, box.top - EDGE_PX);
-    } else if (!isWide && box.bottom - box.top >= height * SIDE_PANEL_SHARES.height) {
-      if (box.left >= width * SIDE_PANEL_SHARES.startsRightOf) free.right = Math.min(free.right, box.left - EDGE_PX);
-      else if (box.right <= width * SIDE_PANEL_SHARES.endsLeftOf) free.left = Math.max(free.left, box.right + EDGE_PX);
-    }
+    const isBottomSheet = coversCentre && box.top > height * SHEET_SHARES.top;
+    const isSidePanel = !isWide && box.bottom - box.top >= height * SIDE_PANEL_SHARES.height;
+    const isAtRight = box.left >= width * SIDE_PANEL_SHARES.startsRightOf;
+    const isAtLeft = box.right <= width * SIDE_PANEL_SHARES.endsLeftOf;
+    if (isBottomSheet) free.bottom = Math.min(free.bottom, box.top - EDGE_PX);
+    else if (isSidePanel && isAtRight) free.right = Math.min(free.right, box.left - EDGE_PX);
+    else if (isSidePanel && isAtLeft) free.left = Math.max(free.left, box.right + EDGE_PX);
   }
   const hasRoom = free.right - free.left >= MIN_PX.width && free.bottom - free.top >= MIN_PX.height;
   return hasRoom ? free : undefined;

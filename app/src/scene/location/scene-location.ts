@@ -35,7 +35,7 @@ export type DeviceLocationOptions = {
   /** The app's location switch and its permission dialog. Undefined in a browser. */
   service?: LocationSettings | undefined;
   data: Pick<AirportSceneData, 'meta'>;
-  /** Data of the airport's surroundings. The map also includes their bounds. */
+  /** Data of the airport's surroundings. A user who is there also counts as being on the map. */
   context: unknown;
   scene: Scene;
   camera: PerspectiveCamera;
@@ -105,7 +105,8 @@ export function createDeviceLocationLayer({
 
   const rememberTracking = (on: boolean) => writeStored(TRACKING_KEY, String(on), session);
   const isInside = () => tracker.state.status === 'inside';
-  const isTracking = ({ active, fix, status }: LocationState) => active || fix !== undefined || status === 'paused';
+  const hasTrackingToStop = ({ active, fix, status }: LocationState) =>
+    active || fix !== undefined || status === 'paused';
 
   function forgetTracking(): void {
     startsWhenVisible = false;
@@ -153,7 +154,8 @@ export function createDeviceLocationLayer({
         showServiceError();
         return;
       }
-      if (tracker.state.active) return;
+      const hasSettingStartedTracker = tracker.state.active; // see `onEnabledInApp`
+      if (hasSettingStartedTracker) return;
     }
     startsWhenVisible = !isPageVisible();
     if (startsWhenVisible) return; // `onVisibilityChanged` starts it then
@@ -168,14 +170,12 @@ export function createDeviceLocationLayer({
       followSwitch.checked = false;
       await service.setEnabled(false);
     }
-    if (!isDisposed && isTracking(tracker.state)) tracker.stop();
+    if (!isDisposed && hasTrackingToStop(tracker.state)) tracker.stop();
   }
 
   function closeAllPanels(): void {
     closeDetail();
     hidePanels();
-    const detail = document.getElementById('detail');
-    if (detail) detail.hidden = true;
   }
 
   async function locateInApp(app: LocationSettings): Promise<void> {
@@ -221,9 +221,10 @@ export function createDeviceLocationLayer({
     } else if (tracker.state.status !== 'locating') void startTracking();
   }
 
-  function onAppSettingChange({ enabled, busy }: { enabled: boolean; busy: boolean }): void {
+  /** `busy` means that the app has not finished changing the setting yet. */
+  function onAppSettingChange({ enabled, busy: isStillChanging }: { enabled: boolean; busy: boolean }): void {
     if (enabled) onEnabledInApp();
-    else onDisabledInApp(busy);
+    else onDisabledInApp({ isStillChanging });
   }
 
   function onEnabledInApp(): void {
@@ -233,11 +234,11 @@ export function createDeviceLocationLayer({
     else render();
   }
 
-  /** `busy` means that the app has not finished changing the setting yet. */
-  function onDisabledInApp(busy: boolean): void {
+  function onDisabledInApp({ isStillChanging }: { isStillChanging: boolean }): void {
     forgetTracking();
-    if (!busy) followSwitch.checked = false;
-    if (isTracking(tracker.state)) tracker.stop();
+    // While the app is still switching tracking on, the camera's follow switch stays as the user has set it.
+    if (!isStillChanging) followSwitch.checked = false;
+    if (hasTrackingToStop(tracker.state)) tracker.stop();
     else render();
   }
 

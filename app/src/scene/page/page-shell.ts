@@ -57,7 +57,7 @@ export function wrapDetailShell({
     }
   }
 
-  function updateFrame(): void {
+  function updateShell(): void {
     const isOpening = shell.hidden && !detail!.hidden;
     if (shell.hidden !== detail!.hidden) shell.hidden = detail!.hidden;
     updateHeading();
@@ -65,8 +65,8 @@ export function wrapDetailShell({
     if (isOpening) detail!.scrollTop = 0;
   }
 
-  updateFrame();
-  const cardObserver = new Observer(updateFrame);
+  updateShell();
+  const cardObserver = new Observer(updateShell);
   cardObserver.observe(detail, { childList: true, characterData: true, subtree: true, attributeFilter: ['hidden'] });
 
   return {
@@ -79,7 +79,10 @@ export function wrapDetailShell({
   };
 }
 
-/** Moves the settings button into the tool bar, and makes the settings dialog cover the whole page. */
+/**
+ * Adapts the settings to the app: their button moves into the tool bar, and the dialog becomes a page with a back
+ * button.
+ */
 export function placeSettingsButton({
   document = globalThis.document,
 }: {
@@ -90,13 +93,7 @@ export function placeSettingsButton({
   const page = document.getElementById('display-settings');
   if (!tools || !trigger || !page) return undefined;
 
-  trigger.classList.remove('settings-trigger', 'glass');
-  trigger.classList.add('app-scene-settings-trigger');
-  setButtonName(trigger, '設定');
-  trigger.setAttribute('aria-haspopup', 'dialog');
-  trigger.setAttribute('aria-controls', 'display-settings');
-  tools.append(trigger);
-
+  moveToToolBar(trigger, tools);
   page.classList.add('app-scene-settings-page');
   adaptSceneSoundSettings(page.querySelector('.settings-scroll'));
   const close = document.getElementById('close-settings');
@@ -105,6 +102,15 @@ export function placeSettingsButton({
     close.innerHTML = ctaIcon('back');
   }
   return { trigger, page };
+}
+
+function moveToToolBar(settingsButton: HTMLElement, tools: Element): void {
+  settingsButton.classList.remove('settings-trigger', 'glass');
+  settingsButton.classList.add('app-scene-settings-trigger');
+  setButtonName(settingsButton, '設定');
+  settingsButton.setAttribute('aria-haspopup', 'dialog');
+  settingsButton.setAttribute('aria-controls', 'display-settings');
+  tools.append(settingsButton);
 }
 
 function setButtonName(button: HTMLElement, name: string): void {

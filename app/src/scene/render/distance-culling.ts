@@ -21,11 +21,13 @@ export type DistanceCullingOptions = {
   focus: Vector3;
   profile(): RenderProfile;
   /**
-   * Measures distances in plan from `focus`, instead of from the camera, if the profile has a `surroundingsDistance`.
+   * Measures horizontal distances from `focus`, instead of distances from the camera, if the profile has a
+   * `surroundingsDistance`.
    */
   surroundings?: boolean;
   /**
-   * Whether to draw context buildings and roadside objects only nearby while the camera is low and close to `focus`.
+   * Whether to draw the city's mapped buildings and roadside objects only nearby while the camera is low and close to
+   * `focus`.
    */
   trimCloseContext?(): boolean;
   terrainHeight?: GroundHeight;
@@ -44,14 +46,14 @@ const DEFAULT_INTERVAL_MS = 100;
  * limit.
  */
 const HYSTERESIS = 0.1;
-/** Context buildings are always drawn up to this multiple of the camera's distance from `focus`. */
+/** The city's mapped buildings are drawn at least this far, as a multiple of the distance from the camera to `focus`. */
 const MIN_CONTEXT_FACTOR = 1.35;
 /**
  * The camera counts as low up to one distance, and as high from the other one on, metres. In between, the limits below
  * change gradually. The distance is that from the ground or from `focus`, whichever is larger.
  */
 const CAMERA_DISTANCE_M = { low: 650, high: 1550 };
-/** Maximum distance of context buildings while the camera is low, metres. */
+/** Maximum distance of the city's mapped buildings while the camera is low, metres. */
 const LOW_CAMERA_CONTEXT_M = 1500;
 /** Maximum distance of roadside objects while the camera is low and while it is high, metres. */
 const ROADSIDE_M = { low: 1900, high: 26_000 };
@@ -75,8 +77,8 @@ export function createDistanceCulling({
   const profileChange = createNumberWatch(6);
   let lastUpdate = -Infinity;
 
-  /** Finds the meshes with `DistanceFlags` that were added since the last call. */
-  function refresh(): void {
+  /** Registers the meshes with `DistanceFlags` that were added since the last call. */
+  function registerNewMeshes(): void {
     root.updateWorldMatrix(true, true);
     root.traverse((object) => {
       const flags = object.userData as DistanceFlags;
@@ -84,10 +86,10 @@ export function createDistanceCulling({
       const sphere = worldSphere(object as Mesh);
       if (!sphere) return;
       knownMeshes.add(object);
-      const isHidden = !object.visible;
-      const appearsFarAway = Boolean(flags.minCameraDistance);
-      if (isHidden && !appearsFarAway) return; // hidden for another reason
-      entries.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), isHidden });
+      const isDrawnOnlyFromAfar = Boolean(flags.minCameraDistance); // its builder has created it hidden
+      if (object.visible || isDrawnOnlyFromAfar) {
+        entries.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), isHidden: !object.visible });
+      }
     });
     lastUpdate = -Infinity;
     cameraChange.invalidate();
@@ -95,43 +97,45 @@ export function createDistanceCulling({
 
   function update(now: number): void {
     const currentProfile = profile();
-    const { contextDistance, detailInterval = DEFAULT_INTERVAL_MS, detailCulling } = currentProfile;
-    const hasLimitsForLowCamera = hidesMoreFromNearby() && detailCulling !== false && Boolean(contextDistance);
-    const hasProfileChanged = checkForChangedProfile(currentProfile, hasLimitsForLowCamera);
-    const isDue = now - lastUpdate >= detailInterval;
-    if (!hasProfileChanged && !isDue) return;
+    if (checkForChange(now, currentProfile)) cullMeshes(currentProfile);
+  }
+
+  /** Returns whether the profile has changed or, checked less often, whether the camera has moved. */
+  function checkForChange(now: number, currentProfile: RenderProfile): boolean {
+    const hasProfileChanged = checkForChangedProfile(currentProfile);
+    const isCameraCheckDue = now - lastUpdate >= (currentProfile.detailInterval ?? DEFAULT_INTERVAL_MS);
+    if (!hasProfileChanged && !isCameraCheckDue) return false;
     lastUpdate = now;
     const hasCameraMoved = cameraChange.changed();
-    if (!hasProfileChanged && !hasCameraMoved) return;
-    const cameraHeightShare = hasLimitsForLowCamera ? getCameraHeightShare() : 1;
-    cullMeshes(currentProfile, cameraHeightShare);
+    return hasProfileChanged || hasCameraMoved;
   }
 
   /** Returns whether any setting that affects the limits differs from the last call. */
-  function checkForChangedProfile(
-    { detailScale, contextDistance = 0, detailInterval = 0, detailCulling, surroundingsDistance = 0 }: RenderProfile,
-    hasLimitsForLowCamera: boolean,
-  ): boolean {
-    profileChange.note(detailScale);
-    profileChange.note(contextDistance);
-    profileChange.note(detailInterval);
-    profileChange.note(Number(detailCulling !== false));
-    profileChange.note(surroundingsDistance);
-    profileChange.note(Number(hasLimitsForLowCamera));
-    return profileChange.changed();
+  function checkForChangedProfile(currentProfile: RenderProfile): boolean {
+    const { detailScale, contextDistance = 0, detailInterval = 0, surroundingsDistance = 0 } = currentProfile;
+    profileChange.compareNext(detailScale);
+    profileChange.compareNext(contextDistance);
+    profileChange.compareNext(detailInterval);
+    profileChange.compareNext(Number(currentProfile.detailCulling !== false));
+    profileChange.compareNext(surroundingsDistance);
+    profileChange.compareNext(Number(hasLimitsForLowCamera(currentProfile)));
+    return profileChange.endRound();
   }
 
+  const hasLimitsForLowCamera = ({ detailCulling, contextDistance }: RenderProfile): boolean =>
+    hidesMoreFromNearby() && detailCulling !== false && Boolean(contextDistance);
+
   /** Returns 0 if the limits for a low camera apply, 1 for those of a high one, and a share in between. */
-  function getCameraHeightShare(): number {
+  function getCameraHeightShare(currentProfile: RenderProfile): number {
+    if (!hasLimitsForLowCamera(currentProfile)) return 1;
     const { x, y, z } = camera.position;
     const distance = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
     return MathUtils.smoothstep(distance, CAMERA_DISTANCE_M.low, CAMERA_DISTANCE_M.high);
   }
 
-  function cullMeshes(
-    { detailCulling, detailScale, contextDistance, surroundingsDistance }: RenderProfile,
-    cameraHeightShare: number,
-  ) {
+  function cullMeshes(currentProfile: RenderProfile): void {
+    const { detailCulling, detailScale, contextDistance, surroundingsDistance } = currentProfile;
+    const cameraHeightShare = getCameraHeightShare(currentProfile);
     const isCulling = detailCulling !== false;
     const measuresFromFocus = canMeasureFromFocus && Boolean(surroundingsDistance);
     const minContextM = camera.position.distanceTo(focus) * MIN_CONTEXT_FACTOR;
@@ -164,9 +168,9 @@ export function createDistanceCulling({
     }
   }
 
-  refresh();
+  registerNewMeshes();
   return {
-    refresh,
+    refresh: registerNewMeshes,
     update,
     dispose(): void {
       for (const entry of entries) setHidden(entry, false);
@@ -190,9 +194,11 @@ function isOutsideCameraLimits(
   { flags: { maxCameraDistance, minCameraDistance }, isHidden }: Entry,
   cameraDistance: number,
 ): boolean {
-  const isTooFar = maxCameraDistance && isBeyond(maxCameraDistance, cameraDistance, isHidden);
-  const isTooNear = minCameraDistance && !isBeyond(minCameraDistance, cameraDistance, !isHidden);
-  return Boolean(isTooFar || isTooNear);
+  if (maxCameraDistance && isBeyond(maxCameraDistance, cameraDistance, isHidden)) return true;
+  if (!minCameraDistance) return false;
+  const isReplacementShown = !isHidden;
+  const isFarEnough = isBeyond(minCameraDistance, cameraDistance, isReplacementShown);
+  return !isFarEnough;
 }
 
 const isBeyond = (limit: number, distance: number, wasBeyond: boolean): boolean =>

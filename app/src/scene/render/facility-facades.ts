@@ -36,8 +36,8 @@ const OFFICE_NAMES = /航空|酒店|消防|郵件|行政|辦公|海關|關稅/;
 /** Width of one window with the wall around it, metres. The index is the kind of facade: homes, offices, industry. */
 const WINDOW_WIDTH_M: readonly (number | undefined)[] = [3.8, 3, 5.5];
 const MIN_EDGE_M = 0.001;
-/** A wall that is parallel to a point's normal counts as so much farther away from the point. */
-const PARALLEL_WALL_PENALTY_M = 100;
+/** A wall that faces another way than a point's normal is ranked as if it were up to this much farther away. */
+const OTHER_DIRECTION_PENALTY_M = 100;
 const WALL_FOOT_M = 0.2;
 const MIN_HEIGHT_M = 0.5;
 
@@ -80,10 +80,12 @@ export function addFacilityFacadeAttributes(
   const facadeMetas = new Float32Array(position.count * 4);
   for (let vertex = 0; vertex < position.count; vertex += 1) {
     for (let part = 0; part < 4; part += 1) facadeMetas[vertex * 4 + part] = meta[part]!;
-    const [x, z] = [position.getX(vertex), position.getZ(vertex)];
+    const x = position.getX(vertex);
+    const z = position.getZ(vertex);
     const isOnRoof = roof || Math.abs(normal.getY(vertex)) > 0.5;
     if (isOnRoof) {
-      const [offsetX, offsetZ] = [x - frontPoint[0], z - frontPoint[1]];
+      const offsetX = x - frontPoint[0];
+      const offsetZ = z - frontPoint[1];
       const alongFront = offsetZ * normalX - offsetX * normalZ;
       const acrossFront = offsetX * normalX + offsetZ * normalZ;
       facadePositions.set([alongFront, acrossFront, 0], vertex * 3);
@@ -129,12 +131,13 @@ function findWall(walls: readonly Wall[], x: number, z: number, normalX: number,
   let minDistance = Infinity;
   for (const wall of walls) {
     const { dirX, dirZ, length } = wall;
-    const [offsetX, offsetZ] = [x - wall.x, z - wall.z];
+    const offsetX = x - wall.x;
+    const offsetZ = z - wall.z;
     const along = offsetX * dirX + offsetZ * dirZ;
     const across = offsetX * dirZ - offsetZ * dirX;
     const pastEnd = Math.max(0, -along, along - length);
     const perpendicularity = Math.abs(normalX * dirZ - normalZ * dirX); // 1 at a right angle
-    const distance = Math.hypot(across, pastEnd) + PARALLEL_WALL_PENALTY_M * (1 - perpendicularity);
+    const distance = Math.hypot(across, pastEnd) + OTHER_DIRECTION_PENALTY_M * (1 - perpendicularity);
     if (distance >= minDistance) continue;
     minDistance = distance;
     bestWall = wall;

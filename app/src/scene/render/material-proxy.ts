@@ -18,10 +18,10 @@ export const originalMaterial = (material: Material): Material => wrappedMateria
  * and shader hooks, and reads and writes all other properties of `wrapped`.
  */
 export function createMaterialProxy(wrapped: AnyMaterial): MaterialProxy {
-  const { id, uuid } = new Material(); // three.js hands out the next free id
+  const materialWithFreeId = new Material(); // only this constructor knows the next free id
   const proxy = Object.create(getForwardingPrototype(wrapped), {
-    id: { value: id },
-    uuid: { value: uuid },
+    id: { value: materialWithFreeId.id },
+    uuid: { value: materialWithFreeId.uuid },
     wrapped: { value: wrapped },
   });
   wrappedMaterials.set(proxy, wrapped);

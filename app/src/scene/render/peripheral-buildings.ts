@@ -160,7 +160,7 @@ function hasGeneratedFacade(building: Object3D): boolean {
   let isFound = false;
   building.traverse((part) => {
     const { material = [] } = part as Partial<Mesh>;
-    // set with the facade shader
+    // the code that applies the facade shader also sets this flag
     if ([material].flat().some(({ userData }) => userData['contextFacadePilot'])) isFound = true;
   });
   return isFound;

@@ -24,14 +24,14 @@ import type { SceneContext } from '../start/scene-context';
  * A change of the current lighting after which all lit materials need other shader programs. Omitted members stay as
  * they are.
  */
-type LightingChange = { lamps?: boolean; sun?: boolean; shadows?: boolean };
+type LightingChange = { areLampsOn?: boolean; sunCastsShadows?: boolean; areShadowsOn?: boolean };
 
-const NIGHT: LightingChange = { lamps: true, sun: false };
-const DAY: LightingChange = { lamps: false, sun: true };
+const NIGHT: LightingChange = { areLampsOn: true, sunCastsShadows: false };
+const DAY: LightingChange = { areLampsOn: false, sunCastsShadows: true };
 /** At dusk, the lamps come on, and later the sun sets and casts no more shadows. At dawn the order is reversed. */
-const EVENING: readonly LightingChange[] = [{ lamps: true, sun: true }, NIGHT, DAY];
+const EVENING: readonly LightingChange[] = [{ areLampsOn: true, sunCastsShadows: true }, NIGHT, DAY];
 /** While the phone is too hot, there are no shadows. Later they are switched on again. */
-const OVERHEATING: readonly LightingChange[] = [{ shadows: false }, { shadows: true }];
+const OVERHEATING: readonly LightingChange[] = [{ areShadowsOn: false }, { areShadowsOn: true }];
 
 const SLICE_MS = 2;
 const PAUSE_MS = { normal: 60, urgent: 8 };
@@ -69,8 +69,8 @@ async function prepareLighting(
         sliceEndsAt = performance.now() + SLICE_MS;
       }
       const { enabled } = shadowMap;
-      shadowMap.enabled = lighting.shadows ?? enabled;
-      renderer.compile(wrapForCompile([sample]), camera, lightScene);
+      shadowMap.enabled = lighting.areShadowsOn ?? enabled;
+      renderer.compile(createCompileRoot([sample]), camera, lightScene);
       shadowMap.enabled = enabled;
     }
   }
@@ -169,7 +169,7 @@ function prepareShadows({ renderer, scene, camera, sun }: ProgramOptions & Shado
   lightScene.fog = null;
   const previousTarget = renderer.getRenderTarget();
   renderer.setRenderTarget(sun.shadow.map as WebGLRenderTarget);
-  renderer.compile(wrapForCompile(casters), camera, lightScene);
+  renderer.compile(createCompileRoot(casters), camera, lightScene);
   renderer.setRenderTarget(previousTarget);
 }
 
@@ -182,7 +182,7 @@ async function compileAll(
   for (const { objects, scene } of litObjects) {
     const samples = findSampleObjects(objects);
     for (let start = 0; start < samples.length; start += batchSize) {
-      renderer.compile(wrapForCompile(samples.slice(start, start + batchSize)), camera, scene);
+      renderer.compile(createCompileRoot(samples.slice(start, start + batchSize)), camera, scene);
       await yieldControl();
     }
   }
@@ -198,15 +198,15 @@ const preventDeletion = (program: Program): void => {
 const programsOf = ({ info }: Pick<WebGLRenderer, 'info'>) => [...((info.programs ?? []) as unknown as Program[])];
 
 /**
- * Wraps objects so that `renderer.compile()` compiles them without their children. They are not added to the wrapper,
- * because this would remove them from their parents.
+ * Returns an object to pass to `renderer.compile()`, which then compiles the programs of `objects` without their
+ * children. They do not become its children, because this would remove them from their parents.
  */
-function wrapForCompile(objects: readonly Object3D[]): Object3D {
-  const wrapper = new Object3D();
-  wrapper.traverse = (visit) => objects.forEach(visit);
-  const findNoLights = () => {}; // the lights come from the scene that is passed to compile()
-  wrapper.traverseVisible = findNoLights;
-  return wrapper;
+function createCompileRoot(objects: readonly Object3D[]): Object3D {
+  const root = new Object3D();
+  root.traverse = (compile) => objects.forEach(compile);
+  // compile() looks for lights in this way. It already gets them from the scene that is also passed to it.
+  root.traverseVisible = () => {};
+  return root;
 }
 
 /**
@@ -256,23 +256,22 @@ async function pauseUntilVisible(ms: number): Promise<void> {
  * Creates a scene with the lights that the real scene will have after the change. three.js compiles shader programs for
  * a certain number of lights of each kind.
  */
-function createLightScene(scene: Scene, { lamps, sun }: LightingChange): Scene {
+function createLightScene(scene: Scene, { areLampsOn, sunCastsShadows }: LightingChange): Scene {
   const lightScene = new Scene();
   lightScene.fog = scene.fog;
   lightScene.environment = scene.environment;
-  const copyActiveLights = (object: Object3D, isParentOn: boolean) => {
-    const isVisible = isParentOn && object.visible;
+  const copyShownLights = (object: Object3D, isParentShown: boolean) => {
     const isLamp = Boolean(object.userData['runtimeLighting']);
-    const isOn = isLamp ? (lamps ?? isVisible) : isVisible;
-    if (object instanceof Light && isOn) {
+    const isShown = isLamp && areLampsOn !== undefined ? areLampsOn : isParentShown && object.visible;
+    if (object instanceof Light && isShown) {
       const light = object.clone(false);
       light.visible = true;
-      if (light instanceof DirectionalLight) light.castShadow = sun ?? object.castShadow;
+      if (light instanceof DirectionalLight) light.castShadow = sunCastsShadows ?? object.castShadow;
       lightScene.add(light);
     }
-    for (const child of object.children) copyActiveLights(child, isOn);
+    for (const child of object.children) copyShownLights(child, isShown);
   };
-  copyActiveLights(scene, true);
+  copyShownLights(scene, true);
   return lightScene;
 }
 

@@ -5,8 +5,8 @@ import { type SceneModel, terrainHeightAt } from '../contracts/scene-model';
 import type { FollowCamera, FrameLayers } from '../frame/layers';
 
 /**
- * When the camera is farther than this from the point that it orbits, the fog moves away with the camera, so that the
- * airport stays visible. Thick fog begins to move earlier, as soon as it would hide half of what the camera looks at.
+ * When the camera is farther than this from the point that it orbits, the fog begins farther away from it, so that the
+ * airport stays visible. In thick fog this happens from the distance at which that point would be half hidden.
  */
 const FOG_SHIFT_FROM_M = 6000;
 /**

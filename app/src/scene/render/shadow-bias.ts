@@ -20,11 +20,10 @@ const SHADOW_STEP = '#include <shadowmap_vertex>';
 const NORMAL_BIAS = 'directionalLightShadows[ i ].shadowNormalBias';
 const RECEIVER_BIAS = `( ${NORMAL_BIAS} + airportReceiverBias( directionalShadowMatrix[ i ], directionalLightShadows[ i ].shadowMapSize.x, directionalLightShadows[ i ].shadowRadius, shadowWorldNormal ) )`;
 /**
- * Returns how far to move a surface along its normal before its shadow is looked up. Neighbouring texels of the shadow
- * map are read as well, so a surface that is moved too little shades itself.
+ * The shadow map is coarse, so a sunny surface would shade itself in stripes. To prevent this, a point of the surface is
+ * moved along its normal before its shadow is looked up. `airportReceiverBias` returns how far:
  * - Roofs are moved, and so are two-sided materials, because the shadow map contains their sunny side.
- * - Other walls are not: the shadow map contains their back, and moving them would only remove the shadows at their
- *   feet.
+ * - Other walls are not moved: the shadow map contains their back, so they cannot shade themselves.
  */
 const DECLARATIONS = /* glsl */ `
 uniform float airportArchitectureReceiverBias;
@@ -59,17 +58,14 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
   let proxyCount = 0;
   let isDisposed = false;
 
-  function addReceiverBias(this: MaterialProxy, shader: WebGLProgramParametersWithUniforms, renderer: never): void {
-    this.wrapped.onBeforeCompile(shader, renderer);
-    if (isDisposed || !canTakeShadowBias(this.wrapped)) return;
+  const needsBias = (material: AnyMaterial): boolean => !isDisposed && canTakeShadowBias(material);
+
+  /** Makes a shader move the surface before it looks up the shadow. */
+  function addBiasToShader(shader: WebGLProgramParametersWithUniforms): void {
     if (!CAN_ADD_BIAS || !shader.vertexShader.includes(SHADOW_STEP)) return;
     shader.uniforms['airportArchitectureReceiverBias'] = bias;
     shader.vertexShader = DECLARATIONS + shader.vertexShader.replace(SHADOW_STEP, BIASED_STEP);
     patchedShaderCount += 1;
-  }
-
-  function programKey(this: MaterialProxy): string {
-    return this.wrapped.customProgramCacheKey() + (isDisposed || !canTakeShadowBias(this.wrapped) ? '' : PROGRAM_KEY);
   }
 
   function findOrCreateProxy(material: Material): Material {
@@ -79,8 +75,11 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
     if (!canTakeShadowBias(wrapped)) return material;
 
     const proxy = createMaterialProxy(wrapped);
-    proxy.onBeforeCompile = addReceiverBias as Material['onBeforeCompile'];
-    proxy.customProgramCacheKey = programKey;
+    proxy.onBeforeCompile = (shader, renderer) => {
+      wrapped.onBeforeCompile(shader, renderer);
+      if (needsBias(wrapped)) addBiasToShader(shader);
+    };
+    proxy.customProgramCacheKey = () => wrapped.customProgramCacheKey() + (needsBias(wrapped) ? PROGRAM_KEY : '');
     const disposeProxy = () => proxy.dispose();
     wrapped.addEventListener('dispose', disposeProxy);
     proxy.addEventListener('dispose', () => {

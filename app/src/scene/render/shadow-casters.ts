@@ -28,8 +28,10 @@ export function visitArchitectureMeshes({ groups }: Groups, visit: (mesh: Mesh, 
 }
 
 export function enableArchitectureShadows(model: Groups): void {
+  const isSolid = (material: AnyMaterial) =>
+    hasFullOpacity(material) && !material.transparent && !material['wireframe'];
   visitArchitectureMeshes(model, (mesh) => {
-    if (!hasMaterial(mesh, (material) => isOpaque(material) && !material.transparent && !material['wireframe'])) return;
+    if (!hasMaterial(mesh, isSolid)) return;
     mesh.castShadow = true;
     mesh.receiveShadow = true;
   });
@@ -38,7 +40,8 @@ export function enableArchitectureShadows(model: Groups): void {
 const hasMaterial = (mesh: Mesh, test: (material: AnyMaterial) => boolean): boolean =>
   Array.isArray(mesh.material) ? (mesh.material as AnyMaterial[]).some(test) : test(mesh.material as AnyMaterial);
 
-const isOpaque = (material: AnyMaterial): boolean =>
+/** Whether a lit material has full opacity. This can also be so if `transparent` is set, which only allows less. */
+const hasFullOpacity = (material: AnyMaterial): boolean =>
   material.opacity > MIN_OPACITY &&
   Boolean(material['isMeshStandardMaterial'] || material['isMeshPhongMaterial'] || material['isMeshLambertMaterial']);
 
@@ -87,18 +90,17 @@ export function createAircraftCasters({ groups }: Groups) {
   const pendingObjects: Object3D[] = [];
   let secondsSinceCheck = 0;
 
-  /** Enables the shadows of an aircraft. The children of any other group are checked next. */
   function checkObject(object: Object3D): void {
-    const { profile, family, visualLastPosition: isOnlyLastPosition, positionMarker: markerMesh } = object.userData;
-    const isAircraft = Boolean(profile && family);
-    if (!isAircraft) {
-      if (!(object as Mesh).isMesh) for (const child of object.children) pendingObjects.push(child);
-      return;
-    }
-    if (isOnlyLastPosition || aircraftWithShadows.has(object)) return;
+    if (isAircraft(object)) enableAircraftShadows(object);
+    else if (!(object as Mesh).isMesh) for (const child of object.children) pendingObjects.push(child);
+  }
+
+  function enableAircraftShadows(aircraft: Object3D): void {
+    const { visualLastPosition: isOnlyLastPosition, positionMarker: markerMesh } = aircraft.userData;
+    if (isOnlyLastPosition || aircraftWithShadows.has(aircraft)) return;
     // A model that is still fading in casts no shadow yet. It is checked again in the next round.
-    const castsShadow = enableShadows(object, markerMesh);
-    if (castsShadow) aircraftWithShadows.add(object);
+    const castsShadow = enableShadows(aircraft, markerMesh);
+    if (castsShadow) aircraftWithShadows.add(aircraft);
   }
 
   return {
@@ -108,20 +110,21 @@ export function createAircraftCasters({ groups }: Groups) {
         secondsSinceCheck = pendingObjects.length = 0;
         for (const child of groups.aircraft?.children ?? []) pendingObjects.push(child);
       }
-      for (
-        let remainingChecks = force ? Infinity : MAX_CHECKS_PER_S * dt;
-        remainingChecks > 0 && pendingObjects.length > 0;
-        remainingChecks--
-      )
+      let remainingChecks = force ? Infinity : MAX_CHECKS_PER_S * dt;
+      while (remainingChecks > 0 && pendingObjects.length > 0) {
         checkObject(pendingObjects.pop()!);
+        remainingChecks--;
+      }
     },
   };
 }
 
+const isAircraft = ({ userData }: Object3D): boolean => Boolean(userData['profile'] && userData['family']);
+
 /** Lets the opaque meshes of an aircraft cast shadows, except its marker. Returns whether there are any. */
 function enableShadows(object: Object3D, markerMesh: unknown): boolean {
   if (object === markerMesh) return false;
-  let hasCaster = (object as Mesh).isMesh && hasMaterial(object as Mesh, isOpaque);
+  let hasCaster = (object as Mesh).isMesh && hasMaterial(object as Mesh, hasFullOpacity);
   if (hasCaster) object.castShadow = true;
   for (const child of object.children) hasCaster = enableShadows(child, markerMesh) || hasCaster;
   return hasCaster;

@@ -16,8 +16,8 @@ const TOLERANCE = 1e-5;
 type Box = Mesh<BoxGeometry>;
 
 /**
- * Draws similar boxes of one parent as instances of a single mesh. Only boxes without a name and `userData` are
- * replaced, so a box that other code must find later needs one of them.
+ * Draws similar boxes of one parent as instances of a single mesh. Boxes that have a name, or `userData` other than
+ * `featureId`, stay as they are, so that other code can still find them.
  */
 export function instanceStaticBoxes(model: Pick<SceneModel, 'groups' | 'selectables' | 'features'>): StaticBatches {
   const { buildings, gates, roads } = model.groups;

@@ -44,8 +44,10 @@ export type SunShadowOptions = {
   focus?: Vector3;
   airport?: SceneModel;
   enabled?(): boolean;
-  quality?(): Omit<ShadowProfile, 'style' | 'mapSize'> | undefined;
+  quality?(): CoverageProfile | undefined;
 };
+
+type CoverageProfile = Omit<ShadowProfile, 'style' | 'mapSize'>;
 
 /**
  * Returns the direction to the sun in scene coordinates. `bearing` is the heading of the scene's +x. All angles are in
@@ -74,13 +76,13 @@ export function fitSunShadow({
   shadow.autoUpdate = false;
 
   const direction = new Vector3(0, 1, 0);
-  let isUp = true;
+  let isSunUp = true;
   let secondsSinceDraw = 0;
 
-  let isFitted = false;
+  let isMapFitted = false;
   /** What the shadow map was last fitted to, and what this frame needs. */
-  let fit = createFit();
-  let needed = createFit();
+  let drawnCoverage = createCoverage();
+  let neededCoverage = createCoverage();
 
   const right = new Vector3();
   const up = new Vector3();
@@ -99,21 +101,22 @@ export function fitSunShadow({
    * flicker while the camera moves.
    */
   function fitMap(): void {
-    const previousFit = fit;
-    fit = needed;
-    needed = previousFit; // reused for the next frame
+    const previousCoverage = drawnCoverage;
+    drawnCoverage = neededCoverage;
+    neededCoverage = previousCoverage; // reused for the next frame
+    const { radius, height } = drawnCoverage;
     right.set(direction.z, 0, -direction.x);
     if (right.lengthSq() < 1e-12) right.set(1, 0, 0);
     right.normalize();
     up.crossVectors(direction, right).normalize();
 
-    const reachRight = fit.radius * (Math.abs(right.x) + Math.abs(right.z)) + MARGIN_M;
-    const reachUp = fit.radius * (Math.abs(up.x) + Math.abs(up.z)) + MARGIN_M;
+    const reachRight = radius * (Math.abs(right.x) + Math.abs(right.z)) + MARGIN_M;
+    const reachUp = radius * (Math.abs(up.x) + Math.abs(up.z)) + MARGIN_M;
     const shadowCamera = shadow.camera;
     shadowCamera.left = -reachRight;
     shadowCamera.right = reachRight;
     shadowCamera.bottom = -reachUp - BELOW_GROUND_M * up.y;
-    shadowCamera.top = reachUp + fit.height * up.y;
+    shadowCamera.top = reachUp + height * up.y;
     shadowCamera.near = 1;
     shadowCamera.far = 2 * SUN_DISTANCE_M;
     shadowCamera.updateProjectionMatrix();
@@ -130,7 +133,7 @@ export function fitSunShadow({
     shadow.bias = BIAS.depth;
     shadow.normalBias = BIAS.normal;
     bias?.setTexel(Math.max(texelRight, texelUp));
-    isFitted = true;
+    isMapFitted = true;
     requestDraw();
   }
 
@@ -141,51 +144,54 @@ export function fitSunShadow({
   function update(dt: number, { force = false, canWait = false } = {}): void {
     bias?.refresh(force ? Infinity : BIAS_CHECKS_PER_S * dt);
     if (!enabled()) {
-      isFitted = false;
+      isMapFitted = false;
       secondsSinceDraw = 0;
       return;
     }
-    if (!isUp) return;
+    if (!isSunUp) return;
 
-    const { maxRadius, updateHz, staticHz, cityCasters } = quality() ?? DEFAULT_PROFILE;
-    architecture?.update(dt, cityCasters, force);
+    const profile = quality() ?? DEFAULT_PROFILE;
+    architecture?.update(dt, profile.cityCasters, force);
     aircraft?.update(dt, force);
     secondsSinceDraw += dt;
-    if (canWait && isFitted) return;
+    if (canWait && isMapFitted) return;
 
-    measureNeededFit(maxRadius, cityCasters);
-    needed.maxRadius = maxRadius;
-    needed.updateHz = updateHz;
-    needed.staticHz = staticHz;
-    needed.mapSize = shadow.mapSize.width;
+    measureNeededCoverage(profile);
     const action = force ? 'fit' : chooseAction();
     if (action === 'redraw') requestDraw();
     if (action === 'fit') fitMap();
   }
 
   /** Finds out how far from `focus`, and up to which height, the shadow map must reach. */
-  function measureNeededFit(maxRadius: number, cityCasters: boolean): void {
+  function measureNeededCoverage({ maxRadius, updateHz, staticHz, cityCasters }: CoverageProfile): void {
     const visibleRadius =
       camera.position.distanceTo(focus) * Math.tan(MathUtils.degToRad(camera.fov || DEFAULT_FOV_DEG) / 2);
     const reach = visibleRadius * Math.max(1, camera.aspect) * VIEW_MARGIN;
     const radius = roundUpToStep(MathUtils.clamp(reach, MIN_RADIUS_M, maxRadius));
     const height = Math.max(HEIGHT_M.min, HEIGHT_M.radiusShare * radius, focus.y + HEIGHT_M.aboveFocus);
-    needed.radius = radius;
-    needed.height = cityCasters ? CITY_HEIGHT_M : roundUpToStep(Math.min(height, CITY_HEIGHT_M));
-    needed.focus.copy(focus);
+    neededCoverage.radius = radius;
+    neededCoverage.height = cityCasters ? CITY_HEIGHT_M : roundUpToStep(Math.min(height, CITY_HEIGHT_M));
+    neededCoverage.focus.copy(focus);
+    neededCoverage.maxRadius = maxRadius;
+    neededCoverage.updateHz = updateHz;
+    neededCoverage.staticHz = staticHz;
+    neededCoverage.mapSize = shadow.mapSize.width;
   }
 
   /** Decides whether this frame fits the shadow map to a new view, redraws it for the same view, or keeps it. */
   function chooseAction(): 'fit' | 'redraw' | 'keep' {
-    const { maxRadius, updateHz, staticHz, mapSize } = needed;
+    const { updateHz, staticHz } = neededCoverage;
     const hasSameProfile =
-      maxRadius === fit.maxRadius && updateHz === fit.updateHz && staticHz === fit.staticHz && mapSize === fit.mapSize;
-    if (!isFitted || !hasSameProfile) return 'fit';
+      neededCoverage.maxRadius === drawnCoverage.maxRadius &&
+      updateHz === drawnCoverage.updateHz &&
+      staticHz === drawnCoverage.staticHz &&
+      neededCoverage.mapSize === drawnCoverage.mapSize;
+    if (!isMapFitted || !hasSameProfile) return 'fit';
 
     const isSameView =
-      needed.radius === fit.radius &&
-      needed.height === fit.height &&
-      needed.focus.distanceTo(fit.focus) < FOCUS_TOLERANCE_M;
+      neededCoverage.radius === drawnCoverage.radius &&
+      neededCoverage.height === drawnCoverage.height &&
+      neededCoverage.focus.distanceTo(drawnCoverage.focus) < FOCUS_TOLERANCE_M;
     // The limit also applies while the camera moves, because redrawing the map in every frame would take too long.
     const mayRedraw = secondsSinceDraw >= 1 / updateHz;
     if (!isSameView) return mayRedraw ? 'fit' : 'keep';
@@ -197,9 +203,9 @@ export function fitSunShadow({
     /** Sets the position of the sun, angles in degrees. Returns the direction to the sun. */
     set(altitude: number, azimuth: number, bearing: number): Vector3 {
       sunDirection(altitude, azimuth, bearing, direction);
-      isUp = altitude > MIN_SUN_DEG;
-      sun.castShadow = isUp;
-      if (isUp) update(0, { force: true });
+      isSunUp = altitude > MIN_SUN_DEG;
+      sun.castShadow = isSunUp;
+      if (isSunUp) update(0, { force: true });
       else sun.target.position.copy(focus).setY(0);
       placeSun();
       return direction.clone();
@@ -209,7 +215,8 @@ export function fitSunShadow({
   };
 }
 
-const createFit = () => ({
+/** The ground that a shadow map covers, and the settings with which it was drawn. */
+const createCoverage = () => ({
   radius: 0,
   height: 0,
   focus: new Vector3(),

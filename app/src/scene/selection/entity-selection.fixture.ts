@@ -9,10 +9,13 @@ export function openTestSelection(sources: readonly EntitySource[]) {
     get followed() {
       return followed;
     },
-    beginFollow(thing) {
-      followed = thing ?? null;
+    beginFollow(entity) {
+      followed = entity;
     },
     stopFollow() {
+      followed = null;
+    },
+    stopAllMovements() {
       followed = null;
     },
     moveCamera() {},

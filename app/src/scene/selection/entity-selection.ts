@@ -14,9 +14,10 @@ type Point = readonly [number, number, number];
 /** Functions that move the camera to a selected entity or follow it. */
 export type SelectionMotion = {
   readonly followed: SceneEntity | null;
-  /** Begins to follow an entity. Without one, only ends the camera's automatic movements. */
-  beginFollow(entity?: SceneEntity): void;
+  beginFollow(entity: SceneEntity): void;
   stopFollow(): void;
+  /** Ends all automatic camera movements, including following. */
+  stopAllMovements(): void;
   /** `direction` leads from the point to the camera. */
   moveCamera(point: Point, distance?: number, options?: { direction?: Point | undefined }): void;
   /** Writes a name into the page's top bar, by default the airport's. */
@@ -112,11 +113,13 @@ export function createEntitySelection({
     const entity = findEntity(sources, { kind, id });
     if (!entity) return;
     const canBeFollowed = entity.canBeFollowed !== false && entity.position() !== null;
-    motion.beginFollow(canBeFollowed ? entity : undefined);
+    if (canBeFollowed) motion.beginFollow(entity);
+    else motion.stopAllMovements();
+
     const hasCardAlready = isSameEntity(selected, entity) && card.isIntact;
     if (hasCardAlready) card.show();
-    const canKeepCard = hasCardAlready && selected?.keepsCard?.();
-    if (!canKeepCard) openEntity(entity);
+    const isCardReusable = hasCardAlready && selected?.keepsCard?.();
+    if (!isCardReusable) openEntity(entity);
     // If the entity has no position, the camera and the name of the view stay as they are.
     if (entity.position()) motion.setViewName(entity.title?.() ?? entity.followName());
     moveCameraTo(entity);
@@ -140,7 +143,10 @@ export function createEntitySelection({
 
   function followReplacement(gone: SceneEntity): void {
     const replacement = findReplacement(gone);
-    if (replacement?.position()) return void motion.beginFollow(replacement);
+    if (replacement?.position()) {
+      motion.beginFollow(replacement);
+      return;
+    }
     motion.stopFollow();
     showGoneMessage(gone);
     motion.returnToAirport();
@@ -151,8 +157,12 @@ export function createEntitySelection({
    * card.
    */
   function onUnavailable(gone: SceneEntity): void {
+    // A train that ends at its terminus names that station as its `successor`.
     const next = gone.successor ? findEntity(sources, gone.successor) : findReplacement(gone);
-    if (next) return void openEntity(next);
+    if (next) {
+      openEntity(next);
+      return;
+    }
     clearSelection();
     onClose();
     showGoneMessage(gone);

@@ -1,8 +1,11 @@
 import type { PlanPoint } from '../../core/plan';
 import type { SceneFeature } from '../contracts/scene-data';
 
-const DEFAULT_DISTANCE_M = 650;
-const DISTANCE_BY_KIND_M: Partial<Record<string, number>> = {
+/** Distances for features of these kinds that have no `focus_distance` of their own. */
+const DEFAULT_BY_KIND_M: Partial<Record<string, number>> = { bus: 320, facility: 150, place: 650, landmark: 90 };
+const ROAD_CONTEXT_M = 1800;
+/** Distances for all other features, whose `focus_distance` is ignored. */
+const FIXED_BY_KIND_M: Partial<Record<string, number>> = {
   gate: 220,
   stand: 220,
   tower: 250,
@@ -12,11 +15,8 @@ const DISTANCE_BY_KIND_M: Partial<Record<string, number>> = {
   river: 9000,
 };
 const TERMINAL_3_M = 1000;
-/** Distances for features of these kinds that have no `focus_distance`. */
-const FALLBACK_BY_KIND_M: Partial<Record<string, number>> = { bus: 320, facility: 150, place: 650 };
-const ROAD_CONTEXT_M = 1800;
-const LANDMARK_M = 90;
-const MAX_LANDMARK_WIDTH = 0.6; // maximum share of the view's width
+const OTHER_KINDS_M = 650;
+const MAX_WIDTH_SHARE = 0.6; // of the view's width, for a landmark
 /**
  * Camera distance at which a whole landmark is visible, as a multiple of its diagonal. It is longer in upright windows,
  * because the card covers nearly half of their height.
@@ -25,15 +25,12 @@ const DISTANCE_PER_DIAGONAL = { upright: 2.7, wide: 1.65 };
 
 /** Returns the distance from which the camera looks at a feature, metres. */
 export function focusDistance(feature: SceneFeature, cameraAspect: number): number {
-  const { id, kind, focus_distance, road_context, city_landmark } = feature;
-  if (kind === 'river' || kind === 'parking') return DISTANCE_BY_KIND_M[kind]!;
-  if (kind === 'landmark') {
-    const minDistance = focus_distance ?? LANDMARK_M;
-    return city_landmark ? Math.max(minDistance, distanceForFullView(feature, cameraAspect)) : minDistance;
-  }
-  if (road_context) return focus_distance ?? ROAD_CONTEXT_M;
-  if (kind in FALLBACK_BY_KIND_M) return focus_distance ?? FALLBACK_BY_KIND_M[kind]!;
-  return id === 'T3' ? TERMINAL_3_M : (DISTANCE_BY_KIND_M[kind] ?? DEFAULT_DISTANCE_M);
+  const { id, kind, focus_distance: ownDistance, road_context, city_landmark } = feature;
+  const defaultDistance = road_context ? ROAD_CONTEXT_M : DEFAULT_BY_KIND_M[kind];
+  if (defaultDistance === undefined) return id === 'T3' ? TERMINAL_3_M : (FIXED_BY_KIND_M[kind] ?? OTHER_KINDS_M);
+  const distance = ownDistance ?? defaultDistance;
+  const mustBeFullyVisible = kind === 'landmark' && city_landmark;
+  return mustBeFullyVisible ? Math.max(distance, distanceForFullView(feature, cameraAspect)) : distance;
 }
 
 /** Returns the distance from which a whole landmark is visible, metres. */
@@ -42,7 +39,8 @@ function distanceForFullView(feature: SceneFeature, cameraAspect: number): numbe
   const depth = measureExtent(feature, 1);
   const diagonal = Math.hypot(width, depth, feature.height ?? 0);
   const distancePerDiagonal = DISTANCE_PER_DIAGONAL[cameraAspect < 1 ? 'upright' : 'wide'];
-  return Math.max(diagonal * distancePerDiagonal, width / (MAX_LANDMARK_WIDTH * cameraAspect));
+  const distanceForWidth = width / (MAX_WIDTH_SHARE * cameraAspect);
+  return Math.max(diagonal * distancePerDiagonal, distanceForWidth);
 }
 
 /** Returns the size of a feature with all its parts along x (0) or z (1), metres. */

@@ -59,7 +59,9 @@ function selectHit(context: SceneContext, hit: Intersection): void {
   for (let object: Object3D | null = hit.object; object; object = object.parent) {
     for (const { kind, idOf } of context.entitySources) {
       const id = idOf?.(object, hit);
-      if (id !== undefined) return void context.entitySelection.selectEntity(kind, id);
+      if (id === undefined) continue;
+      context.entitySelection.selectEntity(kind, id);
+      return;
     }
   }
 }

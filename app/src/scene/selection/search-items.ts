@@ -1,4 +1,4 @@
-import type { SceneFeature } from '../contracts/scene-data';
+import { isMinorBuilding, type SceneFeature } from '../contracts/scene-data';
 import { featureDisplayName } from '../contracts/scene-model';
 import type { SceneContext } from '../start/scene-context';
 import { openSearchDialog, type SearchDialog, type SearchItem } from './search-dialog';
@@ -9,9 +9,15 @@ import { openSearchDialog, type SearchDialog, type SearchItem } from './search-d
  */
 const UNLISTED_KINDS = new Set(['river', 'sports', 'metro_exit']);
 
-/** Whether the search finds the feature. Ordinary mapped buildings (`OSM-`) have no name to search for. */
-const isListed = ({ id, kind, city_landmark }: SceneFeature) =>
-  !id.startsWith('OSM-') && !UNLISTED_KINDS.has(kind) && (kind !== 'landmark' || city_landmark || id === 'PEGASUS');
+/** Ids of landmarks at the airport itself. Those of the city have `city_landmark`. */
+const AIRPORT_LANDMARKS = new Set(['PEGASUS']);
+
+/** Whether the search finds the feature. */
+function isListed(feature: SceneFeature): boolean {
+  const { id, kind, city_landmark } = feature;
+  if (isMinorBuilding(feature) || UNLISTED_KINDS.has(kind)) return false;
+  return kind !== 'landmark' || Boolean(city_landmark) || AIRPORT_LANDMARKS.has(id);
+}
 
 /** Returns the search items for the airport's own features. Other code adds places and stations later. */
 export function createFeatureSearchItems({ data, model, capabilities }: SceneContext): SearchItem[] {

@@ -138,7 +138,10 @@ export function createSelection(
       refresh: highlight.refreshSelectionHighlight,
       onSelectionChange(isSelected) {
         markFeature(id, isSelected);
-        if (isSelected) return void guide?.open(id);
+        if (isSelected) {
+          guide?.open(id);
+          return;
+        }
         closeNationalRailBoard();
         session.towerPlayer?.dispose();
         session.towerPlayer = null;

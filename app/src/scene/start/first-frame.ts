@@ -77,19 +77,20 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
 }
 
 /**
- * Updates the whole scene as for the first frame. Parked aircraft can arrive meanwhile, and need ground services as
- * well, so this is repeated until there are no new ones.
+ * Updates the whole scene as for the first frame. Meanwhile the schedule can arrive and add parked aircraft, which need
+ * ground services as well, so this is repeated until there are no new ones.
  */
 async function placeParkedAircraft(
   { traffic }: SceneContext['layers'],
   frameLoop: ComposedScene['frameLoop'],
 ): Promise<void> {
-  let previousCount: number | undefined;
+  let hasNewAircraft: boolean;
   do {
-    previousCount = traffic?.parked.size;
+    const countBefore = traffic?.parked.size;
     await finishInSlices(frameLoop.prepareInSlices());
     await traffic?.syncStands();
-  } while (traffic?.parked.size !== previousCount);
+    hasNewAircraft = traffic?.parked.size !== countBefore;
+  } while (hasNewAircraft);
 }
 
 /**
@@ -161,7 +162,7 @@ async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Prom
 
 const CONTAINERS = ['Group', 'Object3D'];
 
-/** Returns the visible objects of a group that three.js can draw separately, or the object itself. */
+/** Splits a group into its visible objects, so that they can be drawn one at a time. Returns anything else as it is. */
 function ungroup(object: Object3D): Object3D[] {
   const isDivisible = CONTAINERS.includes(object.type) && object.renderOrder === 0;
   return isDivisible ? object.children.filter(({ visible }) => visible).flatMap(ungroup) : [object];

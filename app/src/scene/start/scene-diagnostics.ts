@@ -1,4 +1,4 @@
-import type { InstancedMesh, Points } from 'three';
+import type { InstancedMesh, Object3D, Points } from 'three';
 import { type EntityKind, type FollowTarget, findEntity } from '../contracts/entity';
 import type { SceneContext } from './scene-context';
 
@@ -50,6 +50,12 @@ export function publishSceneDiagnostics(
   };
 }
 
+/** Returns how many parts of an object can belong to different entities: its instances, or its points. */
+function countParts(object: Object3D): number {
+  const { count: instanceCount = 1, isPoints, geometry } = object as Partial<InstancedMesh & Points>;
+  return isPoints ? geometry!.getAttribute('position').count : instanceCount;
+}
+
 /** Returns the entities of these kinds that a tap could hit, and all of `knownEntities` that have a position. */
 function findVisibleEntities(
   { scene, entitySources }: Pick<SceneContext, 'scene' | 'entitySources'>,
@@ -59,12 +65,11 @@ function findVisibleEntities(
   const sources = entitySources.filter(({ kind }) => kinds.includes(kind));
   const targets = new Map(knownEntities.map((target) => [`${target.kind}:${target.id}`, target]));
   scene.traverse((object) => {
-    const { count: instanceCount = 1, isPoints, geometry } = object as Partial<InstancedMesh & Points>;
-    const partCount = isPoints ? geometry!.getAttribute('position').count : instanceCount;
+    const partCount = countParts(object);
     for (let part = 0; part < partCount; part++) {
-      const hitPart = { instanceId: part, index: part };
+      const hit = { instanceId: part, index: part };
       for (const { kind, idOf } of sources) {
-        const id = idOf?.(object, hitPart);
+        const id = idOf?.(object, hit);
         if (id) targets.set(`${kind}:${id}`, { kind, id });
       }
     }

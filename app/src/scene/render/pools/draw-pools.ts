@@ -12,7 +12,14 @@ import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
 import { initializePrograms } from '../programs-ahead';
 import { createCameraView, NOT_TESTED } from './camera-view';
 import { putDarkSpotsLast } from './light-order';
-import { createMeshRecord, hasSameLook, isPoolable, type MeshRecord, revisionOf, type Section } from './mesh-records';
+import {
+  createMeshRecord,
+  hasSameLook,
+  isPoolable,
+  type MeshRecord,
+  type Section,
+  sumOfVersions,
+} from './mesh-records';
 import { createPool, lastShownFrameOf, type Pool, type StaticPart } from './pool';
 import { createSceneReader } from './scene-reader';
 import type { StoredShape } from './shape-store';
@@ -62,10 +69,10 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   /** Number of meshes in this frame that pools will draw later. */
   let waitingCount = 0;
   /**
-   * Geometries of meshes that were drawn individually while they waited for a pool. Their GPU buffers are freed
-   * afterwards.
+   * Geometries that pools have copied or will copy. While their meshes wait for that, three.js draws them individually.
+   * Afterwards their own GPU buffers are freed.
    */
-  const temporaryGeometries = new Set<BufferGeometry>();
+  const replacedGeometries = new Set<BufferGeometry>();
   /** New pools in this frame whose shader programs must be compiled. */
   const poolsToCompile: Pool[] = [];
   let compilesNewPools = false;
@@ -85,9 +92,9 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     }
     record.isPooled = false;
     pooledRecords.delete(record);
-    if (record.staticPart) record.staticPart.hasWaitingMeshes = true;
-    if (record.newLookRecord) removeFromPools(record.newLookRecord);
-    delete record.newLookRecord;
+    if (record.staticPart) record.staticPart.mustReadAgain = true; // finds out how the mesh is drawn from now on
+    if (record.nextRecord) removeFromPools(record.nextRecord);
+    delete record.nextRecord;
   }
 
   function findOrCreatePool(record: MeshRecord, section: Section): Pool {
@@ -106,8 +113,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     if (!hasPlainMaterial) pool.mesh.matrixWorld.copy(mesh.matrixWorld);
     pools.set(poolKey, [...(pools.get(poolKey) ?? []), pool]);
     poolGroup.add(pool.mesh);
-    const isFirstMeshDrawnIndividually = firstMeshIds.has(poolKey);
-    if (isFirstMeshDrawnIndividually) reader.rereadAllParts(); // finds that mesh, which can now use this pool as well
+    const isFirstMeshWaiting = firstMeshIds.has(poolKey);
+    if (isFirstMeshWaiting) reader.rereadAllParts(); // finds that mesh, which can now use this pool as well
     if (compilesNewPools) {
       pool.isReady = false;
       poolsToCompile.push(pool);
@@ -148,26 +155,25 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   function shouldPool(record: MeshRecord): boolean {
     if (!isPoolable(record)) return false;
     if (record.isPooled) return true;
-    for (const section of record.sections) if (isOnlyMeshInPool(record.mesh, section)) return false;
+    const { id } = record.mesh;
+    for (const { hasPlainMaterial, poolKey } of record.sections) {
+      if (hasPlainMaterial || pools.has(poolKey)) continue;
+      if (!firstMeshIds.has(poolKey)) firstMeshIds.set(poolKey, id);
+      const isFirstMesh = firstMeshIds.get(poolKey) === id;
+      if (isFirstMesh) return false; // a pool for this mesh alone would save no draw call
+    }
     return true;
-  }
-
-  /** Whether a new pool would be needed for this mesh alone, which would save no draw call. */
-  function isOnlyMeshInPool({ id }: Mesh, { hasPlainMaterial, poolKey }: Section): boolean {
-    if (hasPlainMaterial || pools.has(poolKey)) return false;
-    if (!firstMeshIds.has(poolKey)) firstMeshIds.set(poolKey, id);
-    return firstMeshIds.get(poolKey) === id;
   }
 
   /** Records that three.js draws the mesh in this frame, although a pool will draw it later. */
   function noteWaitingMesh(mesh: Mesh): void {
     waitingCount++;
-    temporaryGeometries.add(mesh.geometry);
+    replacedGeometries.add(mesh.geometry);
   }
 
   function addToPools(record: MeshRecord): void {
     const { mesh } = record;
-    temporaryGeometries.add(mesh.geometry);
+    replacedGeometries.add(mesh.geometry);
     for (const section of record.sections) {
       const { attributes, range } = section;
       const source = { mesh, geometry: mesh.geometry, attributes, range };
@@ -220,8 +226,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   }
 
   /**
-   * Returns an up-to-date record of the mesh, or undefined if it cannot be pooled or if this frame has no time left for
-   * it.
+   * Returns an up-to-date record of the mesh. Returns undefined if three.js must draw the mesh individually, at least in
+   * this frame.
    */
   function updateRecord(mesh: Mesh): MeshRecord | undefined {
     const record = meshRecords.get(mesh);
@@ -233,14 +239,18 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     if (cannotBePooled) return undefined;
 
     const hasMoved = !record.matrix.equals(mesh.matrixWorld);
-    const isShapeRewritten = record.revision !== revisionOf(record);
-    const canPoolMoveIt = !hasSpecialMaterial(record);
-    if (isShapeRewritten || (hasMoved && !canPoolMoveIt)) {
+    if (mustCopyAgain(record, hasMoved)) {
       removeFromPools(record);
       return examineMesh(mesh, record.changeCount + 1);
     }
     if (hasMoved && record.isPooled) updatePosition(record);
     return record;
+  }
+
+  /** Whether the copies in the pools are out of date. Pools can move only pieces with plain materials. */
+  function mustCopyAgain(record: MeshRecord, hasMoved: boolean): boolean {
+    const isShapeRewritten = record.versionSum !== sumOfVersions(record);
+    return isShapeRewritten || (hasMoved && hasSpecialMaterial(record));
   }
 
   function updateLook(record: MeshRecord): MeshRecord | undefined {
@@ -264,28 +274,30 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
   /**
    * Moves a pooled mesh whose materials have changed to the pools for its new look. Returns the record that is drawn in
-   * this frame: the previous one until these pools are ready.
+   * this frame: the one that is shown already, until these pools are ready.
    */
-  function replaceLook(record: MeshRecord): MeshRecord {
-    if (remainingMs <= 0) return keepPreviousLook(record);
-    const { mesh, changeCount, newLookRecord: waitingRecord } = record;
-    const newRecord = spendTime(() =>
-      waitingRecord && hasSameLook(waitingRecord) ? waitingRecord : createMeshRecord(mesh, changeCount),
-    );
-    const canBeDrawn = !shouldPool(newRecord) || tryAddToPools(newRecord);
-    const isWaitingRecordOutdated = waitingRecord !== newRecord;
-    if (waitingRecord && isWaitingRecordOutdated) removeFromPools(waitingRecord);
-    if (canBeDrawn) return switchToNewLook(record, newRecord);
-    record.newLookRecord = newRecord;
-    return keepPreviousLook(record);
+  function replaceLook(shownRecord: MeshRecord): MeshRecord {
+    if (remainingMs <= 0) return keepPreviousLook(shownRecord);
+    const waitingRecord = shownRecord.nextRecord;
+    const nextRecord = spendTime(() => prepareNextRecord(shownRecord));
+    const canBeDrawn = !shouldPool(nextRecord) || tryAddToPools(nextRecord);
+    const hasLookChangedAgain = waitingRecord !== undefined && waitingRecord !== nextRecord;
+    if (hasLookChangedAgain) removeFromPools(waitingRecord);
+    if (canBeDrawn) return showNextRecord(shownRecord, nextRecord);
+    shownRecord.nextRecord = nextRecord;
+    return keepPreviousLook(shownRecord);
   }
 
-  function switchToNewLook(record: MeshRecord, newRecord: MeshRecord): MeshRecord {
-    delete record.newLookRecord; // so that the next line leaves it in its pools
-    removeFromPools(record);
-    if (newRecord.isPooled) updatePosition(newRecord); // it may have moved while it waited
-    meshRecords.set(record.mesh, newRecord);
-    return newRecord;
+  /** Returns a record of the mesh with its new look: the one that is waiting, if the look is still the same. */
+  const prepareNextRecord = ({ mesh, changeCount, nextRecord }: MeshRecord): MeshRecord =>
+    nextRecord && hasSameLook(nextRecord) ? nextRecord : createMeshRecord(mesh, changeCount);
+
+  function showNextRecord(shownRecord: MeshRecord, nextRecord: MeshRecord): MeshRecord {
+    delete shownRecord.nextRecord; // otherwise `removeFromPools` would remove the next record as well
+    removeFromPools(shownRecord);
+    if (nextRecord.isPooled) updatePosition(nextRecord); // the mesh may have moved while the record waited
+    meshRecords.set(shownRecord.mesh, nextRecord);
+    return nextRecord;
   }
 
   /** Adds the mesh to its pools if this frame has time left. Returns true if they can draw it. */
@@ -346,13 +358,13 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     for (const key of firstMeshIds.keys()) if (!pools.has(key)) firstMeshIds.delete(key);
   }
 
-  function freeTemporaryGeometries(): void {
-    for (const geometry of temporaryGeometries) geometry.dispose();
-    temporaryGeometries.clear();
+  function freeReplacedGeometries(): void {
+    for (const geometry of replacedGeometries) geometry.dispose();
+    replacedGeometries.clear();
   }
 
   function updatePools(camera: Camera, budgetMs: number): void {
-    if (waitingCount === 0) freeTemporaryGeometries();
+    if (waitingCount === 0) freeReplacedGeometries();
     remainingMs = budgetMs;
     waitingCount = 0;
     frame += 1;
@@ -434,5 +446,5 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 }
 
 /** Pieces with the same key share one copy of their shape. */
-const shapeKeyOf = ({ mesh, geometry, revision }: MeshRecord, { range: { start, count } }: Section): string =>
-  [instancesOf(mesh)?.id, geometry.id, revision, start, count].join();
+const shapeKeyOf = ({ mesh, geometry, versionSum }: MeshRecord, { range: { start, count } }: Section): string =>
+  [instancesOf(mesh)?.id, geometry.id, versionSum, start, count].join();

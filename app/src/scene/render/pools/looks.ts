@@ -62,18 +62,17 @@ export function isPlainMaterial(material: Material): material is MeshStandardMat
 }
 
 /**
- * Returns a key for the pool that can draw this material: materials with the same key differ only in what `writeLook`
- * stores.
+ * Returns a key for the pool that can draw this material: materials with the same key differ only in what
+ * `writeLookIfChanged` stores.
  */
-export const plainLookKey = (material: MeshStandardMaterial): string =>
-  [
-    material !== originalMaterial(material),
-    material.map?.id,
-    material.emissiveMap?.id,
-    isPatchSafeToMerge(originalMaterial(material)) && material.customProgramCacheKey(),
-    material.transparent,
-    ...SHARED_PROPERTIES.map((name) => material[name]),
-  ].join();
+export function plainLookKey(material: MeshStandardMaterial): string {
+  const { map, emissiveMap, transparent } = material;
+  const original = originalMaterial(material);
+  const isProxy = material !== original;
+  const patchKey = isPatchSafeToMerge(original) && material.customProgramCacheKey();
+  const sharedValues = SHARED_PROPERTIES.map((name) => material[name]);
+  return [isProxy, map?.id, emissiveMap?.id, patchKey, transparent, ...sharedValues].join();
+}
 
 /** Names of the vertex attributes that a plain material reads. */
 export function plainAttributes(
@@ -88,7 +87,7 @@ export function plainAttributes(
 const NO_SHADOWS = 2;
 
 /** Writes the current look of a piece into `looks`, from the index `start` on. Returns true if it has changed. */
-export function writeLook(
+export function writeLookIfChanged(
   material: MeshStandardMaterial,
   receiveShadow: boolean,
   looks: Float32Array,
@@ -98,7 +97,7 @@ export function writeLook(
   newLook[0] = color.r;
   newLook[1] = color.g;
   newLook[2] = color.b;
-  newLook[3] = material.roughness + (receiveShadow ? 0 : NO_SHADOWS);
+  newLook[3] = receiveShadow ? material.roughness : material.roughness + NO_SHADOWS;
   newLook[4] = emissive.r * glow;
   newLook[5] = emissive.g * glow;
   newLook[6] = emissive.b * glow;
@@ -128,14 +127,13 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
     shader.uniforms['poolLooks'] = looks;
     shader.vertexShader = passLookToFragments(shader.vertexShader, transparent);
     shader.fragmentShader = useLookInFragments(shader.fragmentShader, transparent);
-    if (sharesTexture)
-      shader.fragmentShader = shader.fragmentShader.replace(
-        '#include <emissivemap_fragment>',
-        'totalEmissiveRadiance *= sampledDiffuseColor.rgb;',
-      );
+    if (sharesTexture) shader.fragmentShader = reuseTextureForGlow(shader.fragmentShader);
   };
   return material;
 }
+
+const reuseTextureForGlow = (fragmentShader: string): string =>
+  fragmentShader.replace('#include <emissivemap_fragment>', 'totalEmissiveRadiance *= sampledDiffuseColor.rgb;');
 
 function createPlainCopy(
   sample: MeshStandardMaterial,
@@ -164,7 +162,7 @@ function passLookToFragments(vertexShader: string, transparent: boolean): string
   );
 }
 
-// Where the fragment shader finds the look of its piece, as `writeLook` has stored it.
+// Where the fragment shader finds the look of its piece, as `writeLookIfChanged` has stored it.
 const COLOR = 'vPoolSurface.rgb';
 const GLOW = 'vPoolGlow.rgb';
 const METALNESS = 'vPoolGlow.a';
@@ -173,23 +171,24 @@ const ROUGHNESS = `(vPoolSurface.a - (${RECEIVES_SHADOWS} ? 0.0 : ${NO_SHADOWS.t
 
 /** Replaces the material's uniforms by the look of the piece, wherever a fragment shader uses them. */
 function useLookInFragments(fragmentShader: string, transparent: boolean): string {
-  // A type stands before the name only where the uniform is declared, which must stay.
-  const emissiveUses = /(?<!vec3 )\bemissive\b/g;
+  // These patterns do not match the declarations of the uniforms, where a type stands before the name.
+  const glowUses = /(?<!vec3 )\bemissive\b/g;
   const roughnessUses = /(?<!float )\broughness\b/g;
-  const shader = lookVaryings(transparent) + fragmentShader.replace(emissiveUses, GLOW);
-  return shader
+  const shader = fragmentShader
+    .replace(glowUses, GLOW)
     .replace('vec4( diffuse, opacity )', `vec4( ${COLOR}, ${transparent ? 'vPoolOpacity' : 'opacity'} )`)
-    .replace('#include <lights_pars_begin>', `#include <lights_pars_begin>\n#define receiveShadow ${RECEIVES_SHADOWS}`)
+    .replace('#include <lights_pars_begin>', `$&\n#define receiveShadow ${RECEIVES_SHADOWS}`)
     .replace(roughnessUses, ROUGHNESS)
     .replace('#include <roughnessmap_fragment>', `float roughnessFactor = ${ROUGHNESS};`)
     .replace('#include <metalnessmap_fragment>', `float metalnessFactor = ${METALNESS};`);
+  return lookVaryings(transparent) + shader;
 }
 
 /**
  * Creates a material that draws exactly like `sample`. If a pool used `sample` itself, three.js would change its shader
  * program in every frame that also draws individual meshes with it.
  */
-export function createTwinMaterial(sample: Material): Material {
+export function createMaterialWithSameShader(sample: Material): Material {
   const twin = createMaterialProxy(originalMaterial(sample) as AnyMaterial);
   twin.onBeforeCompile = (shader, renderer) => sample.onBeforeCompile(shader, renderer);
   twin.customProgramCacheKey = () => sample.customProgramCacheKey();

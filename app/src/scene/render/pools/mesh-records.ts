@@ -61,15 +61,15 @@ export type MeshRecord = PooledMesh & {
   geometry: BufferGeometry;
   /** Everything that contains the shape: the attributes, the index and the positions of instances. */
   buffers: BufferAttribute[];
-  /** Result of `revisionOf` when the mesh was examined. */
-  revision: number;
+  /** Result of `sumOfVersions` when the mesh was examined. */
+  versionSum: number;
   receiveShadow: boolean;
   renderOrder: number;
   matrix: Matrix4;
   sections: Section[];
   isPooled: boolean;
   /** A record of the mesh with its changed look. It replaces this one as soon as its pools can draw it. */
-  newLookRecord?: MeshRecord;
+  nextRecord?: MeshRecord;
   /**
    * How often the shape has been rewritten, or the mesh has moved although its pool does not support that. Meshes that
    * keep changing are drawn individually.
@@ -78,7 +78,7 @@ export type MeshRecord = PooledMesh & {
 };
 
 /**
- * Replaces an infinite `drawRange.count`, and is larger than any shape's. It keeps the sums in `revisionOf` small
+ * Replaces an infinite `drawRange.count`, and is larger than any shape's. It keeps the sums in `sumOfVersions` small
  * integers, for which JavaScript allocates no memory.
  */
 const MAX_INDEX_COUNT = 2 ** 29;
@@ -87,7 +87,7 @@ const MAX_INDEX_COUNT = 2 ** 29;
  * Returns a number that changes whenever the shape is written to. It is a sum, because comparing each value in every
  * frame would take longer. Only changes that cancel each other out would be missed.
  */
-export function revisionOf({ mesh, buffers, geometry }: MeshRecord): number {
+export function sumOfVersions({ mesh, buffers, geometry }: MeshRecord): number {
   let revision =
     (instancesOf(mesh)?.count ?? 0) + Math.min(geometry.drawRange.count, MAX_INDEX_COUNT) + geometry.drawRange.start;
   for (const buffer of buffers) revision += buffer.version;
@@ -112,7 +112,7 @@ export function createMeshRecord(mesh: Mesh, changeCount: number): MeshRecord {
     assignedMaterial,
     geometry,
     buffers,
-    revision: 0,
+    versionSum: 0,
     receiveShadow,
     renderOrder,
     matrix,
@@ -120,7 +120,7 @@ export function createMeshRecord(mesh: Mesh, changeCount: number): MeshRecord {
     isPooled: false,
     changeCount,
   };
-  record.revision = revisionOf(record);
+  record.versionSum = sumOfVersions(record);
   record.sections = describeSections(mesh);
   return record;
 }
@@ -205,24 +205,23 @@ export function hasSameLook({
     if (materialIndex >= 0 && (assignedMaterial as Material[])[materialIndex] !== section.assignedMaterial)
       return false;
     if (material.map !== section.map || transparencyOf(material) !== section.transparency) return false;
-    if (!hasSamePoolKey(mesh, section)) return false;
+    if (!checkPoolKey(mesh, section)) return false;
   }
   return true;
 }
 
 /**
- * Whether the section still belongs to its pool. This is checked only after `material.version` has increased. The key
- * can be the same even then, because three.js also needs that increase just to choose another shader program, for
- * example when shadows are switched off.
+ * Checks whether the section still belongs to its pool, but only after `material.version` has increased. Even then the
+ * key is often the same: the version also increases when, for example, shadows are switched off.
  */
-function hasSamePoolKey(mesh: Mesh, section: Section): boolean {
+function checkPoolKey(mesh: Mesh, section: Section): boolean {
   const { assignedMaterial, material, materialIndex, range, poolKey, checkedVersion } = section;
   if (material.version === checkedVersion) return true;
-  // three.js raises the version of a transparent two-sided material whenever it draws it.
+  // three.js raises the version of a transparent two-sided material whenever it draws it, which means nothing.
   if (material.transparent) return true;
-  if (describeSection(mesh, assignedMaterial, materialIndex, range)?.poolKey !== poolKey) return false;
-  section.checkedVersion = material.version;
-  return true;
+  const hasSameKey = describeSection(mesh, assignedMaterial, materialIndex, range)?.poolKey === poolKey;
+  if (hasSameKey) section.checkedVersion = material.version;
+  return hasSameKey;
 }
 
 export function isPoolable({ sections }: MeshRecord): boolean {

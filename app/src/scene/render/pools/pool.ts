@@ -10,12 +10,12 @@ import {
 } from 'three';
 import { type CameraView, createCameraView, type VisibilityTest } from './camera-view';
 import { createDrawList, type DrawItem } from './draw-list';
-import { createPoolMaterial, createTwinMaterial, LOOK_FLOATS, writeLook } from './looks';
+import { createMaterialWithSameShader, createPoolMaterial, LOOK_FLOATS, writeLookIfChanged } from './looks';
 import { createShapeStore, type StoredShape } from './shape-store';
 import type { ShapeSize, ShapeSource } from './shapes';
 
 /** A part of the scene that does not move. All its pooled meshes are visible in the same frames. */
-export type StaticPart = { lastShownFrame: number; hasWaitingMeshes: boolean };
+export type StaticPart = { lastShownFrame: number; mustReadAgain: boolean };
 /** The data of a mesh that its pools need in every frame. */
 export type PooledMesh = {
   /** The last frame in which the mesh was visible. Out of date in a static part: use `lastShownFrameOf` instead. */
@@ -56,7 +56,9 @@ const createLooksTexture = (rows: number) =>
  */
 export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?: ShapeSize) {
   const looks = { value: createLooksTexture(hasOwnLooks ? INITIAL_PIECES : 1) };
-  const material = hasOwnLooks ? createPoolMaterial(sample as MeshStandardMaterial, looks) : createTwinMaterial(sample);
+  const material = hasOwnLooks
+    ? createPoolMaterial(sample as MeshStandardMaterial, looks)
+    : createMaterialWithSameShader(sample);
   const mesh = new BatchedMesh(INITIAL_PIECES, 0, 0, material); // the shape store allocates the geometry
   Object.assign(mesh, {
     name: 'Pooled meshes',
@@ -163,7 +165,7 @@ export function createPool(sample: Material, hasOwnLooks: boolean, expectedSize?
     updateLook({ id }: Piece, pieceMaterial: Material, receiveShadow: boolean): void {
       if (!hasOwnLooks) return;
       const data = looks.value.image.data as Float32Array;
-      if (writeLook(pieceMaterial as MeshStandardMaterial, receiveShadow, data, id * LOOK_FLOATS))
+      if (writeLookIfChanged(pieceMaterial as MeshStandardMaterial, receiveShadow, data, id * LOOK_FLOATS))
         looks.value.needsUpdate = true;
     },
 

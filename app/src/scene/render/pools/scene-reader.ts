@@ -65,43 +65,42 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
   const pooledObjects = createList();
   const toHide = createList();
 
-  /** Reads an object and everything below it. Returns whether pools draw all of that. */
-  function readObject(object: Object3D): boolean {
-    const changeCount = currentPart ? undefined : partChangeCount(object);
-    const isStaticRoot = changeCount !== undefined;
-    return isStaticRoot ? readStaticPart(object, changeCount) : classifyObject(object);
+  // A subtree is an object and everything below it. The functions that read one decide which of its objects pools draw,
+  // and which three.js must draw. They return true if pools draw all of them.
+
+  function readSubtree(root: Object3D): boolean {
+    const changeCount = currentPart ? undefined : partChangeCount(root);
+    const isStaticPart = changeCount !== undefined;
+    return isStaticPart ? readStaticPart(root, changeCount) : readEachObject(root);
   }
 
-  /**
-   * Decides for an object and everything below it whether pools or three.js draw them. Returns whether pools draw all
-   * of that.
-   */
-  function classifyObject(object: Object3D): boolean {
-    const isGroup = object.type === 'Group';
-    const isOrderedGroup = isGroup && object.renderOrder !== 0;
+  function readEachObject(root: Object3D): boolean {
+    const isGroup = root.type === 'Group';
+    const isOrderedGroup = isGroup && root.renderOrder !== 0;
     if (isOrderedGroup) {
-      unpooled.add(object); // three.js applies the order to everything below the group
+      unpooled.add(root); // three.js applies the order to everything below the group
       return false;
     }
 
     const unpooledCountBefore = unpooled.count;
     const pooledCountBefore = pooledObjects.count;
     const movingCountBefore = currentPart?.movingObjects.length ?? 0;
-    const areChildrenPooled = readChildren(object);
+    const areChildrenPooled = readChildren(root);
     // Groups are excluded first: most objects are groups, and `isDrawable` is slow for them.
-    const isDrawn = !isGroup && isDrawable(object) && object.layers.test(viewCamera.layers);
-    const isPooled = isDrawn && areChildrenPooled && tryPool(object);
-    if (isDrawn && !isPooled) {
-      unpooled.replaceAddedSince(unpooledCountBefore, object); // three.js draws everything below the object with it
+    const isDrawn = !isGroup && isDrawable(root) && root.layers.test(viewCamera.layers);
+    const mustDrawIndividually = isDrawn && !(areChildrenPooled && tryPool(root));
+    if (mustDrawIndividually) {
+      // three.js then draws the whole subtree, so what the children have added to the lists does not apply.
+      unpooled.replaceAddedSince(unpooledCountBefore, root);
       pooledObjects.moveAddedSince(pooledCountBefore, toHide);
       if (currentPart) currentPart.movingObjects.length = movingCountBefore;
       return false;
     }
-    if (areChildrenPooled) pooledObjects.replaceAddedSince(pooledCountBefore, object); // hiding it hides its children
+    if (areChildrenPooled) pooledObjects.replaceAddedSince(pooledCountBefore, root); // hiding it hides its children
     return areChildrenPooled;
   }
 
-  /** Returns whether pools draw everything below the object. */
+  /** Reads everything below an object. */
   function readChildren(object: Object3D): boolean {
     let areAllPooled = true;
     if (object.type === 'LOD' && (object as LOD).autoUpdate) {
@@ -115,7 +114,7 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
       if (currentPart && isMovingPart(child)) {
         currentPart.movingObjects.push(child);
         areAllPooled = false;
-      } else if (!readObject(child)) {
+      } else if (!readSubtree(child)) {
         areAllPooled = false;
       }
     }
@@ -142,60 +141,61 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
     const isCheckDue = canCheckAnotherPart && frame - record.lastReadFrame >= CHECK_INTERVAL_FRAMES.part;
     if (isCheckDue) canCheckAnotherPart = false;
     const isOutdated =
-      record.hasWaitingMeshes || record.changeCount !== changeCount || record.lastReadFrame < minReadFrame;
-    const canReuseRecord = !isCheckDue && !isOutdated && isUnchanged(record);
-    if (canReuseRecord) reuseRecord(record);
-    else updatePartRecord(root, record, changeCount);
+      record.mustReadAgain || record.changeCount !== changeCount || record.lastReadFrame < minReadFrame;
+    const isDrawnAsBefore = !isCheckDue && !isOutdated && tryDrawAsBefore(record);
+    if (!isDrawnAsBefore) updatePartRecord(root, record, changeCount);
 
     let areAllPooled = record.unpooled.length === 0;
-    for (const object of record.movingObjects) if (!readObject(object)) areAllPooled = false;
+    for (const object of record.movingObjects) if (!readSubtree(object)) areAllPooled = false;
     return areAllPooled;
   }
 
   /** Reads all objects of a static part, and stores the results for later frames. */
   function updatePartRecord(root: Object3D, record: PartRecord, changeCount: number): void {
-    const { objects, wereVisible, meshRecords, lamps, lods, movingObjects } = record;
-    for (const meshRecord of meshRecords) if (meshRecord.staticPart === record) meshRecord.staticPart = undefined;
-    for (const list of [objects, wereVisible, meshRecords, lamps, lods, movingObjects]) list.length = 0;
+    clearPartRecord(record);
     const unpooledCountBefore = unpooled.count;
     const pooledCountBefore = pooledObjects.count;
     const toHideCountBefore = toHide.count;
     const previousWaitingCount = getWaitingCount();
     currentPart = record;
     try {
-      classifyObject(root);
+      readEachObject(root);
     } finally {
       currentPart = undefined;
     }
     record.unpooled = unpooled.itemsAddedSince(unpooledCountBefore);
     record.pooledObjects = pooledObjects.itemsAddedSince(pooledCountBefore);
     record.toHide = toHide.itemsAddedSince(toHideCountBefore);
-    record.hasWaitingMeshes = getWaitingCount() > previousWaitingCount;
+    record.mustReadAgain = getWaitingCount() > previousWaitingCount;
     record.changeCount = changeCount;
     record.lastReadFrame = record.lastShownFrame = frame;
   }
 
   /**
-   * Whether the same objects are visible as when the part was read, and its meshes are still pooled. Each frame checks
-   * only some of the meshes.
+   * Draws a static part in the same way as when it was read. Returns false if other objects are visible now, or if pools
+   * no longer draw the same meshes.
    */
-  function isUnchanged(record: PartRecord): boolean {
-    const { objects, wereVisible, meshRecords } = record;
+  function tryDrawAsBefore(record: PartRecord): boolean {
+    const { objects, wereVisible } = record;
     for (const lod of record.lods) lod.update(viewCamera); // shows another level of detail if the camera has moved
     for (let at = 0; at < objects.length; at++) if (objects[at].visible !== wereVisible[at]) return false;
-    const firstChecked = frame % CHECK_INTERVAL_FRAMES.mesh;
-    for (let at = firstChecked; at < meshRecords.length; at += CHECK_INTERVAL_FRAMES.mesh)
-      if (tryShowInPools(meshRecords[at].mesh, record) !== meshRecords[at]) return false;
-    return true;
-  }
+    if (!areMeshesStillPooled(record)) return false;
 
-  /** Draws a static part in the same way as when it was read. */
-  function reuseRecord(record: PartRecord): void {
     record.lastShownFrame = frame;
     for (const lamps of record.lamps) tryDrawLights(lamps);
     for (const object of record.unpooled) unpooled.add(object);
     for (const object of record.pooledObjects) pooledObjects.add(object);
     for (const object of record.toHide) toHide.add(object);
+    return true;
+  }
+
+  /** Checks only some of the meshes in each frame. */
+  function areMeshesStillPooled(record: PartRecord): boolean {
+    const { meshRecords } = record;
+    const firstChecked = frame % CHECK_INTERVAL_FRAMES.mesh;
+    for (let at = firstChecked; at < meshRecords.length; at += CHECK_INTERVAL_FRAMES.mesh)
+      if (tryShowInPools(meshRecords[at].mesh, record) !== meshRecords[at]) return false;
+    return true;
   }
 
   return {
@@ -221,7 +221,7 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
     },
     read(object: Object3D): void {
       pooledObjects.count = 0;
-      readObject(object);
+      readSubtree(object);
     },
   };
 }
@@ -233,7 +233,7 @@ const createPartRecord = (): PartRecord => ({
   lastShownFrame: 0,
   lastReadFrame: 0,
   changeCount: -1,
-  hasWaitingMeshes: false,
+  mustReadAgain: false,
   objects: [],
   wereVisible: [],
   meshRecords: [],
@@ -244,6 +244,12 @@ const createPartRecord = (): PartRecord => ({
   pooledObjects: [],
   toHide: [],
 });
+
+function clearPartRecord(record: PartRecord): void {
+  const { objects, wereVisible, meshRecords, lamps, lods, movingObjects } = record;
+  for (const meshRecord of meshRecords) if (meshRecord.staticPart === record) meshRecord.staticPart = undefined;
+  for (const list of [objects, wereVisible, meshRecords, lamps, lods, movingObjects]) list.length = 0;
+}
 
 /** A list that is refilled in every frame without allocating memory. Only its first `count` items are valid. */
 function createList() {

@@ -70,6 +70,7 @@ function createGrownAttribute(
 ): BufferAttribute {
   if (previous) values.set(previous.array);
   const attribute = new BufferAttribute(values, itemSize);
-  // The first upload sends all values. Otherwise, those that have been written until then would be sent a second time.
+  // The first upload sends all values. So the ranges that were marked for upload until then are cleared after it.
+  // Otherwise they would be sent a second time.
   return attribute.onUpload(attribute.clearUpdateRanges);
 }

@@ -102,10 +102,14 @@ function copyAttributeValues(
   }
   const start = firstVertex * itemSize;
   target.set(source.array.subarray(start, start + target.length));
-  if (!source.normalized) return;
-  // Normalized attributes store fractions from −1 to 1 as integers.
-  const valueOfOne = MathUtils.denormalize(1, source.array as Float32Array);
-  for (let at = 0; at < target.length; at++) target[at] = Math.max(target[at] * valueOfOne, -1);
+  if (source.normalized) integersToFractions(target, source.array as Float32Array);
+}
+
+/** Normalized attributes store fractions from −1 to 1 as integers. `storedArray` tells the size of these integers. */
+function integersToFractions(values: Float32Array, storedArray: Float32Array): void {
+  const fractionPerUnit = MathUtils.denormalize(1, storedArray);
+  const minFraction = -1; // the smallest integer would be slightly below
+  for (let at = 0; at < values.length; at++) values[at] = Math.max(values[at] * fractionPerUnit, minFraction);
 }
 
 /** Moves copied positions and normals to where one instance of the mesh is. */
