@@ -121,14 +121,15 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
     // Expanding the bar measures again.
     if (content.hidden) return;
     const { id, scrollLeft, clientWidth, scrollWidth } = lists[current];
-    const ends = [
-      [previousButton, scrollLeft <= END_PX.start],
-      [nextButton, scrollLeft + clientWidth >= scrollWidth - END_PX.end],
-    ] as const;
-    for (const [button, atEnd] of ends) {
-      if (button.disabled !== atEnd) button.disabled = atEnd;
-      if (button.getAttribute('aria-controls') !== id) button.setAttribute('aria-controls', id);
-    }
+    const isAtStart = scrollLeft <= END_PX.start;
+    const isAtEnd = scrollLeft + clientWidth >= scrollWidth - END_PX.end;
+    updateScrollButton(previousButton, id, isAtStart);
+    updateScrollButton(nextButton, id, isAtEnd);
+  }
+
+  function updateScrollButton(button: HTMLButtonElement, listId: string, disabled: boolean): void {
+    if (button.disabled !== disabled) button.disabled = disabled;
+    if (button.getAttribute('aria-controls') !== listId) button.setAttribute('aria-controls', listId);
   }
 
   // ── Space between the bar and other parts of the page ──
