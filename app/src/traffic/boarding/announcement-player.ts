@@ -219,8 +219,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       item.releaseLock();
       return;
     }
-    const isOtherCallActive = current !== undefined;
-    if (isOtherCallActive || !claimCall(item.entry)) {
+    const isFirstToAnnounce = current === undefined && claimCall(item.entry);
+    if (!isFirstToAnnounce) {
       item.releaseLock();
       announceNextLater();
       return;

@@ -227,7 +227,7 @@ const ANA_NAMES = ['全日空', '全日空航空公司', '全日本空輸', '全
 export const airlineName = ({ code, airline }: Pick<AnnouncementSpec, 'code' | 'airline'>): string =>
   /^NH-?\d/i.test(code) || ANA_NAMES.includes(airline) ? ANA : airline;
 
-/** Returns the airline's name with 航空公司 at its end. Names such as 台灣虎航 stay, because they have a short form of it. */
+/** Returns the airline's name with 航空公司 at its end. Names such as 台灣虎航 stay, because 航 is short for that. */
 function spokenAirlineName(spec: AnnouncementSpec): string {
   const name = airlineName(spec);
   if (name === ANA) return name;

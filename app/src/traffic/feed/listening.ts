@@ -15,8 +15,8 @@ export function shouldRequestData(): boolean {
 }
 
 /**
- * Boarding calls start when the operations bar is updated. While the browser tab is hidden, no frames update the bar, so
- * this function does it every 5 s. In the phone's app, the timer pauses in the background.
+ * Boarding calls start when the operations bar is updated. While the browser tab is hidden, no frames update the bar,
+ * so this function does it every 5 s. In the phone's app, the timer pauses in the background.
  */
 export function keepBoardingCallsInHiddenTab(drawOperationsBar: () => void): void {
   createForegroundInterval(() => {

@@ -66,11 +66,11 @@ export function createAircraftPoses({
   const approachPoseRecord = createAircraftPose();
   const tiltedPoseRecord = createAircraftPose();
   /** The aircraft for which `lifecycleStep` is used now. */
-  let steppedAircraft: TrafficAircraft;
+  let simulatedAircraft: TrafficAircraft;
   const lifecycleStep: LifecycleStep & { dt: number } = {
     time: 0,
     dt: 0,
-    occupied: () => blockersOf(steppedAircraft),
+    occupied: () => blockersOf(simulatedAircraft),
   };
   const guideStep = { time: 0, dt: 0, lost: false, others: [] as OtherAircraft };
   const attitude = { model: '', time: 0, dt: 0, lost: false, into: tiltedPoseRecord };
@@ -88,7 +88,7 @@ export function createAircraftPoses({
     { now, time, dt }: PoseFrame,
   ): AircraftPose | null {
     if (!hasTraffic) return null;
-    steppedAircraft = aircraft;
+    simulatedAircraft = aircraft;
     lifecycleStep.time = time;
     lifecycleStep.dt = dt;
     const drawnPose = aircraft.renderState; // read now, because `lifecycle` replaces it when it ends a simulation

@@ -469,8 +469,8 @@ export function createBoardingStands({
   ): Placement | StandPlacementState {
     const { entry, model } = requirements;
     const { assignedRefs } = run;
-    // With a registry of occupied ground, a stand is free as soon as its aircraft has moved away from it. Without one, it
-    // stays taken until the aircraft has reached the runway.
+    // With a registry of occupied ground, a stand is free as soon as its aircraft has moved away from it. Without one,
+    // it stays taken until the aircraft has reached the runway.
     const hasMovedAway = occupancy !== null && existing !== undefined && departures.hasVacatedStand(existing);
     const target = choice.findTarget(requirements, run, getBlockers, existing, rememberedStands.get(entry.key));
     if (!target) return choice.describeMissingStand(requirements);

@@ -184,7 +184,7 @@ export function createDeparturePreparation({
   /** Checks whether a departure route leads from this stand to a runway. Call it again while the result is "pending". */
   function checkStand(model: string, layout: StandFit): StandCheck {
     const presentYaw = takeOffYaw();
-    // If no route leads to take-offs in the present direction, a route for another direction is better than no aircraft.
+    // If no route leads to take-offs in the present direction, a route for another one is better than no aircraft.
     const yawsToTry = presentYaw === null ? [ANY_DIRECTION] : [presentYaw, ANY_DIRECTION];
     for (const yaw of yawsToTry) {
       const search = requestStandCheck(model, layout, yaw);

@@ -226,8 +226,8 @@ export function createParkedDepartures({
     const isAboutToLeave = secondsLeft <= READY_TO_LEAVE_AT_S;
     if (!isAboutToLeave) serviceHooksOf(aircraft).allowBoardingBridge?.();
     const waitReason = isAboutToLeave ? prepareDeparture(aircraft, secondsLeft, now) : null;
-    // A delayed aircraft keeps its tug and crew. According to the timetable they would leave, and the aircraft would then
-    // be pushed back without them.
+    // A delayed aircraft keeps its tug and crew. According to the timetable they would leave, and the aircraft would
+    // then be pushed back without them.
     if (waitReason) return { ...services, tug: true, marshal: true, push: 0, phase: WAITING_PHASES[waitReason] };
 
     if (aircraft.departurePlan) return moveAlongRoute(aircraft, aircraft.departurePlan, now);
@@ -285,8 +285,8 @@ export function createParkedDepartures({
   }
 
   function startDeparture(aircraft: ParkedAircraft, foundPlan: DeparturePlan, now: number): void {
-    // At Kaohsiung, aircraft of the same type share the plan that was found for a stand. Each needs its own copy, because
-    // its progress is stored there.
+    // At Kaohsiung, aircraft of the same type share the plan that was found for a stand. Each needs its own copy,
+    // because its progress is stored there.
     const isPlanShared = isKaohsiung;
     const plan = isPlanShared ? { ...foundPlan } : foundPlan;
     aircraft.departurePlan = plan;

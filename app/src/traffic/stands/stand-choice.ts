@@ -187,7 +187,7 @@ export function createStandChoice({
     return null;
   }
 
-  /** Returns the stand for a departure: the one that its aircraft has already, or else a new one. Null if there is none. */
+  /** Returns the stand for a departure: the one that its aircraft has already, or a new one. Null if there is none. */
   function findTarget(
     requirements: StandRequirements,
     run: AllocationRun,

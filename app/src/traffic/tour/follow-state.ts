@@ -142,8 +142,8 @@ export function isFollowable(record: FollowRecord, now: number): boolean {
 }
 
 /**
- * Returns when the simulated landing, take-off or arrival at a stand ends, on the page clock. Returns undefined if there
- * is none.
+ * Returns when the simulated landing, take-off or arrival at a stand ends, on the page clock. Returns undefined if
+ * there is none.
  */
 function simulationEndOf(aircraft: TrafficAircraft): number | undefined {
   const { renderState: pose, departureSimulation: takeoff, landingSimulation: landing, arrivalPlan } = aircraft;
