@@ -66,10 +66,10 @@ function addToCounts(counts: Counts, aircraft: TrafficAircraft, traffic: Traffic
   if (isGroundSimulated) counts.groundSimulations += 1;
   if (isGroundSimulated && groundContinuation?.status === 'parked') counts.parkedGroundSimulations += 1;
 
-  const isArriving = hasSimulatedArrival && traffic.isManeuverSimulated(aircraft);
+  const isArrivalInProgress = hasSimulatedArrival && traffic.isManeuverSimulated(aircraft);
   const hasReachedStand = arrivalPlan?.parkedAt || renderState?.modelStandParked;
-  if (isArriving) counts.simulatedArrivals += 1;
-  if (isArriving && hasReachedStand) counts.assumedParked += 1;
+  if (isArrivalInProgress) counts.simulatedArrivals += 1;
+  if (isArrivalInProgress && hasReachedStand) counts.assumedParked += 1;
 }
 
 function countText(counts: Counts): string {

@@ -364,7 +364,7 @@ export function createBoardingStands({
    * none for a long time, departures take off into the wind.
    */
   function updateTakeOffDirection(recentlyReported: readonly TrafficAircraft[], now: number): void {
-    const observedYaw = observeRunwayUse(recentlyReported, now);
+    const observedYaw = recordRunwayUse(recentlyReported, now);
     const isRunwayUseRecent = now - runwayUsedAt <= MAX_RUNWAY_USE_AGE_S;
     const latestYaw = isRunwayUseRecent ? observedYaw : headwindYaw();
     if (latestYaw === null) return;
@@ -373,8 +373,8 @@ export function createBoardingStands({
     if (takeOffYaw === null || isReversed) takeOffYaw = latestYaw;
   }
 
-  /** Returns the direction of an aircraft that uses a runway now, or null if there is none. */
-  function observeRunwayUse(recentlyReported: readonly TrafficAircraft[], now: number): number | null {
+  /** Records which runway is used. Returns the direction of an aircraft that uses one now, or null if there is none. */
+  function recordRunwayUse(recentlyReported: readonly TrafficAircraft[], now: number): number | null {
     let yaw: number | null = null;
     for (const aircraft of recentlyReported) {
       const activity = classifyRunwayActivity(data, aircraft, now);

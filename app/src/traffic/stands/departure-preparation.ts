@@ -168,8 +168,8 @@ export function createDeparturePreparation({
   }
 
   /**
-   * Returns the search for a departure route in a direction, and starts it if necessary. Returns null if there are too
-   * many searches already.
+   * Returns the search for a departure route, and starts it if necessary. `yaw` is the direction of the take-off, or null
+   * for any direction. Returns null if there are too many searches already.
    */
   function requestStandCheck(model: string, layout: StandFit, yaw: number | null): RouteSearch | null {
     const key = `stand:${preparationSignature(model, layout)}|${yaw}`;
