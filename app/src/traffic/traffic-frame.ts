@@ -82,9 +82,9 @@ type TrafficFrameOptions = {
   canRemoveAircraft(): boolean;
   /** Functions that update lists and labels. Called once a second. */
   refreshers: readonly (() => void)[];
-  /** Updates the aircraft at the stands from the schedule. Takes long, so it runs in slices. */
+  /** Returns the update of the aircraft at the stands as slices, which the caller runs. */
   syncStandsInSlices(): SlicedBuild<void>;
-  /** Does the same as `syncStandsInSlices`, but draws frames between the slices. */
+  /** Runs these slices, and lets the browser draw frames in between. */
   syncStands(): Promise<void>;
 };
 
@@ -255,7 +255,7 @@ export function createTrafficFrame({
   return { update, updateServices };
 }
 
-/** Throws the error after the frame, where the page's frame loop reports it and goes on. */
+/** Called after the frame, so that the page's frame loop reports the error and goes on. */
 function throwError(cause: unknown): never {
   throw cause;
 }

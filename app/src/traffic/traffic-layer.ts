@@ -19,7 +19,7 @@ import { type EntitySource, readUserData, type SceneEntity, type SelectEntity } 
 import type { AirportSceneData, SceneFeature } from '../scene/contracts/scene-data';
 import type { WindVector } from '../scene/environment/weather';
 import type { SearchItem } from '../scene/selection/search-dialog';
-import { updateOperationsBarWhilePageHidden } from './feed/listening';
+import { keepBoardingCallsInHiddenTab } from './feed/listening';
 import { hideOutdatedPositions } from './feed/outdated-positions';
 import { pollTraffic } from './feed/position-feed';
 import { isClockOnlySchedule, startSceneSchedule } from './feed/scene-schedule';
@@ -146,7 +146,7 @@ export function createTrafficLayer({
     icao,
     bearing,
     capabilities,
-    hasContinuation: continuation !== null,
+    usesLowerCaseAddresses: continuation !== null,
     group,
     labels: document.getElementById('labels'),
     now: nowS,
@@ -319,7 +319,7 @@ export function createTrafficLayer({
 
   // ── Events of the page ──
 
-  updateOperationsBarWhilePageHidden(drawBar);
+  keepBoardingCallsInHiddenTab(drawBar);
   const pageListeners = new AbortController();
   window.addEventListener('airport-brands-updated', applySchedule, { signal: pageListeners.signal });
   document.getElementById('traffic-refresh')?.addEventListener('click', () => {

@@ -129,8 +129,8 @@ describe('the routes', () => {
     const shut = gates.flatMap(({ ref, candidate_stands: [stand] = [] }) =>
       ['A320', 'AT76'].flatMap((model) => {
         const fit = layout.place(model, standOf(stand))!;
-        let job = preparation.checkedStand(model, fit);
-        for (; job === null; job = preparation.checkedStand(model, fit)) preparation.advance();
+        let job = preparation.findCheckedRoute(model, fit);
+        for (; job === null; job = preparation.findCheckedRoute(model, fit)) preparation.advance();
         return job ? [] : [`${model} at ${ref}`];
       }),
     );

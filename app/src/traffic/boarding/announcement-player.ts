@@ -8,11 +8,11 @@ import { readStored, writeStored } from '../../runtime/settings/storage';
 import { type BoardingCall, bindAnnouncementPanel } from './announcement-panel';
 import { createAnnouncementSound } from './announcement-sound';
 import {
-  type AnnouncementSpec,
   announcementKey,
   announcementPhase,
   announcementStageName,
   buildAnnouncement,
+  type CallPhase,
   isAnnouncementEligible,
 } from './announcement-text';
 import type { BoardingNotice } from './notices';
@@ -30,7 +30,7 @@ type BoardingAnnouncerOptions = {
   onSelect(key: string, notice?: BoardingNotice): void;
 };
 
-type QueuedCall = { key: string; phase: AnnouncementSpec['stage'] };
+type QueuedCall = { key: string; phase: CallPhase };
 
 /** The call that is being announced. */
 type ActiveCall = {
@@ -201,8 +201,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     }
   }
 
-  /** Records the call as announced. Returns false if this device has announced it before. */
-  function markPlayed({ key, phase }: QueuedCall): boolean {
+  /** Records that this page announces the call. Returns false if this device has announced it before. */
+  function claimCall({ key, phase }: QueuedCall): boolean {
     const mark = `${PLAYED_PREFIX}${key}|${phase}`;
     if (playedMarks.has(mark) || readStored(mark) !== null) return false;
     playedMarks.add(mark);
@@ -219,8 +219,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       item.releaseLock();
       return;
     }
-    const mayAnnounce = current === undefined && markPlayed(item.entry);
-    if (!mayAnnounce) {
+    const isFirstToAnnounce = current === undefined && claimCall(item.entry);
+    if (!isFirstToAnnounce) {
       item.releaseLock();
       announceNextLater();
       return;
@@ -342,7 +342,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     if (item.voiceUrl) URL.revokeObjectURL(item.voiceUrl);
     systemSound.releaseMediaControls();
     resetAudio(chime);
-    systemSound.restoreSoundType();
+    systemSound.endShortSound();
     item.releaseLock();
   }
 
@@ -363,7 +363,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
 
   // ── Events of the two audio elements ──
 
-  /** `isVoice` tells the element of the voice clips from that of the chime. */
+  /** `isVoice`: whether `audio` plays the voice clips. Otherwise it plays the chime. */
   function bindAudioEvents(audio: HTMLAudioElement | null, isVoice: boolean, onEnd: (item: ActiveCall) => void): void {
     if (!audio) return;
     const onEvent = (event: string, react: (item: ActiveCall) => void) =>
@@ -374,7 +374,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     const lacksData = () => audio.readyState < HAVE_CURRENT_DATA;
     const watchStall = (item: ActiveCall): void => {
       if (!lacksData()) return;
-      systemSound.restoreSoundType(); // the call is silent until its clip plays on, which sets the type again
+      systemSound.endShortSound(); // the call is silent now, and becomes a short sound again when its clip continues
       clearTimeout(stallTimer);
       stallTimer = setTimeout(() => {
         if (lacksData()) failCall(item, STATUS_TEXTS.noData);
@@ -400,7 +400,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     const item = current;
     if (!item) return;
     if (!playsInBackground) {
-      systemSound.useSoundWithoutControls();
+      systemSound.useShortSound();
       return;
     }
     systemSound.useMediaControls({

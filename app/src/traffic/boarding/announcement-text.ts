@@ -5,6 +5,9 @@ import type { ScheduleRow } from '../../flights/schedule-payload';
 import { type GateDisplay, gateDisplay, scheduleTimeText } from '../panels/schedule-texts';
 import type { BoardingNotice } from './notices';
 
+/** Each flight has two calls: one for boarding, and the final one. */
+export type CallPhase = 'final' | 'boarding';
+
 /** The data that the voice service needs to speak a boarding call. */
 export type AnnouncementSpec = {
   airport: string;
@@ -12,7 +15,7 @@ export type AnnouncementSpec = {
   airline: string;
   destination: string;
   gate: string;
-  stage: 'final' | 'boarding';
+  stage: CallPhase;
   airline_en?: string;
   destination_en?: string;
   boarding_location_type?: 'lounge' | 'gate';
@@ -53,12 +56,11 @@ const textOf = (value: unknown): string =>
 
 // ── Fields of a notice ──
 
-/**
- * Returns which of a flight's two calls belongs to the stage of its notice: the call for boarding, or the final call,
- * which is due ten minutes before the departure at the latest.
- */
-export const announcementPhase = ({ stage }: { readonly stage?: unknown }): AnnouncementSpec['stage'] =>
-  stage === 'final' || stage === 'ten' ? 'final' : 'boarding';
+/** Returns the call for this stage of a notice. From ten minutes before the departure, that is the final call. */
+export function announcementPhase({ stage }: { readonly stage?: unknown }): CallPhase {
+  const isTenMinuteReminder = stage === 'ten';
+  return stage === 'final' || isTenMinuteReminder ? 'final' : 'boarding';
+}
 
 export const announcementKey = ({ announcement_key, key }: AnnouncementRow): string => announcement_key || key || '';
 
@@ -99,8 +101,7 @@ export function buildAnnouncement(row: AnnouncementRow): Announcement {
     spec.lounge = textOf(mergedRow['lounge']);
     spec.lounge_en = textOf(mergedRow['lounge_en']);
   }
-  if (spec.airport === 'RCKH') spec.scheduled_time = requireKaohsiungTime(mergedRow);
-  if (spec.airport === 'RCSS') Object.assign(spec, songshanFields(row, mergedRow), hanedaNames(spec.destination));
+  Object.assign(spec, fieldsOfAirport(row, mergedRow));
   if (spec.scheduled_time && isRescheduled(row) && delayMs(row) > 0) spec.expected_time = formatClock(row.estimated);
   return {
     spec,
@@ -124,6 +125,21 @@ function mergeServerData(row: AnnouncementRow): Fields {
     destination: serverData['destination'] || row.other_name,
     stage: row.stage || serverData['stage'],
   };
+}
+
+/**
+ * Returns the fields in which the calls of the row's airport differ. Throws if one of them cannot be determined.
+ * `callFields` are the data for the call without these fields.
+ */
+function fieldsOfAirport(row: AnnouncementRow, callFields: Fields): Partial<AnnouncementSpec> {
+  switch (announcementAirport(row)) {
+    case 'RCKH':
+      return { scheduled_time: requireKaohsiungTime(callFields) };
+    case 'RCSS':
+      return { ...songshanFields(row), ...hanedaNames(callFields['destination']) };
+    default:
+      return {};
+  }
 }
 
 function requireKaohsiungTime(row: Fields): string {
@@ -152,49 +168,46 @@ const HANEDA = {
   spoken: { destination: '東京（羽田）', destination_en: 'Tokyo (Haneda)' },
 };
 
-/**
- * Returns the fields in which Songshan's calls differ. `mergedRow` is the row with the server's announcement data. Times,
- * route type and stage are taken from the row itself, if it has them.
- */
-function songshanFields(row: Fields, mergedRow: Fields): Partial<AnnouncementSpec> {
+function songshanFields(row: AnnouncementRow): Partial<AnnouncementSpec> {
   const { scheduled } = row;
-  const hasFullTime = typeof scheduled === 'string' && /^\d{4}-\d{2}-\d{2}T/.test(scheduled);
-  const scheduled_time = requireSongshanTime(row, mergedRow);
-  const route_type = requireSongshanRouteType(row, mergedRow);
+  const rowFields: Fields = row;
+  const serverFields: Fields = row.announcement_spec ?? {};
+  // The row's own values win over those of the server, except for the gate.
+  const fieldOf = (name: string): unknown => rowFields[name] || serverFields[name];
+  const scheduled_time = requireSongshanTime(fieldOf('scheduled'), fieldOf('scheduled_time'));
+  const route_type = requireSongshanRouteType(textOf(fieldOf('route_type')), textOf(fieldOf('terminal')));
   const stage = announcementPhase(row);
   // Only the final call of a domestic flight sends its passengers to the gate.
-  const gate = stage === 'final' && route_type === 'domestic' ? songshanGate(mergedRow) : '';
+  const gate = stage === 'final' && route_type === 'domestic' ? songshanGate({ ...rowFields, ...serverFields }) : '';
   const place: Partial<AnnouncementSpec> = gate
     ? { boarding_location_type: 'gate', lounge: undefined, lounge_en: undefined }
     : { boarding_location_type: 'lounge', ...WAITING_AREA };
+  const hasDate = typeof scheduled === 'string' && /^\d{4}-\d{2}-\d{2}T/.test(scheduled);
   return {
     stage,
     scheduled_time,
     route_type,
     announcement_version: 'songshan-pa-v2',
-    scheduled: hasFullTime ? scheduled : undefined,
+    scheduled: hasDate ? scheduled : undefined,
     gate,
     ...place,
   };
 }
 
-function requireSongshanTime(row: Fields, mergedRow: Fields): string {
-  const scheduled = row['scheduled'] || mergedRow['scheduled'];
-  const time = scheduled ? formatClock(scheduled) : textOf(row['scheduled_time'] || mergedRow['scheduled_time']);
+function requireSongshanTime(scheduled: unknown, clockTime: unknown): string {
+  const time = scheduled ? formatClock(scheduled) : textOf(clockTime);
   if (scheduled && !time) throw new Error('松山廣播需要有效表訂起飛時間');
   if (!isClockText(time)) throw new Error('松山廣播需要表訂起飛時間');
   return time;
 }
 
-function requireSongshanRouteType(row: Fields, mergedRow: Fields): string {
-  const name = textOf(row['route_type'] || mergedRow['route_type']);
-  const terminal = textOf(row['terminal'] || mergedRow['terminal']);
+function requireSongshanRouteType(name: string, terminal: string): string {
   const routeType = name ? ROUTE_TYPES.get(name) : ROUTE_TYPE_OF_TERMINAL.get(terminal);
   if (!routeType) throw new Error('松山廣播需要國內線或國際線');
   return routeType;
 }
 
-/** Returns the names by which flights to Haneda are announced. The schedule has several. */
+/** Returns the spoken names of Haneda, which schedules write in several ways. Empty for other destinations. */
 const hanedaNames = (destination: unknown): Partial<AnnouncementSpec> =>
   HANEDA.names.includes(textOf(destination)) ? HANEDA.spoken : {};
 
@@ -214,13 +227,14 @@ const ANA_NAMES = ['全日空', '全日空航空公司', '全日本空輸', '全
 export const airlineName = ({ code, airline }: Pick<AnnouncementSpec, 'code' | 'airline'>): string =>
   /^NH-?\d/i.test(code) || ANA_NAMES.includes(airline) ? ANA : airline;
 
+/** Returns the airline's name with 航空公司 at its end. Names such as 台灣虎航 stay, because 航 is short for that. */
 function spokenAirlineName(spec: AnnouncementSpec): string {
   const name = airlineName(spec);
   if (name === ANA) return name;
-  const short = name.replace(/航空(?:公司)?$/, '');
-  const isCompleteName = short.endsWith('航') || short.endsWith('空'); // such as 台灣虎航
-  if (isCompleteName) return short;
-  return name.endsWith('公司') ? name : `${short}航空公司`;
+  const nameWithoutSuffix = name.replace(/航空(?:公司)?$/, '');
+  const hasShortSuffix = nameWithoutSuffix.endsWith('航') || nameWithoutSuffix.endsWith('空');
+  if (hasShortSuffix) return nameWithoutSuffix;
+  return name.endsWith('公司') ? name : `${nameWithoutSuffix}航空公司`;
 }
 
 function boardingLocationText({ airport, boarding_location_type, lounge = '', gate }: AnnouncementSpec): string {
@@ -286,16 +300,9 @@ export function isAnnouncementEligible(row: AnnouncementRow | null | undefined):
  */
 function findCallFields(row: AnnouncementRow): Fields | undefined {
   const source: Fields = row.announcement_spec ?? row;
-  const fields = { ...source, destination: source['destination'] || source['other_name'] };
+  const callFields = { ...source, destination: source['destination'] || source['other_name'] };
   try {
-    switch (announcementAirport(row)) {
-      case 'RCKH':
-        return { ...fields, scheduled_time: requireKaohsiungTime(fields) };
-      case 'RCSS':
-        return { ...fields, ...songshanFields(row, mergeServerData(row)), ...hanedaNames(fields.destination) };
-      default:
-        return fields;
-    }
+    return { ...callFields, ...fieldsOfAirport(row, callFields) };
   } catch {
     return undefined;
   }

@@ -33,13 +33,14 @@ export function createBoardingEvents(storage: () => Storage = () => sessionStora
   return {
     takeNew(notices) {
       const due: BoardingNotice[] = [];
+      const isFirstTime = previousStages === undefined; // also after a pause
       const previousCount = pastEvents.size;
       for (const notice of notices) {
         if (previousStages?.get(notice.key) === notice.stage) continue;
         const event = `${announcementKey(notice)}|${announcementPhase(notice)}`;
         if (pastEvents.has(event)) continue;
         pastEvents.add(event);
-        if (previousStages) due.push(notice);
+        if (!isFirstTime) due.push(notice);
       }
       if (pastEvents.size !== previousCount) store();
       previousStages = new Map(notices.map(({ key, stage }) => [key, stage]));

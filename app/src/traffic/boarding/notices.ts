@@ -36,7 +36,8 @@ export function freshBoardingNotices(
 ): { fresh: boolean; boards: BoardingNotice[] } {
   if (!schedule || !isBoardUsableFor(schedule, 'boarding', now)) return { fresh: false, boards: [] };
   const rows = (schedule.services ?? []).filter((row) => belongsToToday(row, now * 1000));
-  return { fresh: true, boards: boardingNotices(rows, now) };
+  const notices = boardingNotices(rows, now);
+  return { fresh: true, boards: notices };
 }
 
 // ── Stages ──
@@ -96,8 +97,10 @@ function isClosed(row: ScheduleRow): boolean {
 }
 
 /** Returns the key of a departure's notice. All codeshare rows of the departure have the same key. */
-export const noticeKeyOf = (row: ScheduleRow): string =>
-  isSongshan(row) ? ['RCSS', row.date, row.operating_code || row.code, row.scheduled].join('|') : standKeyOf(row);
+export function noticeKeyOf(row: ScheduleRow): string {
+  if (isSongshan(row)) return ['RCSS', row.date, row.operating_code || row.code, row.scheduled].join('|');
+  return standKeyOf(row); // the key of the departure's aircraft at its stand
+}
 
 /** Returns the time from which the stage is derived. Songshan's flights keep their scheduled time for small delays. */
 function departureTimeS(row: ScheduleRow): number {
@@ -147,7 +150,7 @@ export function boardingNotices(rows: readonly ScheduleRow[], now: number): Boar
 }
 
 function createNotice(row: ScheduleRow, key: string, stage: Stage, seconds: number): BoardingNotice {
-  // Rounded to hours, so that a delay that grows by minutes does not repeat the announcement.
+  // With every further hour of delay, the flight gets a new key, so that it is announced again.
   const hoursLate = Math.round(delayMs(row) / HOUR_MS);
   const announcement_key = hoursLate > 0 ? `${key}|${hoursLate}` : key;
   const emptyFields = { aliases: [], airlines: [], models: [], state: '', official: false };

@@ -25,7 +25,7 @@ const readStatus = recordOf<VoiceServiceStatus>({
 
 const LANGUAGES: Readonly<Record<string, string | undefined>> = { zh: '中文', en: '英文', nan: '台語' };
 const POLL_MS = 30_000;
-const RECORDINGS_POLL_MS = 60_000; // recordings are added by hand, so they seldom change
+const PREPARED_POLL_MS = 60_000; // prepared recordings are added by hand, so they seldom change
 
 /** Shows in the settings and in the list of sources which voice is used. Stops at the first failed request. */
 export function watchVoiceStatus(airport: string): { dispose(): void } {
@@ -33,24 +33,21 @@ export function watchVoiceStatus(airport: string): { dispose(): void } {
   const disposal = new AbortController();
 
   async function poll(): Promise<void> {
-    let status: VoiceServiceStatus;
+    const status = await fetchStatus();
+    if (!status || disposal.signal.aborted) return;
+    showStatus(status);
+    const delayMs = pollDelayMs(status);
+    if (delayMs !== undefined) timer = setTimeout(() => void poll(), delayMs);
+  }
+
+  /** Returns undefined if the request fails. The texts then stay, and calls without a voice clip show a message. */
+  async function fetchStatus(): Promise<VoiceServiceStatus | undefined> {
     try {
       const response = await appFetch(`/api/voice?airport=${encodeURIComponent(airport)}`, { signal: disposal.signal });
-      if (!response.ok) return;
-      status = readStatus(await response.json()) ?? {};
+      return response.ok ? (readStatus(await response.json()) ?? {}) : undefined;
     } catch {
-      return; // the texts stay as they are, and a call without a voice clip shows its own message
+      return undefined;
     }
-    if (disposal.signal.aborted) return;
-    if (status.languages) {
-      const names = status.languages.map((code) => LANGUAGES[code] ?? code).join('、');
-      document.getElementById('boarding-sound')?.setAttribute('title', `啟用新登機通知：提示音、${names}依序播放`);
-    }
-    setText(document.getElementById('voice-model-note'), voiceNote(status));
-    const { mode, ready } = status;
-    const usesRecordings = mode === 'segments' || mode === 'prepared';
-    const canStatusChange = usesRecordings || !ready;
-    if (canStatusChange) timer = setTimeout(() => void poll(), mode === 'prepared' ? RECORDINGS_POLL_MS : POLL_MS);
   }
 
   void poll();
@@ -60,6 +57,21 @@ export function watchVoiceStatus(airport: string): { dispose(): void } {
       clearTimeout(timer);
     },
   };
+}
+
+function showStatus(status: VoiceServiceStatus): void {
+  if (status.languages) {
+    const names = status.languages.map((code) => LANGUAGES[code] ?? code).join('、');
+    document.getElementById('boarding-sound')?.setAttribute('title', `啟用新登機通知：提示音、${names}依序播放`);
+  }
+  setText(document.getElementById('voice-model-note'), voiceNote(status));
+}
+
+/** Returns when to request the status again. Undefined if it will not change. */
+function pollDelayMs({ mode, ready }: VoiceServiceStatus): number | undefined {
+  if (mode === 'prepared') return PREPARED_POLL_MS;
+  const canChange = mode === 'segments' || !ready;
+  return canChange ? POLL_MS : undefined;
 }
 
 function voiceNote({ mode, engine, count = 0, ready, trained, english }: VoiceServiceStatus): string {

@@ -8,16 +8,17 @@ const BAR_UPDATE_MS = 5000;
  * its boarding calls. While it plays live sound, it makes no calls.
  */
 export function shouldRequestData(): boolean {
-  if (!isAppForeground()) return false;
-  const makesBoardingCalls = !isPovLivePlaying();
-  return isPageVisible() || makesBoardingCalls;
+  const isNativeAppInBackground = !isAppForeground();
+  if (isNativeAppInBackground) return false;
+  const makesBoardingCallsWhileHidden = !isPovLivePlaying();
+  return isPageVisible() || makesBoardingCallsWhileHidden;
 }
 
 /**
- * Updates the operations bar every 5 s while the browser tab is hidden. No frames are drawn then, but the bar must go
- * on starting boarding calls. In the phone's app, the timer pauses in the background.
+ * Boarding calls start when the operations bar is updated. While the browser tab is hidden, no frames update the bar,
+ * so this function does it every 5 s. In the phone's app, the timer pauses in the background.
  */
-export function updateOperationsBarWhilePageHidden(drawOperationsBar: () => void): void {
+export function keepBoardingCallsInHiddenTab(drawOperationsBar: () => void): void {
   createForegroundInterval(() => {
     const isHiddenTab = !isPageVisible();
     if (isHiddenTab && shouldRequestData()) drawOperationsBar();

@@ -39,7 +39,7 @@ export function hideOutdatedPositions(
     const isPlaceTaken = occupiedFootprints.some((other) => footprintsOverlap(footprint, other));
     const isFlightParked = reportedCodes(aircraft).some((code) => parkedCodes.has(code));
     if (!isPlaceTaken && !isFlightParked) continue;
-    aircraft.outdatedStamp = aircraft.observed_at;
+    aircraft.outdatedReportAt = aircraft.observed_at;
     aircraft.object.visible = false; // otherwise the current frame would still draw it
   }
 }

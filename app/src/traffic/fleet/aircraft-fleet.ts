@@ -17,7 +17,7 @@ import type { TrafficCapabilities } from '../traffic-capabilities';
 import { modelTypeFor, type TrafficAircraft } from './traffic-aircraft';
 import { createTrafficVisibility, trafficVisibility } from './visibility';
 
-const ADDRESS = /^[\da-f]{6}$/i;
+const TRANSPONDER_ADDRESS = /^[\da-f]{6}$/i;
 
 type AircraftFleetOptions = {
   icao: AirportCode;
@@ -25,10 +25,10 @@ type AircraftFleetOptions = {
   bearing: number;
   capabilities: Pick<TrafficCapabilities, 'observedOnly' | 'retainLastSeen'>;
   /**
-   * Whether a simulation moves aircraft on the ground after their reports have ended. It identifies them by lower-case
-   * addresses.
+   * Whether the addresses by which aircraft are reported are converted to lower case. The simulation of aircraft on the
+   * ground after their last report needs this.
    */
-  hasContinuation: boolean;
+  usesLowerCaseAddresses: boolean;
   group: Object3D;
   labels: HTMLElement | null;
   now(): number;
@@ -45,7 +45,7 @@ export function createAircraftFleet({
   icao,
   bearing,
   capabilities: { observedOnly, retainLastSeen },
-  hasContinuation,
+  usesLowerCaseAddresses,
   group,
   labels,
   now,
@@ -75,7 +75,7 @@ export function createAircraftFleet({
   ): SlicedBuild<void> {
     const reportedIds = new Set<string>();
     for (const report of usableReports(snapshot)) {
-      if (hasContinuation && ADDRESS.test(report.id)) report.id = report.id.toLowerCase();
+      if (usesLowerCaseAddresses && TRANSPONDER_ADDRESS.test(report.id)) report.id = report.id.toLowerCase();
       reportedIds.add(report.id); // also if the report contains nothing new
       if (!deduper.accept(report, now())) continue;
       const aircraft = yield* mergeReport(report);
@@ -88,7 +88,9 @@ export function createAircraftFleet({
 
   function* mergeReport(report: AircraftObservation): SlicedBuild<TrafficAircraft> {
     const aircraft = flights.get(report.id) ?? (yield* addAircraft(report));
-    appendObservation(aircraft, continueTrackWithNewReceiver(aircraft, report, bearing), trackOptions);
+    // If this report comes from another receiver than the previous one, it is connected to the aircraft's track.
+    const connectedReport = continueTrackWithNewReceiver(aircraft, report, bearing);
+    appendObservation(aircraft, connectedReport, trackOptions);
     clearLastPosition(aircraft);
     aircraft.groundContinuation = undefined;
     aircraft.groundSamples = report.on_ground ? (aircraft.groundSamples ?? 0) + 1 : 0;

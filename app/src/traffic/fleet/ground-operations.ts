@@ -73,10 +73,10 @@ export function createGroundOperations({
   const plannerOptions = { data, standLayout, modelFor, staticPreparation: true };
   const groundPlanner = capabilities.ground ? createGroundPlanner({ ...plannerOptions, occupancy }) : null;
   // Simulated landings need taxi routes, also at airports without ground operations.
-  const landingRouting = capabilities.traffic ? (groundPlanner ?? createGroundPlanner(plannerOptions)) : null;
+  const plannerForLandings = capabilities.traffic ? (groundPlanner ?? createGroundPlanner(plannerOptions)) : null;
   const lifecycle = createRunwayLifecycle({
     data,
-    routing: landingRouting,
+    routing: plannerForLandings,
     modelFor,
     profileFor: aircraftProfileFor,
     occupancy,

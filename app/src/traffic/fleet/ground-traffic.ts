@@ -17,11 +17,15 @@ import { isOnGround, type TrafficAircraft } from './traffic-aircraft';
 /** Creates the registry of the ground that aircraft occupy or have reserved. Returns null at airports without one. */
 export function createOccupancyFor(
   icao: AirportCode,
-  { clear }: StandPlacer,
+  standLayout: StandPlacer,
   clock: () => number,
 ): GroundOccupancy | null {
   if (!AIRPORT_FACTS[icao].traffic.hasOccupancyRegistry) return null;
-  return createGroundOccupancy({ clear, clock, protect: inflateFootprint });
+  return createGroundOccupancy({
+    clear: standLayout.clear, // whether a footprint is free
+    clock,
+    protect: inflateFootprint, // adds the safety margin
+  });
 }
 
 const flightOwner = ({ id }: TrafficAircraft): string => `flight:${id}`;
@@ -44,22 +48,24 @@ export type GroundTraffic = ReturnType<typeof createGroundTraffic>;
 /** Lists the areas on the ground that aircraft occupy now. */
 export function createGroundTraffic({ flights, parked, occupancy, bearing, now, renderTime }: GroundTrafficOptions) {
   const hasRecentReport = ({ observed_at }: TrafficAircraft) => now() - observed_at < REPORT_AGE_S.max;
-  /** Whether the aircraft is drawn, and does not fade out at its last position. */
-  const isDrawnAtCurrentPosition = ({ object, renderState }: TrafficAircraft) =>
-    object.visible && !renderState?.lastObserved;
+
+  function isDrawnAtCurrentPosition({ object, renderState }: TrafficAircraft): boolean {
+    const isFadingAtLastPosition = renderState?.lastObserved;
+    return object.visible && !isFadingAtLastPosition;
+  }
 
   const isDrawnOnGround = (aircraft: TrafficAircraft) => isDrawnAtCurrentPosition(aircraft) && isOnGround(aircraft);
   /** Whether the aircraft was reported on the ground, or a simulation has landed it there. */
   const occupiesGround = (aircraft: TrafficAircraft) =>
     isDrawnOnGround(aircraft) && (aircraft.renderState?.modelLanding || hasRecentReport(aircraft));
-  /** Whether a simulation moves the aircraft to its stand. Its reports may have ended long ago. */
-  const taxiesToStand = (aircraft: TrafficAircraft) => isDrawnOnGround(aircraft) && Boolean(aircraft.arrivalPlan);
 
   // The registry calls these two functions whenever a departure that waits at its stand tests whether its way is free.
   occupancy?.track('observed-and-arrival', () => {
     const entries: TrackedGround[] = [];
     for (const aircraft of flights.values()) {
-      if (!occupiesGround(aircraft) && !taxiesToStand(aircraft)) continue;
+      // The reports of an aircraft that a simulation moves to its stand may have ended long ago.
+      const isSimulatedToStand = aircraft.arrivalPlan && isDrawnOnGround(aircraft);
+      if (!isSimulatedToStand && !occupiesGround(aircraft)) continue;
       entries.push({ owner: flightOwner(aircraft), layout: flightFootprint(aircraft) });
     }
     return entries;
@@ -78,7 +84,8 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
     const { renderState, on_ground, modelType } = aircraft;
     const isReportedOnGround = on_ground && hasRecentReport(aircraft);
     if (!renderState || !isReportedOnGround || !isDrawnAtCurrentPosition(aircraft)) return null;
-    if (renderState.inferredArrival || renderState.modelTakeoff) return null;
+    const isMovedBySimulation = renderState.inferredArrival || renderState.modelTakeoff;
+    if (isMovedBySimulation) return null;
     return groundCorridorFootprint(aircraft, renderTime(), bearing, modelType);
   }
 
@@ -92,11 +99,11 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
   /** Returns the areas that aircraft drawn from the schedule must keep out of. The next call overwrites the list. */
   function occupiedFootprints(): readonly Footprint[] {
     occupied.length = 0;
-    // If the airport has an occupancy registry, that already contains the corridors ahead of taxiing aircraft.
-    const needsCorridors = !occupancy && hasDepartures();
+    // Departures must not taxi into the way of reported aircraft. An occupancy registry contains these areas already.
+    const mustKeepCorridorsFree = !occupancy && hasDepartures();
     for (const aircraft of flights.values()) {
       if (occupiesGround(aircraft)) occupied.push(flightFootprint(aircraft));
-      const corridor = needsCorridors ? taxiCorridorOf(aircraft) : null;
+      const corridor = mustKeepCorridorsFree ? taxiCorridorOf(aircraft) : null;
       if (corridor) occupied.push(corridor);
     }
     return occupied;

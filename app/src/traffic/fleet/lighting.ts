@@ -74,18 +74,19 @@ export function createAircraftLighting({
   /** Whether the aircraft is on an apron. Checked again only after the aircraft has moved. */
   function isAircraftOnApron(object: AircraftModel): boolean {
     const { x, y, z } = object.position;
-    let lastLookup = apronLookups.get(object);
-    if (!lastLookup) {
-      lastLookup = { x: Number.NaN, z: Number.NaN, onApron: false };
-      apronLookups.set(object, lastLookup);
-    }
-    if (!(Math.abs(lastLookup.x - x) < MIN_MOVE_M && Math.abs(lastLookup.z - z) < MIN_MOVE_M)) {
-      lastLookup.x = point[0] = x;
-      lastLookup.z = point[2] = z;
-      point[1] = y;
-      lastLookup.onApron = isOnApron(point);
-    }
-    return lastLookup.onApron;
+    const lastLookup = apronLookups.get(object);
+    const hasStayed = lastLookup && Math.abs(lastLookup.x - x) < MIN_MOVE_M && Math.abs(lastLookup.z - z) < MIN_MOVE_M;
+    if (hasStayed) return lastLookup.onApron;
+
+    const lookup = lastLookup ?? { x, z, onApron: false };
+    apronLookups.set(object, lookup);
+    lookup.x = x;
+    lookup.z = z;
+    point[0] = x;
+    point[1] = y;
+    point[2] = z;
+    lookup.onApron = isOnApron(point);
+    return lookup.onApron;
   }
 
   // ── Aircraft that light the ground at night ──

@@ -50,8 +50,8 @@ export type AircraftPoses = ReturnType<typeof createAircraftPoses>;
 /** Determines the pose in which each aircraft is drawn: on its observed track, or where a simulation has moved it. */
 export function createAircraftPoses({
   data,
-  capabilities: { observedOnly, traffic },
-  continuation,
+  capabilities: { observedOnly, traffic: hasTraffic },
+  continuation: taxiSimulation,
   lifecycle,
   arrivals,
   guide,
@@ -62,23 +62,24 @@ export function createAircraftPoses({
   const { bearing } = data.meta;
 
   // These records are reused for each aircraft, so that a frame allocates nothing.
-  const observed = createAircraftPose();
-  const lifted = createAircraftPose();
-  const posed = createAircraftPose();
+  const trackPoseRecord = createAircraftPose();
+  const approachPoseRecord = createAircraftPose();
+  const tiltedPoseRecord = createAircraftPose();
   /** The aircraft for which `lifecycleStep` is used now. */
-  let aircraftOnRunway: TrafficAircraft;
+  let simulatedAircraft: TrafficAircraft;
   const lifecycleStep: LifecycleStep & { dt: number } = {
     time: 0,
     dt: 0,
-    occupied: () => blockersOf(aircraftOnRunway),
+    occupied: () => blockersOf(simulatedAircraft),
   };
   const guideStep = { time: 0, dt: 0, lost: false, others: [] as OtherAircraft };
-  const attitude = { model: '', time: 0, dt: 0, lost: false, into: posed };
+  const attitude = { model: '', time: 0, dt: 0, lost: false, into: tiltedPoseRecord };
 
   function observedPose(aircraft: TrafficAircraft, { time, dt, now }: PoseFrame): AircraftPose | null {
-    if (observedOnly) return interpolatedPose(aircraft, time, bearing, observed);
-    if (continuation) return blendGroundObservation(aircraft, time, bearing, dt, now, observed);
-    return observedMotionPose(aircraft, time, bearing, observed);
+    if (observedOnly) return interpolatedPose(aircraft, time, bearing, trackPoseRecord);
+    // moves the aircraft smoothly from where the simulation has left it to its reported position
+    if (taxiSimulation) return blendGroundObservation(aircraft, time, bearing, dt, now, trackPoseRecord);
+    return observedMotionPose(aircraft, time, bearing, trackPoseRecord);
   }
 
   function simulateOnRunway(
@@ -86,14 +87,15 @@ export function createAircraftPoses({
     pose: AircraftPose | null,
     { now, time, dt }: PoseFrame,
   ): AircraftPose | null {
-    if (!traffic) return null;
-    aircraftOnRunway = aircraft;
+    if (!hasTraffic) return null;
+    simulatedAircraft = aircraft;
     lifecycleStep.time = time;
     lifecycleStep.dt = dt;
     const drawnPose = aircraft.renderState; // read now, because `lifecycle` replaces it when it ends a simulation
     const simulatedPose = lifecycle.sample(aircraft, pose, lifecycleStep);
-    if (hasRunwaySimulationEnded(drawnPose, simulatedPose) && aircraft.continuationEndedAt !== undefined) {
-      // `lifecycle` has stored the time that the scene shows, but the fade is measured on the page clock
+    const isFadingOut = aircraft.continuationEndedAt !== undefined;
+    if (isFadingOut && hasRunwaySimulationEnded(drawnPose, simulatedPose)) {
+      // The fade begins now. `lifecycle` has stored the time that the scene shows, but the page clock is needed.
       aircraft.continuationEndedAt = now;
     }
     return simulatedPose;
@@ -101,9 +103,9 @@ export function createAircraftPoses({
 
   /** Moves an aircraft on the ground after its reports have ended. */
   function simulateTaxiing(aircraft: TrafficAircraft, trackPose: AircraftPose | null, { now, dt }: PoseFrame): void {
-    if (!continuation) return;
+    if (!taxiSimulation) return;
     const renderStart = taxiingStartOf(aircraft, trackPose);
-    aircraft.groundContinuation = continuation.update({
+    aircraft.groundContinuation = taxiSimulation.update({
       flight: aircraft,
       now,
       dt,
@@ -121,8 +123,8 @@ export function createAircraftPoses({
     const { renderState: drawnPose } = aircraft;
     const isDrawnAtLastPosition = drawnPose?.lastObserved;
     if (isDrawnAtLastPosition) return drawnPose;
-    const hasJustLostReports = drawnPose?.groundGuided && shown.visibilityOf(aircraft).lost;
-    return hasJustLostReports ? lastPositionPoseOf(aircraft, bearing) : trackPose;
+    const wasGuidedUntilLost = drawnPose?.groundGuided && shown.visibilityOf(aircraft).lost;
+    return wasGuidedUntilLost ? lastPositionPoseOf(aircraft, bearing) : trackPose;
   }
 
   /** Returns the pose to draw, or null if the aircraft has no known position. The next call overwrites the pose. */
@@ -144,11 +146,21 @@ export function createAircraftPoses({
     lost: boolean,
     { time, dt, allAircraft }: PoseFrame,
   ): AircraftPose | null {
+    // The simulated arrival advances in every frame, even if another pose is drawn.
     const arrivalPose = trackPose && arrivals.sample(aircraft, trackPose, time, dt, allAircraft);
-    let pose = arrivalPose;
-    if (shown.isGroundSimulated(aircraft)) pose = aircraft.groundContinuation?.pose ?? null;
-    else if (lost && !arrivalPose?.inferredArrival) pose = lastPositionPoseOf(aircraft, bearing);
-    return correctApproachHeight(data, pose, aircraft, lifted);
+    const uncorrectedPose = choosePoseOffRunway(aircraft, arrivalPose, lost);
+    return correctApproachHeight(data, uncorrectedPose, aircraft, approachPoseRecord);
+  }
+
+  /** `arrivalPose` is on the aircraft's observed track, unless an arrival at a stand is simulated. */
+  function choosePoseOffRunway(
+    aircraft: TrafficAircraft,
+    arrivalPose: AircraftPose | null,
+    lost: boolean,
+  ): AircraftPose | null {
+    if (shown.isGroundSimulated(aircraft)) return aircraft.groundContinuation?.pose ?? null;
+    const isArrivalSimulated = arrivalPose?.inferredArrival;
+    return lost && !isArrivalSimulated ? lastPositionPoseOf(aircraft, bearing) : arrivalPose;
   }
 
   function guideAlongTaxiways(
@@ -194,11 +206,13 @@ function hasRunwaySimulationEnded(drawnPose: AircraftPose | undefined, nextPose:
 export function rememberPose(aircraft: TrafficAircraft, pose: AircraftPose, time: number): void {
   aircraft.renderState = copyAircraftPose(pose, aircraft.drawnPose);
   const { inferredArrival, inferredGround, modelTakeoff, modelLanding } = pose;
-  if (inferredArrival || inferredGround || modelTakeoff) {
+  const needsPose = inferredArrival || inferredGround || modelTakeoff;
+  const needsVelocity = inferredGround || modelTakeoff || modelLanding;
+  if (needsPose) {
     aircraft.motionOutput = copyAircraftPose(pose, aircraft.motionOutput);
     aircraft.motionTime = time;
   }
-  if (inferredGround || modelTakeoff || modelLanding) {
+  if (needsVelocity) {
     aircraft.motionVelocity ??= [0, 0, 0];
     writeVelocity(pose, aircraft.motionVelocity);
   }
@@ -223,6 +237,7 @@ export function placeModel({ object, modelOccluded }: TrafficAircraft, pose: Air
   if (pose.yaw !== null) object.rotation.y = pose.yaw;
   object.rotation.z = pose.pitch;
   object.rotation.x = pose.roll;
-  if (object.position.y < profile.span / 2) settleAircraftOnGround(object);
+  const couldWingTouchGround = object.position.y < profile.span / 2;
+  if (couldWingTouchGround) settleAircraftOnGround(object);
   if (modelOccluded && gear) gear.visible = false;
 }

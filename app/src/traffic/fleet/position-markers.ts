@@ -78,11 +78,15 @@ export function createPositionMarkers({ shown, standLayout, renderTime }: Positi
     return ground && overlapsBuilding(aircraft) ? 'overlapsBuilding' : undefined;
   }
 
-  /** Updates the aircraft's label, and shows a marker instead of its model if that cannot be drawn in its place. */
+  /**
+   * Updates the aircraft's label. Shows a marker instead of the model if the model cannot be drawn at the aircraft's
+   * position.
+   */
   function refreshPositionMarker(aircraft: TrafficAircraft): void {
-    const { apronConflictStamp: conflictReportedAt, observed_at, object } = aircraft;
-    const isInConflict = conflictReportedAt !== undefined && observed_at <= conflictReportedAt;
-    if (!isInConflict) aircraft.apronConflictStamp = undefined;
+    const { apronConflictStamp: lastReportBeforeConflictAt, observed_at, object } = aircraft;
+    const isConflictOver = lastReportBeforeConflictAt !== undefined && observed_at > lastReportBeforeConflictAt;
+    if (isConflictOver) aircraft.apronConflictStamp = undefined;
+    const isInConflict = aircraft.apronConflictStamp !== undefined;
 
     const { lost, opacity } = shown.visibilityOf(aircraft);
     const problem = positionProblemOf(aircraft);

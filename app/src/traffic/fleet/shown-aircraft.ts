@@ -37,13 +37,14 @@ export function createShownAircraft({ retainLastSeen, continuation, lifecycle, a
 
   /** Updates the aircraft's visibility record, and returns it. */
   function visibilityOf(aircraft: TrafficAircraft): TrafficVisibility {
-    const retains = retainLastSeen || aircraft.continuationEndedAt !== undefined;
-    const result = trafficVisibility(aircraft, now(), retains, aircraft.visibility);
+    const hasSimulationEnded = aircraft.continuationEndedAt !== undefined;
+    const fadesOut = retainLastSeen || hasSimulationEnded;
+    const result = trafficVisibility(aircraft, now(), fadesOut, aircraft.visibility);
     if (isManeuverSimulated(aircraft) || isGroundSimulated(aircraft)) {
       result.visible = true;
       result.lost = false;
       result.opacity = 1;
-    } else if (aircraft.outdatedStamp === aircraft.observed_at) {
+    } else if (aircraft.outdatedReportAt === aircraft.observed_at) {
       result.visible = false;
     }
     return result;

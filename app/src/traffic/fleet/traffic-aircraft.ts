@@ -24,15 +24,15 @@ export type TrafficAircraft = ObservedAircraft &
     /** Whether the model is replaced by a marker, because it would overlap something. */
     modelOccluded?: boolean;
     /**
-     * Time of this aircraft's last report, if a simulation has since moved this aircraft into a reported one. Until a
-     * newer report arrives, a marker is shown instead of the model.
+     * Set if a simulation has moved this aircraft so that it overlaps another, reported aircraft: the time of this
+     * aircraft's last report. Until a newer report arrives, a marker is shown instead of the model.
      */
     apronConflictStamp?: number;
     /**
      * Time of this aircraft's last report, if its position in that report has turned out to be outdated. The aircraft
      * is hidden until a newer report arrives.
      */
-    outdatedStamp?: number;
+    outdatedReportAt?: number;
     /** The mapped gate that the schedule names for the aircraft's flight. */
     serviceGate?: SceneFeature;
   };

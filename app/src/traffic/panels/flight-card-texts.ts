@@ -207,8 +207,9 @@ const RUNWAY_AREA = { besideM: 12, beyondM: 300, ceilingM: 104, minKmh: 40 };
 /** Returns the runway direction that the aircraft's track suggests, if it is on a runway or close to one. */
 function runwayDirectionText(aircraft: TrafficAircraft, data: TrafficView['data']): string {
   const { track, speed_kmh, altitude_m, position } = aircraft;
-  if (!isNumber(track) || !((speed_kmh ?? 0) > RUNWAY_AREA.minKmh)) return NO_VALUE;
-  if (!isNumber(altitude_m) || altitude_m >= RUNWAY_AREA.ceilingM) return NO_VALUE;
+  const isFast = (speed_kmh ?? 0) > RUNWAY_AREA.minKmh;
+  const isLow = isNumber(altitude_m) && altitude_m < RUNWAY_AREA.ceilingM;
+  if (!isNumber(track) || !isFast || !isLow) return NO_VALUE;
   const yaw = yawOfHeading(track, data.meta.bearing);
   const usedRunway = runwaysOf(data).find((runway) => {
     const projection = runwayProjection(runway, position, yaw);

@@ -67,7 +67,8 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
   }
 
   function refreshStatus(): void {
-    if (capabilities.receivedDisplay) return;
+    const isStatusShownByOtherLayer = capabilities.receivedDisplay;
+    if (isStatusShownByOtherLayer) return;
     writeTrafficStatus(traffic);
     if (tab !== 'stands') setText(coverage, positionsNote(traffic));
     const dependsOnAircraft = tab !== 'schedule';

@@ -113,15 +113,15 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
 
   function selectBoarding(key: string, row?: ScheduleRow): void {
     const { flightId, gate } = parking.states.get(key) ?? {};
-    if (flightId) {
-      selectEntity('flight', flightId);
-      return;
-    }
-    if (parking.parked.has(key)) {
-      selectEntity('parked', key);
-      return;
-    }
-    const notice = freshBoardingNotices(getSchedule(), now()).boards.find((board) => board.key === key);
+    if (flightId) selectEntity('flight', flightId);
+    else if (parking.parked.has(key)) selectEntity('parked', key);
+    else selectGateOrService(key, gate, row);
+  }
+
+  /** Selects the gate of a departure for which no aircraft is drawn, or its flight in the schedule. */
+  function selectGateOrService(key: string, gate: string | undefined, row: ScheduleRow | undefined): void {
+    const { boards: notices } = freshBoardingNotices(getSchedule(), now());
+    const notice = notices.find((candidate) => candidate.key === key);
     // If stands have numbers of their own, the gate does not tell where the aircraft is. The flight's card tells more.
     const { hasOwnStandNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
     const prefersCard = notice !== undefined && hasOwnStandNumbers;

@@ -28,14 +28,14 @@ export function boardMarkup(board: Board): string {
   assertTaichungBoard(board);
   const { rows, message, status = '' } = board;
   const now = pageNow();
-  const today = rows.flatMap((row, index) => (isShownInTodaysLists(row, now) ? [rowMarkup(row, index, now)] : []));
-  const meta = metaLine(board, today.length);
-  if (today.length === 0) {
+  const todaysRows = rows.flatMap((row, index) => (isShownInTodaysLists(row, now) ? [rowMarkup(row, index, now)] : []));
+  const meta = metaLine(board, todaysRows.length);
+  if (todaysRows.length === 0) {
     const text = message || EMPTY_TEXTS[status] || '班表更新失敗，請按更新重試。';
     return `${meta}<p class="live-empty">${escapeHtml(text)}</p>`;
   }
   const notice = message ? `<p class="board-notice" role="status">${escapeHtml(message)}</p>` : '';
-  return meta + notice + today.join('');
+  return meta + notice + todaysRows.join('');
 }
 
 function metaLine({ service_date: date, status, complete, fetched_at }: Board, flightCount: number): string {

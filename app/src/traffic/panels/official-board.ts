@@ -130,8 +130,10 @@ export function bindFlightBoard({
       nextRequestAt = deviceClock.now() + refreshSecondsOf(board) * 1000;
     } catch (cause) {
       if (signal.aborted) return;
-      nextRequestAt = isAbortedByHiding ? 0 : deviceClock.now() + REFRESH_S.afterFailure * 1000;
-      if (!isAbortedByHiding) {
+      if (isAbortedByHiding) {
+        nextRequestAt = 0; // as soon as the page is visible
+      } else {
+        nextRequestAt = deviceClock.now() + REFRESH_S.afterFailure * 1000;
         console.warn('No official board', cause);
         showFailure();
       }

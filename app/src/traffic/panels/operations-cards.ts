@@ -99,15 +99,15 @@ export function boardingCard(
 export type ActivityName = 'timetable' | 'scene';
 
 /** How the app knows what an aircraft does. An estimate continues from the aircraft's last report. */
-type Basis = 'report' | 'estimate' | 'schedule';
+type StateSource = 'report' | 'estimate' | 'schedule';
 
-const BASIS_TEXTS: Record<Basis, { name: string; stateText(state: string): string }> = {
-  report: { name: '航機位置觀測', stateText: (state) => state },
-  estimate: { name: '位置銜接推估', stateText: (state) => `位置推估 · ${state}` },
-  schedule: { name: '班表模擬', stateText: (state) => `${state} · 班表模擬` },
+const STATE_SOURCE_TEXTS: Record<StateSource, { sourceName: string; describeState(state: string): string }> = {
+  report: { sourceName: '航機位置觀測', describeState: (state) => state },
+  estimate: { sourceName: '位置銜接推估', describeState: (state) => `位置推估 · ${state}` },
+  schedule: { sourceName: '班表模擬', describeState: (state) => `${state} · 班表模擬` },
 };
 
-function basisOf({ observed, estimated }: OperationsEntry): Basis {
+function stateSourceOf({ observed, estimated }: OperationsEntry): StateSource {
   if (!observed) return 'schedule';
   return estimated ? 'estimate' : 'report';
 }
@@ -115,17 +115,17 @@ function basisOf({ observed, estimated }: OperationsEntry): Basis {
 /** Returns the card of an aircraft in a simulated activity. */
 export function activityCard(entry: OperationsEntry, kind: OperationKind, activity: ActivityName): string {
   const { key, code, row, state, location = '', route = '', model = '', cancelled } = entry;
-  const basis = BASIS_TEXTS[basisOf(entry)];
-  const isTimetable = activity === 'timetable';
+  const { sourceName, describeState } = STATE_SOURCE_TEXTS[stateSourceOf(entry)];
+  const followsTimetable = activity === 'timetable';
   const modelText = `${model} · ${row ? '班表情境' : '中性機體'}`;
   return cardMarkup({
     id: `operation-simulation-${kind}-${key}`,
     data: { 'operation-simulation': key },
-    title: `${code} · ${basis.name}；點擊查看航機`,
+    title: `${code} · ${sourceName}；點擊查看航機`,
     code: escapeHtml(code),
     badge: tailBadgeMarkup(row),
-    body: escapeHtml(basis.stateText(state)),
-    foot: `<span>${escapeHtml(isTimetable ? route : modelText)}</span>`,
-    chip: isTimetable && cancelled ? `${location} · 公告取消` : location,
+    body: escapeHtml(describeState(state)),
+    foot: `<span>${escapeHtml(followsTimetable ? route : modelText)}</span>`,
+    chip: followsTimetable && cancelled ? `${location} · 公告取消` : location,
   });
 }

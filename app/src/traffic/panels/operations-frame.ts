@@ -121,14 +121,15 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
     // Expanding the bar measures again.
     if (content.hidden) return;
     const { id, scrollLeft, clientWidth, scrollWidth } = lists[current];
-    const ends = [
-      [previousButton, scrollLeft <= END_PX.start],
-      [nextButton, scrollLeft + clientWidth >= scrollWidth - END_PX.end],
-    ] as const;
-    for (const [button, atEnd] of ends) {
-      if (button.disabled !== atEnd) button.disabled = atEnd;
-      if (button.getAttribute('aria-controls') !== id) button.setAttribute('aria-controls', id);
-    }
+    const isAtStart = scrollLeft <= END_PX.start;
+    const isAtEnd = scrollLeft + clientWidth >= scrollWidth - END_PX.end;
+    updateScrollButton(previousButton, id, isAtStart);
+    updateScrollButton(nextButton, id, isAtEnd);
+  }
+
+  function updateScrollButton(button: HTMLButtonElement, listId: string, disabled: boolean): void {
+    if (button.disabled !== disabled) button.disabled = disabled;
+    if (button.getAttribute('aria-controls') !== listId) button.setAttribute('aria-controls', listId);
   }
 
   // ── Space between the bar and other parts of the page ──
@@ -136,15 +137,24 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
   const footer = document.querySelector('.map-footer') ?? document.querySelector('.attribution');
   const followStatus = document.getElementById('follow-status');
 
+  /** Returns the distance from the element's upper edge to the lower edge of the window. */
+  const heightAboveWindowBottom = (element: Element | null): number =>
+    element ? innerHeight - element.getBoundingClientRect().top : 0;
+
+  function followStatusHeight(): number {
+    const isShownOnPhone = followStatus && !followStatus.hidden && matchMedia(PHONE_WINDOW).matches;
+    return isShownOnPhone ? followStatus.getBoundingClientRect().height + GAP_PX.follow : 0;
+  }
+
   function updateClearances(): void {
-    const toBottom = (element: Element | null) => (element ? innerHeight - element.getBoundingClientRect().top : 0);
-    const isFollowStatusShown = followStatus && !followStatus.hidden && matchMedia(PHONE_WINDOW).matches;
-    const followHeight = isFollowStatusShown ? followStatus.getBoundingClientRect().height + GAP_PX.follow : 0;
-    setStyleProperty('--operations-clearance', `${Math.ceil(toBottom(bar) + GAP_PX.above)}px`);
-    setStyleProperty('--follow-clearance', `${Math.ceil(followHeight)}px`);
-    setStyleProperty('--credit-height', `${Math.ceil(footer?.getBoundingClientRect().height ?? 0)}px`);
-    const bottom = currentRuntime()?.native ? NATIVE_BOTTOM_OFFSET : `${Math.ceil(toBottom(footer) + GAP_PX.below)}px`;
-    setStyleProperty('--operations-bottom', bottom);
+    const toPixels = (length: number) => `${Math.ceil(length)}px`;
+    const followHeight = followStatusHeight(); // measured before the properties change the layout
+    setStyleProperty('--operations-clearance', toPixels(heightAboveWindowBottom(bar) + GAP_PX.above));
+    setStyleProperty('--follow-clearance', toPixels(followHeight));
+    setStyleProperty('--credit-height', toPixels(footer?.getBoundingClientRect().height ?? 0));
+    const isNative = currentRuntime()?.native;
+    const bottomOffset = isNative ? NATIVE_BOTTOM_OFFSET : toPixels(heightAboveWindowBottom(footer) + GAP_PX.below);
+    setStyleProperty('--operations-bottom', bottomOffset);
   }
 
   function setStyleProperty(name: string, value: string): void {

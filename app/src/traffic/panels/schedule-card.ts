@@ -16,8 +16,8 @@ type Cell = [label: string, value: string | undefined];
 /** Returns the card of a flight that is only in the schedule. */
 export function scheduleCardMarkup(row: ScheduleRow, schedule: SchedulePayload | undefined, icao: AirportCode): string {
   const { unknownDate: isDateUnknown } = scheduleTimesOf(row, schedule);
-  // The open card replaces this note by the status of the flight's feed.
-  const feedNote = isDateUnknown ? '<p class="note" id="schedule-detail-status">航班資訊持續更新中</p>' : '';
+  // While the card is open, the text of this note is replaced by the status of the flight's feed.
+  const feedStatusNote = isDateUnknown ? '<p class="note" id="schedule-detail-status">航班資訊持續更新中</p>' : '';
   const cells = scheduleCells(row, schedule, icao)
     .filter(([, value]) => cleanPlaceholder(value))
     .map(([label, value]) => gridCell(label, escapeHtml(value)));
@@ -27,7 +27,7 @@ export function scheduleCardMarkup(row: ScheduleRow, schedule: SchedulePayload |
   ${codeshareMarkup(row)}
   ${routePlaceMarkup(row, { prefix: directionPrefix(row) })}
   <div class="detail-grid">${cells.join('')}</div>
-  ${feedNote}
+  ${feedStatusNote}
   <p class="note">航班資訊持續更新中</p>`;
 }
 

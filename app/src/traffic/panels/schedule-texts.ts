@@ -72,9 +72,10 @@ export function scheduleTimesOf(row: ScheduleRow, schedule: SchedulePayload | un
       unknownDate: true,
     };
   }
+  const actualOrExpectedTime = row.actual || row.estimated;
   return {
     scheduled: scheduleTimeText(row.scheduled),
-    estimated: scheduleTimeText(row.actual || row.estimated),
+    estimated: scheduleTimeText(actualOrExpectedTime),
     actual: Boolean(row.actual),
     unknownDate: false,
   };

@@ -19,7 +19,8 @@ function formatTime(time: string | undefined): string {
  */
 export function apronEstimateCard(row: ApronEstimateRow, model: string, standRef: string | undefined): string {
   const arrives = row.kind === 'arrival';
-  const [scheduled, estimated] = [formatTime(row.scheduled), formatTime(row.estimated)];
+  const scheduled = formatTime(row.scheduled);
+  const estimated = formatTime(row.estimated);
   const cells: [label: string, value: string | undefined][] = [
     ['航班狀態', row.status_display || row.state || row.remark || (arrives ? '抵達後停靠推估' : '離站前停靠推估')],
     ['公告登機門', row.gate],

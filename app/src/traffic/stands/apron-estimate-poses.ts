@@ -9,6 +9,8 @@ export type EstimatePose = StandFit & { stand_id?: string };
 const BUILDING_KINDS = ['terminal', 'concourse', 'facility', 'hangar', 'building'];
 /** Directions along the axes of the scene, radians. */
 const AXIS_ANGLES = [0, Math.PI / 2, Math.PI, -Math.PI / 2];
+/** The `placement` of a remote stand, where the aircraft's nose points along `stand_heading`. */
+const REMOTE_STAND = 'ins';
 
 /**
  * Finds and caches the poses in which an aircraft type fits an empty stand. `airportPlacer` has the placement rules of
@@ -24,12 +26,13 @@ export function createEstimatePoses(data: AirportSceneData, airportPlacer: Stand
     return pose ? [pose] : [];
   }
 
-  function findPosesFacingBuilding(model: string, stand: SceneFeature): EstimatePose[] {
+  function findPosesInLikelyDirections(model: string, stand: SceneFeature): EstimatePose[] {
     const { span, length } = aircraftProfileFor(normalizeMaxAircraft(stand.max_aircraft));
-    return [angleToNearestBuilding(stand), ...AXIS_ANGLES].flatMap((angle) => {
+    const likelyAngles = [angleToNearestBuilding(stand), ...AXIS_ANGLES];
+    return likelyAngles.flatMap((angle) => {
       const pose = placer.place(model, {
         ...stand,
-        placement: 'ins', // a remote stand, where the aircraft's nose points along `stand_heading`
+        placement: REMOTE_STAND,
         stand_heading: [Math.cos(angle), Math.sin(angle)],
         max_span: span,
         max_length: length,
@@ -45,7 +48,7 @@ export function createEstimatePoses(data: AirportSceneData, airportPlacer: Stand
     return nearest ? Math.atan2(nearest.center[1] - center[1], nearest.center[0] - center[0]) : 0;
   }
 
-  const findNewPoses = airportPlacer ? findPoseByAirportRules : findPosesFacingBuilding;
+  const findNewPoses = airportPlacer ? findPoseByAirportRules : findPosesInLikelyDirections;
 
   return {
     isClear: placer.clear,

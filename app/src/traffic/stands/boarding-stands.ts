@@ -29,7 +29,7 @@ import type { WindVector } from '../../scene/environment/weather';
 import { createFlightLabels } from '../fleet/flight-labels';
 import { isOnGround, reportedCodes, type TrafficAircraft } from '../fleet/traffic-aircraft';
 import { passesTooClose } from './departure-conflicts';
-import { createDeparturePreparation, type PreparationJob, preparationSignature } from './departure-preparation';
+import { createDeparturePreparation, preparationSignature, type RouteSearch } from './departure-preparation';
 import { parkedCardMarkup, parkedLabelMarkup } from './parked-card';
 import { createParkedDepartures, type EstimateEnd, hasLeftStand, NO_SERVICES, ownerOf } from './parked-departure';
 import {
@@ -94,7 +94,7 @@ export type ParkedAircraft = {
   /** Aircraft type and pose for which `routePreparation` searches a route. */
   preparationSignature?: string;
   /** The search for a taxi route. It runs for a short time in each frame. */
-  routePreparation?: PreparationJob | null;
+  routePreparation?: RouteSearch | null;
   /** Whether tug, crew and route are ready. The aircraft then waits only until no other departure is in its way. */
   awaitsTaxiway?: boolean;
   /**
@@ -346,8 +346,8 @@ export function createBoardingStands({
       }
     }
     for (const [key, { retired }] of parked) if (retired || !run.keptKeys.has(key)) removeAircraft(key);
-    // The user may have selected an estimated aircraft whose flight is reported by now. The flight's state then leads
-    // to the reported aircraft. So it is kept, even if the schedule no longer contains the flight.
+    // The user may have selected an aircraft at a stand that is reported by now. Its entry in `states` is kept, because
+    // it is used to find the reported aircraft.
     const isFlightReported = ({ flightId }: StandPlacementState) => flights.some(({ id }) => id === flightId);
     for (const [key, state] of states) if (!updatedKeys.has(key) && !isFlightReported(state)) states.delete(key);
     onSync?.();
@@ -364,18 +364,26 @@ export function createBoardingStands({
    * none for a long time, departures take off into the wind.
    */
   function updateTakeOffDirection(recentlyReported: readonly TrafficAircraft[], now: number): void {
-    let newYaw = now - runwayUsedAt > MAX_RUNWAY_USE_AGE_S ? headwindYaw() : null;
+    const observedYaw = recordRunwayUse(recentlyReported, now);
+    const isRunwayUseRecent = now - runwayUsedAt <= MAX_RUNWAY_USE_AGE_S;
+    const latestYaw = isRunwayUseRecent ? observedYaw : headwindYaw();
+    if (latestYaw === null) return;
+    // The routes of checked stands are stored by this exact value. So it changes only when the direction is reversed.
+    const isReversed = takeOffYaw !== null && Math.cos(latestYaw - takeOffYaw) < 0;
+    if (takeOffYaw === null || isReversed) takeOffYaw = latestYaw;
+  }
+
+  /** Records which runway is used. Returns the direction of an aircraft that uses one now, or null if there is none. */
+  function recordRunwayUse(recentlyReported: readonly TrafficAircraft[], now: number): number | null {
+    let yaw: number | null = null;
     for (const aircraft of recentlyReported) {
       const activity = classifyRunwayActivity(data, aircraft, now);
       if (!activity) continue;
-      newYaw = yawOfHeading(aircraft.track!, data.meta.bearing);
+      yaw = yawOfHeading(aircraft.track!, data.meta.bearing);
       if (activity.kind === 'departure') takeOffRunway = activity.runway;
       runwayUsedAt = now;
     }
-    if (newYaw === null) return;
-    // The routes of checked stands are stored by this exact value. So it changes only when the direction is reversed.
-    const isReversed = takeOffYaw !== null && Math.cos(newYaw - takeOffYaw) < 0;
-    if (takeOffYaw === null || isReversed) takeOffYaw = newYaw;
+    return yaw;
   }
 
   /** Returns the yaw of a take-off into the wind, or null if there is no wind. */
@@ -387,9 +395,11 @@ export function createBoardingStands({
   /** Whether a reported aircraft takes up ground. With a registry of occupied ground, it must also be drawn there. */
   function occupiesGround(aircraft: TrafficAircraft): boolean {
     if (!isOnGround(aircraft)) return false;
-    if (!occupancy) return true;
+    const countsHiddenAircraft = !occupancy;
+    if (countsHiddenAircraft) return true;
     const { object, renderState } = aircraft;
-    return renderState !== undefined && object.visible && !renderState.lastObserved;
+    const isFadingAtLastPosition = renderState?.lastObserved;
+    return renderState !== undefined && object.visible && !isFadingAtLastPosition;
   }
 
   /**
@@ -459,11 +469,12 @@ export function createBoardingStands({
   ): Placement | StandPlacementState {
     const { entry, model } = requirements;
     const { assignedRefs } = run;
-    // only a registry of occupied ground lets the next aircraft park before this one has reached the runway
-    const hasVacated = occupancy !== null && existing !== undefined && departures.hasVacatedStand(existing);
+    // With a registry of occupied ground, a stand is free as soon as its aircraft has moved away from it. Without one,
+    // it stays taken until the aircraft has reached the runway.
+    const hasMovedAway = occupancy !== null && existing !== undefined && departures.hasVacatedStand(existing);
     const target = choice.findTarget(requirements, run, getBlockers, existing, rememberedStands.get(entry.key));
     if (!target) return choice.describeMissingStand(requirements);
-    const objection = choice.findObjection(target, requirements, run, hasVacated);
+    const objection = choice.findObjection(target, requirements, run, hasMovedAway);
     if (objection) return objection;
 
     const { gate } = target;
@@ -474,10 +485,10 @@ export function createBoardingStands({
       return { short: '門位空間待校準', note, gate: gate.ref };
     }
     const placement = { requirements, gate, layout };
-    if (!hasVacated && !claimStand(placement, existing, run.now(), getBlockers)) {
+    if (!hasMovedAway && !claimStand(placement, existing, run.now(), getBlockers)) {
       return { short: '機位已占用或預約', note: '共用占用紀錄顯示其他航機已使用此空間', gate: gate.ref };
     }
-    if (occupancy && !hasVacated) assignedRefs.add(gate.ref);
+    if (occupancy && !hasMovedAway) assignedRefs.add(gate.ref);
     return placement;
   }
 
@@ -492,7 +503,8 @@ export function createBoardingStands({
     if (!existing && !standLayout.clear(layout, getBlockers())) return false;
     if (departures.reserveStand({ flight: requirements.entry, gate, layout }, now)) return true;
     // an aircraft that is shown already may stay, even if others are closer than a reservation allows
-    return existing?.layout === layout && departures.canStayVisible(existing);
+    const mayStayWithoutReservation = existing?.layout === layout && departures.canStayDespiteBlockers(existing);
+    return mayStayWithoutReservation;
   }
 
   function fadeOutAircraft(aircraft: ParkedAircraft, entry: StandEntry, now: number): void {
@@ -558,9 +570,9 @@ export function createBoardingStands({
 
   /** Lets the aircraft depart on the route that was found when its stand was checked. */
   function useCheckedRoute(aircraft: ParkedAircraft, model: string, layout: StandFit): void {
-    const job = preparation.checkedStand(model, layout);
-    if (!job) return;
-    aircraft.routePreparation = job;
+    const checkedRoute = preparation.findCheckedRoute(model, layout);
+    if (!checkedRoute) return;
+    aircraft.routePreparation = checkedRoute;
     aircraft.preparationSignature = preparationSignature(model, layout);
   }
 
@@ -596,14 +608,7 @@ export function createBoardingStands({
   /** Measures how far the aircraft can be pushed straight back, if it or its neighbours have changed. */
   function measurePushback(aircraft: ParkedAircraft, blockers: readonly Footprint[]): void {
     const { layout, model } = aircraft;
-    const { minX, maxX, minZ, maxZ } = layout.bounds;
-    const surroundings = {
-      minX: minX - NEIGHBOUR_M,
-      maxX: maxX + NEIGHBOUR_M,
-      minZ: minZ - NEIGHBOUR_M,
-      maxZ: maxZ + NEIGHBOUR_M,
-    };
-    const neighbours = blockers.filter((other) => other !== layout && boundsOverlap(surroundings, other.bounds));
+    const neighbours = neighboursOf(layout, blockers);
     const neighboursSignature = neighbours.map((one) => preparationSignature(one.model, one)).join('\n');
     const isMeasured = layout === aircraft.clearanceLayout && neighboursSignature === aircraft.clearanceOccupancy;
     if (isMeasured) return;
@@ -726,6 +731,17 @@ export function createBoardingStands({
     updateLabels: (show) => labels.update(parked.values(), show && root.visible),
     find,
   };
+}
+
+function neighboursOf(footprint: Footprint, others: readonly Footprint[]): Footprint[] {
+  const { minX, maxX, minZ, maxZ } = footprint.bounds;
+  const surroundings = {
+    minX: minX - NEIGHBOUR_M,
+    maxX: maxX + NEIGHBOUR_M,
+    minZ: minZ - NEIGHBOUR_M,
+    maxZ: maxZ + NEIGHBOUR_M,
+  };
+  return others.filter((other) => other !== footprint && boundsOverlap(surroundings, other.bounds));
 }
 
 /** The present markup of each label. A label is only written when its markup changes. */

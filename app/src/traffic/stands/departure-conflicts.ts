@@ -61,14 +61,14 @@ export function passesTooClose(
   const footprintAt = createMovingFootprint(model);
   const maxConflictDistanceM = radiusOf(model) + radiusOf(parked.model) + CLEARANCE_M;
   let segmentStartM = 0;
-  let nextCheckM = travelledM;
+  // The departing aircraft cannot reach the parked one before it has come this far. Stations before that are skipped.
+  let earliestConflictM = travelledM;
   for (const { stations, length } of segments) {
     for (const { point, yaw, distance: alongSegmentM } of stations) {
       const alongRouteM = segmentStartM + alongSegmentM;
-      if (alongRouteM < nextCheckM) continue;
-      // Stations are skipped until the aircraft has moved far enough to be able to reach the parked one.
-      const gapM = distance(point, parked.center) - maxConflictDistanceM;
-      nextCheckM = alongRouteM + gapM;
+      if (alongRouteM < earliestConflictM) continue;
+      const freeGapM = distance(point, parked.center) - maxConflictDistanceM;
+      earliestConflictM = alongRouteM + freeGapM;
       if (footprintsOverlap(protectedArea, footprintAt(point[0], point[1], Math.cos(yaw), -Math.sin(yaw)))) return true;
     }
     segmentStartM += length;
@@ -121,8 +121,11 @@ const WING_CLEARANCE_M = 6;
 const MAX_HEAD_ON_COS = -0.5;
 
 /** Whether a departure must wait for the other one, which has not yet passed the place where their routes meet. */
-export const departurePlansConflict = (plan: DepartingAircraft, other: DepartingAircraft): boolean =>
-  (other.distance ?? 0) < cachedConflictEndM(plan, other);
+export function departurePlansConflict(plan: DepartingAircraft, other: DepartingAircraft): boolean {
+  const { distance: otherTravelledM = 0 } = other;
+  const hasOtherPassedConflict = otherTravelledM >= cachedConflictEndM(plan, other);
+  return !hasOtherPassedConflict;
+}
 
 /** Results of `findConflictEndM` for pairs of departures. */
 const conflictEnds = new WeakMap<DepartingAircraft, WeakMap<DepartingAircraft, number>>();
@@ -154,15 +157,15 @@ function findConflictEndM(plan: DepartingAircraft, other: DepartingAircraft): nu
 /** Whether a piece of one departure's route comes too close to another departure's route. */
 function conflictsWithRoute(piece: RoutePiece, route: readonly RoutePiece[], clearanceM: number): boolean {
   let endM = 0;
-  let nextCheckM = 0;
+  // The route cannot come near `piece` before this distance. Pieces that end before it are skipped.
+  let earliestConflictM = 0;
   for (const routePiece of route) {
     const startM = endM;
     endM += routePiece.lengthM;
-    if (endM <= nextCheckM) continue;
-    // Pieces are skipped until the route has covered the distance to `piece`, because they cannot be near it before.
-    const gapM = distance(routePiece.from, piece.from) - piece.lengthM - clearanceM;
-    nextCheckM = startM + gapM;
-    if (endM > nextCheckM && piecesConflict(routePiece, piece, clearanceM)) return true;
+    if (endM <= earliestConflictM) continue;
+    const freeGapM = distance(routePiece.from, piece.from) - piece.lengthM - clearanceM;
+    earliestConflictM = startM + freeGapM;
+    if (endM > earliestConflictM && piecesConflict(routePiece, piece, clearanceM)) return true;
   }
   return false;
 }

@@ -19,15 +19,15 @@ import { isServicePoseClear } from '../../ground/services/service-clearance';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 
 /** A search for a departure route. Its value is null if there is none. */
-export type PreparationJob = RouteJob<DeparturePlan | null>;
+export type RouteSearch = RouteJob<DeparturePlan | null>;
 
-/** Whether an aircraft can leave a stand. If it can, `job` has the route. */
-type StandCheck = { status: 'passed'; job: PreparationJob } | { status: 'pending' | 'impossible'; job: null };
-const PENDING: StandCheck = { status: 'pending', job: null };
-const IMPOSSIBLE: StandCheck = { status: 'impossible', job: null };
+/** Whether an aircraft can leave a stand. If it can, the value of `search` is the route. */
+type StandCheck = { status: 'passed'; search: RouteSearch } | { status: 'pending' | 'impossible'; search: null };
+const PENDING: StandCheck = { status: 'pending', search: null };
+const IMPOSSIBLE: StandCheck = { status: 'impossible', search: null };
 
 /** An aircraft whose departure uses the result of a search. */
-type RouteUser = { routePreparation?: PreparationJob | null };
+type RouteUser = { routePreparation?: RouteSearch | null };
 
 type DeparturePreparationOptions = {
   data: AirportSceneData;
@@ -51,6 +51,7 @@ const CREW_STEP_S = 0.5;
  * The sides on which the ground crew can walk away after a pushback. Both are tried, because there may be grass on one.
  */
 const EXIT_SIDES = [-1, 1] as const;
+const ANY_DIRECTION = null;
 const REVIEW_STEP = { phase: 'departure-review' };
 const CREW_STEP = { phase: 'KHH-service-withdrawal-clearance' };
 const NO_OBSTACLES: readonly Footprint[] = [];
@@ -69,11 +70,11 @@ export function createDeparturePreparation({
   clock,
 }: DeparturePreparationOptions) {
   const jobs = createRouteJobScheduler<DeparturePlan | null>({ clock });
-  const standChecks = new Map<string, PreparationJob>();
+  const standChecks = new Map<string, RouteSearch>();
   const isKaohsiung = data.meta.icao === 'RCKH';
   /**
-   * Kaohsiung has two rules for where ground crews may be: on the paving for aircraft, or where its ground services plan
-   * their paths, which also lead over service roads and stands.
+   * At Kaohsiung, a ground crew may be in a place if one of these two maps allows it: the paving for aircraft, or the
+   * paving for ground services, which includes service roads and stands.
    */
   const kaohsiungServiceLayouts = isKaohsiung
     ? [standLayout, { clear: standLayout.clear, servicePaved: pavementMapOf(data).point }]
@@ -94,18 +95,18 @@ export function createDeparturePreparation({
   }
 
   /** Whether a member of the pushback crew, or its tug, can be in this pose. */
-  function isActorClear(actor: DispatchActorState, occupied: readonly Footprint[]): boolean {
-    const { kind, point, yaw, checked: isOnCheckedRoute } = actor;
-    // The planned route of this actor already avoids all buildings. A second check by other rules kept some aircraft
+  function isCrewMemberClear(member: DispatchActorState, occupied: readonly Footprint[]): boolean {
+    const { kind, point, yaw, checked: isOnCheckedRoute } = member;
+    // The planned route of this member already avoids all buildings. A second check by other rules kept some aircraft
     // waiting forever.
     if (isOnCheckedRoute) {
-      const footprint = serviceActorFootprint(actor);
+      const footprint = serviceActorFootprint(member);
       return !occupied.some((other) => footprintsOverlap(footprint, other));
     }
     if (kaohsiungServiceLayouts) {
       return kaohsiungServiceLayouts.some((layout) => isServicePoseClear({ data, layout, point, yaw, kind, occupied }));
     }
-    return standLayout.clear(serviceActorFootprint(actor), occupied);
+    return standLayout.clear(serviceActorFootprint(member), occupied);
   }
 
   /** Searches a route from the stand to a runway. Returns null if there is none that the aircraft could follow. */
@@ -144,10 +145,10 @@ export function createDeparturePreparation({
     const dispatch = planGroundDispatch(pushedBackPose, aircraftProfileFor(model), { exitSide });
     for (let time = 0; time <= dispatch.duration + CREW_STEP_S; time += CREW_STEP_S) {
       const { actors } = sampleGroundDispatch(dispatch, Math.min(time, dispatch.duration));
-      for (const actor of Object.values(actors)) {
-        const clear = isActorClear(actor, NO_OBSTACLES);
+      for (const member of Object.values(actors)) {
+        const isClear = isCrewMemberClear(member, NO_OBSTACLES);
         yield CREW_STEP;
-        if (!clear) return false;
+        if (!isClear) return false;
       }
     }
     return true;
@@ -157,8 +158,8 @@ export function createDeparturePreparation({
   function makeRoomForCheck(): boolean {
     if (standChecks.size < MAX_STAND_CHECKS) return true;
     const used = new Set([...aircraft()].map(({ routePreparation }) => routePreparation));
-    for (const [key, job] of standChecks) {
-      if (job.status === 'pending' || used.has(job)) continue;
+    for (const [key, search] of standChecks) {
+      if (search.status === 'pending' || used.has(search)) continue;
       jobs.cancel(key);
       standChecks.delete(key);
       return true;
@@ -167,44 +168,43 @@ export function createDeparturePreparation({
   }
 
   /**
-   * Returns the search for a departure route in a direction, and starts it if necessary. Returns null if there are too
-   * many searches already.
+   * Returns the search for a departure route, and starts it if necessary. `yaw` is the direction of the take-off, or null
+   * for any direction. Returns null if there are too many searches already.
    */
-  function requestStandCheck(model: string, layout: StandFit, yaw: number | null): PreparationJob | null {
+  function requestStandCheck(model: string, layout: StandFit, yaw: number | null): RouteSearch | null {
     const key = `stand:${preparationSignature(model, layout)}|${yaw}`;
-    const existingJob = standChecks.get(key);
-    if (existingJob) return existingJob;
+    const existingSearch = standChecks.get(key);
+    if (existingSearch) return existingSearch;
     if (!makeRoomForCheck()) return null;
-    const job = jobs.request(key, planDepartureWithCrew(layout, model, yaw));
-    standChecks.set(key, job);
-    return job;
+    const search = jobs.request(key, planDepartureWithCrew(layout, model, yaw));
+    standChecks.set(key, search);
+    return search;
   }
 
   /** Checks whether a departure route leads from this stand to a runway. Call it again while the result is "pending". */
   function checkStand(model: string, layout: StandFit): StandCheck {
     const presentYaw = takeOffYaw();
-    // If no route leads to take-offs in the present direction, a route for any direction (null) is better than no
-    // aircraft.
-    const yaws = presentYaw === null ? [null] : [presentYaw, null];
-    for (const yaw of yaws) {
-      const job = requestStandCheck(model, layout, yaw);
-      const hasTooManyChecks = job === null;
-      if (hasTooManyChecks || job.status === 'pending') return PENDING;
-      if (job.value) return { status: 'passed', job };
+    // If no route leads to take-offs in the present direction, a route for another one is better than no aircraft.
+    const yawsToTry = presentYaw === null ? [ANY_DIRECTION] : [presentYaw, ANY_DIRECTION];
+    for (const yaw of yawsToTry) {
+      const search = requestStandCheck(model, layout, yaw);
+      const hasTooManyChecks = search === null;
+      if (hasTooManyChecks || search.status === 'pending') return PENDING;
+      if (search.value) return { status: 'passed', search };
     }
     return IMPOSSIBLE;
   }
 
   return {
     isAircraftClear,
-    isActorClear,
+    isCrewMemberClear,
     advance: jobs.advance,
     cancel: jobs.cancel,
     /** Starts to search a departure route for the aircraft with this key. */
-    request: (key: string, layout: StandFit, model: string): PreparationJob =>
+    request: (key: string, layout: StandFit, model: string): RouteSearch =>
       jobs.request(key, planDeparture(layout, model, takeOffYaw(), takeOffRunway())),
     checkStand,
     /** Returns the finished search for a departure route from this stand, or null if there is no route yet. */
-    checkedStand: (model: string, layout: StandFit): PreparationJob | null => checkStand(model, layout).job,
+    findCheckedRoute: (model: string, layout: StandFit): RouteSearch | null => checkStand(model, layout).search,
   };
 }

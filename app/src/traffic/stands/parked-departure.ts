@@ -20,7 +20,7 @@ import type { BoardingBridgeHooks } from '../../scene/blocks/airfield/boarding-b
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { ParkedAircraft, ParkedGroundPlan } from './boarding-stands';
 import { buildManeuverEnvelope, departurePlansConflict, departureSweepSegments } from './departure-conflicts';
-import { type DeparturePreparation, type PreparationJob, preparationSignature } from './departure-preparation';
+import { type DeparturePreparation, preparationSignature, type RouteSearch } from './departure-preparation';
 import { pointBehind } from './stand-choice';
 
 const serviceHooksOf = ({ object }: ParkedAircraft) =>
@@ -139,7 +139,7 @@ export function createParkedDepartures({
    * Whether an aircraft stays visible although others are within the usual clearance. During its pushback it does not.
    * Otherwise it stays visible, unless a reported aircraft touches it or a neighbour is pushed back across its stand.
    */
-  function canStayVisible(aircraft: ParkedAircraft): boolean {
+  function canStayDespiteBlockers(aircraft: ParkedAircraft): boolean {
     const { departurePlan, pushTravel = 0 } = aircraft;
     if (pushTravel > 0 || isBeingPushed(aircraft)) return false;
     const footprint = footprintOf(aircraft);
@@ -161,13 +161,14 @@ export function createParkedDepartures({
    * Hides the aircraft if others are too close. Then renews the reservation of its stand, or releases the stand. Does
    * nothing until the list of blockers has been renewed.
    */
-  function updateReservation(aircraft: ParkedAircraft, registry: GroundOccupancy, now: number): void {
+  function updateVisibilityAndReservation(aircraft: ParkedAircraft, registry: GroundOccupancy, now: number): void {
     const { object, reservedAt = -Infinity } = aircraft;
     const { at: collectedAt, blockers } = findRecentBlockers(aircraft, now);
     const isListRenewed = collectedAt === now;
     if (!isListRenewed) return;
-    object.visible = standLayout.clear(footprintOf(aircraft), blockers) || canStayVisible(aircraft);
-    if (!object.visible || hasVacatedStand(aircraft)) {
+    object.visible = standLayout.clear(footprintOf(aircraft), blockers) || canStayDespiteBlockers(aircraft);
+    const needsStand = object.visible && !hasVacatedStand(aircraft);
+    if (!needsStand) {
       registry.release(ownerOf(aircraft));
       aircraft.reservedAt = undefined;
     } else if (now - reservedAt >= RENEW_RESERVATION_S) {
@@ -213,23 +214,25 @@ export function createParkedDepartures({
       aircraft.groundPlan = advanceTurnaround(aircraft, now);
       if (!occupancy && blocksReportedAircraft(aircraft)) endEstimate(aircraft, 'in-the-way', now);
     }
-    if (occupancy) updateReservation(aircraft, occupancy, now);
+    if (occupancy) updateVisibilityAndReservation(aircraft, occupancy, now);
   }
 
   function advanceTurnaround(aircraft: ParkedAircraft, now: number): ParkedGroundPlan {
     const secondsLeft = secondsToLeave(aircraft, now);
     const services = turnaroundPhase(secondsLeft);
-    if (secondsLeft < TURNAROUND_S.last && !aircraft.departurePlan)
-      return { ...services, push: 0, phase: '班表時序待更新 · 原地等待（推估）' };
-    if (secondsLeft <= READY_TO_LEAVE_AT_S) {
-      const waitReason = prepareDeparture(aircraft, secondsLeft, now);
-      // A delayed aircraft keeps its tug and crew. According to the timetable they would leave, and the aircraft would
-      // then be pushed back without them.
-      if (waitReason) return { ...services, tug: true, marshal: true, push: 0, phase: WAITING_PHASES[waitReason] };
-    } else serviceHooksOf(aircraft).allowBoardingBridge?.();
+    const isScheduleOutdated = secondsLeft < TURNAROUND_S.last && !aircraft.departurePlan;
+    if (isScheduleOutdated) return { ...services, push: 0, phase: '班表時序待更新 · 原地等待（推估）' };
+
+    const isAboutToLeave = secondsLeft <= READY_TO_LEAVE_AT_S;
+    if (!isAboutToLeave) serviceHooksOf(aircraft).allowBoardingBridge?.();
+    const waitReason = isAboutToLeave ? prepareDeparture(aircraft, secondsLeft, now) : null;
+    // A delayed aircraft keeps its tug and crew. According to the timetable they would leave, and the aircraft would
+    // then be pushed back without them.
+    if (waitReason) return { ...services, tug: true, marshal: true, push: 0, phase: WAITING_PHASES[waitReason] };
 
     if (aircraft.departurePlan) return moveAlongRoute(aircraft, aircraft.departurePlan, now);
-    if (occupancy && aircraft.departureAttempted) {
+    const mustStayWithoutRoute = occupancy && aircraft.departureAttempted;
+    if (mustStayWithoutRoute) {
       return { ...services, tug: false, marshal: false, push: 0, phase: '滑行路徑待確認（推估）' };
     }
     return pushStraightBack(aircraft, services, now);
@@ -270,7 +273,7 @@ export function createParkedDepartures({
   }
 
   /** Returns the search for a route from the aircraft's present pose, and starts it if necessary. */
-  function requestRoute(aircraft: ParkedAircraft): PreparationJob {
+  function requestRoute(aircraft: ParkedAircraft): RouteSearch {
     const { flight, layout, model } = aircraft;
     const signature = preparationSignature(model, layout);
     if (!aircraft.routePreparation || signature !== aircraft.preparationSignature) {
@@ -282,9 +285,10 @@ export function createParkedDepartures({
   }
 
   function startDeparture(aircraft: ParkedAircraft, foundPlan: DeparturePlan, now: number): void {
-    // The aircraft's progress is stored in its plan. At Kaohsiung, aircraft of the same type share the plan that was
-    // found for a stand, so each needs its own copy.
-    const plan = isKaohsiung ? { ...foundPlan } : foundPlan;
+    // At Kaohsiung, aircraft of the same type share the plan that was found for a stand. Each needs its own copy,
+    // because its progress is stored there.
+    const isPlanShared = isKaohsiung;
+    const plan = isPlanShared ? { ...foundPlan } : foundPlan;
     aircraft.departurePlan = plan;
     aircraft.departureMotion = createMotion(aircraft, plan);
     aircraft.departureUpdated = now;
@@ -306,8 +310,8 @@ export function createParkedDepartures({
   }
 
   /**
-   * Whether an aircraft that has not reached the runway yet still can. It cannot if it is stuck on its way, or has not
-   * left its stand in time.
+   * Whether the aircraft can still reach the runway. It cannot if it is there already, if it is stuck on its way, or if
+   * it has not left its stand in time.
    */
   function canReachRunway(aircraft: ParkedAircraft, now: number): boolean {
     const { groundHold: isFadingOut, departurePlan, departureAttempted, groundPlan, pushedBackAt = now } = aircraft;
@@ -368,7 +372,7 @@ export function createParkedDepartures({
     createDepartureMotion(plan, {
       locate: routes.locate,
       clear: preparation.isAircraftClear,
-      serviceClear: preparation.isActorClear,
+      serviceClear: preparation.isCrewMemberClear,
       serviceReady: () => serviceHooksOf(aircraft).dispatchServiceClear !== false,
       dispatchOptions(pose) {
         const { serviceDispatchOptions, serviceFleetDispatchStart } = serviceHooksOf(aircraft);
@@ -385,8 +389,11 @@ export function createParkedDepartures({
     plan.speed = sample.speed;
     setPose(aircraft, sample.point, sample.yaw);
 
-    const stallReason = isKaohsiung && occupancy ? findStallReason(aircraft, sample, now) : null;
-    if (stallReason) return endEstimate(aircraft, stallReason, now);
+    if (isKaohsiung && occupancy) {
+      recordProgress(aircraft, sample, now);
+      const stallReason = stallReasonOf(aircraft, now);
+      if (stallReason) return endEstimate(aircraft, stallReason, now);
+    }
     const { reverse, finished, groundDispatch } = sample;
     return {
       phase: departurePhase(sample),
@@ -417,21 +424,23 @@ export function createParkedDepartures({
 
   // ── Estimates that end early ──
 
-  /** Returns why the aircraft is given up: it has waited at the runway, or stood on a taxiway, for too long. */
-  function findStallReason(aircraft: ParkedAircraft, sample: DepartureSample, now: number): EstimateEnd | null {
-    const { distance, reverse, pushStopped, finished } = sample;
+  /** Records when the aircraft last moved on, and since when it has waited at the runway. */
+  function recordProgress(aircraft: ParkedAircraft, sample: DepartureSample, now: number): void {
+    const { distance, reverse, pushStopped, finished: isAtRunway } = sample;
     const progress = (aircraft.departureProgress ??= { distance, at: now });
     const isPushback = reverse || pushStopped;
     if (isPushback || distance - progress.distance >= MIN_PROGRESS_M) {
       progress.distance = distance;
       progress.at = now;
     }
-    if (finished) {
-      aircraft.runwayHoldAt ??= now;
-      return now - aircraft.runwayHoldAt >= MAX_STALL_S ? 'runway-hold-ended' : null;
-    }
-    aircraft.runwayHoldAt = undefined;
-    return now - progress.at >= MAX_STALL_S ? 'taxi-no-progress' : null;
+    aircraft.runwayHoldAt = isAtRunway ? (aircraft.runwayHoldAt ?? now) : undefined;
+  }
+
+  /** Returns why the aircraft is given up: it has waited at the runway, or stood on a taxiway, for too long. */
+  function stallReasonOf({ runwayHoldAt, departureProgress }: ParkedAircraft, now: number): EstimateEnd | null {
+    if (runwayHoldAt !== undefined) return now - runwayHoldAt >= MAX_STALL_S ? 'runway-hold-ended' : null;
+    const lastProgressAt = departureProgress?.at ?? now;
+    return now - lastProgressAt >= MAX_STALL_S ? 'taxi-no-progress' : null;
   }
 
   function endEstimate(aircraft: ParkedAircraft, reason: EstimateEnd, now: number): ParkedGroundPlan {
@@ -478,12 +487,13 @@ export function createParkedDepartures({
   }
 
   /** Whether the aircraft needs no update in this frame, because it does not move and was updated a moment ago. */
-  function isResting(aircraft: ParkedAircraft, now: number): boolean {
+  function canSkipUpdate(aircraft: ParkedAircraft, now: number): boolean {
     const { dataFade, departurePlan, groundPlan, lastPoseTime = -Infinity } = aircraft;
-    const isStationary = departurePlan
-      ? groundPlan?.holding === true
-      : secondsToLeave(aircraft, now) > READY_TO_LEAVE_AT_S;
-    return !dataFade && isStationary && Math.abs(now - lastPoseTime) < RESTING_UPDATE_S;
+    const wasJustUpdated = Math.abs(now - lastPoseTime) < RESTING_UPDATE_S;
+    const isFadingOut = dataFade !== undefined;
+    if (!wasJustUpdated || isFadingOut) return false;
+    const isWaitingAtRunway = groundPlan?.holding === true;
+    return departurePlan ? isWaitingAtRunway : secondsToLeave(aircraft, now) > READY_TO_LEAVE_AT_S;
   }
 
   return {
@@ -492,11 +502,11 @@ export function createParkedDepartures({
     /** Updates all aircraft for one frame. */
     update(now: number): void {
       preparation.advance();
-      for (const aircraft of parked.values()) if (!isResting(aircraft, now)) updateAircraft(aircraft, now);
+      for (const aircraft of parked.values()) if (!canSkipUpdate(aircraft, now)) updateAircraft(aircraft, now);
     },
     setPose,
     reserveStand,
-    canStayVisible,
+    canStayDespiteBlockers,
     isBeingPushed,
     canReachRunway,
     hasVacatedStand,

@@ -171,11 +171,14 @@ export function createStandChoice({
     const isTaken = ({ ref, center }: SceneFeature) =>
       assignedRefs.has(ref) ||
       recentlyReported.some((aircraft) => isParkedWithin(aircraft, center, OCCUPIED_WITHIN_M.stand));
-    for (const stand of isKaohsiung ? stands.slice(0, MAX_KAOHSIUNG_CANDIDATES) : stands) {
+    const candidates = isKaohsiung ? stands.slice(0, MAX_KAOHSIUNG_CANDIDATES) : stands;
+    for (const stand of candidates) {
       if (isTaken(stand)) continue;
       const layout = findPose(model, stand, blockers);
       if (!layout || blocksDeparture(layout, entry.key)) continue;
-      const canBeLeft = isKaohsiung ? canLeave(model, layout) : true;
+      if (!isKaohsiung) return { gate: stand, layout };
+
+      const canBeLeft = canLeave(model, layout);
       // No other stand is tried until this one is checked. Otherwise the aircraft would get the stand whose check ends
       // first, instead of the best one.
       if (canBeLeft === 'pending') return null;
@@ -184,7 +187,7 @@ export function createStandChoice({
     return null;
   }
 
-  /** Returns the stand for a departure: the one that its aircraft has already, or else a new one. Null if there is none. */
+  /** Returns the stand for a departure: the one that its aircraft has already, or a new one. Null if there is none. */
   function findTarget(
     requirements: StandRequirements,
     run: AllocationRun,
@@ -194,20 +197,28 @@ export function createStandChoice({
   ): StandTarget | null {
     const { entry, model, gate: scheduledGate } = requirements;
     if (existing) {
-      const { departurePlan, gate, layout, flight } = existing;
-      const isUnchanged = existing.model === model && flight.gate === entry.gate;
-      const hasClosedBoarding = 'continuedAfterClosure' in entry && entry.continuedAfterClosure;
-      const keepsStand = departurePlan || hasClosedBoarding || (hasOccupancyRegistry && isUnchanged);
-      if (keepsStand) return { gate, layout };
-      // Unless its type or gate changes, a parked aircraft never moves to another stand. It stays, or is removed if
-      // another aircraft takes its stand.
-      if (isUnchanged) return isStandTaken(layout, run, getBlockers()) ? null : { gate, layout };
+      const { gate, layout } = existing;
+      const keepStand = whenToKeepStand(existing, requirements);
+      if (keepStand === 'always') return { gate, layout };
+      if (keepStand === 'unlessTaken') return isStandTaken(layout, run, getBlockers()) ? null : { gate, layout };
     }
     const canReturn = !existing && remembered?.model === model && remembered.sourceGate === entry.gate;
     if (canReturn) return remembered;
 
     if (isStandChosenByType) return chooseStand(requirements, run, getBlockers(), existing?.gate);
     return scheduledGate && { gate: scheduledGate, layout: null };
+  }
+
+  /** A parked aircraft only moves to another stand if its type or gate changes before its departure. */
+  function whenToKeepStand(
+    existing: ParkedAircraft,
+    { entry, model }: StandRequirements,
+  ): 'always' | 'unlessTaken' | 'never' {
+    const hasClosedBoarding = 'continuedAfterClosure' in entry && entry.continuedAfterClosure;
+    if (existing.departurePlan || hasClosedBoarding) return 'always';
+    const isUnchanged = existing.model === model && existing.flight.gate === entry.gate;
+    if (!isUnchanged) return 'never';
+    return hasOccupancyRegistry ? 'always' : 'unlessTaken';
   }
 
   /**
@@ -265,19 +276,19 @@ export function createStandChoice({
 
   /**
    * Returns the reason why no aircraft can be drawn at this stand, or null. Whether its model has enough room there is
-   * checked later.
+   * checked later. An aircraft that has moved away from its stand needs no free stand.
    */
   function findObjection(
     { gate }: StandTarget,
     { boardingLounge }: StandRequirements,
     { recentlyReported, assignedRefs }: AllocationRun,
-    hasVacated: boolean,
+    hasMovedAway: boolean,
   ): StandPlacementState | null {
     const { ref, boarding_type } = gate;
     if (boarding_type === 'bus') {
       return { short: '接駁車登機', note: '此處為接駁候機室，實際航機停在遠端機坪，不在候機室前補畫飛機', gate: ref };
     }
-    if (hasVacated) return null;
+    if (hasMovedAway) return null;
     if (assignedRefs.has(ref)) {
       return { short: '共用門位待確認', note: '同一門位有其他登機通知，不重複放置航機', gate: ref };
     }

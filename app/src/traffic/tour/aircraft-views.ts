@@ -20,7 +20,7 @@ type ViewPose = { position: Vector3; target: Vector3 };
 export type AircraftViewPresets = {
   /**
    * Returns the direction from the aircraft to the camera. In views without fixed angles, that is `fallback`, the
-   * present direction.
+   * present direction. `key` identifies the followed aircraft.
    */
   direction(
     aircraft: Object3D,
@@ -126,12 +126,13 @@ export function createAircraftViewPresets({
     { candidate, fallback, key }: { candidate?: FollowCandidate | undefined; fallback: Vector3; key: string },
   ): Vector3 {
     if (mode === 'free' || mode === 'airport') return fallback;
-    // The angles stay as they are until another aircraft is followed, also if this one begins to taxi, for example.
-    if (angleChoice?.key !== key || angleChoice.aircraft !== aircraft) {
+    const isNewAircraft = angleChoice?.key !== key || angleChoice.aircraft !== aircraft;
+    if (isNewAircraft) {
+      // These angles stay until another aircraft is followed, also if this one begins to taxi, for example.
       angleChoice = { angles: PRESET_VIEW_ANGLES[mode] ?? autoViewAngles(candidate), key, aircraft };
       updatePanel();
     }
-    return writeViewDirection(aircraft, angleChoice.angles, new Vector3());
+    return writeViewDirection(aircraft, angleChoice!.angles, new Vector3());
   }
 
   // ── Changing the view ──
@@ -152,7 +153,7 @@ export function createAircraftViewPresets({
 
   function startFreeView(change: { manual: boolean }): void {
     if (previousLimits) {
-      if (mode === 'airport') aimAtAircraft();
+      if (mode === 'airport') moveTargetToAircraftDepth();
       restoreLimitsAroundView(previousLimits);
     }
     setMode('free');
@@ -162,7 +163,7 @@ export function createAircraftViewPresets({
   function startAirportView(): void {
     setMode('airport');
     stopCameraMotion({ manual: false });
-    const pose = airportPose();
+    const pose = prepareAirportView();
     if (pose) moveCameraToAirportView(pose);
   }
 
@@ -195,7 +196,7 @@ export function createAircraftViewPresets({
     }
     if (busy) return;
     if (mode === 'airport') {
-      const { position, target: viewed } = airportPose()!;
+      const { position, target: viewed } = prepareAirportView()!;
       camera.position.copy(position);
       controls.target.copy(viewed);
     } else if (angleChoice?.aircraft === aircraft) turnWithNose(aircraft, angleChoice.angles, dt);
@@ -238,9 +239,16 @@ export function createAircraftViewPresets({
     distance: 0,
   };
 
-  function airportPose(): ViewPose | null {
+  /** Lets the camera controls reach the view towards the airport, and returns the camera's pose there. */
+  function prepareAirportView(): ViewPose | null {
     const aircraft = getAircraft();
     if (!aircraft) return null;
+    writeAirportPose(aircraft);
+    widenLimits(pose.position.distanceTo(centre));
+    return pose;
+  }
+
+  function writeAirportPose(aircraft: Object3D): void {
     aircraft.getWorldPosition(aircraftPosition);
     outwards.subVectors(aircraftPosition, centre);
     if (outwards.length() < 1) writeNoseDirection(aircraft, outwards);
@@ -248,10 +256,9 @@ export function createAircraftViewPresets({
 
     const { height = DEFAULT_SIZE_M.height, span = DEFAULT_SIZE_M.span } = findAircraftProfile(aircraft) ?? {};
     pose.position.copy(aircraftPosition).addScaledVector(outwards, fitDistance(aircraft));
-    pose.position.y += Math.max(4, 0.5 * height, 0.2 * span);
+    const heightAboveAircraftM = Math.max(4, 0.5 * height, 0.2 * span); // so that it does not hide the airport
+    pose.position.y += heightAboveAircraftM;
     pose.target.copy(centre);
-    widenLimits(pose.position.distanceTo(centre));
-    return pose;
   }
 
   /**
@@ -316,7 +323,7 @@ export function createAircraftViewPresets({
   }
 
   /** Makes the camera controls turn around the aircraft. Before, they turned around the airport behind it. */
-  function aimAtAircraft(): void {
+  function moveTargetToAircraftDepth(): void {
     const aircraft = getAircraft();
     offset.subVectors(controls.target, camera.position).normalize();
     const depth = aircraft ? aircraft.getWorldPosition(aircraftPosition).sub(camera.position).dot(offset) : 0;
@@ -343,7 +350,7 @@ export function createAircraftViewPresets({
     update,
     sync: updatePanel,
     dispose,
-    airportPose,
+    airportPose: prepareAirportView,
     get top() {
       return mode === 'top';
     },

@@ -103,7 +103,8 @@ export function createCarouselScheduler({
     queue = queue.filter((key) => available.has(key));
     if (queue.length > 0) return;
     queue = [...available.keys()];
-    if (queue.length > 1 && queue[0] === currentKey) queue.push(queue.shift()!);
+    const beginsWithCurrent = queue.length > 1 && queue[0] === currentKey;
+    if (beginsWithCurrent) queue.push(queue.shift()!);
   }
 
   /** Shows the first candidate of the queue that can be shown. If the tour already shows it, it stays. */

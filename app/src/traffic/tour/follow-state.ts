@@ -32,6 +32,8 @@ const RUNWAY_MARGIN_M = { beside: 8, beyond: 40 };
  */
 const MAX_MOVING_AGE_S = 46;
 const MAX_SIMULATED_AGE_S = 600;
+/** The end of a simulation that is over. */
+const ENDED = -Infinity;
 
 const RUNWAY_STATES: Partial<Record<RunwayPhase, FollowState>> = {
   goCandidate: 'goaround',
@@ -60,11 +62,14 @@ function parkedState(plan: Partial<ParkedGroundPlan> = {}): FollowState {
 /** Returns what a simulation makes the aircraft do. Returns undefined if none moves it. */
 function stateBySimulation(aircraft: TrafficAircraft): FollowState | undefined {
   const { renderState: pose, landingSimulation, groundContinuation } = aircraft;
-  if (pose?.runwayControlled) return stateOnRunway(pose);
-  if (pose?.modelLanding && landingSimulation?.finished) return 'holding';
-  if (pose?.inferredArrival) return stateOfArrival(pose);
-  if (pose?.inferredGround && groundContinuation?.override) return stateOfContinuation(pose, groundContinuation.status);
-  return undefined;
+  if (!pose) return undefined;
+  if (pose.runwayControlled) return stateOnRunway(pose);
+  const isWaitingAfterLanding = pose.modelLanding && landingSimulation?.finished;
+  if (isWaitingAfterLanding) return 'holding';
+  const isArrivalSimulated = pose.inferredArrival;
+  if (isArrivalSimulated) return stateOfArrival(pose);
+  const isGroundSimulated = pose.inferredGround && groundContinuation?.override;
+  return isGroundSimulated ? stateOfContinuation(pose, groundContinuation.status) : undefined;
 }
 
 function stateOnRunway({ runwayPhase, modelTakeoff }: AircraftPose): FollowState {
@@ -130,24 +135,31 @@ export function isFullyVisible(object: Object3D): boolean {
 export function isFollowable(record: FollowRecord, now: number): boolean {
   if (!isFullyVisible(record.object)) return false;
   if (isParked(record)) return true;
-  return isSimulationCurrent(record, now) ?? (isReportCurrent(record, now) && !isStuck(record.renderState));
+  const simulationEndsAt = simulationEndOf(record);
+  if (simulationEndsAt !== undefined) return now < simulationEndsAt;
+  if (record.renderState?.inferredGround) return isContinuationCurrent(record, now);
+  return isReportCurrent(record, now) && !isStuck(record.renderState);
 }
 
-/** Whether the simulation that moves the aircraft is still valid. Returns undefined if none moves it. */
-function isSimulationCurrent(aircraft: TrafficAircraft, now: number): boolean | undefined {
+/**
+ * Returns when the simulated landing, take-off or arrival at a stand ends, on the page clock. Returns undefined if
+ * there is none.
+ */
+function simulationEndOf(aircraft: TrafficAircraft): number | undefined {
   const { renderState: pose, departureSimulation: takeoff, landingSimulation: landing, arrivalPlan } = aircraft;
-  const shownTime = now - OBSERVATION_DISPLAY_DELAY;
-  if (pose?.modelTakeoff && takeoff) return shownTime < takeoff.expires;
-  if (pose?.modelLanding) return shownTime < (landing?.expires ?? 0);
-  if (pose?.inferredArrival) return now < (arrivalPlan?.expires ?? 0);
-  return pose?.inferredGround ? isContinuationCurrent(aircraft, now) : undefined;
+  // Take-offs and landings follow the scene's time, which is behind the page clock.
+  if (pose?.modelTakeoff && takeoff) return takeoff.expires + OBSERVATION_DISPLAY_DELAY;
+  if (pose?.modelLanding) return landing ? landing.expires + OBSERVATION_DISPLAY_DELAY : ENDED;
+  if (pose?.inferredArrival) return arrivalPlan?.expires ?? ENDED;
+  return undefined;
 }
 
 /** Whether a simulation moves the aircraft on from its last report, and that report is at most ten minutes old. */
 function isContinuationCurrent({ groundContinuation, observed_at }: TrafficAircraft, now: number): boolean {
-  if (!groundContinuation?.override || groundContinuation.observedAt !== observed_at) return false;
+  const continuesLastReport = groundContinuation?.override && groundContinuation.observedAt === observed_at;
   const age = now - observed_at;
-  return age >= MAX_MOVING_AGE_S && age < MAX_SIMULATED_AGE_S;
+  const haveReportsEnded = age >= MAX_MOVING_AGE_S;
+  return Boolean(continuesLastReport && haveReportsEnded && age < MAX_SIMULATED_AGE_S);
 }
 
 function isReportCurrent({ observed_at, on_ground, speed_kmh }: TrafficAircraft, now: number): boolean {
@@ -162,5 +174,6 @@ function isStuck(pose: AircraftPose | undefined): boolean {
   if (!pose) return false;
   const { recoveryUnaligned: isShownAsMarker, waiting, observationRecovery, observedGroundHold } = pose;
   const hasNewReport = observationRecovery || observedGroundHold;
-  return Boolean(isShownAsMarker || (waiting && !hasNewReport));
+  const isWaitingForReport = waiting && !hasNewReport;
+  return Boolean(isShownAsMarker || isWaitingForReport);
 }
