@@ -131,12 +131,9 @@ function smoothPlan(points: TrackPoint[], loop: boolean): TrackPoint[] {
 
 function smoothHeights(points: TrackPoint[], loop: boolean, terrainHeight: GroundHeight): TrackPoint[] {
   const path = createTrackPath({ points });
-  const heights = smoothAlong(
-    path,
-    points.map(([x, y, z]) => y + terrainHeight(x, z)),
-    HEIGHT_WINDOW,
-    false,
-  );
+  const heightsAboveSea = points.map(([x, y, z]) => y + terrainHeight(x, z));
+  const smoothAcrossEnds = false; // the ends of a loop are joined below
+  const heights = smoothAlong(path, heightsAboveSea, HEIGHT_WINDOW, smoothAcrossEnds);
   function limitGradient(i: number, neighbour: number): void {
     const max = MAX_GRADIENT * Math.abs(path.distances[i] - path.distances[neighbour]);
     heights[i] = MathUtils.clamp(heights[i], heights[neighbour] - max, heights[neighbour] + max);

@@ -40,7 +40,7 @@ export function* buildKaohsiungMetroNetworkInSlices(
     name: 'Kaohsiung MRT · R3–R4A · estimated depths',
     batched: false,
   });
-  const { structure, ghostStructure, stationObjects, pickables, setVisible, setXray, setNight } = built;
+  const { structure, xrayStructure, stationObjects, pickables, setVisible, setXray, setNight } = built;
 
   const { group, ghost, entrances } = buildAirportConcourse(
     stationObjects.get('R4')!,
@@ -49,9 +49,9 @@ export function* buildKaohsiungMetroNetworkInSlices(
     roadObjects,
   );
   structure.add(group);
-  ghostStructure.add(ghost);
+  xrayStructure.add(ghost);
   pickables.push(...entrances.values());
-  for (const part of [structure, ghostStructure]) {
+  for (const part of [structure, xrayStructure]) {
     part.traverse(clearPlatformNumbers);
     yield* mergeStaticMeshSteps(part);
   }

@@ -133,6 +133,8 @@ export function stepWithRunningStart(
 const MAX_LAG_M = 15;
 const REPLAY_STEP_S = 0.25;
 const GENTLE_BRAKING = 0.9;
+/** Maxima of the first and the second derivative of 3t² − 2t³. */
+const SMOOTHSTEP_PEAK = { slope: 1.5, curvature: 6 };
 const adjustedTarget: Required<GuidedMotionTarget> = {
   distance: 0,
   sign: 1,
@@ -182,8 +184,8 @@ export function stepTimedRun(
 
 /** Whether a vehicle cannot follow a run whose progress is a smoothstep, because it would have to be too fast. */
 function isTimetableTooTight(distanceM: number, durationS: number, profile: GuidedMotionProfile): boolean {
-  const peakSpeed = (1.5 * distanceM) / durationS;
-  const peakAcceleration = (6 * distanceM) / durationS ** 2;
+  const peakSpeed = (SMOOTHSTEP_PEAK.slope * distanceM) / durationS;
+  const peakAcceleration = (SMOOTHSTEP_PEAK.curvature * distanceM) / durationS ** 2;
   return peakSpeed > profile.maxSpeed || peakAcceleration > profile.acceleration;
 }
 

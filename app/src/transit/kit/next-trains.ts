@@ -73,7 +73,7 @@ export function listNextTrains(
 
 function estimateStopTimes(estimate: TaipeiArrivalEstimate, codes: readonly string[], now: number) {
   const { observed_at: observedAt, estimated_arrival_at: dueAt } = estimate;
-  // The observation may be older than MAX_AGE_S, because many runs from the previous station take longer than that.
+  // An observation may be older than MAX_AGE_S, because many trains need longer than that to the next station.
   if (!(observedAt <= now && now < estimate.expires_at)) return undefined;
   const departure = observedAt + estimate.stop_seconds;
   if (codes.includes(estimate.station) && now < departure) return { arrival: observedAt, departure };

@@ -98,7 +98,7 @@ export function bindNationalTrainLabels(
     return answer;
   }
 
-  /** Requests the departures of all stations. `startedAt` is in the time of the frames. */
+  /** Requests the departures of all stations. `startedAt` is the timestamp of the current frame, in milliseconds. */
   async function poll(startedAt: number): Promise<void> {
     const { signal } = generation;
     isPolling = true;
@@ -111,8 +111,8 @@ export function bindNationalTrainLabels(
 
   /** Requests each station's departures, a few at a time. Returns whether a request failed. */
   async function requestAllStations(signal: AbortSignal): Promise<boolean> {
-    // Otherwise `read` would reuse responses that arrived late in the last round, because they are younger than the
-    // polling interval.
+    // Forgets the requests that were sent late in the last round. They are younger than the polling interval, so `read`
+    // would return their responses again.
     for (const [stationId, { at }] of requests) if (deviceClock.now() - at > POLL_MS / 2) requests.delete(stationId);
     const remainingIds = [...layer.stations.keys()];
     let hasFailed = false;
