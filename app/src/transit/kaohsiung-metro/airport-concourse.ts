@@ -81,12 +81,12 @@ export function buildAirportConcourse(
     entrances.set(exit.id, built);
   }
 
-  const ghost = group.clone();
+  const xrayCopy = group.clone();
   const xray = markPlainColour(translucent(0x9ee5c7, 0.35));
-  ghost.traverse((part) => {
+  xrayCopy.traverse((part) => {
     if ('material' in part) Object.assign(part, { material: xray, renderOrder: XRAY_ORDER.station });
   });
-  return { group, ghost, entrances };
+  return { group, xrayCopy, entrances };
 }
 
 function buildExit({ id, position, terminal }: MetroEntrance, material: Material, isUnderRoad: boolean): Object3D {

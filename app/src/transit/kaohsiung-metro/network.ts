@@ -42,14 +42,14 @@ export function* buildKaohsiungMetroNetworkInSlices(
   });
   const { structure, xrayStructure, stationObjects, pickables, setVisible, setXray, setNight } = built;
 
-  const { group, ghost, entrances } = buildAirportConcourse(
+  const { group, xrayCopy, entrances } = buildAirportConcourse(
     stationObjects.get('R4')!,
     airportStation.structure,
     data.entrances,
     roadObjects,
   );
   structure.add(group);
-  xrayStructure.add(ghost);
+  xrayStructure.add(xrayCopy);
   pickables.push(...entrances.values());
   for (const part of [structure, xrayStructure]) {
     part.traverse(clearPlatformNumbers);

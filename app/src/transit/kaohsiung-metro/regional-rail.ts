@@ -66,7 +66,7 @@ export function* buildKaohsiungRegionalRail(
 ) {
   if (!regional) return null;
   const root = namedGroup('Kaohsiung regional red-orange-light-rail');
-  const ghost = namedGroup('Regional underground rail xray');
+  const xrayRoot = namedGroup('Regional underground rail xray');
   const platform = new MeshStandardMaterial({
     color: 0xc9d3cf,
     roughness: 0.85,
@@ -132,24 +132,24 @@ export function* buildKaohsiungRegionalRail(
   for (const { solid, xray } of [interchange, ...Object.values(layers)]) {
     solid.traverse((part) => Object.assign(part, { receiveShadow: true }));
     root.add(solid);
-    ghost.add(xray);
+    xrayRoot.add(xray);
     for (const group of [solid, xray]) yield* mergeStaticMeshSteps(group);
   }
   network.root.add(root);
-  network.overlay.add(ghost);
+  network.overlay.add(xrayRoot);
 
   function syncVisibility(): void {
     root.visible = network.visible;
-    ghost.visible = network.visible && network.xray;
+    xrayRoot.visible = network.visible && network.xray;
     interchange.solid.visible = interchange.xray.visible = visibleLines.R || visibleLines.O;
     for (const line of KAOHSIUNG_LINES) layers[line].solid.visible = layers[line].xray.visible = visibleLines[line];
     network.structure.visible = visibleLines.R;
-    network.xrayStructure.visible = visibleLines.R && ghost.visible;
+    network.xrayStructure.visible = visibleLines.R && xrayRoot.visible;
   }
 
   return {
     root,
-    ghost,
+    ghost: xrayRoot,
     stationObjects,
     pickables,
     syncVisibility,

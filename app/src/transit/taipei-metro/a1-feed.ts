@@ -44,10 +44,8 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
   let trains: AirportLineTrain[] = [];
 
   function pathOf({ vehicle_type, direction }: MetroTrainReport): TrackPath | undefined {
-    return (
-      (vehicle_type === 'commuter' ? network.paths.get(`A-C-${direction}`) : undefined) ??
-      network.paths.get(`A-${direction}`)
-    );
+    const commuterPath = vehicle_type === 'commuter' ? network.paths.get(`A-C-${direction}`) : undefined;
+    return commuterPath ?? network.paths.get(`A-${direction}`);
   }
 
   const isValid = (report: MetroTrainReport, time: number): boolean =>

@@ -16,6 +16,9 @@ const NIGHT_GLOW = { glass: 0.8, platform: 0.5 };
 
 const xrayOpacity = ({ name }: Mesh) => (name === 'platform' ? 0.55 : 0.23);
 
+/** Returns the line of a track with an id such as "R-S". Undefined for northbound tracks. */
+const lineOfSouthboundTrack = (id: string): string | undefined => (id === 'S' ? WENHU : /^(\w+)-S$/.exec(id)?.[1]);
+
 /**
  * Builds the Wenhu line in detail. With the regional data, also adds Taipei's other lines. In the returned `stations`,
  * the positions are those of the built models.
@@ -74,13 +77,11 @@ export function* createTaipeiNetworkInSlices(data: TaipeiMetroData) {
 
   const overviewLines = new Group();
   for (const [id, path] of paths) {
-    const line = id === 'S' ? WENHU : /^(\w+)-S$/.exec(id)?.[1];
-    if (line)
-      overviewLines.add(
-        Object.assign(buildOverviewLine(createTrackPath({ points: simplifyTrack(path) }), identityOf(line).color), {
-          visible: true,
-        }),
-      );
+    const line = lineOfSouthboundTrack(id);
+    if (!line) continue; // one overview line for both directions
+    const overviewLine = buildOverviewLine(createTrackPath({ points: simplifyTrack(path) }), identityOf(line).color);
+    overviewLine.visible = true;
+    overviewLines.add(overviewLine);
   }
   base.root.add(Object.assign(overviewLines, { visible: false }));
 

@@ -40,7 +40,7 @@ export function* buildRegionalLinesInSlices(
   { paths, stationObjects, pickables, materials }: RegionalSite,
 ) {
   const root = namedGroup('Taipei regional rail');
-  const ghost = namedGroup('Taipei regional underground infrastructure');
+  const xrayRoot = namedGroup('Taipei regional underground infrastructure');
   const concrete = new MeshStandardMaterial({
     color: 0xbfc6c4,
     roughness: 0.85,
@@ -75,7 +75,7 @@ export function* buildRegionalLinesInSlices(
       namedMesh('Taipei elevated rail decks', deck, materials.concrete),
     );
     piers.push(...buildPiersUnder(drawn, PIER_CAP_BELOW_M));
-    ghost.add(namedMesh('Taipei underground rail xray', undergroundTrack, xray, XRAY_ORDER.track));
+    xrayRoot.add(namedMesh('Taipei underground rail xray', undergroundTrack, xray, XRAY_ORDER.track));
   }
 
   function addPickable(group: Object3D, underground = false): void {
@@ -88,7 +88,7 @@ export function* buildRegionalLinesInSlices(
       part.material = part.userData['keepsColour'] ? markPlainColour(translucent(part.material.color, 0.9)) : xray;
       part.renderOrder = XRAY_ORDER.station;
     });
-    ghost.add(copy);
+    xrayRoot.add(copy);
     pickables.push(copy);
   }
 
@@ -110,7 +110,7 @@ export function* buildRegionalLinesInSlices(
   function regionalNight(on: boolean): void {
     concrete.emissiveIntensity = on ? NIGHT_GLOW : 0;
   }
-  return { root, ghost, regionalNight };
+  return { root, ghost: xrayRoot, regionalNight };
 }
 
 function buildStation(station: TaipeiStation, paths: Paths, concrete: Material): Object3D {

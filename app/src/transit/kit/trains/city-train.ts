@@ -92,9 +92,10 @@ export function setTrainLights(train: TrainWithModel, on: boolean): void {
   }
 }
 
-export function setTrainVisible({ model, ghost }: DisplayedTrain, on: boolean, ghostOn = on): void {
+/** Shows or hides a train. `inXray` decides whether the underground view shows it, too. */
+export function setTrainVisible({ model, ghost: xrayModel }: DisplayedTrain, on: boolean, inXray = on): void {
   if (model) model.root.visible = on;
-  if (ghost) ghost.visible = on && ghostOn;
+  if (xrayModel) xrayModel.visible = on && inXray;
 }
 
 /** Removes a train from the scene and disposes the materials that only this train uses. */
