@@ -12,7 +12,7 @@ const MAX_HEIGHT_DIFFERENCE_M = 3;
  * airports.
  */
 const OVERTAKEN = {
-  /** With a smaller lead, coaches on their way to a farther bay would drive through those that stand at a nearer one. */
+  /** With a smaller lead, coaches for a farther bay would drive through those that stand at a nearer one. */
   minLeadM: 230,
   /**
    * The positions are compared this long after the later of the two reports. With a shorter time, a coach that has just

@@ -407,17 +407,17 @@ export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number
  */
 export function updatePose(coach: PreparedCoach, anchors: Polyline, now: number): CoachPose | undefined {
   const { path, motion, pose, poseAhead } = coach;
-  let road = coach.roadPosition;
+  let roadPose = coach.roadPosition;
   if (path && motion) {
-    road = poseAt(path.points, path.elevations, motion.distance + pose.visualOffsetM, pathPose);
+    roadPose = poseAt(path.points, path.elevations, motion.distance + pose.visualOffsetM, pathPose);
     poseAt(path.points, path.elevations, motion.distance + LOOKAHEAD_M, poseAhead);
   }
-  const anchor = road && findNearestAnchor(anchors, road.x, road.z);
-  if (!road || !anchor) return undefined;
-  pose.set(road.x, road.y + ABOVE_ROAD_M, road.z);
-  pose.yaw = Math.atan2(road.dx, road.dz);
-  pose.pitch = -Math.atan(road.slope);
+  const anchor = roadPose && findNearestAnchor(anchors, roadPose.x, roadPose.z);
+  if (!roadPose || !anchor) return undefined;
+  pose.set(roadPose.x, roadPose.y + ABOVE_ROAD_M, roadPose.z);
+  pose.yaw = Math.atan2(roadPose.dx, roadPose.dz);
+  pose.pitch = -Math.atan(roadPose.slope);
   pose.age = now - coach.observed_at;
-  pose.state = describeState(coach, road, anchor);
+  pose.state = describeState(coach, roadPose, anchor);
   return pose;
 }

@@ -33,6 +33,7 @@ type AlignmentOptions = {
 };
 
 const CORNER_CUT = { metres: { R: 45, O: 45, C: 18 }, shareOfLeg: 0.35 };
+const CURVE_STEP_M = 3;
 export const STEP_M = 5;
 const PLAN_WINDOW = { metres: 30, samples: 6 };
 const HEIGHT_WINDOW = { metres: 100, samples: 20 };
@@ -67,7 +68,7 @@ function roundCorner(before: TrackPoint, corner: TrackPoint, after: TrackPoint, 
   const pointTowards = (end: TrackPoint) => lerpPoint(corner, end, cutLength / (planDistance(corner, end) || 1));
   const curveStart = pointTowards(before);
   const curveEnd = pointTowards(after);
-  const steps = Math.max(2, Math.ceil((cutLength * 2) / 3));
+  const steps = Math.max(2, Math.ceil((cutLength * 2) / CURVE_STEP_M));
   return Array.from({ length: steps + 1 }, (_, k) =>
     lerpPoint(lerpPoint(curveStart, corner, k / steps), lerpPoint(corner, curveEnd, k / steps), k / steps),
   );

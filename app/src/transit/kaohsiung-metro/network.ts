@@ -116,7 +116,9 @@ function buildAirportSectionTracks(redLine: KaohsiungAlignment, stations: readon
 
 /** Removes the assumed platform numbers, because the real ones are unknown. */
 function clearPlatformNumbers({ userData }: Object3D): void {
-  (userData['platformNumbers'] as unknown[] | undefined)?.fill(null);
-  const { tracks = [], platforms = [] } = (userData['platformLayout'] ?? {}) as Partial<PlatformLayout>;
-  for (const track of [...tracks, ...platforms.flatMap(({ edges }) => edges)]) Object.assign(track, { number: null });
+  const platformNumbers: unknown[] = userData['platformNumbers'] ?? [];
+  platformNumbers.fill(null);
+  const { tracks = [], platforms = [] }: Partial<PlatformLayout> = userData['platformLayout'] ?? {};
+  const platformEdges = platforms.flatMap(({ edges }) => edges);
+  for (const numbered of [...tracks, ...platformEdges]) Object.assign(numbered, { number: null });
 }

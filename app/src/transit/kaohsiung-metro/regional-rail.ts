@@ -209,10 +209,11 @@ function createMappedSections(
     .filter(({ bridge }) => bridge)
     .flatMap(({ points }) => [points[0], points[points.length - 1]]);
   function addHeight([x, y, z]: TrackPoint): TrackPoint {
-    const rampHeights =
-      y >= 0 && y < VIADUCT.fromM
-        ? viaductEnds.map((end) => VIADUCT.heightM * (1 - Math.hypot(end[0] - x, end[2] - z) / VIADUCT.rampM))
-        : [];
+    const isOnGround = y >= 0 && y < VIADUCT.fromM;
+    if (!isOnGround) return [x, y + terrainHeight(x, z), z];
+    const rampHeights = viaductEnds.map(
+      (end) => VIADUCT.heightM * (1 - Math.hypot(end[0] - x, end[2] - z) / VIADUCT.rampM),
+    );
     return [x, Math.max(y, ...rampHeights) + terrainHeight(x, z), z];
   }
   return tracks

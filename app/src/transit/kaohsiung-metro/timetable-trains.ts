@@ -138,13 +138,14 @@ export function createKaohsiungTimetableTrains({
 
   function updateTrainList(estimates: TimetableTrainEstimate[]): void {
     const previousTrains = running;
-    running = estimates.map((estimate) => {
+    running = [];
+    for (const estimate of estimates) {
       const train = (trains.get(estimate.id) as TimetableTrain | undefined) ?? createTrain(estimate);
       const destination = kaohsiungTerminusName(estimate, data.stations);
       if (destination !== train.destination) train.mapLabel?.setLabelText(serviceHeadline(destination));
       train.destination = destination;
-      return train;
-    });
+      running.push(train);
+    }
     for (const train of previousTrains.filter((previous) => !running.includes(previous))) {
       train.mapLabel?.remove();
       disposeTrain(train);

@@ -74,7 +74,8 @@ export function listNextTrains(
 function estimateStopTimes(estimate: TaipeiArrivalEstimate, codes: readonly string[], now: number) {
   const { observed_at: observedAt, estimated_arrival_at: dueAt } = estimate;
   // An observation may be older than MAX_AGE_S, because many trains need longer than that to the next station.
-  if (!(observedAt <= now && now < estimate.expires_at)) return undefined;
+  const isCurrent = observedAt <= now && now < estimate.expires_at;
+  if (!isCurrent) return undefined;
   const departure = observedAt + estimate.stop_seconds;
   if (codes.includes(estimate.station) && now < departure) return { arrival: observedAt, departure };
   // After its due time, a train counts as standing at the station until the estimate expires. The scene shows it there,

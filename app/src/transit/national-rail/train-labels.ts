@@ -81,19 +81,24 @@ export function bindNationalTrainLabels(
       : undefined;
   const isActive = () => !lifetime.signal.aborted && isPageVisible() && layer.root.visible;
 
+  /** Requests a station's departures, and moves the trains by them from then on. */
+  async function requestDepartures(stationId: string): Promise<NationalRailDepartures> {
+    const { signal } = generation;
+    const payload = await fetchNationalRailDepartures(airport, stationId, signal, fetcher);
+    if (signal.aborted) throw createOutdatedError();
+    const now = pageClock.nowS();
+    const hadValidRows = tracker.hasValidRows(stationId, now);
+    tracker.ingest(stationId, payload, now);
+    if (!hadValidRows && tracker.hasValidRows(stationId, now)) mustPlaceTrainsAgain = true;
+    return payload;
+  }
+
   function read(stationId: string): Promise<NationalRailDepartures> {
     if (!isActive()) return Promise.reject(createOutdatedError());
     const lastRequest = requests.get(stationId);
-    if (lastRequest && deviceClock.now() - lastRequest.at < POLL_MS) return lastRequest.answer;
-    const { signal } = generation;
-    const answer = fetchNationalRailDepartures(airport, stationId, signal, fetcher).then((payload) => {
-      if (signal.aborted) throw createOutdatedError();
-      const now = pageClock.nowS();
-      const hadValidRows = tracker.hasValidRows(stationId, now);
-      tracker.ingest(stationId, payload, now);
-      if (!hadValidRows && tracker.hasValidRows(stationId, now)) mustPlaceTrainsAgain = true;
-      return payload;
-    });
+    const isReusable = lastRequest !== undefined && deviceClock.now() - lastRequest.at < POLL_MS;
+    if (isReusable) return lastRequest.answer;
+    const answer = requestDepartures(stationId);
     requests.set(stationId, { at: deviceClock.now(), answer });
     return answer;
   }

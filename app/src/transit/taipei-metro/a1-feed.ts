@@ -65,7 +65,7 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
   }
 
   /** Returns the train of a report. Undefined if the train is not near the scene, and so must not be drawn. */
-  function findOrCreateTrain(report: MetroTrainReport): AirportLineTrain | undefined {
+  function updateOrCreateTrain(report: MetroTrainReport): AirportLineTrain | undefined {
     const { id, direction, vehicle_type } = report;
     const previous = trains.find((train) => train.id === id);
     if (previous && previous.report.observed_at > report.observed_at) return previous;
@@ -87,7 +87,11 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     feed = report;
     feedReceivedAt = receivedAt;
     const reports = new Map(report?.trains.map((train) => [train.id, train]));
-    const updatedTrains = [...reports.values()].map(findOrCreateTrain).filter((train) => train !== undefined);
+    const updatedTrains: AirportLineTrain[] = [];
+    for (const trainReport of reports.values()) {
+      const train = updateOrCreateTrain(trainReport);
+      if (train) updatedTrains.push(train);
+    }
     for (const train of trains) if (!updatedTrains.includes(train)) entries.remove(train);
     for (const train of updatedTrains) entries.trains.set(train.id, train);
     trains = updatedTrains;

@@ -125,7 +125,8 @@ export function layoutStationPlatforms(
       case 'mixed': {
         const four = [south, south, north, north].map((track, i): StationTrack => {
           const number = station.track_directions_swapped ? 4 - i : i + 1;
-          if (i === 0 || i === 3) return { ...track, number, service: 'commuter' };
+          const isOuterTrack = i === 0 || i === 3;
+          if (isOuterTrack) return { ...track, number, service: 'commuter' };
           return { ...track, number, service: 'express', z: Math.sign(track.z) * INNER_TRACK_Z, mapped: false };
         });
         return {

@@ -272,8 +272,9 @@ export function createClipPlayer<Clip extends { url: string }>({
       releaseMediaEntry();
       if (isHidden()) stop();
     }
-    if (muted === !metro) return;
+    const wasMuted = muted;
     muted = !metro;
+    if (muted === wasMuted) return;
     if (!muted) {
       retry();
       return;

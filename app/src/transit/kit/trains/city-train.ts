@@ -82,13 +82,13 @@ export function addTrainModel(train: TrainWithModel, id: string, model: CityTrai
 
 /** Switches the lights of a train, also in the underground view. */
 export function setTrainLights(train: TrainWithModel, on: boolean): void {
-  const { model, meshes, ghostMeshes } = train;
-  if (on === train.cabinLit || !model || !meshes || !ghostMeshes) return;
+  const { model, meshes, ghostMeshes: xrayMeshes } = train;
+  if (on === train.cabinLit || !model || !meshes || !xrayMeshes) return;
   train.cabinLit = on;
   model.night(on);
   for (let i = 0; i < meshes.length; i++) {
-    (ghostMeshes[i].material as MeshStandardMaterial).color.copy((meshes[i].material as MeshStandardMaterial).color);
-    ghostMeshes[i].visible = meshes[i].visible;
+    (xrayMeshes[i].material as MeshStandardMaterial).color.copy((meshes[i].material as MeshStandardMaterial).color);
+    xrayMeshes[i].visible = meshes[i].visible;
   }
 }
 

@@ -49,7 +49,7 @@ function paintNoseTip(car: CarPainter, stripe: number): void {
   car.add(buildCarEndStrip({ ...face, y0: 0.78, y1: 1.12, xAt: () => -0.018 }), stripe);
 }
 
-/** Paints the front of a train of the conventional railway. Its lights are white at the front cab, and red at the rear. */
+/** Paints the front of a conventional train, with white lights for the front cab and red ones for the rear cab. */
 export function paintEmuFront(car: CarPainter, spec: NationalTrainSpec, isFrontCab: boolean): void {
   paintEmuWindscreen(car, spec);
   for (const side of BOTH_SIDES) {

@@ -15,8 +15,8 @@ const SIDE_LAYOUTS = {
 const DOOR = { fromEndM: 1.05, toWindowM: 1.08, y: 1.98 };
 const WINDOW_Y = 2.58;
 /**
- * Distances from the body to the painted layers, in metres. Higher layers cover lower ones. On the high-speed train, the
- * `livery` covers the doors. On the other trains, the doors cover the `stripe`.
+ * Distances from the body to the painted layers, in metres. Higher layers cover lower ones. On the high-speed train,
+ * the `livery` covers the doors. On the other trains, the doors cover the `stripe`.
  */
 const LIFT = { stripe: 0.012, frame: 0.024, leaf: 0.036, livery: 0.048, pane: 0.05 };
 const CURVED_STEPS = 24;

@@ -62,7 +62,8 @@ export function* addStandingTrainsInSlices(
       if (!site) continue;
       const center = clampToTrack(site.path, site.distance, length);
       const train = pool.add(type, site.path.level === 'tunnel');
-      placeOnPath(train, site.path, center, 1);
+      const towardsRear = 1; // any direction will do
+      placeOnPath(train, site.path, center, towardsRear);
       if (Math.abs(center - site.distance) <= length / 2) train.stationId = site.stationId;
       takenPositions.push(site.path.sample(center));
       yield;

@@ -33,7 +33,9 @@ const SAME_LINE_M = 55;
 function findLastCenter(train: NationalTrain, { route, sign }: ActiveNationalService): number | undefined {
   const { lastRoute, lastCenter, lastSign } = train;
   if (!lastRoute || lastCenter === undefined) return undefined;
-  if (lastRoute === route) return lastSign === sign ? lastCenter : undefined;
+  const hasTurnedRound = lastRoute === route && lastSign !== sign;
+  if (hasTurnedRound) return undefined;
+  if (lastRoute === route) return lastCenter;
   const { distance, at } = nearestTrackPoint(route.path, lastRoute.path.sample(lastCenter));
   return distance > SAME_LINE_M ? undefined : at;
 }
