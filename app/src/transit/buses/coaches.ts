@@ -396,9 +396,11 @@ export function advanceCoach(coach: PreparedCoach, anchors: Polyline, now: numbe
 export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number): CoachPose | undefined {
   const isPlaced = coach.path === undefined || coach.motion?.key === coach.path.key;
   if (!isPlaced) return advanceCoach(coach, anchors, now, 0);
-  if (hasUsableReport(coach, anchors, now)) return updatePose(coach, anchors, now);
-  resetMotion(coach);
-  return undefined;
+  if (!hasUsableReport(coach, anchors, now)) {
+    resetMotion(coach);
+    return undefined;
+  }
+  return updatePose(coach, anchors, now);
 }
 
 /**

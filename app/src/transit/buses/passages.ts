@@ -118,11 +118,9 @@ export function findLikeliestPassage(
     }
     const along = MathUtils.lerp(distances[i - 1], distances[i], projectOntoSegment(from, to, x, z));
     const unexpectedM = Math.min(...expectedDistances.map((expected) => Math.abs(along - expected)));
-    const cost =
-      distance +
-      (facing ? (1 - cosineBetween(facing, from, to)) * WRONG_HEADING_COST_M : 0) +
-      Math.min(UNEXPECTED_COST.maxM, unexpectedM * UNEXPECTED_COST.perMetre) -
-      along * LATER_PASSAGE_BONUS;
+    const headingCost = facing ? (1 - cosineBetween(facing, from, to)) * WRONG_HEADING_COST_M : 0;
+    const unexpectedCost = Math.min(UNEXPECTED_COST.maxM, unexpectedM * UNEXPECTED_COST.perMetre);
+    const cost = distance + headingCost + unexpectedCost - along * LATER_PASSAGE_BONUS;
     if (cost < likeliest.cost) Object.assign(likeliest, { cost, along });
   }
   return likeliest;

@@ -116,14 +116,15 @@ export function buildStationSoundRows(
     const line = estimate.line || WENHU;
     const departsAt = observedAt + dwellS;
     const isCurrent = Number.isFinite(expiresAt) && departsAt < expiresAt && observedAt <= now && now < expiresAt;
-    if (!LINES_WITH_SOUND.includes(line) || !(dwellS > 0 && dwellS <= MAX_DWELL_S) || !isCurrent) continue;
+    const isDwellPlausible = dwellS > 0 && dwellS <= MAX_DWELL_S;
+    if (!LINES_WITH_SOUND.includes(line) || !isDwellPlausible || !isCurrent) continue;
     const trip_id = [line, estimate.station, direction, observedAt].join('/');
     const row = { station, line, direction, trip_id, time_basis: 'source-update-and-estimated-segment' };
     if (estimate.station === station)
       rows.set(trip_id, { ...row, arrival: observedAt, departure: departsAt, events: ['doors'] });
-    if (line !== WENHU && estimate.next_station === station && runS > 0 && departsAt + runS <= expiresAt) {
-      rows.set(trip_id, { ...row, arrival: departsAt + runS, departure: departsAt + runS, events: ['arrival'] });
-    }
+    const arrivesAt = departsAt + runS;
+    if (line !== WENHU && estimate.next_station === station && runS > 0 && arrivesAt <= expiresAt)
+      rows.set(trip_id, { ...row, arrival: arrivesAt, departure: arrivesAt, events: ['arrival'] });
   }
   return [...rows.values()].sort((a, b) => a.arrival - b.arrival);
 }
