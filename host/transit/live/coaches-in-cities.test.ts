@@ -19,7 +19,7 @@ import { openFrameLoop, type Pace, playFrames } from '../../../app/src/scene/fra
 import { createCoachLayer } from '../../../app/src/transit/buses/coach-layer';
 import { REQUEST_INTERVAL_S } from '../../../app/src/transit/buses/coach-playback';
 import { createCoachTraffic } from '../../../app/src/transit/buses/coach-traffic';
-import { coachPoseAt } from '../../../app/src/transit/buses/coaches';
+import { advanceCoach } from '../../../app/src/transit/buses/coaches';
 import { readBusNetwork } from '../../../app/src/transit/buses/network';
 import { poseAt } from '../../../app/src/transit/buses/roads/road-pose';
 import { createCoachRoadRouterInSlices } from '../../../app/src/transit/buses/roads/router';
@@ -129,7 +129,7 @@ test.each((['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const).flatMap((icao) => [[icao, 
         await traffic.onNetworkChange();
       }
       for (const coach of traffic.coaches) {
-        const pose = coachPoseAt(coach, traffic.anchors, NOON + passed, 0.25);
+        const pose = advanceCoach(coach, traffic.anchors, NOON + passed, 0.25);
         if (!pose) {
           last.delete(coach.id);
           continue;

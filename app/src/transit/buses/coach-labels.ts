@@ -51,5 +51,10 @@ export function createCoachLabels(parent: HTMLElement | null, camera: Camera, on
     frame++;
   }
 
-  return { show, commit };
+  function removeAll(): void {
+    for (const { label } of labels.values()) label.element.remove();
+    labels.clear();
+  }
+
+  return { show, commit, removeAll };
 }

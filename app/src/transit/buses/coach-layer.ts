@@ -48,8 +48,8 @@ type CoachLayerOptions = {
 };
 
 /**
- * How soon to request again after an offline response. If the last request only took too long, its live response has
- * been cached by then.
+ * How soon to request again after an offline response. If there was one only because the server took too long, the
+ * server has cached the live data by then, and responds at once.
  */
 const OFFLINE_RETRY_MS = 10_000;
 const TEXT_INTERVAL_S = 5;
@@ -189,7 +189,7 @@ export function createCoachLayer({
     if (isDisposed) return;
     isDisposed = true;
     feed.dispose();
-    labels.commit(); // Nothing was shown since the last commit, so this removes all labels.
+    labels.removeAll();
     fleet.dispose();
     routeLine.dispose();
     group.removeFromParent();

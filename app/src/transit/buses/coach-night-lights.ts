@@ -152,7 +152,10 @@ export function createCoachNightLights({
       root.visible = night && count > 0 && parent.visible;
       spotLitBuses.fill(undefined);
       if (root.visible) {
-        for (let slot = 0; slot < count * 2; slot++) placeLamps(items[slot >> 1], slot);
+        for (let bus = 0; bus < count; bus++) {
+          placeLamps(items[bus], 2 * bus);
+          placeLamps(items[bus], 2 * bus + 1);
+        }
         for (const mesh of meshes) {
           mesh.count = count * 2;
           mesh.instanceMatrix.needsUpdate = true;
@@ -161,7 +164,7 @@ export function createCoachNightLights({
           spotLitBuses[bus] = pickBusForSpots(items, count, camera.position, selected);
         }
       }
-      for (let slot = 0; slot < spots.length; slot++) aimSpot(spots[slot], slot, spotLitBuses[slot >> 1]);
+      for (let slot = 0; slot < spots.length; slot++) aimSpot(spots[slot], slot, spotLitBuses[Math.floor(slot / 2)]);
     },
     dispose() {
       for (const geometry of new Set(meshes.map((mesh) => mesh.geometry))) geometry.dispose();

@@ -13,7 +13,10 @@ import { rotateAndMove } from '../../scene/blocks/geometry/turned-shape';
 
 // All positions are in the coach's frame, in metres: x across with the doors on the +x side, y up, z forward.
 
-/** Materials of a coach. The vehicle package stores the geometry in the same order. */
+/**
+ * Materials of a coach. Do not reorder them: the file with the prebuilt vehicle models stores the coach's geometry in
+ * the same order.
+ */
 const FINISHES = {
   white: { color: 0xe9eeeb, roughness: 0.48 },
   paint: { color: 0xffffff, roughness: 0.42 }, // white, because each vehicle has a colour of its own

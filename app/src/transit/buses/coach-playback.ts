@@ -3,12 +3,13 @@ import type { PlanPoint } from '../../core/plan';
 import { isOutdated } from './arrivals';
 import { queueBehindOthers } from './coach-queue';
 import {
-  coachPoseAt,
+  advanceCoach,
   drawnPositionOnPath,
   keepDrawnPosition,
   MAX_EXTRAPOLATION_S,
   type PreparedCoach,
   resetMotion,
+  updatePose,
 } from './coaches';
 
 export const REQUEST_INTERVAL_S = 30;
@@ -19,8 +20,8 @@ const STEP_S = 0.25;
  */
 const MAX_SIMULATED_GAP_S = REQUEST_INTERVAL_S;
 /**
- * Maximum wait for a response. One that comes later takes effect on arrival, not from the moment when its request was
- * due.
+ * Maximum wait for a response. One that comes later is applied from now on, without simulating again the time since its
+ * request.
  */
 const MAX_RESPONSE_DELAY_S = 5;
 /** Time after its last report by which every coach has stopped. */
@@ -53,7 +54,7 @@ export function createCoachSimulation() {
     simulatedUntil = now;
     drawnCoaches.length = 0;
     for (const coach of coaches) {
-      const isVisible = coachPoseAt(coach, simulation.anchors, now, dt) !== undefined;
+      const isVisible = advanceCoach(coach, simulation.anchors, now, dt) !== undefined;
       if (isVisible) drawnCoaches.push(coach);
     }
     for (const coach of drawnCoaches) addToQueue(coach, now);
@@ -64,7 +65,7 @@ export function createCoachSimulation() {
     for (let attempt = 0; attempt < drawnCoaches.length; attempt++) {
       const wasMovedBack = queueBehindOthers(coach, drawnCoaches);
       if (!wasMovedBack) return;
-      coachPoseAt(coach, simulation.anchors, now); // updates its pose
+      updatePose(coach, simulation.anchors, now);
     }
   }
 
@@ -94,35 +95,39 @@ export function createCoachSimulation() {
   }
 
   /**
-   * Decides from which moment a response takes effect. Usually, this is when its request was due, even if the page sent
-   * the request late or the response took a while. So coaches have the same positions on every device, and queue in the
-   * same order.
+   * Decides how a response is applied. Usually, the time since its request was due is simulated again, even if the page
+   * sent the request late or the response took a while. So coaches have the same positions on every device, and queue
+   * in the same order.
    */
-  function chooseStartOfUpdate(): 'last reports' | 'due time of request' | 'now' | 'not yet' {
-    if (isOutOfDate) return 'last reports';
-    // NaN if no frame was simulated since the page was opened. The response then takes effect now, too.
+  function chooseUpdateMethod(): 'restart from reports' | 'replay since request' | 'continue from now' | 'wait' {
+    if (isOutOfDate) return 'restart from reports';
+    // NaN if no frame was simulated since the page was opened. The coaches then continue from now, too.
     const responseDelayS = simulatedUntil - lastRequest.simulatedUntil;
     const hasArrivedInTime = responseDelayS < MAX_RESPONSE_DELAY_S;
-    if (!hasArrivedInTime) return 'now';
+    if (!hasArrivedInTime) return 'continue from now';
     // On a slow page, the simulation may not yet have reached the moment when the request was due.
-    return simulatedUntil >= lastRequest.dueAt ? 'due time of request' : 'not yet';
+    return simulatedUntil >= lastRequest.dueAt ? 'replay since request' : 'wait';
   }
 
-  /** Applies a response. If it cannot take effect yet, `update` tries again. */
+  /** Applies a response. If it must wait, `update` tries again. */
   function applyUpdate(createCoaches: () => PreparedCoach[]): void {
-    const start = chooseStartOfUpdate();
-    if (start === 'not yet') return;
+    const method = chooseUpdateMethod();
+    if (method === 'wait') return;
     createUpdatedCoaches = undefined;
-    if (start === 'last reports') {
-      simulation.coaches = createCoaches();
-      isOutOfDate = simulation.coaches.length === 0;
-      simulatedUntil = -Infinity; // `update` then computes all positions from the last reports
+    if (method === 'restart from reports') {
+      restartFromReports(createCoaches);
       return;
     }
     const drawnPositions = new Map(simulation.coaches.map((coach) => [coach.id, drawnPositionOnPath(coach)]));
-    if (start === 'due time of request') replaySinceRequest(createCoaches);
+    if (method === 'replay since request') replaySinceRequest(createCoaches);
     else simulation.coaches = createCoaches();
     for (const coach of simulation.coaches) keepDrawnPosition(coach, drawnPositions.get(coach.id));
+  }
+
+  function restartFromReports(createCoaches: () => PreparedCoach[]): void {
+    simulation.coaches = createCoaches();
+    isOutOfDate = simulation.coaches.length === 0;
+    simulatedUntil = -Infinity; // so that `update` computes all positions from the last reports
   }
 
   function replaySinceRequest(createCoaches: () => PreparedCoach[]): void {

@@ -8,12 +8,18 @@ const BRAKING_MPS2 = 1.2;
 const SCAN = { stepM: 4, maxLateralM: 3 };
 const MAX_HEIGHT_DIFFERENCE_M = 3;
 /**
- * A coach that is `minLeadM` ahead of another one has overtaken it, and does not wait for it. Their positions are
- * compared `afterReportS` after the later of their reports. Both values were measured at all airports. With a smaller
- * distance, coaches that stop at the second bay drive through those at the first. With a shorter time, a coach that has
- * just departed waits for the others until its next report.
+ * A coach does not wait for another one that it has overtaken by its reports. Both values were found by trials at all
+ * airports.
  */
-const OVERTAKEN = { minLeadM: 230, afterReportS: 20 };
+const OVERTAKEN = {
+  /** With a smaller lead, coaches for a farther bay would drive through those that stand at a nearer one. */
+  minLeadM: 230,
+  /**
+   * The positions are compared this long after the later of the two reports. With a shorter time, a coach that has just
+   * departed would wait for the others until its next report.
+   */
+  afterReportS: 20,
+};
 
 const scannedPose = createRoadPose();
 const nearbyCoaches: PreparedCoach[] = [];
@@ -34,7 +40,7 @@ export function queueBehindOthers(coach: PreparedCoach, drawn: readonly Prepared
   const scanAheadM = MIN_SPACING_M + LOOKAHEAD_M + SCAN.stepM + brakingDistance(motion.speed);
   collectNearbyCoaches(coach, drawn, scanAheadM + LOOKAHEAD_M, isNew);
   if (nearbyCoaches.length === 0) return false;
-  // This loop is one function, because numbers that pass between functions would allocate memory in every frame.
+  // Not split into functions: V8 may allocate memory for each fractional number that is passed to one, in every frame.
   for (let scannedM = -scanBackM; scannedM < scanAheadM; scannedM += SCAN.stepM) {
     poseAt(path.points, path.elevations, motion.distance + scannedM, scannedPose);
     for (let i = 0; i < nearbyCoaches.length; i++) {
@@ -68,18 +74,19 @@ export function queueBehindOthers(coach: PreparedCoach, drawn: readonly Prepared
 
 const brakingDistance = (speed: number): number => speed ** 2 / (2 * BRAKING_MPS2);
 
-/** Fills `nearbyCoaches`. Leaves out coaches that already wait for `coach`, unless `coach` is new. */
+/** Fills `nearbyCoaches`. Followers are the coaches that already wait for `coach`. */
 function collectNearbyCoaches(
   coach: PreparedCoach,
   drawn: readonly PreparedCoach[],
   withinM: number,
-  isNew: boolean,
+  includeFollowers: boolean,
 ): void {
   nearbyCoaches.length = 0;
   for (let i = 0; i < drawn.length; i++) {
     const other = drawn[i];
-    const isWaitingForCoach = other.queuedBehind === coach.id;
-    if (other.id === coach.id || (isWaitingForCoach && !isNew)) continue;
+    if (other.id === coach.id) continue;
+    const isFollower = other.queuedBehind === coach.id;
+    if (isFollower && !includeFollowers) continue;
     const squaredDistance = (other.pose.x - coach.pose.x) ** 2 + (other.pose.z - coach.pose.z) ** 2;
     if (squaredDistance < withinM ** 2) nearbyCoaches.push(other);
   }
@@ -100,7 +107,8 @@ function distanceAheadOf(pathPose: RoadPose, x: number, z: number, dx: number, d
 /**
  * Whether a coach has overtaken another one that is drawn `aheadM` ahead of it. Compares their estimated positions
  * shortly after the later of their two reports, because estimated positions are the same on every device. Drawn
- * positions depend on when a device received the reports, and two seconds could decide for minutes which coach waits.
+ * positions depend on when a device received the reports: if one received them two seconds later than another, a
+ * different coach could wait there, for minutes.
  */
 function hasOvertaken(coach: PreparedCoach, other: PreparedCoach, aheadM: number): boolean {
   const time = Math.max(coach.observed_at, other.observed_at) + OVERTAKEN.afterReportS;

@@ -55,8 +55,8 @@ export type PreparedCoach = BusVehicle & {
   /** Speed at which the coach continues after its report, m/s. */
   cruiseSpeed: number;
   /**
-   * Distance along the path at which the coach was last reported standing. −Infinity if it never was, undefined if it
-   * is new.
+   * Distance along the path at which the coach was last reported standing, or `NEVER_STANDING`. Undefined for a new
+   * coach.
    */
   lastStandingDistance: number | undefined;
   /** Pose on the nearest road, for a coach without a path. */
@@ -100,6 +100,8 @@ const MAX_SPEED_MPS = 60 / 3.6;
  */
 const CATCH_UP = { minLagM: 30, minSpeed: 50 / 3.6 };
 const STANDING_MPS = 0.1;
+/** The `lastStandingDistance` of a coach that has been driving in all its reports. */
+const NEVER_STANDING = -Infinity;
 /**
  * If a coach would have to drive more slowly than this to reach its stop at the due time, the due time belongs to a
  * later coach.
@@ -202,9 +204,9 @@ function planDrive(
   dueBuses: readonly DueBus[],
   previous: PreparedCoach | undefined,
 ): Drive {
-  const isStanding = reportedSpeed(vehicle) === 0;
-  const previousStandingDistance = previous && (previous.lastStandingDistance ?? -Infinity);
-  const lastStandingDistance = isStanding ? offset : previousStandingDistance;
+  let lastStandingDistance: number | undefined;
+  if (reportedSpeed(vehicle) === 0) lastStandingDistance = offset;
+  else if (previous) lastStandingDistance = previous.lastStandingDistance ?? NEVER_STANDING;
   const nextStop = findNextStop(path.points, offset, dueBuses, lastStandingDistance);
   return {
     path,
@@ -284,8 +286,8 @@ function estimateCruiseSpeed(vehicle: BusVehicle, toStopM: number, dueInS: numbe
   const speed = reportedSpeed(vehicle);
   const toFarthestBayM = toStopM + MAX_BAY_OFFSET_M;
   const speedToArriveWhenDue = toFarthestBayM / dueInS;
-  const isDueTimeOfThisCoach = speedToArriveWhenDue > MIN_CRUISE_MPS;
-  return isDueTimeOfThisCoach ? Math.min(speed, speedToArriveWhenDue) : speed;
+  const isDueTimePlausible = speedToArriveWhenDue > MIN_CRUISE_MPS;
+  return isDueTimePlausible ? Math.min(speed, speedToArriveWhenDue) : speed;
 }
 
 /** Returns how far along its path a coach should be at `time` according to its last report. */
@@ -371,44 +373,53 @@ function describeState(
   return cosine < -MIN_TOWARDS_COSINE ? 'leaving' : 'driving';
 }
 
+/** Whether a coach's last report is recent, and from a place where coaches are shown. */
+function hasUsableReport({ observed_at, point }: PreparedCoach, anchors: Polyline, now: number): boolean {
+  const age = now - observed_at;
+  return !Number.isNaN(age) && !isOutdated(age) && findNearestAnchor(anchors, point[0], point[1]) !== undefined;
+}
+
 /**
- * Updates and returns the coach's own pose record. Returns undefined while the coach is not visible. If `dt` is given,
- * the coach first moves by that many seconds.
+ * Moves a coach by `dt` seconds. Returns its new pose, which is the coach's own record, or undefined while the coach is
+ * not visible.
  */
-export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number, dt?: number): CoachPose | undefined {
-  const { path, point } = coach;
-  const age = now - coach.observed_at;
-  if (Number.isNaN(age) || isOutdated(age) || !findNearestAnchor(anchors, point[0], point[1])) {
+export function advanceCoach(coach: PreparedCoach, anchors: Polyline, now: number, dt: number): CoachPose | undefined {
+  if (!hasUsableReport(coach, anchors, now)) {
     resetMotion(coach);
     return undefined;
   }
-  if (path) {
-    const isPlacedOnPath = coach.motion?.key === path.key;
-    if (dt !== undefined || !isPlacedOnPath) moveAlongPath(coach, path, now, dt ?? 0);
-  }
-  return updatePose(coach, anchors, age);
+  if (coach.path) moveAlongPath(coach, coach.path, now, dt);
+  return updatePose(coach, anchors, now);
 }
 
-/** Writes a coach's pose from its position on its path, or on the nearest road. Undefined if no anchor is near. */
-function updatePose(coach: PreparedCoach, anchors: Polyline, age: number): CoachPose | undefined {
-  const { pose } = coach;
-  const road = coach.path ? poseOnPath(coach, coach.path) : coach.roadPosition;
-  const anchor = road && findNearestAnchor(anchors, road.x, road.z);
-  if (!road || !anchor) return undefined;
-  pose.set(road.x, road.y + ABOVE_ROAD_M, road.z);
-  pose.yaw = Math.atan2(road.dx, road.dz);
-  pose.pitch = -Math.atan(road.slope);
-  pose.age = age;
-  pose.state = describeState(coach, road, anchor);
-  return pose;
+/** Like `advanceCoach`, but the coach does not move. If it has no motion on its path yet, it is placed there. */
+export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number): CoachPose | undefined {
+  const isPlaced = coach.path === undefined || coach.motion?.key === coach.path.key;
+  if (!isPlaced) return advanceCoach(coach, anchors, now, 0);
+  if (!hasUsableReport(coach, anchors, now)) {
+    resetMotion(coach);
+    return undefined;
+  }
+  return updatePose(coach, anchors, now);
 }
 
 /**
- * Returns a coach's pose on its path, and updates its `poseAhead`. The pavement is not checked, because paths lie on
- * roads everywhere.
+ * Writes a coach's pose from its position on its path, or on the nearest road. Returns undefined if no anchor is near.
+ * The pavement under a path is not checked, because paths lie on roads everywhere.
  */
-function poseOnPath({ motion, pose, poseAhead }: PreparedCoach, path: RoutePiece): RoadPose | undefined {
-  const { distance } = motion!;
-  poseAt(path.points, path.elevations, distance + LOOKAHEAD_M, poseAhead);
-  return poseAt(path.points, path.elevations, distance + pose.visualOffsetM, pathPose);
+export function updatePose(coach: PreparedCoach, anchors: Polyline, now: number): CoachPose | undefined {
+  const { path, motion, pose, poseAhead } = coach;
+  let roadPose = coach.roadPosition;
+  if (path && motion) {
+    roadPose = poseAt(path.points, path.elevations, motion.distance + pose.visualOffsetM, pathPose);
+    poseAt(path.points, path.elevations, motion.distance + LOOKAHEAD_M, poseAhead);
+  }
+  const anchor = roadPose && findNearestAnchor(anchors, roadPose.x, roadPose.z);
+  if (!roadPose || !anchor) return undefined;
+  pose.set(roadPose.x, roadPose.y + ABOVE_ROAD_M, roadPose.z);
+  pose.yaw = Math.atan2(roadPose.dx, roadPose.dz);
+  pose.pitch = -Math.atan(roadPose.slope);
+  pose.age = now - coach.observed_at;
+  pose.state = describeState(coach, roadPose, anchor);
+  return pose;
 }

@@ -47,7 +47,7 @@ export type BusVehicle = RouteIdentity &
 export type BusRoutePath = RouteIdentity & { points: GeoPoint[] };
 
 type BusRealtime = {
-  /** "offline" if the native app has no live data and responds with the packaged stops. */
+  /** "offline" if the app could not reach the server, and used the list of stops that is installed with the map. */
   status: string;
   message: string;
   fetched_at: number;

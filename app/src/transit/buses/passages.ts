@@ -21,7 +21,7 @@ const MAX_STOP_DISTANCE_M = 60;
 /** Maximum distance along the road between a stop's position and a coach's own bay. At Taoyuan it is 84 m. */
 export const MAX_BAY_OFFSET_M = 90;
 /** Estimated distance to the bay for a coach that is already beyond the stop's position. */
-const DISTANCE_TO_BAY_M = 35;
+const ESTIMATED_DISTANCE_TO_BAY_M = 35;
 /**
  * How many metres farther away a road counts if it runs at a right angle to the coach's heading. A road in the opposite
  * direction counts twice as many.
@@ -86,8 +86,9 @@ export function findNextStop(
     if (!stop) continue;
     const { along: stopDistance, distance: distanceToRoute } = findStopPassage(route, stop);
     if (distanceToRoute >= MAX_STOP_DISTANCE_M || hasServed(stopDistance)) continue;
-    const isBayBeyondStop = stopDistance <= coachDistance;
-    const bayDistance = isBayBeyondStop ? coachDistance + DISTANCE_TO_BAY_M : stopDistance;
+    // A coach beyond the mapped position of a stop that it has not served is still on its way to its bay there.
+    const isBeyondMappedStop = stopDistance <= coachDistance;
+    const bayDistance = isBeyondMappedStop ? coachDistance + ESTIMATED_DISTANCE_TO_BAY_M : stopDistance;
     if (bayDistance < next.along) next = { along: bayDistance, dueAt };
   }
   return next;
@@ -95,14 +96,14 @@ export function findNextStop(
 
 /**
  * Finds where on its route a coach is. If the route uses a road twice, in both directions or in a loop, the passage in
- * the coach's direction wins, and then the one nearest to an `expected` distance. A coach far from all of them has
- * passed all stops, so the later passage wins.
+ * the coach's direction wins, and then the one nearest to an expected distance. If no expected distance is near, the
+ * coach has probably passed its last stop, so the later passage wins.
  */
 export function findLikeliestPassage(
   points: Polyline,
   [x, z]: PlanPoint,
   facing: PlanPoint | undefined,
-  expected: readonly number[],
+  expectedDistances: readonly number[],
 ) {
   const distances = cachedDistances(points);
   const likeliest = { cost: Infinity, along: 0 };
@@ -116,12 +117,10 @@ export function findLikeliestPassage(
       continue;
     }
     const along = MathUtils.lerp(distances[i - 1], distances[i], projectOntoSegment(from, to, x, z));
-    const unexpectedM = Math.min(...expected.map((place) => Math.abs(along - place)));
-    const cost =
-      distance +
-      (facing ? (1 - cosineBetween(facing, from, to)) * WRONG_HEADING_COST_M : 0) +
-      Math.min(UNEXPECTED_COST.maxM, unexpectedM * UNEXPECTED_COST.perMetre) -
-      along * LATER_PASSAGE_BONUS;
+    const unexpectedM = Math.min(...expectedDistances.map((expected) => Math.abs(along - expected)));
+    const headingCost = facing ? (1 - cosineBetween(facing, from, to)) * WRONG_HEADING_COST_M : 0;
+    const unexpectedCost = Math.min(UNEXPECTED_COST.maxM, unexpectedM * UNEXPECTED_COST.perMetre);
+    const cost = distance + headingCost + unexpectedCost - along * LATER_PASSAGE_BONUS;
     if (cost < likeliest.cost) Object.assign(likeliest, { cost, along });
   }
   return likeliest;

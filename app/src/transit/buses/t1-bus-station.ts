@@ -74,9 +74,9 @@ export function buildT1BusStation(
   const floor = opening.floor_y ?? T1_BUS_FLOOR_Y;
   const top = floor + T1_PLATFORM_RISE_M;
   const paint = createPaint();
-  const root = placeInTerminalFrame(buildLane(opening, floor, paint), 'T1');
-  const station = placeInTerminalFrame(buildPlatform(top, paint), 'T1');
-  model.groups.roads.add(root, station);
+  const lane = placeInTerminalFrame(buildLane(opening, floor, paint), 'T1');
+  const platform = placeInTerminalFrame(buildPlatform(top, paint), 'T1');
+  model.groups.roads.add(lane, platform);
 
   model.lights.add(({ street }) => paint.light.setValues({ emissiveIntensity: NIGHT_GLOW * street }));
 
@@ -89,7 +89,7 @@ export function buildT1BusStation(
     );
     return isInPit ? floor : 0;
   }
-  return { root, station, heightAt, opening, anchor: T1_BUS_ANCHOR };
+  return { root: lane, station: platform, heightAt, opening, anchor: T1_BUS_ANCHOR };
 }
 
 function createRibbonMesh(name: string, positions: number[], material: Material, index?: number[]): Mesh {

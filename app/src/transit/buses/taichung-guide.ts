@@ -60,7 +60,9 @@ export function bindTransportGuide({
   function selectBay(chosen: number): void {
     bay = chosen;
     for (const tab of content.querySelectorAll<HTMLElement>('[data-guide-bay]')) {
-      tab.setAttribute('aria-pressed', String(tab.classList.toggle('active', tab.dataset['guideBay'] === String(bay))));
+      const isSelected = tab.dataset['guideBay'] === String(bay);
+      tab.classList.toggle('active', isSelected);
+      tab.setAttribute('aria-pressed', String(isSelected));
     }
     for (const page of content.querySelectorAll<HTMLElement>('[data-guide-platform]')) {
       page.hidden = page.dataset['guidePlatform'] !== String(bay);

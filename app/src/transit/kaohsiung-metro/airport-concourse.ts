@@ -2,7 +2,7 @@ import { type Material, type Mesh, type Object3D, Raycaster, Vector3 } from 'thr
 import { matte, translucent } from '../kit/network/materials';
 import { markPlainColour } from '../kit/network/still-batches';
 import { namedBox, namedGroup } from '../kit/network/track-parts';
-import { GHOST_ORDER } from '../kit/network/underground-view';
+import { XRAY_ORDER } from '../kit/network/underground-view';
 import type { MetroEntrance, TrackPoint } from '../kit/network-data';
 import type { KaohsiungStation } from './rail-data';
 
@@ -81,12 +81,12 @@ export function buildAirportConcourse(
     entrances.set(exit.id, built);
   }
 
-  const ghost = group.clone();
+  const xrayCopy = group.clone();
   const xray = markPlainColour(translucent(0x9ee5c7, 0.35));
-  ghost.traverse((part) => {
-    if ('material' in part) Object.assign(part, { material: xray, renderOrder: GHOST_ORDER.station });
+  xrayCopy.traverse((part) => {
+    if ('material' in part) Object.assign(part, { material: xray, renderOrder: XRAY_ORDER.station });
   });
-  return { group, ghost, entrances };
+  return { group, xrayCopy, entrances };
 }
 
 function buildExit({ id, position, terminal }: MetroEntrance, material: Material, isUnderRoad: boolean): Object3D {

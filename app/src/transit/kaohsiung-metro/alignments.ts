@@ -33,6 +33,7 @@ type AlignmentOptions = {
 };
 
 const CORNER_CUT = { metres: { R: 45, O: 45, C: 18 }, shareOfLeg: 0.35 };
+const CURVE_STEP_M = 3;
 export const STEP_M = 5;
 const PLAN_WINDOW = { metres: 30, samples: 6 };
 const HEIGHT_WINDOW = { metres: 100, samples: 20 };
@@ -46,8 +47,9 @@ function removeTrackSpurs(points: readonly TrackPoint[], loop = false): TrackPoi
   const keys: string[] = [];
   points.forEach((point, i) => {
     const key = `${point[0].toFixed(2)},${point[2].toFixed(2)}`;
-    const earlierIndex = loop && i === points.length - 1 ? -1 : keys.indexOf(key);
-    if (earlierIndex >= 0) {
+    const earlierIndex = keys.indexOf(key);
+    const closesLoop = loop && i === points.length - 1;
+    if (earlierIndex >= 0 && !closesLoop) {
       keptPoints.splice(earlierIndex + 1);
       keys.splice(earlierIndex + 1);
     } else if (keptPoints.length === 0 || planDistance(point, keptPoints[keptPoints.length - 1]) > 0.01) {
@@ -63,10 +65,10 @@ function roundCorner(before: TrackPoint, corner: TrackPoint, after: TrackPoint, 
     maxCutM,
     CORNER_CUT.shareOfLeg * Math.min(planDistance(before, corner), planDistance(corner, after)),
   );
-  const [curveStart, curveEnd] = [before, after].map((end) =>
-    lerpPoint(corner, end, cutLength / (planDistance(corner, end) || 1)),
-  );
-  const steps = Math.max(2, Math.ceil((cutLength * 2) / 3));
+  const pointTowards = (end: TrackPoint) => lerpPoint(corner, end, cutLength / (planDistance(corner, end) || 1));
+  const curveStart = pointTowards(before);
+  const curveEnd = pointTowards(after);
+  const steps = Math.max(2, Math.ceil((cutLength * 2) / CURVE_STEP_M));
   return Array.from({ length: steps + 1 }, (_, k) =>
     lerpPoint(lerpPoint(curveStart, corner, k / steps), lerpPoint(corner, curveEnd, k / steps), k / steps),
   );
@@ -131,12 +133,9 @@ function smoothPlan(points: TrackPoint[], loop: boolean): TrackPoint[] {
 
 function smoothHeights(points: TrackPoint[], loop: boolean, terrainHeight: GroundHeight): TrackPoint[] {
   const path = createTrackPath({ points });
-  const heights = smoothAlong(
-    path,
-    points.map(([x, y, z]) => y + terrainHeight(x, z)),
-    HEIGHT_WINDOW,
-    false,
-  );
+  const sceneHeights = points.map(([x, y, z]) => y + terrainHeight(x, z));
+  const smoothAcrossEnds = false; // the ends of a loop are joined below
+  const heights = smoothAlong(path, sceneHeights, HEIGHT_WINDOW, smoothAcrossEnds);
   function limitGradient(i: number, neighbour: number): void {
     const max = MAX_GRADIENT * Math.abs(path.distances[i] - path.distances[neighbour]);
     heights[i] = MathUtils.clamp(heights[i], heights[neighbour] - max, heights[neighbour] + max);

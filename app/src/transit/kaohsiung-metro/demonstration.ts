@@ -136,17 +136,20 @@ export function createDemonstration({ network, trains, labels, isNight, onSelect
   }
 
   function placeDemonstrationCars(train: DemonstrationTrain): void {
-    const { direction, model, ghost, phases, state } = train;
+    const { direction, model, ghost: xrayModel, phases, state } = train;
     const track = network.paths.get(direction)!;
     if (state) sampleDemonstrationRun(phases, time, state);
-    train.visible = isOn && network.visible && network.lineVisible('R') && state?.finished === false;
-    if (state && train.visible) {
+    const isRunning = isOn && state?.finished === false;
+    const isLineShown = network.visible && network.lineVisible('R');
+    let isInScene = false;
+    if (state && isRunning && isLineShown) {
       const centre = state.head - (directionSign(direction) * TRAIN_M) / 2;
-      train.visible = placeTrain(model!, ghost, track, centre, direction, trainPresence).inScene;
+      isInScene = placeTrain(model!, xrayModel, track, centre, direction, trainPresence).inScene;
       train.position.fromArray(track.sample(centre, point)).setY(Math.max(0, point[1]) + ABOVE_TRAIN_M);
       setTrainLights(train, isNight() || trainPresence.underground);
     }
-    setTrainVisible(train, train.visible, network.xray);
+    train.visible = isInScene;
+    setTrainVisible(train, isInScene, network.xray);
   }
 
   const isFinished = ({ state }: DemonstrationTrain) => state?.finished !== false;

@@ -28,6 +28,8 @@ const PRIORITY = { selectedTrain: 4, selectedStation: 3, train: 2, majorStation:
 const ABOVE_PLACE_M = 12;
 const NEAR_M = 1800;
 const INTERCHANGE_GAP_PX = 20;
+/** All exits share this id, because their labels are never marked as selected. */
+export const EXIT_LABEL_ID = '';
 /** Size of a label in pixels, including the gap to the next one. */
 const BOX = { min: 30, perCharacter: 8, max: 306, height: 35 };
 
@@ -88,7 +90,7 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
   function placeLabel({ id, line, underground, position, train, label }: Entry, isRequested: boolean): void {
     const isSubjectVisible =
       network.visible && network.lineVisible(line) && (network.xray || !underground) && train?.visible !== false;
-    const isStation = !train && id !== '';
+    const isStation = !train && id !== EXIT_LABEL_ID;
     const isInRange = underground || isStation || position.distanceTo(camera.position) <= NEAR_M;
     const areBothLinesVisible = network.lineVisible('R') && network.lineVisible('O');
     label.offsetY = areBothLinesVisible ? interchangeOffsetPx(id) : 0;
@@ -99,7 +101,7 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
     /** Adds a train's label. The label follows the vector `position`, which is not copied. */
     addTrain: (subject: Omit<Subject, 'underground'>, text: string, train: { visible: boolean }) =>
       addLabel({ ...subject, underground: subject.line !== 'C' }, text, train),
-    /** Adds the label of a station or an exit. The `id` of an exit is ''. */
+    /** Adds the label of a station or an exit. The `id` of an exit is `EXIT_LABEL_ID`. */
     addPlace({ position: { x, y, z }, ...subject }: Subject, text: string): void {
       addLabel({ ...subject, position: new Vector3(x, Math.max(0, y) + ABOVE_PLACE_M, z) }, text);
     },

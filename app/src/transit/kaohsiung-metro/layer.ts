@@ -15,7 +15,7 @@ import { kaohsiungStationClips } from '../kit/sound/station-clips';
 import { createTrainDisplay } from '../kit/trains/train-display';
 import { ENDED_CARD, exitCard, exitTitle, stationCard, trainCard, trainTitle } from './cards';
 import { createDemonstration } from './demonstration';
-import { createKaohsiungLabels, isLabelledStation } from './labels';
+import { createKaohsiungLabels, EXIT_LABEL_ID, isLabelledStation } from './labels';
 import { buildKaohsiungMetroNetworkInSlices, WHOLE_NETWORK_NAME } from './network';
 import { bindKaohsiungPanel } from './panel';
 import { type KaohsiungMetroData, type KaohsiungStation, kaohsiungLineNames, linesOf } from './rail-data';
@@ -79,7 +79,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   for (const exit of exits) {
     const position = new Vector3(...exit.position);
     labels.addPlace(
-      { id: '', line: 'R', underground: false, position, onPress: () => selectEntrance(exit.id) },
+      { id: EXIT_LABEL_ID, line: 'R', underground: false, position, onPress: () => selectEntrance(exit.id) },
       exitTitle(exit),
     );
   }
@@ -137,7 +137,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
       card: () => ({ markup: stationCard(station, timetable, clock.nowS(), names) }),
       onSelectionChange(isSelected) {
         markSelection(id, isSelected);
-        selectedStationId = selectedId;
+        selectedStationId = isSelected ? id : undefined;
         if (isSelected && lines.length > 0) audio.selectStation(id, { lines });
         else audio.cancel();
       },

@@ -40,18 +40,18 @@ export function* buildKaohsiungMetroNetworkInSlices(
     name: 'Kaohsiung MRT · R3–R4A · estimated depths',
     batched: false,
   });
-  const { structure, ghostStructure, stationObjects, pickables, setVisible, setXray, setNight } = built;
+  const { structure, xrayStructure, stationObjects, pickables, setVisible, setXray, setNight } = built;
 
-  const { group, ghost, entrances } = buildAirportConcourse(
+  const { group, xrayCopy, entrances } = buildAirportConcourse(
     stationObjects.get('R4')!,
     airportStation.structure,
     data.entrances,
     roadObjects,
   );
   structure.add(group);
-  ghostStructure.add(ghost);
+  xrayStructure.add(xrayCopy);
   pickables.push(...entrances.values());
-  for (const part of [structure, ghostStructure]) {
+  for (const part of [structure, xrayStructure]) {
     part.traverse(clearPlatformNumbers);
     yield* mergeStaticMeshSteps(part);
   }
@@ -116,7 +116,9 @@ function buildAirportSectionTracks(redLine: KaohsiungAlignment, stations: readon
 
 /** Removes the assumed platform numbers, because the real ones are unknown. */
 function clearPlatformNumbers({ userData }: Object3D): void {
-  (userData['platformNumbers'] as unknown[] | undefined)?.fill(null);
-  const { tracks = [], platforms = [] } = (userData['platformLayout'] ?? {}) as Partial<PlatformLayout>;
-  for (const track of [...tracks, ...platforms.flatMap(({ edges }) => edges)]) Object.assign(track, { number: null });
+  const platformNumbers: unknown[] = userData['platformNumbers'] ?? [];
+  platformNumbers.fill(null);
+  const { tracks = [], platforms = [] }: Partial<PlatformLayout> = userData['platformLayout'] ?? {};
+  const platformEdges = platforms.flatMap(({ edges }) => edges);
+  for (const numbered of [...tracks, ...platformEdges]) Object.assign(numbered, { number: null });
 }

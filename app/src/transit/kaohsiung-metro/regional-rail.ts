@@ -27,7 +27,7 @@ import {
   railMesh,
 } from '../kit/network/track-parts';
 import { buildTrackRibbon } from '../kit/network/track-ribbon';
-import { GHOST_ORDER } from '../kit/network/underground-view';
+import { XRAY_ORDER } from '../kit/network/underground-view';
 import type { TrackPoint } from '../kit/network-data';
 import { createTrackPath, nearestTrackPoint, simplifyTrack, type TrackPath, trackYaw } from '../kit/track-path';
 import type { KaohsiungAlignment, KaohsiungAlignments } from './alignments';
@@ -66,7 +66,7 @@ export function* buildKaohsiungRegionalRail(
 ) {
   if (!regional) return null;
   const root = namedGroup('Kaohsiung regional red-orange-light-rail');
-  const ghost = namedGroup('Regional underground rail xray');
+  const xrayRoot = namedGroup('Regional underground rail xray');
   const platform = new MeshStandardMaterial({
     color: 0xc9d3cf,
     roughness: 0.85,
@@ -132,24 +132,24 @@ export function* buildKaohsiungRegionalRail(
   for (const { solid, xray } of [interchange, ...Object.values(layers)]) {
     solid.traverse((part) => Object.assign(part, { receiveShadow: true }));
     root.add(solid);
-    ghost.add(xray);
+    xrayRoot.add(xray);
     for (const group of [solid, xray]) yield* mergeStaticMeshSteps(group);
   }
   network.root.add(root);
-  network.overlay.add(ghost);
+  network.overlay.add(xrayRoot);
 
   function syncVisibility(): void {
     root.visible = network.visible;
-    ghost.visible = network.visible && network.xray;
+    xrayRoot.visible = network.visible && network.xray;
     interchange.solid.visible = interchange.xray.visible = visibleLines.R || visibleLines.O;
     for (const line of KAOHSIUNG_LINES) layers[line].solid.visible = layers[line].xray.visible = visibleLines[line];
     network.structure.visible = visibleLines.R;
-    network.ghostStructure.visible = visibleLines.R && ghost.visible;
+    network.xrayStructure.visible = visibleLines.R && xrayRoot.visible;
   }
 
   return {
     root,
-    ghost,
+    ghost: xrayRoot,
     stationObjects,
     pickables,
     syncVisibility,
@@ -172,7 +172,7 @@ function createXrayCopy(station: Object3D): Object3D {
   const copy = station.clone();
   for (const part of copy.children as Mesh[]) {
     part.material = markPlainColour(translucent((part.material as MeshStandardMaterial).color, 0.6));
-    part.renderOrder = GHOST_ORDER.station;
+    part.renderOrder = XRAY_ORDER.station;
   }
   return copy;
 }
@@ -181,13 +181,18 @@ function createXrayCopy(station: Object3D): Object3D {
 const cutPath = ({ points, distances, sample }: TrackPath, start: number): TrackPath =>
   createTrackPath({ points: [sample(start), ...points.filter((_, i) => distances[i] > start)] });
 
+/** Returns where on the red line the detailed section near the airport ends. The other lines have no such section. */
+function endOfAirportSection({ line, anchors }: KaohsiungAlignment): number {
+  const lastStation = line === 'R' ? anchors.find(({ station }) => station === 'R4A') : undefined;
+  return lastStation ? lastStation.at + SECTION_OVERRUN_M : 0;
+}
+
 /** Returns a line that follows the timetable's alignment, without the detailed section near the airport. */
-function createAlignedSection({ line, physical: track, anchors }: KaohsiungAlignment): LineSection {
-  const airportStation = line === 'R' ? anchors.find(({ station }) => station === 'R4A') : undefined;
-  const start = airportStation ? airportStation.at + SECTION_OVERRUN_M : 0;
+function createAlignedSection(alignment: KaohsiungAlignment): LineSection {
+  const { line, physical: track } = alignment;
   const offset = TRACK_OFFSET_M[line];
   return {
-    path: createTrackPath({ points: simplifyTrack(cutPath(track, start)) }),
+    path: createTrackPath({ points: simplifyTrack(cutPath(track, endOfAirportSection(alignment))) }),
     offsets: [-offset, offset],
     underground: line !== 'C',
     bridge: line === 'C',
@@ -204,10 +209,11 @@ function createMappedSections(
     .filter(({ bridge }) => bridge)
     .flatMap(({ points }) => [points[0], points[points.length - 1]]);
   function addHeight([x, y, z]: TrackPoint): TrackPoint {
-    const rampHeights =
-      y >= 0 && y < VIADUCT.fromM
-        ? viaductEnds.map((end) => VIADUCT.heightM * (1 - Math.hypot(end[0] - x, end[2] - z) / VIADUCT.rampM))
-        : [];
+    const isOnGround = y >= 0 && y < VIADUCT.fromM;
+    if (!isOnGround) return [x, y + terrainHeight(x, z), z];
+    const rampHeights = viaductEnds.map(
+      (end) => VIADUCT.heightM * (1 - Math.hypot(end[0] - x, end[2] - z) / VIADUCT.rampM),
+    );
     return [x, Math.max(y, ...rampHeights) + terrainHeight(x, z), z];
   }
   return tracks
@@ -239,7 +245,7 @@ function* addTracks(
       for (const side of [-1, 1])
         solid.add(railMesh(`Mapped ${line} running rails`, ribbon(0.09, 0.07, side * RAIL_OFFSET_M), rail));
       if (underground)
-        xray.add(namedMesh(`Mapped ${line} underground alignment`, ribbon(4.5, 0.08), tunnel, GHOST_ORDER.track));
+        xray.add(namedMesh(`Mapped ${line} underground alignment`, ribbon(4.5, 0.08), tunnel, XRAY_ORDER.track));
       yield;
       if (!bridge) continue;
       solid.add(

@@ -2,7 +2,7 @@ import { type Camera, type Object3D, Vector3 } from 'three';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { kaohsiungTerminusName, serviceHeadline } from '../kit/cards/identity';
 import { type GuidedMotionState, guidedMotionProfiles, stepTimedRun } from '../kit/guided-motion';
-import type { TrackPoint } from '../kit/network-data';
+import type { RunningDirection, TrackPoint } from '../kit/network-data';
 import { placeTrain, type RunningPath } from '../kit/trains/car-poses';
 import {
   addTrainModel,
@@ -59,6 +59,8 @@ type TimetableTrainOptions = TrainOptions & {
 export const ABOVE_TRAIN_M = 8;
 const MODEL_WITHIN_M = 3500;
 const MIN_DEPTH_M = 0.6;
+/** Each direction has a track of its own, on which distances increase in the direction of travel. */
+const ALONG_TRACK: RunningDirection = 'S';
 
 /** Keeps a tram's modules level where the track slopes. */
 function levelCars(cars: readonly Object3D[]): void {
@@ -136,13 +138,14 @@ export function createKaohsiungTimetableTrains({
 
   function updateTrainList(estimates: TimetableTrainEstimate[]): void {
     const previousTrains = running;
-    running = estimates.map((estimate) => {
+    running = [];
+    for (const estimate of estimates) {
       const train = (trains.get(estimate.id) as TimetableTrain | undefined) ?? createTrain(estimate);
       const destination = kaohsiungTerminusName(estimate, data.stations);
       if (destination !== train.destination) train.mapLabel?.setLabelText(serviceHeadline(destination));
       train.destination = destination;
-      return train;
-    });
+      running.push(train);
+    }
     for (const train of previousTrains.filter((previous) => !running.includes(previous))) {
       train.mapLabel?.remove();
       disposeTrain(train);
@@ -174,7 +177,7 @@ export function createKaohsiungTimetableTrains({
     if (!train.model)
       addTrainModel(train, train.id, isTram ? buildKaohsiungLightRailModel() : buildKaohsiungMetroTrainModel());
     const model = train.model!;
-    placeTrain(model, train.ghost, train.track, train.motion!.distance, 'S', trainPresence);
+    placeTrain(model, train.ghost, train.track, train.motion!.distance, ALONG_TRACK, trainPresence);
     if (isTram) levelCars(model.cars);
     setTrainLights(train, isNight() || trainPresence.underground);
     setTrainVisible(train, true, network.xray && !isTram);

@@ -95,7 +95,8 @@ const serviceDayStart = (now: number): number => Math.floor((now + TAIPEI_AHEAD_
  * matters, too.
  */
 function selectScheduleKind({ calendar }: KaohsiungTimetable, dayStart: number, line: KaohsiungLine): string | null {
-  const [isOff, isOffTomorrow] = [dayStart, dayStart + DAY_S].map((day) => calendar[serviceDateKey(day)]);
+  const isOff = calendar[serviceDateKey(dayStart)];
+  const isOffTomorrow = calendar[serviceDateKey(dayStart + DAY_S)];
   if (isOff === undefined || isOffTomorrow === undefined) return null;
   if (line === 'C') return isOff ? 'holiday' : 'weekday';
   if (isOff) return isOffTomorrow ? 'saturday' : 'sunday';
@@ -147,32 +148,33 @@ function servicesAround(timetable: KaohsiungTimetable | null, now: number): Serv
 /** Returns an estimate for every trip under way. */
 export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, now: number): TimetableTrainEstimate[] {
   return servicesAround(timetable, now).flatMap(({ listedDepartures, createId, ...service }) => {
-    const { offsets } = service;
-    return listedDepartures
-      .filter((reference) => now - reference >= offsets[0] - DWELL_S && now - reference < offsets[offsets.length - 1])
-      .map((reference) => {
-        const initialPosition = {
-          distance: 0,
-          estimatedSpeed: 0,
-          run: { end: 0, lengthM: 0, runS: 0 },
-          previous: '',
-          next: '',
-          estimatedArrivalAt: 0,
-          phase: '',
-        };
-        return advanceEstimate(
-          {
-            ...service,
-            ...initialPosition,
-            id: createId(reference),
-            reference,
-            estimated: true,
-            trainId: null,
-            observedAt: null,
-          },
-          now,
-        );
-      });
+    const firstDepartureS = service.offsets[0];
+    const lastDepartureS = service.offsets[service.offsets.length - 1];
+    const isUnderWay = (reference: number) =>
+      now - reference >= firstDepartureS - DWELL_S && now - reference < lastDepartureS;
+    return listedDepartures.filter(isUnderWay).map((reference) => {
+      const initialPosition = {
+        distance: 0,
+        estimatedSpeed: 0,
+        run: { end: 0, lengthM: 0, runS: 0 },
+        previous: '',
+        next: '',
+        estimatedArrivalAt: 0,
+        phase: '',
+      };
+      return advanceEstimate(
+        {
+          ...service,
+          ...initialPosition,
+          id: createId(reference),
+          reference,
+          estimated: true,
+          trainId: null,
+          observedAt: null,
+        },
+        now,
+      );
+    });
   });
 }
 
@@ -250,29 +252,18 @@ export function listStationSoundRows(
   station: string,
   now: number,
 ): (ArrivalRow & { line: KaohsiungLine })[] {
-  return servicesAround(timetable, now)
-    .flatMap((service) => {
-      const { line, direction, offsets, listedDepartures, createId } = service;
-      const index = stopIndex(service, station);
-      if (line === 'C' || index < 0) return [];
-      const offset = offsets[index];
-      return listedDepartures
-        .filter(
-          (reference) =>
-            reference + offset - DWELL_S <= now + AUDIBLE.aheadS && reference + offset >= now - AUDIBLE.afterS,
-        )
-        .map((reference) => {
-          const departure = reference + offset;
-          return {
-            station,
-            line,
-            direction,
-            trip_id: createId(reference),
-            arrival: departure - DWELL_S,
-            departure,
-            time_basis: MODE,
-          };
-        });
-    })
-    .sort((a, b) => a.arrival - b.arrival);
+  const rows: (ArrivalRow & { line: KaohsiungLine })[] = [];
+  for (const service of servicesAround(timetable, now)) {
+    const { line, direction, offsets, listedDepartures, createId } = service;
+    const index = stopIndex(service, station);
+    if (line === 'C' || index < 0) continue;
+    for (const reference of listedDepartures) {
+      const departure = reference + offsets[index];
+      const arrival = departure - DWELL_S;
+      const isAudible = arrival <= now + AUDIBLE.aheadS && departure >= now - AUDIBLE.afterS;
+      if (isAudible)
+        rows.push({ station, line, direction, trip_id: createId(reference), arrival, departure, time_basis: MODE });
+    }
+  }
+  return rows.sort((a, b) => a.arrival - b.arrival);
 }

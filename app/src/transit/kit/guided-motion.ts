@@ -133,6 +133,8 @@ export function stepWithRunningStart(
 const MAX_LAG_M = 15;
 const REPLAY_STEP_S = 0.25;
 const GENTLE_BRAKING = 0.9;
+/** Maxima of the first and the second derivative of 3t² − 2t³. */
+const SMOOTHSTEP_PEAK = { slope: 1.5, curvature: 6 };
 const adjustedTarget: Required<GuidedMotionTarget> = {
   distance: 0,
   sign: 1,
@@ -161,11 +163,7 @@ export function stepTimedRun(
   const isTight = isTimetableTooTight(distanceM, durationS, profile);
   if (!state || state.key !== target.key || state.sign !== sign) {
     const started = stepWithRunningStart(undefined, target, dt, profile);
-    if (!isTight || speed === 0) return started;
-    const progress = MathUtils.clamp(1 - ((target.end - distance) * sign) / distanceM, 0, 1);
-    const run = simulateFastestRun(distanceM, durationS * inverseSmoothstep(progress), profile);
-    started.distance = target.end - started.sign * run.remainingM;
-    started.speed = run.speed;
+    if (isTight && speed !== 0) placeOnFastestRun(started, target, profile, distanceM, durationS);
     return started;
   }
   Object.assign(adjustedTarget, target);
@@ -180,10 +178,24 @@ export function stepTimedRun(
   return stepGuidedMotion(state, adjustedTarget, dt, profile)!;
 }
 
+/** Moves a train that appears under way to where it would be if it had run as fast as possible since its departure. */
+function placeOnFastestRun(
+  train: GuidedMotionState,
+  { distance, end }: GuidedMotionTarget & { end: number },
+  profile: GuidedMotionProfile,
+  distanceM: number,
+  durationS: number,
+): void {
+  const progress = MathUtils.clamp(1 - ((end - distance) * train.sign) / distanceM, 0, 1);
+  const run = simulateFastestRun(distanceM, durationS * inverseSmoothstep(progress), profile);
+  train.distance = end - train.sign * run.remainingM;
+  train.speed = run.speed;
+}
+
 /** Whether a vehicle cannot follow a run whose progress is a smoothstep, because it would have to be too fast. */
 function isTimetableTooTight(distanceM: number, durationS: number, profile: GuidedMotionProfile): boolean {
-  const peakSpeed = (1.5 * distanceM) / durationS;
-  const peakAcceleration = (6 * distanceM) / durationS ** 2;
+  const peakSpeed = (SMOOTHSTEP_PEAK.slope * distanceM) / durationS;
+  const peakAcceleration = (SMOOTHSTEP_PEAK.curvature * distanceM) / durationS ** 2;
   return peakSpeed > profile.maxSpeed || peakAcceleration > profile.acceleration;
 }
 

@@ -73,8 +73,9 @@ export function listNextTrains(
 
 function estimateStopTimes(estimate: TaipeiArrivalEstimate, codes: readonly string[], now: number) {
   const { observed_at: observedAt, estimated_arrival_at: dueAt } = estimate;
-  // The observation may be older than MAX_AGE_S, because many runs from the previous station take longer than that.
-  if (!(observedAt <= now && now < estimate.expires_at)) return undefined;
+  // An observation may be older than MAX_AGE_S, because many trains need longer than that to the next station.
+  const isCurrent = observedAt <= now && now < estimate.expires_at;
+  if (!isCurrent) return undefined;
   const departure = observedAt + estimate.stop_seconds;
   if (codes.includes(estimate.station) && now < departure) return { arrival: observedAt, departure };
   // After its due time, a train counts as standing at the station until the estimate expires. The scene shows it there,
@@ -115,14 +116,15 @@ export function buildStationSoundRows(
     const line = estimate.line || WENHU;
     const departsAt = observedAt + dwellS;
     const isCurrent = Number.isFinite(expiresAt) && departsAt < expiresAt && observedAt <= now && now < expiresAt;
-    if (!LINES_WITH_SOUND.includes(line) || !(dwellS > 0 && dwellS <= MAX_DWELL_S) || !isCurrent) continue;
+    const isDwellPlausible = dwellS > 0 && dwellS <= MAX_DWELL_S;
+    if (!LINES_WITH_SOUND.includes(line) || !isDwellPlausible || !isCurrent) continue;
     const trip_id = [line, estimate.station, direction, observedAt].join('/');
     const row = { station, line, direction, trip_id, time_basis: 'source-update-and-estimated-segment' };
     if (estimate.station === station)
       rows.set(trip_id, { ...row, arrival: observedAt, departure: departsAt, events: ['doors'] });
-    if (line !== WENHU && estimate.next_station === station && runS > 0 && departsAt + runS <= expiresAt) {
-      rows.set(trip_id, { ...row, arrival: departsAt + runS, departure: departsAt + runS, events: ['arrival'] });
-    }
+    const arrivesAt = departsAt + runS;
+    if (line !== WENHU && estimate.next_station === station && runS > 0 && arrivesAt <= expiresAt)
+      rows.set(trip_id, { ...row, arrival: arrivesAt, departure: arrivesAt, events: ['arrival'] });
   }
   return [...rows.values()].sort((a, b) => a.arrival - b.arrival);
 }

@@ -61,11 +61,11 @@ export function createTrackPath<Source extends TrackRecord>(record: Source): Tra
   }
 
   // A Map, because reading a fractional number from an object allocates memory, and every frame reads these.
-  const anchors = new Map<string, number>();
-  for (const stops of [stations, references]) for (const id in stops) anchors.set(id, stops[id].distance);
-  const anchor = (stationId: string) => anchors.get(stationId);
+  const stationDistances = new Map<string, number>();
+  for (const stops of [stations, references]) for (const id in stops) stationDistances.set(id, stops[id].distance);
+  const distanceOfStation = (stationId: string) => stationDistances.get(stationId);
 
-  return { ...record, distances, length, sample, isUnderground, anchor };
+  return { ...record, distances, length, sample, isUnderground, anchor: distanceOfStation };
 }
 
 const SIMPLIFY = { toleranceM: 0.04, maxSkipped: 24 };

@@ -26,12 +26,12 @@ export function createTrainOverlapCuller(): (trains: ReadonlyMap<string, MetroTr
   }
 
   /** Whether no other train is near enough to overlap. Most trains are alone and skip the exact test. */
-  function isAlone({ position, model }: MetroTrain): boolean {
+  function isAlone(train: MetroTrain): boolean {
     for (let i = 0; i < count; i++) {
       const other = visibleTrains[i];
-      const bothLengths = model!.spec.length + other.model!.spec.length;
-      if (other.position !== position && other.position.distanceToSquared(position) < bothLengths * bothLengths)
-        return false;
+      if (other === train) continue;
+      const bothLengths = train.model!.spec.length + other.model!.spec.length;
+      if (other.position.distanceToSquared(train.position) < bothLengths * bothLengths) return false;
     }
     return true;
   }

@@ -43,9 +43,10 @@ export function openNationalRailBoard(
   }
 
   async function readDepartures(): Promise<NationalRailDepartures | undefined> {
-    const labels = trainLabelsOf(layer);
+    const sharedDepartures = trainLabelsOf(layer); // the trains of the scene follow the same departures
     try {
-      return await (labels ? labels.read(id) : fetchNationalRailDepartures(airport, id, lifetime.signal));
+      if (sharedDepartures) return await sharedDepartures.read(id);
+      return await fetchNationalRailDepartures(airport, id, lifetime.signal);
     } catch (cause) {
       if (!lifetime.signal.aborted) console.warn('No departures', cause);
       return undefined;

@@ -66,7 +66,9 @@ export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight
 
   function pickTrain(raycaster: Raycaster): Intersection | null {
     if (!root.visible) return null;
-    const shown = [...activeTrains.values()].flatMap((train) => [train.root, train.cutawayRoot ?? []].flat());
+    const shown = [...activeTrains.values()].flatMap((train) =>
+      train.cutawayRoot ? [train.root, train.cutawayRoot] : [train.root],
+    );
     const pickIn = (parent: Object3D) =>
       raycaster.intersectObjects(shown.filter((part) => part.visible && part.parent === parent))[0];
     return pickIn(overlay) ?? pickIn(root) ?? null;

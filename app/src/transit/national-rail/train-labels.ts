@@ -81,24 +81,29 @@ export function bindNationalTrainLabels(
       : undefined;
   const isActive = () => !lifetime.signal.aborted && isPageVisible() && layer.root.visible;
 
+  /** Requests a station's departures, and moves the trains by them from then on. */
+  async function requestDepartures(stationId: string): Promise<NationalRailDepartures> {
+    const { signal } = generation;
+    const payload = await fetchNationalRailDepartures(airport, stationId, signal, fetcher);
+    if (signal.aborted) throw createOutdatedError();
+    const now = pageClock.nowS();
+    const hadValidRows = tracker.hasValidRows(stationId, now);
+    tracker.ingest(stationId, payload, now);
+    if (!hadValidRows && tracker.hasValidRows(stationId, now)) mustPlaceTrainsAgain = true;
+    return payload;
+  }
+
   function read(stationId: string): Promise<NationalRailDepartures> {
     if (!isActive()) return Promise.reject(createOutdatedError());
     const lastRequest = requests.get(stationId);
-    if (lastRequest && deviceClock.now() - lastRequest.at < POLL_MS) return lastRequest.answer;
-    const { signal } = generation;
-    const answer = fetchNationalRailDepartures(airport, stationId, signal, fetcher).then((payload) => {
-      if (signal.aborted) throw createOutdatedError();
-      const now = pageClock.nowS();
-      const hadValidRows = tracker.hasValidRows(stationId, now);
-      tracker.ingest(stationId, payload, now);
-      if (!hadValidRows && tracker.hasValidRows(stationId, now)) mustPlaceTrainsAgain = true;
-      return payload;
-    });
+    const isReusable = lastRequest !== undefined && deviceClock.now() - lastRequest.at < POLL_MS;
+    if (isReusable) return lastRequest.answer;
+    const answer = requestDepartures(stationId);
     requests.set(stationId, { at: deviceClock.now(), answer });
     return answer;
   }
 
-  /** Requests the departures of all stations. `startedAt` is in the time of the frames. */
+  /** Requests the departures of all stations. `startedAt` is the timestamp of the current frame, in milliseconds. */
   async function poll(startedAt: number): Promise<void> {
     const { signal } = generation;
     isPolling = true;
@@ -111,8 +116,8 @@ export function bindNationalTrainLabels(
 
   /** Requests each station's departures, a few at a time. Returns whether a request failed. */
   async function requestAllStations(signal: AbortSignal): Promise<boolean> {
-    // Otherwise `read` would reuse responses that arrived late in the last round, because they are younger than the
-    // polling interval.
+    // Forgets the requests that were sent late in the last round. They are younger than the polling interval, so `read`
+    // would return their responses again.
     for (const [stationId, { at }] of requests) if (deviceClock.now() - at > POLL_MS / 2) requests.delete(stationId);
     const remainingIds = [...layer.stations.keys()];
     let hasFailed = false;

@@ -48,6 +48,7 @@ export function findApmAnnouncement(
 export function isApmClipAudible(clip: ApmClip | undefined, selection: ApmSelection | undefined): boolean {
   if (!clip || !selection) return false;
   if (selection.kind === 'train') return true;
-  const namesThisTerminal = clip.terminal === selection.terminal;
-  return clip.event === 'departure' ? !namesThisTerminal : namesThisTerminal;
+  const otherTerminal = clip.terminal === 1 ? 2 : 1;
+  const playedAtTerminal = clip.event === 'departure' ? otherTerminal : clip.terminal;
+  return playedAtTerminal === selection.terminal;
 }

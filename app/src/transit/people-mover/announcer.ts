@@ -28,7 +28,7 @@ export function createApmAnnouncer({
     ...surroundings,
     gain: GAIN,
     maxRememberedKeys: REMEMBERED_KEYS,
-    failedLoad: 'blocked',
+    stateAfterFailedLoad: 'blocked',
   });
   let selection: ApmSelection | undefined;
   let last: ApmAnnouncement | undefined;

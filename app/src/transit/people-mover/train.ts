@@ -37,7 +37,8 @@ export function buildApmTrain(): TrainModel {
 function buildCar(): Group {
   const car = new Group();
   const shapes = createMergedShapes(car);
-  // The vehicle package stores the geometry in the order in which the materials are first used.
+  // Keep this order: the file with the prebuilt vehicle models stores the parts in the order in which their materials
+  // are first used here.
   addUnderframe(shapes);
   addShell(shapes);
   addStripes(shapes);

@@ -119,7 +119,8 @@ function placeFromTerminus(
   if (!stop) return null;
   const isApproaching = direction === 'N';
   const secondsFromTerminus = isApproaching ? stop.arrival - time : time - stop.departure;
-  into.distance = (path.anchor(TERMINUS) ?? Number.NaN) + OFF_SCENE_SPEED * Math.max(0, secondsFromTerminus);
+  const beyondTerminusM = OFF_SCENE_SPEED * Math.max(0, secondsFromTerminus);
+  into.distance = (path.anchor(TERMINUS) ?? Number.NaN) + beyondTerminusM;
   into.state = isApproaching && secondsFromTerminus < COMING_IN_S ? '進站中' : '班次時刻推定';
   into.next = isApproaching ? TERMINUS : segment[1];
   return Number.isFinite(into.distance) ? into : null;

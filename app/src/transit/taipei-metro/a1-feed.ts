@@ -44,10 +44,8 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
   let trains: AirportLineTrain[] = [];
 
   function pathOf({ vehicle_type, direction }: MetroTrainReport): TrackPath | undefined {
-    return (
-      (vehicle_type === 'commuter' ? network.paths.get(`A-C-${direction}`) : undefined) ??
-      network.paths.get(`A-${direction}`)
-    );
+    const commuterPath = vehicle_type === 'commuter' ? network.paths.get(`A-C-${direction}`) : undefined;
+    return commuterPath ?? network.paths.get(`A-${direction}`);
   }
 
   const isValid = (report: MetroTrainReport, time: number): boolean =>
@@ -67,7 +65,7 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
   }
 
   /** Returns the train of a report. Undefined if the train is not near the scene, and so must not be drawn. */
-  function findOrCreateTrain(report: MetroTrainReport): AirportLineTrain | undefined {
+  function updateOrCreateTrain(report: MetroTrainReport): AirportLineTrain | undefined {
     const { id, direction, vehicle_type } = report;
     const previous = trains.find((train) => train.id === id);
     if (previous && previous.report.observed_at > report.observed_at) return previous;
@@ -89,7 +87,11 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     feed = report;
     feedReceivedAt = receivedAt;
     const reports = new Map(report?.trains.map((train) => [train.id, train]));
-    const updatedTrains = [...reports.values()].map(findOrCreateTrain).filter((train) => train !== undefined);
+    const updatedTrains: AirportLineTrain[] = [];
+    for (const trainReport of reports.values()) {
+      const train = updateOrCreateTrain(trainReport);
+      if (train) updatedTrains.push(train);
+    }
     for (const train of trains) if (!updatedTrains.includes(train)) entries.remove(train);
     for (const train of updatedTrains) entries.trains.set(train.id, train);
     trains = updatedTrains;

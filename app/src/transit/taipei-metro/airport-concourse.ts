@@ -28,19 +28,21 @@ export function buildAirportConcourse(
       namedBox('BR13 B1 passage roof', [alongX, 0.2, alongZ], [middleX, -3.2, middleZ], concrete),
     );
   }
-  const [one, two, three] = ['1', '2', '3'].map((number) => exits.find(({ ref }) => ref === number)?.position);
-  if (one && two && three) {
-    const across = (one[2] + two[2]) / 2;
-    addPassage(Math.abs(one[0] - two[0]), PASSAGE_M, (one[0] + two[0]) / 2, across);
-    addPassage(PASSAGE_M, Math.abs(three[2] - across), three[0], (three[2] + across) / 2);
-    // corridor to the exit's shaft
-    for (const exit of [one, two]) addPassage(PASSAGE_M, Math.abs(exit[2] - across), exit[0], (exit[2] + across) / 2);
+  const exitPosition = (number: string) => exits.find(({ ref }) => ref === number)?.position;
+  const exit1 = exitPosition('1');
+  const exit2 = exitPosition('2');
+  const exit3 = exitPosition('3');
+  if (exit1 && exit2 && exit3) {
+    const mainPassageZ = (exit1[2] + exit2[2]) / 2;
+    addPassage(Math.abs(exit1[0] - exit2[0]), PASSAGE_M, (exit1[0] + exit2[0]) / 2, mainPassageZ);
+    for (const exit of [exit3, exit1, exit2])
+      addPassage(PASSAGE_M, Math.abs(exit[2] - mainPassageZ), exit[0], (exit[2] + mainPassageZ) / 2);
     group.add(
       namedBox('BR13 B1 hall', [60, 0.3, 12], [x, FLOOR.B1, z], concrete, yaw),
       namedBox(
         'BR13 B2 to B1 connection',
         [PASSAGE_M, FLOOR.B1 - FLOOR.B2, PASSAGE_M],
-        [three[0], (FLOOR.B1 + FLOOR.B2) / 2, z],
+        [exit3[0], (FLOOR.B1 + FLOOR.B2) / 2, z],
         concrete,
       ),
     );

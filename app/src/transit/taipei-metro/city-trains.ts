@@ -91,8 +91,8 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
   const cityTrains = {
     /** Whether a train can be drawn. Some runs at the edge of the scene have no track. */
     canDraw(estimate: TaipeiArrivalEstimate, now: number): boolean {
-      const { path } = (trains.get(estimatedTrainId(estimate)) ?? {}) as Partial<EstimatedTrain>;
-      return path !== undefined && interpolateArrivalEstimate(estimate, path, now) !== null;
+      const train = trains.get(estimatedTrainId(estimate)) as EstimatedTrain | undefined;
+      return train?.path !== undefined && interpolateArrivalEstimate(estimate, train.path, now) !== null;
     },
     demonstrations: demonstrations.map(({ train }) => train),
     isDemonstrating: false,

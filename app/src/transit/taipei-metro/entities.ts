@@ -103,10 +103,13 @@ export function createTaipeiEntities({
   function findUndrawnTrain(id: string): SceneEntity | undefined {
     const findLatestReport = () => a1.feed?.trains.find((train) => train.id === id);
     if (!findLatestReport()) return undefined;
-    const stationToLookAt = findStation(TERMINUS);
-    if (!stationToLookAt) return undefined;
+    const terminus = findStation(TERMINUS);
+    if (!terminus) return undefined;
     return {
-      ...stationToLookAt,
+      ...TERMINUS_STATION,
+      followName: terminus.followName,
+      position: terminus.position,
+      viewDistanceM: VIEW_M.station,
       locateDistanceM: VIEW_M.station,
       card() {
         const report = findLatestReport();

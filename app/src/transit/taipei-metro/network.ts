@@ -4,17 +4,20 @@ import { createNetworkMaterials } from '../kit/network/materials';
 import { orientMetroNetwork } from '../kit/network/orientation';
 import { mergeStaticMeshSteps } from '../kit/network/still-batches';
 import { buildOverviewLine } from '../kit/network/track-parts';
-import { createNetworkBase, createStationGhosts } from '../kit/network/underground-view';
+import { createNetworkBase, createXrayCopies } from '../kit/network/underground-view';
 import { createTrackPath, simplifyTrack } from '../kit/track-path';
 import { buildAirportConcourse } from './airport-concourse';
 import { buildPortals } from './portals';
 import { AIRPORT_STATION, identityOf, type TaipeiMetroData, WENHU } from './rail-data';
 import { buildRegionalLinesInSlices } from './regional-lines';
-import { buildGuidewayGhost, buildGuidewayParts, buildWenhuStation } from './wenhu-line';
+import { buildGuidewayParts, buildWenhuStation, buildXrayGuideway } from './wenhu-line';
 
 const NIGHT_GLOW = { glass: 0.8, platform: 0.5 };
 
-const ghostOpacity = ({ name }: Mesh) => (name === 'platform' ? 0.55 : 0.23);
+const xrayOpacity = ({ name }: Mesh) => (name === 'platform' ? 0.55 : 0.23);
+
+/** Returns the line of a track with an id such as "R-S". Undefined for northbound tracks. */
+const lineOfSouthboundTrack = (id: string): string | undefined => (id === 'S' ? WENHU : /^(\w+)-S$/.exec(id)?.[1]);
 
 /**
  * Builds the Wenhu line in detail. With the regional data, also adds Taipei's other lines. In the returned `stations`,
@@ -26,25 +29,25 @@ export type TaipeiNetwork = ReturnType<typeof createTaipeiNetwork>;
 export function* createTaipeiNetworkInSlices(data: TaipeiMetroData) {
   const { tracks, stations: records, entrances: exits = [], portals = [], regional } = orientMetroNetwork(data);
   const base = createNetworkBase('Taipei metro');
-  const { ghostStructure } = base;
+  const { xrayStructure } = base;
   const guideways = new Group();
   const structure = new Group();
   const materials = createNetworkMaterials();
-  const ghosts = createStationGhosts();
+  const xrayCopies = createXrayCopies();
   const paths = new Map(tracks.map((track) => [track.id, createTrackPath(track)]));
   const pair = ['S', 'N'].flatMap((id) => paths.get(id) ?? []);
   const stationObjects = new Map<string, Object3D>();
   const pickables: Object3D[] = [];
 
-  function addGhost(original: Object3D): void {
-    const ghost = ghosts.copy(original, ghostOpacity);
-    ghostStructure.add(ghost);
-    pickables.push(ghost);
+  function addXrayCopy(original: Object3D): void {
+    const copy = xrayCopies.copy(original, xrayOpacity);
+    xrayStructure.add(copy);
+    pickables.push(copy);
   }
 
   for (const path of pair) {
     for (const part of buildGuidewayParts(path, materials)) yield guideways.add(part);
-    yield ghostStructure.add(buildGuidewayGhost(path));
+    yield xrayStructure.add(buildXrayGuideway(path));
   }
   for (const portal of buildPortals(portals, materials.concrete)) structure.add(portal);
   const stations = records.map((record) => ({ ...record }));
@@ -53,7 +56,7 @@ export function* createTaipeiNetworkInSlices(data: TaipeiMetroData) {
     station.position = group.position.toArray();
     stationObjects.set(station.id, group);
     pickables.push(group);
-    if (station.underground) addGhost(group);
+    if (station.underground) addXrayCopy(group);
     yield structure.add(group);
   }
 
@@ -62,25 +65,23 @@ export function* createTaipeiNetworkInSlices(data: TaipeiMetroData) {
   if (concourse) {
     structure.add(concourse.group);
     pickables.push(...concourse.entrances.values());
-    addGhost(concourse.group);
+    addXrayCopy(concourse.group);
   }
   const lines =
     regional && (yield* buildRegionalLinesInSlices(regional, { paths, stationObjects, pickables, materials }));
-  if (lines) ghostStructure.add(lines.ghost);
+  if (lines) xrayStructure.add(lines.ghost);
   base.root.add(guideways, structure, ...(lines ? [lines.root] : []));
   base.root.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));
   // Merges one group at a time, because merging all concrete parts at once would be a long task.
-  for (const group of [...base.root.children, ghostStructure]) yield* mergeStaticMeshSteps(group);
+  for (const group of [...base.root.children, xrayStructure]) yield* mergeStaticMeshSteps(group);
 
   const overviewLines = new Group();
   for (const [id, path] of paths) {
-    const line = id === 'S' ? WENHU : /^(\w+)-S$/.exec(id)?.[1];
-    if (line)
-      overviewLines.add(
-        Object.assign(buildOverviewLine(createTrackPath({ points: simplifyTrack(path) }), identityOf(line).color), {
-          visible: true,
-        }),
-      );
+    const line = lineOfSouthboundTrack(id);
+    if (!line) continue; // one overview line for both directions
+    const overviewLine = buildOverviewLine(createTrackPath({ points: simplifyTrack(path) }), identityOf(line).color);
+    overviewLine.visible = true;
+    overviewLines.add(overviewLine);
   }
   base.root.add(Object.assign(overviewLines, { visible: false }));
 
@@ -88,7 +89,7 @@ export function* createTaipeiNetworkInSlices(data: TaipeiMetroData) {
     materials.glass.emissiveIntensity = on ? NIGHT_GLOW.glass : 0;
     materials.platform.emissiveIntensity = on ? NIGHT_GLOW.platform : 0;
     materials.lamp.visible = on;
-    ghosts.syncMaterials();
+    xrayCopies.syncMaterials();
     lines?.regionalNight(on);
   }
   const entrances = concourse?.entrances ?? new Map<string, Object3D>();

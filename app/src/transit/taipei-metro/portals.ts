@@ -19,10 +19,10 @@ const TERRAIN_CELL_M = 4;
  */
 function archProfile({ width, height }: TunnelPortal, extraRadius: number, floor: number, x = 0): Vector2[] {
   const radius = width / 2 + extraRadius;
-  const spring = height - width / 2;
+  const vaultBaseY = height - width / 2;
   const vault = Array.from({ length: VAULT_STEPS + 1 }, (_, i) => {
     const angle = (Math.PI * i) / VAULT_STEPS;
-    return new Vector2(x + radius * Math.cos(angle), spring + radius * Math.sin(angle));
+    return new Vector2(x + radius * Math.cos(angle), vaultBaseY + radius * Math.sin(angle));
   });
   return [new Vector2(x + radius, floor), ...vault, new Vector2(x - radius, floor)];
 }
@@ -38,7 +38,9 @@ function buildPortal(portal: TunnelPortal, concrete: Material): Object3D {
   const group = namedGroup(`Fuzhou rail tunnel north portal · ${track}`, { tunnelPortal: portal });
   group.position.fromArray(position);
   group.rotation.y = Math.atan2(-outward[0], -outward[1]);
-  const [lining, shade] = [0x24292b, 0x07090a].map((color) => Object.assign(unlit(color), { side: DoubleSide }));
+  const createInteriorPaint = (color: number) => Object.assign(unlit(color), { side: DoubleSide });
+  const lining = createInteriorPaint(0x24292b);
+  const shade = createInteriorPaint(0x07090a);
   addLining(group, portal, lining);
   const opening = archProfile(portal, 0, FLOOR.opening);
   const arch = buildWallWithOpenings(archProfile(portal, ARCH.thicknessM, FLOOR.outer), [opening], ARCH.depthM);
@@ -65,7 +67,8 @@ function addLining(group: Object3D, portal: TunnelPortal, material: Material): v
 }
 
 function buildHeadwall([first, second]: readonly TunnelPortal[], concrete: Material): Object3D {
-  const [x, z] = [0, 2].map((axis) => (first.position[axis] + second.position[axis]) / 2);
+  const x = (first.position[0] + second.position[0]) / 2;
+  const z = (first.position[2] + second.position[2]) / 2;
   const { half, top, depth } = HEADWALL;
   const outline = [
     new Vector2(-half, FLOOR.outer),

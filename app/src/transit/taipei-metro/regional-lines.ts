@@ -4,7 +4,7 @@ import { matte, type NetworkMaterials, RAIL_OFFSET_M, translucent } from '../kit
 import { markPlainColour } from '../kit/network/still-batches';
 import { createPierInstances, namedBox, namedGroup, namedMesh, type Pier, railMesh } from '../kit/network/track-parts';
 import { buildTrackRibbon } from '../kit/network/track-ribbon';
-import { GHOST_ORDER } from '../kit/network/underground-view';
+import { XRAY_ORDER } from '../kit/network/underground-view';
 import type { MetroTrack, TrackPoint } from '../kit/network-data';
 import { createTrackPath, lerpPoint, nearestTrackPoint, type TrackPath, trackYaw } from '../kit/track-path';
 import { AIRPORT_LINE, type TaipeiRegionalRail, type TaipeiStation, TERMINUS, WENHU } from './rail-data';
@@ -40,7 +40,7 @@ export function* buildRegionalLinesInSlices(
   { paths, stationObjects, pickables, materials }: RegionalSite,
 ) {
   const root = namedGroup('Taipei regional rail');
-  const ghost = namedGroup('Taipei regional underground infrastructure');
+  const xrayRoot = namedGroup('Taipei regional underground infrastructure');
   const concrete = new MeshStandardMaterial({
     color: 0xbfc6c4,
     roughness: 0.85,
@@ -75,7 +75,7 @@ export function* buildRegionalLinesInSlices(
       namedMesh('Taipei elevated rail decks', deck, materials.concrete),
     );
     piers.push(...buildPiersUnder(drawn, PIER_CAP_BELOW_M));
-    ghost.add(namedMesh('Taipei underground rail xray', undergroundTrack, xray, GHOST_ORDER.track));
+    xrayRoot.add(namedMesh('Taipei underground rail xray', undergroundTrack, xray, XRAY_ORDER.track));
   }
 
   function addPickable(group: Object3D, underground = false): void {
@@ -86,9 +86,9 @@ export function* buildRegionalLinesInSlices(
     copy.traverse((part) => {
       if (!(part instanceof Mesh)) return;
       part.material = part.userData['keepsColour'] ? markPlainColour(translucent(part.material.color, 0.9)) : xray;
-      part.renderOrder = GHOST_ORDER.station;
+      part.renderOrder = XRAY_ORDER.station;
     });
-    ghost.add(copy);
+    xrayRoot.add(copy);
     pickables.push(copy);
   }
 
@@ -110,7 +110,7 @@ export function* buildRegionalLinesInSlices(
   function regionalNight(on: boolean): void {
     concrete.emissiveIntensity = on ? NIGHT_GLOW : 0;
   }
-  return { root, ghost, regionalNight };
+  return { root, ghost: xrayRoot, regionalNight };
 }
 
 function buildStation(station: TaipeiStation, paths: Paths, concrete: Material): Object3D {

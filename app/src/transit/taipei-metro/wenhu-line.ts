@@ -8,7 +8,7 @@ import { buildStationStructure } from '../kit/network/station-structure';
 import { markPlainColour } from '../kit/network/still-batches';
 import { buildPier, createPierInstances, namedBox, namedGroup, namedMesh, type Pier } from '../kit/network/track-parts';
 import { buildTrackRibbon } from '../kit/network/track-ribbon';
-import { GHOST_ORDER } from '../kit/network/underground-view';
+import { XRAY_ORDER } from '../kit/network/underground-view';
 import type { MetroStation, MetroTrack } from '../kit/network-data';
 import { lerpPoint, type TrackPath, trackYaw } from '../kit/track-path';
 
@@ -53,12 +53,12 @@ export function* buildGuidewayParts(path: TrackPath, materials: NetworkMaterials
 }
 
 /** Builds the covered part of a guideway for the underground view. */
-export const buildGuidewayGhost = (path: TrackPath): Object3D =>
+export const buildXrayGuideway = (path: TrackPath): Object3D =>
   namedMesh(
     'Covered railway xray',
     buildTrackRibbon(path, 3.8, 0, 0.1, true),
     markPlainColour(translucent(0xd9a866, 0.5)),
-    GHOST_ORDER.track,
+    XRAY_ORDER.track,
   );
 
 export function layoutWenhuStation(record: MetroStation, pair: readonly TrackPath<MetroTrack>[]) {

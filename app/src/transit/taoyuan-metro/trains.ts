@@ -109,6 +109,13 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     };
   }
 
+  function addTrain(report: MetroTrainReport): AirportMrtTrain {
+    const train = createTrain(report);
+    trains.set(report.id, train);
+    trainList.push(train);
+    return train;
+  }
+
   function remove(id: string, train: AirportMrtTrain): void {
     trains.delete(id);
     display.remove(train);
@@ -118,8 +125,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   }
 
   function updateTrain(report: MetroTrainReport, now: number): void {
-    const train = trains.get(report.id) ?? createTrain(report);
-    trains.set(report.id, train);
+    const train = trains.get(report.id) ?? addTrain(report);
     if (train.report.observed_at > report.observed_at) return;
     train.report = report;
     train.motionKey = `${report.direction}/${report.sequence}/${report.trip_id}`;
@@ -130,12 +136,12 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
 
   function accept({ trains: reports }: MetroReport, now: number): void {
     const types = new Map(reports.map(({ id, vehicle_type }) => [id, vehicle_type]));
-    try {
-      for (const [id, train] of trains) if (types.get(id) !== train.report.vehicle_type) remove(id, train);
-      for (const report of reports) updateTrain(report, now);
-    } finally {
-      trainList = [...trains.values()];
+    for (const [id, train] of trains) {
+      const hasGoneOrChangedType = types.get(id) !== train.report.vehicle_type;
+      if (hasGoneOrChangedType) remove(id, train);
     }
+    trainList = [...trains.values()];
+    for (const report of reports) updateTrain(report, now);
   }
 
   const estimateWithSpeed = createEstimator(network.paths);

@@ -19,7 +19,10 @@ const FIELD = { x: 0, y: 1, z: 2, toBx: 3, toBy: 4, toBz: 5, toCx: 6, toCy: 7, t
 
 /** Indexes the road surfaces near the anchors, so that the height of the road can be found at any point. */
 export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anchors: Polyline): SlicedBuild<Pavement> {
-  /** Ten numbers for each triangle, see `FIELD`. A plain array, because there can be 200,000 triangles. */
+  /**
+   * Ten numbers for each triangle, see `FIELD`. One flat list instead of an object for each triangle, because there can
+   * be 200,000.
+   */
   const triangles: number[] = [];
   /** Finds the indices in `triangles` at which the triangles near a point begin. */
   const grid = createPlanGrid<number>();

@@ -27,6 +27,22 @@ export function findIndexAtDistance(distances: readonly number[], along: number,
   return index;
 }
 
+/** Whether the segment that ends at point `end` is too short to have a direction. */
+const isTooShort = (distances: readonly number[], end: number): boolean =>
+  distances[end] - distances[end - 1] < MIN_LENGTH_M;
+
+/**
+ * Returns the end index of the first segment from `firstEnd` on that has a direction. If only earlier segments have
+ * one, returns the last of those.
+ */
+function findSegmentWithDirection(distances: readonly number[], firstEnd: number): number {
+  const last = distances.length - 1;
+  let end = firstEnd;
+  while (end < last && isTooShort(distances, end)) end++;
+  while (end > 1 && isTooShort(distances, end)) end--;
+  return end;
+}
+
 /** Returns the pose at a distance along a line, clamped to its ends. Undefined for a line without length. */
 export function poseAt(
   points: Polyline,
@@ -35,13 +51,10 @@ export function poseAt(
   into = createRoadPose(),
 ): RoadPose | undefined {
   const distances = cachedDistances(points);
-  const last = distances.length - 1;
-  if (distances[last] < MIN_LENGTH_M) return undefined;
-  const along = Math.max(0, Math.min(distances[last], distance));
-  let to = findIndexAtDistance(distances, along);
-  while (to < last && distances[to] - distances[to - 1] < MIN_LENGTH_M) to++;
-  while (to > 1 && distances[to] - distances[to - 1] < MIN_LENGTH_M) to--;
-
+  const lineLength = distances[distances.length - 1];
+  if (lineLength < MIN_LENGTH_M) return undefined;
+  const along = Math.max(0, Math.min(lineLength, distance));
+  const to = findSegmentWithDirection(distances, findIndexAtDistance(distances, along));
   const from = to - 1;
   const length = distances[to] - distances[from];
   const pastFrom = along - distances[from];

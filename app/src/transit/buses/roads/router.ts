@@ -165,12 +165,12 @@ function dropMatchedPoints(line: readonly RoadPoint[]): RoadPoint[] {
   const keptPoints = [line[0]];
   const end = line[line.length - 1];
   for (let i = 1; i < line.length - 1; i++) {
+    const roadPoint = line[i];
     const lastKept = keptPoints.at(-1)!.point;
-    const { point } = line[i];
-    const segmentM = distance(lastKept, point);
-    if (segmentM <= MIN_SEGMENT_M) continue;
-    const isFarTurningPoint = segmentM > MIN_SPUR_M && turnsBack(lastKept, point, line[i + 1].point);
-    if (!isMatchedPoint(line[i]) || isFarTurningPoint) keptPoints.push(line[i]);
+    const segmentM = distance(lastKept, roadPoint.point);
+    const isTurningPoint = segmentM > MIN_SPUR_M && turnsBack(lastKept, roadPoint.point, line[i + 1].point);
+    const shouldKeep = isTurningPoint || !isMatchedPoint(roadPoint);
+    if (shouldKeep && segmentM > MIN_SEGMENT_M) keptPoints.push(roadPoint);
   }
   if (distance(keptPoints.at(-1)!.point, end.point) > 0) keptPoints.push(end);
   return keptPoints;

@@ -222,7 +222,8 @@ function addDestinationDisplay({ paint, addPanel }: CabFront): void {
 }
 
 function addCoupler({ shapes, paint, halfLength }: CabFront): void {
-  shapes.box(0.08, 0.24, 2.5, halfLength + 0.08, 0.86, 0, paint.dark); // anticlimber
+  // The bar above the coupler. In a collision, it keeps the cars from climbing onto each other.
+  shapes.box(0.08, 0.24, 2.5, halfLength + 0.08, 0.86, 0, paint.dark);
   shapes.box(0.55, 0.18, 0.38, halfLength - 0.1, 0.4, 0, paint.dark);
 }
 

@@ -107,8 +107,9 @@ export function nextStop(
   now: number,
 ): TimelineEntry | null {
   const [from, to] = segmentAt(train, now) ?? train.segment;
+  const currentStation = from === to ? from : undefined;
   const stopsAhead = train.timeline.filter(
-    ({ station, arrival }) => !(from === to && station === from) && arrival >= now - JUST_ARRIVED_S,
+    ({ station, arrival }) => station !== currentStation && arrival >= now - JUST_ARRIVED_S,
   );
   return stopsAhead.find(({ station }) => station === estimate?.next) ?? stopsAhead[0] ?? null;
 }

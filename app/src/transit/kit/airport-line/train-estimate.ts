@@ -138,10 +138,22 @@ export function stepAirportMrtTrain(
   const stopDistance = stationDistance(path, toStation);
   target.speedLimit = state && maxApproachSpeed((stopDistance - state.distance) * target.sign, profile);
   const moved = stepWithRunningStart(state, target, dt, profile);
-  if (moved === state || fromStation === toStation) return moved;
+  const hasJustAppeared = moved !== state;
+  const isStanding = fromStation === toStation;
+  if (!hasJustAppeared || isStanding) return moved;
   const runM = Math.abs(stopDistance - stationDistance(path, fromStation));
-  const { remainingM, speed } = simulateFastestRun(runM, target.now - departedAt, profile);
-  const farthestDistance = stopDistance - moved.sign * remainingM;
-  const isTooFar = (moved.distance - farthestDistance) * target.sign > 0;
-  return isTooFar ? { ...moved, distance: farthestDistance, speed } : moved;
+  return limitToFastestRun(moved, stopDistance, runM, target.now - departedAt);
+}
+
+/** Moves a train back if it could not have come so far in the `elapsedS` seconds of its run to `stopDistance`. */
+function limitToFastestRun(
+  motion: GuidedMotionState,
+  stopDistance: number,
+  runM: number,
+  elapsedS: number,
+): GuidedMotionState {
+  const { remainingM, speed } = simulateFastestRun(runM, elapsedS, guidedMotionProfiles.airportRail);
+  const farthestDistance = stopDistance - motion.sign * remainingM;
+  const isTooFar = (motion.distance - farthestDistance) * motion.sign > 0;
+  return isTooFar ? { ...motion, distance: farthestDistance, speed } : motion;
 }

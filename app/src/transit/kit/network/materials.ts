@@ -50,7 +50,7 @@ export function createNetworkMaterials() {
     commuter: unlit(0x45bde8),
     express: unlit(0xc27ad9),
     lamp: new MeshBasicMaterial({ name: 'lamp', color: 0xffe8bf, visible: false }),
-    ghost: markPlainColour(translucent(0x5fd6d0, 0.22)),
+    xrayFloor: markPlainColour(translucent(0x5fd6d0, 0.22)),
     tunnelRing: new LineBasicMaterial({
       color: 0x87e7df,
       transparent: true,

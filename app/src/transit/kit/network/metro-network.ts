@@ -13,14 +13,14 @@ import {
   buildInnerTrack,
   buildRails,
   buildSiding,
-  buildTunnelGhost,
   buildViaduct,
+  buildXrayTunnel,
   createPierInstances,
   createTerrainPath,
   namedMesh,
   type Pier,
 } from './track-parts';
-import { createNetworkBase, createStationGhosts } from './underground-view';
+import { createNetworkBase, createXrayCopies } from './underground-view';
 
 const ELEVATED_STATION_M = 104;
 const HEADING_REACH_M = 20;
@@ -28,7 +28,7 @@ const HEADING_REACH_M = 20;
 /**
  * Builds a metro line with its two tracks S and N, viaducts, tunnels and stations. Heights in the data are relative to
  * `terrainHeight`. The line takes about a dozen draw calls. With `batched: false`, the meshes stay separate: the caller
- * can still change `structure` and `ghostStructure`, and must then pass both to `mergeStaticMeshes`.
+ * can still change `structure` and `xrayStructure`, and must then pass both to `mergeStaticMeshes`.
  */
 export const buildMetroNetwork = withoutPauses(buildMetroNetworkInSlices);
 
@@ -39,11 +39,11 @@ export function* buildMetroNetworkInSlices(
 ) {
   const { tracks, stations } = orientMetroNetwork(data);
   const base = createNetworkBase(name);
-  const { ghostStructure } = base;
+  const { xrayStructure } = base;
   const structure = new Group();
   base.root.add(structure);
   const materials = createNetworkMaterials();
-  const ghosts = createStationGhosts();
+  const xrayCopies = createXrayCopies();
   const paths = new Map<string, TrackPath<MetroTrack>>(
     tracks.map((track) => [track.id, createTerrainPath(track, terrainHeight)]),
   );
@@ -55,15 +55,17 @@ export function* buildMetroNetworkInSlices(
     const { beam, supports } = buildViaduct(path, terrainHeight);
     structure.add(...buildRails(path, materials), namedMesh('Continuous viaduct deck', beam, materials.concrete));
     piers.push(...supports);
-    ghostStructure.add(...buildTunnelGhost(path, materials));
+    xrayStructure.add(...buildXrayTunnel(path, materials));
   }
 
-  function addGhost(original: Object3D, parent: Object3D): void {
-    const ghost = ghosts.copy(original);
-    if (original !== parent) ghost.applyMatrix4(parent.matrix);
-    ghost.userData['metroStation'] = parent.userData['metroStation'];
-    ghostStructure.add(ghost);
-    pickables.push(ghost);
+  /** Adds a copy of a station, or of a part of it, to the underground view. */
+  function addXrayCopy(original: Object3D, station: Object3D): void {
+    const copy = xrayCopies.copy(original);
+    const isPartOfStation = original !== station;
+    if (isPartOfStation) copy.applyMatrix4(station.matrix);
+    copy.userData['metroStation'] = station.userData['metroStation'];
+    xrayStructure.add(copy);
+    pickables.push(copy);
   }
 
   function addStation(station: MetroStation): void {
@@ -77,9 +79,9 @@ export function* buildMetroNetworkInSlices(
     group.userData = { metroStation: id, platformLayout: layout };
     const length = station.structure?.length ?? (underground ? UNDERGROUND_STATION_M : ELEVATED_STATION_M);
     addStationPlatforms(group, layout, { length, underground }, materials);
-    if (underground) addGhost(group, group);
+    if (underground) addXrayCopy(group, group);
     else buildStationStructure(group, layout, station, materials, terrainHeight);
-    for (const part of group.children) if (part.userData['underground']) addGhost(part, group);
+    for (const part of group.children) if (part.userData['underground']) addXrayCopy(part, group);
     structure.add(group);
     stationObjects.set(id, group);
     pickables.push(group);
@@ -97,34 +99,31 @@ export function* buildMetroNetworkInSlices(
     addInnerTracks(id, layout, length);
   }
 
-  function addInnerTracks(stationId: string, layout: PlatformLayout, length: number): void {
-    for (const inner of layout.tracks.filter(({ mapped }) => !mapped)) {
-      const outer = layout.tracks.find(({ mapped, direction }) => mapped && direction === inner.direction)!;
-      const main = paths.get(inner.direction)!;
-      const { group, ghost } = buildInnerTrack(
-        main,
-        main.stations[stationId].distance,
-        length,
-        inner.z - outer.z,
-        materials,
-      );
-      group.userData['platformNumber'] = inner.number;
+  /** Adds the tracks of a station that the network data lack. Each branches off the mapped track of its direction. */
+  function addInnerTracks(stationId: string, { tracks: stationTracks }: PlatformLayout, length: number): void {
+    for (const innerTrack of stationTracks.filter(({ mapped }) => !mapped)) {
+      const { direction, z, number } = innerTrack;
+      const mappedTrack = stationTracks.find((track) => track.mapped && track.direction === direction)!;
+      const path = paths.get(direction)!;
+      const stationDistance = path.stations[stationId].distance;
+      const { group, xrayCopy } = buildInnerTrack(path, stationDistance, length, z - mappedTrack.z, materials);
+      group.userData['platformNumber'] = number;
       structure.add(group);
-      ghostStructure.add(ghost);
+      xrayStructure.add(xrayCopy);
     }
   }
 
   function setNight(on: boolean): void {
     setNetworkNight(materials, on);
-    ghosts.syncMaterials();
+    xrayCopies.syncMaterials();
   }
 
   for (const path of paths.values()) yield addTrack(path);
   for (const station of stations) yield addStation(station);
   if (piers.length > 0) structure.add(createPierInstances(piers, materials.concrete));
   structure.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));
-  if (batched) for (const group of [structure, ghostStructure]) yield* mergeStaticMeshSteps(group);
-  return Object.assign(base, { structure, materials, ghosts, paths, stationObjects, pickables, setNight });
+  if (batched) for (const group of [structure, xrayStructure]) yield* mergeStaticMeshSteps(group);
+  return Object.assign(base, { structure, materials, xrayCopies, paths, stationObjects, pickables, setNight });
 }
 
 export type BuiltMetroNetwork = ReturnType<typeof buildMetroNetwork>;

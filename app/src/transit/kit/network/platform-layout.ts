@@ -105,13 +105,15 @@ export function layoutStationPlatforms(
     return { type: 'island', z: (a.z + b.z) / 2, width, edges: [first.edge, second.edge], points };
   }
 
-  function findSidingBeside({ direction, z, number }: StationTrack): StationTrack {
+  /** Finds the siding at the other edge of a main track's island platform. */
+  function findSidingBeside({ direction, z, number: mainPlatformNumber }: StationTrack): StationTrack {
     const siding = sidings
       .map(({ id, points }) => ({ id, z: findTrackZ(points) }))
       .find((candidate) => Math.sign(candidate.z) === Math.sign(z));
     if (!siding) throw new Error(`Missing mapped outer siding at ${station.id}`);
-    const outerPlatformNumber = number === 2 ? 1 : 4;
-    return { ...siding, direction, number: outerPlatformNumber, service: 'siding', mapped: true, auxiliary: true };
+    // The platform edges are numbered 1 to 4 across the station, with the main tracks at 2 and 3.
+    const sidingPlatformNumber = mainPlatformNumber === 2 ? 1 : 4;
+    return { ...siding, direction, number: sidingPlatformNumber, service: 'siding', mapped: true, auxiliary: true };
   }
 
   function arrangePlatforms(): Pick<PlatformLayout, 'tracks' | 'platforms'> {
@@ -123,7 +125,8 @@ export function layoutStationPlatforms(
       case 'mixed': {
         const four = [south, south, north, north].map((track, i): StationTrack => {
           const number = station.track_directions_swapped ? 4 - i : i + 1;
-          if (i === 0 || i === 3) return { ...track, number, service: 'commuter' };
+          const isOuterTrack = i === 0 || i === 3;
+          if (isOuterTrack) return { ...track, number, service: 'commuter' };
           return { ...track, number, service: 'express', z: Math.sign(track.z) * INNER_TRACK_Z, mapped: false };
         });
         return {

@@ -22,7 +22,7 @@ import { createTrackPath, type TrackPath, type TrackRecord, trackYaw } from '../
 import { type NetworkMaterials, RAIL_OFFSET_M, translucent } from './materials';
 import { markPlainColour } from './still-batches';
 import { buildTrackRibbon } from './track-ribbon';
-import { GHOST_ORDER } from './underground-view';
+import { XRAY_ORDER } from './underground-view';
 
 /** A box that is part of a viaduct's pier. `position` is its centre. */
 export type Pier = { size: TrackPoint; position: TrackPoint; yaw?: number };
@@ -55,8 +55,9 @@ export function createTerrainPath<Source extends TrackRecord>(
   track: Source,
   terrainHeight: GroundHeight,
 ): TrackPath<Source> {
+  const pathAboveTerrain = createTrackPath(track);
   const points = track.points.map(([x, y, z]): TrackPoint => [x, y + terrainHeight(x, z), z]);
-  return { ...createTrackPath({ ...track, points }), isUnderground: createTrackPath(track).isUnderground };
+  return { ...createTrackPath({ ...track, points }), isUnderground: pathAboveTerrain.isUnderground };
 }
 
 export function namedMesh(name: string, geometry: BufferGeometry, material: Material, renderOrder = 0): Mesh {
@@ -79,7 +80,7 @@ export function buildRails(
   ];
 }
 
-function evenPierDistances(path: TrackPath, first = 0): number[] {
+function regularDistances(path: TrackPath, first = 0): number[] {
   const [start, end] = path.visible_range ?? [0, path.length];
   return range(start + first, end, PIER_SPACING_M);
 }
@@ -120,18 +121,18 @@ export function buildViaduct(
   const isElevated = (distance: number, minHeight = MIN_VIADUCT_HEIGHT_M) =>
     heightAboveTerrain(terrainHeight, path.sample(distance)) > minHeight;
   const beam = buildTrackRibbon(path, width, 0, -0.13, false, depth, (distance) => isElevated(distance, minHeightM));
-  const supports = (path.piers ?? evenPierDistances(path))
+  const supports = (path.piers ?? regularDistances(path))
     .filter((distance) => isElevated(distance))
     .flatMap((distance) => buildPier(path, distance, terrainHeight, VIADUCT_PIER));
   return { beam, supports };
 }
 
 /** Builds a tunnel for the underground view: its floor, and its outline at regular distances. */
-export function buildTunnelGhost(
+export function buildXrayTunnel(
   path: TrackPath,
-  { ghost, tunnelRing }: Pick<NetworkMaterials, 'ghost' | 'tunnelRing'>,
+  { xrayFloor, tunnelRing }: Pick<NetworkMaterials, 'xrayFloor' | 'tunnelRing'>,
 ): Object3D[] {
-  const corners = evenPierDistances(path)
+  const corners = regularDistances(path)
     .filter(path.isUnderground)
     .flatMap((distance) => {
       const [x, y, z] = path.sample(distance);
@@ -141,7 +142,7 @@ export function buildTunnelGhost(
     });
   const lines = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(corners, 3));
   return [
-    namedMesh('Tunnel floor', buildTrackRibbon(path, 4.5, 0, 0.08, true), ghost, GHOST_ORDER.track),
+    namedMesh('Tunnel floor', buildTrackRibbon(path, 4.5, 0, 0.08, true), xrayFloor, XRAY_ORDER.track),
     Object.assign(new LineSegments(lines, tunnelRing), { name: 'Tunnel rings' }),
   ];
 }
@@ -152,7 +153,7 @@ export function buildSiding(name: string, path: TrackPath, materials: NetworkMat
     namedMesh('Siding deck', buildTrackRibbon(path, 4.3, 0, -0.13, false, 0.52), materials.concrete),
   );
   group.name = name;
-  const piers = (path.piers ?? evenPierDistances(path, FIRST_SIDING_PIER_M)).flatMap((distance) =>
+  const piers = (path.piers ?? regularDistances(path, FIRST_SIDING_PIER_M)).flatMap((distance) =>
     buildPier(path, distance, terrainHeight, SIDING_PIER),
   );
   return { group, piers };
@@ -179,13 +180,13 @@ export function buildInnerTrack(
   }
   const group = new Group().add(...buildRails(createTrackPath({ points }), materials, { width: 3.1, lift: -0.1 }));
   group.name = 'A14 illustrative inner track';
-  const ghost = group.clone();
-  for (const part of ghost.children as Mesh[]) {
+  const xrayCopy = group.clone();
+  for (const part of xrayCopy.children as Mesh[]) {
     const isBed = part.material === materials.bed;
     part.material = markPlainColour(isBed ? translucent(0x143c48, 0.4) : translucent(0xa4d9df, 0.85));
-    part.renderOrder = GHOST_ORDER.track;
+    part.renderOrder = XRAY_ORDER.track;
   }
-  return { group, ghost };
+  return { group, xrayCopy };
 }
 
 export function createPierInstances(piers: readonly Pier[], material: Material): InstancedMesh {
@@ -245,10 +246,13 @@ export function createOverviewSwitch(minCameraY: number) {
       isRequested = true;
       wasHigh = false; // the camera may still be on its way up
     },
+    /** Returns whether to show the lines in this frame. */
     updateVisibility(cameraY: number): boolean {
-      if (wasHigh && cameraY <= minCameraY) isRequested = false;
-      wasHigh = cameraY > minCameraY;
-      return isRequested && wasHigh;
+      const isHigh = cameraY > minCameraY;
+      const hasJustComeDown = wasHigh && !isHigh;
+      if (hasJustComeDown) isRequested = false;
+      wasHigh = isHigh;
+      return isRequested && isHigh;
     },
   };
 }

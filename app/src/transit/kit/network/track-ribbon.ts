@@ -5,21 +5,23 @@ import type { TrackPath } from '../track-path';
 
 const MIN_SPACING_M = 0.001;
 const DIRECTION_REACH_M = 0.2;
+const MAX_MITER = 2;
 
 const horizontalDirection = (from: TrackPoint, to: TrackPoint) =>
   new Vector2(to[0] - from[0], to[2] - from[2]).normalize();
 
 /**
- * Returns the mean of the directions before and after a point of a path. At a corner the vector is longer than 1, so
- * that a strip keeps its width there, but at most twice as long.
+ * Returns the mean of the directions before and after a point of a path. At a corner, the vector is longer than 1, so
+ * that a strip keeps its width there. Its length is at most `MAX_MITER`.
  */
-function directionAtCorner(path: TrackPath, distance: number, start: number, end: number): Vector2 {
+function miterVectorAt(path: TrackPath, distance: number, start: number, end: number): Vector2 {
   const point = path.sample(distance);
   const incoming = horizontalDirection(path.sample(Math.max(start, distance - DIRECTION_REACH_M)), point);
   const outgoing = horizontalDirection(point, path.sample(Math.min(end, distance + DIRECTION_REACH_M)));
   if (outgoing.lengthSq() === 0) outgoing.copy(incoming); // at the end of the path
   const mean = incoming.add(outgoing).normalize();
-  return mean.divideScalar(Math.max(0.5, mean.dot(outgoing)));
+  const cosOfHalfTurn = mean.dot(outgoing);
+  return mean.divideScalar(Math.max(1 / MAX_MITER, cosOfHalfTurn));
 }
 
 /**
@@ -49,7 +51,7 @@ export function buildTrackRibbon(
   const depths = skirt ? [0, skirt] : [0];
   for (const distance of sectionDistances) {
     const [x, y, z] = path.sample(distance);
-    const forwards = directionAtCorner(path, distance, start, end);
+    const forwards = miterVectorAt(path, distance, start, end);
     for (const drop of depths) {
       for (const edge of edgeOffsets) {
         positions.push(x - forwards.y * edge, y + lift - drop, z + forwards.x * edge);

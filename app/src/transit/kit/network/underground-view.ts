@@ -32,22 +32,22 @@ export function drawOverFrame(renderer: WebGLRenderer, overlay: Scene, camera: C
 export function createNetworkBase(name: string) {
   const root = new Group();
   root.name = name;
-  const ghostStructure = new Group();
+  const xrayStructure = new Group();
   const ghostTrains = new Group();
   // A hidden mesh, so that the shader program of underground trains is compiled while the page loads.
   const unlit = new Mesh(new BoxGeometry(), new MeshBasicMaterial());
   unlit.visible = false;
-  const overlay = new Scene().add(ghostStructure, ghostTrains, unlit);
+  const overlay = new Scene().add(xrayStructure, ghostTrains, unlit);
   let xray = true;
 
-  function updateGhostVisibility(): void {
-    ghostStructure.visible = ghostTrains.visible = root.visible && xray;
+  function updateXrayVisibility(): void {
+    xrayStructure.visible = ghostTrains.visible = root.visible && xray;
   }
 
   return {
     root,
     overlay,
-    ghostStructure,
+    xrayStructure,
     ghostTrains,
     // Add members with Object.assign(base, …): a spread would copy the present values of these getters.
     get visible() {
@@ -58,11 +58,11 @@ export function createNetworkBase(name: string) {
     },
     setVisible(on: boolean): void {
       root.visible = on;
-      updateGhostVisibility();
+      updateXrayVisibility();
     },
     setXray(on: boolean): void {
       xray = on;
-      updateGhostVisibility();
+      updateXrayVisibility();
     },
     render(renderer: WebGLRenderer, camera: Camera): void {
       if (root.visible && xray) drawOverFrame(renderer, overlay, camera);
@@ -70,7 +70,7 @@ export function createNetworkBase(name: string) {
   };
 }
 
-export const GHOST_ORDER = { track: 1, station: 2, lamp: 3 };
+export const XRAY_ORDER = { track: 1, station: 2, lamp: 3 };
 const OPACITY_BY_NAME: Record<string, number> = { 'station-base': 0.06, 'station-ceiling': 0.035, platform: 0.72 };
 const DEFAULT_OPACITY = { lamp: 0.95, glass: 0.09, other: 0.48 };
 
@@ -85,10 +85,10 @@ function stationOpacity(mesh: Mesh): number {
 }
 
 /** Creates transparent copies of stations for the underground view. All copies share their materials. */
-export function createStationGhosts() {
+export function createXrayCopies() {
   const copies = new Map<string, { source: MeshStandardMaterial; ghost: MeshBasicMaterial }>();
 
-  function ghostMaterialOf(source: MeshStandardMaterial, opacity: number): Material {
+  function xrayMaterialOf(source: MeshStandardMaterial, opacity: number): Material {
     const key = `${source.uuid}|${opacity}`;
     if (!copies.has(key)) {
       const ghost = translucent(source.color, opacity);
@@ -104,8 +104,8 @@ export function createStationGhosts() {
       const copy = station.clone(true);
       copy.traverse((part) => {
         if (!(part instanceof Mesh)) return;
-        part.renderOrder = isLamp(part) ? GHOST_ORDER.lamp : GHOST_ORDER.station;
-        part.material = ghostMaterialOf(part.material, opacityOf(part));
+        part.renderOrder = isLamp(part) ? XRAY_ORDER.lamp : XRAY_ORDER.station;
+        part.material = xrayMaterialOf(part.material, opacityOf(part));
         part.castShadow = part.receiveShadow = false;
       });
       return copy;

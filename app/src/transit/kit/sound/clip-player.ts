@@ -1,5 +1,10 @@
 import { createMediaSessionClient, type MediaSessionClient } from '../../../audio/media-session';
-import { isPovLivePlaying, onPovLivePlaying, releasePovScope, setPovScope } from '../../../audio/pov/state';
+import {
+  isPovLivePlaying as isLiveStreamPlaying,
+  onPovLivePlaying as onLiveStreamChange,
+  releasePovScope,
+  setPovScope,
+} from '../../../audio/pov/state';
 import { isPageVisible, onVisibilityChange } from '../../../runtime/page/page-visibility';
 import { currentRuntime } from '../../../runtime/runtime-object';
 import { getSoundSettings, type SoundSettings } from '../../../runtime/settings/sound-settings-store';
@@ -20,7 +25,7 @@ type ClipPlayerOptions = AudioSurroundings & {
   /** Maximum number of played keys that `hasPlayed` remembers. */
   maxRememberedKeys: number;
   /** The player's state after a clip could not be loaded. With "blocked", the settings show a retry button. */
-  failedLoad?: 'error' | 'blocked';
+  stateAfterFailedLoad?: 'error' | 'blocked';
   /** Called after a retry, whether the clips could be loaded or not. */
   onRetried?(): void;
 };
@@ -41,7 +46,7 @@ export const createAudioReader = (failure: string) => async (url: string) => {
 export function createClipPlayer<Clip extends { url: string }>({
   gain,
   maxRememberedKeys,
-  failedLoad = 'error',
+  stateAfterFailedLoad = 'error',
   onRetried,
   settings = getSoundSettings(),
   makeContext = () => new AudioContext(),
@@ -99,8 +104,14 @@ export function createClipPlayer<Clip extends { url: string }>({
     if (state === 'playing') state = 'ready';
   }
 
+  /** Chooses from where the page's live stream is heard. Undefined resets it to the whole airport. */
+  function setLiveStreamPlace(place: string | null | undefined): void {
+    if (place) setPovScope(place, playerToken);
+    else releasePovScope(playerToken);
+  }
+
   function cancel(): void {
-    releasePovScope(playerToken);
+    setLiveStreamPlace(undefined);
     generation++;
     stop();
     selection = undefined;
@@ -125,9 +136,9 @@ export function createClipPlayer<Clip extends { url: string }>({
     await loads.get(url);
   }
 
-  function reportFailedLoad(cause: unknown): void {
+  function handleFailedLoad(cause: unknown): void {
     console.warn('A sound cannot be loaded', cause);
-    if (failedLoad === 'blocked') markBlocked();
+    if (stateAfterFailedLoad === 'blocked') markBlocked();
     else state = 'error';
   }
 
@@ -138,7 +149,7 @@ export function createClipPlayer<Clip extends { url: string }>({
     try {
       await Promise.all(clips.map(({ url }) => loadBuffer(url, decoder)));
     } catch (cause) {
-      if (startedIn === generation && state !== 'blocked') reportFailedLoad(cause);
+      if (startedIn === generation && state !== 'blocked') handleFailedLoad(cause);
       return;
     }
     await settleOrTimeOut(resumed);
@@ -152,14 +163,14 @@ export function createClipPlayer<Clip extends { url: string }>({
   }
 
   /**
-   * Loads the clips of a station or a train. The live stream is then heard from `listeningPlace`; with null, from the
-   * whole airport.
+   * Loads the clips of a station or a train. Also chooses from where the page's live stream is heard: `listeningPlace`,
+   * or with null the whole airport.
    */
   function select(listeningPlace: string | null, clips: readonly Clip[]): void {
     cancel();
     if (disposed) return;
     selection = { listeningPlace, clips };
-    if (listeningPlace) setPovScope(listeningPlace, playerToken);
+    setLiveStreamPlace(listeningPlace);
     state = muted ? 'muted' : 'loading';
     if (muted) return;
     try {
@@ -181,15 +192,13 @@ export function createClipPlayer<Clip extends { url: string }>({
     });
   }
 
-  function updateLiveStreamPlace(isInView: boolean): void {
-    if (isInView && selection?.listeningPlace) setPovScope(selection.listeningPlace, playerToken);
-    else releasePovScope(playerToken);
-  }
-
-  /** Adapts the player to whether the user still looks at the selected place. Otherwise stops the current clip. */
+  /**
+   * Call it regularly with whether the selected place is in view. Out of view, the current clip stops, and the live
+   * stream is heard from the whole airport.
+   */
   function setInView(isInView: boolean): void {
-    if (isPovLivePlaying()) {
-      updateLiveStreamPlace(isInView);
+    if (isLiveStreamPlaying()) {
+      setLiveStreamPlace(isInView ? selection?.listeningPlace : undefined);
       return;
     }
     if (isHidden()) {
@@ -203,7 +212,7 @@ export function createClipPlayer<Clip extends { url: string }>({
   /** Whether a clip may start now, also in place of the current one. */
   function canPlay(): boolean {
     const isLoaded = state === 'ready' || state === 'playing';
-    return isLoaded && !isPovLivePlaying() && !isHidden() && !pausedBySystem;
+    return isLoaded && !isLiveStreamPlaying() && !isHidden() && !pausedBySystem;
   }
 
   function offerMediaControls(title: string): void {
@@ -263,8 +272,9 @@ export function createClipPlayer<Clip extends { url: string }>({
       releaseMediaEntry();
       if (isHidden()) stop();
     }
-    if (muted === !metro) return;
+    const wasMuted = muted;
     muted = !metro;
+    if (muted === wasMuted) return;
     if (!muted) {
       retry();
       return;
@@ -278,8 +288,8 @@ export function createClipPlayer<Clip extends { url: string }>({
   const subscriptions = [
     settings.subscribe(followSettings),
     settings.onMetroResume(retry),
-    onPovLivePlaying((isLive) => {
-      if (isLive) stop();
+    onLiveStreamChange((isPlaying) => {
+      if (isPlaying) stop();
     }),
   ];
   const listeners = new AbortController();

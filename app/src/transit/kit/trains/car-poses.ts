@@ -60,18 +60,20 @@ function carPose(
     // One call of `sample` in a loop for all three points, so that the JavaScript engine inlines it. Separate calls
     // would allocate memory for each number.
     for (let side = -1; side <= 1; side++) {
-      const point = side === 0 ? bogie.position : side < 0 ? behind : ahead;
+      let point = bogie.position;
+      if (side < 0) point = behind;
+      if (side > 0) point = ahead;
       path.sample(centre + bogie.local * facing + side * BOGIE_YAW_REACH_M, point);
     }
     bogie.angle = -Math.atan2(ahead[2] - behind[2], ahead[0] - behind[0]);
   }
-  const first = into.bogies[facing > 0 ? 0 : 1].position;
-  const second = into.bogies[facing > 0 ? 1 : 0].position;
-  for (let axis = 0; axis < 3; axis++) into.position[axis] = (first[axis] + second[axis]) / 2;
-  const dx = second[0] - first[0];
-  const dz = second[2] - first[2];
+  const nearStart = into.bogies[facing > 0 ? 0 : 1].position;
+  const nearEnd = into.bogies[facing > 0 ? 1 : 0].position;
+  for (let axis = 0; axis < 3; axis++) into.position[axis] = (nearStart[axis] + nearEnd[axis]) / 2;
+  const dx = nearEnd[0] - nearStart[0];
+  const dz = nearEnd[2] - nearStart[2];
   into.angle = -Math.atan2(dz, dx) + (isLastCar ? Math.PI : 0) + (sign < 0 ? Math.PI : 0);
-  into.pitch = Math.atan2(second[1] - first[1], Math.sqrt(dx * dx + dz * dz)) * facing;
+  into.pitch = Math.atan2(nearEnd[1] - nearStart[1], Math.sqrt(dx * dx + dz * dz)) * facing;
   return into;
 }
 
@@ -94,18 +96,18 @@ function applyCarPose(car: Object3D, { position, angle, pitch, bogies }: CarPose
 }
 
 /** Returns the copy of a car in the underground view. */
-export const ghostCarOf = (model: TrainModel, ghost: Object3D, car: Object3D): Object3D =>
-  ghost.children[model.root.children.indexOf(car)];
+export const xrayCarOf = (model: TrainModel, xrayModel: Object3D, car: Object3D): Object3D =>
+  xrayModel.children[model.root.children.indexOf(car)];
 
 /** Copies the pose of a car and of its bogies to the car's copy in the underground view. */
-function copyCarPose(ghostCar: Object3D, car: Object3D): void {
-  ghostCar.position.copy(car.position);
-  ghostCar.rotation.copy(car.rotation);
+function copyCarPose(xrayCar: Object3D, car: Object3D): void {
+  xrayCar.position.copy(car.position);
+  xrayCar.rotation.copy(car.rotation);
   for (let i = 0; i < car.children.length; i++) {
     const part = car.children[i];
     if (part.userData['bogie'] === undefined) continue;
-    ghostCar.children[i].position.copy(part.position);
-    ghostCar.children[i].rotation.copy(part.rotation);
+    xrayCar.children[i].position.copy(part.position);
+    xrayCar.children[i].rotation.copy(part.rotation);
   }
 }
 
@@ -120,7 +122,7 @@ const pose = createCarPose();
 /** Places all cars of a train whose middle is at `centre`. The underground view shows only those below the ground. */
 export function placeTrain(
   model: TrainModel,
-  ghost: Object3D | undefined,
+  xrayModel: Object3D | undefined,
   path: RunningPath,
   centre: number,
   direction: string,
@@ -141,10 +143,10 @@ export function placeTrain(
     const isUnderground = car.visible && path.isUnderground(centreDistance);
     into.inScene ||= car.visible;
     into.underground ||= isUnderground;
-    if (!ghost) continue;
-    const ghostCar = ghostCarOf(model, ghost, car);
-    ghostCar.visible = isUnderground;
-    if (isUnderground) copyCarPose(ghostCar, car);
+    if (!xrayModel) continue;
+    const xrayCar = xrayCarOf(model, xrayModel, car);
+    xrayCar.visible = isUnderground;
+    if (isUnderground) copyCarPose(xrayCar, car);
   }
   return into;
 }

@@ -82,19 +82,20 @@ export function addTrainModel(train: TrainWithModel, id: string, model: CityTrai
 
 /** Switches the lights of a train, also in the underground view. */
 export function setTrainLights(train: TrainWithModel, on: boolean): void {
-  const { model, meshes, ghostMeshes } = train;
-  if (on === train.cabinLit || !model || !meshes || !ghostMeshes) return;
+  const { model, meshes, ghostMeshes: xrayMeshes } = train;
+  if (on === train.cabinLit || !model || !meshes || !xrayMeshes) return;
   train.cabinLit = on;
   model.night(on);
   for (let i = 0; i < meshes.length; i++) {
-    (ghostMeshes[i].material as MeshStandardMaterial).color.copy((meshes[i].material as MeshStandardMaterial).color);
-    ghostMeshes[i].visible = meshes[i].visible;
+    (xrayMeshes[i].material as MeshStandardMaterial).color.copy((meshes[i].material as MeshStandardMaterial).color);
+    xrayMeshes[i].visible = meshes[i].visible;
   }
 }
 
-export function setTrainVisible({ model, ghost }: DisplayedTrain, on: boolean, ghostOn = on): void {
+/** Shows or hides a train. `inXray` decides whether the underground view shows it, too. */
+export function setTrainVisible({ model, ghost: xrayModel }: DisplayedTrain, on: boolean, inXray = on): void {
   if (model) model.root.visible = on;
-  if (ghost) ghost.visible = on && ghostOn;
+  if (xrayModel) xrayModel.visible = on && inXray;
 }
 
 /** Removes a train from the scene and disposes the materials that only this train uses. */

@@ -49,8 +49,8 @@ export function createFarCars({ capacity = 512, unlit = false } = {}) {
   const size = new Vector3();
   const colors = new Map<number, Color>();
   /**
-   * The look and the lighting that each instance's colours were last uploaded for. They are uploaded again after a
-   * change.
+   * The look and the lighting with which each instance was last painted. Its colours are uploaded again only when these
+   * have changed.
    */
   const lastPainted: { look?: TrainModel['look']; lit?: boolean }[] = Array.from({ length: capacity }, () => ({}));
   let count = 0;

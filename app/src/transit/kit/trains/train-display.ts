@@ -1,5 +1,5 @@
 import { type Camera, Matrix4, type Object3D, Vector3 } from 'three';
-import { ghostCarOf } from './car-poses';
+import { xrayCarOf } from './car-poses';
 import { createFarCars } from './far-cars';
 import type { TrainModel } from './train-model';
 
@@ -28,9 +28,9 @@ const HYSTERESIS = 0.85;
  */
 export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels = 3 }: TrainDisplayOptions) {
   const farCars = createFarCars();
-  const farGhosts = createFarCars({ unlit: true });
+  const farXrayCars = createFarCars({ unlit: true });
   parent.add(farCars.mesh);
-  ghostParent?.add(farGhosts.mesh);
+  ghostParent?.add(farXrayCars.mesh);
   const queued: DisplayedTrain[] = [];
   const distances: number[] = [];
   let count = 0;
@@ -85,8 +85,8 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
       if (!car.visible) continue;
       car.updateMatrix();
       farCars.add(carMatrix.multiplyMatrices(root.matrix, car.matrix), model, i, cabinLit);
-      if (!ghost?.visible || !ghostCarOf(model, ghost, car).visible) continue;
-      farGhosts.add(carMatrix.multiplyMatrices(root.matrix, car.matrix), model, i, true);
+      if (!ghost?.visible || !xrayCarOf(model, ghost, car).visible) continue;
+      farXrayCars.add(carMatrix.multiplyMatrices(root.matrix, car.matrix), model, i, true);
     }
   }
 
@@ -104,7 +104,7 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
     }
     count = 0;
     farCars.commit();
-    farGhosts.commit();
+    farXrayCars.commit();
   }
 
   /** Returns the objects that a tap can hit: all full models and, with `xray`, their copies in the underground view. */
@@ -117,7 +117,7 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
 
   function dispose(): void {
     farCars.dispose();
-    farGhosts.dispose();
+    farXrayCars.dispose();
   }
 
   return { show, commit, remove, pickablesOf, dispose };

@@ -56,6 +56,12 @@ export function createPathBuilder({ airport, tracks, stations }: NationalRailDat
   const meetsSurfaceTrack = (end: PlanPoint, system: RailSystem) =>
     surfaceTracks.some((track) => track.system === system && endsOf(track).some((other) => distance(other, end) === 0));
 
+  /** Returns the points of a track in plan, close enough to each other for its heights. */
+  function resampleTrack(level: TrackLevel, line: Polyline, isSteep: boolean): PlanPoint[] {
+    const points = resample(line, isSteep ? STEP_M.ramp : STEP_M.usual);
+    return level === 'surface' ? insertRidges(points, terrainHeight) : points;
+  }
+
   function buildPath(track: NationalTrack, line = track.points): RailPath {
     const level = levelOf(track);
     const isFastTunnel = isHighSpeed(track, 'tunnel');
@@ -63,19 +69,20 @@ export function createPathBuilder({ airport, tracks, stations }: NationalRailDat
     const [hasRampAtStart, hasRampAtEnd] = endsOf(track).map(
       (end) => level !== 'surface' && meetsSurfaceTrack(end, track.system),
     );
-    const step = isFastTunnel && (hasRampAtStart || hasRampAtEnd) ? STEP_M.ramp : STEP_M.usual;
-    const samples = resample(line, step);
-    const plan = level === 'surface' ? insertRidges(samples, terrainHeight) : samples;
-    const points = plan.map(([x, z]): TrackPoint => [x, 0, z]);
+    const isSteep = isFastTunnel && (hasRampAtStart || hasRampAtEnd);
+    const points = resampleTrack(level, line, isSteep).map(([x, z]): TrackPoint => [x, 0, z]);
     const path = createTrackPath({ points, system: track.system, level, piers: track.piers });
-    for (const [index, point] of points.entries()) {
-      const [x, , z] = point;
-      const along = path.distances[index];
+
+    function heightAboveTerrain(along: number, place: PlanPoint): number {
       const fromStartM = hasRampAtStart ? along : Infinity;
       const toEndM = hasRampAtEnd ? path.length - along : Infinity;
       const rampShare = 1 - smoothstep(0, PORTAL.rampM, Math.min(fromStartM, toEndM));
-      point[1] = terrainHeight(x, z) + MathUtils.lerp(LEVEL_M[level], LEVEL_M.surface, rampShare);
-      if (isFastTunnel && raisedStation) point[1] += liftNearNangang(distance(raisedStation.point, [x, z]));
+      const height = MathUtils.lerp(LEVEL_M[level], LEVEL_M.surface, rampShare);
+      return isFastTunnel && raisedStation ? height + liftNearNangang(distance(raisedStation.point, place)) : height;
+    }
+    for (const [index, point] of points.entries()) {
+      const [x, , z] = point;
+      point[1] = terrainHeight(x, z) + heightAboveTerrain(path.distances[index], [x, z]);
     }
     return path;
   }

@@ -26,14 +26,16 @@ export function deriveSidePlatforms(segments: readonly Segment[], length: number
   return [-1, 1].map((side) => buildSidePlatform(sections, side));
 }
 
-/** Returns cross-sections of a station at regular distances. Tracks that are far away or lead elsewhere do not count. */
+function runsAlongStation([a, b]: Segment): boolean {
+  const isNear = Math.min(Math.abs(a.z), Math.abs(b.z)) <= SIDE_PLATFORM.reachM;
+  const isLevel = Math.max(Math.abs(a.y), Math.abs(b.y)) <= MAX_HEIGHT_DIFFERENCE_M;
+  const isParallel = Math.abs(b.x - a.x) > Math.abs(b.z - a.z);
+  return isNear && isLevel && isParallel;
+}
+
+/** Returns cross-sections of a station at regular distances, with the tracks that run along it. */
 function cutAcrossTracks(segments: readonly Segment[], length: number): CrossSection[] {
-  const tracksAlongStation = segments.filter(
-    ([a, b]) =>
-      Math.min(Math.abs(a.z), Math.abs(b.z)) <= SIDE_PLATFORM.reachM &&
-      Math.max(Math.abs(a.y), Math.abs(b.y)) <= MAX_HEIGHT_DIFFERENCE_M &&
-      Math.abs(b.x - a.x) > Math.abs(b.z - a.z),
-  );
+  const tracksAlongStation = segments.filter(runsAlongStation);
   const count = Math.ceil(length / SIDE_PLATFORM.stepM);
   return Array.from({ length: count + 1 }, (_, index) => {
     const x = length * (index / count - 0.5);

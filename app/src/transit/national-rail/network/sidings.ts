@@ -9,6 +9,36 @@ const SIDING = { maxOffsetM: 10, minLengthM: 350, maxDetour: 0.05 };
  */
 const TURNOUT_RATIO = 9;
 
+/** The points of a siding in the route's direction, and where it leaves the route and joins it again. */
+type SidingFit = {
+  points: RailPath['points'];
+  diverging: ReturnType<typeof nearestTrackPoint>;
+  rejoining: ReturnType<typeof nearestTrackPoint>;
+  besideM: number;
+};
+
+/** Returns how a track fits as a siding of a route's station. Undefined if it is none, or one of the opposite route. */
+function fitSiding(track: RailPath, route: StationRoute, opposite: StationRoute): SidingFit | undefined {
+  const { path, center, stop } = route;
+  if (track.system !== stop.system || track.length < SIDING.minLengthM) return undefined;
+  const [stationX, , stationZ] = path.sample(center);
+  const tips = [track.points[0], track.points.at(-1)!];
+  const isFarAway = tips.some(([x, , z]) => Math.hypot(x - stationX, z - stationZ) > track.length);
+  if (isFarAway) return undefined;
+  const [first, last] = tips.map((tip) => nearestTrackPoint(path, tip));
+  if (Math.max(first.distance, last.distance) > SIDING.maxOffsetM) return undefined;
+
+  const isReversed = first.at > last.at;
+  const diverging = isReversed ? last : first;
+  const rejoining = isReversed ? first : last;
+  const passesStation = diverging.at < center && rejoining.at > center;
+  const detour = Math.abs(track.length / (rejoining.at - diverging.at) - 1);
+  const besideM = diverging.distance + rejoining.distance;
+  const besideOppositeM = tips.reduce((sum, tip) => sum + nearestTrackPoint(opposite.path, tip).distance, 0);
+  if (!passesStation || detour > SIDING.maxDetour || besideOppositeM < besideM) return undefined;
+  return { points: isReversed ? track.points.toReversed() : track.points, diverging, rejoining, besideM };
+}
+
 /**
  * Returns the route with the siding in place of the main track through the station. The siding leaves the line before
  * the station and joins it again behind.
@@ -18,28 +48,14 @@ export function findSiding(
   opposite: StationRoute,
   tracks: readonly RailPath[],
 ): StationRoute | undefined {
-  const { path, center, stop } = route;
-  const middle = path.sample(center);
-  const suitableSidings = tracks.flatMap((track) => {
-    if (track.system !== stop.system || track.length < SIDING.minLengthM) return [];
-    const tips = [track.points[0], track.points.at(-1)!];
-    if (tips.some(([x, , z]) => Math.hypot(x - middle[0], z - middle[2]) > track.length)) return [];
-    const ends = tips.map((tip) => nearestTrackPoint(path, tip));
-    if (ends.some((end) => end.distance > SIDING.maxOffsetM)) return [];
-    const isReversed = ends[0].at > ends[1].at;
-    const [diverging, rejoining] = isReversed ? [ends[1], ends[0]] : ends;
-    const passesStation = diverging.at < center && rejoining.at > center;
-    const detour = Math.abs(track.length / (rejoining.at - diverging.at) - 1);
-    const offsetM = diverging.distance + rejoining.distance;
-    const offsetToOppositeM = tips.reduce((sum, tip) => sum + nearestTrackPoint(opposite.path, tip).distance, 0);
-    if (!passesStation || detour > SIDING.maxDetour || offsetToOppositeM < offsetM) return [];
-    return [{ points: isReversed ? track.points.toReversed() : track.points, diverging, rejoining, besideM: offsetM }];
-  });
-  const [nearest] = suitableSidings.sort((a, b) => a.besideM - b.besideM);
+  const { path, center } = route;
+  const sidings = tracks.flatMap((track) => fitSiding(track, route, opposite) ?? []);
+  const [nearest] = sidings.sort((a, b) => a.besideM - b.besideM);
   if (!nearest) return undefined;
   const { points, diverging, rejoining } = nearest;
   const before = path.points.filter((_, i) => path.distances[i] < diverging.at - TURNOUT_RATIO * diverging.distance);
   const after = path.points.filter((_, i) => path.distances[i] > rejoining.at + TURNOUT_RATIO * rejoining.distance);
   const sidingPath = createTrackPath({ points: [...before, ...points, ...after] });
-  return { ...route, path: sidingPath, center: nearestTrackPoint(sidingPath, middle).at, projections: new Map() };
+  const sidingCenter = nearestTrackPoint(sidingPath, path.sample(center)).at;
+  return { ...route, path: sidingPath, center: sidingCenter, projections: new Map() };
 }

@@ -144,38 +144,36 @@ export function createStationRoutes(
   const chainThrough = createTrackChains(paths);
   const platforms = data.stations.map((stop) => {
     const parallel = findParallelTrack(data, paths, stop);
-    const second = parallel && { ...stop, track: parallel.track, distance: parallel.distance };
-    return {
-      stop,
-      pair: second && (parallel.isLeft ? { north: second, south: stop } : { north: stop, south: second }),
-    };
+    if (!parallel) return { stop };
+    const otherStop = { ...stop, track: parallel.track, distance: parallel.distance };
+    return { stop, pair: parallel.isLeft ? { north: otherStop, south: stop } : { north: stop, south: otherStop } };
   });
   const pairs = platforms.flatMap(({ pair }) => pair ?? []);
-  const [north, south] = [
-    new Set(pairs.map((pair) => pair.north.track)),
-    new Set(pairs.map((pair) => pair.south.track)),
-  ];
-  const waitingTracks = [...sidings, ...paths.filter((_, track) => !north.has(track) && !south.has(track))];
+  const northTracks = new Set(pairs.map(({ north }) => north.track));
+  const southTracks = new Set(pairs.map(({ south }) => south.track));
+  const waitingTracks = [...sidings, ...paths.filter((_, track) => !northTracks.has(track) && !southTracks.has(track))];
   const buildDirectionalRoute = (
     stop: NationalRailStation,
     sameDirection: ReadonlySet<number>,
     oppositeDirection: ReadonlySet<number>,
   ) => buildRoute(data, paths, stop, chainThrough(stop.track, { sameDirection, oppositeDirection }));
 
+  function addSiding(route: StationRoute, opposite: StationRoute): void {
+    const siding = findSiding(route, opposite, waitingTracks);
+    if (siding) route.siding = siding;
+  }
+
   return new Map(
     platforms.map(({ stop, pair }) => {
       if (!pair) return [stop.id, buildDirectionalRoute(stop, NO_TRACKS, NO_TRACKS)];
       const directional = {
-        north: buildDirectionalRoute(pair.north, north, south),
-        south: buildDirectionalRoute(pair.south, south, north),
+        north: buildDirectionalRoute(pair.north, northTracks, southTracks),
+        south: buildDirectionalRoute(pair.south, southTracks, northTracks),
       };
       const route = pair.north === stop ? directional.north : directional.south;
       route.directional = directional;
-      const directionalRoutes = Object.values(directional);
-      for (const [i, directionalRoute] of directionalRoutes.entries()) {
-        const siding = findSiding(directionalRoute, directionalRoutes[1 - i], waitingTracks);
-        if (siding) directionalRoute.siding = siding;
-      }
+      addSiding(directional.north, directional.south);
+      addSiding(directional.south, directional.north);
       return [stop.id, route];
     }),
   );

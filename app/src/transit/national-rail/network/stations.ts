@@ -84,11 +84,14 @@ export function buildNationalStation(
     const point = new Vector3(x, group.position.y, z).applyMatrix4(toStation);
     return [point.x, point.z];
   };
-  const tunnels = allPaths.filter((other) => other.system === system && other.level === 'tunnel');
-  const rings: PlatformRing[] =
-    platforms?.map((platform) => ({ ...platform, ring: platform.ring.map(toStationFrame) })) ??
-    (hasSidePlatforms ? deriveSidePlatforms(findNearbySegments(tunnels), length) : []);
+  function findPlatformRings(): PlatformRing[] {
+    if (platforms) return platforms.map((platform) => ({ ...platform, ring: platform.ring.map(toStationFrame) }));
+    if (!hasSidePlatforms) return [];
+    const tunnels = allPaths.filter((other) => other.system === system && other.level === 'tunnel');
+    return deriveSidePlatforms(findNearbySegments(tunnels), length);
+  }
 
+  const rings = findPlatformRings();
   for (const { ring, source, ref } of rings) {
     addMesh(extrudeOutline(ring, RING.heightM, RING.baseM), 'platform', { sourceWay: source, platformNumber: ref });
   }

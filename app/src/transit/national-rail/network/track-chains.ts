@@ -54,21 +54,23 @@ export function createTrackChains(paths: readonly RailPath[]) {
     return false;
   }
 
-  /**
-   * Lists the tracks that follow a track. At a switch, takes the straightest one that does not lead to the tracks of
-   * the opposite direction.
-   */
+  /** Chooses the track that trains take at a switch. `tracks` lists the possible ones, the straightest first. */
+  function chooseTrack(tracks: readonly TrackLink[], directionTracks: DirectionTracks): TrackLink | undefined {
+    if (tracks.length <= 1) return tracks[0];
+    return (
+      tracks.find(({ index }) => directionTracks.sameDirection.has(index)) ??
+      tracks.find((track) => !leadsToOppositeTrack(track, directionTracks)) ??
+      tracks[0]
+    );
+  }
+
+  /** Lists the tracks that follow a track. */
   function followLine(from: TrackLink, directionTracks: DirectionTracks, used: Set<number>): TrackLink[] {
     const chain: TrackLink[] = [];
     let lastTrack = from;
     for (let coveredM = 0; coveredM < JOIN.reachM; coveredM += paths[lastTrack.index].length) {
       const unusedTracks = findContinuations(lastTrack).filter(({ index }) => !used.has(index));
-      const next =
-        unusedTracks.length > 1
-          ? (unusedTracks.find(({ index }) => directionTracks.sameDirection.has(index)) ??
-            unusedTracks.find((link) => !leadsToOppositeTrack(link, directionTracks)) ??
-            unusedTracks[0])
-          : unusedTracks[0];
+      const next = chooseTrack(unusedTracks, directionTracks);
       if (!next) break;
       chain.push(next);
       used.add(next.index);

@@ -31,7 +31,8 @@ export type NationalRailDepartures = {
 };
 
 export const POLL_MS = 90_000;
-export const CHIME_WINDOW_S = 12;
+/** How long after its departure a train still counts as departing. */
+export const MAX_SINCE_DEPARTURE_S = 12;
 const VALID_S = 270;
 
 function readCall(value: unknown): StationCall | undefined {
@@ -95,4 +96,4 @@ export const isLocalService = (row: NationalDepartureRow): boolean =>
   row.service_class.normalize('NFKC').startsWith('區間');
 
 export const hasJustDeparted = ({ expected, expiresAt }: NationalDepartureRow, now: number): boolean =>
-  now <= expiresAt && expected <= now && expected > now - CHIME_WINDOW_S;
+  now <= expiresAt && expected <= now && expected > now - MAX_SINCE_DEPARTURE_S;

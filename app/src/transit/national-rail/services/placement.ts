@@ -73,14 +73,15 @@ export function moveBetweenStations(
   const progress = easeProgress((now - departsAt) / durationS, rampShare);
   const destinationOnStartRoute = projectStation(startRoute, destinationRoute);
   const startOnDestinationRoute = projectStation(destinationRoute, startRoute);
-  const passesDestination = destinationOnStartRoute !== null;
-  const passesStart = startOnDestinationRoute !== null;
-  // The two routes may use different tracks at each station. So the train changes to the route of its destination half
-  // way, if each route passes both stations.
-  const isInSecondHalf = progress > 0.5;
-  if (passesStart && (isInSecondHalf || !passesDestination))
+  const canUseStartRoute = destinationOnStartRoute !== null;
+  const canUseDestinationRoute = startOnDestinationRoute !== null;
+  // The two routes may use different tracks at each station. So if both are possible, the train changes from one to the
+  // other half way.
+  const isInFirstHalf = progress <= 0.5;
+  if (canUseStartRoute && (isInFirstHalf || !canUseDestinationRoute))
+    return placeOnRun(startRoute, startRoute.center, destinationOnStartRoute, progress, into);
+  if (canUseDestinationRoute)
     return placeOnRun(destinationRoute, startOnDestinationRoute, destinationRoute.center, progress, into);
-  if (passesDestination) return placeOnRun(startRoute, startRoute.center, destinationOnStartRoute, progress, into);
   return false;
 }
 

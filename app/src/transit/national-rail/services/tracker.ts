@@ -104,8 +104,8 @@ export function createNationalTrainTracker() {
   }
 
   /**
-   * Places a train that is on the way between two stops. Where the call for the next stop is known, that call covers the
-   * way to it, because it knows the right track.
+   * Places a train that is on the way between two stops. If the board of the next station lists the train, that entry
+   * decides its position, because only the next station's entry tells on which track the train arrives there.
    */
   function placeBetweenStops(stops: readonly Stop[], now: number, into: ActiveNationalService): boolean {
     let before: Stop | undefined;

@@ -8,13 +8,10 @@ const LIFTS = [0.03, 0.05, 0.07, 0.085];
 const LAMP_COLOURS = { head: 0xffebac, tail: 0xf0444a };
 const EMU_LAMP_COLOURS = { head: 0xffedb2, tail: 0xee3035 };
 
-/**
- * Paints the nose of a 700T. `lit` is true for the leading cab with white headlights, and false for the rear one with
- * red lights.
- */
-export function paintHighSpeedFront(car: CarPainter, { stripe }: NationalTrainSpec, lit: boolean): void {
+/** Paints the nose of a 700T. The front cab has white headlights, and the rear one red lights. */
+export function paintHighSpeedFront(car: CarPainter, { stripe }: NationalTrainSpec, isFrontCab: boolean): void {
   paintHighSpeedWindscreen(car);
-  for (const side of BOTH_SIDES) paintHighSpeedLamps(car, side, lit);
+  for (const side of BOTH_SIDES) paintHighSpeedLamps(car, side, isFrontCab);
   paintNoseTip(car, stripe);
 }
 
@@ -30,7 +27,7 @@ function paintHighSpeedWindscreen(car: CarPainter): void {
  * Paints two lamps on a dark panel. In the leading cab, both shine white. In the rear cab, only the outer one shines,
  * in red.
  */
-function paintHighSpeedLamps(car: CarPainter, side: number, lit: boolean): void {
+function paintHighSpeedLamps(car: CarPainter, side: number, isFrontCab: boolean): void {
   const lamp = { x: 3.81, z: 0.54, halfGap: 0.14, radius: 0.115, bulbRadius: 0.086, stretch: 1.82 };
   car.roofPanel(lamp.x, side * lamp.z, 0.73, 0.58, 0.045, 0x4d6069);
   car.roofPanel(lamp.x, side * lamp.z, 0.65, 0.49, 0.06, 0x26343c);
@@ -38,9 +35,9 @@ function paintHighSpeedLamps(car: CarPainter, side: number, lit: boolean): void 
     const z = side * (lamp.z + outward * lamp.halfGap);
     car.roofDisc(lamp.x, z, [lamp.radius * lamp.stretch, lamp.radius], LIFTS[2], 0x75818a);
     const isOuter = outward > 0;
-    if (!lit && !isOuter) continue;
+    if (!isFrontCab && !isOuter) continue;
     const bulbRadii = [lamp.bulbRadius * lamp.stretch, lamp.bulbRadius] as const;
-    car.roofDisc(lamp.x, z, bulbRadii, LIFTS[3], lit ? LAMP_COLOURS.head : LAMP_COLOURS.tail, 'lights');
+    car.roofDisc(lamp.x, z, bulbRadii, LIFTS[3], isFrontCab ? LAMP_COLOURS.head : LAMP_COLOURS.tail, 'lights');
   }
 }
 
@@ -52,11 +49,11 @@ function paintNoseTip(car: CarPainter, stripe: number): void {
   car.add(buildCarEndStrip({ ...face, y0: 0.78, y1: 1.12, xAt: () => -0.018 }), stripe);
 }
 
-/** Paints the front of a train of the conventional railway. `lit` has the same meaning as for the 700T. */
-export function paintEmuFront(car: CarPainter, spec: NationalTrainSpec, lit: boolean): void {
+/** Paints the front of a conventional train, with white lights for the front cab and red ones for the rear cab. */
+export function paintEmuFront(car: CarPainter, spec: NationalTrainSpec, isFrontCab: boolean): void {
   paintEmuWindscreen(car, spec);
   for (const side of BOTH_SIDES) {
-    for (const lamps of [spec.lamps, spec.upperLamps]) if (lamps) paintEmuLamp(car, lamps, side, lit);
+    for (const lamps of [spec.lamps, spec.upperLamps]) if (lamps) paintEmuLamp(car, lamps, side, isFrontCab);
     addCabSideWindow(car, spec, side);
   }
 }
@@ -68,10 +65,10 @@ function paintEmuWindscreen(car: CarPainter, { glass, frameFrom }: NationalTrain
   car.roofBand(glassFrom + 0.12, glassTo, (along) => widthShare(along) - 0.025, LIFTS[2], TRAIN_COLOURS.windscreen);
 }
 
-function paintEmuLamp(car: CarPainter, [from, to, share]: Span, side: number, lit: boolean): void {
+function paintEmuLamp(car: CarPainter, [from, to, share]: Span, side: number, isFrontCab: boolean): void {
   const x = MathUtils.lerp(from, to, 0.5);
   const { width } = car.sectionAt(x);
-  const colour = lit ? EMU_LAMP_COLOURS.head : EMU_LAMP_COLOURS.tail;
+  const colour = isFrontCab ? EMU_LAMP_COLOURS.head : EMU_LAMP_COLOURS.tail;
   car.roofDisc(x, side * share * width, [(to - from) / 2, 0.07 * width], 0.11, colour, 'lights');
 }
 

@@ -28,8 +28,12 @@ function sectionsOf({ width, roof, sections }: NationalTrainSpec, cab: boolean, 
 }
 
 /** Builds a car with vertex colours. Its middle is at the origin, and its nose points towards −x. */
-export function buildNationalCarGeometry(type: NationalTrainType, cab: boolean, lit: boolean): NationalCarGeometry {
-  const key = [type, cab, lit].join();
+export function buildNationalCarGeometry(
+  type: NationalTrainType,
+  cab: boolean,
+  isFrontCab: boolean,
+): NationalCarGeometry {
+  const key = [type, cab, isFrontCab].join();
   const cachedGeometry = builtCars.get(key);
   if (cachedGeometry) return cachedGeometry;
 
@@ -42,10 +46,10 @@ export function buildNationalCarGeometry(type: NationalTrainType, cab: boolean, 
 
   const run = { from: cab ? spec.sections.at(-1)![0] : 0.35, to: length - 0.55, cab };
   if (type === '700T') {
-    if (cab) paintHighSpeedFront(car, spec, lit);
+    if (cab) paintHighSpeedFront(car, spec, isFrontCab);
     paintHighSpeedLivery(car, spec, run);
   } else {
-    if (cab) paintEmuFront(car, spec, lit);
+    if (cab) paintEmuFront(car, spec, isFrontCab);
     paintEmuLivery(car, type, spec, run);
   }
   paintDoorsAndWindows(car, type, spec, run);
@@ -53,7 +57,8 @@ export function buildNationalCarGeometry(type: NationalTrainType, cab: boolean, 
     car.box([2.65, 0.82, 2.36], [x, 0.52, 0], TRAIN_COLOURS.bogie);
   car.box([0.19, 2.24, 2.33], [length + 0.095, 1.85, 0], TRAIN_COLOURS.darkFrame);
 
-  const otherEnd = builtCars.get([type, cab, !lit].join()); // the front and the rear cab differ only in their lights
+  // The front and the rear cab differ only in their lights.
+  const otherEnd = builtCars.get([type, cab, !isFrontCab].join());
   const geometry = { ...car.finish(length), ...(otherEnd && { body: otherEnd.body, windows: otherEnd.windows }) };
   builtCars.set(key, geometry);
   return geometry;

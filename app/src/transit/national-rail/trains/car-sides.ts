@@ -6,7 +6,7 @@ import { BODY_BOTTOM_M, type NationalTrainSpec, type NationalTrainType, TRAIN_CO
 /** The straight part of a car's side behind its nose, in metres from the front end. */
 type SideRun = { from: number; to: number; cab: boolean };
 
-const HIGH_SPEED = { stripeTop: 1.79, stripeBottom: 1.32, skirtTop: 0.87, darkBand: 0.105 };
+const HIGH_SPEED = { stripeTop: 1.79, stripeBottom: 1.32, noseStripeBottom: 0.78, skirtTop: 0.87, darkBand: 0.105 };
 const SIDE_LAYOUTS = {
   '700T': { doors: 2, doorM: 0.95, pitchM: 1.35, paneShare: 0.7, paneHeightM: 0.67 },
   EMU900: { doors: 3, doorM: 1.48, pitchM: 1.58, paneShare: 0.8, paneHeightM: 0.76 },
@@ -15,8 +15,8 @@ const SIDE_LAYOUTS = {
 const DOOR = { fromEndM: 1.05, toWindowM: 1.08, y: 1.98 };
 const WINDOW_Y = 2.58;
 /**
- * Distances from the body to the painted layers, in metres. Higher layers cover lower ones. The high-speed train has a
- * `livery`, which covers its doors. The other trains have a `stripe` below theirs.
+ * Distances from the body to the painted layers, in metres. Higher layers cover lower ones. On the high-speed train,
+ * the `livery` covers the doors. On the other trains, the doors cover the `stripe`.
  */
 const LIFT = { stripe: 0.012, frame: 0.024, leaf: 0.036, livery: 0.048, pane: 0.05 };
 const CURVED_STEPS = 24;
@@ -41,29 +41,32 @@ export function paintHighSpeedLivery(car: CarPainter, { stripe }: NationalTrainS
   paintBand(stripeBottom, stripeTop, stripe);
   paintBand(stripeTop, stripeTop + darkBand, TRAIN_COLOURS.darkBand);
   paintBand(BODY_BOTTOM_M, skirtTop, TRAIN_COLOURS.skirt);
-  if (cab) paintHighSpeedNose(car, stripe, from, straightFrom);
+  if (!cab) return;
+  paintBehindNose(car, stripe, from, straightFrom);
+  paintNoseSides(car, stripe, from);
 }
 
-/**
- * Paints the sides of a 700T's nose, up to `noseEnd`, and behind it up to `straightFrom`. The stripe is low at the tip,
- * and its lower edge rises behind the nose.
- */
-function paintHighSpeedNose(car: CarPainter, stripe: number, noseEnd: number, straightFrom: number): void {
-  const { stripeTop, stripeBottom, darkBand } = HIGH_SPEED;
-  const lowAtNose = 0.78;
-  const stripeBottomAt = (x: number) =>
-    MathUtils.lerp(lowAtNose, stripeBottom, smoothstep(noseEnd + 1.48, straightFrom, x));
-  const darkBandTopAt = (x: number) => stripeTop + darkBand * smoothstep(noseEnd, noseEnd + 1.4, x);
-  const stripeTopAtNose = (x: number) => MathUtils.lerp(1.12, stripeTop, Math.min(1, x / (0.64 * noseEnd)));
-  const paintOnNose = (edges: (x: number) => [number, number], colour: number) =>
+/** Paints the sides of a 700T's nose. The top of the stripe rises from the tip. */
+function paintNoseSides(car: CarPainter, stripe: number, noseEnd: number): void {
+  const { stripeTop, noseStripeBottom } = HIGH_SPEED;
+  const stripeTopAt = (x: number) => MathUtils.lerp(1.12, stripeTop, Math.min(1, x / (0.64 * noseEnd)));
+  const paintBand = (edges: (x: number) => [number, number], colour: number) =>
     car.sideBand(0, noseEnd, edges, LIFT.livery, colour, CURVED_STEPS);
-  const paintBehindNose = (edges: (x: number) => [number, number], colour: number) =>
+  paintBand(() => [BODY_BOTTOM_M, noseStripeBottom], TRAIN_COLOURS.skirt);
+  paintBand((x) => [noseStripeBottom, stripeTopAt(x)], stripe);
+}
+
+/** Paints the sides between a 700T's nose and its straight part. The bottom of the stripe rises there. */
+function paintBehindNose(car: CarPainter, stripe: number, noseEnd: number, straightFrom: number): void {
+  const { stripeTop, stripeBottom, noseStripeBottom, darkBand } = HIGH_SPEED;
+  const stripeBottomAt = (x: number) =>
+    MathUtils.lerp(noseStripeBottom, stripeBottom, smoothstep(noseEnd + 1.48, straightFrom, x));
+  const darkBandTopAt = (x: number) => stripeTop + darkBand * smoothstep(noseEnd, noseEnd + 1.4, x);
+  const paintBand = (edges: (x: number) => [number, number], colour: number) =>
     car.sideBand(noseEnd, straightFrom, edges, LIFT.livery, colour, CURVED_STEPS);
-  paintBehindNose((x) => [stripeBottomAt(x), stripeTop], stripe);
-  paintBehindNose((x) => [stripeTop, darkBandTopAt(x)], TRAIN_COLOURS.darkBand);
-  paintBehindNose((x) => [BODY_BOTTOM_M, stripeBottomAt(x)], TRAIN_COLOURS.skirt);
-  paintOnNose(() => [BODY_BOTTOM_M, lowAtNose], TRAIN_COLOURS.skirt);
-  paintOnNose((x) => [lowAtNose, stripeTopAtNose(x)], stripe);
+  paintBand((x) => [stripeBottomAt(x), stripeTop], stripe);
+  paintBand((x) => [stripeTop, darkBandTopAt(x)], TRAIN_COLOURS.darkBand);
+  paintBand((x) => [BODY_BOTTOM_M, stripeBottomAt(x)], TRAIN_COLOURS.skirt);
 }
 
 export function paintDoorsAndWindows(car: CarPainter, type: NationalTrainType, spec: NationalTrainSpec, run: SideRun) {

@@ -4,8 +4,8 @@ import type { TrackPoint } from '../../kit/network-data';
 import type { RailPath } from '../network/paths';
 import type { NationalRailStation, RailSystem } from '../rail-data';
 import {
-  CHIME_WINDOW_S,
   isLocalService,
+  MAX_SINCE_DEPARTURE_S,
   type NationalDepartureRow,
   type NationalRailDepartures,
 } from '../services/departures';
@@ -20,8 +20,8 @@ const DEMONSTRATION = { acceleration: 0.65, maxStepS: 0.1 };
 const clampToTrack = (path: RailPath, distance: number, length: number) =>
   MathUtils.clamp(distance, length / 2, path.length - length / 2);
 
-function placeOnPath(train: NationalTrain, path: RailPath, center: number, direction: number): void {
-  train.place(path, center, direction, () => path.level === 'tunnel');
+function placeOnPath(train: NationalTrain, path: RailPath, center: number, towardsRear: number): void {
+  train.place(path, center, towardsRear, () => path.level === 'tunnel');
 }
 
 /** Where a train could stand. Without `stationId`, it is the middle of a track. */
@@ -62,7 +62,8 @@ export function* addStandingTrainsInSlices(
       if (!site) continue;
       const center = clampToTrack(site.path, site.distance, length);
       const train = pool.add(type, site.path.level === 'tunnel');
-      placeOnPath(train, site.path, center, 1);
+      const towardsRear = 1; // any direction will do
+      placeOnPath(train, site.path, center, towardsRear);
       if (Math.abs(center - site.distance) <= length / 2) train.stationId = site.stationId;
       takenPositions.push(site.path.sample(center));
       yield;
@@ -139,6 +140,6 @@ export function nationalTrainService(
   const isBoardValid = now <= expiresAt;
   if (!isBoardValid) return null;
   const isUpcoming = (row: NationalDepartureRow) =>
-    row.train && row.destination && row.expected >= now - CHIME_WINDOW_S;
+    row.train && row.destination && row.expected >= now - MAX_SINCE_DEPARTURE_S;
   return departures.find((row) => isUpcoming(row) && IS_SUITABLE_DEPARTURE[model](row)) ?? null;
 }

@@ -24,8 +24,8 @@ export type NationalTrainModel = {
   length: number;
   /** Position of the train's label in the scene. Updated by `place`. */
   labelPosition: Vector3;
-  /** Places all cars on a path. The head of the train points towards −`direction`. */
-  place(path: SampledPath, center: number, direction?: number, inTunnel?: (distance: number) => boolean): void;
+  /** Places all cars on a path. `towardsRear` is 1 if distances increase from the train's head to its rear, else −1. */
+  place(path: SampledPath, center: number, towardsRear?: number, inTunnel?: (distance: number) => boolean): void;
   night(on: boolean): void;
 };
 
@@ -98,15 +98,16 @@ export function createNationalTrainModel(type: NationalTrainType, { splitCutaway
     }
   }
 
-  const place: NationalTrainModel['place'] = (path, center, direction = 1, inTunnel) => {
-    labelPosition.fromArray(path.sample(center - direction * (length / 2 - LABEL.behindHeadM), here)).y += LABEL.aboveM;
+  const place: NationalTrainModel['place'] = (path, center, towardsRear = 1, inTunnel) => {
+    labelPosition.fromArray(path.sample(center - towardsRear * (length / 2 - LABEL.behindHeadM), here)).y +=
+      LABEL.aboveM;
     let isAnyInTunnel = false;
     for (const { offsets, facing, meshes, cutawayMeshes } of groups) {
       for (let index = 0; index < offsets.length; index++) {
-        const distance = center + direction * offsets[index];
+        const distance = center + towardsRear * offsets[index];
         pose.position.fromArray(path.sample(distance, here));
-        path.sample(distance - direction * facing, behind);
-        path.sample(distance + direction * facing, ahead);
+        path.sample(distance - towardsRear * facing, behind);
+        path.sample(distance + towardsRear * facing, ahead);
         const dx = ahead[0] - behind[0];
         const dz = ahead[2] - behind[2];
         pose.rotation.set(0, -Math.atan2(dz, dx), Math.atan2(ahead[1] - behind[1], Math.hypot(dx, dz)));

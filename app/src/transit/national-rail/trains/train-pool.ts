@@ -33,7 +33,9 @@ const SAME_LINE_M = 55;
 function findLastCenter(train: NationalTrain, { route, sign }: ActiveNationalService): number | undefined {
   const { lastRoute, lastCenter, lastSign } = train;
   if (!lastRoute || lastCenter === undefined) return undefined;
-  if (lastRoute === route) return lastSign === sign ? lastCenter : undefined;
+  const hasTurnedRound = lastRoute === route && lastSign !== sign;
+  if (hasTurnedRound) return undefined;
+  if (lastRoute === route) return lastCenter;
   const { distance, at } = nearestTrackPoint(route.path, lastRoute.path.sample(lastCenter));
   return distance > SAME_LINE_M ? undefined : at;
 }
@@ -49,6 +51,9 @@ function limitToMaxSpeed(train: NationalTrain, service: ActiveNationalService, n
   const maxM = RAIL_SYSTEMS[route.stop.system].maxMps * Math.max(0, now - train.lastDrawnAt);
   return lastCenter + sign * MathUtils.clamp((center - lastCenter) * sign, 0, maxM);
 }
+
+const isPlacedAt = (train: NationalTrain, center: number, { route, sign }: ActiveNationalService): boolean =>
+  train.lastRoute === route && train.lastCenter === center && train.lastSign === sign;
 
 /** Manages the trains of the layer. They are created when services need them, and reused later. */
 export function createTrainPool({
@@ -68,8 +73,10 @@ export function createTrainPool({
   let serviceRevision = 0;
   let isNight = false;
 
-  function moveToScene(train: NationalTrain, underground: boolean): void {
-    const parent = underground && !train.cutawayRoot ? overlay : root;
+  /** Underground trains are drawn over the ground, in the overlay. Those with a `cutawayRoot` have a copy there. */
+  function attachToScene(train: NationalTrain, isUnderground: boolean): void {
+    const hasCopyInOverlay = train.cutawayRoot !== undefined;
+    const parent = isUnderground && !hasCopyInOverlay ? overlay : root;
     if (train.root.parent !== parent) parent.add(train.root);
     train.night(isNight || parent === overlay);
   }
@@ -79,7 +86,7 @@ export function createTrainPool({
     const train = { ...model, serviceKey: '' };
     skipMatricesWhileHidden(train.root);
     if (train.cutawayRoot) overlay.add(train.cutawayRoot);
-    moveToScene(train, underground);
+    attachToScene(train, underground);
     trains.push(train);
     return train;
   }
@@ -131,24 +138,28 @@ export function createTrainPool({
     train.lastRoute = route;
     train.lastCenter = center;
     train.lastSign = sign;
-    moveToScene(train, route.isTunnelAt(center));
-    train.place(route.path, center, -sign, route.isTunnelAt);
+    attachToScene(train, route.isTunnelAt(center));
+    const towardsRear = -sign;
+    train.place(route.path, center, towardsRear, route.isTunnelAt);
   }
 
   function draw(service: ActiveNationalService, onTrain: OnTrain, now: number): void {
-    const { key, route, sign, row } = service;
-    const activeTrain = activeTrains.get(key);
-    const reachableCenter = activeTrain ? limitToMaxSpeed(activeTrain, service, now) : service.center;
-    const isStanding =
-      activeTrain?.lastRoute === route && activeTrain.lastCenter === reachableCenter && activeTrain.lastSign === sign;
-    const nextCenter = isStanding ? undefined : reserveNextCenter(reachableCenter, service);
-    if (!activeTrain && nextCenter === undefined) return;
-    const train = activeTrain ?? assignTrain(service);
+    const { key, row } = service;
+    let train = activeTrains.get(key);
+    const reachableCenter = train ? limitToMaxSpeed(train, service, now) : service.center;
+    const isStanding = train !== undefined && isPlacedAt(train, reachableCenter, service);
+    if (!isStanding) {
+      const freeCenter = reserveNextCenter(reachableCenter, service);
+      if (freeCenter !== undefined) {
+        train ??= assignTrain(service);
+        placeTrain(train, freeCenter, service);
+      }
+    }
+    if (!train) return; // it appears when its track is free
     if (train.serviceRow?.destination !== row.destination) serviceRevision++;
     train.serviceRow = row;
     train.root.visible = true;
     train.lastDrawnAt = now;
-    if (nextCenter !== undefined) placeTrain(train, nextCenter, service);
     onTrain(train, row);
   }
 
