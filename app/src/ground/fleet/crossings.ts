@@ -1,7 +1,7 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { PlanPoint } from '../../core/plan';
 import type { AircraftReference } from '../routing/aircraft-clearance';
-import type { AircraftPaths } from '../routing/known-ways';
+import type { AircraftPaths } from '../routing/aircraft-paths';
 import { canDriveClearOfAircraft, createRouteWalker } from '../routing/way-through';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';

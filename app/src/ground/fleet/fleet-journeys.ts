@@ -1,9 +1,9 @@
 import { Vector3 } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
+import type { AircraftPaths } from '../routing/aircraft-paths';
 import { createOrientedBox, orientedBoxesOverlap, serviceFootprint } from '../routing/boxes';
 import { createFleetRouteSearch } from '../routing/fleet-route-search';
-import type { AircraftPaths } from '../routing/known-ways';
 import { type Clock, createRoundRobin, type MoveTest } from '../routing/search';
 import { createWayOutSearch } from '../routing/way-out-search';
 import { copyBaggageTrainState, resetBaggageTrain } from '../vehicles/baggage-train';

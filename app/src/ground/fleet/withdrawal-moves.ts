@@ -8,9 +8,9 @@ import {
   aircraftPoseOf,
   distanceToAircraft,
 } from '../routing/aircraft-clearance';
+import type { AircraftPaths } from '../routing/aircraft-paths';
 import { createEscapeSearch, ESCAPE_DISTANCE_M } from '../routing/escape-search';
 import { createExitSearch } from '../routing/exit-search';
-import type { AircraftPaths } from '../routing/known-ways';
 import type { Clock, MoveTest, PathSearch, SearchStatus } from '../routing/search';
 import { createWayOutSearch } from '../routing/way-out-search';
 import { canDriveClearOfAircraft, createRouteWalker } from '../routing/way-through';

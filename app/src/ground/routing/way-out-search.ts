@@ -4,7 +4,7 @@ import { distance, type PlanPoint } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { groundPoseOf } from '../vehicles/motion';
 import type { AircraftReference } from './aircraft-clearance';
-import type { AircraftPaths } from './known-ways';
+import type { AircraftPaths } from './aircraft-paths';
 import type { Clock, MoveTest, PathSearch } from './search';
 import { createSteeringSearch, EXIT_DISTANCE_M } from './steering-search';
 

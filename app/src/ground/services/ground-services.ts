@@ -9,7 +9,7 @@ import { createServiceFleet, type ServiceFleet } from '../fleet/service-fleet';
 import { createServicePool, type ServicePool } from '../fleet/service-pool';
 import { bridgeSupports, type FleetSites, planFleetSites, type WorkingKind } from '../fleet/sites';
 import { createWithdrawalManager } from '../fleet/withdrawal';
-import { createAircraftPaths } from '../routing/known-ways';
+import { createAircraftPaths } from '../routing/aircraft-paths';
 import { pavementMapOf } from '../routing/pavement-map';
 import { type Clock, createRoundRobin, FRAME_ITERATIONS, framesIn } from '../routing/search';
 import { type ApronShuttlesOptions, createApronShuttles } from '../shuttles/apron-shuttles';

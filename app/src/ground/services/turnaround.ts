@@ -116,7 +116,7 @@ export function secondsToDeparture(
 }
 
 /** Returns a key for a departure. All its codeshares have the same key. */
-export function standKeyOf({ airport = 'RCTP', id, date, gate, scheduled, other }: ScheduleRow): string {
+export function departureKeyOf({ airport = 'RCTP', id, date, gate, scheduled, other }: ScheduleRow): string {
   return [airport, ...(gate ? [date, gate, scheduled, other] : [id])].join('|');
 }
 
@@ -138,7 +138,7 @@ function groupByDeparture(services: readonly ScheduleRow[]): Map<string, Departu
   const departures = new Map<string, Departure>();
   for (const row of services) {
     if (row.kind !== 'departure') continue;
-    const key = standKeyOf(row);
+    const key = departureKeyOf(row);
     let departure = departures.get(key);
     if (!departure) {
       departure = { key, rows: [], time: expectedTimeMs(row) / 1000, isClosed: false };
@@ -161,7 +161,7 @@ export function parkedDepartureRows(
 ): ParkedDepartureRow[] {
   if (!schedule || !isBoardUsableFor(schedule, 'gates', now)) return [];
 
-  const shownFlights = new Map(previous.map((flight) => [standKeyOf(flight), flight]));
+  const shownFlights = new Map(previous.map((flight) => [departureKeyOf(flight), flight]));
   const parked: ParkedDepartureRow[] = [];
   for (const departure of departuresOf(schedule.services ?? []).values()) {
     const shownFlight = shownFlights.get(departure.key);

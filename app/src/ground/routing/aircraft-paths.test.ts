@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { ObservationSample } from '../../aircraft/motion/track/observed-aircraft';
 import { createTestAircraft } from '../taoyuan-apron.node';
-import { createAircraftPaths } from './known-ways';
+import { createAircraftPaths } from './aircraft-paths';
 
 const SPEED_MPS = 10;
 const NOW = 1_000_000;
