@@ -72,17 +72,18 @@ export function buildMaintenanceHangar(
 
 function createVault(points: Polyline): Vault {
   const { eave, crest } = maintenanceHangarSpec;
-  const [gableStart, gableEnd] = [points[5], points[4]];
+  const [, , , , gableEnd, gableStart] = points;
   const gableLine = planLine(gableStart, gableEnd);
   const outline = points.map(gableLine.toLocal);
   const distances = outline.map(([along]) => along);
   const [firstEave, secondEave] = [Math.min(...distances), Math.max(...distances)];
   const [middle, halfSpan] = [(firstEave + secondEave) / 2, (secondEave - firstEave) / 2];
+  // Equal angles on the arch, so that the strips are narrower towards the eaves, where the arch is steep.
+  const stripEdgeAngles = Array.from({ length: STRIPS + 1 }, (_, k) => (Math.PI * k) / STRIPS);
   return {
     gableLine,
     outline,
-    // closer together towards the eaves, where the arch is steep
-    stripEdges: Array.from({ length: STRIPS + 1 }, (_, k) => middle - halfSpan * Math.cos((Math.PI * k) / STRIPS)),
+    stripEdges: stripEdgeAngles.map((angle) => middle - halfSpan * Math.cos(angle)),
     heightAlong(along) {
       return eave + (crest - eave) * semicircleHeight((along - middle) / halfSpan);
     },
