@@ -32,6 +32,7 @@ const maintenanceHangarSpec = Object.freeze({
 });
 
 const CORNERS = 16;
+const GABLE_CORNERS = { start: 5, end: 4 };
 const STRIPS = 48;
 const ROOF_COLOR = 0xe6e8e2;
 const DOOR = { share: 0.9, depthM: 0.12, look: { color: 0x81969a, roughness: 0.8 } };
@@ -72,8 +73,7 @@ export function buildMaintenanceHangar(
 
 function createVault(points: Polyline): Vault {
   const { eave, crest } = maintenanceHangarSpec;
-  const [, , , , gableEnd, gableStart] = points;
-  const gableLine = planLine(gableStart, gableEnd);
+  const gableLine = planLine(points[GABLE_CORNERS.start], points[GABLE_CORNERS.end]);
   const outline = points.map(gableLine.toLocal);
   const distances = outline.map(([along]) => along);
   const [firstEave, secondEave] = [Math.min(...distances), Math.max(...distances)];

@@ -37,7 +37,8 @@ ${LOOKS}`;
 /** Code for the vertex shader, by the line of the three.js shader that it replaces. */
 export const FACADE_VERTEX: Readonly<Record<string, string>> = {
   '#include <common>': /* glsl */ `#include <common>
-attribute vec4 contextFacadeMeta; // height, number that varies the facade, kind of facade, whether there is a facade
+// Height, roof material and seed (see packSeedAndRoof), kind of facade, whether there is a facade.
+attribute vec4 contextFacadeMeta;
 // Walls: metres along the wall, metres up, 1.
 // Roofs: metres along the building's front, metres out from the front, 0.
 attribute vec3 contextFacadeLocal;

@@ -160,13 +160,17 @@ function subdivideBounds(bounds: PlanBounds): PlanPoint[] {
   });
 }
 
-/** Converts a ring to the (x, −z) coordinates of three.js shapes, without the closing point. */
+/** Converts a ring to the coordinates of three.js shapes, whose y axis points up, against z. Drops the closing point. */
 export function toShapePoints(ring: Polyline): Vector2[] {
   const last = ring.length - 1;
   const isClosed = last > 0 && ring[0][0] === ring[last][0] && ring[0][1] === ring[last][1];
-  const corners: Vector2[] = [];
-  for (let i = 0; i < (isClosed ? last : ring.length); i++) corners.push(new Vector2(ring[i][0], -ring[i][1]));
-  return corners;
+  const cornerCount = isClosed ? last : ring.length;
+  const shapePoints: Vector2[] = [];
+  for (let i = 0; i < cornerCount; i++) {
+    const [x, z] = ring[i];
+    shapePoints.push(new Vector2(x, -z));
+  }
+  return shapePoints;
 }
 
 function computeUpwardArea(a: Vector2, b: Vector2, c: Vector2): number {
