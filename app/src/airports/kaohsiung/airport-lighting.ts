@@ -42,6 +42,8 @@ const MASTS = { max: 16, heightM: 26, cellM: [120, 110], minWallDistanceM: 1 };
 const APRON_POOL = { length: 115, width: 65, tint: [1, 0.88, 0.68] } as const;
 const FRONTAGE_POOL = { length: 105, width: 28, tint: [1, 0.72, 0.4] } as const;
 const GLASS = { keys: ['terminalGlass', 'domesticGlass', 'concourseGlass'], color: 0xffdba6, intensity: 0.5 };
+/** The direction of the roads in front of the terminals. */
+const EASTWARD = { dx: 1, dz: 0 };
 const MIN_STREET_LIGHT_LEVEL = 0.1;
 
 /**
@@ -153,7 +155,7 @@ function planFrontagePools({ roads = [] }: AirportSceneData, terminals: readonly
     const frontageCentre = frontage ? midpoint(...frontage) : center;
     const roadPoints = landsideRoads.map(({ points }) => nearestPointOnPolyline(points, frontageCentre).point);
     const nearest = findNearest(roadPoints, frontageCentre);
-    return nearest ? { x: nearest[0], z: nearest[1], dx: 1, dz: 0 } : [];
+    return nearest ? { x: nearest[0], z: nearest[1], ...EASTWARD } : [];
   });
 }
 

@@ -67,7 +67,7 @@ function buildPavements({ data, groups: { airfield }, materials, fitsDetailedMod
   for (const taxiway of data.taxiways.filter(isPaved)) {
     addRibbon(airfield, 'taxiway', taxiway, surfaceLayerHeights.taxiway, materials.taxi);
   }
-  if (fitsDetailedModels) buildEndcapClosure(airfield, data, materials.taxi);
+  if (fitsDetailedModels) buildEndcapClosure(airfield, data, materials.taxi); // the gap between taxiways J and H
 }
 
 function* buildRoadsInSlices({

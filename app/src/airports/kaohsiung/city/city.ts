@@ -113,7 +113,7 @@ function* markBuiltUpGroundInSlices(
   const surroundings = {
     bounds: cityBounds(city),
     water: [city.waterSurface],
-    lamps: builtUpPoints, // buildings light the ground around them, too
+    lamps: builtUpPoints,
     yards: city.yardSurface,
     cellM: GROUND_TEXTURE_CELL_M,
   };

@@ -48,7 +48,7 @@ export const extrudeAlongX = (outline: FaceOutline, x: number, width: number): B
 /** Returns an (x, height) outline as a flat face in the plane at `z`, visible from +z (`facing` 1) or from −z (−1). */
 export function faceAtZ(outline: FaceOutline, z: number, facing: Sign): BufferGeometry {
   if (facing > 0) return new ShapeGeometry(createShape(outline)).translate(0, 0, z);
-  // The half turn makes the face visible from −z, but also swaps left and right. The mirrored outline makes up for that.
+  // Half a turn makes the face visible from −z, but also swaps left and right. The mirrored outline makes up for that.
   const mirroredOutline = outline.map(([x, y]) => [-x, y] as const);
   return new ShapeGeometry(createShape(mirroredOutline)).rotateY(Math.PI).translate(0, 0, z);
 }

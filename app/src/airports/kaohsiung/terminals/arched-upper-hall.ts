@@ -97,12 +97,8 @@ function addBowedBody(
   const frontVAt = (u: number) => front + bow * bulgeAt(u);
   const frontTop = (u: number): Point => [u, topAt(u), frontVAt(u)];
   const rearTop = (u: number): Point => [u, topAt(u), rear];
-  const wallBelow = ([from, to]: readonly [Point, Point]): Quad => [
-    [from[0], floorY, from[2]],
-    [to[0], floorY, to[2]],
-    to,
-    from,
-  ];
+  const footBelow = ([u, , v]: Point): Point => [u, floorY, v];
+  const wallBelow = ([from, to]: readonly [Point, Point]): Quad => [footBelow(from), footBelow(to), to, from];
 
   // The body has no top and no rear, because they are meshes of their own. Faces that are drawn twice would flicker.
   const positions = evenlySpaced(west, east, SEGMENTS);
@@ -135,7 +131,7 @@ function addArchedCanopy(
   const lowered = ([u, y, v]: Point, metres: number): Point => [u, y - metres, v];
   segmentsOf(edge).forEach(([from, to], k) => {
     frames.beam(lowered(from, CANOPY.edgeBelow), lowered(to, CANOPY.edgeBelow), ...CANOPY.edgeSection);
-    if (k % BRACE.segmentSpacing > 0) return;
-    frames.beam([from[0], BRACE.footHeight, from[2]], lowered(to, BRACE.below), BRACE.section);
+    const hasBrace = k % BRACE.segmentSpacing === 0;
+    if (hasBrace) frames.beam([from[0], BRACE.footHeight, from[2]], lowered(to, BRACE.below), BRACE.section);
   });
 }

@@ -99,8 +99,8 @@ function* addWalkwaysInSlices(
 }
 
 /**
- * Equal boxes along the terminal's front. There is one for each combination of a share of the front's length, a distance
- * `out` towards the road and a height `y`.
+ * Equal boxes along the terminal's front. There is one for each combination of a share of the front's length, a
+ * distance `out` towards the road and a height `y`.
  */
 type FrontagePart = [
   name: string,

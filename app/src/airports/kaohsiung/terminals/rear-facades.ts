@@ -115,8 +115,8 @@ function listConnectorFaces({ points, height = 0 }: FeaturePart, { frame }: Term
 }
 
 /**
- * Returns the hall's side walls. They are hidden behind the narrow projections at both ends of the hall, so their windows
- * are moved out to the outer walls of the projections.
+ * Returns the hall's side walls. They are hidden behind the narrow projections at both ends of the hall, so their
+ * windows are moved out to the outer walls of the projections.
  */
 function listHallSideFaces({ points, height = 0 }: FeaturePart, detail: TerminalDetail): Face[] {
   const [[frontWestU], [frontEastU]] = frontageEnds(detail);

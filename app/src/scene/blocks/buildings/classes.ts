@@ -157,14 +157,14 @@ export function hashUnit(value: unknown): number {
 const toShaderPrecision = Math.fround;
 
 /**
- * Distance between the packed numbers of two roof materials. It is 2 and not 1, because a seed just below 1 is rounded up
- * to 1 in the shader, and must not turn into the next material.
+ * Distance between two roof materials in the packed number. With 1, a seed that the shader rounds up to 1 would change
+ * the material.
  */
-const ROOF_STEP = 2;
+export const ROOF_STEP = 2;
 
 /**
- * Packs a building's roof material and its seed (its hash, from 0 up to 1) into one number for the shader, which divides
- * it by `ROOF_STEP` to get the index of the material.
+ * Packs a building's roof material and its seed (its hash, from 0 up to 1) into one number for the shader. The shader
+ * divides it by `ROOF_STEP` and rounds down to get the index of the material.
  */
 export function packSeedAndRoof(building: ContextBuilding, roof = resolveRoofMaterial(building)): number {
   const seed = hashUnit(building.id);

@@ -345,8 +345,8 @@ function mergeRegion({ parent, material, blocks }: Region): Mesh {
 }
 
 /**
- * Shows a region's merged mesh instead of its blocks. The blocks are hidden by their layers and not by `visible`, because
- * `visible` must still tell whether a block is to be shown.
+ * Shows a region's merged mesh instead of its blocks. The blocks are hidden by their layers and not by `visible`,
+ * because `visible` must still tell whether a block is to be shown.
  */
 function showMergedMesh(region: Region): void {
   region.isDrawnMerged = true;

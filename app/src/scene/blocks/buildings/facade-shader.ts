@@ -1,5 +1,5 @@
 import { Color } from 'three';
-import { roofMaterials } from './classes';
+import { ROOF_STEP, roofMaterials } from './classes';
 import { facadePalettes, roofPalettes } from './palettes';
 
 // Shader code of the facades. Values that belong to a whole building are computed in the vertex shader, which is
@@ -51,7 +51,7 @@ ${VARYINGS}
 void describeFacade() {
   float height = contextFacadeMeta.x;
   float seed = fract(contextFacadeMeta.y);
-  float roofMaterial = floor(contextFacadeMeta.y / 2.0);
+  float roofMaterial = floor(contextFacadeMeta.y / ${ROOF_STEP.toFixed(1)});
   float kind = contextFacadeMeta.z;
   vec4 seeds = fract(seed * vec4(17.0, 31.0, 47.0, 73.0));
 

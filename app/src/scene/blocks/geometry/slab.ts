@@ -1,7 +1,7 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 import { compactIndex, computeSmoothNormals, createRibbonIndex } from './surface-geometry';
 
-// A ribbon's vertices are pairs: one on the right edge, then the one opposite on the left. Each pair is a cross-section.
+// A ribbon's vertices come in pairs, one pair for each cross-section: first the right edge, then the left.
 const RIGHT = 0;
 const LEFT = 1;
 /** A corner of the slab's cross-section: the edge of the ribbon, and metres below it. */

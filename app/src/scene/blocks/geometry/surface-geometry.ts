@@ -160,7 +160,7 @@ function subdivideBounds(bounds: PlanBounds): PlanPoint[] {
   });
 }
 
-/** Converts a ring to the coordinates of three.js shapes, whose y axis points up, against z. Drops the closing point. */
+/** Converts a ring to the coordinates of three.js shapes, whose y axis points against z. Drops the closing point. */
 export function toShapePoints(ring: Polyline): Vector2[] {
   const last = ring.length - 1;
   const isClosed = last > 0 && ring[0][0] === ring[last][0] && ring[0][1] === ring[last][1];

@@ -101,7 +101,7 @@ const DUSK = {
 const DECORATIVE_HOURS = { from: 16, to: 23 };
 /** Street lamps are dimmed by this share in the small hours. */
 const LATE_NIGHT_DIMMING = 0.18;
-/** How much earlier it gets dark, in degrees of the sun's altitude, for each unit of clouds above `minClouds` and of rain. */
+/** How much higher the sun stands when it gets dark, for each unit of rain and of cloud cover above `minClouds`. */
 const EARLIER_DUSK = { minClouds: 0.6, degPerCloudCover: 6, degPerRain: 2 };
 
 /** Computes the lighting. All fields of the input are optional. */
@@ -148,9 +148,9 @@ function getWeatherOffsetDeg({ status, cloud_cover, rain }: LightingWeather): nu
 }
 
 function sampleOccupancyCurve(curve: OccupancyCurve, hour: number): number {
-  const next = curve.findIndex(([at], index) => index > 0 && at >= hour);
-  if (next < 0) return curve[curve.length - 1]![1];
-  const [fromHour, from] = curve[next - 1]!;
-  const [toHour, to] = curve[next]!;
-  return from + (to - from) * smoothstep(fromHour, toHour, hour);
+  const nextIndex = curve.findIndex(([pointHour], i) => i > 0 && pointHour >= hour);
+  if (nextIndex < 0) return curve.at(-1)![1];
+  const [fromHour, fromShare] = curve[nextIndex - 1]!;
+  const [toHour, toShare] = curve[nextIndex]!;
+  return fromShare + (toShare - fromShare) * smoothstep(fromHour, toHour, hour);
 }

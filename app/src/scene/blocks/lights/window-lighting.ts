@@ -75,8 +75,8 @@ export function applyWindowLighting(
 }
 
 /**
- * Draws complete facades, with walls, windows, roofs, and lit windows at night. Only buildings whose `FacadeMeta` asks for
- * a detailed facade get them.
+ * Draws complete facades, with walls, windows, roofs, and lit windows at night. Only buildings whose `FacadeMeta` asks
+ * for a detailed facade get them.
  */
 export function applyContextFacadeShader(
   material: Material,

@@ -7,8 +7,8 @@ import type { RoadSegment } from './surfaces';
 export type RampRule = Pick<AirportFacts['roads'], 'bridgeHeight' | 'pavementHeight'>;
 
 /**
- * A ramp descends evenly from a bridge, and would reach the ground after this length. It ends a little earlier, where it
- * meets the usual height of the pavement.
+ * A ramp descends evenly from a bridge, and would reach the ground after this length. It ends a little earlier, where
+ * it meets the usual height of the pavement.
  */
 const RAMP_M = 100;
 const ITEMS_PER_STEP = 500;

@@ -144,9 +144,9 @@ export const isEndOfRoad = ({ points }: Road, place: PlanPoint): boolean =>
 const isSamePoint = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[1] === b[1];
 
 /**
- * Whether another road goes on where the road of `span` ends, at end `t` (0 or 1) of `span`. The other road either passes
- * there, or begins there and leads straight on. The second case is common, because the map splits streets into several
- * roads.
+ * Whether another road goes on where the road of `span` ends, at end `t` (0 or 1) of `span`. The other road either
+ * passes there, or begins there and leads straight on. The second case is common, because the map splits streets into
+ * several roads.
  */
 function doesRoadGoOn<Kind extends Road>(
   span: RoadSpan<Kind>,
