@@ -42,6 +42,8 @@ const MASTS = { max: 16, heightM: 26, cellM: [120, 110], minWallDistanceM: 1 };
 const APRON_POOL = { length: 115, width: 65, tint: [1, 0.88, 0.68] } as const;
 const FRONTAGE_POOL = { length: 105, width: 28, tint: [1, 0.72, 0.4] } as const;
 const GLASS = { keys: ['terminalGlass', 'domesticGlass', 'concourseGlass'], color: 0xffdba6, intensity: 0.5 };
+/** The direction of the roads in front of the terminals. */
+const EASTWARD = { dx: 1, dz: 0 };
 const MIN_STREET_LIGHT_LEVEL = 0.1;
 
 /**
@@ -103,27 +105,39 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
   return lighting;
 }
 
-/**
- * Plans a floodlight mast for each cell of the apron that holds a stand. The mast is placed at the nearest terminal.
- */
+/** Plans one floodlight mast for each cell of the apron that holds a stand. */
 function planApronFloodlights(data: AirportSceneData, terminals: readonly SceneFeature[]): ApronFloodlightPool[] {
   const floodlightsByCell = new Map<string, ApronFloodlightPool>();
   const lounges = loungeOutlines(data).map(({ points }) => points);
-  for (const { kind, id, center } of data.features) {
-    if (kind !== 'stand' || !isPlanPoint(center)) continue;
-    const [x, z] = center;
+  const stands = data.features.filter(({ kind, center }) => kind === 'stand' && isPlanPoint(center));
+  for (const stand of stands) {
+    const [x, z] = stand.center;
     const cell = `${Math.floor(x / MASTS.cellM[0])},${Math.floor(z / MASTS.cellM[1])}`;
     if (floodlightsByCell.has(cell)) continue;
-    const wall = findNearest(nearestPointsOfOutlines(terminals, center), center);
-    if (!wall) continue;
-    const { length, ux: dx, uz: dz } = planLine(wall, center);
-    const mastSpot = length >= MASTS.minWallDistanceM && findFreeMastSpot(data, wall, dx, dz, lounges);
-    if (!mastSpot) continue;
-    const lampPosition: ApronFloodlightPool['source'] = [mastSpot[0], MASTS.heightM, mastSpot[1]];
-    floodlightsByCell.set(cell, { gate: id, x, z, dx, dz, source: lampPosition });
+    const floodlight = planFloodlight(stand, data, terminals, lounges);
+    if (floodlight) floodlightsByCell.set(cell, floodlight);
     if (floodlightsByCell.size === MASTS.max) break;
   }
   return [...floodlightsByCell.values()];
+}
+
+/** Plans a mast at the terminal nearest to a stand. Returns undefined if there is no room for it. */
+function planFloodlight(
+  { id, center }: SceneFeature,
+  data: AirportSceneData,
+  terminals: readonly SceneFeature[],
+  lounges: readonly Polyline[],
+): ApronFloodlightPool | undefined {
+  const wall = findNearest(nearestPointsOfOutlines(terminals, center), center);
+  if (!wall) return undefined;
+  const { length: distanceToWall, ux: dx, uz: dz } = planLine(wall, center);
+  if (distanceToWall < MASTS.minWallDistanceM) return undefined;
+  try {
+    const [mastX, mastZ] = findApronMastSpot(data, wall, dx, dz, lounges);
+    return { gate: id, x: center[0], z: center[1], dx, dz, source: [mastX, MASTS.heightM, mastZ] };
+  } catch {
+    return undefined; // no free ground near the wall; another stand of the same cell may have some
+  }
 }
 
 /** Returns, for each terminal, the point of its outline that is nearest to `place`. */
@@ -131,14 +145,6 @@ function nearestPointsOfOutlines(terminals: readonly SceneFeature[], place: Plan
   return terminals.flatMap(({ points }) =>
     points?.length ? [nearestPointOnPolyline([...points, points[0]], place).point] : [],
   );
-}
-
-function findFreeMastSpot(...spotQuery: Parameters<typeof findApronMastSpot>): PlanPoint | undefined {
-  try {
-    return findApronMastSpot(...spotQuery);
-  } catch {
-    return undefined; // another stand of the same cell may have room for a mast
-  }
 }
 
 /** Plans a pool of light for each terminal, on the road in front of its doors. */
@@ -149,7 +155,7 @@ function planFrontagePools({ roads = [] }: AirportSceneData, terminals: readonly
     const frontageCentre = frontage ? midpoint(...frontage) : center;
     const roadPoints = landsideRoads.map(({ points }) => nearestPointOnPolyline(points, frontageCentre).point);
     const nearest = findNearest(roadPoints, frontageCentre);
-    return nearest ? { x: nearest[0], z: nearest[1], dx: 1, dz: 0 } : [];
+    return nearest ? { x: nearest[0], z: nearest[1], ...EASTWARD } : [];
   });
 }
 

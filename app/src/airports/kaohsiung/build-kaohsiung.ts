@@ -51,13 +51,13 @@ export function* buildKaohsiungInSlices(
   };
   const materials = createKaohsiungMaterials();
   const hasDomesticDetail = data.features.some(({ id, domestic_detail }) => id === 'DOM' && domestic_detail);
-  const fitsLandsideLayout = Boolean(data.domestic_integration_audit) && hasDomesticDetail;
-  const site: KaohsiungSite = { data, groups, materials, metroEntrances, fitsLandsideLayout };
+  const fitsDetailedModels = Boolean(data.domestic_integration_audit) && hasDomesticDetail;
+  const site: KaohsiungSite = { data, groups, materials, metroEntrances, fitsDetailedModels };
 
   const groundLook = yield* buildGroundInSlices(site);
   const features = yield* buildFeaturesInSlices(site);
   buildOpenBridges(groups.gates, data.bridges, materials);
-  if (fitsLandsideLayout) buildCoveredLink(groups.buildings, materials);
+  if (fitsDetailedModels) buildCoveredLink(groups.buildings, materials);
   yield;
   const runways = data.features.filter(({ kind }) => kind === 'runway');
   const runwayLights = buildKaohsiungRunwayLights(groups.airfield, runways);

@@ -59,7 +59,7 @@ function buildTerrain({ data, groups: { terrain }, materials }: KaohsiungSite, l
   addSurface(terrain, 'water', buildPolygonGeometry(data.waterSurface, WATER.y), water);
 }
 
-function buildPavements({ data, groups: { airfield }, materials, fitsLandsideLayout }: KaohsiungSite): void {
+function buildPavements({ data, groups: { airfield }, materials, fitsDetailedModels }: KaohsiungSite): void {
   for (const { points, amongTaxiways } of data.aprons) {
     const material = amongTaxiways ? materials.taxi : materials.concrete;
     addFlatRing(airfield, 'apron', points, surfaceLayerHeights.apron, material);
@@ -67,21 +67,21 @@ function buildPavements({ data, groups: { airfield }, materials, fitsLandsideLay
   for (const taxiway of data.taxiways.filter(isPaved)) {
     addRibbon(airfield, 'taxiway', taxiway, surfaceLayerHeights.taxiway, materials.taxi);
   }
-  if (fitsLandsideLayout) buildEndcapClosure(airfield, data, materials.taxi);
+  if (fitsDetailedModels) buildEndcapClosure(airfield, data, materials.taxi); // the gap between taxiways J and H
 }
 
 function* buildRoadsInSlices({
   data,
   groups: { roads },
   materials,
-  fitsLandsideLayout,
+  fitsDetailedModels,
 }: KaohsiungSite): SlicedBuild<void> {
   for (const [i, road] of data.roads.entries()) {
     if (i % ROADS_PER_SLICE === 0) yield;
-    if (fitsLandsideLayout && kaohsiungLandsideRoadIds.has(String(road.id))) continue;
+    if (fitsDetailedModels && kaohsiungLandsideRoadIds.has(String(road.id))) continue;
     const surface = addRibbon(roads, 'mapped-road', road, surfaceLayerHeights.road, materials.asphalt);
     if (surface) registerDrivingSurface(roads, surface.geometry, road);
   }
   yield;
-  if (fitsLandsideLayout) yield* buildLandsideRoadNetworkInSlices(roads, materials);
+  if (fitsDetailedModels) yield* buildLandsideRoadNetworkInSlices(roads, materials);
 }

@@ -10,8 +10,8 @@ export type KaohsiungSite = {
   materials: KaohsiungMaterials;
   metroEntrances: readonly Pick<MetroEntrance, 'position'>[];
   /**
-   * Whether the data fits the landside layout that the app contains. Only then are details built that were matched to
-   * it.
+   * Whether the data has the checked landside layout, to which the app's detailed models were fitted. Only then are
+   * these models built.
    */
-  fitsLandsideLayout: boolean;
+  fitsDetailedModels: boolean;
 };

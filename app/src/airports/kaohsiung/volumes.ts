@@ -31,22 +31,22 @@ export function* buildVolumesInSlices(
   feature: KaohsiungFeature,
   site: KaohsiungSite,
 ): SlicedBuild<void> {
-  const { materials, fitsLandsideLayout } = site;
+  const { materials, fitsDetailedModels } = site;
   /** A later description replaces an earlier one. */
   const setDescription = (description: VisualDescription | null | undefined) => {
     if (description) group.userData.visualDescription = description;
   };
-  if (fitsLandsideLayout) setDescription(kaohsiungFacilityDescriptions[feature.id]);
+  if (fitsDetailedModels) setDescription(kaohsiungFacilityDescriptions[feature.id]);
 
   const tower = buildControlTower(group, feature, materials);
-  const hangar = fitsLandsideLayout && buildMaintenanceHangar(group, feature, materials);
-  const nasc = fitsLandsideLayout && buildNascComplex(group, feature, materials);
+  const hangar = fitsDetailedModels && buildMaintenanceHangar(group, feature, materials);
+  const nasc = fitsDetailedModels && buildNascComplex(group, feature, materials);
   if (hangar) setDescription(maintenanceHangarDescription);
   if (nasc) setDescription(nascDescription);
   if (!tower && !hangar && !nasc) buildPlainVolumes(group, feature, site);
 
   if (feature.domestic_detail) buildDomesticLandsideDetail(group, feature.domestic_detail, materials);
-  if (fitsLandsideLayout) {
+  if (fitsDetailedModels) {
     if (feature.id === 'DOM') {
       yield* buildDomesticTerminalDetailsInSlices(group, feature, materials);
       setDescription(domesticTerminalDescription);
@@ -59,18 +59,25 @@ export function* buildVolumesInSlices(
 }
 
 function buildPlainVolumes(group: Object3D, feature: KaohsiungFeature, site: KaohsiungSite): void {
-  const isRebuiltTerminal = site.fitsLandsideLayout && feature.id === 'DOM';
+  const isRebuiltTerminal = site.fitsDetailedModels && feature.id === 'DOM';
   const { points = [], height, base_height, name } = feature;
   for (const part of feature.parts ?? [{ points, height, base_height, name }]) {
-    const isDrawnElsewhere =
-      (isRebuiltTerminal && part.render_profile === WALKWAY_PROFILE) ||
-      (feature.id === 'INT' && part.name === 'departure-portico') ||
-      (part.render_profile === 'bowed-louver-block' && hasCentralArchFacade(site.data.terminal_facade_revision));
-    if (isDrawnElsewhere) continue;
+    if (isDrawnByTerminalDetails(part, feature, site)) continue;
     const mesh = addVolume(group, isRebuiltTerminal ? withDomesticHallHeight(part) : part, feature, site);
     const isSolid = mesh?.castShadow; // flat areas cast no shadow
     if (isSolid && !feature.parts && feature.kind === 'facility') requestGenericWindows(mesh, feature.id);
   }
+}
+
+/** Whether a part needs no plain volume, because the terminals' details contain a model of it. */
+function isDrawnByTerminalDetails(
+  { name, render_profile: profile }: FeaturePart,
+  { id }: KaohsiungFeature,
+  { data, fitsDetailedModels }: KaohsiungSite,
+): boolean {
+  if (id === 'INT' && name === 'departure-portico') return true;
+  if (profile === 'bowed-louver-block') return hasCentralArchFacade(data.terminal_facade_revision);
+  return fitsDetailedModels && id === 'DOM' && profile === WALKWAY_PROFILE;
 }
 
 /** Lets `facility-facades.ts` add the windows that the plain buildings of all airports have. */
@@ -98,9 +105,9 @@ function addVolume(
   return mesh;
 }
 
-function wallMaterial({ kind, type }: KaohsiungFeature, { materials, fitsLandsideLayout }: KaohsiungSite) {
+function wallMaterial({ kind, type }: KaohsiungFeature, { materials, fitsDetailedModels }: KaohsiungSite) {
   if (kind === 'parking')
-    return fitsLandsideLayout && type === 'surface' ? materials.parkingAsphalt : materials.concrete;
+    return fitsDetailedModels && type === 'surface' ? materials.parkingAsphalt : materials.concrete;
   return kind === 'construction' ? materials.works : materials.building;
 }
 

@@ -16,12 +16,10 @@ const CROSS_BEAM = { extraWidth: 0.12, height: 0.28, depth: 0.85 };
 const FIXED = { footing: 1.6, footingHeight: 0.24, column: 0.62 };
 const MOBILE = { minSegment: 0.1, maxSetback: 2.4, setbackShare: 0.3 };
 const CHASSIS = { extraWidth: 0.65, height: 0.24, depth: 1, y: GROUND_Y + 0.6 };
-const PISTON = { footY: GROUND_Y + 0.72, side: 0.24, sleeve: 0.42, sleeveShare: 0.6, offsetShare: 0.32 };
+const PISTON = { footY: GROUND_Y + 0.72, thickness: 0.24, sleeve: 0.42, sleeveShare: 0.6, offsetShare: 0.32 };
 const WHEEL = { radius: 0.32, width: 0.24, wallDistance: 0.16, sides: 12 };
 
 type SupportParts = Record<'fixed' | 'mobile' | 'pistons' | 'chassis' | 'wheels', Matrix4[]>;
-/** Returns the matrix that places a unit shape relative to a support: x runs across the bridge, z along it. */
-type PartMatrix = (centre: Point, size: Point) => Matrix4;
 
 /** Builds a column below each bend of a bridge, and a support on wheels near its end. */
 export function buildBridgeGroundSupports(
@@ -38,12 +36,12 @@ export function buildBridgeGroundSupports(
     const lastSegment = segments.pop()!;
     segments.forEach((segment, i) => {
       if (addFreePosition(fixedPositions, points[i + 1]))
-        addFixedSupport(parts, createPartMatrix(points[i + 1], segment), bridge);
+        addFixedSupport(parts, createSupportMatrix(points[i + 1], segment), bridge);
     });
     const distanceFromEnd = Math.min(MOBILE.maxSetback, MOBILE.setbackShare * lastSegment.length);
     const position = lastSegment.toWorld(lastSegment.length - distanceFromEnd);
     if (addFreePosition(mobilePositions, position))
-      addMobileSupport(parts, createPartMatrix(position, lastSegment), bridge);
+      addMobileSupport(parts, createSupportMatrix(position, lastSegment), bridge);
   }
 
   const group = new Group();
@@ -77,47 +75,52 @@ function addFreePosition(positions: PlanPoint[], position: PlanPoint): boolean {
   return true;
 }
 
-/** Returns a function that places the parts of a support at a point, turned into the direction of the bridge there. */
-function createPartMatrix([x, z]: PlanPoint, { ux, uz }: PlanLine): PartMatrix {
-  const supportMatrix = boxInstanceMatrix(x, 0, z, 1, 1, 1, Math.atan2(ux, uz));
-  return (centre, size) => boxInstanceMatrix(...centre, ...size).premultiply(supportMatrix);
-}
+/** Returns the matrix of a support at a point, turned into the direction of the bridge there. */
+const createSupportMatrix = ([x, z]: PlanPoint, { ux, uz }: PlanLine): Matrix4 =>
+  boxInstanceMatrix(x, 0, z, 1, 1, 1, Math.atan2(ux, uz));
 
-const postMatrix = (partMatrix: PartMatrix, across: number, foot: number, top: number, side: number) =>
-  partMatrix([across, (foot + top) / 2, 0], [side, top - foot, side]);
+/** Returns the matrix of a part. Its centre and size are relative to the support: x across the bridge, z along it. */
+const createPartMatrix = (support: Matrix4, centre: Point, size: Point): Matrix4 =>
+  boxInstanceMatrix(...centre, ...size).premultiply(support);
 
-const crossBeamMatrix = (partMatrix: PartMatrix, { width, base_height: base }: EnclosedBridge) =>
-  partMatrix(
+const createPostMatrix = (support: Matrix4, across: number, foot: number, top: number, thickness: number) =>
+  createPartMatrix(support, [across, (foot + top) / 2, 0], [thickness, top - foot, thickness]);
+
+const createCrossBeamMatrix = (support: Matrix4, { width, base_height: base }: EnclosedBridge) =>
+  createPartMatrix(
+    support,
     [0, base - CROSS_BEAM.height / 2, 0],
     [width + CROSS_BEAM.extraWidth, CROSS_BEAM.height, CROSS_BEAM.depth],
   );
 
-function addFixedSupport({ fixed }: SupportParts, partMatrix: PartMatrix, bridge: EnclosedBridge): void {
+function addFixedSupport({ fixed }: SupportParts, support: Matrix4, bridge: EnclosedBridge): void {
   const footingTop = GROUND_Y + FIXED.footingHeight;
   fixed.push(
-    postMatrix(partMatrix, 0, GROUND_Y, footingTop, FIXED.footing),
-    postMatrix(partMatrix, 0, footingTop, bridge.base_height - CROSS_BEAM.height, FIXED.column),
-    crossBeamMatrix(partMatrix, bridge),
+    createPostMatrix(support, 0, GROUND_Y, footingTop, FIXED.footing),
+    createPostMatrix(support, 0, footingTop, bridge.base_height - CROSS_BEAM.height, FIXED.column),
+    createCrossBeamMatrix(support, bridge),
   );
 }
 
 function addMobileSupport(
   { mobile, pistons, chassis, wheels }: SupportParts,
-  partMatrix: PartMatrix,
+  support: Matrix4,
   bridge: EnclosedBridge,
 ): void {
   const { width } = bridge;
   const top = bridge.base_height - CROSS_BEAM.height;
   const sleeveTop = PISTON.footY + PISTON.sleeveShare * (top - PISTON.footY);
-  chassis.push(partMatrix([0, CHASSIS.y, 0], [width + CHASSIS.extraWidth, CHASSIS.height, CHASSIS.depth]));
-  mobile.push(crossBeamMatrix(partMatrix, bridge));
+  chassis.push(
+    createPartMatrix(support, [0, CHASSIS.y, 0], [width + CHASSIS.extraWidth, CHASSIS.height, CHASSIS.depth]),
+  );
+  mobile.push(createCrossBeamMatrix(support, bridge));
   for (const side of BOTH_SIDES) {
     const across = side * PISTON.offsetShare * width;
-    pistons.push(postMatrix(partMatrix, across, PISTON.footY, top, PISTON.side));
-    mobile.push(postMatrix(partMatrix, across, PISTON.footY, sleeveTop, PISTON.sleeve));
+    pistons.push(createPostMatrix(support, across, PISTON.footY, top, PISTON.thickness));
+    mobile.push(createPostMatrix(support, across, PISTON.footY, sleeveTop, PISTON.sleeve));
     for (const along of [-WHEEL.radius, WHEEL.radius]) {
       const hub: Point = [side * (width / 2 + WHEEL.wallDistance), GROUND_Y + WHEEL.radius, along];
-      wheels.push(partMatrix(hub, [WHEEL.width, WHEEL.radius, WHEEL.radius]));
+      wheels.push(createPartMatrix(support, hub, [WHEEL.width, WHEEL.radius, WHEEL.radius]));
     }
   }
 }

@@ -47,15 +47,21 @@ function addSegment(
   if (length < MIN_SEGMENT_M) return;
   const [x, z] = toWorld(length / 2);
   for (const { name, material, faces } of FACE_MESHES) {
-    const box = new BoxGeometry(length, height, width);
-    const allFaces = [...box.index!.array];
-    const indexOfFace = (face: number) => allFaces.slice(face * INDICES_PER_FACE, (face + 1) * INDICES_PER_FACE);
-    box.setIndex(faces.flatMap(indexOfFace)).clearGroups();
-    const mesh = addSolid(group, name, box, materials[material]);
+    const mesh = addSolid(group, name, createBoxWithFaces(length, height, width, faces), materials[material]);
     mesh.position.set(x, base + height / 2, z);
     mesh.rotation.y = yaw;
     mesh.userData.boardingSegment = bridgeSegmentKey(from, to);
   }
+}
+
+/** Returns a box that has only some of its faces, which are given by their numbers. */
+function createBoxWithFaces(length: number, height: number, width: number, faces: readonly number[]): BoxGeometry {
+  const box = new BoxGeometry(length, height, width);
+  const vertexIndices = [...box.index!.array];
+  const vertexIndicesOf = (face: number) => vertexIndices.slice(face * INDICES_PER_FACE, (face + 1) * INDICES_PER_FACE);
+  box.setIndex(faces.flatMap(vertexIndicesOf));
+  box.clearGroups();
+  return box;
 }
 
 /**

@@ -46,7 +46,8 @@ export function buildControlTower(
     addSolid(group, name, triangleGeometry(facets.flatMap(([a, b]) => facetCorners(a, b, low, high))), material);
   function addCap(name: string, level: Level): void {
     const outline = ring.map((corner) => pointAt(corner, level)).map(([x, , z]): PlanPoint => [x, z]);
-    addFlatRing(group, name, outline, level[0], roof);
+    const [y] = level;
+    addFlatRing(group, name, outline, y, roof);
   }
   const shaftLevel = (y: number): Level => [
     y,

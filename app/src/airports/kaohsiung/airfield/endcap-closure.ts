@@ -7,9 +7,9 @@ import { addFlatRing } from '../kit/meshes';
 import { isPaved } from './paved-taxiways';
 
 /**
- * Taxiways J and H end at the same point, at an angle, which leaves a wedge of grass between their paved strips. These
- * are the ends as they were when the wedge was checked against the chart. `end` says whether it is the taxiway's last
- * point.
+ * Taxiways J and H meet at `point`, at an angle, which leaves a wedge of grass between their paved strips. These are
+ * the taxiways as they were when the wedge was checked against the chart. `end` is true if a taxiway's last point lies
+ * there, and false if its first one does. `adjacent` is the taxiway's next point.
  */
 const jhEndcapReview = Object.freeze({
   id: 'J-H-ENDCAP',
@@ -51,19 +51,16 @@ function computeEndcapFootprint({ meta, taxiways }: Airfield): EndcapFootprint |
 
 function isUnchanged({ points, ref, width }: Taxiway, expected: ExpectedTaxiway): boolean {
   if (!Array.isArray(points) || points.length < 2 || !points.every(isPlanPoint)) return false;
-  const [tip, neighbour] = expected.end ? points.toReversed() : points;
-  return (
-    ref === expected.ref &&
-    width === expected.width &&
-    isSame(tip, jhEndcapReview.point) &&
-    isSame(neighbour, expected.adjacent)
-  );
+  if (ref !== expected.ref || width !== expected.width) return false;
+  const { end: meetsAtLastPoint, adjacent: expectedNextPoint } = expected;
+  const [meetingPoint, nextPoint] = meetsAtLastPoint ? points.toReversed() : points;
+  return isSame(meetingPoint, jhEndcapReview.point) && isSame(nextPoint, expectedNextPoint);
 }
 
 /** Returns both corners of a taxiway's paved strip where it meets the other taxiway. */
-function pavementCornersAtEnd(points: Polyline, { width, end: isLastPoint }: ExpectedTaxiway): PlanPoint[] {
+function pavementCornersAtEnd(points: Polyline, { width, end: meetsAtLastPoint }: ExpectedTaxiway): PlanPoint[] {
   const corners = ribbonCorners(points, width, surfaceLayerHeights.taxiway);
-  const [rightX, , rightZ, leftX, , leftZ] = isLastPoint ? corners.subarray(-6) : corners;
+  const [rightX, , rightZ, leftX, , leftZ] = meetsAtLastPoint ? corners.subarray(-6) : corners;
   return [
     [rightX, rightZ],
     [leftX, leftZ],

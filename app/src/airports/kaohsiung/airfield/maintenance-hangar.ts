@@ -32,6 +32,7 @@ const maintenanceHangarSpec = Object.freeze({
 });
 
 const CORNERS = 16;
+const GABLE_CORNERS = { start: 5, end: 4 };
 const STRIPS = 48;
 const ROOF_COLOR = 0xe6e8e2;
 const DOOR = { share: 0.9, depthM: 0.12, look: { color: 0x81969a, roughness: 0.8 } };
@@ -72,17 +73,17 @@ export function buildMaintenanceHangar(
 
 function createVault(points: Polyline): Vault {
   const { eave, crest } = maintenanceHangarSpec;
-  const [gableStart, gableEnd] = [points[5], points[4]];
-  const gableLine = planLine(gableStart, gableEnd);
+  const gableLine = planLine(points[GABLE_CORNERS.start], points[GABLE_CORNERS.end]);
   const outline = points.map(gableLine.toLocal);
   const distances = outline.map(([along]) => along);
   const [firstEave, secondEave] = [Math.min(...distances), Math.max(...distances)];
   const [middle, halfSpan] = [(firstEave + secondEave) / 2, (secondEave - firstEave) / 2];
+  // Equal angles on the arch, so that the strips are narrower towards the eaves, where the arch is steep.
+  const stripEdgeAngles = Array.from({ length: STRIPS + 1 }, (_, k) => (Math.PI * k) / STRIPS);
   return {
     gableLine,
     outline,
-    // closer together towards the eaves, where the arch is steep
-    stripEdges: Array.from({ length: STRIPS + 1 }, (_, k) => middle - halfSpan * Math.cos((Math.PI * k) / STRIPS)),
+    stripEdges: stripEdgeAngles.map((angle) => middle - halfSpan * Math.cos(angle)),
     heightAlong(along) {
       return eave + (crest - eave) * semicircleHeight((along - middle) / halfSpan);
     },

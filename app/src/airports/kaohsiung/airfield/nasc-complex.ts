@@ -64,22 +64,23 @@ function nascBaseFrame({ points: outline = [] }: KaohsiungFeature): PlanLine {
 }
 
 function splitNascSections(feature: KaohsiungFeature): NascSection[] {
-  const { warehouseLow, warehouseHigh, hangarTop, officeLow: dutyLow, officeTop: dutyTop } = nascComplexSpec;
-  const { warehouseEnd: warehouseEndAlong, hangarEnd: hangarEndAlong } = nascComplexSpec;
+  const { warehouseEnd, hangarEnd, warehouseLow, warehouseHigh, hangarTop, officeLow, officeTop } = nascComplexSpec;
   const apronSide = nascBaseFrame(feature);
   const outline = feature.points!.map(apronSide.toLocal);
   const distancesAlong = outline.map(([along]) => along);
-  const [startAlong, endAlong] = [Math.min(...distancesAlong), Math.max(...distancesAlong)];
+  const [start, end] = [Math.min(...distancesAlong), Math.max(...distancesAlong)];
   const sections = [
-    { name: 'warehouse', from: startAlong, to: warehouseEndAlong, roofHeights: [warehouseLow, warehouseHigh] },
-    { name: 'hangar', from: warehouseEndAlong, to: hangarEndAlong, roofHeights: [hangarTop, hangarTop] },
-    { name: 'duty', from: hangarEndAlong, to: endAlong, roofHeights: [dutyLow, dutyTop] },
+    { name: 'warehouse', from: start, to: warehouseEnd, roof: { startHeight: warehouseLow, endHeight: warehouseHigh } },
+    { name: 'hangar', from: warehouseEnd, to: hangarEnd, roof: { startHeight: hangarTop, endHeight: hangarTop } },
+    { name: 'duty', from: hangarEnd, to: end, roof: { startHeight: officeLow, endHeight: officeTop } },
   ] as const;
-  return sections.map(({ name, from, to, roofHeights: [heightAtStart, heightAtEnd] }) => ({
+  return sections.map(({ name, from, to, roof }) => ({
     name,
     points: clipAlong(outline, from, to),
-    heightAt: (along) =>
-      MathUtils.lerp(heightAtStart, heightAtEnd, MathUtils.clamp((along - from) / (to - from), 0, 1)),
+    heightAt(along) {
+      const share = MathUtils.clamp((along - from) / (to - from), 0, 1);
+      return MathUtils.lerp(roof.startHeight, roof.endHeight, share);
+    },
     frame: apronSide,
   }));
 }

@@ -50,11 +50,15 @@ function planEdgeLights({ length, width, thresholds, createLight }: RunwayAxis):
   const [first = 0, second = length] = thresholds;
   const edgeAcross = width / 2 + EDGE.edgeDistanceM;
   return rangeInclusive(0, length, EDGE.spacingM).flatMap((along) => {
-    const distanceToThreshold = Math.min(along - first, second - along); // negative outside of the thresholds
-    const color =
-      distanceToThreshold < 0 ? COLORS.red : distanceToThreshold < EDGE.yellowWithinM ? COLORS.yellow : COLORS.edge;
+    const color = edgeColorAt(Math.min(along - first, second - along));
     return [-edgeAcross, edgeAcross].map((across) => createLight(along, across, LIGHT_Y, color));
   });
+}
+
+/** `distanceToThreshold` is negative before the first threshold and beyond the second one. */
+function edgeColorAt(distanceToThreshold: number): number {
+  if (distanceToThreshold < 0) return COLORS.red;
+  return distanceToThreshold < EDGE.yellowWithinM ? COLORS.yellow : COLORS.edge;
 }
 
 function planCentreLights({ length, createLight }: RunwayAxis): SoftLightSource[] {

@@ -1,7 +1,6 @@
 import type { Group } from 'three';
 import type { ContextBuildingGroup } from '../../../scene/blocks/buildings/context-buildings';
 import { buildContextLandmarksInSlices } from '../../../scene/blocks/buildings/context-landmarks';
-
 import { drawSurroundingsTextureInSlices } from '../../../scene/blocks/geometry/ground-pictures';
 import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
 import type { RoadLampNetwork } from '../../../scene/blocks/lights/road-lamps';
@@ -109,11 +108,12 @@ function* markBuiltUpGroundInSlices(
   if (!groundLook) return;
   const roadLamps = roadLampNetworks.flatMap(({ lamps }) => lamps.map(({ center }) => center));
   const buildingCentres = city.buildings.map(({ center: [x, z] }) => [x, 0, z] as const);
+  const builtUpPoints = [...roadLamps, ...buildingCentres];
   yield;
   const surroundings = {
     bounds: cityBounds(city),
     water: [city.waterSurface],
-    lamps: [...roadLamps, ...buildingCentres], // buildings light the ground around them, too
+    lamps: builtUpPoints,
     yards: city.yardSurface,
     cellM: GROUND_TEXTURE_CELL_M,
   };

@@ -14,7 +14,7 @@ export type KaohsiungCityData = {
   landSurface: PolygonSet;
   waterSurface: PolygonSet;
   greenSurface: PolygonSet;
-  /** Docks, industrial sites and railway yards. Nothing is built there, but the ground is paved. */
+  /** Docks, industrial sites and railway yards. Their ground is drawn as paved. */
   yardSurface?: PolygonSet;
   /**
    * Mapped buildings have the map's id. Ids that begin with "estimate-" belong to buildings that were estimated from

@@ -1,5 +1,6 @@
 import { type BufferGeometry, DoubleSide, type Group, type Material, type Object3D } from 'three';
 import type { PlanPoint } from '../../../core/plan';
+import { type ContextFeature, getPavementWidth } from '../../../scene/blocks/buildings/context-landmarks';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { addGroup, addSurface } from '../../../scene/blocks/geometry/scene-objects';
@@ -34,14 +35,14 @@ export function listCityRoads(mappedRoads: readonly RoadSegment[]): RoadSegment[
   return applyRoadPatch([...mappedRoads, ...featureRoads], kaohsiungRoadPatch);
 }
 
-/** In the feature table, the `height` of a road is its width, and its ID is "w" with the number of its OSM way. */
-function convertFeatureToRoad(feature: (typeof kaohsiungCityFeatures)[number]): RoadSegment {
-  const { id = '', name, points, height: roadWidth } = feature;
+/** Converts a road of the feature table. Its ID is "w" with the number of its OSM way. */
+function convertFeatureToRoad(feature: ContextFeature): RoadSegment {
+  const { id = '', name, points } = feature;
   const osmWayNumber = Number(id.replace('w', ''));
   return {
     id,
     name,
-    width: roadWidth,
+    width: getPavementWidth(feature),
     source_way: osmWayNumber,
     points: points as PlanPoint[],
     kind: 'unclassified',

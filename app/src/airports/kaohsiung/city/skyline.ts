@@ -119,7 +119,7 @@ function createTowerBuilder(
   centre: PlanPoint,
 ) {
   const { r, g, b } = new Color(tower.finish);
-  const seed = (Math.abs(centre[0] + centre[1]) % 131) * 0.71;
+  const seed = (Math.abs(centre[0] + centre[1]) % 131) * 0.71; // differs between towers, so that their lit windows do
   function addVertex([x, z]: PlanPoint, height: number, along: number, pattern: number, shade: number): void {
     positions.push(x, base + height, z);
     colors.push(r * shade, g * shade, b * shade);

@@ -140,6 +140,8 @@ function gridLines(first: number, step: number, count: number, cuts: number[]): 
   return [...new Set([...lines, ...innerCuts])].sort((a, b) => a - b);
 }
 
+const NO_HOLE: PlanBounds = [Infinity, Infinity, Infinity, Infinity];
+
 /**
  * Builds the grid's cells, except in the hole that another terrain fills. Level cells are left out, because the flat
  * land, the water and the parks are drawn there.
@@ -147,7 +149,7 @@ function gridLines(first: number, step: number, count: number, cuts: number[]): 
 function* buildHillGeometryInSlices(
   { left, top, step, columns, rows }: PlanGrid,
   height: GroundHeight,
-  [holeMinX, holeMaxX, holeMinZ, holeMaxZ]: PlanBounds = [Infinity, Infinity, Infinity, Infinity],
+  [holeMinX, holeMaxX, holeMinZ, holeMaxZ]: PlanBounds = NO_HOLE,
 ): SlicedBuild<BufferGeometry> {
   const xs = gridLines(left, step, columns, [holeMinX, holeMaxX]);
   const zs = gridLines(top, step, rows, [holeMinZ, holeMaxZ]);

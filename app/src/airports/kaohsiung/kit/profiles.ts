@@ -38,23 +38,24 @@ export function extrudeAlongZ(outline: FaceOutline | Shape, z: number, depth: nu
   return new ExtrudeGeometry(shape, { depth, bevelEnabled: false }).translate(0, 0, z);
 }
 
+/** Turns a geometry by a quarter, so that a vertex at (z, height, −x) moves to (x, height, z). */
+const turnToFaceX = (geometry: BufferGeometry): BufferGeometry => geometry.rotateY(-Math.PI / 2);
+
 /** Extrudes a (z, height) outline from `x` towards +x. */
 export const extrudeAlongX = (outline: FaceOutline, x: number, width: number): BufferGeometry =>
-  extrudeAlongZ(outline, -x - width, width).rotateY(-Math.PI / 2);
+  turnToFaceX(extrudeAlongZ(outline, -(x + width), width));
 
-/**
- * Returns an (x, height) outline as a flat face in the plane at `z`. It is visible from +z or from −z, as `facing`
- * says.
- */
+/** Returns an (x, height) outline as a flat face in the plane at `z`, visible from +z (`facing` 1) or from −z (−1). */
 export function faceAtZ(outline: FaceOutline, z: number, facing: Sign): BufferGeometry {
-  // the half turn mirrors it back
-  const face = new ShapeGeometry(createShape(outline.map(([x, y]) => [facing * x, y])));
-  return face.rotateY(facing > 0 ? 0 : Math.PI).translate(0, 0, z);
+  if (facing > 0) return new ShapeGeometry(createShape(outline)).translate(0, 0, z);
+  // Half a turn makes the face visible from −z, but also swaps left and right. The mirrored outline makes up for that.
+  const mirroredOutline = outline.map(([x, y]) => [-x, y] as const);
+  return new ShapeGeometry(createShape(mirroredOutline)).rotateY(Math.PI).translate(0, 0, z);
 }
 
-/** Returns a (z, height) outline as a flat face in the plane at `x`. */
+/** Returns a (z, height) outline as a flat face in the plane at `x`, visible from +x (`facing` 1) or from −x (−1). */
 export const faceAtX = (outline: FaceOutline, x: number, facing: Sign): BufferGeometry =>
-  faceAtZ(outline, -x, facing > 0 ? -1 : 1).rotateY(-Math.PI / 2);
+  turnToFaceX(faceAtZ(outline, -x, facing > 0 ? -1 : 1));
 
 /** The corners in counter-clockwise order, as seen from outside. */
 export type Quad = readonly [Point, Point, Point, Point];

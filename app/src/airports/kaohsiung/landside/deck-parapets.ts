@@ -17,17 +17,19 @@ const MAX_HEIGHT_DIFFERENCE = 1.3;
  * the ground.
  */
 export function addDeckParapets(group: Object3D, decks: readonly Deck[], kerbs: readonly Polyline[]): void {
-  const needsNoParapet = (x: number, z: number, y: number): boolean =>
-    y < MIN_HEIGHT ||
-    kerbs.some((kerb) => pointInPolygon(kerb, x, z)) ||
-    decks.some((deck) => {
+  function isOpenEdge(x: number, z: number, y: number): boolean {
+    const isNearGround = y < MIN_HEIGHT;
+    if (isNearGround || kerbs.some((kerb) => pointInPolygon(kerb, x, z))) return true;
+    return decks.some((deck) => {
       const { distance, along } = nearestPointOnPolyline(deck.points, [x, z]);
       const { width, height } = locateOnDeck(deck, along);
       return distance < width / 2 - EDGE_MARGIN && Math.abs(height - y) < MAX_HEIGHT_DIFFERENCE;
     });
+  }
   const batch: BridgeRailingBatch = {};
+  const hasDeckEdge = false; // the slabs of the decks have sides of their own
   for (const { points, heights, widths } of decks) {
-    addBridgeRailings(batch, points, heights, { width: widths }, false, needsNoParapet);
+    addBridgeRailings(batch, points, heights, { width: widths }, hasDeckEdge, isOpenEdge);
   }
   flushBridgeRailings(group, batch, 'of the departure road');
 }

@@ -43,7 +43,7 @@ function buildElevatedRoadPath(group: Object3D, mappedPath: ElevatedRoadPath, si
   const { points, elevations_m: heights, height_status: status } = mappedPath;
   const hasHeights = Array.isArray(heights) && heights.length === points.length && heights.every(Number.isFinite);
   if (status !== VISUAL_ESTIMATE || !hasHeights || points.length < 2) return undefined;
-  const path = site.fitsLandsideLayout ? correctRampElevations(mappedPath) : mappedPath;
+  const path = site.fitsDetailedModels ? correctRampElevations(mappedPath) : mappedPath;
   const deck = createDeck(path);
   const surface = buildRibbonGeometry(deck.points, deck.widths, deck.heights);
   addSolid(group, `elevated-road-surface-${path.id}`, surface, site.materials.asphalt);

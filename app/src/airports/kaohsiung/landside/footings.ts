@@ -39,9 +39,11 @@ function isOnAsphalt(x: number, z: number): boolean {
   edgesByRow ??= groupEdgesByRow(kaohsiungLandsideLayout.asphalt.flat().flatMap(edgesOf));
   const edgesInRow = edgesByRow.get(Math.floor(z / ROW_M)) ?? [];
   let isInside = false; // changes at each edge between the point and the eastern end of the scene
-  for (const [from, to] of edgesInRow) {
-    const crossesZ = from[1] > z !== to[1] > z;
-    if (crossesZ && x < MathUtils.mapLinear(z, from[1], to[1], from[0], to[0])) isInside = !isInside;
+  for (const [[fromX, fromZ], [toX, toZ]] of edgesInRow) {
+    const [startsSouth, endsSouth] = [fromZ > z, toZ > z];
+    if (startsSouth === endsSouth) continue;
+    const isEdgeToTheEast = x < MathUtils.mapLinear(z, fromZ, toZ, fromX, toX);
+    if (isEdgeToTheEast) isInside = !isInside;
   }
   return isInside;
 }

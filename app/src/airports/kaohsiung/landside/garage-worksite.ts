@@ -40,8 +40,7 @@ export function buildEastGarageWorksite(
   addSteelFrame(frame, footprint);
   frame.finish('garage-exposed-steel-frame');
 
-  // Not built with `beam()`. It turns a section by compass directions, so boards along north-south edges would lie
-  // flat.
+  // `beam()` can't be used here: it sets the width of a beam upright if the beam runs along x, but flat along z.
   const boards = edgesOf(footprint).map(([from, to]) => {
     const { length, yaw, toWorld } = planLine(from, to);
     const [x, z] = toWorld(length / 2);

@@ -1,4 +1,4 @@
-import { MathUtils, type Object3D } from 'three';
+import { type Material, MathUtils, type Object3D } from 'three';
 import { evenlySpaced, range, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from '../kit/instances';
@@ -19,8 +19,11 @@ const FIN = { out: 0.5, foot: 0.1, head: 0.15, section: [0.55, 0.8] } as const;
 const CANOPY = { endHeight: 17.9, rise: 1, edgeBelow: 0.1, edgeSection: [0.32, 0.38] } as const;
 const BRACE = { segmentSpacing: 3, footHeight: 17.25, below: 0.2, section: 0.16 };
 
+/** The ends of the upper hall along u, its rear and front as v, and its heights. */
+type UpperHall = { west: number; east: number; rear: number; front: number; floorY: number; topY: number };
 /** For each position u along the hall's front: the front's position v, and the height of its top. */
 type HallFront = { frontVAt(u: number): number; topAt(u: number): number };
+
 /**
  * Builds the upper hall with its louvres and canopy. `revision` selects a flat front with arched sides, or a bowed
  * front under a crowned roof.
@@ -32,77 +35,72 @@ export function buildArchedUpperHall(
   revision: TerminalFacadeRevision,
   materials: KaohsiungMaterials,
 ): void {
+  const hall: UpperHall = {
+    west: detail.upper_u_min,
+    east: detail.upper_u_max,
+    rear: detail.upper_v_min,
+    front: detail.upper_v_max,
+    floorY: detail.hall_height,
+    topY: detail.hall_height + detail.upper_height,
+  };
   const addBody = revision.upper_profile === 'flat-front-side-arch' ? addFlatFrontBody : addBowedBody;
-  const { frontVAt, topAt } = addBody(group, detail, revision, materials);
-  const { upper_u_min: west, upper_u_max: east, hall_height: base } = detail;
-  const pointBeforeFront = (u: number, height: number, { out }: { out: number }): Point => [
-    u,
-    height,
-    frontVAt(u) + out,
-  ];
+  const { frontVAt, topAt } = addBody(group, hall, revision, materials.roof);
+  const { west, east, floorY, topY } = hall;
+  const pointBeforeFront = (u: number, y: number, distanceOut: number): Point => [u, y, frontVAt(u) + distanceOut];
 
   const segments = segmentsOf(evenlySpaced(west, east, SEGMENTS));
-  const glassFoot = (u: number) => pointBeforeFront(u, base + GLASS.foot, GLASS);
-  const glassHead = (u: number) => pointBeforeFront(u, topAt(u) - GLASS.head, GLASS);
+  const glassFoot = (u: number) => pointBeforeFront(u, floorY + GLASS.foot, GLASS.out);
+  const glassHead = (u: number) => pointBeforeFront(u, topAt(u) - GLASS.head, GLASS.out);
   const panes = segments.map(([from, to]): Quad => [glassFoot(from), glassFoot(to), glassHead(to), glassHead(from)]);
   addSolid(group, 'bowed-upper-glass', smoothGeometry(panes), terminalGlass(materials));
 
-  for (const y of range(base + LOUVER.foot, base + detail.upper_height - LOUVER.head, revision.louver_spacing)) {
+  for (const y of range(floorY + LOUVER.foot, topY - LOUVER.head, revision.louver_spacing)) {
     for (const [from, to] of segments) {
-      const wouldFloat = y >= topAt(from) || y >= topAt(to); // above the top of the front
-      if (wouldFloat) continue;
-      frames.beam(pointBeforeFront(from, y, LOUVER), pointBeforeFront(to, y, LOUVER), ...LOUVER.section);
+      const isAboveFront = y >= topAt(from) || y >= topAt(to);
+      if (isAboveFront) continue;
+      frames.beam(pointBeforeFront(from, y, LOUVER.out), pointBeforeFront(to, y, LOUVER.out), ...LOUVER.section);
     }
   }
   for (const u of evenlySpacedAtMost(west, east, revision.fin_spacing)) {
-    const [foot, head] = [base + FIN.foot, topAt(u) - FIN.head];
-    frames.beam(pointBeforeFront(u, foot, FIN), pointBeforeFront(u, head, FIN), ...FIN.section);
+    const [foot, head] = [floorY + FIN.foot, topAt(u) - FIN.head];
+    frames.beam(pointBeforeFront(u, foot, FIN.out), pointBeforeFront(u, head, FIN.out), ...FIN.section);
   }
   addArchedCanopy(group, frames, detail, revision, materials);
 }
 
+/** Adds a body with a flat front. Its sides are arches, which begin `rise` metres below the top of the hall. */
 function addFlatFrontBody(
   group: Object3D,
-  { upper_u_min, upper_u_max, upper_v_min: rear, hall_height: base, upper_height }: HallDetail,
+  { west, east, rear, floorY, topY }: UpperHall,
   { upper_front_v: front, side_roof_rise: rise = 0 }: TerminalFacadeRevision,
-  { roof }: KaohsiungMaterials,
+  roof: Material,
 ): HallFront {
-  const springY = base + upper_height - rise;
+  const archFootY = topY - rise;
   const arch = evenlySpaced(1, 0, SIDE_ARCH_PIECES).map(
-    (share) => [MathUtils.lerp(rear, front, share), springY + rise * semicircleHeight(2 * share - 1)] as const,
+    (share) => [MathUtils.lerp(rear, front, share), archFootY + rise * semicircleHeight(2 * share - 1)] as const,
   );
-  const body = extrudeAlongX([[rear, base], [front, base], ...arch], upper_u_min, upper_u_max - upper_u_min);
+  const body = extrudeAlongX([[rear, floorY], [front, floorY], ...arch], west, east - west);
   addSolid(group, 'flat-front-side-arched-upper-body', body, roof);
-  return { frontVAt: () => front, topAt: () => springY };
+  return { frontVAt: () => front, topAt: () => archFootY };
 }
 
+/** Adds a body whose front and top bulge: the front by `bow` metres, the top by `rise`. */
 function addBowedBody(
   group: Object3D,
-  {
-    upper_u_min: west,
-    upper_u_max: east,
-    upper_v_min: rear,
-    upper_v_max: front,
-    hall_height: base,
-    upper_height,
-  }: HallDetail,
+  { west, east, rear, front, floorY, topY }: UpperHall,
   { crown_rise: rise = 0, front_bow: bow = 0 }: TerminalFacadeRevision,
-  { roof }: KaohsiungMaterials,
+  roof: Material,
 ): HallFront {
   // 1 in the middle, 0 at the ends
   const bulgeAt = (u: number) => Math.sin(Math.PI * MathUtils.inverseLerp(west, east, u));
-  const topAt = (u: number) => base + upper_height - rise + rise * bulgeAt(u);
+  const topAt = (u: number) => topY - rise + rise * bulgeAt(u);
   const frontVAt = (u: number) => front + bow * bulgeAt(u);
   const frontTop = (u: number): Point => [u, topAt(u), frontVAt(u)];
   const rearTop = (u: number): Point => [u, topAt(u), rear];
-  const wallBelow = ([from, to]: readonly [Point, Point]): Quad => [
-    [from[0], base, from[2]],
-    [to[0], base, to[2]],
-    to,
-    from,
-  ];
+  const footBelow = ([u, , v]: Point): Point => [u, floorY, v];
+  const wallBelow = ([from, to]: readonly [Point, Point]): Quad => [footBelow(from), footBelow(to), to, from];
 
-  // The crown and the rear are meshes of their own. The same faces in the body, too, would flicker.
+  // The body has no top and no rear, because they are meshes of their own. Faces that are drawn twice would flicker.
   const positions = evenlySpaced(west, east, SEGMENTS);
   const topOfFrontAndSides = [rearTop(west), ...positions.map(frontTop), rearTop(east)];
   const walls = segmentsOf(topOfFrontAndSides).flatMap((edge) => quadCorners(...wallBelow(edge)));
@@ -133,7 +131,7 @@ function addArchedCanopy(
   const lowered = ([u, y, v]: Point, metres: number): Point => [u, y - metres, v];
   segmentsOf(edge).forEach(([from, to], k) => {
     frames.beam(lowered(from, CANOPY.edgeBelow), lowered(to, CANOPY.edgeBelow), ...CANOPY.edgeSection);
-    if (k % BRACE.segmentSpacing > 0) return;
-    frames.beam([from[0], BRACE.footHeight, from[2]], lowered(to, BRACE.below), BRACE.section);
+    const hasBrace = k % BRACE.segmentSpacing === 0;
+    if (hasBrace) frames.beam([from[0], BRACE.footHeight, from[2]], lowered(to, BRACE.below), BRACE.section);
   });
 }

@@ -4,7 +4,7 @@ import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '../kit/instances';
 import { addBox, addSolid } from '../kit/meshes';
-import { addBeamsAround, evenlySpacedAtMost, extrudeAlongZ } from '../kit/profiles';
+import { addBeamsAround, evenlySpacedAtMost, extrudeAlongZ, type Sign } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
 import { addAlignedBox, addFrameGroup } from './detail-frame';
@@ -23,24 +23,24 @@ const FRIEZE = { thickness: 0.35, out: 0.19, glass: 0.08, side: 0.5, sill: 0.2, 
 const PROJECTION = { out: 1.95, width: 4.1, splitGap: 0.05, windowWidth: 4, windowOut: 0.12 };
 
 /**
- * Builds the hall's glazing and its upper part. If `photographedFacade` has a central arch, the upper part follows the
+ * Builds the hall's glazing and its upper part. If `facadeFromPhotos` has a central arch, the upper part follows the
  * photographs; otherwise it is a plain volume with a frieze.
  */
 export function buildCentralHallDetail(
   parent: Object3D,
   detail: HallDetail,
   materials: KaohsiungMaterials,
-  photographedFacade?: TerminalFacadeRevision,
+  facadeFromPhotos?: TerminalFacadeRevision,
 ): Group | undefined {
   if (detail.status !== VISUAL_ESTIMATE) return undefined;
   const group = addFrameGroup(parent, 'central-hall-detail', detail.frame);
   addConnectorGlazing(group, detail, materials);
   addFrontageGlazing(group, detail, materials);
-  if (hasCentralArchFacade(photographedFacade)) {
-    buildLandsidePhotoCorrection(group, detail, photographedFacade, materials);
+  if (hasCentralArchFacade(facadeFromPhotos)) {
+    buildLandsidePhotoCorrection(group, detail, facadeFromPhotos, materials);
   } else {
     addPlainUpperVolume(group, detail, materials);
-    addFrieze(group, detail, materials, photographedFacade);
+    addFrieze(group, detail, materials, facadeFromPhotos);
   }
   return group;
 }
@@ -51,22 +51,36 @@ function addPlainUpperVolume(group: Object3D, detail: HallDetail, materials: Kao
   const [u, y, v] = [(upper_u_min + upper_u_max) / 2, base + height / 2, (upper_v_min + upper_v_max) / 2];
   const glass = terminalGlass(materials);
   const rows = Math.floor((height - LOUVER.height) / detail.upper_louver_spacing) + 1;
+  const louverHeights = Array.from(
+    { length: rows },
+    (_, row) => base + LOUVER.height / 2 + row * detail.upper_louver_spacing,
+  );
   const louversAndFins: Matrix4[] = [];
-  for (const sign of BOTH_SIDES) {
-    const frontOrRearV = ({ out }: { out: number }) => v + sign * (depth / 2 + out);
-    const sideU = ({ out }: { out: number }) => u + sign * (width / 2 + out);
-    addAlignedBox(group, `upper-glass-${sign}`, [width, height, GLASS.thickness], [u, y, frontOrRearV(GLASS)], glass);
-    addAlignedBox(group, `upper-side-glass-${sign}`, [GLASS.thickness, height, depth], [sideU(GLASS), y, v], glass);
-    for (let row = 0; row < rows; row++) {
-      const louverY = base + LOUVER.height / 2 + row * detail.upper_louver_spacing;
-      louversAndFins.push(
-        boxInstanceMatrix(u, louverY, frontOrRearV(LOUVER), width, LOUVER.height, LOUVER.depth),
-        boxInstanceMatrix(sideU(LOUVER), louverY, v, LOUVER.depth, LOUVER.height, depth),
-      );
+
+  /** Adds glass, louvres and fins in front of the wall towards +v (`sign` 1) or −v (−1). */
+  function addFrontOrRear(sign: Sign): void {
+    const wallV = (distanceOut: number) => v + sign * (depth / 2 + distanceOut);
+    addAlignedBox(group, `upper-glass-${sign}`, [width, height, GLASS.thickness], [u, y, wallV(GLASS.out)], glass);
+    for (const louverY of louverHeights) {
+      louversAndFins.push(boxInstanceMatrix(u, louverY, wallV(LOUVER.out), width, LOUVER.height, LOUVER.depth));
     }
     for (const finU of evenlySpacedAtMost(upper_u_min, upper_u_max, detail.upper_fin_spacing)) {
-      louversAndFins.push(boxInstanceMatrix(finU, y, frontOrRearV(FIN), FIN.width, height, FIN.depth));
+      louversAndFins.push(boxInstanceMatrix(finU, y, wallV(FIN.out), FIN.width, height, FIN.depth));
     }
+  }
+
+  /** Adds glass and louvres in front of the wall towards +u (`sign` 1) or −u (−1). */
+  function addSide(sign: Sign): void {
+    const wallU = (distanceOut: number) => u + sign * (width / 2 + distanceOut);
+    addAlignedBox(group, `upper-side-glass-${sign}`, [GLASS.thickness, height, depth], [wallU(GLASS.out), y, v], glass);
+    for (const louverY of louverHeights) {
+      louversAndFins.push(boxInstanceMatrix(wallU(LOUVER.out), louverY, v, LOUVER.depth, LOUVER.height, depth));
+    }
+  }
+
+  for (const sign of BOTH_SIDES) {
+    addFrontOrRear(sign);
+    addSide(sign);
   }
   addInstancedMesh(group, 'upper-louvers-and-fins', UNIT_BOX, materials.building, louversAndFins);
 }
@@ -112,7 +126,7 @@ function addFrieze(
     hall_height: base,
   }: HallDetail,
   materials: KaohsiungMaterials,
-  revision: TerminalFacadeRevision | undefined,
+  facadeFromPhotos: TerminalFacadeRevision | undefined,
 ): void {
   const centre = [(from + to) / 2, base + height / 2, v] as const;
   addAlignedBox(group, 'landside-frieze-backing', [to - from, height, FRIEZE.thickness], centre, materials.building);
@@ -127,11 +141,11 @@ function addFrieze(
     const pane = extrudeAlongZ(triangle, v + FRIEZE.out, FRIEZE.glass);
     addSolid(group, `landside-triangle-${k}`, pane, terminalGlass(materials)).receiveShadow = false;
   });
-  if (!revision || !hasTriangleOutlines(revision)) return;
+  if (!facadeFromPhotos || !hasTriangleOutlines(facadeFromPhotos)) return;
   const outlines = createBeamBatch(group, materials.building);
   for (const triangle of triangles) {
-    const corners = triangle.map(([u, y]) => [u, y, v + revision.face_offset!] as const);
-    addBeamsAround(outlines, corners, revision.frame_width);
+    const corners = triangle.map(([u, y]) => [u, y, v + facadeFromPhotos.face_offset!] as const);
+    addBeamsAround(outlines, corners, facadeFromPhotos.frame_width);
   }
   outlines.finish('south-triangle-outlines');
 }

@@ -59,17 +59,14 @@ function addSideGlazing(group: Object3D, wing: ConcourseWing, materials: Kaohsiu
   const glass = concourseGlass(materials);
   const mullions: Matrix4[] = [];
   for (const sign of BOTH_SIDES) {
-    const faceU = ({ out }: { out: number }) => (sign < 0 ? wing.u_min : wing.u_max) + sign * out;
-    addAlignedBox(
-      group,
-      `glazing-${name}-${sign}`,
-      [GLASS.thickness, height, length],
-      [faceU(GLASS), y, middle],
-      glass,
-    );
-    addAlignedBox(group, '', [TRANSOM.across, TRANSOM.height, length], [faceU(TRANSOM), y, middle], materials.building);
+    const wallU = sign < 0 ? wing.u_min : wing.u_max;
+    const glassU = wallU + sign * GLASS.out;
+    const transomU = wallU + sign * TRANSOM.out;
+    const mullionU = wallU + sign * MULLION.out;
+    addAlignedBox(group, `glazing-${name}-${sign}`, [GLASS.thickness, height, length], [glassU, y, middle], glass);
+    addAlignedBox(group, '', [TRANSOM.across, TRANSOM.height, length], [transomU, y, middle], materials.building);
     for (const v of evenlySpacedAtMost(v_min, v_max, wing.mullion_spacing)) {
-      mullions.push(boxInstanceMatrix(faceU(MULLION), y, v, MULLION.across, height, MULLION.along));
+      mullions.push(boxInstanceMatrix(mullionU, y, v, MULLION.across, height, MULLION.along));
     }
   }
   addInstancedMesh(group, `frames-${name}`, UNIT_BOX, materials.building, mullions);

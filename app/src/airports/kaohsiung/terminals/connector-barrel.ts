@@ -65,7 +65,7 @@ export function buildConnectorBarrel(
     }
   }
   for (const u of evenlySpacedAtMost(u_min, u_max, revision.rib_spacing)) {
-    for (const [fromAngle, toAngle] of barrel.uncoveredArcsAt(u)) {
+    for (const [fromAngle, toAngle] of barrel.arcsOutsideTowers(u)) {
       frames.beam(barrel.pointAt(u, fromAngle, RIB_OUT_M), barrel.pointAt(u, toAngle, RIB_OUT_M), frame_width);
     }
   }
@@ -93,6 +93,9 @@ export function barrelSection({ v_min, v_max, spring_height, roof_rise }: Connec
   return halfEllipse((v_min + v_max) / 2, (v_max - v_min) / 2 - inset, spring_height, roof_rise - inset);
 }
 
+const isStrictlyBetween = (position: number, min: number, max: number): boolean =>
+  position > min + TOLERANCE_M && position < max - TOLERANCE_M;
+
 /** Returns the functions that build the barrel roof, which has openings where the towers stand. */
 function createBarrel(revision: ConnectorRevision, towers: readonly FrameRectangle[]) {
   const section = barrelSection(revision);
@@ -106,12 +109,16 @@ function createBarrel(revision: ConnectorRevision, towers: readonly FrameRectang
     return [u, height, v];
   }
 
-  /** Returns the parts of the arch at `u` that no tower covers, as pairs of angles. */
-  function uncoveredArcsAt(u: number): (readonly [from: number, to: number])[] {
-    const towersAtU = towers.filter(({ u_min, u_max }) => u > u_min + TOLERANCE_M && u < u_max - TOLERANCE_M);
+  const isInsideTower = (u: number, v: number): boolean =>
+    towers.some(
+      ({ u_min, u_max, v_min, v_max }) => isStrictlyBetween(u, u_min, u_max) && isStrictlyBetween(v, v_min, v_max),
+    );
+
+  /** Returns the parts of the arch at `u` that lie outside the towers, as pairs of angles. */
+  function arcsOutsideTowers(u: number): (readonly [from: number, to: number])[] {
     return segmentsOf(angles).filter(([from, to]) => {
       const [v] = section.pointAt((from + to) / 2);
-      return !towersAtU.some(({ v_min, v_max }) => v > v_min + TOLERANCE_M && v < v_max - TOLERANCE_M);
+      return !isInsideTower(u, v);
     });
   }
 
@@ -119,13 +126,13 @@ function createBarrel(revision: ConnectorRevision, towers: readonly FrameRectang
     const towerSides = towers.flatMap(({ u_min, u_max }) => [u_min, u_max]).filter((u) => u > fromU && u < toU);
     const cuts = [fromU, ...towerSides.sort((a, b) => a - b), toU];
     const quads = segmentsOf(cuts).flatMap(([west, east]) =>
-      uncoveredArcsAt((west + east) / 2).map(
+      arcsOutsideTowers((west + east) / 2).map(
         ([from, to]): Quad => [pointAt(west, from), pointAt(west, to), pointAt(east, to), pointAt(east, from)],
       ),
     );
     return smoothGeometry(quads);
   }
-  return { pointAt, uncoveredArcsAt, buildVault };
+  return { pointAt, arcsOutsideTowers, buildVault };
 }
 
 function addEndWall(
@@ -158,12 +165,13 @@ function addEndWindowBars(frames: BeamBatch, u: number, revision: ConnectorRevis
   const { v_min, v_max, spring_height: springY, roof_rise, window_bottom, end_inset, frame_width } = revision;
   const [middle, wallHalfWidth] = [(v_min + v_max) / 2, (v_max - v_min) / 2];
   const [paneHalfWidth, paneRise] = [wallHalfWidth - end_inset, roof_rise - end_inset];
+  const halfWidthAt = (y: number) => paneHalfWidth * semicircleHeight(Math.max(0, y - springY) / paneRise);
+  const topAt = (offset: number) => springY + paneRise * semicircleHeight(offset / paneHalfWidth);
   for (const y of END_FRAME.transomHeights) {
-    const halfLength = paneHalfWidth * semicircleHeight(Math.max(0, y - springY) / paneRise);
+    const halfLength = halfWidthAt(y);
     if (halfLength > 0) frames.beam([u, y, middle - halfLength], [u, y, middle + halfLength], frame_width);
   }
   for (const offset of [-wallHalfWidth / 2, 0, wallHalfWidth / 2]) {
-    const top = springY + paneRise * semicircleHeight(offset / paneHalfWidth);
-    frames.beam([u, window_bottom + end_inset, middle + offset], [u, top, middle + offset], frame_width);
+    frames.beam([u, window_bottom + end_inset, middle + offset], [u, topAt(offset), middle + offset], frame_width);
   }
 }

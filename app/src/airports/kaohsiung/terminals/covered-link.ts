@@ -1,5 +1,5 @@
 import { type BufferGeometry, type Group, type Material, MathUtils, type Object3D } from 'three';
-import { distance, edgesOf, offsetPolyline, type PlanPoint, planLinesOfSegments, segmentsOf } from '../../../core/plan';
+import { distance, offsetPolyline, type PlanPoint, planLinesOfSegments, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { buildSlabUnderRibbon } from '../../../scene/blocks/geometry/slab';
@@ -65,11 +65,19 @@ function buildSideWall(side: -1 | 1): BufferGeometry {
       [innerX, foot, innerZ],
     ] satisfies Quad;
   });
-  const faces = segmentsOf(crossSections).flatMap(([near, far]) =>
-    edgesOf([0, 1, 2, 3]).flatMap(([corner, next]) => quadCorners(near[corner], far[corner], far[next], near[next])),
+  return buildSolidThrough(crossSections);
+}
+
+/** Returns a solid whose sides connect the corners of each cross-section to the same corners of the next one. */
+function buildSolidThrough(crossSections: readonly Quad[]): BufferGeometry {
+  const sides = segmentsOf(crossSections).flatMap(([section, nextSection]) =>
+    section.flatMap((corner, i) => {
+      const next = (i + 1) % section.length;
+      return quadCorners(corner, nextSection[i], nextSection[next], section[next]);
+    }),
   );
   const [firstEnd, lastEnd] = [crossSections[0], crossSections.at(-1)!];
-  return triangleGeometry([...faces, ...quadCorners(...firstEnd), ...quadCorners(...lastEnd)]);
+  return triangleGeometry([...sides, ...quadCorners(...firstEnd), ...quadCorners(...lastEnd)]);
 }
 
 function addSupportsAndWindows(group: Object3D, materials: KaohsiungMaterials): void {

@@ -99,16 +99,14 @@ function* addWalkwaysInSlices(
 }
 
 /**
- * Equal boxes along the terminal's front. There is one for each combination of a share of the front's length, an offset
- * towards the road and a height.
+ * Equal boxes along the terminal's front. There is one for each combination of a share of the front's length, a
+ * distance `out` towards the road and a height `y`.
  */
 type FrontagePart = [
   name: string,
-  shares: number[],
-  offsets: number[],
-  heights: number[],
-  size: Point,
   material: Material,
+  size: Point,
+  positions: { shares: number[]; out: number[]; y: number[] },
 ];
 
 function addFrontageParts(group: Object3D, frontage: Frontage, materials: KaohsiungMaterials): void {
@@ -117,24 +115,36 @@ function addFrontageParts(group: Object3D, frontage: Frontage, materials: Kaohsi
   const [glass, metal] = [domesticGlass(materials), domesticMetal(materials)];
   const [middle, ends, piers] = [[0.5], [0.07, 0.93], evenlySpaced(0, 1, Math.ceil(length / PIER_SPACING_M))];
   const frontageParts: FrontagePart[] = [
-    ['domestic-raised-central-roof', middle, [-37], [8.75], [length, 2.5, 20], building],
-    ['domestic-front-white-pier', piers, [0.24], [3.45], [0.5, 6.5, 0.55], building],
-    ['domestic-canopy-outrigger', piers, [1.65], [6.62], [0.19, 0.28, 3.3], building],
-    ['domestic-horizontal-fascia', middle, [0.28], [7.05, 7.25, 7.45], [length, 0.09, 0.16], building],
-    ['domestic-upper-gallery-glass', middle, [0.08], [6.15], [length - 0.5, 0.85, 0.09], glass],
-    ['domestic-roof-service-head', ends, [-7], [8.79], [8, 2.4, 7], building],
-    ['domestic-roof-head-vent', ends, [-3.46], [8.1, 8.35, 8.6, 8.85], [6, 0.1, 0.08], metal],
-    ['domestic-low-roof-equipment', [0.25, 0.43, 0.7], [-10], [8.05], [5, 0.9, 3], metal],
-    ['domestic-upper-curb-walkway', middle, [1.25], [4.19], [length, 0.28, 2.5], concrete],
-    ['domestic-upper-walkway-rail', middle, [0.25, 2.45], [4.85], [length, 0.1, 0.12], building],
+    ['domestic-raised-central-roof', building, [length, 2.5, 20], { shares: middle, out: [-37], y: [8.75] }],
+    ['domestic-front-white-pier', building, [0.5, 6.5, 0.55], { shares: piers, out: [0.24], y: [3.45] }],
+    ['domestic-canopy-outrigger', building, [0.19, 0.28, 3.3], { shares: piers, out: [1.65], y: [6.62] }],
+    [
+      'domestic-horizontal-fascia',
+      building,
+      [length, 0.09, 0.16],
+      { shares: middle, out: [0.28], y: [7.05, 7.25, 7.45] },
+    ],
+    ['domestic-upper-gallery-glass', glass, [length - 0.5, 0.85, 0.09], { shares: middle, out: [0.08], y: [6.15] }],
+    ['domestic-roof-service-head', building, [8, 2.4, 7], { shares: ends, out: [-7], y: [8.79] }],
+    ['domestic-roof-head-vent', metal, [6, 0.1, 0.08], { shares: ends, out: [-3.46], y: [8.1, 8.35, 8.6, 8.85] }],
+    ['domestic-low-roof-equipment', metal, [5, 0.9, 3], { shares: [0.25, 0.43, 0.7], out: [-10], y: [8.05] }],
+    ['domestic-upper-curb-walkway', concrete, [length, 0.28, 2.5], { shares: middle, out: [1.25], y: [4.19] }],
+    ['domestic-upper-walkway-rail', building, [length, 0.1, 0.12], { shares: middle, out: [0.25, 2.45], y: [4.85] }],
   ];
   const lettering = createNameSignMaterial();
-  if (lettering) frontageParts.push(['domestic-terminal-sign', middle, [0.38], [7.35], [70, 0.7, 0.035], lettering]);
-  for (const [name, shares, offsets, heights, size, material] of frontageParts) {
-    const centres = shares.flatMap((share) =>
-      offsets.flatMap((offset) => heights.map((y) => pointAt(share, offset, y))),
-    );
-    for (const centre of centres) addBox(group, name, size, centre, yaw, material);
+  if (lettering)
+    frontageParts.push([
+      'domestic-terminal-sign',
+      lettering,
+      [70, 0.7, 0.035],
+      { shares: middle, out: [0.38], y: [7.35] },
+    ]);
+  for (const [name, material, size, { shares, out, y: heights }] of frontageParts) {
+    for (const share of shares) {
+      for (const offset of out) {
+        for (const y of heights) addBox(group, name, size, pointAt(share, offset, y), yaw, material);
+      }
+    }
   }
 }
 

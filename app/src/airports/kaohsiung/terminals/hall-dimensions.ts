@@ -7,8 +7,8 @@ export type HallDimensions = { detail: HallDetail; revision?: TerminalFacadeRevi
 
 export const ROUNDED_NOSE = 'flat-roof-rounded-nose';
 
-/** Widths as shares of the upper hall's depth, estimated from photographs. */
-const PROPORTIONS = { body: 3 / 4, shoulder: 2 / 3 };
+/** Widths of the upper hall and of the lower roofs beside it, as shares of the upper hall's depth. */
+const WIDTH_SHARES = { upperHall: 3 / 4, shoulder: 2 / 3 }; // estimated from photographs
 const SKYLIGHTS = { atShares: [0.3, 0.7], widthM: 3, fromEndM: 2 };
 
 /** Returns the v at which the hall's roof ends towards the runway. */
@@ -18,8 +18,8 @@ export function rearRoofV(detail: HallDetail): number {
 }
 
 /**
- * Returns the dimensions with which the hall is drawn. If it has a rounded nose, the widths of the upper hall and of
- * its shoulders follow from its depth.
+ * Returns the dimensions with which the hall is drawn. Photographs of the hall with the rounded nose show only its
+ * proportions, so there the widths are computed from the depth. `revision` is the facade as photographs show it.
  */
 export function resolveHallDimensions(
   mappedDetail: TerminalDetail,
@@ -29,15 +29,15 @@ export function resolveHallDimensions(
   const detail = { ...mappedDetail, rear_roof_v: connectorRearV };
   if (revision?.upper_profile !== ROUNDED_NOSE) return { detail, revision };
   const upperHallDepth = revision.upper_front_v - rearRoofV(detail);
+  const upperHallWidth = WIDTH_SHARES.upperHall * upperHallDepth;
+  const shoulderWidth = WIDTH_SHARES.shoulder * upperHallDepth;
   const middle = (detail.upper_u_min + detail.upper_u_max) / 2;
-  const halfWidth = (PROPORTIONS.body * upperHallDepth) / 2;
-  const upperHall = { upper_u_min: middle - halfWidth, upper_u_max: middle + halfWidth };
-  const shoulderWidth = PROPORTIONS.shoulder * upperHallDepth;
-  const regions = revision.regions.map((region) => {
-    const u_min = region.side === 'left' ? upperHall.upper_u_min - shoulderWidth : upperHall.upper_u_max;
-    return { ...region, u_min, u_max: u_min + shoulderWidth };
+  const upperHall = { upper_u_min: middle - upperHallWidth / 2, upper_u_max: middle + upperHallWidth / 2 };
+  const shoulders = revision.regions.map((shoulder) => {
+    const u_min = shoulder.side === 'left' ? upperHall.upper_u_min - shoulderWidth : upperHall.upper_u_max;
+    return { ...shoulder, u_min, u_max: u_min + shoulderWidth };
   });
-  return { detail: { ...detail, ...upperHall }, revision: { ...revision, ...upperHall, regions } };
+  return { detail: { ...detail, ...upperHall }, revision: { ...revision, ...upperHall, regions: shoulders } };
 }
 
 export function hallSkylightRects(detail: HallDetail): FrameRectangle[] {

@@ -33,7 +33,7 @@ export function* buildInternationalDetailsInSlices(
   buildConnectorBarrel(group, hall.frame, connector, materials, concourse);
   yield;
   buildHallSideProjections(group, hall, materials);
-  buildRearSideFacades(group, feature);
+  buildRearSideFacades(group, feature); // windows of the connector and of the hall's sides
   yield;
-  buildTerminalPhotoExterior(group, feature, connector, dimensions);
+  buildTerminalPhotoExterior(group, feature, connector, dimensions); // the side towards the runway, and the name signs
 }

@@ -12,7 +12,8 @@ export const LOUNGE = { acrossM: 9, heightM: 10, alongM: 18, outM: 4.4 };
 /** `sideU` is the u of the wing's side wall, `sign` points away from the wing, and (u, v) is the lounge's centre. */
 export type LoungeSite = { bridgeId: string; sideU: number; sign: -1 | 1; u: number; v: number };
 
-const ROOT_M = { maxSideDistance: 0.6, beforeStart: 1, beyondEnd: 6 };
+/** How far from a wing's side wall, and beyond the ends of that wall, a bridge may start to belong to the wing. */
+const BRIDGE_START_M = { maxSideDistance: 0.6, beforeWall: 1, beyondWall: 6 };
 
 /** Plans a lounge wherever a boarding bridge starts at the side of a wing. */
 export function planLounges({ frame, wings }: ConcourseDetail, bridges: readonly BridgeLine[]): LoungeSite[] {
@@ -23,8 +24,9 @@ export function planLounges({ frame, wings }: ConcourseDetail, bridges: readonly
       const sideU = sign < 0 ? u_min : u_max;
       for (const { bridgeId, start } of bridgeStarts) {
         const [startU, startV] = start;
-        const isAtSide = Math.abs(startU - sideU) < ROOT_M.maxSideDistance;
-        if (!isAtSide || startV < v_min - ROOT_M.beforeStart || startV > v_max + ROOT_M.beyondEnd) continue;
+        const isAtWall = Math.abs(startU - sideU) < BRIDGE_START_M.maxSideDistance;
+        const isAlongWall = startV >= v_min - BRIDGE_START_M.beforeWall && startV <= v_max + BRIDGE_START_M.beyondWall;
+        if (!isAtWall || !isAlongWall) continue;
         const v = MathUtils.clamp(startV, v_min + LOUNGE.alongM / 2, v_max - LOUNGE.alongM / 2);
         sites.push({ bridgeId, sideU, sign, u: sideU + sign * LOUNGE.outM, v });
       }

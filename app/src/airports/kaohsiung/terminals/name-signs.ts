@@ -83,8 +83,9 @@ function addLetters(
   const material = new MeshStandardMaterial({ color, roughness: 0.64, alphaTest: 0.24 });
   const mesh = addSolid(group, name, new PlaneGeometry(width, height), material);
   mesh.position.set(...centre);
-  mesh.visible = typeof document !== 'undefined';
-  if (mesh.visible) {
+  const canLoadPictures = typeof document !== 'undefined'; // not in tests
+  mesh.visible = canLoadPictures;
+  if (canLoadPictures) {
     material.map = new TextureLoader().load(new URL(picture, import.meta.url).href);
     material.map.colorSpace = SRGBColorSpace;
     material.map.anisotropy = 4;

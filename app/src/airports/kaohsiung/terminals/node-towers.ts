@@ -48,8 +48,9 @@ export function addNodeTower(
   addSolid(group, `connector-node-pyramid-${name}`, triangleGeometry(eaves.flatMap((edge) => [...edge, apex])), glass);
 
   for (const [a, b] of eaves) {
-    for (const end of [atHeight(a, springY), b, apex]) frames.beam(a, end, EDGE_SECTION_M);
-    const addWallBar = createBarBuilder(frames, [atHeight(a, springY), b, a]);
+    const cornerFoot = atHeight(a, springY);
+    for (const end of [cornerFoot, b, apex]) frames.beam(a, end, EDGE_SECTION_M);
+    const addWallBar = createBarBuilder(frames, [cornerFoot, b, a]);
     for (const height of BARS.heights) addWallBar(atHeight(a, height), atHeight(b, height));
     for (const share of BARS.uprightsAt) addWallBar(atHeight(lerpPoint(a, b, share), springY), lerpPoint(a, b, share));
     const addRoofBar = createBarBuilder(frames, [a, b, apex]);

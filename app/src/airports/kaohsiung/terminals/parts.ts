@@ -18,7 +18,7 @@ const SOUTH_FACADE_WITH_CENTRAL_ARCH = { face: 'S', profile: 'central-arch-four-
 
 /**
  * Whether the facade is the international terminal's southern one, with an arch in the middle and four windows on each
- * side. It replaces the upper hall and its frieze.
+ * side. If so, the upper hall is built after photographs, and not as a plain volume with a frieze.
  */
 export function hasCentralArchFacade(facade: TerminalFacadeRevision | undefined): facade is TerminalFacadeRevision {
   const { face, profile } = SOUTH_FACADE_WITH_CENTRAL_ARCH;

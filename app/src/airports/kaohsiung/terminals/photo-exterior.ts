@@ -1,4 +1,4 @@
-import { CircleGeometry, type Group, type Material, type Object3D, Shape } from 'three';
+import { CircleGeometry, type Group, type Material, MathUtils, type Object3D, Shape } from 'three';
 import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
@@ -22,7 +22,13 @@ const WALL_OUT_M = 0.48;
 const BAY = { halfWidthShare: 0.124, foot: 1, spring: 18.8, bend: 22.5, top: 24.1, corner: 3.4, depth: 10 };
 const SHOULDER = { height: 12, y: 6.4, thickness: 0.32, out: -0.12, bayWidth: 6.4 };
 const SHOULDER_TRIANGLE = { halfWidthShare: 0.39, foot: 7.3, apex: 12, out: 0.08 };
-const STRIP = { pieces: 5, fromAngle: 0.1, sweep: 0.99, halfWidth: 0.32, widening: 0.52, out: 0.17 };
+/** A strip of glass that runs up the barrel roof. The angles are those of the roof's arch. */
+const ROOF_STRIP = {
+  pieces: 5,
+  out: 0.17,
+  foot: { angle: 0.1, halfWidth: 0.32 },
+  head: { angle: 1.09, halfWidth: 0.84 },
+};
 const TALL_WINDOW = {
   pitchShare: 0.382,
   halfWidthShare: 0.174,
@@ -36,8 +42,8 @@ const GROUND_WINDOW = { pitch: 4, halfWidth: 1.45, foot: 1.2, head: 5.1, out: 0.
 type Exterior = { group: Object3D; beams: BeamBatch; cladding: Material; glazing: Material };
 
 /**
- * Builds what photographs show from the runway, and the name signs. No material is shared with other parts, and none
- * glows at night.
+ * Builds the terminal's side towards the runway after photographs, and the name signs. No material is shared with other
+ * parts, and none glows at night.
  */
 export function buildTerminalPhotoExterior(
   parent: Object3D,
@@ -128,7 +134,7 @@ function addWallBetweenWings(
       const u = (a + b) / 2;
       panes.push(
         ...triangleCorners(u, halfWidthShare * (b - a), foot, apex, wallV - out),
-        ...barrelStripCorners(u, connector),
+        ...roofStripCorners(u, connector),
       );
     }
   }
@@ -141,15 +147,16 @@ const triangleCorners = (middle: number, halfWidth: number, foot: number, apex: 
   [middle, apex, v],
 ];
 
-/** Returns the corners of a strip of glass that runs up the barrel roof and widens towards the top. */
-function barrelStripCorners(u: number, connector: ConnectorRevision): Point[] {
-  const section = barrelSection(connector);
-  const rungs = evenlySpaced(0, 1, STRIP.pieces).map((share) => {
-    const [v, y] = section.pointAt(STRIP.fromAngle + STRIP.sweep * share);
-    const halfWidth = STRIP.halfWidth + STRIP.widening * share;
-    return { left: [u - halfWidth, y, v - STRIP.out], right: [u + halfWidth, y, v - STRIP.out] } as const;
+/** Returns the corners of a strip of glass that follows the curve of the barrel roof and widens towards the top. */
+function roofStripCorners(u: number, connector: ConnectorRevision): Point[] {
+  const { pieces, out, foot, head } = ROOF_STRIP;
+  const roof = barrelSection(connector);
+  const crossLines = evenlySpaced(0, 1, pieces).map((share) => {
+    const [v, y] = roof.pointAt(MathUtils.lerp(foot.angle, head.angle, share));
+    const halfWidth = MathUtils.lerp(foot.halfWidth, head.halfWidth, share);
+    return { left: [u - halfWidth, y, v - out], right: [u + halfWidth, y, v - out] } as const;
   });
-  return segmentsOf(rungs).flatMap(([low, high]) => quadCorners(low.right, low.left, high.left, high.right));
+  return segmentsOf(crossLines).flatMap(([low, high]) => quadCorners(low.right, low.left, high.left, high.right));
 }
 
 /** Returns the corners of the triangular windows in the raised central bay, and adds their bars. */

@@ -51,8 +51,8 @@ export const rearAnnexes = Object.entries(ANNEXES_START_U).flatMap(([side, start
 const UPPER_FLOOR = { size: [12, 1.6, 7], offsetU: 20, y: 12.8, v: 208 } as const;
 
 /**
- * A wall that the photograph shows. Its panes lie `out` metres outside `line`, on the side where the line's across
- * coordinate has the sign `outwardSign`.
+ * A wall that the photograph shows. Its panes lie `out` metres outside `line`. `outwardSign` is 1 if the outside is to
+ * the right of `line`, and −1 if it is to the left.
  */
 type Face = {
   line: PlanLine;
@@ -115,14 +115,15 @@ function listConnectorFaces({ points, height = 0 }: FeaturePart, { frame }: Term
 }
 
 /**
- * Returns the windows at the hall's sides. The side projections hide the hall's own walls. They end a little beyond the
- * hall's front, and the windows are in their outer walls.
+ * Returns the hall's side walls. They are hidden behind the narrow projections at both ends of the hall, so their
+ * windows are moved out to the outer walls of the projections.
  */
 function listHallSideFaces({ points, height = 0 }: FeaturePart, detail: TerminalDetail): Face[] {
   const [[frontWestU], [frontEastU]] = frontageEnds(detail);
   const sideWalls = listLongWalls(points, detail.frame).filter(({ normal: [u] }) => Math.abs(u) >= FACE.minFacing);
   return sideWalls.map(({ line, outwardSign, startU, normal: [normalU] }) => {
-    const distanceToFrontEnd = normalU < 0 ? startU - frontWestU : frontEastU - startU;
+    const isWestWall = normalU < 0;
+    const distanceToFrontEnd = isWestWall ? startU - frontWestU : frontEastU - startU;
     const distanceToOuterWall = Math.max(0, distanceToFrontEnd + FACE.sideProjection);
     return { line, outwardSign, height, out: FACE.out + distanceToOuterWall, bands: detail.frontage_glazing };
   });

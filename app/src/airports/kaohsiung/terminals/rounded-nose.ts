@@ -67,10 +67,7 @@ export function buildRoundedNoseUpperHall(
   const blade = new CylinderGeometry(1, 1, 1, BLADE.sides).rotateZ(Math.PI / 2);
   addInstancedMesh(group, 'rounded-louver-blades', blade, building, blades);
 
-  const finEdge = (out: number) =>
-    evenlySpaced(base + FIN.foot, top, NOSE_PIECES).map((y) => [noseVAt(y) + out, y] as const);
-  const finOutline = [...finEdge(FIN.outerOut), ...finEdge(FIN.innerOut).reverse()];
-  const fin = extrudeAlongX(finOutline, -FIN.thickness / 2, FIN.thickness);
+  const fin = buildFin(base + FIN.foot, top, noseVAt);
   const fins = finPositions.map((u) => boxInstanceMatrix(u, 0, 0, 1, 1, 1));
   addInstancedMesh(group, 'rounded-louver-curved-fins', fin, building, fins);
 
@@ -80,6 +77,13 @@ export function buildRoundedNoseUpperHall(
   addCanopies(group, frames, bays, detail, revision, materials);
   frames.finish('rounded-nose-ribs-and-canopy-frames');
   return body;
+}
+
+/** Returns an upright plate whose inner and outer edge follow the curve of the nose. */
+function buildFin(foot: number, top: number, noseVAt: (y: number) => number): BufferGeometry {
+  const edge = (out: number) => evenlySpaced(foot, top, NOSE_PIECES).map((y) => [noseVAt(y) + out, y] as const);
+  const outline = [...edge(FIN.outerOut), ...edge(FIN.innerOut).reverse()];
+  return extrudeAlongX(outline, -FIN.thickness / 2, FIN.thickness);
 }
 
 function addBody(group: Object3D, detail: HallDetail, revision: TerminalFacadeRevision, material: Material): Mesh {

@@ -71,9 +71,11 @@ function createRoofHeight(walkway: FeaturePart, frontage: DomesticDetail['fronta
   const edges = edgesOf(points.map(toLocal));
   /** Returns where both long sides of the walkway are, at a distance along it. */
   function sidesAt(along: number): [left: number, right: number] {
-    const sides = edges
-      .filter(([from, to]) => from[0] <= along !== to[0] <= along)
-      .map(([from, to]) => MathUtils.mapLinear(along, from[0], to[0], from[1], to[1]));
+    const crossedEdges = edges.filter(([[fromAlong], [toAlong]]) => {
+      const [startsBefore, endsBefore] = [fromAlong <= along, toAlong <= along];
+      return startsBefore !== endsBefore;
+    });
+    const sides = crossedEdges.map(([from, to]) => MathUtils.mapLinear(along, from[0], to[0], from[1], to[1]));
     return [Math.min(...sides), Math.max(...sides)];
   }
   // The ends are cut obliquely, so near them a cross-section meets only one long side. Distances are therefore clamped

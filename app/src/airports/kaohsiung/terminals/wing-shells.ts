@@ -73,7 +73,8 @@ function addSkin(
     segmentsOf(ANGLES).forEach(([fromAngle, toAngle], k) => {
       const isWall = k < WALL_SEGMENTS || k >= SEGMENTS - WALL_SEGMENTS;
       const isGlass = hasGlassRoof || (isWall && hasGlassWalls);
-      (isGlass ? glazed : opaque).push([
+      const quads = isGlass ? glazed : opaque;
+      quads.push([
         shellPoint(fromAngle, fromV),
         shellPoint(fromAngle, toV),
         shellPoint(toAngle, toV),

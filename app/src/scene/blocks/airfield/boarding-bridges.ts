@@ -72,7 +72,7 @@ export type BoardingBridgeRecord = {
   /** Pose of the aircraft (`owner`) when docking began. */
   ownerPose: { x: number; z: number; yaw: number } | null;
   target: BridgePose | null;
-  /** The docked bridge's footprint, kept because it is checked every second. */
+  /** The docked bridge's footprint, kept until the bridge moves, because it is checked every second. */
   dockedFootprint: Footprint | null;
 };
 
@@ -143,7 +143,7 @@ export function createBoardingBridges({
   const records = createRecords(data);
   const { root, updateInstance, uploadInstances, disposeMeshes } = createInstancedMeshes(records, cabinShape, wheels);
   group.add(root);
-  hideReplacedParts(group, records);
+  hideFixedEnds(group, records);
 
   const { clear: isClear } = createStandPlacer({ meta: data.meta, features: [], aprons: [], bridges: [] });
   const refusingAircraft = new WeakSet<Object3D>();
@@ -196,7 +196,6 @@ export function createBoardingBridges({
 
   /** Whether a bridge can move from its present pose to `target` without touching an aircraft. */
   function isPathClear(record: BoardingBridgeRecord, target: BridgePose): boolean {
-    record.dockedFootprint = null; // the bridge will dock in another pose
     const poseOnPath = { ...target };
     return PATH_SAMPLES.every((share) => {
       setPoseBetween(poseOnPath, record.motion.pose, target, share);
@@ -220,8 +219,8 @@ export function createBoardingBridges({
         refusingAircraft.add(aircraft);
         if (record.owner === aircraft) release(record);
         const servesOtherAircraft = record.owner !== null;
-        const { ready: isRetracted } = record.motion;
-        return servesOtherAircraft || isRetracted;
+        const isOutOfTheWay = servesOtherAircraft || record.motion.ready;
+        return isOutOfTheWay;
       },
       allowBoardingBridge: () => refusingAircraft.delete(aircraft),
     };
@@ -236,15 +235,17 @@ export function createBoardingBridges({
     for (let i = 0; i < ASSIGNMENTS_PER_FRAME && bridgesToCheck.length > 0; i++)
       assignAircraft(bridgesToCheck.shift()!);
 
-    let moved = false;
+    let needsUpload = false;
     for (let i = 0; i < records.length; i++) {
       const record = records[i];
       if (record.owner && hasLeft(record.owner, record.ownerPose!)) release(record);
-      if (!record.motion.update(dt)) continue;
+      const hasMoved = record.motion.update(dt);
+      if (!hasMoved) continue;
+      record.dockedFootprint = null;
       updateInstance(i);
-      moved = true;
+      needsUpload = true;
     }
-    if (moved) uploadInstances();
+    if (needsUpload) uploadInstances();
   }
 
   function dispose(): void {
@@ -366,15 +367,15 @@ const getDefaultFloorHeight = (gate: SceneFeature | undefined): number =>
 
 /**
  * Hides the outer ends of the fixed bridges, because the moving bridges replace them. Some airports mark these parts as
- * ends. At the others, the parts have the keys of the moving bridge that replaces them.
+ * cabins or ends. At the others, the parts have the keys of the moving bridge that replaces them.
  */
-function hideReplacedParts(fixedBridges: Object3D, movingBridges: readonly BoardingBridgeRecord[]): void {
+function hideFixedEnds(fixedBridges: Object3D, movingBridges: readonly BoardingBridgeRecord[]): void {
   const replacedKeys = new Set(movingBridges.flatMap(({ segment, tipKey }) => [segment, tipKey]));
   fixedBridges.traverse((part) => {
     const { boardingBridgeStaticCabin, boardingBridgeStaticEnd, boardingSegment, boardingTip } = part.userData;
     const isMarkedAsEnd = boardingBridgeStaticCabin || boardingBridgeStaticEnd;
-    const hasReplacedKey = replacedKeys.has(boardingSegment) || replacedKeys.has(boardingTip);
-    if (isMarkedAsEnd || hasReplacedKey) part.visible = false;
+    const isReplaced = replacedKeys.has(boardingSegment) || replacedKeys.has(boardingTip);
+    if (isMarkedAsEnd || isReplaced) part.visible = false;
   });
 }
 

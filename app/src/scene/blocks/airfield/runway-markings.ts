@@ -39,7 +39,8 @@ export type RunwayPaintOptions = {
 const MIN_RUNWAY_M = 300;
 const LINE_M = 0.9;
 const DASH_M = { length: 30, every: 60 };
-const STRIPES_M = { from: 6, to: 36, maxWidth: 1.8 };
+const STRIPES_M = { from: 6, to: 36, maxWidth: 1.8, edgeMargin: 3, maxMarkedWidth: 54 };
+const MIN_STRIPE_COUNT = 4;
 const STRIPE_COUNTS: readonly (readonly [minRunwayWidth: number, stripeCount: number])[] = [
   [60, 16],
   [45, 12],
@@ -159,13 +160,18 @@ function findThresholds(
 }
 
 function paintStripes(paint: Paint, runwayWidth: number): void {
-  const [, stripeCount] = STRIPE_COUNTS.find(([minRunwayWidth]) => runwayWidth >= minRunwayWidth) ?? [0, 4];
-  const markedWidth = Math.min(runwayWidth - 6, 54);
-  const stripeWidth = Math.min(STRIPES_M.maxWidth, markedWidth / (2 * stripeCount)); // gaps are as wide as stripes
+  const { from, to, maxWidth, edgeMargin, maxMarkedWidth } = STRIPES_M;
+  const [, stripeCount] = STRIPE_COUNTS.find(([minRunwayWidth]) => runwayWidth >= minRunwayWidth) ?? [
+    0,
+    MIN_STRIPE_COUNT,
+  ];
+  const markedWidth = Math.min(runwayWidth - 2 * edgeMargin, maxMarkedWidth);
+  const stripeWidth = Math.min(maxWidth, markedWidth / (2 * stripeCount)); // gaps are as wide as stripes
   for (const side of [-1, 1]) {
     for (let k = 0; k < stripeCount / 2; k++) {
-      const across = side * stripeWidth * (1.5 + 2 * k);
-      paint('threshold', [STRIPES_M.from, across], [STRIPES_M.to, across], stripeWidth);
+      // The first stripe begins one stripe's width beside the centre line, so its middle is at 1.5 widths.
+      const distanceFromCentre = stripeWidth * (1.5 + 2 * k);
+      paint('threshold', [from, side * distanceFromCentre], [to, side * distanceFromCentre], stripeWidth);
     }
   }
 }

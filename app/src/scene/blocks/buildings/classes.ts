@@ -73,9 +73,9 @@ const KIND_OF_TYPE = new Map<string, FacadeKind>([
  */
 const ROUND = { minPoints: 8, minRoundness: 0.86 };
 const HALL = { minAreaM2: 900, maxHeightM: 18 };
-/** Some low residential buildings have tiled roofs or window grilles. `deriveRandom` decides which, with `factor`. */
-const TILED = { maxHeightM: 12, factor: 211, minRandom: 0.8 };
-const GRILLES = { maxHeightM: 22, factor: 73, minRandom: 0.4 };
+/** Some low residential buildings have tiled roofs or window grilles. `deriveRandom` decides which. */
+const TILED = { maxHeightM: 12, seedFactor: 211, minRandom: 0.8 };
+const GRILLES = { maxHeightM: 22, seedFactor: 73, minRandom: 0.4 };
 
 export const getBuildingHeight = ({ height }: Pick<ContextBuilding, 'height'>): number => height ?? UNKNOWN_HEIGHT_M;
 
@@ -131,8 +131,8 @@ export function resolveRoofMaterial(building: ContextBuilding, { kind } = classi
   if (kind === KIND.industrial) return 'metal';
   const isLowHome = kind === KIND.residential && getBuildingHeight(building) <= TILED.maxHeightM;
   if (!isLowHome) return 'concrete';
-  const seed = Math.fround(hashUnit(building.id));
-  return deriveRandom(seed, TILED.factor) > TILED.minRandom ? 'tile' : 'concrete';
+  const seed = toShaderPrecision(hashUnit(building.id)); // not `facadeSeed`, which depends on the roof material
+  return deriveRandom(seed, TILED.seedFactor) > TILED.minRandom ? 'tile' : 'concrete';
 }
 
 export function chooseWindowStyle(
@@ -143,7 +143,7 @@ export function chooseWindowStyle(
   if (hasPlainWalls(kind)) return 'none';
   if (kind === KIND.office) return 'full-height';
   const isLowHome = kind === KIND.residential && getBuildingHeight(building) <= GRILLES.maxHeightM;
-  return isLowHome && deriveRandom(seed, GRILLES.factor) > GRILLES.minRandom ? 'grille' : 'standard';
+  return isLowHome && deriveRandom(seed, GRILLES.seedFactor) > GRILLES.minRandom ? 'grille' : 'standard';
 }
 
 /** Returns a pseudo-random number from 0 up to 1, always the same for the same text (FNV-1a). */
@@ -153,15 +153,22 @@ export function hashUnit(value: unknown): number {
   return (hash >>> 0) / 2 ** 32;
 }
 
+/** The shader computes with single precision. */
+const toShaderPrecision = Math.fround;
+
 /**
- * Packs two values into one number for the shader: the fraction is the building's hash, and the whole part is twice the
- * index of its roof material. Rounding on the graphics card can add 1 to the whole part. Half of it, rounded down, is
- * still the index.
+ * Distance between two roof materials in the packed number. With 1, a seed that the shader rounds up to 1 would change
+ * the material.
+ */
+export const ROOF_STEP = 2;
+
+/**
+ * Packs a building's roof material and its seed (its hash, from 0 up to 1) into one number for the shader. The shader
+ * divides it by `ROOF_STEP` and rounds down to get the index of the material.
  */
 export function packSeedAndRoof(building: ContextBuilding, roof = resolveRoofMaterial(building)): number {
   const seed = hashUnit(building.id);
-  const roofNumber = 2 * roofMaterials.indexOf(roof);
-  return roofNumber + seed;
+  return ROOF_STEP * roofMaterials.indexOf(roof) + seed;
 }
 
 /**
@@ -169,13 +176,13 @@ export function packSeedAndRoof(building: ContextBuilding, roof = resolveRoofMat
  * slightly from `hashUnit`, because the shader receives the packed number in single precision.
  */
 export function facadeSeed(building: ContextBuilding, roof = resolveRoofMaterial(building)): number {
-  const packedInShader = Math.fround(packSeedAndRoof(building, roof));
+  const packedInShader = toShaderPrecision(packSeedAndRoof(building, roof));
   return packedInShader - Math.floor(packedInShader);
 }
 
 /** Derives another pseudo-random number from 0 up to 1 from a seed, rounded as on the graphics card. */
 export function deriveRandom(seed: number, factor: number): number {
-  const product = Math.fround(seed * factor);
+  const product = toShaderPrecision(seed * factor);
   return product - Math.floor(product);
 }
 

@@ -385,7 +385,7 @@ function buildTileMesh(
   let detail: BufferGeometry;
   if (blocks) detail = blocks.finish();
   else if (startsEmpty) detail = new BufferGeometry();
-  else detail = buildShapes(entries, addBuilding); // landmarks are never simplified, so they are needed at once
+  else detail = buildShapes(entries, addBuilding); // only landmarks, which are detailed at any distance
   detail.boundingSphere = bounds;
   const hasBothKinds = ordinaryEntries.length > 0 && landmarkEntries.length > 0;
   const landmarkGeometry = hasBothKinds ? buildShapes(landmarkEntries, addBuilding) : null;

@@ -36,7 +36,7 @@ export type ContextFeature = {
   crossAxis?: number;
   /** Station halls: openings in the walls. `from` and `to` are shares of the side's length. */
   portals?: readonly (readonly [side: number, from: number, to: number])[];
-  /** Station halls: outlines of the roof's strips. */
+  /** Station halls: outlines of the long bands that make up the roof. */
   strips?: readonly Polyline[];
   /** If given, the landmark can be searched and selected. */
   place?: Partial<SceneFeature> & Pick<SceneFeature, 'id'>;
@@ -127,8 +127,8 @@ function addPlace(
   };
 }
 
-/** Returns the width of a road or runway, which the data store in the field `height`. */
-const getWidth = ({ height: width = 0 }: ContextFeature): number => width;
+/** Returns the width of a road or runway. The data have it in the field `height`. */
+export const getPavementWidth = ({ height: width = 0 }: ContextFeature): number => width;
 
 /** Builds the geometries of the roads, grouped by tile. */
 function buildRoadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight) {
@@ -143,7 +143,7 @@ function buildRoadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight
     tiles.set(key, tile);
     const line = resample(points, ROAD.stepM);
     const heights = line.map(([x, z]) => surfaceAt(x, z));
-    tile.paving.push(buildRibbonGeometry(line, getWidth(road), heights));
+    tile.paving.push(buildRibbonGeometry(line, getPavementWidth(road), heights));
     if (paint) tile.paint.push(...buildDashes(line, surfaceAt, ROAD_DASHES));
   }
   return tiles;
@@ -157,7 +157,7 @@ function buildRunway(
   heightAt: GroundHeight,
 ): void {
   const { points } = runway;
-  const width = getWidth(runway);
+  const width = getPavementWidth(runway);
   const surfaceAt: GroundHeight = (x, z) =>
     RUNWAY.raise + highestGroundUnderRoad(heightAt, x, z, RUNWAY.widthFactor * width);
   const line = resample(points, RUNWAY.stepM);

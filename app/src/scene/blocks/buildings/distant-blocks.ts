@@ -263,19 +263,23 @@ export function createDistantBlockLod({
     return true;
   }
 
+  /** Updates at once, without waiting for the interval. The next frame updates again, without waiting either. */
+  function forceUpdate(): void {
+    makeUpdateDue();
+    update(0);
+    makeUpdateDue();
+  }
+
   /**
    * Builds some of the geometries that the first frame needs. Must be called until it returns true, which means that
    * there was nothing left to build.
    */
   function buildForFirstFrame(): boolean {
     const builtBefore = stats.built;
-    makeUpdateDue(); // otherwise `update` would do nothing if the last one was a moment ago
-    update(0);
-    makeUpdateDue(); // the next frame's update must not wait for its interval
+    forceUpdate();
     let hasBuiltSomething = stats.built > builtBefore;
     while (buildNextDetailSlice()) hasBuiltSomething = true;
-    const isComplete = !hasBuiltSomething;
-    return isComplete;
+    return !hasBuiltSomething;
   }
 
   /** Whether the details of a block are too small on the screen to be seen, even where it is nearest to the camera. */
@@ -341,8 +345,8 @@ function mergeRegion({ parent, material, blocks }: Region): Mesh {
 }
 
 /**
- * Shows a region's merged mesh instead of its blocks. The blocks are removed from all layers, because `visible` tells
- * whether they would be shown otherwise.
+ * Shows a region's merged mesh instead of its blocks. The blocks are hidden by their layers and not by `visible`,
+ * because `visible` must still tell whether a block is to be shown.
  */
 function showMergedMesh(region: Region): void {
   region.isDrawnMerged = true;

@@ -47,20 +47,20 @@ export function applyRoofReview(
   first = 0,
   end = geometry.getAttribute('position').count,
 ): BufferGeometry {
-  const knownRoofs = getOrAddAttribute(geometry, 'contextRoofReview', Float32Array, 3);
-  const knownLook = roofReviewProfiles[building.id];
-  if (!knownLook) return geometry;
-  const measureFromFront = createMeasureFromFront(building);
-  if (!measureFromFront) return geometry;
+  const roofLooks = getOrAddAttribute(geometry, 'contextRoofReview', Float32Array, 3);
+  const roofLook = roofReviewProfiles[building.id];
+  if (!roofLook) return geometry;
+  const toFrontCoordinates = createFrontCoordinates(building);
+  if (!toFrontCoordinates) return geometry;
   const position = geometry.getAttribute('position');
-  const corners = building.points.map(([x, z]) => measureFromFront(x, z));
+  const corners = building.points.map(([x, z]) => toFrontCoordinates(x, z));
   const widthRange = getRange(corners.map(([along]) => along));
   const depthRange = getRange(corners.map(([, out]) => out));
   for (let vertex = first; vertex < end; vertex += 1) {
-    const [along, out] = measureFromFront(position.getX(vertex), position.getZ(vertex));
+    const [along, out] = toFrontCoordinates(position.getX(vertex), position.getZ(vertex));
     const widthShare = (along - widthRange.min) / widthRange.extent;
     const depthShare = (out - depthRange.min) / depthRange.extent;
-    knownRoofs.set([widthShare, depthShare, knownLook], vertex * 3);
+    roofLooks.set([widthShare, depthShare, roofLook], vertex * 3);
   }
   return geometry;
 }
@@ -77,10 +77,10 @@ export function applyFacadeAttributes(
   const meta = getOrAddAttribute(geometry, 'contextFacadeMeta', Float32Array, 4);
   const local = getOrAddAttribute(geometry, 'contextFacadeLocal', Float32Array, 3);
 
-  const measureFromFront = createMeasureFromFront(building);
+  const toFrontCoordinates = createFrontCoordinates(building);
   let end = first;
   for (const [x, z] of points) {
-    if (measureFromFront) local.set(measureFromFront(x, z), end * 3);
+    if (toFrontCoordinates) local.set(toFrontCoordinates(x, z), end * 3);
     end += 1;
   }
   for (let corner = 0; corner < points.length; corner += 1) {
@@ -107,7 +107,7 @@ export function applyFacadeAttributes(
  * Returns a function that converts a position in the scene to a position relative to the building's front: metres along
  * the front from its middle, and metres out from it.
  */
-function createMeasureFromFront(building: ContextBuilding): ((x: number, z: number) => [number, number]) | null {
+function createFrontCoordinates(building: ContextBuilding): ((x: number, z: number) => [number, number]) | null {
   const front = findBuildingFrontEdge(building);
   if (!front) return null;
   const [[middleX, middleZ], [outX, outZ]] = [front.point, front.normal];

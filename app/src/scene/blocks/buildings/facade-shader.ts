@@ -1,5 +1,5 @@
 import { Color } from 'three';
-import { roofMaterials } from './classes';
+import { ROOF_STEP, roofMaterials } from './classes';
 import { facadePalettes, roofPalettes } from './palettes';
 
 // Shader code of the facades. Values that belong to a whole building are computed in the vertex shader, which is
@@ -37,7 +37,8 @@ ${LOOKS}`;
 /** Code for the vertex shader, by the line of the three.js shader that it replaces. */
 export const FACADE_VERTEX: Readonly<Record<string, string>> = {
   '#include <common>': /* glsl */ `#include <common>
-attribute vec4 contextFacadeMeta; // height, number that varies the facade, kind of facade, whether there is a facade
+// Height, roof material and seed (see packSeedAndRoof), kind of facade, whether there is a facade.
+attribute vec4 contextFacadeMeta;
 // Walls: metres along the wall, metres up, 1.
 // Roofs: metres along the building's front, metres out from the front, 0.
 attribute vec3 contextFacadeLocal;
@@ -50,7 +51,7 @@ ${VARYINGS}
 void describeFacade() {
   float height = contextFacadeMeta.x;
   float seed = fract(contextFacadeMeta.y);
-  float roofMaterial = floor(contextFacadeMeta.y / 2.0);
+  float roofMaterial = floor(contextFacadeMeta.y / ${ROOF_STEP.toFixed(1)});
   float kind = contextFacadeMeta.z;
   vec4 seeds = fract(seed * vec4(17.0, 31.0, 47.0, 73.0));
 

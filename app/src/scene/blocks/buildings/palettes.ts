@@ -121,8 +121,8 @@ export function computeFacadePalette(buildingOrId: ContextBuilding | string | nu
 export function pickFacadePalette(buildingOrId: ContextBuilding | string | number): FacadePalette {
   const palette = computeFacadePalette(buildingOrId);
   const id = typeof buildingOrId === 'object' ? buildingOrId.id : buildingOrId;
-  const knownLook = roofReviewProfiles[id];
-  return knownLook ? { ...palette, roof: DISTANT_ROOF_COLOURS[knownLook] } : palette;
+  const roofLook = roofReviewProfiles[id];
+  return roofLook ? { ...palette, roof: DISTANT_ROOF_COLOURS[roofLook] } : palette;
 }
 
 const pickColour = (colours: readonly number[], seed: number): Color =>

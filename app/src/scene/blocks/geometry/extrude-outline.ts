@@ -1,6 +1,6 @@
 import { BufferAttribute, BufferGeometry, ShapeUtils } from 'three';
 import type { Polyline } from '../../../core/plan';
-import { ringCorners } from './surface-geometry';
+import { toShapePoints } from './surface-geometry';
 
 /**
  * Builds a solid over an outline in the plan, from height `y` up by `depth`, with its holes open. Triangles share no
@@ -12,7 +12,7 @@ export function extrudeOutline(
   y: number,
   holes: readonly Polyline[] = [],
 ): BufferGeometry {
-  const rings = [points, ...holes].map(ringCorners);
+  const rings = [points, ...holes].map(toShapePoints);
   const plan = rings.flat();
   const triangles = ShapeUtils.triangulateShape(rings[0], rings.slice(1));
   const vertexCount = 6 * (triangles.length + plan.length);

@@ -56,7 +56,7 @@ export function* drawWearTextureInSlices(
 export type SurroundingsOptions = {
   bounds: PlanBounds;
   water: readonly PolygonSet[];
-  /** Positions of the street lamps. */
+  /** Positions of the street lamps, and of anything else that lights the ground like one. */
   lamps: readonly (readonly [x: number, y: number, z: number])[];
   /** Docks and industrial areas, whose lamps are not mapped: they are lit evenly. */
   yards?: PolygonSet;

@@ -1,7 +1,7 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 import { compactIndex, computeSmoothNormals, createRibbonIndex } from './surface-geometry';
 
-// A ribbon's vertices alternate between its edges. Each pair is a vertex on the right and the one opposite on the left.
+// A ribbon's vertices come in pairs, one pair for each cross-section: first the right edge, then the left.
 const RIGHT = 0;
 const LEFT = 1;
 /** A corner of the slab's cross-section: the edge of the ribbon, and metres below it. */
@@ -10,37 +10,37 @@ type Corner = { side: typeof RIGHT | typeof LEFT; depth: number };
 /** Builds a closed solid below a ribbon, from `top` to `bottom` metres under its surface. */
 export function buildSlabUnderRibbon(ribbon: BufferGeometry, top: number, bottom: number): BufferGeometry {
   const ribbonPosition = ribbon.getAttribute('position');
-  const pairCount = ribbonPosition.count / 2;
+  const sectionCount = ribbonPosition.count / 2;
   const positions: number[] = [];
   const index: number[] = [];
-  const crossSection: Corner[] = [
+  const corners: Corner[] = [
     { side: RIGHT, depth: top },
     { side: RIGHT, depth: bottom },
     { side: LEFT, depth: bottom },
     { side: LEFT, depth: top },
   ];
-  function addVertex(pair: number, { side, depth }: Corner): void {
-    const vertex = 2 * pair + side;
+  function addVertex(section: number, { side, depth }: Corner): void {
+    const vertex = 2 * section + side;
     positions.push(ribbonPosition.getX(vertex), ribbonPosition.getY(vertex) - depth, ribbonPosition.getZ(vertex));
   }
 
-  crossSection.forEach((corner, i) => {
-    const nextCorner = crossSection[(i + 1) % crossSection.length];
+  corners.forEach((corner, i) => {
+    const nextCorner = corners[(i + 1) % corners.length];
     const firstVertex = positions.length / 3;
-    for (let pair = 0; pair < pairCount; pair++) {
-      addVertex(pair, nextCorner);
-      addVertex(pair, corner);
+    for (let section = 0; section < sectionCount; section++) {
+      addVertex(section, nextCorner);
+      addVertex(section, corner);
     }
-    for (const vertex of createRibbonIndex(pairCount)) index.push(firstVertex + vertex);
+    for (const vertex of createRibbonIndex(sectionCount)) index.push(firstVertex + vertex);
   });
-  /** Closes an end of the slab with two triangles. They are given by the numbers of their corners in `crossSection`. */
-  const closeEnd = (pair: number, triangles: readonly number[]) => {
+  /** Closes the slab at a cross-section with two triangles, which are given by the numbers of their corners. */
+  const closeEnd = (section: number, triangles: readonly number[]) => {
     const firstVertex = positions.length / 3;
-    for (const corner of crossSection) addVertex(pair, corner);
-    for (const corner of triangles) index.push(firstVertex + corner);
+    for (const corner of corners) addVertex(section, corner);
+    for (const cornerNumber of triangles) index.push(firstVertex + cornerNumber);
   };
   closeEnd(0, [0, 2, 1, 0, 3, 2]);
-  closeEnd(pairCount - 1, [0, 1, 2, 0, 2, 3]);
+  closeEnd(sectionCount - 1, [0, 1, 2, 0, 2, 3]);
   return new BufferGeometry()
     .setAttribute('position', new BufferAttribute(new Float32Array(positions), 3))
     .setAttribute('normal', new BufferAttribute(computeSmoothNormals(positions, index), 3))

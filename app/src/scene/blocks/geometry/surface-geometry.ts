@@ -85,8 +85,8 @@ export function buildPolygonGeometry(polygons: PolygonSet, height: number): Buff
   let indexCount = 0;
   for (const rings of polygons) {
     const first = vertexCount;
-    const outline = rings.length > 0 ? ringCorners(rings[0]) : [];
-    const holes = rings.slice(1).map(ringCorners);
+    const outline = rings.length > 0 ? toShapePoints(rings[0]) : [];
+    const holes = rings.slice(1).map(toShapePoints);
     const triangles = ShapeUtils.triangulateShape(outline, holes);
     const plan = holes.length > 0 ? outline.concat(...holes) : outline;
     for (const { x, y } of plan) {
@@ -160,13 +160,17 @@ function subdivideBounds(bounds: PlanBounds): PlanPoint[] {
   });
 }
 
-/** Converts a ring to the (x, −z) coordinates of three.js shapes, without the closing point. */
-export function ringCorners(ring: Polyline): Vector2[] {
+/** Converts a ring to the coordinates of three.js shapes, whose y axis points against z. Drops the closing point. */
+export function toShapePoints(ring: Polyline): Vector2[] {
   const last = ring.length - 1;
   const isClosed = last > 0 && ring[0][0] === ring[last][0] && ring[0][1] === ring[last][1];
-  const corners: Vector2[] = [];
-  for (let i = 0; i < (isClosed ? last : ring.length); i++) corners.push(new Vector2(ring[i][0], -ring[i][1]));
-  return corners;
+  const cornerCount = isClosed ? last : ring.length;
+  const shapePoints: Vector2[] = [];
+  for (let i = 0; i < cornerCount; i++) {
+    const [x, z] = ring[i];
+    shapePoints.push(new Vector2(x, -z));
+  }
+  return shapePoints;
 }
 
 function computeUpwardArea(a: Vector2, b: Vector2, c: Vector2): number {

@@ -4,7 +4,9 @@ import { number } from '../../../core/readers';
 /** The weather data that affect the lighting. */
 export type LightingWeather = {
   status?: 'live' | 'stale' | 'unavailable';
+  /** 0 to 1 */
   cloud_cover?: number | null;
+  /** Intensity, 0 to 1 */
   rain?: number | null;
 };
 
@@ -37,9 +39,9 @@ export type CityLightingState = {
 
 type OccupancyCurve = readonly (readonly [hour: number, lit: number])[];
 
-// Share of lit windows by hour, for homes, offices, shops and hotels. Estimated.
-const occupancyCurves: readonly OccupancyCurve[] = [
-  [
+/** Share of lit windows by hour. Estimated. */
+const occupancyCurves: Record<'homes' | 'offices' | 'shops' | 'hotels', OccupancyCurve> = {
+  homes: [
     [0, 0.065],
     [2, 0.018],
     [5, 0.01],
@@ -51,7 +53,7 @@ const occupancyCurves: readonly OccupancyCurve[] = [
     [22, 0.11],
     [24, 0.065],
   ],
-  [
+  offices: [
     [0, 0.008],
     [6, 0.012],
     [9, 0.14],
@@ -61,7 +63,7 @@ const occupancyCurves: readonly OccupancyCurve[] = [
     [23, 0.012],
     [24, 0.008],
   ],
-  [
+  shops: [
     [0, 0.018],
     [5, 0.008],
     [11, 0.1],
@@ -71,7 +73,7 @@ const occupancyCurves: readonly OccupancyCurve[] = [
     [23, 0.028],
     [24, 0.018],
   ],
-  [
+  hotels: [
     [0, 0.08],
     [3, 0.035],
     [6, 0.018],
@@ -80,13 +82,27 @@ const occupancyCurves: readonly OccupancyCurve[] = [
     [21, 0.11],
     [24, 0.08],
   ],
-];
+};
 
 /** Colours of the lights at the top of towers, one for each weekday from Monday on. */
 export const weekdayTowerColours = [0xff463d, 0xff9a38, 0xffdd58, 0x50cb75, 0x489bff, 0x555edb, 0xb16bec] as const;
 
 const TAIPEI_OFFSET_MS = 8 * 3_600_000;
 const NIGHT_PREVIEW_HOUR = 20;
+
+/** Altitudes of the sun, degrees, between which lights become brighter: from `off` down to `full`. */
+type Dusk = { full: number; off: number };
+const DUSK = {
+  windows: { full: -4, off: 9 },
+  streetLamps: { full: -3, off: 7 },
+  decorativeLamps: { full: -2, off: 1 },
+  warningLights: { full: -2, off: 6 },
+} satisfies Record<string, Dusk>;
+const DECORATIVE_HOURS = { from: 16, to: 23 };
+/** Street lamps are dimmed by this share in the small hours. */
+const LATE_NIGHT_DIMMING = 0.18;
+/** How much higher the sun stands when it gets dark, for each unit of rain and of cloud cover above `minClouds`. */
+const EARLIER_DUSK = { minClouds: 0.6, degPerCloudCover: 6, degPerRain: 2 };
 
 /** Computes the lighting. All fields of the input are optional. */
 export function computeCityLighting(input: CityLightingInput = {}): CityLightingState {
@@ -95,41 +111,46 @@ export function computeCityLighting(input: CityLightingInput = {}): CityLighting
   const clockHour = taipei.getUTCHours() + taipei.getUTCMinutes() / 60 + taipei.getUTCSeconds() / 3600;
   const hour = preview && sunAltitude < 0 ? NIGHT_PREVIEW_HOUR : clockHour;
   const weekday = (taipei.getUTCDay() + 6) % 7;
-  const cloudOffset = getCloudOffset(weather);
-  const darkness = 1 - smoothstep(-4, 9 + cloudOffset, sunAltitude);
+  const weatherOffsetDeg = getWeatherOffsetDeg(weather);
+  const darkness = getLightLevel(DUSK.windows, sunAltitude, weatherOffsetDeg);
   const switchedOn = enabled ? 1 : 0;
-  const litWindows = (kind: number) => sampleOccupancyCurve(occupancyCurves[kind]!, hour) * darkness * switchedOn;
+  const litWindows = (curve: OccupancyCurve) => sampleOccupancyCurve(curve, hour) * darkness * switchedOn;
+  const { homes, offices, shops, hotels } = occupancyCurves;
   const lateNight = smoothstep(0.75, 1.25, hour) * (1 - smoothstep(4.75, 5.25, hour));
-  const streetLamps = switchedOn * (1 - smoothstep(-3, 7 + cloudOffset, sunAltitude)) * (1 - 0.18 * lateNight);
-  const isEvening = hour >= 16 && hour < 23;
-  const decorativeLamps = isEvening ? switchedOn * (1 - smoothstep(-2, 1, sunAltitude)) : 0;
-  const warningLightsOnTowers = switchedOn * (1 - smoothstep(-2, 6, sunAltitude));
+  const streetLampLevel = getLightLevel(DUSK.streetLamps, sunAltitude, weatherOffsetDeg);
+  const isEvening = hour >= DECORATIVE_HOURS.from && hour < DECORATIVE_HOURS.to;
   return {
     hour,
     weekday,
     towerColor: weekdayTowerColours[weekday]!,
     daylight: 1 - darkness,
     darkness,
-    windows: [litWindows(0), litWindows(1), litWindows(2), litWindows(3)],
-    street: streetLamps,
-    decorative: decorativeLamps,
-    obstruction: warningLightsOnTowers,
+    windows: [litWindows(homes), litWindows(offices), litWindows(shops), litWindows(hotels)],
+    street: switchedOn * streetLampLevel * (1 - LATE_NIGHT_DIMMING * lateNight),
+    decorative: isEvening ? switchedOn * getLightLevel(DUSK.decorativeLamps, sunAltitude) : 0,
+    obstruction: switchedOn * getLightLevel(DUSK.warningLights, sunAltitude),
   };
 }
+
+/** Returns how bright lights are at an altitude of the sun, 0 to 1. They are switched on `offsetDeg` earlier. */
+const getLightLevel = ({ full, off }: Dusk, sunAltitude: number, offsetDeg = 0): number =>
+  1 - smoothstep(full, off + offsetDeg, sunAltitude);
 
 /**
  * Returns how much higher the sun stands when it gets dark under clouds or in rain, compared with a clear sky. Degrees.
  */
-function getCloudOffset({ status, cloud_cover, rain }: LightingWeather): number {
+function getWeatherOffsetDeg({ status, cloud_cover, rain }: LightingWeather): number {
   const isKnown = status === 'live' || status === 'stale';
   if (!isKnown) return 0;
-  return Math.max(0, (number(cloud_cover) ?? 0) - 0.6) * 6 + (number(rain) ?? 0) * 2;
+  const { minClouds, degPerCloudCover, degPerRain } = EARLIER_DUSK;
+  const cloudCoverAboveMin = Math.max(0, (number(cloud_cover) ?? 0) - minClouds);
+  return cloudCoverAboveMin * degPerCloudCover + (number(rain) ?? 0) * degPerRain;
 }
 
 function sampleOccupancyCurve(curve: OccupancyCurve, hour: number): number {
-  const next = curve.findIndex(([at], index) => index > 0 && at >= hour);
-  if (next < 0) return curve[curve.length - 1]![1];
-  const [fromHour, from] = curve[next - 1]!;
-  const [toHour, to] = curve[next]!;
-  return from + (to - from) * smoothstep(fromHour, toHour, hour);
+  const nextIndex = curve.findIndex(([pointHour], i) => i > 0 && pointHour >= hour);
+  if (nextIndex < 0) return curve.at(-1)![1];
+  const [fromHour, fromShare] = curve[nextIndex - 1]!;
+  const [toHour, toShare] = curve[nextIndex]!;
+  return fromShare + (toShare - fromShare) * smoothstep(fromHour, toHour, hour);
 }

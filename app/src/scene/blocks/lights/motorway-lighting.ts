@@ -19,7 +19,7 @@ import { type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
 import { surfaceLayerHeights } from '../geometry/surface-geometry';
 import { createRoadSurfaceSampler, getMappedRoads, isInTunnel } from '../roads/surface-sampler';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../roads/surfaces';
-import { bothKerbs, type LampToPlace, placeLampsInSlices } from './lamp-places';
+import { bothKerbs, type LampToPlace, type PlacedLamp, placeLampsInSlices } from './lamp-places';
 import { addLampPosts, createLampPostLights, type LampPost, type LampPostStyle } from './lamp-posts';
 import { createSoftLights } from './soft-lights';
 
@@ -181,29 +181,27 @@ function createLamp(road: RoadSegment, spot: LampSpot, surface: RoadSurface): Mo
  * Moves lamps out of lanes, and to the height at which their roads are drawn. Leaves out lamps without a free position.
  */
 function* placeLampsOnRoadsInSlices(lamps: readonly MotorwayLamp[], model: SceneModel): SlicedBuild<MotorwayLamp[]> {
-  const lampsToPlace = lamps.map(({ x, y, z, dx, dz, cx, cz, height, road_id: road }): LampToPlace => {
-    const middle: PlanPoint = [cx, cz];
-    const outwardPositions = OUTWARD_OFFSETS_M.map((out): PlanPoint => [x - out * dx, z - out * dz]);
-    return {
-      candidates: [...bothKerbs([x, z], middle), ...outwardPositions],
-      roadCenter: middle,
-      y,
-      height,
-      roadId: road,
-    };
-  });
   const groundAt = (x: number, z: number) => terrainHeightAt(model, x, z);
-  const placedLamps = yield* placeLampsInSlices(lampsToPlace, { roads: model.groups.roads, groundAt });
+  const placedLamps = yield* placeLampsInSlices(lamps.map(listLampPositions), { roads: model.groups.roads, groundAt });
   return lamps.flatMap((lamp, i) => {
     const placed = placedLamps[i];
-    if (!placed) return [];
-    const { foot, y } = placed;
-    const [x, z] = foot;
-    const [, oppositeKerb] = lampsToPlace[i].candidates;
-    const isOnOppositeKerb = foot === oppositeKerb; // `foot` is one of the candidates, not a copy
-    if (!isOnOppositeKerb) return { ...lamp, x, y, z };
-    return { ...lamp, x, y, z, dx: -lamp.dx, dz: -lamp.dz }; // the arm still points to the road
+    return placed ? moveLamp(lamp, placed) : [];
   });
+}
+
+/** Returns a lamp with the positions to try: both kerbs, then positions farther and farther from the road. */
+function listLampPositions({ x, y, z, dx, dz, cx, cz, height, road_id: roadId }: MotorwayLamp): LampToPlace {
+  const roadCenter: PlanPoint = [cx, cz];
+  const [outwardX, outwardZ] = [-dx, -dz]; // the arm points to the road
+  const outwardPositions = OUTWARD_OFFSETS_M.map((out): PlanPoint => [x + out * outwardX, z + out * outwardZ]);
+  return { candidates: [...bothKerbs([x, z], roadCenter), ...outwardPositions], roadCenter, y, height, roadId };
+}
+
+/** Moves a lamp to its position, and turns its arm if the lamp now stands on the other side of the road. */
+function moveLamp(lamp: MotorwayLamp, { foot: [x, z], y }: PlacedLamp): MotorwayLamp {
+  const { cx, cz, dx, dz } = lamp;
+  const pointsToRoad = (cx - x) * dx + (cz - z) * dz > 0;
+  return pointsToRoad ? { ...lamp, x, y, z } : { ...lamp, x, y, z, dx: -dx, dz: -dz };
 }
 
 /** Removes lamps that stand close to an earlier lamp of the list, or to one of `others`. */

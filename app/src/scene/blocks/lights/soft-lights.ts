@@ -40,6 +40,9 @@ export type SoftLights = Points<BufferGeometry, ShaderMaterial>;
 // away covers 2 × size / d of the screen's height.
 const WORLD_PER_SIZE = 4 * Math.tan(MathUtils.degToRad(19));
 
+/** Tells the shader that a light is visible from all sides. */
+const ALL_DIRECTIONS = [0, 0, 0] as const;
+
 const VERTEX_SHADER = /* glsl */ `
 #include <common>
 #include <logdepthbuf_pars_vertex>
@@ -128,7 +131,7 @@ export function createSoftLights(
   };
   addAttribute('position', ({ position }, values, at) => values.set(position, at));
   addAttribute('lightColor', (source, values, at) => color.setHex(source.color ?? 0xffffff).toArray(values, at));
-  addAttribute('lightDirection', ({ direction }, values, at) => direction && values.set(direction, at));
+  addAttribute('lightDirection', ({ direction = ALL_DIRECTIONS }, values, at) => values.set(direction, at));
 
   const material = new ShaderMaterial({
     vertexShader: VERTEX_SHADER,

@@ -74,7 +74,10 @@ export function applyWindowLighting(
   };
 }
 
-/** Draws complete facades on selected buildings: walls, windows, roofs, and lit windows at night. */
+/**
+ * Draws complete facades, with walls, windows, roofs, and lit windows at night. Only buildings whose `FacadeMeta` asks
+ * for a detailed facade get them.
+ */
 export function applyContextFacadeShader(
   material: Material,
   { enabled = true }: { enabled?: boolean } = {},

@@ -33,7 +33,11 @@ const FINISHES: Record<CarPart, { color: number; metalness: number; roughness: n
 
 /** Distances beyond which the parts of a car are not drawn. Small parts vanish first, glass and paint last. */
 const DRAW_DISTANCE_M: Record<CarPart, number> = {
-  ...{ trim: 450, metal: 450, head: 450, tail: 450, plate: 450 },
+  trim: 450,
+  metal: 450,
+  head: 450,
+  tail: 450,
+  plate: 450,
   rubber: 900,
   glass: 1800,
   paint: 1800,

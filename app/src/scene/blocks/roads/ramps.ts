@@ -6,7 +6,10 @@ import type { RoadSegment } from './surfaces';
 /** Heights of bridges and of other pavement above the ground, metres. */
 export type RampRule = Pick<AirportFacts['roads'], 'bridgeHeight' | 'pavementHeight'>;
 
-/** Length over which a ramp descends evenly from a bridge to the ground. Shorter ramps end above the ground. */
+/**
+ * A ramp descends evenly from a bridge, and would reach the ground after this length. It ends a little earlier, where
+ * it meets the usual height of the pavement.
+ */
 const RAMP_M = 100;
 const ITEMS_PER_STEP = 500;
 

@@ -144,8 +144,9 @@ export const isEndOfRoad = ({ points }: Road, place: PlanPoint): boolean =>
 const isSamePoint = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[1] === b[1];
 
 /**
- * Whether another road continues a road beyond its end, which is the end `t` (0 or 1) of `span`. The other road either
- * passes there, or begins there and leads straight on, because the map splits streets into several roads.
+ * Whether another road goes on where the road of `span` ends, at end `t` (0 or 1) of `span`. The other road either
+ * passes there, or begins there and leads straight on. The second case is common, because the map splits streets into
+ * several roads.
  */
 function doesRoadGoOn<Kind extends Road>(
   span: RoadSpan<Kind>,
@@ -168,8 +169,10 @@ function doesRoadGoOn<Kind extends Road>(
 }
 
 /** Whether two roads form a nearly straight line. Both directions are unit vectors that point away from the join. */
-const isStraightJoin = (one: PlanPoint, other: PlanPoint): boolean =>
-  one[0] * other[0] + one[1] * other[1] < -MIN_STRAIGHT_COSINE;
+function isStraightJoin(awayFromJoin: PlanPoint, otherAwayFromJoin: PlanPoint): boolean {
+  const cosine = awayFromJoin[0] * otherAwayFromJoin[0] + awayFromJoin[1] * otherAwayFromJoin[1];
+  return cosine < -MIN_STRAIGHT_COSINE; // −1 if the directions are opposite
+}
 
 /** Returns the unit vector from one end of a span towards its other end. `end` is 0 for `a` and 1 for `b`. */
 function getDirectionFrom({ a, b }: RoadSpan<Road>, end: number): PlanPoint {

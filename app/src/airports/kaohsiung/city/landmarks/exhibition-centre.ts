@@ -42,18 +42,25 @@ export function buildExhibitionCentre(
     addLandmarkBox(group, material, ...size, ...centre);
   palette.silver.side = DoubleSide;
   for (const side of BOTH_SIDES) {
-    const [inner, outer] = [x + side * PASSAGE.halfWidth, x + (side * length) / 2];
-    const hall = side < 0 ? clipAlong(points, -Infinity, inner) : clipAlong(points, inner, Infinity);
+    const isWesternHall = side < 0;
+    const passageX = x + side * PASSAGE.halfWidth;
+    const outerX = x + (side * length) / 2;
+    const hall = isWesternHall ? clipAlong(points, -Infinity, passageX) : clipAlong(points, passageX, Infinity);
     addLandmarkPrism(group, palette.glass, hall, center, HALL_HEIGHT_M);
-    addBox(palette.warm, [lightWall.width, lightWall.height, depth], [inner, lightWall.y, z]);
-    const roofPoint: RoofPoint = (share, across, lift = 0) => {
-      const wave = 1 - ROOF.undulation + ROOF.undulation * Math.cos((2 * Math.PI * across) / depth);
-      const y = ROOF.eaves + ROOF.rise * Math.sin(Math.PI * share) * wave + lift;
-      return [MathUtils.lerp(Math.min(inner, outer), Math.max(inner, outer), share), y, z + across];
-    };
-    addRoof(group, roofPoint, depth / 2, palette);
+    addBox(palette.warm, [lightWall.width, lightWall.height, depth], [passageX, lightWall.y, z]);
+    const [roofWest, roofEast] = isWesternHall ? [outerX, passageX] : [passageX, outerX];
+    addRoof(group, createRoofSurface(roofWest, roofEast, z, depth), depth / 2, palette);
   }
   addBox(palette.stone, [paving.width, paving.height, depth], [x, paving.y, z]);
+}
+
+/** Returns the function that describes a roof: an arch from west to east, whose height varies in a wave along z. */
+function createRoofSurface(west: number, east: number, centreZ: number, depth: number): RoofPoint {
+  return (share, across, lift = 0) => {
+    const wave = 1 - ROOF.undulation + ROOF.undulation * Math.cos((2 * Math.PI * across) / depth);
+    const y = ROOF.eaves + ROOF.rise * Math.sin(Math.PI * share) * wave + lift;
+    return [MathUtils.lerp(west, east, share), y, centreZ + across];
+  };
 }
 
 function addRoof(

@@ -106,26 +106,38 @@ export function extentsOf(points: Polyline) {
   return { minX, maxX, minZ, maxZ, spanX: maxX - minX, spanZ: maxZ - minZ };
 }
 
+/** Converts a point to coordinates about `centre`, with an x axis at this angle. */
+function toTurnedAxes(point: PlanPoint, centre: PlanPoint, angle: number): PlanPoint {
+  const [x, z] = [point[0] - centre[0], point[1] - centre[1]];
+  return [x * Math.cos(angle) + z * Math.sin(angle), z * Math.cos(angle) - x * Math.sin(angle)];
+}
+
 /** Returns the smallest rectangle around a footprint, in coordinates whose x axis lies along its long side. */
 export function orientLandmarkPlan({ center, points }: Pick<LandmarkPlan, 'center' | 'points'>) {
-  /** Converts a point to coordinates about the centre, with an x axis at this angle. */
-  const toTurnedAxes = (point: PlanPoint, angle: number): PlanPoint => {
-    const [x, z] = [point[0] - center[0], point[1] - center[1]];
-    return [x * Math.cos(angle) + z * Math.sin(angle), z * Math.cos(angle) - x * Math.sin(angle)];
-  };
-  let smallest = { area: Infinity, longSideAngle: 0 };
-  for (const [from, to] of edgesOf(points)) {
+  const longSideAngle = findLongSideAngle(points, center);
+  const halfTurns = Math.floor(longSideAngle / Math.PI + 0.5);
+  const angle = longSideAngle - Math.PI * halfTurns; // the same line, but between −90° and 90°
+  const toLocal = (point: PlanPoint) => toTurnedAxes(point, center, angle);
+  return { angle, rotationY: -angle, ...extentsOf(points.map(toLocal)), toLocal };
+}
+
+/**
+ * Returns the angle of the long side of the smallest rectangle around a footprint. One side of that rectangle always
+ * lies along an edge of the footprint.
+ */
+function findLongSideAngle(footprint: Polyline, centre: PlanPoint): number {
+  let smallestArea = Infinity;
+  let longSideAngle = 0;
+  for (const [from, to] of edgesOf(footprint)) {
     if (distance(from, to) < MIN_EDGE_M) continue;
     const edgeAngle = Math.atan2(to[1] - from[1], to[0] - from[0]);
-    const { spanX, spanZ } = extentsOf(points.map((point) => toTurnedAxes(point, edgeAngle)));
+    const { spanX, spanZ } = extentsOf(footprint.map((point) => toTurnedAxes(point, centre, edgeAngle)));
     const area = spanX * spanZ;
-    if (area >= smallest.area - SAME_AREA_M2) continue;
-    smallest = { area, longSideAngle: spanX < spanZ ? edgeAngle + Math.PI / 2 : edgeAngle };
+    if (area >= smallestArea - SAME_AREA_M2) continue;
+    smallestArea = area;
+    longSideAngle = spanX < spanZ ? edgeAngle + Math.PI / 2 : edgeAngle;
   }
-  const halfTurns = Math.floor(smallest.longSideAngle / Math.PI + 0.5);
-  const angle = smallest.longSideAngle - Math.PI * halfTurns; // between −90° and 90°
-  const toLocal = (point: PlanPoint) => toTurnedAxes(point, angle);
-  return { angle, rotationY: -angle, ...extentsOf(points.map(toLocal)), toLocal };
+  return longSideAngle;
 }
 
 /** Merges the meshes directly in the group into one for each material. */

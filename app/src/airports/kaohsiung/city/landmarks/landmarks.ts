@@ -74,11 +74,8 @@ export function* buildKaohsiungLandmarksInSlices(
       visualDescription: record,
     });
     const { build, isTurned } = MODELS[type];
-    build(
-      group,
-      isTurned ? alignToSite(group, record) : record,
-      type === 'sky85' ? { ...palette, glass: windowBays } : palette,
-    );
+    const plan = isTurned ? alignToSite(group, record) : record;
+    build(group, plan, type === 'sky85' ? { ...palette, glass: windowBays } : palette);
     yield;
     mergeChildrenByMaterial(group);
     group.position.set(center[0], terrainHeight(...center), center[1]);

@@ -104,11 +104,11 @@ type WallPoint = readonly [along: number, height: number];
 
 /** Returns the corners of a flat strip just outside a wall, from one point of the wall to another. */
 function stripCorners(wall: PlanLine, from: WallPoint, to: WallPoint): Point[] {
-  const strip = planLine(from, to);
+  const { length, toWorld: toWallPoint } = planLine(from, to); // a line on the wall, not in the plan
   function cornerAt(distance: number, side: number): Point {
-    const [along, height] = strip.toWorld(distance, side * HONEYCOMB.halfStrip);
+    const [along, height] = toWallPoint(distance, side * HONEYCOMB.halfStrip);
     const [x, z] = wall.toWorld(along, -HONEYCOMB.out);
     return [x, height, z];
   }
-  return quadCorners(cornerAt(0, -1), cornerAt(0, 1), cornerAt(strip.length, 1), cornerAt(strip.length, -1));
+  return quadCorners(cornerAt(0, -1), cornerAt(0, 1), cornerAt(length, 1), cornerAt(length, -1));
 }
