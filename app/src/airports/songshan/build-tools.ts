@@ -81,27 +81,29 @@ export function createSurfaceBatches() {
 }
 
 /**
- * Whether an object is a part of a boarding bridge that is hidden while the movable bridge is shown. Its meshes must
- * stay in it.
+ * Whether an object is a part of a boarding bridge that is made invisible while the movable bridge is shown. Its meshes
+ * must not be merged with those of other parts.
  */
-const mustStaySeparate = ({ userData }: Object3D) =>
+const isHiddenOnItsOwn = ({ userData }: Object3D) =>
   userData.boardingSegment !== undefined || userData.boardingBridgeStaticCabin !== undefined;
 
 /**
  * Merges the meshes below an object into one for each of the airport's shared materials, in the object's own
- * coordinates.
+ * coordinates. Parts that are hidden on their own get merged meshes of their own.
  */
 export function mergeMeshesBySharedMaterial(object: Object3D, mats: SongshanMaterials): void {
   const meshesByMaterial = new Map<unknown, Mesh[]>(Object.values(mats).map((material) => [material, []]));
+  const separateParts: Object3D[] = [];
   const collectMeshes = (part: Object3D) => {
-    if (mustStaySeparate(part)) {
-      mergeMeshesBySharedMaterial(part, mats);
+    if (isHiddenOnItsOwn(part)) {
+      separateParts.push(part);
       return;
     }
     if (part instanceof Mesh && !part.userData.runtimeLighting) meshesByMaterial.get(part.material)?.push(part);
     part.children.forEach(collectMeshes);
   };
   object.children.forEach(collectMeshes);
+  for (const part of separateParts) mergeMeshesBySharedMaterial(part, mats);
 
   const meshesToMerge = [...meshesByMaterial.values()].filter((meshes) => meshes.length > 1).flat();
   if (meshesToMerge.length === 0) return;

@@ -49,7 +49,10 @@ const SITE_WITHOUT_FEATURE = 'four-seasons';
 
 type Skyline = Pick<TaipeiSkylineContext, 'root' | 'taipei101Mall'>;
 
-/** Lists all landmarks. The mall is listed before the tower that contains it, so that it gets an id of its own. */
+/**
+ * Lists all landmarks. The mall must come before the tower that contains it: until they become features, both have the
+ * tower's feature id, and `addCityLandmarkFeatures` skips objects whose id has a feature already.
+ */
 export function listLandmarks(
   { buildings }: Pick<TaipeiLandmarkGroup, 'buildings'>,
   { root, taipei101Mall }: Skyline,
