@@ -1,4 +1,4 @@
-import { DoubleSide, type Group, type MeshStandardMaterial, type Object3D } from 'three';
+import { DoubleSide, type Group, type Material, type MeshStandardMaterial, type Object3D } from 'three';
 import {
   distancesAlong,
   evenlySpaced,
@@ -6,6 +6,7 @@ import {
   range,
   rangeInclusive,
   resample,
+  segmentsOf,
   smoothstep,
 } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
@@ -45,7 +46,10 @@ const ROAD_BRIDGE = { deckY: 8, rampM: 55, girderM: 1.55, pierEveryM: 58, lampEv
 const FOOTBRIDGE = { deckY: 7, rampM: 14, girderM: 0.65, pierEveryM: 48, lampEveryM: 20, poleM: 3.8 };
 const WIDEST_FOOTBRIDGE_M = 6;
 const DOUBLE_DECK_Y = 13;
-/** Distances of the lower of two decks from the upper one's underside, and of its girders from the upper surface. */
+/**
+ * The lower of two decks lies `belowUndersideM` below the underside of the upper one. Its girders lie `girderDepthM`
+ * below the roadway of the upper one.
+ */
 const LOWER_DECK = { belowUndersideM: 2.6, girderDepthM: 4 };
 const BELOW_MAPPED_ROAD_M = 0.07;
 const RAILING = { footM: 0.05, topM: 0.6 };
@@ -229,9 +233,9 @@ function addGirders({
   addGeometry,
 }: BridgeSite) {
   const { concrete, steel, road } = materials;
-  const pieces = Math.max(1, Math.ceil((end - start) / 10));
-  const stations = evenlySpaced(start, end, pieces);
-  const middle = stations.map((along) => deck.at(along));
+  const pieceCount = Math.max(1, Math.ceil((end - start) / 10));
+  const distancesAlongDeck = evenlySpaced(start, end, pieceCount);
+  const middle = distancesAlongDeck.map((along) => deck.at(along));
   const points = middle.map(([x, , z]): PlanPoint => [x, z]);
   const heights = middle.map(([, y]) => y);
   const createSurfaceBelowDeck = (depth: number) =>
@@ -245,17 +249,21 @@ function addGirders({
   addGeometry(createSurfaceBelowDeck(undersideDepth), hasMappedDeck ? road : concrete);
   if (hasLowerDeck) addGeometry(createSurfaceBelowDeck(undersideDepth + LOWER_DECK.belowUndersideM), concrete);
 
-  for (let i = 1; i <= pieces; i++) {
+  for (const [from, to] of segmentsOf(distancesAlongDeck)) {
     for (const side of BOTH_SIDES) {
-      const from = (lift: number) => deck.at(stations[i - 1], side * edge, lift);
-      const to = (lift: number) => deck.at(stations[i], side * edge, lift);
-      addBeam(from(-kind.girderM / 2), to(-kind.girderM / 2), kind.girderM, 0.46, concrete);
-      if (hasLowerDeck) addBeam(from(-LOWER_DECK.girderDepthM), to(-LOWER_DECK.girderDepthM), 1, 0.72, concrete);
-      const [x, y, z] = deck.at((stations[i - 1] + stations[i]) / 2, side * edge);
+      const startOfPiece = (heightAboveDeck: number) => deck.at(from, side * edge, heightAboveDeck);
+      const addBeamAlongEdge = (heightAboveDeck: number, width: number, depth: number, material: Material) =>
+        addBeam(startOfPiece(heightAboveDeck), deck.at(to, side * edge, heightAboveDeck), width, depth, material);
+
+      addBeamAlongEdge(-kind.girderM / 2, kind.girderM, 0.46, concrete);
+      if (hasLowerDeck) addBeamAlongEdge(-LOWER_DECK.girderDepthM, 1, 0.72, concrete);
+
+      const [x, y, z] = deck.at((from + to) / 2, side * edge);
       // Some mapped carriageways are wider than their bridge. A railing would stand on them.
       if (isLane(x, z, y)) continue;
-      addBeam(from(RAILING.topM), to(RAILING.topM), 0.15, 0.18, steel);
-      addBeam(from(RAILING.footM), from(RAILING.topM), 0.15, 0.18, steel);
+      addBeamAlongEdge(RAILING.topM, 0.15, 0.18, steel);
+      const [postFoot, postTop] = [startOfPiece(RAILING.footM), startOfPiece(RAILING.topM)];
+      addBeam(postFoot, postTop, 0.15, 0.18, steel);
     }
   }
   return { points, heights };

@@ -113,15 +113,15 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
 }
 
 /**
- * Returns the height profile of a street. It needs the points where streets meet, too, because the drawn line has no
- * corner where it runs straight on.
+ * Returns the heights of a street at its corners and at junctions. Junctions are listed too, because the drawn line has
+ * no corner where the street runs straight on.
  */
 function createHeightProfile(
   { points, elevations }: DrapedLine,
-  drawn: Polyline,
+  drawnLine: Polyline,
   isJunction: (point: PlanPoint) => boolean,
 ) {
-  const corners = new Set(drawn);
+  const corners = new Set(drawnLine);
   const isNeeded = points.map((point) => corners.has(point) || isJunction(point));
   return {
     profilePoints: points.filter((_, i) => isNeeded[i]),
@@ -142,7 +142,11 @@ function* createJunctionTestInSlices(paths: readonly RoadPath[]): SlicedBuild<(p
   return (point) => junctions.has(roadPointKey(point));
 }
 
-const tileOf = (line: Polyline): string => line[line.length >> 1].map((metres) => Math.floor(metres / TILE_M)).join();
+/** Returns the key of the tile in which the middle of a line lies. */
+function tileOf(line: Polyline): string {
+  const middlePoint = line[Math.floor(line.length / 2)];
+  return middlePoint.map((metres) => Math.floor(metres / TILE_M)).join();
+}
 
 /**
  * Adds railings in stretches, each to the tile of its middle. Otherwise one long viaduct would keep the railings of its
@@ -161,7 +165,8 @@ function addRailings(
     const tile = tileOf(stretch.points);
     if (!tiles.has(tile)) tiles.set(tile, {});
     const { points, elevations } = thinDrapedLine(stretch, height);
-    addBridgeRailings(tiles.get(tile)!, points, elevations, path, true, isLane);
+    const addDeckEdge = true;
+    addBridgeRailings(tiles.get(tile)!, points, elevations, path, addDeckEdge, isLane);
   }
 }
 

@@ -170,7 +170,7 @@ function addSigns(
 const findMostDetailedGroundTier = (tiers: readonly Tier[]): Tier =>
   bestOf(tiers, ({ bottom, ring }) => (bottom === 0 ? ring.length : 0));
 
-/** Weighs a wall's length against its distance from the back of the site: +z is the front. */
+/** Prefers long walls and walls near the front of the site, which is at +z. */
 const findLongFrontWall = (ring: Ring) =>
   bestOf(wallsOf(ring), ({ from, to }) => {
     const length = Math.abs(to[0] - from[0]);

@@ -71,13 +71,14 @@ function splitOffFront(
     const distanceBehind = farthest - Math.max(dot(from, towards), dot(to, towards));
     return dot(normal, towards) > FRONT.minCosine && distanceBehind < FRONT.withinM;
   };
-  const firstFrontIndex = faces.findIndex((face, i) => isFront(face) && !isFront(faces.at(i - 1)!));
-  if (firstFrontIndex < 0) return undefined;
-  const facesFromFront = [...faces.slice(firstFrontIndex), ...faces.slice(0, firstFrontIndex)];
-  const frontFaceCount = facesFromFront.findIndex((face) => !isFront(face));
+  const frontStart = faces.findIndex((face, i) => isFront(face) && !isFront(faces.at(i - 1)!));
+  if (frontStart < 0) return undefined;
+  const facesFromFront = [...faces.slice(frontStart), ...faces.slice(0, frontStart)];
+  const frontEnd = facesFromFront.findIndex((face) => !isFront(face));
+  const frontFaces = facesFromFront.slice(0, frontEnd);
   return {
-    front: edgeFrame(facesFromFront[0].from, facesFromFront[frontFaceCount - 1].to),
-    otherFaces: facesFromFront.slice(frontFaceCount),
+    front: edgeFrame(frontFaces[0].from, frontFaces.at(-1)!.to),
+    otherFaces: facesFromFront.slice(frontEnd),
   };
 }
 
@@ -144,21 +145,26 @@ function addLedge(
   );
 }
 
+/** Adds a double door with its frame. `along` is the distance of its middle from the middle of the front. */
+function addDoor(builder: LandmarkShapeBuilder, front: EdgeFrame, along: number, width: number): void {
+  const [left, right] = wallSpan(front, along, width);
+  const middle = 0.5 + along / front.length;
+  const height = 4.1;
+  addPanel(builder, 'darkGlass', front, [left, right], [0, height], 0.2);
+  for (const share of [left, right, middle]) addPost(builder, 'postSash', front, share, [0, height], 0.24, 0.12);
+  builder.bar('postSash', front.atShare(left, height, 0.24), front.atShare(right, height, 0.24), 0.12);
+}
+
 function addArcade(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
   const { length, point } = front;
   const bay = length / 5;
   for (const along of rangeInclusive(-2 * bay, 2 * bay, bay)) {
-    const door = wallSpan(front, along, 0.73 * bay);
-    addPanel(builder, 'darkGlass', front, door, [0, 4.1], 0.2);
-    for (const share of [...door, 0.5 + along / length])
-      addPost(builder, 'postSash', front, share, [0, 4.1], 0.24, 0.12);
-    builder.rail(
-      'postSash',
-      door.map((share) => front.atShare(share, 4.1, 0.24)),
-      0.12,
-    );
-    builder.arch('postTrim', bay, 5.15, 0.72, ...point(along, 0, 1.85), 0.86 * bay, 4.35, BODY, front.angle);
-    builder.cylinder('warmWhite', 0.16, 0.43, ...point(along, 4.35, 2.24), DETAIL, 0.22);
+    addDoor(builder, front, along, 0.73 * bay);
+    const [openingWidth, openingHeight] = [0.86 * bay, 4.35];
+    const archFoot = point(along, 0, 1.85);
+    builder.arch('postTrim', bay, 5.15, 0.72, ...archFoot, openingWidth, openingHeight, BODY, front.angle);
+    const lamp = point(along, openingHeight, 2.24);
+    builder.cylinder('warmWhite', 0.16, 0.43, ...lamp, DETAIL, 0.22);
   }
   addLedge(builder, 'postTrim', front, length + 0.44, 2.65, 5.15, 0.52);
   addLedge(builder, 'postBrick', front, length + 0.1, 2.48, 5.67, 0.34);

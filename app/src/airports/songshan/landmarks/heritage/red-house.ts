@@ -105,32 +105,28 @@ function addSashWindow(
 function addMarketWing(builder: LandmarkShapeBuilder, ring: Ring): void {
   builder.prism('brick', ring, 0, WING.eavesM);
   addWindowBand(builder, ring, 0.9, 2.55, { glass: 'postSash', frame: 'postTrim', bay: 3.1, opening: 0.63 });
+  const arms = splitAtInnerCorners(ring);
+  const centre = meanPoint(arms.map(([innerCorner]) => innerCorner));
+  for (const arm of arms) addArmRoof(builder, arm, centre);
+}
+
+/** Returns the parts of a ring from each inner corner to the next. */
+function splitAtInnerCorners(ring: Ring): Ring[] {
   const walls = wallsOf(ring);
   const innerCorners = indices(ring.length).filter((i) => {
     const [before, after] = [walls.at(i - 1)!.normal, walls[i].normal];
     return before[0] * after[1] - before[1] * after[0] < -0.5;
   });
-  const centre = meanPoint(innerCorners.map((i) => ring[i]));
-  const ringTwice = [...ring, ...ring]; // because one of the arms continues beyond the end of the ring
-  for (const [k, armStart] of innerCorners.entries()) {
-    const armEnd = innerCorners[k + 1] ?? innerCorners[0] + ring.length;
-    addArmRoof(builder, ringTwice.slice(armStart, armEnd + 1), centre);
-  }
+  const ringTwice = [...ring, ...ring]; // because the last part continues beyond the end of the ring
+  return innerCorners.map((start, k) => {
+    const end = innerCorners[k + 1] ?? innerCorners[0] + ring.length;
+    return ringTwice.slice(start, end + 1);
+  });
 }
 
+/** Adds the roof of an arm. Its ridge runs from the centre of the cross to the middle of the arm's end wall. */
 function addArmRoof(builder: LandmarkShapeBuilder, arm: Ring, centre: PlanPoint): void {
-  const innerEnd = midpoint(arm[0], arm.at(-1)!);
-  const { toLocal } = planLine(centre, innerEnd);
-  const distanceOut = (point: PlanPoint) => toLocal(point)[0];
-  const outerEnd = bestOf(
-    segmentsOf(arm).map(([from, to]) => midpoint(from, to)),
-    distanceOut,
-  );
-  const armLength = distanceOut(outerEnd) - distanceOut(innerEnd) || 1;
-  const ridgePointBeside = (corner: PlanPoint): PlanPoint => {
-    const share = (distanceOut(corner) - distanceOut(innerEnd)) / armLength;
-    return lerpPlanPoint(innerEnd, outerEnd, MathUtils.clamp(share, 0, 1));
-  };
+  const { outerEnd, ridgePointBeside } = findRidge(arm, centre);
   const eaves = ringAtHeight(arm, WING.eavesM);
   const ridge = ringAtHeight(arm.map(ridgePointBeside), WING.ridgeM);
   const [ridgeAtCentre, ridgeAtEnd] = ringAtHeight([centre, outerEnd], WING.ridgeM);
@@ -140,4 +136,19 @@ function addArmRoof(builder: LandmarkShapeBuilder, arm: Ring, centre: PlanPoint)
   const slopeTop = [ridgeAtCentre, ...ridge, ridgeAtCentre];
   builder.sheet('tile', [slopeFoot, slopeTop]);
   builder.bar('darkStone', ridgeAtCentre, ridgeAtEnd, 0.16);
+}
+
+/** Finds the outer end of an arm's ridge, and the point of the ridge that lies beside each corner of the arm. */
+function findRidge(arm: Ring, centre: PlanPoint) {
+  const innerEnd = midpoint(arm[0], arm.at(-1)!);
+  const { toLocal } = planLine(centre, innerEnd);
+  const distanceOut = (point: PlanPoint) => toLocal(point)[0];
+  const middlesOfWalls = segmentsOf(arm).map(([from, to]) => midpoint(from, to));
+  const outerEnd = bestOf(middlesOfWalls, distanceOut);
+  const armLength = distanceOut(outerEnd) - distanceOut(innerEnd) || 1;
+  const ridgePointBeside = (corner: PlanPoint): PlanPoint => {
+    const share = (distanceOut(corner) - distanceOut(innerEnd)) / armLength;
+    return lerpPlanPoint(innerEnd, outerEnd, MathUtils.clamp(share, 0, 1));
+  };
+  return { outerEnd, ridgePointBeside };
 }
