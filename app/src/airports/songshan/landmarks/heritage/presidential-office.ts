@@ -11,8 +11,10 @@ import {
 } from '../kit';
 
 /** The site's first outline is the main building, its second the tower. */
-export const presidentialOffice: LandmarkModel = (builder, frame, ringIndex) =>
-  (ringIndex === 0 ? addMainBuilding : addTower)(builder, frame);
+export const presidentialOffice: LandmarkModel = (builder, frame, ringIndex) => {
+  if (ringIndex === 0) addMainBuilding(builder, frame);
+  else addTower(builder, frame);
+};
 
 function addMainBuilding(builder: LandmarkShapeBuilder, { ring, holes, width: w, depth: d }: FootprintFrame): void {
   builder.prism('brick', ring, 0, 23.5, holes);

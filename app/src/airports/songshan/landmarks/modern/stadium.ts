@@ -76,20 +76,24 @@ function addPitch(builder: LandmarkShapeBuilder): void {
 /** Adds the stands. The main stand, on the −x side, is higher than the others. */
 function addStands(builder: LandmarkShapeBuilder, outerRadius: number): void {
   const { innerM, rows, footM, riseM, mainRiseM, narrowingPerRow } = STANDS;
-  /** Returns the front edge of a row of seats, `stepsUp` steps above the lowest row. */
-  const edgeOfRow = (row: number, stepsUp: number) => {
+  /** Returns the line around the pitch where a row begins, at the height of the row with the index `level`. */
+  const frontOfRow = (row: number, level: number) => {
     const outline = trackOutline(MathUtils.lerp(innerM, outerRadius, row / rows));
-    const mainStandRise = (x: number) => mainRiseM * Math.max(0, stepsUp) * Math.max(0, -x / outerRadius);
-    return ringAtHeight(outline, footM + riseM * stepsUp, 1, 1 - narrowingPerRow * row, mainStandRise);
+    const extraRiseOfMainStand = (x: number) => {
+      const nearnessToMainStand = Math.max(0, -x / outerRadius);
+      return mainRiseM * Math.max(0, level) * nearnessToMainStand;
+    };
+    return ringAtHeight(outline, footM + riseM * level, 1, 1 - narrowingPerRow * row, extraRiseOfMainStand);
   };
   for (const row of indices(rows)) {
-    const [front, back] = [edgeOfRow(row, row), edgeOfRow(row + 1, row)];
-    builder.loft(row % 3 ? 'seats' : 'warmConcrete', [back, front]);
-    builder.loft('concrete', [front, edgeOfRow(row, row - 1)]);
+    const [seatFront, seatBack] = [frontOfRow(row, row), frontOfRow(row + 1, row)];
+    const riserFoot = frontOfRow(row, row - 1);
+    builder.loft(row % 3 === 0 ? 'warmConcrete' : 'seats', [seatBack, seatFront]);
+    builder.loft('concrete', [seatFront, riserFoot]);
   }
   // The outer wall stands a little inside the last row, which rests on it.
   const wall = ringAtHeight(trackOutline(outerRadius), 0, 0.97, 0.97 * (1 - narrowingPerRow * rows));
-  builder.loft('concrete', [wall, raiseRow(wall, 5.3), edgeOfRow(rows, rows - 1)]);
+  builder.loft('concrete', [wall, raiseRow(wall, 5.3), frontOfRow(rows, rows - 1)]);
 }
 
 function addCanopy(
@@ -99,9 +103,11 @@ function addCanopy(
 ): void {
   const rows = indices(9).map((row) =>
     indices(29).map((k): Point => {
-      const [inward, along] = [row / 8, k / 14 - 1];
-      const y = MathUtils.lerp(outerY, innerY, inward) + arch * Math.sin(Math.PI * inward) - 2 * along ** 2;
-      return [side * (outerRadius - depth * inward - 5 * along ** 2), y, (side * along * length) / 2];
+      const inward = row / 8; // from 0 at the outer edge to 1 above the seats
+      const along = k / 14 - 1; // from −1 at one end to 1 at the other
+      const [endsInward, endsDown] = [5 * along ** 2, 2 * along ** 2]; // the ends bend towards the pitch and the ground
+      const y = MathUtils.lerp(outerY, innerY, inward) + arch * Math.sin(Math.PI * inward) - endsDown;
+      return [side * (outerRadius - depth * inward - endsInward), y, (side * along * length) / 2];
     }),
   );
   builder.sheet('silver', rows);

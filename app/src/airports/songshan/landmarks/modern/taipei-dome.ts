@@ -84,11 +84,12 @@ function createShellRows(width: number, depth: number): Point[][] {
     const radius = Math.cos(((ring / SHELL.rings) * Math.PI) / 2); // 1 at the rim, almost 0 at the top
     const height = shellHeightAt(radius);
     const [shiftX, shiftZ] = [(1 - radius) * TOP_SHIFT.x * width, (1 - radius) * TOP_SHIFT.z * depth];
-    return circle.map(([right, front]) => [
-      (right * radius * width * (1 + FRONT_WIDENING * front)) / 2 + shiftX,
-      height + SHELL.frontRiseM * front * radius,
-      (front * radius * depth) / 2 + shiftZ,
-    ]);
+    return circle.map(([right, front]) => {
+      const x = (right * radius * width * (1 + FRONT_WIDENING * front)) / 2;
+      const frontRise = SHELL.frontRiseM * front * radius;
+      const z = (front * radius * depth) / 2;
+      return [x + shiftX, height + frontRise, z + shiftZ];
+    });
   });
 }
 
