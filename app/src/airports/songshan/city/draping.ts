@@ -29,7 +29,7 @@ export function drapeRibbonOnTerrain(
 /** Computes the centre line of a strip that is level across and clears the terrain everywhere. */
 export function drapeLine(line: Polyline, width: number, elevation: Elevation, height: BasinHeight): DrapedLine {
   const { points, elevations: lifts } = divideIntoSteps(line, elevation);
-  const corners = ribbonCorners(points, width, 0); // for each point x, y and z of the right corner, then of the left one
+  const corners = ribbonCorners(points, width, 0); // for each point: x, y and z of the right corner, then of the left
   const elevations = points.map(([x, z], i) => {
     const [right, left] = [i * 6, i * 6 + 3];
     const rightGround = height(corners[right], corners[right + 2]);
@@ -91,8 +91,8 @@ function listPositionsToCheck(x: number, z: number, dx: number, dz: number, grid
 }
 
 /**
- * Adds the positions along an edge (0 to 1) where it crosses grid lines of one direction. The edge begins at `start` and
- * runs by `change`, both counted in cells of the grid.
+ * Adds the positions along an edge (0 to 1) where it crosses grid lines of one direction. The edge begins at `start`
+ * and runs by `change`, both counted in cells of the grid.
  */
 function addGridCrossings(positions: number[], start: number, change: number): void {
   const [min, max] = change < 0 ? [start + change, start] : [start, start + change];

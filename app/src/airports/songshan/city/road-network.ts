@@ -123,8 +123,8 @@ function pairEdges(node: Node): void {
 type EdgeFromNode = { edge: Edge; x: number; z: number };
 
 /**
- * Returns the two edges that come closest to a straight line, where the cosine of the angle between them is −1. Edges in
- * the same direction are no pair.
+ * Returns the two edges that come closest to a straight line, where the cosine of the angle between them is −1. Edges
+ * in the same direction are no pair.
  */
 function findStraightestPair(edges: readonly EdgeFromNode[]) {
   let straightest: { one: EdgeFromNode; other: EdgeFromNode; angleCos: number } | undefined;

@@ -1,4 +1,4 @@
-import { range, rangeInclusive } from '../../../core/plan';
+import { range, rangeInclusive, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { ExitKit } from './exit-kit';
@@ -61,24 +61,35 @@ function addGlazing({ box, quad, addTube, glass, steel }: ExitKit, { centerX, le
   }
 }
 
+const roofRiseAt = (z: number): number => 0.65 * Math.cos((z / 8) * (Math.PI / 2));
+
 /** Adds the roof: slats on arched purlins, which rest on perforated beams. */
-function addRoof({ box, addTube, strut, white, dark }: ExitKit, { centerX, length }: Canopy): void {
-  const roofRiseAt = (z: number) => 0.65 * Math.cos((z / 8) * (Math.PI / 2));
+function addRoof(kit: ExitKit, { centerX, length }: Canopy): void {
+  const { box, addTube, white } = kit;
   const half = length / 2;
   for (let k = 0; k < 16; k++) {
     const z = -7.5 + 0.95 * k;
     box(length + 4, 0.18, 1, centerX, 8.4 + roofRiseAt(z), z, white);
   }
-  for (const x of rangeInclusive(centerX - half - 1, centerX + half + 1, 3.5)) {
-    const pointOnPurlin = (k: number): Point => [x, 8.15 + roofRiseAt(-7 + 1.2 * k), -7 + 1.2 * k];
-    for (let k = 0; k < 12; k++) addTube(pointOnPurlin(k), pointOnPurlin(k + 1), 0.09, white);
-  }
+  for (const x of rangeInclusive(centerX - half - 1, centerX + half + 1, 3.5)) addPurlin(kit, x);
   for (const side of BOTH_SIDES) {
-    box(0.55, 7.9, 0.6, centerX + side * (half - 0.4), 4.6, -4.9, white);
-    box(length + 1, 0.7, 0.55, centerX, 7.7, side * 4.8, white);
-    for (const x of range(centerX - half + 1, centerX + half, 1.4)) {
-      strut([x, 7.7, side * 5.085], [x, 7.7, side * 5.115], 0.18, dark, 10);
-    }
-    addTube([centerX + side * (half + 1.5), 0.9, -7], [centerX + side * (half - 0.3), 7.6, -4.9], 0.15, white);
+    box(0.55, 7.9, 0.6, centerX + side * (half - 0.4), 4.6, -4.9, white); // a column
+    box(length + 1, 0.7, 0.55, centerX, 7.7, side * 4.8, white); // a beam
+    for (const x of range(centerX - half + 1, centerX + half, 1.4)) addHoleInBeam(kit, x, side);
+    const [braceFoot, braceTop]: Point[] = [
+      [centerX + side * (half + 1.5), 0.9, -7],
+      [centerX + side * (half - 0.3), 7.6, -4.9],
+    ];
+    addTube(braceFoot, braceTop, 0.15, white);
   }
+}
+
+function addPurlin({ addTube, white }: ExitKit, x: number): void {
+  const arch = rangeInclusive(-7, 7.4, 1.2).map((z): Point => [x, 8.15 + roofRiseAt(z), z]);
+  for (const [from, to] of segmentsOf(arch)) addTube(from, to, 0.09, white);
+}
+
+/** Adds a thin dark disc, which looks like a hole in the white beam. */
+function addHoleInBeam({ strut, dark }: ExitKit, x: number, side: number): void {
+  strut([x, 7.7, side * 5.085], [x, 7.7, side * 5.115], 0.18, dark, 10);
 }

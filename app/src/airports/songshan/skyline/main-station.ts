@@ -5,7 +5,7 @@ import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objec
 import { addFrameGroup, closedRow, columnOfPoints, indices, raiseRow, rectRing, ringAtHeight } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import { fitMinAreaRectangle } from './min-area-rectangle';
-import { addQuadRows, createLightStripMaterial, createMaterial, wallsOfBlock } from './solids';
+import { addQuadRows, createLightStripMaterial, createMaterial, type Wall, wallsOfBlock } from './solids';
 import { buildStationPlazas, type StationPlazaModel } from './station-plazas';
 
 // Sizes of the hall and the roof's two edges as shares of the building's width and depth.
@@ -88,20 +88,32 @@ export function buildTaipeiMainStation(
   return Object.assign(group, { plaza, floodlights: floodlights.group, setLighting });
 }
 
-function addStoreys({ shapes, materials: { stone, ivory, windows }, width, depth }: Station): void {
-  shapes.box(width, 0.24, depth, 0, 0.12, 0, stone);
-  for (const { isFront, length, box } of wallsOfBlock(shapes, width, depth)) {
-    const wingDepth = ((1 - HALL_SHARE) * (isFront ? depth : width)) / 2;
-    box(0, 13.2, -wingDepth / 2, isFront ? HALL_SHARE * length : length, 12.6, wingDepth, stone);
-    for (const y of [10.5, 15.5]) {
-      box(0, y, 0.08, length - 2, 3.6, 0.14, windows);
-      for (const side of BOTH_SIDES) box(0, y + 0.9 * side, 0.22, length - 2, 0.16, 0.3, ivory);
-      for (const along of range(1 - length / 2, length / 2, 2.3)) box(along, y, 0.21, 0.24, 3.7, 0.28, ivory);
-    }
-    for (const y of [8.3, 13.2, 18.7]) box(0, y, 0.3, length + 1, 0.8, 1.2, ivory);
-    for (const along of range(3 - length / 2, length / 2, 7.6)) box(along, 4.2, -0.8, 1.25, 8.4, 1.8, stone);
-    box(0, 3.8, -4, 0.94 * length, 6, 0.18, windows);
+function addStoreys(station: Station): void {
+  const { shapes, materials, width, depth } = station;
+  shapes.box(width, 0.24, depth, 0, 0.12, 0, materials.stone);
+  for (const wall of wallsOfBlock(shapes, width, depth)) {
+    addWing(station, wall);
+    addFacade(station, wall);
   }
+}
+
+/** Adds the wing between a wall and the hall. The corners of the building belong to the side wings. */
+function addWing({ materials, width, depth }: Station, { isFront, length, box }: Wall): void {
+  const wingLength = isFront ? HALL_SHARE * length : length;
+  const buildingDepth = isFront ? depth : width;
+  const wingDepth = ((1 - HALL_SHARE) * buildingDepth) / 2;
+  box(0, 13.2, -wingDepth / 2, wingLength, 12.6, wingDepth, materials.stone);
+}
+
+function addFacade({ materials: { stone, ivory, windows } }: Station, { length, box }: Wall): void {
+  for (const y of [10.5, 15.5]) {
+    box(0, y, 0.08, length - 2, 3.6, 0.14, windows);
+    for (const side of BOTH_SIDES) box(0, y + 0.9 * side, 0.22, length - 2, 0.16, 0.3, ivory);
+    for (const along of range(1 - length / 2, length / 2, 2.3)) box(along, y, 0.21, 0.24, 3.7, 0.28, ivory);
+  }
+  for (const y of [8.3, 13.2, 18.7]) box(0, y, 0.3, length + 1, 0.8, 1.2, ivory);
+  for (const along of range(3 - length / 2, length / 2, 7.6)) box(along, 4.2, -0.8, 1.25, 8.4, 1.8, stone);
+  box(0, 3.8, -4, 0.94 * length, 6, 0.18, windows);
 }
 
 function addHall({ shapes, materials, width, depth }: Station): void {

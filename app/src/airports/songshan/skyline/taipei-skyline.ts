@@ -37,9 +37,10 @@ export function* buildTaipeiSkylineInSlices(
     taipei101: null,
     taipei101Mall: null,
     scenario(name) {
-      for (const { snapshot, massing } of twins) {
-        massing.visible = name === 'planned';
-        snapshot.visible = !massing.visible;
+      const isPlanned = name === 'planned';
+      for (const { constructionSite, finishedTower } of twins) {
+        finishedTower.visible = isPlanned;
+        constructionSite.visible = !isPlanned;
       }
     },
     lighting(state) {
