@@ -35,15 +35,13 @@ export function box(
 }
 
 /**
- * Returns a mesh from a plan outline: flat at height `base`, or extruded upward from there by `depth`. The caller adds
- * it to the scene.
+ * Returns a mesh from a plan outline: flat at the height `base`, or a solid that rises from there by `height`. The
+ * caller adds it to the scene.
  */
-function polygon(points: Polyline, material: Material, depth = 0, base = 0): Mesh {
-  const isSolid = depth > 0;
-  const mesh = new Mesh(
-    isSolid ? extrudeOutline(points, depth, base) : buildPolygonGeometry([[points]], base),
-    material,
-  );
+function polygon(points: Polyline, material: Material, height = 0, base = 0): Mesh {
+  const isSolid = height > 0;
+  const geometry = isSolid ? extrudeOutline(points, height, base) : buildPolygonGeometry([[points]], base);
+  const mesh = new Mesh(geometry, material);
   mesh.castShadow = isSolid;
   mesh.receiveShadow = true;
   return mesh;

@@ -29,8 +29,9 @@ export function createDeckLine({ points, elevations }: DrapedLine): DeckLine {
       return [x - (dz / length) * aside, y + lift, z + (dx / length) * aside];
     },
     distanceAlong(target) {
-      const distances = points.map((point) => distance(point, target));
-      return path.distances[distances.indexOf(Math.min(...distances))];
+      const distancesToTarget = points.map((point) => distance(point, target));
+      const nearestIndex = distancesToTarget.indexOf(Math.min(...distancesToTarget));
+      return path.distances[nearestIndex];
     },
   };
 }

@@ -113,7 +113,8 @@ export function thinDrapedLine({ points, elevations }: DrapedLine, height: Basin
   for (const [i, point] of points.entries()) {
     const isEnd = i === 0 || i === points.length - 1;
     // On hills the segments stay short, because the ground beside the line has bumps that the line lacks.
-    if (isEnd || (isOnHill(point) && distance(lastKept, points[i + 1]) > ROAD_STEP_M)) {
+    const isNeededOnHill = !isEnd && isOnHill(point) && distance(lastKept, points[i + 1]) > ROAD_STEP_M;
+    if (isEnd || isNeededOnHill) {
       isKept[i] = 1;
       lastKept = point;
     }

@@ -79,10 +79,7 @@ export function* planMedianLampSitesInSlices(
   const byName = groupBy(arterials, ({ name }) => name);
   const sites = planDunhuaMedianLamps((byName.get(DUNHUA.name) ?? []).flatMap(listSegments), height);
 
-  const roadEndCounts = new Map<number, number>();
-  for (const key of streets.flatMap(endsOf).map(junctionKey)) roadEndCounts.set(key, (roadEndCounts.get(key) ?? 0) + 1);
-  const isNearJunction = (end: PlanPoint, place: PlanPoint) =>
-    (roadEndCounts.get(junctionKey(end)) ?? 0) > 2 && distance(end, place) < CLEAR_M.junction;
+  const isJunction = createJunctionTest(streets);
   const bridgeEnds = createProximity(CLEAR_M.bridgeEnd, openRoads.filter(({ bridge }) => bridge).flatMap(endsOf));
   const raisedTracks = tracks.flatMap(({ points }) => points).filter(([, y]) => y > RAISED_TRACK_M);
   const viaducts = createProximity(
@@ -107,7 +104,8 @@ export function* planMedianLampSitesInSlices(
     if (!oppositePoint && roadWidth < MIN_SINGLE_ROAD_WIDTH_M) return;
     const medianPoint = oppositePoint ? midpoint(roadPoint, oppositePoint) : roadPoint;
     if (!isInLitCity(...medianPoint) || bridgeEnds.isNear(...medianPoint)) return;
-    if (isNearJunction(from, roadPoint) || isNearJunction(to, roadPoint)) return;
+    const isNearJunction = [from, to].some((end) => isJunction(end) && distance(end, roadPoint) < CLEAR_M.junction);
+    if (isNearJunction) return;
 
     const medianToRoad = oppositePoint ? distance(roadPoint, oppositePoint) / 2 : 0;
     const kerb = offsetPoint(medianPoint, direction, 0, medianToRoad + roadWidth / 2 + 1);
@@ -127,6 +125,13 @@ export function* planMedianLampSitesInSlices(
     }
   }
   return sites;
+}
+
+/** A junction is a point where more than two roads end. */
+function createJunctionTest(streets: readonly RoadSegment[]): (point: PlanPoint) => boolean {
+  const roadEndCounts = new Map<number, number>();
+  for (const key of streets.flatMap(endsOf).map(junctionKey)) roadEndCounts.set(key, (roadEndCounts.get(key) ?? 0) + 1);
+  return (point) => (roadEndCounts.get(junctionKey(point)) ?? 0) > 2;
 }
 
 /** Returns the nearest point of the opposite carriageway, which has the same name and runs parallel. */
@@ -176,7 +181,9 @@ function findCarriagewaysAt(z: number, segments: readonly Segment[]): { x: numbe
   for (const { from, to, length } of segments) {
     const [north, south] = from[1] < to[1] ? [from, to] : [to, from];
     const [dx, dz] = [(south[0] - north[0]) / length, (south[1] - north[1]) / length];
-    if (dz < Math.abs(dx) || z < north[1] || z >= south[1]) continue;
+    const runsNorthSouth = dz >= Math.abs(dx);
+    const crossesLine = north[1] <= z && z < south[1];
+    if (!runsNorthSouth || !crossesLine) continue;
     const x = north[0] + ((z - north[1]) * dx) / dz;
     const isKnown = carriageways.some((known) => Math.abs(known.x - x) < DUNHUA.sameCarriagewayM);
     if (!isKnown) carriageways.push({ x, dx, dz });

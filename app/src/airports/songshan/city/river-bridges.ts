@@ -27,7 +27,7 @@ import { type RiverBridge, taipeiRiverBridges } from './tables';
 
 export type RiverBridges = {
   root: Group;
-  /** The decks that got railings here. */
+  /** The decks to which railings were added. */
   decks: RoadLine<RiverBridge>[];
   /** Sets the brightness of all lights, from 0 by day to 1 at night. */
   night(level: number): void;
@@ -122,9 +122,10 @@ export function* buildTaipeiRiverBridgesInSlices(
       );
     }
     const deck = createDeckLine(line);
-    const [near, farBank] = bridge.water.map(deck.distanceAlong).sort((one, other) => one - other);
-    const beyond = Math.max(MIN_BEYOND_BANKS_M, style === 'arch-m2' ? (LONG_ARCH_M - (farBank - near)) / 2 : 0);
-    const [start, end] = [Math.max(0, near - beyond), Math.min(deck.length, farBank + beyond)];
+    const [nearBank, farBank] = bridge.water.map(deck.distanceAlong).sort((one, other) => one - other);
+    const beyondBanks = style === 'arch-m2' ? (LONG_ARCH_M - (farBank - nearBank)) / 2 : 0;
+    const overhang = Math.max(MIN_BEYOND_BANKS_M, beyondBanks);
+    const [start, end] = [Math.max(0, nearBank - overhang), Math.min(deck.length, farBank + overhang)];
     const site: BridgeSite = {
       ...bridge,
       ...members,
@@ -132,7 +133,7 @@ export function* buildTaipeiRiverBridgesInSlices(
       materials,
       kind,
       deck,
-      banks: [near, farBank],
+      banks: [nearBank, farBank],
       start,
       end,
       edge: width / 2 - 0.25,
@@ -161,7 +162,21 @@ export function* buildTaipeiRiverBridgesInSlices(
     yield;
   }
   for (const mesh of shapes.finish()) mesh.castShadow = false;
+  const counts = {
+    bridges: taipeiRiverBridges.length,
+    streetLights: streetLights.length,
+    accentLights: accentLights.length,
+  };
+  return { root, decks, night: addLights(root, streetLights, accentLights, Object.values(materials)), counts };
+}
 
+/** Adds the lights of all bridges. Returns a function that sets their brightness and the glow of the materials. */
+function addLights(
+  root: Group,
+  streetLights: readonly SoftLightSource[],
+  accentLights: readonly SoftLightSource[],
+  materials: readonly MeshStandardMaterial[],
+): RiverBridges['night'] {
   const lights = [
     { points: createSoftLights(streetLights, STREET_LIGHT.look), brightness: STREET_LIGHT.look.brightness },
     { points: createSoftLights(accentLights, ACCENT_LOOK), brightness: ACCENT_LOOK.brightness },
@@ -170,22 +185,17 @@ export function* buildTaipeiRiverBridgesInSlices(
     points.userData.runtimeLighting = true;
     root.add(points);
   }
-  const glowing = Object.values(materials); // materials without an emissive colour stay dark at any intensity
 
   function setLightLevel(level: number): void {
     for (const { points, brightness } of lights) {
       points.visible = level > 0.01;
       points.material.uniforms.brightness.value = level * brightness;
     }
-    for (const material of glowing) material.emissiveIntensity = level * GLOW;
+    // Materials without an emissive colour stay dark at any intensity.
+    for (const material of materials) material.emissiveIntensity = level * GLOW;
   }
   setLightLevel(0);
-  const counts = {
-    bridges: taipeiRiverBridges.length,
-    streetLights: streetLights.length,
-    accentLights: accentLights.length,
-  };
-  return { root, decks, night: setLightLevel, counts };
+  return setLightLevel;
 }
 
 /**
@@ -211,9 +221,10 @@ function computeDeckLine(
   const line = resample(points, ROAD_STEP_M); // a deck of only two points would have none in the middle to raise
   const distances = distancesAlong(line);
   const length = distances[line.length - 1];
-  const lifts = distances.map(
-    (along) => RAMP_FOOT_Y + (deckY - RAMP_FOOT_Y) * smoothstep(0, kind.rampM, Math.min(along, length - along)),
-  );
+  const lifts = distances.map((along) => {
+    const distanceToEnd = Math.min(along, length - along);
+    return RAMP_FOOT_Y + (deckY - RAMP_FOOT_Y) * smoothstep(0, kind.rampM, distanceToEnd);
+  });
   return drapeLine(line, width, lifts, height);
 }
 

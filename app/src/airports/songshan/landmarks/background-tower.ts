@@ -141,9 +141,8 @@ function addSpire(builder: LandmarkShapeBuilder, { ring, top }: Tier): void {
 
 function addBalconies(builder: LandmarkShapeBuilder, ring: Ring): void {
   for (const { atShare } of wallsOf(ring, 17)) {
-    const slab = [atShare(0.12, 0, 1.8), atShare(0.88, 0, 1.8), atShare(0.88, 0, -0.35), atShare(0.12, 0, -0.35)].map(
-      ([x, , z]): PlanPoint => [x, z],
-    );
+    const corners = [atShare(0.12, 0, 1.8), atShare(0.88, 0, 1.8), atShare(0.88, 0, -0.35), atShare(0.12, 0, -0.35)];
+    const slab = corners.map(([x, , z]): PlanPoint => [x, z]);
     for (const y of range(5, 150, 8)) {
       builder.prism('concrete', slab, y, 0.62, [], DETAIL);
       builder.bar('greenTile', atShare(0.19, y + 1, 1.25), atShare(0.81, y + 1, 1.25), 0.55);
@@ -168,7 +167,7 @@ function addSigns(
 }
 
 const findMostDetailedGroundTier = (tiers: readonly Tier[]): Tier =>
-  bestOf(tiers, ({ bottom, ring }) => (bottom === 0 ? ring.length : 0));
+  bestOf(tiers, ({ bottom, ring: { length: cornerCount } }) => (bottom === 0 ? cornerCount : 0));
 
 /** Prefers long walls and walls near the front of the site, which is at +z. */
 const findLongFrontWall = (ring: Ring) =>

@@ -25,39 +25,36 @@ export function addCanopy(kit: ExitKit, canopy: Canopy): void {
 
 function addGlazing({ box, quad, addTube, glass, steel }: ExitKit, { centerX, length }: Canopy): void {
   const { footY, topY, slopeM, halfWidthM } = GLAZING;
-  const outward = Math.sign(centerX);
-  /** Returns the x where the glazing ends on this side, at the height `y`. */
-  const glazingEndAt = (side: number, y: number) =>
-    centerX + side * (length / 2 - (side === outward ? ((y - footY) / (topY - footY)) * slopeM : 0));
-  const corner = (side: number, y: number, z: number): Point => [glazingEndAt(side, y), y, z];
+  const slopingEnd = Math.sign(centerX);
+  /** Returns the x of the glazing's left end (−1) or right end (1), at the height `y`. */
+  const endX = (end: number, y: number) => {
+    const slopedBack = end === slopingEnd ? ((y - footY) / (topY - footY)) * slopeM : 0;
+    return centerX + end * (length / 2 - slopedBack);
+  };
+  const corner = (end: number, y: number, z: number): Point => [endX(end, y), y, z];
 
-  for (const side of BOTH_SIDES) {
-    const [z, frameZ] = [side * halfWidthM, side * 4.9];
+  function addLongWall(z: number, frameZ: number): void {
     quad(corner(-1, footY, z), corner(1, footY, z), corner(1, topY, z), corner(-1, topY, z), glass);
-    for (const x of rangeInclusive(glazingEndAt(-1, footY), glazingEndAt(1, footY), 3.5)) {
-      const top = footY + (topY - footY) * Math.min(1, Math.abs(x - glazingEndAt(outward, footY)) / slopeM);
-      if (top > 1.1) box(0.12, top - footY, 0.18, x, (top + footY) / 2, frameZ, steel);
+    for (const x of rangeInclusive(endX(-1, footY), endX(1, footY), 3.5)) {
+      const shareOfHeight = Math.min(1, Math.abs(x - endX(slopingEnd, footY)) / slopeM);
+      const postTop = footY + (topY - footY) * shareOfHeight;
+      if (postTop > 1.1) box(0.12, postTop - footY, 0.18, x, (postTop + footY) / 2, frameZ, steel);
     }
     for (const y of [1, 3.4, 5.8, 7.7]) {
-      box(
-        glazingEndAt(1, y) - glazingEndAt(-1, y),
-        0.12,
-        0.18,
-        (glazingEndAt(1, y) + glazingEndAt(-1, y)) / 2,
-        y,
-        frameZ,
-        steel,
-      );
+      const [left, right] = [endX(-1, y), endX(1, y)];
+      box(right - left, 0.12, 0.18, (right + left) / 2, y, frameZ, steel);
     }
+  }
+
+  function addEndWall(end: number): void {
     const [front, back] = [-halfWidthM, halfWidthM];
-    quad(
-      corner(side, footY, front),
-      corner(side, footY, back),
-      corner(side, topY, back),
-      corner(side, topY, front),
-      glass,
-    );
-    for (const barZ of [-4.85, 0, 4.85]) addTube(corner(side, footY, barZ), corner(side, topY, barZ), 0.07, steel);
+    quad(corner(end, footY, front), corner(end, footY, back), corner(end, topY, back), corner(end, topY, front), glass);
+    for (const barZ of [-4.85, 0, 4.85]) addTube(corner(end, footY, barZ), corner(end, topY, barZ), 0.07, steel);
+  }
+
+  for (const side of BOTH_SIDES) {
+    addLongWall(side * halfWidthM, side * 4.9);
+    addEndWall(side);
   }
 }
 

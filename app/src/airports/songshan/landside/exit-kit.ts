@@ -56,8 +56,11 @@ export function createExitKit(root: Group) {
   function addNameBoard(text: string, width: number, center: Point): void {
     addSign(text, new PlaneGeometry(width, 1.1), center, '#183d48', (pen, widthPx, heightPx) => {
       let size = Math.floor(0.68 * heightPx);
-      do pen.font = signFont(size--);
-      while (size > 0 && pen.measureText(text).width > MAX_NAME_PX);
+      pen.font = signFont(size);
+      while (size > 1 && pen.measureText(text).width > MAX_NAME_PX) {
+        size--;
+        pen.font = signFont(size);
+      }
       pen.fillStyle = '#ffffff';
       pen.fillText(text, widthPx / 2, heightPx / 2);
     });

@@ -116,27 +116,25 @@ function addFacade({ materials: { stone, ivory, windows } }: Station, { length, 
   box(0, 3.8, -4, 0.94 * length, 6, 0.18, windows);
 }
 
-function addHall({ shapes, materials, width, depth }: Station): void {
-  const [w, d] = [HALL_SHARE * width, HALL_SHARE * depth];
-  for (const { length, box } of wallsOfBlock(shapes, w, d)) {
+function addHall(station: Station): void {
+  const { shapes, materials, width, depth } = station;
+  for (const { length, box } of wallsOfBlock(shapes, HALL_SHARE * width, HALL_SHARE * depth)) {
     box(0, 13.8, 0.08, length, 19, 0.18, materials.stone);
     for (const y of [9, 12.4, 15.8, 19.2, 22.6]) {
       for (const along of range(2 - length / 2, length / 2, 3.4))
         box(along, y, -0.08, 2.3, 2.3, 0.08, materials.windows);
     }
   }
-  for (const [column, x] of range(-w / 2, w / 2, FLOOR_TILE_M).entries()) {
-    for (const [row, z] of range(-d / 2, d / 2, FLOOR_TILE_M).entries()) {
-      const [wide, deep] = [Math.min(FLOOR_TILE_M, w / 2 - x), Math.min(FLOOR_TILE_M, d / 2 - z)];
-      shapes.box(
-        wide,
-        0.04,
-        deep,
-        x + wide / 2,
-        0.27,
-        z + deep / 2,
-        (column + row) % 2 ? materials.darkTiles : materials.paleTiles,
-      );
+  addChequeredFloor(station);
+}
+
+function addChequeredFloor({ shapes, materials, width, depth }: Station): void {
+  const [right, front] = [(HALL_SHARE * width) / 2, (HALL_SHARE * depth) / 2];
+  for (const [column, x] of range(-right, right, FLOOR_TILE_M).entries()) {
+    for (const [row, z] of range(-front, front, FLOOR_TILE_M).entries()) {
+      const [tileWidth, tileDepth] = [Math.min(FLOOR_TILE_M, right - x), Math.min(FLOOR_TILE_M, front - z)];
+      const material = (column + row) % 2 === 1 ? materials.darkTiles : materials.paleTiles;
+      shapes.box(tileWidth, 0.04, tileDepth, x + tileWidth / 2, 0.27, z + tileDepth / 2, material);
     }
   }
 }

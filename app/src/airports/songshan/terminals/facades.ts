@@ -43,7 +43,8 @@ function addApronFacade(group: Object3D, edge: WallEdge, { base, height }: Wall,
   for (let bay = 0; bay < bays; bay++) {
     const [from, to] = [(bay + 0.055) * bayM, (bay + 0.94) * bayM];
     const pane = { length: to - from, along: (from + to) / 2 };
-    if (bay % 5 !== 4) addEdgeBox(group, edge, mats.glass, [0.3, 1.58], base + 2.52, 0.23, pane);
+    const hasLowerPane = bay % 5 !== 4;
+    if (hasLowerPane) addEdgeBox(group, edge, mats.glass, [0.3, 1.58], base + 2.52, 0.23, pane);
     if (bay > 0)
       addEdgeBox(group, edge, mats.white, [0.71, 3.17], base + 6.04, 0.35, { length: 0.28, along: bay * bayM });
   }

@@ -1,12 +1,11 @@
 import { MathUtils } from 'three';
-import { type PlanPoint, range } from '../../../../core/plan';
-import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import { edgesOf, type PlanPoint, range } from '../../../../core/plan';
+import { lerpPoint, type Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addEaves,
   BODY,
   chamferedRing,
-  closedRow,
   columnOfPoints,
   DETAIL,
   indices,
@@ -172,34 +171,35 @@ function addRoofs(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   const corners = indices(8)
     .map((k) => ((k + 0.5) * Math.PI) / 4)
     .map((angle): PlanPoint => [radius * Math.cos(angle), radius * Math.sin(angle)]);
-  const createOctagon = (scale: number, y: number, droop = 0) =>
+  const createOctagon = (scale: number, y: number, cornerRise = 0) =>
     wallsOf(scaleRing(corners, scale)).flatMap(({ atShare }) =>
-      range(0, 1, 1 / POINTS_PER_SIDE).map((t): Point => {
-        const [px, , pz] = atShare(t, 0);
-        return [px, y + droop * (2 * t - 1) ** 2, z + pz];
+      range(0, 1, 1 / POINTS_PER_SIDE).map((shareOfSide): Point => {
+        const [px, , pz] = atShare(shareOfSide, 0);
+        const nearnessToCorner = (2 * shareOfSide - 1) ** 2;
+        return [px, y + cornerRise * nearnessToCorner, z + pz];
       }),
     );
   for (const roof of ROOFS) {
-    const rows = roof.map(([scale, y, droop]) => createOctagon(scale, y, droop));
+    const rows = roof.map(([scale, y, cornerRise]) => createOctagon(scale, y, cornerRise));
     builder.loft('memorialTile', rows);
     builder.cap('memorialTile', rows.at(-1)!);
     addEaves(builder, rows[0], 0.85, 'memorialTrim', 'memorialTrim');
     for (const k of indices(8)) builder.rail('memorialTrim', columnOfPoints(rows, k * POINTS_PER_SIDE), 0.52);
   }
   builder.loft('white', [createOctagon(0.68, 43.8), createOctagon(0.68, 49.8)]);
-  for (const [scale, y] of [
-    [0.91, 37.75],
-    [0.74, 47.9],
-  ]) {
-    const course = createOctagon(scale, y, 1.5);
-    builder.loft('limestone', [raiseRow(course, -1.55), course]);
-    for (const [i, from] of course.entries()) {
-      for (const share of [0.25, 0.75]) {
-        const [px, py, pz] = from.map((value, axis) => MathUtils.lerp(value, closedRow(course)[i + 1][axis], share));
-        builder.block('memorialTrim', 0.8, 1.12, 0.8, px, py - 1.46, pz, DETAIL);
-      }
-    }
-  }
+  addBracketCourse(builder, createOctagon(0.91, 37.75, 1.5));
+  addBracketCourse(builder, createOctagon(0.74, 47.9, 1.5));
   builder.cylinder('gold', 1.9, 1.1, 0, 66.4, z, BODY, 1.2);
   builder.cylinder('gold', 1.1, 2.5, 0, 67.5, z, BODY, 0.12);
+}
+
+/** Adds a band of stone below a roof, with the brackets that carry the eaves. */
+function addBracketCourse(builder: LandmarkShapeBuilder, topEdge: Row): void {
+  builder.loft('limestone', [raiseRow(topEdge, -1.55), topEdge]);
+  for (const [from, to] of edgesOf(topEdge)) {
+    for (const share of [0.25, 0.75]) {
+      const [x, y, z] = lerpPoint(from, to, share);
+      builder.block('memorialTrim', 0.8, 1.12, 0.8, x, y - 1.46, z, DETAIL);
+    }
+  }
 }

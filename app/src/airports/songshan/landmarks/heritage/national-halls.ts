@@ -1,5 +1,5 @@
-import { Vector3 } from 'three';
 import { range } from '../../../../core/plan';
+import { lerpPoint, type Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addColonnade,
@@ -28,14 +28,24 @@ type Hall = {
    * Widths of the upper roof as shares of the building's width: where its hips or gables begin, halfway up, and at the
    * ridge.
    */
-  upperWidths: readonly [gableFoot: number, halfwayUp: number, ridge: number];
+  upperWidths: { gableFoot: number; halfwayUp: number; ridge: number };
   /** Surface of the upper roof's hips or gables. */
   ends: Surface;
 };
 
 /** The theatre has a hip roof, the concert hall a gable roof. */
-export const nationalTheater = palaceHall({ bodyM: 17, columns: 10, upperWidths: [0.56, 0.51, 0.44], ends: 'amber' });
-export const concertHall = palaceHall({ bodyM: 14, columns: 12, upperWidths: [0.69, 0.69, 0.69], ends: 'vermilion' });
+export const nationalTheater = palaceHall({
+  bodyM: 17,
+  columns: 10,
+  upperWidths: { gableFoot: 0.56, halfwayUp: 0.51, ridge: 0.44 },
+  ends: 'amber',
+});
+export const concertHall = palaceHall({
+  bodyM: 14,
+  columns: 12,
+  upperWidths: { gableFoot: 0.69, halfwayUp: 0.69, ridge: 0.69 },
+  ends: 'vermilion',
+});
 
 function palaceHall(hall: Hall): LandmarkModel {
   return (builder, frame) => {
@@ -63,8 +73,7 @@ function addRoofs(builder: LandmarkShapeBuilder, frame: FootprintFrame, hall: Ha
   const upperRoof = addUpperRoof(builder, frame, upperEaves, hall);
   for (const rows of [lowerRoof, upperRoof]) addRoofTrim(builder, rows);
 
-  const [, , ridgeShare] = hall.upperWidths;
-  const [halfRidge, ridgeY] = [0.5 * w * ridgeShare, upperEaves + 12];
+  const [halfRidge, ridgeY] = [0.5 * w * hall.upperWidths.ridge, upperEaves + 12];
   builder.block('gold', 2 * halfRidge, 0.75, 1.1, 0, ridgeY, 0);
   for (const end of BOTH_SIDES)
     builder.bar('gold', [end * halfRidge, ridgeY, 0], [end * (halfRidge + 2), ridgeY + 2, 0], 0.75, BODY);
@@ -98,7 +107,7 @@ function addUpperRoof(
   builder: LandmarkShapeBuilder,
   frame: FootprintFrame,
   eaves: number,
-  { upperWidths: [gableFoot, halfwayUp, ridge], ends }: Hall,
+  { upperWidths: { gableFoot, halfwayUp, ridge }, ends }: Hall,
 ): Row[] {
   const rows = [
     createRoofRow(frame, [0.9, 0.78], eaves, 2.1),
@@ -125,11 +134,14 @@ function addRoofTrim(builder: LandmarkShapeBuilder, rows: readonly Row[]): void 
   for (const side of [0, 2]) {
     const slope = rows.map((row) => selectRoofSide(row, side));
     for (const position of range(0.25, PER_SIDE, 0.25)) {
-      const [before, after] = [Math.floor(position), Math.ceil(position)];
-      const rib = slope.map((points) =>
-        new Vector3(...points[before]).lerp(new Vector3(...points[after]), position - before).toArray(),
-      );
+      const rib = slope.map((row) => pointAtPosition(row, position));
       builder.rail('gold', rib, 0.14);
     }
   }
+}
+
+/** Returns a point of a row by its position, which is counted in points: 2.5 lies halfway between points 2 and 3. */
+function pointAtPosition(row: Row, position: number): Point {
+  const before = Math.floor(position);
+  return lerpPoint(row[before], row[Math.ceil(position)], position - before);
 }

@@ -171,27 +171,21 @@ function addArcade(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
 }
 
 function addFrontWindows(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
-  const { length } = front;
-  const places = [-0.3, 0, 0.3].flatMap((group) => [-0.078, 0, 0.078].map((window) => group + window));
-  for (const place of places) {
-    const pane = wallSpan(front, place * length, 0.058 * length);
-    for (const [sill, height] of FRONT_WINDOWS) {
-      addPanel(
-        builder,
-        'postSash',
-        front,
-        wallSpan(front, place * length, 0.058 * length + 0.2),
-        [sill - 0.1, sill + height + 0.1],
-        0.16,
-      );
-      addPanel(builder, 'postGlass', front, pane, [sill, sill + height], 0.2);
-      addPost(builder, 'postSash', front, 0.5 + place, [sill, sill + height], 0.23, 0.08);
-      for (const up of [0.46, 0.78])
-        builder.rail(
-          'postSash',
-          pane.map((share) => front.atShare(share, sill + up * height, 0.23)),
-          0.08,
-        );
+  const paneWidth = 0.058 * front.length;
+  for (const groupShare of [-0.3, 0, 0.3]) {
+    for (const shareInGroup of [-0.078, 0, 0.078]) {
+      const share = groupShare + shareInGroup; // from the middle of the front, as a share of its length
+      const pane = wallSpan(front, share * front.length, paneWidth);
+      const sash = wallSpan(front, share * front.length, paneWidth + 0.2);
+      for (const [sill, height] of FRONT_WINDOWS) {
+        addPanel(builder, 'postSash', front, sash, [sill - 0.1, sill + height + 0.1], 0.16);
+        addPanel(builder, 'postGlass', front, pane, [sill, sill + height], 0.2);
+        addPost(builder, 'postSash', front, 0.5 + share, [sill, sill + height], 0.23, 0.08);
+        for (const barY of [sill + 0.46 * height, sill + 0.78 * height]) {
+          const [left, right] = pane.map((side) => front.atShare(side, barY, 0.23));
+          builder.bar('postSash', left, right, 0.08);
+        }
+      }
     }
   }
 }
@@ -212,19 +206,18 @@ function addColumns(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
 function addPediment(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
   const { length, point } = front;
   const [out, clockY] = [1.16, 19.69];
-  const [back, face] = [0, out].map((at) => [
-    point(-0.16 * length, 19.05, at),
-    point(0.16 * length, 19.05, at),
-    point(0, 20.65, at),
-  ]);
+  const createTriangle = (distanceFromWall: number) => [
+    point(-0.16 * length, 19.05, distanceFromWall),
+    point(0.16 * length, 19.05, distanceFromWall),
+    point(0, 20.65, distanceFromWall),
+  ];
+  const [back, face] = [createTriangle(0), createTriangle(out)];
   builder.loft('postTrim', [back, face]);
   builder.cap('postTrim', face);
   builder.cap('postTrim', back.toReversed());
   addDisc(builder, 'postSash', front, clockY, 0.67, out + 0.04);
   addDisc(builder, 'white', front, clockY, 0.55, out + 0.08);
-  for (const [aside, up] of [
-    [0.26, 0.16],
-    [-0.36, 0.27],
-  ])
-    builder.bar('postSash', point(0, clockY, out + 0.12), point(aside, clockY + up, out + 0.12), 0.06);
+  const clockCentre = point(0, clockY, out + 0.12);
+  const handTips = [point(0.26, clockY + 0.16, out + 0.12), point(-0.36, clockY + 0.27, out + 0.12)];
+  for (const tip of handTips) builder.bar('postSash', clockCentre, tip, 0.06);
 }

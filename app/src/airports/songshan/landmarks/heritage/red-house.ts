@@ -47,22 +47,20 @@ export const ximenRedHouse: LandmarkModel = (builder, frame, ringIndex, ringGrou
 
   const east = directionToFrame(frame, [1, 0]);
   const front = bestOf(faces, ({ normal }) => dot(normal, east));
-  const canopy = [
-    [3.32, 1.78],
-    [3.58, 0.18],
-  ].map(([y, out]) => [front.atShare(0.23, y, out), front.atShare(0.77, y, out)]);
-  builder.sheet('roofSteel', canopy);
-  builder.rail('postSash', canopy[0], 0.15);
+  const lineAlongFront = (y: number, out: number) => [front.atShare(0.23, y, out), front.atShare(0.77, y, out)];
+  const [canopyEdge, canopyTop] = [lineAlongFront(3.32, 1.78), lineAlongFront(3.58, 0.18)];
+  builder.sheet('roofSteel', [canopyEdge, canopyTop]);
+  builder.rail('postSash', canopyEdge, 0.15);
   addNameBoard(ringGroup, front, '紅 西門 樓', 0.5 * front.length, 0.9, 4.01, 0.38);
 };
 
 function addFace(builder: LandmarkShapeBuilder, face: EdgeFrame): void {
   const { length, point } = face;
   for (const side of BOTH_SIDES) {
-    const pilaster = 0.23 * side * length;
-    builder.bar('brick', point(pilaster, 0.3, 0.13), point(pilaster, 9.55, 0.13), 0.46);
+    const pilasterAlong = 0.23 * side * length;
+    builder.bar('brick', point(pilasterAlong, 0.3, 0.13), point(pilasterAlong, 9.55, 0.13), 0.46);
     for (const y of [3.44, 4.42, 5.97, 7.74, 8.74, 9.15])
-      builder.bar('postTrim', point(pilaster - 0.28, y, 0.29), point(pilaster + 0.28, y, 0.29), 0.2);
+      builder.bar('postTrim', point(pilasterAlong - 0.28, y, 0.29), point(pilasterAlong + 0.28, y, 0.29), 0.2);
     const along = 0.37 * side * length;
     addSashWindow(builder, face, { along, y: 0.48, width: 0.19 * length, height: 2.83, archRise: 0.38 });
     addSashWindow(builder, face, { along, y: 4.55, width: 0.2 * length, height: 3.03 });
@@ -74,9 +72,8 @@ function addFace(builder: LandmarkShapeBuilder, face: EdgeFrame): void {
 
 function addGable(builder: LandmarkShapeBuilder, face: EdgeFrame): void {
   const width = 0.58 * face.length;
-  const [back, front] = [-1.55, 0.09].map((out) =>
-    GABLE.map(([share, y]) => face.point(share * width, y, out)).reverse(),
-  );
+  const outlineAt = (out: number) => GABLE.map(([share, y]) => face.point(share * width, y, out)).reverse();
+  const [back, front] = [outlineAt(-1.55), outlineAt(0.09)];
   builder.loft('brick', [back, front]);
   builder.cap('brick', front);
   builder.cap('brick', back.toReversed());

@@ -61,13 +61,17 @@ const nearnessToEntrance = (x: number, z: number): number =>
 function addRoof(builder: LandmarkShapeBuilder, size: number): void {
   const square = unitSquareRing(32);
   const rows = ROOF.map(([scaleX, scaleZ, y]) => {
-    const bendShare = scaleZ; // the roof is bent fully at the eaves, and hardly at the ridge
+    const nearnessToEaves = scaleZ; // from 1 down to almost 0 at the ridge
     return square.map(([x, z]): Point => {
       const [atCorner, atEntrance] = [nearnessToCorner(x, z), nearnessToEntrance(x, z)];
       const rise = CORNER.riseM * atCorner + ENTRANCE.riseM * atEntrance;
-      const outwardX = CORNER.outwardX * bendShare * atCorner;
+      const outwardX = CORNER.outwardX * nearnessToEaves * atCorner;
       const outwardZ = CORNER.outwardZ * atCorner + ENTRANCE.outwardZ * atEntrance;
-      return [(size / 2) * x * (scaleX + outwardX), y + bendShare * rise, (size / 2) * z * scaleZ * (1 + outwardZ)];
+      return [
+        (size / 2) * x * (scaleX + outwardX),
+        y + nearnessToEaves * rise,
+        (size / 2) * z * scaleZ * (1 + outwardZ),
+      ];
     });
   });
   builder.loft('amber', rows);

@@ -178,8 +178,8 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     for (const mesh of detailShapes.finish()) mesh.castShadow = false;
     if (details.children.length === 0) return;
     const hiddenLevel = new Group();
-    // An LOD level that is visible at first stays so a little below its distance. The details would then be missing in
-    // the first frame, although the camera is near enough.
+    // three.js hides a visible level only when the camera comes 10 % nearer than its distance. If this level began
+    // visible, the details would be missing in the first frame.
     hiddenLevel.visible = false;
     parent.add(new LOD().addLevel(details, 0).addLevel(hiddenLevel, detailsVisibleWithinM, LOD_HYSTERESIS));
   }

@@ -50,11 +50,11 @@ function addWing(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: Fo
   for (const k of indices(10))
     addWindowBand(builder, ring, 8.4 + 3.35 * k, 1.95, { bay: 3.5, opening: 0.7, glass: 'darkGlass' });
   for (const y of [7.1, 41.9]) builder.prism('limestone', scaleRing(ring, 1.004), y, 0.37, [], DETAIL);
-  const door = 0.465 * d;
-  builder.block('darkGlass', 0.36 * w, 6, 1.7, 0, 0.75, door);
-  builder.block('warmWhite', 0.43 * w, 1.05, 4.3, 0, 6.25, door + 1.3);
+  const doorZ = 0.465 * d;
+  builder.block('darkGlass', 0.36 * w, 6, 1.7, 0, 0.75, doorZ);
+  builder.block('warmWhite', 0.43 * w, 1.05, 4.3, 0, 6.25, doorZ + 1.3); // its canopy
   for (const k of rangeInclusive(-2, 2, 1))
-    builder.block('limestone', 0.64, 5.55, 0.65, 0.085 * k * w, 0.78, door + 0.9, DETAIL);
+    builder.block('limestone', 0.64, 5.55, 0.65, 0.085 * k * w, 0.78, doorZ + 0.9, DETAIL);
 }
 
 export const cityCouncil: LandmarkModel = (builder, { ring, width: w, depth: d }) => {

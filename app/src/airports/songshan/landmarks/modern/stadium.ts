@@ -46,27 +46,26 @@ export const taipeiStadium: LandmarkModel = (builder, { ring, width }) => {
 
 function addTrack(builder: LandmarkShapeBuilder): void {
   const { innerM, outerM, laneM, y, paintY } = TRACK;
+  const longStraight = { length: 103, z: 2.7 }; // on the −x side; it continues beyond the bends of the track
   builder.loft('track', [ringAtHeight(trackOutline(outerM), y), ringAtHeight(trackOutline(innerM), y)]);
-  builder.block('track', 10.5, 0.045, 103, -41.6, y - 0.05, 2.7);
+  builder.block('track', 10.5, 0.045, longStraight.length, -41.6, y - 0.05, longStraight.z);
   for (const radius of indices(TRACK.lines).map((k) => innerM + k * laneM)) {
-    builder.loft(
-      'white',
-      [ringAtHeight(trackOutline(radius + 0.031), paintY), ringAtHeight(trackOutline(radius - 0.031), paintY)],
-      DETAIL,
-    );
-    builder.block('white', 0.056, 0.01, 103, -radius, paintY, 2.7, DETAIL);
+    const [outerEdge, innerEdge] = [radius + 0.031, radius - 0.031];
+    const lineEdges = [outerEdge, innerEdge].map((edge) => ringAtHeight(trackOutline(edge), paintY));
+    builder.loft('white', lineEdges, DETAIL);
+    builder.block('white', 0.056, 0.01, longStraight.length, -radius, paintY, longStraight.z, DETAIL);
   }
   for (const z of [-38, -25, 40]) builder.block('white', 9.76, 0.01, 0.1, -innerM - 4.88, paintY, z, DETAIL);
 }
 
 function addPitch(builder: LandmarkShapeBuilder): void {
   builder.prism('turf', trackOutline(TRACK.innerM), 0.14, 0.04);
-  const addPitchLine = (outline: (width: number, depth: number) => Ring, width: number, depth: number, z = 0) =>
-    builder.loft(
-      'white',
-      [0.1, -0.1].map((wider) => ringAtHeight(shiftRing(outline(width + wider, depth + wider), 0, z), 0.2)),
-      DETAIL,
-    );
+  type CreateOutline = (width: number, depth: number) => Ring;
+  const addPitchLine = (createOutline: CreateOutline, width: number, depth: number, z = 0) => {
+    const edgeOfLine = (wider: number) =>
+      ringAtHeight(shiftRing(createOutline(width + wider, depth + wider), 0, z), 0.2);
+    builder.loft('white', [edgeOfLine(0.1), edgeOfLine(-0.1)], DETAIL);
+  };
   addPitchLine(rectRing, 68, 105);
   addPitchLine(ellipseRing, 18.4, 18.4);
   for (const end of BOTH_SIDES) addPitchLine(rectRing, 40.3, 16.5, 44.25 * end);
