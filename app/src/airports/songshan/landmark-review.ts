@@ -88,10 +88,11 @@ export function addCityLandmarkFeatures(
     const bounds = visibleBounds(object);
     if (bounds.isEmpty()) return [];
 
+    const isMall = object === taipei101Mall;
     let id = `TAIPEI-LANDMARK-${landmarkId ?? key}`;
     if (label === '台北101') id = 'TAIPEI101';
-    if (object === taipei101Mall) id = 'TAIPEI101-MALL';
-    else selectables.push(object);
+    if (isMall) id = 'TAIPEI101-MALL';
+    if (!isMall) selectables.push(object); // the mall is a part of its tower, which is selectable
     object.userData.featureId = id;
     features.set(id, object);
 
@@ -117,7 +118,7 @@ export function addCityLandmarkFeatures(
         focus_height: middle.y,
         focus_distance: Math.max(40, 1.5 * Math.max(size.x, size.z), 1.65 * size.y),
         height_status: 'visual-estimate',
-        ...(object === taipei101Mall && { focus_direction: MALL_DIRECTION }),
+        ...(isMall && { focus_direction: MALL_DIRECTION }),
         ...(architecture && { architecture }),
         accuracy: '依公開圖資與照片重建外觀，部分尺寸為估計。',
       },

@@ -68,7 +68,10 @@ export function* buildHillGeometryInSlices(
     yield* addGridInSlices(fine, heights, (x, z, _, vertex) => {
       const behind = vertex + fine.columns;
       const isAtMouth = z === frontZ && x >= holeLeft && x < holeRight;
-      if (!isAtMouth) return void addQuad(vertex, vertex + 1, behind, behind + 1);
+      if (!isAtMouth) {
+        addQuad(vertex, vertex + 1, behind, behind + 1);
+        return;
+      }
       // The headwall stands above the tunnel's mouth, and the hill continues from its top.
       const right = x + fine.step;
       const [topLeft, topRight] = [x, right].map((edge) => addVertex(edge, heightWithoutCuttings(edge, z) + MESH_Y, z));

@@ -97,6 +97,7 @@ function addRoad(graphs: Map<string, Graph>, segmentEndCounts: Map<number, numbe
 }
 
 const endIndexAt = (edge: Edge, node: Node) => (edge.ends[0] === node ? 0 : 1);
+const otherEnd = (edge: Edge, node: Node) => edge.ends[1 - endIndexAt(edge, node)];
 
 /**
  * Pairs the edges of a node that form one street, the straightest pair first. At a junction no street turns by more
@@ -105,7 +106,7 @@ const endIndexAt = (edge: Edge, node: Node) => (edge.ends[0] === node ? 0 : 1);
 function pairEdges(node: Node): void {
   const isJunction = node.edges.length > 2;
   let unpaired = node.edges.map((edge): EdgeFromNode => {
-    const far = edge.ends[1 - endIndexAt(edge, node)].point;
+    const far = otherEnd(edge, node).point;
     const length = distance(node.point, far);
     return { edge, x: (far[0] - node.point[0]) / length, z: (far[1] - node.point[1]) / length };
   });
@@ -142,10 +143,12 @@ function* walkStreets(edges: readonly Edge[]): Generator<PlanPoint[]> {
   function followStreet(first: Edge, start: Node): PlanPoint[] {
     const chain = [start.point];
     let node = start;
-    for (let edge: Edge | undefined = first; edge && !edge.used; edge = edge.continuations[endIndexAt(edge, node)]) {
+    let edge: Edge | undefined = first;
+    while (edge && !edge.used) {
       edge.used = true;
-      node = edge.ends[1 - endIndexAt(edge, node)];
+      node = otherEnd(edge, node);
       chain.push(node.point);
+      edge = edge.continuations[endIndexAt(edge, node)];
     }
     return chain;
   }

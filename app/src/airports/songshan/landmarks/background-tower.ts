@@ -77,8 +77,9 @@ export function buildBackgroundTower(
     }),
   );
   const isTall = tiers.some(({ top }) => top >= MIN_TALL_M);
-  const family = id.replace(/^(cinema-|yihwa-).*/, '$1');
-  const style = { ...(isTall ? TALL_TOWER : LOW_TOWER), ...SPECIAL_STYLES[family] };
+  const sharedPrefix = ['cinema-', 'yihwa-'].find((prefix) => id.startsWith(prefix));
+  const usualStyle = isTall ? TALL_TOWER : LOW_TOWER;
+  const style = { ...usualStyle, ...SPECIAL_STYLES[sharedPrefix ?? id] };
   for (const tier of tiers) {
     builder.prism(
       id === 'marriott' ? 'curtainLight' : material,
@@ -96,7 +97,7 @@ export function buildBackgroundTower(
       bestOf(tiers, ({ top }) => top),
     );
   if (id === 'huaku') addBalconies(builder, tiers[0].ring);
-  if (family === 'cinema-') addSigns(builder, tiers, ['curtainBlue', 'roseTrim', 'amber'], 0.15, [9.1, 16]);
+  if (sharedPrefix === 'cinema-') addSigns(builder, tiers, ['curtainBlue', 'roseTrim', 'amber'], 0.15, [9.1, 16]);
   if (id === 'xinyi-a9' || id === 'att-4-fun') addSigns(builder, tiers, ['darkGlass'], 0.49, [12, 21]);
   if (id === 'far-eastern-a13') for (const tier of tiers) addGlazedBase(builder, tier);
   if (walkway) addWalkway(builder, ringToFrame(frame, walkway));

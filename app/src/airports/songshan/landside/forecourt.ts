@@ -76,7 +76,8 @@ export function* buildSongshanForecourtInSlices(roads: Object3D, forecourt: Fore
   const heads = shapes.finish().find(({ material }) => material === ground.lampHead);
   if (heads) {
     heads.userData.runtimeLighting = true;
-    heads.castShadow = heads.visible = false;
+    heads.castShadow = false;
+    heads.visible = false;
   }
   return {
     root,

@@ -39,9 +39,11 @@ export function* buildTaipei101MallInSlices(
   for (const { points, base, top } of parts) {
     const frame = fitFootprintFrame(counterClockwise(points), [1, 0]);
     const builder = kit.start(addFrameGroup(root, frame, ground + base));
-    if (base > 0) addGlassBlock(builder, frame, top - base);
-    else addStoneBlock(builder, frame, top - base);
-    if (base <= 0 && top === MAIN_BLOCK_TOP_M) addRoofGlass(builder, frame, top - base);
+    const height = top - base;
+    const standsOnGround = base <= 0;
+    if (standsOnGround) addStoneBlock(builder, frame, height);
+    else addGlassBlock(builder, frame, height);
+    if (standsOnGround && top === MAIN_BLOCK_TOP_M) addRoofGlass(builder, frame, height);
     builder.flush(DETAIL_DISTANCE_M);
     yield;
   }

@@ -74,7 +74,7 @@ export function* buildTaipeiSkylineInSlices(
             setLighting(light.decorative ?? 0);
             // The lights stay in the scene all night, after eleven with zero intensity: if their number changed,
             // three.js would recompile every material.
-            floodlights.visible ||= light.night ?? false;
+            if (light.night) floodlights.visible = true;
             plaza.lighting(light); // the plaza's lamps stay on after the floodlights go out
           },
         });

@@ -130,10 +130,10 @@ const frontOf = ({ z, depth }: MemorialHall): number => z + depth / 2;
 /** Adds the hall with its arched gate. The front wall stands 2.4 m before the solid body. */
 function addHallBody(builder: LandmarkShapeBuilder, hall: MemorialHall, gateWidth: number): void {
   const { width, depth, z } = hall;
-  const [height, frontWallM] = [HALL_TOP_M - PLATFORM_M, 2.4];
+  const [height, frontWallM, gateHeight] = [HALL_TOP_M - PLATFORM_M, 2.4, 16];
   const front = frontOf(hall);
   builder.block('white', width, height, depth - frontWallM, 0, PLATFORM_M, z - frontWallM / 2);
-  builder.arch('white', width, height, frontWallM, 0, PLATFORM_M, front - frontWallM / 2, gateWidth, 16, BODY);
+  builder.arch('white', width, height, frontWallM, 0, PLATFORM_M, front - frontWallM / 2, gateWidth, gateHeight, BODY);
   builder.block('shade', gateWidth, 16.1, 0.18, 0, PLATFORM_M, front - 2.25); // the dark interior
 }
 

@@ -192,7 +192,8 @@ function addFrontWindows(builder: LandmarkShapeBuilder, front: EdgeFrame): void 
 
 function addColumns(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
   const { length, point } = front;
-  for (const along of [-0.46, -0.15, 0.15, 0.46].flatMap((pair) => [pair * length - 0.38, pair * length + 0.38])) {
+  const middlesOfPairs = [-0.46, -0.15, 0.15, 0.46].map((share) => share * length);
+  for (const along of middlesOfPairs.flatMap((middle) => [middle - 0.38, middle + 0.38])) {
     for (const { foot, top, radius } of COLUMN_TIERS) {
       builder.cylinder('postTrim', 1.25 * radius, 0.3, ...point(along, foot, 0.4));
       builder.cylinder('postTrim', radius, top - foot, ...point(along, foot, 0.4), BODY, 0.88 * radius);
