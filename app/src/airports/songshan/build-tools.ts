@@ -87,7 +87,7 @@ const isHiddenOnItsOwn = ({ userData }: Object3D) =>
 
 /**
  * Merges the meshes below an object into one for each of the airport's shared materials, in the object's own
- * coordinates. Parts that are hidden on their own get merged meshes of their own.
+ * coordinates. Parts of boarding bridges that are hidden on their own are merged on their own.
  */
 export function mergeMeshesBySharedMaterial(object: Object3D, mats: SongshanMaterials): void {
   const meshesByMaterial = new Map<unknown, Mesh[]>(Object.values(mats).map((material) => [material, []]));

@@ -11,8 +11,8 @@ export type WallEdge = {
 };
 
 /**
- * Returns the sides of an outline. Their normals point outward, but inward if `isClockwise` is wrong. An outline is
- * clockwise if its signed area is negative.
+ * Returns the sides of an outline, with normals that point outward. `isClockwise` must be true for an outline with a
+ * negative signed area.
  */
 export function wallEdges(outline: Polyline, isClockwise = false): WallEdge[] {
   const outwardSign = isClockwise ? -1 : 1;

@@ -58,22 +58,21 @@ export function listLandmarks(
   { root, taipei101Mall }: Skyline,
   features: SceneModel['features'],
 ): LandmarkReviewEntry[] {
-  return [
-    ...[...buildings].map(([id, object]) => ({
-      object,
-      label: object.name,
-      status: object.userData.status,
-      ...(SITE_DIRECTIONS[id] && { direction: SITE_DIRECTIONS[id] }),
-    })),
-    ...(taipei101Mall ? [{ object: taipei101Mall, label: '台北101購物中心' }] : []),
-    ...root.children
-      .filter(({ name }) => name in SKYLINE_NAMES)
-      .map((object) => ({ object, ...SKYLINE_NAMES[object.name] })),
-    ...AIRPORT_SIGHTS.filter(({ id }) => features.has(id)).map(({ id, ...sight }) => ({
-      object: features.get(id)!,
-      ...sight,
-    })),
-  ];
+  const sites = [...buildings].map(([id, object]) => ({
+    object,
+    label: object.name,
+    status: object.userData.status,
+    ...(SITE_DIRECTIONS[id] && { direction: SITE_DIRECTIONS[id] }),
+  }));
+  const mall = taipei101Mall ? [{ object: taipei101Mall, label: '台北101購物中心' }] : [];
+  const towers = root.children
+    .filter(({ name }) => name in SKYLINE_NAMES)
+    .map((object) => ({ object, ...SKYLINE_NAMES[object.name] }));
+  const airportSights = AIRPORT_SIGHTS.filter(({ id }) => features.has(id)).map(({ id, ...sight }) => ({
+    object: features.get(id)!,
+    ...sight,
+  }));
+  return [...sites, ...mall, ...towers, ...airportSights];
 }
 
 /** Makes the landmarks features of the scene, so that the user can search for and select them. */

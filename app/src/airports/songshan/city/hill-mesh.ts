@@ -56,7 +56,7 @@ export function* buildHillGeometryInSlices(
 
   const { columns, step } = grid;
   const isCut = (x: number, z: number) =>
-    cuttings.some(({ box }) => x > box[0] && x < box[1] && z > box[2] && z < box[3]);
+    cuttings.some(({ box: [minX, maxX, minZ, maxZ] }) => x > minX && x < maxX && z > minZ && z < maxZ);
   yield* addGridInSlices(grid, values, (x, z, i, vertex) => {
     const maxHeight = Math.max(values[i], values[i + 1], values[i + columns], values[i + columns + 1]);
     if (maxHeight <= FLAT_M || isCut(x + step / 2, z + step / 2)) return;

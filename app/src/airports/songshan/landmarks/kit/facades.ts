@@ -27,8 +27,8 @@ export function addPanel(
 }
 
 /**
- * Returns the part of a wall that something covers, as shares of the wall's length. The thing is `width` metres wide,
- * and its middle is `along` metres from the wall's middle.
+ * Returns the two sides of a panel on a wall, as shares of the wall's length. The panel is `width` metres wide, and its
+ * middle is `along` metres from the wall's middle.
  */
 export const wallSpan = ({ length }: EdgeFrame, along: number, width: number): Span => [
   0.5 + (along - width / 2) / length,
