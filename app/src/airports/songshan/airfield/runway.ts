@@ -49,10 +49,8 @@ export function planRunwayLights({ points = [] }: SceneFeature, height: GroundHe
       (distanceToEnd < CENTRE.alternatingWithinM && Math.floor(distanceToEnd / CENTRE.spacingM) % 2 === 1);
     addLight(along, 0, isRed ? COLOURS.red : COLOURS.white);
   }
-  const [forward, backward]: Point[] = [
-    [ux, 0, uz],
-    [-ux, 0, -uz],
-  ];
+  const forward: Point = [ux, 0, uz];
+  const backward: Point = [-ux, 0, -uz];
   const runwayEnds = [
     { alongRunway: 0, outward: backward, inward: forward },
     { alongRunway: length, outward: forward, inward: backward },

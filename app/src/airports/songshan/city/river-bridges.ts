@@ -123,8 +123,8 @@ export function* buildTaipeiRiverBridgesInSlices(
     }
     const deck = createDeckLine(line);
     const [nearBank, farBank] = bridge.water.map(deck.distanceAlong).sort((one, other) => one - other);
-    const beyondBanks = style === 'arch-m2' ? (LONG_ARCH_M - (farBank - nearBank)) / 2 : 0;
-    const overhang = Math.max(MIN_BEYOND_BANKS_M, beyondBanks);
+    const overhangOfArch = style === 'arch-m2' ? (LONG_ARCH_M - (farBank - nearBank)) / 2 : 0;
+    const overhang = Math.max(MIN_BEYOND_BANKS_M, overhangOfArch);
     const [start, end] = [Math.max(0, nearBank - overhang), Math.min(deck.length, farBank + overhang)];
     const site: BridgeSite = {
       ...bridge,
@@ -162,12 +162,13 @@ export function* buildTaipeiRiverBridgesInSlices(
     yield;
   }
   for (const mesh of shapes.finish()) mesh.castShadow = false;
+  const setLightLevel = addLights(root, streetLights, accentLights, Object.values(materials));
   const counts = {
     bridges: taipeiRiverBridges.length,
     streetLights: streetLights.length,
     accentLights: accentLights.length,
   };
-  return { root, decks, night: addLights(root, streetLights, accentLights, Object.values(materials)), counts };
+  return { root, decks, night: setLightLevel, counts };
 }
 
 /** Adds the lights of all bridges. Returns a function that sets their brightness and the glow of the materials. */

@@ -73,10 +73,8 @@ function addRoof(kit: ExitKit, { centerX, length }: Canopy): void {
     box(0.55, 7.9, 0.6, centerX + side * (half - 0.4), 4.6, -4.9, white); // a column
     box(length + 1, 0.7, 0.55, centerX, 7.7, side * 4.8, white); // a beam
     for (const x of range(centerX - half + 1, centerX + half, 1.4)) addHoleInBeam(kit, x, side);
-    const [braceFoot, braceTop]: Point[] = [
-      [centerX + side * (half + 1.5), 0.9, -7],
-      [centerX + side * (half - 0.3), 7.6, -4.9],
-    ];
+    const braceFoot: Point = [centerX + side * (half + 1.5), 0.9, -7];
+    const braceTop: Point = [centerX + side * (half - 0.3), 7.6, -4.9];
     addTube(braceFoot, braceTop, 0.15, white);
   }
 }

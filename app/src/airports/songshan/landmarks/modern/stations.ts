@@ -13,23 +13,13 @@ import {
 
 /** The blocks above the podium. Their plan is given in shares of the site's width and depth. */
 const WANHUA_BLOCKS = [
-  {
-    baseM: 12,
-    topM: 64,
-    plan: { width: 0.86, depth: 0.84, x: 0.018 },
-    walls: 'stone',
-    cap: 'limestone',
-    windows: { rows: 13, count: 14 },
-  },
-  {
-    baseM: 16,
-    topM: 98,
-    plan: { width: 0.64, depth: 0.76, x: -0.1 },
-    walls: 'white',
-    cap: 'darkStone',
-    windows: { rows: 24, count: 12 },
-  },
+  { baseM: 12, topM: 64, plan: { width: 0.86, depth: 0.84, x: 0.018 }, walls: 'stone', cap: 'limestone' },
+  { baseM: 16, topM: 98, plan: { width: 0.64, depth: 0.76, x: -0.1 }, walls: 'white', cap: 'darkStone' },
 ] as const;
+const WANHUA_WINDOWS = [
+  { rows: 13, count: 14 },
+  { rows: 24, count: 12 },
+];
 /** Scale and height of the dome's cross-sections. */
 const HALL_DOME = [
   [1, 5.05],
@@ -41,7 +31,9 @@ const HALL_DOME = [
 const STATION_ROOF_M = 13.8;
 
 export const wanhuaStation: LandmarkModel = (builder, { ring, width: w, depth: d }, ringIndex) => {
-  const { baseM, topM, plan, walls, cap, windows } = WANHUA_BLOCKS[Math.min(ringIndex, 1)];
+  const blockIndex = Math.min(ringIndex, 1);
+  const { baseM, topM, plan, walls, cap } = WANHUA_BLOCKS[blockIndex];
+  const windows = WANHUA_WINDOWS[blockIndex];
   const [width, depth] = [plan.width * w, plan.depth * d];
   const [x, z] = [plan.x * w, -0.02 * d];
   builder.prism('limestone', ring, 0, baseM);
