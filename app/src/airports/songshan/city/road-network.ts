@@ -87,7 +87,8 @@ function addRoad(graphs: Map<string, Graph>, segmentEndCounts: Map<number, numbe
   points.forEach((point, i) => {
     const key = roadPointKey(point);
     const isEndOfRoad = i === 0 || i === points.length - 1;
-    segmentEndCounts.set(key, (segmentEndCounts.get(key) ?? 0) + (isEndOfRoad ? 1 : 2));
+    const segmentsAtPoint = isEndOfRoad ? 1 : 2;
+    segmentEndCounts.set(key, (segmentEndCounts.get(key) ?? 0) + segmentsAtPoint);
     if (i === 0 || distance(points[i - 1], point) < SAME_POINT_M) return;
     const edge: Edge = { ends: [nodeAt(points[i - 1]), nodeAt(point)], continuations: [], used: false };
     if (edge.ends[0] === edge.ends[1]) return;

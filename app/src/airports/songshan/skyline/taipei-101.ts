@@ -107,12 +107,12 @@ function addEdgeLighting(parent: Object3D, { outline, parts, pinnacle, ground }:
   }
   const addTierCornerStrut = (from: Point, to: Point) => shapes.strut(from, to, 0.22, materials.corners, 4);
 
+  const pointsPerStrut = Math.max(1, Math.floor(outline.length / 4)); // for a strut at each corner
   for (const base of TIER_BASES) {
     const band = base + TIER.heightM - TIER.bandM / 2;
     addEdgeRing(outline, band, 1.025, tierEdges);
     const [feet, heads] = [scaledRingAt(outline, base, 0.875), scaledRingAt(outline, band, 1.025)];
-    for (const i of range(0, outline.length, Math.max(1, Math.floor(outline.length / 4))))
-      addTierCornerStrut(feet[i], heads[i]);
+    for (const i of range(0, outline.length, pointsPerStrut)) addTierCornerStrut(feet[i], heads[i]);
   }
   for (const { points, base, top } of parts) {
     if (base >= CROWN.fromM && top < CROWN.toM) addEdgeRing(points, top - 0.7, 1.008, crownEdges);

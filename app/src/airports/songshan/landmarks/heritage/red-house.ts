@@ -112,7 +112,8 @@ function splitAtInnerCorners(ring: Ring): Ring[] {
   const walls = wallsOf(ring);
   const innerCorners = indices(ring.length).filter((i) => {
     const [before, after] = [walls.at(i - 1)!.normal, walls[i].normal];
-    return before[0] * after[1] - before[1] * after[0] < -0.5;
+    const sineOfTurn = before[0] * after[1] - before[1] * after[0];
+    return sineOfTurn < -0.5;
   });
   const ringTwice = [...ring, ...ring]; // because the last part continues beyond the end of the ring
   return innerCorners.map((start, k) => {

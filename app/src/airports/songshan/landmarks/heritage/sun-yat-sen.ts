@@ -45,7 +45,8 @@ export const sunYatSen: LandmarkModel = (builder, { ring, width, depth }) => {
     builder.cylinder('concrete', 0.88, height, x * half, FLOOR_M, z * half, BODY);
   for (const k of indices(14)) {
     const along = (2 * k) / 13 - 1;
-    addColumn(along, 1, Math.abs(along) < 0.3 ? 22.58 : 14.73);
+    const isAtEntrance = Math.abs(along) < 0.3;
+    addColumn(along, 1, isAtEntrance ? 22.58 : 14.73);
     addColumn(along, -1, 14.73);
     if (k > 0 && k < 13) for (const side of BOTH_SIDES) addColumn(side, along, 15.18);
   }
