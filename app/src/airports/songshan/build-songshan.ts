@@ -96,12 +96,13 @@ export function* buildSongshanInSlices(
   look.addGroundDetail(forecourtModel.materials.road, 'paving');
   look.addGroundDetail(forecourtModel.materials.white, 'paint');
   yield;
-  const hasCivicSquare = landmarkSites.some(({ id }) => id === 'civic-square');
-  const lawns = (data.city_parks ?? []).filter(({ id }) => !hasCivicSquare || String(id) !== CIVIC_SQUARE_PARK_ID);
+  const replacesPark = landmarkSites.some(({ id }) => id === 'civic-square');
+  const { city_parks: mappedParks = [] } = data;
+  const parksToBuild = replacesPark ? mappedParks.filter(({ id }) => String(id) !== CIVIC_SQUARE_PARK_ID) : mappedParks;
   const landmarkRings = landmarkSites.flatMap(({ rings }) => rings);
   const parks = yield* buildCityParksAndPathsInSlices(
     groups.terrain,
-    { ...data, city_parks: lawns },
+    { ...data, city_parks: parksToBuild },
     height,
     look.addGroundDetail,
     landmarkRings,

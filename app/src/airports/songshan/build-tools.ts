@@ -35,15 +35,13 @@ export function box(
 }
 
 /**
- * Returns a mesh from a plan outline: flat at height `base`, or extruded upward from there by `depth`. The caller adds
- * it to the scene.
+ * Returns a mesh from a plan outline: flat at the height `base`, or a solid that rises from there by `height`. The
+ * caller adds it to the scene.
  */
-function polygon(points: Polyline, material: Material, depth = 0, base = 0): Mesh {
-  const isSolid = depth > 0;
-  const mesh = new Mesh(
-    isSolid ? extrudeOutline(points, depth, base) : buildPolygonGeometry([[points]], base),
-    material,
-  );
+function polygon(points: Polyline, material: Material, height = 0, base = 0): Mesh {
+  const isSolid = height > 0;
+  const geometry = isSolid ? extrudeOutline(points, height, base) : buildPolygonGeometry([[points]], base);
+  const mesh = new Mesh(geometry, material);
   mesh.castShadow = isSolid;
   mesh.receiveShadow = true;
   return mesh;
@@ -81,27 +79,29 @@ export function createSurfaceBatches() {
 }
 
 /**
- * Whether an object is a part of a boarding bridge that is hidden while the movable bridge is shown. Its meshes must
- * stay in it.
+ * Whether an object is a part of a boarding bridge that is made invisible while the movable bridge is shown. Its meshes
+ * must not be merged with those of other parts.
  */
-const mustStaySeparate = ({ userData }: Object3D) =>
+const isHiddenOnItsOwn = ({ userData }: Object3D) =>
   userData.boardingSegment !== undefined || userData.boardingBridgeStaticCabin !== undefined;
 
 /**
  * Merges the meshes below an object into one for each of the airport's shared materials, in the object's own
- * coordinates.
+ * coordinates. Parts of boarding bridges that are hidden on their own are merged on their own.
  */
 export function mergeMeshesBySharedMaterial(object: Object3D, mats: SongshanMaterials): void {
   const meshesByMaterial = new Map<unknown, Mesh[]>(Object.values(mats).map((material) => [material, []]));
+  const separateParts: Object3D[] = [];
   const collectMeshes = (part: Object3D) => {
-    if (mustStaySeparate(part)) {
-      mergeMeshesBySharedMaterial(part, mats);
+    if (isHiddenOnItsOwn(part)) {
+      separateParts.push(part);
       return;
     }
     if (part instanceof Mesh && !part.userData.runtimeLighting) meshesByMaterial.get(part.material)?.push(part);
     part.children.forEach(collectMeshes);
   };
   object.children.forEach(collectMeshes);
+  for (const part of separateParts) mergeMeshesBySharedMaterial(part, mats);
 
   const meshesToMerge = [...meshesByMaterial.values()].filter((meshes) => meshes.length > 1).flat();
   if (meshesToMerge.length === 0) return;

@@ -11,17 +11,18 @@ export type WallEdge = {
 };
 
 /**
- * Returns the sides of an outline. Their normals point outward if `areaSign` is the sign of the outline's signed area,
- * and inward otherwise.
+ * Returns the sides of an outline, with normals that point outward. `isClockwise` must be true for an outline with a
+ * negative signed area.
  */
-export function wallEdges(outline: Polyline, areaSign: 1 | -1 = 1): WallEdge[] {
+export function wallEdges(outline: Polyline, isClockwise = false): WallEdge[] {
+  const outwardSign = isClockwise ? -1 : 1;
   return edgesOf(outline).map(([from, to]) => {
     const { length, yaw, ux, uz, toWorld } = planLine(from, to);
     return {
       length,
       yaw,
-      normal: [uz * areaSign, -ux * areaSign],
-      at: (along, outward) => toWorld(along, -areaSign * outward),
+      normal: [uz * outwardSign, -ux * outwardSign],
+      at: (along, outward) => toWorld(along, -outwardSign * outward),
     };
   });
 }

@@ -122,8 +122,13 @@ function buildBlock(
   { id, kind, points = [], height = 0 }: SceneFeature,
   { polygon, mats }: SongshanSite,
 ) {
-  const [walls, roof] = [polygon(points, mats.white, height), polygon(points, mats.roof, 0.35, height)];
-  walls.userData.featureId = roof.userData.featureId = id;
-  if (FACADE_KINDS.has(kind)) walls.userData.genericFacadeCandidate = roof.userData.genericRoofCandidate = true;
+  const walls = polygon(points, mats.white, height);
+  const roof = polygon(points, mats.roof, 0.35, height);
+  walls.userData.featureId = id;
+  roof.userData.featureId = id;
+  if (FACADE_KINDS.has(kind)) {
+    walls.userData.genericFacadeCandidate = true;
+    roof.userData.genericRoofCandidate = true;
+  }
   group.add(walls, roof);
 }

@@ -49,28 +49,30 @@ const SITE_WITHOUT_FEATURE = 'four-seasons';
 
 type Skyline = Pick<TaipeiSkylineContext, 'root' | 'taipei101Mall'>;
 
-/** Lists all landmarks. The mall is listed before the tower that contains it, so that it gets an id of its own. */
+/**
+ * Lists all landmarks. The mall must come before the tower that contains it: until they become features, both have the
+ * tower's feature id, and `addCityLandmarkFeatures` skips objects whose id has a feature already.
+ */
 export function listLandmarks(
   { buildings }: Pick<TaipeiLandmarkGroup, 'buildings'>,
   { root, taipei101Mall }: Skyline,
   features: SceneModel['features'],
 ): LandmarkReviewEntry[] {
-  return [
-    ...[...buildings].map(([id, object]) => ({
-      object,
-      label: object.name,
-      status: object.userData.status,
-      ...(SITE_DIRECTIONS[id] && { direction: SITE_DIRECTIONS[id] }),
-    })),
-    ...(taipei101Mall ? [{ object: taipei101Mall, label: '台北101購物中心' }] : []),
-    ...root.children
-      .filter(({ name }) => name in SKYLINE_NAMES)
-      .map((object) => ({ object, ...SKYLINE_NAMES[object.name] })),
-    ...AIRPORT_SIGHTS.filter(({ id }) => features.has(id)).map(({ id, ...sight }) => ({
-      object: features.get(id)!,
-      ...sight,
-    })),
-  ];
+  const sites = [...buildings].map(([id, object]) => ({
+    object,
+    label: object.name,
+    status: object.userData.status,
+    ...(SITE_DIRECTIONS[id] && { direction: SITE_DIRECTIONS[id] }),
+  }));
+  const mall = taipei101Mall ? [{ object: taipei101Mall, label: '台北101購物中心' }] : [];
+  const towers = root.children
+    .filter(({ name }) => name in SKYLINE_NAMES)
+    .map((object) => ({ object, ...SKYLINE_NAMES[object.name] }));
+  const airportSights = AIRPORT_SIGHTS.filter(({ id }) => features.has(id)).map(({ id, ...sight }) => ({
+    object: features.get(id)!,
+    ...sight,
+  }));
+  return [...sites, ...mall, ...towers, ...airportSights];
 }
 
 /** Makes the landmarks features of the scene, so that the user can search for and select them. */
@@ -85,10 +87,11 @@ export function addCityLandmarkFeatures(
     const bounds = visibleBounds(object);
     if (bounds.isEmpty()) return [];
 
+    const isMall = object === taipei101Mall;
     let id = `TAIPEI-LANDMARK-${landmarkId ?? key}`;
     if (label === '台北101') id = 'TAIPEI101';
-    if (object === taipei101Mall) id = 'TAIPEI101-MALL';
-    else selectables.push(object);
+    if (isMall) id = 'TAIPEI101-MALL';
+    if (!isMall) selectables.push(object); // the mall is a part of its tower, which is selectable
     object.userData.featureId = id;
     features.set(id, object);
 
@@ -114,7 +117,7 @@ export function addCityLandmarkFeatures(
         focus_height: middle.y,
         focus_distance: Math.max(40, 1.5 * Math.max(size.x, size.z), 1.65 * size.y),
         height_status: 'visual-estimate',
-        ...(object === taipei101Mall && { focus_direction: MALL_DIRECTION }),
+        ...(isMall && { focus_direction: MALL_DIRECTION }),
         ...(architecture && { architecture }),
         accuracy: '依公開圖資與照片重建外觀，部分尺寸為估計。',
       },

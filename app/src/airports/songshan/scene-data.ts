@@ -89,7 +89,7 @@ export type LandmarkSite = {
   selectable?: boolean;
   /** Whether some outlines are estimated from photographs instead of mapped. */
   estimate?: boolean;
-  /** Set for background towers only. */
+  // The following are set for background towers only.
   material?: 'glass' | 'curtainLight' | 'paleGlass' | 'curtainBlue';
   tiers?: LandmarkTier[];
   walkway?: Polyline;

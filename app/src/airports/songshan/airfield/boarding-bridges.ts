@@ -11,8 +11,8 @@ const MIN_SEGMENT_M = 0.1;
 const MIN_FRAMED_LENGTH_M = 10;
 
 /**
- * Builds the boarding bridges in their rest position. The movable bridges are built elsewhere and hide the last tunnels
- * and the cabins, which they find by the `userData` set here.
+ * Builds the boarding bridges in their rest position. While a movable bridge is shown, its code makes the last tunnel
+ * and the cabin built here invisible. It finds them by their `userData`.
  */
 export function buildSongshanBoardingBridges(
   gates: Object3D,

@@ -1,5 +1,5 @@
 import type { Group, Material, Object3D } from 'three';
-import { distance, nearestPointOnPolyline, type PlanPoint } from '../../../core/plan';
+import { distance, nearestPointOnPolyline, type PlanPoint, planLine } from '../../../core/plan';
 import {
   type ApronFloodlightPool,
   applyApronIllumination,
@@ -19,25 +19,35 @@ const POOL_M = { length: 65, width: 36 };
  * Plans one pool of light for each stand. Throws if there is no free spot for the mast of a stand beside a terminal.
  */
 export function planSongshanFloodlightPools(data: Apron): ApronFloodlightPool[] {
-  const terminals = data.features.filter(({ kind, points }) => kind === 'terminal' && points?.length);
-  return data.features.flatMap(({ kind, id, center }): ApronFloodlightPool[] => {
-    if (kind !== 'stand') return [];
-    const [x, z] = center;
-    const usesSharedMast = z < SHARED_MASTS.maxStandZ;
-    const mastCandidates = usesSharedMast
-      ? SHARED_MASTS[x < SHARED_MASTS.splitX ? 'west' : 'east'].map((mastX): PlanPoint => [mastX, SHARED_MASTS.z])
-      : terminals.map(({ points = [] }) => nearestPointOnPolyline([...points, points[0]], center).point);
-    const nearestMast = mastCandidates.reduce((best, candidate) =>
-      distance(candidate, center) <= distance(best, center) ? candidate : best,
-    );
-    const distanceM = distance(nearestMast, center) || 1;
-    const [dx, dz] = [(x - nearestMast[0]) / distanceM, (z - nearestMast[1]) / distanceM];
-    const mast = usesSharedMast ? nearestMast : findApronMastSpot(data, [nearestMast[0], nearestMast[1]], dx, dz);
-    return [
-      { gate: id, x, z, dx, dz, source: [mast[0], usesSharedMast ? SHARED_MASTS.heightM : TERMINAL_MAST_M, mast[1]] },
-    ];
+  const stands = data.features.filter(({ kind }) => kind === 'stand');
+  return stands.map(({ id, center: stand }) => {
+    const [x, z] = stand;
+    if (z < SHARED_MASTS.maxStandZ) {
+      const mast = findSharedMast(stand);
+      const { ux: dx, uz: dz } = planLine(mast, stand);
+      return { gate: id, x, z, dx, dz, source: [mast[0], SHARED_MASTS.heightM, mast[1]] };
+    }
+    const wallPoint = findNearestTerminalWall(stand, data);
+    const { ux: dx, uz: dz } = planLine(wallPoint, stand);
+    const mast = findApronMastSpot(data, wallPoint, dx, dz);
+    return { gate: id, x, z, dx, dz, source: [mast[0], TERMINAL_MAST_M, mast[1]] };
   });
 }
+
+function findSharedMast(stand: PlanPoint): PlanPoint {
+  const mastsX = stand[0] < SHARED_MASTS.splitX ? SHARED_MASTS.west : SHARED_MASTS.east;
+  const masts = mastsX.map((x): PlanPoint => [x, SHARED_MASTS.z]);
+  return findNearest(masts, stand);
+}
+
+function findNearestTerminalWall(stand: PlanPoint, { features }: Apron): PlanPoint {
+  const terminals = features.filter(({ kind, points }) => kind === 'terminal' && points?.length);
+  const wallPoints = terminals.map(({ points = [] }) => nearestPointOnPolyline([...points, points[0]], stand).point);
+  return findNearest(wallPoints, stand);
+}
+
+const findNearest = (candidates: PlanPoint[], target: PlanPoint): PlanPoint =>
+  candidates.reduce((best, candidate) => (distance(candidate, target) <= distance(best, target) ? candidate : best));
 
 export function buildSongshanFloodlights(
   parent: Object3D,

@@ -2,6 +2,7 @@ import type { Object3D } from 'three';
 import { planLine, rangeInclusive } from '../../../core/plan';
 import { buildRunwayEndPaving } from '../../../scene/blocks/airfield/runway-end-paving';
 import { buildRunwayMarkings } from '../../../scene/blocks/airfield/runway-markings';
+import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import {
@@ -32,10 +33,10 @@ export function planRunwayLights({ points = [] }: SceneFeature, height: GroundHe
   const [from, to] = points;
   const { length, ux, uz, toWorld } = planLine(from, to);
   const lights: SoftLightSource[] = [];
-  const addLight = (along: number, aside: number, color: number, facing = 0) => {
-    const [x, z] = toWorld(along, aside);
-    const position = [x, height(x, z) + LIGHT_LIFT_M, z] as const;
-    lights.push(facing ? { position, color, direction: [ux * facing, 0, uz * facing] } : { position, color });
+  const addLight = (alongRunway: number, toTheRight: number, color: number, direction?: Point) => {
+    const [x, z] = toWorld(alongRunway, toTheRight);
+    const position: Point = [x, height(x, z) + LIGHT_LIFT_M, z];
+    lights.push(direction ? { position, color, direction } : { position, color });
   };
 
   for (const along of rangeInclusive(0, length, EDGE.spacingM)) {
@@ -48,10 +49,16 @@ export function planRunwayLights({ points = [] }: SceneFeature, height: GroundHe
       (distanceToEnd < CENTRE.alternatingWithinM && Math.floor(distanceToEnd / CENTRE.spacingM) % 2 === 1);
     addLight(along, 0, isRed ? COLOURS.red : COLOURS.white);
   }
-  for (const outward of BOTH_SIDES) {
-    for (const aside of END_LIGHT_OFFSETS_M) {
-      addLight(outward < 0 ? 0 : length, aside, COLOURS.green, outward);
-      addLight(outward < 0 ? 0 : length, aside, COLOURS.red, -outward);
+  const forward: Point = [ux, 0, uz];
+  const backward: Point = [-ux, 0, -uz];
+  const runwayEnds = [
+    { alongRunway: 0, outward: backward, inward: forward },
+    { alongRunway: length, outward: forward, inward: backward },
+  ];
+  for (const { alongRunway, outward, inward } of runwayEnds) {
+    for (const toTheRight of END_LIGHT_OFFSETS_M) {
+      addLight(alongRunway, toTheRight, COLOURS.green, outward);
+      addLight(alongRunway, toTheRight, COLOURS.red, inward);
     }
   }
   return lights;

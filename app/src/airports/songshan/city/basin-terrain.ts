@@ -32,6 +32,7 @@ export type TerrainHeightField = {
 const HILL_HEIGHTS_M = [25, 45] as const;
 const CITY_HILL_HEIGHTS_M = [70, 100] as const; // the limits for hills between dense buildings
 const DENSITY = { cellM: 400, dense: 8 };
+const MAX_CELL_ROWS = 4096; // a cell's key is column × MAX_CELL_ROWS + row
 const PROTECTED_M = 80;
 const AIRPORT = { minX: -1800, maxX: 1500, minZ: -250, maxZ: 900, fadeM: 250 };
 const RIM_M = 1200;
@@ -106,19 +107,20 @@ function* shapeReliefInSlices(
     const x = minX + (index % grid.columns) * grid.step;
     const z = minZ + Math.floor(index / grid.columns) * grid.step;
     let shaped = relief * smoothstep(...HILL_HEIGHTS_M, relief);
-    if (
+    const isLevelledForCity =
       relief < CITY_HILL_HEIGHTS_M[1] &&
       countBuildingsNear(x, z) >= DENSITY.dense &&
-      !protectedAreaTests.some((isProtected) => isProtected(x, z))
-    ) {
-      const keepWeights = keepZones.map(({ center, radius, fade }) =>
+      !protectedAreaTests.some((isProtected) => isProtected(x, z));
+    if (isLevelledForCity) {
+      const exemptionsByZone = keepZones.map(({ center, radius, fade }) =>
         fadeOutBeyond(Math.hypot(x - center[0], z - center[1]), radius, fade),
       );
-      shaped *= Math.max(
+      const keptShare = Math.max(
         smoothstep(...CITY_HILL_HEIGHTS_M, relief),
-        tunnelSlopeInfluence(mountainTunnelSlopes, x, z),
-        ...keepWeights,
+        exemptionByTunnels(mountainTunnelSlopes, x, z),
+        ...exemptionsByZone,
       );
+      shaped *= keptShare;
     }
     const distanceToAirport = Math.max(AIRPORT.minX - x, x - AIRPORT.maxX, AIRPORT.minZ - z, z - AIRPORT.maxZ, 0);
     const distanceToRim = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
@@ -130,8 +132,11 @@ function* shapeReliefInSlices(
 const fadeOutBeyond = (distance: number, radius: number, fade: number) =>
   1 - smoothstep(radius, radius + fade, distance);
 
-/** Returns the share of its height that a hill keeps because a mountain tunnel runs through it, from 0 to 1. */
-function tunnelSlopeInfluence(slopes: readonly TunnelSlope[], x: number, z: number): number {
+/**
+ * Returns how far a point is exempt from the levelling of hills because a mountain tunnel runs near it: 0 not at all, 1
+ * fully.
+ */
+function exemptionByTunnels(slopes: readonly TunnelSlope[], x: number, z: number): number {
   let strongest = 0;
   for (const { points: tunnelLine, radius, fade } of slopes) {
     for (let i = 1; i < tunnelLine.length; i++) {
@@ -153,17 +158,22 @@ function createProtectedAreaTest(ring: Polyline): (x: number, z: number) => bool
 
 /** Returns a function that counts the buildings in the cell of a point and the eight cells around it. */
 function createBuildingCounter(buildings: readonly { center: PlanPoint }[]): (x: number, z: number) => number {
-  const cellKey = (column: number, row: number) => column * 4096 + row;
-  const cellKeyAt = (x: number, z: number) => cellKey(Math.floor(x / DENSITY.cellM), Math.floor(z / DENSITY.cellM));
-  const neighbourOffsets = [-1, 0, 1].flatMap((columns) => [-1, 0, 1].map((rows) => cellKey(columns, rows)));
-  const addCount = (counts: Map<number, number>, cell: number, count: number) =>
-    counts.set(cell, (counts.get(cell) ?? 0) + count);
+  const cellKeyAt = (x: number, z: number) =>
+    Math.floor(x / DENSITY.cellM) * MAX_CELL_ROWS + Math.floor(z / DENSITY.cellM);
+  const addCount = (counts: Map<number, number>, cellKey: number, count: number) =>
+    counts.set(cellKey, (counts.get(cellKey) ?? 0) + count);
 
   const countsInCell = new Map<number, number>();
   for (const { center } of buildings) addCount(countsInCell, cellKeyAt(center[0], center[1]), 1);
   const countsAroundCell = new Map<number, number>();
-  for (const [cell, count] of countsInCell) {
-    for (const offset of neighbourOffsets) addCount(countsAroundCell, cell + offset, count);
+  for (const [cellKey, count] of countsInCell) {
+    for (const neighbourKey of listCellAndNeighbours(cellKey)) addCount(countsAroundCell, neighbourKey, count);
   }
   return (x, z) => countsAroundCell.get(cellKeyAt(x, z)) ?? 0;
+}
+
+/** Returns the keys of a cell and of the eight cells around it. */
+function listCellAndNeighbours(cellKey: number): number[] {
+  const cellsInSameRow = [cellKey - MAX_CELL_ROWS, cellKey, cellKey + MAX_CELL_ROWS];
+  return cellsInSameRow.flatMap((key) => [key - 1, key, key + 1]);
 }

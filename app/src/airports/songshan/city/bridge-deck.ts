@@ -29,23 +29,26 @@ export function createDeckLine({ points, elevations }: DrapedLine): DeckLine {
       return [x - (dz / length) * aside, y + lift, z + (dx / length) * aside];
     },
     distanceAlong(target) {
-      const distances = points.map((point) => distance(point, target));
-      return path.distances[distances.indexOf(Math.min(...distances))];
+      const distancesToTarget = points.map((point) => distance(point, target));
+      const nearestIndex = distancesToTarget.indexOf(Math.min(...distancesToTarget));
+      return path.distances[nearestIndex];
     },
   };
 }
+
+const vectorBetween = (a: Point, b: Point) => new Vector3(b[0] - a[0], b[1] - a[1], b[2] - a[2]);
 
 export type BridgeMembers = ReturnType<typeof createBridgeMembers>;
 
 /** Creates functions that stretch beams and rods between two points. */
 export function createBridgeMembers(shapes: MergedShapes) {
-  const [axis, corner, rotation] = [new Vector3(), new Vector3(), new Quaternion()];
-  const measureSpan = (a: Point, b: Point) => axis.set(b[0] - a[0], b[1] - a[1], b[2] - a[2]).length();
+  const [corner, rotation] = [new Vector3(), new Quaternion()];
 
   function addBeam(a: Point, b: Point, width: number, depth: number, material: Material): void {
-    const length = measureSpan(a, b);
+    const span = vectorBetween(a, b);
+    const length = span.length();
     if (length < MIN_MEMBER_M) return;
-    rotation.setFromUnitVectors(UP, axis.normalize());
+    rotation.setFromUnitVectors(UP, span.normalize());
     shapes.hexahedron((x, y, z) => {
       corner.set((x - 0.5) * width, y * length, (z - 0.5) * depth).applyQuaternion(rotation);
       return [a[0] + corner.x, a[1] + corner.y, a[2] + corner.z];
@@ -53,7 +56,7 @@ export function createBridgeMembers(shapes: MergedShapes) {
   }
 
   function addRod(a: Point, b: Point, diameter: number, material: Material): void {
-    if (measureSpan(a, b) >= MIN_MEMBER_M) shapes.strut(a, b, diameter / 2, material);
+    if (vectorBetween(a, b).length() >= MIN_MEMBER_M) shapes.strut(a, b, diameter / 2, material);
   }
 
   return { addBeam, addRod, addGeometry: shapes.add };

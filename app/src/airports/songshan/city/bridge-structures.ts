@@ -1,6 +1,6 @@
 import type { Material } from 'three';
 import { evenlySpaced, rangeInclusive, segmentsOf } from '../../../core/plan';
-import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { lerpPoint, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { BridgeMembers, DeckLine } from './bridge-deck';
@@ -62,22 +62,23 @@ export const SIGNATURE_STRUCTURES: Record<SignatureStyle, (site: StructureSite) 
 
 /** Builds one inclined pylon with a fan of stay cables over the river and back-stays behind it. */
 function buildPylon({ deck, start, end, width, material, addBeam, addRod, addAccentLight }: StructureSite): void {
-  const anchor = deck.at(end - 7);
+  const foot = deck.at(end - 7);
   const top = deck.at(end + 13, 0, 47);
-  const pointOnPylon = (share: number): Point => {
-    const [x, y, z] = anchor.map((from, axis) => from + (top[axis] - from) * share);
-    return [x, y, z];
-  };
-  addBeam([anchor[0], -0.7, anchor[2]], top, 5.4, 5.8, material);
+  const pointOnPylon = (shareToTop: number) => lerpPoint(foot, top, shareToTop);
+  addBeam([foot[0], -0.7, foot[2]], top, 5.4, 5.8, material);
   for (const side of BOTH_SIDES) {
     for (let cable = 1; cable <= 10; cable++) {
-      const deckEnd = deck.at(end - (end - start) * (0.13 + 0.074 * cable), side * 0.39 * width, 0.4);
-      const pylonEnd = pointOnPylon(0.63 + 0.033 * cable);
-      addRod(deckEnd, pylonEnd, 0.31, material);
+      const distanceFromPylon = (end - start) * (0.13 + 0.074 * cable);
+      const anchor = deck.at(end - distanceFromPylon, side * 0.39 * width, 0.4);
+      const shareToTop = 0.63 + 0.033 * cable;
+      addRod(anchor, pointOnPylon(shareToTop), 0.31, material);
     }
-    for (const behind of [16, 30, 52]) addRod(deck.at(end + behind, side * 0.37 * width, 0.4), top, 0.27, material);
+    for (const distanceBehind of [16, 30, 52]) {
+      const anchor = deck.at(end + distanceBehind, side * 0.37 * width, 0.4);
+      addRod(anchor, top, 0.27, material);
+    }
   }
-  for (let k = 1; k < 7; k++) addAccentLight(pointOnPylon(k / 7));
+  for (let light = 1; light < 7; light++) addAccentLight(pointOnPylon(light / 7));
 }
 
 /** Builds the platform and railings where the footbridge widens in the shape of an eye over the middle of the river. */
@@ -117,37 +118,50 @@ function buildEyePlatform({
 
 function buildArches(site: StructureSite, arch: Arch): void {
   const { start, end, width, offsetBesideLanes } = site;
-  const stations = evenlySpaced(start, end, ARCH_PIECES);
-  for (const side of arch.isSingle ? [0] : BOTH_SIDES) {
-    const offsets = stations.map((along) => Math.abs(offsetBesideLanes(along, side * 0.44 * width)));
-    buildArch(site, arch, stations, side * Math.max(...offsets));
+  const distancesAlongDeck = evenlySpaced(start, end, ARCH_PIECES);
+  if (arch.isSingle) {
+    buildArch(site, arch, distancesAlongDeck, 0);
+    return;
+  }
+  for (const side of BOTH_SIDES) {
+    const clearOffsets = distancesAlongDeck.map((along) => Math.abs(offsetBesideLanes(along, side * 0.44 * width)));
+    const widestOffset = Math.max(...clearOffsets);
+    buildArch(site, arch, distancesAlongDeck, side * widestOffset);
   }
 }
 
+// Heights of an arch and of a suspension cable as shares of their rise, at a share of the way from end to end.
+const archHeightShare = (share: number): number => 4 * share * (1 - share);
+const cableHeightShare = (share: number): number => 0.3 + 0.7 * (2 * share - 1) ** 2;
+
 /** Builds one arch or suspension cable with its hangers, `offset` metres to the right of the deck's middle. */
 function buildArch(
-  { deck, start, end, material, addBeam, addRod, addAccentLight }: StructureSite,
+  site: StructureSite,
   { riseM, ribM, hangerM, isSuspension, isLeaning, hasCrossedHangers }: Arch,
-  stations: readonly number[],
+  distancesAlongDeck: readonly number[],
   offset: number,
 ): void {
+  const { deck, start, end, material, addRod, addAccentLight } = site;
   const rise = riseM(end - start);
-  const rib = stations.map((along, i) => {
+  const rib = distancesAlongDeck.map((along, i) => {
     const share = i / ARCH_PIECES;
-    const heightShare = isSuspension ? 0.3 + 0.7 * (2 * share - 1) ** 2 : 4 * share * (1 - share);
+    const heightShare = isSuspension ? cableHeightShare(share) : archHeightShare(share);
     const ribOffset = isLeaning ? offset * (1 - 0.3 * heightShare) : offset;
     return deck.at(along, ribOffset, 0.6 + rise * heightShare);
   });
   for (const [from, to] of segmentsOf(rib)) addRod(from, to, ribM, material);
   for (let i = 3; i < ARCH_PIECES; i += 3) {
     const footIndex = hasCrossedHangers ? crossedHangerFoot(i) : i;
-    const hangerFoot = deck.at(stations[footIndex], offset, 0.3);
+    const hangerFoot = deck.at(distancesAlongDeck[footIndex], offset, 0.3);
     addRod(hangerFoot, rib[i], hangerM, material);
     addAccentLight(rib[i]);
   }
-  if (!isSuspension) return;
-  for (const towerAt of [start, end])
-    addBeam(deck.at(towerAt, offset, -0.2), deck.at(towerAt, offset, rise + 1), 0.68, 0.68, material);
+  if (isSuspension) addCableTowers(site, offset, rise + 1);
+}
+
+function addCableTowers({ deck, start, end, material, addBeam }: StructureSite, offset: number, height: number): void {
+  for (const along of [start, end])
+    addBeam(deck.at(along, offset, -0.2), deck.at(along, offset, height), 0.68, 0.68, material);
 }
 
 /**

@@ -32,12 +32,19 @@ export function skylineRecords({ city_landmarks = [], context }: SongshanData): 
 
 /** Builds the city's buildings as plain blocks, except those that have a model of their own. */
 export function buildCityInSlices({ data, groups, height }: SongshanSite, replacedIds: ReadonlySet<string>) {
-  const utilities = (taipeiStationPlazas.utilities ?? []).map(({ id }) => id);
-  const modelled = new Set([...replacedIds, ...utilities, GRAND_HOTEL_ID, NANSHAN_PLAZA_ID]);
-  const buildings = data.context.filter((building) => {
+  const { utilities: stationUtilities = [] } = taipeiStationPlazas;
+  const modelledIds = new Set([
+    ...replacedIds,
+    ...stationUtilities.map(({ id }) => id),
+    GRAND_HOTEL_ID,
+    NANSHAN_PLAZA_ID,
+  ]);
+  const hasOwnModel = (building: (typeof data.context)[number]) => {
     const id = String(building.id).replace(/^OSM-(WAY-)?/, '');
-    return !modelled.has(id) && !nangangStationRecords.some((station) => id.endsWith(station.id));
-  });
+    const isNangangStation = nangangStationRecords.some((station) => id.endsWith(station.id)); // with any prefix
+    return isNangangStation || modelledIds.has(id);
+  };
+  const buildings = data.context.filter((building) => !hasOwnModel(building));
   const boundary = data.meta.airport_boundary?.points;
   const outlines = data.features
     .filter(({ kind }) => !NO_OUTLINE_KINDS.has(kind))

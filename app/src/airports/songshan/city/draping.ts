@@ -13,7 +13,7 @@ export type DrapedRibbon = DrapedLine & { geometry: BufferGeometry };
 type Elevation = number | readonly number[];
 
 const CLEARANCE_M = 0.06;
-const ALWAYS_CHECKED_SHARES = [0.25, 0.5, 0.75];
+const ALWAYS_CHECKED_POSITIONS = [0.25, 0.5, 0.75];
 
 /** Builds a strip that is level across and clears the terrain everywhere. */
 export function drapeRibbonOnTerrain(
@@ -29,21 +29,20 @@ export function drapeRibbonOnTerrain(
 /** Computes the centre line of a strip that is level across and clears the terrain everywhere. */
 export function drapeLine(line: Polyline, width: number, elevation: Elevation, height: BasinHeight): DrapedLine {
   const { points, elevations: lifts } = divideIntoSteps(line, elevation);
-  const corners = ribbonCorners(points, width, 0); // x, y and z of the right corner, then of the left one
+  const corners = ribbonCorners(points, width, 0); // for each point: x, y and z of the right corner, then of the left
   const elevations = points.map(([x, z], i) => {
-    const at = i * 6;
-    const rightGround = height(corners[at], corners[at + 2]);
-    const leftGround = height(corners[at + 3], corners[at + 5]);
+    const [right, left] = [i * 6, i * 6 + 3];
+    const rightGround = height(corners[right], corners[right + 2]);
+    const leftGround = height(corners[left], corners[left + 2]);
     return Math.max(rightGround, leftGround, height(x, z)) + lifts[i] + CLEARANCE_M;
   });
-  const checkedShares: number[] = [];
   for (let i = 0; i + 1 < points.length; i++) {
     let missingHeight = 0;
-    for (const at of [i * 6, i * 6 + 3]) {
-      const [x, z] = [corners[at], corners[at + 2]];
-      const [dx, dz] = [corners[at + 6] - x, corners[at + 8] - z];
-      collectTerrainCheckShares(checkedShares, x, z, dx, dz, height.grid);
-      for (const share of checkedShares) {
+    for (const corner of [i * 6, i * 6 + 3]) {
+      const nextCorner = corner + 6; // on the same side of the strip
+      const [x, z] = [corners[corner], corners[corner + 2]];
+      const [dx, dz] = [corners[nextCorner] - x, corners[nextCorner + 2] - z];
+      for (const share of listPositionsToCheck(x, z, dx, dz, height.grid)) {
         const ground = height(x + dx * share, z + dz * share);
         const minY = ground + lifts[i] + (lifts[i + 1] - lifts[i]) * share + CLEARANCE_M;
         const stripY = elevations[i] + (elevations[i + 1] - elevations[i]) * share;
@@ -76,32 +75,28 @@ function divideIntoSteps(line: Polyline, elevation: Elevation): DrapedLine {
 }
 
 /**
- * Collects the positions along an edge (0 to 1) where its height is compared with the terrain: three fixed ones, and
- * wherever the edge crosses a line or diagonal of the terrain's grid.
+ * Returns the positions along an edge (0 to 1) where its height is compared with the terrain: three fixed ones, and
+ * wherever the edge crosses a line or diagonal of the terrain's grid. The edge runs from (x, z) by (dx, dz).
  */
-function collectTerrainCheckShares(
-  shares: number[],
-  x: number,
-  z: number,
-  dx: number,
-  dz: number,
-  grid: BasinHeight['grid'],
-) {
-  shares.length = 0;
-  shares.push(...ALWAYS_CHECKED_SHARES);
-  if (!grid) return;
+function listPositionsToCheck(x: number, z: number, dx: number, dz: number, grid: BasinHeight['grid']): number[] {
+  const positions = [...ALWAYS_CHECKED_POSITIONS];
+  if (!grid) return positions;
   const [startColumn, columnChange] = [(x - grid.left) / grid.step, dx / grid.step];
   const [startRow, rowChange] = [(z - grid.top) / grid.step, dz / grid.step];
   const [startDiagonal, diagonalChange] = [startColumn + startRow, columnChange + rowChange];
-  addGridCrossings(shares, startColumn, columnChange);
-  addGridCrossings(shares, startRow, rowChange);
-  addGridCrossings(shares, startDiagonal, diagonalChange);
+  addGridCrossings(positions, startColumn, columnChange);
+  addGridCrossings(positions, startRow, rowChange);
+  addGridCrossings(positions, startDiagonal, diagonalChange);
+  return positions;
 }
 
-/** Adds the shares at which a value passes a whole number while it changes evenly from `start` by `change`. */
-function addGridCrossings(shares: number[], start: number, change: number): void {
+/**
+ * Adds the positions along an edge (0 to 1) where it crosses grid lines of one direction. The edge begins at `start`
+ * and runs by `change`, both counted in cells of the grid.
+ */
+function addGridCrossings(positions: number[], start: number, change: number): void {
   const [min, max] = change < 0 ? [start + change, start] : [start, start + change];
-  for (let gridLine = Math.floor(min) + 1; gridLine < max; gridLine++) shares.push((gridLine - start) / change);
+  for (let gridLine = Math.floor(min) + 1; gridLine < max; gridLine++) positions.push((gridLine - start) / change);
 }
 
 /**
@@ -112,14 +107,18 @@ const MAX_DEVIATION_M = { plan: 0.12, height: 0.03 };
 
 /** Removes points that make no visible difference: a straight street on level ground keeps only its ends. */
 export function thinDrapedLine({ points, elevations }: DrapedLine, height: BasinHeight): DrapedLine {
-  // On a slope the segments stay short, because the ground beside the line has bumps that the line lacks.
+  const isOnHill = ([x, z]: PlanPoint) => height(x, z) > 0;
+  const isKept = new Uint8Array(points.length);
   let lastKept = points[0];
-  const kept = Uint8Array.from(points, (point, i) => {
-    const next = points[i + 1];
-    const isKept = i === 0 || !next || (height(point[0], point[1]) > 0 && distance(lastKept, next) > ROAD_STEP_M);
-    if (isKept) lastKept = point;
-    return Number(isKept);
-  });
-  markBends([points], elevations, kept, MAX_DEVIATION_M);
-  return { points: points.filter((_, i) => kept[i]), elevations: elevations.filter((_, i) => kept[i]) };
+  for (const [i, point] of points.entries()) {
+    const isEnd = i === 0 || i === points.length - 1;
+    // On hills the segments stay short, because the ground beside the line has bumps that the line lacks.
+    const isNeededOnHill = !isEnd && isOnHill(point) && distance(lastKept, points[i + 1]) > ROAD_STEP_M;
+    if (isEnd || isNeededOnHill) {
+      isKept[i] = 1;
+      lastKept = point;
+    }
+  }
+  markBends([points], elevations, isKept, MAX_DEVIATION_M);
+  return { points: points.filter((_, i) => isKept[i]), elevations: elevations.filter((_, i) => isKept[i]) };
 }

@@ -56,7 +56,7 @@ export function* buildHillGeometryInSlices(
 
   const { columns, step } = grid;
   const isCut = (x: number, z: number) =>
-    cuttings.some(({ box }) => x > box[0] && x < box[1] && z > box[2] && z < box[3]);
+    cuttings.some(({ box: [minX, maxX, minZ, maxZ] }) => x > minX && x < maxX && z > minZ && z < maxZ);
   yield* addGridInSlices(grid, values, (x, z, i, vertex) => {
     const maxHeight = Math.max(values[i], values[i + 1], values[i + columns], values[i + columns + 1]);
     if (maxHeight <= FLAT_M || isCut(x + step / 2, z + step / 2)) return;
@@ -68,7 +68,10 @@ export function* buildHillGeometryInSlices(
     yield* addGridInSlices(fine, heights, (x, z, _, vertex) => {
       const behind = vertex + fine.columns;
       const isAtMouth = z === frontZ && x >= holeLeft && x < holeRight;
-      if (!isAtMouth) return void addQuad(vertex, vertex + 1, behind, behind + 1);
+      if (!isAtMouth) {
+        addQuad(vertex, vertex + 1, behind, behind + 1);
+        return;
+      }
       // The headwall stands above the tunnel's mouth, and the hill continues from its top.
       const right = x + fine.step;
       const [topLeft, topRight] = [x, right].map((edge) => addVertex(edge, heightWithoutCuttings(edge, z) + MESH_Y, z));

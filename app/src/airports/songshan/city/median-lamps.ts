@@ -29,6 +29,7 @@ export type MedianLampSite = {
   z: number;
   dx: number;
   dz: number;
+  /** Identifies the median, if the road has several. */
   medianRow?: string;
   /** Where the lamp stands if the median has no room for it. */
   kerb?: PlanPoint;
@@ -38,6 +39,7 @@ const ARTERIAL = { minWidthM: 12, named: /路|大道/, fast: /高速|快速|國�
 /** This road is mapped as three parallel carriageways. Between each and the next lies a median. */
 const DUNHUA = {
   name: '敦化北路',
+  medianCount: 2,
   lampsZ: rangeInclusive(850, 2390, 70),
   sameCarriagewayM: 8,
   carriagewayGapM: { min: 18, max: 42 },
@@ -77,10 +79,7 @@ export function* planMedianLampSitesInSlices(
   const byName = groupBy(arterials, ({ name }) => name);
   const sites = planDunhuaMedianLamps((byName.get(DUNHUA.name) ?? []).flatMap(listSegments), height);
 
-  const roadEndCounts = new Map<number, number>();
-  for (const key of streets.flatMap(endsOf).map(junctionKey)) roadEndCounts.set(key, (roadEndCounts.get(key) ?? 0) + 1);
-  const isNearJunction = (end: PlanPoint, place: PlanPoint) =>
-    (roadEndCounts.get(junctionKey(end)) ?? 0) > 2 && distance(end, place) < CLEAR_M.junction;
+  const isJunction = createJunctionTest(streets);
   const bridgeEnds = createProximity(CLEAR_M.bridgeEnd, openRoads.filter(({ bridge }) => bridge).flatMap(endsOf));
   const raisedTracks = tracks.flatMap(({ points }) => points).filter(([, y]) => y > RAISED_TRACK_M);
   const viaducts = createProximity(
@@ -94,22 +93,25 @@ export function* planMedianLampSitesInSlices(
   yield;
   const segments = createPlanIndex<Segment>(TWIN.cellM, TWIN.reachM);
   for (const segment of arterials.flatMap(listSegments)) segments.add(segment, segment.from, segment.to);
-  const isLit = (x: number, z: number) =>
+  const isInLitCity = (x: number, z: number) =>
     distance(LIT_CITY.center, [x, z]) <= LIT_CITY.radiusM && height(x, z) <= LIT_CITY.highestGroundM;
 
-  function addLampOnMedian(roadPosition: PointOnLine, streetName: string, roadWidth: number): void {
+  /** Adds the lamp beside a point of a carriageway, if the road has a median there and the lamp would stand clear. */
+  function addLampBesideRoad(roadPosition: PointOnLine, streetName: string, roadWidth: number): void {
     const { point: roadPoint, direction, from, to } = roadPosition;
     const sameStreet = segments.at(...roadPoint).filter(({ name }) => name === streetName);
     const oppositePoint = findOppositeCarriageway(sameStreet, roadPosition, roadWidth);
     if (!oppositePoint && roadWidth < MIN_SINGLE_ROAD_WIDTH_M) return;
-    const medianPoint = midpoint(roadPoint, oppositePoint ?? roadPoint);
-    if (!isLit(...medianPoint) || bridgeEnds.isNear(...medianPoint)) return;
-    if (isNearJunction(from, roadPoint) || isNearJunction(to, roadPoint)) return;
+    const medianPoint = oppositePoint ? midpoint(roadPoint, oppositePoint) : roadPoint;
+    if (!isInLitCity(...medianPoint) || bridgeEnds.isNear(...medianPoint)) return;
+    const isNearJunction = [from, to].some((end) => isJunction(end) && distance(end, roadPoint) < CLEAR_M.junction);
+    if (isNearJunction) return;
 
-    const medianToKerb = distance(roadPoint, oppositePoint ?? roadPoint) / 2 + roadWidth / 2 + 1;
-    const kerb = offsetPoint(medianPoint, direction, 0, medianToKerb);
-    const lampPoint = viaducts.isNear(...medianPoint) ? kerb : medianPoint;
-    if (!isLit(...lampPoint) || occupied.isNear(...lampPoint)) return;
+    const medianToRoad = oppositePoint ? distance(roadPoint, oppositePoint) / 2 : 0;
+    const kerb = offsetPoint(medianPoint, direction, 0, medianToRoad + roadWidth / 2 + 1);
+    const hasViaductAbove = viaducts.isNear(...medianPoint);
+    const lampPoint = hasViaductAbove ? kerb : medianPoint;
+    if (!isInLitCity(...lampPoint) || occupied.isNear(...lampPoint)) return;
     occupied.add(lampPoint);
     const [x, z] = lampPoint;
     sites.push({ x, y: height(x, z) + MEDIAN_LIFT_M, z, dx: direction[0], dz: direction[1], kerb });
@@ -119,10 +121,17 @@ export function* planMedianLampSitesInSlices(
     yield;
     for (const { points, width } of stitchRoadNetwork(pieces).paths) {
       for (const roadPosition of pointsAlongPolyline(points, SPACING_M.first, SPACING_M.every))
-        addLampOnMedian(roadPosition, name, width);
+        addLampBesideRoad(roadPosition, name, width);
     }
   }
   return sites;
+}
+
+/** A junction is a point where more than two roads end. */
+function createJunctionTest(streets: readonly RoadSegment[]): (point: PlanPoint) => boolean {
+  const roadEndCounts = new Map<number, number>();
+  for (const key of streets.flatMap(endsOf).map(junctionKey)) roadEndCounts.set(key, (roadEndCounts.get(key) ?? 0) + 1);
+  return (point) => (roadEndCounts.get(junctionKey(point)) ?? 0) > 2;
 }
 
 /** Returns the nearest point of the opposite carriageway, which has the same name and runs parallel. */
@@ -132,15 +141,18 @@ function findOppositeCarriageway(
   width: number,
 ): PlanPoint | undefined {
   let oppositePoint: PlanPoint | undefined;
-  let nearest: number = TWIN.reachM;
+  let shortestDistance: number = TWIN.reachM;
   for (const { from, to, length } of sameStreet) {
     const lengthAlongRoad = Math.abs((to[0] - from[0]) * dx + (to[1] - from[1]) * dz);
     const isParallel = length >= 1 && lengthAlongRoad >= TWIN.parallelCos * length;
     if (!isParallel) continue;
     const point = lerpPlanPoint(from, to, projectOntoSegment(from, to, ...roadPoint));
-    const across = Math.abs((point[1] - roadPoint[1]) * dx - (point[0] - roadPoint[0]) * dz);
+    const distanceAcross = Math.abs((point[1] - roadPoint[1]) * dx - (point[0] - roadPoint[0]) * dz);
     const distanceM = distance(point, roadPoint);
-    if (across >= TWIN.minWidths * width && distanceM <= nearest) [oppositePoint, nearest] = [point, distanceM];
+    const isSameCarriageway = distanceAcross < TWIN.minWidths * width;
+    if (isSameCarriageway || distanceM > shortestDistance) continue;
+    oppositePoint = point;
+    shortestDistance = distanceM;
   }
   return oppositePoint;
 }
@@ -148,10 +160,13 @@ function findOppositeCarriageway(
 function planDunhuaMedianLamps(segments: readonly Segment[], height: GroundHeight): MedianLampSite[] {
   const { min, max } = DUNHUA.carriagewayGapM;
   return DUNHUA.lampsZ.flatMap((z) => {
-    const medians = segmentsOf(findCarriagewaysAt(z, segments));
-    const haveUsualWidth = medians.every(([west, east]) => east.x - west.x >= min && east.x - west.x <= max);
-    if (medians.length !== 2 || !haveUsualWidth) return [];
-    return medians.flatMap(([west, east], medianIndex) => {
+    const neighbouringCarriageways = segmentsOf(findCarriagewaysAt(z, segments));
+    const haveUsualGaps = neighbouringCarriageways.every(([west, east]) => {
+      const gap = east.x - west.x;
+      return gap >= min && gap <= max;
+    });
+    if (neighbouringCarriageways.length !== DUNHUA.medianCount || !haveUsualGaps) return [];
+    return neighbouringCarriageways.flatMap(([west, east], medianIndex) => {
       const [x, dx, dz] = [(west.x + east.x) / 2, (west.dx + east.dx) / 2, (west.dz + east.dz) / 2];
       const ground = height(x, z);
       if (ground > LIT_CITY.highestGroundM) return [];
@@ -166,7 +181,9 @@ function findCarriagewaysAt(z: number, segments: readonly Segment[]): { x: numbe
   for (const { from, to, length } of segments) {
     const [north, south] = from[1] < to[1] ? [from, to] : [to, from];
     const [dx, dz] = [(south[0] - north[0]) / length, (south[1] - north[1]) / length];
-    if (dz < Math.abs(dx) || z < north[1] || z >= south[1]) continue;
+    const runsNorthSouth = dz >= Math.abs(dx);
+    const crossesLine = north[1] <= z && z < south[1];
+    if (!runsNorthSouth || !crossesLine) continue;
     const x = north[0] + ((z - north[1]) * dx) / dz;
     const isKnown = carriageways.some((known) => Math.abs(known.x - x) < DUNHUA.sameCarriagewayM);
     if (!isKnown) carriageways.push({ x, dx, dz });
@@ -203,17 +220,18 @@ export function* buildMedianLampsInSlices(
   return network;
 }
 
-function createLampSite({ x, y, z, dx, dz, medianRow }: MedianLampSite): RoadLampSite {
+function createLampSite({ x, y, z, dx, dz, medianRow = 'reviewed-city-median' }: MedianLampSite): RoadLampSite {
   const length = Math.hypot(dx, dz);
   const [ux, uz] = [dx / length, dz / length];
+  const [roadX, roadZ] = offsetPoint([x, z], [ux, uz], 0, ARM_TO_ROAD_M);
   return {
     position: [x, y, z],
-    center: [x - uz * ARM_TO_ROAD_M, y, z + ux * ARM_TO_ROAD_M],
+    center: [roadX, y, roadZ],
     direction: [ux, uz],
     width: 2 * ARM_TO_ROAD_M,
     height: HEIGHT_M,
     slope: 0,
     doubleArm: true,
-    sourceRoad: medianRow ?? 'reviewed-city-median',
+    sourceRoad: medianRow,
   };
 }

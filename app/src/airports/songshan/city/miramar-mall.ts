@@ -41,12 +41,17 @@ export function buildMiramarMall(
     holes: Polyline[] = [],
   ): void {
     if (outline.length < 3) return;
+    const walls = extrudeOutline(outline, 1, 0, holes);
+    const cover = buildPolygonGeometry([[outline, ...holes]], 0);
     shapes.add(
-      setVertexHeights(extrudeOutline(outline, 1, 0, holes), (x, y, z) => (y > 0 ? top(x, z) : base)),
+      setVertexHeights(walls, (x, y, z) => {
+        const isAtTop = y > 0;
+        return isAtTop ? top(x, z) : base;
+      }),
       cream,
     );
     shapes.add(
-      setVertexHeights(buildPolygonGeometry([[outline, ...holes]], 0), (x, _, z) => top(x, z) + ROOF_COVER_M),
+      setVertexHeights(cover, (x, _, z) => top(x, z) + ROOF_COVER_M),
       roofMaterial,
     );
   }

@@ -101,8 +101,8 @@ function addTrees(root: Object3D, trees: readonly Tree[], height: BasinHeight): 
   crown.name = 'City park trees';
   const places = trees.map(({ place: [x, z], size }) => {
     // crowns have no trunk, so a small one is lowered onto the grass
-    const centreIfOnGrass = TREES.centreOnGrassShare * size;
-    const crownCentre = Math.min(TREES.maxCrownCentreM, centreIfOnGrass);
+    const centreWhenCrownTouchesGrass = TREES.centreOnGrassShare * size;
+    const crownCentre = Math.min(TREES.maxCrownCentreM, centreWhenCrownTouchesGrass);
     return new Matrix4().makeScale(size, 1.1 * size, size).setPosition(x, height(x, z) + crownCentre, z);
   });
   addTiledInstances(root, crown, places);

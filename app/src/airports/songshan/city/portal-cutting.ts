@@ -22,47 +22,60 @@ const MARGIN_M = { around: 16, behind: 24 };
 const TRENCH = { wallM: 3, fadeInM: 8, underRailM: 0.6 };
 const MOUTH_HEIGHT_M = 6;
 
-export function createPortalTrench(
-  {
-    center: [portalX, portalZ],
-    halfWidth,
-    approach: trenchLength,
-    inside: tunnelLength,
-    railY,
-    step = 4,
-  }: RailPortalCutting,
-  terrainGrid: PlanGrid,
-  ground: GroundHeight,
-): Cutting {
-  const snapToGrid = (round: (value: number) => number, value: number, origin: number, spacing = terrainGrid.step) =>
-    origin + round((value - origin) / spacing) * spacing;
-  const x0 = snapToGrid(Math.floor, portalX - halfWidth - MARGIN_M.around, terrainGrid.left);
-  const x1 = snapToGrid(Math.ceil, portalX + halfWidth + MARGIN_M.around, terrainGrid.left);
-  const z0 = snapToGrid(Math.floor, portalZ - trenchLength - MARGIN_M.around, terrainGrid.top);
-  const z1 = snapToGrid(Math.ceil, portalZ + tunnelLength + MARGIN_M.behind, terrainGrid.top);
-  const [columns, rows] = [Math.round((x1 - x0) / step) + 1, Math.round((z1 - z0) / step) + 1];
-  const grid: PlanGrid = { left: x0, top: z0, step, columns, rows };
-  const portalRow = Math.floor((portalZ - z0) / step);
-  const frontZ = z0 + portalRow * step;
-  const holeLeft = snapToGrid(Math.floor, portalX - halfWidth, x0, step);
-  const holeRight = snapToGrid(Math.ceil, portalX + halfWidth, x0, step);
+export function createPortalTrench(portal: RailPortalCutting, terrainGrid: PlanGrid, ground: GroundHeight): Cutting {
+  const { center, halfWidth, railY, step = 4 } = portal;
+  const [portalX, portalZ] = center;
+  const box = boundsOfCutting(portal, terrainGrid);
+  const [left, right, top, bottom] = box;
+  const columns = Math.round((right - left) / step) + 1;
+  const rows = Math.round((bottom - top) / step) + 1;
+  const grid: PlanGrid = { left, top, step, columns, rows };
+  const frontZ = snapDown(portalZ, top, step);
+  const holeLeft = snapDown(portalX - halfWidth, left, step);
+  const holeRight = snapUp(portalX + halfWidth, left, step);
 
-  function trenchHeightAt(x: number, z: number): number {
-    const groundY = ground(x, z);
-    const trenchFloorY = Math.min(groundY, railY - TRENCH.underRailM);
-    const depthShareAcross = 1 - smoothstep(halfWidth, halfWidth + TRENCH.wallM, Math.abs(x - portalX));
-    const isBeforePortal = z <= frontZ;
-    const depthShareAlong = isBeforePortal ? smoothstep(-trenchLength - TRENCH.fadeInM, -trenchLength, z - portalZ) : 0;
-    return groundY + (trenchFloorY - groundY) * depthShareAcross * depthShareAlong;
-  }
-  const trenchHeights = Float32Array.from({ length: columns * rows }, (_, sample) =>
-    trenchHeightAt(x0 + (sample % columns) * step, z0 + Math.floor(sample / columns) * step),
-  );
+  const trenchHeights = Float32Array.from({ length: columns * rows }, (_, sample) => {
+    const x = left + (sample % columns) * step;
+    const z = top + Math.floor(sample / columns) * step;
+    const isBehindMouth = z > frontZ;
+    return isBehindMouth ? ground(x, z) : trenchHeightAt(portal, ground(x, z), x, z);
+  });
 
   const height: GroundHeight = (x, z) => {
     const isOverMouth = z >= frontZ && z <= frontZ + step && x >= holeLeft && x <= holeRight;
     return isOverMouth ? ground(x, z) : heightOnTriangles(trenchHeights, grid, x, z);
   };
-  const roofY = railY + MOUTH_HEIGHT_M;
-  return { box: [x0, x1, z0, z1], grid, values: trenchHeights, frontZ, holeLeft, holeRight, roofY, height };
+  return { box, grid, values: trenchHeights, frontZ, holeLeft, holeRight, roofY: railY + MOUTH_HEIGHT_M, height };
+}
+
+// Return the next line of a grid below or above a value. One of the grid's lines lies at `origin`.
+const snapDown = (value: number, origin: number, step: number): number =>
+  origin + Math.floor((value - origin) / step) * step;
+const snapUp = (value: number, origin: number, step: number): number =>
+  origin + Math.ceil((value - origin) / step) * step;
+
+/** Returns the bounds of the trench and the tunnel's mouth with a margin. They lie on lines of the terrain's grid. */
+function boundsOfCutting(
+  { center: [portalX, portalZ], halfWidth, approach: trenchLength, inside: tunnelLength }: RailPortalCutting,
+  { left, top, step }: PlanGrid,
+): PlanBounds {
+  return [
+    snapDown(portalX - halfWidth - MARGIN_M.around, left, step),
+    snapUp(portalX + halfWidth + MARGIN_M.around, left, step),
+    snapDown(portalZ - trenchLength - MARGIN_M.around, top, step),
+    snapUp(portalZ + tunnelLength + MARGIN_M.behind, top, step),
+  ];
+}
+
+/** Returns the height of the trench's floor or walls, and `groundY` beside the trench. */
+function trenchHeightAt(
+  { center: [portalX, portalZ], halfWidth, approach: trenchLength, railY }: RailPortalCutting,
+  groundY: number,
+  x: number,
+  z: number,
+): number {
+  const floorY = Math.min(groundY, railY - TRENCH.underRailM);
+  const depthShareAcross = 1 - smoothstep(halfWidth, halfWidth + TRENCH.wallM, Math.abs(x - portalX));
+  const depthShareAlong = smoothstep(-trenchLength - TRENCH.fadeInM, -trenchLength, z - portalZ);
+  return groundY + (floorY - groundY) * depthShareAcross * depthShareAlong;
 }

@@ -1,4 +1,4 @@
-import { DoubleSide, type Group, type MeshStandardMaterial, type Object3D } from 'three';
+import { DoubleSide, type Group, type Material, type MeshStandardMaterial, type Object3D } from 'three';
 import {
   distancesAlong,
   evenlySpaced,
@@ -6,6 +6,7 @@ import {
   range,
   rangeInclusive,
   resample,
+  segmentsOf,
   smoothstep,
 } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
@@ -26,7 +27,7 @@ import { type RiverBridge, taipeiRiverBridges } from './tables';
 
 export type RiverBridges = {
   root: Group;
-  /** The decks that got railings here. */
+  /** The decks to which railings were added. */
   decks: RoadLine<RiverBridge>[];
   /** Sets the brightness of all lights, from 0 by day to 1 at night. */
   night(level: number): void;
@@ -45,7 +46,10 @@ const ROAD_BRIDGE = { deckY: 8, rampM: 55, girderM: 1.55, pierEveryM: 58, lampEv
 const FOOTBRIDGE = { deckY: 7, rampM: 14, girderM: 0.65, pierEveryM: 48, lampEveryM: 20, poleM: 3.8 };
 const WIDEST_FOOTBRIDGE_M = 6;
 const DOUBLE_DECK_Y = 13;
-/** Distances of the lower of two decks from the upper one's underside, and of its girders from the upper surface. */
+/**
+ * The lower of two decks lies `belowUndersideM` below the underside of the upper one. Its girders lie `girderDepthM`
+ * below the roadway of the upper one.
+ */
 const LOWER_DECK = { belowUndersideM: 2.6, girderDepthM: 4 };
 const BELOW_MAPPED_ROAD_M = 0.07;
 const RAILING = { footM: 0.05, topM: 0.6 };
@@ -118,9 +122,10 @@ export function* buildTaipeiRiverBridgesInSlices(
       );
     }
     const deck = createDeckLine(line);
-    const [near, farBank] = bridge.water.map(deck.distanceAlong).sort((one, other) => one - other);
-    const beyond = Math.max(MIN_BEYOND_BANKS_M, style === 'arch-m2' ? (LONG_ARCH_M - (farBank - near)) / 2 : 0);
-    const [start, end] = [Math.max(0, near - beyond), Math.min(deck.length, farBank + beyond)];
+    const [nearBank, farBank] = bridge.water.map(deck.distanceAlong).sort((one, other) => one - other);
+    const overhangOfArch = style === 'arch-m2' ? (LONG_ARCH_M - (farBank - nearBank)) / 2 : 0;
+    const overhang = Math.max(MIN_BEYOND_BANKS_M, overhangOfArch);
+    const [start, end] = [Math.max(0, nearBank - overhang), Math.min(deck.length, farBank + overhang)];
     const site: BridgeSite = {
       ...bridge,
       ...members,
@@ -128,7 +133,7 @@ export function* buildTaipeiRiverBridgesInSlices(
       materials,
       kind,
       deck,
-      banks: [near, farBank],
+      banks: [nearBank, farBank],
       start,
       end,
       edge: width / 2 - 0.25,
@@ -157,7 +162,22 @@ export function* buildTaipeiRiverBridgesInSlices(
     yield;
   }
   for (const mesh of shapes.finish()) mesh.castShadow = false;
+  const setLightLevel = addLights(root, streetLights, accentLights, Object.values(materials));
+  const counts = {
+    bridges: taipeiRiverBridges.length,
+    streetLights: streetLights.length,
+    accentLights: accentLights.length,
+  };
+  return { root, decks, night: setLightLevel, counts };
+}
 
+/** Adds the lights of all bridges. Returns a function that sets their brightness and the glow of the materials. */
+function addLights(
+  root: Group,
+  streetLights: readonly SoftLightSource[],
+  accentLights: readonly SoftLightSource[],
+  materials: readonly MeshStandardMaterial[],
+): RiverBridges['night'] {
   const lights = [
     { points: createSoftLights(streetLights, STREET_LIGHT.look), brightness: STREET_LIGHT.look.brightness },
     { points: createSoftLights(accentLights, ACCENT_LOOK), brightness: ACCENT_LOOK.brightness },
@@ -166,22 +186,17 @@ export function* buildTaipeiRiverBridgesInSlices(
     points.userData.runtimeLighting = true;
     root.add(points);
   }
-  const glowing = Object.values(materials); // materials without an emissive colour stay dark at any intensity
 
   function setLightLevel(level: number): void {
     for (const { points, brightness } of lights) {
       points.visible = level > 0.01;
       points.material.uniforms.brightness.value = level * brightness;
     }
-    for (const material of glowing) material.emissiveIntensity = level * GLOW;
+    // Materials without an emissive colour stay dark at any intensity.
+    for (const material of materials) material.emissiveIntensity = level * GLOW;
   }
   setLightLevel(0);
-  const counts = {
-    bridges: taipeiRiverBridges.length,
-    streetLights: streetLights.length,
-    accentLights: accentLights.length,
-  };
-  return { root, decks, night: setLightLevel, counts };
+  return setLightLevel;
 }
 
 /**
@@ -207,9 +222,10 @@ function computeDeckLine(
   const line = resample(points, ROAD_STEP_M); // a deck of only two points would have none in the middle to raise
   const distances = distancesAlong(line);
   const length = distances[line.length - 1];
-  const lifts = distances.map(
-    (along) => RAMP_FOOT_Y + (deckY - RAMP_FOOT_Y) * smoothstep(0, kind.rampM, Math.min(along, length - along)),
-  );
+  const lifts = distances.map((along) => {
+    const distanceToEnd = Math.min(along, length - along);
+    return RAMP_FOOT_Y + (deckY - RAMP_FOOT_Y) * smoothstep(0, kind.rampM, distanceToEnd);
+  });
   return drapeLine(line, width, lifts, height);
 }
 
@@ -229,9 +245,9 @@ function addGirders({
   addGeometry,
 }: BridgeSite) {
   const { concrete, steel, road } = materials;
-  const pieces = Math.max(1, Math.ceil((end - start) / 10));
-  const stations = evenlySpaced(start, end, pieces);
-  const middle = stations.map((along) => deck.at(along));
+  const pieceCount = Math.max(1, Math.ceil((end - start) / 10));
+  const distancesAlongDeck = evenlySpaced(start, end, pieceCount);
+  const middle = distancesAlongDeck.map((along) => deck.at(along));
   const points = middle.map(([x, , z]): PlanPoint => [x, z]);
   const heights = middle.map(([, y]) => y);
   const createSurfaceBelowDeck = (depth: number) =>
@@ -245,17 +261,21 @@ function addGirders({
   addGeometry(createSurfaceBelowDeck(undersideDepth), hasMappedDeck ? road : concrete);
   if (hasLowerDeck) addGeometry(createSurfaceBelowDeck(undersideDepth + LOWER_DECK.belowUndersideM), concrete);
 
-  for (let i = 1; i <= pieces; i++) {
+  for (const [from, to] of segmentsOf(distancesAlongDeck)) {
     for (const side of BOTH_SIDES) {
-      const from = (lift: number) => deck.at(stations[i - 1], side * edge, lift);
-      const to = (lift: number) => deck.at(stations[i], side * edge, lift);
-      addBeam(from(-kind.girderM / 2), to(-kind.girderM / 2), kind.girderM, 0.46, concrete);
-      if (hasLowerDeck) addBeam(from(-LOWER_DECK.girderDepthM), to(-LOWER_DECK.girderDepthM), 1, 0.72, concrete);
-      const [x, y, z] = deck.at((stations[i - 1] + stations[i]) / 2, side * edge);
+      const startOfPiece = (heightAboveDeck: number) => deck.at(from, side * edge, heightAboveDeck);
+      const addBeamAlongEdge = (heightAboveDeck: number, width: number, depth: number, material: Material) =>
+        addBeam(startOfPiece(heightAboveDeck), deck.at(to, side * edge, heightAboveDeck), width, depth, material);
+
+      addBeamAlongEdge(-kind.girderM / 2, kind.girderM, 0.46, concrete);
+      if (hasLowerDeck) addBeamAlongEdge(-LOWER_DECK.girderDepthM, 1, 0.72, concrete);
+
+      const [x, y, z] = deck.at((from + to) / 2, side * edge);
       // Some mapped carriageways are wider than their bridge. A railing would stand on them.
       if (isLane(x, z, y)) continue;
-      addBeam(from(RAILING.topM), to(RAILING.topM), 0.15, 0.18, steel);
-      addBeam(from(RAILING.footM), from(RAILING.topM), 0.15, 0.18, steel);
+      addBeamAlongEdge(RAILING.topM, 0.15, 0.18, steel);
+      const [postFoot, postTop] = [startOfPiece(RAILING.footM), startOfPiece(RAILING.topM)];
+      addBeam(postFoot, postTop, 0.15, 0.18, steel);
     }
   }
   return { points, heights };

@@ -59,12 +59,17 @@ export function buildRiversidePaths(
   );
   lights.name = 'Dadaocheng warm path lamps';
   const pools = buildLightPools(lamps);
-  lights.userData.runtimeLighting = pools.userData.runtimeLighting = true;
-  root.add(lights, pools);
+  for (const object of [lights, pools]) {
+    object.userData.runtimeLighting = true;
+    root.add(object);
+  }
 
   function setLighting({ street }: { street: number }): void {
-    lights.visible = pools.visible = street > MIN_STREET_LIGHT;
-    lights.material.uniforms.brightness.value = materials.head.emissiveIntensity = street * GLOW.brightness;
+    const brightness = street * GLOW.brightness;
+    lights.visible = street > MIN_STREET_LIGHT;
+    lights.material.uniforms.brightness.value = brightness;
+    materials.head.emissiveIntensity = brightness;
+    pools.visible = street > MIN_STREET_LIGHT;
     pools.material.opacity = street;
   }
   setLighting({ street: 0 });

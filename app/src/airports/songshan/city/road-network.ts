@@ -87,7 +87,8 @@ function addRoad(graphs: Map<string, Graph>, segmentEndCounts: Map<number, numbe
   points.forEach((point, i) => {
     const key = roadPointKey(point);
     const isEndOfRoad = i === 0 || i === points.length - 1;
-    segmentEndCounts.set(key, (segmentEndCounts.get(key) ?? 0) + (isEndOfRoad ? 1 : 2));
+    const segmentsAtPoint = isEndOfRoad ? 1 : 2;
+    segmentEndCounts.set(key, (segmentEndCounts.get(key) ?? 0) + segmentsAtPoint);
     if (i === 0 || distance(points[i - 1], point) < SAME_POINT_M) return;
     const edge: Edge = { ends: [nodeAt(points[i - 1]), nodeAt(point)], continuations: [], used: false };
     if (edge.ends[0] === edge.ends[1]) return;
@@ -97,31 +98,45 @@ function addRoad(graphs: Map<string, Graph>, segmentEndCounts: Map<number, numbe
 }
 
 const endIndexAt = (edge: Edge, node: Node) => (edge.ends[0] === node ? 0 : 1);
+const otherEnd = (edge: Edge, node: Node) => edge.ends[1 - endIndexAt(edge, node)];
 
 /**
  * Pairs the edges of a node that form one street, the straightest pair first. At a junction no street turns by more
  * than a right angle.
  */
 function pairEdges(node: Node): void {
-  const unpaired = node.edges.map((edge) => {
-    const far = edge.ends[1 - endIndexAt(edge, node)].point;
+  const isJunction = node.edges.length > 2;
+  let unpaired = node.edges.map((edge): EdgeFromNode => {
+    const far = otherEnd(edge, node).point;
     const length = distance(node.point, far);
     return { edge, x: (far[0] - node.point[0]) / length, z: (far[1] - node.point[1]) / length };
   });
   while (unpaired.length > 1) {
-    let straightest = { cos: 1, first: -1, second: -1 };
-    for (let first = 0; first < unpaired.length; first++) {
-      for (let second = first + 1; second < unpaired.length; second++) {
-        const cos = unpaired[first].x * unpaired[second].x + unpaired[first].z * unpaired[second].z;
-        if (cos < straightest.cos) straightest = { cos, first, second };
-      }
-    }
-    if (straightest.first < 0 || (node.edges.length > 2 && straightest.cos > 0)) return;
-    const [{ edge: other }] = unpaired.splice(straightest.second, 1);
-    const [{ edge: one }] = unpaired.splice(straightest.first, 1);
+    const pair = findStraightestPair(unpaired);
+    if (!pair || (isJunction && pair.angleCos > 0)) return;
+    const [one, other] = [pair.one.edge, pair.other.edge];
     one.continuations[endIndexAt(one, node)] = other;
     other.continuations[endIndexAt(other, node)] = one;
+    unpaired = unpaired.filter(({ edge }) => edge !== one && edge !== other);
   }
+}
+
+/** An edge of a node, and its unit direction away from the node. */
+type EdgeFromNode = { edge: Edge; x: number; z: number };
+
+/**
+ * Returns the two edges that come closest to a straight line, where the cosine of the angle between them is −1. Edges
+ * in the same direction are no pair.
+ */
+function findStraightestPair(edges: readonly EdgeFromNode[]) {
+  let straightest: { one: EdgeFromNode; other: EdgeFromNode; angleCos: number } | undefined;
+  for (const [i, one] of edges.entries()) {
+    for (const other of edges.slice(i + 1)) {
+      const angleCos = one.x * other.x + one.z * other.z;
+      if (angleCos < (straightest?.angleCos ?? 1)) straightest = { one, other, angleCos };
+    }
+  }
+  return straightest;
 }
 
 /** Yields the points of each street: first of those that have an end, then of the closed loops. */
@@ -129,17 +144,25 @@ function* walkStreets(edges: readonly Edge[]): Generator<PlanPoint[]> {
   function followStreet(first: Edge, start: Node): PlanPoint[] {
     const chain = [start.point];
     let node = start;
-    for (let edge: Edge | undefined = first; edge && !edge.used; edge = edge.continuations[endIndexAt(edge, node)]) {
+    let edge: Edge | undefined = first;
+    while (edge && !edge.used) {
       edge.used = true;
-      node = edge.ends[1 - endIndexAt(edge, node)];
+      node = otherEnd(edge, node);
       chain.push(node.point);
+      edge = edge.continuations[endIndexAt(edge, node)];
     }
     return chain;
   }
   for (const edge of edges) {
-    for (const end of [0, 1]) if (!edge.used && !edge.continuations[end]) yield followStreet(edge, edge.ends[end]);
+    for (const end of [0, 1]) {
+      const isEndOfStreet = !edge.continuations[end];
+      if (isEndOfStreet && !edge.used) yield followStreet(edge, edge.ends[end]);
+    }
   }
-  for (const edge of edges) if (!edge.used) yield followStreet(edge, edge.ends[0]);
+  // All edges that are left belong to closed loops.
+  for (const edge of edges) {
+    if (!edge.used) yield followStreet(edge, edge.ends[0]);
+  }
 }
 
 /**
@@ -156,20 +179,22 @@ function* createFlyoverDistanceInSlices(
   const flyoverEndMarkers: RoadSegment[] = flyoverEnds.map((end) => ({ points: [end], bridge: true }));
   const groundPartsNearFlyovers: RoadSegment[] = [];
   for (const { points } of groundPaths) {
-    let nearbyPart: PlanPoint[] | undefined;
-    for (const point of points) {
-      if (!isNearFlyover(point)) {
-        nearbyPart = undefined;
-      } else if (nearbyPart) {
-        nearbyPart.push(point);
-      } else {
-        nearbyPart = [point];
-        groundPartsNearFlyovers.push({ points: nearbyPart });
-      }
-    }
+    for (const part of findPartsOfLine(points, isNearFlyover)) groundPartsNearFlyovers.push({ points: part });
     yield;
   }
   return yield* measureFromBridgesInSlices([...flyoverEndMarkers, ...groundPartsNearFlyovers]);
+}
+
+/** Returns the uninterrupted parts of a line whose points all pass a test. */
+function findPartsOfLine(line: Polyline, isIncluded: (point: PlanPoint) => boolean): PlanPoint[][] {
+  const parts: PlanPoint[][] = [];
+  for (const [i, point] of line.entries()) {
+    if (!isIncluded(point)) continue;
+    const startsPart = i === 0 || !isIncluded(line[i - 1]);
+    if (startsPart) parts.push([]);
+    parts.at(-1)!.push(point);
+  }
+  return parts;
 }
 
 const rampHeight = (distanceToFlyover: number) => heightOnRamp(distanceToFlyover, LEVEL_M);
@@ -178,18 +203,20 @@ const rampHeight = (distanceToFlyover: number) => heightOnRamp(distanceToFlyover
 function raiseRamps(path: RoadPath, distanceToFlyover: (point: PlanPoint) => number): void {
   const corners = path.points;
   const points = [corners[0]];
-  let distanceBehind = distanceToFlyover(corners[0]);
-  const heights = [rampHeight(distanceBehind)];
+  let flyoverDistanceAtStart = distanceToFlyover(corners[0]); // of the current segment
+  const heights = [rampHeight(flyoverDistanceAtStart)];
   for (let i = 1; i < corners.length; i++) {
     const length = distance(corners[i - 1], corners[i]);
     const pieces = Math.max(1, Math.ceil(length / ROAD_STEP_M));
-    const distanceAhead = distanceToFlyover(corners[i]);
+    const flyoverDistanceAtEnd = distanceToFlyover(corners[i]);
     for (let piece = 1; piece <= pieces; piece++) {
       const share = piece / pieces;
       points.push(piece === pieces ? corners[i] : lerpPlanPoint(corners[i - 1], corners[i], share));
-      heights.push(rampHeight(Math.min(distanceBehind + length * share, distanceAhead + length * (1 - share))));
+      const distanceViaStart = flyoverDistanceAtStart + length * share;
+      const distanceViaEnd = flyoverDistanceAtEnd + length * (1 - share);
+      heights.push(rampHeight(Math.min(distanceViaStart, distanceViaEnd)));
     }
-    distanceBehind = distanceAhead;
+    flyoverDistanceAtStart = flyoverDistanceAtEnd;
   }
   path.points = points;
   if (heights.some((height) => height > path.y)) path.baseElevations = heights;

@@ -53,12 +53,6 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
   asphalt.emissiveIntensity = 0;
 
   const { paths, caps } = yield* stitchRoadsInSlices(roads);
-  const capPoints = new Set(caps.map(({ point }) => roadPointKey(point)));
-  /**
-   * The widest ground-level street that passes through a point, by the point's key. It covers the discs of narrower
-   * streets that end there.
-   */
-  const widestAtPoint = new Map<number, number>();
   const flyovers: { path: RoadPath; draped: DrapedLine }[] = [];
   /** Roads on which no railing may stand: all raised ones, and those that have railings already. */
   const raised: RoadLine<Course>[] = railedDecks.map((deck) => ({ ...deck, width: deck.width + RAILED_MARGIN_M }));
@@ -78,15 +72,10 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
 
     if (path.baseElevations || isElevated(path)) raised.push({ road: path, points, heights: elevations, width });
     if (isElevated(path)) flyovers.push({ path, draped });
-    else {
-      for (const key of path.points.slice(1, -1).map(roadPointKey)) {
-        if (capPoints.has(key)) widestAtPoint.set(key, Math.max(width, widestAtPoint.get(key) ?? 0));
-      }
-    }
     yield;
   }
-  for (const near of groupBy(lines, ({ tile }) => tile).values()) {
-    const geometry = mergeAndDispose(near.map(({ line }) => line));
+  for (const linesInTile of groupBy(lines, ({ tile }) => tile).values()) {
+    const geometry = mergeAndDispose(linesInTile.map(({ line }) => line));
     hideBeyond(CENTRE_LINE.visibleM, addSurface(group, 'City road centre lines', geometry, paint));
     yield;
   }
@@ -100,28 +89,40 @@ export function* buildTaipeiRoadSurfacesInSlices(options: TaipeiRoadOptions): Sl
     flushBridgeRailings(group, batch, tile);
     yield;
   }
-  for (const [index, cap] of caps.entries()) {
-    const isCovered = !isElevated(cap) && (widestAtPoint.get(roadPointKey(cap.point)) ?? 0) >= cap.width;
-    if (!isCovered) {
-      const disc = createCapGeometry(cap, height);
-      registerDrivingSurface(group, disc); // coaches cut across the disc when they turn
-      batches.add(group, asphalt, disc);
-    }
+  const visibleCaps = yield* findVisibleCapsInSlices(caps, paths);
+  for (const [index, cap] of visibleCaps.entries()) {
+    const disc = createCapGeometry(cap, height);
+    registerDrivingSurface(group, disc); // coaches cut across the disc when they turn
+    batches.add(group, asphalt, disc);
     if (index % CAPS_PER_SLICE === 0) yield;
   }
   return asphalt;
 }
 
+/** Leaves out the discs that are covered by a street of the same width or more, which passes through them. */
+function* findVisibleCapsInSlices(caps: readonly RoadCap[], paths: readonly RoadPath[]): SlicedBuild<RoadCap[]> {
+  const capPoints = new Set(caps.map(({ point }) => roadPointKey(point)));
+  const widestStreetAtPoint = new Map<number, number>();
+  for (const path of paths) {
+    if (isElevated(path)) continue;
+    for (const key of path.points.slice(1, -1).map(roadPointKey)) {
+      if (capPoints.has(key)) widestStreetAtPoint.set(key, Math.max(path.width, widestStreetAtPoint.get(key) ?? 0));
+    }
+    yield;
+  }
+  return caps.filter((cap) => isElevated(cap) || cap.width > (widestStreetAtPoint.get(roadPointKey(cap.point)) ?? 0));
+}
+
 /**
- * Returns the height profile of a street. It needs the points where streets meet, too, because the drawn line has no
- * corner where it runs straight on.
+ * Returns the heights of a street at its corners and at junctions. Junctions are listed too, because the drawn line has
+ * no corner where the street runs straight on.
  */
 function createHeightProfile(
   { points, elevations }: DrapedLine,
-  drawn: Polyline,
+  drawnLine: Polyline,
   isJunction: (point: PlanPoint) => boolean,
 ) {
-  const corners = new Set(drawn);
+  const corners = new Set(drawnLine);
   const isNeeded = points.map((point) => corners.has(point) || isJunction(point));
   return {
     profilePoints: points.filter((_, i) => isNeeded[i]),
@@ -142,7 +143,11 @@ function* createJunctionTestInSlices(paths: readonly RoadPath[]): SlicedBuild<(p
   return (point) => junctions.has(roadPointKey(point));
 }
 
-const tileOf = (line: Polyline): string => line[line.length >> 1].map((metres) => Math.floor(metres / TILE_M)).join();
+/** Returns the key of the tile in which the middle of a line lies. */
+function tileOf(line: Polyline): string {
+  const middlePoint = line[Math.floor(line.length / 2)];
+  return middlePoint.map((metres) => Math.floor(metres / TILE_M)).join();
+}
 
 /**
  * Adds railings in stretches, each to the tile of its middle. Otherwise one long viaduct would keep the railings of its
@@ -161,7 +166,8 @@ function addRailings(
     const tile = tileOf(stretch.points);
     if (!tiles.has(tile)) tiles.set(tile, {});
     const { points, elevations } = thinDrapedLine(stretch, height);
-    addBridgeRailings(tiles.get(tile)!, points, elevations, path, true, isLane);
+    const addDeckEdge = true;
+    addBridgeRailings(tiles.get(tile)!, points, elevations, path, addDeckEdge, isLane);
   }
 }
 

@@ -36,7 +36,11 @@ function createCornerCurve(before: PlanPoint, corner: PlanPoint, after: PlanPoin
   const pieces = Math.max(2, Math.ceil((2 * cutBack) / CURVE_STEP_M));
   // a quadratic Bézier curve with the corner as its control point
   return evenlySpaced(0, 1, pieces).map((t) => {
-    const [backM, onM] = [cutBack * (1 - t) ** 2, cutBack * t ** 2];
-    return [corner[0] + toBefore.ux * backM + toAfter.ux * onM, corner[1] + toBefore.uz * backM + toAfter.uz * onM];
+    const towardsBefore = cutBack * (1 - t) ** 2;
+    const towardsAfter = cutBack * t ** 2;
+    return [
+      corner[0] + toBefore.ux * towardsBefore + toAfter.ux * towardsAfter,
+      corner[1] + toBefore.uz * towardsBefore + toAfter.uz * towardsAfter,
+    ];
   });
 }

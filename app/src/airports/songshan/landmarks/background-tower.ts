@@ -77,8 +77,9 @@ export function buildBackgroundTower(
     }),
   );
   const isTall = tiers.some(({ top }) => top >= MIN_TALL_M);
-  const family = id.replace(/^(cinema-|yihwa-).*/, '$1');
-  const style = { ...(isTall ? TALL_TOWER : LOW_TOWER), ...SPECIAL_STYLES[family] };
+  const sharedPrefix = ['cinema-', 'yihwa-'].find((prefix) => id.startsWith(prefix));
+  const usualStyle = isTall ? TALL_TOWER : LOW_TOWER;
+  const style = { ...usualStyle, ...SPECIAL_STYLES[sharedPrefix ?? id] };
   for (const tier of tiers) {
     builder.prism(
       id === 'marriott' ? 'curtainLight' : material,
@@ -96,7 +97,7 @@ export function buildBackgroundTower(
       bestOf(tiers, ({ top }) => top),
     );
   if (id === 'huaku') addBalconies(builder, tiers[0].ring);
-  if (family === 'cinema-') addSigns(builder, tiers, ['curtainBlue', 'roseTrim', 'amber'], 0.15, [9.1, 16]);
+  if (sharedPrefix === 'cinema-') addSigns(builder, tiers, ['curtainBlue', 'roseTrim', 'amber'], 0.15, [9.1, 16]);
   if (id === 'xinyi-a9' || id === 'att-4-fun') addSigns(builder, tiers, ['darkGlass'], 0.49, [12, 21]);
   if (id === 'far-eastern-a13') for (const tier of tiers) addGlazedBase(builder, tier);
   if (walkway) addWalkway(builder, ringToFrame(frame, walkway));
@@ -141,9 +142,8 @@ function addSpire(builder: LandmarkShapeBuilder, { ring, top }: Tier): void {
 
 function addBalconies(builder: LandmarkShapeBuilder, ring: Ring): void {
   for (const { atShare } of wallsOf(ring, 17)) {
-    const slab = [atShare(0.12, 0, 1.8), atShare(0.88, 0, 1.8), atShare(0.88, 0, -0.35), atShare(0.12, 0, -0.35)].map(
-      ([x, , z]): PlanPoint => [x, z],
-    );
+    const corners = [atShare(0.12, 0, 1.8), atShare(0.88, 0, 1.8), atShare(0.88, 0, -0.35), atShare(0.12, 0, -0.35)];
+    const slab = corners.map(([x, , z]): PlanPoint => [x, z]);
     for (const y of range(5, 150, 8)) {
       builder.prism('concrete', slab, y, 0.62, [], DETAIL);
       builder.bar('greenTile', atShare(0.19, y + 1, 1.25), atShare(0.81, y + 1, 1.25), 0.55);
@@ -168,9 +168,9 @@ function addSigns(
 }
 
 const findMostDetailedGroundTier = (tiers: readonly Tier[]): Tier =>
-  bestOf(tiers, ({ bottom, ring }) => (bottom === 0 ? ring.length : 0));
+  bestOf(tiers, ({ bottom, ring: { length: cornerCount } }) => (bottom === 0 ? cornerCount : 0));
 
-/** Weighs a wall's length against its distance from the back of the site: +z is the front. */
+/** Prefers long walls and walls near the front of the site, which is at +z. */
 const findLongFrontWall = (ring: Ring) =>
   bestOf(wallsOf(ring), ({ from, to }) => {
     const length = Math.abs(to[0] - from[0]);

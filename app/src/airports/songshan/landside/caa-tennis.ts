@@ -14,7 +14,7 @@ import {
   TorusGeometry,
   Vector3,
 } from 'three';
-import { type Polyline, range, rangeInclusive } from '../../../core/plan';
+import { type Polyline, range, rangeInclusive, segmentsOf } from '../../../core/plan';
 import {
   createMergedShapes,
   type FaceOutline,
@@ -82,7 +82,8 @@ function buildOffice(group: Object3D, outline: Polyline, { box, polygon, mats }:
   for (const side of BOTH_SIDES) shapes.box(0.35, 4.5, 0.35, entranceX + side * 7, 2.3, 851.5, fin);
   addFlag(shapes, fin);
   shapes.finish();
-  for (const edge of EDGES.emblems) placeOnWall(group, edges, edge, 8.8, 0.24, () => buildEmblem(blue, light));
+  for (const edgeIndex of EDGES.emblems)
+    placeOnWall(group, edges, edgeIndex, 8.8, 0.24, () => buildEmblem(blue, light));
   placeOnWall(group, edges, EDGES.lettering, 11.15, 0.95, buildLettering);
 }
 
@@ -102,18 +103,19 @@ function addFlag({ box }: MergedShapes, pole: Material): void {
 function placeOnWall(
   group: Object3D,
   edges: WallEdge[],
-  edge: number,
+  edgeIndex: number,
   y: number,
   offset: number,
   build: () => Object3D | null,
 ) {
-  const object = edge < edges.length && build();
+  if (edgeIndex >= edges.length) return;
+  const { length, normal, at } = edges[edgeIndex];
+  const object = build();
   if (!object) return;
-  const { length, normal, at } = edges[edge];
   const [x, z] = at(length / 2, offset);
   object.position.set(x, y, z);
   object.rotation.y = Math.atan2(...normal);
-  object.userData.facadeMount = { edge, normal, offset };
+  object.userData.facadeMount = { edge: edgeIndex, normal, offset };
   group.add(object);
 }
 
@@ -126,15 +128,18 @@ function buildEmblem(blue: Material, light: MeshStandardMaterial): Group {
   shapes.mappedPolygon(EMBLEM_BIRD, (u, v) => [u, v, 0.08], light);
   shapes.finish();
 
-  const globe = 1.8;
-  const meridians = [0.7, 1.3, globe].flatMap((radius) =>
-    range(0, 40, 1)
-      .flatMap((k) => [k, k + 1].map((end) => (end * Math.PI) / 20))
-      .map((angle) => new Vector3(radius * Math.cos(angle), globe * Math.sin(angle), 0.04)),
-  );
-  const parallels = [-1.15, -0.55, 0.05, 0.65, 1.2].flatMap((y) =>
-    BOTH_SIDES.map((side) => new Vector3(side * Math.sqrt(globe ** 2 - y ** 2), y, 0.05)),
-  );
+  const radius = 1.8;
+  // Both lists hold the two ends of each line segment.
+  const meridians = [0.7, 1.3, radius].flatMap((halfWidth) => {
+    const ellipse = rangeInclusive(0, 40)
+      .map((k) => (k * Math.PI) / 20)
+      .map((angle) => new Vector3(halfWidth * Math.cos(angle), radius * Math.sin(angle), 0.04));
+    return segmentsOf(ellipse).flat();
+  });
+  const parallels = [-1.15, -0.55, 0.05, 0.65, 1.2].flatMap((y) => {
+    const halfWidth = Math.sqrt(radius ** 2 - y ** 2);
+    return BOTH_SIDES.map((side) => new Vector3(side * halfWidth, y, 0.05));
+  });
   const lines = new BufferGeometry().setFromPoints([...meridians, ...parallels]);
   return emblem.add(new LineSegments(lines, new LineBasicMaterial({ color: light.color })));
 }

@@ -1,4 +1,4 @@
-import { range, rangeInclusive } from '../../../core/plan';
+import { range, rangeInclusive, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { ExitKit } from './exit-kit';
@@ -25,60 +25,66 @@ export function addCanopy(kit: ExitKit, canopy: Canopy): void {
 
 function addGlazing({ box, quad, addTube, glass, steel }: ExitKit, { centerX, length }: Canopy): void {
   const { footY, topY, slopeM, halfWidthM } = GLAZING;
-  const outward = Math.sign(centerX);
-  /** Returns the x where the glazing ends on this side, at the height `y`. */
-  const glazingEndAt = (side: number, y: number) =>
-    centerX + side * (length / 2 - (side === outward ? ((y - footY) / (topY - footY)) * slopeM : 0));
-  const corner = (side: number, y: number, z: number): Point => [glazingEndAt(side, y), y, z];
+  const slopingEnd = Math.sign(centerX);
+  /** Returns the x of the glazing's left end (−1) or right end (1), at the height `y`. */
+  const endX = (end: number, y: number) => {
+    const slopedBack = end === slopingEnd ? ((y - footY) / (topY - footY)) * slopeM : 0;
+    return centerX + end * (length / 2 - slopedBack);
+  };
+  const corner = (end: number, y: number, z: number): Point => [endX(end, y), y, z];
 
-  for (const side of BOTH_SIDES) {
-    const [z, frameZ] = [side * halfWidthM, side * 4.9];
+  function addLongWall(z: number, frameZ: number): void {
     quad(corner(-1, footY, z), corner(1, footY, z), corner(1, topY, z), corner(-1, topY, z), glass);
-    for (const x of rangeInclusive(glazingEndAt(-1, footY), glazingEndAt(1, footY), 3.5)) {
-      const top = footY + (topY - footY) * Math.min(1, Math.abs(x - glazingEndAt(outward, footY)) / slopeM);
-      if (top > 1.1) box(0.12, top - footY, 0.18, x, (top + footY) / 2, frameZ, steel);
+    for (const x of rangeInclusive(endX(-1, footY), endX(1, footY), 3.5)) {
+      const shareOfHeight = Math.min(1, Math.abs(x - endX(slopingEnd, footY)) / slopeM);
+      const postTop = footY + (topY - footY) * shareOfHeight;
+      if (postTop > 1.1) box(0.12, postTop - footY, 0.18, x, (postTop + footY) / 2, frameZ, steel);
     }
     for (const y of [1, 3.4, 5.8, 7.7]) {
-      box(
-        glazingEndAt(1, y) - glazingEndAt(-1, y),
-        0.12,
-        0.18,
-        (glazingEndAt(1, y) + glazingEndAt(-1, y)) / 2,
-        y,
-        frameZ,
-        steel,
-      );
+      const [left, right] = [endX(-1, y), endX(1, y)];
+      box(right - left, 0.12, 0.18, (right + left) / 2, y, frameZ, steel);
     }
+  }
+
+  function addEndWall(end: number): void {
     const [front, back] = [-halfWidthM, halfWidthM];
-    quad(
-      corner(side, footY, front),
-      corner(side, footY, back),
-      corner(side, topY, back),
-      corner(side, topY, front),
-      glass,
-    );
-    for (const barZ of [-4.85, 0, 4.85]) addTube(corner(side, footY, barZ), corner(side, topY, barZ), 0.07, steel);
+    quad(corner(end, footY, front), corner(end, footY, back), corner(end, topY, back), corner(end, topY, front), glass);
+    for (const barZ of [-4.85, 0, 4.85]) addTube(corner(end, footY, barZ), corner(end, topY, barZ), 0.07, steel);
+  }
+
+  for (const side of BOTH_SIDES) {
+    addLongWall(side * halfWidthM, side * 4.9);
+    addEndWall(side);
   }
 }
 
+const roofRiseAt = (z: number): number => 0.65 * Math.cos((z / 8) * (Math.PI / 2));
+
 /** Adds the roof: slats on arched purlins, which rest on perforated beams. */
-function addRoof({ box, addTube, strut, white, dark }: ExitKit, { centerX, length }: Canopy): void {
-  const roofRiseAt = (z: number) => 0.65 * Math.cos((z / 8) * (Math.PI / 2));
+function addRoof(kit: ExitKit, { centerX, length }: Canopy): void {
+  const { box, addTube, white } = kit;
   const half = length / 2;
   for (let k = 0; k < 16; k++) {
     const z = -7.5 + 0.95 * k;
     box(length + 4, 0.18, 1, centerX, 8.4 + roofRiseAt(z), z, white);
   }
-  for (const x of rangeInclusive(centerX - half - 1, centerX + half + 1, 3.5)) {
-    const pointOnPurlin = (k: number): Point => [x, 8.15 + roofRiseAt(-7 + 1.2 * k), -7 + 1.2 * k];
-    for (let k = 0; k < 12; k++) addTube(pointOnPurlin(k), pointOnPurlin(k + 1), 0.09, white);
-  }
+  for (const x of rangeInclusive(centerX - half - 1, centerX + half + 1, 3.5)) addPurlin(kit, x);
   for (const side of BOTH_SIDES) {
-    box(0.55, 7.9, 0.6, centerX + side * (half - 0.4), 4.6, -4.9, white);
-    box(length + 1, 0.7, 0.55, centerX, 7.7, side * 4.8, white);
-    for (const x of range(centerX - half + 1, centerX + half, 1.4)) {
-      strut([x, 7.7, side * 5.085], [x, 7.7, side * 5.115], 0.18, dark, 10);
-    }
-    addTube([centerX + side * (half + 1.5), 0.9, -7], [centerX + side * (half - 0.3), 7.6, -4.9], 0.15, white);
+    box(0.55, 7.9, 0.6, centerX + side * (half - 0.4), 4.6, -4.9, white); // a column
+    box(length + 1, 0.7, 0.55, centerX, 7.7, side * 4.8, white); // a beam
+    for (const x of range(centerX - half + 1, centerX + half, 1.4)) addHoleInBeam(kit, x, side);
+    const braceFoot: Point = [centerX + side * (half + 1.5), 0.9, -7];
+    const braceTop: Point = [centerX + side * (half - 0.3), 7.6, -4.9];
+    addTube(braceFoot, braceTop, 0.15, white);
   }
+}
+
+function addPurlin({ addTube, white }: ExitKit, x: number): void {
+  const arch = rangeInclusive(-7, 7.4, 1.2).map((z): Point => [x, 8.15 + roofRiseAt(z), z]);
+  for (const [from, to] of segmentsOf(arch)) addTube(from, to, 0.09, white);
+}
+
+/** Adds a thin dark disc, which looks like a hole in the white beam. */
+function addHoleInBeam({ strut, dark }: ExitKit, x: number, side: number): void {
+  strut([x, 7.7, side * 5.085], [x, 7.7, side * 5.115], 0.18, dark, 10);
 }

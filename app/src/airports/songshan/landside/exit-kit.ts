@@ -23,6 +23,7 @@ const MATERIALS = {
 };
 const SIGN_PX = 1024;
 const MAX_NAME_PX = 980;
+const LOWER_LEFT_VERTEX = 2; // of a `PlaneGeometry`
 const signFont = (size: number) => `900 ${size}px Inter, "Songti TC", "Noto Serif TC", "PMingLiU", serif`;
 
 export type ExitKit = ReturnType<typeof createExitKit>;
@@ -55,8 +56,11 @@ export function createExitKit(root: Group) {
   function addNameBoard(text: string, width: number, center: Point): void {
     addSign(text, new PlaneGeometry(width, 1.1), center, '#183d48', (pen, widthPx, heightPx) => {
       let size = Math.floor(0.68 * heightPx);
-      do pen.font = signFont(size--);
-      while (size > 0 && pen.measureText(text).width > MAX_NAME_PX);
+      pen.font = signFont(size);
+      while (size > 1 && pen.measureText(text).width > MAX_NAME_PX) {
+        size--;
+        pen.font = signFont(size);
+      }
       pen.fillStyle = '#ffffff';
       pen.fillText(text, widthPx / 2, heightPx / 2);
     });
@@ -65,9 +69,9 @@ export function createExitKit(root: Group) {
   /** Adds a yellow plate whose lower edge rises to the left. */
   function addExitSign(center: Point): void {
     const plate = new PlaneGeometry(2.3, 2.6);
-    const [lowerLeft, raisedTo] = [2, 0.42];
-    plate.attributes.position.setY(lowerLeft, (raisedTo - 0.5) * plate.parameters.height);
-    plate.attributes.uv.setY(lowerLeft, raisedTo);
+    const cornerHeightShare = 0.42; // height of the lower left corner as a share of the plate's height
+    plate.attributes.position.setY(LOWER_LEFT_VERTEX, (cornerHeightShare - 0.5) * plate.parameters.height);
+    plate.attributes.uv.setY(LOWER_LEFT_VERTEX, cornerHeightShare); // keeps the text undistorted
     const sign = addSign('出口 3', plate, center, '#f2c75e', (pen, _, heightPx) => {
       pen.fillStyle = '#182e38';
       pen.font = signFont(0.19 * heightPx);

@@ -76,7 +76,8 @@ export function* buildSongshanForecourtInSlices(roads: Object3D, forecourt: Fore
   const heads = shapes.finish().find(({ material }) => material === ground.lampHead);
   if (heads) {
     heads.userData.runtimeLighting = true;
-    heads.castShadow = heads.visible = false;
+    heads.castShadow = false;
+    heads.visible = false;
   }
   return {
     root,
@@ -133,12 +134,31 @@ function addDrive({ addStrip, road, white }: ForecourtTools, line: Polyline, wid
 const isEmptyBay = (along: number, across: number): boolean => (Math.round(10 * along) + Math.round(across)) % 4 === 0;
 
 /** Builds a car park and returns the positions of its cars. */
-function addCarPark(ground: ForecourtTools, { id, bounds, rows_axis, entry }: CarPark): ParkedCarSpot[] {
+function addCarPark(ground: ForecourtTools, carPark: CarPark): ParkedCarSpot[] {
+  const { id, bounds, entry } = carPark;
   const { shapes, addArea, addStrip, road } = ground;
-  const [x0, z0, x1, z1] = bounds;
   addArea(rectangle(bounds, 1), Y.kerb, ground.kerb);
   addArea(rectangle(bounds), Y.lot, road);
+  const cars = addBays(ground, carPark);
 
+  const [, , , southZ] = bounds;
+  const entryX = id === 'P1' ? -118 : 30;
+  const straightEntry: Polyline = [
+    [entryX, southZ],
+    [entryX, STREET_Z],
+  ];
+  addStrip(entry ?? straightEntry, 5, 0.19, road);
+  for (const [x, z] of rectangle(bounds, -2)) {
+    shapes.box(0.16, 5.5, 0.16, x, 2.75, z, road);
+    shapes.box(1, 0.12, 0.5, x, 5.5, z, ground.lampHead);
+  }
+  paintWords(ground, id, [entryX, southZ - 3], 7, 3);
+  return cars;
+}
+
+/** Paints the lines between the parking bays, which lie in pairs of rows. Returns the positions of the cars. */
+function addBays({ addStrip, white }: ForecourtTools, { bounds, rows_axis }: CarPark): ParkedCarSpot[] {
+  const [x0, z0, x1, z1] = bounds;
   const alongZ = rows_axis === 'z';
   const [length, depth] = alongZ ? [z1 - z0, x1 - x0] : [x1 - x0, z1 - z0];
   const toPlan = (along: number, across: number): PlanPoint =>
@@ -149,24 +169,12 @@ function addCarPark(ground: ForecourtTools, { id, bounds, rows_axis, entry }: Ca
   const cars: ParkedCarSpot[] = [];
   for (const across of rows) {
     for (const along of range(BAYS.firstM, length - 5.5, BAYS.widthM)) {
-      addStrip([toPlan(along, across), toPlan(along, across + BAYS.depthM)], 0.12, 0.2, ground.white);
+      addStrip([toPlan(along, across), toPlan(along, across + BAYS.depthM)], 0.12, 0.2, white);
       if (isEmptyBay(along, across)) continue;
       const [x, z] = toPlan(along + BAYS.widthM / 2, across + BAYS.depthM / 2);
       cars.push({ x, z, angle: alongZ ? Math.PI / 2 : 0 });
     }
   }
-
-  const entryX = id === 'P1' ? -118 : 30;
-  const straightEntry: Polyline = [
-    [entryX, z1],
-    [entryX, STREET_Z],
-  ];
-  addStrip(entry ?? straightEntry, 5, 0.19, road);
-  for (const [x, z] of rectangle(bounds, -2)) {
-    shapes.box(0.16, 5.5, 0.16, x, 2.75, z, road);
-    shapes.box(1, 0.12, 0.5, x, 5.5, z, ground.lampHead);
-  }
-  paintWords(ground, id, [entryX, z1 - 3], 7, 3);
   return cars;
 }
 

@@ -76,28 +76,37 @@ function addEntrancePortal({ box }: MergedShapes, { dark, white, yellow }: Songs
 }
 
 function addSigns(group: Object3D): void {
-  const createSignMaterial = (
-    widthPx: number,
-    background: string,
-    text: string,
-    colour: string,
-    size: number,
-    y: number,
-  ) => {
+  type SignLook = { text: string; widthPx: number; background: string; colour: string; fontPx: number; textY: number };
+  const createSignMaterial = ({ text, widthPx, background, colour, fontPx, textY }: SignLook) => {
     const map = paintTexture(widthPx, 128, (pen) => {
       pen.fillStyle = background;
       pen.fillRect(0, 0, widthPx, 128);
       pen.fillStyle = colour;
-      pen.font = `bold ${size}px sans-serif`;
-      pen.fillText(text, widthPx / 2, y);
+      pen.font = `bold ${fontPx}px sans-serif`;
+      pen.fillText(text, widthPx / 2, textY);
     });
     return map && new MeshBasicMaterial({ map });
   };
   const addSign = (material: Material | null, width: number, height: number, center: Point, yaw: number) => {
     if (material) group.add(new Mesh(new PlaneGeometry(width, height).rotateY(yaw).translate(...center), material));
   };
-  const parking = createSignMaterial(256, '#d1d1c9', 'P₃', '#183c69', 104, 70);
+  const parking = createSignMaterial({
+    text: 'P₃',
+    widthPx: 256,
+    background: '#d1d1c9',
+    colour: '#183c69',
+    fontPx: 104,
+    textY: 70,
+  });
+  const entrance = createSignMaterial({
+    text: 'P3 入口',
+    widthPx: 512,
+    background: '#e5bd4e',
+    colour: '#172933',
+    fontPx: 80,
+    textY: 67,
+  });
   addSign(parking, 7.3, 3.7, [81.5, 17, 778.75], YAW);
   addSign(parking, 7.3, 3.7, [76.96, 17, 774], YAW - Math.PI / 2);
-  addSign(createSignMaterial(512, '#e5bd4e', 'P3 入口', '#172933', 80, 67), 11, 2, [96, 3.8, 776.95], YAW);
+  addSign(entrance, 11, 2, [96, 3.8, 776.95], YAW);
 }

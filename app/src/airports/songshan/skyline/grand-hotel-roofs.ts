@@ -13,29 +13,28 @@ const UPPER_CORNER_RISE_M = 3.1;
 const OVERHANG_M = 7; // of the upper roof's eaves beyond the walls
 const EAVE_UPTURN_M = 1.2;
 const UPPER = { eaveM: 58.5, riseM: 22, power: 1.8, ridgeM: 80.8 };
-/**
- * Cross-sections of the lower roof from its edge inward: how much wider and deeper they are than the walls, and their
- * height.
- */
+/** Half the width of the fine tile courses on the long slopes, as a share of half the roof's width. */
+const COURSE_HALF_WIDTH = 8e-4;
+/** Cross-sections of the lower roof from its edge inward. They are wider and deeper than the walls by these metres. */
 const LOWER_SECTIONS = [
-  [21, 22, 50.9],
-  [15, 15, 50.45],
-  [5, 5, 52],
-  [-2, -2, 53.4],
+  { extraWidth: 21, extraDepth: 22, y: 50.9 },
+  { extraWidth: 15, extraDepth: 15, y: 50.45 },
+  { extraWidth: 5, extraDepth: 5, y: 52 },
+  { extraWidth: -2, extraDepth: -2, y: 53.4 },
 ];
 
 /** Returns 1 at the corners of a roof and almost 0 elsewhere. The shares run from −1 to 1 across the roof. */
 const nearnessToCorner = (xShare: number, zShare: number): number => Math.abs(xShare * zShare) ** 12;
 
 export function addLowerRoof({ shapes, tiles, width, depth }: Hotel): void {
-  const [[outermost], [innermost]] = [LOWER_SECTIONS[0], LOWER_SECTIONS[LOWER_SECTIONS.length - 1]];
-  const rows = LOWER_SECTIONS.map(([wider, deeper, y]) =>
-    unitSquareRing(32).map(([xShare, zShare]): Point => {
-      const nearnessToEdge = (wider - innermost) / (outermost - innermost);
+  const [outermost, innermost] = [LOWER_SECTIONS[0].extraWidth, LOWER_SECTIONS.at(-1)!.extraWidth];
+  const rows = LOWER_SECTIONS.map(({ extraWidth, extraDepth, y }) => {
+    const nearnessToEdge = (extraWidth - innermost) / (outermost - innermost);
+    return unitSquareRing(32).map(([xShare, zShare]): Point => {
       const cornerRise = LOWER_CORNER_RISE_M * nearnessToCorner(xShare, zShare) * nearnessToEdge;
-      return [(xShare * (width + wider)) / 2, y + cornerRise, (zShare * (depth + deeper)) / 2];
-    }),
-  );
+      return [(xShare * (width + extraWidth)) / 2, y + cornerRise, (zShare * (depth + extraDepth)) / 2];
+    });
+  });
   addQuadRows(shapes, rows.map(closedRow), tiles);
 }
 
@@ -66,15 +65,18 @@ export function addUpperRoof(hotel: Hotel): void {
     return [xShare * x, y + lift + cornerRise, zShare * z];
   };
   for (const side of BOTH_SIDES) {
-    const longSlope = (xShares: number[], lift?: number) =>
+    // The signs of the shares let the faces of both sides look outward.
+    const rowsOnLongSlope = (xShares: number[], lift?: number) =>
       indices(ROWS + 1).map((row) => xShares.map((xShare) => pointOnRoof(row, -side * xShare, side, lift)));
-    addQuadRows(shapes, longSlope(evenlySpaced(-1, 1, 40)), tiles);
-    for (const course of evenlySpaced(-1, 1, 48).slice(1, -1))
-      addQuadRows(shapes, longSlope([course - 8e-4, course + 8e-4], 0.07), courses);
-    const hipSlope = indices(GABLE_ROW + 1).map((row) =>
+    addQuadRows(shapes, rowsOnLongSlope(evenlySpaced(-1, 1, 40)), tiles);
+    for (const middle of evenlySpaced(-1, 1, 48).slice(1, -1)) {
+      const courseEdges = [middle - COURSE_HALF_WIDTH, middle + COURSE_HALF_WIDTH];
+      addQuadRows(shapes, rowsOnLongSlope(courseEdges, 0.07), courses);
+    }
+    const rowsOnHip = indices(GABLE_ROW + 1).map((row) =>
       evenlySpaced(-1, 1, 24).map((zShare) => pointOnRoof(row, side, side * zShare)),
     );
-    addQuadRows(shapes, hipSlope, tiles);
+    addQuadRows(shapes, rowsOnHip, tiles);
     addGable(hotel, side);
   }
   const { x } = section[ROWS];

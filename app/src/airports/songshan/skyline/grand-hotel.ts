@@ -1,5 +1,5 @@
-import type { Object3D } from 'three';
-import type { Polyline } from '../../../core/plan';
+import type { Material, Object3D } from 'three';
+import { type Polyline, range } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
@@ -23,7 +23,14 @@ const GLOW = { tiles: 0.48, courses: 0.37, vermilion: 0.12, cream: 0.13 };
 /** Share of lit hotel windows at the busiest time of the evening. */
 const MAX_LIT_SHARE = 0.11;
 
+/** `windows` is the brightness of the rooms, or the share of lit windows for each kind of use. */
 type HotelLighting = { decorative?: number; windows?: number | readonly number[] };
+
+function roomBrightness(windows: number | readonly number[]): number {
+  if (typeof windows === 'number') return windows;
+  const litShare = windows[HOTELS] ?? 0;
+  return Math.min(1, litShare / MAX_LIT_SHARE);
+}
 
 /** Builds the hotel. Its porch lies on the −z side of the rectangle that is fitted to its outline. */
 export function* buildGrandHotelInSlices(
@@ -58,10 +65,9 @@ export function* buildGrandHotelInSlices(
   }
 
   function setLighting({ decorative = 0, windows = 0 }: HotelLighting): void {
-    const roomBrightness = typeof windows === 'number' ? windows : Math.min(1, (windows[HOTELS] ?? 0) / MAX_LIT_SHARE);
     for (const [name, glow] of Object.entries(GLOW))
       hotel[name as keyof typeof GLOW].emissiveIntensity = glow * decorative;
-    hotel.rooms.emissiveIntensity = 0.65 * roomBrightness;
+    hotel.rooms.emissiveIntensity = 0.65 * roomBrightness(windows);
     hotel.fixtures.opacity = 0.8 * decorative;
   }
   return { root, frame, lighting: setLighting };
@@ -74,7 +80,8 @@ function* addBuildingsInSlices(hotel: Hotel, footY: number): SlicedBuild<void> {
   shapes.box(width + 1, 0.6, depth + 1, 0, 50.2, 0, hotel.vermilion);
   shapes.box(width - 2 * GALLERY.recess, 6.4, depth - 2 * GALLERY.recess, 0, 56.3, 0, hotel.glazing);
   for (const wall of wallsOfBlock(shapes, width, depth)) {
-    for (const floor of indices(FLOORS)) addFloor(hotel, wall, floor);
+    addGlazingAndColumns(hotel, wall, LOBBY);
+    for (const floor of range(1, FLOORS, 1)) addRoomFloor(hotel, wall, floor);
     addGallery(hotel, wall);
     addEaveFittings(hotel, wall);
     yield;
@@ -89,46 +96,61 @@ const countBays = ({ isFront }: Wall) => (isFront ? 24 : 12);
 const columnPositions = (wall: Wall) =>
   indices(countBays(wall) + 1).map((k) => wall.length * (k / countBays(wall) - 0.5));
 
-function addFloor({ shapes, glazing, vermilion, cream, rooms }: Hotel, wall: Wall, floor: number): void {
-  const { isFront, length, box, point } = wall;
-  const isLobby = floor === 0;
-  const [y, height] = isLobby ? [3.5, 5] : [6 + (floor - 0.5) * 3.4, 2.85];
-  const bay = length / countBays(wall);
-  box(0, y, -2.8, length - 4, height, 0.35, glazing);
-  for (const along of columnPositions(wall))
-    shapes.strut(
-      point(along, y - height / 2, 0.05),
-      point(along, y + height / 2 + 0.2, 0.05),
-      isLobby ? 0.44 : 0.31,
-      vermilion,
-    );
-  if (isLobby) return;
+type Storey = { middleY: number; height: number; columnRadius: number };
+const LOBBY: Storey = { middleY: 3.5, height: 5, columnRadius: 0.44 };
 
+function addGlazingAndColumns({ shapes, glazing, vermilion }: Hotel, wall: Wall, storey: Storey): void {
+  const { length, box, point } = wall;
+  const { middleY, height, columnRadius } = storey;
+  box(0, middleY, -2.8, length - 4, height, 0.35, glazing);
+  const [footY, topY] = [middleY - height / 2, middleY + height / 2 + 0.2];
+  for (const along of columnPositions(wall))
+    shapes.strut(point(along, footY, 0.05), point(along, topY, 0.05), columnRadius, vermilion);
+}
+
+/** Adds a storey of rooms with a balcony. */
+function addRoomFloor(hotel: Hotel, wall: Wall, floor: number): void {
+  const { vermilion, cream, rooms } = hotel;
+  const { isFront, length, box } = wall;
+  const [y, height] = [6 + (floor - 0.5) * 3.4, 2.85];
+  addGlazingAndColumns(hotel, wall, { middleY: y, height, columnRadius: 0.31 });
   box(0, y - height / 2, -0.5, length, 0.35, 4, vermilion);
   box(0, y - 0.1, 0, length, 0.28, 0.22, cream);
-  for (const [k, along] of columnPositions(wall).entries()) {
-    box(along, y - 0.65, 0, 0.12, 0.9, 0.14, cream);
-    const isOccupied = isFront ? (7 * k + 3 * floor) % 11 < 3 : (5 * k + floor) % 9 < 2;
-    if (isOccupied && k < countBays(wall))
-      box(along + bay / 2, y, -2.58, (isFront ? 0.63 : 0.6) * bay, 1.9, 0.08, rooms);
+  const columns = columnPositions(wall);
+  for (const along of columns) box(along, y - 0.65, 0, 0.12, 0.9, 0.14, cream);
+
+  const bayWidth = length / countBays(wall);
+  const windowWidth = (isFront ? 0.63 : 0.6) * bayWidth;
+  for (const bay of indices(countBays(wall))) {
+    if (isRoomLit(wall, floor, bay)) box(columns[bay] + bayWidth / 2, y, -2.58, windowWidth, 1.9, 0.08, rooms);
   }
 }
 
+/** Lights some rooms as if by chance, but always the same ones. */
+const isRoomLit = ({ isFront }: Wall, floor: number, bay: number): boolean =>
+  isFront ? (7 * bay + 3 * floor) % 11 < 3 : (5 * bay + floor) % 9 < 2;
+
 function addGallery({ shapes, vermilion, cream, rooms }: Hotel, wall: Wall): void {
   const { isFront, length, box, point } = wall;
-  const inner = length - 2 * GALLERY.recess;
-  const bay = inner / countBays(wall);
-  box(0, 55, -2.45, inner, 0.28, 0.18, vermilion);
+  const innerLength = length - 2 * GALLERY.recess;
+  const innerBay = innerLength / countBays(wall);
+  box(0, 55, -2.45, innerLength, 0.28, 0.18, vermilion);
   for (const k of indices(countBays(wall))) {
-    const along = k * bay - inner / 2;
+    const along = k * innerBay - innerLength / 2;
     box(along, 56.3, -2.43, 0.23, 6.4, 0.22, vermilion);
-    if (isFront ? k % 5 === 2 : k % 4 === 1) box(along + bay / 2, 56.6, -2.38, 0.7 * bay, 2.8, 0.08, rooms);
+    const isPaneLit = isFront ? k % 5 === 2 : k % 4 === 1;
+    if (isPaneLit) box(along + innerBay / 2, 56.6, -2.38, 0.7 * innerBay, 2.8, 0.08, rooms);
   }
-  for (const along of columnPositions(wall)) {
+  for (const along of columnPositions(wall))
     shapes.strut(point(along, GALLERY.floor, 0), point(along, 59.1, 0), 0.29, vermilion);
-    if (isFront) box(along, 54.4, 0.2, 0.13, 1.2, 0.16, cream);
-  }
-  if (isFront) for (const y of [53.9, 55]) box(0, y, 0.2, length + length / countBays(wall), 0.15, 0.18, cream);
+  if (isFront) addBalustrade(wall, cream);
+}
+
+function addBalustrade(wall: Wall, material: Material): void {
+  const { length, box } = wall;
+  const bay = length / countBays(wall);
+  for (const along of columnPositions(wall)) box(along, 54.4, 0.2, 0.13, 1.2, 0.16, material);
+  for (const railY of [53.9, 55]) box(0, railY, 0.2, length + bay, 0.15, 0.18, material);
 }
 
 /** Adds the beams and stepped brackets under both roofs, and the light strips that illuminate them. */
@@ -139,10 +161,13 @@ function addEaveFittings({ vermilion, green, fixtures }: Hotel, wall: Wall): voi
   box(0, 56, 5, length + 8, 0.13, 0.25, fixtures);
   for (const y of [49.7, 57.8]) {
     box(0, y, 1, length + 3, 0.6, 1.2, vermilion);
-    for (const along of columnPositions(wall)) {
-      for (const k of indices(3)) box(along, y + 0.32 * k, 1 + 0.6 * k, 1.3 + 0.5 * k, 0.22, 1.5, green);
-    }
+    for (const along of columnPositions(wall)) addBracket(wall, along, y, green);
   }
+}
+
+/** Adds a bracket of three steps, each longer than the one below and farther out. */
+function addBracket({ box }: Wall, along: number, y: number, material: Material): void {
+  for (const step of indices(3)) box(along, y + 0.32 * step, 1 + 0.6 * step, 1.3 + 0.5 * step, 0.22, 1.5, material);
 }
 
 /** Adds the level ground in front of the porch. Its retaining walls reach below the surface of the hillside. */

@@ -5,7 +5,7 @@ import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objec
 import { addFrameGroup, closedRow, columnOfPoints, indices, raiseRow, rectRing, ringAtHeight } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import { fitMinAreaRectangle } from './min-area-rectangle';
-import { addQuadRows, createLightStripMaterial, createMaterial, wallsOfBlock } from './solids';
+import { addQuadRows, createLightStripMaterial, createMaterial, type Wall, wallsOfBlock } from './solids';
 import { buildStationPlazas, type StationPlazaModel } from './station-plazas';
 
 // Sizes of the hall and the roof's two edges as shares of the building's width and depth.
@@ -88,43 +88,53 @@ export function buildTaipeiMainStation(
   return Object.assign(group, { plaza, floodlights: floodlights.group, setLighting });
 }
 
-function addStoreys({ shapes, materials: { stone, ivory, windows }, width, depth }: Station): void {
-  shapes.box(width, 0.24, depth, 0, 0.12, 0, stone);
-  for (const { isFront, length, box } of wallsOfBlock(shapes, width, depth)) {
-    const wingDepth = ((1 - HALL_SHARE) * (isFront ? depth : width)) / 2;
-    box(0, 13.2, -wingDepth / 2, isFront ? HALL_SHARE * length : length, 12.6, wingDepth, stone);
-    for (const y of [10.5, 15.5]) {
-      box(0, y, 0.08, length - 2, 3.6, 0.14, windows);
-      for (const side of BOTH_SIDES) box(0, y + 0.9 * side, 0.22, length - 2, 0.16, 0.3, ivory);
-      for (const along of range(1 - length / 2, length / 2, 2.3)) box(along, y, 0.21, 0.24, 3.7, 0.28, ivory);
-    }
-    for (const y of [8.3, 13.2, 18.7]) box(0, y, 0.3, length + 1, 0.8, 1.2, ivory);
-    for (const along of range(3 - length / 2, length / 2, 7.6)) box(along, 4.2, -0.8, 1.25, 8.4, 1.8, stone);
-    box(0, 3.8, -4, 0.94 * length, 6, 0.18, windows);
+function addStoreys(station: Station): void {
+  const { shapes, materials, width, depth } = station;
+  shapes.box(width, 0.24, depth, 0, 0.12, 0, materials.stone);
+  for (const wall of wallsOfBlock(shapes, width, depth)) {
+    addWing(station, wall);
+    addFacade(station, wall);
   }
 }
 
-function addHall({ shapes, materials, width, depth }: Station): void {
-  const [w, d] = [HALL_SHARE * width, HALL_SHARE * depth];
-  for (const { length, box } of wallsOfBlock(shapes, w, d)) {
+/** Adds the wing between a wall and the hall. The corners of the building belong to the side wings. */
+function addWing({ materials, width, depth }: Station, { isFront, length, box }: Wall): void {
+  const wingLength = isFront ? HALL_SHARE * length : length;
+  const buildingDepth = isFront ? depth : width;
+  const wingDepth = ((1 - HALL_SHARE) * buildingDepth) / 2;
+  box(0, 13.2, -wingDepth / 2, wingLength, 12.6, wingDepth, materials.stone);
+}
+
+function addFacade({ materials: { stone, ivory, windows } }: Station, { length, box }: Wall): void {
+  for (const y of [10.5, 15.5]) {
+    box(0, y, 0.08, length - 2, 3.6, 0.14, windows);
+    for (const side of BOTH_SIDES) box(0, y + 0.9 * side, 0.22, length - 2, 0.16, 0.3, ivory);
+    for (const along of range(1 - length / 2, length / 2, 2.3)) box(along, y, 0.21, 0.24, 3.7, 0.28, ivory);
+  }
+  for (const y of [8.3, 13.2, 18.7]) box(0, y, 0.3, length + 1, 0.8, 1.2, ivory);
+  for (const along of range(3 - length / 2, length / 2, 7.6)) box(along, 4.2, -0.8, 1.25, 8.4, 1.8, stone);
+  box(0, 3.8, -4, 0.94 * length, 6, 0.18, windows);
+}
+
+function addHall(station: Station): void {
+  const { shapes, materials, width, depth } = station;
+  for (const { length, box } of wallsOfBlock(shapes, HALL_SHARE * width, HALL_SHARE * depth)) {
     box(0, 13.8, 0.08, length, 19, 0.18, materials.stone);
     for (const y of [9, 12.4, 15.8, 19.2, 22.6]) {
       for (const along of range(2 - length / 2, length / 2, 3.4))
         box(along, y, -0.08, 2.3, 2.3, 0.08, materials.windows);
     }
   }
-  for (const [column, x] of range(-w / 2, w / 2, FLOOR_TILE_M).entries()) {
-    for (const [row, z] of range(-d / 2, d / 2, FLOOR_TILE_M).entries()) {
-      const [wide, deep] = [Math.min(FLOOR_TILE_M, w / 2 - x), Math.min(FLOOR_TILE_M, d / 2 - z)];
-      shapes.box(
-        wide,
-        0.04,
-        deep,
-        x + wide / 2,
-        0.27,
-        z + deep / 2,
-        (column + row) % 2 ? materials.darkTiles : materials.paleTiles,
-      );
+  addChequeredFloor(station);
+}
+
+function addChequeredFloor({ shapes, materials, width, depth }: Station): void {
+  const [right, front] = [(HALL_SHARE * width) / 2, (HALL_SHARE * depth) / 2];
+  for (const [column, x] of range(-right, right, FLOOR_TILE_M).entries()) {
+    for (const [row, z] of range(-front, front, FLOOR_TILE_M).entries()) {
+      const [tileWidth, tileDepth] = [Math.min(FLOOR_TILE_M, right - x), Math.min(FLOOR_TILE_M, front - z)];
+      const material = (column + row) % 2 === 1 ? materials.darkTiles : materials.paleTiles;
+      shapes.box(tileWidth, 0.04, tileDepth, x + tileWidth / 2, 0.27, z + tileDepth / 2, material);
     }
   }
 }

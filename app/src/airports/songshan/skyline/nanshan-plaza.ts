@@ -18,7 +18,7 @@ import type { CityLandmarkRecord } from '../scene-data';
 import { createMaterial } from './solids';
 
 const HEIGHT_M = 272;
-const WING = { widthM: 64, topM: 264, stepM: 230 };
+const WING = { widthM: 64, topM: 264, stepM: 230, crownTopY: 271.5 };
 /** Scene coordinates of the tower, the podium and the pavilion, which stand in a row along x. */
 const POSITIONS = { towerX: 1476, podiumX: 1536, pavilionX: 1558, z: 3932 };
 
@@ -56,15 +56,13 @@ export function buildNanshanPlaza(
 }
 
 function addWing(builder: LandmarkShapeBuilder, side: number): void {
-  const { widthM, topM, stepM } = WING;
+  const { widthM, topM, stepM, crownTopY } = WING;
   const faceZAt = (y: number) => side * outerFaceAt(y);
   const thicknessAt = (y: number) => outerFaceAt(y) - innerFaceAt(y);
   const middleZAt = (y: number) => (side * (outerFaceAt(y) + innerFaceAt(y))) / 2;
-  const rows = [0, 110, stepM, 251, topM].map((y) =>
-    ringAtHeight(rectRing(widthM, thicknessAt(y), 0, middleZAt(y)), y),
-  );
-  builder.loft('curtainBlue', rows);
-  builder.cap('roofSteel', rows[4]);
+  const rowAt = (y: number) => ringAtHeight(rectRing(widthM, thicknessAt(y), 0, middleZAt(y)), y);
+  builder.loft('curtainBlue', [0, 110, stepM, 251, topM].map(rowAt));
+  builder.cap('roofSteel', rowAt(topM));
   for (const y of range(6, topM, 4.5)) {
     builder.block('roofSteel', widthM, 0.45, 0.28, 0, y, faceZAt(y), DETAIL);
     for (const end of BOTH_SIDES)
@@ -72,9 +70,9 @@ function addWing(builder: LandmarkShapeBuilder, side: number): void {
   }
   for (const x of rangeInclusive(-widthM / 2, widthM / 2, 4)) {
     builder.bar('skylightFrame', [x, 0, faceZAt(0)], [x, topM, faceZAt(topM)], 0.26);
-    builder.bar('silver', [x, topM, faceZAt(topM)], [x, 271.5, faceZAt(HEIGHT_M)], 0.42, BODY);
+    builder.bar('silver', [x, topM, faceZAt(topM)], [x, crownTopY, faceZAt(HEIGHT_M)], 0.42, BODY);
   }
-  for (const y of [266, 269, 271.5]) builder.block('silver', widthM + 0.4, 0.5, 0.48, 0, y, faceZAt(y));
+  for (const y of [266, 269, crownTopY]) builder.block('silver', widthM + 0.4, 0.5, 0.48, 0, y, faceZAt(y));
 }
 
 function addCore(builder: LandmarkShapeBuilder): void {

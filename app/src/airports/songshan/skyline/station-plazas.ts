@@ -119,10 +119,10 @@ function addCoveredWalk({ shapes, roofs, steel }: Plaza, points: Ring, width: nu
 function addCanopyRoof({ shapes, roofs, steel }: Plaza, ring: Ring): void {
   shapes.add(buildPolygonGeometry([[ring]], 4.2), roofs);
   const [minX, maxX, minZ, maxZ] = boundsOf(ring);
-  const posts =
-    maxX - minX > maxZ - minZ
-      ? grid(range(minX + 1, maxX, POST_SPACING_M), [minZ + 0.5, maxZ - 0.5])
-      : grid([minX + 0.5, maxX - 0.5], range(minZ + 1, maxZ, POST_SPACING_M));
+  const isLongerAlongX = maxX - minX > maxZ - minZ;
+  const posts = isLongerAlongX
+    ? grid(range(minX + 1, maxX, POST_SPACING_M), [minZ + 0.5, maxZ - 0.5])
+    : grid([minX + 0.5, maxX - 0.5], range(minZ + 1, maxZ, POST_SPACING_M));
   for (const [x, z] of posts) if (pointInPolygon(ring, x, z)) shapes.box(0.28, 4.1, 0.28, x, 2.05, z, steel);
 }
 

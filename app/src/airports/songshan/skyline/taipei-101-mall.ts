@@ -18,13 +18,14 @@ import {
 const DETAIL_DISTANCE_M = 1550;
 /** Only the block of this height has a glazed roof. */
 const MAIN_BLOCK_TOP_M = 30;
-// Heights as shares of the block's height. A window band has its bottom and its own height.
+/** Bottom and height of each window band, as shares of the block's height. */
 const WINDOW_BANDS = [
   [0.32, 0.105],
   [0.5, 0.107],
   [0.68, 0.11],
   [0.855, 0.065],
 ];
+/** Bottoms of the string courses, as shares of the block's height. */
 const STRING_COURSES = [0.237, 0.454, 0.643, 0.826, 0.975];
 
 export function* buildTaipei101MallInSlices(
@@ -38,9 +39,11 @@ export function* buildTaipei101MallInSlices(
   for (const { points, base, top } of parts) {
     const frame = fitFootprintFrame(counterClockwise(points), [1, 0]);
     const builder = kit.start(addFrameGroup(root, frame, ground + base));
-    if (base > 0) addGlassBlock(builder, frame, top - base);
-    else addStoneBlock(builder, frame, top - base);
-    if (base <= 0 && top === MAIN_BLOCK_TOP_M) addRoofGlass(builder, frame, top - base);
+    const height = top - base;
+    const standsOnGround = base <= 0;
+    if (standsOnGround) addStoneBlock(builder, frame, height);
+    else addGlassBlock(builder, frame, height);
+    if (standsOnGround && top === MAIN_BLOCK_TOP_M) addRoofGlass(builder, frame, height);
     builder.flush(DETAIL_DISTANCE_M);
     yield;
   }

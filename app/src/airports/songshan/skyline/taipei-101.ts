@@ -86,47 +86,49 @@ function addBody(group: Object3D, { outline, parts, ground }: Tower, { glass101,
   mergeByMaterial(group);
 }
 
-function addEdgeLighting(
-  parent: Object3D,
-  { outline, parts, pinnacle, ground }: Tower,
-  { crown, tierEdges, corners }: SkylineMaterials,
-) {
+/** Edges that glow in one colour. Each segment is six numbers: its start, then its end. */
+type LitEdges = { material: MeshBasicMaterial; segments: number[] };
+
+function addEdgeLighting(parent: Object3D, { outline, parts, pinnacle, ground }: Tower, materials: SkylineMaterials) {
   const group = addGroup(parent, '101 normal-night edge lighting');
   group.userData.runtimeLighting = true;
   const shapes = createMergedShapes(group);
-  const [crownSegments, tierSegments]: number[][] = [[], []];
+  const crownEdges: LitEdges = { material: materials.crown, segments: [] };
+  const tierEdges: LitEdges = { material: materials.tierEdges, segments: [] };
   const scaledRingAt = (ring: Ring, height: number, scale: number) =>
     ringAtHeight(scaleAbout(ring, meanPoint(ring), scale), ground + height);
 
-  function addEdgeRing(ring: Ring, height: number, scale: number, material: MeshBasicMaterial): void {
+  function addEdgeRing(ring: Ring, height: number, scale: number, { material, segments }: LitEdges): void {
     const y = ground + height;
     for (const edge of wallsOf(scaleAbout(ring, meanPoint(ring), scale))) {
-      (material === crown ? crownSegments : tierSegments).push(...edge.atShare(0, y), ...edge.atShare(1, y));
+      segments.push(...edge.atShare(0, y), ...edge.atShare(1, y));
       shapes.box(edge.length, 0.55, 0.45, ...edge.point(0, y), material, edge.angle);
     }
   }
-  const addTierCornerStrut = (from: Point, to: Point) => shapes.strut(from, to, 0.22, corners, 4);
+  const addTierCornerStrut = (from: Point, to: Point) => shapes.strut(from, to, 0.22, materials.corners, 4);
 
+  const pointsPerStrut = Math.max(1, Math.floor(outline.length / 4)); // for a strut at each corner
   for (const base of TIER_BASES) {
     const band = base + TIER.heightM - TIER.bandM / 2;
     addEdgeRing(outline, band, 1.025, tierEdges);
     const [feet, heads] = [scaledRingAt(outline, base, 0.875), scaledRingAt(outline, band, 1.025)];
-    for (const i of range(0, outline.length, Math.max(1, Math.floor(outline.length / 4))))
-      addTierCornerStrut(feet[i], heads[i]);
+    for (const i of range(0, outline.length, pointsPerStrut)) addTierCornerStrut(feet[i], heads[i]);
   }
   for (const { points, base, top } of parts) {
-    if (base >= CROWN.fromM && top < CROWN.toM) addEdgeRing(points, top - 0.7, 1.008, crown);
-    if (base === CROWN.shaftBaseM) for (const height of CROWN.shaftRingsM) addEdgeRing(points, height, 1.008, crown);
+    if (base >= CROWN.fromM && top < CROWN.toM) addEdgeRing(points, top - 0.7, 1.008, crownEdges);
+    if (base !== CROWN.shaftBaseM) continue;
+    for (const height of CROWN.shaftRingsM) addEdgeRing(points, height, 1.008, crownEdges);
   }
   if (pinnacle) {
     // Slightly larger than the pinnacle. Otherwise their faces would coincide and flicker.
     const top = ground + PINNACLE.topM;
-    const tip = extrudeTapered(group, pinnacle, top - PINNACLE.litM, top + 0.05, crown, 1.04, 1.04);
-    if (tip) shapes.add(tip.removeFromParent().geometry, crown);
+    const tip = extrudeTapered(group, pinnacle, top - PINNACLE.litM, top + 0.05, materials.crown, 1.04, 1.04);
+    if (tip) shapes.add(tip.removeFromParent().geometry, materials.crown);
   }
   shapes.finish();
 
-  const [crownHalo, tierHalo] = [createEdgeHalo(crownSegments, CROWN_RED), createEdgeHalo(tierSegments)];
+  const crownHalo = createEdgeHalo(crownEdges.segments, CROWN_RED);
+  const tierHalo = createEdgeHalo(tierEdges.segments);
   crownHalo.userData.weekdayCrown = true;
   group.add(crownHalo, tierHalo);
   return { group, crownHalo, tierHalo };

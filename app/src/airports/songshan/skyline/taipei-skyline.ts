@@ -37,9 +37,10 @@ export function* buildTaipeiSkylineInSlices(
     taipei101: null,
     taipei101Mall: null,
     scenario(name) {
-      for (const { snapshot, massing } of twins) {
-        massing.visible = name === 'planned';
-        snapshot.visible = !massing.visible;
+      const isPlanned = name === 'planned';
+      for (const { constructionSite, finishedTower } of twins) {
+        finishedTower.visible = isPlanned;
+        constructionSite.visible = !isPlanned;
       }
     },
     lighting(state) {
@@ -73,7 +74,7 @@ export function* buildTaipeiSkylineInSlices(
             setLighting(light.decorative ?? 0);
             // The lights stay in the scene all night, after eleven with zero intensity: if their number changed,
             // three.js would recompile every material.
-            floodlights.visible ||= light.night ?? false;
+            if (light.night) floodlights.visible = true;
             plaza.lighting(light); // the plaza's lamps stay on after the floodlights go out
           },
         });

@@ -30,7 +30,7 @@ export function buildPlannedTower(
   extrudeTapered(finishedTower, points, podiumTop, crownFoot, materials.plannedShaft, 0.39, 0.36);
   extrudeTapered(finishedTower, points, crownFoot, top, materials.lightGrey, 0.36, 0.31);
   mergeByMaterial(finishedTower);
-  return { snapshot: constructionSite, massing: finishedTower };
+  return { constructionSite, finishedTower };
 }
 
 function buildTwinsSnapshot(parent: Object3D, { name = '', points = [] }: CityLandmarkRecord, ground = 0): Group {

@@ -15,30 +15,24 @@ export type FacadeSign = {
 };
 
 const PIXELS_PER_M = 32;
-const FILLED = 0.94;
+const MAX_TEXT_SHARE = 0.94; // of the sign's width
 const MOSAIC_GLOW = 0.45;
 
 export function addFacadeSign(group: Object3D, sign: FacadeSign): void {
   const { text, center, width, height, tint = 0x144862, nightTint = 0xfff2d2, tracking = true, yaw = 0 } = sign;
   const map = paintTexture(width * PIXELS_PER_M, height * PIXELS_PER_M, (pen, widthPx, heightPx) => {
     const characters = [...text];
-    const room = FILLED * widthPx;
-    const measure = (size: number) => {
-      pen.font = `600 ${size}px Inter, "PingFang TC", sans-serif`;
-      const advances = characters.map((character) => pen.measureText(character).width);
-      return { advances, total: advances.reduce((sum, advance) => sum + advance, 0) };
-    };
-    const full = measure(0.8 * heightPx);
-    const { advances, total } = full.total > room ? measure((0.8 * heightPx * room) / full.total) : full;
+    const maxTextWidth = MAX_TEXT_SHARE * widthPx;
+    const { characterWidths, textWidth } = setFittingFont(pen, characters, 0.8 * heightPx, maxTextWidth);
     const gaps = characters.length - 1;
-    const spacing = tracking && gaps > 0 ? Math.max(0, room - total) / gaps : 0;
+    const spacing = tracking && gaps > 0 ? Math.max(0, maxTextWidth - textWidth) / gaps : 0;
     pen.fillStyle = '#ffffff';
     pen.textAlign = 'left';
-    let x = (widthPx - total - spacing * gaps) / 2;
-    characters.forEach((character, i) => {
+    let x = (widthPx - textWidth - spacing * gaps) / 2;
+    for (const [i, character] of characters.entries()) {
       pen.fillText(character, x, 0.53 * heightPx);
-      x += advances[i] + spacing;
-    });
+      x += characterWidths[i] + spacing;
+    }
   });
   if (!map) return;
   const material = new MeshBasicMaterial({ map, color: tint, transparent: true, depthWrite: false, side: DoubleSide });
@@ -53,6 +47,19 @@ export function addFacadeSign(group: Object3D, sign: FacadeSign): void {
     signAspect: width / height,
   });
   group.add(mesh);
+}
+
+type Pen = Parameters<Parameters<typeof paintTexture>[2]>[0];
+
+/** Sets a font of `maxSize` pixels, or a smaller one if the text would be too wide. Returns the widths in that font. */
+function setFittingFont(pen: Pen, characters: readonly string[], maxSize: number, maxWidth: number) {
+  const setFont = (size: number) => {
+    pen.font = `600 ${size}px Inter, "PingFang TC", sans-serif`;
+    const characterWidths = characters.map((character) => pen.measureText(character).width);
+    return { characterWidths, textWidth: characterWidths.reduce((sum, width) => sum + width, 0) };
+  };
+  const largest = setFont(maxSize);
+  return largest.textWidth > maxWidth ? setFont((maxSize * maxWidth) / largest.textWidth) : largest;
 }
 
 /** Returns a function that switches all signs and mosaics under `root` between day and night. */

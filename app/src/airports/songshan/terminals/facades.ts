@@ -9,7 +9,7 @@ const MIN_EDGE_M = 2;
 const FACES_APRON_Z = -0.58;
 const BAY_M = 3.65;
 
-export const outwardEdges = (outline: Polyline): WallEdge[] => wallEdges(outline, signedArea(outline) > 0 ? 1 : -1);
+export const outwardEdges = (outline: Polyline): WallEdge[] => wallEdges(outline, signedArea(outline) < 0);
 
 /** Adds a box along an edge. By default it is as long as the edge and centred on it. */
 export function addEdgeBox(
@@ -25,14 +25,11 @@ export function addEdgeBox(
   box(group, length, height, depth, material, x, y, z, edge.yaw);
 }
 
-/**
- * Adds bands, glazing and pilasters to the walls of a building. On its apron side, a concourse gets the large windows
- * of its gates.
- */
-export function addFacade(group: Object3D, wall: Wall, tools: SongshanBuildTools, isConcourse = false): void {
+/** Adds bands, glazing and pilasters to the walls of a building, and the large windows of gates on its apron side. */
+export function addFacade(group: Object3D, wall: Wall, tools: SongshanBuildTools, hasGateWindows = false): void {
   for (const edge of outwardEdges(wall.points)) {
     if (edge.length < MIN_EDGE_M) continue;
-    const addFacadeSide = isConcourse && edge.normal[1] < FACES_APRON_Z ? addApronFacade : addPlainFacade;
+    const addFacadeSide = hasGateWindows && edge.normal[1] < FACES_APRON_Z ? addApronFacade : addPlainFacade;
     addFacadeSide(group, edge, wall, tools);
   }
 }
@@ -46,7 +43,8 @@ function addApronFacade(group: Object3D, edge: WallEdge, { base, height }: Wall,
   for (let bay = 0; bay < bays; bay++) {
     const [from, to] = [(bay + 0.055) * bayM, (bay + 0.94) * bayM];
     const pane = { length: to - from, along: (from + to) / 2 };
-    if (bay % 5 !== 4) addEdgeBox(group, edge, mats.glass, [0.3, 1.58], base + 2.52, 0.23, pane);
+    const hasLowerPane = bay % 5 !== 4;
+    if (hasLowerPane) addEdgeBox(group, edge, mats.glass, [0.3, 1.58], base + 2.52, 0.23, pane);
     if (bay > 0)
       addEdgeBox(group, edge, mats.white, [0.71, 3.17], base + 6.04, 0.35, { length: 0.28, along: bay * bayM });
   }

@@ -1,5 +1,5 @@
 import { type Material, MeshBasicMaterial, type Object3D } from 'three';
-import { range } from '../../../core/plan';
+import { range, segmentsOf } from '../../../core/plan';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import type { SongshanBuildTools } from '../build-tools';
 import { addFacadeSign } from './facade-signs';
@@ -20,9 +20,9 @@ const SIGNS = [
   { text: 'TAIPEI INTERNATIONAL AIRPORT', x: -5, y: 15.3, width: 99, height: 3.6 },
 ];
 
+/** Returns the z of the wall at `x`, which must not lie beyond the wall's east end. */
 function wallZ(x: number): number {
-  const segmentIndex = WALL_LINE.slice(1, -1).filter(([cornerX]) => cornerX < x).length;
-  const [[fromX, fromZ], [toX, toZ]] = WALL_LINE.slice(segmentIndex);
+  const [[fromX, fromZ], [toX, toZ]] = segmentsOf(WALL_LINE).find(([, [eastEndX]]) => x <= eastEndX)!;
   return fromZ + ((toZ - fromZ) * (x - fromX)) / (toX - fromX);
 }
 

@@ -39,8 +39,9 @@ function buildInternationalTerminal(group: Object3D, walls: readonly NamedWall[]
   for (const wall of walls) {
     const isConcourse = wall.name === 'concourse';
     addBlock(group, wall, 0.28, tools);
-    // The part of the concourse above a passage has only one storey, and so no apron-side windows.
-    if (wall.name !== 'hall') addFacade(group, wall, tools, isConcourse && !wall.base);
+    const isAbovePassage = wall.base > 0;
+    const hasGateWindows = isConcourse && !isAbovePassage; // above the passage there is only one storey
+    if (wall.name !== 'hall') addFacade(group, wall, tools, hasGateWindows);
     if (!isConcourse) continue;
     for (const edge of outwardEdges(wall.points)) addEdgeBox(group, edge, tools.mats.white, [0.7, 0.5], 8.8, 0);
   }

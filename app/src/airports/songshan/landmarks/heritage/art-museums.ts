@@ -41,16 +41,15 @@ export const palaceMuseum: LandmarkModel = (builder, { ring, width: w, depth: d 
   addColonnade(builder, { width: 0.46 * w, height: 8.3, z: 0.389 * d, y: 4.2, depth: 0.08 * d, count: 8 });
   addStepFlight(builder, 0.38 * w, 0.16 * d, 4.2, 18, 0.37 * d);
   addGreenRoof(builder, 0.9 * w, 0.79 * d, [0, 24.8, -0.03 * d], 4);
+
   const [y, z, depth] = [28.8, -0.025 * d, 0.25 * d];
-  for (const k of [-1, 0, 1]) {
-    const { width, height, count, roof } =
-      k === 0
-        ? { width: 0.26 * w, height: 5.6, count: 7, roof: 3.5 }
-        : { width: 0.16 * w, height: 3.65, count: 5, roof: 2.5 };
-    const x = 0.272 * k * w;
+  const middlePavilion = { x: 0, width: 0.26 * w, height: 5.6, windows: 7, roofHeight: 3.5 };
+  const sidePavilion = { width: 0.16 * w, height: 3.65, windows: 5, roofHeight: 2.5 };
+  const pavilions = [{ ...sidePavilion, x: -0.272 * w }, middlePavilion, { ...sidePavilion, x: 0.272 * w }];
+  for (const { x, width, height, windows, roofHeight } of pavilions) {
     builder.block('warmWhite', width, height, depth, x, y, z);
-    addWindowRows(builder, width, depth, 29.5, 1, 0.9 * height, { count, x, z });
-    addGreenRoof(builder, 1.12 * width, 1.19 * depth, [x, y + height, z], roof);
+    addWindowRows(builder, width, depth, 29.5, 1, 0.9 * height, { count: windows, x, z });
+    addGreenRoof(builder, 1.12 * width, 1.19 * depth, [x, y + height, z], roofHeight);
   }
 };
 

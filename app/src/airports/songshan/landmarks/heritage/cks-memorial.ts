@@ -1,17 +1,17 @@
 import { MathUtils } from 'three';
-import { type PlanPoint, range } from '../../../../core/plan';
-import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import { edgesOf, type PlanPoint, range } from '../../../../core/plan';
+import { lerpPoint, type Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addEaves,
   BODY,
   chamferedRing,
-  closedRow,
   columnOfPoints,
   DETAIL,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
+  type Row,
   raiseRow,
   rectRing,
   ringAtHeight,
@@ -51,52 +51,66 @@ export const cksMemorial: LandmarkModel = (builder, { ring, width: w, depth: d }
 };
 
 function addPlatform(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
-  const [tierM, stairEdge] = [PLATFORM_M / 3, 0.16 * w];
-  for (const k of indices(3)) {
-    const [halfW, halfD, top] = [w * (0.485 - 0.047 * k), d * (0.385 - 0.044 * k), (k + 1) * tierM];
-    // its coping fills the rest of the tier
-    builder.block('limestone', 2 * halfW, tierM - 0.46, 2 * halfD, 0, k * tierM, z);
-    builder.block('white', 2 * halfW + 0.6, 0.46, 2 * halfD + 0.6, 0, top - 0.46, z);
-    for (const side of BOTH_SIDES) {
-      builder.block('white', halfW - stairEdge, 0.74, 0.45, (side * (halfW + stairEdge)) / 2, top, z + halfD);
-      for (const post of indices(7))
-        builder.block(
-          'white',
-          0.6,
-          1.15,
-          0.68,
-          side * MathUtils.lerp(stairEdge, halfW, post / 6),
-          top,
-          z + halfD,
-          DETAIL,
-        );
-    }
+  const [tierM, copingM] = [PLATFORM_M / 3, 0.46];
+  for (const tier of indices(3)) {
+    const [halfWidth, halfDepth] = [w * (0.485 - 0.047 * tier), d * (0.385 - 0.044 * tier)];
+    const [footY, topY] = [tier * tierM, (tier + 1) * tierM];
+    builder.block('limestone', 2 * halfWidth, tierM - copingM, 2 * halfDepth, 0, footY, z);
+    builder.block('white', 2 * halfWidth + 0.6, copingM, 2 * halfDepth + 0.6, 0, topY - copingM, z);
+    for (const side of BOTH_SIDES) addParapet(builder, side, [0.16 * w, halfWidth], topY, z + halfDepth);
+  }
+}
+
+/** Adds the parapet on one side of the stair. It reaches from the stair's edge to the corner of the platform. */
+function addParapet(
+  builder: LandmarkShapeBuilder,
+  side: number,
+  [stairEdge, corner]: readonly [number, number],
+  y: number,
+  z: number,
+): void {
+  builder.block('white', corner - stairEdge, 0.74, 0.45, (side * (corner + stairEdge)) / 2, y, z);
+  for (const post of indices(7)) {
+    const postX = side * MathUtils.lerp(stairEdge, corner, post / 6);
+    builder.block('white', 0.6, 1.15, 0.68, postX, y, z, DETAIL);
   }
 }
 
 function addStair(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   const [stairFootZ, stairHeadZ] = [0.493 * d, z + 0.297 * d + 0.36];
-  /** Returns a line across the stair: `stepsUp` steps high, and `stepsBack` steps behind its foot. */
-  const lineAcrossStair = (stepsUp: number, stepsBack: number, x = 0, width = 0.32 * w): Point[] =>
+  /** Returns a line across the stair, `stepsUp` steps above its foot and `stepsBack` steps behind it. */
+  const lineAcross = ({ x, width }: { x: number; width: number }, stepsUp: number, stepsBack: number): Point[] =>
     [1, -1].map((side) => [
       x + (side * width) / 2,
       (PLATFORM_M * stepsUp) / STEPS,
       MathUtils.lerp(stairFootZ, stairHeadZ, stepsBack / STEPS),
     ]);
-  for (const k of indices(STEPS)) {
-    builder.sheet('stone', [lineAcrossStair(k, k), lineAcrossStair(k + 1, k)]);
-    builder.sheet('limestone', [lineAcrossStair(k + 1, k), lineAcrossStair(k + 1, k + 1)]);
+
+  const steps = { x: 0, width: 0.32 * w };
+  for (const step of indices(STEPS)) {
+    const riserFoot = lineAcross(steps, step, step);
+    const riserTop = lineAcross(steps, step + 1, step);
+    const treadBack = lineAcross(steps, step + 1, step + 1);
+    builder.sheet('stone', [riserFoot, riserTop]);
+    builder.sheet('limestone', [riserTop, treadBack]);
   }
+
   const centralRamp = { x: 0, width: 0.044 * w, lift: 0.27 };
   const sideWalls = BOTH_SIDES.map((side) => ({ x: side * 0.16 * w, width: 0.8, lift: 0.83 }));
-  for (const { x, width, lift } of [centralRamp, ...sideWalls]) {
-    const strip = [0, STEPS].map((step) => raiseRow(lineAcrossStair(step, step, x, width), lift));
-    builder.sheet('white', strip);
-    for (const edge of [0, 1]) builder.rail('limestone', columnOfPoints(strip, edge), 0.32);
-    // Closes the sides of the strip. Otherwise one could see below the steps from the side.
-    const top = [strip[0][0], strip[0][1], strip[1][1], strip[1][0]];
-    builder.loft('limestone', [top.map(([px, , pz]) => [px, 0, pz]), top]);
+  for (const slope of [centralRamp, ...sideWalls]) {
+    const lowerEnd = raiseRow(lineAcross(slope, 0, 0), slope.lift);
+    const upperEnd = raiseRow(lineAcross(slope, STEPS, STEPS), slope.lift);
+    addSlopingWall(builder, lowerEnd, upperEnd);
   }
+}
+
+/** Adds a wall whose top slopes between two lines across it, with a coping along both edges. */
+function addSlopingWall(builder: LandmarkShapeBuilder, lowerEnd: Row, upperEnd: Row): void {
+  builder.sheet('white', [lowerEnd, upperEnd]);
+  for (const edge of [0, 1]) builder.bar('limestone', lowerEnd[edge], upperEnd[edge], 0.32);
+  const top = [lowerEnd[0], lowerEnd[1], upperEnd[1], upperEnd[0]];
+  const foot = top.map(([x, , z]): Point => [x, 0, z]);
+  builder.loft('limestone', [foot, top]);
 }
 
 function addHall(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
@@ -116,10 +130,10 @@ const frontOf = ({ z, depth }: MemorialHall): number => z + depth / 2;
 /** Adds the hall with its arched gate. The front wall stands 2.4 m before the solid body. */
 function addHallBody(builder: LandmarkShapeBuilder, hall: MemorialHall, gateWidth: number): void {
   const { width, depth, z } = hall;
-  const [height, frontWallM] = [HALL_TOP_M - PLATFORM_M, 2.4];
+  const [height, frontWallM, gateHeight] = [HALL_TOP_M - PLATFORM_M, 2.4, 16];
   const front = frontOf(hall);
   builder.block('white', width, height, depth - frontWallM, 0, PLATFORM_M, z - frontWallM / 2);
-  builder.arch('white', width, height, frontWallM, 0, PLATFORM_M, front - frontWallM / 2, gateWidth, 16, BODY);
+  builder.arch('white', width, height, frontWallM, 0, PLATFORM_M, front - frontWallM / 2, gateWidth, gateHeight, BODY);
   builder.block('shade', gateWidth, 16.1, 0.18, 0, PLATFORM_M, front - 2.25); // the dark interior
 }
 
@@ -157,34 +171,35 @@ function addRoofs(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
   const corners = indices(8)
     .map((k) => ((k + 0.5) * Math.PI) / 4)
     .map((angle): PlanPoint => [radius * Math.cos(angle), radius * Math.sin(angle)]);
-  const createOctagon = (scale: number, y: number, droop = 0) =>
+  const createOctagon = (scale: number, y: number, cornerRise = 0) =>
     wallsOf(scaleRing(corners, scale)).flatMap(({ atShare }) =>
-      range(0, 1, 1 / POINTS_PER_SIDE).map((t): Point => {
-        const [px, , pz] = atShare(t, 0);
-        return [px, y + droop * (2 * t - 1) ** 2, z + pz];
+      range(0, 1, 1 / POINTS_PER_SIDE).map((shareOfSide): Point => {
+        const [px, , pz] = atShare(shareOfSide, 0);
+        const nearnessToCorner = (2 * shareOfSide - 1) ** 2;
+        return [px, y + cornerRise * nearnessToCorner, z + pz];
       }),
     );
   for (const roof of ROOFS) {
-    const rows = roof.map(([scale, y, droop]) => createOctagon(scale, y, droop));
+    const rows = roof.map(([scale, y, cornerRise]) => createOctagon(scale, y, cornerRise));
     builder.loft('memorialTile', rows);
     builder.cap('memorialTile', rows.at(-1)!);
     addEaves(builder, rows[0], 0.85, 'memorialTrim', 'memorialTrim');
     for (const k of indices(8)) builder.rail('memorialTrim', columnOfPoints(rows, k * POINTS_PER_SIDE), 0.52);
   }
   builder.loft('white', [createOctagon(0.68, 43.8), createOctagon(0.68, 49.8)]);
-  for (const [scale, y] of [
-    [0.91, 37.75],
-    [0.74, 47.9],
-  ]) {
-    const course = createOctagon(scale, y, 1.5);
-    builder.loft('limestone', [raiseRow(course, -1.55), course]);
-    for (const [i, from] of course.entries()) {
-      for (const share of [0.25, 0.75]) {
-        const [px, py, pz] = from.map((value, axis) => MathUtils.lerp(value, closedRow(course)[i + 1][axis], share));
-        builder.block('memorialTrim', 0.8, 1.12, 0.8, px, py - 1.46, pz, DETAIL);
-      }
-    }
-  }
+  addBracketCourse(builder, createOctagon(0.91, 37.75, 1.5));
+  addBracketCourse(builder, createOctagon(0.74, 47.9, 1.5));
   builder.cylinder('gold', 1.9, 1.1, 0, 66.4, z, BODY, 1.2);
   builder.cylinder('gold', 1.1, 2.5, 0, 67.5, z, BODY, 0.12);
+}
+
+/** Adds a band of stone below a roof, with the brackets that carry the eaves. */
+function addBracketCourse(builder: LandmarkShapeBuilder, topEdge: Row): void {
+  builder.loft('limestone', [raiseRow(topEdge, -1.55), topEdge]);
+  for (const [from, to] of edgesOf(topEdge)) {
+    for (const share of [0.25, 0.75]) {
+      const [x, y, z] = lerpPoint(from, to, share);
+      builder.block('memorialTrim', 0.8, 1.12, 0.8, x, y - 1.46, z, DETAIL);
+    }
+  }
 }

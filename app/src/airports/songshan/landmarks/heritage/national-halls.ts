@@ -1,5 +1,5 @@
-import { Vector3 } from 'three';
 import { range } from '../../../../core/plan';
+import { lerpPoint, type Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addColonnade,
@@ -28,13 +28,24 @@ type Hall = {
    * Widths of the upper roof as shares of the building's width: where its hips or gables begin, halfway up, and at the
    * ridge.
    */
-  ridge: readonly [number, number, number];
+  upperWidths: { gableFoot: number; halfwayUp: number; ridge: number };
+  /** Surface of the upper roof's hips or gables. */
   ends: Surface;
 };
 
 /** The theatre has a hip roof, the concert hall a gable roof. */
-export const nationalTheater = palaceHall({ bodyM: 17, columns: 10, ridge: [0.56, 0.51, 0.44], ends: 'amber' });
-export const concertHall = palaceHall({ bodyM: 14, columns: 12, ridge: [0.69, 0.69, 0.69], ends: 'vermilion' });
+export const nationalTheater = palaceHall({
+  bodyM: 17,
+  columns: 10,
+  upperWidths: { gableFoot: 0.56, halfwayUp: 0.51, ridge: 0.44 },
+  ends: 'amber',
+});
+export const concertHall = palaceHall({
+  bodyM: 14,
+  columns: 12,
+  upperWidths: { gableFoot: 0.69, halfwayUp: 0.69, ridge: 0.69 },
+  ends: 'vermilion',
+});
 
 function palaceHall(hall: Hall): LandmarkModel {
   return (builder, frame) => {
@@ -53,45 +64,68 @@ function palaceHall(hall: Hall): LandmarkModel {
   };
 }
 
-function addRoofs(
-  builder: LandmarkShapeBuilder,
-  { width: w, depth: d }: FootprintFrame,
-  { bodyM, ridge, ends }: Hall,
-): void {
-  const createRoofRow = (scaleX: number, scaleZ: number, y: number, cornerRise = 0) => {
-    const riseAtCorners = (x: number, z: number) => cornerRise * Math.abs(x * z) ** 5;
-    return ringAtHeight(unitSquareRing(PER_SIDE), y, 0.5 * w * scaleX, 0.5 * d * scaleZ, riseAtCorners);
-  };
-  const [low, high] = [FLOOR_M + bodyM, FLOOR_M + bodyM + 8];
-  const lower = [
-    createRoofRow(0.99, 0.91, low, 2.2),
-    createRoofRow(0.9, 0.81, low + 0.9, 1.1),
-    createRoofRow(0.77, 0.66, low + 4.5),
-  ];
-  builder.loft('amber', lower);
-  builder.cap('amber', lower[2]);
-  builder.block('red', 0.76 * w, 4.2, 0.65 * d, 0, low + 4.4, 0);
+function addRoofs(builder: LandmarkShapeBuilder, frame: FootprintFrame, hall: Hall): void {
+  const { width: w, depth: d } = frame;
+  const lowerEaves = FLOOR_M + hall.bodyM;
+  const upperEaves = lowerEaves + 8;
+  const lowerRoof = addLowerRoof(builder, frame, lowerEaves);
+  builder.block('red', 0.76 * w, 4.2, 0.65 * d, 0, lowerEaves + 4.4, 0);
+  const upperRoof = addUpperRoof(builder, frame, upperEaves, hall);
+  for (const rows of [lowerRoof, upperRoof]) addRoofTrim(builder, rows);
 
-  const upper = [
-    createRoofRow(0.9, 0.78, high, 2.1),
-    createRoofRow(0.81, 0.64, high + 1, 1.3),
-    createRoofRow(ridge[0], 0.45, high + 3.6, 0.45),
-    createRoofRow(ridge[1], 0.22, high + 7.4),
-    createRoofRow(ridge[2], 0.009, high + 12),
-  ];
-  builder.loft('amber', upper.slice(0, 3));
-  for (const side of indices(4))
-    builder.sheet(
-      side % 2 ? ends : 'amber',
-      upper.slice(2).map((points) => selectRoofSide(points, side)),
-    );
-  for (const rows of [lower, upper]) addRoofTrim(builder, rows);
-
-  const [half, top] = [0.5 * w * ridge[2], high + 12];
-  builder.block('gold', 2 * half, 0.75, 1.1, 0, top, 0);
-  for (const end of BOTH_SIDES) builder.bar('gold', [end * half, top, 0], [end * (half + 2), top + 2, 0], 0.75, BODY);
+  const [halfRidge, ridgeY] = [0.5 * w * hall.upperWidths.ridge, upperEaves + 12];
+  builder.block('gold', 2 * halfRidge, 0.75, 1.1, 0, ridgeY, 0);
+  for (const end of BOTH_SIDES)
+    builder.bar('gold', [end * halfRidge, ridgeY, 0], [end * (halfRidge + 2), ridgeY + 2, 0], 0.75, BODY);
 }
 
+/** Returns a cross-section of a roof. Its sizes are shares of the building's, and its corners rise by `cornerRise`. */
+function createRoofRow(
+  { width, depth }: FootprintFrame,
+  [widthShare, depthShare]: readonly [number, number],
+  y: number,
+  cornerRise = 0,
+): Row {
+  const riseAtCorners = (x: number, z: number) => cornerRise * Math.abs(x * z) ** 5;
+  return ringAtHeight(unitSquareRing(PER_SIDE), y, 0.5 * width * widthShare, 0.5 * depth * depthShare, riseAtCorners);
+}
+
+/** Returns the roof's cross-sections from the eaves up. */
+function addLowerRoof(builder: LandmarkShapeBuilder, frame: FootprintFrame, eaves: number): Row[] {
+  const rows = [
+    createRoofRow(frame, [0.99, 0.91], eaves, 2.2),
+    createRoofRow(frame, [0.9, 0.81], eaves + 0.9, 1.1),
+    createRoofRow(frame, [0.77, 0.66], eaves + 4.5),
+  ];
+  builder.loft('amber', rows);
+  builder.cap('amber', rows[2]);
+  return rows;
+}
+
+/** Returns the roof's cross-sections from the eaves up. */
+function addUpperRoof(
+  builder: LandmarkShapeBuilder,
+  frame: FootprintFrame,
+  eaves: number,
+  { upperWidths: { gableFoot, halfwayUp, ridge }, ends }: Hall,
+): Row[] {
+  const rows = [
+    createRoofRow(frame, [0.9, 0.78], eaves, 2.1),
+    createRoofRow(frame, [0.81, 0.64], eaves + 1, 1.3),
+    createRoofRow(frame, [gableFoot, 0.45], eaves + 3.6, 0.45),
+    createRoofRow(frame, [halfwayUp, 0.22], eaves + 7.4),
+    createRoofRow(frame, [ridge, 0.009], eaves + 12),
+  ];
+  builder.loft('amber', rows.slice(0, 3));
+  for (const side of indices(4)) {
+    const isEnd = side % 2 === 1;
+    const slope = rows.slice(2).map((row) => selectRoofSide(row, side));
+    builder.sheet(isEnd ? ends : 'amber', slope);
+  }
+  return rows;
+}
+
+/** Returns the points of a cross-section along one of its four sides. */
 const selectRoofSide = (row: Row, side: number) => closedRow(row).slice(side * PER_SIDE, (side + 1) * PER_SIDE + 1);
 
 function addRoofTrim(builder: LandmarkShapeBuilder, rows: readonly Row[]): void {
@@ -100,11 +134,14 @@ function addRoofTrim(builder: LandmarkShapeBuilder, rows: readonly Row[]): void 
   for (const side of [0, 2]) {
     const slope = rows.map((row) => selectRoofSide(row, side));
     for (const position of range(0.25, PER_SIDE, 0.25)) {
-      const [before, after] = [Math.floor(position), Math.ceil(position)];
-      const rib = slope.map((points) =>
-        new Vector3(...points[before]).lerp(new Vector3(...points[after]), position - before).toArray(),
-      );
+      const rib = slope.map((row) => pointAtPosition(row, position));
       builder.rail('gold', rib, 0.14);
     }
   }
+}
+
+/** Returns a point of a row by its position, which is counted in points: 2.5 lies halfway between points 2 and 3. */
+function pointAtPosition(row: Row, position: number): Point {
+  const before = Math.floor(position);
+  return lerpPoint(row[before], row[Math.ceil(position)], position - before);
 }

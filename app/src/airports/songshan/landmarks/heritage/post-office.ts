@@ -71,13 +71,14 @@ function splitOffFront(
     const distanceBehind = farthest - Math.max(dot(from, towards), dot(to, towards));
     return dot(normal, towards) > FRONT.minCosine && distanceBehind < FRONT.withinM;
   };
-  const firstFrontIndex = faces.findIndex((face, i) => isFront(face) && !isFront(faces.at(i - 1)!));
-  if (firstFrontIndex < 0) return undefined;
-  const facesFromFront = [...faces.slice(firstFrontIndex), ...faces.slice(0, firstFrontIndex)];
-  const frontFaceCount = facesFromFront.findIndex((face) => !isFront(face));
+  const frontStart = faces.findIndex((face, i) => isFront(face) && !isFront(faces.at(i - 1)!));
+  if (frontStart < 0) return undefined;
+  const facesFromFront = [...faces.slice(frontStart), ...faces.slice(0, frontStart)];
+  const frontEnd = facesFromFront.findIndex((face) => !isFront(face));
+  const frontFaces = facesFromFront.slice(0, frontEnd);
   return {
-    front: edgeFrame(facesFromFront[0].from, facesFromFront[frontFaceCount - 1].to),
-    otherFaces: facesFromFront.slice(frontFaceCount),
+    front: edgeFrame(frontFaces[0].from, frontFaces.at(-1)!.to),
+    otherFaces: facesFromFront.slice(frontEnd),
   };
 }
 
@@ -144,55 +145,55 @@ function addLedge(
   );
 }
 
+/** Adds a double door with its frame. `along` is the distance of its middle from the middle of the front. */
+function addDoor(builder: LandmarkShapeBuilder, front: EdgeFrame, along: number, width: number): void {
+  const [left, right] = wallSpan(front, along, width);
+  const middle = 0.5 + along / front.length;
+  const height = 4.1;
+  addPanel(builder, 'darkGlass', front, [left, right], [0, height], 0.2);
+  for (const share of [left, right, middle]) addPost(builder, 'postSash', front, share, [0, height], 0.24, 0.12);
+  builder.bar('postSash', front.atShare(left, height, 0.24), front.atShare(right, height, 0.24), 0.12);
+}
+
 function addArcade(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
   const { length, point } = front;
   const bay = length / 5;
   for (const along of rangeInclusive(-2 * bay, 2 * bay, bay)) {
-    const door = wallSpan(front, along, 0.73 * bay);
-    addPanel(builder, 'darkGlass', front, door, [0, 4.1], 0.2);
-    for (const share of [...door, 0.5 + along / length])
-      addPost(builder, 'postSash', front, share, [0, 4.1], 0.24, 0.12);
-    builder.rail(
-      'postSash',
-      door.map((share) => front.atShare(share, 4.1, 0.24)),
-      0.12,
-    );
-    builder.arch('postTrim', bay, 5.15, 0.72, ...point(along, 0, 1.85), 0.86 * bay, 4.35, BODY, front.angle);
-    builder.cylinder('warmWhite', 0.16, 0.43, ...point(along, 4.35, 2.24), DETAIL, 0.22);
+    addDoor(builder, front, along, 0.73 * bay);
+    const [openingWidth, openingHeight] = [0.86 * bay, 4.35];
+    const archFoot = point(along, 0, 1.85);
+    builder.arch('postTrim', bay, 5.15, 0.72, ...archFoot, openingWidth, openingHeight, BODY, front.angle);
+    const lamp = point(along, openingHeight, 2.24);
+    builder.cylinder('warmWhite', 0.16, 0.43, ...lamp, DETAIL, 0.22);
   }
   addLedge(builder, 'postTrim', front, length + 0.44, 2.65, 5.15, 0.52);
   addLedge(builder, 'postBrick', front, length + 0.1, 2.48, 5.67, 0.34);
 }
 
 function addFrontWindows(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
-  const { length } = front;
-  const places = [-0.3, 0, 0.3].flatMap((group) => [-0.078, 0, 0.078].map((window) => group + window));
-  for (const place of places) {
-    const pane = wallSpan(front, place * length, 0.058 * length);
-    for (const [sill, height] of FRONT_WINDOWS) {
-      addPanel(
-        builder,
-        'postSash',
-        front,
-        wallSpan(front, place * length, 0.058 * length + 0.2),
-        [sill - 0.1, sill + height + 0.1],
-        0.16,
-      );
-      addPanel(builder, 'postGlass', front, pane, [sill, sill + height], 0.2);
-      addPost(builder, 'postSash', front, 0.5 + place, [sill, sill + height], 0.23, 0.08);
-      for (const up of [0.46, 0.78])
-        builder.rail(
-          'postSash',
-          pane.map((share) => front.atShare(share, sill + up * height, 0.23)),
-          0.08,
-        );
+  const paneWidth = 0.058 * front.length;
+  for (const groupShare of [-0.3, 0, 0.3]) {
+    for (const shareInGroup of [-0.078, 0, 0.078]) {
+      const share = groupShare + shareInGroup; // from the middle of the front, as a share of its length
+      const pane = wallSpan(front, share * front.length, paneWidth);
+      const sash = wallSpan(front, share * front.length, paneWidth + 0.2);
+      for (const [sill, height] of FRONT_WINDOWS) {
+        addPanel(builder, 'postSash', front, sash, [sill - 0.1, sill + height + 0.1], 0.16);
+        addPanel(builder, 'postGlass', front, pane, [sill, sill + height], 0.2);
+        addPost(builder, 'postSash', front, 0.5 + share, [sill, sill + height], 0.23, 0.08);
+        for (const barY of [sill + 0.46 * height, sill + 0.78 * height]) {
+          const [left, right] = pane.map((side) => front.atShare(side, barY, 0.23));
+          builder.bar('postSash', left, right, 0.08);
+        }
+      }
     }
   }
 }
 
 function addColumns(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
   const { length, point } = front;
-  for (const along of [-0.46, -0.15, 0.15, 0.46].flatMap((pair) => [pair * length - 0.38, pair * length + 0.38])) {
+  const middlesOfPairs = [-0.46, -0.15, 0.15, 0.46].map((share) => share * length);
+  for (const along of middlesOfPairs.flatMap((middle) => [middle - 0.38, middle + 0.38])) {
     for (const { foot, top, radius } of COLUMN_TIERS) {
       builder.cylinder('postTrim', 1.25 * radius, 0.3, ...point(along, foot, 0.4));
       builder.cylinder('postTrim', radius, top - foot, ...point(along, foot, 0.4), BODY, 0.88 * radius);
@@ -206,19 +207,18 @@ function addColumns(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
 function addPediment(builder: LandmarkShapeBuilder, front: EdgeFrame): void {
   const { length, point } = front;
   const [out, clockY] = [1.16, 19.69];
-  const [back, face] = [0, out].map((at) => [
-    point(-0.16 * length, 19.05, at),
-    point(0.16 * length, 19.05, at),
-    point(0, 20.65, at),
-  ]);
+  const createTriangle = (distanceFromWall: number) => [
+    point(-0.16 * length, 19.05, distanceFromWall),
+    point(0.16 * length, 19.05, distanceFromWall),
+    point(0, 20.65, distanceFromWall),
+  ];
+  const [back, face] = [createTriangle(0), createTriangle(out)];
   builder.loft('postTrim', [back, face]);
   builder.cap('postTrim', face);
   builder.cap('postTrim', back.toReversed());
   addDisc(builder, 'postSash', front, clockY, 0.67, out + 0.04);
   addDisc(builder, 'white', front, clockY, 0.55, out + 0.08);
-  for (const [aside, up] of [
-    [0.26, 0.16],
-    [-0.36, 0.27],
-  ])
-    builder.bar('postSash', point(0, clockY, out + 0.12), point(aside, clockY + up, out + 0.12), 0.06);
+  const clockCentre = point(0, clockY, out + 0.12);
+  const handTips = [point(0.26, clockY + 0.16, out + 0.12), point(-0.36, clockY + 0.27, out + 0.12)];
+  for (const tip of handTips) builder.bar('postSash', clockCentre, tip, 0.06);
 }

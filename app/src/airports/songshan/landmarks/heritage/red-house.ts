@@ -47,22 +47,20 @@ export const ximenRedHouse: LandmarkModel = (builder, frame, ringIndex, ringGrou
 
   const east = directionToFrame(frame, [1, 0]);
   const front = bestOf(faces, ({ normal }) => dot(normal, east));
-  const canopy = [
-    [3.32, 1.78],
-    [3.58, 0.18],
-  ].map(([y, out]) => [front.atShare(0.23, y, out), front.atShare(0.77, y, out)]);
-  builder.sheet('roofSteel', canopy);
-  builder.rail('postSash', canopy[0], 0.15);
+  const lineAlongFront = (y: number, out: number) => [front.atShare(0.23, y, out), front.atShare(0.77, y, out)];
+  const [canopyEdge, canopyTop] = [lineAlongFront(3.32, 1.78), lineAlongFront(3.58, 0.18)];
+  builder.sheet('roofSteel', [canopyEdge, canopyTop]);
+  builder.rail('postSash', canopyEdge, 0.15);
   addNameBoard(ringGroup, front, '紅 西門 樓', 0.5 * front.length, 0.9, 4.01, 0.38);
 };
 
 function addFace(builder: LandmarkShapeBuilder, face: EdgeFrame): void {
   const { length, point } = face;
   for (const side of BOTH_SIDES) {
-    const pilaster = 0.23 * side * length;
-    builder.bar('brick', point(pilaster, 0.3, 0.13), point(pilaster, 9.55, 0.13), 0.46);
+    const pilasterAlong = 0.23 * side * length;
+    builder.bar('brick', point(pilasterAlong, 0.3, 0.13), point(pilasterAlong, 9.55, 0.13), 0.46);
     for (const y of [3.44, 4.42, 5.97, 7.74, 8.74, 9.15])
-      builder.bar('postTrim', point(pilaster - 0.28, y, 0.29), point(pilaster + 0.28, y, 0.29), 0.2);
+      builder.bar('postTrim', point(pilasterAlong - 0.28, y, 0.29), point(pilasterAlong + 0.28, y, 0.29), 0.2);
     const along = 0.37 * side * length;
     addSashWindow(builder, face, { along, y: 0.48, width: 0.19 * length, height: 2.83, archRise: 0.38 });
     addSashWindow(builder, face, { along, y: 4.55, width: 0.2 * length, height: 3.03 });
@@ -74,9 +72,8 @@ function addFace(builder: LandmarkShapeBuilder, face: EdgeFrame): void {
 
 function addGable(builder: LandmarkShapeBuilder, face: EdgeFrame): void {
   const width = 0.58 * face.length;
-  const [back, front] = [-1.55, 0.09].map((out) =>
-    GABLE.map(([share, y]) => face.point(share * width, y, out)).reverse(),
-  );
+  const outlineAt = (out: number) => GABLE.map(([share, y]) => face.point(share * width, y, out)).reverse();
+  const [back, front] = [outlineAt(-1.55), outlineAt(0.09)];
   builder.loft('brick', [back, front]);
   builder.cap('brick', front);
   builder.cap('brick', back.toReversed());
@@ -105,32 +102,29 @@ function addSashWindow(
 function addMarketWing(builder: LandmarkShapeBuilder, ring: Ring): void {
   builder.prism('brick', ring, 0, WING.eavesM);
   addWindowBand(builder, ring, 0.9, 2.55, { glass: 'postSash', frame: 'postTrim', bay: 3.1, opening: 0.63 });
+  const arms = splitAtInnerCorners(ring);
+  const centre = meanPoint(arms.map(([innerCorner]) => innerCorner));
+  for (const arm of arms) addArmRoof(builder, arm, centre);
+}
+
+/** Returns the parts of a ring from each inner corner to the next. */
+function splitAtInnerCorners(ring: Ring): Ring[] {
   const walls = wallsOf(ring);
   const innerCorners = indices(ring.length).filter((i) => {
     const [before, after] = [walls.at(i - 1)!.normal, walls[i].normal];
-    return before[0] * after[1] - before[1] * after[0] < -0.5;
+    const sineOfTurn = before[0] * after[1] - before[1] * after[0];
+    return sineOfTurn < -0.5;
   });
-  const centre = meanPoint(innerCorners.map((i) => ring[i]));
-  const ringTwice = [...ring, ...ring]; // because one of the arms continues beyond the end of the ring
-  for (const [k, armStart] of innerCorners.entries()) {
-    const armEnd = innerCorners[k + 1] ?? innerCorners[0] + ring.length;
-    addArmRoof(builder, ringTwice.slice(armStart, armEnd + 1), centre);
-  }
+  const ringTwice = [...ring, ...ring]; // because the last part continues beyond the end of the ring
+  return innerCorners.map((start, k) => {
+    const end = innerCorners[k + 1] ?? innerCorners[0] + ring.length;
+    return ringTwice.slice(start, end + 1);
+  });
 }
 
+/** Adds the roof of an arm. Its ridge runs from the centre of the cross to the middle of the arm's end wall. */
 function addArmRoof(builder: LandmarkShapeBuilder, arm: Ring, centre: PlanPoint): void {
-  const innerEnd = midpoint(arm[0], arm.at(-1)!);
-  const { toLocal } = planLine(centre, innerEnd);
-  const distanceOut = (point: PlanPoint) => toLocal(point)[0];
-  const outerEnd = bestOf(
-    segmentsOf(arm).map(([from, to]) => midpoint(from, to)),
-    distanceOut,
-  );
-  const armLength = distanceOut(outerEnd) - distanceOut(innerEnd) || 1;
-  const ridgePointBeside = (corner: PlanPoint): PlanPoint => {
-    const share = (distanceOut(corner) - distanceOut(innerEnd)) / armLength;
-    return lerpPlanPoint(innerEnd, outerEnd, MathUtils.clamp(share, 0, 1));
-  };
+  const { outerEnd, ridgePointBeside } = findRidge(arm, centre);
   const eaves = ringAtHeight(arm, WING.eavesM);
   const ridge = ringAtHeight(arm.map(ridgePointBeside), WING.ridgeM);
   const [ridgeAtCentre, ridgeAtEnd] = ringAtHeight([centre, outerEnd], WING.ridgeM);
@@ -140,4 +134,19 @@ function addArmRoof(builder: LandmarkShapeBuilder, arm: Ring, centre: PlanPoint)
   const slopeTop = [ridgeAtCentre, ...ridge, ridgeAtCentre];
   builder.sheet('tile', [slopeFoot, slopeTop]);
   builder.bar('darkStone', ridgeAtCentre, ridgeAtEnd, 0.16);
+}
+
+/** Finds the outer end of an arm's ridge, and the point of the ridge that lies beside each corner of the arm. */
+function findRidge(arm: Ring, centre: PlanPoint) {
+  const innerEnd = midpoint(arm[0], arm.at(-1)!);
+  const { toLocal } = planLine(centre, innerEnd);
+  const distanceOut = (point: PlanPoint) => toLocal(point)[0];
+  const middlesOfWalls = segmentsOf(arm).map(([from, to]) => midpoint(from, to));
+  const outerEnd = bestOf(middlesOfWalls, distanceOut);
+  const armLength = distanceOut(outerEnd) - distanceOut(innerEnd) || 1;
+  const ridgePointBeside = (corner: PlanPoint): PlanPoint => {
+    const share = (distanceOut(corner) - distanceOut(innerEnd)) / armLength;
+    return lerpPlanPoint(innerEnd, outerEnd, MathUtils.clamp(share, 0, 1));
+  };
+  return { outerEnd, ridgePointBeside };
 }

@@ -45,30 +45,36 @@ export const sunYatSen: LandmarkModel = (builder, { ring, width, depth }) => {
     builder.cylinder('concrete', 0.88, height, x * half, FLOOR_M, z * half, BODY);
   for (const k of indices(14)) {
     const along = (2 * k) / 13 - 1;
-    addColumn(along, 1, Math.abs(along) < 0.3 ? 22.58 : 14.73);
+    const isAtEntrance = Math.abs(along) < 0.3;
+    addColumn(along, 1, isAtEntrance ? 22.58 : 14.73);
     addColumn(along, -1, 14.73);
     if (k > 0 && k < 13) for (const side of BOTH_SIDES) addColumn(side, along, 15.18);
   }
   addRoof(builder, size);
 };
 
+// How near a point of the roof is to a corner or to the entrance, from 0 to 1. x and z run from −1 to 1 over the roof.
+const nearnessToCorner = (x: number, z: number): number => Math.abs(x * z) ** 8;
+const nearnessToEntrance = (x: number, z: number): number =>
+  z > 0 ? MathUtils.clamp((ENTRANCE.halfWidth - Math.abs(x)) / ENTRANCE.flank, 0, 1) : 0;
+
 /** Adds the roof. Its corners turn up, and the middle of its front eave rises over the entrance. */
 function addRoof(builder: LandmarkShapeBuilder, size: number): void {
   const square = unitSquareRing(32);
-  const rows = ROOF.map(([scaleX, scaleZ, y]) =>
-    square.map(([x, z]): Point => {
-      const nearnessToCorner = Math.abs(x * z) ** 8; // 1 at the corners, almost 0 elsewhere
-      const nearnessToEntrance = z > 0 ? MathUtils.clamp((ENTRANCE.halfWidth - Math.abs(x)) / ENTRANCE.flank, 0, 1) : 0;
-      const bendShare = scaleZ; // the roof is bent most at the eaves, and straight at the ridge
-      const rise = CORNER.riseM * nearnessToCorner + ENTRANCE.riseM * nearnessToEntrance;
-      const outwardZ = CORNER.outwardZ * nearnessToCorner + ENTRANCE.outwardZ * nearnessToEntrance;
+  const rows = ROOF.map(([scaleX, scaleZ, y]) => {
+    const nearnessToEaves = scaleZ; // from 1 down to almost 0 at the ridge
+    return square.map(([x, z]): Point => {
+      const [atCorner, atEntrance] = [nearnessToCorner(x, z), nearnessToEntrance(x, z)];
+      const rise = CORNER.riseM * atCorner + ENTRANCE.riseM * atEntrance;
+      const outwardX = CORNER.outwardX * nearnessToEaves * atCorner;
+      const outwardZ = CORNER.outwardZ * atCorner + ENTRANCE.outwardZ * atEntrance;
       return [
-        (size / 2) * x * (scaleX + CORNER.outwardX * bendShare * nearnessToCorner),
-        y + bendShare * rise,
+        (size / 2) * x * (scaleX + outwardX),
+        y + nearnessToEaves * rise,
         (size / 2) * z * scaleZ * (1 + outwardZ),
       ];
-    }),
-  );
+    });
+  });
   builder.loft('amber', rows);
   builder.cap('amber', rows.at(-1)!);
   const soffit = rows.slice(0, 4).map((row) => raiseRow(row, -0.65));

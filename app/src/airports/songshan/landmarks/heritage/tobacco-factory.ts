@@ -20,12 +20,14 @@ export const songshanCultural: LandmarkModel = (builder, { ring, holes, width: w
     addWindowRows(builder, 0.98 * w, d, 3.3, 1, 2.5, { count: 10 });
     return;
   }
-  const isFactory = ringIndex === 0;
-  const top = isFactory ? 11.5 : ringIndex === BOILER_HOUSE ? 8.4 : 9.4;
+  const [isFactory, isBoilerHouse] = [ringIndex === 0, ringIndex === BOILER_HOUSE];
+  let top = 9.4;
+  if (isFactory) top = 11.5;
+  if (isBoilerHouse) top = 8.4;
   builder.prism(isFactory ? 'limestone' : 'warmWhite', ring, 0, top, holes);
   builder.prism('slate', ring, top, 0.55, holes);
   addMullionGrid(builder, ring, 1.5, top - 2.9, { rows: 2, ...(isFactory && { trim: 'stone' }) });
-  if (ringIndex === BOILER_HOUSE) builder.cylinder('brick', 1.25, 17, 0.2 * w, 2.2, 0.22 * d, BODY, 0.9);
+  if (isBoilerHouse) builder.cylinder('brick', 1.25, 17, 0.2 * w, 2.2, 0.22 * d, BODY, 0.9);
 };
 
 /** Adds a gable roof whose ridge runs along x. */

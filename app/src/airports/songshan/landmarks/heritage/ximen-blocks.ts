@@ -11,9 +11,12 @@ import {
   countDivisions,
   directionToFrame,
   dot,
+  type EdgeFrame,
   edgeFrame,
   indices,
   type LandmarkModel,
+  type LandmarkShapeBuilder,
+  type Ring,
   scaleRing,
   wallSpan,
   wallsOf,
@@ -38,10 +41,8 @@ export const ximenNewWorld: LandmarkModel = (builder, frame) => {
 /** The north-eastern corner of the building is cut off and carries its name. */
 export const ximenWannian: LandmarkModel = (builder, frame, _, ringGroup) => {
   const northEast = directionToFrame(frame, [1, -1]);
-  const start = frame.ring.indexOf(bestOf(frame.ring, (point) => dot(point, northEast)));
-  const [tip, ...others] = [...frame.ring.slice(start), ...frame.ring.slice(0, start)];
-  const pointTowards = (next: PlanPoint) => lerpPlanPoint(tip, next, CORNER_CUT_M / edgeFrame(tip, next).length);
-  const ring = [pointTowards(others.at(-1)!), pointTowards(others[0]), ...others];
+  const northEastCorner = bestOf(frame.ring, (point) => dot(point, northEast));
+  const ring = cutOffCorner(frame.ring, northEastCorner);
   builder.prism('darkGlass', ring, 0, 4.3);
   builder.prism('warmWhite', scaleRing(ring, 1.012), 3.2, 2.2);
   builder.prism('wannianTile', ring, 5.4, 29.1);
@@ -50,18 +51,7 @@ export const ximenWannian: LandmarkModel = (builder, frame, _, ringGroup) => {
   const [corner, ...faces] = wallsOf(ring);
   for (const face of faces) {
     const isOnStreet = face === faces[0] || face === faces.at(-1);
-    const count = countDivisions(face.length, 2.8);
-    for (const k of indices(count)) {
-      const share = (k + 0.5) / count;
-      addPost(builder, 'silver', face, share, [5.4, 34.48], 0.05, 0.18);
-      if (!isOnStreet) continue;
-      addPost(builder, 'silver', face, share, [0, 3.2], 0.04, 0.12);
-      const hasSmallDarkPanel = k % 5 === 2;
-      if (!hasSmallDarkPanel) continue;
-      const panelFoot = k % 2 ? 18.6 : 10.2;
-      const panelSpan = wallSpan(face, (share - 0.5) * face.length, 0.86);
-      addPanel(builder, 'shade', face, panelSpan, [panelFoot, panelFoot + 0.7], 0.12);
-    }
+    addWannianFace(builder, face, isOnStreet);
   }
   addNameBoard(ringGroup, corner, '萬年商業大樓', 0.82 * corner.length, 19, 19, 0.12, true);
   for (const [name, along] of [
@@ -78,6 +68,31 @@ export const ximenWannian: LandmarkModel = (builder, frame, _, ringGroup) => {
     });
   }
 };
+
+/** Replaces a corner of a ring by an edge, with which the new ring begins. */
+function cutOffCorner(ring: Ring, corner: PlanPoint): Ring {
+  const index = ring.indexOf(corner);
+  const others = [...ring.slice(index + 1), ...ring.slice(0, index)];
+  const pointTowards = (neighbour: PlanPoint) =>
+    lerpPlanPoint(corner, neighbour, CORNER_CUT_M / edgeFrame(corner, neighbour).length);
+  return [pointTowards(others.at(-1)!), pointTowards(others[0]), ...others];
+}
+
+/** Adds the posts of a wall. Walls on a street also have posts on the ground floor, and some small dark panels. */
+function addWannianFace(builder: LandmarkShapeBuilder, face: EdgeFrame, isOnStreet: boolean): void {
+  const count = countDivisions(face.length, 2.8);
+  for (const k of indices(count)) {
+    const share = (k + 0.5) / count;
+    addPost(builder, 'silver', face, share, [5.4, 34.48], 0.05, 0.18);
+    if (!isOnStreet) continue;
+    addPost(builder, 'silver', face, share, [0, 3.2], 0.04, 0.12);
+    const hasDarkPanel = k % 5 === 2;
+    if (!hasDarkPanel) continue;
+    const panelFoot = k % 2 === 1 ? 18.6 : 10.2;
+    const panelSpan = wallSpan(face, (share - 0.5) * face.length, 0.86);
+    addPanel(builder, 'shade', face, panelSpan, [panelFoot, panelFoot + 0.7], 0.12);
+  }
+}
 
 const paintEmblem = (character: string) =>
   paintTexture(96, 96, (pen) => {

@@ -20,15 +20,15 @@ export function addPanel(
   shares: Span,
   heights: Span,
   out: number,
-  detail = DETAIL,
+  isDetail = true,
 ): void {
   const rows = heights.map((y) => shares.map((share) => edge.atShare(share, y, out)));
-  builder.sheet(surface, rows, detail);
+  builder.sheet(surface, rows, isDetail);
 }
 
 /**
- * Returns the part of a wall that something covers, as shares of the wall's length. The thing is `width` metres wide,
- * and its middle is `along` metres from the wall's middle.
+ * Returns the two sides of a panel on a wall, as shares of the wall's length. The panel is `width` metres wide, and its
+ * middle is `along` metres from the wall's middle.
  */
 export const wallSpan = ({ length }: EdgeFrame, along: number, width: number): Span => [
   0.5 + (along - width / 2) / length,
@@ -44,9 +44,9 @@ export function addPost(
   [bottom, top]: Span,
   out: number,
   thickness: number,
-  detail = DETAIL,
+  isDetail = true,
 ): void {
-  builder.bar(surface, edge.atShare(share, bottom, out), edge.atShare(share, top, out), thickness, detail);
+  builder.bar(surface, edge.atShare(share, bottom, out), edge.atShare(share, top, out), thickness, isDetail);
 }
 
 /** Adds a disc on a wall, such as a porthole or a clock face. */
@@ -87,8 +87,9 @@ export function addArchedPane(
 export type WindowBandOptions = {
   glass?: Surface;
   frame?: Surface | null;
-  /** Additional distance from the wall, metres. */
+  /** How far the band stands out from the wall, in addition to the usual distance, metres. */
   inset?: number;
+  /** Width of a bay, metres. */
   bay?: number;
   /** Share of each bay that is glazed. */
   opening?: number;
@@ -107,23 +108,23 @@ export function addWindowBand(
   const {
     glass = 'glass',
     frame = 'silver',
-    inset = 0,
-    bay = 4,
-    opening = 0.79,
-    detail = DETAIL,
+    inset: additionalOut = 0,
+    bay: bayWidthM = 4,
+    opening: glazedShare = 0.79,
+    detail: isDetail = true,
     straightOnly = false,
   } = options;
-  const out = GLAZING_OFFSET_M + inset;
+  const out = GLAZING_OFFSET_M + additionalOut;
   const heights: Span = [y, y + height];
   for (const edge of wallsOf(ring, 1.15)) {
     const [dx, dz] = [edge.to[0] - edge.from[0], edge.to[1] - edge.from[1]];
     const isOblique = Math.abs(dx) > 0.01 && Math.abs(dz) > 0.01;
     if (straightOnly && isOblique) continue;
-    const count = countDivisions(edge.length, bay);
+    const count = countDivisions(edge.length, bayWidthM);
     for (const k of indices(count)) {
-      const [middle, half] = [(k + 0.5) / count, opening / 2 / count];
-      addPanel(builder, glass, edge, [middle - half, middle + half], heights, out, detail);
-      if (frame) addPost(builder, frame, edge, middle, heights, 1.23 * out, 0.17, detail);
+      const [middle, halfWidth] = [(k + 0.5) / count, glazedShare / 2 / count];
+      addPanel(builder, glass, edge, [middle - halfWidth, middle + halfWidth], heights, out, isDetail);
+      if (frame) addPost(builder, frame, edge, middle, heights, 1.23 * out, 0.17, isDetail);
     }
   }
 }
@@ -155,7 +156,10 @@ export function addMullionGrid(
   }
 }
 
-/** Adds a glazed storey or tower. Its mullions and rails have the surface `trim`, and `bays` is the width of a bay. */
+/**
+ * Adds a glazed storey or tower. Its mullions and rails have the surface `trim`, and `bays` is the width of a bay in
+ * metres.
+ */
 export function addCurtainPrism(
   builder: LandmarkShapeBuilder,
   ring: Ring,
@@ -164,8 +168,9 @@ export function addCurtainPrism(
   options: { material?: Surface; trim?: Surface; rows: number; bays?: number },
 ): void {
   const { material: wall = 'glass', trim = 'silver', ...grid } = options;
+  const framing = { trim, glass: trim }; // the surfaces of the rails and of the mullions
   builder.prism(wall, ring, y, height);
-  addMullionGrid(builder, ring, y, height, { ...grid, trim, glass: trim });
+  addMullionGrid(builder, ring, y, height, { ...grid, ...framing });
 }
 
 /** Adds rows of windows to the front and back of a block, which face ±z. */

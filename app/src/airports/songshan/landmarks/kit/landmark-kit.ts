@@ -4,7 +4,10 @@ import { applyWindowLighting, type CityLighting } from '../../../../scene/blocks
 import { type Surface, type SurfaceLook, taipeiLandmarkPalette } from './palette';
 import { createShapeBuilder, type LandmarkShapeBuilder } from './shape-builder';
 
-/** Sets the light in the windows, by darkness from 0 to 1 or by the known parts of the city's lighting. */
+/**
+ * Lights the windows. Takes the darkness from 0 to 1, or the state of the city's lighting, of which any part may be
+ * missing.
+ */
 export type LandmarkLighting = (state?: number | Partial<CityLightingState>) => void;
 
 export type TaipeiLandmarkKit = {

@@ -38,9 +38,9 @@ export function addHipRoof(
     z + depthShare * depth,
   ];
   const createRoofRow = (widthShare: number, heightShare: number, depthShare: number) =>
-    unitSquareRing(8).map(([across, back]) => {
-      const cornerRise = 0.13 * Math.abs(across) ** 5 * Math.abs(back);
-      return pointOnRoof((across * widthShare) / 2, heightShare + cornerRise, (back * depthShare) / 2);
+    unitSquareRing(8).map(([xShare, zShare]) => {
+      const cornerRise = 0.13 * Math.abs(xShare) ** 5 * Math.abs(zShare);
+      return pointOnRoof((xShare * widthShare) / 2, heightShare + cornerRise, (zShare * depthShare) / 2);
     });
   const rows = [
     createRoofRow(1, 0, 1),

@@ -33,26 +33,28 @@ export const scaleRing = (ring: Ring, scaleX: number, scaleZ = scaleX): Ring =>
 
 export const shiftRing = (ring: Ring, dx: number, dz: number): Ring => ring.map(([x, z]) => [x + dx, z + dz]);
 
-export function rectRing(width: number, depth: number, cx = 0, cz = 0): Ring {
-  const [x, z] = [width / 2, depth / 2];
+export function rectRing(width: number, depth: number, centerX = 0, centerZ = 0): Ring {
+  const [left, right] = [centerX - width / 2, centerX + width / 2];
+  const [back, front] = [centerZ - depth / 2, centerZ + depth / 2];
   return [
-    [cx - x, cz - z],
-    [cx + x, cz - z],
-    [cx + x, cz + z],
-    [cx - x, cz + z],
+    [left, back],
+    [right, back],
+    [right, front],
+    [left, front],
   ];
 }
 
 /** Returns a rectangle with its corners cut off. */
-export function chamferedRing(width: number, depth: number, cut: number, cx = 0, cz = 0): Ring {
-  const [x, z] = [width / 2, depth / 2];
-  const half: Ring = [
-    [cut - x, -z],
-    [x - cut, -z],
-    [x, cut - z],
-    [x, z - cut],
+export function chamferedRing(width: number, depth: number, cut: number, centerX = 0, centerZ = 0): Ring {
+  const [right, front] = [width / 2, depth / 2];
+  const backAndRightSide: Ring = [
+    [cut - right, -front],
+    [right - cut, -front],
+    [right, cut - front],
+    [right, front - cut],
   ];
-  return shiftRing([...half, ...scaleRing(half, -1)], cx, cz);
+  const frontAndLeftSide = scaleRing(backAndRightSide, -1);
+  return shiftRing([...backAndRightSide, ...frontAndLeftSide], centerX, centerZ);
 }
 
 export function ellipseRing(width: number, depth: number, segments = 40): Ring {
@@ -80,8 +82,9 @@ export const trackRing = (radius: number, halfStraight: number, steps = 40): Rin
 export function unitSquareRing(perSide: number): Ring {
   const backSide: Ring = indices(perSide).map((k) => [(2 * k) / perSide - 1, -1]);
   const rightSide = backSide.map(([position]): PlanPoint => [1, position]);
-  const half = [...backSide, ...rightSide];
-  return [...half, ...scaleRing(half, -1)];
+  const backAndRightSide = [...backSide, ...rightSide];
+  const frontAndLeftSide = scaleRing(backAndRightSide, -1);
+  return [...backAndRightSide, ...frontAndLeftSide];
 }
 
 function arc(radius: number, from: number, sweep: number, steps: number): Ring {

@@ -19,7 +19,7 @@ import type { Ring } from './rings';
 export type Row = readonly Point[];
 export type Lift = (x: number, z: number, index: number) => number;
 
-/** Values of the argument `detail`. A body casts shadows; detail is drawn only from nearby. */
+/** Values of the argument `isDetail`. A body casts shadows; details are drawn only from nearby. */
 export const [BODY, DETAIL] = [false, true];
 
 const CYLINDER_SIDES = 12;
@@ -39,8 +39,8 @@ export type LandmarkShapeBuilder = ReturnType<typeof createShapeBuilder>;
 export function createShapeBuilder(parent: Object3D, materials: Record<Surface, Material>) {
   const details = new Group();
   const [bodyShapes, detailShapes] = [createMergedShapes(parent), createMergedShapes(details)];
-  const selectShapes = (detail: boolean) => (detail ? detailShapes : bodyShapes);
-  const [along, corner, tilt] = [new Vector3(), new Vector3(), new Quaternion()];
+  const selectShapes = (isDetail: boolean) => (isDetail ? detailShapes : bodyShapes);
+  const [direction, tiltedUp, corner, tilt] = [new Vector3(), new Vector3(), new Vector3(), new Quaternion()];
 
   /** Adds a box. (x, y, z) is the middle of its underside. */
   function block(
@@ -51,9 +51,9 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     x: number,
     y: number,
     z: number,
-    detail = BODY,
+    isDetail = false,
   ): void {
-    selectShapes(detail).box(width, height, depth, x, y + height / 2, z, materials[surface]);
+    selectShapes(isDetail).box(width, height, depth, x, y + height / 2, z, materials[surface]);
   }
 
   function cylinder(
@@ -63,11 +63,11 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     x: number,
     y: number,
     z: number,
-    detail = DETAIL,
+    isDetail = true,
     topRadius = radius,
   ): void {
     const shape = new CylinderGeometry(topRadius, radius, height, CYLINDER_SIDES);
-    selectShapes(detail).add(shape.translate(x, y + height / 2, z), materials[surface]);
+    selectShapes(isDetail).add(shape.translate(x, y + height / 2, z), materials[surface]);
   }
 
   function sphere(
@@ -83,13 +83,15 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     bodyShapes.add(shape.scale(sizeX, sizeY, sizeZ).translate(x, y, z), materials[surface]);
   }
 
-  function bar(surface: Surface, from: Point, to: Point, thickness: number, detail = DETAIL): void {
-    const length = along.set(to[0] - from[0], to[1] - from[1], to[2] - from[2]).length();
+  function bar(surface: Surface, from: Point, to: Point, thickness: number, isDetail = true): void {
+    direction.set(to[0] - from[0], to[1] - from[1], to[2] - from[2]);
+    const length = direction.length();
     if (length < MIN_BAR_M) return;
     // Tilted first and then turned about the vertical axis, so that the top of a horizontal bar stays horizontal.
-    const heading = Math.atan2(along.x, along.z);
-    tilt.setFromUnitVectors(UP, along.set(0, along.y, Math.hypot(along.x, along.z)).normalize());
-    selectShapes(detail).hexahedron((x, y, z) => {
+    const heading = Math.atan2(direction.x, direction.z);
+    tiltedUp.set(0, direction.y, Math.hypot(direction.x, direction.z)).normalize();
+    tilt.setFromUnitVectors(UP, tiltedUp);
+    selectShapes(isDetail).hexahedron((x, y, z) => {
       corner.set((x - 0.5) * thickness, y * length, (z - 0.5) * thickness);
       corner.applyQuaternion(tilt).applyAxisAngle(UP, heading);
       return [from[0] + corner.x, from[1] + corner.y, from[2] + corner.z];
@@ -97,8 +99,8 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
   }
 
   /** Adds a bar from each point to the next. */
-  function rail(surface: Surface, points: Row, thickness: number, detail = DETAIL): void {
-    for (let i = 1; i < points.length; i++) bar(surface, points[i - 1], points[i], thickness, detail);
+  function rail(surface: Surface, points: Row, thickness: number, isDetail = true): void {
+    for (let i = 1; i < points.length; i++) bar(surface, points[i - 1], points[i], thickness, isDetail);
   }
 
   function prism(
@@ -107,28 +109,35 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     y: number,
     height: number,
     holes: readonly Ring[] = [],
-    detail = BODY,
+    isDetail = false,
   ): void {
-    selectShapes(detail).slab(ring, y, y + height, materials[surface], holes);
+    selectShapes(isDetail).slab(ring, y, y + height, materials[surface], holes);
   }
 
-  function loft(surface: Surface, rows: readonly Row[], detail = BODY, closed = true): void {
+  /** Connects each row of points to the next by quads. In closed rows, the last point is followed by the first. */
+  function loft(surface: Surface, rows: readonly Row[], isDetail = false, hasClosedRows = true): void {
     for (let row = 1; row < rows.length; row++) {
       const [low, high] = [rows[row - 1], rows[row]];
-      for (let i = 0; i < low.length - (closed ? 0 : 1); i++) {
+      const quadCount = hasClosedRows ? low.length : low.length - 1;
+      for (let i = 0; i < quadCount; i++) {
         const next = (i + 1) % low.length;
-        selectShapes(detail).quad(low[i], high[i], high[next], low[next], materials[surface]);
+        selectShapes(isDetail).quad(low[i], high[i], high[next], low[next], materials[surface]);
       }
     }
   }
 
-  /** Adds a loft whose rows are open: the last point is not connected to the first. */
-  const sheet = (surface: Surface, rows: readonly Row[], detail = BODY) => loft(surface, rows, detail, false);
+  /** Adds a loft with open rows. */
+  function sheet(surface: Surface, rows: readonly Row[], isDetail = false): void {
+    const hasClosedRows = false;
+    loft(surface, rows, isDetail, hasClosedRows);
+  }
 
+  /** Fills the area within a closed row of points. */
   function cap(surface: Surface, points: Row): void {
     const mean = (axis: number) => points.reduce((sum, point) => sum + point[axis], 0) / points.length;
     const middle: Point = [mean(0), mean(1), mean(2)];
-    loft(surface, [points, points.map(() => middle)]);
+    const rowOfMiddles = points.map(() => middle); // a loft to it is a fan of triangles
+    loft(surface, [points, rowOfMiddles]);
   }
 
   /** Adds a wall with an arched opening at its bottom. It is centred on (x, z) and turned about that point by `yaw`. */
@@ -142,7 +151,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     z: number,
     openingWidth = 0,
     openingHeight = 0,
-    detail = DETAIL,
+    isDetail = true,
     yaw = 0,
   ): void {
     const outline = [
@@ -154,7 +163,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     ];
     const face = new Shape(outline.map(([u, v]) => new Vector2(u, v)));
     const slab = new ExtrudeGeometry(face, { depth, bevelEnabled: false });
-    selectShapes(detail).add(
+    selectShapes(isDetail).add(
       slab
         .translate(0, 0, -depth / 2)
         .rotateY(yaw)
@@ -169,7 +178,8 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     for (const mesh of detailShapes.finish()) mesh.castShadow = false;
     if (details.children.length === 0) return;
     const hiddenLevel = new Group();
-    // otherwise the first frame would treat it as already visible, and the hysteresis would apply
+    // three.js hides a visible level only when the camera comes 10 % nearer than its distance. If this level began
+    // visible, the details would be missing in the first frame.
     hiddenLevel.visible = false;
     parent.add(new LOD().addLevel(details, 0).addLevel(hiddenLevel, detailsVisibleWithinM, LOD_HYSTERESIS));
   }

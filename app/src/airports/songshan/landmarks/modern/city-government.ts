@@ -7,6 +7,7 @@ import {
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
+  type Ring,
   rectRing,
   scaleRing,
   shiftRing,
@@ -18,8 +19,10 @@ const LONG_BLOCK = { x: -0.35, z: -5, length: 200, depth: 19.8, footY: 6.4, heig
  * The site's first outline is the base, which also carries the long block. The long block's sizes are in metres and do
  * not depend on the outline. The other outlines are the wings that cross it.
  */
-export const cityHall: LandmarkModel = (builder, frame, ringIndex) =>
-  (ringIndex === 0 ? addLongBlock : addWing)(builder, frame);
+export const cityHall: LandmarkModel = (builder, frame, ringIndex) => {
+  if (ringIndex === 0) addLongBlock(builder, frame);
+  else addWing(builder, frame);
+};
 
 function addLongBlock(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
   const { x, z, length, depth, footY, height } = LONG_BLOCK;
@@ -47,11 +50,11 @@ function addWing(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: Fo
   for (const k of indices(10))
     addWindowBand(builder, ring, 8.4 + 3.35 * k, 1.95, { bay: 3.5, opening: 0.7, glass: 'darkGlass' });
   for (const y of [7.1, 41.9]) builder.prism('limestone', scaleRing(ring, 1.004), y, 0.37, [], DETAIL);
-  const door = 0.465 * d;
-  builder.block('darkGlass', 0.36 * w, 6, 1.7, 0, 0.75, door);
-  builder.block('warmWhite', 0.43 * w, 1.05, 4.3, 0, 6.25, door + 1.3);
+  const doorZ = 0.465 * d;
+  builder.block('darkGlass', 0.36 * w, 6, 1.7, 0, 0.75, doorZ);
+  builder.block('warmWhite', 0.43 * w, 1.05, 4.3, 0, 6.25, doorZ + 1.3); // its canopy
   for (const k of rangeInclusive(-2, 2, 1))
-    builder.block('limestone', 0.64, 5.55, 0.65, 0.085 * k * w, 0.78, door + 0.9, DETAIL);
+    builder.block('limestone', 0.64, 5.55, 0.65, 0.085 * k * w, 0.78, doorZ + 0.9, DETAIL);
 }
 
 export const cityCouncil: LandmarkModel = (builder, { ring, width: w, depth: d }) => {
@@ -61,22 +64,28 @@ export const cityCouncil: LandmarkModel = (builder, { ring, width: w, depth: d }
   for (const k of indices(9)) addWindowBand(builder, tower, 9.3 + 3.2 * k, 1.82, { bay: 3.8, glass: 'paleGlass' });
   builder.prism('stone', scaleRing(tower, 0.98), 37.5, 0.9);
 
-  const chamberOutline = (width: number, depth: number) => shiftRing(ellipseRing(width * w, depth * d), 0, 0.223 * d);
-  builder.prism('limestone', chamberOutline(0.82, 0.52), 3.3, 13);
-  builder.prism('warmWhite', chamberOutline(0.85, 0.537), 15.7, 1.2);
-  addWindowBand(builder, chamberOutline(0.82, 0.52), 4.2, 4.5, { bay: 3, opening: 0.94, glass: 'darkGlass' });
+  const councilChamber = shiftRing(ellipseRing(0.82 * w, 0.52 * d), 0, 0.223 * d);
+  const chamberRoof = shiftRing(ellipseRing(0.85 * w, 0.537 * d), 0, 0.223 * d);
+  builder.prism('limestone', councilChamber, 3.3, 13);
+  builder.prism('warmWhite', chamberRoof, 15.7, 1.2);
+  addWindowBand(builder, councilChamber, 4.2, 4.5, { bay: 3, opening: 0.94, glass: 'darkGlass' });
   builder.block('silver', 0.45 * w, 0.74, 2.9, 0, 7.2, 0.46 * d);
   for (const k of rangeInclusive(-3, 3, 1)) builder.cylinder('limestone', 0.43, 5.4, 0.056 * k * w, 1.6, 0.445 * d);
   builder.block('stone', 0.54 * w, 0.9, 5.1, 0, 0.13, 0.452 * d);
 };
 
 /** The site's first outline is the two plazas with the street between them, the others are their pools. */
-export const civicSquare: LandmarkModel = (builder, { ring, width: w, depth: d }, ringIndex) => {
-  if (ringIndex > 0) {
-    builder.prism('darkStone', ring, 0.22, 0.18);
-    builder.prism('pool', scaleRing(ring, 0.955), 0.4, 0.04);
-    return;
-  }
+export const civicSquare: LandmarkModel = (builder, frame, ringIndex) => {
+  if (ringIndex === 0) addPlazas(builder, frame);
+  else addPool(builder, frame.ring);
+};
+
+function addPool(builder: LandmarkShapeBuilder, ring: Ring): void {
+  builder.prism('darkStone', ring, 0.22, 0.18);
+  builder.prism('pool', scaleRing(ring, 0.955), 0.4, 0.04);
+}
+
+function addPlazas(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
   builder.prism('warmConcrete', ring, 0.01, 0.025);
   for (const z of [-0.25 * d, 0.255 * d]) {
     builder.block('limestone', 0.59 * w, 0.027, 0.34 * d, 0, 0.203, z);
@@ -86,10 +95,11 @@ export const civicSquare: LandmarkModel = (builder, { ring, width: w, depth: d }
       builder.block('stone', 0.59 * w, 0.013, 0.2, 0, 0.23, z + 0.022 * k * d, DETAIL);
     for (const x of [-0.365 * w, 0.365 * w]) {
       builder.block('lawn', 0.105 * w, 0.16, 0.28 * d, x, 0.21, z);
-      for (const at of rangeInclusive(-3, 3, 1).map((k) => z + 0.039 * k * d)) {
-        builder.cylinder('darkStone', 0.17, 3.9, x, 0.37, at);
-        builder.sphere('lawn', 4.9, 4.5, 4.7, x, 4.5, at);
+      for (const k of rangeInclusive(-3, 3, 1)) {
+        const treeZ = z + 0.039 * k * d;
+        builder.cylinder('darkStone', 0.17, 3.9, x, 0.37, treeZ);
+        builder.sphere('lawn', 4.9, 4.5, 4.7, x, 4.5, treeZ);
       }
     }
   }
-};
+}

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { range } from '../../../../core/plan';
+import { type PlanPoint, range } from '../../../../core/plan';
 import {
   addMullionGrid,
   BODY,
@@ -8,6 +8,8 @@ import {
   directionToFrame,
   dot,
   type LandmarkModel,
+  type LandmarkShapeBuilder,
+  type Ring,
   ringAtHeight,
   roundedRectRing,
   scaleRing,
@@ -36,25 +38,25 @@ export const skyTower: LandmarkModel = (builder, frame, ringIndex) => {
   );
   const rows = SHAFT.map(([y, scale]) => ringAtHeight(fluted, y, scale));
   builder.loft('greenGlass', rows);
+  for (const i of range(0, fluted.length, 2)) builder.rail('paleGlass', columnOfPoints(rows, i), 0.22);
+  addCrown(builder, fluted, directionToFrame(frame, [0, 1]));
+};
 
-  const south = directionToFrame(frame, [0, 1]);
-  const southings = fluted.map((point) => dot(point, south));
-  const [min, max] = [Math.min(...southings), Math.max(...southings)];
+function addCrown(builder: LandmarkShapeBuilder, fluted: Ring, south: PlanPoint): void {
+  const southings = fluted.map((point) => dot(point, south)); // how far south each corner lies
+  const [northernmost, southernmost] = [Math.min(...southings), Math.max(...southings)];
   const [footM, footScale] = SHAFT.at(-1)!;
   /** Returns the crown's outline at a share of the way from the top of the shaft (0) to the sloping top (1). */
   const crownOutline = (progress: number) => {
     const y = MathUtils.lerp(footM, CROWN.topM, progress);
     const scale = MathUtils.lerp(footScale, CROWN.scale, progress);
-    const northwardSlope = (_x: number, _z: number, i: number) =>
-      (-progress * CROWN.slopeM * (max - southings[i])) / (max - min);
-    return ringAtHeight(fluted, y, scale, scale, northwardSlope);
+    const dropTowardsNorth = (_x: number, _z: number, corner: number) =>
+      (-progress * CROWN.slopeM * (southernmost - southings[corner])) / (southernmost - northernmost);
+    return ringAtHeight(fluted, y, scale, scale, dropTowardsNorth);
   };
   builder.loft('darkGlass', [crownOutline(0), crownOutline(0.72)]);
   builder.cap('roofSteel', crownOutline(0.72));
   for (const progress of [0.84, 1]) builder.rail('roofSteel', closedRow(crownOutline(progress)), 0.28, BODY);
-  const rims = [crownOutline(0), crownOutline(1)];
-  for (const i of range(0, fluted.length, 2)) {
-    builder.rail('paleGlass', columnOfPoints(rows, i), 0.22);
-    builder.rail('darkStone', columnOfPoints(rims, i), 0.22, BODY); // these posts carry the rims
-  }
-};
+  const [postFeet, postTops] = [crownOutline(0), crownOutline(1)];
+  for (const i of range(0, fluted.length, 2)) builder.bar('darkStone', postFeet[i], postTops[i], 0.22, BODY);
+}

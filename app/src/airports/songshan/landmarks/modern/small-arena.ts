@@ -42,32 +42,41 @@ export const smallArena: LandmarkModel = (builder, frame) => {
   }
 };
 
-function addRoof(builder: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame): void {
-  const pointOnRoof = (x: number, z: number, lift = 0): Point => {
-    const [u, v] = [x / (0.43 * w), z / (0.415 * d)];
-    const dome = 12.8 * Math.max(0, 1 - u ** 2 - 0.57 * v ** 2);
-    const slope = -6.7 * u;
+/** Returns the point of the roof above (x, z), or `lift` metres above the roof. */
+type RoofSurface = (x: number, z: number, lift?: number) => Point;
+
+/** The roof is a dome on a plane that slopes down towards +x. */
+function createRoofSurface({ width, depth }: FootprintFrame): RoofSurface {
+  return (x, z, lift = 0) => {
+    const [xShare, zShare] = [x / (0.43 * width), z / (0.415 * depth)]; // −1 and 1 at the rim
+    const dome = 12.8 * Math.max(0, 1 - xShare ** 2 - 0.57 * zShare ** 2);
+    const slope = -6.7 * xShare;
     return [x, 24 + dome + slope + lift, z];
   };
+}
+
+function addRoof(builder: LandmarkShapeBuilder, frame: FootprintFrame): void {
+  const { width: w, depth: d } = frame;
+  const pointOnRoof = createRoofSurface(frame);
   const rim = ellipseRing(0.86 * w, 0.83 * d, 80);
   const rows = indices(ROOF_RINGS).map((k) => scaleRing(rim, 1 - k / ROOF_RINGS).map(([x, z]) => pointOnRoof(x, z)));
   builder.loft('titanium', [ringAtHeight(rim, 16.4), rows[0]]);
   builder.loft('roofSteel', rows);
   builder.cap('roofSteel', rows.at(-1)!);
-
-  const clerestorySill = indices(CLERESTORY_PANES + 1).map((pane) => {
-    const aside = 1 - (2 * pane) / CLERESTORY_PANES;
-    return pointOnRoof(w * (0.09 + 0.176 * aside), d * (0.2 + 0.078 * (1 - aside ** 2)), 0.13);
-  });
-  addClerestory(builder, clerestorySill, pointOnRoof);
+  addClerestory(builder, frame, pointOnRoof);
 }
 
 /** Adds the curved band of windows that rises from the roof, and the small roof behind it. */
 function addClerestory(
   builder: LandmarkShapeBuilder,
-  sill: readonly Point[],
-  pointOnRoof: (x: number, z: number, lift?: number) => Point,
+  { width: w, depth: d }: FootprintFrame,
+  pointOnRoof: RoofSurface,
 ): void {
+  const sill = indices(CLERESTORY_PANES + 1).map((pane) => {
+    const aside = 1 - (2 * pane) / CLERESTORY_PANES; // from 1 at one end of the band to −1 at the other
+    const towardsFront = 1 - aside ** 2; // the middle of the band curves towards the front
+    return pointOnRoof(w * (0.09 + 0.176 * aside), d * (0.2 + 0.078 * towardsFront), 0.13);
+  });
   const top = sill.map(([x, y, z], pane): Point => {
     const height = 0.18 + 2.55 * Math.sin((Math.PI * pane) / CLERESTORY_PANES);
     return [x, y + height, z];

@@ -46,27 +46,26 @@ export const taipeiStadium: LandmarkModel = (builder, { ring, width }) => {
 
 function addTrack(builder: LandmarkShapeBuilder): void {
   const { innerM, outerM, laneM, y, paintY } = TRACK;
+  const longStraight = { length: 103, z: 2.7 }; // on the −x side; it continues beyond the bends of the track
   builder.loft('track', [ringAtHeight(trackOutline(outerM), y), ringAtHeight(trackOutline(innerM), y)]);
-  builder.block('track', 10.5, 0.045, 103, -41.6, y - 0.05, 2.7);
+  builder.block('track', 10.5, 0.045, longStraight.length, -41.6, y - 0.05, longStraight.z);
   for (const radius of indices(TRACK.lines).map((k) => innerM + k * laneM)) {
-    builder.loft(
-      'white',
-      [ringAtHeight(trackOutline(radius + 0.031), paintY), ringAtHeight(trackOutline(radius - 0.031), paintY)],
-      DETAIL,
-    );
-    builder.block('white', 0.056, 0.01, 103, -radius, paintY, 2.7, DETAIL);
+    const [outerEdge, innerEdge] = [radius + 0.031, radius - 0.031];
+    const lineEdges = [outerEdge, innerEdge].map((edge) => ringAtHeight(trackOutline(edge), paintY));
+    builder.loft('white', lineEdges, DETAIL);
+    builder.block('white', 0.056, 0.01, longStraight.length, -radius, paintY, longStraight.z, DETAIL);
   }
   for (const z of [-38, -25, 40]) builder.block('white', 9.76, 0.01, 0.1, -innerM - 4.88, paintY, z, DETAIL);
 }
 
 function addPitch(builder: LandmarkShapeBuilder): void {
   builder.prism('turf', trackOutline(TRACK.innerM), 0.14, 0.04);
-  const addPitchLine = (outline: (width: number, depth: number) => Ring, width: number, depth: number, z = 0) =>
-    builder.loft(
-      'white',
-      [0.1, -0.1].map((wider) => ringAtHeight(shiftRing(outline(width + wider, depth + wider), 0, z), 0.2)),
-      DETAIL,
-    );
+  type CreateOutline = (width: number, depth: number) => Ring;
+  const addPitchLine = (createOutline: CreateOutline, width: number, depth: number, z = 0) => {
+    const edgeOfLine = (wider: number) =>
+      ringAtHeight(shiftRing(createOutline(width + wider, depth + wider), 0, z), 0.2);
+    builder.loft('white', [edgeOfLine(0.1), edgeOfLine(-0.1)], DETAIL);
+  };
   addPitchLine(rectRing, 68, 105);
   addPitchLine(ellipseRing, 18.4, 18.4);
   for (const end of BOTH_SIDES) addPitchLine(rectRing, 40.3, 16.5, 44.25 * end);
@@ -76,20 +75,24 @@ function addPitch(builder: LandmarkShapeBuilder): void {
 /** Adds the stands. The main stand, on the −x side, is higher than the others. */
 function addStands(builder: LandmarkShapeBuilder, outerRadius: number): void {
   const { innerM, rows, footM, riseM, mainRiseM, narrowingPerRow } = STANDS;
-  /** Returns the front edge of a row of seats, `stepsUp` steps above the lowest row. */
-  const edgeOfRow = (row: number, stepsUp: number) => {
+  /** Returns the line around the pitch where a row begins, at the height of the row with the index `level`. */
+  const frontOfRow = (row: number, level: number) => {
     const outline = trackOutline(MathUtils.lerp(innerM, outerRadius, row / rows));
-    const mainStandRise = (x: number) => mainRiseM * Math.max(0, stepsUp) * Math.max(0, -x / outerRadius);
-    return ringAtHeight(outline, footM + riseM * stepsUp, 1, 1 - narrowingPerRow * row, mainStandRise);
+    const extraRiseOfMainStand = (x: number) => {
+      const nearnessToMainStand = Math.max(0, -x / outerRadius);
+      return mainRiseM * Math.max(0, level) * nearnessToMainStand;
+    };
+    return ringAtHeight(outline, footM + riseM * level, 1, 1 - narrowingPerRow * row, extraRiseOfMainStand);
   };
   for (const row of indices(rows)) {
-    const [front, back] = [edgeOfRow(row, row), edgeOfRow(row + 1, row)];
-    builder.loft(row % 3 ? 'seats' : 'warmConcrete', [back, front]);
-    builder.loft('concrete', [front, edgeOfRow(row, row - 1)]);
+    const [seatFront, seatBack] = [frontOfRow(row, row), frontOfRow(row + 1, row)];
+    const riserFoot = frontOfRow(row, row - 1);
+    builder.loft(row % 3 === 0 ? 'warmConcrete' : 'seats', [seatBack, seatFront]);
+    builder.loft('concrete', [seatFront, riserFoot]);
   }
   // The outer wall stands a little inside the last row, which rests on it.
   const wall = ringAtHeight(trackOutline(outerRadius), 0, 0.97, 0.97 * (1 - narrowingPerRow * rows));
-  builder.loft('concrete', [wall, raiseRow(wall, 5.3), edgeOfRow(rows, rows - 1)]);
+  builder.loft('concrete', [wall, raiseRow(wall, 5.3), frontOfRow(rows, rows - 1)]);
 }
 
 function addCanopy(
@@ -99,9 +102,11 @@ function addCanopy(
 ): void {
   const rows = indices(9).map((row) =>
     indices(29).map((k): Point => {
-      const [inward, along] = [row / 8, k / 14 - 1];
-      const y = MathUtils.lerp(outerY, innerY, inward) + arch * Math.sin(Math.PI * inward) - 2 * along ** 2;
-      return [side * (outerRadius - depth * inward - 5 * along ** 2), y, (side * along * length) / 2];
+      const inward = row / 8; // from 0 at the outer edge to 1 above the seats
+      const along = k / 14 - 1; // from −1 at one end to 1 at the other
+      const [endsInward, endsDown] = [5 * along ** 2, 2 * along ** 2]; // the ends bend towards the pitch and the ground
+      const y = MathUtils.lerp(outerY, innerY, inward) + arch * Math.sin(Math.PI * inward) - endsDown;
+      return [side * (outerRadius - depth * inward - endsInward), y, (side * along * length) / 2];
     }),
   );
   builder.sheet('silver', rows);

@@ -11,11 +11,15 @@ import {
   shiftRing,
 } from '../kit';
 
-/** `plan` holds width, depth and x as shares of the site's width and depth. */
+/** The blocks above the podium. Their plan is given in shares of the site's width and depth. */
 const WANHUA_BLOCKS = [
-  { baseM: 12, topM: 64, plan: [0.86, 0.84, 0.018], walls: 'stone', cap: 'limestone', rows: 13, count: 14 },
-  { baseM: 16, topM: 98, plan: [0.64, 0.76, -0.1], walls: 'white', cap: 'darkStone', rows: 24, count: 12 },
+  { baseM: 12, topM: 64, plan: { width: 0.86, depth: 0.84, x: 0.018 }, walls: 'stone', cap: 'limestone' },
+  { baseM: 16, topM: 98, plan: { width: 0.64, depth: 0.76, x: -0.1 }, walls: 'white', cap: 'darkStone' },
 ] as const;
+const WANHUA_WINDOWS = [
+  { rows: 13, count: 14 },
+  { rows: 24, count: 12 },
+];
 /** Scale and height of the dome's cross-sections. */
 const HALL_DOME = [
   [1, 5.05],
@@ -27,11 +31,15 @@ const HALL_DOME = [
 const STATION_ROOF_M = 13.8;
 
 export const wanhuaStation: LandmarkModel = (builder, { ring, width: w, depth: d }, ringIndex) => {
-  const { baseM, topM, plan, walls, cap, rows, count } = WANHUA_BLOCKS[Math.min(ringIndex, 1)];
-  const [width, depth, x, z] = [plan[0] * w, plan[1] * d, plan[2] * w, -0.02 * d];
+  const blockIndex = Math.min(ringIndex, 1);
+  const { baseM, topM, plan, walls, cap } = WANHUA_BLOCKS[blockIndex];
+  const windows = WANHUA_WINDOWS[blockIndex];
+  const [width, depth] = [plan.width * w, plan.depth * d];
+  const [x, z] = [plan.x * w, -0.02 * d];
   builder.prism('limestone', ring, 0, baseM);
   builder.block(walls, width, topM - baseM, depth, x, baseM, z);
-  addWindowRows(builder, width, depth, baseM + 1.05, rows, (topM - baseM - 2.5) / rows, { count, x, z });
+  const rowHeight = (topM - baseM - 2.5) / windows.rows;
+  addWindowRows(builder, width, depth, baseM + 1.05, windows.rows, rowHeight, { count: windows.count, x, z });
   builder.block(cap, 0.96 * width, 1.9, 0.96 * depth, x, topM, z);
   builder.block('darkGlass', 0.69 * width, 4.2, 1.8, x, 1, 0.44 * d);
   builder.block('silver', 0.8 * width, 0.8, 3.6, x, 5.3, 0.48 * d);
@@ -41,10 +49,12 @@ export const wanhuaStation: LandmarkModel = (builder, { ring, width: w, depth: d
 export const songshanStation: LandmarkModel = (builder, frame, ringIndex) => {
   const { ring } = frame;
   if (ringIndex === 0) return addStationHall(builder, frame);
-  const roof = (ringIndex === 1 ? 81 : 84.8) - 1.5;
-  if (ringIndex === 2) builder.prism('stone', ring, 0, STATION_ROOF_M);
-  addCurtainPrism(builder, ring, STATION_ROOF_M, roof - STATION_ROOF_M, { material: 'darkGlass', rows: 17, bays: 3.8 });
-  builder.prism('silver', scaleRing(ring, 0.985), roof, 1.5);
+  const standsOnStation = ringIndex === 1;
+  const [top, roofM] = [standsOnStation ? 81 : 84.8, 1.5];
+  const shaftM = top - roofM - STATION_ROOF_M;
+  if (!standsOnStation) builder.prism('stone', ring, 0, STATION_ROOF_M);
+  addCurtainPrism(builder, ring, STATION_ROOF_M, shaftM, { material: 'darkGlass', rows: 17, bays: 3.8 });
+  builder.prism('silver', scaleRing(ring, 0.985), top - roofM, roofM);
 };
 
 function addStationHall(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {

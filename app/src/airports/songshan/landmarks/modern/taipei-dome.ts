@@ -7,6 +7,7 @@ import {
   addWindowBand,
   countDivisions,
   DETAIL,
+  type EdgeFrame,
   ellipseRing,
   type FootprintFrame,
   indices,
@@ -84,11 +85,12 @@ function createShellRows(width: number, depth: number): Point[][] {
     const radius = Math.cos(((ring / SHELL.rings) * Math.PI) / 2); // 1 at the rim, almost 0 at the top
     const height = shellHeightAt(radius);
     const [shiftX, shiftZ] = [(1 - radius) * TOP_SHIFT.x * width, (1 - radius) * TOP_SHIFT.z * depth];
-    return circle.map(([right, front]) => [
-      (right * radius * width * (1 + FRONT_WIDENING * front)) / 2 + shiftX,
-      height + SHELL.frontRiseM * front * radius,
-      (front * radius * depth) / 2 + shiftZ,
-    ]);
+    return circle.map(([right, front]) => {
+      const x = (right * radius * width * (1 + FRONT_WIDENING * front)) / 2;
+      const frontRise = SHELL.frontRiseM * front * radius;
+      const z = (front * radius * depth) / 2;
+      return [x + shiftX, height + frontRise, z + shiftZ];
+    });
   });
 }
 
@@ -112,6 +114,7 @@ function addOffices(builder: LandmarkShapeBuilder, ring: Ring, { height, floors 
     for (const y of indices(floors + 1).map((k) => 4.2 + k * storey))
       addPanel(builder, 'silver', face, [0, 1], [y, y + 0.13], 0.14);
     const count = countDivisions(face.length, 2.25);
+    const isFront = face.normal[1] > 0.5;
     for (const k of indices(count)) {
       addPost(builder, 'silver', face, k / count, [4.3, height - 0.45], 0.12, 0.105);
       for (const y of indices(floors).map((floor) => 4.36 + floor * storey)) {
@@ -125,11 +128,15 @@ function addOffices(builder: LandmarkShapeBuilder, ring: Ring, { height, floors 
         );
       }
     }
-    if (face.normal[1] <= 0.5) continue;
-    const lineAlongFace = (y: number, out: number) => [face.atShare(0, y, out), face.atShare(1, y, out)];
-    builder.loft('greenGlass', [lineAlongFace(4.27, 1.95), lineAlongFace(4.43, 0)], DETAIL);
-    builder.rail('silver', lineAlongFace(4.26, 1.95), 0.13);
-    for (const k of range(0, count, 3))
-      builder.block('silver', 0.23, 3.85, 0.23, ...face.atShare((k + 0.5) / count, 0.3, 1.8), DETAIL);
+    if (isFront) addGlassCanopy(builder, face, count);
   }
+}
+
+/** Adds the canopy along a front wall. It stands on a post in front of every third pane. */
+function addGlassCanopy(builder: LandmarkShapeBuilder, face: EdgeFrame, paneCount: number): void {
+  const lineAlongFace = (y: number, out: number) => [face.atShare(0, y, out), face.atShare(1, y, out)];
+  builder.loft('greenGlass', [lineAlongFace(4.27, 1.95), lineAlongFace(4.43, 0)], DETAIL);
+  builder.rail('silver', lineAlongFace(4.26, 1.95), 0.13);
+  for (const pane of range(0, paneCount, 3))
+    builder.block('silver', 0.23, 3.85, 0.23, ...face.atShare((pane + 0.5) / paneCount, 0.3, 1.8), DETAIL);
 }

@@ -76,7 +76,8 @@ export const grandHyatt: LandmarkModel = (builder, { ring }) => {
     addWindowBand(builder, HOTEL_TOWER, 18.5 + 3.28 * k, 2.01, { ...ROOMS, bay: 3.48, opening: 0.8 });
   for (const side of BOTH_SIDES) {
     for (const k of indices(4)) {
-      const [step, y] = [rectRing(27 - 3.2 * k, 59 - 7 * k, side * (41 - 1.75 * k), -5 - 3.8 * k), 75.35 + 2.3 * k];
+      const step = rectRing(27 - 3.2 * k, 59 - 7 * k, side * (41 - 1.75 * k), -5 - 3.8 * k);
+      const y = 75.35 + 2.3 * k;
       builder.prism('hotelStone', step, y, 2.4);
       addWindowBand(builder, step, y + 0.34, 1.42, { ...ROOMS, bay: 4.4, opening: 0.82 });
     }

@@ -55,8 +55,10 @@ export const fourSeasons: LandmarkModel = (builder, { ring, width: w, depth: d }
 };
 
 /** The site's first outline is the podium, the second the tower. */
-export const cathayLandmark: LandmarkModel = (builder, frame, ringIndex) =>
-  (ringIndex === 0 ? addCathayPodium : addCathayTower)(builder, frame);
+export const cathayLandmark: LandmarkModel = (builder, frame, ringIndex) => {
+  if (ringIndex === 0) addCathayPodium(builder, frame);
+  else addCathayTower(builder, frame);
+};
 
 function addCathayPodium(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
   builder.prism('darkGlass', ring, 0, 7.1);
@@ -73,25 +75,32 @@ function addCathayPodium(builder: LandmarkShapeBuilder, { ring, width: w, depth:
 
 function addCathayTower(builder: LandmarkShapeBuilder, { ring, width }: FootprintFrame): void {
   const shaft = scaleRing(ring, 0.993);
+  const bayWidthM = 2.7;
+  const framing = { trim: 'curtainLight', glass: 'silver' } as const; // the surfaces of the rails and of the mullions
   builder.prism('curtainBlue', shaft, 20, 178);
-  addMullionGrid(builder, shaft, 20.2, 177.7, { rows: 42, bays: 2.7, trim: 'curtainLight', glass: 'silver' });
+  addMullionGrid(builder, shaft, 20.2, 177.7, { rows: 42, bays: bayWidthM, ...framing });
   const finPositions = wallsOf(shaft).flatMap(({ from, to, length }) =>
-    range(0, 1, 1 / countDivisions(length, 2.7)).map((share) => lerpPlanPoint(from, to, share)),
+    range(0, 1, 1 / countDivisions(length, bayWidthM)).map((share) => lerpPlanPoint(from, to, share)),
   );
-  const archAndFrontRise = (x: number, z: number) =>
-    -3.1 * (x / (0.5 * width)) ** 2 + 5.2 * MathUtils.clamp(z / 6, 0, 1);
-  const crown = ringAtHeight(finPositions, 206.8, 1, 1, archAndFrontRise);
+  /** The crown is arched from side to side, and higher at the front. */
+  const crownRise = (x: number, z: number) => {
+    const dropTowardsSides = 3.1 * (x / (0.5 * width)) ** 2;
+    const frontRise = 5.2 * MathUtils.clamp(z / 6, 0, 1);
+    return frontRise - dropTowardsSides;
+  };
+  const crown = ringAtHeight(finPositions, 206.8, 1, 1, crownRise);
   builder.loft('curtainBlue', [ringAtHeight(finPositions, 197.9), crown]);
   builder.cap('roofSteel', crown);
   builder.rail('silver', closedRow(crown), 0.21, BODY);
   for (const [x, y, z] of crown) builder.bar('silver', [x, 197.8, z], [x, y, z], 0.19);
 }
 
-const GREEN_RING = { builtM: 232.7 / 3, slabs: 15, firstSlabM: 2.2, slabM: 0.48 };
+const GREEN_RING = { plannedM: 232.7, slabs: 15, firstSlabM: 2.2, slabM: 0.48 };
 
 /** The tower under construction, at a third of its height. */
 export const greenRing: LandmarkModel = (builder, { ring, width: w, depth: d }) => {
-  const { builtM, slabs, firstSlabM, slabM } = GREEN_RING;
+  const { plannedM, slabs, firstSlabM, slabM } = GREEN_RING;
+  const builtM = plannedM / 3;
   const radius = Math.min(24, 0.25 * w, 0.35 * d);
   const floor = ellipseRing(2 * radius, 2 * radius, 64);
   builder.prism('stone', scaleRing(ring, 0.92), 0, 1.4);
