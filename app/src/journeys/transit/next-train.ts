@@ -145,7 +145,7 @@ export function arrivalWindowText(
   const futureTimes = estimatedTimes.filter((time) => parseTransitTime(time) > now * 1000);
   const [first] = futureTimes;
   if (first === undefined) return '抵達時間尚未提供';
-  // If all times are on the same day, the day is shown only once: 3/10 05:58–06:10.
+  // The first day stands before all times: 3/10 05:58–06:10. Only times on another day have a day of their own.
   const firstDay = dayUnlessToday(first, now);
   const isOnFirstDay = (time: number) => dayUnlessToday(time, now) === firstDay;
   const times = futureTimes.map((time) =>
