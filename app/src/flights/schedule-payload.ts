@@ -335,11 +335,11 @@ export function nextFlights(
   // Flights that were due a few minutes ago count as upcoming, because they may still be boarding.
   const isUpcomingOrJustDue = (flight: (typeof flights)[number]) =>
     flight.msUntilFlight >= 0 || (flight.isOverdue && flight.msUntilFlight >= -SHOWN_AFTER_TIME_MS.others);
-  const upcoming = flights.filter(isUpcomingOrJustDue);
   const past = flights.filter((flight) => !isUpcomingOrJustDue(flight));
   // At busy hours, past flights would fill the list. Therefore only a few of them are shown. The oldest are left out
   // first, and overdue ones last.
-  const maxPastFlights = Math.max(MIN_PAST_FLIGHTS, MAX_NEXT_FLIGHTS - upcoming.length);
+  const upcomingCount = flights.length - past.length;
+  const maxPastFlights = Math.max(MIN_PAST_FLIGHTS, MAX_NEXT_FLIGHTS - upcomingCount);
   const leastImportantFirst = [
     ...past.filter((flight) => !flight.isOverdue),
     ...past.filter((flight) => flight.isOverdue),

@@ -149,7 +149,8 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   function onMemberChange({ ready: hasServiceResponded, available: isServiceAvailable, member }: MemberState): void {
     if (!hasServiceResponded || disposed) return;
     markMemberKnown();
-    const newOwner = isServiceAvailable ? (member?.email ?? GUEST) : requestedOwner; // Without the service, it stays.
+    // Without the member service, the owner stays the same.
+    const newOwner = isServiceAvailable ? (member?.email ?? GUEST) : requestedOwner;
     if (newOwner === undefined) {
       if (!ready) showTripsOfLastOwner();
       return;

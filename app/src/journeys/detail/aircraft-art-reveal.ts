@@ -38,7 +38,7 @@ export function createAircraftArtReveal() {
     animation = undefined;
   }
 
-  function startFlight(flightKey: string): void {
+  function resetForFlight(flightKey: string): void {
     cancelAnimation();
     currentFlightKey = flightKey;
     shownElement = null;
@@ -58,7 +58,7 @@ export function createAircraftArtReveal() {
 
   return {
     set(element: HTMLElement | null, flightKey: string): void {
-      if (flightKey !== currentFlightKey) startFlight(flightKey);
+      if (flightKey !== currentFlightKey) resetForFlight(flightKey);
       const picture = element?.querySelector('img');
       const newStyle = element ? `${element.style.cssText}|${picture?.src}` : '';
       if (element === shownElement && newStyle === shownStyle) return;
@@ -69,6 +69,6 @@ export function createAircraftArtReveal() {
       if (element && picture && canAnimate && !isRevealed) void reveal(element, picture);
     },
     /** Forgets the flight, so that its picture slides in again when the page is opened next. */
-    dispose: () => startFlight(''),
+    dispose: () => resetForFlight(''),
   };
 }
