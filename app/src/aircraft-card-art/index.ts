@@ -143,7 +143,8 @@ export function resolveAircraftModel(value: string | null | undefined): Aircraft
 
 const modelSeriesOf = (code: string): string => modelSeries[code] ?? code;
 
-const asFreighter = (model: AircraftModel): AircraftModel => {
+/** Returns the freighter of the same type, unless the source has named an exact variant that has a picture. */
+const withFreighterPicture = (model: AircraftModel): AircraftModel => {
   const freighter = freighters[model.code];
   const hasExactPicture = model.key && !model.generic;
   return freighter && !hasExactPicture ? { code: model.code, generic: false, ...freighter } : model;
@@ -177,7 +178,7 @@ function choosePicture(record: AircraftRecord): PictureChoice | undefined {
   if (isTypeUnknown) return { key: isDomesticFlight(record) ? 'ATR-72-600' : 'A320ceo', representative: true };
 
   const variants = preferExactVariants(namedModels);
-  return commonPictureOf(isCargoFlight(record) ? variants.map(asFreighter) : variants);
+  return commonPictureOf(isCargoFlight(record) ? variants.map(withFreighterPicture) : variants);
 }
 
 /**
@@ -193,8 +194,18 @@ export function aircraftIllustrationFor(
   return image ? { ...image, key, ...(representative && { representative }) } : null;
 }
 
-/** Space around the front part, in pixels of the picture. */
+/** Space that cards show around the front of the aircraft, in pixels of the picture. */
 const MARGIN_PX = { minLeft: 16, above: 12, below: 8 };
+const LEFT_MARGIN_SHARE = 0.06; // Of the width of the front.
+
+/** Returns the area of a picture that cards show. `leftMargin` is empty space, left of the picture. */
+function cropAroundFront({ height, nose: noseX, frontWidth, frontTop, frontHeight }: AircraftIllustration) {
+  const leftMargin = Math.max(MARGIN_PX.minLeft, Math.round(LEFT_MARGIN_SHARE * frontWidth));
+  const top = Math.max(0, frontTop - MARGIN_PX.above);
+  const bottom = Math.min(height, frontTop + frontHeight + MARGIN_PX.below);
+  return { leftMargin, top, width: leftMargin + noseX + frontWidth, height: bottom - top };
+}
+
 const percent = (part: number, whole: number): string => `${((part / whole) * 100).toFixed(4)}%`;
 
 /**
@@ -204,18 +215,13 @@ const percent = (part: number, whole: number): string => `${((part / whole) * 10
 export function aircraftArtMarkup(record: AircraftRecord | null | undefined, catalog = shippedCatalog): string {
   const image = aircraftIllustrationFor(record, catalog);
   if (!image) return '';
-  const { file, width, height, nose: noseX, frontWidth, frontTop, frontHeight } = image;
-  // The crop begins left of the picture, at a distance of `leftMargin`, and ends where the front part ends.
-  const leftMargin = Math.max(MARGIN_PX.minLeft, Math.round(0.06 * frontWidth));
-  const frontEndX = noseX + frontWidth;
-  const cropWidth = leftMargin + frontEndX;
-  const cropTop = Math.max(0, frontTop - MARGIN_PX.above);
-  const cropBottom = Math.min(height, frontTop + frontHeight + MARGIN_PX.below);
+  const { file, width, height } = image;
+  const crop = cropAroundFront(image);
   const style = [
-    `--aircraft-image-width:${percent(width, cropWidth)}`,
-    `--aircraft-image-left:${percent(leftMargin, cropWidth)}`,
-    `--aircraft-image-y:${percent(-cropTop, height)}`,
-    `--aircraft-front-ratio:${cropWidth}/${cropBottom - cropTop}`,
+    `--aircraft-image-width:${percent(width, crop.width)}`,
+    `--aircraft-image-left:${percent(crop.leftMargin, crop.width)}`,
+    `--aircraft-image-y:${percent(-crop.top, height)}`,
+    `--aircraft-front-ratio:${crop.width}/${crop.height}`,
   ].join(';');
   return `<span class="app-aircraft-card-art" aria-hidden="true" style="${style}"><img src="/static/app-aircraft-backgrounds/${file}" alt="" width="${width}" height="${height}" decoding="async" loading="eager" draggable="false"></span>`;
 }

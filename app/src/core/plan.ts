@@ -110,7 +110,7 @@ export function pointAlongPolyline(
   metres: number,
   distances: readonly number[] = distancesAlong(line),
 ): { point: PlanPoint; segment: number } {
-  // A binary search for the segment from the point `start` to the point `end`, which is the next one.
+  // A binary search. When it ends, `start` and `end` are neighbouring points with the wanted distance between them.
   let start = 0;
   let end = line.length - 1;
   while (end - start > 1) {
@@ -181,7 +181,7 @@ const MAX_MITRE = 2.5; // Maximum length of the joint at a sharp corner, in half
  */
 export function offsetPolyline(line: Polyline, metres: number | readonly number[]): PlanPoint[] {
   const offsets = typeof metres === 'number' ? line.map(() => metres) : metres;
-  // The parallel line is the right or the left edge of a ribbon that is twice as wide as the offset.
+  // The edges of a ribbon are half its width away from the line, so the ribbon is twice as wide as the offset.
   const ribbonWidths = offsets.map((offset) => 2 * Math.abs(offset));
   const corners = ribbonCorners(line, ribbonWidths, 0);
   const isRightEdge = offsets[0] >= 0;

@@ -103,9 +103,9 @@ export function destinationScheduledArrival(row: ScheduleRow): { at: number; lab
 
 export type ArrivalEstimate = {
   at: number;
-  /** The local time at the destination. */
+  /** The estimated arrival as time of day in the destination's time zone. */
   clock: string;
-  /** The local date and time at the destination, with the name of the time zone. */
+  /** The estimated arrival as date and time in the destination's time zone, followed by the name of the zone. */
   label: string;
   zone: string;
   /** An estimate expires together with the data it is based on. */

@@ -220,7 +220,7 @@ export type BoardStoreOptions = {
   /** Throws if the new board must not replace the previous one. */
   assertAcceptable?(board: SchedulePayload, previous: SchedulePayload | undefined): void;
   /** Whether the previous board is marked as stale after a timeout. */
-  isStaleAfterTimeout?: boolean;
+  marksBoardStaleOnTimeout?: boolean;
   fetcher?: typeof fetch;
 };
 
@@ -228,7 +228,7 @@ export type BoardStoreOptions = {
 export function createBoardStore({
   timeoutMs,
   assertAcceptable,
-  isStaleAfterTimeout = true,
+  marksBoardStaleOnTimeout = true,
   fetcher = appFetch,
 }: BoardStoreOptions) {
   const states = new Map<string, ScheduleState>();
@@ -263,8 +263,8 @@ export function createBoardStore({
     } catch (cause) {
       if (isSuperseded()) return undefined;
       console.warn(`The board of ${icao} stays as it was`, cause);
-      const hasTimedOut = request.signal.aborted;
-      next = hasTimedOut && !isStaleAfterTimeout ? previous : markScheduleFailed(previous);
+      const hasTimedOut = request.signal.aborted; // All other aborted requests are superseded.
+      next = hasTimedOut && !marksBoardStaleOnTimeout ? previous : markScheduleFailed(previous);
     } finally {
       clearTimeout(timeout);
     }

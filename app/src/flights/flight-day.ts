@@ -114,7 +114,7 @@ export function belongsToToday(row: ScheduleRow, now: number): boolean {
  * Whether a flight appears in the lists of today's flights. This is stricter than `belongsToToday`. A flight of another
  * date appears only
  * - if it is due within the next hour,
- * - if it is late, or
+ * - if its time has passed, but the airport still expects it, or
  * - if it was due in the past half hour and is not known to have departed or landed.
  */
 export function isShownInTodaysLists(row: ScheduleRow, now: number): boolean {

@@ -154,19 +154,19 @@ function writeIdentity(
 ): void {
   const likelyFlight = findLikelyFlight(rowsWithObservedCode, allFlights, nowSeconds);
   const rowOfFlight = likelyFlight && rowsWithObservedCode.find((row) => row.service_id === likelyFlight.service_id);
-  const rowOfCode = rowOfFlight ?? rowsWithObservedCode[0];
-  const flight = likelyFlight && !hasOtherOperator(observation, likelyFlight) ? likelyFlight : undefined;
+  const observedRow = rowOfFlight ?? rowsWithObservedCode[0];
+  const confirmedFlight = likelyFlight && !hasOtherOperator(observation, likelyFlight) ? likelyFlight : undefined;
   // The observed code can be that of a codeshare. The aircraft is shown with the operating airline's code.
-  const operatingCode = flight?.operating_code;
-  const operatingAirline = operatingCode ? flight?.airline : undefined;
-  const code = operatingCode || rowOfCode.code;
+  const operatingCode = confirmedFlight?.operating_code;
+  const operatingAirline = operatingCode ? confirmedFlight?.airline : undefined;
+  const code = operatingCode || observedRow.code;
 
   observation.flight_code = code;
   observation.code = code;
-  observation.airline = operatingAirline || rowOfCode.airline || observation.airline;
+  observation.airline = operatingAirline || observedRow.airline || observation.airline;
   observation.identity_status = 'official_match';
-  observation.matchedService = flight;
-  observation.codeshares = flight?.codeshares ?? [];
+  observation.matchedService = confirmedFlight;
+  observation.codeshares = confirmedFlight?.codeshares ?? [];
 }
 
 const hasOtherOperator = (observation: ObservedIdentity, flight: ScheduleRow): boolean =>
@@ -185,7 +185,7 @@ function brandName(code: string): string | undefined {
 }
 
 /** For a row whose display text contains no flight code. Shows the text itself instead. */
-function identityWithoutCode(row: Partial<ScheduleRow>): FlightIdentity {
+function identityFromPlainText(row: Partial<ScheduleRow>): FlightIdentity {
   const code = row.flight_display || row.code || '—';
   const airline = brandName(code) || row.airline_display || UNKNOWN_AIRLINE;
   return { code, airline, airline_code: undefined, aliases: [], codeshares: [] };
@@ -196,7 +196,7 @@ export function parseFlightDisplay(rowOrText: BoardRow | string, preferredCode?:
   const row: Partial<ScheduleRow> = typeof rowOrText === 'string' ? { flight_display: rowOrText } : rowOrText;
   const codes = parseDisplayedCodes(row.flight_display);
   const mainCode = codes.find((code) => code === preferredCode) ?? operatingCodeAmong(codes);
-  if (!mainCode) return identityWithoutCode(row);
+  if (!mainCode) return identityFromPlainText(row);
 
   const partnerCodes = codes.filter((code) => code !== mainCode);
   const knownCodeshare = findKnownCodeshare(codes);

@@ -26,10 +26,7 @@ import { boardingStage } from './remarks';
 import type { ScheduleRow } from './schedule-payload';
 
 type FlightStatusOptions = FreshnessOptions & {
-  /**
-   * Whether to warn if the data are old. Defaults to false if `payload` is given, because boards show their age
-   * themselves.
-   */
+  /** Whether to warn if the data are old. Defaults to false on boards. */
   showFreshness?: boolean;
   showArrivalEstimate?: boolean;
 };
@@ -99,7 +96,8 @@ export function flightStatusMarkup(row: ScheduleRow, options: FlightStatusOption
   const { state } = flightStatusOf(row, label);
   if (state === 'completed' && flightKind(row) === 'departure') return departedPillMarkup(row, options, now);
 
-  const { showFreshness = !options.payload } = options;
+  const isOnBoard = Boolean(options.payload); // Boards show the age of their data themselves.
+  const { showFreshness = !isOnBoard } = options;
   const warning = showFreshness && !hasDeparted(row) ? ageWarning(options, now) : '';
   // Old data do not say what the status is now, unless the flight was already cancelled or completed.
   const isStatusOutdated = warning !== '' && !row.cancelled && !row.completed;

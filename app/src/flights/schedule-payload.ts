@@ -332,21 +332,21 @@ export function nextFlights(
     })
     .sort((a, b) => a.msUntilFlight - b.msUntilFlight);
 
-  // A flight that is a few minutes late counts as upcoming, because it may still be boarding.
-  const isUpcoming = (flight: (typeof flights)[number]) =>
+  // Flights that were due a few minutes ago count as upcoming, because they may still be boarding.
+  const isUpcomingOrJustDue = (flight: (typeof flights)[number]) =>
     flight.msUntilFlight >= 0 || (flight.isOverdue && flight.msUntilFlight >= -SHOWN_AFTER_TIME_MS.others);
-  const upcoming = flights.filter(isUpcoming);
-  const past = flights.filter((flight) => !isUpcoming(flight));
-  // At busy hours, past flights would fill the list, so that only a few are shown. The oldest are left out first, and
-  // overdue ones only after all others.
-  const maxPastFlights = Math.max(MIN_PAST_FLIGHTS, MAX_NEXT_FLIGHTS - upcoming.length);
+  const past = flights.filter((flight) => !isUpcomingOrJustDue(flight));
+  // At busy hours, past flights would fill the list. Therefore only a few of them are shown. The oldest are left out
+  // first, and overdue ones last.
+  const upcomingCount = flights.length - past.length;
+  const maxPastFlights = Math.max(MIN_PAST_FLIGHTS, MAX_NEXT_FLIGHTS - upcomingCount);
   const leastImportantFirst = [
     ...past.filter((flight) => !flight.isOverdue),
     ...past.filter((flight) => flight.isOverdue),
   ];
   const shownPast = leastImportantFirst.slice(-maxPastFlights);
   return flights
-    .filter((flight) => isUpcoming(flight) || shownPast.includes(flight))
+    .filter((flight) => isUpcomingOrJustDue(flight) || shownPast.includes(flight))
     .slice(0, MAX_NEXT_FLIGHTS)
     .map(({ row }) => row);
 }
@@ -450,7 +450,7 @@ export function boardRows(
 
 const AFTER_ALL_CLOCK_TIMES = '99:99';
 
-/** Sorts by date, if the rows have one, and then by scheduled time of day. Rows without a time come last on their date. */
+/** Sorts by date, if there is one, then by scheduled time of day. Rows without a time come last on their date. */
 export const sortByScheduledClock = <Row extends ScheduleRow>(rows: readonly Row[]): Row[] => {
   const sortKey = (row: Row) => `${row.date ?? ''} ${row.scheduled_clock || AFTER_ALL_CLOCK_TIMES}`;
   return [...rows].sort((a, b) => {

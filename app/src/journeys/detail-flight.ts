@@ -56,7 +56,7 @@ export function createDetailFlight({
     listedFlight = null;
   }
 
-  function selectListed(item: JourneyFlightItem | null): void {
+  function selectFlight(item: JourneyFlightItem | null): void {
     trackKey = undefined;
     listedFlight = item;
   }
@@ -104,8 +104,8 @@ export function createDetailFlight({
     /** Selects a trip for the page, without opening or drawing the page. */
     selectTrack,
     /** Like `selectTrack`, but for a flight that is not one of the trips. */
-    selectListed,
-    clear: () => selectListed(null),
+    selectFlight,
+    clear: () => selectFlight(null),
 
     openTrack(key: string): void {
       selectTrack(key);
@@ -113,7 +113,7 @@ export function createDetailFlight({
     },
 
     openListed(ref: string): void {
-      selectListed(findListed(ref) ?? null);
+      selectFlight(findListed(ref) ?? null);
       if (!listedFlight) return;
       if (!current()!.verified) notify('航班資訊持續更新中，請稍後再設定行程提醒。');
       openDetailPage();
@@ -123,7 +123,7 @@ export function createDetailFlight({
       if (!handoff) return;
       const { flight, fetched_at, verified, sceneAirport } = handoff;
       handoff = null;
-      selectListed({
+      selectFlight({
         flight,
         fetched_at: fetched_at || '',
         verified: verified === true,
@@ -156,7 +156,7 @@ export function createDetailFlight({
     restore(capture: Partial<FlightDetailCapture> | null | undefined): void {
       const { flight, fetched_at, verified } = capture ?? {};
       if (!isFlight(flight) || !isConfigured(flight.airport)) return;
-      selectListed({ flight, fetched_at: fetched_at || '', verified: verified === true, trackingSupported: true });
+      selectFlight({ flight, fetched_at: fetched_at || '', verified: verified === true, trackingSupported: true });
       fromFlights = capture?.fromFlights === true && isInFlights();
       navigation.openFlightDetail(flight.code || '航班詳情');
       render();

@@ -152,9 +152,8 @@ export function bindJourneyActions({
   async function removeTrip({ key = '' }: ActionData): Promise<void> {
     const item = detailFlight.current();
     if (item) {
-      // Keeps the page open. It would close when the trip that it shows is gone.
-      const flightWithoutTrip = { flight: item.flight, fetched_at: item.fetched_at, verified: true };
-      detailFlight.selectListed(flightWithoutTrip);
+      // The page would close when its trip is gone, so it shows the flight alone. The dates of trips are confirmed.
+      detailFlight.selectFlight({ flight: item.flight, fetched_at: item.fetched_at, verified: true });
     }
     await sync.update('remove', { key });
     page.render();

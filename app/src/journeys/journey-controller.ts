@@ -56,7 +56,7 @@ export function createJourneyController(
     members,
     notify: notice.show,
     redraw,
-    onState,
+    onState: openPendingPages,
     onOwnerChange() {
       detailFlight.clear();
       navigation.closeFlightDetail();
@@ -118,7 +118,8 @@ export function createJourneyController(
     detailPage.render();
   }
 
-  function onState({ pending: notificationTarget, pendingTransport, tracks }: JourneyState): void {
+  /** Opens the pages that a notification, the native app or an airport page has asked for. */
+  function openPendingPages({ pending: notificationTarget, pendingTransport, tracks }: JourneyState): void {
     detailFlight.openFlightFromAirportPage();
     if (pendingTransport) currentRuntime()?.transportGuidance?.resume();
     if (!notificationTarget) return;
@@ -191,7 +192,7 @@ export function createJourneyController(
     void sync.refresh();
   });
   onVisibilityChange(sync.reload, signal);
-  listenToDocument('airport-app-network-change', sync.reportNetwork);
+  listenToDocument('airport-app-network-change', sync.saveNetworkPermission);
   listenToDocument('airport-guidance-change', () => refreshGuidanceSummarySlots());
   window.addEventListener('airport-brands-updated', redraw, { signal });
   window.addEventListener('airport-member-profile-changed', redraw, { signal });

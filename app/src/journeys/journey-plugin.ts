@@ -4,7 +4,7 @@ import { type PluginEvents, registerPlugin } from '../runtime/native/native-brid
 import type { GuidancePlugin } from './guidance/bridge';
 import type { JourneyFlight, JourneyState, TransportChoice } from './journey-state';
 
-/** The changes that a page can make to the trips, with the data for each. */
+/** The changes that a page can make to the user's trips, settings and recent airports, with the data for each. */
 export type JourneyChanges = {
   recent: { airport: string };
   settings: { network: boolean } | { notifications: false } | { background: boolean };

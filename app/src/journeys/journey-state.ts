@@ -90,7 +90,7 @@ export const noJourneys = (): JourneyState => ({
 export const areNotificationsOn = ({ notifications, permission }: JourneyState): boolean =>
   notifications && permission === true;
 
-/** The flight on the detail page. */
+/** A flight that the detail page can show. */
 export type JourneyFlightItem = {
   flight: JourneyFlight;
   /** Empty if unknown. */

@@ -37,8 +37,8 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   let requestedOwner: string | undefined;
   /** Whether that request has failed. The next `onMemberChange` then repeats it. */
   let hasRequestFailed = false;
-  /** Whether the native app has switched to the current owner. */
-  let isOwnerSet = false;
+  /** Whether the native app has switched to the current owner. Until then, it must not change any trips. */
+  let isNativeAppReady = false;
   let lastOperation: Promise<unknown> = Promise.resolve();
   let mapRowsJson = '';
   let mapRows: readonly MapUpdateRow[] | undefined;
@@ -73,7 +73,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     };
     const done = lastOperation.then(async () => {
       assertSameOwner();
-      if (!isOwnerSet && !setsOwner) throw new Error('The native app has not switched to this user');
+      if (!isNativeAppReady && !setsOwner) throw new Error('The native app has not switched to this user');
       try {
         await operation();
       } catch (cause) {
@@ -105,15 +105,15 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     hasRequestFailed = false;
     ownerVersion += 1;
     ready = false;
-    isOwnerSet = false;
+    isNativeAppReady = false;
     lastRefreshAt = Number.NEGATIVE_INFINITY;
     state = noJourneys();
   }
 
   function setOwner(newOwner: string): void {
-    const isFirstOwner = requestedOwner === undefined && !ready; // Open pages can stay, because they show no trips yet.
+    const isFirstOwner = requestedOwner === undefined && !ready;
     resetForOwner(newOwner);
-    if (!isFirstOwner) onOwnerChange();
+    if (!isFirstOwner) onOwnerChange(); // For the first owner, open pages can stay, because they show no trips yet.
     redraw();
 
     const version = ownerVersion;
@@ -134,7 +134,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   async function switchNativeAppTo(newOwner: string, version: number): Promise<void> {
     const response = await journeys.scope({ owner: newOwner });
     if (!isCurrent(version)) return;
-    isOwnerSet = true;
+    isNativeAppReady = true;
     applyState(response, version);
 
     const rows = mapRows; // Later changes of the maps are sent separately.
@@ -149,20 +149,20 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   function onMemberChange({ ready: hasServiceResponded, available: isServiceAvailable, member }: MemberState): void {
     if (!hasServiceResponded || disposed) return;
     markMemberKnown();
-    const knownOwner = isServiceAvailable ? (member?.email ?? GUEST) : requestedOwner;
-    const isOwnerUnknown = knownOwner === undefined;
-    if (isOwnerUnknown) {
+    // Without the member service, the owner stays the same.
+    const newOwner = isServiceAvailable ? (member?.email ?? GUEST) : requestedOwner;
+    if (newOwner === undefined) {
       if (!ready) showTripsOfLastOwner();
-    } else if (knownOwner !== requestedOwner || hasRequestFailed) {
-      setOwner(knownOwner);
+      return;
     }
+    if (newOwner !== requestedOwner || hasRequestFailed) setOwner(newOwner);
   }
 
   const retryFirstRequest = () => onMemberChange(members.state);
 
   /** Shows the trips that the native app had last, because the member service does not say whose trips to show. */
   function showTripsOfLastOwner(): void {
-    isOwnerSet = true;
+    isNativeAppReady = true;
     void requestQuietly(() => journeys.state());
   }
 
@@ -218,7 +218,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   }
 
   /** Tells the native app whether the user allows it to use the network. */
-  async function reportNetwork(): Promise<void> {
+  async function saveNetworkPermission(): Promise<void> {
     const data = { network: isNetworkAllowed() };
     await requestQuietly(() => journeys.update({ action: 'settings', data }));
     await refresh(true);
@@ -247,7 +247,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     refresh,
     reload,
     setMaps,
-    reportNetwork,
+    saveNetworkPermission,
     dispose(): void {
       disposed = true;
       unsubscribe();

@@ -9,11 +9,10 @@ import type { JourneyTrack } from './journey-state';
 const MINUTE_MS = 60_000;
 
 /**
- * Returns the time that the traveller should plan for, in Unix milliseconds or NaN. For an arrival it is the expected
- * time. For a departure it is the scheduled or the expected time, whichever is earlier, because a delay may become
- * shorter. Once the scheduled time has passed, it is the expected one.
+ * Returns the flight time that the traveller should plan for, in Unix milliseconds or NaN: the expected time. For a
+ * delayed departure it is the scheduled time until that has passed, because the delay may become shorter.
  */
-export function relevantFlightTime(flight: ScheduleRow, now: number): number {
+export function flightTimeToPlanFor(flight: ScheduleRow, now: number): number {
   const scheduledAt = scheduledTimeMs(flight);
   const expectedAt = expectedTimeMs(flight);
   const hasScheduledTimePassed = scheduledAt <= now;
@@ -28,7 +27,7 @@ export function relevantFlightTime(flight: ScheduleRow, now: number): number {
  */
 export function reminderTime({ flight, lead }: Pick<JourneyTrack, 'flight' | 'lead'>, now: number): number {
   const leadMs = lead * MINUTE_MS;
-  return relevantFlightTime(flight, now + leadMs) - leadMs;
+  return flightTimeToPlanFor(flight, now + leadMs) - leadMs;
 }
 
 export const isDiverted = (flight: ScheduleRow): boolean => flightStatusOf(flight).state === 'diverted';

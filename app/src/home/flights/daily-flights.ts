@@ -60,7 +60,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
   const boards = createBoardStore({
     timeoutMs: REQUEST_TIMEOUT_MS,
     assertAcceptable: assertUpToDate,
-    isStaleAfterTimeout: false,
+    marksBoardStaleOnTimeout: false,
   });
   let day = '';
   let airport = '';

@@ -25,21 +25,22 @@ const waitUntilDecoded = (picture: HTMLImageElement): Promise<boolean> =>
 
 /** Slides the picture of a flight's aircraft in when it has loaded, once for each flight. */
 export function createAircraftArtReveal() {
-  let currentFlight = '';
+  let currentFlightKey = '';
   let shownElement: HTMLElement | null = null;
   let shownStyle = '';
   let isRevealed = false;
   /** The animation that hides the picture or slides it in. */
   let animation: Animation | undefined;
 
-  function showWithoutAnimation(): void {
+  /** Also shows the picture, if the animation has hidden it. */
+  function cancelAnimation(): void {
     animation?.cancel();
     animation = undefined;
   }
 
-  function setFlight(flight: string): void {
-    showWithoutAnimation();
-    currentFlight = flight;
+  function resetForFlight(flightKey: string): void {
+    cancelAnimation();
+    currentFlightKey = flightKey;
     shownElement = null;
     isRevealed = false;
   }
@@ -49,25 +50,25 @@ export function createAircraftArtReveal() {
     animation = hiding;
     const isDrawable = await waitUntilDecoded(picture);
     if (animation !== hiding) return; // Cancelled, because the page now shows another flight or picture.
-    showWithoutAnimation();
+    cancelAnimation();
     if (!isDrawable || !element.isConnected) return;
     isRevealed = true;
     if (isPageVisible()) animation = slideIn(element);
   }
 
   return {
-    set(element: HTMLElement | null, flight: string): void {
-      if (flight !== currentFlight) setFlight(flight);
+    set(element: HTMLElement | null, flightKey: string): void {
+      if (flightKey !== currentFlightKey) resetForFlight(flightKey);
       const picture = element?.querySelector('img');
       const newStyle = element ? `${element.style.cssText}|${picture?.src}` : '';
       if (element === shownElement && newStyle === shownStyle) return;
-      showWithoutAnimation();
+      cancelAnimation();
       shownElement = element;
       shownStyle = newStyle;
       const canAnimate = typeof element?.animate === 'function';
       if (element && picture && canAnimate && !isRevealed) void reveal(element, picture);
     },
     /** Forgets the flight, so that its picture slides in again when the page is opened next. */
-    dispose: () => setFlight(''),
+    dispose: () => resetForFlight(''),
   };
 }

@@ -60,7 +60,7 @@ export function bindFlightDetailPage({
    */
   let pictureKey = '';
   let route: FlightRouteCard | undefined;
-  /** Value of the choice that gets the focus back after saving. Meanwhile all choices are disabled and lose it. */
+  /** Value of the choice that had the focus. While it is saved, all choices are disabled and lose the focus. */
   let focusedChoice: string | undefined;
 
   const keysOf = ({ flight, t: track }: JourneyFlightItem) => ({
@@ -139,9 +139,9 @@ export function bindFlightDetailPage({
     focusedChoice = settingsPanel.querySelector<HTMLInputElement>('input:focus')?.value ?? focusedChoice;
     const markup = flightSettingsMarkup(setting, track, saving);
     if (saving) {
-      morphHTML(settingsPanel, markup); // Keeps the choice that the user has made.
+      morphHTML(settingsPanel, markup); // Disables the choices, but keeps the one that the user has made.
     } else {
-      drawAndResetInputs(settingsPanel, markup); // Resets the choices to the saved value.
+      drawAndResetInputs(settingsPanel, markup); // Enables the choices and selects the saved one.
       restoreFocus();
     }
   }

@@ -13,7 +13,7 @@ function captionOf({ phase, nextStation, nextStationEstimated }: GuidanceSummary
   return nextStationEstimated ? '下一站（推估）' : '下一站';
 }
 
-/** What the card names: the next station or place, and the whole route unless that says the same. */
+/** `target` is the next station or place. `route` is "origin → destination", or empty if it would repeat `target`. */
 function targetAndRouteOf(summary: GuidanceSummary): { target: string; route: string } {
   const origin = summary.originName || stripStationSystem(summary.origin);
   const destination = summary.destinationName || stripStationSystem(summary.destination);

@@ -22,6 +22,7 @@ export type NextStationView = {
   nextIndex: number;
   nextId: string;
   nextName: string;
+  /** Number of stops from `index` to the end of the ride, even if the train moves backwards. */
   remaining: number;
   atEnd: boolean;
   estimated: true;
@@ -68,8 +69,8 @@ type Leg = NetworkLeg | null | undefined;
 const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
 
 /**
- * For each section between two stops from the given position on, returns the seconds until the train reaches its end.
- * If the train has not departed yet, this includes the time at the stop.
+ * Returns how many seconds the train needs for each section between two stops, from the given position on. Includes the
+ * time at the stop before a section, unless the train has already left it.
  */
 const secondsPerSection = (
   { edges, durationFactor }: NetworkSegment,
@@ -80,7 +81,7 @@ const secondsPerSection = (
     return durationFactor * (hasLeftStop ? run * (1 - shareToNextStop) : run + dwell);
   });
 
-/** Seconds until the train reaches the stop before the last one. */
+/** Seconds until the train reaches the stop before the last one. The transfer reminder is due then. */
 export const secondsToSecondLastStop = (segment: NetworkSegment, from = AT_FIRST_STOP): number =>
   sum(secondsPerSection(segment, from).slice(0, -1));
 
@@ -103,6 +104,13 @@ function estimateStopIndex(segment: NetworkSegment, position: TrainPosition, now
   return stopIndex;
 }
 
+/**
+ * Returns the latest stop that a train moving backwards has passed. Only fixes move such a train, because the segment's
+ * times are for the other direction.
+ */
+const stopPassedBackwards = ({ stopIndex, shareToNextStop }: LinePosition): number =>
+  shareToNextStop > 0 ? stopIndex + 1 : stopIndex;
+
 /** Returns the index of the only stop that a fix is near. Undefined if there is none, or more than one. */
 function findOnlyStopNear(stops: readonly GeoPoint[], { coords }: PositionFix): number | undefined {
   const isNear = (stop: GeoPoint) => haversineMeters(stop, coords) + coords.accuracy <= STATION_STAY.maxDistanceM;
@@ -113,13 +121,13 @@ function findOnlyStopNear(stops: readonly GeoPoint[], { coords }: PositionFix): 
 function describeNextStop(
   { stops, reverseReference: usesTimesOfOppositeDirection }: NetworkSegment,
   passedStopIndex: number,
-  isHeadingToFirstStop: boolean,
+  isMovingBackwards: boolean,
 ): NextStationView {
   const finalStopIndex = stops.length - 1;
-  const nextIndex = isHeadingToFirstStop
+  const nextIndex = isMovingBackwards
     ? Math.max(0, passedStopIndex - 1)
     : Math.min(passedStopIndex + 1, finalStopIndex);
-  const atEnd = !isHeadingToFirstStop && passedStopIndex === finalStopIndex;
+  const atEnd = !isMovingBackwards && passedStopIndex === finalStopIndex;
   const runningBasis = usesTimesOfOppositeDirection ? 'TDX 反向時分推估' : 'TDX 站間時分推估';
   return {
     index: passedStopIndex,
@@ -140,8 +148,8 @@ function describeNextStop(
  */
 export function createNextStationEstimator() {
   let lastPosition: TrainPosition | undefined;
-  /** Whether the train has turned back and travels towards the first stop. */
-  let isHeadingToFirstStop = false;
+  /** Whether the train has turned back and moves towards the first stop of the ride. */
+  let isMovingBackwards = false;
   /** The farthest position in the current direction of travel, in stops. */
   let farthest: number | undefined;
   let lastView: NextStationView | undefined;
@@ -152,7 +160,7 @@ export function createNextStationEstimator() {
     lastPosition = undefined;
     lastView = undefined;
     stationStay = undefined;
-    isHeadingToFirstStop = false;
+    isMovingBackwards = false;
     farthest = undefined;
   }
 
@@ -174,18 +182,15 @@ export function createNextStationEstimator() {
     if (!segment || !lastPosition) return null;
     if (isOutdated(segment, lastPosition, now))
       return lastView ? { ...lastView, stale: true, basis: '時分推估已暫停，請確認目前車站。' } : null;
-    // On the way back only fixes move the train, because the segment's times are for the other direction.
-    const stopPassedOnWayBack = Math.ceil(lastPosition.stopIndex + lastPosition.shareToNextStop);
-    const passedStopIndex = isHeadingToFirstStop ? stopPassedOnWayBack : estimateStopIndex(segment, lastPosition, now);
-    lastView = describeNextStop(segment, passedStopIndex, isHeadingToFirstStop);
+    const passedStopIndex = isMovingBackwards
+      ? stopPassedBackwards(lastPosition)
+      : estimateStopIndex(segment, lastPosition, now);
+    lastView = describeNextStop(segment, passedStopIndex, isMovingBackwards);
     return lastView;
   }
 
-  /**
-   * Sets the train's position to a station, once all fixes of at least five seconds have been near it. Returns whether
-   * the position was set.
-   */
-  function setPositionAfterStay(leg: Leg, fix: PositionFix, now = pageNow()): boolean {
+  /** Moves the train to a station once all fixes have been near it for five seconds. Returns whether it did. */
+  function moveToStationAfterStay(leg: Leg, fix: PositionFix, now = pageNow()): boolean {
     const segment = currentSegment(leg, now);
     const stopIndex = segment && isGuidanceFix(fix, now) ? findOnlyStopNear(segment.stops, fix) : undefined;
     if (!lastPosition || stopIndex === undefined) {
@@ -225,10 +230,10 @@ export function createNextStationEstimator() {
   /** `position` counts stops: 2.5 is halfway between the third and the fourth. */
   function updateDirection(position: number): void {
     farthest ??= position;
-    const direction = isHeadingToFirstStop ? -1 : 1;
+    const direction = isMovingBackwards ? -1 : 1;
     const advance = (position - farthest) * direction; // Negative if the train is behind its farthest position.
     const hasTurnedBack = advance < -MIN_TURN_BACK;
-    if (hasTurnedBack) isHeadingToFirstStop = !isHeadingToFirstStop;
+    if (hasTurnedBack) isMovingBackwards = !isMovingBackwards;
     if (hasTurnedBack || advance > 0) farthest = position;
   }
 
@@ -236,7 +241,7 @@ export function createNextStationEstimator() {
   function transferReminderAt(leg: Leg, now = pageNow()): { at: number; station: string; estimated: true } | null {
     const segment = currentSegment(leg, now);
     const nextStation = estimateNextStation(leg, now);
-    if (!segment || !lastPosition || isHeadingToFirstStop) return null;
+    if (!segment || !lastPosition || isMovingBackwards) return null;
     if (!nextStation || nextStation.stale || nextStation.atEnd) return null;
     const at = lastPosition.at + secondsToSecondLastStop(segment, lastPosition) * 1000;
     return { at, station: segment.stops.at(-1)!.name, estimated: true };
@@ -245,7 +250,7 @@ export function createNextStationEstimator() {
   return {
     anchor: setTrainPosition,
     view: estimateNextStation,
-    observePosition: setPositionAfterStay,
+    observePosition: moveToStationAfterStay,
     followPosition,
     transferReminderAt,
     clear,

@@ -19,7 +19,7 @@ export const progressThresholds = {
 const FINAL_RADIUS_M = 40;
 const MIN_FIXES = 3;
 const SPEED_MPS = { standing: 1.3, walking: 2.5, vehicle: 3, max: 120 };
-const MIN_TRANSFER_START_M = 30;
+const MIN_DISTANCE_FROM_START_M = 30; // Half the way, if a walk is short.
 const BOARDING_M = { maxToOrigin: 150, minFromOrigin: 100, minProgress: 80 };
 const OVERSHOOT_M = { minDistance: 180, minIncrease: 60 };
 
@@ -162,10 +162,10 @@ export function createProgressDetector() {
 
   function evaluateWalk(sample: Sample, { mode, from, to }: ProgressTarget): ProgressObservation {
     const walkLength = haversineMeters(from, to);
-    const minFromStart = Math.min(MIN_TRANSFER_START_M, walkLength / 2);
+    const minFromStart = Math.min(MIN_DISTANCE_FROM_START_M, walkLength / 2);
     const hasLeftStart = sample.distanceFromStart - sample.accuracy >= minFromStart;
     // Both ends of a transfer can lie within the arrival radius. Then being near its end is not enough.
-    const mustLeaveStart = mode === 'transfer' && walkLength > MIN_TRANSFER_START_M;
+    const mustLeaveStart = mode === 'transfer' && walkLength > MIN_DISTANCE_FROM_START_M;
     const hasArrived = sample.isAtGoal && sample.speed < SPEED_MPS.walking && (hasLeftStart || !mustLeaveStart);
     if (streaks.arrivedOnFoot.add(sample, hasArrived)) return advance('arrive');
     return createObservation(sample.isAtGoal ? 'arriving' : 'tracking');

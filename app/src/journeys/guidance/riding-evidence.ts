@@ -111,14 +111,13 @@ const createTrack = (geometry: LegGeometry, { airport, mode, origin, destination
   selection: { airport, mode, origin, destination },
 });
 
-/** Clears the evidence, because a fix contradicts it. Returns false: the traveller does not seem to have boarded. */
-function resetEvidence(
+/** Forgets the movements along the track, because the latest fix does not continue them. */
+function forgetMovements(
   state: GuidanceState<TrackSelection>,
   locationStatus: LocationEvidenceStatus,
   lastPosition: GuidanceState['lastPosition'],
-): false {
+): void {
   Object.assign(state, { locationStatus, lastPosition, evidence: [], candidate: false });
-  return false;
 }
 
 /** Adds a fix to the state. Returns true if a waiting traveller has probably boarded. */
@@ -129,8 +128,10 @@ export function observeRidingEvidence(
   now = pageNow(),
 ): boolean {
   if (!state.automatic || (state.phase !== 'waiting' && state.phase !== 'riding')) return false;
-  if (!isFixUsableIgnoringAuthorization(fix, now) || fix.coords.accuracy > MAX_ACCURACY_M)
-    return resetEvidence(state, 'weak', null);
+  if (!isFixUsableIgnoringAuthorization(fix, now) || fix.coords.accuracy > MAX_ACCURACY_M) {
+    forgetMovements(state, 'weak', null);
+    return false;
+  }
   if (!isVerifiedTrack(track, state.context)) {
     state.locationStatus = 'route-unavailable';
     return false;
@@ -138,8 +139,10 @@ export function observeRidingEvidence(
 
   const { coords, timestamp } = fix;
   const projection = projectOntoTrack(coords, track.coordinates);
-  if (!projection || projection.distance > Math.max(MAX_TRACK_DISTANCE_M, coords.accuracy))
-    return resetEvidence(state, 'off-route', null);
+  if (!projection || projection.distance > Math.max(MAX_TRACK_DISTANCE_M, coords.accuracy)) {
+    forgetMovements(state, 'off-route', null);
+    return false;
+  }
   state.locationStatus = 'available';
   return observeMovement(state, { ...projection, stamp: timestamp }, now);
 }
@@ -158,16 +161,22 @@ function observeMovement(
 
   const gapS = (stamp - previous.stamp) / 1000;
   const speed = (progress - previous.progress) / gapS;
-  const isImpossible = Math.abs(speed) > TRAIN_MPS.max && gapS <= MAX_GAP_S;
-  if (isImpossible) return resetEvidence(state, 'weak', previous);
-  if (gapS > MAX_GAP_S || Math.abs(speed) < TRAIN_MPS.min) return resetEvidence(state, 'available', position);
+  const isComparable = gapS <= MAX_GAP_S;
+  const isTooFast = Math.abs(speed) > TRAIN_MPS.max;
+  const isTooSlow = Math.abs(speed) < TRAIN_MPS.min;
+  if (isComparable && !isTooFast && !isTooSlow) return addMovement(state, { stamp, progress, sign: Math.sign(speed) });
 
-  addEvidence(state, { stamp, progress, sign: Math.sign(speed) });
-  return state.candidate;
+  const isFixWrong = isComparable && isTooFast;
+  if (isFixWrong) forgetMovements(state, 'weak', previous);
+  else forgetMovements(state, 'available', position);
+  return false;
 }
 
-/** Adds a movement along the track. The recent movements in its direction then show how the traveller moves. */
-function addEvidence(state: GuidanceState<TrackSelection>, movement: GuidanceState['evidence'][number]): void {
+/**
+ * Adds a movement along the track. If enough recent ones have the same direction, sets the traveller's direction.
+ * Returns true if a waiting traveller has probably boarded.
+ */
+function addMovement(state: GuidanceState<TrackSelection>, movement: GuidanceState['evidence'][number]): boolean {
   const { stamp: movedAt, progress, sign } = movement;
   const isForward = sign > 0;
   const earlierMovements = state.evidence.filter((one) => one.sign === sign && movedAt - one.stamp <= WINDOW_MS);
@@ -184,4 +193,5 @@ function addEvidence(state: GuidanceState<TrackSelection>, movement: GuidanceSta
   const hasProbablyBoarded = state.phase === 'waiting' && hasEnoughEvidence && isForward;
   state.evidence = movements;
   state.candidate = hasProbablyBoarded;
+  return hasProbablyBoarded;
 }

@@ -5,7 +5,7 @@ import type { TravelDirection } from '../transit/responses';
 import type { GuidancePhase } from './state';
 
 // These types are what the guidance exchanges with the rest of the app. There is one guidance for rail trips, and one
-// for journeys with several means of transport.
+// for mixed trips, which combine several means of transport.
 
 export type WalkPurpose = 'walk-station' | 'walk-transfer' | 'walk-arrival';
 export type WalkTarget = { key: string; from: GeoPoint; to: GeoPoint; name: string; purpose: WalkPurpose };
@@ -46,8 +46,9 @@ export type GuidanceSummary = {
   transportSystem: TransitSystemIdentity | null;
   nextStation: string | null;
   nextStationEstimated: boolean;
-  /** Only set by the guidance on journeys with several means of transport. */
+  /** What the latest position showed, such as "weak" or "arriving". Only set on mixed trips. */
   gpsStatus?: string;
+  /** Whether the traveller has missed the stop. Only set on mixed trips. */
   overshot?: boolean;
 };
 

@@ -36,9 +36,8 @@ const sectionHeadingMarkup = (title: string, button = '') =>
   `<header class="app-home-section-heading"><h2>${title}</h2>${button}</header>`;
 
 /**
- * Returns the greeting, which a redraw may add or remove. `morphHTML` pairs elements that have an id by it, and
- * elements without one by their position. With the id, the greeting never shifts the pairs below it. Otherwise the
- * search field could be replaced and lose its text.
+ * The id lets `morphHTML` recognise the greeting. Without it, a greeting that appears or disappears would make
+ * `morphHTML` replace the search field below, which would lose its text.
  */
 const greetingMarkup = (name: string, isHidden: boolean) =>
   name &&

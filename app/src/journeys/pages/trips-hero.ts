@@ -19,18 +19,15 @@ export const tripsHeroImage = (now: Date | number = pageNow()): string =>
 
 const PADDING_TOLERANCE_PX = 16;
 
-/** Sets an attribute of `root` for the styles: whether the picture lies behind the page's header. */
+/** Sets an attribute of `root` for the styles, which make the page's header transparent over the picture. */
 export function updateTripsHeroVisibility(root: HTMLElement, scroller: HTMLElement): void {
   const hero = scroller.querySelector<HTMLElement>('.app-trips-hero');
   const isPageShown = !scroller.inert && !scroller.hidden;
-  root.dataset.tripsHeroVisible = String(hero !== null && isPageShown && isBehindHeader(hero, scroller));
+  root.dataset.tripsHeroVisible = String(hero !== null && isPageShown && coversPageTop(hero, scroller));
 }
 
-/**
- * Whether the picture touches the top of the page, and the part of it that is still visible is about as high as the
- * space above its text, or higher.
- */
-function isBehindHeader(hero: HTMLElement, scroller: HTMLElement): boolean {
+/** Whether the picture reaches the top of the page, and its text has not been scrolled up to there. */
+function coversPageTop(hero: HTMLElement, scroller: HTMLElement): boolean {
   const pageTop = scroller.getBoundingClientRect().top;
   const { top, bottom } = hero.getBoundingClientRect();
   const touchesPageTop = top <= pageTop + 0.5;

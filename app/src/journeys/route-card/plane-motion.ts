@@ -53,7 +53,7 @@ function positionAlong(path: readonly MapPoint[], distances: readonly number[], 
  * Adds full turns to a direction, so that the aircraft turns the short way round from its previous heading: from 350°
  * to 370°, not back to 10°.
  */
-const headingAfter = (previousHeading: number, direction: number): number =>
+const nearestEquivalentHeading = (direction: number, previousHeading: number): number =>
   direction + 360 * Math.round((previousHeading - direction) / 360);
 
 /** Keyframes of the demonstration: along the whole route, then a pause at its end. */
@@ -64,7 +64,7 @@ function createDemoKeyframes({ route, scale }: RouteDrawing): Keyframe[] {
   let heading = 0;
   const frames = route.map(({ x, y }, index) => {
     const direction = directionOf(route[Math.max(index - 1, 0)], route[Math.min(index + 1, route.length - 1)]);
-    heading = headingAfter(heading, direction);
+    heading = nearestEquivalentHeading(direction, heading);
     return {
       offset: (distances[index] / routeLength) * shareOfLapInFlight,
       transform: `translate(${x}px, ${y}px) rotate(${heading}deg) scale(${scale})`,

@@ -51,7 +51,7 @@ export function journeyAlternativesMarkup(preview: JourneyPreview, selected = 0,
 }
 
 export type JourneyMapView = {
-  /** One section with stops but no line, because the server sends no shapes for journeys. */
+  /** Always one section. It has stops but no line to draw on the map, because the server sends none for journeys. */
   sections: RouteSection[];
   /** The destination of the walk that is shown. */
   target: (GeoPoint & { mode: 'walking'; name: string; noticeKey: string; noticePurpose: WalkPurpose }) | null;

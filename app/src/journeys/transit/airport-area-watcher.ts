@@ -36,7 +36,8 @@ export function createAirportAreaWatcher({
 }: AirportAreaWatcherOptions): AirportAreaWatcher {
   const client = createTransitClient((url, init) => runtime!.fetch!(url, init));
   const listeners = new AbortController();
-  let activeWatch: AbortController | undefined; // Covers the request for the areas and the watch of the position.
+  /** Aborts the request for the areas and the watch of the position. Undefined while there is neither. */
+  let watchController: AbortController | undefined;
   let presence: ObservedPresence | null = null;
   let expiry: ReturnType<typeof setTimeout> | undefined;
 
@@ -51,13 +52,13 @@ export function createAirportAreaWatcher({
     if (changed) onChange(next);
   }
 
-  function stop(): void {
-    activeWatch?.abort();
-    activeWatch = undefined;
+  function stopWatch(): void {
+    watchController?.abort();
+    watchController = undefined;
     setPresence(null);
   }
 
-  function watch(areas: AirportAreas, signal: AbortSignal): void {
+  function watchPosition(areas: AirportAreas, signal: AbortSignal): void {
     const onFix = (fix: PositionFix) => {
       if (signal.aborted || !isShown()) return;
       const found = detectAirportPresence(areas, fix);
@@ -70,19 +71,19 @@ export function createAirportAreaWatcher({
     signal.addEventListener('abort', () => runtime!.geolocation!.clearWatch(id));
   }
 
-  async function start(): Promise<void> {
-    activeWatch = new AbortController();
-    const { signal } = activeWatch;
+  async function startWatch(): Promise<void> {
+    watchController = new AbortController();
+    const { signal } = watchController;
     const response = await client.get('catalog', { airport: CATALOG_AIRPORT }, { signal }).catch(() => undefined);
     if (signal.aborted) return;
-    if (response?.payload.airport_areas) watch(response.payload.airport_areas, signal);
-    else activeWatch = undefined; // So that the next `sync` requests the areas again.
+    if (response?.payload.airport_areas) watchPosition(response.payload.airport_areas, signal);
+    else watchController = undefined; // So that the next `sync` requests the areas again.
   }
 
   function startOrStopWatch(): void {
     const isReady = runtime?.centralTransitReady === true && runtime.location?.state.enabled === true;
-    if (listeners.signal.aborted || !isReady || !isShown()) stop();
-    else if (!activeWatch) void start();
+    if (listeners.signal.aborted || !isReady || !isShown()) stopWatch();
+    else if (!watchController) void startWatch();
   }
 
   for (const name of PAGE_EVENTS) document.addEventListener(name, startOrStopWatch, { signal: listeners.signal });
@@ -96,7 +97,7 @@ export function createAirportAreaWatcher({
     sync: startOrStopWatch,
     dispose() {
       listeners.abort();
-      stop();
+      stopWatch();
       unsubscribe?.();
       client.clear();
     },

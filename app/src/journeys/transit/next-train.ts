@@ -102,8 +102,8 @@ function countdownTo(at: number, kind: 'live' | 'scheduled', system: string | un
     const main = isArriving ? '即將到站' : `約 ${Math.max(1, minutes)} 分`;
     return { main, note: isLive ? '即時' : '表定', kind, at };
   }
-  const liveNote = `${isArriving ? '即將到站' : `約 ${minutes} 分到站`} · 即時`;
-  const note = isLive ? liveNote : `約 ${minutes} 分後 · 表定`;
+  let note = `約 ${minutes} 分後 · 表定`;
+  if (isLive) note = isArriving ? '即將到站 · 即時' : `約 ${minutes} 分到站 · 即時`;
   return { main: transitClockText(at, now * 1000), note, kind, at };
 }
 
@@ -145,11 +145,12 @@ export function arrivalWindowText(
   const futureTimes = estimatedTimes.filter((time) => parseTransitTime(time) > now * 1000);
   const [first] = futureTimes;
   if (first === undefined) return '抵達時間尚未提供';
-  // If all times are on the same day, the day is shown only once: 3/10 05:58–06:10.
+  // The first day stands before all times: 3/10 05:58–06:10. Only times on another day have a day of their own.
   const firstDay = dayUnlessToday(first, now);
   const isOnFirstDay = (time: number) => dayUnlessToday(time, now) === firstDay;
   const times = futureTimes.map((time) =>
     isOnFirstDay(time) ? formatTransitClock(time) : transitClockText(time, now * 1000),
   );
-  return `約 ${firstDay && `${firstDay} `}${[...new Set(times)].join('–')} 抵達`;
+  const distinctTimes = [...new Set(times)].join('–');
+  return ['約', firstDay, distinctTimes, '抵達'].filter(Boolean).join(' ');
 }

@@ -70,7 +70,8 @@ export const offlineMetroNetwork = record as unknown as OfflineMetroNetwork;
 
 const MAX_CLOCK_ERROR_S = 86_400; // Tolerates a device clock that is a day slow.
 const MAX_STATION_DISTANCE_M = 350;
-const MIN_DURATION_FACTOR = 0.5; // Share of the published duration. A plan below this is probably for other stations.
+/** A planned duration of less than half the published one is probably for other stations, and not used as it is. */
+const MIN_DURATION_FACTOR = 0.5;
 const RAIL_MODES: readonly unknown[] = ['rail', 'metro', 'light_rail'];
 const AIRPORT_METRO_ENDS = new Map([
   ['臺北', '台北'],
@@ -147,6 +148,7 @@ function createSegment(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment
   const publishedEdges = pattern.edges.slice(span.start, span.end);
   if (publishedEdges.length !== ids.length - 1 || !publishedEdges.every(hasTimes)) return null;
   const edges = publishedEdges.map(([run, dwell, basis]) => ({ run, dwell, basis }));
+  const usesTimesOfOppositeDirection = edges.some(({ basis }) => basis !== 'published');
   return {
     key: [offlineMetroNetwork.revision, pattern.id, ...ids].join('|'),
     system: pattern.system,
@@ -154,7 +156,7 @@ function createSegment(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment
     edges,
     durationFactor: durationFactorOf(leg, edges),
     fetchedAt: offlineMetroNetwork.fetched_at,
-    reverseReference: edges.some(({ basis }) => basis !== 'published'),
+    reverseReference: usesTimesOfOppositeDirection,
   };
 }
 
@@ -184,7 +186,10 @@ function findSegment(leg: NetworkLeg): NetworkSegment | null {
 /** Caches the segments, because the guidance needs them for every fix. */
 const segmentsByLeg = new WeakMap<NetworkLeg, NetworkSegment | null>();
 
-/** Returns the stops and times of a leg, or null unless all matching patterns agree on them. */
+/**
+ * Returns the stops and travel times of a ride. Null if no pattern matches the ride, or if several do and differ in
+ * stops or times.
+ */
 export function networkSegmentForLeg(leg: NetworkLeg | null | undefined, now = Date.now()): NetworkSegment | null {
   if (!leg || !RAIL_MODES.includes(leg.mode) || !isNetworkCurrent(now)) return null;
   const cached = segmentsByLeg.get(leg);

@@ -1,5 +1,6 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
 import { type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
+import { edgesOf } from '../../core/plan';
 import { isArrayWithLength } from '../../core/readers';
 import { flatOffset, isWgs84Coordinate, nearestToOriginOnSegment, sortByDistance } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
@@ -38,10 +39,10 @@ export const stationsByDistance = <AnyStation extends Station>(
   from: GeoPoint,
 ): NearStation<AnyStation>[] => sortByDistance(stations.filter(isWgs84Coordinate) as (AnyStation & GeoPoint)[], from);
 
-const areTooClose = (nearest: { distance: number }, other: { distance: number } | undefined, { coords }: PositionFix) =>
+const isAmbiguous = (nearest: { distance: number }, other: { distance: number } | undefined, { coords }: PositionFix) =>
   other !== undefined && other.distance - nearest.distance < Math.max(MIN_DIFFERENCE_M, coords.accuracy);
 
-/** Returns at most three stations, nearest first. */
+/** Returns at most three stations, nearest first. Equally near ones are in the order of their ids. */
 export function nearbyStations<AnyStation extends Station>(
   stations: readonly AnyStation[],
   fix: PositionFix,
@@ -70,7 +71,7 @@ export function currentStation<AnyStation extends Station>(
   const previous = sorted.find(({ id }) => id === previousId);
   if (previous && previous.distance <= radius && previous.distance - nearest.distance < MAX_EXTRA_DISTANCE_M)
     return previous;
-  return areTooClose(nearest, second, fix) ? null : nearest;
+  return isAmbiguous(nearest, second, fix) ? null : nearest;
 }
 
 /** Returns whether the user is inside a terminal, at an airport or near one. Null if that is unclear. */
@@ -114,33 +115,39 @@ function findNearbyAirport(airports: Airports, fix: PositionFix): AirportPresenc
   const [nearest] = near;
   if (!nearest) return null;
   const nearestOtherAirport = near.find(({ airport }) => airport !== nearest.airport);
-  return areTooClose(nearest, nearestOtherAirport, fix)
+  return isAmbiguous(nearest, nearestOtherAirport, fix)
     ? null
     : { airport: nearest.airport, terminal: '', confidence: 'nearby' };
 }
 
-/** Returns the valid entries. The check of the catalogue does not cover the areas. */
+/** Returns the non-empty entries, or none if this is no list. Airport areas have not been checked before. */
 const validEntries = <Entry>(list: readonly Entry[]): Entry[] => (Array.isArray(list) ? list.filter(Boolean) : []);
 
-function isWellInside(polygon: unknown, { coords }: PositionFix): boolean {
-  if (!isArrayWithLength(polygon, 4, 5000)) return false;
-  const vertices = polygon.map((pair) =>
+type EastNorth = [east: number, north: number];
+
+/** Returns the corners of an outline in metres from the user, or undefined if the outline is invalid. */
+function readOutline(polygon: unknown, user: GeoPoint): EastNorth[] | undefined {
+  if (!isArrayWithLength(polygon, 4, 5000)) return undefined;
+  const corners = polygon.map((pair) =>
     isArrayWithLength(pair, 2, 2) ? ({ latitude: pair[0], longitude: pair[1] } as GeoPoint) : null,
   );
-  if (!vertices.every(isWgs84Coordinate)) return false;
-  // The outline in metres east and north of the user. The user is inside if a line from there to the east crosses the
-  // outline an odd number of times.
-  const ring = vertices.map((vertex) => flatOffset(vertex!, coords));
-  let isInside = false;
-  for (const [index, end] of ring.entries()) {
-    const start = ring.at(index - 1)!;
-    const isNearEdge = nearestToOriginOnSegment(start, end).distance <= coords.accuracy + TERMINAL_MARGIN_M;
-    if (isNearEdge) return false;
-    const [startEast, startNorth] = start;
-    const [endEast, endNorth] = end;
-    const crossesUsersLatitude = startNorth > 0 !== endNorth > 0;
-    const crossingEast = startEast - (startNorth * (endEast - startEast)) / (endNorth - startNorth);
-    if (crossesUsersLatitude && crossingEast > 0) isInside = !isInside;
-  }
-  return isInside;
+  return corners.every(isWgs84Coordinate) ? corners.map((corner) => flatOffset(corner!, user)) : undefined;
+}
+
+/** Whether an edge crosses the line from the user to the east. */
+function crossesLineToEast([startEast, startNorth]: EastNorth, [endEast, endNorth]: EastNorth): boolean {
+  const crossesUsersLatitude = startNorth > 0 !== endNorth > 0;
+  const crossingEast = startEast - (startNorth * (endEast - startEast)) / (endNorth - startNorth);
+  return crossesUsersLatitude && crossingEast > 0;
+}
+
+/** Whether the user is inside a polygon, and farther from its edges than the position may be wrong. */
+function isWellInside(polygon: unknown, { coords }: PositionFix): boolean {
+  const outline = readOutline(polygon, coords);
+  if (!outline) return false;
+  const edges = edgesOf(outline);
+  const minDistanceM = coords.accuracy + TERMINAL_MARGIN_M;
+  if (edges.some(([start, end]) => nearestToOriginOnSegment(start, end).distance <= minDistanceM)) return false;
+  // From inside, a line to the east crosses the outline an odd number of times.
+  return edges.filter(([start, end]) => crossesLineToEast(start, end)).length % 2 === 1;
 }

@@ -1,5 +1,5 @@
 import { isCalendarDate, isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
-import { relevantFlightTime } from '../../journeys/setting-out';
+import { flightTimeToPlanFor } from '../../journeys/setting-out';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isPickUp } from '../guide/access-guide';
 import type { TimeInputs, TripChoices } from './state';
@@ -54,7 +54,7 @@ function timeBasedOnFlight(
   now: number,
 ): number | undefined {
   if (!item) return undefined;
-  const flightAt = relevantFlightTime(item.flight, now);
+  const flightAt = flightTimeToPlanFor(item.flight, now);
   if (!Number.isFinite(flightAt)) return undefined;
   const bufferMs = bufferMinutes * MINUTE_MS;
   return direction === 'from' ? flightAt + bufferMs : flightAt - bufferMs;
