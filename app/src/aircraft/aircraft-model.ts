@@ -48,7 +48,7 @@ type AircraftModelData = {
   wingTips: [left: Triple, right: Triple];
   mainGear: Triple[];
   groundHeight: number; // y of the origin when the wheels rest on a runway
-  supportPoints: readonly number[]; // the lowest points of the shape, as x, y, z, x, y, z …
+  supportPoints: readonly number[]; // the points that may touch the ground, as x, y, z, x, y, z …
   fuselageTail: FuselageStation;
 
   // State of the moving parts, all of it estimated. The animators write it in every frame, so it is missing before the
@@ -66,7 +66,7 @@ export type AircraftModel = Group & { userData: AircraftModelData };
 
 const TYRE_GAP_M = 0.03; // keeps tyres clear of the paving
 const MAIN_GEAR_POINT_M = 0.15; // height of the points in `mainGear` above the ground
-const SUPPORT_CELL_M = 0.5; // each square of this size has one of the `supportPoints`
+const CONTACT_CELL_M = 0.5; // each square of this size has one of the points that may touch the ground
 const DEFAULT_FIN_COLOR = 0x5c7897;
 const SIDES = [-1, 1] as const;
 
@@ -74,7 +74,7 @@ const SIDES = [-1, 1] as const;
 type AirframeShape = {
   fuselageSections: readonly FuselageStation[];
   surfaces: readonly (readonly [MaterialRole, BufferGeometry])[];
-  supportPoints?: readonly number[];
+  contactPoints?: readonly number[]; // as in `AircraftModelData.supportPoints`
 };
 /** The shapes that were used last. Lofting one takes as long as several frames on a phone. */
 const cachedShapes = new Map<string, AirframeShape>();
@@ -98,7 +98,7 @@ export const buildAircraftModel = withoutPauses(buildAircraftModelInSlices);
 export function* buildAircraftModelInSlices(
   designator = 'Unknown',
   finColor = DEFAULT_FIN_COLOR,
-  { inferred: isScheduleEstimate = false }: { inferred?: boolean } = {},
+  { inferred: isKnownFromScheduleOnly = false }: { inferred?: boolean } = {},
 ): SlicedBuild<AircraftModel> {
   const family = aircraftFamilyOf(designator);
   const profile = aircraftProfiles[family];
@@ -117,9 +117,9 @@ export function* buildAircraftModelInSlices(
     planform: aircraftPlanforms[family],
     wingPlan: wingPlanFor(profile, family),
     fuselageSections,
-    materials: createAirframeMaterials({ profile, finColor, isScheduleEstimate }),
+    materials: createAirframeMaterials({ profile, finColor, isKnownFromScheduleOnly }),
     parts: cachedShape ? { add() {} } : parts,
-    isScheduleEstimate,
+    castsShadow: !isKnownFromScheduleOnly,
   };
 
   const engines = SIDES.flatMap((side) => enginePositionsFor(build, side));
@@ -133,8 +133,8 @@ export function* buildAircraftModelInSlices(
   Object.assign(model.userData, { wingPlan: build.wingPlan, gearLayout, fuselageTail: fuselageSections[0] });
   addLights(build);
   yield;
-  const supportPoints = cachedShape?.supportPoints ?? (yield* findSupportPoints(build, engines));
-  setModelData(build, gearLayout, supportPoints);
+  const contactPoints = cachedShape?.contactPoints ?? (yield* findContactPoints(build, engines));
+  setModelData(build, gearLayout, contactPoints);
 
   if (hasStoredGeometry(designator, family)) useBundledGeometry(model, `aircraft:${family}`);
   // The next models of this type reuse these geometries. They are read from the meshes, because `useBundledGeometry`
@@ -143,13 +143,13 @@ export function* buildAircraftModelInSlices(
   const reusableSurfaces = isMilitary(profile)
     ? surfaces
     : skinMeshes.map((mesh, i) => [surfaces[i][0], mesh.geometry] as const);
-  cacheShape(shapeKey, { fuselageSections, surfaces: reusableSurfaces, supportPoints });
+  cacheShape(shapeKey, { fuselageSections, surfaces: reusableSurfaces, contactPoints });
   countGeometryUsers(model);
   updatePartsWhenMoved(model);
   return registerVisualLod(model, {
     kind: 'aircraft',
     // The key needs no airline, because the livery is only on the fin, which is never simplified.
-    key: [shapeKey, isScheduleEstimate].join('|'),
+    key: [shapeKey, isKnownFromScheduleOnly].join('|'),
     extent: Math.max(profile.length, profile.span),
   });
 }
@@ -239,12 +239,12 @@ function cutBays({ model }: AirframeBuild, surfaces: [MaterialRole, BufferGeomet
 }
 
 function addSurfaceMeshes(
-  { model, materials, isScheduleEstimate }: AirframeBuild,
+  { model, materials, castsShadow }: AirframeBuild,
   surfaces: AirframeShape['surfaces'],
 ): Mesh[] {
   const meshes = surfaces.map(([role, geometry]) => {
     const mesh = new Mesh(geometry, materials[role]);
-    mesh.castShadow = !isScheduleEstimate;
+    mesh.castShadow = castsShadow;
     mesh.userData['surface'] = role;
     return mesh;
   });
@@ -266,11 +266,12 @@ function addLights(build: AirframeBuild): void {
   buildAircraftLights(model, profile, family, materials.cockpitGlass, cabinMaterial, { rings: fuselageSections });
 }
 
-function setModelData(build: AirframeBuild, legs: readonly GearLeg[], supportPoints: readonly number[]): void {
+function setModelData(build: AirframeBuild, legs: readonly GearLeg[], contactPoints: readonly number[]): void {
   const { model, designator, family, profile, wingPlan } = build;
   const [tipX, tipY, tipZ] = wingPlan.tip;
   const mainLegs = legs.filter((leg) => !isNoseLeg(leg));
   const groundY = groundYFor(profile);
+  const originHeightAboveGround = -groundY + surfaceLayerHeights.runway + TYRE_GAP_M;
   Object.assign(model.userData, {
     family,
     profile,
@@ -280,8 +281,8 @@ function setModelData(build: AirframeBuild, legs: readonly GearLeg[], supportPoi
       [tipX, tipY, tipZ],
     ],
     mainGear: mainLegs.map(({ x, z }) => [x, groundY + MAIN_GEAR_POINT_M, z]),
-    groundHeight: -groundY + surfaceLayerHeights.runway + TYRE_GAP_M,
-    supportPoints,
+    groundHeight: originHeightAboveGround,
+    supportPoints: contactPoints,
   } satisfies Partial<AircraftModelData>);
 }
 
@@ -289,7 +290,7 @@ function setModelData(build: AirframeBuild, legs: readonly GearLeg[], supportPoi
  * Returns the points that may touch the ground when the aircraft is tilted, as x, y, z, x, y, z … These are its lowest
  * points and the rims of its propeller discs.
  */
-function* findSupportPoints(
+function* findContactPoints(
   { model, profile }: AirframeBuild,
   engines: readonly EnginePosition[],
 ): SlicedBuild<number[]> {
@@ -318,5 +319,5 @@ function* findLowestPointPerCell(model: Group): SlicedBuild<Triple[]> {
 
 function planCellKey({ x, z }: Vector3): number {
   const cellsPerRow = 4096; // more than any model needs
-  return Math.round(x / SUPPORT_CELL_M) * cellsPerRow + Math.round(z / SUPPORT_CELL_M);
+  return Math.round(x / CONTACT_CELL_M) * cellsPerRow + Math.round(z / CONTACT_CELL_M);
 }
