@@ -104,6 +104,7 @@ export type RunwayEvidence = {
   rise?: number;
   /** Vertical speed in m/s, as reported in `b`. */
   vr?: number;
+  /** Whether `b` is at most 35 s old. */
   fresh: boolean;
   rising: boolean;
   descending: boolean;
@@ -128,21 +129,20 @@ export function runwayEvidence(
   time: number,
 ): RunwayEvidence {
   const { accepted: acceptedReports } = filteredTrack(aircraft, data.meta.bearing);
-  let count = acceptedReports.length;
-  while (count > 0 && acceptedReports[count - 1].sample.observed_at > time) count -= 1;
+  let countUntilNow = acceptedReports.length;
+  while (countUntilNow > 0 && acceptedReports[countUntilNow - 1].sample.observed_at > time) countUntilNow -= 1;
   let cached = evidenceCache.get(aircraft);
-  if (cached?.acceptedReports !== acceptedReports || cached.evidence.entries.length !== count) {
-    cached = { acceptedReports, evidence: summarizeReports(acceptedReports.slice(0, count)) };
+  const isUpToDate = cached?.acceptedReports === acceptedReports && cached.evidence.entries.length === countUntilNow;
+  if (!cached || !isUpToDate) {
+    cached = { acceptedReports, evidence: summarizeReports(acceptedReports.slice(0, countUntilNow)) };
     evidenceCache.set(aircraft, cached);
   }
   const { evidence } = cached;
+  const { b: latestReport } = evidence;
   // Only this depends on the time. It is updated in place, so that a frame allocates nothing.
-  evidence.fresh = isFresh(evidence.b, time);
+  evidence.fresh = latestReport !== undefined && time - latestReport.observed_at <= FRESH_S;
   return evidence;
 }
-
-const isFresh = (latestReport: ObservationSample | undefined, time: number): boolean =>
-  latestReport !== undefined && time - latestReport.observed_at <= FRESH_S;
 
 function summarizeReports(acceptedReports: readonly AcceptedEntry[]): RunwayEvidence {
   const reports = acceptedReports.map(({ sample }) => sample);
@@ -163,7 +163,7 @@ function summarizeReports(acceptedReports: readonly AcceptedEntry[]): RunwayEvid
     gap,
     connected,
     vr: latestReport && verticalRate(latestReport),
-    fresh: false,
+    fresh: false, // `runwayEvidence` updates it in every frame
     ...(connected ? measureChange(previousReport, latestReport, gap) : noChange),
   };
 }

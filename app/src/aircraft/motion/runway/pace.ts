@@ -50,21 +50,22 @@ const MEASURED_S = 0.05;
 const MOVES_MPS = 0.5;
 const IN_LINE = { asideM: 12, minKmh: 40 };
 /**
- * How much faster or slower than its reports an aircraft moves while it is behind or ahead of them: by `mpsPerMetre` of
- * the distance, but only by so much that it can change back to the reported speed with `ms2` before it gets there.
+ * How an aircraft returns to its reported position. For each metre of distance, its speed differs from the reported one
+ * by `mpsPerMetre`. There are two limits: it must be able to return to the reported speed in time with the acceleration
+ * `ms2`, and the difference is at most `baseMps` plus `speedShare` of the reported speed.
  */
-const CATCH_UP = { mpsPerMetre: 0.6, ms2: 1.2, minMps: 5, speedShare: 0.35 };
+const CATCH_UP = { mpsPerMetre: 0.6, ms2: 1.2, baseMps: 5, speedShare: 0.35 };
 /**
  * An aircraft beside its track steers for a point on the track that is `minM` metres ahead, or as far as it moves in
  * `seconds`, if that is farther.
  */
 const STEERS_FOR = { minM: 25, seconds: 3 };
 const LIMITS = { ms2: 4.5, slowestInAir: 0.6, turnPerS: 0.35, turnPerM: 0.08, sideMps2: 5 };
-// `steepestMps` limits the climb of an aircraft that is drawn too low and catches up
-const HEIGHT = { settlesS: 3, correctsMps: 5, changesMps2: 3, steepestMps: 22 };
-const STEEPEST = Math.tan(MathUtils.degToRad(4));
-/** For landings whose touchdown is reported so late that a steeper descent is needed. */
-const LAST_MOMENT = { minM: 10, slope: 0.4 };
+// `maxCatchUpClimbMps` limits the climb of an aircraft that is drawn too low and catches up
+const HEIGHT = { settlesS: 3, correctsMps: 5, changesMps2: 3, maxCatchUpClimbMps: 22 };
+/** Slopes of a descent. The steep one is for landings whose touchdown is reported late. */
+const DESCENT_SLOPE = { usualMax: Math.tan(MathUtils.degToRad(4)), steepest: 0.4 };
+const MIN_DESCENT_M = 10; // horizontal distance
 /**
  * Before the threshold, an aircraft is drawn above a line with this slope, even if its reported height is lower. The
  * line ends at the height `maxM`.
@@ -174,7 +175,7 @@ function speedTowardsReport(state: RunwayLifecycleState, { x, z, speed, yaw }: R
   const correctionMps = Math.min(
     CATCH_UP.mpsPerMetre * offsetM,
     Math.sqrt(2 * CATCH_UP.ms2 * offsetM),
-    CATCH_UP.minMps + CATCH_UP.speedShare * speed,
+    CATCH_UP.baseMps + CATCH_UP.speedShare * speed,
   );
   const minMps = state.pose.ground ? 0 : LIMITS.slowestInAir * speed;
   return Math.max(minMps, speed + Math.sign(behindM) * correctionMps);
@@ -210,7 +211,8 @@ function climbTowardsReport(
   const goalHeight = isReportedTooLow ? minHeight : reportedHeight;
   const goalClimb = isReportedTooLow ? 0 : reportedClimb;
   const correction = MathUtils.clamp((goalHeight - height) / HEIGHT.settlesS, -HEIGHT.correctsMps, HEIGHT.correctsMps);
-  return Math.min(goalClimb + correction, Math.max(goalClimb, HEIGHT.steepestMps));
+  const maxClimb = Math.max(goalClimb, HEIGHT.maxCatchUpClimbMps);
+  return Math.min(goalClimb + correction, maxClimb);
 }
 
 /**
@@ -251,14 +253,17 @@ function minApproachHeight(
   return Math.max(LIFTED_M, minHeight);
 }
 
-/** Plans the descent to the reported touchdown. It ends later if the descent would be too steep. */
+/**
+ * Plans the descent to the reported touchdown. The aircraft touches down later if the descent would be unusually steep,
+ * but not later than the reports allow, unless even the steepest descent takes longer.
+ */
 function planDescentTo(state: RunwayLifecycleState, touchdown: ReportedTouchdown): void {
   const { along, height } = state;
-  const wantedAlong = Math.max(touchdown.along, along + height / STEEPEST);
-  const earliestAlong = along + LAST_MOMENT.minM + height / LAST_MOMENT.slope;
+  const usualAlong = Math.max(touchdown.along, along + height / DESCENT_SLOPE.usualMax);
+  const earliestAlong = along + MIN_DESCENT_M + height / DESCENT_SLOPE.steepest;
   state.descentTouchdown = touchdown;
   startFinalHere(state);
-  state.touchAlong = Math.max(earliestAlong, Math.min(wantedAlong, touchdown.latest));
+  state.touchAlong = Math.max(earliestAlong, Math.min(usualAlong, touchdown.latest));
 }
 
 function updateRollout(state: RunwayLifecycleState, time: number): void {

@@ -42,8 +42,8 @@ type StartMoment = {
   evidence: RunwayEvidence;
   /** How the last simulation of the same flight ended. */
   ended?: RecentEnding;
-  /** Older reports are ignored. */
-  cutOff: number;
+  /** Older reports do not start a simulation. */
+  oldestUsedAt: number;
 };
 
 const LIVES_S = { arrival: 600, departure: 180 } satisfies Record<MovementKind, number>;
@@ -87,7 +87,7 @@ const TAKE_OFF = { alignS: 1, reserveS: 2, beforeEndM: 100 };
 /** Starts a simulation if an aircraft's reports show a landing or a take-off. Otherwise returns null. */
 export function startLifecycle(
   aircraft: ObservedAircraft,
-  { pose, time, evidence, ended, cutOff }: StartMoment,
+  { pose, time, evidence, ended, oldestUsedAt }: StartMoment,
   rules: StartRules,
 ): RunwayLifecycleState | null {
   const { data, kinds, groundHeight, surface } = rules;
@@ -109,7 +109,8 @@ export function startLifecycle(
     service === 'arrival' &&
     !pose.ground &&
     reportedTouchdown({ runwayFrame: frame, target: 0, started: time }, accepted, groundHeight) !== undefined;
-  if (!hasTouchedDown && (previousReport.observed_at < cutOff || latestReport.observed_at < cutOff)) return null;
+  const areReportsTooOld = previousReport.observed_at < oldestUsedAt || latestReport.observed_at < oldestUsedAt;
+  if (areReportsTooOld && !hasTouchedDown) return null;
   const situation: Situation = {
     pose,
     evidence,

@@ -130,11 +130,11 @@ function applyBlend(aircraft: ObservedAircraft, blend: GroundObservationJoin, po
   pose.position[1] = Math.max(POSE_GROUND_Y, pose.position[1]);
   if (pose.yaw !== null) pose.yaw += blend.yaw * remainingShare;
 
-  const isFinished = timeShare === 1;
-  const hasSingleReport = aircraft.history.length === 1;
-  pose.observationRecovery = !isFinished;
-  pose.observedGroundHold = hasSingleReport;
-  if (isFinished) aircraft.groundObservationJoin = null;
+  const isBlending = timeShare < 1;
+  const hasOnlyOneReport = aircraft.history.length === 1;
+  pose.observationRecovery = isBlending;
+  pose.observedGroundHold = hasOnlyOneReport;
+  if (!isBlending) aircraft.groundObservationJoin = null;
 }
 
 /** Stores the pose, so that the next motion continues from it. */
