@@ -66,7 +66,7 @@ export type AircraftModel = Group & { userData: AircraftModelData };
 
 const TYRE_GAP_M = 0.03; // keeps tyres clear of the paving
 const MAIN_GEAR_POINT_M = 0.15; // height of the points in `mainGear` above the ground
-const CONTACT_CELL_M = 0.5; // each square of this size has one of the points that may touch the ground
+const SUPPORT_CELL_M = 0.5; // each square of this size has one of the points that may touch the ground
 const DEFAULT_FIN_COLOR = 0x5c7897;
 const SIDES = [-1, 1] as const;
 
@@ -74,7 +74,7 @@ const SIDES = [-1, 1] as const;
 type AirframeShape = {
   fuselageSections: readonly FuselageStation[];
   surfaces: readonly (readonly [MaterialRole, BufferGeometry])[];
-  contactPoints?: readonly number[]; // as in `AircraftModelData.supportPoints`
+  supportPoints?: readonly number[];
 };
 /** The shapes that were used last. Lofting one takes as long as several frames on a phone. */
 const cachedShapes = new Map<string, AirframeShape>();
@@ -133,8 +133,8 @@ export function* buildAircraftModelInSlices(
   Object.assign(model.userData, { wingPlan: build.wingPlan, gearLayout, fuselageTail: fuselageSections[0] });
   addLights(build);
   yield;
-  const contactPoints = cachedShape?.contactPoints ?? (yield* findContactPoints(build, engines));
-  setModelData(build, gearLayout, contactPoints);
+  const supportPoints = cachedShape?.supportPoints ?? (yield* findSupportPoints(build, engines));
+  setModelData(build, gearLayout, supportPoints);
 
   if (hasStoredGeometry(designator, family)) useBundledGeometry(model, `aircraft:${family}`);
   // The next models of this type reuse these geometries. They are read from the meshes, because `useBundledGeometry`
@@ -143,7 +143,7 @@ export function* buildAircraftModelInSlices(
   const reusableSurfaces = isMilitary(profile)
     ? surfaces
     : skinMeshes.map((mesh, i) => [surfaces[i][0], mesh.geometry] as const);
-  cacheShape(shapeKey, { fuselageSections, surfaces: reusableSurfaces, contactPoints });
+  cacheShape(shapeKey, { fuselageSections, surfaces: reusableSurfaces, supportPoints });
   countGeometryUsers(model);
   updatePartsWhenMoved(model);
   return registerVisualLod(model, {
@@ -266,7 +266,7 @@ function addLights(build: AirframeBuild): void {
   buildAircraftLights(model, profile, family, materials.cockpitGlass, cabinMaterial, { rings: fuselageSections });
 }
 
-function setModelData(build: AirframeBuild, legs: readonly GearLeg[], contactPoints: readonly number[]): void {
+function setModelData(build: AirframeBuild, legs: readonly GearLeg[], supportPoints: readonly number[]): void {
   const { model, designator, family, profile, wingPlan } = build;
   const [tipX, tipY, tipZ] = wingPlan.tip;
   const mainLegs = legs.filter((leg) => !isNoseLeg(leg));
@@ -282,7 +282,7 @@ function setModelData(build: AirframeBuild, legs: readonly GearLeg[], contactPoi
     ],
     mainGear: mainLegs.map(({ x, z }) => [x, groundY + MAIN_GEAR_POINT_M, z]),
     groundHeight: originHeightAboveGround,
-    supportPoints: contactPoints,
+    supportPoints,
   } satisfies Partial<AircraftModelData>);
 }
 
@@ -290,7 +290,7 @@ function setModelData(build: AirframeBuild, legs: readonly GearLeg[], contactPoi
  * Returns the points that may touch the ground when the aircraft is tilted, as x, y, z, x, y, z … These are its lowest
  * points and the rims of its propeller discs.
  */
-function* findContactPoints(
+function* findSupportPoints(
   { model, profile }: AirframeBuild,
   engines: readonly EnginePosition[],
 ): SlicedBuild<number[]> {
@@ -319,5 +319,5 @@ function* findLowestPointPerCell(model: Group): SlicedBuild<Triple[]> {
 
 function planCellKey({ x, z }: Vector3): number {
   const cellsPerRow = 4096; // more than any model needs
-  return Math.round(x / CONTACT_CELL_M) * cellsPerRow + Math.round(z / CONTACT_CELL_M);
+  return Math.round(x / SUPPORT_CELL_M) * cellsPerRow + Math.round(z / SUPPORT_CELL_M);
 }

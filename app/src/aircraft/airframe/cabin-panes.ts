@@ -47,8 +47,8 @@ function meanPosition(position: VertexAttribute, vertices: Uint32Array): Vector3
 
 /** Returns the four outermost vertices of each connected piece of a mesh. Each window pane is such a piece. */
 function findPaneCorners(position: VertexAttribute, index: BufferAttribute): Uint32Array[] {
-  // Union-find: each piece is a tree of vertices, and its root is the vertex with the lowest number. The parent of a root
-  // is the root itself.
+  // Union-find: each piece is a tree of vertices, and its root is the vertex with the lowest number. The parent of a
+  // root is the root itself.
   const parents = new Uint32Array(position.count);
   for (let vertex = 0; vertex < parents.length; vertex++) parents[vertex] = vertex;
   const findRoot = (vertex: number): number => {

@@ -365,9 +365,13 @@ function loftRings(sections: readonly FuselageStation[], shape: SectionShape, st
   const tangentAround = new Vector3();
   const start = new Vector3();
   const shapeBothSides: SectionShape = (section, theta, out) => {
-    const rightTheta = theta < 0 ? -theta : theta > Math.PI ? 2 * Math.PI - theta : theta;
-    shape(section, rightTheta, out);
-    if (rightTheta !== theta) out.z = -out.z;
+    const isOnLeftSide = theta < 0 || theta > Math.PI;
+    if (!isOnLeftSide) {
+      shape(section, theta, out);
+      return;
+    }
+    shape(section, theta < 0 ? -theta : 2 * Math.PI - theta, out);
+    out.z = -out.z;
   };
   return sections.map((section, i) => {
     const aft = interpolateSection(sections, i, section[0] - step.along);

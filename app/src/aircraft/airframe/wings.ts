@@ -293,8 +293,8 @@ function halfThickness(x: number, thickness: number): number {
 
 const FLAP_TRACKS = [0.28, 0.42, 0.56]; // distances of the flap tracks from the centre line, as shares of half the span
 /**
- * Size of a fairing under the wing. The first two are the distances from the wing down to the fairing's widest level and
- * to its flat top. `depthM` is the distance from the widest level down to the lower end.
+ * Size of a fairing under the wing. The first two are the distances from the wing down to the fairing's widest level
+ * and to its flat top. `depthM` is the distance from the widest level down to the lower end.
  */
 const FLAP_TRACK = { widestBelowWingM: 0.18, topBelowWingM: 0.02, depthM: 0.16 };
 

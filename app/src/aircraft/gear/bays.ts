@@ -81,11 +81,11 @@ function replaceTriangles(
   const keptLength = coordinates.length - offsets.length * 9;
   const result = new Float32Array(keptLength + newCoordinates.length);
   let target = 0;
-  let runStart = 0; // the triangles between two removed ones are copied at once
-  for (const runEnd of [...offsets, coordinates.length]) {
-    result.set(coordinates.subarray(runStart, runEnd), target);
-    target += runEnd - runStart;
-    runStart = runEnd + 9;
+  let keptStart = 0;
+  for (const keptEnd of [...offsets, coordinates.length]) {
+    result.set(coordinates.subarray(keptStart, keptEnd), target); // all triangles up to the next one to remove
+    target += keptEnd - keptStart;
+    keptStart = keptEnd + 9;
   }
   result.set(newCoordinates, keptLength);
   return result;

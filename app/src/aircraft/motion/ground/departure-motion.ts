@@ -201,7 +201,8 @@ export function createDepartureMotion(
       result.point = point;
       result.yaw = yaw;
       result.speed = speed;
-      result.distance = finished ? length : segment === taxi ? pushLength + distance : distance;
+      const distanceFromStand = segment === taxi ? pushLength + distance : distance;
+      result.distance = finished ? length : distanceFromStand;
       result.remaining = length - result.distance;
       result.blocked = blocked;
       result.phase = phaseOf(blocked);

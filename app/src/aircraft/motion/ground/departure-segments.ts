@@ -23,7 +23,8 @@ export type DepartureFault =
 const SAME_PLACE_M = 1e-6;
 const STATION_ERROR_M = 1e-5;
 const MAX_STANDING_TURN = 0.01; // rad, between two stations at the same point
-const MIN_ALIGNMENT = 0.75; // cosine of the angle between nose and movement; during a pushback, between tail and movement
+// Cosine of the angle between nose and movement. During a pushback, between tail and movement.
+const MIN_ALIGNMENT = 0.75;
 const MAX_BEND = 0.3; // rad/m
 const MAX_YAW_RATE = 0.15; // rad/s
 const BRAKE_MPS2 = 0.8;

@@ -14,8 +14,8 @@ export type GroundGuideState = {
   from: ObservationSample;
   to: ObservationSample;
   route: GuideRoute;
-  /** Length of the route before the older report. */
-  leadInM: number;
+  /** Length of the route before the older report, metres. */
+  leadIn: number;
   /**
    * Length of the route between the two reports, metres. The rest of the route only shows where the aircraft may
    * continue.

@@ -5,9 +5,9 @@ import type { GuideRoute } from './guide-lines';
 import type { GroundGuideState } from './guide-state';
 import { stationAfter } from './route-stations';
 
-// The aircraft moves like a trailer: a tow point ahead of its centre moves along the route, and pulls it. So the aircraft
-// never slides sideways, and never turns too tightly, however sharp the corners of its route are. A pushed aircraft is
-// pulled at its tail.
+// The aircraft moves like a trailer: a tow point ahead of its centre moves along the route, and pulls it. So the
+// aircraft never slides sideways, and never turns too tightly, however sharp the corners of its route are. A pushed
+// aircraft is pulled at its tail.
 
 const USUAL_LENGTH_M = 44;
 // half of a usual wheelbase, so that neither the nose wheel nor the main gear strays far from the line

@@ -36,7 +36,7 @@ const SWERVE_MPS = 8; // a rolling aircraft never changes its velocity by more t
 const AT_START_M = 1; // an aircraft this close to the start of a route can still turn there
 const UNREPORTED_M = 250; // what a taxiing aircraft covers in half a minute without reports
 
-type Detour = Pick<GroundGuideState, 'route' | 'leadInM' | 'betweenReportsM' | 'distance'> &
+type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'betweenReportsM' | 'distance'> &
   Partial<Pick<GroundGuideState, 'timeSpan' | 'endSpeeds'>>;
 /**
  * A route between two reports that the aircraft must first reach, because it is drawn elsewhere. `ends.first` is where
@@ -108,7 +108,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       from,
       to,
       route,
-      leadInM: 0,
+      leadIn: 0,
       betweenReportsM,
       timeSpan,
       endSpeeds,
@@ -336,7 +336,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
 /** Leads to the older report, and from there along the route between the reports. */
 const detourToOlderReport = (routeToReport: GuideRoute, { route, betweenReportsM }: Rejoin, distance = 0): Detour => ({
   route: joinRoutes(routeToReport, route),
-  leadInM: routeToReport.length,
+  leadIn: routeToReport.length,
   betweenReportsM,
   distance,
 });
@@ -344,16 +344,16 @@ const detourToOlderReport = (routeToReport: GuideRoute, { route, betweenReportsM
 /** Leads to the newer report without the usual route, but perhaps past the older report, too. */
 function detourToNewerReport(routeToReport: GuideRoute, usual: Rejoin, time: number): Detour {
   const areReportsApart = usual.betweenReportsM > 0;
-  const leadInM = findNearestOnRoute(routeToReport, usual.route.stations[0].point).distance;
-  const betweenReportsM = areReportsApart ? routeToReport.length - leadInM : 0;
-  const detour = { route: routeToReport, leadInM, betweenReportsM, distance: 0 };
-  const isPastOlderReport = areReportsApart && leadInM === 0;
+  const leadIn = findNearestOnRoute(routeToReport, usual.route.stations[0].point).distance;
+  const betweenReportsM = areReportsApart ? routeToReport.length - leadIn : 0;
+  const detour = { route: routeToReport, leadIn, betweenReportsM, distance: 0 };
+  const isPastOlderReport = areReportsApart && leadIn === 0;
   return isPastOlderReport ? { ...detour, ...startingNow(time, usual.ends.next) } : detour;
 }
 
 const detourToLatestReport = (route: GuideRoute, latestReport: ObservationSample, time: number): Detour => ({
   route,
-  leadInM: 0,
+  leadIn: 0,
   betweenReportsM: route.length,
   distance: 0,
   ...startingNow(time, latestReport),
@@ -400,7 +400,7 @@ export function createOffLinesState(
     from,
     to,
     route,
-    leadInM: isNewest ? length : 0,
+    leadIn: isNewest ? length : 0,
     betweenReportsM: isNewest ? 0 : length,
     timeSpan: [isNewest ? to.observed_at : time, to.observed_at],
     endSpeeds: null,

@@ -152,14 +152,10 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     maxForwardMps: number,
     roomAheadM: number,
   ): void {
-    const { route, to: newerReport } = state;
-    const isPredicting = state.timeSpan[0] === state.timeSpan[1];
-    const sinceReportS = MathUtils.clamp(time - newerReport.observed_at, 0, MAX_PREDICTION_S);
-    const reportedM = isPredicting
-      ? Math.min(state.mayContinueM, ((newerReport.speed_kmh ?? 0) / KMH_PER_MPS) * sinceReportS)
-      : coveredMetresAt(state, time);
-    const reportedDistance = Math.min(route.length, state.leadInM + reportedM);
-    const certainDistance = isPredicting ? Math.min(route.length, state.leadInM + state.mayContinueM) : Infinity;
+    const { route } = state;
+    const isPredicting = isPastNewestReport(state);
+    const reportedDistance = reportedDistanceAt(state, time);
+    const certainDistance = isPredicting ? Math.min(route.length, state.leadIn + state.mayContinueM) : Infinity;
     const stopDistance = Math.min(state.distance + roomAheadM, certainDistance);
     if (isAfterPause && reportedDistance > state.distance) {
       // After a pause, the aircraft jumps ahead to its reported position. Otherwise, on a page with slow frames, it
@@ -176,8 +172,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const maxBrakingMps = ACCELERATION_MPS2.down * sliceS;
       const nextMps = state.speed + MathUtils.clamp(wantedChange, -maxBrakingMps, ACCELERATION_MPS2.up * sliceS);
 
-      // An aircraft never overtakes its reports. One that is ahead of them slows down until they catch up, but does not
-      // stop at once. Before its first report, it stands.
+      // The aircraft never overtakes its reports. If it is already ahead of them, it slows down until they catch up,
+      // but does not stop at once. Before its first report, it stands.
       const isAheadOfReports = state.distance > reportedDistance && time >= state.timeSpan[0];
       const slowedMps = Math.max(isAheadOfReports ? Math.min(wantedMps, maxMps) : 0, state.speed - maxBrakingMps);
       const maxDistance = Math.max(reportedDistance, state.distance + slowedMps * sliceS);
@@ -351,6 +347,18 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   };
 }
 
+/** Whether there is no newer report, so that the aircraft's movement is predicted. */
+const isPastNewestReport = ({ timeSpan }: GroundGuideState): boolean => timeSpan[0] === timeSpan[1];
+
+/** Returns how far along its route the aircraft is according to its reports, or according to the prediction. */
+function reportedDistanceAt(state: GroundGuideState, time: number): number {
+  const { route, to: newerReport, leadIn, mayContinueM } = state;
+  if (!isPastNewestReport(state)) return Math.min(route.length, leadIn + coveredMetresAt(state, time));
+  const sinceReportS = MathUtils.clamp(time - newerReport.observed_at, 0, MAX_PREDICTION_S);
+  const predictedM = Math.min(mayContinueM, speedOf(newerReport) * sinceReportS);
+  return Math.min(route.length, leadIn + predictedM);
+}
+
 /** Returns the seconds by which the aircraft moves in this frame. After a pause, it moves no further than usual. */
 function secondsSinceFrame({ time: lastTime }: GroundGuideState, time: number, dt: number): number {
   const elapsedS = time - lastTime;
@@ -368,8 +376,8 @@ function indexOfNewerReport(reports: readonly ObservationSample[], time: number)
 }
 
 /**
- * Whether an aircraft must start now, although its first report is still to come. It accelerates for as long before that
- * report as after it. So it is exactly at its reported position when it has the reported speed.
+ * Whether an aircraft must start now, although its first report is still to come. It accelerates for as long before
+ * that report as after it. So it is exactly at its reported position when it has the reported speed.
  */
 function mustStartBefore(firstReport: ObservationSample, time: number): boolean {
   const secondsLeft = firstReport.observed_at - time;

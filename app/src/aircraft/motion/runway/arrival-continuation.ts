@@ -175,7 +175,8 @@ export function createArrivalContinuation({
       const age = now - observed_at;
       if (age >= EARLIEST_S && age < REPORT.currentS) aircraft.arrivalHoldUntil = observed_at + REPORT.heldS;
       if (!gate && !aircraft.arrivalPlan) {
-        aircraft.arrivalNote = standEstimated ? NOTES.unknownStand : row.gate ? NOTES.unknownGate : NOTES.noGate;
+        const gateNote = row.gate ? NOTES.unknownGate : NOTES.noGate;
+        aircraft.arrivalNote = standEstimated ? NOTES.unknownStand : gateNote;
       } else if (aircraft.arrivalNote !== NOTES.noWay) {
         aircraft.arrivalNote = '';
       }

@@ -131,16 +131,20 @@ export function runwayEvidence(
   const { accepted: acceptedReports } = filteredTrack(aircraft, data.meta.bearing);
   let countUntilNow = acceptedReports.length;
   while (countUntilNow > 0 && acceptedReports[countUntilNow - 1].sample.observed_at > time) countUntilNow -= 1;
-  let cached = evidenceCache.get(aircraft);
-  const isUpToDate = cached?.acceptedReports === acceptedReports && cached.evidence.entries.length === countUntilNow;
-  if (!cached || !isUpToDate) {
-    cached = { acceptedReports, evidence: summarizeReports(acceptedReports.slice(0, countUntilNow)) };
-    evidenceCache.set(aircraft, cached);
-  }
-  const { evidence } = cached;
+  const evidence = cachedSummary(aircraft, acceptedReports, countUntilNow);
   const { b: latestReport } = evidence;
   // Only this depends on the time. It is updated in place, so that a frame allocates nothing.
   evidence.fresh = latestReport !== undefined && time - latestReport.observed_at <= FRESH_S;
+  return evidence;
+}
+
+/** Returns the summary of the first `count` reports. */
+function cachedSummary(aircraft: object, acceptedReports: readonly AcceptedEntry[], count: number): RunwayEvidence {
+  const cached = evidenceCache.get(aircraft);
+  const isUpToDate = cached?.acceptedReports === acceptedReports && cached.evidence.entries.length === count;
+  if (isUpToDate) return cached.evidence;
+  const evidence = summarizeReports(acceptedReports.slice(0, count));
+  evidenceCache.set(aircraft, { acceptedReports, evidence });
   return evidence;
 }
 

@@ -43,7 +43,8 @@ export function createLandingRollout({
     if (!layout) return false;
     const { center, yaw } = layout;
     const [x, z] = center;
-    // A stop shortens `expires`, but a route to a stand restores the original value. So the stand is reserved until then.
+    // A stop shortens `expires`, but a route to a stand restores the original value. So the stand is reserved until
+    // then.
     const { expires, operationExpires: originalExpires = expires } = state;
     const simulationEndsAt = kind === 'stand' ? originalExpires : expires;
     return occupancy.reserve(

@@ -77,7 +77,8 @@ const TURNS_OFF = { asideM: 8, yaw: MathUtils.degToRad(8), belowMps: 30 };
 const STOPPED_MPS = 0.05;
 
 export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
-  const [here, earlier] = [createAircraftPose(), createAircraftPose()];
+  const poseHere = createAircraftPose();
+  const otherPose = createAircraftPose();
   const motion = {} as ReportedMotion;
   const readFrom = new WeakMap<RunwayLifecycleState, readonly AcceptedEntry[]>();
 
@@ -103,27 +104,29 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
       if (state.kind === 'arrival') state.reportedTouchdown = reportedTouchdown(state, accepted, groundHeight);
       else state.liftOffAt = reportedLiftOff(state, accepted, groundHeight);
     }
-    // Both positions from which the speed is calculated must lie between these two reports.
-    const since = time - MEASURED_S > from.observed_at ? MEASURED_S : -MEASURED_S;
-    const now = smoothedPose(aircraft, time, bearing, here)!.position;
-    const earlierPosition = smoothedPose(aircraft, time - since, bearing, earlier)!.position;
-    const vx = (now[0] - earlierPosition[0]) / since;
-    const vz = (now[2] - earlierPosition[2]) / since;
+    // The velocity is measured from a position just before this moment. Just after the older report, it is measured
+    // from one after this moment instead, because both positions must lie between the two reports.
+    const measuredS = time - MEASURED_S > from.observed_at ? MEASURED_S : -MEASURED_S;
+    const position = smoothedPose(aircraft, time, bearing, poseHere)!.position;
+    const otherPosition = smoothedPose(aircraft, time - measuredS, bearing, otherPose)!.position;
+    const vx = (position[0] - otherPosition[0]) / measuredS;
+    const vz = (position[2] - otherPosition[2]) / measuredS;
     const { u, yaw } = state.runwayFrame;
     const forward = vx * u[0] + vz * u[1];
     const isNear =
       Math.max(Math.abs(distanceAside(state, from.position)), Math.abs(distanceAside(state, to.position))) <
       IN_LINE.asideM;
     motion.isInLine = isNear && forward >= 0 && ((to.speed_kmh ?? 0) > IN_LINE.minKmh || isAligned(state));
-    const aside = motion.isInLine ? distanceAside(state, now) : 0;
+    const aside = motion.isInLine ? distanceAside(state, position) : 0; // removed, to put it on the centre line
     motion.from = from;
     motion.to = to;
-    motion.x = now[0] - aside * u[1];
-    motion.z = now[2] + aside * u[0];
-    motion.height = heightOf(now, groundHeight);
-    motion.climb = (now[1] - earlierPosition[1]) / since;
+    motion.x = position[0] - aside * u[1];
+    motion.z = position[2] + aside * u[0];
+    motion.height = heightOf(position, groundHeight);
+    motion.climb = (position[1] - otherPosition[1]) / measuredS;
     motion.speed = motion.isInLine ? forward : Math.hypot(vx, vz);
-    motion.yaw = motion.isInLine ? yaw : motion.speed > MOVES_MPS ? Math.atan2(-vz, vx) : state.yaw;
+    const movementYaw = motion.speed > MOVES_MPS ? Math.atan2(-vz, vx) : state.yaw;
+    motion.yaw = motion.isInLine ? yaw : movementYaw;
     return motion;
   }
 

@@ -243,7 +243,8 @@ function findRunway(
       onGround && fromM > halfWidth && toM <= halfWidth + CROSSING.besideM && toM < fromM - CROSSING.nearerM;
     const turn = Math.abs(wrapAngle(yaw - (pose.yaw ?? Number.NaN)));
     const maxCross = pose.ground ? halfWidth + BESIDE_M : Math.max(AIR.crossM, AIR.widths * width);
-    const maxTurn = !pose.ground ? AIR.yaw : isCrossing || isDeparting ? GROUND_YAW.crossing : GROUND_YAW.usual;
+    const maxTurnOnGround = isCrossing || isDeparting ? GROUND_YAW.crossing : GROUND_YAW.usual;
+    const maxTurn = pose.ground ? maxTurnOnGround : AIR.yaw;
     if (!(Math.abs(cross) < maxCross && turn < maxTurn)) continue;
     if (along > (pose.ground ? 0 : -AIR.before) && along < length + BEYOND_M) {
       found.push({ frame, previousProjection, latestProjection, halfWidth, isCrossing });

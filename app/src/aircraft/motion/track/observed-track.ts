@@ -426,7 +426,7 @@ export function observedMotionPose(
   const { accepted, entries } = filtered;
   if (!track.motionOutput && isPositionBeforeFirstReportUnknown(accepted[0], time)) return null;
   const newest = accepted[accepted.length - 1];
-  const heard = entries[entries.length - 1].sample.observed_at;
+  const lastReportAt = entries[entries.length - 1].sample.observed_at; // even if its position was rejected
   const groundY = pose.position[1];
 
   // The ground guide may have drawn the aircraft beside its track. At take-off, the aircraft returns to the track.
@@ -435,17 +435,17 @@ export function observedMotionPose(
   // The blend begins with the velocity at which the ground guide moved the aircraft.
   if (isLeavingGuide && previous) track.motionVelocity = writeVelocity(previous, track.motionVelocity);
   const elapsed = previous ? time - (track.motionTime ?? Number.NaN) : Number.NaN;
-  const continuous = elapsed >= 0 && elapsed < BLEND.maxFrameGapS;
-  if (previous && !continuous) {
+  const isContinuous = elapsed >= 0 && elapsed < BLEND.maxFrameGapS;
+  if (previous && !isContinuous) {
     track.motionJoin = undefined;
     track.motionVelocity = undefined;
     pose.reanchored = true;
   }
 
-  const reacquired = findNewReacquisitionTime(accepted, time, track);
-  if (reacquired !== null) {
+  const reacquiredAt = findNewReacquisitionTime(accepted, time, track);
+  if (reacquiredAt !== null) {
     track.motionJoin = undefined;
-    track.motionReacquisition = reacquired;
+    track.motionReacquisition = reacquiredAt;
     if (previous) pose.reanchored = true;
   }
   // Between reports that are not connected, the aircraft stays where it is.
@@ -460,9 +460,9 @@ export function observedMotionPose(
   const hasTrackChanged =
     isLeavingGuide ||
     newest.sample.observed_at !== track.motionStamp ||
-    heard !== track.motionReportedAt ||
+    lastReportAt !== track.motionReportedAt ||
     hasPassedReport(accepted, track.motionTime, time);
-  const mayBlend = continuous && !pose.ground && reacquired === null && !isHeld;
+  const mayBlend = isContinuous && !pose.ground && reacquiredAt === null && !isHeld;
   if (previous && mayBlend && hasTrackChanged) {
     const maxM = maxBlendDistance(track, previous, filtered);
     startBlend(track, pose, previous, { time, bearing, step: elapsed, maxM });
@@ -479,7 +479,7 @@ export function observedMotionPose(
   track.motionOutput = copyAircraftPose(pose, track.motionOutput);
   track.motionTime = time;
   track.motionStamp = newest.sample.observed_at;
-  track.motionReportedAt = heard;
+  track.motionReportedAt = lastReportAt;
   return pose;
 }
 

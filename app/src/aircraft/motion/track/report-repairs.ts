@@ -176,8 +176,8 @@ function estimateVelocity(
 }
 
 /**
- * Returns the speed at one of two reports from the speed at the other. If an aircraft accelerates evenly, its mean speed
- * between them is the mean of the two. This is also true of each component of its velocity.
+ * Returns the speed at one of two reports from the speed at the other. If an aircraft accelerates evenly, its mean
+ * speed between them is the mean of the two. This is also true of each component of its velocity.
  */
 const speedAtOtherReport = (meanMps: number, knownMps: number): number => 2 * meanMps - knownMps;
 
