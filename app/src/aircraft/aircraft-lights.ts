@@ -11,7 +11,7 @@ import { type FuselageStation, roofAt } from './airframe/fuselage-loft';
 import { aircraftTails } from './airframe/tails';
 import { bellyAt } from './airframe/underside';
 import { jetTipRiseFor, TURBOPROP_TIP_RISE_M, type WingPlan, wingAt } from './airframe/wings';
-import { createRigStore, disableMatrixUpdates, reportedState } from './animation-rigs';
+import { createRigStore, disableMatrixUpdates, getOrCreateState } from './animation-rigs';
 import { type GearLeg, isNoseLeg } from './gear/layout';
 import { animateLandingGear, type GearStep } from './gear/motion';
 import type { AircraftFamily } from './types/families';
@@ -70,7 +70,7 @@ export type AircraftLightState = {
   engineRunning?: boolean;
   /** Text that describes the ground movement. */
   phase?: string;
-  /** State of the crew that is pushing the aircraft back, if there is one. */
+  /** State of the ground crew that leaves the aircraft after its pushback. Missing at other times. */
   groundDispatch?: object | null;
 };
 
@@ -276,11 +276,25 @@ export function updateAircraftLights(model: Object3D, state: AircraftLightState 
   const rig = rigs.of(model);
   if (!rig) return;
 
-  const { enabled = true, ground: isOnGround = true, speed = 0, inferred = false, time = 0 } = state;
+  const { enabled = true, project: castsBeams = false } = state;
   const lighting = updateLightingState(model, rig, state);
-  const { night } = lighting;
+  const { night, landing, taxi } = lighting;
   rig.root.visible = enabled;
-  setLights(rig.nav, !inferred || night, night ? 2 : 0.7);
+  updateLamps(rig, lighting, state);
+
+  const areBeamsOn = night && castsBeams;
+  switchBeams(rig.landingBeams, areBeamsOn && landing);
+  switchBeams(rig.taxiBeams, areBeamsOn && taxi);
+  switchBeams(rig.tailBeams, areBeamsOn);
+  if (rig.fin) lightFin(rig.fin, night, areBeamsOn);
+  if (rig.isLitForNight !== night) lightCabin(rig, night);
+}
+
+/** Updates the lamps themselves. Their beams are separate. */
+function updateLamps(rig: AircraftLightRig, lighting: LightingState, state: AircraftLightState): void {
+  const { ground: isOnGround = true, speed = 0, inferred: isKnownFromScheduleOnly = false, time = 0 } = state;
+  const { night } = lighting;
+  setLights(rig.nav, !isKnownFromScheduleOnly || night, night ? 2 : 0.7);
   rig.nav.material.uniforms.minPixels.value = night ? 4 : 2;
   setLights(rig.landing, lighting.landing, night ? 2 : 1);
   setLights(rig.taxi, lighting.taxi, night ? 2 : 1);
@@ -289,13 +303,6 @@ export function updateAircraftLights(model: Object3D, state: AircraftLightState 
   setLights(rig.beacon, lighting.beacon && cycleTime < FLASH_TIMING_S.beacon, night ? 2.2 : 1.3);
   const isOnRunwayOrAirborne = !isOnGround || speed > MIN_RUNWAY_KMH;
   rig.strobe.visible = isInOperation(state) && isOnRunwayOrAirborne && isStrobeFlashing(cycleTime);
-
-  const areBeamsOn = night && (state.project ?? false);
-  switchBeams(rig.landingBeams, areBeamsOn && lighting.landing);
-  switchBeams(rig.taxiBeams, areBeamsOn && lighting.taxi);
-  switchBeams(rig.tailBeams, areBeamsOn);
-  if (rig.fin) lightFin(rig.fin, night, areBeamsOn);
-  if (rig.isLitForNight !== night) lightCabin(rig, night);
 }
 
 const gearStep: GearStep = {}; // one object for all aircraft and frames, to spare allocations
@@ -314,14 +321,12 @@ function updateLightingState(
   { layout: { isAtr }, cabinMaterial }: AircraftLightRig,
   state: AircraftLightState,
 ): LightingState {
-  const { enabled = true, ground: isOnGround = true, speed = 0, height = 0 } = state;
-  const lighting = reportedState<LightingState>(model, 'lightingState');
-  const usesLandingLights = isOnGround ? speed > MIN_RUNWAY_KMH : height < MAX_LANDING_LIGHTS_M;
-  const usesTaxiLights = isOnGround ? isAtr || !usesLandingLights : isAtr && height < MAX_ATR_TAXI_LIGHTS_M;
-  lighting.landing = isInOperation(state) && usesLandingLights;
-  lighting.taxi = isInOperation(state) && usesTaxiLights;
+  const { enabled = true, night = false } = state;
+  const lighting = getOrCreateState<LightingState>(model, 'lightingState');
+  lighting.landing = isInOperation(state) && usesLandingLights(state);
+  lighting.taxi = isInOperation(state) && usesTaxiLights(state, isAtr);
   lighting.beacon = enabled && areEnginesRunning(state);
-  lighting.night = enabled && (state.night ?? false);
+  lighting.night = enabled && night;
   lighting.cabin = lighting.night && cabinMaterial !== null;
   lighting.estimated = true;
   return lighting;
@@ -332,11 +337,22 @@ function isInOperation({ enabled = true, inferred = false, ground = true, speed 
   return enabled && !inferred && (!ground || speed > MIN_MOVING_KMH);
 }
 
+function usesLandingLights({ ground: isOnGround = true, speed = 0, height = 0 }: AircraftLightState): boolean {
+  return isOnGround ? speed > MIN_RUNWAY_KMH : height < MAX_LANDING_LIGHTS_M;
+}
+
+function usesTaxiLights(state: AircraftLightState, isAtr: boolean): boolean {
+  const { ground: isOnGround = true, height = 0 } = state;
+  if (isOnGround) return isAtr || !usesLandingLights(state);
+  return isAtr && height < MAX_ATR_TAXI_LIGHTS_M;
+}
+
 function areEnginesRunning(state: AircraftLightState): boolean {
-  const { engineRunning, ground: isOnGround = true, speed = 0, groundDispatch: pushbackCrew, phase = '' } = state;
+  const { engineRunning, ground: isOnGround = true, speed = 0, groundDispatch, phase = '' } = state;
   if (engineRunning !== undefined) return engineRunning;
   const isMoving = !isOnGround || speed > MIN_MOVING_KMH;
-  return isMoving || Boolean(pushbackCrew) || isRunningPhase(phase);
+  const hasBeenPushedBack = Boolean(groundDispatch); // the engines are started meanwhile
+  return isMoving || hasBeenPushedBack || isRunningPhase(phase);
 }
 
 function isRunningPhase(phase: string): boolean {

@@ -48,7 +48,7 @@ type AircraftModelData = {
   wingTips: [left: Triple, right: Triple];
   mainGear: Triple[];
   groundHeight: number; // y of the origin when the wheels rest on a runway
-  supportPoints: readonly number[]; // the lowest points of the shape, as x, y, z, x, y, z …
+  supportPoints: readonly number[]; // the points that may touch the ground, as x, y, z, x, y, z …
   fuselageTail: FuselageStation;
 
   // State of the moving parts, all of it estimated. The animators write it in every frame, so it is missing before the
@@ -66,7 +66,7 @@ export type AircraftModel = Group & { userData: AircraftModelData };
 
 const TYRE_GAP_M = 0.03; // keeps tyres clear of the paving
 const MAIN_GEAR_POINT_M = 0.15; // height of the points in `mainGear` above the ground
-const SUPPORT_CELL_M = 0.5; // each square of this size has one of the `supportPoints`
+const SUPPORT_CELL_M = 0.5; // each square of this size has one of the points that may touch the ground
 const DEFAULT_FIN_COLOR = 0x5c7897;
 const SIDES = [-1, 1] as const;
 
@@ -98,7 +98,7 @@ export const buildAircraftModel = withoutPauses(buildAircraftModelInSlices);
 export function* buildAircraftModelInSlices(
   designator = 'Unknown',
   finColor = DEFAULT_FIN_COLOR,
-  { inferred: isScheduleEstimate = false }: { inferred?: boolean } = {},
+  { inferred: isKnownFromScheduleOnly = false }: { inferred?: boolean } = {},
 ): SlicedBuild<AircraftModel> {
   const family = aircraftFamilyOf(designator);
   const profile = aircraftProfiles[family];
@@ -117,9 +117,9 @@ export function* buildAircraftModelInSlices(
     planform: aircraftPlanforms[family],
     wingPlan: wingPlanFor(profile, family),
     fuselageSections,
-    materials: createAirframeMaterials({ profile, finColor, isScheduleEstimate }),
+    materials: createAirframeMaterials({ profile, finColor, isKnownFromScheduleOnly }),
     parts: cachedShape ? { add() {} } : parts,
-    isScheduleEstimate,
+    castsShadow: !isKnownFromScheduleOnly,
   };
 
   const engines = SIDES.flatMap((side) => enginePositionsFor(build, side));
@@ -149,7 +149,7 @@ export function* buildAircraftModelInSlices(
   return registerVisualLod(model, {
     kind: 'aircraft',
     // The key needs no airline, because the livery is only on the fin, which is never simplified.
-    key: [shapeKey, isScheduleEstimate].join('|'),
+    key: [shapeKey, isKnownFromScheduleOnly].join('|'),
     extent: Math.max(profile.length, profile.span),
   });
 }
@@ -239,12 +239,12 @@ function cutBays({ model }: AirframeBuild, surfaces: [MaterialRole, BufferGeomet
 }
 
 function addSurfaceMeshes(
-  { model, materials, isScheduleEstimate }: AirframeBuild,
+  { model, materials, castsShadow }: AirframeBuild,
   surfaces: AirframeShape['surfaces'],
 ): Mesh[] {
   const meshes = surfaces.map(([role, geometry]) => {
     const mesh = new Mesh(geometry, materials[role]);
-    mesh.castShadow = !isScheduleEstimate;
+    mesh.castShadow = castsShadow;
     mesh.userData['surface'] = role;
     return mesh;
   });
@@ -271,6 +271,7 @@ function setModelData(build: AirframeBuild, legs: readonly GearLeg[], supportPoi
   const [tipX, tipY, tipZ] = wingPlan.tip;
   const mainLegs = legs.filter((leg) => !isNoseLeg(leg));
   const groundY = groundYFor(profile);
+  const originHeightAboveGround = -groundY + surfaceLayerHeights.runway + TYRE_GAP_M;
   Object.assign(model.userData, {
     family,
     profile,
@@ -280,7 +281,7 @@ function setModelData(build: AirframeBuild, legs: readonly GearLeg[], supportPoi
       [tipX, tipY, tipZ],
     ],
     mainGear: mainLegs.map(({ x, z }) => [x, groundY + MAIN_GEAR_POINT_M, z]),
-    groundHeight: -groundY + surfaceLayerHeights.runway + TYRE_GAP_M,
+    groundHeight: originHeightAboveGround,
     supportPoints,
   } satisfies Partial<AircraftModelData>);
 }

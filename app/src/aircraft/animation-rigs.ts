@@ -20,7 +20,7 @@ export function createRigStore<Rig extends object>(name: string) {
  * Returns the record in a model's userData in which an animator reports the state of its parts. It is created at the
  * first call and updated in place, so that later frames allocate nothing.
  */
-export function reportedState<State extends object>({ userData }: Object3D, key: string): State {
+export function getOrCreateState<State extends object>({ userData }: Object3D, key: string): State {
   userData[key] ??= {};
   return userData[key];
 }

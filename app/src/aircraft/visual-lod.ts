@@ -244,10 +244,9 @@ export function createVisualLodManager({
     nextIndex = 0;
   }
 
-  /**
-   * Checks the next objects of the round. Simplifies at most one object per round, but as many as possible until
-   * `deadlineMs`.
-   */
+  const isRoundFinished = () => nextIndex >= entriesToCheck.length;
+
+  /** Checks the next objects. Simplifies one object per round. Until `deadlineMs`, there is no such limit. */
   function update(now: number, deadlineMs = 0): void {
     shapes.mergeUntil(deadlineMs);
     const elapsedMs = now - updatedAt;
@@ -257,11 +256,17 @@ export function createVisualLodManager({
     const usualCount = Math.ceil((entriesToCheck.length * elapsedMs) / UPDATE_MS); // so that a round takes `UPDATE_MS`
     lastProfile = profile();
     updatedAt = now;
-    const isRoundFinished = nextIndex >= entriesToCheck.length;
-    if (mustCheckAll || isRoundFinished) beginRound(now);
-    const endIndex = mustCheckAll ? entriesToCheck.length : Math.min(nextIndex + usualCount, entriesToCheck.length);
+    if (mustCheckAll || isRoundFinished()) beginRound(now);
+    checkObjects(mustCheckAll ? Infinity : usualCount, deadlineMs);
+    if (isRoundFinished()) finishRound();
+  }
+
+  function checkObjects(maxCount: number, deadlineMs: number): void {
+    const endIndex = Math.min(nextIndex + maxCount, entriesToCheck.length);
     while (nextIndex < endIndex) updateObject(entriesToCheck[nextIndex++]!, deadlineMs);
-    if (nextIndex < entriesToCheck.length) return;
+  }
+
+  function finishRound(): void {
     Object.assign(stats, pendingStats);
     isSettled = !hasSimplifiedOne && !shapes.isBusy();
   }
@@ -359,10 +364,10 @@ export function createVisualLodManager({
   function updateFrame(now: number): void {
     const frameMs = now - calledAt;
     calledAt = now;
-    // Objects in full detail may be what makes frames slow, so simplifying them gets more time then.
-    const isSlow = frameMs > SLOW_FRAME.fromMs;
-    const extraMs = Math.min(frameMs * SLOW_FRAME.share, SLOW_FRAME.maxMs);
-    update(now, isSlow ? clock() + extraMs : 0);
+    // Frames may be slow because too many objects are drawn in full detail. So more time is spent on simplifying them.
+    const isFrameRateLow = frameMs > SLOW_FRAME.fromMs;
+    const catchUpMs = Math.min(frameMs * SLOW_FRAME.share, SLOW_FRAME.maxMs);
+    update(now, isFrameRateLow ? clock() + catchUpMs : 0);
   }
 
   return {

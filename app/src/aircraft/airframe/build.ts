@@ -21,7 +21,7 @@ export type AirframeBuild = {
   fuselageSections: readonly FuselageStation[]; // cross-sections of the fuselage, tail tip first
   materials: AirframeMaterials;
   parts: AirframeParts;
-  isScheduleEstimate: boolean;
+  castsShadow: boolean;
 };
 
 export type Triple = readonly [x: number, y: number, z: number];

@@ -47,35 +47,37 @@ function meanPosition(position: VertexAttribute, vertices: Uint32Array): Vector3
 
 /** Returns the four outermost vertices of each connected piece of a mesh. Each window pane is such a piece. */
 function findPaneCorners(position: VertexAttribute, index: BufferAttribute): Uint32Array[] {
-  // union-find: for each vertex, an earlier vertex of the same piece, or the vertex itself
+  // Union-find: each piece is a tree of vertices, and its root is the vertex with the lowest number. The parent of a
+  // root is the root itself.
   const parents = new Uint32Array(position.count);
   for (let vertex = 0; vertex < parents.length; vertex++) parents[vertex] = vertex;
-  const findFirstVertex = (vertex: number): number => {
-    let first = vertex;
-    while (parents[first] !== first) {
-      parents[first] = parents[parents[first]!]!; // shortens the next searches
-      first = parents[first]!;
+  const findRoot = (vertex: number): number => {
+    let root = vertex;
+    while (parents[root] !== root) {
+      parents[root] = parents[parents[root]!]!; // shortens the path for later searches
+      root = parents[root]!;
     }
-    return first;
+    return root;
   };
   for (let i = 0; i < index.count; i++) {
     const firstOfTriangle = i - (i % 3);
-    const first = findFirstVertex(index.getX(i));
-    const otherFirst = findFirstVertex(index.getX(firstOfTriangle));
-    parents[Math.max(first, otherFirst)] = Math.min(first, otherFirst);
+    const root = findRoot(index.getX(i));
+    const otherRoot = findRoot(index.getX(firstOfTriangle));
+    parents[Math.max(root, otherRoot)] = Math.min(root, otherRoot);
   }
 
-  const outermost = new Uint32Array(4 * parents.length);
-  const pieces: Uint32Array[] = [];
+  const corners = new Uint32Array(4 * parents.length); // four for each root
+  const panes: Uint32Array[] = [];
   for (let vertex = 0; vertex < parents.length; vertex++) {
-    const first = findFirstVertex(vertex);
-    const piece = 4 * first;
-    if (first === vertex) pieces.push(outermost.subarray(piece, piece + 4).fill(vertex));
+    const root = findRoot(vertex);
+    const firstCorner = 4 * root;
+    if (root === vertex) panes.push(corners.subarray(firstCorner, firstCorner + 4).fill(vertex));
     for (let k = 0; k < 4; k++) {
-      const x = position.getX(vertex) - position.getX(outermost[piece + k]!);
-      const y = position.getY(vertex) - position.getY(outermost[piece + k]!);
-      if (CORNER_SIGNS_X[k]! * x + CORNER_SIGNS_Y[k]! * y > 0) outermost[piece + k] = vertex;
+      const x = position.getX(vertex) - position.getX(corners[firstCorner + k]!);
+      const y = position.getY(vertex) - position.getY(corners[firstCorner + k]!);
+      const isFurtherOut = CORNER_SIGNS_X[k]! * x + CORNER_SIGNS_Y[k]! * y > 0;
+      if (isFurtherOut) corners[firstCorner + k] = vertex;
     }
   }
-  return pieces;
+  return panes;
 }

@@ -60,24 +60,17 @@ export function halfSpacesOf({ polygon, minZ, maxZ }: CutPolygon): HalfSpace[] {
 
 type Piece = readonly SkinPoint[];
 
-/**
- * Cuts a convex piece of skin along the polygon's edges. Returns the part inside, or null if there is none, and appends
- * the convex parts outside to `outside`. A piece that lies wholly outside is appended unchanged.
- */
-export function cutPiece(piece: Piece, spaces: readonly HalfSpace[], outside: Piece[]): Piece | null {
-  const outsideCount = outside.length;
+/** Cuts a convex piece of skin along the polygon's edges. All parts are convex. `inside` is null if there is none. */
+export function cutPiece(piece: Piece, spaces: readonly HalfSpace[]): { inside: Piece | null; outside: Piece[] } {
+  const outside: Piece[] = [];
   let inside = piece;
   for (const space of spaces) {
     const [innerPart, outerPart] = splitPiece(inside, space);
-    if (!innerPart) {
-      outside.length = outsideCount;
-      outside.push(piece);
-      return null;
-    }
+    if (!innerPart) return { inside: null, outside: [piece] };
     if (outerPart) outside.push(outerPart);
     inside = innerPart;
   }
-  return inside;
+  return { inside, outside };
 }
 
 /** Positive inside the half space, negative outside. */

@@ -18,7 +18,12 @@ const BODY_SECTIONS = [-0.29, 0.04, 0.12, 0.2];
 // Extra sections that round a coarsely measured nose tip. Shares of the distance from the tip to the next section.
 const TIP_SECTIONS = [0.025, 0.07, 0.15, 0.28, 0.45, 0.67];
 const DEFAULT_DECK_RISE_M = 2.05; // height of the 747's upper deck above its round body
-const JOIN_THETA = (2 * Math.PI) / 3; // angle at which the upper lobe of the BelugaXL ends and the lower one begins
+/**
+ * The two lobes of the BelugaXL. They begin, are complete, shrink and end at these distances behind the nose tip.
+ * `joinTheta` is the angle from the top at which the upper lobe meets the lower one, and `lowerWidth` the width of the
+ * lower lobe as a share of the whole width, if the body of the A330 is not narrower.
+ */
+const LOBES = { beginM: 5.8, completeM: 10.5, shrinkM: 43, endM: 55, joinTheta: (2 * Math.PI) / 3, lowerWidth: 0.84 };
 
 /** A nose table is coarse if its second section lies at least this far behind the tip. */
 const COARSE_TIP_M = 0.05;
@@ -236,26 +241,38 @@ function doubleLobeShape(noseX: number, bodyRadius: number): SectionShape {
   const lobePoint = new Vector3();
   return (section, theta, target) => {
     setEllipsePoint(section, theta, target);
-    const distanceFromNose = noseX - section[0];
-    const lobesWeight =
-      MathUtils.smoothstep(distanceFromNose, 5.8, 10.5) * (1 - MathUtils.smoothstep(distanceFromNose, 43, 55));
+    const lobesWeight = lobesWeightAt(noseX - section[0]);
     if (lobesWeight === 0) return;
-    const lowerRadius = Math.min(bodyRadius, 0.84 * section[2]);
-    if (theta <= JOIN_THETA) setUpperLobePoint(section, theta / JOIN_THETA, lowerRadius, lobePoint);
-    else setLowerLobePoint(section, (theta - JOIN_THETA) / (Math.PI - JOIN_THETA), lowerRadius, lobePoint);
+    const [, , halfWidth] = section;
+    const lowerRadius = Math.min(bodyRadius, LOBES.lowerWidth * halfWidth);
+    const { joinTheta } = LOBES;
+    if (theta <= joinTheta) setUpperLobePoint(section, theta / joinTheta, lowerRadius, lobePoint);
+    else setLowerLobePoint(section, (theta - joinTheta) / (Math.PI - joinTheta), lowerRadius, lobePoint);
     target.y = MathUtils.lerp(target.y, lobePoint.y, lobesWeight);
     target.z = MathUtils.lerp(target.z, lobePoint.z, lobesWeight);
   };
 }
 
-/** Writes a point of the cargo hold. `share` runs from 0 at its top to 1 where it meets the lower lobe, at y = 0. */
+/** Returns how much the fuselage has the shape of two lobes at a distance from the nose, from 0 to 1. */
+function lobesWeightAt(distanceFromNose: number): number {
+  const frontWeight = MathUtils.smoothstep(distanceFromNose, LOBES.beginM, LOBES.completeM);
+  const rearWeight = 1 - MathUtils.smoothstep(distanceFromNose, LOBES.shrinkM, LOBES.endM);
+  return frontWeight * rearWeight;
+}
+
+/**
+ * Writes a point of the cargo hold, which is the upper part of an ellipse. `share` runs from 0 at its top to 1 where it
+ * meets the lower lobe, at y = 0.
+ */
 function setUpperLobePoint(section: FuselageStation, share: number, lowerRadius: number, target: Vector3): void {
   const [x, halfHeight, halfWidth, centreY] = section;
   const top = centreY + halfHeight;
+  // At this angle from its top, the ellipse is as wide as the lower lobe.
   const joinAngle = Math.PI - Math.asin(Math.min(0.99, lowerRadius / halfWidth));
-  const arcRadius = top / (1 - Math.cos(joinAngle));
+  const ellipseHalfHeight = top / (1 - Math.cos(joinAngle)); // puts the point at `joinAngle` at y = 0
+  const ellipseCentreY = top - ellipseHalfHeight;
   const angle = share * joinAngle;
-  target.set(x, top - arcRadius + arcRadius * Math.cos(angle), halfWidth * Math.sin(angle));
+  target.set(x, ellipseCentreY + ellipseHalfHeight * Math.cos(angle), halfWidth * Math.sin(angle));
 }
 
 /** Writes a point of the lower lobe. `share` runs from 0 where it meets the cargo hold to 1 at the bottom. */
@@ -291,10 +308,10 @@ function twinOtterShape(noseX: number): SectionShape {
     if (windscreenWeight === 0) return;
     setWindscreenPoint(noseX, distanceFromNose, theta, windscreenPoint);
     target.lerp(windscreenPoint, windscreenWeight);
-    // Behind the windscreen, its slope fades out faster than the rest of its shape. Otherwise x would not decrease
-    // steadily from section to section, and the skin would fold.
+    // Behind the windscreen, x returns to that of the section sooner than y and z do. Otherwise neighbouring sections
+    // would cross, and the skin would fold.
     const isBehindWindscreen = distanceFromNose > TWIN_OTTER_WINDSCREEN.topM;
-    if (isBehindWindscreen) target.x = section[0] - slopeBehindWindscreen(distanceFromNose, theta);
+    if (isBehindWindscreen) target.x = section[0] - sweepBehindWindscreen(distanceFromNose, theta);
   };
 }
 
@@ -322,8 +339,11 @@ function setWindscreenPoint(noseX: number, distanceFromNose: number, theta: numb
   );
 }
 
-/** Returns how far the skin behind the windscreen still lies behind its cross-section, metres. */
-function slopeBehindWindscreen(distanceFromNose: number, theta: number): number {
+/**
+ * Returns how many metres further aft than its section a skin point lies, because the sides of the windscreen are swept
+ * back. This fades out behind the windscreen.
+ */
+function sweepBehindWindscreen(distanceFromNose: number, theta: number): number {
   const { topM, blendToM, halfArc } = TWIN_OTTER_WINDSCREEN;
   const sideShare = Math.min(1, theta / halfArc);
   const remainingShare = (blendToM - distanceFromNose) / (blendToM - topM);
@@ -345,9 +365,13 @@ function loftRings(sections: readonly FuselageStation[], shape: SectionShape, st
   const tangentAround = new Vector3();
   const start = new Vector3();
   const shapeBothSides: SectionShape = (section, theta, out) => {
-    const rightTheta = theta < 0 ? -theta : theta > Math.PI ? 2 * Math.PI - theta : theta;
-    shape(section, rightTheta, out);
-    if (rightTheta !== theta) out.z = -out.z;
+    const isOnLeftSide = theta < 0 || theta > Math.PI;
+    if (!isOnLeftSide) {
+      shape(section, theta, out);
+      return;
+    }
+    shape(section, theta < 0 ? -theta : 2 * Math.PI - theta, out);
+    out.z = -out.z;
   };
   return sections.map((section, i) => {
     const aft = interpolateSection(sections, i, section[0] - step.along);

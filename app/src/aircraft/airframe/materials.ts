@@ -6,18 +6,18 @@ export type AirframeMaterials = ReturnType<typeof createAirframeMaterials>;
 type AirframeMaterialOptions = {
   profile: Pick<AircraftProfile, 'cargo'>;
   finColor: number;
-  isScheduleEstimate: boolean; // known from the schedule only, not observed: light blue
+  isKnownFromScheduleOnly: boolean; // such an aircraft is light blue
 };
 
 /**
  * Creates the materials of one model. Models do not share them: each has its own livery, and its cabin glows at night.
  */
-export function createAirframeMaterials({ profile, finColor, isScheduleEstimate }: AirframeMaterialOptions) {
+export function createAirframeMaterials({ profile, finColor, isKnownFromScheduleOnly }: AirframeMaterialOptions) {
   const hasCamouflage = isMilitary(profile);
   const fanFace = createSurfaceMaterial(0x182c40, { roughness: 0.24 });
   const cabinWindows = fanFace.clone();
   cabinWindows.name = 'Passenger cabin windows';
-  const civilBodyColor = isScheduleEstimate ? 0xc9e0f3 : 0xeff2f5;
+  const civilBodyColor = isKnownFromScheduleOnly ? 0xc9e0f3 : 0xeff2f5;
   const createTailMaterial = () => createSurfaceMaterial(hasCamouflage ? 0x69757e : finColor);
   return {
     body: createSurfaceMaterial(hasCamouflage ? 0x7a858b : civilBodyColor),

@@ -111,7 +111,7 @@ export function createSkinCutter({ profile, family, model, surfaces }: SkinCutte
   }
 
   function addCutPiece({ content }: Cut, piece: Piece, sides: readonly Side[]): void {
-    if (content === 'windscreen') addWindscreenPiece(piece, sides);
+    if (content === 'dividedWindscreen') addWindscreenPiece(piece, sides);
     else addToSurface(content, piece, sides);
   }
 
@@ -125,12 +125,13 @@ export function createSkinCutter({ profile, family, model, surfaces }: SkinCutte
     let pieces = [triangle];
     for (const cut of overlappingCuts) {
       if (cut.side && !sides.includes(cut.side)) continue;
-      const outside: Piece[] = [];
+      const remainingPieces: Piece[] = [];
       for (const piece of pieces) {
-        const inside = cutPiece(piece, cut.spaces, outside);
+        const { inside, outside } = cutPiece(piece, cut.spaces);
         if (inside) addCutPiece(cut, inside, sides);
+        remainingPieces.push(...outside);
       }
-      pieces = outside;
+      pieces = remainingPieces;
       if (pieces.length === 0) return;
     }
     for (const piece of pieces) addToSurface('body', piece, sides);
@@ -165,8 +166,8 @@ const BOTH_SIDES: readonly Side[] = [-1, 1];
 
 type Piece = readonly SkinPoint[];
 type Cut = {
-  /** The surface inside the polygon. A windscreen is glass, divided by the centre post. */
-  content: SkinKind | 'windscreen';
+  /** The surface inside the polygon. A divided windscreen is glass with the centre post in its middle. */
+  content: SkinKind | 'dividedWindscreen';
   side?: Side;
   spaces: HalfSpace[];
   minX: number;
@@ -189,10 +190,10 @@ function prepareCut(cut: CutPolygon): Cut {
   };
 }
 
-function contentOf({ tag, mask: isSurround, noCentrePost: isUndivided }: CutPolygon): Cut['content'] {
-  if (isSurround) return 'mask';
+function contentOf({ tag, mask, noCentrePost }: CutPolygon): Cut['content'] {
+  if (mask) return 'mask';
   if (tag) return tag;
-  return isUndivided ? 'glass' : 'windscreen';
+  return noCentrePost ? 'glass' : 'dividedWindscreen';
 }
 
 function noseFor(profile: AircraftProfile, family: AircraftFamily) {

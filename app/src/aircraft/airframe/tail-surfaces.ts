@@ -10,7 +10,7 @@ import { buildLiftingSurface, type WingStation } from './wings';
 
 const TAIL_STEPS = 20;
 const FIN_STRIPS = 16;
-const MAX_STRAIGHT_CORNERS = 4; // a dorsal fin with more corners has a curved edge
+const MAX_STRAIGHT_CORNERS = 4; // an outline with more corners describes a curved edge
 const MAX_SLIT_M = 0.3;
 const FIN_OVERLAP_M = 0.05;
 const FIN_HALF_THICKNESS_M = { root: 0.16, tip: 0.07 };
@@ -49,7 +49,7 @@ export function addTailplane({ profile, family, parts }: AirframeBuild, side: Si
  * Adds the fin and the dorsal fin in front of it as a mesh of their own, so that a livery can paint each face, also on the
  * simplified model.
  */
-export function addVerticalTail({ model, profile, family, materials, isScheduleEstimate }: AirframeBuild): void {
+export function addVerticalTail({ model, profile, family, materials, castsShadow }: AirframeBuild): void {
   const noseX = profile.length / 2;
   const { fin, dorsal } = aircraftTails[family];
   const geometry = createFinGeometry(
@@ -58,13 +58,14 @@ export function addVerticalTail({ model, profile, family, materials, isScheduleE
   );
   const mesh = new Mesh(geometry, [materials.tailLeft, materials.tailRight, materials.tailEdge]);
   mesh.name = 'Airline vertical tail';
-  mesh.castShadow = !isScheduleEstimate;
+  mesh.castShadow = castsShadow;
   model.add(mesh);
 }
 
 function createDorsalFin(corners: readonly SidePoint[], fin: AircraftTail['fin'], noseX: number): BufferGeometry {
-  const isCurve = corners.length > MAX_STRAIGHT_CORNERS; // a curve already ends inside the fin
-  const outline = isCurve ? corners : corners.map((corner) => closeSlit(corner, fin));
+  const isCurved = corners.length > MAX_STRAIGHT_CORNERS;
+  // The curved outlines already end inside the fin.
+  const outline = isCurved ? corners : corners.map((corner) => extendIntoFin(corner, fin));
   return createExtrudedPlate(
     outline.map(([d, y]): Point => [noseX - d, y, 0]),
     0.19,
@@ -73,7 +74,7 @@ function createDorsalFin(corners: readonly SidePoint[], fin: AircraftTail['fin']
 }
 
 /** Moves a corner of the dorsal fin that lies just ahead of the fin into the fin. Otherwise a slit would be visible. */
-function closeSlit([d, y]: SidePoint, [finRoot, finTip]: AircraftTail['fin']): SidePoint {
+function extendIntoFin([d, y]: SidePoint, [finRoot, finTip]: AircraftTail['fin']): SidePoint {
   const leadingEdgeD = MathUtils.mapLinear(y, finRoot[1], finTip[1], finRoot[0], finTip[0]);
   const slit = leadingEdgeD - d;
   return slit > 0 && slit < MAX_SLIT_M ? [leadingEdgeD + FIN_OVERLAP_M, y] : [d, y];

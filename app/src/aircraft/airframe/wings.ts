@@ -27,6 +27,8 @@ const LOWER_FENCE_SHARE = 0.65; // height of a wingtip fence's lower half, as a 
 const SPLIT_DEFAULTS = { drop: 0.72, sweep: 1.74, chord: 0.24 };
 const KINKED_DEVICES: readonly WingtipKind[] = ['winglet', 'fence', 'split'];
 const KINK_SHARE = 0.12; // share of a winglet's length over which it bends upwards before it runs straight
+/** How much the sweep of a wingtip device depends on the width and on the height that it has reached. */
+const SWEEP_WEIGHTS = { outboard: 0.35, rise: 0.65 };
 
 export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): WingPlan {
   const stations = wingStationsFor(profile, family);
@@ -104,9 +106,9 @@ function wingtipDeviceStations(wingEnd: WingStation, profile: AircraftProfile, f
 
   const outboard = Math.max(0, profile.span / 2 - wingEnd.z);
   const curve = KINKED_DEVICES.includes(profile.tip) ? kinkedCurveAt : roundCurveAt;
-  return Array.from({ length: DEVICE_STEPS }, (_, k) => {
-    const { riseShare, outboardShare } = curve((k + 1) / DEVICE_STEPS);
-    const sweepShare = 0.35 * outboardShare + 0.65 * riseShare;
+  const stationAt = (t: number): WingStation => {
+    const { riseShare, outboardShare } = curve(t);
+    const sweepShare = SWEEP_WEIGHTS.outboard * outboardShare + SWEEP_WEIGHTS.rise * riseShare;
     const leading = wingEnd.leading - sweep * sweepShare;
     return {
       z: wingEnd.z + outboard * outboardShare,
@@ -114,7 +116,8 @@ function wingtipDeviceStations(wingEnd: WingStation, profile: AircraftProfile, f
       leading,
       trailing: leading - MathUtils.lerp(wingEnd.leading - wingEnd.trailing, chord, sweepShare),
     };
-  });
+  };
+  return Array.from({ length: DEVICE_STEPS }, (_, k) => stationAt((k + 1) / DEVICE_STEPS));
 }
 
 /**
@@ -290,19 +293,19 @@ function halfThickness(x: number, thickness: number): number {
 
 const FLAP_TRACKS = [0.28, 0.42, 0.56]; // distances of the flap tracks from the centre line, as shares of half the span
 /**
- * Size of a fairing under the wing, metres. `below` and `top` are the distances from the wing down to the fairing's
- * widest level and to its upper end. `depth` is the distance from the widest level down to the lower end.
+ * Size of a fairing under the wing. The first two are the distances from the wing down to the fairing's widest level
+ * and to its flat top. `depthM` is the distance from the widest level down to the lower end.
  */
-const FLAP_TRACK = { below: 0.18, top: 0.02, depth: 0.16 };
+const FLAP_TRACK = { widestBelowWingM: 0.18, topBelowWingM: 0.02, depthM: 0.16 };
 
 /**
  * Returns a fairing of the shape of a boat's hull: the lower half of a sphere, and straight sides up to a flat top near
- * the wing. It is scaled by `FLAP_TRACK.depth` later.
+ * the wing. `addWing` scales it to its size.
  */
 function createFlapTrackFairing(): BufferGeometry {
   const fairing = new SphereGeometry(1, 16, 8);
   const { position } = fairing.attributes;
-  const flatTopY = (FLAP_TRACK.below - FLAP_TRACK.top) / FLAP_TRACK.depth;
+  const flatTopY = (FLAP_TRACK.widestBelowWingM - FLAP_TRACK.topBelowWingM) / FLAP_TRACK.depthM;
   for (let i = 0; i < position.count; i++) {
     const isInUpperHalf = position.getY(i) > 0.01; // tolerates rounding errors
     if (isInUpperHalf) position.setY(i, flatTopY);
@@ -319,8 +322,8 @@ export function addWing({ profile, wingPlan, parts }: AirframeBuild, side: Side)
       const z = share * wingPlan.half;
       const wing = wingAt(wingPlan, z);
       parts.add('body', createFlapTrackFairing, {
-        position: [wing.trailing + 0.35, wing.y - FLAP_TRACK.below, side * z],
-        scale: [0.027 * profile.length, FLAP_TRACK.depth, 0.22],
+        position: [wing.trailing + 0.35, wing.y - FLAP_TRACK.widestBelowWingM, side * z],
+        scale: [0.027 * profile.length, FLAP_TRACK.depthM, 0.22],
       });
     }
   }

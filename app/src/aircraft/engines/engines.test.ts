@@ -20,9 +20,9 @@ function engineBuild(family: AircraftFamily): AirframeBuild & { shapes(): Map<st
     planform: aircraftPlanforms[family],
     wingPlan: wingPlanFor(profile, family),
     fuselageSections: [],
-    materials: createAirframeMaterials({ profile, finColor: 0, isScheduleEstimate: false }),
+    materials: createAirframeMaterials({ profile, finColor: 0, isKnownFromScheduleOnly: false }),
     parts,
-    isScheduleEstimate: false,
+    castsShadow: true,
     shapes: () => new Map<string, BufferGeometry>(parts.merge()),
   };
 }

@@ -30,7 +30,8 @@ const COWLING_TAIL = [
   [0.35, 0.47],
 ] as const;
 const SPINNER = { radiusM: 0.27, lengthM: 0.65, aheadM: 0.22 };
-const FLAT_BOTTOM = -0.72; // lowest y of a flattened nacelle, as a share of its radius
+const FRONT_NARROWING = 0.3; // how far the front edge of a turboprop's nacelle has narrowed to the spinner's radius
+const FLAT_BOTTOM_DEPTH = 0.72; // from the axis to the bottom of a flattened nacelle, as a share of its radius
 /**
  * Dark disc around the exhaust cone that hides the empty inside of the nacelle. Shares of the nacelle's length and
  * radius.
@@ -75,15 +76,15 @@ export function addEngine(build: AirframeBuild, engine: EnginePosition): void {
 }
 
 function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
-  const { model, designator, family, profile, materials, parts, isScheduleEstimate } = build;
+  const { model, designator, family, profile, materials, parts, castsShadow } = build;
   const length = nacelleLengthFor(profile);
   const radius = profile.engine;
-  const floorY = profile.flatEngine ? FLAT_BOTTOM * radius : undefined;
+  const floorY = profile.flatEngine ? -FLAT_BOTTOM_DEPTH * radius : undefined;
   // The reverser's sleeve is built with this function, too. It continues the nacelle, and must have the same flattened
   // bottom.
   const buildShell: NacelleShell = (rows, segments) => buildNacelleShell(rows, segments, floorY);
   const material = materials.body;
-  const hasReverserSleeve = buildThrustReverser(model, {
+  const isAftPartInReverser = buildThrustReverser(model, {
     model: designator,
     family,
     profile,
@@ -91,11 +92,11 @@ function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
     length,
     shell: buildShell,
     material,
-    castShadow: !isScheduleEstimate,
+    castShadow: castsShadow,
   });
 
   const position = [engine.x, engine.y, engine.z] as const;
-  const rings = profile.turboprop ? turbopropNacelleRings(profile) : nacelleRings(profile, hasReverserSleeve);
+  const rings = profile.turboprop ? turbopropNacelleRings(profile) : nacelleRings(profile, isAftPartInReverser);
   parts.add('body', () => buildShell(rings), { position });
 
   if (isMilitary(profile)) addChinIntake(build, engine);
@@ -113,11 +114,11 @@ function addChinIntake({ profile, parts }: AirframeBuild, { x, y, z }: EnginePos
   });
 }
 
-/** Returns the rings of a nacelle from aft to front. The sleeve of a reverser replaces the aft part. */
-function nacelleRings(profile: AircraftProfile, hasReverserSleeve: boolean): NacelleRing[] {
+/** Returns the rings of a nacelle from aft to front. The aft part may belong to the thrust reverser instead. */
+function nacelleRings(profile: AircraftProfile, isAftPartInReverser: boolean): NacelleRing[] {
   const length = nacelleLengthFor(profile);
   const radius = profile.engine;
-  const aftShares = hasReverserSleeve ? NACELLE.sleeveJoint : NACELLE.aft;
+  const aftShares = isAftPartInReverser ? NACELLE.sleeveJoint : NACELLE.aft;
   return [...aftShares, ...NACELLE.front].map(([x, vertical, lateral]) => [
     x * length,
     vertical * radius,
@@ -140,9 +141,10 @@ function cowlingTailRings(profile: AircraftProfile): NacelleRing[] {
 
 /** Returns the rings that narrow from the front of a turboprop's nacelle to the spinner, which covers the last one. */
 function ringsBehindSpinner(profile: AircraftProfile): NacelleRing[] {
-  const [, , [, nacelleRadiusShare]] = NACELLE.front;
+  const foremostRing = NACELLE.front[2];
+  const [, radiusShare] = foremostRing;
   const frontX = FRONT_SHARE * nacelleLengthFor(profile);
-  const frontRadius = MathUtils.lerp(nacelleRadiusShare * profile.engine, SPINNER.radiusM, 0.3);
+  const frontRadius = MathUtils.lerp(radiusShare * profile.engine, SPINNER.radiusM, FRONT_NARROWING);
   const spinnerBaseX = frontX + PROPELLER.aheadM + SPINNER.aheadM - SPINNER.lengthM / 2;
   return [roundRing(frontX, frontRadius), roundRing(spinnerBaseX + 0.02, 0.9 * SPINNER.radiusM)];
 }
@@ -180,6 +182,7 @@ export function propellerRimPoints(profile: AircraftProfile, engine: EnginePosit
 
 function addJetParts(build: AirframeBuild, engine: EnginePosition): void {
   addIntake(build, engine);
+  addFixedVanes(build, engine);
   addFan(build, engine);
   addExhaust(build, engine);
   if (build.profile.chevrons) addChevrons(build, engine);
@@ -189,18 +192,18 @@ function addJetParts(build: AirframeBuild, engine: EnginePosition): void {
 function addIntake({ profile, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
   const radius = profile.engine;
   const frontX = x + FRONT_SHARE * nacelleLengthFor(profile);
-  const floorY = profile.flatEngine ? FLAT_BOTTOM * radius : -Infinity;
+  const floorY = profile.flatEngine ? -FLAT_BOTTOM_DEPTH * radius : -Infinity;
   const rotation = [0, TURN_FORWARD, 0] as const;
   const lipRadius = 0.86 * radius;
-  const createLip = () => liftAboveFloor(new TorusGeometry(lipRadius, 0.075 * radius, 6, 24), lipRadius, floorY);
+  const createLip = () => flattenBottom(new TorusGeometry(lipRadius, 0.075 * radius, 6, 24), lipRadius, floorY);
   parts.add('metal', createLip, { position: [frontX - 0.03, y, z], rotation });
   const discRadius = 0.81 * radius;
-  const createDisc = () => liftAboveFloor(new CircleGeometry(discRadius, 24), discRadius, floorY);
+  const createDisc = () => flattenBottom(new CircleGeometry(discRadius, 24), discRadius, floorY);
   parts.add('fanFace', createDisc, { position: [frontX - 0.2, y, z], rotation });
 }
 
-/** Adds the fixed and the rotating blades and the spinner. */
-function addFan({ model, profile, materials, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
+/** Adds the blades behind the fan, which do not rotate. */
+function addFixedVanes({ profile, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
   const radius = profile.engine;
   const frontX = x + FRONT_SHARE * nacelleLengthFor(profile);
   for (let k = 0; k < BLADES; k++) {
@@ -211,7 +214,13 @@ function addFan({ model, profile, materials, parts }: AirframeBuild, { x, y, z }
       rotation: [angle, 0, 0],
     });
   }
-  const bladeRadiusShare = profile.flatEngine ? -FLAT_BOTTOM : undefined; // the blades end above a flattened bottom
+}
+
+/** Adds the rotating blades and the spinner. */
+function addFan({ model, profile, materials, parts }: AirframeBuild, { x, y, z }: EnginePosition): void {
+  const radius = profile.engine;
+  const frontX = x + FRONT_SHARE * nacelleLengthFor(profile);
+  const bladeRadiusShare = profile.flatEngine ? FLAT_BOTTOM_DEPTH : undefined; // otherwise the usual one
   addJetFanRotor(model, [frontX - 0.15, y, z], radius, materials.metal, bladeRadiusShare);
   parts.add('metal', () => new SphereGeometry(1, 10, 6), {
     position: [frontX - 0.08, y, z],
@@ -264,16 +273,17 @@ function addWingFairing(parts: AirframeBuild['parts'], [x, y, z]: Triple): void 
 }
 
 /**
- * Flattens the bottom of a torus or a disc without making the torus thinner there. `radius` is that of the torus's
- * centre line or of the disc's edge, which is lifted to `floorY` wherever it lies lower.
+ * Flattens the bottom of a torus or a disc. `circleRadius` is that of the torus's centre line or of the disc's edge.
+ * Where this circle lies below `floorY`, it is lifted there. The points beside it are lifted as far, so that the torus
+ * does not get thinner.
  */
-function liftAboveFloor(shape: BufferGeometry, radius: number, floorY: number): BufferGeometry {
+function flattenBottom(shape: BufferGeometry, circleRadius: number, floorY: number): BufferGeometry {
   const { position } = shape.attributes;
   for (let i = 0; i < position.count; i++) {
     const [x, y] = [position.getX(i), position.getY(i)];
     const distance = Math.hypot(x, y) || 1;
-    const centreLineY = (radius * y) / distance; // of the nearest point of the centre line
-    if (y < 0 && centreLineY < floorY) position.setY(i, y + (floorY - centreLineY));
+    const nearestCircleY = (circleRadius * y) / distance;
+    if (y < 0 && nearestCircleY < floorY) position.setY(i, y + (floorY - nearestCircleY));
   }
   return shape;
 }

@@ -16,7 +16,7 @@ import {
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { skipMatricesWhileHidden } from '../../scene/contracts/frozen-matrices';
 import type { Triple } from '../airframe/build';
-import { animationStep, createRigStore, disableMatrixUpdates, reportedState } from '../animation-rigs';
+import { animationStep, createRigStore, disableMatrixUpdates, getOrCreateState } from '../animation-rigs';
 
 type FanRig = { root: Group; rotors: Mesh[]; speed: number; stoppedS: number };
 type Propeller = { rotor: Group; disc: Mesh<BufferGeometry, MeshBasicMaterial>; bladePivots: Object3D[] };
@@ -233,7 +233,7 @@ function updateFans(model: Object3D, rig: FanRig, state: AircraftEngineState): v
   const angle = Math.min(MAX_FAN_TURN, rig.speed * step);
   if (angle > 0 && rig.root.visible) for (const rotor of rig.rotors) rotateRotor(rotor, angle);
 
-  const fanState = reportedState<EngineFanState>(model, 'engineFanState');
+  const fanState = getOrCreateState<EngineFanState>(model, 'engineFanState');
   fanState.running = isRunning;
   fanState.angularSpeed = rig.speed;
   fanState.estimated = true;
@@ -269,7 +269,7 @@ function updatePropellers(model: Object3D, rig: PropellerRig, state: AircraftEng
   const reverseThrust: number = model.userData.propellerReverse ?? 0;
   setBladePitch(rig, PITCH_DEG.forward - PITCH_DEG.reverseTravel * reverseThrust);
 
-  const propellerState = reportedState<PropellerState>(model, 'propellerState');
+  const propellerState = getOrCreateState<PropellerState>(model, 'propellerState');
   propellerState.running = isRunning;
   propellerState.angularSpeed = rig.speed;
 }

@@ -85,26 +85,23 @@ function raiseToFloor({ attributes: { position } }: BufferGeometry, floor: numbe
  */
 export function createPivotDoor(nacelle: Nacelle, isAtSide: boolean): BufferGeometry {
   const { profile, length } = nacelle;
-  const thickness = PIVOT_DOOR.thickness * profile.engine;
   return cachedShape(profile, isAtSide ? 'side door' : 'upper or lower door', () => {
-    const unrolledDoor = new BoxGeometry(
-      PIVOT_DOOR.length * length,
-      thickness,
-      PIVOT_DOOR.angle,
-      1,
-      1,
-      PIVOT_DOOR.segments,
-    ).translate(
-      (SHELL_HINGE.x + PIVOT_DOOR.length / 2) * length,
-      PIVOT_DOOR.raised * profile.engine - thickness / 2,
-      0,
-    );
-    return rollAroundNacelle(unrolledDoor, nacelle, isAtSide ? Math.PI / 2 : 0).translate(
-      -SHELL_HINGE.x * length,
-      -SHELL_HINGE.radius * profile.engine,
-      0,
-    );
+    const door = rollAroundNacelle(createUnrolledDoor(nacelle), nacelle, isAtSide ? Math.PI / 2 : 0);
+    const [hingeX, hingeY] = [SHELL_HINGE.x * length, SHELL_HINGE.radius * profile.engine];
+    return door.translate(-hingeX, -hingeY, 0);
   });
+}
+
+/** Returns a pivot door in the coordinates of the unrolled skin, which `rollAroundNacelle` explains. */
+function createUnrolledDoor({ profile, length }: Nacelle): BufferGeometry {
+  const thickness = PIVOT_DOOR.thickness * profile.engine;
+  const middleX = (SHELL_HINGE.x + PIVOT_DOOR.length / 2) * length;
+  const middleHeight = PIVOT_DOOR.raised * profile.engine - thickness / 2;
+  return new BoxGeometry(PIVOT_DOOR.length * length, thickness, PIVOT_DOOR.angle, 1, 1, PIVOT_DOOR.segments).translate(
+    middleX,
+    middleHeight,
+    0,
+  );
 }
 
 /** Returns the openings behind all four doors, as dark patches on the nacelle. */
@@ -124,8 +121,8 @@ export function createPivotDoorOpenings(nacelle: Nacelle): BufferGeometry {
 
 /**
  * Bends a shape that was made for the unrolled skin of a nacelle. Its x runs along the engine's axis, its y is the height
- * above the skin, and its z the angle around the axis in radians. The result lies above the axis, but has the curvature
- * of the nacelle at `angleFromTop`.
+ * above the skin, and its z the angle around the axis in radians. The result lies at the top of the nacelle, with the
+ * curvature that fits at `angleFromTop`, to where the caller turns it.
  */
 function rollAroundNacelle(unrolled: BufferGeometry, nacelle: Nacelle, angleFromTop: number): BufferGeometry {
   const { position, normal } = unrolled.attributes;

@@ -1,5 +1,5 @@
 import { type BufferGeometry, Group, type Material, MathUtils, Mesh, type Object3D } from 'three';
-import { animationStep, createRigStore, disableMatrixUpdates, reportedState } from '../animation-rigs';
+import { animationStep, createRigStore, disableMatrixUpdates, getOrCreateState } from '../animation-rigs';
 import type { AircraftPose } from '../motion/aircraft-pose';
 import type { AircraftFamily } from '../types/families';
 import type { AircraftProfile } from '../types/profiles';
@@ -84,7 +84,8 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
   const parts = PART_BUILDERS[kind](root, reverser);
   getOrCreateRig(model, kind).parts.push(...parts);
   root.traverse(disableMatrixUpdates);
-  return kind !== 'pivot';
+  const includesAftPart = kind !== 'pivot'; // pivot doors lie on the complete nacelle
+  return includesAftPart;
 }
 
 /** Functions that add the parts of a reverser to its group, and return those that move. */
@@ -123,7 +124,7 @@ function addTargetDoors(root: Group, reverser: ReverserEngine): ReverserPart[] {
     const hinge = new Group();
     hinge.position.x = stowedX;
     const door = createPart(createTargetReverserDoor(reverser, side), reverser);
-    door.name = 'Passport target door · stowed contour';
+    door.name = 'Passport target door · stowed contour'; // Passport is the engine of the Global 7500
     hinge.add(door);
     root.add(hinge);
     return { kind: 'target', hinge, side, stowedX, travel: 0.2 * reverser.length };
@@ -173,17 +174,19 @@ function isReverseThrustExpected(pose: AircraftPose): boolean {
 
 /** Returns whether the touchdown was observed or modelled. Otherwise its time is only a guess. */
 function isTouchdownKnown(pose: AircraftPose): boolean {
-  if (pose.lastObserved || pose.inferredGround) return false; // the aircraft is no longer reported
+  const isStillReported = !pose.lastObserved && !pose.inferredGround;
+  if (!isStillReported) return false;
   const isArrivalObserved = !pose.inferredArrival;
-  const isTouchdownModelled = pose.modelLanding && pose.touchdownEstimated;
-  return Boolean(isArrivalObserved || pose.touchdownVerified || isTouchdownModelled);
+  if (isArrivalObserved || pose.touchdownVerified) return true;
+  const isTouchdownModelled = pose.modelLanding === true && pose.touchdownEstimated === true;
+  return isTouchdownModelled;
 }
 
 /** Moves the reversers to a position between stowed (0) and deployed (1). */
 export function setThrustReverserAmount(model: Object3D, newAmount: number): ReverserState {
   const rig = getOrCreateRig(model);
   const amount = Number.isFinite(newAmount) ? MathUtils.clamp(newAmount, 0, 1) : 0;
-  const state = reportedState<ReverserState>(model, 'reverserState');
+  const state = getOrCreateState<ReverserState>(model, 'reverserState');
   if (state.amount === amount) return state;
   rig.amount = amount;
   for (const part of rig.parts) moveReverserPart(part, amount);

@@ -50,7 +50,7 @@ export function clipGearBays(geometry: BufferGeometry, bays: readonly GearBay[])
     .setAttribute('normal', new BufferAttribute(replaceTriangles(normals, trianglesToClip, newNormals), 3));
 }
 
-/** Returns the indices at which the coordinates of those triangles begin that may lie in a bay. They are few. */
+/** Returns where in `positions` each triangle begins that may overlap a bay. */
 function findTrianglesNearBays(positions: Float32Array, bays: readonly GearBay[]): number[] {
   const allBays = boxAround(bays);
   const offsets: number[] = [];
@@ -61,14 +61,10 @@ function findTrianglesNearBays(positions: Float32Array, bays: readonly GearBay[]
   return offsets;
 }
 
-/** Returns the corners of the triangles that remain of a triangle outside all volumes. */
+/** Cuts the volumes out of a triangle. Returns the corners of what is left, three for each new triangle. */
 function clipTriangle(triangle: readonly SkinPoint[], volumes: readonly HalfSpace[][]): SkinPoint[] {
   let pieces = [triangle];
-  for (const volume of volumes) {
-    const outside: (readonly SkinPoint[])[] = [];
-    for (const piece of pieces) cutPiece(piece, volume, outside);
-    pieces = outside;
-  }
+  for (const volume of volumes) pieces = pieces.flatMap((piece) => cutPiece(piece, volume).outside);
   const corners: SkinPoint[] = [];
   for (const piece of pieces) {
     for (let k = 2; k < piece.length; k++) corners.push(piece[0], piece[k - 1], piece[k]);
@@ -85,11 +81,11 @@ function replaceTriangles(
   const keptLength = coordinates.length - offsets.length * 9;
   const result = new Float32Array(keptLength + newCoordinates.length);
   let target = 0;
-  let runStart = 0; // the triangles between two removed ones are copied at once
-  for (const runEnd of [...offsets, coordinates.length]) {
-    result.set(coordinates.subarray(runStart, runEnd), target);
-    target += runEnd - runStart;
-    runStart = runEnd + 9;
+  let keptStart = 0;
+  for (const keptEnd of [...offsets, coordinates.length]) {
+    result.set(coordinates.subarray(keptStart, keptEnd), target); // all triangles up to the next one to remove
+    target += keptEnd - keptStart;
+    keptStart = keptEnd + 9;
   }
   result.set(newCoordinates, keptLength);
   return result;

@@ -163,20 +163,20 @@ function addLeg(root: Group, shape: LegShape, i: number, { metal, rubber, door }
   return { ...plan, bogie, steering, strut, brace };
 }
 
-/** Adds the doors of a leg. Each section of a folding door hangs on the previous one, all other doors on the model. */
+/** Adds the doors of a leg. Each section of a folding door hangs on the previous one, all other doors on the gear. */
 function addDoors(root: Group, doors: readonly DoorShape[], leg: RigLeg, material: Material): RigDoor[] {
-  const model = { hinge: root, position: new Vector3() };
-  let previousDoor = model;
+  const gear = { group: root, position: new Vector3() };
+  let previousDoor = gear;
   const rigDoors: RigDoor[] = [];
   for (const { plan, panel, hinge: hingePoint } of doors) {
-    const isLaterSection = plan.section !== undefined && plan.section > 0;
-    const parent = isLaterSection ? previousDoor : model;
+    const hangsOnPreviousDoor = plan.section !== undefined && plan.section > 0;
+    const parent = hangsOnPreviousDoor ? previousDoor : gear;
     const position = new Vector3(...hingePoint);
     const hinge = new Group();
     hinge.position.subVectors(position, parent.position);
     hinge.add(createPart(panel, material, doorName(plan)));
-    parent.hinge.add(hinge);
-    previousDoor = { hinge, position };
+    parent.group.add(hinge);
+    previousDoor = { group: hinge, position };
     const { kind, side, bay, angle, section } = plan;
     rigDoors.push({ hinge, kind, side, bay, leg, angle, section });
   }

@@ -27,6 +27,7 @@ export type LegPlan = {
   bay: GearBay | null;
   strutBay: GearBay | null;
 };
+/** A hydraulic door closes again when the gear is down. A strut door is fixed to the leg. All others stay open. */
 export type DoorKind = 'nose' | 'body' | 'hydraulic' | 'strut' | 'atr-fold';
 /** A gear door, and the area of the plan that it covers. */
 export type DoorPlan = {
@@ -229,17 +230,13 @@ function findInnerEdge(
   wheelBayEdge: number,
   { profile, undersideAt, wingAt }: GearSite,
 ): number {
-  const isWingVisibleAt = (x: number, z: number) => {
-    const wingBottom = wingBottomAt(profile, z, wingAt(z), x);
-    return undersideAt(x, z) > wingBottom - STRUT_BAY.heightToleranceM;
-  };
+  // The underside is the lowest skin: that of the wing, unless the fairing covers it.
+  const isWingUncovered = (x: number, z: number) =>
+    undersideAt(x, z) > wingBottomAt(profile, z, wingAt(z), x) - STRUT_BAY.heightToleranceM;
+  const canExtendTo = (z: number) => isWingUncovered(x0, z) && isWingUncovered(x1, z);
   let edge = legDistance;
-  while (edge > wheelBayEdge) {
-    const nextEdge = edge - STRUT_BAY.stepM;
-    if (!isWingVisibleAt(x0, nextEdge) || !isWingVisibleAt(x1, nextEdge)) return edge;
-    edge = nextEdge;
-  }
-  return wheelBayEdge;
+  while (edge > wheelBayEdge && canExtendTo(edge - STRUT_BAY.stepM)) edge -= STRUT_BAY.stepM;
+  return Math.max(edge, wheelBayEdge);
 }
 
 /** Returns the doors of a leg in building order: each section of a folding door is attached to the one before it. */

@@ -1,5 +1,5 @@
 import { MathUtils, type Object3D, Vector3 } from 'three';
-import { animationStep, createRigStore, reportedState } from '../animation-rigs';
+import { animationStep, createRigStore, getOrCreateState } from '../animation-rigs';
 import type { GearBay } from './bays';
 import type { DoorKind, LegPlan } from './legs';
 
@@ -64,6 +64,7 @@ const RETRACTION_S = 5.5;
 const CENTRE_LEG_SHARE = 0.43; // share of the retraction in which the centre leg folds, before the other main legs
 const DOOR_TRAVEL_SHARE = 0.16; // share of a leg's travel in which its doors open, and again in which they close
 const SWING = { start: 0.18, length: 0.64 }; // share of a leg's travel in which the leg itself swings
+const LATE_RISE_EXPONENT = 1.7; // above 1, so that the wheels swing sideways before they rise
 const OPEN_ANGLE = {
   nose: Math.PI / 2,
   body: 0.62 * Math.PI,
@@ -103,7 +104,7 @@ export function poseLandingGear(model: Object3D, extension: number): void {
 }
 
 function reportGear(model: Object3D, rig: GearRig, extension: number): void {
-  const state = reportedState<GearState>(model, 'gearState');
+  const state = getOrCreateState<GearState>(model, 'gearState');
   state.amount = extension;
   state.down = extension >= 0.999;
   state.moving = isMoving(rig, extension);
@@ -131,7 +132,7 @@ const ease = (t: number) => MathUtils.smoothstep(t, 0, 1);
 /** Returns how far a leg has swung out, from 0 to 1. Its doors open before it swings, and close after that. */
 const swungOutShare = (extension: number) => ease((extension - SWING.start) / SWING.length);
 
-/** Returns how far a door is open that is closed both when the gear is up and when it is down, from 0 to 1. */
+/** Returns how far a door is open, from 0 to 1, if it opens only while the gear moves. */
 const openingWhileMoving = (extension: number) =>
   Math.min(ease(extension / DOOR_TRAVEL_SHARE), ease((1 - extension) / DOOR_TRAVEL_SHARE));
 
@@ -156,7 +157,7 @@ function poseLeg(leg: RigLeg, extension: number): void {
 function placeBogie({ bogie, extendedPosition, stowedPosition, foldsInwards, side }: RigLeg, swungOut: number): void {
   const swingAngle = ((1 - swungOut) * Math.PI) / 2; // 0 when extended, a quarter turn when stowed
   const horizontalShare = Math.sin(swingAngle);
-  const verticalShare = (1 - Math.cos(swingAngle)) ** 1.7; // the wheels swing sideways before they rise
+  const verticalShare = (1 - Math.cos(swingAngle)) ** LATE_RISE_EXPONENT;
   bogie.position.set(
     extendedPosition[0] + (stowedPosition[0] - extendedPosition[0]) * horizontalShare,
     extendedPosition[1] + (stowedPosition[1] - extendedPosition[1]) * verticalShare,
@@ -225,7 +226,7 @@ export function animateLandingGear(
   const canSteer = isOnGround && isPathKnown && rig.amount >= 0.99;
   steerNoseWheel(rig, model, canSteer, step);
   rig.root.visible = !occluded;
-  const state = reportedState<GearState>(model, 'gearState');
+  const state = getOrCreateState<GearState>(model, 'gearState');
   state.moving = isMoving(rig, rig.amount);
   state.steering = rig.legs[0].steering.rotation.y;
   return state;

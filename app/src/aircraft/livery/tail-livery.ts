@@ -17,14 +17,14 @@ const NEUTRAL_COLOUR = '#d4dbe0';
 const HEX_COLOUR = /^#[\da-f]{6}$/i;
 /** Indices of the fin's materials for its left and its right face. A third material covers the edges. */
 const [LEFT, RIGHT] = [0, 1];
-/** Lets all fins share one shader program. */
-const SHADER_PROGRAM_KEY = 'tail-right-v5';
-const shaderProgramKey = () => SHADER_PROGRAM_KEY;
+const shaderProgramKey = () => 'tail-right-v5';
 
 const PROJECTION_VERSION = 'left-source-right-v5';
+const LIVERY_VERSION = 'right-v6';
 
 /** Addresses of the artwork for both sides of the fin. "Prepared" artwork is already cut to the shape of the fin. */
 type TailImages = { left: string | null; right: string | null; leftPrepared: boolean; rightPrepared: boolean };
+type TailLivery = { colour: string; images: TailImages; isMirrored: boolean };
 
 /** Paints the fin in the colours of the operating airline. `record` is a live aircraft or a row of the schedule. */
 export function applyTailLivery(model: Object3D, record: object): void {
@@ -35,14 +35,24 @@ export function applyTailLivery(model: Object3D, record: object): void {
   const hasCamouflage = profile !== undefined && isMilitary(profile);
   if (hasCamouflage || !fin) return;
   const brand = airlineBrandFor(record, { operator: true });
-  const isMirrored = tailMirrors(brand);
-  const colour = HEX_COLOUR.test(brand?.tail_colour ?? '') ? brand!.tail_colour! : NEUTRAL_COLOUR;
-  const images = tailImagesOf(brand);
-  const key = `${brand?.iata ?? 'unknown'}:${colour}:${JSON.stringify(images)}:right-v6:${isMirrored}`;
-  if (fin.userData['airlineBrand'] === key) return;
+  const livery = tailLiveryOf(brand);
+  const key = liveryKeyOf(brand, livery);
+  const isPaintedAlready = fin.userData['airlineBrand'] === key;
+  if (isPaintedAlready) return;
   fin.userData['airlineBrand'] = key;
-  fin.userData['monochrome'] = !images.left && !images.right;
+  paintFin(fin, livery);
+}
 
+function tailLiveryOf(brand: AirlineBrand | null): TailLivery {
+  const colour = HEX_COLOUR.test(brand?.tail_colour ?? '') ? brand!.tail_colour! : NEUTRAL_COLOUR;
+  return { colour, images: tailImagesOf(brand), isMirrored: tailMirrors(brand) };
+}
+
+const liveryKeyOf = (brand: AirlineBrand | null, { colour, images, isMirrored }: TailLivery): string =>
+  `${brand?.iata ?? 'unknown'}:${colour}:${JSON.stringify(images)}:${LIVERY_VERSION}:${isMirrored}`;
+
+function paintFin(fin: Mesh<BufferGeometry, MeshStandardMaterial[]>, { colour, images, isMirrored }: TailLivery): void {
+  fin.userData['monochrome'] = !images.left && !images.right;
   projectTailUvs(fin, isMirrored);
   const { min, max } = finFaceBounds(fin.geometry);
   const aspect = (max.x - min.x) / (max.y - min.y);
@@ -60,6 +70,11 @@ function paintFinFace(material: MeshStandardMaterial, artwork: Texture | null, c
   material.color.set(artwork ? '#ffffff' : colour);
   material.emissive.copy(material.color);
   material.emissiveIntensity = 0; // `updateAircraftLights` raises it at night
+  useSharedShader(material);
+}
+
+/** Removes any change to the material's shader, so that all fins can share one shader program. */
+function useSharedShader(material: Material): void {
   material.onBeforeCompile = Material.prototype.onBeforeCompile;
   material.customProgramCacheKey = shaderProgramKey;
 }
@@ -95,10 +110,10 @@ function tailMirrors(brand: AirlineBrand | null): boolean {
 
 function tailImagesOf(brand: AirlineBrand | null): TailImages {
   const left = leftArtworkOf(brand);
-  const leftPrepared = brand?.tail_prepared === true;
+  const isLeftCutToFin = brand?.tail_prepared === true;
   const ownRight = rightArtworkOf(brand);
-  if (!ownRight) return { left, right: left, leftPrepared, rightPrepared: leftPrepared };
-  return { left, right: ownRight, leftPrepared, rightPrepared: brand?.tail_right_prepared === true };
+  const isRightCutToFin = ownRight ? brand?.tail_right_prepared === true : isLeftCutToFin;
+  return { left, right: ownRight ?? left, leftPrepared: isLeftCutToFin, rightPrepared: isRightCutToFin };
 }
 
 function leftArtworkOf(brand: AirlineBrand | null): string | null {

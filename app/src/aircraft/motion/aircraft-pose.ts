@@ -35,6 +35,7 @@ export type AircraftPose = {
   phase?: string;
 
   // Set by the simulation of landings and take-offs
+  /** Whether the simulation is running. The members below may outlast it. */
   runwayControlled?: boolean;
   runwayPhase?: RunwayPhase;
   /**
@@ -59,21 +60,30 @@ export type AircraftPose = {
   modelDestinationKind?: 'stand' | 'taxi-end' | null;
   runwayClear?: boolean;
   modelObservedAt?: number;
+  /** Set in the frame in which a simulated take-off ends. The aircraft then follows its reports. */
   departureHandoff?: boolean;
+  /** The same for a simulated landing. */
   landingHandoff?: boolean;
 
   // Simulated taxiing
+  /** Whether a simulation lets the aircraft land, or taxi from the runway to its stand. */
   inferredArrival?: boolean;
   gate?: string | null;
+  /** Whether a simulation moves the aircraft on the ground, because it is no longer reported. */
   inferredGround?: boolean;
   reverse?: boolean;
   groundDispatch?: GroundDispatchState | null;
 
   // Observed ground movement
+  /** Whether the aircraft is moving gradually from its simulated position to the reported one. */
   observationRecovery?: boolean;
+  /** Whether the aircraft stands still, because it has only one report so far. */
   observedGroundHold?: boolean;
+  /** Whether a marker shows the reported position, because it is too far from the simulated one. */
   recoveryUnaligned?: boolean;
+  /** Whether the ground guide moves the aircraft along the centre lines. */
   groundGuided?: boolean;
+  /** Whether the ground guide keeps the aircraft where it is, because there is no route to its reports. */
   groundGuidanceWaiting?: boolean;
 
   approachHeightCorrected?: boolean;

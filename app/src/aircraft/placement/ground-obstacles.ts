@@ -134,12 +134,13 @@ function buildingObstacles({ features }: Site): FootprintPart[] {
   });
 }
 
-/** Returns the tunnel, cabins and columns of a boarding bridge, without the end that swings to the aircraft. */
+/** Returns the tunnel, cabins and columns of a boarding bridge, without an end that swings to the aircraft. */
 function bridgeObstacles(data: Site, bridge: BridgeLine): FootprintPart[] {
   const gate = data.features.find(({ id }) => id === bridge.gate_id);
   const floorY = bridgeFloorY(bridge, gate);
-  const ordered = bridgePointsOrdered(data, bridge);
-  const points = gate && rctpGatePlanFor(data, gate) ? ordered.slice(0, -1) : ordered;
+  const orderedPoints = bridgePointsOrdered(data, bridge);
+  const isEndMovable = gate !== undefined && rctpGatePlanFor(data, gate) !== null;
+  const points = isEndMovable ? orderedPoints.slice(0, -1) : orderedPoints;
 
   const tunnel = { minY: floorY - TUNNEL_SIZE_M.below, maxY: floorY + TUNNEL_SIZE_M.above };
   const cabin = { minY: floorY - CABIN_SIZE_M.below, maxY: floorY + CABIN_SIZE_M.above };

@@ -33,21 +33,27 @@ const TILT_MARGIN_M = 0.5;
 export function settleAircraftOnGround(model: Object3D, floor = RUNWAY_FLOOR_M): void {
   const points: readonly number[] | undefined = model.userData['supportPoints'];
   if (!points?.length) return;
-  const { elements } = rotation.makeRotationFromQuaternion(model.quaternion);
-  up.set(elements[1], elements[5], elements[9]);
+  const up = upInModelFrame(model);
   const tiltMargin = TILT_MARGIN_M * (Math.abs(up.x) + Math.abs(up.z));
-  model.position.y = Math.max(model.position.y, floor + tiltMargin - cachedLowestHeight(model, points));
+  model.position.y = Math.max(model.position.y, floor + tiltMargin - cachedLowestHeight(model, points, up));
 }
 
+// Both are reused in every frame.
 const rotation = new Matrix4();
-const up = new Vector3(); // the scene's upward direction in the frame of the model that is being settled
+const upDirection = new Vector3();
+
+/** Returns the scene's upward direction in the frame of a model. Valid until the next call. */
+function upInModelFrame({ quaternion }: Object3D): Vector3 {
+  const { elements } = rotation.makeRotationFromQuaternion(quaternion);
+  return upDirection.set(elements[1], elements[5], elements[9]); // the matrix's second row
+}
 
 /** The height of a model's lowest point above its origin, and the upward direction for which it was computed. */
 type LowestHeight = { up: Vector3; points: readonly number[]; height: number };
 const lowestHeights = new WeakMap<Object3D, LowestHeight>();
 
 /** Computes the height only after a turn, because a model has thousands of points and most stay level for hours. */
-function cachedLowestHeight(model: Object3D, points: readonly number[]): number {
+function cachedLowestHeight(model: Object3D, points: readonly number[], up: Vector3): number {
   let lowest = lowestHeights.get(model);
   if (lowest?.points === points && lowest.up.equals(up)) return lowest.height;
   if (!lowest) lowestHeights.set(model, (lowest = { up: new Vector3(), points, height: 0 }));

@@ -17,6 +17,9 @@ type RctpGatePlan = {
 
 type GateSite = Pick<AirportSceneData, 'meta' | 'bridges'>;
 
+/** The `placement` of stands without a boarding bridge. */
+export const REMOTE_STAND_PLACEMENT = 'ins';
+
 /** Position of the stop relative to the end of the bridge, as seen from the cockpit. */
 const STOP_OFFSET_M = { right: 7, ahead: 3 };
 const CORNER_OFFSET = Math.PI / 12;
@@ -58,7 +61,7 @@ function createGatePlan(data: GateSite, gate: SceneFeature): RctpGatePlan | null
 }
 
 function isAtBridge({ kind, stand, boarding_type, placement }: SceneFeature): boolean {
-  const isRemoteStand = placement === 'ins' || boarding_type === 'bus';
+  const isRemoteStand = placement === REMOTE_STAND_PLACEMENT || boarding_type === 'bus';
   return kind === 'gate' && Boolean(stand) && !isRemoteStand;
 }
 
@@ -175,8 +178,8 @@ const ALWAYS = { from: -Infinity, to: Infinity };
 const NEVER = { from: Infinity, to: -Infinity };
 
 /**
- * Returns where a value lies within limits while it runs from `start` to `end`, as shares of its way. They may lie
- * before 0 or after 1. If the value never reaches the limits, `from` is larger than `to`.
+ * A value runs evenly from `start` (share 0) to `end` (share 1). Returns the shares at which it would enter the limits
+ * and leave them. They may be below 0 or above 1. If the value never reaches the limits, `from` is larger than `to`.
  */
 function sharesWithin(start: number, end: number, [min, max]: readonly [number, number]): { from: number; to: number } {
   const run = end - start;

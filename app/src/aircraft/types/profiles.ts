@@ -29,7 +29,7 @@ export type AircraftProfile = {
   readonly fixedGear?: boolean;
   readonly rearEngines?: boolean;
   readonly tTail?: boolean;
-  /** A military transport: camouflage, roundels, no cabin windows. */
+  /** Whether this is a military transport, with camouflage, roundels and no cabin windows. Other freighters are not. */
   readonly cargo?: boolean;
   readonly freighter?: boolean;
   /** Selects the doors of a freighter. */
@@ -67,10 +67,11 @@ export const baseFamilyOf = ({ baseFamily }: AircraftProfile, family: AircraftFa
   baseFamily ?? family;
 
 /** Returns whether an aircraft is a military transport, which has camouflage, roundels and no cabin windows. */
-export const isMilitary = ({ cargo }: Pick<AircraftProfile, 'cargo'>): boolean => cargo === true;
+export const isMilitary = ({ cargo: isMilitaryTransport = false }: Pick<AircraftProfile, 'cargo'>): boolean =>
+  isMilitaryTransport;
 
 /** Returns the height of the ground in the model frame when the aircraft stands on its gear. */
-export const groundYFor = ({ cg }: Pick<AircraftProfile, 'cg'>): number => -cg;
+export const groundYFor = ({ cg: axisHeight }: Pick<AircraftProfile, 'cg'>): number => -axisHeight;
 
 type Max737Variant = {
   readonly variant: string;

@@ -150,23 +150,22 @@ export function createDepartureMotion(
   }
 
   /**
-   * Lets the crew withdraw. Returns "blocked" while something is in its way or its routes are still being planned, and
-   * "released" when the aircraft may taxi.
+   * Lets the ground crew leave the aircraft. Returns "blocked" while something is in its way or its routes are still
+   * being searched, and "may-taxi" when the aircraft may taxi.
    */
-  function advanceDispatch(dt: number): 'withdrawing' | 'blocked' | 'released' {
-    dispatch ??= planDispatch();
-    if (!dispatch) return 'blocked';
+  function advanceCrew(dt: number): 'crew-leaving' | 'blocked' | 'may-taxi' {
+    if (!dispatch) {
+      const options = typeof dispatchOptions === 'function' ? dispatchOptions(pushEnd) : dispatchOptions;
+      const { pending: areRoutesMissing } = options;
+      if (areRoutesMissing) {
+        dispatchState = stateWithoutRoutes(options);
+        return 'blocked';
+      }
+      dispatch = createGroundDispatch(pushEnd, aircraftProfileFor(model), options);
+    }
     dispatchState = dispatch.sample(dt, { clear: isClear(pushEnd) && serviceReady(), actorClear });
-    if (dispatchState.cleared) return 'released';
-    return dispatchState.blocked ? 'blocked' : 'withdrawing';
-  }
-
-  /** Returns null while the routes of the crew are being searched. */
-  function planDispatch(): GroundDispatch | null {
-    const options = typeof dispatchOptions === 'function' ? dispatchOptions(pushEnd) : dispatchOptions;
-    if (!options.pending) return createGroundDispatch(pushEnd, aircraftProfileFor(model), options);
-    dispatchState = planningState(options);
-    return null;
+    if (dispatchState.cleared) return 'may-taxi';
+    return dispatchState.blocked ? 'blocked' : 'crew-leaving';
   }
 
   function startTaxiing(): void {
@@ -189,8 +188,8 @@ export function createDepartureMotion(
       const step = clampTimeStep(dt);
       let blocked = false;
       if (pushStopped) {
-        const progress = advanceDispatch(step);
-        if (progress === 'released') startTaxiing();
+        const progress = advanceCrew(step);
+        if (progress === 'may-taxi') startTaxiing();
         blocked = progress === 'blocked';
       } else {
         if (dispatch) dispatchState = dispatch.sample(step); // the crew may still be walking away
@@ -202,7 +201,8 @@ export function createDepartureMotion(
       result.point = point;
       result.yaw = yaw;
       result.speed = speed;
-      result.distance = finished ? length : segment === taxi ? pushLength + distance : distance;
+      const distanceFromStand = segment === taxi ? pushLength + distance : distance;
+      result.distance = finished ? length : distanceFromStand;
       result.remaining = length - result.distance;
       result.blocked = blocked;
       result.phase = phaseOf(blocked);
@@ -215,7 +215,8 @@ export function createDepartureMotion(
   };
 }
 
-const planningState = ({ label = PLANNING_LABEL, actors = {} }: PendingDispatchOptions): GroundDispatchState => ({
+/** Returns the state of a ground crew that still waits beside the aircraft, because its routes are being searched. */
+const stateWithoutRoutes = ({ label = PLANNING_LABEL, actors = {} }: PendingDispatchOptions): GroundDispatchState => ({
   phase: 'planning',
   label,
   time: 0,

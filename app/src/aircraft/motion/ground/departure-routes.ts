@@ -182,24 +182,32 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
 }
 
 /** Whether a point lies beside a runway, near the end from which aircraft take off. */
-function isHoldingPoint([x, z]: PlanPoint, { points, width = 0 }: Runway, takeOffYaw: number | null): boolean {
-  const [from, to] = points;
-  const distanceToRunway = distanceToSegment(from, to, x, z);
-  if (distanceToRunway < width / 2 + HOLDING_POINT.minFromRunwayEdgeM) return false;
-  if (distanceToRunway > HOLDING_POINT.maxFromRunwayM) return false;
+function isHoldingPoint(point: PlanPoint, runway: Runway, takeOffYaw: number | null): boolean {
+  if (!isBesideRunway(point, runway)) return false;
+  const alongRunwayM = distanceFromTakeOffStart(point, runway, takeOffYaw);
+  return alongRunwayM >= HOLDING_POINT.minFromTakeOffStartM && alongRunwayM <= HOLDING_POINT.maxFromTakeOffStartM;
+}
 
+function isBesideRunway([x, z]: PlanPoint, { points: [from, to], width = 0 }: Runway): boolean {
+  const distanceM = distanceToSegment(from, to, x, z);
+  return distanceM >= width / 2 + HOLDING_POINT.minFromRunwayEdgeM && distanceM <= HOLDING_POINT.maxFromRunwayM;
+}
+
+/**
+ * Returns the distance along a runway from where take-offs begin. If their direction is unknown, they may begin at the
+ * nearer end.
+ */
+function distanceFromTakeOffStart(
+  [x, z]: PlanPoint,
+  { points: [from, to] }: Runway,
+  takeOffYaw: number | null,
+): number {
   const length = distance(from, to);
-  const distanceFromFirstEnd = ((x - from[0]) * (to[0] - from[0]) + (z - from[1]) * (to[1] - from[1])) / length;
-  const distanceFromLastEnd = length - distanceFromFirstEnd;
-  let distanceFromTakeOffStart = Math.min(distanceFromFirstEnd, distanceFromLastEnd);
-  if (takeOffYaw !== null) {
-    const isTowardsLastEnd = (to[0] - from[0]) * Math.cos(takeOffYaw) - (to[1] - from[1]) * Math.sin(takeOffYaw) > 0;
-    distanceFromTakeOffStart = isTowardsLastEnd ? distanceFromFirstEnd : distanceFromLastEnd;
-  }
-  return (
-    distanceFromTakeOffStart >= HOLDING_POINT.minFromTakeOffStartM &&
-    distanceFromTakeOffStart <= HOLDING_POINT.maxFromTakeOffStartM
-  );
+  const fromFirstEndM = ((x - from[0]) * (to[0] - from[0]) + (z - from[1]) * (to[1] - from[1])) / length;
+  const fromLastEndM = length - fromFirstEndM;
+  if (takeOffYaw === null) return Math.min(fromFirstEndM, fromLastEndM);
+  const beginsAtFirstEnd = (to[0] - from[0]) * Math.cos(takeOffYaw) - (to[1] - from[1]) * Math.sin(takeOffYaw) > 0;
+  return beginsAtFirstEnd ? fromFirstEndM : fromLastEndM;
 }
 
 function isTurningBack(points: Polyline, index: number): boolean {

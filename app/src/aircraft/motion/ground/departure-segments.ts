@@ -23,7 +23,8 @@ export type DepartureFault =
 const SAME_PLACE_M = 1e-6;
 const STATION_ERROR_M = 1e-5;
 const MAX_STANDING_TURN = 0.01; // rad, between two stations at the same point
-const MIN_ALIGNMENT = 0.75; // cosine between the nose, or during the pushback the tail, and the movement
+// Cosine of the angle between nose and movement. During a pushback, between tail and movement.
+const MIN_ALIGNMENT = 0.75;
 const MAX_BEND = 0.3; // rad/m
 const MAX_YAW_RATE = 0.15; // rad/s
 const BRAKE_MPS2 = 0.8;
@@ -53,7 +54,8 @@ export function buildDepartureSegments({
     const isSamePlace = previous && distance(previous.point, station.point) <= SAME_PLACE_M;
     const isPushback = station.distance <= pushLength + SAME_PLACE_M;
     const fault =
-      previous && (isSamePlace ? findStandingFault(previous, station) : findMovingFault(previous, station, isPushback));
+      previous &&
+      (isSamePlace ? findFaultAtSamePlace(previous, station) : findFaultOnTheWay(previous, station, isPushback));
     if (fault) return refuse(fault, index);
     if (!isSamePlace) kept.push(station);
   }
@@ -81,7 +83,7 @@ function isUsable({ point, yaw, distance, limit }: RouteStation): boolean {
 }
 
 /** Checks two stations at the same point. */
-function findStandingFault(previous: RouteStation, station: RouteStation): DepartureFault | null {
+function findFaultAtSamePlace(previous: RouteStation, station: RouteStation): DepartureFault | null {
   const gap = station.distance - previous.distance;
   if (gap < 0) return 'nonmonotone-station-distance';
   if (turnBetween(previous, station) > MAX_STANDING_TURN) return 'zero-distance-heading-flip';
@@ -89,7 +91,7 @@ function findStandingFault(previous: RouteStation, station: RouteStation): Depar
 }
 
 /** Checks two stations between which the aircraft moves: tail first during the pushback, then nose first. */
-function findMovingFault(previous: RouteStation, station: RouteStation, isPushback: boolean): DepartureFault | null {
+function findFaultOnTheWay(previous: RouteStation, station: RouteStation, isPushback: boolean): DepartureFault | null {
   const gap = station.distance - previous.distance;
   if (gap < 0) return 'nonmonotone-station-distance';
   const [dx, dz] = [station.point[0] - previous.point[0], station.point[1] - previous.point[1]];

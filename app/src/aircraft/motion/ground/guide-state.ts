@@ -20,7 +20,7 @@ export type GroundGuideState = {
    * Length of the route between the two reports, metres. The rest of the route only shows where the aircraft may
    * continue.
    */
-  coveredM: number;
+  betweenReportsM: number;
   /**
    * Render times at which the aircraft is at the older and at the newer report. They are the times of these reports,
    * unless the aircraft is ahead of them.
@@ -28,8 +28,8 @@ export type GroundGuideState = {
   timeSpan: readonly [from: number, to: number];
   /** Speeds at the two reports, m/s. Null where they are not reported. */
   endSpeeds: readonly [leaves: number, comes: number] | null;
-  /** Metres past the newer report that the aircraft may continue without another one. */
-  beyondM: number;
+  /** How far past the newer report the aircraft may continue without another one. */
+  mayContinueM: number;
   time: number;
   distance: number;
   speed: number;
@@ -63,21 +63,14 @@ export const MAX_SPAN_S = 2; // maximum between two frames; after a longer pause
 export const MAX_FRAME_S = 0.1;
 export const MAX_SPEED_MPS = { runway: 90, taxi: 18, backwards: 3 };
 
-/** Copies `source` to `target` with another position. Returns `target`. */
-export function writeGuidedPose(
-  target: AircraftPose,
-  source: AircraftPose,
-  x: number,
-  z: number,
-  isWaiting: boolean,
-): AircraftPose {
+/** Copies `source` to `target` with another position. */
+export function writeGuidedPose(target: AircraftPose, source: AircraftPose, x: number, z: number): void {
   copyAircraftPose(source, target);
   target.position[0] = x;
   target.position[2] = z;
   target.groundGuided = true;
-  target.groundGuidanceWaiting = isWaiting;
-  target.recoveryUnaligned = false;
-  return target;
+  target.groundGuidanceWaiting = false;
+  target.recoveryUnaligned = false; // the guide moves the aircraft to its reports, so no position marker replaces it
 }
 
 /**
@@ -86,17 +79,17 @@ export function writeGuidedPose(
  * be ahead of its reports, and would brake once more.
  */
 export function coveredMetresAt(
-  { timeSpan, coveredM, endSpeeds }: Pick<GroundGuideState, 'timeSpan' | 'coveredM' | 'endSpeeds'>,
+  { timeSpan, betweenReportsM, endSpeeds }: Pick<GroundGuideState, 'timeSpan' | 'betweenReportsM' | 'endSpeeds'>,
   time: number,
 ): number {
   const gap = timeSpan[1] - timeSpan[0];
-  if (gap <= 0 || coveredM <= 0) return 0;
+  if (gap <= 0 || betweenReportsM <= 0) return 0;
   const share = MathUtils.clamp((time - timeSpan[0]) / gap, 0, 1);
-  if (!endSpeeds) return coveredM * share;
+  if (!endSpeeds) return betweenReportsM * share;
   const [startMps, endMps] = endSpeeds;
-  const meanMps = coveredM / gap;
-  const usedShare = endSpeedShare(startMps, meanMps, endMps);
-  return cubicDistance(share, gap, usedShare * startMps, meanMps, usedShare * endMps);
+  const meanMps = betweenReportsM / gap;
+  const speedFactor = endSpeedShare(startMps, meanMps, endMps); // keeps the aircraft from moving backwards
+  return cubicDistance(share, gap, speedFactor * startMps, meanMps, speedFactor * endMps);
 }
 
 /** Returns the reported speed in km/h. The pose's own `speed` may be that of a simulation which follows the reports. */

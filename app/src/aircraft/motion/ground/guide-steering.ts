@@ -5,9 +5,9 @@ import type { GuideRoute } from './guide-lines';
 import type { GroundGuideState } from './guide-state';
 import { stationAfter } from './route-stations';
 
-// A point ahead of the aircraft's centre leads it along its route, as a tow bar leads a trailer. So the aircraft never
-// slides sideways, and never turns too tightly, however sharp the corners of its route are. A pushed aircraft is led by
-// its tail.
+// The aircraft moves like a trailer: a tow point ahead of its centre moves along the route, and pulls it. So the
+// aircraft never slides sideways, and never turns too tightly, however sharp the corners of its route are. A pushed
+// aircraft is pulled at its tail.
 
 const USUAL_LENGTH_M = 44;
 // half of a usual wheelbase, so that neither the nose wheel nor the main gear strays far from the line
@@ -22,7 +22,7 @@ export const movementYawOf = ({ yaw, wasPushed }: Pick<GroundGuideState, 'yaw' |
 
 // Both are reused in every frame.
 const pointOnRoute: [number, number] = [0, 0];
-const leadingPoint: [number, number] = [0, 0];
+const towPoint: [number, number] = [0, 0];
 
 /** Writes the point that lies some metres from another one, in the direction `yaw`. */
 function writePointAhead(
@@ -58,18 +58,18 @@ export function placeOnRoute(state: GroundGuideState, yaw: number): void {
 export function rememberLookAheadOffset(state: GroundGuideState): void {
   const { route, distance, lookAheadM, point: position, lookAheadOffset } = state;
   writePointAt(route, distance + lookAheadM, pointOnRoute);
-  writePointAhead(position, movementYawOf(state), lookAheadM, leadingPoint);
-  lookAheadOffset[0] = leadingPoint[0] - pointOnRoute[0];
-  lookAheadOffset[1] = leadingPoint[1] - pointOnRoute[1];
+  writePointAhead(position, movementYawOf(state), lookAheadM, towPoint);
+  lookAheadOffset[0] = towPoint[0] - pointOnRoute[0];
+  lookAheadOffset[1] = towPoint[1] - pointOnRoute[1];
 }
 
-/** Turns the aircraft towards the point that leads it along its route, and pulls it there. */
+/** Moves the tow point along the route, and pulls the aircraft behind it. */
 export function followRoute(state: GroundGuideState): void {
   const { route, distance, lookAheadM, point: position, lookAheadOffset, wasPushed } = state;
   writePointAt(route, distance + lookAheadM, pointOnRoute);
-  leadingPoint[0] = pointOnRoute[0] + lookAheadOffset[0];
-  leadingPoint[1] = pointOnRoute[1] + lookAheadOffset[1];
-  const movementYaw = Math.atan2(position[1] - leadingPoint[1], leadingPoint[0] - position[0]);
-  writePointAhead(leadingPoint, movementYaw, -lookAheadM, position);
+  towPoint[0] = pointOnRoute[0] + lookAheadOffset[0];
+  towPoint[1] = pointOnRoute[1] + lookAheadOffset[1];
+  const movementYaw = Math.atan2(position[1] - towPoint[1], towPoint[0] - position[0]);
+  writePointAhead(towPoint, movementYaw, -lookAheadM, position);
   state.yaw = wrapAngle(wasPushed ? movementYaw + Math.PI : movementYaw);
 }

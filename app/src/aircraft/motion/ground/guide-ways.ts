@@ -36,13 +36,13 @@ const SWERVE_MPS = 8; // a rolling aircraft never changes its velocity by more t
 const AT_START_M = 1; // an aircraft this close to the start of a route can still turn there
 const UNREPORTED_M = 250; // what a taxiing aircraft covers in half a minute without reports
 
-type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'coveredM' | 'distance'> &
+type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'betweenReportsM' | 'distance'> &
   Partial<Pick<GroundGuideState, 'timeSpan' | 'endSpeeds'>>;
 /**
  * A route between two reports that the aircraft must first reach, because it is drawn elsewhere. `ends.first` is where
  * the route begins, `ends.next` the report where it ends, and `ends.latest` the aircraft's newest report.
  */
-type Rejoin = Pick<Detour, 'route' | 'coveredM'> & {
+type Rejoin = Pick<Detour, 'route' | 'betweenReportsM'> & {
   ends: { first: LineMatch; next: ObservationSample; latest: ObservationSample };
   radius: number;
   /** Whether the aircraft is rolling, so that it cannot turn on the spot. */
@@ -51,7 +51,7 @@ type Rejoin = Pick<Detour, 'route' | 'coveredM'> & {
 /** `ignoresDrawnPosition` lets the route begin at the reports, because the aircraft is drawn at a wrong position. */
 type GuideRequest = ReportPair & { stamp: string; time: number; dt: number; ignoresDrawnPosition: boolean };
 /** `start` is the place on a line where the route begins. */
-type PlannedRoute = Pick<GroundGuideState, 'route' | 'coveredM' | 'beyondM'> & {
+type PlannedRoute = Pick<GroundGuideState, 'route' | 'betweenReportsM' | 'mayContinueM'> & {
   start: LineMatch;
   isDirectionUnknown: boolean;
 };
@@ -95,7 +95,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     const { from, to, stamp, time, dt } = request;
     const plan = planRoute(aircraft, pose, request);
     if (!plan) return null;
-    const { route, coveredM, beyondM, isDirectionUnknown } = plan;
+    const { route, betweenReportsM, mayContinueM, isDirectionUnknown } = plan;
     // an aircraft that was just reported for the first time has not moved yet
     const isStanding = isDirectionUnknown || time < from.observed_at;
     const start = findStart(aircraft, pose, route, request, isStanding);
@@ -109,12 +109,12 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       to,
       route,
       leadIn: 0,
-      coveredM,
+      betweenReportsM,
       timeSpan,
       endSpeeds,
-      beyondM,
+      mayContinueM,
       time: start?.time ?? time - dt,
-      distance: coveredMetresAt({ timeSpan, coveredM, endSpeeds }, time),
+      distance: coveredMetresAt({ timeSpan, betweenReportsM, endSpeeds }, time),
       speed: start?.speed ?? (isStanding ? 0 : pose.speed / KMH_PER_MPS),
       point: [0, 0],
       yaw: start?.yaw ?? Number.NaN,
@@ -136,7 +136,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     const isAtSamePlace = route.length < SAME_PLACE_M;
     if (isAtSamePlace) return { start, ...predictRoute(aircraft, pose, to, end) };
     const longRoute = continuePastReport(aircraft, to, route, end);
-    return { start, route: longRoute, coveredM: route.length, beyondM: 0, isDirectionUnknown: false };
+    return { start, route: longRoute, betweenReportsM: route.length, mayContinueM: 0, isDirectionUnknown: false };
   }
 
   /** Lets a route continue to the report after its last one, so that the aircraft turns in time. */
@@ -169,11 +169,14 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     // be earlier reports from the air.
     const yaw = reportedYaw ?? lines.yawTowardsRunway(line);
     const route = lines.continueAhead(line, yaw, MAX_PREDICTION_S * MAX_SPEED_MPS.taxi);
-    const beyondM = isAtFork(report, route, yaw) ? 0 : certainLength(route, lengthOf(aircraft) ?? 0);
-    return { route, coveredM: 0, beyondM, isDirectionUnknown: reportedYaw === null };
+    const mayContinueM = isAtFork(report, route, yaw) ? 0 : lengthWithoutForks(route, lengthOf(aircraft) ?? 0);
+    return { route, betweenReportsM: 0, mayContinueM, isDirectionUnknown: reportedYaw === null };
   }
 
-  /** Returns where the aircraft is drawn. Returns null if that is wrong, so that it must begin on its route. */
+  /**
+   * Returns where the aircraft is drawn, if its movement can start there. Returns null if it is drawn at a wrong place.
+   * It is then put onto its route at once.
+   */
   function findStart(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
@@ -182,10 +185,13 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     isStanding: boolean,
   ): GuideStart | null {
     const { groundGuide, renderState: drawn } = aircraft;
-    if (ignoresDrawnPosition || groundGuide?.isDirectionUnknown || isDrawnFarOff(aircraft, pose)) return null;
+    const isDrawnWrongly = ignoresDrawnPosition || groundGuide?.isDirectionUnknown || isDrawnFarOff(aircraft, pose);
+    if (isDrawnWrongly) return null;
     if (groundGuide) return groundGuide;
-    if (!drawn || !canJoinRoute(drawn, route)) return null;
-    return createStart(drawn, time - dt, isStanding && !wasMovedOffTrack(drawn));
+    const canStartWhereDrawn = drawn && canJoinRoute(drawn, route);
+    if (!canStartWhereDrawn) return null;
+    const hasNotMovedYet = isStanding && !wasMovedOffTrack(drawn);
+    return createStart(drawn, time - dt, hasNotMovedYet);
   }
 
   /**
@@ -199,21 +205,19 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     pose: AircraftPose,
     first: LineMatch,
   ): boolean {
-    const { route, coveredM, to } = state;
+    const { route, betweenReportsM, to } = state;
     const nearest = findNearestOnRoute(route, start.point);
     state.distance = nearest.distance;
     const isRolling = isRollingAhead(aircraft, start, pose, state);
-    if (nearest.away > OFF_ROUTE_M) {
+    const isBesideRoute = nearest.away > OFF_ROUTE_M;
+    if (isBesideRoute) {
       const ends = { first, next: to, latest: newestOf(aircraft) };
       const radius = taxiTurnRadius(lengthOf(aircraft));
-      const detour = findDetour(start, { route, coveredM, ends, radius, isRolling });
+      const detour = findDetour(start, { route, betweenReportsM, ends, radius, isRolling });
       if (detour) Object.assign(state, detour);
       else if (nearest.away > MAX_SIDESTEP_M) return false;
     }
-    const isBeforeRoute = state.distance < AT_START_M && isAhead(start, state.route.stations[0].point);
-    const turn = yawAt(state.route, state.distance, start.yaw) - start.yaw;
-    const swerveMps = 2 * start.speed * Math.abs(Math.sin(turn / 2));
-    if (isRolling && !isBeforeRoute && swerveMps > SWERVE_MPS) return false;
+    if (isRolling && wouldSwerve(start, state)) return false;
     state.point = [...start.point];
     rememberLookAheadOffset(state);
     return true;
@@ -233,23 +237,22 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
    */
   function findDetour(start: GuideStart, rejoin: Rejoin): Detour | null {
     const { point, yaw, time } = start;
-    const { route, coveredM, ends, isRolling } = rejoin;
+    const { route, betweenReportsM, ends, isRolling } = rejoin;
     const linesHere = lines.findNearLines(point[0], point[1], yaw);
     const findRouteTo = (report: ObservationSample) =>
       findRouteFrom(linesHere, findLinesAt(report), yawOf(report), yaw, rejoin);
 
-    const leadIn = findRouteFrom(linesHere, [ends.first], yawAt(route, 0, yaw), yaw, rejoin);
+    const routeToOlderReport = findRouteFrom(linesHere, [ends.first], yawAt(route, 0, yaw), yaw, rejoin);
     // If no route leads to the older report, the newer one may still be reachable.
-    const directRoute = leadIn ? undefined : findRouteTo(ends.next);
-    const lengthPastReports = ((leadIn ?? directRoute)?.length ?? Infinity) + coveredM;
+    const routeToNewerReport = routeToOlderReport ? undefined : findRouteTo(ends.next);
+    const lengthToReport = (routeToOlderReport ?? routeToNewerReport)?.length ?? Infinity;
     const shortcut = isRolling && ends.latest !== ends.next ? findRouteTo(ends.latest) : undefined;
-    if (shortcut && shortcut.length < lengthPastReports) {
-      // The aircraft is ahead of its reports, and they will soon pass its position. So it goes straight to the latest
-      // one.
-      return { ...startingNow(time, ends.latest), route: shortcut, leadIn: 0, coveredM: shortcut.length, distance: 0 };
-    }
-    if (leadIn) return detourWithLeadIn(leadIn, rejoin);
-    if (directRoute) return detourToNewerReport(directRoute, rejoin, time);
+    // With a shortcut, the aircraft is ahead of its reports, and they will soon pass its position. So it goes straight
+    // to the latest one.
+    if (shortcut && shortcut.length < lengthToReport + betweenReportsM)
+      return detourToLatestReport(shortcut, ends.latest, time);
+    if (routeToOlderReport) return detourToOlderReport(routeToOlderReport, rejoin);
+    if (routeToNewerReport) return detourToNewerReport(routeToNewerReport, rejoin, time);
     return isRolling ? findMissedTurnOff(start, rejoin) : null;
   }
 
@@ -277,10 +280,10 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   function findMissedTurnOff({ point, yaw }: GuideStart, rejoin: Rejoin): Detour | null {
     const [x, z] = point;
     const linesBehind = lines.findNearLines(x - Math.cos(yaw) * MISSED_M, z + Math.sin(yaw) * MISSED_M, yaw);
-    const leadIn = findRouteFrom(linesBehind, [rejoin.ends.first], yawAt(rejoin.route, 0, yaw), yaw, rejoin);
-    if (!leadIn) return null;
-    const nearest = findNearestOnRoute(leadIn, point);
-    return nearest.away < MAX_SIDESTEP_M ? detourWithLeadIn(leadIn, rejoin, nearest.distance) : null;
+    const routeToReport = findRouteFrom(linesBehind, [rejoin.ends.first], yawAt(rejoin.route, 0, yaw), yaw, rejoin);
+    if (!routeToReport) return null;
+    const nearest = findNearestOnRoute(routeToReport, point);
+    return nearest.away < MAX_SIDESTEP_M ? detourToOlderReport(routeToReport, rejoin, nearest.distance) : null;
   }
 
   /**
@@ -330,21 +333,31 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   return { createGuideState, isAheadOfReports, hasLeftLines };
 }
 
-const detourWithLeadIn = (leadIn: GuideRoute, { route, coveredM }: Rejoin, distance = 0): Detour => ({
-  route: joinRoutes(leadIn, route),
-  leadIn: leadIn.length,
-  coveredM,
+/** Leads to the older report, and from there along the route between the reports. */
+const detourToOlderReport = (routeToReport: GuideRoute, { route, betweenReportsM }: Rejoin, distance = 0): Detour => ({
+  route: joinRoutes(routeToReport, route),
+  leadIn: routeToReport.length,
+  betweenReportsM,
   distance,
 });
 
-/** Returns the detour for a route that leads to the newer report, and perhaps past the older one. */
-function detourToNewerReport(directRoute: GuideRoute, { route, coveredM, ends }: Rejoin, time: number): Detour {
-  const passedM = findNearestOnRoute(directRoute, route.stations[0].point).distance;
-  const remainingM = coveredM > 0 ? directRoute.length - passedM : 0;
-  const detour = { route: directRoute, leadIn: passedM, coveredM: remainingM, distance: 0 };
-  const isPastOlderReport = passedM === 0 && coveredM > 0;
-  return isPastOlderReport ? { ...detour, ...startingNow(time, ends.next) } : detour;
+/** Leads to the newer report without the usual route, but perhaps past the older report, too. */
+function detourToNewerReport(routeToReport: GuideRoute, usual: Rejoin, time: number): Detour {
+  const areReportsApart = usual.betweenReportsM > 0;
+  const leadIn = findNearestOnRoute(routeToReport, usual.route.stations[0].point).distance;
+  const betweenReportsM = areReportsApart ? routeToReport.length - leadIn : 0;
+  const detour = { route: routeToReport, leadIn, betweenReportsM, distance: 0 };
+  const isPastOlderReport = areReportsApart && leadIn === 0;
+  return isPastOlderReport ? { ...detour, ...startingNow(time, usual.ends.next) } : detour;
 }
+
+const detourToLatestReport = (route: GuideRoute, latestReport: ObservationSample, time: number): Detour => ({
+  route,
+  leadIn: 0,
+  betweenReportsM: route.length,
+  distance: 0,
+  ...startingNow(time, latestReport),
+});
 
 /** Returns the times of an aircraft that sets out at `time` and arrives when the report was sent. */
 const startingNow = (time: number, report: ObservationSample): Pick<Detour, 'timeSpan' | 'endSpeeds'> => ({
@@ -369,13 +382,14 @@ export function createOffLinesState(
   const [x, z] = start.point;
   const [toX, , toZ] = to.position;
   const [noseX, noseZ] = [Math.cos(start.yaw), -Math.sin(start.yaw)];
-  const min = isRollingAhead({ renderState }, start, pose, { from, to })
-    ? distance(start.point, [toX, toZ]) / 2
-    : -Infinity;
-  const half = Math.max(min, (toX - x) * noseX + (toZ - z) * noseZ) / 2;
+  const aheadM = (toX - x) * noseX + (toZ - z) * noseZ;
+  // A rolling aircraft first moves ahead, even if the report lies behind it.
+  const isRolling = isRollingAhead({ renderState }, start, pose, { from, to });
+  const minAheadM = isRolling ? distance(start.point, [toX, toZ]) / 2 : -Infinity;
+  const controlPointAheadM = Math.max(minAheadM, aheadM) / 2;
   const curve = new QuadraticBezierCurve(
     new Vector2(x, z),
-    new Vector2(x + half * noseX, z + half * noseZ),
+    new Vector2(x + controlPointAheadM * noseX, z + controlPointAheadM * noseZ),
     new Vector2(toX, toZ),
   );
   const route = measureRoute(curve.getPoints(CURVE_PARTS).map((point): PlanPoint => [point.x, point.y]));
@@ -387,10 +401,10 @@ export function createOffLinesState(
     to,
     route,
     leadIn: isNewest ? length : 0,
-    coveredM: isNewest ? 0 : length,
+    betweenReportsM: isNewest ? 0 : length,
     timeSpan: [isNewest ? to.observed_at : time, to.observed_at],
     endSpeeds: null,
-    beyondM: 0,
+    mayContinueM: 0,
     time: start.time,
     distance: 0,
     speed: start.speed,
@@ -406,12 +420,20 @@ export function createOffLinesState(
 }
 
 /**
- * Returns how many metres an aircraft of this length is certain to continue. A wrong guess cannot be taken back,
- * because aircraft do not turn round on taxiways. So the aircraft waits for its next report before a fork, and with its
- * nose at the end of a stand.
+ * Returns how far an aircraft can continue before it reaches a fork or has its nose at the end of a stand. It waits
+ * there for its next report, because a wrong guess could not be corrected: aircraft do not turn round on taxiways.
  */
-const certainLength = ({ forks, endsAtStand, length }: RouteAhead, aircraftLength: number): number =>
+const lengthWithoutForks = ({ forks, endsAtStand, length }: RouteAhead, aircraftLength: number): number =>
   forks[0] ?? Math.max(0, length - (endsAtStand ? aircraftLength / 2 : 0));
+
+/** Whether a rolling aircraft would have to change its direction too suddenly to follow its route. */
+function wouldSwerve(start: GuideStart, { route, distance }: Pick<GroundGuideState, 'route' | 'distance'>): boolean {
+  const isBeforeRoute = distance < AT_START_M && isAhead(start, route.stations[0].point);
+  if (isBeforeRoute) return false;
+  const turn = yawAt(route, distance, start.yaw) - start.yaw;
+  const velocityChangeMps = 2 * start.speed * Math.abs(Math.sin(turn / 2));
+  return velocityChangeMps > SWERVE_MPS;
+}
 
 /** Whether the aircraft moves nose first, and so cannot turn on the spot. */
 const isRollingAhead = (
@@ -457,10 +479,11 @@ function canJoinRoute(drawn: AircraftPose, route: GuideRoute): boolean {
   }
 }
 
-/**
- * With `stands`, the speed is 0, because the aircraft has not moved yet. Its pose already has the speed of its first
- * report.
- */
-function createStart({ position: [x, , z], speed, yaw }: AircraftPose, time: number, stands = false): GuideStart {
-  return { time, speed: stands ? 0 : speed / KMH_PER_MPS, point: [x, z], yaw: yaw ?? 0 };
+/** An aircraft that has not moved yet has no speed, although its pose already has that of its first report. */
+function createStart(
+  { position: [x, , z], speed, yaw }: AircraftPose,
+  time: number,
+  hasNotMovedYet = false,
+): GuideStart {
+  return { time, speed: hasNotMovedYet ? 0 : speed / KMH_PER_MPS, point: [x, z], yaw: yaw ?? 0 };
 }

@@ -107,8 +107,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const waitingPose = groundGuide
       ? taxiOnRoute(groundGuide, pose, time, dt, MAX_SPEED_MPS.taxi, NO_ROOM_M)
       : standWhereDrawn(drawn, pose, olderReport);
-    waitingPose.groundGuidanceWaiting = true;
     waitingPose.waiting = true;
+    waitingPose.groundGuidanceWaiting = true; // the reason for waiting
     return waitingPose;
   }
 
@@ -120,7 +120,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   ): AircraftPose {
     const lastPose = drawn && groundPositionSource(drawn) === 'ground-guide' ? drawn : null;
     const [x, , z] = (lastPose ?? report).position;
-    writeGuidedPose(guidedPose, pose, x, z, true);
+    writeGuidedPose(guidedPose, pose, x, z);
     guidedPose.yaw = lastPose?.yaw ?? pose.yaw;
     guidedPose.speed = 0;
     return guidedPose;
@@ -138,27 +138,24 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     maxMps: number,
     roomAheadM: number,
   ): AircraftPose {
-    const seconds = advanceOnRoute(state, pose, time, dt, maxMps, roomAheadM);
+    const seconds = secondsSinceFrame(state, time, dt);
+    advanceOnRoute(state, pose, time, seconds, maxMps, roomAheadM);
     return turnToRoute(state, pose, seconds);
   }
 
-  /** Advances the aircraft's distance along its route. Returns the seconds since its last frame. */
+  /** Advances the aircraft's distance along its route. */
   function advanceOnRoute(
     state: GroundGuideState,
     pose: AircraftPose,
     time: number,
-    dt: number,
+    seconds: number,
     maxForwardMps: number,
     roomAheadM: number,
-  ): number {
-    const { route, to: newerReport } = state;
-    const isPredicting = state.timeSpan[0] === state.timeSpan[1];
-    const sinceReportS = MathUtils.clamp(time - newerReport.observed_at, 0, MAX_PREDICTION_S);
-    const reportedM = isPredicting
-      ? Math.min(state.beyondM, ((newerReport.speed_kmh ?? 0) / KMH_PER_MPS) * sinceReportS)
-      : coveredMetresAt(state, time);
-    const reportedDistance = Math.min(route.length, state.leadIn + reportedM);
-    const certainDistance = isPredicting ? Math.min(route.length, state.leadIn + state.beyondM) : Infinity;
+  ): void {
+    const { route } = state;
+    const isPredicting = isPastNewestReport(state);
+    const reportedDistance = reportedDistanceAt(state, time);
+    const certainDistance = isPredicting ? Math.min(route.length, state.leadIn + state.mayContinueM) : Infinity;
     const stopDistance = Math.min(state.distance + roomAheadM, certainDistance);
     if (isAfterPause && reportedDistance > state.distance) {
       // After a pause, the aircraft jumps ahead to its reported position. Otherwise, on a page with slow frames, it
@@ -167,9 +164,6 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       state.yaw = Number.NaN;
     }
 
-    const sinceFrameS = time - state.time;
-    const isUsualFrame = sinceFrameS >= 0 && sinceFrameS <= MAX_SPAN_S;
-    const seconds = isUsualFrame ? sinceFrameS : MathUtils.clamp(dt, 0, MAX_FRAME_S);
     for (let remainingS = seconds; remainingS > 1e-9; remainingS -= SLICE_S) {
       const sliceS = Math.min(SLICE_S, remainingS);
       const maxMps = maxSpeedOnRoute(state, stopDistance, maxForwardMps);
@@ -178,8 +172,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const maxBrakingMps = ACCELERATION_MPS2.down * sliceS;
       const nextMps = state.speed + MathUtils.clamp(wantedChange, -maxBrakingMps, ACCELERATION_MPS2.up * sliceS);
 
-      // An aircraft never overtakes its reports. One that is ahead of them slows down until they catch up, but does not
-      // stop at once. Before its first report, it stands.
+      // The aircraft never overtakes its reports. If it is already ahead of them, it slows down until they catch up,
+      // but does not stop at once. Before its first report, it stands.
       const isAheadOfReports = state.distance > reportedDistance && time >= state.timeSpan[0];
       const slowedMps = Math.max(isAheadOfReports ? Math.min(wantedMps, maxMps) : 0, state.speed - maxBrakingMps);
       const maxDistance = Math.max(reportedDistance, state.distance + slowedMps * sliceS);
@@ -193,7 +187,6 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       state.distance = nextDistance;
     }
     state.time = time;
-    return seconds;
   }
 
   /** Places the aircraft on its route, and turns it there. Returns the pose to draw, which the next call changes. */
@@ -218,7 +211,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       followRoute(state);
     }
 
-    writeGuidedPose(guidedPose, pose, position[0], position[1], false);
+    writeGuidedPose(guidedPose, pose, position[0], position[1]);
     guidedPose.yaw = state.yaw;
     guidedPose.speed = speed * KMH_PER_MPS;
     guidedPose.reverse = isReversing;
@@ -354,20 +347,42 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   };
 }
 
-/**
- * Returns the index of the report to which the aircraft moves. Before the first report it stands there, but sets out
- * for the second one early enough to have the reported speed in time.
- */
-const indexOfNewerReport = (reports: readonly ObservationSample[], time: number): number =>
-  reports.length > 1 && mustAccelerateBefore(reports[0], time) ? 1 : indexOfNextReport(reports, time);
+/** Whether there is no newer report, so that the aircraft's movement is predicted. */
+const isPastNewestReport = ({ timeSpan }: GroundGuideState): boolean => timeSpan[0] === timeSpan[1];
+
+/** Returns how far along its route the aircraft is according to its reports, or according to the prediction. */
+function reportedDistanceAt(state: GroundGuideState, time: number): number {
+  const { route, to: newerReport, leadIn, mayContinueM } = state;
+  if (!isPastNewestReport(state)) return Math.min(route.length, leadIn + coveredMetresAt(state, time));
+  const sinceReportS = MathUtils.clamp(time - newerReport.observed_at, 0, MAX_PREDICTION_S);
+  const predictedM = Math.min(mayContinueM, speedOf(newerReport) * sinceReportS);
+  return Math.min(route.length, leadIn + predictedM);
+}
+
+/** Returns the seconds by which the aircraft moves in this frame. After a pause, it moves no further than usual. */
+function secondsSinceFrame({ time: lastTime }: GroundGuideState, time: number, dt: number): number {
+  const elapsedS = time - lastTime;
+  const isUsualFrame = elapsedS >= 0 && elapsedS <= MAX_SPAN_S;
+  return isUsualFrame ? elapsedS : MathUtils.clamp(dt, 0, MAX_FRAME_S);
+}
 
 /**
- * Whether an aircraft before its first report must accelerate now, so that it has the reported speed when it reaches
- * the position of that report.
+ * Returns the index of the report to which the aircraft moves. Until its first report, an aircraft stands at the
+ * reported position. It starts towards the second one a little early.
  */
-function mustAccelerateBefore(firstReport: ObservationSample, time: number): boolean {
+function indexOfNewerReport(reports: readonly ObservationSample[], time: number): number {
+  const startsTowardsSecond = reports.length > 1 && mustStartBefore(reports[0], time);
+  return startsTowardsSecond ? 1 : indexOfNextReport(reports, time);
+}
+
+/**
+ * Whether an aircraft must start now, although its first report is still to come. It accelerates for as long before
+ * that report as after it. So it is exactly at its reported position when it has the reported speed.
+ */
+function mustStartBefore(firstReport: ObservationSample, time: number): boolean {
   const secondsLeft = firstReport.observed_at - time;
-  return secondsLeft > 0 && secondsLeft < speedOf(firstReport) / ACCELERATION_MPS2.up / 2;
+  const accelerationS = speedOf(firstReport) / ACCELERATION_MPS2.up;
+  return secondsLeft > 0 && secondsLeft < accelerationS / 2;
 }
 
 /**

@@ -122,12 +122,13 @@ export function backProjectOntoLine(
   const legLength = distance(legEnd, legStart);
   if (legLength < 0.01) return null;
   const [legX, legZ] = [(legEnd[0] - legStart[0]) / legLength, (legEnd[1] - legStart[1]) / legLength];
-  const startOffset = acrossLine(lineDirection, legStart[0] - linePoint[0], legStart[1] - linePoint[1]);
-  const offsetPerMetre = acrossLine(lineDirection, legX, legZ);
-  if (Math.abs(startOffset) < ON_LINE_M) return [legStart[0], legStart[1]];
-  const isParallel = Math.abs(offsetPerMetre) < PARALLEL_SLOPE;
+  const startFromLineM = acrossLine(lineDirection, legStart[0] - linePoint[0], legStart[1] - linePoint[1]);
+  if (Math.abs(startFromLineM) < ON_LINE_M) return [legStart[0], legStart[1]];
+  // Each metre along the leg leads this far away from the line, so each metre back leads as much closer to it.
+  const awayFromLinePerMetre = acrossLine(lineDirection, legX, legZ);
+  const isParallel = Math.abs(awayFromLinePerMetre) < PARALLEL_SLOPE;
   if (isParallel) return null;
-  const metresBeforeStart = startOffset / offsetPerMetre;
+  const metresBeforeStart = startFromLineM / awayFromLinePerMetre;
   if (metresBeforeStart < 0 || metresBeforeStart > MAX_REACH_M) return null;
   return [legStart[0] - legX * metresBeforeStart, legStart[1] - legZ * metresBeforeStart];
 }

@@ -106,6 +106,7 @@ export type GroundDispatchState = {
   actors: Partial<Record<DispatchActorKey, DispatchActorState>>;
   /** Whether the tow bar is still attached. */
   coupled: boolean;
+  /** Whether the tug and all members of the crew have reached the ends of their routes. */
   allClear: boolean;
   /** Whether the aircraft may taxi. */
   cleared: boolean;
@@ -263,21 +264,24 @@ export function sampleGroundDispatch(
 ): GroundDispatchState {
   const sinceStopS = Math.max(0, time);
   const phase = phaseAt(plan, sinceStopS);
+  const isReleased = phase === 'released';
+  const isTowBarAttached = sinceStopS < TOW_BAR_OFF_S;
   let haveAllLeft = true;
   for (const key in plan.actors) {
     const actor = plan.actors[key as DispatchActorKey]!;
     const actorState = dispatchState.actors[key as DispatchActorKey]!;
     sampleActor(plan, actor, sinceStopS, actorState);
-    const isSaluting = key === 'marshal' && (phase === 'salute' || phase === 'released');
+    const isSaluting = key === 'marshal' && (phase === 'salute' || isReleased);
     actorState.signal = isSaluting ? 'salute' : 'hold';
-    if (!actorState.clear) haveAllLeft = false;
+    const { clear: hasLeft } = actorState;
+    if (!hasLeft) haveAllLeft = false;
   }
   dispatchState.phase = phase;
   dispatchState.label = DISPATCH_PHASE_LABELS[phase];
   dispatchState.time = sinceStopS;
-  dispatchState.coupled = sinceStopS < TOW_BAR_OFF_S;
+  dispatchState.coupled = isTowBarAttached;
   dispatchState.allClear = haveAllLeft;
-  dispatchState.cleared = phase === 'released' && haveAllLeft;
+  dispatchState.cleared = isReleased && haveAllLeft;
   return dispatchState;
 }
 

@@ -44,13 +44,16 @@ const EDGE_STEP: RouteStep = { phase: 'shared-search-edge' };
 // Cosine of the sharpest turn that aircraft and vehicles can make from one edge to the next.
 const SHARPEST_TURN = -0.7;
 
+/** Whether a search continues from the position that it has reached, only from others, or not at all. */
+type SearchDecision = 'continue' | 'end-path' | 'end-search';
+
 /**
  * Explores the network from the starts, always continuing from the cheapest position. Calls `visit` for every position
- * that is reached. Its result decides whether the search continues from there, only elsewhere, or not at all.
+ * that is reached.
  */
 function* exploreNetwork<Link extends RouteLink>(
   { graph, starts, isClear }: SearchOptions<Link>,
-  visit: (reached: Reached<Link>) => 'continue' | 'end-path' | 'end-search',
+  visit: (reached: Reached<Link>) => SearchDecision,
   {
     reverse = false,
     estimateRest = () => 0,
@@ -132,18 +135,18 @@ export function* searchRoute<Link extends RouteLink>({
   // finds the cheapest one.
   const estimateRest = ({ point: [x, z] }: TaxiNode) => (towards ? Math.hypot(towards[0] - x, towards[1] - z) : 0);
   let found = null as FoundRoute<Link> | null;
-  yield* exploreNetwork(
-    options,
-    (reached) => {
-      const { start, target } = reached;
-      if (!target) return 'continue';
-      const isNew = remainingTargets.delete(target);
-      const canReachTarget = isNew && target.isOpen?.() !== false;
-      if (canReachTarget) found = { start, nodes: pointsOf(reached), target };
-      return canReachTarget || remainingTargets.size === 0 ? 'end-search' : 'end-path';
-    },
-    { estimateRest, targetsAt },
-  );
+  const visit = (reached: Reached<Link>): SearchDecision => {
+    const { start, target } = reached;
+    if (!target) return 'continue';
+    const isFirstVisit = remainingTargets.has(target);
+    remainingTargets.delete(target);
+    if (isFirstVisit && target.isOpen?.() !== false) {
+      found = { start, nodes: pointsOf(reached), target };
+      return 'end-search';
+    }
+    return remainingTargets.size === 0 ? 'end-search' : 'end-path';
+  };
+  yield* exploreNetwork(options, visit, { estimateRest, targetsAt });
   return found;
 }
 

@@ -1,14 +1,15 @@
+import type { AircraftPose } from '../aircraft-pose';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import type { GroundGuideState } from './guide-state';
 import type { OtherAircraft } from './planner';
 
-/** An aircraft taxis in front if it is within `asideM` of the route ahead and points in a similar direction. */
-const QUEUE = { asideM: 15, cosine: 0.7, gapM: 10, usualLengthM: 45, silentS: 30 };
-
 /**
- * Returns the free distance to the next aircraft in front, in metres. Ignores aircraft without recent reports, because
- * they are drawn behind their true positions.
+ * An aircraft is in front if it is not further aside than `maxAsideM` and points in a similar direction. `minAlignment`
+ * is the cosine of the angle between the two. `gapM` is kept free between them.
  */
+const QUEUE = { maxAsideM: 15, minAlignment: 0.7, gapM: 10, usualLengthM: 45, maxReportAgeS: 30 };
+
+/** Returns the free distance to the next taxiing aircraft in front, in metres. */
 export function roomAhead(
   aircraft: ObservedAircraft,
   { point, yaw }: GroundGuideState,
@@ -18,17 +19,24 @@ export function roomAhead(
   let roomM = Infinity;
   for (const other of others as readonly ObservedAircraft[]) {
     const drawn = other.renderState;
-    if (other === aircraft || !drawn?.groundGuided || time - other.observed_at > QUEUE.silentS) continue;
-    // The other aircraft stands there only because no route was found for it. It may really be elsewhere.
-    if (drawn.groundGuidanceWaiting) continue;
+    if (other === aircraft || !drawn?.groundGuided || mayBeElsewhere(other, drawn, time)) continue;
     const dx = drawn.position[0] - point[0];
     const dz = drawn.position[2] - point[1];
     const aheadM = dx * Math.cos(yaw) - dz * Math.sin(yaw);
-    const isInFront = aheadM > 0 && Math.abs(dx * Math.sin(yaw) + dz * Math.cos(yaw)) < QUEUE.asideM;
-    if (!isInFront || !(Math.cos((drawn.yaw ?? Number.NaN) - yaw) > QUEUE.cosine)) continue;
+    const asideM = Math.abs(dx * Math.sin(yaw) + dz * Math.cos(yaw));
+    const isInFront = aheadM > 0 && asideM < QUEUE.maxAsideM;
+    const hasSameDirection = drawn.yaw !== null && Math.cos(drawn.yaw - yaw) > QUEUE.minAlignment;
+    if (!isInFront || !hasSameDirection) continue;
     roomM = Math.min(roomM, aheadM - (lengthOf(aircraft) + lengthOf(other)) / 2 - QUEUE.gapM);
   }
   return roomM;
 }
+
+/**
+ * Whether an aircraft may really be far from where it is drawn: because it has no recent reports, or because it is kept
+ * there while no route to its reports is found.
+ */
+const mayBeElsewhere = ({ observed_at }: ObservedAircraft, drawn: AircraftPose, time: number): boolean =>
+  time - observed_at > QUEUE.maxReportAgeS || drawn.groundGuidanceWaiting === true;
 
 const lengthOf = ({ object }: ObservedAircraft): number => object?.userData.profile.length ?? QUEUE.usualLengthM;

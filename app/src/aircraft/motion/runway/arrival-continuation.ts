@@ -129,7 +129,7 @@ export function createArrivalContinuation({
     if (!layout) return;
     reservedStands.delete(aircraft);
     const owner = ownerOf(aircraft);
-    const currentReservation = occupancy?.claim(owner);
+    const currentReservation = occupancy?.claim(owner); // looks it up, and changes nothing
     if (currentReservation?.layout === layout) occupancy?.release(owner);
   }
 
@@ -175,7 +175,8 @@ export function createArrivalContinuation({
       const age = now - observed_at;
       if (age >= EARLIEST_S && age < REPORT.currentS) aircraft.arrivalHoldUntil = observed_at + REPORT.heldS;
       if (!gate && !aircraft.arrivalPlan) {
-        aircraft.arrivalNote = standEstimated ? NOTES.unknownStand : row.gate ? NOTES.unknownGate : NOTES.noGate;
+        const gateNote = row.gate ? NOTES.unknownGate : NOTES.noGate;
+        aircraft.arrivalNote = standEstimated ? NOTES.unknownStand : gateNote;
       } else if (aircraft.arrivalNote !== NOTES.noWay) {
         aircraft.arrivalNote = '';
       }
@@ -202,15 +203,15 @@ export function createArrivalContinuation({
     }
   }
 
-  /** Yields the free positions at one stand. `place` returns only one, so each call rejects those yielded before. */
+  /** Yields the free positions at one stand. `place` returns only the first one that is accepted. */
   function* fitsAt(stand: SceneFeature, type: string, occupied: readonly Footprint[]): Generator<StandFit> {
-    for (let yieldedCount = 0; ; yieldedCount += 1) {
-      let rejectedCount = 0;
-      const fit = standLayout.place(type, stand, occupied, () => {
-        if (rejectedCount === yieldedCount) return true;
-        rejectedCount += 1;
-        return false;
-      });
+    for (let wantedIndex = 0; ; wantedIndex += 1) {
+      let index = -1;
+      const isWanted = () => {
+        index += 1;
+        return index === wantedIndex;
+      };
+      const fit = standLayout.place(type, stand, occupied, isWanted);
       if (!fit) return;
       yield fit;
     }
@@ -358,12 +359,10 @@ export function createArrivalContinuation({
     blockers: readonly Footprint[],
   ): MotionSample {
     let remainingS = MathUtils.clamp(time - plan.motionTime, 0, MAX_GAP_S);
-    // With a registry, an aircraft that is already touched by another one stops before it moves.
-    let stepS = occupancy ? 0 : Math.min(remainingS, STEP_S);
-    let sample = motion.sample(stepS, blockers);
-    remainingS -= stepS;
-    while (remainingS > 1e-9) {
-      stepS = Math.min(remainingS, STEP_S);
+    // With a registry, a step of 0 s comes first. It stops an aircraft that another one already touches.
+    let sample = occupancy ? motion.sample(0, blockers) : null;
+    while (!sample || remainingS > 1e-9) {
+      const stepS = Math.min(remainingS, STEP_S);
       sample = motion.sample(stepS, blockers);
       remainingS -= stepS;
     }

@@ -104,6 +104,7 @@ export type RunwayEvidence = {
   rise?: number;
   /** Vertical speed in m/s, as reported in `b`. */
   vr?: number;
+  /** Whether `b` is at most 35 s old. */
   fresh: boolean;
   rising: boolean;
   descending: boolean;
@@ -128,21 +129,24 @@ export function runwayEvidence(
   time: number,
 ): RunwayEvidence {
   const { accepted: acceptedReports } = filteredTrack(aircraft, data.meta.bearing);
-  let count = acceptedReports.length;
-  while (count > 0 && acceptedReports[count - 1].sample.observed_at > time) count -= 1;
-  let cached = evidenceCache.get(aircraft);
-  if (cached?.acceptedReports !== acceptedReports || cached.evidence.entries.length !== count) {
-    cached = { acceptedReports, evidence: summarizeReports(acceptedReports.slice(0, count)) };
-    evidenceCache.set(aircraft, cached);
-  }
-  const { evidence } = cached;
+  let countUntilNow = acceptedReports.length;
+  while (countUntilNow > 0 && acceptedReports[countUntilNow - 1].sample.observed_at > time) countUntilNow -= 1;
+  const evidence = cachedSummary(aircraft, acceptedReports, countUntilNow);
+  const { b: latestReport } = evidence;
   // Only this depends on the time. It is updated in place, so that a frame allocates nothing.
-  evidence.fresh = isFresh(evidence.b, time);
+  evidence.fresh = latestReport !== undefined && time - latestReport.observed_at <= FRESH_S;
   return evidence;
 }
 
-const isFresh = (latestReport: ObservationSample | undefined, time: number): boolean =>
-  latestReport !== undefined && time - latestReport.observed_at <= FRESH_S;
+/** Returns the summary of the first `count` reports. */
+function cachedSummary(aircraft: object, acceptedReports: readonly AcceptedEntry[], count: number): RunwayEvidence {
+  const cached = evidenceCache.get(aircraft);
+  const isUpToDate = cached?.acceptedReports === acceptedReports && cached.evidence.entries.length === count;
+  if (isUpToDate) return cached.evidence;
+  const evidence = summarizeReports(acceptedReports.slice(0, count));
+  evidenceCache.set(aircraft, { acceptedReports, evidence });
+  return evidence;
+}
 
 function summarizeReports(acceptedReports: readonly AcceptedEntry[]): RunwayEvidence {
   const reports = acceptedReports.map(({ sample }) => sample);
@@ -163,7 +167,7 @@ function summarizeReports(acceptedReports: readonly AcceptedEntry[]): RunwayEvid
     gap,
     connected,
     vr: latestReport && verticalRate(latestReport),
-    fresh: false,
+    fresh: false, // `runwayEvidence` updates it in every frame
     ...(connected ? measureChange(previousReport, latestReport, gap) : noChange),
   };
 }

@@ -24,7 +24,7 @@ export type GoAroundState = {
   source?: string | null;
   /** Time of the last descent towards a runway. A climb after it is a go-around. */
   armedAt: number;
-  /** How many reports in a row showed the same movement. */
+  /** How many reports in a row showed a climb, a descent, or the aircraft on the ground. */
   climbs: number;
   descents: number;
   grounds: number;
@@ -34,10 +34,11 @@ export type GoAroundState = {
   climbStart?: number;
 };
 
+/** Returns the state before the first report, and after a gap in the reports. */
 const createState = (): GoAroundState => ({
   phase: 'idle',
-  stamp: -Infinity,
-  armedAt: -Infinity,
+  stamp: -Infinity, // no report was evaluated
+  armedAt: -Infinity, // no descent was seen
   climbs: 0,
   descents: 0,
   grounds: 0,
@@ -165,7 +166,8 @@ export const goAroundLabel = ({ goAround }: Pick<ObservedAircraft, 'goAround'>):
 
 /** Removes the plan to taxi to a stand, because the aircraft climbs again. */
 export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
-  if (!aircraft.runwayLifecycle) clearEndedLanding(aircraft); // a running one continues with the go-around
+  const isLandingSimulated = Boolean(aircraft.runwayLifecycle); // the simulation itself then shows the go-around
+  if (!isLandingSimulated) clearEndedLanding(aircraft);
   aircraft.arrivalPlan = undefined;
   aircraft.arrivalRetry = 0;
   aircraft.groundContinuation = undefined;
@@ -173,9 +175,9 @@ export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
 
 /** Removes what a simulated landing has left behind. */
 function clearEndedLanding(aircraft: GoAroundAircraft): void {
-  const wasTaxiing = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
   aircraft.landingSimulation = undefined;
-  // An aircraft that was not taxiing keeps its gradual transition to the reported track. Without it, the aircraft would
-  // jump.
+  const wasTaxiing = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
+  // `motionJoin` is a gradual transition to the reported track. An aircraft that was not taxiing keeps it, because it
+  // would jump otherwise.
   if (wasTaxiing) aircraft.motionJoin = undefined;
 }

@@ -43,8 +43,10 @@ export function createLandingRollout({
     if (!layout) return false;
     const { center, yaw } = layout;
     const [x, z] = center;
-    // With a route to a stand, the simulation lasts as long as planned, even if a stop has shortened it.
-    const simulationEndsAt = kind === 'stand' ? (state.operationExpires ?? state.expires) : state.expires;
+    // A stop shortens `expires`, but a route to a stand restores the original value. So the stand is reserved until
+    // then.
+    const { expires, operationExpires: originalExpires = expires } = state;
+    const simulationEndsAt = kind === 'stand' ? originalExpires : expires;
     return occupancy.reserve(
       `flight:${aircraft.id}`,
       {
@@ -92,14 +94,14 @@ export function createLandingRollout({
     const { layout, clearanceRadius } = route;
     if (!routing || !layout) return;
     const { length, span } = state.profile;
-    const { locate, clearLanding: clear } = routing;
+    const { locate, clearLanding: isPositionClear } = routing;
     const motionRoute = { ...route, layout, model: state.model, initialSpeed: state.speed };
     const radius = clearanceRadius ?? Math.hypot(length, span) / 2 + BEYOND_WINGS_M;
     state.route = route;
     state.motion = createTaxiMotion(motionRoute, {
       locate,
-      clear,
-      blockedAt: createRouteBlockScanner(motionRoute, { locate, clear, radius }),
+      clear: isPositionClear,
+      blockedAt: createRouteBlockScanner(motionRoute, { locate, clear: isPositionClear, radius }),
     });
     if (occupancy && route.destinationKind === 'stand') state.expires = state.operationExpires ?? state.expires;
   }

@@ -15,7 +15,7 @@ import { isOnApron, nearPavedSurface } from '../ground/paved-surface';
 import { clampTimeStep, isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle } from '../motion-units';
 import { rememberLastPosition } from '../track/last-position-ghost';
 import { movementKey } from '../track/observation-deduper';
-import type { ObservedAircraft } from '../track/observed-aircraft';
+import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { resetMotion, seedMotionOutput } from '../track/observed-track';
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
 import { buildRunwayEntry } from './entry';
@@ -204,11 +204,11 @@ export function createRunwayLifecycle({
     if (reported) {
       advanceModel(state, frame, reported);
     } else {
-      beginFrame(state, frame);
+      setTimeStep(state, frame);
       moveAhead(state, state.speed * state.step);
       state.height += (state.pose.visualVerticalRate ?? 0) * MPS_PER_FPM * state.step;
     }
-    phases.lifecyclePose(state, frame.time);
+    phases.lifecyclePose(state, frame.time); // writes `state.pose`
   }
 
   /** Ends a simulation. The aircraft then follows its track again, beginning with its drawn position and velocity. */
@@ -222,10 +222,11 @@ export function createRunwayLifecycle({
     const { pose, kind, lastStamp: lastReportAt } = state;
     const previousPosition: ScenePoint = [state.x, pose.position[1], state.z];
     finishFrame(state, frame, reported);
+    const velocity = velocitySince(previousPosition, state);
     // The track blends from this pose only if the time given here differs from that of its newest report. The two may
     // be equal, so the time is reduced a little.
     seedMotionOutput(aircraft, pose, time, lastReportAt - JUST_BEFORE_S);
-    aircraft.motionVelocity = velocitySince(previousPosition, state);
+    aircraft.motionVelocity = velocity;
     const mayTakeOffLater = pose.ground && !state.runwayClear;
     endLifecycle(aircraft, time, { mayRestart: mayTakeOffLater });
     return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
@@ -238,7 +239,7 @@ export function createRunwayLifecycle({
   }
 
   /** Ends the simulation of an aircraft that is reported elsewhere on the ground. Returns the reported position. */
-  function recoverGroundObservation(
+  function returnToGroundReports(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
     reportedPose: AircraftPose,
@@ -265,8 +266,8 @@ export function createRunwayLifecycle({
   // ── Beginnings ──
 
   /**
-   * Whether the simulation must start again, because the latest reports come from after a pause in which nothing was
-   * drawn.
+   * Whether the simulation must start again with the latest reports, because nothing was drawn for a while and the
+   * aircraft may have moved on.
    */
   function mustRestart(
     state: RunwayLifecycleState,
@@ -274,16 +275,12 @@ export function createRunwayLifecycle({
     observedPose: AircraftPose | null,
     time: number,
   ): boolean {
-    const { kind, pose: drawnPose, lastStamp: lastUsedAt, resumeEvidenceAfter: pageResumedAt } = state;
+    const { lastStamp: lastUsedAt, resumeEvidenceAfter: pageResumedAt } = state;
     if (!fresh || !connected || !previousReport || !latestReport || latestReport.observed_at < lastUsedAt) return false;
-    const areBothFromAfterPause = pageResumedAt !== undefined && previousReport.observed_at >= pageResumedAt;
-    if (areBothFromAfterPause) return true;
-
+    const areBothSincePageResumed = pageResumedAt !== undefined && previousReport.observed_at >= pageResumedAt;
+    if (areBothSincePageResumed) return true;
     const hasTrackJumped = observedPose?.reanchored === true && time - state.lastTime >= RETRY_S;
-    // If there is no report since the touchdown, a new simulation would let the landed aircraft fly again.
-    const isLastReportFromBeforeLanding =
-      kind === 'arrival' && drawnPose.ground && !latestReport.on_ground && latestReport.observed_at === lastUsedAt;
-    return hasTrackJumped && !isLastReportFromBeforeLanding;
+    return hasTrackJumped && !wouldFlyAgain(state, latestReport);
   }
 
   /** Starts a simulation if the reports show a landing or take-off. Each newest report is tested every two seconds. */
@@ -308,16 +305,18 @@ export function createRunwayLifecycle({
     time: number,
     evidence: RunwayEvidence,
   ): RunwayLifecycleState | null {
-    const { renderState: drawn } = aircraft;
-    const isDrawnInSamePhase = drawn && !drawn.runwayControlled && isDown(drawn) === isDown(observed);
-    // The ground guide still moves the aircraft from its last position before a gap to its new reports.
-    if (isDrawnInSamePhase && drawn.lastObserved && drawn.groundGuided) return null;
-    const continuesDrawnMotion = isDrawnInSamePhase && isDrawnNearTrack(drawn, observed, time);
-    const pose = continuesDrawnMotion ? startPoseFrom(drawn, observed) : observed;
+    const { renderState } = aircraft;
+    const isDrawnAsObserved = renderState && !renderState.runwayControlled && isDown(renderState) === isDown(observed);
+    const drawn = isDrawnAsObserved ? renderState : undefined;
+    const isOnWayToReports = drawn?.lastObserved && drawn.groundGuided; // moved by the ground guide after a gap
+    if (isOnWayToReports) return null;
+
+    const canContinueMotion = drawn && isDrawnNearTrack(drawn, observed, time);
+    const pose = canContinueMotion ? startPoseFrom(drawn, observed) : observed;
     const ended = recentEndings.get(movementKey(aircraft));
-    const state = startLifecycle(aircraft, { pose, time, evidence, ended, cutOff: oldestUsedAt }, rules);
+    const state = startLifecycle(aircraft, { pose, time, evidence, ended, oldestUsedAt }, rules);
     if (!state) return null;
-    if (continuesDrawnMotion) continueMotion(state, drawn, aircraft.motionVelocity);
+    if (canContinueMotion) continueMotion(state, drawn, aircraft.motionVelocity);
     return attachState(aircraft, state);
   }
 
@@ -432,18 +431,18 @@ export function createRunwayLifecycle({
     releaseReservation(aircraft);
   }
 
-  /** Sets the time step of this frame. Returns whether the frame comes after a pause, which is not simulated. */
-  function beginFrame(state: RunwayLifecycleState, { time, dt = 0 }: LifecycleStep): boolean {
+  /** Sets the seconds by which the aircraft moves in this frame. A pause before the frame is not simulated. */
+  function setTimeStep(state: RunwayLifecycleState, { time, dt = 0 }: LifecycleStep): void {
     const elapsed = time - state.lastTime;
     const isUsualFrame = elapsed >= 0 && elapsed <= maxPauseS;
     state.step = isUsualFrame ? elapsed : clampTimeStep(dt, MAX_FRAME_S);
     state.lastTime = time;
-    return elapsed > maxPauseS;
   }
 
   function advanceModel(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): void {
-    const isAfterPause = beginFrame(state, step);
     const { time, occupied = NO_FOOTPRINTS } = step;
+    const isAfterPause = time - state.lastTime > maxPauseS;
+    setTimeStep(state, step);
     if (reported) {
       if (isAfterPause) jumpToReport(state, reported);
       if (state.step > 0) pace.advanceFollowingReports(state, reported, state.step, time);
@@ -503,7 +502,7 @@ export function createRunwayLifecycle({
       const verdict = updateLifecycleEvidence(state, evidence, time, pose, observationRules);
       const mustFollowReports =
         verdict === 'ground-recovery' || (reported && state.pose.ground && isFarFromReports(state, reported));
-      if (mustFollowReports && pose) return recoverGroundObservation(aircraft, state, pose, time);
+      if (mustFollowReports && pose) return returnToGroundReports(aircraft, state, pose, time);
       if (verdict === 'hand-back' || (reported && hasEnded(state, reported, time)))
         return handBackToObservation(aircraft, state, step, reported);
       if (updateGoAroundPhase(aircraft, state, evidence, time) === 'end')
@@ -546,6 +545,10 @@ export function createRunwayLifecycle({
     },
   };
 }
+
+/** Whether a new simulation would let a landed aircraft fly again, because there is no report since the touchdown. */
+const wouldFlyAgain = ({ kind, pose, lastStamp }: RunwayLifecycleState, latestReport: ObservationSample): boolean =>
+  kind === 'arrival' && pose.ground && !latestReport.on_ground && latestReport.observed_at === lastStamp;
 
 const isFarAway = ({ along, height, runwayFrame }: RunwayLifecycleState): boolean =>
   along > runwayFrame.length + GONE.beyondM || height > GONE.heightM;

@@ -91,17 +91,29 @@ function countEvidence(
     state.brakes = 0;
     state.expires += gap;
   } else if (state.kind === 'departure' && state.pose.ground && ROLLING.has(state.phase)) {
-    const onGround = previous.on_ground === true && report.on_ground === true;
-    const slower = (previous.speed_kmh ?? Number.NaN) - (report.speed_kmh ?? Number.NaN);
-    const braking = onGround && onCorridor && slower >= Math.max(BRAKES.minKmh, BRAKES.kmhPerS * gap);
-    state.brakes = braking ? state.brakes + 1 : 0;
-    if (braking && state.phase !== 'rto') enterPhase(state, state.brakes >= MIN_REPORTS ? 'rto' : 'rtoCandidate');
-    else if (state.phase === 'rtoCandidate' && onGround && slower < -FASTER_KMH) enterPhase(state, 'roll');
+    checkForAbortedTakeOff(state, previous, report, onCorridor);
   }
 
   const isFlying = !report.on_ground && onCorridor && aligned && rise >= MIN_RISE_MPS;
   state.airEvidence = isFlying ? state.airEvidence + 1 : 0;
   state.groundEvidence = report.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
+}
+
+/** A take-off is aborted if two reports in a row show braking. After the first one, it may still continue. */
+function checkForAbortedTakeOff(
+  state: RunwayLifecycleState,
+  previous: ObservationSample,
+  report: ObservationSample,
+  isOnRunway: boolean,
+): void {
+  const gap = report.observed_at - previous.observed_at;
+  const areOnGround = previous.on_ground === true && report.on_ground === true;
+  const lostKmh = (previous.speed_kmh ?? Number.NaN) - (report.speed_kmh ?? Number.NaN);
+  const isBraking = areOnGround && isOnRunway && lostKmh >= Math.max(BRAKES.minKmh, BRAKES.kmhPerS * gap);
+  const isAcceleratingAgain = areOnGround && lostKmh < -FASTER_KMH;
+  state.brakes = isBraking ? state.brakes + 1 : 0;
+  if (isBraking && state.phase !== 'rto') enterPhase(state, state.brakes >= MIN_REPORTS ? 'rto' : 'rtoCandidate');
+  else if (state.phase === 'rtoCandidate' && isAcceleratingAgain) enterPhase(state, 'roll');
 }
 
 /**

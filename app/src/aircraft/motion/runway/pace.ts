@@ -50,21 +50,22 @@ const MEASURED_S = 0.05;
 const MOVES_MPS = 0.5;
 const IN_LINE = { asideM: 12, minKmh: 40 };
 /**
- * How much faster or slower than its reports an aircraft moves while it is behind or ahead of them: by `mpsPerMetre` of
- * the distance, but only by so much that it can change back to the reported speed with `ms2` before it gets there.
+ * How an aircraft returns to its reported position. For each metre of distance, its speed differs from the reported one
+ * by `mpsPerMetre`. There are two limits: it must be able to return to the reported speed in time with the acceleration
+ * `ms2`, and the difference is at most `baseMps` plus `speedShare` of the reported speed.
  */
-const CATCH_UP = { mpsPerMetre: 0.6, ms2: 1.2, minMps: 5, speedShare: 0.35 };
+const CATCH_UP = { mpsPerMetre: 0.6, ms2: 1.2, baseMps: 5, speedShare: 0.35 };
 /**
  * An aircraft beside its track steers for a point on the track that is `minM` metres ahead, or as far as it moves in
  * `seconds`, if that is farther.
  */
 const STEERS_FOR = { minM: 25, seconds: 3 };
 const LIMITS = { ms2: 4.5, slowestInAir: 0.6, turnPerS: 0.35, turnPerM: 0.08, sideMps2: 5 };
-// `steepestMps` limits the climb of an aircraft that is drawn too low and catches up
-const HEIGHT = { settlesS: 3, correctsMps: 5, changesMps2: 3, steepestMps: 22 };
-const STEEPEST = Math.tan(MathUtils.degToRad(4));
-/** For landings whose touchdown is reported so late that a steeper descent is needed. */
-const LAST_MOMENT = { minM: 10, slope: 0.4 };
+// `maxCatchUpClimbMps` limits the climb of an aircraft that is drawn too low and catches up
+const HEIGHT = { settlesS: 3, correctsMps: 5, changesMps2: 3, maxCatchUpClimbMps: 22 };
+/** Slopes of a descent. The steep one is for landings whose touchdown is reported late. */
+const DESCENT_SLOPE = { usualMax: Math.tan(MathUtils.degToRad(4)), steepest: 0.4 };
+const MIN_DESCENT_M = 10; // horizontal distance
 /**
  * Before the threshold, an aircraft is drawn above a line with this slope, even if its reported height is lower. The
  * line ends at the height `maxM`.
@@ -76,7 +77,8 @@ const TURNS_OFF = { asideM: 8, yaw: MathUtils.degToRad(8), belowMps: 30 };
 const STOPPED_MPS = 0.05;
 
 export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
-  const [here, earlier] = [createAircraftPose(), createAircraftPose()];
+  const poseHere = createAircraftPose();
+  const otherPose = createAircraftPose();
   const motion = {} as ReportedMotion;
   const readFrom = new WeakMap<RunwayLifecycleState, readonly AcceptedEntry[]>();
 
@@ -102,27 +104,29 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
       if (state.kind === 'arrival') state.reportedTouchdown = reportedTouchdown(state, accepted, groundHeight);
       else state.liftOffAt = reportedLiftOff(state, accepted, groundHeight);
     }
-    // Both positions from which the speed is calculated must lie between these two reports.
-    const since = time - MEASURED_S > from.observed_at ? MEASURED_S : -MEASURED_S;
-    const now = smoothedPose(aircraft, time, bearing, here)!.position;
-    const earlierPosition = smoothedPose(aircraft, time - since, bearing, earlier)!.position;
-    const vx = (now[0] - earlierPosition[0]) / since;
-    const vz = (now[2] - earlierPosition[2]) / since;
+    // The velocity is measured from a position just before this moment. Just after the older report, it is measured
+    // from one after this moment instead, because both positions must lie between the two reports.
+    const measuredS = time - MEASURED_S > from.observed_at ? MEASURED_S : -MEASURED_S;
+    const position = smoothedPose(aircraft, time, bearing, poseHere)!.position;
+    const otherPosition = smoothedPose(aircraft, time - measuredS, bearing, otherPose)!.position;
+    const vx = (position[0] - otherPosition[0]) / measuredS;
+    const vz = (position[2] - otherPosition[2]) / measuredS;
     const { u, yaw } = state.runwayFrame;
     const forward = vx * u[0] + vz * u[1];
     const isNear =
       Math.max(Math.abs(distanceAside(state, from.position)), Math.abs(distanceAside(state, to.position))) <
       IN_LINE.asideM;
     motion.isInLine = isNear && forward >= 0 && ((to.speed_kmh ?? 0) > IN_LINE.minKmh || isAligned(state));
-    const aside = motion.isInLine ? distanceAside(state, now) : 0;
+    const aside = motion.isInLine ? distanceAside(state, position) : 0; // removed, to put it on the centre line
     motion.from = from;
     motion.to = to;
-    motion.x = now[0] - aside * u[1];
-    motion.z = now[2] + aside * u[0];
-    motion.height = heightOf(now, groundHeight);
-    motion.climb = (now[1] - earlierPosition[1]) / since;
+    motion.x = position[0] - aside * u[1];
+    motion.z = position[2] + aside * u[0];
+    motion.height = heightOf(position, groundHeight);
+    motion.climb = (position[1] - otherPosition[1]) / measuredS;
     motion.speed = motion.isInLine ? forward : Math.hypot(vx, vz);
-    motion.yaw = motion.isInLine ? yaw : motion.speed > MOVES_MPS ? Math.atan2(-vz, vx) : state.yaw;
+    const movementYaw = motion.speed > MOVES_MPS ? Math.atan2(-vz, vx) : state.yaw;
+    motion.yaw = motion.isInLine ? yaw : movementYaw;
     return motion;
   }
 
@@ -174,7 +178,7 @@ function speedTowardsReport(state: RunwayLifecycleState, { x, z, speed, yaw }: R
   const correctionMps = Math.min(
     CATCH_UP.mpsPerMetre * offsetM,
     Math.sqrt(2 * CATCH_UP.ms2 * offsetM),
-    CATCH_UP.minMps + CATCH_UP.speedShare * speed,
+    CATCH_UP.baseMps + CATCH_UP.speedShare * speed,
   );
   const minMps = state.pose.ground ? 0 : LIMITS.slowestInAir * speed;
   return Math.max(minMps, speed + Math.sign(behindM) * correctionMps);
@@ -210,7 +214,8 @@ function climbTowardsReport(
   const goalHeight = isReportedTooLow ? minHeight : reportedHeight;
   const goalClimb = isReportedTooLow ? 0 : reportedClimb;
   const correction = MathUtils.clamp((goalHeight - height) / HEIGHT.settlesS, -HEIGHT.correctsMps, HEIGHT.correctsMps);
-  return Math.min(goalClimb + correction, Math.max(goalClimb, HEIGHT.steepestMps));
+  const maxClimb = Math.max(goalClimb, HEIGHT.maxCatchUpClimbMps);
+  return Math.min(goalClimb + correction, maxClimb);
 }
 
 /**
@@ -251,14 +256,17 @@ function minApproachHeight(
   return Math.max(LIFTED_M, minHeight);
 }
 
-/** Plans the descent to the reported touchdown. It ends later if the descent would be too steep. */
+/**
+ * Plans the descent to the reported touchdown. The aircraft touches down later if the descent would be unusually steep,
+ * but not later than the reports allow, unless even the steepest descent takes longer.
+ */
 function planDescentTo(state: RunwayLifecycleState, touchdown: ReportedTouchdown): void {
   const { along, height } = state;
-  const wantedAlong = Math.max(touchdown.along, along + height / STEEPEST);
-  const earliestAlong = along + LAST_MOMENT.minM + height / LAST_MOMENT.slope;
+  const usualAlong = Math.max(touchdown.along, along + height / DESCENT_SLOPE.usualMax);
+  const earliestAlong = along + MIN_DESCENT_M + height / DESCENT_SLOPE.steepest;
   state.descentTouchdown = touchdown;
   startFinalHere(state);
-  state.touchAlong = Math.max(earliestAlong, Math.min(wantedAlong, touchdown.latest));
+  state.touchAlong = Math.max(earliestAlong, Math.min(usualAlong, touchdown.latest));
 }
 
 function updateRollout(state: RunwayLifecycleState, time: number): void {

@@ -38,7 +38,14 @@ const OVER_TARGET_MPS = 5;
 const ROLL = { minM: 25, seconds: 2, minS: 2 };
 export const ROTATION_S = 2;
 export const LIFTED_M = 0.05;
-const CLIMB = { overTargetMps: 35, slowsMps2: 0.6, ofAcceleration: 0.3, minMps: 2, ofSpeed: 0.08, changesMps2: 0.8 };
+const CLIMB = {
+  overTakeOffSpeedMps: 35,
+  accelerationShare: 0.3, // of that on the runway
+  brakingMps2: 0.6,
+  minRateMps: 2,
+  ratePerSpeed: 0.08,
+  maxRateChangeMps2: 0.8,
+};
 const STOPPED_MPS = 0.05;
 
 type Step = (state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]) => void;
@@ -204,13 +211,13 @@ function updateRollPhase(state: RunwayLifecycleState, time: number): void {
 }
 
 function stepClimb(state: RunwayLifecycleState, dt: number): void {
-  const { target: takeOffSpeed, acceleration, goalSpeed = takeOffSpeed + CLIMB.overTargetMps } = state;
-  const maxBraking = CLIMB.slowsMps2 * dt;
-  const maxGain = CLIMB.ofAcceleration * acceleration * dt;
+  const { target: takeOffSpeed, acceleration, goalSpeed = takeOffSpeed + CLIMB.overTakeOffSpeedMps } = state;
+  const maxBraking = CLIMB.brakingMps2 * dt;
+  const maxGain = CLIMB.accelerationShare * acceleration * dt;
   state.speed += MathUtils.clamp(goalSpeed - state.speed, -maxBraking, maxGain);
-  const goalClimb = state.goalClimb ?? Math.max(CLIMB.minMps, CLIMB.ofSpeed * state.speed);
+  const goalClimb = state.goalClimb ?? Math.max(CLIMB.minRateMps, CLIMB.ratePerSpeed * state.speed);
   const currentClimb = state.climbRate ?? goalClimb;
-  const maxChange = CLIMB.changesMps2 * dt;
+  const maxChange = CLIMB.maxRateChangeMps2 * dt;
   state.climbRate = currentClimb + MathUtils.clamp(goalClimb - currentClimb, -maxChange, maxChange);
   moveAhead(state, state.speed * dt);
   state.height += state.climbRate * dt;

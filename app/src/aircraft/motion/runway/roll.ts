@@ -18,18 +18,18 @@ import type { ObservedAircraft } from '../track/observed-aircraft';
 const ROLL = {
   fromKmh: 80,
   alongRunway: MathUtils.degToRad(12),
-  movedM: 10,
+  minMovedM: 10, // between the two reports
   behindM: 400, // a guided aircraft may be this far behind, because it accelerates more slowly than a take-off
-  movedBy: { minM: 0.2, maxM: 35 }, // shorter jumps are not noticed, and longer ones are no corrections of the track
+  shiftM: { min: 0.2, max: 35 }, // shorter jumps are not noticed, and longer ones are no corrections of the track
   joinsS: 4, // minimum seconds of the blend from the drawn position to the track
   peakSlope: 1.875, // the steepest slope of the blend curve
   // The blend takes this × √distance seconds, with the distance in metres. So the aircraft brakes no harder than a real
   // one.
   joinsSPerRoot: 2,
-  nose: MathUtils.degToRad(15),
-  turnsBelowKmh: 10, // slower aircraft may turn on the spot, or nearly
-  turnsOff: MathUtils.degToRad(60),
-  turnPerS: MathUtils.degToRad(3),
+  maxNoseError: MathUtils.degToRad(15), // the nose of a fast aircraft is corrected by this much at most
+  canTurnBelowKmh: 10, // slower aircraft may turn on the spot, or nearly
+  turnOffYaw: MathUtils.degToRad(60), // an aircraft that has turned this far is leaving the runway
+  fastTurnPerS: MathUtils.degToRad(3),
   slowTurnPerS: 0.5,
 };
 
@@ -77,13 +77,11 @@ export function createRunwayRoll(lines: GuideLines) {
     if (!isNumber(yaw)) return undefined;
     const [fromX, , fromZ] = from.position;
     const [toX, , toZ] = to.position;
-    const aheadM = (toX - fromX) * Math.cos(yaw) - (toZ - fromZ) * Math.sin(yaw);
-    // If the next report has no speed, assumes that the aircraft accelerates evenly from a standstill. It then reaches
-    // twice its mean speed.
-    const acceleratedKmh = (2 * aheadM * KMH_PER_MPS) / (to.observed_at - from.observed_at);
+    const movedM = (toX - fromX) * Math.cos(yaw) - (toZ - fromZ) * Math.sin(yaw);
+    const nextKmh = to.speed_kmh ?? speedAfterStandingStart(movedM, to.observed_at - from.observed_at);
     // The speed of the next report counts, too, so that a take-off is recognised from its first metre.
-    const isSlow = Math.max(speed, to.speed_kmh ?? acceleratedKmh) < ROLL.fromKmh;
-    if (aheadM <= ROLL.movedM || isSlow) return undefined;
+    const isSlow = Math.max(speed, nextKmh) < ROLL.fromKmh;
+    if (movedM <= ROLL.minMovedM || isSlow) return undefined;
     for (const runway of runways) {
       const isInLine = Math.abs(Math.sin(yaw - runway.direction)) <= Math.sin(ROLL.alongRunway);
       if (!isInLine || !isOnRunway(runway, from.position) || !isOnRunway(runway, to.position)) continue;
@@ -110,9 +108,9 @@ export function createRunwayRoll(lines: GuideLines) {
     if (known && Math.abs(time - known.time) <= MAX_SPAN_S) {
       const hasSetOut = previousReportAt < time; // before its first report, the aircraft stands
       const hasNewReport = hasSetOut && newestReportAt !== known.newestReportAt;
-      const isTrackMoved = hasNewReport && hasTrackMoved(known, pose, runway, place, time);
+      const isTrackShifted = hasNewReport && hasTrackShifted(known, pose, runway, place, time);
       const hasPredictionEnded = drawn?.predicted === true && known.nextReportAt !== nextReportAt;
-      if (!isTrackMoved && !hasPredictionEnded) {
+      if (!isTrackShifted && !hasPredictionEnded) {
         known.nextReportAt = nextReportAt;
         known.newestReportAt = newestReportAt;
         return known;
@@ -143,7 +141,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const fadingS = join.speedFadesInS * offsetWhileSpeedFades((time - join.at) / join.speedFadesInS);
     const x = place[0] + join.offset[0] * offsetShare + join.speedDifference[0] * fadingS;
     const z = place[1] + join.offset[1] * offsetShare + join.speedDifference[1] * fadingS;
-    writeGuidedPose(guided, pose, x, z, false);
+    writeGuidedPose(guided, pose, x, z);
     const { renderState: drawn } = aircraft;
     if (drawn && elapsed > 0) {
       // Calculates the speed from the drawn positions. The simulation that continues this movement needs the drawn
@@ -162,23 +160,26 @@ export function createRunwayRoll(lines: GuideLines) {
 const isOnRunway = ({ a, b, width }: GuideSegment, [x, , z]: ScenePoint): boolean =>
   distanceToSegment(a, b, x, z) <= width / 2;
 
+/** Returns the speed in km/h of an aircraft that has accelerated evenly from a standstill: twice its mean speed. */
+const speedAfterStandingStart = (metres: number, seconds: number): number => (2 * metres * KMH_PER_MPS) / seconds;
+
 /**
- * Whether the position on the runway is elsewhere than the last frame led to. A new report may cause that, because it
- * ends a prediction or changes the curve before it.
+ * Whether the reported position has shifted since the last frame by more than the aircraft's own movement. A new report
+ * may cause that, because it ends a prediction or changes the curve before it.
  */
-function hasTrackMoved(
+function hasTrackShifted(
   known: RollJoin,
   { speed, yaw }: AircraftPose,
   { direction }: GuideSegment,
   [x, z]: PlanPoint,
   time: number,
 ): boolean {
-  const trackMps = speed / KMH_PER_MPS;
+  const movedM = (speed / KMH_PER_MPS) * (time - known.time);
   const course = yaw ?? direction;
-  const movedX = x - known.place[0] - trackMps * Math.cos(course) * (time - known.time);
-  const movedZ = z - known.place[1] + trackMps * Math.sin(course) * (time - known.time);
-  const movedM = Math.hypot(movedX, movedZ);
-  return movedM > ROLL.movedBy.minM && movedM < ROLL.movedBy.maxM;
+  const expectedX = known.place[0] + movedM * Math.cos(course);
+  const expectedZ = known.place[1] - movedM * Math.sin(course);
+  const shiftM = Math.hypot(x - expectedX, z - expectedZ);
+  return shiftM > ROLL.shiftM.min && shiftM < ROLL.shiftM.max;
 }
 
 /** Returns the blend of an aircraft that is drawn at its reported position at once. `speed` is in km/h. */
@@ -234,20 +235,34 @@ function yawOnRunway(
 ): number | null {
   if (!isNumber(yaw)) return yaw;
   const runwayYaw = Math.cos(yaw - direction) < 0 ? direction + Math.PI : direction;
-  const turnToRunway = Math.abs(wrapAngle(runwayYaw - yaw));
-  if (speed < ROLL.fromKmh) {
-    if (!drawn || !wasMovedOffTrack(drawn)) return yaw;
-    // On the centre line, the nose points along the runway, even if the next report is already from the turn-off.
-    const isRolling = speed > ROLL.turnsBelowKmh && turnToRunway < ROLL.turnsOff;
-    const wantedYaw = isRolling ? runwayYaw : yaw;
-    return turnTowards(drawn.yaw ?? wantedYaw, wantedYaw, ROLL.slowTurnPerS * dt);
-  }
-  if (turnToRunway >= ROLL.nose) return yaw;
+  return speed < ROLL.fromKmh
+    ? yawWhileTaxiing(yaw, speed, runwayYaw, drawn, dt)
+    : yawWhileFast(yaw, runwayYaw, drawn, dt);
+}
+
+function yawWhileTaxiing(
+  yaw: number,
+  speed: number,
+  runwayYaw: number,
+  drawn: AircraftPose | undefined,
+  dt: number,
+): number {
+  if (!drawn || !wasMovedOffTrack(drawn)) return yaw;
+  // On the centre line, the nose points along the runway, even if the next report is already from the turn-off.
+  const staysInLine = speed > ROLL.canTurnBelowKmh && angleBetween(yaw, runwayYaw) < ROLL.turnOffYaw;
+  const wantedYaw = staysInLine ? runwayYaw : yaw;
+  return turnTowards(drawn.yaw ?? wantedYaw, wantedYaw, ROLL.slowTurnPerS * dt);
+}
+
+function yawWhileFast(yaw: number, runwayYaw: number, drawn: AircraftPose | undefined, dt: number): number {
+  if (angleBetween(yaw, runwayYaw) >= ROLL.maxNoseError) return yaw;
   const drawnYaw = drawn?.ground ? drawn.yaw : null;
-  const isDrawnSimilarly = isNumber(drawnYaw) && Math.abs(wrapAngle(drawnYaw - yaw)) < ROLL.nose;
-  const maxTurn = ROLL.turnPerS * MathUtils.clamp(dt, 0, MAX_FRAME_S);
+  const isDrawnSimilarly = isNumber(drawnYaw) && angleBetween(drawnYaw, yaw) < ROLL.maxNoseError;
+  const maxTurn = ROLL.fastTurnPerS * MathUtils.clamp(dt, 0, MAX_FRAME_S);
   return turnTowards(isDrawnSimilarly ? drawnYaw : yaw, runwayYaw, maxTurn);
 }
+
+const angleBetween = (yaw: number, otherYaw: number): number => Math.abs(wrapAngle(yaw - otherYaw));
 
 /** Whether the aircraft is drawn on its way to the runway, while its reports are already there. */
 export function isDrawnOnGroundAwayFrom(

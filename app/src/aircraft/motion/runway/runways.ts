@@ -21,7 +21,7 @@ const NOT_DISPLACED: [number, number] = [0, 0];
 
 /**
  * Returns the distance in metres from the end of the runway to its displaced threshold. `landsOverFirstPoint` selects
- * the end: that at the runway's first point, or the other one.
+ * the end: that at the runway's first point, or the other one. The data name the second point's distance first.
  */
 export function displacedThreshold(
   { displaced = NOT_DISPLACED }: Pick<SceneFeature, 'displaced'>,

@@ -42,8 +42,8 @@ type StartMoment = {
   evidence: RunwayEvidence;
   /** How the last simulation of the same flight ended. */
   ended?: RecentEnding;
-  /** Older reports are ignored. */
-  cutOff: number;
+  /** Older reports do not start a simulation. */
+  oldestUsedAt: number;
 };
 
 const LIVES_S = { arrival: 600, departure: 180 } satisfies Record<MovementKind, number>;
@@ -87,7 +87,7 @@ const TAKE_OFF = { alignS: 1, reserveS: 2, beforeEndM: 100 };
 /** Starts a simulation if an aircraft's reports show a landing or a take-off. Otherwise returns null. */
 export function startLifecycle(
   aircraft: ObservedAircraft,
-  { pose, time, evidence, ended, cutOff }: StartMoment,
+  { pose, time, evidence, ended, oldestUsedAt }: StartMoment,
   rules: StartRules,
 ): RunwayLifecycleState | null {
   const { data, kinds, groundHeight, surface } = rules;
@@ -109,7 +109,8 @@ export function startLifecycle(
     service === 'arrival' &&
     !pose.ground &&
     reportedTouchdown({ runwayFrame: frame, target: 0, started: time }, accepted, groundHeight) !== undefined;
-  if (!hasTouchedDown && (previousReport.observed_at < cutOff || latestReport.observed_at < cutOff)) return null;
+  const areReportsTooOld = previousReport.observed_at < oldestUsedAt || latestReport.observed_at < oldestUsedAt;
+  if (areReportsTooOld && !hasTouchedDown) return null;
   const situation: Situation = {
     pose,
     evidence,
@@ -242,7 +243,8 @@ function findRunway(
       onGround && fromM > halfWidth && toM <= halfWidth + CROSSING.besideM && toM < fromM - CROSSING.nearerM;
     const turn = Math.abs(wrapAngle(yaw - (pose.yaw ?? Number.NaN)));
     const maxCross = pose.ground ? halfWidth + BESIDE_M : Math.max(AIR.crossM, AIR.widths * width);
-    const maxTurn = !pose.ground ? AIR.yaw : isCrossing || isDeparting ? GROUND_YAW.crossing : GROUND_YAW.usual;
+    const maxTurnOnGround = isCrossing || isDeparting ? GROUND_YAW.crossing : GROUND_YAW.usual;
+    const maxTurn = pose.ground ? maxTurnOnGround : AIR.yaw;
     if (!(Math.abs(cross) < maxCross && turn < maxTurn)) continue;
     if (along > (pose.ground ? 0 : -AIR.before) && along < length + BEYOND_M) {
       found.push({ frame, previousProjection, latestProjection, halfWidth, isCrossing });
@@ -261,48 +263,45 @@ function classifyMovement(
   time: number,
   surface: (point: PlanPoint) => boolean,
 ): MovementKind | null {
+  // During a go-around, a single report of a descent may be an error. It must not start a simulated landing, because
+  // that landing would be aborted at once.
+  if (goAround?.phase === 'climbing') return null;
   const { pose, evidence, previousReport, latestReport, service, drawnHeight, frame, halfWidth } = situation;
   const isArriving = service === 'arrival';
   const isDeparting = service === 'departure';
-  const recentDescent = evidence.fixes.some(
+  const hasJustDescended = evidence.fixes.some(
     ({ observed_at, on_ground, vertical_rate }) =>
       observed_at > time - RECENT_DESCENT_S && !on_ground && isNumber(vertical_rate) && vertical_rate < 0,
   );
-  const crossing = situation.isCrossing && !recentDescent;
-  const touchedDown =
+  const isCrossing = situation.isCrossing && !hasJustDescended;
+  const isLiftingOff = isLiftOff(situation) || (!isArriving && isRollReportedAirborne(situation));
+  const isTouchingDown =
     latestReport.on_ground === true && !previousReport.on_ground && (previousReport.vertical_rate ?? -1) < 0;
-  const isLiftingOff = isLiftOff(situation);
-  const isRollingAsAirborne = !isArriving && isRollReportedAirborne(situation);
-  // During a go-around, a single report of a descent may be an error. It must not start a simulated landing, because
-  // that landing would be aborted at once.
-  const arrival =
-    goAround?.phase !== 'climbing' &&
+  const isLanding =
     !isDeparting &&
-    !crossing &&
+    !isCrossing &&
     !isLiftingOff &&
-    !isRollingAsAirborne &&
-    (evidence.descending || touchedDown || situation.hasTouchedDown) &&
+    (evidence.descending || isTouchingDown || situation.hasTouchedDown) &&
     drawnHeight <= ARRIVAL.maxHeightM &&
     pose.speed >= ARRIVAL.kmh &&
     frame.along < frame.length - ARRIVAL.beforeEndM;
-  if (arrival) return 'arrival';
+  if (isLanding) return 'arrival';
+  if (isArriving && !isCrossing) return null;
 
+  const isClimbing = isInitialClimb(situation);
+  const isProbablyArriving = hasJustDescended && !isLiftingOff && !isClimbing && !isDeparting;
+  if (isProbablyArriving) return null;
   const isRolling = isGroundRoll(situation);
-  const onGround = pose.ground && previousReport.on_ground === true && latestReport.on_ground === true;
-  const entersRunway =
-    onGround &&
-    !recentDescent &&
+  const isTakingOff = (isRolling || isLiftingOff) && (pose.ground || drawnHeight < JUST_OFF_M);
+  const isClimbingOut = !isArriving && isClimbOut(situation, isClimbing, isRolling);
+  const areOnGround = pose.ground && previousReport.on_ground === true && latestReport.on_ground === true;
+  const isEnteringRunway =
+    areOnGround &&
+    !hasJustDescended &&
     pose.speed < ENTRY_KMH &&
-    (crossing || (isDeparting && Math.abs(frame.cross) <= halfWidth)) &&
+    (isCrossing || (isDeparting && Math.abs(frame.cross) <= halfWidth)) &&
     surface([pose.position[0], pose.position[2]]);
-  const isTakingOff = (isRolling || isLiftingOff || isRollingAsAirborne) && (pose.ground || drawnHeight < JUST_OFF_M);
-  const climbs = isInitialClimb(situation);
-  const isClimbingOut = !isArriving && isClimbOut(situation, climbs, isRolling);
-
-  if (recentDescent && !isLiftingOff && !isRollingAsAirborne && !climbs && !isDeparting) return null;
-  if (!isTakingOff && !entersRunway && !isClimbingOut) return null;
-  if ((isArriving && !crossing) || goAround?.phase === 'climbing') return null;
-  return 'departure';
+  return isTakingOff || isClimbingOut || isEnteringRunway ? 'departure' : null;
 }
 
 const isInLine = ({ frame, pose }: Situation, within = IN_LINE): boolean =>

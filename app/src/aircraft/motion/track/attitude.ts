@@ -17,6 +17,12 @@ const MAX_PAUSE_S = 2;
 const TOUCHDOWN_S = { remembered: 45, announced: 10 };
 const RECENTLY_ON_GROUND_S = 90;
 const CLIMBING_FPM = 100;
+/** A slower aircraft has its nose wheel on the ground. */
+const MIN_NOSE_LOWERING_KMH = 50;
+/** From this height on, the tail can no longer touch the ground. */
+const TAIL_CLEAR_M = 15;
+/** Below this height, an aircraft becomes level before its wheels touch. */
+const LEVELS_BELOW_M = 0.35;
 /** Below this height, a climbing aircraft still lifts its nose. */
 const ROTATION_M = 30;
 const APPROACH = { maxM: 650, minKmh: 100 };
@@ -128,9 +134,9 @@ export function applyAttitude(
   }
 
   const profile = attitudeProfileFor(model);
-  const before = aircraft.visualAttitude;
+  const previousAttitude = aircraft.visualAttitude;
   const reported = readReportedMoment(aircraft, time);
-  const landing = readLanding(pose, before, reported, time);
+  const landing = readLanding(pose, previousAttitude, reported, time);
   const { runwayPhase } = pose;
   const simulatedAttitude = pose.runwayControlled && runwayPhase ? RUNWAY_ATTITUDES[runwayPhase] : undefined;
   const moment = readFlightMoment(aircraft, pose, profile, reported, landing);
@@ -139,7 +145,7 @@ export function applyAttitude(
     ? pitchOfRunwayPhase(simulatedAttitude, profile)
     : pitchOf(phase, moment, profile);
   const safePitch = limitPitch(wantedPitch, pose, profile, moment.height);
-  const pitch = before ? easePitch(safePitch, before, pose, profile, time, dt) : safePitch;
+  const pitch = previousAttitude ? easePitch(safePitch, previousAttitude, pose, profile, time, dt) : safePitch;
 
   const { touchdownAt, isSimulated } = landing;
   const isRecentTouchdown = isRecent(touchdownAt, time);
@@ -148,7 +154,7 @@ export function applyAttitude(
   const isTouchdownKnown = result.touchdownVerified || result.touchdownEstimated;
   const mayAnnounce =
     isTouchdownKnown && landing.elapsedS < TOUCHDOWN_S.announced && pose.ground && !pose.inferredGround;
-  let lastAnnouncement = before?.emittedTouch ?? null;
+  let lastAnnouncement = previousAttitude?.emittedTouch ?? null;
   result.touchdown = false;
   if (mayAnnounce && !moment.isGoingAround) {
     const announcement = `${isSimulated ? 'model' : 'observed'}:${touchdownAt}`;
@@ -188,15 +194,15 @@ const reusedLanding: Landing = { isSimulated: false, simulatedAt: null, touchdow
 
 function readLanding(
   pose: AircraftPose,
-  before: VisualAttitude | undefined,
+  previousAttitude: VisualAttitude | undefined,
   reported: ReportedMoment,
   time: number,
 ): Landing {
   const landing = reusedLanding;
-  const simulatedAt = simulatedTouchdownOf(pose, before, reported.source, time);
-  const touchdownAt = pose.modelLanding
-    ? (pose.modelTouchdownAt ?? null)
-    : (simulatedAt ?? reported.touchdownAt ?? before?.touchdownAt ?? null);
+  const simulatedAt = simulatedTouchdownOf(pose, previousAttitude, reported.source, time);
+  const knownAt = simulatedAt ?? reported.touchdownAt ?? previousAttitude?.touchdownAt ?? null;
+  // A simulated landing in progress has its own touchdown. Until then, earlier ones do not count.
+  const touchdownAt = pose.modelLanding ? (pose.modelTouchdownAt ?? null) : knownAt;
   landing.isSimulated = pose.modelLanding === true || isArrivalSimulated(pose) || simulatedAt !== null;
   landing.simulatedAt = simulatedAt;
   landing.touchdownAt = touchdownAt;
@@ -213,12 +219,13 @@ const isArrivalSimulated = ({ runwayTransition, transitionKind }: AircraftPose):
  */
 function simulatedTouchdownOf(
   pose: AircraftPose,
-  before: VisualAttitude | undefined,
+  previousAttitude: VisualAttitude | undefined,
   source: string | null,
   time: number,
 ): number | null {
-  const isStillValid = before?.transitionSource === source && isRecent(before.transitionTouchdownAt, time);
-  if (isStillValid) return before.transitionTouchdownAt;
+  const isStillValid =
+    previousAttitude?.transitionSource === source && isRecent(previousAttitude.transitionTouchdownAt, time);
+  if (isStillValid) return previousAttitude.transitionTouchdownAt;
   return isArrivalSimulated(pose) && pose.ground ? (pose.modelTouchdownAt ?? time) : null;
 }
 
@@ -256,14 +263,15 @@ function readFlightMoment(
 ): FlightMoment {
   const moment = reusedFlightMoment;
   const simulatedRate = pose.modelTakeoff || pose.modelLanding ? pose.visualVerticalRate : undefined;
-  const isTaxiing =
-    pose.inferredGround || (pose.inferredArrival && !isLandingSimulated && !(sinceTouchdown <= noseLower));
+  const mayNoseBeUp = isLandingSimulated || sinceTouchdown <= noseLower;
+  const isTaxiing = pose.inferredGround || (pose.inferredArrival && !mayNoseBeUp);
   moment.height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
   moment.speed = pose.speed ?? aircraft.speed_kmh ?? 0;
   moment.rate = isNumber(simulatedRate) ? simulatedRate : reported.rate;
   moment.sinceTouchdown = sinceTouchdown;
   moment.isOnGround = isTaxiing || pose.ground;
-  moment.isNoseLowering = !isTaxiing && moment.speed >= 50 && sinceTouchdown >= 0 && sinceTouchdown < noseLower;
+  const hasJustTouchedDown = sinceTouchdown >= 0 && sinceTouchdown < noseLower;
+  moment.isNoseLowering = !isTaxiing && hasJustTouchedDown && moment.speed >= MIN_NOSE_LOWERING_KMH;
   moment.isGoingAround = isGoAroundActive(aircraft);
   moment.wasRecentlyOnGround = reported.recentlyOnGround;
   return moment;
@@ -306,10 +314,12 @@ const pitchOfRunwayPhase = ([, angle]: RunwayAttitude, profile: AttitudeProfile)
 
 /** Limits the pitch, so that the tail does not touch the ground, and levels the aircraft before its wheels touch. */
 function limitPitch(pitch: number, pose: AircraftPose, profile: AttitudeProfile, height: number): number {
-  const maxPitch = profile.nearGround + (profile.climb - profile.nearGround) * smooth(height / 15);
+  const maxPitch = profile.nearGround + (profile.climb - profile.nearGround) * smooth(height / TAIL_CLEAR_M);
   const limitedPitch = clamp(pitch, MIN_PITCH_DEG, maxPitch);
+  // On the ground, the nose is lowered gradually. A simulated flare ends with a raised nose, too.
   const isFlareSimulated = pose.runwayControlled && pose.runwayPhase === 'flare';
-  return pose.ground || isFlareSimulated ? limitedPitch : limitedPitch * smooth(height / 0.35);
+  if (pose.ground || isFlareSimulated) return limitedPitch;
+  return limitedPitch * smooth(height / LEVELS_BELOW_M);
 }
 
 /** Returns the pitch of this frame. It changes gradually, and on the ground the nose rises only for a take-off. */
@@ -361,7 +371,7 @@ function readReportedMoment({ history, vertical_rate, source }: AttitudeAircraft
   return reusedMoment;
 }
 
-/** Returns the time of the last report until `time` that was the first one on the ground after a flight. */
+/** Returns when the aircraft last landed before `time`: the time of its first report on the ground. */
 function findTouchdown(history: readonly ObservationSample[], time: number): number | null {
   for (let index = history.length - 1; index > 0; index -= 1) {
     const report = history[index];

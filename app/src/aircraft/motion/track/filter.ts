@@ -169,7 +169,8 @@ function outlierScore(
 function measuredVelocity(sample: ObservationSample, bearing: number): (number | undefined)[] {
   const { on_ground, vertical_rate, speed_kmh } = sample;
   const course = courseOf(sample);
-  const climb = on_ground ? 0 : isNumber(vertical_rate) ? vertical_rate * MPS_PER_FPM : undefined;
+  const reportedClimb = isNumber(vertical_rate) ? vertical_rate * MPS_PER_FPM : undefined;
+  const climb = on_ground ? 0 : reportedClimb;
   if (course === null || !isNumber(speed_kmh)) return [undefined, climb, undefined];
   const yaw = yawOfHeading(course, bearing);
   return [speedOf(sample) * Math.cos(yaw), climb, -speedOf(sample) * Math.sin(yaw)];

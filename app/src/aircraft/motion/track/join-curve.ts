@@ -7,11 +7,12 @@ import { MathUtils } from 'three';
 export const remainingOffsetShare = (timeShare: number): number => 1 - MathUtils.smootherstep(timeShare, 0, 1);
 
 /**
- * Returns how far the drawn motion is from the other one because of their initial difference in speed, as a share of
- * speed × duration. The curve begins with the full speed (slope 1) and ends at 0, without speed or acceleration.
+ * When two motions start at different speeds, the drawn one first runs ahead and then returns. Returns how far it is
+ * ahead, divided by (difference in speed × duration). The curve begins with slope 1, the whole difference in speed. It
+ * ends at 0 with slope 0.
  */
 export function offsetWhileSpeedFades(timeShare: number): number {
-  if (timeShare < 0) return timeShare;
+  if (timeShare < 0) return timeShare; // the same slope as at the beginning
   if (timeShare > 1) return 0;
   return timeShare - 6 * timeShare ** 3 + 8 * timeShare ** 4 - 3 * timeShare ** 5;
 }

@@ -55,21 +55,23 @@ export function blendGroundObservation(
 ): AircraftPose | null {
   const { history, on_ground, speed_kmh } = aircraft;
   const lastReportAt = history[history.length - 1]?.observed_at ?? -Infinity;
-  const standing = on_ground === true && (speed_kmh ?? 0) <= STANDING_KMH;
-  const current = standing ? CURRENT_S.standing : CURRENT_S.moving;
-  const known = aircraft.groundObservationJoin;
-  if (known && (now - lastReportAt >= current || time < known.lastTime)) aircraft.groundObservationJoin = null;
+  const isStanding = on_ground === true && (speed_kmh ?? 0) <= STANDING_KMH;
+  const maxReportAgeS = isStanding ? CURRENT_S.standing : CURRENT_S.moving;
+  const reportAgeS = now - lastReportAt;
+  const runningBlend = aircraft.groundObservationJoin;
+  if (runningBlend && (reportAgeS >= maxReportAgeS || time < runningBlend.lastTime))
+    aircraft.groundObservationJoin = null;
 
   const drawn = aircraft.motionOutput;
-  const afterModel = drawn?.inferredGround === true && aircraft.motionStamp !== lastReportAt;
-  if (on_ground === true && drawn && (aircraft.groundObservationJoin || afterModel)) {
+  const isReportedAfterSimulation = drawn?.inferredGround === true && aircraft.motionStamp !== lastReportAt;
+  if (on_ground === true && drawn && (aircraft.groundObservationJoin || isReportedAfterSimulation)) {
     const pose = smoothedPose(aircraft, time, bearing, into);
     if (pose?.ground && drawn.ground) {
       const join = startOrContinueBlend(aircraft, pose, drawn, {
         time,
         dt,
         lastReportAt,
-        secondsLeft: current - Math.max(0, now - lastReportAt),
+        secondsLeft: maxReportAgeS - Math.max(0, reportAgeS),
       });
       if (join.unaligned) pose.recoveryUnaligned = true;
       else applyBlend(aircraft, join, pose);
@@ -80,8 +82,8 @@ export function blendGroundObservation(
   }
 
   const pose = observedMotionPose(aircraft, time, bearing, into);
-  if (pose?.ground && on_ground === true && history.length === 1 && now - lastReportAt < current)
-    pose.observedGroundHold = true;
+  const hasOnlyOneReport = history.length === 1 && reportAgeS < maxReportAgeS;
+  if (pose?.ground && on_ground === true && hasOnlyOneReport) pose.observedGroundHold = true;
   return pose;
 }
 
@@ -130,11 +132,11 @@ function applyBlend(aircraft: ObservedAircraft, blend: GroundObservationJoin, po
   pose.position[1] = Math.max(POSE_GROUND_Y, pose.position[1]);
   if (pose.yaw !== null) pose.yaw += blend.yaw * remainingShare;
 
-  const isFinished = timeShare === 1;
-  const hasSingleReport = aircraft.history.length === 1;
-  pose.observationRecovery = !isFinished;
-  pose.observedGroundHold = hasSingleReport;
-  if (isFinished) aircraft.groundObservationJoin = null;
+  const isBlending = timeShare < 1;
+  const hasOnlyOneReport = aircraft.history.length === 1;
+  pose.observationRecovery = isBlending;
+  pose.observedGroundHold = hasOnlyOneReport;
+  if (!isBlending) aircraft.groundObservationJoin = null;
 }
 
 /** Stores the pose, so that the next motion continues from it. */

@@ -99,8 +99,11 @@ export function appendObservation(
 }
 
 /** Whether drawing still needs the oldest sample, because the others cover too short a time. */
-const isOldestStillDrawn = (history: readonly ObservationSample[]): boolean =>
-  history[history.length - 1].observed_at - history[1].observed_at < HISTORY.drawnS;
+function isOldestStillDrawn(history: readonly ObservationSample[]): boolean {
+  const [, secondOldest] = history;
+  const newest = history[history.length - 1];
+  return newest.observed_at - secondOldest.observed_at < HISTORY.drawnS;
+}
 
 /** Returns the index of the sample whose two neighbours are closest together in time. */
 function indexInDensestPlace(history: readonly ObservationSample[]): number {
@@ -140,17 +143,17 @@ const isFrozen = (last: ObservationSample, next: ObservationSample): boolean =>
  */
 function displayYaw(sample: ObservationSample, bearing: number): number | null {
   const { heading, track } = sample;
-  const course = isNumber(heading) && !isHeadingWrong(sample) ? heading : track;
+  const course = isNumber(heading) && !mustPointAlongTrack(sample) ? heading : track;
   return isNumber(course) ? yawOfHeading(course, bearing) : null;
 }
 
-/** Whether the nose of a fast aircraft cannot point where its heading says, because the aircraft moves elsewhere. */
-function isHeadingWrong({ heading, track, on_ground, speed_kmh }: ObservationSample): boolean {
+/** Whether an aircraft is so fast that its nose points where it moves, whatever heading is reported. */
+function mustPointAlongTrack({ heading, track, on_ground, speed_kmh }: ObservationSample): boolean {
   if (!isNumber(heading) || !isNumber(track)) return false;
   const speed = speed_kmh ?? 0;
   if (on_ground) return speed >= FAST_ON_GROUND_KMH;
-  if (on_ground !== false || speed < FAST_KMH) return false;
-  return Math.abs(wrapAngle(MathUtils.degToRad(heading - track))) > MAX_CRAB;
+  const isFastInAir = on_ground === false && speed >= FAST_KMH;
+  return isFastInAir && Math.abs(wrapAngle(MathUtils.degToRad(heading - track))) > MAX_CRAB;
 }
 
 /**
@@ -323,10 +326,18 @@ function writePoseBetween(
   else pose.yaw = speedMps > MIN_COURSE_MPS ? Math.atan2(-velocityHere[2], velocityHere[0]) : null;
   pose.speed = speedMps * KMH_PER_MPS;
   pose.time = time;
+  pose.ground = isOnGroundBetween(earlier, later, share);
   writeTilt(earlier, later, share, model, pose);
 }
 
-/** Writes whether the aircraft is on the ground, and its pitch and roll in the air. */
+/** Whether an aircraft is on the ground between two reports. Between ground and air, it counts as flying. */
+function isOnGroundBetween(earlier: ObservationSample, later: ObservationSample, share: number): boolean {
+  if (share === 0 && earlier.on_ground) return true;
+  if (share === 1 && later.on_ground) return true;
+  return earlier.on_ground === true && later.on_ground === true;
+}
+
+/** Writes the pitch and roll of a flying aircraft. */
 function writeTilt(
   earlier: ObservationSample,
   later: ObservationSample,
@@ -334,14 +345,12 @@ function writeTilt(
   model: string | undefined,
   pose: AircraftPose,
 ): void {
-  const areBothOnGround = earlier.on_ground === true && later.on_ground === true;
-  const isAtGroundReport = (earlier.on_ground === true && share === 0) || (later.on_ground === true && share === 1);
-  pose.ground = areBothOnGround || isAtGroundReport;
   if (!pose.ground) {
     const pitchBlend = MathUtils.smoothstep(share, 0, 1);
     const pitch = MathUtils.lerp(observedPitch(earlier, model), observedPitch(later, model), pitchBlend);
     pose.pitch = pitch * pitchShare(pose);
   }
+  const areBothOnGround = earlier.on_ground === true && later.on_ground === true;
   if (!areBothOnGround && isNumber(earlier.roll) && isNumber(later.roll)) {
     const roll = MathUtils.degToRad(MathUtils.lerp(earlier.roll, later.roll, share));
     pose.roll = MathUtils.clamp(roll, -MAX_ROLL, MAX_ROLL);
@@ -377,7 +386,8 @@ function writeCubic(
     position[axis] = earlier.position[axis];
   }
   if (meanSpeedSquared < 1e-12) return;
-  // How much the end velocities lead backwards, as shares of the mean velocity (0 or less). These parts are removed.
+  // If an end velocity points against the mean velocity, its backward part is removed. These are the backward parts, as
+  // negative multiples of the mean velocity, or 0.
   const startBackwards = Math.min(0, startAlongMean / meanSpeedSquared);
   const endBackwards = Math.min(0, endAlongMean / meanSpeedSquared);
   let endSpeedsSquared = 0;
@@ -416,7 +426,7 @@ export function observedMotionPose(
   const { accepted, entries } = filtered;
   if (!track.motionOutput && isPositionBeforeFirstReportUnknown(accepted[0], time)) return null;
   const newest = accepted[accepted.length - 1];
-  const heard = entries[entries.length - 1].sample.observed_at;
+  const lastReportAt = entries[entries.length - 1].sample.observed_at; // even if its position was rejected
   const groundY = pose.position[1];
 
   // The ground guide may have drawn the aircraft beside its track. At take-off, the aircraft returns to the track.
@@ -425,17 +435,17 @@ export function observedMotionPose(
   // The blend begins with the velocity at which the ground guide moved the aircraft.
   if (isLeavingGuide && previous) track.motionVelocity = writeVelocity(previous, track.motionVelocity);
   const elapsed = previous ? time - (track.motionTime ?? Number.NaN) : Number.NaN;
-  const continuous = elapsed >= 0 && elapsed < BLEND.maxFrameGapS;
-  if (previous && !continuous) {
+  const isContinuous = elapsed >= 0 && elapsed < BLEND.maxFrameGapS;
+  if (previous && !isContinuous) {
     track.motionJoin = undefined;
     track.motionVelocity = undefined;
     pose.reanchored = true;
   }
 
-  const reacquired = findNewReacquisitionTime(accepted, time, track);
-  if (reacquired !== null) {
+  const reacquiredAt = findNewReacquisitionTime(accepted, time, track);
+  if (reacquiredAt !== null) {
     track.motionJoin = undefined;
-    track.motionReacquisition = reacquired;
+    track.motionReacquisition = reacquiredAt;
     if (previous) pose.reanchored = true;
   }
   // Between reports that are not connected, the aircraft stays where it is.
@@ -450,9 +460,9 @@ export function observedMotionPose(
   const hasTrackChanged =
     isLeavingGuide ||
     newest.sample.observed_at !== track.motionStamp ||
-    heard !== track.motionReportedAt ||
+    lastReportAt !== track.motionReportedAt ||
     hasPassedReport(accepted, track.motionTime, time);
-  const mayBlend = continuous && !pose.ground && reacquired === null && !isHeld;
+  const mayBlend = isContinuous && !pose.ground && reacquiredAt === null && !isHeld;
   if (previous && mayBlend && hasTrackChanged) {
     const maxM = maxBlendDistance(track, previous, filtered);
     startBlend(track, pose, previous, { time, bearing, step: elapsed, maxM });
@@ -469,7 +479,7 @@ export function observedMotionPose(
   track.motionOutput = copyAircraftPose(pose, track.motionOutput);
   track.motionTime = time;
   track.motionStamp = newest.sample.observed_at;
-  track.motionReportedAt = heard;
+  track.motionReportedAt = lastReportAt;
   return pose;
 }
 
@@ -497,21 +507,22 @@ function isPositionBeforeFirstReportUnknown({ sample: firstReport, velocity }: A
 }
 
 /**
- * Returns the time of the newest report at which the filter started again, or null if that report has been drawn
- * already. Reports that were drawn long ago are ignored: if the oldest report in the history is an outlier, the filter
- * seems to start again at the one after it.
+ * Returns the time of the newest report at which the filter started again, or null if that start was handled before.
+ * When old reports drop out of the history, the filter may also seem to start at a report that was drawn long ago. Such
+ * a start is ignored.
  */
 function findNewReacquisitionTime(
   accepted: readonly AcceptedEntry[],
   time: number,
-  { motionReacquisition, motionTime, motionStamp }: ObservationTrack,
+  { motionReacquisition: lastHandledAt, motionTime: lastFrameAt, motionStamp: lastFrameReportAt }: ObservationTrack,
 ): number | null {
   const reacquiredAt = lastReacquisitionTime(accepted, time);
   if (reacquiredAt === null) return null;
-  const isKnown = motionReacquisition !== undefined && reacquiredAt <= motionReacquisition;
-  const isDrawn =
-    motionTime !== undefined && motionStamp !== undefined && reacquiredAt <= Math.min(motionTime, motionStamp);
-  return isKnown || isDrawn ? null : reacquiredAt;
+  const wasHandled = lastHandledAt !== undefined && reacquiredAt <= lastHandledAt;
+  if (wasHandled) return null;
+  const wasKnownInLastFrame = lastFrameReportAt !== undefined && reacquiredAt <= lastFrameReportAt;
+  const wasDrawnBefore = wasKnownInLastFrame && lastFrameAt !== undefined && reacquiredAt <= lastFrameAt;
+  return wasDrawnBefore ? null : reacquiredAt;
 }
 
 /** Returns the time of the last report until `time` at which the filter started again, or null without one. */
@@ -564,10 +575,7 @@ function startBlend(
   previous: AircraftPose,
   { time, bearing, step, maxM }: { time: number; bearing: number; step: number; maxM: number },
 ): void {
-  const velocity = track.motionVelocity;
-  const offset = previous.position.map(
-    (value, axis) => value + (velocity?.[axis] ?? 0) * step - pose.position[axis],
-  ) as ScenePoint;
+  const offset = offsetFromTrack(track, pose, previous, step);
   const speedDifference = speedDifferenceFromTrack(track, pose, time, bearing);
   const running = track.motionJoin;
   if (running && isBlendStillRight(running, offset, speedDifference, time, step)) return;
@@ -581,6 +589,17 @@ function startBlend(
   if (distance < BLEND.negligibleM && isAtSameSpeed) return;
   track.motionJoin = createBlend(pose, previous, offset, speedDifference ?? [0, 0, 0], time);
 }
+
+/** Returns how far from the track the aircraft would be in this frame if it continued as it was drawn. */
+const offsetFromTrack = (
+  { motionVelocity: drawnVelocity }: ObservationTrack,
+  { position: trackPosition }: AircraftPose,
+  { position: previousPosition }: AircraftPose,
+  seconds: number,
+): ScenePoint =>
+  previousPosition.map(
+    (value, axis) => value + (drawnVelocity?.[axis] ?? 0) * seconds - trackPosition[axis],
+  ) as ScenePoint;
 
 /** Returns the velocity of the drawn motion minus that of the track, m/s. Null if the aircraft has no velocity yet. */
 function speedDifferenceFromTrack(
@@ -628,8 +647,8 @@ function createBlend(
 }
 
 /**
- * Whether the running blend already continues from the drawn position at the drawn speed. Both are compared with the
- * last two steps of the blend, because its speed may change a lot within one step.
+ * Whether the running blend already continues from the drawn position at the drawn speed. Its own speed is measured
+ * between the last two frames, as the drawn one was, because it may change a lot from frame to frame.
  */
 function isBlendStillRight(
   blend: MotionJoin,
@@ -638,14 +657,16 @@ function isBlendStillRight(
   time: number,
   step: number,
 ): boolean {
-  const stepS = step || BLEND.measuredS;
+  const frameS = step || BLEND.measuredS;
   for (let axis = 0; axis < 3; axis += 1) {
-    const previousOffset = remainingOffsetOf(blend, axis, time - stepS);
-    const blendSpeed = (previousOffset - remainingOffsetOf(blend, axis, time - 2 * stepS)) / stepS;
-    const expectedOffset = previousOffset + blendSpeed * step;
+    const offsetInLastFrame = remainingOffsetOf(blend, axis, time - frameS);
+    const offsetBefore = remainingOffsetOf(blend, axis, time - 2 * frameS);
+    const blendMps = (offsetInLastFrame - offsetBefore) / frameS;
+    const expectedOffset = offsetInLastFrame + blendMps * step;
     const isAtPosition = Math.abs(drawnOffset[axis] - expectedOffset) < BLEND.negligibleM;
-    const speedError = drawnSpeedDifference ? drawnSpeedDifference[axis] - blendSpeed : 0;
-    if (!isAtPosition || !(Math.abs(speedError) < BLEND.maxSpeedErrorMps)) return false;
+    const drawnMps = drawnSpeedDifference ? drawnSpeedDifference[axis] : blendMps;
+    const isAtSpeed = Math.abs(drawnMps - blendMps) < BLEND.maxSpeedErrorMps;
+    if (!isAtPosition || !isAtSpeed) return false;
   }
   return true;
 }

@@ -89,7 +89,7 @@ function dropRepeatedVelocity(
   if (!isDown(sample) || !before || !earlier || !isConnected(before, sample)) return sample;
   const fitsMovement = Math.abs(meanSpeedBetween(before, sample) - speedOf(sample)) < REPEATED_MPS;
   if (fitsMovement || !hasSameVelocity(sample, earlier)) return sample;
-  // Without a track, the heading was reported as the course, and so was repeated, too.
+  // If `track` is missing, the repeated course is in `heading`, so that is removed as well.
   const isHeadingRepeated = !isNumber(sample.track) && sample.heading === earlier.heading;
   return {
     ...sample,
@@ -176,9 +176,12 @@ function estimateVelocity(
 }
 
 /**
- * Estimates the velocity at a report from one of its neighbours. If the aircraft turns evenly, its mean velocity
- * between the two is the mean of the velocities at both.
+ * Returns the speed at one of two reports from the speed at the other. If an aircraft accelerates evenly, its mean
+ * speed between them is the mean of the two. This is also true of each component of its velocity.
  */
+const speedAtOtherReport = (meanMps: number, knownMps: number): number => 2 * meanMps - knownMps;
+
+/** Estimates the velocity at a report from one of its neighbours. */
 function velocityFromNeighbour(
   sample: ObservationSample,
   neighbour: ObservationSample,
@@ -194,7 +197,7 @@ function velocityFromNeighbour(
   if (isOnGround || course === null || !isNumber(neighbour.speed_kmh)) return [meanX, meanZ];
   const yaw = yawOfHeading(course, bearing);
   const speed = speedOf(neighbour);
-  return [2 * meanX - speed * Math.cos(yaw), 2 * meanZ + speed * Math.sin(yaw)];
+  return [speedAtOtherReport(meanX, speed * Math.cos(yaw)), speedAtOtherReport(meanZ, -speed * Math.sin(yaw))];
 }
 
 // If the speed differs by more than `maxMps`, it is the position that is wrong.
@@ -210,20 +213,14 @@ function correctStaleSpeed(sample: ObservationSample, { before, after }: Neighbo
   const meanAfter = meanSpeedBetween(sample, after);
   if (Math.min(meanBefore, meanAfter) < STALE.fromMps) return sample;
   const reportedSpeed = speedOf(sample);
-  const errorBefore = expectedSpeed(meanBefore, before) - reportedSpeed;
-  const errorAfter = expectedSpeed(meanAfter, after) - reportedSpeed;
+  const errorBefore = speedAtOtherReport(meanBefore, speedOf(before)) - reportedSpeed;
+  const errorAfter = speedAtOtherReport(meanAfter, speedOf(after)) - reportedSpeed;
   const haveSameSign = errorBefore * errorAfter > 0;
   const errorMps = Math.min(Math.abs(errorBefore), Math.abs(errorAfter));
   const isStale = haveSameSign && errorMps >= STALE.minMps && errorMps <= STALE.maxMps;
   if (!isStale) return sample;
   return { ...sample, speed_kmh: (reportedSpeed + Math.sign(errorBefore) * errorMps) * KMH_PER_MPS };
 }
-
-/**
- * Returns the speed at a report according to its neighbour. If the aircraft accelerates evenly, the mean speed between
- * two reports is the mean of the speeds at these reports.
- */
-const expectedSpeed = (meanMps: number, neighbour: ObservationSample): number => 2 * meanMps - speedOf(neighbour);
 
 const PUSHED = { belowKmh: 12, aheadM: 10 };
 

@@ -41,12 +41,14 @@ export function findStrayReports(
 /** Returns the best path that ends at a report. It continues one of the paths to earlier reports, or begins here. */
 function findBestPathTo(report: ObservationSample, earlierPaths: readonly Path[], bearing: number): Path {
   const course = courseOf(report);
-  let best: Path = { score: 1, last: report, course };
+  const newPath: Path = { score: 1, last: report, course };
+  let best = newPath;
   for (const before of earlierPaths) {
-    const jumpCost = MathUtils.clamp(before.score * JUMP.share, JUMP.min, JUMP.max);
-    const cost = Math.min(jumpCost, misfitOf(before, report, bearing) ** 2);
-    const score = before.score + 1 - cost;
-    if (score > 1 && score >= best.score) best = { score, before, last: report, course: course ?? before.course };
+    const costOfJump = MathUtils.clamp(before.score * JUMP.share, JUMP.min, JUMP.max);
+    const costOfMisfit = misfitOf(before, report, bearing) ** 2;
+    const score = before.score + 1 - Math.min(costOfMisfit, costOfJump);
+    const isBetter = score > newPath.score && score >= best.score;
+    if (isBetter) best = { score, before, last: report, course: course ?? before.course };
   }
   return best;
 }
@@ -55,7 +57,7 @@ const ERROR = { minM: 200, speedShare: 0.35 }; // shorter jumps are left to the 
 const GROUND_MPS = { max: 80, straight: 20 }; // above `straight`, aircraft on the ground do not turn
 const IN_LINE = 0.9; // cosine
 // just after a landing, an aircraft covers at least this share of the distance that its reported speeds suggest
-const LANDS = 0.5;
+const MIN_SHARE_AFTER_LANDING = 0.5;
 const UNKNOWN = 0.9; // misfit of a report after a long gap, when the aircraft may be anywhere
 
 /**
@@ -107,13 +109,15 @@ function expectedMovement(speeds: readonly number[], yaws: readonly number[], se
 }
 
 /**
- * Returns how far the later report is from where the aircraft was expected. A braking aircraft covers less distance
- * than its repeated speed suggests, but at least a part of it just after the landing.
+ * Returns how far the later report is from where the aircraft was expected: at the end of the movement [x, z]. On the
+ * ground it may be anywhere on the way there, because it may have braked.
  */
 function distanceFromMovement(from: ObservationSample, to: ObservationSample, x: number, z: number): number {
   const [dx, dz] = [to.position[0] - from.position[0], to.position[2] - from.position[2]];
-  const minShare = from.on_ground ? 0 : LANDS;
-  const coveredShare = to.on_ground ? MathUtils.clamp((dx * x + dz * z) / (x ** 2 + z ** 2 || 1), minShare, 1) : 1;
+  if (!to.on_ground) return Math.hypot(dx - x, dz - z);
+  const minShare = from.on_ground ? 0 : MIN_SHARE_AFTER_LANDING;
+  const nearestShare = (dx * x + dz * z) / (x ** 2 + z ** 2 || 1); // of the way, where it comes closest to the report
+  const coveredShare = MathUtils.clamp(nearestShare, minShare, 1);
   return Math.hypot(dx - coveredShare * x, dz - coveredShare * z);
 }
 
