@@ -49,7 +49,7 @@ export function paveForCrews({ aprons, taxiways, leadIns, parked, features, yard
       kinds.has(kind) && points && status !== 'planned' ? [[points]] : [],
     );
   const inUse = parked.filter(({ gate }) => gate.status !== 'planned');
-  const standAreas = (metres: number) =>
+  const outlineStandAreas = (metres: number) =>
     unionPolygons(
       inUse.map((gate) => [outlineStandArea(gate, metres)]),
       yards,
@@ -61,9 +61,9 @@ export function paveForCrews({ aprons, taxiways, leadIns, parked, features, yard
     taxiways.map(({ points, width }) => ({ points, width: width + 2 * SHOULDER_M })),
   );
   const lanes = intersectPolygons(taxiwaysWithShoulders, pushbackAreas);
-  const region = unionPolygons(standAreas(FROM_STANDS_M), pushbackAreas);
+  const region = unionPolygons(outlineStandAreas(FROM_STANDS_M), pushbackAreas);
   const workArea = intersectPolygons(
-    unionPolygons(aprons, standAreas(0), leadInPaving, lanes, outlines(TERMINALS)),
+    unionPolygons(aprons, outlineStandAreas(0), leadInPaving, lanes, outlines(TERMINALS)),
     region,
   );
   const withoutNarrowGaps = offsetPolygons(

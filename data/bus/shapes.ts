@@ -7,7 +7,7 @@ import {
   type Polyline,
   polylineLength,
 } from '../../app/src/core/plan';
-import { moveBesideModels } from '../airports/taoyuan/roads';
+import { fitLineToTerminals } from '../airports/taoyuan/roads';
 import { projectorOf } from '../frames';
 import { memoize } from '../lib/once';
 import { round2, roundPoint, simplifyLine } from '../lib/plan';
@@ -15,7 +15,7 @@ import type { LonLat } from '../rail/network';
 import { createStreetSearch, type RouteEnd, type StreetSearch } from '../streets/street-search';
 import { streetsOf } from '../streets/streets';
 import { COACH } from '../streets/travellers';
-import { type BusLine, callingLinesOf } from './lines';
+import { type BusLine, linesServingAirport } from './lines';
 import { GATEWAYS } from './stop-table';
 import { stopPlanAt } from './stops';
 
@@ -48,13 +48,13 @@ type Waypoint = { point: PlanPoint; sequence?: number; atAirport?: true };
  * Finds each line's path on the mapped roads: from the last stop outside the scene, past the airport's stops, to the
  * first stop outside the scene.
  */
-export function routeSceneShapes(icao: AirportCode): SceneShape[] {
+export function buildSceneShapes(icao: AirportCode): SceneShape[] {
   const findDrive = createDriveFinder(icao);
-  return callingLinesOf(icao).map((line) => {
+  return linesServingAirport(icao).map((line) => {
     const waypoints = waypointsOf(line);
     const mappedLegs = findDrive(waypoints);
     if (!mappedLegs) throw new Error(`data/records/city has no road for bus ${line.name} at ${icao}`);
-    const legs = icao === 'RCTP' ? mappedLegs.map(moveBesideModels) : mappedLegs;
+    const legs = icao === 'RCTP' ? mappedLegs.map(fitLineToTerminals) : mappedLegs;
     const points = simplifyLine(legs.flat(), EXACT_M).map(roundPoint);
     // The simplified path is slightly shorter than the legs, so the stops' distances are scaled to it.
     const scale = polylineLength(points) / polylineLength(legs.flat());
@@ -170,7 +170,7 @@ function findPathThroughScene(line: BusLine, stops: readonly Waypoint[]): Waypoi
  */
 function findPointTowards(icao: AirportCode, from: PlanPoint, to: PlanPoint): PlanPoint {
   const project = projectorOf(icao);
-  const allStops = callingLinesOf(icao).flatMap(({ stops }) =>
+  const allStops = linesServingAirport(icao).flatMap(({ stops }) =>
     stops.flatMap(({ position }) => (position ? [project(position)] : [])),
   );
   const isJustBeyondScene = (point: PlanPoint) =>

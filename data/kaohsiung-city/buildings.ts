@@ -22,7 +22,7 @@ import {
 } from '../lib/city-map';
 import { roundPoint, simplifyRing, withoutNegativeZero } from '../lib/plan';
 import { kaohsiungTransit } from '../rail/scene/kaohsiung';
-import { findBuiltOver, isThroughRoad } from '../surroundings/built-over';
+import { findBlockingBuildings, isThroughRoad } from '../surroundings/built-over';
 import { estimateHeightByType, guessTypeByName } from '../surroundings/context-buildings';
 import { planHouses } from '../surroundings/houses';
 import { createLandLookup, toLandPatch } from '../surroundings/land-use';
@@ -113,7 +113,7 @@ function selectMappedBuildings(landAt: (point: PlanPoint) => string): ContextBui
     (a, b) => Math.abs(signedArea(b.points)) - Math.abs(signedArea(a.points)),
   );
   const streets = readKaohsiungRoads().filter(({ level, highway }) => !level && isThroughRoad(highway));
-  const builtOver = findBuiltOver(largestFirst, streets, readSurfaceTracks());
+  const builtOver = findBlockingBuildings(largestFirst, streets, readSurfaceTracks());
   return largestFirst.flatMap((building) => {
     const { id, points } = building;
     const center = centroid(points);

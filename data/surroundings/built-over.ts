@@ -19,7 +19,7 @@ export const isThroughRoad = (kind: string): boolean => THROUGH_ROAD.test(kind);
  * - small houses that reach the middle of a street
  * Large buildings that only reach the middle are kept, and the street is bent around them.
  */
-export function findBuiltOver<Building extends Line>(
+export function findBlockingBuildings<Building extends Line>(
   buildings: readonly Building[],
   streets: readonly Line[],
   tracks: readonly Line[] = [],

@@ -47,7 +47,7 @@ const WIDTH_M = 23;
  * Returns the airport's taxiways for the surroundings file: first those from which the page's flights build their
  * routes, then the rest of the network.
  */
-export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
+export function buildTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
   const { findRoute, isUsed } = createRouter(lines);
   // Taxiway W, in parts between the points whose index is fixed.
   const toApron = changePointCount(findRoute(CORNER, BEFORE_TERMINAL), POINT_INDEX.apron + 1);

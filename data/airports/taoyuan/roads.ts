@@ -168,7 +168,7 @@ const SURROUNDING_BRIDGE_M = 7.93;
 /** Returns the roads of Taoyuan's core area with their elevations. */
 export function taoyuanRoads(): RoadSegment[] {
   const mapped = readRoads('RCTP', TAOYUAN_CORE).filter((road) => !isReplaced(road));
-  const placed = mapped.map(fitToTerminals).flatMap(splitAtHairpins).map(replaceShortTunnel);
+  const placed = mapped.map(fitRoadToTerminals).flatMap(splitAtHairpins).map(putTunnelAtGround);
   const besideBuildings = moveAwayFromBuildings(simplifyRoads(placed));
   const raised = liftBridges(besideBuildings).map(matchSurroundings);
   const sunk = UNDERPASSES.reduce((roads, { name, ...underpass }) => sinkUnderpass(roads, underpass, name), raised);
@@ -180,10 +180,10 @@ const isReplaced = (road: RoadSegment): boolean =>
   isMappedDeparturesDeck(road) || REMOVED_DRIVES.some((zone) => road.points.some((point) => isInside(point, zone)));
 
 /** Gives a mapped road the position and the lanes that it has beside the terminals' models. */
-const fitToTerminals = (road: RoadSegment): RoadSegment => ({
+const fitRoadToTerminals = (road: RoadSegment): RoadSegment => ({
   ...road,
-  ...findKerbLanes(road),
-  points: moveBesideModels(road.points),
+  ...widthAndLanesAtKerb(road),
+  points: fitLineToTerminals(road.points),
 });
 
 /** Moves streets away from houses and metro stations. The stations stand on medians, which the map draws too narrow. */
@@ -191,7 +191,7 @@ const moveAwayFromBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
   bendStreets(roads, taoyuanContext(), taoyuanMetroRows(), isOnCoreBorder);
 
 /** Moves the points of a mapped road to where the road runs beside the models of the terminals. */
-export const moveBesideModels = (road: Polyline): Polyline => splitAtKerbZones(road).map(moveToBuiltPosition);
+export const fitLineToTerminals = (road: Polyline): Polyline => splitAtKerbZones(road).map(moveToBuiltPosition);
 
 /**
  * Splits roads at hairpins. The map has the two roads in front of Terminal 1 as one line, which runs along the first
@@ -211,14 +211,14 @@ function splitAtHairpins(road: RoadSegment): RoadSegment[] {
   }));
 }
 
-const findKerbLanes = ({ points }: RoadSegment) =>
+const widthAndLanesAtKerb = ({ points }: RoadSegment) =>
   KERB_LINES.find((kerb) => points.every((point) => isInside(point, kerb)))?.road;
 
 /**
  * Turns tunnels into roads at ground level. The map has short tunnels where a road passes below a building, so these
  * roads are marked as covered. The only real tunnel is an underpass, which `sinkUnderpass` lowers later.
  */
-function replaceShortTunnel(road: RoadSegment): RoadSegment {
+function putTunnelAtGround(road: RoadSegment): RoadSegment {
   if (!road.tunnel) return road;
   const { tunnel: _, layer: __, ...roadAtGround } = road;
   return isEasternUnderpass(road) ? roadAtGround : { ...roadAtGround, covered: true };

@@ -34,7 +34,7 @@ import { CORE } from './extent';
 import { fitRectangle } from './facilities';
 import { cutAlongGrid } from './lattice';
 import type { MappedRoad } from './roads';
-import { carriagewayShiftAt, isAisle, isStreet, type StreetRoads } from './street-roads';
+import { carriagewayShiftAt, isAisle, isTerminalStreet, type StreetRoads } from './street-roads';
 
 // In metres, all estimated, because the map has only centre lines.
 const SMOOTHING = { stepM: 4, reachM: 3, maxM: 1.5 };
@@ -59,7 +59,7 @@ const ON_GROUND_M = 0.3;
  */
 export function planFrontage(roads: StreetRoads) {
   const { detail } = roads;
-  const street = detail.filter(isStreet);
+  const street = detail.filter(isTerminalStreet);
   const smoothStreet = street.map((road) => ({ ...road, points: smoothRoad(road) }));
   const terminal = outlineTerminalRoads(street);
   const { pavement, median, sidewalks, forecourtPaving, parking } = outlineSurfaces(roads, smoothStreet, terminal);
@@ -107,7 +107,7 @@ function outlineSurfaces(
 
   // An offset outwards and back closes the wedges between pieces that meet at an angle.
   const carriageways = closeGaps(bufferLines(smoothStreet), 0.3);
-  const joiningRoads = [...detail.filter((road) => !isStreet(road)), ...mouths, terminal.toParking];
+  const joiningRoads = [...detail.filter((road) => !isTerminalStreet(road)), ...mouths, terminal.toParking];
   const pavement = unionPolygons(carriageways, subtractPolygons(bufferLines(joiningRoads), terminal.lanes));
   const sideRoads = bufferLines(plain.filter(isNear));
   const allRoads = unionPolygons(pavement, terminal.lanes, terminal.contacts, sideRoads);
