@@ -34,7 +34,7 @@ function moveToPierWall(point: PlanPoint): PlanPoint {
   return terminalToScene(nearestWallU, v);
 }
 
-/** Describes the end of each bridge. There are no junctions, because no bridge branches. */
+/** Returns the data with which the scene draws the end of each bridge. No bridge branches, so `junctions` is empty. */
 export function createBridgeVisualDetails(bridges: readonly BridgeLine[]): BridgeVisualDetails {
   return {
     status: STATUS,

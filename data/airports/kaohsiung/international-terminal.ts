@@ -45,14 +45,14 @@ const toBox = (fromU: number, toU: number, fromV: number, toV: number) =>
   toRing([fromU, fromV], [toU, fromV], [toU, toV], [fromU, toV]);
 
 /**
- * Returns the terminal's outline on the road side, from east to west: the connector's wall, which steps forward to
- * `hallV` along the width of the hall.
+ * Returns the terminal's wall that faces the road, from east to west: the connector's wall, which steps forward to
+ * `hallWallV` along the width of the hall.
  */
-const outlineLandsideWall = (hallV: number): Polyline => [
+const outlineLandsideWall = (hallWallV: number): Polyline => [
   [CONNECTOR.toU, CONNECTOR.toV],
   [HALL.toU, CONNECTOR.toV],
-  [HALL.toU, hallV],
-  [HALL.fromU, hallV],
+  [HALL.toU, hallWallV],
+  [HALL.fromU, hallWallV],
   [HALL.fromU, CONNECTOR.toV],
   [CONNECTOR.fromU, CONNECTOR.toV],
 ];

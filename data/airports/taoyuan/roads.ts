@@ -18,9 +18,9 @@ type Zone = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
 
 type LocalZone = { frame: TerminalFrameName; zone: Zone };
 
-// The roads at the terminals' kerbs are some metres off on the map. Road points within a zone of a terminal's frame get
-// the x that `toX` returns for their z. `road` has the width and the lanes that fit between the kerbs, for roads that
-// only run along the kerb.
+// The roads at the terminals' kerbs are some metres off on the map. Within each zone, `toX` gives the true x of a road
+// point from its z, in the terminal's frame. `road` has the width and the lanes that fit between the kerbs, for roads
+// that only run along the kerb.
 const KERB_LINES: readonly (LocalZone & { toX: (z: number) => number; road?: Pick<RoadSegment, 'width' | 'lanes'> })[] =
   [
     { frame: 'T1', zone: [75, 93, -116, 116], toX: () => 103.5 }, // beyond the canopy on the side of P1
@@ -255,18 +255,20 @@ const INSIDE_ZONE_M = 1; // so that rounding cannot move an added point out of t
 /** Returns a point for each kerb's zone that a segment along the kerb enters or leaves, just inside the zone. */
 function findZoneEnds(from: PlanPoint, to: PlanPoint): PlanPoint[] {
   return KERB_LINES.flatMap((kerb) => {
+    const startsInside = isInside(from, kerb);
+    const endsInside = isInside(to, kerb);
+    if (startsInside === endsInside) return [];
     const [fromX, fromZ] = sceneToTerminal(kerb.frame, ...from);
     const [toX, toZ] = sceneToTerminal(kerb.frame, ...to);
     const runsAlongKerb = Math.abs(toZ - fromZ) > 3 * Math.abs(toX - fromX);
-    const [startsInside, endsInside] = [isInside(from, kerb), isInside(to, kerb)];
-    if (!runsAlongKerb || startsInside === endsInside) return [];
+    if (!runsAlongKerb) return [];
     const [, , minZ, maxZ] = kerb.zone;
-    const outerZ = startsInside ? toZ : fromZ;
-    const innerZ = startsInside ? fromZ : toZ;
-    const zoneEndZ = outerZ > innerZ ? maxZ - INSIDE_ZONE_M : minZ + INSIDE_ZONE_M;
+    const [insideZ, outsideZ] = startsInside ? [fromZ, toZ] : [toZ, fromZ];
+    const zoneEndZ = outsideZ > insideZ ? maxZ - INSIDE_ZONE_M : minZ + INSIDE_ZONE_M;
     const share = (zoneEndZ - fromZ) / (toZ - fromZ);
     const point = lerpPlanPoint(from, to, share);
-    return share > 0 && share < 1 && isInside(point, kerb) ? [point] : [];
+    const isOnSegment = share > 0 && share < 1;
+    return isOnSegment && isInside(point, kerb) ? [point] : [];
   });
 }
 
