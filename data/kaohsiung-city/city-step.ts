@@ -50,10 +50,10 @@ export const kaohsiungCityStep: DataStep = {
       ...unmappedTowerOutlines().map((points) => ({ points })),
     ];
     const roads = planCityRoads();
-    // The map has these viaducts as ordinary roads. They pass above the houses, so they need not make room for them.
-    const isUnmarkedViaduct = ({ source_way = 0 }: RoadSegment) => VIADUCTS_MAPPED_AS_ROADS.includes(source_way);
-    const viaducts = roads.filter(isUnmarkedViaduct);
-    const streets = roads.filter((road) => !isUnmarkedViaduct(road));
+    // These viaducts pass above the houses, so their lines are not bent around houses.
+    const isViaduct = ({ source_way = 0 }: RoadSegment) => VIADUCTS_MAPPED_AS_ROADS.includes(source_way);
+    const viaducts = roads.filter(isViaduct);
+    const streets = roads.filter((road) => !isViaduct(road));
     const streetsBesideHouses = fitStreetsBetweenHouses(bendStreets(streets, houses, []), houses);
     const city: KaohsiungCityData = {
       meta: { airport: ICAO, bounds: CITY_BOUNDS },
