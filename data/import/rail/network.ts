@@ -96,8 +96,8 @@ function readRailway(files: SourceFolder): { lines: RailLine[]; stations: RailSt
 }
 
 /**
- * Returns the position of a station along the west-coast lines: the place of its line in `WEST_COAST_ORDER`, plus the
- * share of that line which lies north of the station. Undefined for stations elsewhere.
+ * Returns a number that increases from north to south along the west-coast lines: the place of the station's line in
+ * `WEST_COAST_ORDER`, plus the share of that line which lies north of the station. Undefined for stations elsewhere.
  */
 function findSouthing(station: LonLat, servedLines: readonly RailLine[]): number | undefined {
   const westCoastLine = servedLines.find(({ line }) => line in WEST_COAST_ORDER);
