@@ -75,8 +75,10 @@ const REMOVED_DRIVES: readonly LocalZone[] = [
 // in plan. The app moves this road 6 m towards the terminal, so here it is 6 m too far away.
 const DEPARTURES_DECK = { centreX: -84.255 - 6, xPerZ: -0.00903, halfLength: 88, width: 14.5, height: 8.43 };
 const deckX = (z: number) => DEPARTURES_DECK.centreX + DEPARTURES_DECK.xPerZ * z;
+const MAPPED_DECK: LocalZone = { frame: 'T2', zone: [-90, -60, -100, 100] };
 /** Whether a road is the mapped departures deck, which `FORECOURT` replaces. */
-const isMappedDeparturesDeck = (road: RoadSegment) => road.bridge === true && road.highway === 'unclassified';
+const isMappedDeparturesDeck = ({ bridge, points }: RoadSegment): boolean =>
+  bridge === true && points.some((point) => isInside(point, MAPPED_DECK));
 
 type LocalRoad = Omit<RoadSegment, 'points' | 'elevations'> & {
   /** [x, z, height] in the frame of Terminal 2. */
