@@ -42,17 +42,18 @@ export function unprojectorOf(icao: AirportCode): (point: readonly number[]) => 
   const sin = Math.sin((bearing * Math.PI) / 180);
   const cos = Math.cos((bearing * Math.PI) / 180);
   const metresPerLongitude = METRES_PER_DEGREE * Math.cos((origin.lat * Math.PI) / 180);
-  const offsetPosition = ([longitude, latitude]: readonly number[], x: number, z: number): [number, number] => [
+  /** Moves a position by metres of the scene. Over long distances this is exact only in frames that are flat. */
+  const movePosition = ([longitude, latitude]: readonly number[], x: number, z: number): [number, number] => [
     longitude + (x * sin + z * cos) / metresPerLongitude,
     latitude + (x * cos - z * sin) / METRES_PER_DEGREE,
   ];
   const project = projectorOf(icao);
-  const corrections = coordinate_frame === 'legacy-equirectangular-v1' ? 0 : CORRECTION_ROUNDS;
+  const isFlat = coordinate_frame === 'legacy-equirectangular-v1';
   return ([x, z]) => {
-    let position = offsetPosition([origin.lon, origin.lat], x, z);
-    for (let round = 0; round < corrections; round++) {
-      const projected = project(position);
-      position = offsetPosition(position, x - projected[0], z - projected[1]);
+    let position = movePosition([origin.lon, origin.lat], x, z);
+    for (let round = 0; round < (isFlat ? 0 : CORRECTION_ROUNDS); round++) {
+      const [reachedX, reachedZ] = project(position);
+      position = movePosition(position, x - reachedX, z - reachedZ);
     }
     return position;
   };

@@ -24,6 +24,11 @@ const KIND_COLOURS: Record<string, string> = {
 const LABELLED_SCALE = 0.2; // minimum pixels per metre for names
 const UNNAMED = new Set(['building', 'plaza', 'landmark', 'metro_exit', 'road']);
 
+function roadColourOf({ buried, elevations, bridge }: SongshanData['roads'][number]): string {
+  if (buried) return '#d9a9d9';
+  return elevations || bridge ? '#e7a24a' : '#fff';
+}
+
 async function drawPlan(data: SongshanData, { bounds, scale }: View): Promise<Buffer> {
   const taxiways = data.taxiways.filter(({ current_status }) => !current_status);
   const [minX, maxX, minZ, maxZ] = bounds;
@@ -36,11 +41,12 @@ async function drawPlan(data: SongshanData, { bounds, scale }: View): Promise<Bu
     shapes.push(
       `<polyline points="${points.map(toPixels).join(' ')}" fill="none" stroke="${colour}" stroke-linejoin="round" stroke-width="${Math.max(widthM * scale, 0.7).toFixed(2)}" stroke-dasharray="${dash}"/>`,
     );
-  const label = ([x, z]: readonly number[], text: string, colour: string, size = 12) =>
-    scale > LABELLED_SCALE &&
+  const label = ([x, z]: readonly number[], text: string, colour: string, size = 12) => {
+    if (scale <= LABELLED_SCALE) return;
     shapes.push(
       `<text x="${(x - minX) * scale}" y="${(z - minZ) * scale + size / 3}" font-size="${size}" font-family="Noto Sans CJK TC, sans-serif" text-anchor="middle" fill="${colour}" stroke="#fff" stroke-width="2.5" paint-order="stroke">${escapeMarkup(text)}</text>`,
     );
+  };
 
   const isTaipei = data.meta.icao === 'RCSS';
   if (isTaipei) {
@@ -52,8 +58,7 @@ async function drawPlan(data: SongshanData, { bounds, scale }: View): Promise<Bu
   for (const { type, points } of data.landcover) polygon(points, type === 'water' ? '#a9cddd' : '#cfe0b8');
   for (const { points } of data.aprons) polygon(points, '#cdd1d6');
   for (const { points } of data.parking) polygon(points, '#bfc6d8', '#8b93a8');
-  for (const road of data.roads)
-    line(road.points, road.buried ? '#d9a9d9' : road.elevations || road.bridge ? '#e7a24a' : '#fff', road.width ?? 6);
+  for (const road of data.roads) line(road.points, roadColourOf(road), road.width ?? 6);
   for (const { points, width } of taxiways) line(points, '#9aa3ad', width);
   for (const { points, width } of data.features.filter(({ kind }) => kind === 'runway'))
     line(points!, '#4c535c', width!);

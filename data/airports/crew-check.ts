@@ -13,7 +13,8 @@ import type { ParkedGate } from './gate-check';
 
 const NOSE_WHEEL = 0.34; // distance of the nose wheel ahead of the middle, as a share of the aircraft's length
 const SMALLEST_TYPE = { RCTP: 'A320', others: 'AT76' };
-const WALK_SAMPLES = Array.from({ length: 20 }, (_, step) => step / 20); // as shares of the way
+// Points between the aircraft and a crew member's position, as shares of that distance.
+const WALK_SAMPLES = Array.from({ length: 20 }, (_, step) => step / 20);
 const MAX_ITERATIONS = 1000; // of the search for a way out, in each call of `step`
 
 /**
@@ -70,25 +71,26 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     const positions = findCrewPositions(pushed, profile);
     const { tug, marshal, wing } = positions;
     if (!tug || !marshal || !wing) return findMissingPosition(positions);
-    const routing = createDispatchRouting({
+    const exitSearch = createDispatchRouting({
       starts: { tug, marshal, wing },
-      reference: pushed,
+      reference: pushed, // the aircraft that the crew leaves
       profile,
-      pointBesideLane: parked.point,
+      pointBesideLane: parked.point, // the crew leaves the taxiway on the side of the stand
       canMove: (point, yaw, role) => canStand({ point: point as GroundPose['point'], yaw }, role),
-      clock: () => 0,
+      clock: () => 0, // so that `step` has no time limit
     });
-    while (routing.status === 'pending') routing.step(MAX_ITERATIONS);
-    return routing.failed ? `no way out for the ${routing.progress.kind}` : undefined;
+    while (exitSearch.status === 'pending') exitSearch.step(MAX_ITERATIONS);
+    return exitSearch.failed ? `no way out for the ${exitSearch.progress.kind}` : undefined;
   }
 
   /** Returns where pushbacks end: where a bend of the lead-in lines joins the taxiway, with the nose towards the bend. */
   function findPushbackEnds(stop: PlanPoint): GroundPose[] {
-    const straightLeadIn = data.stands.find(({ points }) => String(points[0]) === String(stop));
-    const bends = data.stands.filter((line) => line !== straightLeadIn && line.ref === straightLeadIn?.ref);
+    const leadInLines = data.stands; // for each stand a straight line, and bends from there to the taxiway
+    const straightLine = leadInLines.find(({ points }) => String(points[0]) === String(stop));
+    const bends = leadInLines.filter((line) => line !== straightLine && line.ref === straightLine?.ref);
     return bends.map(({ points }) => {
-      const [beforeJoint, joint] = points.slice(-2);
-      return { point: joint, yaw: yawTowards(joint, beforeJoint) };
+      const [beforeTaxiway, onTaxiway] = points.slice(-2);
+      return { point: onTaxiway, yaw: yawTowards(onTaxiway, beforeTaxiway) };
     });
   }
 

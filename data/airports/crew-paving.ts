@@ -49,9 +49,9 @@ export function paveForCrews({ aprons, taxiways, leadIns, parked, features, yard
       kinds.has(kind) && points && status !== 'planned' ? [[points]] : [],
     );
   const inUse = parked.filter(({ gate }) => gate.status !== 'planned');
-  const standAreas = (metres: number) =>
+  const outlineStandAreas = (marginM: number) =>
     unionPolygons(
-      inUse.map((gate) => [outlineStandArea(gate, metres)]),
+      inUse.map((gate) => [outlineStandArea(gate, marginM)]),
       yards,
     );
   const lines = leadIns.filter(({ status }) => status !== 'planned');
@@ -61,9 +61,9 @@ export function paveForCrews({ aprons, taxiways, leadIns, parked, features, yard
     taxiways.map(({ points, width }) => ({ points, width: width + 2 * SHOULDER_M })),
   );
   const lanes = intersectPolygons(taxiwaysWithShoulders, pushbackAreas);
-  const region = unionPolygons(standAreas(FROM_STANDS_M), pushbackAreas);
+  const region = unionPolygons(outlineStandAreas(FROM_STANDS_M), pushbackAreas);
   const workArea = intersectPolygons(
-    unionPolygons(aprons, standAreas(0), leadInPaving, lanes, outlines(TERMINALS)),
+    unionPolygons(aprons, outlineStandAreas(0), leadInPaving, lanes, outlines(TERMINALS)),
     region,
   );
   const withoutNarrowGaps = offsetPolygons(
@@ -91,10 +91,10 @@ const squareAround = ([x, z]: PlanPoint, half: number): Polyline => [
   [x - half, z + half],
 ];
 
-function outlineStandArea({ stop, heading, largest }: ParkedGate, margin: number): Polyline {
+function outlineStandArea({ stop, heading, largest }: ParkedGate, marginM: number): Polyline {
   const { length, span } = aircraftProfileFor(largest);
-  const [ahead, behind] = [NOSE * length + AROUND_M.ahead + margin, -length - margin];
-  const beside = span / 2 + AROUND_M.beside + margin;
+  const [ahead, behind] = [NOSE * length + AROUND_M.ahead + marginM, -length - marginM];
+  const beside = span / 2 + AROUND_M.beside + marginM;
   const corner = (along: number, right: number) => pointAtStand({ stop, heading }, along, right);
   return [corner(ahead, -beside), corner(ahead, beside), corner(behind, beside), corner(behind, -beside)];
 }

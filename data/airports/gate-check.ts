@@ -93,7 +93,10 @@ export function checkGates(
 
 /** Whether two stands can be in use at the same time: unless one of them is the planned gate that replaces the other. */
 const areUsedTogether = (one: ParkedGate, other: ParkedGate): boolean =>
-  one.until !== other.gate.ref && other.until !== one.gate.ref;
+  !willBeReplacedBy(one, other) && !willBeReplacedBy(other, one);
+
+const willBeReplacedBy = ({ until: plannedGateRef }: ParkedGate, { gate }: ParkedGate): boolean =>
+  plannedGateRef === gate.ref;
 
 function findPositionFaults(
   data: AirportSceneData,
@@ -180,6 +183,7 @@ function collectObstacles(data: AirportSceneData): Obstacle[] {
 
 /**
  * Returns Kaohsiung's lounges, which project from the piers, and the fixed tubes between them and the bridges' joints.
+ * The data of other airports has neither.
  */
 function collectLoungesAndBridgeTubes(data: KaohsiungSceneData): Obstacle[] {
   const block = (name: string, polygon: Polyline, minY: number, maxY: number): Obstacle => ({
@@ -249,8 +253,8 @@ function findMastsBesideLeadIns({ stands, features }: AirportSceneData, masts: r
   if (!masts.length) return [];
   return stands.flatMap(({ ref, points }) => {
     const type = features.find((stand) => stand.kind === 'stand' && stand.ref === ref)!.max_aircraft!;
-    // The line runs from the stand to the taxiway, and the aircraft comes the other way.
-    return segmentsOf(resample(points, SWEEP_STEP_M) as PlanPoint[]).flatMap(([noseWheel, previousNoseWheel]) => {
+    const fromStandToTaxiway = resample(points, SWEEP_STEP_M);
+    return segmentsOf(fromStandToTaxiway.toReversed()).flatMap(([previousNoseWheel, noseWheel]) => {
       const heading = directionFrom(previousNoseWheel, noseWheel);
       const hit = findFirstHit(footprintAt(type, noseWheel, heading, 0), masts);
       return hit ? [`${ref}: touches ${hit} on its way in (${type})`] : [];
@@ -301,15 +305,16 @@ function ringsMeet(left: Ring, right: Ring): boolean {
 }
 
 /**
- * Whether an apron is known to exist. Filled gaps and the ground of the crews are worked out from where the aircraft
- * stand, so they cannot prove that an aircraft stands on pavement.
+ * Whether an apron only exists because aircraft park there, like filled gaps and the ground of the crews. Such an apron
+ * cannot prove that an aircraft stands on pavement.
  */
-const isKnownApron = ({ id, status }: ApronArea): boolean => status !== FILLED_GAP && !id?.startsWith('APRON-CREW');
+const isDerivedFromStands = ({ id, status }: ApronArea): boolean =>
+  status === FILLED_GAP || Boolean(id?.startsWith('APRON-CREW'));
 
 function isOnKnownPavement(data: AirportSceneData, wheel: PlanPoint, gate: SceneFeature): boolean {
   const plannedAprons = gate.status === 'planned' ? (data.surfaceLayout?.plannedAprons ?? []) : [];
   const outlines = [
-    ...data.aprons.filter(isKnownApron).map(({ points }) => points),
+    ...data.aprons.filter((apron) => !isDerivedFromStands(apron)).map(({ points }) => points),
     ...plannedAprons.map(([outline]) => outline),
   ];
   return (

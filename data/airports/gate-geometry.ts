@@ -89,16 +89,17 @@ function moveAlongLine(line: Polyline, from: PlanPoint, metres: number): PlanPoi
 
 /**
  * Returns the point of a taxiway at a position: an existing point nearby, or a new one. Between two `lockedPoints` no
- * point may be inserted, so there it returns the segment's `preferredEnd`.
+ * point may be inserted, because the app refers to them by their index. There it returns the segment's `fallbackEnd`.
  */
-function findOrInsertPoint(taxiway: TaxiLine, position: PlanPoint, preferredEnd: 'start' | 'end'): PlanPoint {
+function findOrInsertPoint(taxiway: TaxiLine, position: PlanPoint, fallbackEnd: 'start' | 'end'): PlanPoint {
   const distanceTo = (point: PlanPoint) => distance(point, position);
   const nearest = taxiway.points.reduce((best, point) => (distanceTo(point) < distanceTo(best) ? point : best));
   if (distanceTo(nearest) < MIN_STEP_M) return nearest;
   const { segment } = nearestPointOnPolyline(taxiway.points, position);
   const [start, end] = taxiway.points.slice(segment, segment + 2);
   const isLocked = (point: PlanPoint) => taxiway.lockedPoints?.some((locked) => distance(locked, point) === 0);
-  if (isLocked(start) && isLocked(end)) return preferredEnd === 'start' ? start : end;
+  const canInsert = !isLocked(start) || !isLocked(end);
+  if (!canInsert) return fallbackEnd === 'start' ? start : end;
   taxiway.points.splice(segment + 1, 0, position);
   return position;
 }

@@ -15,14 +15,15 @@ export type KnownTaxiway = {
   /** The taxiway ends at its last node. */
   endsAtLastNode?: boolean;
   /**
-   * The line after the last node is also listed as a separate taxiway. For jets, the app removes the known taxiway's
-   * segment after this node. Without the separate copy, the network would be cut there.
+   * The line after the last node is also listed as a second taxiway. For jets, the app removes the segment after this
+   * node from the known taxiway. They use the second one instead.
    */
   repeatsLineAfterLastNode?: boolean;
   /** Another point on the taxiway. It identifies the line where several lines have the same nodes. */
   passesThrough?: PlanPoint;
 };
 
+/** A point of a known taxiway, and its index among the taxiway's points. */
 type FixedNode = { index: number; point: PlanPoint };
 
 const nodesOf = ({ nodes }: KnownTaxiway): FixedNode[] => nodes.map(([index, x, z]) => ({ index, point: [x, z] }));
@@ -34,25 +35,28 @@ const MOVE_RADIUS_M = 110; // the line around a known node is moved within this 
 export function alignWithKnownTaxiways(lines: readonly TaxiLine[], knownTaxiways: readonly KnownTaxiway[]): void {
   const fixed = new Set<string>(); // all nodes that the lines already pass through
   for (const known of knownTaxiways) {
+    const line = findMappedLine(known, lines);
     const nodes = nodesOf(known);
-    const nodePoints = nodes.map(({ point }) => point);
-    const line = findLineThrough(known.passesThrough ? [...nodePoints, known.passesThrough] : nodePoints, lines);
-    if (!line) throw new Error(`No mapped taxiway runs where ${known.id} is known to run`);
-    for (const node of nodePoints) {
-      if (fixed.has(String(node)) && indexOf(node, line.points) >= 0) continue;
-      pullLines(lines, findOrInsertMovablePoint(line, node, fixed), node, fixed);
-      fixed.add(String(node));
+    for (const { point } of nodes) {
+      const isOnLine = fixed.has(String(point)) && indexOf(point, line.points) >= 0;
+      if (isOnLine) continue;
+      pullLines(lines, findOrInsertMovablePoint(line, point, fixed), point, fixed);
+      fixed.add(String(point));
     }
     removePointsBetween(nodes, line, lines);
-    line.lockedPoints = [...(line.lockedPoints ?? []), ...nodePoints];
+    line.lockedPoints = [...(line.lockedPoints ?? []), ...nodes.map(({ point }) => point)];
   }
 }
 
-function findLineThrough(points: Polyline, lines: readonly TaxiLine[]): TaxiLine | null {
+/** Returns the mapped line that runs where a known taxiway does. */
+function findMappedLine(known: KnownTaxiway, lines: readonly TaxiLine[]): TaxiLine {
+  const points = nodesOf(known).map(({ point }) => point);
+  if (known.passesThrough) points.push(known.passesThrough);
   const distanceTo = (line: TaxiLine) =>
     Math.max(...points.map((point) => nearestPointOnPolyline(line.points, point).distance));
-  const best = lines.reduce((nearest, line) => (distanceTo(line) < distanceTo(nearest) ? line : nearest));
-  return distanceTo(best) < MAX_DISTANCE_M ? best : null;
+  const nearest = lines.reduce((best, line) => (distanceTo(line) < distanceTo(best) ? line : best));
+  if (distanceTo(nearest) < MAX_DISTANCE_M) return nearest;
+  throw new Error(`No mapped taxiway runs where ${known.id} is known to run`);
 }
 
 /** Returns the point of a line that can be moved to a node. Inserts one if all points nearby are fixed. */
@@ -86,7 +90,8 @@ function pullLines(lines: readonly TaxiLine[], from: PlanPoint, to: PlanPoint, f
  */
 function removePointsBetween(nodes: readonly FixedNode[], line: TaxiLine, lines: readonly TaxiLine[]): void {
   for (const [previous, next] of segmentsOf(nodes)) {
-    if (next.index !== previous.index + 1) continue;
+    const areConsecutive = next.index === previous.index + 1;
+    if (!areConsecutive) continue;
     const ends = [indexOf(previous.point, line.points), indexOf(next.point, line.points)];
     const first = Math.min(...ends) + 1;
     for (const removed of line.points.splice(first, Math.max(...ends) - first)) {
@@ -132,13 +137,9 @@ function containsKnownTaxiway(line: Polyline, known: KnownTaxiway): boolean {
 function cutOutKnownTaxiway(line: TaxiLine, known: KnownTaxiway): TaxiLine[] {
   const { id, ref, width, endsAtLastNode, repeatsLineAfterLastNode } = known;
   const nodes = nodesOf(known);
-  const [firstNode, secondNode] = nodes;
   const { points: mappedPoints, ...mapped } = line;
-  const points = [...mappedPoints];
-  if (secondNode && indexOf(secondNode.point, points) < indexOf(firstNode.point, points)) points.reverse();
-  while (indexOf(firstNode.point, points) < firstNode.index)
-    splitLongestSegment(points, indexOf(firstNode.point, points));
-  const start = indexOf(firstNode.point, points) - firstNode.index;
+  const points = preparePoints(mappedPoints, nodes);
+  const start = indexOf(nodes[0].point, points) - nodes[0].index;
   const lastNode = indexOf(nodes.at(-1)!.point, points);
 
   const before = { ...mapped, points: points.slice(0, start + 1) };
@@ -153,6 +154,18 @@ function cutOutKnownTaxiway(line: TaxiLine, known: KnownTaxiway): TaxiLine[] {
   if (endsAtLastNode || repeatsLineAfterLastNode)
     pieces.push({ ...mapped, id: `${mapped.id}-ON`, points: points.slice(lastNode) });
   return pieces.filter((piece) => piece.points.length > 1);
+}
+
+/**
+ * Returns the points of a line in the order of the nodes. Adds points before the first node if its index demands more
+ * than there are.
+ */
+function preparePoints(line: Polyline, [firstNode, secondNode]: readonly FixedNode[]): PlanPoint[] {
+  const isReversed = secondNode && indexOf(secondNode.point, line) < indexOf(firstNode.point, line);
+  const points = isReversed ? line.toReversed() : [...line];
+  while (indexOf(firstNode.point, points) < firstNode.index)
+    splitLongestSegment(points, indexOf(firstNode.point, points));
+  return points;
 }
 
 /** Adds a point in the middle of the longest segment that ends at `lastIndex` or before. */

@@ -81,16 +81,16 @@ export function findGaps({ aprons, hangars = [], lines, leadIns, parked }: Paved
 /** Returns the patches of grass within the pavement that are smaller than `maxM2`. */
 function findTurfIslands(pavement: PolygonSet, maxM2: number): PolygonSet[] {
   const islands = pavement.flatMap(([, ...holes]) => holes.map((hole): PolygonSet => [[hole]]));
-  return islands.filter((island) => areaOf(island) < maxM2);
+  return islands.filter((island) => outlineAreaOf(island) < maxM2);
 }
 
 function removeSlivers(gaps: PolygonSet): PolygonSet {
   return offsetPolygons(offsetPolygons(gaps, -ROUNDING_GAP_M), ROUNDING_GAP_M + OVERLAP_M).filter(
-    (gap) => areaOf([gap]) > MIN_GAP_M2,
+    (gap) => outlineAreaOf([gap]) > MIN_GAP_M2,
   );
 }
 
-const areaOf = ([[outline]]: PolygonSet) => Math.abs(signedArea(outline));
+const outlineAreaOf = ([[outline]]: PolygonSet) => Math.abs(signedArea(outline));
 
 function outlineParkedAircraft({ stop, heading, largest }: ParkedGate): Polyline {
   const { length, span } = aircraftProfileFor(largest);

@@ -55,17 +55,19 @@ type RampPosition = { fromViaductM: number; rampM: number };
 function createRampPositionLookup(roads: readonly RoadSegment[], viaducts: ReadonlySet<RoadSegment>) {
   const neighbours = neighboursByPoint(roads);
   const isJunction = (point: PlanPoint) => new Set(neighbours.get(String(point))?.map(String)).size > 2;
-  const isRampEnd = (point: PlanPoint, fromViaductM: number) => fromViaductM >= MIN_RAMP_M && isJunction(point);
+  // A ramp ends early at the first junction that is far enough from the viaduct. All others have the length `RAMP_M`.
+  const isEarlyEnd = (point: PlanPoint, fromViaductM: number) => fromViaductM >= MIN_RAMP_M && isJunction(point);
 
   const viaductPoints = roads.filter((road) => viaducts.has(road)).flatMap(({ points }) => points);
-  const fromViaduct = measureRoadDistances(neighbours, viaductPoints, RAMP_M, isRampEnd);
-  // A ramp ends early at these junctions. All other ramps have the full length of `RAMP_M`.
-  const rampEnds = [...fromViaduct.values()].filter(({ point, metres }) => isRampEnd(point, metres));
+  const fromViaduct = measureRoadDistances(neighbours, viaductPoints, RAMP_M, isEarlyEnd);
+  // Measures back from the early ends, because a ramp's length is the sum of both distances.
+  const earlyEnds = [...fromViaduct.values()].filter(({ point, metres }) => isEarlyEnd(point, metres));
+  const isBeyondRamps = (point: PlanPoint) => !fromViaduct.has(String(point));
   const fromRampEnd = measureRoadDistances(
     neighbours,
-    rampEnds.map(({ point }) => point),
+    earlyEnds.map(({ point }) => point),
     RAMP_M,
-    (point) => !fromViaduct.has(String(point)),
+    isBeyondRamps,
   );
   return (point: PlanPoint): RampPosition => {
     const fromViaductM = fromViaduct.get(String(point))?.metres ?? RAMP_M;
@@ -79,11 +81,6 @@ function heightOnRamp({ fromViaductM, rampM }: RampPosition): number {
   const toFootM = rampM - JUNCTION_M - fromViaductM;
   return VIADUCT_M * MathUtils.clamp(toFootM / (rampM - 2 * JUNCTION_M), 0, 1);
 }
-
-const moveFromViaduct = ({ fromViaductM, rampM }: RampPosition, metres: number): RampPosition => ({
-  fromViaductM: fromViaductM + metres,
-  rampM,
-});
 
 /** Adds elevations to a road near a viaduct, and points that are close enough for its slope. */
 function addRampElevations(road: RoadSegment, positions: readonly RampPosition[]): RoadSegment {
@@ -99,9 +96,9 @@ function addRampElevations(road: RoadSegment, positions: readonly RampPosition[]
       const share = step / steps;
       points.push(step === steps ? to : roundPoint(lerpPlanPoint(from, to, share)));
       // The way to a viaduct can lead over either end of the segment. The shorter way gives the greater height.
-      const heightFromStart = heightOnRamp(moveFromViaduct(start, length * share));
-      const heightFromEnd = heightOnRamp(moveFromViaduct(end, length * (1 - share)));
-      elevations.push(round2(Math.max(heightFromStart, heightFromEnd)));
+      const viaStart = { ...start, fromViaductM: start.fromViaductM + length * share };
+      const viaEnd = { ...end, fromViaductM: end.fromViaductM + length * (1 - share) };
+      elevations.push(round2(Math.max(heightOnRamp(viaStart), heightOnRamp(viaEnd))));
     }
   }
   return { ...road, points, elevations };

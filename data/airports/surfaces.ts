@@ -86,13 +86,14 @@ function uniteInTiles(rings: readonly Polyline[], [minX, maxX, minZ, maxZ]: Plan
   return surface;
 }
 
-/** Returns the parts of roads at ground level: either the aisles of car parks, or all other roads. */
+/** Returns the parts at ground level of either the aisles in car parks, or all other roads. */
 export function selectFlatRoads(
   roads: readonly RoadSegment[],
-  isAisle: boolean,
+  selection: 'parking aisles' | 'other roads',
 ): { points: Polyline; width: number }[] {
   return roads.flatMap((road) => {
-    if (road.buried || road.tunnel || (road.service === 'parking_aisle') !== isAisle) return [];
+    const roadType = road.service === 'parking_aisle' ? 'parking aisles' : 'other roads';
+    if (road.buried || road.tunnel || roadType !== selection) return [];
     const width = road.width ?? 8;
     if (!road.elevations) return [{ points: road.points, width }];
     const levels = road.elevations;

@@ -3,7 +3,7 @@ import { FRAMES } from '../frames';
 import type { DataStep } from '../lib/steps';
 import { streetsStep } from '../streets/streets-step';
 import { packagedBusNetwork } from './packaged-network';
-import { routeSceneShapes, shapesFile } from './shapes';
+import { buildSceneShapes, shapesFile } from './shapes';
 import { taichungGuide } from './taichung-guide';
 
 /**
@@ -22,7 +22,7 @@ export const busStep: DataStep = {
   after: [streetsStep.name],
   run(output) {
     for (const icao of Object.keys(FRAMES) as AirportCode[]) {
-      const shapes = routeSceneShapes(icao);
+      const shapes = buildSceneShapes(icao);
       output.packageFile(icao, 'bus.json', '/api/bus', packagedBusNetwork(icao, shapes));
       output.hostFile(shapesFile(icao), shapes);
     }

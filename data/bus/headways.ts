@@ -1,5 +1,5 @@
 import { memoize } from '../lib/once';
-import { type BusLine, callingLinesOf, isCoach } from './lines';
+import { type BusLine, isCoach, linesServingAirport } from './lines';
 
 // There is no data on bus timetables. All times here are estimates by rule, and the host's responses mark them as such.
 
@@ -20,7 +20,7 @@ const isVariant = (line: BusLine, all: readonly BusLine[]): boolean =>
   all.some(({ name }) => name !== line.name && line.name.startsWith(name) && !/\d/.test(line.name[name.length]));
 
 export const headwayMinutesOf = memoize((line: BusLine): number => {
-  if (isVariant(line, callingLinesOf(line.airport))) return HEADWAY_MIN.variant;
+  if (isVariant(line, linesServingAirport(line.airport))) return HEADWAY_MIN.variant;
   return line.airport === 'RCSS' && !isCoach(line) ? HEADWAY_MIN.taipei : HEADWAY_MIN.route;
 });
 
@@ -31,7 +31,7 @@ export const headwayMinutesOf = memoize((line: BusLine): number => {
 export const airportTimesOf = memoize((line: BusLine): number[] => {
   const headwayS = headwayMinutesOf(line) * 60;
   // Lines with the same headway are staggered, so that their buses do not arrive at the same time.
-  const linesWithSameHeadway = callingLinesOf(line.airport).filter(
+  const linesWithSameHeadway = linesServingAirport(line.airport).filter(
     (other) => headwayMinutesOf(other) * 60 === headwayS,
   );
   const lineIndex = linesWithSameHeadway.indexOf(line);

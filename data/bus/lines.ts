@@ -33,7 +33,7 @@ export const busLines = once(() => readRecord<BusLine[]>(BUS_RECORD).content);
 export const busLinesOf = (icao: AirportCode): BusLine[] => busLines().filter(({ airport }) => airport === icao);
 
 /** The lines that call at the airport's stops, by the latest data. */
-export const callingLinesOf = (icao: AirportCode): BusLine[] =>
+export const linesServingAirport = (icao: AirportCode): BusLine[] =>
   busLinesOf(icao).filter(({ stops }) => stops.some(({ atAirport }) => atAirport));
 
 /** Whether the line is an intercity coach. The highway bureau licenses these, and its ids begin with THB. */

@@ -3,7 +3,7 @@ import { unprojectorOf } from '../frames';
 import { sourceLinks } from '../lib/credits';
 import { sourcesOf } from '../lib/records';
 import { roundLonLat } from '../rail/lon-lat';
-import { BUS_RECORD, type BusLine, callingLinesOf, isCoach } from './lines';
+import { BUS_RECORD, type BusLine, isCoach, linesServingAirport } from './lines';
 import type { SceneShape } from './shapes';
 import { BUS_PAGES, coachPageOf } from './stop-table';
 import { type AirportStop, airportStopsOf } from './stops';
@@ -28,7 +28,7 @@ export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShap
       : stops.map((stop) => ({ ...describeStop(icao, stop), source_ids: sources.map(({ id }) => id) })),
     sources,
     notice: NOTICE,
-    verified_on: hasOwnBusGuide ? oldestDate(callingLinesOf(icao)) : sourcesOf(BUS_RECORD)[0].date,
+    verified_on: hasOwnBusGuide ? oldestDate(linesServingAirport(icao)) : sourcesOf(BUS_RECORD)[0].date,
     route_paths: listRoutePaths(icao, shapes),
     station_anchors: stops.map(({ position: [longitude, latitude] }) => ({ latitude, longitude })),
   };
@@ -43,7 +43,7 @@ export const oldestDate = (lines: readonly BusLine[]): string => lines.map(({ da
 function listRoutePaths(icao: AirportCode, shapes: readonly SceneShape[]) {
   const toLonLat = unprojectorOf(icao);
   const listedPaths = new Set<string>();
-  return callingLinesOf(icao).flatMap(({ id, routeId, direction }, index) => {
+  return linesServingAirport(icao).flatMap(({ id, routeId, direction }, index) => {
     const { points } = shapes[index];
     const path = `${routeId} ${direction} ${points}`;
     if (listedPaths.has(path)) return [];

@@ -7,7 +7,7 @@ import {
   type Polyline,
   polylineLength,
 } from '../../app/src/core/plan';
-import { moveBesideModels } from '../airports/taoyuan/roads';
+import { fitLineToTerminals } from '../airports/taoyuan/roads';
 import { projectorOf } from '../frames';
 import { memoize } from '../lib/once';
 import { round2, roundPoint, simplifyLine } from '../lib/plan';
@@ -15,7 +15,7 @@ import type { LonLat } from '../rail/network';
 import { createStreetSearch, type RouteEnd, type StreetSearch } from '../streets/street-search';
 import { streetsOf } from '../streets/streets';
 import { COACH } from '../streets/travellers';
-import { type BusLine, callingLinesOf } from './lines';
+import { type BusLine, linesServingAirport } from './lines';
 import { GATEWAYS } from './stop-table';
 import { stopPlanAt } from './stops';
 
@@ -48,20 +48,20 @@ type Waypoint = { point: PlanPoint; sequence?: number; atAirport?: true };
  * Finds each line's path on the mapped roads: from the last stop outside the scene, past the airport's stops, to the
  * first stop outside the scene.
  */
-export function routeSceneShapes(icao: AirportCode): SceneShape[] {
+export function buildSceneShapes(icao: AirportCode): SceneShape[] {
   const findDrive = createDriveFinder(icao);
-  return callingLinesOf(icao).map((line) => {
+  return linesServingAirport(icao).map((line) => {
     const waypoints = waypointsOf(line);
     const mappedLegs = findDrive(waypoints);
     if (!mappedLegs) throw new Error(`data/records/city has no road for bus ${line.name} at ${icao}`);
-    const legs = icao === 'RCTP' ? mappedLegs.map(moveBesideModels) : mappedLegs;
+    const legs = icao === 'RCTP' ? mappedLegs.map(fitLineToTerminals) : mappedLegs;
     const points = simplifyLine(legs.flat(), EXACT_M).map(roundPoint);
-    // The simplified path is slightly shorter than the legs, so the stops' distances are scaled to it.
-    const scale = polylineLength(points) / polylineLength(legs.flat());
+    // The simplified path is slightly shorter than the legs, and so are the stops' distances along it.
+    const lengthRatio = polylineLength(points) / polylineLength(legs.flat());
     const halts = waypoints.flatMap(({ sequence }, index) => {
       if (sequence === undefined) return [];
       const metresBefore = polylineLength(legs.slice(0, index).flat());
-      return [{ sequence, along: round2(metresBefore * scale) }];
+      return [{ sequence, along: round2(metresBefore * lengthRatio) }];
     });
     return { line: line.id, direction: line.direction, points, halts };
   });
@@ -88,27 +88,29 @@ function findFastestDrive(search: StreetSearch, waypoints: readonly Waypoint[]):
       .map((lane) => (atAirport ? { ...lane, extraS: lane.awayM * AIRPORT_STOP_S_PER_M } : lane));
   const [firstLanes, ...followingLanes] = waypoints.map(findLanes);
   let drives = firstLanes.map((lane): Drive => ({ lane, totalS: lane.extraS, legs: [] }));
-  for (const nextLanes of followingLanes) {
-    // `extraS` contains the time of the drive so far, so that the search finds the fastest drive as a whole.
-    const starts = drives.map(({ lane, totalS }): RouteEnd => ({ ...lane, extraS: totalS }));
-    const previousDrives = drives;
-    const routes = search.findRoutes(
-      starts,
-      nextLanes.map((lane) => [lane]),
-    );
-    drives = routes.flatMap((route): Drive[] => {
-      if (!route) return [];
-      const { start, end, seconds, points } = route;
-      const { totalS, legs } = previousDrives[starts.indexOf(start)];
-      return [{ lane: end, totalS: totalS + seconds + end.extraS, legs: [...legs, points] }];
-    });
-  }
+  for (const nextLanes of followingLanes) drives = continueDrives(search, drives, nextLanes);
   const [fastest] = drives.sort((left, right) => left.totalS - right.totalS);
   return fastest?.legs ?? null;
 }
 
 /** The fastest drive to a lane near a waypoint. It has a leg from each waypoint to the next. */
 type Drive = { lane: RouteEnd; totalS: number; legs: Polyline[] };
+
+/** Returns the fastest drive to each lane near the next waypoint. Lanes that cannot be reached are left out. */
+function continueDrives(search: StreetSearch, drives: readonly Drive[], nextLanes: readonly RouteEnd[]): Drive[] {
+  // `extraS` contains the time of the drive so far, so that the search finds the fastest drive as a whole.
+  const starts = drives.map(({ lane, totalS }): RouteEnd => ({ ...lane, extraS: totalS }));
+  const routes = search.findRoutes(
+    starts,
+    nextLanes.map((lane) => [lane]),
+  );
+  return routes.flatMap((route): Drive[] => {
+    if (!route) return [];
+    const { start, end, seconds, points } = route;
+    const { totalS, legs } = drives[starts.indexOf(start)];
+    return [{ lane: end, totalS: totalS + seconds + end.extraS, legs: [...legs, points] }];
+  });
+}
 
 /**
  * Returns the position on the road at which coaches stop. In Terminal 1 the map has the stops on the platform, so they
@@ -128,28 +130,30 @@ function waypointsOf(line: BusLine): Waypoint[] {
     if (!position) return [];
     return [{ point: atAirport ? coachPositionOf(line.airport, position) : project(position), sequence, atAirport }];
   });
-  if (stops.every(({ atAirport }) => atAirport)) {
-    const gateways = GATEWAYS[line.airport] ?? [];
-    const [from, to] = gateways[line.direction] ?? gateways[0];
-    return [{ point: from }, ...stops, { point: to }];
-  }
+  const isRestOfRouteUnknown = stops.every(({ atAirport }) => atAirport);
+  if (!isRestOfRouteUnknown) return addEmptyRuns(findPathThroughScene(line, stops));
+  const gateways = GATEWAYS[line.airport] ?? [];
+  const [entry, exit] = gateways[line.direction] ?? gateways[0];
+  return [{ point: entry }, ...stops, { point: exit }];
+}
 
-  const path = findPathThroughScene(line, stops);
-  // If a route starts at the airport, its empty bus comes from the direction in which it will leave. If a route ends
-  // there, the empty bus leaves in the direction from which it came.
-  const start = path[0];
-  const end = path[path.length - 1];
-  return [
-    ...(start.atAirport ? [{ point: end.point }] : []),
-    ...path,
-    ...(end.atAirport ? [{ point: start.point }] : []),
-  ];
+/**
+ * Adds the way of the empty bus. If a route starts at the airport, the bus comes from the direction in which it will
+ * leave. If a route ends there, the bus leaves in the direction from which it came.
+ */
+function addEmptyRuns(path: readonly Waypoint[]): Waypoint[] {
+  const first = path[0];
+  const last = path[path.length - 1];
+  const runToStart = first.atAirport ? [{ point: last.point }] : [];
+  const runFromEnd = last.atAirport ? [{ point: first.point }] : [];
+  return [...runToStart, ...path, ...runFromEnd];
 }
 
 /** Returns the stops in the scene, and one waypoint beyond the scene at each end where the route continues. */
 function findPathThroughScene(line: BusLine, stops: readonly Waypoint[]): Waypoint[] {
   const airportStops = stops.filter(({ atAirport }) => atAirport);
   const isInScene = ({ point }: Waypoint) => airportStops.some((stop) => distance(stop.point, point) < MAX_SHOWN_M);
+  // From the airport's stops, goes on in both directions to the first stop beyond the scene, or to the route's end.
   let first = stops.indexOf(airportStops[0]);
   let last = stops.indexOf(airportStops[airportStops.length - 1]);
   while (first > 0 && isInScene(stops[first])) first--;
@@ -170,7 +174,7 @@ function findPathThroughScene(line: BusLine, stops: readonly Waypoint[]): Waypoi
  */
 function findPointTowards(icao: AirportCode, from: PlanPoint, to: PlanPoint): PlanPoint {
   const project = projectorOf(icao);
-  const allStops = callingLinesOf(icao).flatMap(({ stops }) =>
+  const allStops = linesServingAirport(icao).flatMap(({ stops }) =>
     stops.flatMap(({ position }) => (position ? [project(position)] : [])),
   );
   const isJustBeyondScene = (point: PlanPoint) =>

@@ -2,7 +2,7 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { distance } from '../../app/src/core/plan';
 import { projectorOf } from '../frames';
 import type { LonLat } from '../rail/network';
-import { type BusLine, type BusLineStop, callingLinesOf } from './lines';
+import { type BusLine, type BusLineStop, linesServingAirport } from './lines';
 import { STOP_PLANS, type StopPlan } from './stop-table';
 
 export type AirportStop = StopPlan & { position: LonLat; calls: { line: BusLine; stop: BusLineStop }[] };
@@ -21,7 +21,7 @@ export function stopPlanAt(icao: AirportCode, position: LonLat): StopPlan {
  */
 export function airportStopsOf(icao: AirportCode): AirportStop[] {
   const project = projectorOf(icao);
-  const calls = callingLinesOf(icao).flatMap((line) =>
+  const calls = linesServingAirport(icao).flatMap((line) =>
     line.stops.flatMap((stop) => (stop.atAirport && stop.position ? [{ line, stop, position: stop.position }] : [])),
   );
   return STOP_PLANS[icao].map((plan) => {

@@ -1,5 +1,5 @@
 import { sourcesOf } from '../lib/records';
-import { BUS_RECORD, type BusLine, callingLinesOf } from './lines';
+import { BUS_RECORD, type BusLine, linesServingAirport } from './lines';
 import { oldestDate } from './packaged-network';
 import { airportStopsOf } from './stops';
 
@@ -47,7 +47,7 @@ function platformOf({ name, destination }: BusLine): Bay {
 
 /** The guide to Taichung's airport buses: the platform of each route, and the routes to each destination. */
 export function taichungGuide() {
-  const lines = callingLinesOf('RCMQ').filter((line) => stopsAhead(line).length);
+  const lines = linesServingAirport('RCMQ').filter((line) => stopsAhead(line).length);
   const date = oldestDate(lines);
   const stops = airportStopsOf('RCMQ').map(({ id, name, position: [longitude, latitude], calls }) => {
     const isRoad = id.endsWith('ROAD');

@@ -59,13 +59,15 @@ export const boardsSubject: Subject = {
   },
 };
 
-/** Reads a board. It has a heading with the letter A above its arrivals, and one without it above its departures. */
+const HEADING_MARK = '#';
+const ARRIVALS_MARK = 'A'; // only in the heading above the arrivals, not in that above the departures
+
 function readBoard(files: SourceFolder, path: string, airport: string): RecordedFlight[] {
   const flights: RecordedFlight[] = [];
   let areArrivals = false;
   for (const line of files.readBytes(path).toString('utf8').split('\n')) {
-    const isHeading = line.startsWith('#');
-    if (isHeading) areArrivals = line.includes('A');
+    const isHeading = line.startsWith(HEADING_MARK);
+    if (isHeading) areArrivals = line.includes(ARRIVALS_MARK);
     if (!line || isHeading) continue;
     const { code, otherAirport, clock, model, terminal, partners } = splitBoardLine(line);
     if (!/^\d{4}$/.test(clock)) throw files.createFileError(path, `has no time in "${line}"`);

@@ -153,13 +153,16 @@ function hilbertIndexOf(point: readonly number[]): number {
   const side = 2 ** 17;
   let [x, z] = point.map((metres) => Math.round(metres) + side / 2);
   let hilbertIndex = 0;
-  // Each step finds the quarter of the square that contains the point, and turns the curve to fit into it.
+  // Each step finds the quarter of the square that contains the point, and goes on within this quarter.
   for (let quarterSide = side / 2; quarterSide >= 1; quarterSide /= 2) {
     const isRight = (x & quarterSide) !== 0;
     const isLower = (z & quarterSide) !== 0;
     const { left, right } = isLower ? QUARTERS_BEFORE.lower : QUARTERS_BEFORE.upper;
-    hilbertIndex += quarterSide * quarterSide * (isRight ? right : left);
-    if (!isLower) [x, z] = isRight ? [side - 1 - z, side - 1 - x] : [z, x];
+    const pointsInQuarter = quarterSide * quarterSide;
+    hilbertIndex += pointsInQuarter * (isRight ? right : left);
+    // In the upper quarters the curve is mirrored at a diagonal, so the point is mirrored back.
+    if (!isLower && isRight) [x, z] = [side - 1 - z, side - 1 - x];
+    if (!isLower && !isRight) [x, z] = [z, x];
   }
   return hilbertIndex;
 }

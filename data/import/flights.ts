@@ -172,15 +172,16 @@ function readRunways(files: SourceFolder): LongestRunway[] {
     .filter((row) => row.le_latitude_deg && row.he_latitude_deg)
     .sort((left, right) => Number(left.length_ft) - Number(right.length_ft));
   const imported = [...new Map(rows.map((row) => [row.airport_ident, row])).values()].map((row): LongestRunway => {
-    const end = (side: 'le' | 'he') => {
-      const [longitude, latitude] = [row[`${side}_longitude_deg`], row[`${side}_latitude_deg`]].map((text) =>
-        Number(Number(text).toFixed(7)),
-      );
+    /** The columns of the runway's end with the lower number start with "le", those of the other end with "he". */
+    const readEnd = (columnPrefix: 'le' | 'he') => {
+      const toDegrees = (text: string) => Number(Number(text).toFixed(7));
+      const longitude = toDegrees(row[`${columnPrefix}_longitude_deg`]);
+      const latitude = toDegrees(row[`${columnPrefix}_latitude_deg`]);
       files.checkPosition(path, [longitude, latitude]);
-      return { name: row[`${side}_ident`], latitude, longitude };
+      return { name: row[`${columnPrefix}_ident`], latitude, longitude };
     };
     const elevationM = Math.round(Number(row.le_elevation_ft) * FOOT_M * 100) / 100;
-    return { airport: row.airport_ident, elevationM, ends: [end('le'), end('he')] };
+    return { airport: row.airport_ident, elevationM, ends: [readEnd('le'), readEnd('he')] };
   });
   return [...imported, QIMEI_RUNWAY];
 }

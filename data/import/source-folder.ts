@@ -103,7 +103,10 @@ function firstPosition(coordinates: unknown): number[] {
 /** Splits a row of a CSV file into its cells. Cells in quotation marks may contain commas. */
 function splitRow(row: string): string[] {
   if (!row.includes('"')) return row.split(',');
-  return [...row.matchAll(/("(?:[^"]|"")*"|[^,]*)(?:,|$)/g)]
-    .slice(0, row.endsWith(',') ? undefined : -1)
-    .map(([, cell]) => (cell.startsWith('"') ? cell.slice(1, -1).replaceAll('""', '"') : cell));
+  const cells = [...row.matchAll(/("(?:[^"]|"")*"|[^,]*)(?:,|$)/g)].map(([, cell]) =>
+    cell.startsWith('"') ? cell.slice(1, -1).replaceAll('""', '"') : cell,
+  );
+  // The expression also finds an empty cell at the end of the row. There is one only after a comma.
+  if (!row.endsWith(',')) cells.pop();
+  return cells;
 }

@@ -22,7 +22,7 @@ import {
 } from '../lib/city-map';
 import { roundPoint, simplifyRing, withoutNegativeZero } from '../lib/plan';
 import { kaohsiungTransit } from '../rail/scene/kaohsiung';
-import { findBuiltOver, isThroughRoad } from '../surroundings/built-over';
+import { findBlockingBuildings, isThroughRoad } from '../surroundings/built-over';
 import { estimateHeightByType, guessTypeByName } from '../surroundings/context-buildings';
 import { planHouses } from '../surroundings/houses';
 import { createLandLookup, toLandPatch } from '../surroundings/land-use';
@@ -92,13 +92,15 @@ export function planCityBuildings(ground: CityGround): ContextBuilding[] {
   );
   const water = [...ground.waterSurface, ...readAirportWater()];
   const waterObstacles = createObstacles(water.map(([outline]) => areaObstacle(outline, 0)));
-  const isDry = ({ center }: ContextBuilding) =>
-    waterObstacles.isFree(toPointLot(center)) || !pointInPolygonSet(water, ...center);
+  const isInWater = ({ center }: ContextBuilding) => {
+    const isNearWater = !waterObstacles.isFree(toPointLot(center)); // a quick test, which ignores islands
+    return isNearWater && pointInPolygonSet(water, ...center);
+  };
   const estimated = [
     ...houses.map(({ id, points, height, tags }) => toContextBuilding(id, points, height!, tags!.building)),
     ...blocks.map((block) => describeBlock(block, landAt)),
   ];
-  return [...mapped, ...estimated.filter((house) => isInCity(house.points) && isDry(house))];
+  return [...mapped, ...estimated.filter((house) => isInCity(house.points) && !isInWater(house))];
 }
 
 function selectMappedBuildings(landAt: (point: PlanPoint) => string): ContextBuilding[] {
@@ -113,12 +115,12 @@ function selectMappedBuildings(landAt: (point: PlanPoint) => string): ContextBui
     (a, b) => Math.abs(signedArea(b.points)) - Math.abs(signedArea(a.points)),
   );
   const streets = readKaohsiungRoads().filter(({ level, highway }) => !level && isThroughRoad(highway));
-  const builtOver = findBuiltOver(largestFirst, streets, readSurfaceTracks());
+  const blockingBuildings = findBlockingBuildings(largestFirst, streets, readSurfaceTracks());
   return largestFirst.flatMap((building) => {
     const { id, points } = building;
     const center = centroid(points);
     if (!id || drawnElsewhere.has(id) || !isInCity(points) || pointInPolygon(grounds, ...center)) return [];
-    if (builtOver.has(building) && !towers.has(id)) return [];
+    if (blockingBuildings.has(building) && !towers.has(id)) return [];
     const size = Math.abs(signedArea(points));
     const isTall = towers.has(id) || countStoreys(building) >= TALL_FLOORS;
     const outline = simplifyRing(points, TOLERANCE_M);

@@ -2,7 +2,7 @@ import type { KaohsiungCityData } from '../../app/src/airports/kaohsiung/city/re
 import { facts } from '../../app/src/airports/kaohsiung/facts';
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import { PROMOTED_WAYS } from '../airports/kaohsiung/roads';
+import { VIADUCTS_MAPPED_AS_ROADS } from '../airports/kaohsiung/roads';
 import { cityRecordPath } from '../lib/city-map';
 import { sourceLinks } from '../lib/credits';
 import type { DataStep } from '../lib/steps';
@@ -50,10 +50,10 @@ export const kaohsiungCityStep: DataStep = {
       ...unmappedTowerOutlines().map((points) => ({ points })),
     ];
     const roads = planCityRoads();
-    // The map has these viaducts as ordinary roads. They pass above the houses, so they need not make room for them.
-    const isUnmarkedViaduct = ({ source_way = 0 }: RoadSegment) => PROMOTED_WAYS.includes(source_way);
-    const viaducts = roads.filter(isUnmarkedViaduct);
-    const streets = roads.filter((road) => !isUnmarkedViaduct(road));
+    // These viaducts pass above the houses, so their lines are not bent around houses.
+    const isViaduct = ({ source_way = 0 }: RoadSegment) => VIADUCTS_MAPPED_AS_ROADS.includes(source_way);
+    const viaducts = roads.filter(isViaduct);
+    const streets = roads.filter((road) => !isViaduct(road));
     const streetsBesideHouses = fitStreetsBetweenHouses(bendStreets(streets, houses, []), houses);
     const city: KaohsiungCityData = {
       meta: { airport: ICAO, bounds: CITY_BOUNDS },

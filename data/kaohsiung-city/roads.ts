@@ -4,9 +4,9 @@ import {
   isDepartureRoad,
   isViaduct,
   type NumberedRoad,
-  PROMOTED_WAYS,
   readAirportRoads,
   readKaohsiungRoads,
+  VIADUCTS_MAPPED_AS_ROADS,
 } from '../airports/kaohsiung/roads';
 import { splitLineAtBounds } from '../lib/core-bounds';
 import { once } from '../lib/once';
@@ -35,7 +35,7 @@ export const chooseCityRoads = once((): { roads: NumberedRoad[]; smallBridges: N
     (road) => !airportWays.has(road.way) && !isDepartureRoad(road) && road.points.some((point) => isInCity([point])),
   );
   const isVisible = ({ highway, points, way }: NumberedRoad) =>
-    PROMOTED_WAYS.includes(way) ||
+    VIADUCTS_MAPPED_AS_ROADS.includes(way) ||
     points.some((point) => distanceFromAirport(point) < (MAX_DISTANCE_M[highway] ?? Infinity));
   const visible = all.filter(isVisible);
   const nodes = new Set(visible.flatMap(({ points }) => points.map(String)));
@@ -67,8 +67,8 @@ export function planRoadPatch(): RoadPatch {
   const bridges = [...roads.filter(isViaduct), ...smallBridges].map(({ way }) => way);
   return {
     add: smallBridges.map((road) => toSegment(road, 0)).sort((a, b) => (a.id! < b.id! ? -1 : 1)),
-    promote: [...PROMOTED_WAYS],
-    railings: [...new Set([...bridges, ...PROMOTED_WAYS])].sort((a, b) => a - b),
+    promote: [...VIADUCTS_MAPPED_AS_ROADS],
+    railings: [...new Set([...bridges, ...VIADUCTS_MAPPED_AS_ROADS])].sort((a, b) => a - b),
   };
 }
 

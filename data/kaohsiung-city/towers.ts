@@ -72,7 +72,10 @@ export const unmappedTowerOutlines = (): Polyline[] => planTowers().flatMap(({ p
 /** A tower's part is the id of a mapped building, or an outline if the map has no such building. */
 const isOutline = (part: SkylineTower['parts'][number]) => typeof part !== 'string';
 
-/** Returns the mapped height, or an estimate from the floors if that is too low: it may be the height of the podium. */
+/**
+ * Returns a tower's mapped height. If that is too low for a tower, it may be the height of the podium, so the height is
+ * estimated from the floors.
+ */
 const heightOf = ({ height = 0, levels = 0, floors = 0 }: Tower): number =>
   height >= MIN_HEIGHT_M ? height : round2(Math.max(levels, floors) * FLOOR_M);
 

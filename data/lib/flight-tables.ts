@@ -26,7 +26,7 @@ export type WeeklyFlight = {
   to: string;
   departure: string;
   arrival: string;
-  /** Seven letters from Monday to Sunday, with "." for days without this flight. */
+  /** Seven characters for Monday to Sunday: the day's number from 1 to 7, or "." for a day without this flight. */
   days: string;
   terminal?: string;
   partners?: string[];

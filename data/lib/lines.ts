@@ -1,4 +1,4 @@
-import { distance, lerpPlanPoint, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import { distance, lerpPlanPoint, type PlanPoint, type Polyline, segmentsOf } from '../../app/src/core/plan';
 import { roundPoint } from './plan';
 
 const PROBE_M = 1;
@@ -7,19 +7,29 @@ const PROBE_M = 1;
  * Returns the pieces of a line for which `isCovered` is false. Tests a point every metre, so the ends are exact to 1 m.
  */
 export function uncoveredPieces(line: Polyline, isCovered: (point: PlanPoint) => boolean): Polyline[] {
-  let piece = isCovered(line[0]) ? undefined : [line[0]];
-  const pieces = piece ? [piece] : [];
-  for (let i = 1; i < line.length; i++) {
-    const probes = Math.ceil(distance(line[i - 1], line[i]) / PROBE_M);
-    for (let probe = 1; probe <= probes; probe++) {
-      const point = probe === probes ? line[i] : roundPoint(lerpPlanPoint(line[i - 1], line[i], probe / probes));
-      const covered = isCovered(point);
-      if (piece && (covered || probe === probes)) piece.push(point);
-      if (covered) piece = undefined;
-      else if (!piece) pieces.push((piece = [point]));
-    }
+  const pieces: PlanPoint[][] = [];
+  let isInPiece = false;
+  for (const { point, isCorner } of listProbes(line)) {
+    const covered = isCovered(point);
+    const startsPiece = !isInPiece && !covered;
+    const endsPiece = isInPiece && covered;
+    if (startsPiece) pieces.push([point]);
+    else if (endsPiece || (isInPiece && isCorner)) pieces.at(-1)!.push(point);
+    isInPiece = !covered;
   }
   return pieces.filter((points) => points.length > 1);
+}
+
+/** Returns the corners of a line, and points between them at most a metre apart. */
+function listProbes(line: Polyline): { point: PlanPoint; isCorner: boolean }[] {
+  const probes = [{ point: line[0], isCorner: true }];
+  for (const [from, to] of segmentsOf(line)) {
+    const steps = Math.ceil(distance(from, to) / PROBE_M);
+    for (let step = 1; step < steps; step++)
+      probes.push({ point: roundPoint(lerpPlanPoint(from, to, step / steps)), isCorner: false });
+    if (steps > 0) probes.push({ point: to, isCorner: true });
+  }
+  return probes;
 }
 
 /** Returns the pieces of a line for which `isCovered` is true, exact to 1 m. */

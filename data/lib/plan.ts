@@ -85,11 +85,7 @@ export function disc([x, z]: PlanPoint, radius: number, sides = 12): Polyline {
   });
 }
 
-/**
- * Returns the union of polygons. polygon-clipping throws on some nearly parallel edges. In that case two halves are
- * united separately first, because their rounded results usually no longer have such edges. Two polygons that fail are
- * snapped to a coarser grid.
- */
+/** Returns the union of polygons. */
 export function unite(polygons: readonly Shape[]): PolygonSet {
   if (!polygons.length) return [];
   if (polygons.length === 1) return clip(polygonClipping.union, polygons);
@@ -97,10 +93,16 @@ export function unite(polygons: readonly Shape[]): PolygonSet {
     const [first, ...others] = polygons as readonly ClippingInput[];
     return cleanPolygons(polygonClipping.union(first, ...others));
   } catch {
-    if (polygons.length === 2) return clip(polygonClipping.union, polygons);
-    const half = polygons.length >> 1;
-    return unite([unite(polygons.slice(0, half)), unite(polygons.slice(half))].filter((part) => part.length));
+    // polygon-clipping throws on some nearly parallel edges.
+    return polygons.length === 2 ? clip(polygonClipping.union, polygons) : uniteHalves(polygons);
   }
+}
+
+/** Unites two halves separately first, because their rounded results usually no longer have nearly parallel edges. */
+function uniteHalves(polygons: readonly Shape[]): PolygonSet {
+  const middle = polygons.length >> 1;
+  const halves = [unite(polygons.slice(0, middle)), unite(polygons.slice(middle))];
+  return unite(halves.filter((half) => half.length));
 }
 
 export function subtract(from: PolygonSet, ...others: PolygonSet[]): PolygonSet {
@@ -119,6 +121,7 @@ type ClippingInput = Polygon | MultiPolygon;
 type ClippingOperation = (first: ClippingInput, ...others: ClippingInput[]) => MultiPolygon;
 const COARSER_GRIDS_M = [0.05, 0.11, 0.23];
 
+/** Runs an operation of polygon-clipping. If it throws, the shapes are snapped to a coarser grid. */
 function clip(operation: ClippingOperation, shapes: readonly Shape[]): PolygonSet {
   let failure: unknown;
   for (const grid of [0, ...COARSER_GRIDS_M]) {

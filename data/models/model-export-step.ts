@@ -15,7 +15,7 @@ const AIRPORTS = [
   { icao: 'RCSS', build: buildSongshanWithoutCity },
   { icao: 'RCKH', build: buildKaohsiung },
 ] as const;
-const dataOf = (icao: string) => `build/packages/${icao}/airport.json`;
+const airportFileOf = (icao: string) => `build/packages/${icao}/airport.json`;
 
 /** Exports the airports' 3D models, which their pages offer for download. */
 export const modelExportStep: DataStep = {
@@ -26,13 +26,13 @@ export const modelExportStep: DataStep = {
     'app/src/airports/songshan',
     'app/src/airports/taoyuan',
     'app/src/scene/blocks',
-    ...AIRPORTS.map(({ icao }) => dataOf(icao)),
+    ...AIRPORTS.map(({ icao }) => airportFileOf(icao)),
   ],
   after: airportStepNames(...AIRPORTS.map(({ icao }) => icao)),
   run(output) {
     for (const { icao, build } of AIRPORTS) {
       const { model_export: file, default_scenario: scenario } = SCENE_CAPABILITIES[icao];
-      const model: SceneModel = build(JSON.parse(readFileSync(join(REPOSITORY, dataOf(icao)), 'utf8')));
+      const model: SceneModel = build(JSON.parse(readFileSync(join(REPOSITORY, airportFileOf(icao)), 'utf8')));
       model.scenario(scenario);
       const content = writeGlb(model.groups as Required<SceneModel['groups']>);
       output.staticFile(`models/${file}`, content);

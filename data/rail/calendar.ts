@@ -28,7 +28,10 @@ export function kindByWeekday(date: string): DayKind {
   return weekdayOf(date) === SATURDAY && !calendarExceptions().holidays.has(date) ? 'saturday' : 'sunday';
 }
 
-/** The kind of day by the rule of Kaohsiung's operators: trains run later on nights before a day off. */
+/**
+ * The kind of day by the rule of Kaohsiung's operators: trains run later on nights before a day off. So each day off
+ * that another one follows has the timetable of a Saturday, and the last day off that of a Sunday.
+ */
 export function kindByNextDay(date: string): DayKind {
   const isNextDayOff = isDayOff(nextDate(date));
   if (isDayOff(date)) return isNextDayOff ? 'saturday' : 'sunday';

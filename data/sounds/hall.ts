@@ -13,10 +13,9 @@ function createNoiseLoop({
   const samples = new Float32Array(lengthS * STREAM_RATE_HZ);
   const [lowFactor, highFactor] = [lowHz, highHz].map((hz) => 1 - Math.exp((-2 * Math.PI * hz) / STREAM_RATE_HZ));
   let [filteredOnce, filteredTwice, lowFrequencies] = [0, 0, 0];
-  // Creates the loop twice and keeps the second one. The filters depend on the noise before, so only the second one
-  // starts as if the loop had just ended.
-  for (let pass = 0; pass < 2; pass++) {
-    const nextNoise = createWhiteNoise(lengthS); // any seed will do, if both passes have the same
+  const seed = lengthS; // any number will do
+  function fillSamples(): void {
+    const nextNoise = createWhiteNoise(seed);
     for (let i = 0; i < samples.length; i++) {
       filteredOnce += highFactor * (nextNoise() - filteredOnce);
       filteredTwice += highFactor * (filteredOnce - filteredTwice);
@@ -25,6 +24,10 @@ function createNoiseLoop({
       samples[i] = (filteredTwice - lowFrequencies) * volume;
     }
   }
+  // The filters depend on the noise before. After a first run they are as at the loop's end, so that the second run
+  // continues there without a click.
+  fillSamples();
+  fillSamples();
   return samples;
 }
 

@@ -88,11 +88,16 @@ function createNodeKeys(ways: readonly CityRoad[]) {
       crossingLayers.set(String(point), [...(crossingLayers.get(String(point)) ?? []), layerOf(way)]);
     }
   }
+  /**
+   * Returns the layer in which the end of a way is connected. Ramps and footways lead to ways in other layers. All other
+   * ways, such as bridges, end on the ground.
+   */
   function layerOfEnd(way: CityRoad, position: string): string {
-    const layers = crossingLayers.get(position) ?? [];
-    if (layers.includes(layerOf(way))) return layerOf(way);
-    const canJoinOtherLayers = way.ramp || FOR_FEET_ONLY.includes(kindOf(way));
-    return canJoinOtherLayers && layers.length ? layers[0] : GROUND;
+    const layersHere = crossingLayers.get(position) ?? [];
+    if (layersHere.includes(layerOf(way))) return layerOf(way);
+    const leadsToOtherLayers = way.ramp || FOR_FEET_ONLY.includes(kindOf(way));
+    const otherLayer = leadsToOtherLayers ? layersHere[0] : undefined;
+    return otherLayer ?? GROUND;
   }
   return (way: CityRoad, index: number): string => {
     const position = String(way.points[index]);

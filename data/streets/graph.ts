@@ -55,13 +55,17 @@ export function unpackGraph(file: Uint8Array): StreetGraph {
 
 /** Groups the arcs by start node: those from node n are `arcs[arcOffsets[n]]` to `arcs[arcOffsets[n + 1] - 1]`. */
 export function arcsByNode({ coordinates, startNodes }: StreetGraph) {
-  const arcOffsets = new Uint32Array(coordinates.length / 2 + 1);
-  for (const node of startNodes) arcOffsets[node + 1]++;
-  for (let node = 1; node < arcOffsets.length; node++) arcOffsets[node] += arcOffsets[node - 1];
-  const nextIndex = arcOffsets.slice();
+  const nodeCount = coordinates.length / 2;
+  const arcCounts = new Uint32Array(nodeCount);
+  for (const node of startNodes) arcCounts[node]++;
+  const arcOffsets = new Uint32Array(nodeCount + 1);
+  for (let node = 0; node < nodeCount; node++) arcOffsets[node + 1] = arcOffsets[node] + arcCounts[node];
+
+  const nextFreeIndices = arcOffsets.slice();
   const arcs = new Uint32Array(startNodes.length);
   startNodes.forEach((node, arc) => {
-    arcs[nextIndex[node]++] = arc;
+    arcs[nextFreeIndices[node]] = arc;
+    nextFreeIndices[node]++;
   });
   return { arcOffsets, arcs };
 }

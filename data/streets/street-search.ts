@@ -76,13 +76,13 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     };
 
     /**
-     * Continues a route along an arc. `startCost` is the cost at the arc's start, even if the route joins the arc later,
-     * at `joinShare` of its length.
+     * Continues a route along an arc. `startCost` is the cost at the arc's start, even if the whole route only starts
+     * later on this arc, at `routeStartShare` of its length.
      */
-    function followArc(arc: number, startCost: number, previousArc: number, joinShare = 0): void {
+    function followArc(arc: number, startCost: number, previousArc: number, routeStartShare = 0): void {
       for (const { goal, end } of goalsByArc.get(arc) ?? []) {
-        const isPassed = end.share >= joinShare;
-        if (isPassed) reachGoal(goal, end, startCost + secondsOf(arc) * end.share + end.extraS, previousArc);
+        const isAhead = end.share >= routeStartShare;
+        if (isAhead) reachGoal(goal, end, startCost + secondsOf(arc) * end.share + end.extraS, previousArc);
       }
       const cost = startCost + secondsOf(arc);
       if (cost >= costs[arc]) return;

@@ -19,29 +19,30 @@ export const isThroughRoad = (kind: string): boolean => THROUGH_ROAD.test(kind);
  * - small houses that reach the middle of a street
  * Large buildings that only reach the middle are kept, and the street is bent around them.
  */
-export function findBuiltOver<Building extends Line>(
+export function findBlockingBuildings<Building extends Line>(
   buildings: readonly Building[],
   streets: readonly Line[],
   tracks: readonly Line[] = [],
 ): Set<Building> {
   const index = indexRings(buildings.map(({ points }) => points));
-  const overlapM = new Map<Building, number>();
+  const overlapsM = new Map<Building, number>(); // metres of street and track inside each building
   for (const [x, z] of [...tracks, ...streets].flatMap(({ points }) => resample(points, 1))) {
     for (const found of index.search(x, z, x, z)) {
       const building = buildings[found];
       const { points } = building;
       const isInside =
         pointInPolygon(points, x, z) && nearestPointOnPolyline([...points, points[0]], [x, z]).distance > TOLERANCE_M;
-      if (isInside) overlapM.set(building, (overlapM.get(building) ?? 0) + 1);
+      if (isInside) overlapsM.set(building, (overlapsM.get(building) ?? 0) + 1);
     }
   }
-  const reachesMiddle = createOverlapTest(
+  const spansStreetOrTrack = (building: Building) => (overlapsM.get(building) ?? 0) > MAX_OVERLAP_M;
+  const isSmall = ({ points }: Building) => Math.abs(signedArea(points)) < HOUSE.maxM2;
+  const reachesMiddleOfStreet = createOverlapTest(
     streets.flatMap(({ points }) => resample(points, 1).map((point) => ({ point, clearance: HOUSE.fromMiddleM }))),
   );
   return new Set(
-    buildings.filter((building) => {
-      if ((overlapM.get(building) ?? 0) > MAX_OVERLAP_M) return true;
-      return Math.abs(signedArea(building.points)) < HOUSE.maxM2 && reachesMiddle(building.points);
-    }),
+    buildings.filter(
+      (building) => spansStreetOrTrack(building) || (isSmall(building) && reachesMiddleOfStreet(building.points)),
+    ),
   );
 }

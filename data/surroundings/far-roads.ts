@@ -32,7 +32,7 @@ export function readFarRoads(detailed: readonly MappedRoadLine[], bounds: PlanBo
   }
   index.finish();
   /** Returns the nearest point on a detailed main road, or null if none is close enough to be the same road. */
-  const findDetailedRoad = ([x, z]: PlanPoint): PlanPoint | null => {
+  const findPointOnDetailedRoad = ([x, z]: PlanPoint): PlanPoint | null => {
     let best = { distance: SAME_ROAD_M, point: null as PlanPoint | null };
     for (const road of index.search(x - SAME_ROAD_M, z - SAME_ROAD_M, x + SAME_ROAD_M, z + SAME_ROAD_M)) {
       const near = nearestPointOnPolyline(mainRoads[road].points, [x, z]);
@@ -46,22 +46,25 @@ export function readFarRoads(detailed: readonly MappedRoadLine[], bounds: PlanBo
     const road = { kind, ...(kind === 'motorway' && { oneway: true as const }) };
     const { width } = classifyRoad(road)!;
     const stretches = findMissingStretches(line.map(project), (point) =>
-      isWithin(point, bounds) ? findDetailedRoad(point) : point,
+      isWithin(point, bounds) ? findPointOnDetailedRoad(point) : point,
     );
     return stretches.map((points) => ({ road, kind, width, wayNumber: ++number, points: points.map(roundPoint) }));
   });
 }
 
 /**
- * Returns the parts of a line for which `findDetailedRoad` returns null. Each is extended to the known points before
+ * Returns the parts of a line for which `findPointOnDetailedRoad` returns null. Each is extended to the known points before
  * and after it.
  */
-function findMissingStretches(line: Polyline, findDetailedRoad: (point: PlanPoint) => PlanPoint | null): Polyline[] {
+function findMissingStretches(
+  line: Polyline,
+  findPointOnDetailedRoad: (point: PlanPoint) => PlanPoint | null,
+): Polyline[] {
   const stretches: Polyline[] = [];
   let stretch: PlanPoint[] | null = null;
   let previousDetailed: PlanPoint | null = null;
   for (const point of resample(line, STEP_M)) {
-    const detailed = findDetailedRoad(point);
+    const detailed = findPointOnDetailedRoad(point);
     if (detailed) {
       stretch?.push(detailed);
       stretch = null;

@@ -86,14 +86,15 @@ export function planHouses({ doors, streets, obstacles, landAt = () => '' }: Hou
    * it.
    */
   function findRow(door: Door, along: PlanPoint): [number, number] {
-    const sides = findDoorsNear(door.point, along, ROW.maxLength)
+    const sidesNearestFirst = findDoorsNear(door.point, along, ROW.maxLength)
       .filter(({ doorIndex, back }) => Math.abs(back) < ROW.maxStagger && isTall(freeDoors[doorIndex]) === isTall(door))
       .map(({ side }) => side)
       .sort((left, right) => Math.abs(left) - Math.abs(right));
     let [from, to] = [0, 0];
-    for (const side of sides) {
-      if (side > to && side - to < ROW.maxGap && side - from < ROW.maxLength) to = side;
-      if (side < from && from - side < ROW.maxGap && to - side < ROW.maxLength) from = side;
+    for (const side of sidesNearestFirst) {
+      const gapM = Math.max(side - to, from - side);
+      const [extendedFrom, extendedTo] = [Math.min(from, side), Math.max(to, side)];
+      if (gapM < ROW.maxGap && extendedTo - extendedFrom < ROW.maxLength) [from, to] = [extendedFrom, extendedTo];
     }
     return [from, to];
   }

@@ -96,16 +96,17 @@ function touches(lot: Lot, { points, clearance, closed, groups }: SplitObstacle)
   const reach = Math.hypot(halfWidth, halfDepth) + ROUNDING_M;
   const [x, z] = lot.center;
   const [ux, uz] = lot.along;
+  // Coordinates in the lot's own frame, from its centre.
+  const alongWidth = ([pointX, pointZ]: PlanPoint) => (pointX - x) * ux + (pointZ - z) * uz;
+  const alongDepth = ([pointX, pointZ]: PlanPoint) => (pointZ - z) * ux - (pointX - x) * uz;
   for (const { first, end, minX, minZ, maxX, maxZ } of groups) {
     if (minX > x + reach || maxX < x - reach || minZ > z + reach || maxZ < z - reach) continue;
     for (let index = first; index < end; index++) {
       const from = points[index];
       const to = points[(index + 1) % points.length];
-      const fromX = (from[0] - x) * ux + (from[1] - z) * uz;
-      const fromZ = (from[1] - z) * ux - (from[0] - x) * uz;
-      const toX = (to[0] - x) * ux + (to[1] - z) * uz;
-      const toZ = (to[1] - z) * ux - (to[0] - x) * uz;
-      if (crossesBox(fromX, fromZ, toX - fromX, toZ - fromZ, halfWidth, halfDepth)) return true;
+      const [startX, startZ] = [alongWidth(from), alongDepth(from)];
+      const [dx, dz] = [alongWidth(to) - startX, alongDepth(to) - startZ];
+      if (crossesBox(startX, startZ, dx, dz, halfWidth, halfDepth)) return true;
     }
   }
   return closed && pointInPolygon(points, x, z);

@@ -32,8 +32,8 @@ export type MetroBody = {
 /** Half the minimum width of a carriageway beside the metro: two narrow lanes and a kerb. */
 export const HALF_CARRIAGEWAY_M = 3.3;
 /**
- * Traffic keeps to the right, so the metro on a median is to the left of both carriageways. A carriageway with the
- * metro farther than this to its right does not belong to that median, and does not move.
+ * Traffic keeps to the right, so the metro on a median is on the left of both carriageways. If the metro is more than
+ * this to the right of a carriageway, the two do not belong together, and the carriageway stays where it is.
  */
 const MAX_RIGHT_M = 4;
 const METRO_REACH_M = 14;
@@ -42,17 +42,17 @@ const WALL_STEP_M = 1.5;
 const SPARE_M = 0.3;
 const SAMPLE_M = 8;
 const MAX_SHIFT_CHANGE = 0.1; // how much the shift may change for each metre along a street
-const MAX_CHANGE_AT_HOUSES = 0.25; // the same where houses leave no room for that
+const MAX_CHANGE_AT_HOUSES = 0.25; // this maximum applies where houses force a street into a sharper bend
 const MIN_SHIFT_M = 0.2;
 const TOLERANCE_M = 0.2;
 const MIN_SPACING_M = 3; // points closer than this to a moved junction are removed, because they would only bend the street
 const PASSES = 3; // how often connected streets pass their shifts on to each other
 
 /**
- * A point of a street. `shift` is how far it moves to the right, in metres. Houses and the metro limit that to `min`
- * and `max`.
+ * A point of a street. `shift` is how far it moves to the right, in metres. Houses and the metro limit that to
+ * `minShift` and `maxShift`.
  */
-type Sample = { point: PlanPoint; direction: PlanPoint; min: number; max: number; shift: number };
+type Sample = { point: PlanPoint; direction: PlanPoint; minShift: number; maxShift: number; shift: number };
 
 /**
  * Moves streets sideways in two cases: where the map has a house too close for even half the street's width, and beside
@@ -71,15 +71,17 @@ export function bendStreets(
   const onBridges = new Set(streets.filter(({ bridge }) => bridge).flatMap(({ points }) => points.map(String)));
   function limitShift(sample: Sample, { width = DEFAULT_ROAD_WIDTH_M, oneway }: RoadSegment): void {
     if (onBridges.has(String(sample.point)) || isFixed(sample.point)) {
-      sample.min = sample.max = 0;
+      sample.minShift = 0;
+      sample.maxShift = 0;
       return;
     }
     const metroShift = oneway ? metroShiftOf(sample) : 0;
     const stairsShift = oneway ? stairsShiftOf(sample) : 0;
     limitByHouses(sample, minHalfWidth(width) + SPARE_M, Math.max(metroShift, stairsShift));
-    if (metroShift > 0) sample.min = Math.max(sample.min, metroShift);
-    // an overlap with the stairs is better than one with a house
-    if (stairsShift > 0) sample.min = Math.max(sample.min, Math.min(stairsShift, sample.max));
+    if (metroShift > 0) sample.minShift = Math.max(sample.minShift, metroShift);
+    // An overlap with the stairs is better than one with a house, so this shift ends at the houses.
+    const stairsShiftUpToHouses = Math.min(stairsShift, sample.maxShift);
+    if (stairsShift > 0) sample.minShift = Math.max(sample.minShift, stairsShiftUpToHouses);
   }
 
   const bent = new Map<RoadSegment, Sample[]>();
@@ -121,8 +123,8 @@ export function bendStreets(
 function movePoints(samples: readonly Sample[]): Map<string, PlanPoint> {
   const moved = new Map<string, PlanPoint>();
   for (const { point, direction, shift } of samples) {
-    // Where streets cross, each asks for a shift of its own. The largest one wins, because the cross streets need
-    // hardly any.
+    // Where streets cross, each has a shift of its own. The largest one wins: it belongs to the street that must give
+    // way to a house or to the metro.
     const largestShift = distance(point, moved.get(String(point)) ?? point);
     if (Math.abs(shift) >= Math.max(MIN_SHIFT_M, largestShift + 0.01))
       moved.set(String(point), roundPoint(offsetPoint(point, direction, 0, shift)));
@@ -154,38 +156,41 @@ function sampleStreet(line: Polyline): Sample[] {
   const points = resample(line, SAMPLE_M).map(roundPoint);
   return points.map((point, i) => {
     const { ux, uz } = planLine(points[Math.max(0, i - 1)], points[Math.min(points.length - 1, i + 1)]);
-    return { point, direction: [ux, uz], min: -Infinity, max: Infinity, shift: 0 };
+    return { point, direction: [ux, uz], minShift: -Infinity, maxShift: Infinity, shift: 0 };
   });
 }
 
 /** Limits a shift to the sample's range. If there is not enough room, the street lies in the middle. */
-const clampShift = ({ min, max }: Sample, shift: number): number =>
-  min > max ? (min + max) / 2 : Math.min(max, Math.max(min, shift));
+const clampShift = ({ minShift, maxShift }: Sample, shift: number): number =>
+  minShift > maxShift ? (minShift + maxShift) / 2 : Math.min(maxShift, Math.max(minShift, shift));
 
 /** Returns a function for how far a carriageway has to move to its right until the metro is on its left. */
 function createMetroShift(metro: readonly MetroBody[]): (sample: Sample) => number {
-  const bodies = metro.map((body) => ({ ...body, line: planLine(body.from, body.to) }));
+  const bodies = metro.map((body): MetroBodyWithLine => ({ ...body, line: planLine(body.from, body.to) }));
   const bodyIndex = indexRings(
     bodies.map(({ from, to, halfWidth }) => boundsRing(boundsOf([from, to], halfWidth + METRO_REACH_M))),
   );
-  function shiftBeside(
-    { point, direction }: Sample,
-    { line, halfWidth, isOneSided }: MetroBody & { line: PlanLine },
-  ): number {
-    const angleCos = direction[0] * line.ux + direction[1] * line.uz;
-    const isSameDirection = angleCos > 0;
-    const isParallel = Math.abs(angleCos) >= PARALLEL_COS;
-    if (!isParallel || (isOneSided && !isSameDirection)) return 0;
-    const [along, across] = line.toLocal(point);
-    const isBeside = along >= -SAMPLE_M && along <= line.length + SAMPLE_M;
-    const metroToRightM = isSameDirection ? -across : across;
-    if (!isBeside || metroToRightM > MAX_RIGHT_M) return 0;
-    return metroToRightM + halfWidth + HALF_CARRIAGEWAY_M;
-  }
-  return (sample) =>
-    bodyIndex
+  return (sample) => {
+    const shifts = bodyIndex
       .search(...sample.point, ...sample.point)
-      .reduce((max, found) => Math.max(max, shiftBeside(sample, bodies[found])), 0);
+      .map((found) => shiftToRightOf(bodies[found], sample));
+    return Math.max(0, ...shifts);
+  };
+}
+
+type MetroBodyWithLine = MetroBody & { line: PlanLine };
+
+/** Returns how far a carriageway has to move to the right to pass a part of the metro, and 0 if the two are not related. */
+function shiftToRightOf({ line, halfWidth, isOneSided }: MetroBodyWithLine, { point, direction }: Sample): number {
+  const angleCos = direction[0] * line.ux + direction[1] * line.uz;
+  const isSameDirection = angleCos > 0;
+  const isParallel = Math.abs(angleCos) >= PARALLEL_COS;
+  if (!isParallel || (isOneSided && !isSameDirection)) return 0;
+  const [alongMetro, rightOfMetroLine] = line.toLocal(point);
+  const isBeside = alongMetro >= -SAMPLE_M && alongMetro <= line.length + SAMPLE_M;
+  const metroToRightM = isSameDirection ? -rightOfMetroLine : rightOfMetroLine;
+  if (!isBeside || metroToRightM > MAX_RIGHT_M) return 0;
+  return metroToRightM + halfWidth + HALF_CARRIAGEWAY_M;
 }
 
 /**
@@ -208,8 +213,8 @@ function createHouseLimits(houses: readonly { points: Polyline }[]) {
       const [wallX, wallZ] = wallPoints[found];
       const { ahead, right } = splitOffset([wallX - x, wallZ - z], direction);
       if (Math.abs(ahead) > SAMPLE_M / 2) continue;
-      if (right > 0) sample.max = Math.min(sample.max, right - halfWidth);
-      else sample.min = Math.max(sample.min, right + halfWidth);
+      if (right > 0) sample.maxShift = Math.min(sample.maxShift, right - halfWidth);
+      else sample.minShift = Math.max(sample.minShift, right + halfWidth);
     }
   };
 }
@@ -223,17 +228,20 @@ const splitOffset = ([dx, dz]: PlanPoint, [ux, uz]: PlanPoint): { ahead: number;
 /** Where streets are connected at their ends, moves all of them as far as the one that moves most. */
 function shareShiftsAtEnds(streets: readonly Sample[][]): void {
   const ends = streets.flatMap((samples) => [samples[0], samples.at(-1)!]);
-  const largestShifts = new Map<string, PlanPoint>(); // by position, as a vector
+  const largestOffsets = new Map<string, PlanPoint>(); // by position
   for (const { point, direction, shift } of ends) {
-    const largest = largestShifts.get(String(point));
+    const largest = largestOffsets.get(String(point));
     if (!largest || Math.hypot(...largest) < Math.abs(shift))
-      largestShifts.set(String(point), offsetPoint([0, 0], direction, 0, shift));
+      largestOffsets.set(String(point), toOffset(shift, direction));
   }
   for (const end of ends) {
-    const { right } = splitOffset(largestShifts.get(String(end.point))!, end.direction);
+    const { right } = splitOffset(largestOffsets.get(String(end.point))!, end.direction);
     if (Math.abs(right) > Math.abs(end.shift)) end.shift = right;
   }
 }
+
+/** Converts a shift to the right of a direction into an offset in scene coordinates. */
+const toOffset = (shift: number, direction: PlanPoint): PlanPoint => offsetPoint([0, 0], direction, 0, shift);
 
 /**
  * Adjusts each shift to that of the neighbouring sample: first from the start of the street to its end, then back.

@@ -15,7 +15,7 @@ import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';
 import { readCoastOutlines } from '../lib/island-map';
 import { once } from '../lib/once';
 import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
-import { findBuiltOver, isThroughRoad } from './built-over';
+import { findBlockingBuildings, isThroughRoad } from './built-over';
 import { describeBuildings } from './context-buildings';
 import { planHouses } from './houses';
 import { createLandLookup, toLandPatch } from './land-use';
@@ -42,7 +42,7 @@ export const buildCity = once((): City => {
   const roads = readCityRoadLines(ICAO).filter(({ road }) => road.level !== 'tunnel');
   const allMapped = readTaoyuanBuildings();
   const throughRoads = roads.filter(({ road, kind }) => !road.level && isThroughRoad(kind));
-  const builtOver = findBuiltOver(allMapped, throughRoads);
+  const builtOver = findBlockingBuildings(allMapped, throughRoads);
   const mapped = allMapped.filter(
     (building) =>
       !pointInPolygon(grounds, ...building.center) && !isOnMetro(building.points) && !builtOver.has(building),

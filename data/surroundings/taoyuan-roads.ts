@@ -13,7 +13,7 @@ import { taoyuanMetroRows } from './taoyuan-metro';
  * OpenStreetMap ids of viaducts that the scene draws as bridges. Our copy of the map has them as ordinary roads, and
  * lacks the last two, which are newer.
  */
-export const PROMOTED_BRIDGES = [291356413, 304360905, 700888092, 1165572963, 1165572966];
+export const VIADUCTS_MAPPED_AS_ROADS = [291356413, 304360905, 700888092, 1165572963, 1165572966];
 const RAMP_M = rampLength(facts.roads);
 // farther away, haze hides all but the main roads, while every tile with streets costs a draw call
 const STREETS_WITHIN_M = 7500;
@@ -24,9 +24,9 @@ export function taoyuanSurroundingRoads(): RoadSegment[] {
   const cityRoads = readCityRoadLines('RCTP').filter(isVisibleFromAirport);
   const farRoads = readFarRoads(cityRoads, TAOYUAN_BOUNDS);
   const roadsAroundCore = clipRoads([...cityRoads, ...farRoads], TAOYUAN_CORE, TAOYUAN_BOUNDS);
-  const levelledRoads = levelBorderBridges(roadsAroundCore);
+  const levelledRoads = flattenBridgesWithRampAtBorder(roadsAroundCore);
   const bentRoads = bendStreets(levelledRoads, buildCity().buildings, taoyuanMetroRows(), isOnCoreBorder);
-  return addPointsAtRampEnds(bentRoads, { promote: PROMOTED_BRIDGES, add: [] }, facts.roads);
+  return addPointsAtRampEnds(bentRoads, { promote: VIADUCTS_MAPPED_AS_ROADS, add: [] }, facts.roads);
 }
 
 function isVisibleFromAirport({ road, kind, points }: MappedRoadLine): boolean {
@@ -39,7 +39,7 @@ function isVisibleFromAirport({ road, kind, points }: MappedRoadLine): boolean {
  * surroundings, but the airport's own data raises only those above other roads. So a ramp that reaches the border, for
  * example that of a bridge over a brook, would end there in mid-air.
  */
-function levelBorderBridges(roads: readonly RoadSegment[]): RoadSegment[] {
+function flattenBridgesWithRampAtBorder(roads: readonly RoadSegment[]): RoadSegment[] {
   const ground = roads.filter(({ bridge }) => !bridge);
   const atBorder = ground.flatMap(({ points }) => [points[0], points[points.length - 1]]).filter(isOnCoreBorder);
   return roads.map((road) => {

@@ -46,6 +46,12 @@ test("roads and buildings start at the airport's border, and every bridge has ra
   for (const { selection_id } of data.buildings) if (selection_id) expect(places).toContain(selection_id);
 });
 
+test("small roads within the airport's area keep their bridges, except the deck that the forecourt replaces", () => {
+  const bridges = taoyuanRoads().filter(({ bridge }) => bridge);
+  expect(bridges.map(({ name }) => name)).toEqual(expect.arrayContaining(['後館橋', '海峰大橋', '山腳橋']));
+  expect(bridges.map(({ id }) => id)).not.toContain('m12123114-2507639');
+});
+
 test.each(['RCTP', 'RCSS', 'RCKH'] as const)('the wall of %s has an opening at every road', (icao) => {
   const { lines } = planPerimeter(icao, []);
   expect(lines.length).toBeGreaterThan(5);

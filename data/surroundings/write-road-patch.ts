@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { REPOSITORY } from '../lib/sources';
-import { PROMOTED_BRIDGES, taoyuanSurroundingRoads } from './taoyuan-roads';
+import { taoyuanSurroundingRoads, VIADUCTS_MAPPED_AS_ROADS } from './taoyuan-roads';
 
 // npx tsx data/surroundings/write-road-patch.ts: regenerates the table of bridges in the code of the Taoyuan scene. Run
 // it after the map's roads have changed.
@@ -10,7 +10,7 @@ const FILE = 'app/src/airports/taoyuan/roads/patch.ts';
 
 const bridges = new Set(
   taoyuanSurroundingRoads()
-    .filter(({ bridge, source_way }) => bridge || PROMOTED_BRIDGES.includes(source_way!))
+    .filter(({ bridge, source_way }) => bridge || VIADUCTS_MAPPED_AS_ROADS.includes(source_way!))
     .map((road) => road.source_way!),
 );
 const railings = [...bridges].sort((left, right) => left - right);
@@ -22,7 +22,7 @@ writeFileSync(
 /** Corrections to the mapped roads around Taoyuan airport. data/surroundings/write-road-patch.ts writes them. */
 export const taoyuanRoadPatch: RoadPatch = {
   add: [],
-  promote: [${PROMOTED_BRIDGES.join(', ')}],
+  promote: [${VIADUCTS_MAPPED_AS_ROADS.join(', ')}],
   // biome-ignore format: one long list of way numbers
   railings: [
 ${chunk(railings, 8)

@@ -112,13 +112,13 @@ function createModelledSite(
   const [{ name, holes = [], estimate }] = outlines;
   const mappedRings = outlines.map(({ points }) => points);
   const parts = (divide?.(mappedRings) ?? mappedRings).map((ring) => tidyRing(ring));
-  const redrawnParts = fittedOutlines(id, parts, fields.facing);
+  const redrawnParts = fittedOutlines(id, parts, fields.facing)?.map((ring) => tidyRing(ring));
   return {
     id,
     name,
     status: 'illustrated-exterior',
     ...fields,
-    rings: redrawnParts?.map((ring) => tidyRing(ring)) ?? parts,
+    rings: redrawnParts ?? parts,
     holes: courtyards ? holes.map((ring) => tidyRing(ring)) : [],
     sourceIds: [...mapNumbersOf(outlines), ...removedIds],
     ...((divide || redrawnParts || estimate) && { estimate: true }),

@@ -3,6 +3,7 @@ import {
   boundsOf,
   boundsRing,
   offsetPoint,
+  type PlanLine,
   type PlanPoint,
   type Polyline,
   planLine,
@@ -60,16 +61,18 @@ export function findMetroObstacles(): MetroBody[] {
 
 /** Returns the strips covered by the stairs on both sides of a station's hall. */
 function findStairStrips({ from, to, halfWidth }: MetroBody, edges: readonly { points: Polyline }[]): MetroBody[] {
-  // Each direction along the hall finds the stairs to its right.
-  return [planLine(from, to), planLine(to, from)].flatMap((hall) => {
-    const points = edges.flatMap((edge) => edge.points.map(hall.toLocal)); // [along, right]
-    const stairPoints = points.filter(([, right]) => right > halfWidth);
-    if (stairPoints.length === 0) return [];
-    const [minAlong, maxAlong, , maxRight] = boundsOf(stairPoints);
-    return [
-      { from: hall.toWorld(minAlong), to: hall.toWorld(maxAlong), halfWidth: maxRight + WALL_M, isOneSided: true },
-    ];
-  });
+  const structure = edges.flatMap(({ points }) => points);
+  const stairsOnRight = findStairsOnRight(planLine(from, to), halfWidth, structure);
+  const stairsOnLeft = findStairsOnRight(planLine(to, from), halfWidth, structure);
+  return [stairsOnRight, stairsOnLeft].filter((strip) => strip !== undefined);
+}
+
+/** Returns the strip with all points of a station's structure that are to the right of its hall. */
+function findStairsOnRight(hall: PlanLine, hallHalfWidth: number, structure: Polyline): MetroBody | undefined {
+  const stairPoints = structure.map(hall.toLocal).filter(([, right]) => right > hallHalfWidth);
+  if (stairPoints.length === 0) return undefined;
+  const [minAlong, maxAlong, , maxRight] = boundsOf(stairPoints);
+  return { from: hall.toWorld(minAlong), to: hall.toWorld(maxAlong), halfWidth: maxRight + WALL_M, isOneSided: true };
 }
 
 /**

@@ -15,6 +15,7 @@ import { cutLineAt, uncoveredPieces } from '../lib/lines';
 import { roundPoint, simplifyLine } from '../lib/plan';
 import { isOnRiver } from './rivers';
 
+/** `existing` tells whether the mapped roads already include the bridge's deck. */
 type Row = readonly [name: string, width: number, style: RiverBridge['style'], existing: boolean, ...source: number[]];
 
 // The bridges over the Keelung River from its mouth upstream, then those over the Tamsui upstream. The numbers at the
@@ -85,7 +86,7 @@ export function riverBridgeTable(): RiverBridge[] {
 function fitMappedBridge(
   name: string,
   width: number,
-  existing: boolean,
+  isDeckMapped: boolean,
   carriageways: readonly CityRoad[],
 ): BridgeLine {
   const bridge = readTaipeiRiverBridges().find((row) => row.name === name);
@@ -103,10 +104,10 @@ function fitMappedBridge(
   );
   const banks: BridgeLine['water'] = [firstBank, secondBank];
   const { min, max } = width > MAX_FOOTBRIDGE_WIDTH_M ? BEYOND_BANKS_M.road : BEYOND_BANKS_M.foot;
-  const minBeyondM = existing ? 0 : min;
-  const withFittedEnd = fitEndBeyondBanks(centreLine, banks, minBeyondM, max);
-  const withFittedStart = fitEndBeyondBanks(withFittedEnd.toReversed(), banks, minBeyondM, max).toReversed();
-  return { points: withFittedStart, water: banks };
+  const minBeyondM = isDeckMapped ? 0 : min; // a mapped deck already has its ramps
+  const fitEnd = (line: Polyline) => fitEndBeyondBanks(line, banks, minBeyondM, max);
+  const fitStart = (line: Polyline) => fitEnd(line.toReversed()).toReversed();
+  return { points: fitStart(fitEnd(centreLine)), water: banks };
 }
 
 /** Returns the points at which a line reaches and leaves the river. */

@@ -61,7 +61,7 @@ function toFrame([x, z]: PlanPoint): PlanPoint {
 export function stationOutline(): Polyline {
   const u = FRAME.width / 2;
   const v = FRAME.depth / 2;
-  const bulge = 0.1;
+  const bulge = 0.1; // of all edges but the first
   // biome-ignore format: an outline
   const corners: PlanPoint[] = [[bulge - u, v], [u - bulge, v], [u, 0], [u - bulge, bulge - v], [0, -v], [bulge - u, bulge - v], [-u, 0]];
   return corners.map(toScene);

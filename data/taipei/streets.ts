@@ -187,18 +187,21 @@ function cutAtAreas(
 function removeMappedDeck(streets: readonly RoadSegment[], { points, width, water }: RiverBridge): RoadSegment[] {
   const deckArea = bufferLines([{ points, width: 2 * width }]);
   const surroundings = boundsOf(offsetPolygons(deckArea, 300)[0][0]);
-  const isCarriagewayOfBridge = (street: RoadSegment) => {
-    const isNear = street.points.some((point) => isWithin(point, surroundings));
-    if (!street.bridge && !isNear) return false;
+  const isNearDeck = (street: RoadSegment) => street.points.some((point) => isWithin(point, surroundings));
+  const reachesRiver = (street: RoadSegment) =>
+    water.some((bank) => nearestPointOnPolyline(street.points, bank).distance < width);
+  function runsAlongDeck(street: RoadSegment): boolean {
     const piecesOnDeck = coveredPieces(street.points, (point) => pointInPolygonSet([deckArea[0]], ...point));
     const lengthOnDeck = piecesOnDeck.reduce((sum, piece) => sum + polylineLength(piece), 0);
     const positionsAlongDeck = piecesOnDeck.flat().map((point) => nearestPointOnPolyline(points, point).along);
     const progressAlongDeck = Math.max(...positionsAlongDeck) - Math.min(...positionsAlongDeck);
-    const isParallel = progressAlongDeck > 0.85 * lengthOnDeck;
-    if (!isParallel) return false;
+    return progressAlongDeck > 0.85 * lengthOnDeck;
+  }
+  function isCarriagewayOfBridge(street: RoadSegment): boolean {
+    if (street.bridge) return runsAlongDeck(street);
     // Some carriageways of the bridge are not marked as bridges in the map, but they reach the river.
-    return street.bridge || water.some((bank) => nearestPointOnPolyline(street.points, bank).distance < width);
-  };
+    return isNearDeck(street) && reachesRiver(street) && runsAlongDeck(street);
+  }
   return cutAtAreas(streets, deckArea, isCarriagewayOfBridge);
 }
 

@@ -124,9 +124,12 @@ function lowerBelowViaducts(grid: ElevationGrid, tunnelEntrance: PlanPoint): Ele
     for (const [i, [x, y, z]] of points.entries()) {
       const isInTunnel = tunnel_ranges.some(([from, to]) => distances[i] >= from && distances[i] <= to);
       const isNearTunnelEntrance = distance(tunnelEntrance, [x, z]) < VIADUCT.minFromTunnelM;
+      const isOnViaduct = y > VIADUCT.minM;
+      if (isInTunnel || isNearTunnelEntrance || !isOnViaduct) continue;
       const deckY = y - VIADUCT.deckM;
       const groundY = heightOnTriangles(grid.heights, { left, top, step, columns, rows }, x, z) - airport_elevation;
-      if (isInTunnel || isNearTunnelEntrance || y <= VIADUCT.minM || !(groundY > deckY)) continue;
+      const coversDeck = groundY > deckY;
+      if (!coversDeck) continue;
       const cellCorner = Math.floor((z - top) / step) * columns + Math.floor((x - left) / step);
       for (const corner of [cellCorner, cellCorner + 1, cellCorner + columns, cellCorner + columns + 1])
         heights[corner] = Math.min(heights[corner], round2(airport_elevation + deckY));

@@ -8,7 +8,7 @@ import { sceneToFrame } from '../../../app/src/airports/kaohsiung/terminals/deta
 import { distance, type PlanPoint } from '../../../app/src/core/plan';
 import type { BridgeLine } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
-import { CONCOURSES, inTerminalFrame, TERMINAL_FRAME } from './international-terminal';
+import { CONCOURSES, TERMINAL_FRAME, terminalToScene } from './international-terminal';
 
 const STATUS = 'visual-estimate';
 const TUBE = { width: 3, height: 2.9, base_height: 4.2 }; // metres, estimated by eye
@@ -31,11 +31,11 @@ function moveToPierWall(point: PlanPoint): PlanPoint {
   const [u, v] = sceneToFrame(TERMINAL_FRAME, point);
   const wallsU = CONCOURSES.wings.flatMap(({ u_min, u_max }) => [u_min, u_max]);
   const nearestWallU = wallsU.reduce((best, wallU) => (Math.abs(wallU - u) < Math.abs(best - u) ? wallU : best));
-  return inTerminalFrame(nearestWallU, v);
+  return terminalToScene(nearestWallU, v);
 }
 
-/** Describes the end of each bridge. There are no junctions, because no bridge branches. */
-export function describeBridgeEnds(bridges: readonly BridgeLine[]): BridgeVisualDetails {
+/** Returns the data with which the scene draws the end of each bridge. No bridge branches, so `junctions` is empty. */
+export function createBridgeVisualDetails(bridges: readonly BridgeLine[]): BridgeVisualDetails {
   return {
     status: STATUS,
     model: { status: STATUS, seal_depth: 0.3, frame_width: 0.22, junction_width: 3.2 },
@@ -60,7 +60,7 @@ export function createBridgesFeature(bridges: readonly BridgeLine[]): KaohsiungF
     id: 'JET-BRIDGES',
     kind: 'jet_bridge_paths',
     name: '國際航廈空橋',
-    center: inTerminalFrame((west.u_max + east.u_min) / 2, west.v_max / 2),
+    center: terminalToScene((west.u_max + east.u_min) / 2, west.v_max / 2),
     bridge_ids: bridges.map(({ id }) => id),
     accuracy: '空橋位置依航廈輪廓推估；斷面、高度與支撐為外觀估計',
   };

@@ -8,6 +8,7 @@ import {
   type PlanPoint,
   type Polyline,
   pointInPolygon,
+  segmentsOf,
 } from '../../../app/src/core/plan';
 import type { ParkingArea } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint, simplifyLine } from '../../lib/plan';
@@ -47,11 +48,13 @@ export const parkingFeatures: readonly KaohsiungFeature[] = kaohsiungParking.map
 const STALL = { width: 2.5, depth: 5, fromKerb: 0.35 };
 const ROW_ISLAND = { length: 25, gap: 5, depth: 1.8, behindStalls: 0.1 };
 const ROUND_ISLAND = { fromKerb: 1, sides: 24 };
+const MIN_CIRCLE_POINTS = 12; // aisles that form a ring with fewer points are not round
 const TOLERANCE = 0.8;
-const MIN_ROW_LENGTH = 12;
+const MIN_STRAIGHT_LENGTH = 12;
 const STALL_CLEARANCE = -0.05; // so that neighbouring stalls share a stripe
 
-type Row = { from: PlanPoint; to: PlanPoint; halfWidth: number };
+/** A straight part of an aisle. */
+type StraightAisle = { from: PlanPoint; to: PlanPoint; halfWidth: number };
 
 /**
  * Places stalls along both sides of every aisle, and planted strips behind them, wherever there is no lane or building.
@@ -61,7 +64,7 @@ export function fillCarParks(
   buildings: readonly Polyline[],
 ): { stalls: ParkingStall[]; islands: ParkingIsland[] } {
   const aisles = roads.filter(({ service }) => service === 'parking_aisle');
-  const islands = aisles.flatMap(findRoundabout);
+  const islands = aisles.flatMap(createRoundaboutIsland);
   const obstacleMap = createObstacles([
     ...roads.map(({ points, width }) => ({ points, clearance: width / 2, closed: false })),
     ...[...buildings, ...islands.map(({ points }) => points)].map((points) => ({
@@ -78,13 +81,13 @@ export function fillCarParks(
     return true;
   }
 
-  const rows = aisles.flatMap(findStraightRows).sort((a, b) => distance(b.from, b.to) - distance(a.from, a.to));
-  const stalls = rows
-    .flatMap((row) => placeLotsBeside(row, STALL.fromKerb, STALL.width, STALL.depth, 0))
+  const straightAisles = aisles.flatMap(splitAtBends).sort((a, b) => distance(b.from, b.to) - distance(a.from, a.to));
+  const stalls = straightAisles
+    .flatMap((aisle) => placeLotsBeside(aisle, STALL.fromKerb, STALL.width, STALL.depth, 0))
     .filter(claimLot);
   const stripOffset = STALL.fromKerb + STALL.depth + ROW_ISLAND.behindStalls;
-  const strips = rows.flatMap((row) =>
-    placeLotsBeside(row, stripOffset, ROW_ISLAND.length, ROW_ISLAND.depth, ROW_ISLAND.gap),
+  const strips = straightAisles.flatMap((aisle) =>
+    placeLotsBeside(aisle, stripOffset, ROW_ISLAND.length, ROW_ISLAND.depth, ROW_ISLAND.gap),
   );
   return {
     stalls: stalls.map((lot) => ({
@@ -99,18 +102,20 @@ export function fillCarParks(
   };
 }
 
-function findStraightRows({ points, width }: NumberedRoad): Row[] {
-  const line = simplifyLine(points, TOLERANCE);
-  const rows = line.slice(1).map((to, i) => ({ from: line[i], to, halfWidth: width / 2 + TOLERANCE / 2 }));
-  return rows.filter(({ from, to }) => distance(from, to) >= MIN_ROW_LENGTH);
+/** Returns the straight parts of an aisle that are long enough for stalls. */
+function splitAtBends({ points, width }: NumberedRoad): StraightAisle[] {
+  const halfWidth = width / 2 + TOLERANCE / 2;
+  return segmentsOf(simplifyLine(points, TOLERANCE))
+    .filter(([from, to]) => distance(from, to) >= MIN_STRAIGHT_LENGTH)
+    .map(([from, to]) => ({ from, to, halfWidth }));
 }
 
 /**
- * Returns consecutive lots on both sides of a row. Those on the left are rotated by 180°, so that all of them open
- * towards the lane.
+ * Returns consecutive lots on both sides of an aisle. Those on the left are rotated by 180°, so that all of them open
+ * towards the aisle.
  */
 function placeLotsBeside(
-  { from, to, halfWidth }: Row,
+  { from, to, halfWidth }: StraightAisle,
   fromKerb: number,
   width: number,
   depth: number,
@@ -127,8 +132,9 @@ function placeLotsBeside(
 }
 
 /** Returns the lawn inside a circular aisle, and nothing for other aisles. */
-function findRoundabout({ points, width }: NumberedRoad): ParkingIsland[] {
-  if (distance(points[0], points.at(-1)!) > 0 || points.length < ROUND_ISLAND.sides / 2) return [];
+function createRoundaboutIsland({ points, width }: NumberedRoad): ParkingIsland[] {
+  const isRing = distance(points[0], points.at(-1)!) === 0;
+  if (!isRing || points.length < MIN_CIRCLE_POINTS) return [];
   const [x, z] = centroid(points.slice(1));
   if (!kaohsiungParking.some((park) => pointInPolygon(park.points, x, z))) return [];
   const radius = nearestPointOnPolyline(points, [x, z]).distance - width / 2 - ROUND_ISLAND.fromKerb;

@@ -9,7 +9,7 @@ import {
 } from '../../../app/src/core/plan';
 import { cityRecordPath, readCityPaths } from '../../lib/city-map';
 import { round2 } from '../../lib/plan';
-import { HALL, inTerminalFrame } from './international-terminal';
+import { HALL, terminalToScene } from './international-terminal';
 import { ELEVATED_WAYS, readKaohsiungRoads, roadId } from './roads';
 
 // Heights in metres, estimated from the floors that the roads serve. The map only says that they are bridges.
@@ -119,7 +119,7 @@ export function planFootbridge(): { linkPoints: Polyline; linkHeights: number[] 
     interpolateHeight(roadHeights, nearestPointOnPolyline(road.points, point).along);
 
   const pointsBesideRoad = mapped.points.slice(0, -1);
-  const endInHall = inTerminalFrame(HALL.toU, HALL.toV - FOOTBRIDGE_BEHIND_FRONT_M);
+  const endInHall = terminalToScene(HALL.toU, HALL.toV - FOOTBRIDGE_BEHIND_FRONT_M);
   return {
     linkPoints: [...pointsBesideRoad, endInHall],
     linkHeights: [...pointsBesideRoad.map(heightBesideRoad), LEVELS.landing],

@@ -73,13 +73,13 @@ export function planGroundCycle({ data, layout, approaches, departures }: Kaohsi
   function planTugArrival(side: 1 | -1): GroundPose[] {
     const { radiusM, straightM, steps } = TUG_TURN;
     const hitchedAheadM = TOWING.noseGearShareOfLength * profile.length + TOWING.tugDistance; // where it stops, from the middle
-    const poseOnBend = (angle: number) =>
-      offsetPose(
-        parked,
-        hitchedAheadM + straightM + radiusM * Math.sin(angle),
-        side * radiusM * (1 - Math.cos(angle)),
-        Math.PI - side * angle,
-      );
+    const bendEndAheadM = hitchedAheadM + straightM;
+    function poseOnBend(remainingTurn: number): GroundPose {
+      const aheadM = bendEndAheadM + radiusM * Math.sin(remainingTurn);
+      const toSideM = radiusM * (1 - Math.cos(remainingTurn));
+      const yawFromAircraft = Math.PI - side * remainingTurn; // π when the tug faces the nose
+      return offsetPose(parked, aheadM, side * toSideM, yawFromAircraft);
+    }
     const bend = sampleRange(Math.PI / 2, 0, Math.PI / 2 / steps).map(poseOnBend);
     const beforeBend = sampleRange(-straightM, 0, CHECK_STEP.m).map((ahead) => offsetPose(bend[0], ahead));
     const afterBend = sampleRange(0, straightM, CHECK_STEP.m).map((ahead) => offsetPose(bend[steps], ahead));

@@ -38,21 +38,21 @@ const UPPER = { fromU: 135, toU: 171 };
 const SIDE_FACADE = { widthM: 32, top: 24.5, windowBottom: 18.7, windowTop: 23.4 };
 const PORTICO = { toV: 294.7, base: 17, height: 1 };
 
-export const inTerminalFrame = (u: number, v: number): PlanPoint => roundPoint(frameToScene(TERMINAL_FRAME, u, v));
+export const terminalToScene = (u: number, v: number): PlanPoint => roundPoint(frameToScene(TERMINAL_FRAME, u, v));
 
-const toRing = (...corners: Polyline) => corners.map(([u, v]) => inTerminalFrame(u, v));
+const toRing = (...corners: Polyline) => corners.map(([u, v]) => terminalToScene(u, v));
 const toBox = (fromU: number, toU: number, fromV: number, toV: number) =>
   toRing([fromU, fromV], [toU, fromV], [toU, toV], [fromU, toV]);
 
 /**
- * Returns the terminal's outline on the road side, from east to west: the connector's wall, which steps forward to
- * `hallV` along the width of the hall.
+ * Returns the terminal's wall that faces the road, from east to west: the connector's wall, which steps forward to
+ * `hallWallV` along the width of the hall.
  */
-const outlineRoadSide = (hallV: number): Polyline => [
+const outlineLandsideWall = (hallWallV: number): Polyline => [
   [CONNECTOR.toU, CONNECTOR.toV],
   [HALL.toU, CONNECTOR.toV],
-  [HALL.toU, hallV],
-  [HALL.fromU, hallV],
+  [HALL.toU, hallWallV],
+  [HALL.fromU, hallWallV],
   [HALL.fromU, CONNECTOR.toV],
   [CONNECTOR.fromU, CONNECTOR.toV],
 ];
@@ -67,7 +67,7 @@ const OUTLINE = toRing(
   [PIERS.east[0], CONNECTOR.fromV],
   [PIERS.east[0], 0],
   [PIERS.east[1], 0],
-  ...outlineRoadSide(HALL.toV),
+  ...outlineLandsideWall(HALL.toV),
 );
 
 export const CONCOURSES: ConcourseDetail = {
@@ -100,7 +100,7 @@ const PARTS: FeaturePart[] = [
     points: toRing(
       [CONNECTOR.fromU, CONNECTOR.fromV],
       [CONNECTOR.toU, CONNECTOR.fromV],
-      ...outlineRoadSide(HALL.fromV),
+      ...outlineLandsideWall(HALL.fromV),
     ),
     height: CONNECTOR.height,
   },
@@ -127,7 +127,7 @@ const HALL_DETAIL: TerminalDetail = {
   upper_louver_spacing: 1.2,
   upper_fin_spacing: 6,
   connector_glazing: { u_min: PIERS.west[1], u_max: PIERS.east[0], v: CONNECTOR.fromV - 0.1, bottom: 6.5, top: 11 },
-  frontage: [inTerminalFrame(HALL.fromU, HALL.toV), inTerminalFrame(HALL.toU, HALL.toV)],
+  frontage: [terminalToScene(HALL.fromU, HALL.toV), terminalToScene(HALL.toU, HALL.toV)],
   // Windows of the arrivals floor, the floor above, and the departures floor above the deck.
   frontage_glazing: [
     { bottom: 0.6, top: 5 },

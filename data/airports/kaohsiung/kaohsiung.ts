@@ -4,7 +4,7 @@ import type { PlanPoint } from '../../../app/src/core/plan';
 import { fitStreetsBetweenHouses } from '../../surroundings/street-room';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 import { selectSolidBuildings } from '../named-buildings';
-import { createBridgesFeature, describeBridgeEnds, encloseBridge } from './bridges';
+import { createBridgesFeature, createBridgeVisualDetails, encloseBridge } from './bridges';
 import { kaohsiungParking, parkingFeatures } from './car-parks';
 import { createDepartureRoad } from './departure-road';
 import { DOMESTIC_TERMINAL } from './domestic-terminal';
@@ -77,7 +77,7 @@ export function buildKaohsiungData(): BuiltAirport & { data: KaohsiungSceneData 
     parking: [...kaohsiungParking],
     context: [], // the buildings around the airport are in the page's code
     waterSurface: readAirportWater(),
-    bridge_visual_details: describeBridgeEnds(bridges),
+    bridge_visual_details: createBridgeVisualDetails(bridges),
     ...TERMINAL_REVISIONS,
     domestic_integration_audit: {
       status: 'visual-estimate',

@@ -37,7 +37,7 @@ const RAMP_M = 100;
 
 /** Viaducts that the map has as ordinary roads. */
 // biome-ignore format: way numbers
-export const PROMOTED_WAYS: readonly number[] = [
+export const VIADUCTS_MAPPED_AS_ROADS: readonly number[] = [
   199588380, 199588382, 199588779, 199588783, 205869344, 218267469, 359253227, 403203762, 772387319, 913343431, 913343432,
 ];
 
@@ -58,7 +58,7 @@ const viaductWays = once(() => {
   const isLong = ({ highway, points }: NumberedRoad) =>
     /^(motorway|trunk)/.test(highway) || polylineLength(points) >= MIN_VIADUCT_M || metresOverWater(points) > RIVER_M;
   const bridges = readKaohsiungRoads().filter((road) => road.level === 'bridge' && !isDepartureRoad(road));
-  return new Set([...PROMOTED_WAYS, ...bridges.filter(isLong).map(({ way }) => way)]);
+  return new Set([...VIADUCTS_MAPPED_AS_ROADS, ...bridges.filter(isLong).map(({ way }) => way)]);
 });
 
 export const isViaduct = ({ way }: NumberedRoad): boolean => viaductWays().has(way);

@@ -72,7 +72,7 @@ export const kaohsiungWays: readonly KnownTaxiway[] = [
       [25, -432.07, 423.9],
     ],
   },
-  // The taxiway between the piers. For jets, the app removes the segment after its tenth point.
+  // The taxiway between the piers. The app leaves the segment after its tenth point out of the routes of jets.
   {
     id: 'TWY-OSM-102244714',
     nodes: [

@@ -1,4 +1,4 @@
-import { type Polyline, resample } from '../../../app/src/core/plan';
+import { type PlanPoint, type Polyline, resample } from '../../../app/src/core/plan';
 import { readCityWaterAreas, readCityWaterLines } from '../../lib/city-map';
 import { intersectPolygons } from '../../lib/offset';
 import { once } from '../../lib/once';
@@ -28,6 +28,6 @@ const mappedWater = once(() =>
 
 /** Returns how many metres of a line are above water. */
 export function metresOverWater(line: Polyline): number {
-  const isDry = (center: Polyline[number]) => mappedWater().isFree({ center, along: [1, 0], width: 0, depth: 0 });
-  return resample(line, 1).filter((point) => !isDry(point)).length;
+  const isInWater = (point: PlanPoint) => !mappedWater().isFree({ center: point, along: [1, 0], width: 0, depth: 0 });
+  return resample(line, 1).filter(isInWater).length;
 }

@@ -65,7 +65,7 @@ export function addTaipei(airport: AirportSceneData): SongshanData {
     ),
     context,
     city_context_note: CITY_CONTEXT_NOTE,
-    city_parks: taipeiParks(),
+    city_parks: findParkLawns(),
     city_landmarks: taipeiSkylineRecords(),
     terrainElevation: taipeiTerrain(),
     waterSurface: water,
@@ -83,26 +83,30 @@ const HIGHEST_PARK_M = 35; // above sea level
 const CIVIC_SQUARE = { id: CIVIC_SQUARE_PARK_ID, place: projectorOf('RCSS')([121.5628, 25.0374]) };
 
 /**
- * Returns the parks on flat ground. A lawn is flat between its corners, so it would float above a hill. Lawns under
- * paving or new towers are cut.
+ * Returns the lawns of all parks on flat ground, with the id of their park. A lawn is flat between its corners, so it
+ * would float above a hill.
  */
-function taipeiParks(): { id: string; points: Polyline }[] {
+function findParkLawns(): { id: string; points: Polyline }[] {
   const heightAt = createHeightLookup('RCSS');
   const occupied: PolygonSet = [
     ...civicSquares.flatMap((square) => square.paving),
     ...OFFICE_TOWER_SITES.map((plot) => [plot]),
   ];
-  const parks = readLand('RCSS')
+  const lawns = readLand('RCSS')
     .filter(({ detail, area }) => detail === 'park' && area > MIN_PARK_M2)
     .flatMap(({ rings: [outline] }) => {
       const points = simplifyRing(withoutClosingPoint(outline), PARK_TOLERANCE_M)?.map(roundPoint);
       if (!points || points.some((point) => heightAt(point) > HIGHEST_PARK_M)) return [];
       const id = pointInPolygon(points, ...CIVIC_SQUARE.place) ? CIVIC_SQUARE.id : mapId(outline);
-      const isTaken = intersectPolygons([[points]], occupied).length > 0;
-      return (isTaken ? splitAtHoles(subtractPolygons([[points]], occupied)) : [points])
-        .filter((lawn) => Math.abs(signedArea(lawn)) > MIN_LAWN_M2)
-        .map((lawn) => ({ id, points: lawn }));
+      return cutPark(points, occupied).map((lawn) => ({ id, points: lawn }));
     });
-  if (!parks.some(({ id }) => id === CIVIC_SQUARE.id)) throw new Error('The map has lost the civic square of Taipei');
-  return parks;
+  if (!lawns.some(({ id }) => id === CIVIC_SQUARE.id)) throw new Error('The map has lost the civic square of Taipei');
+  return lawns;
+}
+
+/** Returns the lawns that paving and new towers leave of a park. */
+function cutPark(park: Polyline, occupied: PolygonSet): Polyline[] {
+  const isPartlyOccupied = intersectPolygons([[park]], occupied).length > 0;
+  const lawns = isPartlyOccupied ? splitAtHoles(subtractPolygons([[park]], occupied)) : [park];
+  return lawns.filter((lawn) => Math.abs(signedArea(lawn)) > MIN_LAWN_M2);
 }

@@ -6,11 +6,11 @@ import { roundPoint } from '../../lib/plan';
 
 type Lane = { ref: string; points: Polyline };
 
-const MAPPED_EAST_END: PlanPoint = [-122, 251];
+const MAPPED_N2_EAST_END: PlanPoint = [-122, 251];
 const N2_Z = 278.6;
 
-export const isMovedLane = ({ points }: { points: Polyline }): boolean =>
-  points.some((point) => distance(point, MAPPED_EAST_END) < 2);
+export const touchesMappedN2End = ({ points }: { points: Polyline }): boolean =>
+  points.some((point) => distance(point, MAPPED_N2_EAST_END) < 2);
 
 // biome-ignore format: lines
 const LANES: Lane[] = [

@@ -15,7 +15,7 @@ import {
   SONGSHAN_FORECOURT,
   songshanParking,
 } from './landside';
-import { isMovedLane, LANES_BESIDE_MASTS } from './lanes';
+import { LANES_BESIDE_MASTS, touchesMappedN2End } from './lanes';
 
 // Songshan is the only airport with mapped lead-in lines. The stands in front of the terminals are numbered from east
 // to west. The map lacks the numbers of these three, and of those in the middle of the apron, which get numbers here.
@@ -92,7 +92,7 @@ const plan: AirportPlan = {
   note: '機場平面與停機線依 2021 年 10 月 OpenStreetMap；空橋、登機門對應與建築高度為估計。',
   taxiways: {
     width: 23,
-    shouldKeep: (line) => !isMovedLane(line),
+    shouldKeep: (line) => !touchesMappedN2End(line),
     added: [
       ...LANES_BESIDE_MASTS,
       // S1 continues beyond its last stand, but the map ends it before.

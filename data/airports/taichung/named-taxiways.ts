@@ -47,15 +47,20 @@ const WIDTH_M = 23;
  * Returns the airport's taxiways for the surroundings file: first those from which the page's flights build their
  * routes, then the rest of the network.
  */
-export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
+export function buildTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
   const { findRoute, isUsed } = createRouter(lines);
-  // Taxiway W, in parts between the points whose index is fixed.
+  const flightTaxiways = buildFlightTaxiways(findRoute);
+  return [...flightTaxiways, ...lines.flatMap((line) => listUnusedParts(line, isUsed))];
+}
+
+function buildFlightTaxiways(findRoute: (from: PlanPoint, to: PlanPoint) => Polyline): MappedTaxiway[] {
+  // Taxiway W, in parts between the points that the page finds by their index. So each part has a fixed point count.
   const toApron = changePointCount(findRoute(CORNER, BEFORE_TERMINAL), POINT_INDEX.apron + 1);
   const toW3 = changePointCount(findRoute(BEFORE_TERMINAL, W_AT_W3), POINT_INDEX.link18 - POINT_INDEX.apron + 1);
   const toW5 = findRoute(W_AT_W3, W_AT_W5);
   const northStart = toW5.length - 1 - POINT_INDEX.exit36;
 
-  const flightTaxiways: [way: number, points: Polyline][] = [
+  const taxiways: [way: number, points: Polyline][] = [
     [FLIGHT_WAYS.terminal, joinLines(toApron, toW3, toW5.slice(0, northStart + 1))],
     [FLIGHT_WAYS.north, joinLines(toW5.slice(northStart), findRoute(W_AT_W5, RUNWAY.end18))],
     [FLIGHT_WAYS.southFar, findRoute(RUNWAY.end36, W2_END)],
@@ -66,10 +71,7 @@ export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
     [FLIGHT_WAYS.link18, findRoute(W_AT_W3, W3_END)],
     [FLIGHT_WAYS.exit36, findRoute(RUNWAY.w5, W_AT_W5)],
   ];
-  return [
-    ...flightTaxiways.map(([way, points]) => ({ id: `${way}:0`, source_way: way, points, width: WIDTH_M })),
-    ...lines.flatMap((line) => listUnusedParts(line, isUsed)),
-  ];
+  return taxiways.map(([way, points]) => ({ id: `${way}:0`, source_way: way, points, width: WIDTH_M }));
 }
 
 const joinLines = (...parts: Polyline[]) => parts.flatMap((part, index) => part.slice(index ? 1 : 0));

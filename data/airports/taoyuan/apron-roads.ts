@@ -24,8 +24,8 @@ const MAX_SEGMENT_M = 6.8;
  */
 const SPUR = { widthM: 4, bayAsideM: 6, bayPieceM: 14, wingGapM: 7, twoBaysFromM: 44, apartM: 24 };
 /**
- * A bay is at least `fromStandM` from the nearest stand's point in the data, and `minBehindM` behind it. This point is
- * `standBehindStopM` behind the stop of the nose wheel.
+ * A bay is at least `fromStandM` from the nearest stand, and at least `minBehindM` behind it. Both are measured from the
+ * point that the data gives for a stand, which is `standBehindStopM` behind the nose wheel's stop.
  */
 const BAY = { fromStandM: 48.6, minBehindM: 36, standBehindStopM: 20 };
 const REMOTE_ROAD = { z: 426, widthM: 8 };
@@ -175,10 +175,13 @@ function findBaysBetween(west: Stand, east: Stand): Bay[] {
   const standsDistanceZ = Math.max(west.distanceZ, east.distanceZ) + BAY.standBehindStopM;
   return baysX.map((x) => {
     const nearerStandX = x - west.x < east.x - x ? west.x : east.x;
-    const behindStandM = Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - (x - nearerStandX) ** 2));
-    return { x, distanceZ: standsDistanceZ + behindStandM, nearerStandX };
+    return { x, distanceZ: standsDistanceZ + metresBehindStand(x - nearerStandX), nearerStandX };
   });
 }
+
+/** Returns how far behind a stand a bay must be if it is `besideM` to the side of it. */
+const metresBehindStand = (besideM: number): number =>
+  Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - besideM ** 2));
 
 /**
  * The spur runs on that side of its bay where the nearer stand is. The app looks for bays on both sides of a spur, but
@@ -186,9 +189,10 @@ function findBaysBetween(west: Stand, east: Stand): Bay[] {
  */
 function createSpur(id: string, side: Side, bay: Bay): RoadSegment {
   const x = bay.x + Math.sign(bay.nearerStandX - bay.x) * SPUR.bayAsideM;
-  const spurEnd: Local = [x, zOnSide(side, bay.distanceZ - SPUR.bayPieceM / 2)];
-  const behindBay: Local = [x, zOnSide(side, bay.distanceZ + SPUR.bayPieceM / 2)];
-  return createRoad(id, SPUR.widthM, [spurEnd, ...subdivide(behindBay, [x, zOnSide(side, TAIL_ROAD.z)])]);
+  const besideBayFront: Local = [x, zOnSide(side, bay.distanceZ - SPUR.bayPieceM / 2)];
+  const besideBayRear: Local = [x, zOnSide(side, bay.distanceZ + SPUR.bayPieceM / 2)];
+  const atTailRoad: Local = [x, zOnSide(side, TAIL_ROAD.z)];
+  return createRoad(id, SPUR.widthM, [besideBayFront, ...subdivide(besideBayRear, atTailRoad)]);
 }
 
 /** Returns the bus lounges as gates. Passengers board the buses to the remote stands there. */

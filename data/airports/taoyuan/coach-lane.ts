@@ -54,7 +54,7 @@ function isInPit([sceneX, sceneZ]: PlanPoint): boolean {
   return x > minX && x < T1_BUS_PIT.platformSide.minX && z > minZ && z < maxZ;
 }
 
-/** Replaces the part of the mapped road that passes the platform by the sunken lane and its ramps. */
+/** Replaces the part of the mapped road beside the platform with the sunken lane and its ramps. */
 export function sinkCoachLane(roads: readonly RoadSegment[]): RoadSegment[] {
   const mapped = roads.find(({ points }) => points.some(isInPit));
   if (!mapped) throw new Error('The map has no road along the coach platform of Terminal 1');
@@ -71,6 +71,12 @@ export function sinkCoachLane(roads: readonly RoadSegment[]): RoadSegment[] {
   return roads.map((road) => (road === mapped ? lane : road));
 }
 
+type Point3D = readonly [x: number, y: number, z: number];
+
+/** Returns the z of the point with this x on the line between two others. */
+const zAtX = (x: number, [fromX, , fromZ]: Point3D, [toX, , toZ]: Point3D): number =>
+  fromZ + ((toZ - fromZ) * (x - fromX)) / (toX - fromX);
+
 /** Returns the shape of the pit: lane, ramps, platform, and the grass bank towards the car park. */
 export function planCoachLaneOpening(): T1BusOpening {
   const half = LANE.width / 2;
@@ -86,19 +92,17 @@ export function planCoachLaneOpening(): T1BusOpening {
   /**
    * Returns the wall along a ramp's outer edge down to the platform's side, and from there around the platform's end.
    */
-  function createRampWall(edge: number[][], endZ: number): number[][] {
-    const firstInside = edge.findIndex(([x]) => x >= minX);
-    const [fromX, , fromZ] = edge[firstInside - 1];
-    const [toX, , toZ] = edge[firstInside];
-    const sideZ = fromZ + ((toZ - fromZ) * (minX - fromX)) / (toX - fromX); // where the edge meets the platform's side
+  function createRampWall(rampEdge: readonly Point3D[], endZ: number): number[][] {
+    const firstAtPlatform = rampEdge.findIndex(([x]) => x >= minX);
+    const platformSideZ = zAtX(minX, rampEdge[firstAtPlatform - 1], rampEdge[firstAtPlatform]);
     const corners = [
-      [minX, sideZ],
+      [minX, platformSideZ],
       [minX, endZ],
       [maxX, endZ],
     ].map(([x, z]) => [x, T1_BUS_FLOOR_Y, z]);
-    return [...edge.slice(0, firstInside), ...corners].map((point) => point.map(round2));
+    return [...rampEdge.slice(0, firstAtPlatform), ...corners].map((point) => point.map(round2));
   }
-  const edge = hallEdge.map(([x, z], i) => [x, HEIGHTS[i], z]);
+  const edge = hallEdge.map(([x, z], i): Point3D => [x, HEIGHTS[i], z]);
 
   return {
     polygons: unite([[[...hallEdge, ...bankTop.toReversed()].map(toScene)], [platformSide.map(toScene)]]),

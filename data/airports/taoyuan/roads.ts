@@ -18,9 +18,9 @@ type Zone = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
 
 type LocalZone = { frame: TerminalFrameName; zone: Zone };
 
-// The roads at the terminals' kerbs are some metres off on the map. Road points within a zone of a terminal's frame get
-// the x that `toX` returns for their z. `road` has the width and the lanes that fit between the kerbs, for roads that
-// only run along the kerb.
+// The roads at the terminals' kerbs are some metres off on the map. Within each zone, `toX` gives the true x of a road
+// point from its z, in the terminal's frame. `road` has the width and the lanes that fit between the kerbs, for roads
+// that only run along the kerb.
 const KERB_LINES: readonly (LocalZone & { toX: (z: number) => number; road?: Pick<RoadSegment, 'width' | 'lanes'> })[] =
   [
     { frame: 'T1', zone: [75, 93, -116, 116], toX: () => 103.5 }, // beyond the canopy on the side of P1
@@ -75,8 +75,10 @@ const REMOVED_DRIVES: readonly LocalZone[] = [
 // in plan. The app moves this road 6 m towards the terminal, so here it is 6 m too far away.
 const DEPARTURES_DECK = { centreX: -84.255 - 6, xPerZ: -0.00903, halfLength: 88, width: 14.5, height: 8.43 };
 const deckX = (z: number) => DEPARTURES_DECK.centreX + DEPARTURES_DECK.xPerZ * z;
+const MAPPED_DECK: LocalZone = { frame: 'T2', zone: [-90, -60, -100, 100] };
 /** Whether a road is the mapped departures deck, which `FORECOURT` replaces. */
-const isMappedDeparturesDeck = (road: RoadSegment) => road.bridge === true && road.highway === 'unclassified';
+const isMappedDeparturesDeck = ({ bridge, points }: RoadSegment): boolean =>
+  bridge === true && points.some((point) => isInside(point, MAPPED_DECK));
 
 type LocalRoad = Omit<RoadSegment, 'points' | 'elevations'> & {
   /** [x, z, height] in the frame of Terminal 2. */
@@ -168,7 +170,7 @@ const SURROUNDING_BRIDGE_M = 7.93;
 /** Returns the roads of Taoyuan's core area with their elevations. */
 export function taoyuanRoads(): RoadSegment[] {
   const mapped = readRoads('RCTP', TAOYUAN_CORE).filter((road) => !isReplaced(road));
-  const placed = mapped.map(fitToTerminals).flatMap(splitAtHairpins).map(replaceShortTunnel);
+  const placed = mapped.map(fitRoadToTerminals).flatMap(splitAtHairpins).map(putTunnelAtGround);
   const besideBuildings = moveAwayFromBuildings(simplifyRoads(placed));
   const raised = liftBridges(besideBuildings).map(matchSurroundings);
   const sunk = UNDERPASSES.reduce((roads, { name, ...underpass }) => sinkUnderpass(roads, underpass, name), raised);
@@ -180,10 +182,10 @@ const isReplaced = (road: RoadSegment): boolean =>
   isMappedDeparturesDeck(road) || REMOVED_DRIVES.some((zone) => road.points.some((point) => isInside(point, zone)));
 
 /** Gives a mapped road the position and the lanes that it has beside the terminals' models. */
-const fitToTerminals = (road: RoadSegment): RoadSegment => ({
+const fitRoadToTerminals = (road: RoadSegment): RoadSegment => ({
   ...road,
-  ...findKerbLanes(road),
-  points: moveBesideModels(road.points),
+  ...widthAndLanesAtKerb(road),
+  points: fitLineToTerminals(road.points),
 });
 
 /** Moves streets away from houses and metro stations. The stations stand on medians, which the map draws too narrow. */
@@ -191,7 +193,7 @@ const moveAwayFromBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
   bendStreets(roads, taoyuanContext(), taoyuanMetroRows(), isOnCoreBorder);
 
 /** Moves the points of a mapped road to where the road runs beside the models of the terminals. */
-export const moveBesideModels = (road: Polyline): Polyline => splitAtKerbZones(road).map(moveToBuiltPosition);
+export const fitLineToTerminals = (road: Polyline): Polyline => splitAtKerbZones(road).map(moveToBuiltPosition);
 
 /**
  * Splits roads at hairpins. The map has the two roads in front of Terminal 1 as one line, which runs along the first
@@ -211,14 +213,14 @@ function splitAtHairpins(road: RoadSegment): RoadSegment[] {
   }));
 }
 
-const findKerbLanes = ({ points }: RoadSegment) =>
+const widthAndLanesAtKerb = ({ points }: RoadSegment) =>
   KERB_LINES.find((kerb) => points.every((point) => isInside(point, kerb)))?.road;
 
 /**
  * Turns tunnels into roads at ground level. The map has short tunnels where a road passes below a building, so these
  * roads are marked as covered. The only real tunnel is an underpass, which `sinkUnderpass` lowers later.
  */
-function replaceShortTunnel(road: RoadSegment): RoadSegment {
+function putTunnelAtGround(road: RoadSegment): RoadSegment {
   if (!road.tunnel) return road;
   const { tunnel: _, layer: __, ...roadAtGround } = road;
   return isEasternUnderpass(road) ? roadAtGround : { ...roadAtGround, covered: true };
@@ -255,18 +257,20 @@ const INSIDE_ZONE_M = 1; // so that rounding cannot move an added point out of t
 /** Returns a point for each kerb's zone that a segment along the kerb enters or leaves, just inside the zone. */
 function findZoneEnds(from: PlanPoint, to: PlanPoint): PlanPoint[] {
   return KERB_LINES.flatMap((kerb) => {
+    const startsInside = isInside(from, kerb);
+    const endsInside = isInside(to, kerb);
+    if (startsInside === endsInside) return [];
     const [fromX, fromZ] = sceneToTerminal(kerb.frame, ...from);
     const [toX, toZ] = sceneToTerminal(kerb.frame, ...to);
     const runsAlongKerb = Math.abs(toZ - fromZ) > 3 * Math.abs(toX - fromX);
-    const [startsInside, endsInside] = [isInside(from, kerb), isInside(to, kerb)];
-    if (!runsAlongKerb || startsInside === endsInside) return [];
+    if (!runsAlongKerb) return [];
     const [, , minZ, maxZ] = kerb.zone;
-    const outerZ = startsInside ? toZ : fromZ;
-    const innerZ = startsInside ? fromZ : toZ;
-    const zoneEndZ = outerZ > innerZ ? maxZ - INSIDE_ZONE_M : minZ + INSIDE_ZONE_M;
+    const [insideZ, outsideZ] = startsInside ? [fromZ, toZ] : [toZ, fromZ];
+    const zoneEndZ = outsideZ > insideZ ? maxZ - INSIDE_ZONE_M : minZ + INSIDE_ZONE_M;
     const share = (zoneEndZ - fromZ) / (toZ - fromZ);
     const point = lerpPlanPoint(from, to, share);
-    return share > 0 && share < 1 && isInside(point, kerb) ? [point] : [];
+    const isOnSegment = share > 0 && share < 1;
+    return isOnSegment && isInside(point, kerb) ? [point] : [];
   });
 }
 

@@ -52,7 +52,7 @@ type Ground = {
   gates: { stands: readonly StandLine[]; parked: readonly ParkedGate[] };
 };
 
-/** Returns the gaps between aprons and taxiways that the map leaves green. The aprons of Terminal 3 are included. */
+/** Returns the gaps between pavements that the map leaves green. The planned aprons of Terminal 3 count as paved here. */
 export function findTaoyuanGaps(
   { aprons, taxiways, gates }: Pick<Ground, 'aprons' | 'taxiways' | 'gates'>,
   hangars: PolygonSet,
@@ -81,7 +81,7 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
     aprons.map(({ points }) => [points]),
     gaps.aprons,
   );
-  const streets = selectFlatRoads(roads, false);
+  const streets = selectFlatRoads(roads, 'other roads');
   const roadSurface = subtractPit(paveLines(streets, TAOYUAN_CORE));
   const roadsAndCorners = [
     ...roadSurface,
@@ -113,7 +113,7 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
     roads: roadsAndCorners,
     // Aisles and roads at the same height would flicker, so they must not overlap.
     parkingAisles: subtractPolygons(
-      subtractPit(paveLines(selectFlatRoads(roads, true), TAOYUAN_CORE)),
+      subtractPit(paveLines(selectFlatRoads(roads, 'parking aisles'), TAOYUAN_CORE)),
       roadsAndCorners,
     ),
     landcover: [

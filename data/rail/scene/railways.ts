@@ -130,24 +130,34 @@ function findPassingLoops(icao: AirportCode, tracks: readonly MappedTrack[]): Se
   const project = projectorOf(icao);
   const conventionalTracks = tracks.filter(({ line }) => line === 'TRA');
   const mainTracks = conventionalTracks.filter(({ service }) => !service);
-  const mainTrackPoints = new Set(mainTracks.flatMap(({ points }) => points.map(String)));
-  const isOnBorder = (point: PlanPoint) => point.some((coordinate) => BOUNDS[icao].includes(coordinate));
-  const isConnected = (end: PlanPoint) => mainTrackPoints.has(String(end)) || isOnBorder(end);
-  const longLoops = conventionalTracks.filter(
-    ({ service, points }) =>
-      service && [points[0], points.at(-1)!].every(isConnected) && polylineLength(points) > PASSING_LOOP.minLengthM,
-  );
-  const longestFirst = longLoops.toSorted((a, b) => polylineLength(b.points) - polylineLength(a.points));
+  const sidings = conventionalTracks.filter(({ service }) => service);
+  const longSidings = selectLongSidings(sidings, mainTracks, BOUNDS[icao]);
   const passingLoops = new Set<MappedTrack>();
   for (const { system, position } of railwayStationsAround(icao)) {
+    if (system !== 'TRA') continue;
     const stationPoint = project(position);
     const isNearStation = ({ points }: MappedTrack) =>
       nearestPointOnPolyline(points, stationPoint).distance < PASSING_LOOP.maxOffsetM;
-    if (system !== 'TRA' || hasTwoTracks(mainTracks.filter(isNearStation), stationPoint)) continue;
-    const loop = longestFirst.find(isNearStation);
-    if (loop) passingLoops.add(loop);
+    const isDoubleTrack = hasTwoTracks(mainTracks.filter(isNearStation), stationPoint);
+    const longestSiding = longSidings.find(isNearStation);
+    if (longestSiding && !isDoubleTrack) passingLoops.add(longestSiding);
   }
   return passingLoops;
+}
+
+/** Returns the long sidings that lead from a main track to a main track or out of the scene, the longest first. */
+function selectLongSidings(
+  sidings: readonly MappedTrack[],
+  mainTracks: readonly MappedTrack[],
+  bounds: PlanBounds,
+): MappedTrack[] {
+  const mainTrackPoints = new Set(mainTracks.flatMap(({ points }) => points.map(String)));
+  const isOnBorder = (point: PlanPoint) => point.some((coordinate) => bounds.includes(coordinate));
+  const isConnected = (end: PlanPoint) => mainTrackPoints.has(String(end)) || isOnBorder(end);
+  return sidings
+    .filter(({ points }) => isConnected(points[0]) && isConnected(points.at(-1)!))
+    .filter(({ points }) => polylineLength(points) > PASSING_LOOP.minLengthM)
+    .sort((a, b) => polylineLength(b.points) - polylineLength(a.points));
 }
 
 /**

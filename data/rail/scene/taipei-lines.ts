@@ -25,8 +25,8 @@ const LINES = [
 ];
 const VIADUCT_M = 9;
 const OVERRUN_M = 160;
-// Distance between the centre line and each track at stations. The scene puts platforms 5.1 m to the left and to the
-// right of track "S". With these values, track "N" is clear of the platform between the tracks.
+// Distance between the centre line and each track at stations. The scene puts the middle of the platform between the
+// tracks 5.1 m beside track "S". It fits there, because track "N" is 8.2 m from track "S".
 const STATION_SPREAD = { halfGapM: 4.1, plateauM: 90, fadeM: 120 };
 
 const TERMINUS = { code: 'A1', tunnelM: -22, overrunM: 110, plateauM: 115, fadeM: 215, hallsWithinM: 150 };

@@ -61,25 +61,42 @@ function groupDeparturesByTrain(pattern: RailPattern, group: readonly StationTim
   pattern.stations.forEach((station, stationIndex) => {
     const minutes = group.filter((times) => times.station === station).flatMap((times) => times.minutes);
     const candidates = chains.flatMap((chain) => findNextDepartures(pattern, chain, stationIndex, minutes));
-    // Trains that called at the previous station are matched first, then those with the smallest deviation.
-    candidates.sort((a, b) => Number(a.skipsStations) - Number(b.skipsStations) || a.deviation - b.deviation);
-    const continuedChains = new Set<Chain>();
-    const usedMinutes = new Set<number>();
-    for (const { chain, minuteIndex } of candidates) {
-      if (continuedChains.has(chain) || usedMinutes.has(minuteIndex)) continue;
-      chain.push({ stationIndex, minute: minutes[minuteIndex] });
-      continuedChains.add(chain);
-      usedMinutes.add(minuteIndex);
-    }
-    for (const [index, minute] of minutes.entries()) {
-      if (!usedMinutes.has(index)) chains.push([{ stationIndex, minute }]);
+    const chainsByMinuteIndex = matchDepartures(candidates);
+    for (const [minuteIndex, minute] of minutes.entries()) {
+      const chain = chainsByMinuteIndex.get(minuteIndex);
+      if (chain) chain.push({ stationIndex, minute });
+      else chains.push([{ stationIndex, minute }]);
     }
   });
   return chains;
 }
 
+/** A departure that can belong to the train of a chain. `deviation` is from the expected time, in minutes. */
+type Candidate = { chain: Chain; minuteIndex: number; skipsStations: boolean; deviation: number };
+
+/** Assigns each departure to at most one chain, and each chain to at most one departure. */
+function matchDepartures(candidates: readonly Candidate[]): Map<number, Chain> {
+  // Trains that called at the previous station are matched first, then those with the smallest deviation.
+  const bestFirst = candidates.toSorted(
+    (a, b) => Number(a.skipsStations) - Number(b.skipsStations) || a.deviation - b.deviation,
+  );
+  const chainsByMinuteIndex = new Map<number, Chain>();
+  const matchedChains = new Set<Chain>();
+  for (const { chain, minuteIndex } of bestFirst) {
+    if (matchedChains.has(chain) || chainsByMinuteIndex.has(minuteIndex)) continue;
+    chainsByMinuteIndex.set(minuteIndex, chain);
+    matchedChains.add(chain);
+  }
+  return chainsByMinuteIndex;
+}
+
 /** Finds the departures from a station that can belong to the train of a chain. */
-function findNextDepartures(pattern: RailPattern, chain: Chain, stationIndex: number, minutes: readonly number[]) {
+function findNextDepartures(
+  pattern: RailPattern,
+  chain: Chain,
+  stationIndex: number,
+  minutes: readonly number[],
+): Candidate[] {
   const previous = chain[chain.length - 1];
   const skippedStations = stationIndex - previous.stationIndex - 1;
   if (skippedStations > MAX_SKIPPED_STATIONS) return [];

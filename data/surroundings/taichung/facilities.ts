@@ -78,12 +78,12 @@ export function findHangars(
     .filter(isBesidePavement)
     .sort((one, other) => other.area - one.area)
     .map((one) => ({ ...toHangar(one), kind_estimated: true }))
-    .sort((one, other) => Number(isAtPavement(other)) - Number(isAtPavement(one)))
+    .sort((one, other) => Number(hasDoorSide(other)) - Number(hasDoorSide(one)))
     .slice(0, LIKELY_HANGARS.max);
   return [...inside.filter(isKnown).map(toHangar), ...likely];
 }
 
-const isAtPavement = ({ door_side: side }: FacilityRecord): boolean => side !== undefined;
+const hasDoorSide = ({ door_side: side }: FacilityRecord): boolean => side !== undefined;
 
 /** Returns the smallest rectangle around a ring that is parallel to one of its edges. */
 export function fitRectangle(ring: Polyline): Polyline {

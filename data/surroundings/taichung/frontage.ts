@@ -34,7 +34,7 @@ import { CORE } from './extent';
 import { fitRectangle } from './facilities';
 import { cutAlongGrid } from './lattice';
 import type { MappedRoad } from './roads';
-import { carriagewayShiftAt, isAisle, isStreet, type StreetRoads } from './street-roads';
+import { carriagewayShiftAt, isAisle, isTerminalStreet, type StreetRoads } from './street-roads';
 
 // In metres, all estimated, because the map has only centre lines.
 const SMOOTHING = { stepM: 4, reachM: 3, maxM: 1.5 };
@@ -59,7 +59,7 @@ const ON_GROUND_M = 0.3;
  */
 export function planFrontage(roads: StreetRoads) {
   const { detail } = roads;
-  const street = detail.filter(isStreet);
+  const street = detail.filter(isTerminalStreet);
   const smoothStreet = street.map((road) => ({ ...road, points: smoothRoad(road) }));
   const terminal = outlineTerminalRoads(street);
   const { pavement, median, sidewalks, forecourtPaving, parking } = outlineSurfaces(roads, smoothStreet, terminal);
@@ -107,10 +107,10 @@ function outlineSurfaces(
 
   // An offset outwards and back closes the wedges between pieces that meet at an angle.
   const carriageways = closeGaps(bufferLines(smoothStreet), 0.3);
-  const joiningRoads = [...detail.filter((road) => !isStreet(road)), ...mouths, terminal.toParking];
+  const joiningRoads = [...detail.filter((road) => !isTerminalStreet(road)), ...mouths, terminal.parkingEntrance];
   const pavement = unionPolygons(carriageways, subtractPolygons(bufferLines(joiningRoads), terminal.lanes));
   const sideRoads = bufferLines(plain.filter(isNear));
-  const allRoads = unionPolygons(pavement, terminal.lanes, terminal.contacts, sideRoads);
+  const allRoads = unionPolygons(pavement, terminal.lanes, terminal.connectionsToStreet, sideRoads);
 
   const betweenCarriageways = subtractPolygons(closeGaps(carriageways, MEDIAN.maxWidthM / 2), carriageways);
   const median = dropSlivers(subtractPolygons(betweenCarriageways, allRoads), MEDIAN.narrowestM);
@@ -149,19 +149,19 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
   const parkingLane = planParkingLane(parameters, forecourt);
   const outlinesToScene = (outlines: PolygonSet): PolygonSet =>
     unionPolygons(outlines.map((rings) => rings.map((ring) => ring.map(terminalsToScene))));
-  const connectToStreet = (end: readonly number[], width: number) => {
-    const from = terminalsToScene(end);
+  const connectToStreet = (laneStart: readonly number[], width: number) => {
+    const from = terminalsToScene(laneStart);
     return { points: [from, roundPoint(findNearestRoad(street, from)!.position)], width };
   };
   const lanesOnGround = [uphillRoad, roadToStreet, parkingLane].map((lane) => ({
     points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => terminalsToScene(toPlanPoint(point))),
     width: parameters.forecourt_lane_width_m,
   }));
-  const ends = [toPlanPoint(uphillRoad[0].point), [forecourt.feederStartX, forecourt.feederZ]];
+  const laneStarts = [toPlanPoint(uphillRoad[0].point), [forecourt.feederStartX, forecourt.feederZ]];
   return {
     lanes: unionPolygons(outlinesToScene([[forecourt.outer, ...forecourt.holes]]), bufferLines(lanesOnGround)),
-    contacts: bufferLines(ends.map((end) => connectToStreet(end, CONTACT.width))),
-    toParking: connectToStreet(toPlanPoint(parkingLane[0].point), parameters.forecourt_lane_width_m),
+    connectionsToStreet: bufferLines(laneStarts.map((start) => connectToStreet(start, CONTACT.width))),
+    parkingEntrance: connectToStreet(toPlanPoint(parkingLane[0].point), parameters.forecourt_lane_width_m),
     paved: unionPolygons(outlinesToScene(forecourt.paving), outlinesToScene(PLAZA.flatMap(rectangle))),
     planted: outlinesToScene(forecourt.planted.map((outline) => [outline])),
   };

@@ -35,24 +35,28 @@ export function buildGround() {
   const shore = indexRings(edges.filter((edge) => !edge.every(isOnRim)));
   const origin = FRAMES.RCMQ.origin.elevation_m!;
   const heightAt = (point: PlanPoint) => (isLand(point) ? Math.max(MIN_LAND_M, groundAt(point)) : 0);
-  function classifyPiece([minX, maxX, minZ, maxZ]: PlanBounds): 'coast' | 'land' | 'sea' {
+  function classifyCell([minX, maxX, minZ, maxZ]: PlanBounds): 'coast' | 'land' | 'sea' {
     if (shore.search(minX, minZ, maxX, maxZ).length) return 'coast';
     return isLand([(minX + maxX) / 2, (minZ + maxZ) / 2]) ? 'land' : 'sea';
   }
 
-  function buildGrid(bounds: PlanBounds, step: number, inner: PlanBounds, borderPieces: number): ElevationGrid {
+  /**
+   * Builds a height grid around a hole, which a finer grid fills. Cells at the hole's border are divided into
+   * `piecesAtHoleBorder` × `piecesAtHoleBorder` smaller ones.
+   */
+  function buildGrid(bounds: PlanBounds, step: number, hole: PlanBounds, piecesAtHoleBorder: number): ElevationGrid {
     const { columns, rows, heights } = sampleGrid(bounds, step, heightAt, { airport_elevation: origin, source: '' });
     const seaMask = heights.map((height) => Number(height === 0)); // `heightAt` is 0 only in the sea
     const grid = { columns, rows, step, bounds, heights, sea_mask: seaMask };
-    const { listPiecesOutsideHole } = createMeshCells(grid, inner, borderPieces, () => 0);
-    const pieces = range(0, rows - 1, 1).flatMap(listPiecesOutsideHole);
-    const piecesByClass = { coast: [] as PlanBounds[], land: [] as PlanBounds[], sea: [] as PlanBounds[] };
-    for (const piece of pieces) piecesByClass[classifyPiece(piece)].push(piece);
+    const { listPiecesOutsideHole } = createMeshCells(grid, hole, piecesAtHoleBorder, () => 0);
+    const cells = range(0, rows - 1, 1).flatMap(listPiecesOutsideHole);
+    const seaCells = cells.filter((cell) => classifyCell(cell) === 'sea');
+    const coastCells = cells.filter((cell) => classifyCell(cell) === 'coast');
     return {
       ...grid,
-      sea_cells: piecesByClass.sea.map(cellKey),
+      sea_cells: seaCells.map(cellKey),
       coast_cells: Object.fromEntries(
-        piecesByClass.coast.map((piece) => [cellKey(piece), [intersectPolygons(coast, rectangle(piece))]]),
+        coastCells.map((cell) => [cellKey(cell), [intersectPolygons(coast, rectangle(cell))]]),
       ),
     };
   }

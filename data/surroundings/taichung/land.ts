@@ -26,8 +26,8 @@ const USES = {
   farmland: ['farmland', 'sand'],
 };
 /**
- * Minimum area and precision of patches. The terrain has one colour at each node of its grids, so that much smaller
- * ones would not show.
+ * Minimum area and precision of patches. The terrain has only one colour at each node of its grids, so much smaller
+ * patches would not be visible.
  */
 const PATCH = { near: { fromM2: 3000, exactM: 10 }, far: { fromM2: 200_000, exactM: 100 } };
 /** Minimum number of house numbers around a grid node that is coloured as a town. */

@@ -2,7 +2,7 @@ import { gzipSync } from 'node:zlib';
 import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
 import type { TaichungSurroundingsData } from '../../../app/src/airports/taichung/surroundings/data';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
-import { nameTaxiways } from '../../airports/taichung/named-taxiways';
+import { buildTaxiways } from '../../airports/taichung/named-taxiways';
 import { buildTaichungData } from '../../airports/taichung/taichung';
 import { cityRecordPath, readCityLand, readDoors } from '../../lib/city-map';
 import { sourceLinks } from '../../lib/credits';
@@ -77,7 +77,7 @@ export function buildTaichungSurroundingsData(airport: AirportSceneData): Taichu
     roads: [...roads.filter(isPlanned), ...fitStreetsBetweenHouses(others, built.buildings)],
     landside,
     aprons: unionPolygons(airport.aprons.map(({ points }) => [points])),
-    taxiways: nameTaxiways(airport.taxiways),
+    taxiways: buildTaxiways(airport.taxiways),
     sources: sourceLinks(...CREDITED),
   };
 }

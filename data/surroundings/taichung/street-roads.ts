@@ -35,7 +35,7 @@ const SPREAD_X = [-460, -400, 370, 430];
 const GUTTER_M = 1;
 const MAX_HOUSE_M = 200;
 
-export const isStreet = ({ name }: MappedRoad): boolean => name === STREET_NAME;
+export const isTerminalStreet = ({ name }: MappedRoad): boolean => name === STREET_NAME;
 export const isAisle = ({ service }: MappedRoad): boolean => service === 'parking_aisle';
 
 /** Returns how many metres to the right of its mapped line a carriageway is drawn at a point. */
@@ -51,12 +51,14 @@ export function carriagewayShiftAt(point: PlanPoint): number {
  */
 export function prepareStreet(mapped: readonly MappedRoad[]) {
   const existing = mapped.filter(({ kind, points }) => kind !== 'service' || !isOnTerminalSite(points));
-  const houses = readHouses(existing.filter(isStreet));
+  const houses = readHouses(existing.filter(isTerminalStreet));
   const remaining = [
     ...existing.filter((road) => !isAisle(road)),
     ...fitStreetsBetweenHouses(existing.filter(isAisle), houses),
   ];
-  const ways = remaining.filter(isStreet).map((road) => (road.oneway ? { ...road, width: CARRIAGEWAY_M } : road));
+  const ways = remaining
+    .filter(isTerminalStreet)
+    .map((road) => (road.oneway ? { ...road, width: CARRIAGEWAY_M } : road));
   const longest = ways.reduce((best, road) =>
     polylineLength(road.points) > polylineLength(best.points) ? road : best,
   );
@@ -71,7 +73,7 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
     !isAisle(road) &&
     polylineLength(road.points) < CROSSOVER_M &&
     road.points.every((point) => distanceToStreet(point) < 0.01);
-  const others = remaining.filter((road) => !isStreet(road));
+  const others = remaining.filter((road) => !isTerminalStreet(road));
   const detail = [...street, ...others.filter((road) => isAisleNearStreet(road) || isCrossover(road))];
 
   const streetAt = new Map(street.flatMap((road) => road.points.map((point) => [`${point}`, road])));

@@ -1,7 +1,7 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import { distancesAlong, pointAlongPolyline } from '../../../app/src/core/plan';
 import { airportTimesOf } from '../../../data/bus/headways';
-import { type BusLine, type BusLineStop, callingLinesOf } from '../../../data/bus/lines';
+import { type BusLine, type BusLineStop, linesServingAirport } from '../../../data/bus/lines';
 import { type SceneShape, shapesFile } from '../../../data/bus/shapes';
 import { readGeneratedFile } from '../../../data/lib/made-files';
 import { memoize } from '../../../data/lib/once';
@@ -31,7 +31,7 @@ export type CoachRun = { id: string; coachLine: CoachLine; airportArrival: numbe
 
 export const coachLinesOf = memoize((icao: AirportCode): CoachLine[] => {
   const shapes = JSON.parse(readGeneratedFile(`${HOST_FILES}/${shapesFile(icao)}`).toString()) as SceneShape[];
-  return callingLinesOf(icao).map((busLine, index) => createCoachLine(busLine, shapes[index]));
+  return linesServingAirport(icao).map((busLine, index) => createCoachLine(busLine, shapes[index]));
 });
 
 function createCoachLine(busLine: BusLine, shape: SceneShape): CoachLine {

@@ -18,7 +18,7 @@ import { createPaint } from './materials';
 const CAR = { length: 20.5, width: 2.98, height: 3.5, floor: 0.62, gap: 0.7 };
 /**
  * Shape of a driver's cab. Its tip has these shares of the car's height and width. Above `slopeFromHeightShare`, the
- * front leans back, by `slopeM` for the height of a whole car.
+ * front leans back, at a slope of `slopeM` for each car height.
  */
 const NOSE = {
   length: 3.4,
@@ -139,15 +139,19 @@ function pointOnCrossSection(noseShare: number, angle: number): { y: number; z: 
 function planCrossSections(cabEnd: CabEnd): { x: number; noseShare: number }[] {
   return [-1, 1].flatMap((end) => {
     const endX = end * (CAR.length / 2);
-    const flatEnd = { x: endX, noseShare: 0 };
-    // Twice, because the flat surface needs points of its own. Otherwise the light would shade it like a rounded edge.
-    if (cabEnd !== end) return [flatEnd, flatEnd];
+    if (cabEnd !== end) {
+      const edgeOfSides = { x: endX, noseShare: 0 };
+      // The flat surface needs points of its own. Otherwise the light would shade it like a rounded edge.
+      const edgeOfFlatSurface = edgeOfSides;
+      return [edgeOfSides, edgeOfFlatSurface];
+    }
     const steps = 18;
     const fromTip = Array.from({ length: steps + 1 }, (_, i) => {
       const share = (i / steps) ** 1.8; // closer together near the tip, where the nose is rounder
       return { x: endX - end * NOSE.length * share, noseShare: 1 - share };
     });
-    return end < 0 ? fromTip : fromTip.reverse();
+    const isTipAtBack = end < 0;
+    return isTipAtBack ? fromTip : fromTip.reverse();
   });
 }
 
