@@ -196,9 +196,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
         });
       });
     } catch (cause) {
-      console.warn('A boarding call got no lock', cause);
-    } finally {
       isLockPending = false;
+      console.warn('A boarding call got no lock', cause);
     }
   }
 

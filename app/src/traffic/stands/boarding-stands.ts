@@ -113,8 +113,8 @@ export type ParkedAircraft = {
   departureMotion?: DepartureMotion;
   /** When `departureMotion` was last advanced. */
   departureUpdated?: number;
-  /** When the aircraft was allowed to leave its stand, and its pushback began. */
-  pushbackStartedAt?: number;
+  /** When the pushback began. */
+  pushbackAt?: number;
   /** The distance that the aircraft had covered when it last moved on, in metres, and the time of that moment. */
   departureProgress?: { distance: number; at: number };
   /** When the aircraft reached the holding point at its runway. */

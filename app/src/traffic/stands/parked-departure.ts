@@ -292,7 +292,7 @@ export function createParkedDepartures({
     aircraft.departurePlan = plan;
     aircraft.departureMotion = createMotion(aircraft, plan);
     aircraft.departureUpdated = now;
-    aircraft.pushbackStartedAt = now;
+    aircraft.pushbackAt = now;
   }
 
   /** Whether the aircraft has left its stand, but has not reached the holding point at its runway yet. */
@@ -314,15 +314,9 @@ export function createParkedDepartures({
    * it has not left its stand in time.
    */
   function mayStillReachRunway(aircraft: ParkedAircraft, now: number): boolean {
-    const {
-      groundHold: isFadingOut,
-      departurePlan,
-      departureAttempted,
-      groundPlan,
-      pushbackStartedAt = now,
-    } = aircraft;
+    const { groundHold: isFadingOut, departurePlan, departureAttempted, groundPlan, pushbackAt = now } = aircraft;
     if (isFadingOut) return false;
-    if (departurePlan) return !groundPlan?.holding && now - pushbackStartedAt < STUCK_AFTER_S;
+    if (departurePlan) return !groundPlan?.holding && now - pushbackAt < STUCK_AFTER_S;
     return !departureAttempted && secondsToLeave(aircraft, now) >= TURNAROUND_S.last;
   }
 
