@@ -261,7 +261,7 @@ export function createTrafficLayer({
     onBoarding: panel.selectBoarding,
     simulation: observedOnly ? null : operationsSimulation,
   });
-  const updateBarAndCalls = () => bar.draw([...flights.values()], schedule.current(), nowS());
+  const updateBar = () => bar.draw([...flights.values()], schedule.current(), nowS());
 
   /** Returns the aircraft at a stand by its key. If it has been reported since, returns the reported aircraft. */
   function findAtStand(key: string): SceneEntity | undefined {
@@ -318,13 +318,13 @@ export function createTrafficLayer({
       () => flights.forEach(markers.refreshPositionMarker),
       list.refreshStatus,
       list.renderStands,
-      updateBarAndCalls,
+      updateBar,
     ],
   });
 
   // ── Events of the page ──
 
-  updateBarInHiddenTab(updateBarAndCalls);
+  updateBarInHiddenTab(updateBar);
   const pageListeners = new AbortController();
   window.addEventListener('airport-brands-updated', applySchedule, { signal: pageListeners.signal });
   document.getElementById('traffic-refresh')?.addEventListener('click', () => {

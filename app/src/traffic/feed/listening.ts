@@ -15,9 +15,9 @@ export function shouldRequestData(): boolean {
  * Boarding calls start when the operations bar is updated. While the browser tab is hidden, no frames update the bar,
  * so this function does it every 5 s. In the phone's app, the timer pauses in the background.
  */
-export function updateBarInHiddenTab(updateBarAndCalls: () => void): void {
+export function updateBarInHiddenTab(updateBar: () => void): void {
   createForegroundInterval(() => {
     const isHiddenTab = !isPageVisible();
-    if (isHiddenTab && shouldRequestData()) updateBarAndCalls();
+    if (isHiddenTab && shouldRequestData()) updateBar();
   }, BAR_UPDATE_MS);
 }
