@@ -82,9 +82,9 @@ type TrafficFrameOptions = {
   canRemoveAircraft(): boolean;
   /** Functions that update lists and labels. Called once a second. */
   refreshers: readonly (() => void)[];
-  /** Returns the update of the aircraft at the stands as slices, which the caller runs. */
+  /** Updates the aircraft at the stands in small steps. The caller runs the steps. */
   syncStandsInSlices(): SlicedBuild<void>;
-  /** Runs these slices, and lets the browser draw frames in between. */
+  /** Runs all these steps, and lets the browser draw frames in between. */
   syncStands(): Promise<void>;
 };
 
@@ -129,7 +129,7 @@ export function createTrafficFrame({
   // These records are reused in every frame, so that a frame allocates nothing.
   const orderedFlights: TrafficAircraft[] = [];
   const allAircraft: ServicedAircraft[] = [];
-  const frame: PoseFrame = { now: 0, time: 0, dt: 0, allAircraft };
+  const frame: PoseFrame = { pageTime: 0, shownTime: 0, dt: 0, allAircraft };
   const lightingFrame = { dt: 0, wallSeconds: 0 };
   const visible = { visible: false };
   const airflowState = { lost: (aircraft: object) => (aircraft as TrafficAircraft).visibility.lost, night: false };
@@ -155,7 +155,7 @@ export function createTrafficFrame({
       hideOrRemove(aircraft);
       return;
     }
-    if (pose) rememberPose(aircraft, pose, frame.time);
+    if (pose) rememberPose(aircraft, pose, frame.shownTime);
     aircraft.object.visible = aircraft.renderState !== undefined; // hidden until its first pose is known
     if (pose) drawAt(pose, aircraft, wasDrawn);
   }
@@ -163,25 +163,33 @@ export function createTrafficFrame({
   function hideOrRemove(aircraft: TrafficAircraft): void {
     aircraft.object.visible = false;
     labels.hide(aircraft.label);
-    const isOutdated = frame.now - aircraft.observed_at >= removedAfterS;
+    const isOutdated = frame.pageTime - aircraft.observed_at >= removedAfterS;
     if (isOutdated && canRemoveAircraft()) fleet.removeFlight(aircraft);
   }
 
   function drawAt(pose: AircraftPose, aircraft: TrafficAircraft, wasDrawn: boolean): void {
-    if (pose.recoveryUnaligned) markers.refreshPositionMarker(aircraft);
+    const { recoveryUnaligned: isFarFromReport } = pose;
+    if (isFarFromReport) markers.refreshPositionMarker(aircraft);
     // an aircraft that is far from its new pose fades out in its old place, instead of jumping
-    const isFadingOut = wasDrawn && updateRelocationFade(aircraft, aircraft.object, pose, frame.time, elapsedS);
+    const isFadingOut = wasDrawn && updateRelocationFade(aircraft, aircraft.object, pose, frame.shownTime, elapsedS);
     if (!isFadingOut) placeModel(aircraft, pose);
   }
 
   function updateOpacity(aircraft: TrafficAircraft): void {
     const { lost, opacity } = shown.visibilityOf(aircraft);
-    const share = relocationOpacity(aircraft, frame.time);
+    const share = relocationOpacity(aircraft, frame.shownTime);
     labels.fade(aircraft.label, opacity * share);
     setLastPositionGhost(aircraft.object, lost || aircraft.relocatedAt !== undefined, opacity * share);
   }
 
-  /** Ends simulations that would move their aircraft into a reported one. */
+  /** Makes simulated and parked aircraft give way to reported ones. */
+  function clearWayForReportedAircraft(): void {
+    endConflictingSimulations();
+    for (const aircraft of flights.values())
+      if (aircraft.apronConflictStamp !== undefined) markers.refreshPositionMarker(aircraft);
+    parking.reconcile?.(groundTraffic.occupiedFootprints());
+  }
+
   function endConflictingSimulations(): void {
     let observed: readonly Footprint[] | undefined;
     for (const aircraft of flights.values()) {
@@ -189,16 +197,13 @@ export function createTrafficFrame({
       observed ??= groundTraffic.reportedGroundFootprints();
       if (!standLayout.clear(flightFootprint(aircraft), observed)) endSimulation(aircraft);
     }
-    for (const aircraft of flights.values())
-      if (aircraft.apronConflictStamp !== undefined) markers.refreshPositionMarker(aircraft);
-    parking.reconcile?.(groundTraffic.occupiedFootprints());
   }
 
   function endSimulation(aircraft: TrafficAircraft): void {
-    const lastPose = lifecycle.end(aircraft, frame.time) ?? arrivals.end(aircraft, frame.now);
+    const lastPose = lifecycle.end(aircraft, frame.shownTime) ?? arrivals.end(aircraft, frame.pageTime);
     if (!lastPose) return;
     aircraft.renderState = lastPose;
-    aircraft.apronConflictStamp = aircraft.observed_at;
+    aircraft.apronConflictStamp = aircraft.observed_at; // until a newer report arrives, a marker is shown
   }
 
   /** Updates stands, lists and labels, which need not change in every frame. */
@@ -223,32 +228,32 @@ export function createTrafficFrame({
     lightingFrame.dt = dt;
     lightingFrame.wallSeconds = wallMs / 1000;
     frame.dt = dt;
-    frame.now = now();
+    frame.pageTime = now();
     const time = shownTime.advance(lightingFrame.wallSeconds);
-    elapsedS = time - frame.time;
-    frame.time = time;
+    elapsedS = time - frame.shownTime;
+    frame.shownTime = time;
     group.userData['shownTime'] = time; // read by tests and `npm run watch`
     visible.visible = group.visible && isPageVisible();
     continuation?.beginFrame(visible);
 
     listAircraft();
     for (const aircraft of orderedFlights) moveAircraft(aircraft);
-    parking.update(frame.now, parked.size > 0 ? groundTraffic.occupiedFootprints() : undefined);
+    parking.update(frame.pageTime, parked.size > 0 ? groundTraffic.occupiedFootprints() : undefined);
     if (wallMs - refreshedAt > REFRESH_MS) {
       refreshedAt = wallMs;
       if (doneByCaller) refreshAfterFrame(doneByCaller.betweenFrames);
       else refresh();
     }
     listAircraft(); // again, because aircraft may have been removed or parked
-    if (!doneByCaller?.services) services?.update(allAircraft, frame.now);
+    if (!doneByCaller?.services) services?.update(allAircraft, frame.pageTime);
 
     for (const aircraft of flights.values()) updateOpacity(aircraft);
     lighting.chooseNearest(flights.values(), parked.values());
     for (const aircraft of flights.values()) lighting.updateFlight(aircraft, lightingFrame);
     airflowState.night = isNight();
     airflow.update(orderedFlights, dt, airflowState);
-    if (occupancy) endConflictingSimulations();
-    for (const aircraft of parked.values()) lighting.updateParked(aircraft, frame.now, lightingFrame);
+    if (occupancy) clearWayForReportedAircraft();
+    for (const aircraft of parked.values()) lighting.updateParked(aircraft, frame.pageTime, lightingFrame);
     lighting.updateBeams();
   }
 

@@ -19,7 +19,7 @@ import { type EntitySource, readUserData, type SceneEntity, type SelectEntity } 
 import type { AirportSceneData, SceneFeature } from '../scene/contracts/scene-data';
 import type { WindVector } from '../scene/environment/weather';
 import type { SearchItem } from '../scene/selection/search-dialog';
-import { keepBoardingCallsInHiddenTab } from './feed/listening';
+import { updateBarInHiddenTab } from './feed/listening';
 import { hideOutdatedPositions } from './feed/outdated-positions';
 import { pollTraffic } from './feed/position-feed';
 import { isClockOnlySchedule, startSceneSchedule } from './feed/scene-schedule';
@@ -173,7 +173,7 @@ export function createTrafficLayer({
           ...feedOptions,
           clock,
           async merge(snapshot, isReturn) {
-            await finishInSlices(fleet.mergeInSlices(snapshot, matchFlight), sliceOptions);
+            await finishInSlices(fleet.mergeInSlices(snapshot, applyScheduleTo), sliceOptions);
             // done again here, because only now there are reports from after the pause
             if (isReturn && isResuming) lifecycle.resume(flights.values(), nowS());
             isResuming = false;
@@ -194,27 +194,27 @@ export function createTrafficLayer({
     if (feature.kind === 'gate' && ref && !gates.has(ref)) gates.set(ref, feature);
   }
 
-  /** Finds the aircraft's flight in the schedule. The schedule gives its type, airline and gate. */
-  function* matchFlight(aircraft: TrafficAircraft): SlicedBuild<void> {
+  /** Finds the aircraft's flight in the schedule, and updates what depends on it: type, livery, gate and arrival. */
+  function* applyScheduleTo(aircraft: TrafficAircraft): SlicedBuild<void> {
     const board = schedule.current();
-    const identifiesAircraft = board && !isClockOnlySchedule(board) && board.identity_eligible !== false;
-    matchScheduleRows(aircraft, identifiesAircraft ? board : null, nowS());
+    const canIdentifyAircraft = board && !isClockOnlySchedule(board) && board.identity_eligible !== false;
+    matchScheduleRows(aircraft, canIdentifyAircraft ? board : null, nowS());
     aircraft.serviceGate = gates.get(normalizeGateRef(aircraft.matchedService?.gate));
     arrivals.prepare(aircraft, board, nowS());
     yield* fleet.refreshModel(aircraft);
     markers.refreshPositionMarker(aircraft);
   }
 
-  function* matchInSlices(): SlicedBuild<void> {
+  function* applyScheduleInSlices(): SlicedBuild<void> {
     for (const aircraft of flights.values()) {
-      yield* matchFlight(aircraft);
+      yield* applyScheduleTo(aircraft);
       yield;
     }
   }
 
   async function applySchedule(): Promise<void> {
     if (!isAppForeground()) return;
-    await finishInSlices(matchInSlices(), sliceOptions);
+    await finishInSlices(applyScheduleInSlices(), sliceOptions);
     await syncStands();
     list.render();
   }
@@ -261,7 +261,7 @@ export function createTrafficLayer({
     onBoarding: panel.selectBoarding,
     simulation: observedOnly ? null : operationsSimulation,
   });
-  const drawBar = () => bar.draw([...flights.values()], schedule.current(), nowS());
+  const updateBar = () => bar.draw([...flights.values()], schedule.current(), nowS());
 
   /** Returns the aircraft at a stand by its key. If it has been reported since, returns the reported aircraft. */
   function findAtStand(key: string): SceneEntity | undefined {
@@ -314,12 +314,17 @@ export function createTrafficLayer({
     canRemoveAircraft: () => !isResuming,
     syncStandsInSlices,
     syncStands,
-    refreshers: [() => flights.forEach(markers.refreshPositionMarker), list.refreshStatus, list.renderStands, drawBar],
+    refreshers: [
+      () => flights.forEach(markers.refreshPositionMarker),
+      list.refreshStatus,
+      list.renderStands,
+      updateBar,
+    ],
   });
 
   // ── Events of the page ──
 
-  keepBoardingCallsInHiddenTab(drawBar);
+  updateBarInHiddenTab(updateBar);
   const pageListeners = new AbortController();
   window.addEventListener('airport-brands-updated', applySchedule, { signal: pageListeners.signal });
   document.getElementById('traffic-refresh')?.addEventListener('click', () => {

@@ -26,8 +26,9 @@ const currentKeyframe = (panel: HTMLElement): Keyframe => {
 type AnnouncementPanelOptions = { onFlight(call: BoardingCall): void; onClose(): void };
 
 /**
- * Controls the panel that shows the current boarding call. Captions of the live sound appear in the same panel. While
- * one is shown, `showEnd`, `hide` and `showQueue` change nothing.
+ * Controls the panel that shows the current boarding call. The live stream of the airport's sound has boarding calls of
+ * its own, and their captions appear in this panel, too. While one is shown, `showEnd`, `hide` and `showQueue` change
+ * nothing.
  */
 export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOptions) {
   const panel = document.getElementById('boarding-announcement');
@@ -116,12 +117,13 @@ function flightMarkup(call: BoardingCall): string {
 }
 
 /** Returns the place where passengers board, and the label above its name. */
-function boardingPlaceOf({ spec, gate, displayGate }: BoardingCall): { label: '登機門' | '候機室'; name: string } {
+function boardingPlaceOf(call: BoardingCall): { label: '登機門' | '候機室'; name: string } {
+  const { spec, gate: calledGate, displayGate: scheduledGate } = call;
   const isSongshan = spec.airport === 'RCSS';
-  // At Songshan, only the final call of a domestic flight names the place. For other calls, the panel shows the gate
-  // from the schedule.
-  const isPlaceAnnounced = !isSongshan || (spec.stage === 'final' && spec.route_type === 'domestic');
-  if (!isPlaceAnnounced) return { label: '登機門', name: displayGate.display };
+  // At Songshan, only the final call of a domestic flight can name a gate. All other calls send the passengers to the
+  // waiting area, and the panel adds the gate from the schedule.
+  const canCallNameGate = !isSongshan || (spec.stage === 'final' && spec.route_type === 'domestic');
+  if (!canCallNameGate) return { label: '登機門', name: scheduledGate.display };
   if (spec.boarding_location_type === 'lounge') return { label: '候機室', name: spec.lounge ?? '' };
-  return { label: '登機門', name: isSongshan ? `${gate} 號` : gate };
+  return { label: '登機門', name: isSongshan ? `${calledGate} 號` : calledGate };
 }

@@ -56,8 +56,8 @@ const MAX_REQUEST_MS = 300_000;
 const MAX_STALL_MS = 120_000;
 const HIDE_DELAY_MS = 6000;
 /**
- * Boarding calls wait this long after live sound has ended. Live sound also stops for a moment when its viewpoint
- * changes, and a call that began in that moment would be cut off.
+ * Boarding calls wait this long after the live stream of the airport's sound has ended. The stream also stops for a
+ * moment when the user chooses another listening place, and a call that began in that moment would be cut off.
  */
 const AFTER_LIVE_MS = 3000;
 const HAVE_CURRENT_DATA = 2; // HTMLMediaElement.HAVE_CURRENT_DATA
@@ -157,7 +157,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     for (let entry = queue.shift(); entry; entry = queue.shift()) {
       const notice = findNotice(entry);
       if (!notice || !isAnnouncementEligible(notice)) continue;
-      void announceWithLock({
+      void announceInOneTab({
         call: { ...notice, ...buildAnnouncement(notice) },
         entry,
         request: new AbortController(),
@@ -181,23 +181,23 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
    * Announces the call if this page gets the lock at once. Otherwise another page is announcing, and this one skips the
    * call.
    */
-  async function announceWithLock(item: ActiveCall): Promise<void> {
+  async function announceInOneTab(item: ActiveCall): Promise<void> {
     const locks = navigator.locks as LockManager | undefined; // undefined on insecure pages and in older browsers
     if (!locks) return announce(item);
     isLockPending = true;
     try {
       await locks.request(LOCK_NAME, { ifAvailable: true }, (lock) => {
         isLockPending = false;
-        if (!lock || !enabled) return undefined;
+        const isOtherTabAnnouncing = lock === null;
+        if (isOtherTabAnnouncing || !enabled) return undefined;
         return new Promise<void>((resolve) => {
           item.releaseLock = resolve;
           void announce(item);
         });
       });
     } catch (cause) {
-      console.warn('A boarding call got no lock', cause);
-    } finally {
       isLockPending = false;
+      console.warn('A boarding call got no lock', cause);
     }
   }
 
@@ -342,7 +342,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     if (item.voiceUrl) URL.revokeObjectURL(item.voiceUrl);
     systemSound.releaseMediaControls();
     resetAudio(chime);
-    systemSound.endShortSound();
+    systemSound.releaseTransientAudio();
     item.releaseLock();
   }
 
@@ -366,32 +366,32 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   /** `isVoice`: whether `audio` plays the voice clips. Otherwise it plays the chime. */
   function bindAudioEvents(audio: HTMLAudioElement | null, isVoice: boolean, onEnd: (item: ActiveCall) => void): void {
     if (!audio) return;
-    const onEvent = (event: string, react: (item: ActiveCall) => void) =>
+    const onEventInUse = (event: string, react: (item: ActiveCall) => void) =>
       audio.addEventListener(event, () => {
         const isInUse = current?.started && current.speaking === isVoice;
         if (isInUse) react(current!);
       });
     const lacksData = () => audio.readyState < HAVE_CURRENT_DATA;
-    const watchStall = (item: ActiveCall): void => {
+    const failIfStalled = (item: ActiveCall): void => {
       if (!lacksData()) return;
-      systemSound.endShortSound(); // the call is silent now, and becomes a short sound again when its clip continues
+      systemSound.releaseTransientAudio(); // requested again when the clip continues
       clearTimeout(stallTimer);
       stallTimer = setTimeout(() => {
         if (lacksData()) failCall(item, STATUS_TEXTS.noData);
       }, MAX_STALL_MS);
     };
-    onEvent('playing', (item) => {
+    onEventInUse('playing', (item) => {
       clearTimeout(stallTimer);
       updateSystemControls();
       if (isVoice) showStatus(speakingText(item));
     });
-    onEvent('pause', (item) => {
+    onEventInUse('pause', (item) => {
       if (!audio.ended && !item.pausedBy) failCall(item, STATUS_TEXTS.interrupted);
     });
-    onEvent('waiting', watchStall);
-    onEvent('stalled', watchStall);
-    onEvent('error', (item) => failCall(item, isVoice ? STATUS_TEXTS.badVoice : STATUS_TEXTS.badChime));
-    onEvent('ended', onEnd);
+    onEventInUse('waiting', failIfStalled);
+    onEventInUse('stalled', failIfStalled);
+    onEventInUse('error', (item) => failCall(item, isVoice ? STATUS_TEXTS.badVoice : STATUS_TEXTS.badChime));
+    onEventInUse('ended', onEnd);
   }
 
   // ── Background playback and the system's media controls ──
@@ -400,7 +400,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     const item = current;
     if (!item) return;
     if (!playsInBackground) {
-      systemSound.useShortSound();
+      systemSound.requestTransientAudio();
       return;
     }
     systemSound.useMediaControls({

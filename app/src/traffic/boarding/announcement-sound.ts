@@ -8,20 +8,20 @@ type AudioSession = { type: string };
 type SoundNavigator = { mediaSession?: MediaSession; audioSession?: AudioSession };
 
 const PRIORITY = 3; // lower than the live stream, higher than the sound of railway stations, trains and terminals
-const SHORT_SOUND_TYPES = ['transient', 'ambient'];
+const TRANSIENT_TYPES = ['transient', 'ambient'];
 const ACTIONS = ['play', 'pause', 'stop'] as const;
 
 type CallControls = { code: string; playing: boolean; onPlay(): void; onPause(): void };
 
 /**
  * Tells the system what kind of sound a boarding call is. If calls may play in the background, it is media with
- * controls on the lock screen. Otherwise it is a short sound that does not stop the sound of other apps.
+ * controls on the lock screen. Otherwise it is transient audio, a short sound that does not stop other apps' sound.
  */
 export function createAnnouncementSound(platform: SoundNavigator = navigator as SoundNavigator) {
   const { mediaSession, audioSession } = platform;
   let client: MediaSessionClient | undefined;
   let previousType: string | undefined;
-  let shortSoundType: string | undefined;
+  let transientType: string | undefined;
 
   function trySetType(type: string): boolean {
     if (!audioSession) return false;
@@ -66,25 +66,25 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
     reportPlaying(playing: boolean): void {
       client?.update(playing);
     },
-    /** Lets the boarding call play as a short sound, without media controls and without stopping other apps. */
-    useShortSound(): void {
+    /** Lets the boarding call play without media controls, and without stopping the sound of other apps. */
+    requestTransientAudio(): void {
       clearMediaControls();
       if (!audioSession || previousType !== undefined || hasMediaSessionOwner()) return;
       previousType = audioSession.type || 'auto';
-      shortSoundType = SHORT_SOUND_TYPES.find(trySetType);
-      if (!shortSoundType) trySetType(previousType);
+      transientType = TRANSIENT_TYPES.find(trySetType);
+      if (!transientType) trySetType(previousType);
     },
     releaseMediaControls,
     /**
      * Restores the type that the page's audio session had before the boarding call. Only "auto" is not restored, because
-     * the browser could then choose a type that stops other apps. The type of the short sound stays instead.
+     * the browser could then choose a type that stops other apps. The type of transient audio stays instead.
      */
-    endShortSound(): void {
+    releaseTransientAudio(): void {
       const typeBeforeCall = previousType;
       previousType = undefined;
       if (hasMediaSessionOwner()) return;
       if (typeBeforeCall !== undefined) {
-        const restoredType = typeBeforeCall === 'auto' ? shortSoundType : typeBeforeCall;
+        const restoredType = typeBeforeCall === 'auto' ? transientType : typeBeforeCall;
         if (!restoredType || !trySetType(restoredType)) trySetType('auto');
       }
       clearMediaControls();

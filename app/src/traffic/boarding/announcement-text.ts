@@ -128,8 +128,8 @@ function mergeServerData(row: AnnouncementRow): Fields {
 }
 
 /**
- * Returns the fields in which the calls of the row's airport differ. Throws if one of them cannot be determined.
- * `callFields` are the data for the call without these fields.
+ * Returns the fields that only the calls of the row's airport have, or that follow rules of that airport. Throws if a
+ * required one is missing. `callFields` are the fields that the calls of all airports share.
  */
 function fieldsOfAirport(row: AnnouncementRow, callFields: Fields): Partial<AnnouncementSpec> {
   switch (announcementAirport(row)) {
@@ -172,16 +172,13 @@ function songshanFields(row: AnnouncementRow): Partial<AnnouncementSpec> {
   const { scheduled } = row;
   const rowFields: Fields = row;
   const serverFields: Fields = row.announcement_spec ?? {};
-  // The row's own values win over those of the server, except for the gate.
   const fieldOf = (name: string): unknown => rowFields[name] || serverFields[name];
   const scheduled_time = requireSongshanTime(fieldOf('scheduled'), fieldOf('scheduled_time'));
   const route_type = requireSongshanRouteType(textOf(fieldOf('route_type')), textOf(fieldOf('terminal')));
   const stage = announcementPhase(row);
-  // Only the final call of a domestic flight sends its passengers to the gate.
-  const gate = stage === 'final' && route_type === 'domestic' ? songshanGate({ ...rowFields, ...serverFields }) : '';
-  const place: Partial<AnnouncementSpec> = gate
-    ? { boarding_location_type: 'gate', lounge: undefined, lounge_en: undefined }
-    : { boarding_location_type: 'lounge', ...WAITING_AREA };
+  // Only the final call of a domestic flight sends its passengers to the gate. The server's gate wins over the row's.
+  const isGateCalled = stage === 'final' && route_type === 'domestic';
+  const gate = isGateCalled ? songshanGate({ ...rowFields, ...serverFields }) : '';
   const hasDate = typeof scheduled === 'string' && /^\d{4}-\d{2}-\d{2}T/.test(scheduled);
   return {
     stage,
@@ -189,10 +186,14 @@ function songshanFields(row: AnnouncementRow): Partial<AnnouncementSpec> {
     route_type,
     announcement_version: 'songshan-pa-v2',
     scheduled: hasDate ? scheduled : undefined,
-    gate,
-    ...place,
+    ...songshanPlace(gate),
   };
 }
+
+const songshanPlace = (gate: string): Partial<AnnouncementSpec> =>
+  gate
+    ? { gate, boarding_location_type: 'gate', lounge: undefined, lounge_en: undefined }
+    : { gate, boarding_location_type: 'lounge', ...WAITING_AREA };
 
 function requireSongshanTime(scheduled: unknown, clockTime: unknown): string {
   const time = scheduled ? formatClock(scheduled) : textOf(clockTime);
@@ -227,14 +228,14 @@ const ANA_NAMES = ['全日空', '全日空航空公司', '全日本空輸', '全
 export const airlineName = ({ code, airline }: Pick<AnnouncementSpec, 'code' | 'airline'>): string =>
   /^NH-?\d/i.test(code) || ANA_NAMES.includes(airline) ? ANA : airline;
 
-/** Returns the airline's name with 航空公司 at its end. Names such as 台灣虎航 stay, because 航 is short for that. */
+/** Returns the airline's name with 航空公司 at its end. Short names such as 台灣虎航 stay, because 航 stands for that. */
 function spokenAirlineName(spec: AnnouncementSpec): string {
   const name = airlineName(spec);
   if (name === ANA) return name;
-  const nameWithoutSuffix = name.replace(/航空(?:公司)?$/, '');
-  const hasShortSuffix = nameWithoutSuffix.endsWith('航') || nameWithoutSuffix.endsWith('空');
-  if (hasShortSuffix) return nameWithoutSuffix;
-  return name.endsWith('公司') ? name : `${nameWithoutSuffix}航空公司`;
+  const baseName = name.replace(/航空(?:公司)?$/, '');
+  const isShortName = baseName.endsWith('航') || baseName.endsWith('空');
+  if (isShortName) return baseName;
+  return name.endsWith('公司') ? name : `${baseName}航空公司`;
 }
 
 function boardingLocationText({ airport, boarding_location_type, lounge = '', gate }: AnnouncementSpec): string {
@@ -295,8 +296,8 @@ export function isAnnouncementEligible(row: AnnouncementRow | null | undefined):
 }
 
 /**
- * Returns the data for the call: those from the server, or else the row, with the fields that the airport's calls need
- * in addition. Returns undefined if one of these cannot be determined.
+ * Returns the fields of the call. They come from the server, or from the row if the server sent none. Returns undefined
+ * if a field that this airport requires is missing.
  */
 function findCallFields(row: AnnouncementRow): Fields | undefined {
   const source: Fields = row.announcement_spec ?? row;

@@ -10,7 +10,7 @@ import {
 } from '../../traffic/boarding/announcement-text';
 import './caption-panel.css';
 
-/** The text of a boarding call that is heard in the live sound of the current viewpoint. */
+/** The text of a boarding call that is heard in the live stream of the airport's sound. */
 type PovCaption = {
   id: string;
   /** Key of the flight's entry in the operations bar. */
@@ -25,16 +25,16 @@ const CLOSE_CAPTION = '關閉直播廣播資訊，語音繼續';
 const CLOSE_NOTICE = '關閉登機廣播資訊';
 
 /**
- * Shows the boarding calls of the live sound in the panel that otherwise shows the page's own boarding calls, and hands
- * the panel back afterwards. Closing the panel does not stop the sound.
+ * Shows the boarding calls of the live stream in the panel that otherwise shows the page's own boarding calls, and
+ * hands the panel back afterwards. Closing the panel does not stop the stream.
  */
 export function bindPovCaptionPanel({ document = globalThis.document }: { document?: Document } = {}): {
   dispose(): void;
 } {
   const findById = <Found extends HTMLElement>(id: string) => document.getElementById(id) as Found;
   const panel = findById('boarding-announcement');
-  const close = findById<HTMLButtonElement>('close-announcement');
-  const flight = findById<HTMLButtonElement>('announcement-flight');
+  const closeButton = findById<HTMLButtonElement>('close-announcement');
+  const flightButton = findById<HTMLButtonElement>('announcement-flight');
   let currentCaption: PovCaption | undefined;
   let closedCaptionId: string | undefined;
   /** What the two buttons do while the panel shows the page's own boarding calls. */
@@ -44,8 +44,8 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
   const showsCaption = (): boolean => 'povCaption' in panel.dataset;
 
   function setCloseLabel(name: string): void {
-    close.title = name;
-    close.setAttribute('aria-label', name);
+    closeButton.title = name;
+    closeButton.setAttribute('aria-label', name);
   }
 
   function setPanelVisible(shown: boolean): void {
@@ -60,10 +60,10 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
     if (!showsCaption()) return;
     delete panel.dataset['povCaption'];
     setPanelVisible(false);
-    const isStillBoundToCaption = close.onclick === closeCaption;
+    const isStillBoundToCaption = closeButton.onclick === closeCaption;
     if (isStillBoundToCaption) {
-      close.onclick = closeNotice;
-      flight.onclick = selectNoticeFlight;
+      closeButton.onclick = closeNotice;
+      flightButton.onclick = selectNoticeFlight;
     }
     setCloseLabel(CLOSE_NOTICE);
   }
@@ -74,29 +74,35 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
   }
 
   function showCaption(caption: PovCaption): void {
-    const { id, key, spec } = caption;
+    const { id, spec } = caption;
     for (const motion of panel.getAnimations?.() ?? []) motion.cancel();
     if (!showsCaption()) {
-      closeNotice = close.onclick;
-      selectNoticeFlight = flight.onclick;
+      closeNotice = closeButton.onclick;
+      selectNoticeFlight = flightButton.onclick;
     }
     panel.dataset['povCaption'] = id;
     setPanelVisible(true);
 
     findById('announcement-title').textContent = `正在廣播 · ${announcementStageName(spec)} · POV 直播`;
-    flight.innerHTML = flightMarkup(caption);
-    const entry = document.querySelector<HTMLElement>(`[data-operation-boarding="${CSS.escape(String(key))}"]`);
-    flight.disabled = entry === null;
-    flight.onclick = () => {
-      if (entry?.isConnected) entry.click();
-    };
-    const description = entry ? `切換至 ${spec.code} 航班視角` : '直播廣播資訊，航班位置尚未確認';
-    flight.title = description;
-    flight.setAttribute('aria-label', description);
+    updateFlightButton(caption);
     findById('announcement-text').textContent = announcementChineseText(spec);
     findById('announcement-queue').textContent = '';
-    close.onclick = closeCaption;
+    closeButton.onclick = closeCaption;
     setCloseLabel(CLOSE_CAPTION);
+  }
+
+  /** The button selects the flight by pressing its entry in the operations bar. */
+  function updateFlightButton(caption: PovCaption): void {
+    const { key, spec } = caption;
+    const barEntry = document.querySelector<HTMLElement>(`[data-operation-boarding="${CSS.escape(String(key))}"]`);
+    const description = barEntry ? `切換至 ${spec.code} 航班視角` : '直播廣播資訊，航班位置尚未確認';
+    flightButton.innerHTML = flightMarkup(caption);
+    flightButton.disabled = barEntry === null;
+    flightButton.onclick = () => {
+      if (barEntry?.isConnected) barEntry.click();
+    };
+    flightButton.title = description;
+    flightButton.setAttribute('aria-label', description);
   }
 
   function onCaption(event: Event): void {

@@ -126,12 +126,7 @@ function departureOf(row: ScheduleRow): Departure {
  */
 export function boardingNotices(rows: readonly ScheduleRow[], now: number): BoardingNotice[] {
   const departures = rows.filter(({ kind }) => kind === 'departure');
-  // A codeshare flight has several rows. If one of them says that boarding has closed, the whole flight is closed.
-  const closedKeys = new Set<string>();
-  for (const row of departures) {
-    const { key, closed } = departureOf(row);
-    if (closed) closedKeys.add(key);
-  }
+  const closedKeys = findClosedKeys(departures);
   const notices = new Map<string, BoardingNotice>();
   for (const row of departures) {
     const { key, departureS } = departureOf(row);
@@ -147,6 +142,16 @@ export function boardingNotices(rows: readonly ScheduleRow[], now: number): Boar
     addRow(notice, row, stage);
   }
   return [...notices.values()].map(completeNotice).sort(compareUrgency);
+}
+
+/** A codeshare flight has several rows with one key. If one row says that boarding has closed, the flight is closed. */
+function findClosedKeys(departures: readonly ScheduleRow[]): ReadonlySet<string> {
+  const closedKeys = new Set<string>();
+  for (const row of departures) {
+    const { key, closed } = departureOf(row);
+    if (closed) closedKeys.add(key);
+  }
+  return closedKeys;
 }
 
 function createNotice(row: ScheduleRow, key: string, stage: Stage, seconds: number): BoardingNotice {
@@ -178,13 +183,14 @@ function compareUrgency(a: BoardingNotice, b: BoardingNotice): number {
 
 function completeNotice(notice: BoardingNotice): BoardingNotice {
   const { stage } = notice;
-  const songshan = isSongshan(notice);
+  const stageText = (isSongshan(notice) ? SONGSHAN_STAGE_NAMES[stage] : undefined) ?? STAGE_NAMES[stage];
+  const isStageFromAirport = !isSongshan(notice) && (stage === 'final' || stage === 'boarding');
   return {
     ...notice,
     aliases: unique(notice.aliases).sort(),
     airlines: unique(notice.airlines),
     models: unique(notice.models),
-    state: (songshan ? SONGSHAN_STAGE_NAMES[stage] : undefined) ?? STAGE_NAMES[stage],
-    official: !songshan && (stage === 'final' || stage === 'boarding'),
+    state: stageText,
+    official: isStageFromAirport,
   };
 }

@@ -40,7 +40,7 @@ export function watchVoiceStatus(airport: string): { dispose(): void } {
     if (delayMs !== undefined) timer = setTimeout(() => void poll(), delayMs);
   }
 
-  /** Returns undefined if the request fails. The texts then stay, and calls without a voice clip show a message. */
+  /** Returns undefined if the request fails. The page then keeps the texts that it shows. */
   async function fetchStatus(): Promise<VoiceServiceStatus | undefined> {
     try {
       const response = await appFetch(`/api/voice?airport=${encodeURIComponent(airport)}`, { signal: disposal.signal });

@@ -3,24 +3,21 @@ import { createForegroundInterval, isAppForeground, isPageVisible } from '../../
 
 const BAR_UPDATE_MS = 5000;
 
-/**
- * Whether the page should request data. A hidden browser tab counts as in the foreground, and it still needs data for
- * its boarding calls. While it plays live sound, it makes no calls.
- */
+/** Whether the page should request data. A hidden browser tab still needs data for its boarding calls. */
 export function shouldRequestData(): boolean {
   const isNativeAppInBackground = !isAppForeground();
   if (isNativeAppInBackground) return false;
-  const makesBoardingCallsWhileHidden = !isPovLivePlaying();
-  return isPageVisible() || makesBoardingCallsWhileHidden;
+  const needsDataForCalls = !isPovLivePlaying(); // the live stream has boarding calls of its own
+  return isPageVisible() || needsDataForCalls;
 }
 
 /**
  * Boarding calls start when the operations bar is updated. While the browser tab is hidden, no frames update the bar,
  * so this function does it every 5 s. In the phone's app, the timer pauses in the background.
  */
-export function keepBoardingCallsInHiddenTab(drawOperationsBar: () => void): void {
+export function updateBarInHiddenTab(updateBar: () => void): void {
   createForegroundInterval(() => {
     const isHiddenTab = !isPageVisible();
-    if (isHiddenTab && shouldRequestData()) drawOperationsBar();
+    if (isHiddenTab && shouldRequestData()) updateBar();
   }, BAR_UPDATE_MS);
 }

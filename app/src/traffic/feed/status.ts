@@ -55,21 +55,25 @@ function countAircraft(traffic: TrafficView): Counts {
 function addToCounts(counts: Counts, aircraft: TrafficAircraft, traffic: TrafficView): void {
   const { renderState, arrivalPlan, groundContinuation, on_ground } = aircraft;
   const isGroundSimulated = traffic.isGroundSimulated(aircraft);
-  const hasSimulatedArrival = renderState?.inferredArrival === true;
-  const hasReport = hasRecentReport(aircraft, traffic);
-  if (hasReport && on_ground) counts.onGround += 1;
-  if (hasReport && !isGroundSimulated && !hasSimulatedArrival) counts.observed += 1;
-
+  const isArrivalSimulated = renderState?.inferredArrival === true;
+  if (hasRecentReport(aircraft, traffic)) {
+    const isDrawnAsReported = !isGroundSimulated && !isArrivalSimulated;
+    if (isDrawnAsReported) counts.observed += 1;
+    if (on_ground) counts.onGround += 1;
+  }
   const { lost, visible } = traffic.visibilityOf(aircraft);
   if (lost && visible) counts.fading += 1;
 
-  if (isGroundSimulated) counts.groundSimulations += 1;
-  if (isGroundSimulated && groundContinuation?.status === 'parked') counts.parkedGroundSimulations += 1;
-
-  const isArrivalInProgress = hasSimulatedArrival && traffic.isManeuverSimulated(aircraft);
-  const hasReachedStand = arrivalPlan?.parkedAt || renderState?.modelStandParked;
-  if (isArrivalInProgress) counts.simulatedArrivals += 1;
-  if (isArrivalInProgress && hasReachedStand) counts.assumedParked += 1;
+  if (isGroundSimulated) {
+    counts.groundSimulations += 1;
+    if (groundContinuation?.status === 'parked') counts.parkedGroundSimulations += 1;
+  }
+  const isArrivalInProgress = isArrivalSimulated && traffic.isManeuverSimulated(aircraft);
+  if (isArrivalInProgress) {
+    counts.simulatedArrivals += 1;
+    const hasReachedStand = arrivalPlan?.parkedAt || renderState.modelStandParked;
+    if (hasReachedStand) counts.assumedParked += 1;
+  }
 }
 
 function countText(counts: Counts): string {

@@ -20,7 +20,7 @@ export type ObservationRow = Pick<
   latitude: number;
   longitude: number;
   horizontal_position?: PlanPoint;
-  /** Used where `horizontal_position` is absent. */
+  /** Position that the server has estimated. Used where `horizontal_position` is absent. */
   candidate_position?: ScenePoint;
   on_ground?: boolean;
   heading?: number;

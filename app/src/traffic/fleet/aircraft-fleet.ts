@@ -88,11 +88,9 @@ export function createAircraftFleet({
 
   function* mergeReport(report: AircraftObservation): SlicedBuild<TrafficAircraft> {
     const aircraft = flights.get(report.id) ?? (yield* addAircraft(report));
-    // If this report comes from another receiver than the previous one, it is connected to the aircraft's track.
-    const connectedReport = continueTrackWithNewReceiver(aircraft, report, bearing);
-    appendObservation(aircraft, connectedReport, trackOptions);
+    extendTrack(aircraft, report);
     clearLastPosition(aircraft);
-    aircraft.groundContinuation = undefined;
+    aircraft.groundContinuation = undefined; // the simulation that moved the aircraft while it was not reported
     aircraft.groundSamples = report.on_ground ? (aircraft.groundSamples ?? 0) + 1 : 0;
     if (!report.on_ground) aircraft.lastAirborne = report.observed_at;
     if (report.callsign && report.callsign !== aircraft.callsign) clearFlightData(aircraft);
@@ -100,6 +98,12 @@ export function createAircraftFleet({
     aircraft.modelType = modelTypeFor(aircraft);
     cacheFilteredTrack(aircraft);
     return aircraft;
+  }
+
+  /** Adds the report to the aircraft's track, also if it comes from another receiver than the previous one. */
+  function extendTrack(aircraft: TrafficAircraft, report: AircraftObservation): void {
+    const connectedReport = continueTrackWithNewReceiver(aircraft, report, bearing);
+    appendObservation(aircraft, connectedReport, trackOptions);
   }
 
   /** Filters the track now. Otherwise the next frame would have to filter the tracks of all aircraft at once. */

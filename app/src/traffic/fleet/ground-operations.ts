@@ -39,7 +39,7 @@ type GroundOperationsOptions = {
 /** What moves, parks and serves aircraft on the ground. */
 export type GroundOperations = {
   standLayout: StandPlacer;
-  /** Null at airports without an occupancy registry. */
+  /** Knows which ground is occupied or reserved. Null at airports that do not keep track of this. */
   occupancy: GroundOccupancy | null;
   /** Simulates landings and take-offs. */
   lifecycle: RunwayLifecycle;
@@ -72,11 +72,11 @@ export function createGroundOperations({
 
   const plannerOptions = { data, standLayout, modelFor, staticPreparation: true };
   const groundPlanner = capabilities.ground ? createGroundPlanner({ ...plannerOptions, occupancy }) : null;
-  // Simulated landings need taxi routes, also at airports without ground operations.
-  const plannerForLandings = capabilities.traffic ? (groundPlanner ?? createGroundPlanner(plannerOptions)) : null;
+  // Simulated landings need taxi routes, too. At airports without ground operations, they get a planner of their own.
+  const landingPlanner = capabilities.traffic ? (groundPlanner ?? createGroundPlanner(plannerOptions)) : null;
   const lifecycle = createRunwayLifecycle({
     data,
-    routing: plannerForLandings,
+    routing: landingPlanner,
     modelFor,
     profileFor: aircraftProfileFor,
     occupancy,

@@ -28,7 +28,7 @@ export function createOccupancyFor(
   });
 }
 
-const flightOwner = ({ id }: TrafficAircraft): string => `flight:${id}`;
+const groundOwnerId = ({ id }: TrafficAircraft): string => `flight:${id}`;
 
 export const flightFootprint = ({ object, modelType }: TrafficAircraft): Footprint =>
   aircraftFootprintOf(object, modelType);
@@ -59,22 +59,23 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
   const occupiesGround = (aircraft: TrafficAircraft) =>
     isDrawnOnGround(aircraft) && (aircraft.renderState?.modelLanding || hasRecentReport(aircraft));
 
-  // The registry calls these two functions whenever a departure that waits at its stand tests whether its way is free.
+  // `occupancy` calls this function and the next one whenever an aircraft looks for free ground.
   occupancy?.track('observed-and-arrival', () => {
     const entries: TrackedGround[] = [];
     for (const aircraft of flights.values()) {
       // The reports of an aircraft that a simulation moves to its stand may have ended long ago.
       const isSimulatedToStand = aircraft.arrivalPlan && isDrawnOnGround(aircraft);
-      if (!isSimulatedToStand && !occupiesGround(aircraft)) continue;
-      entries.push({ owner: flightOwner(aircraft), layout: flightFootprint(aircraft) });
+      if (isSimulatedToStand || occupiesGround(aircraft)) {
+        entries.push({ owner: groundOwnerId(aircraft), layout: flightFootprint(aircraft) });
+      }
     }
     return entries;
   });
   occupancy?.track('received-corridors', () => {
     const entries: TrackedGround[] = [];
     for (const aircraft of flights.values()) {
-      const layout = taxiCorridorOf(aircraft);
-      if (layout) entries.push({ owner: flightOwner(aircraft), layout });
+      const corridor = taxiCorridorOf(aircraft);
+      if (corridor) entries.push({ owner: groundOwnerId(aircraft), layout: corridor });
     }
     return entries;
   });
@@ -99,8 +100,9 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
   /** Returns the areas that aircraft drawn from the schedule must keep out of. The next call overwrites the list. */
   function occupiedFootprints(): readonly Footprint[] {
     occupied.length = 0;
-    // Departures must not taxi into the way of reported aircraft. An occupancy registry contains these areas already.
-    const mustKeepCorridorsFree = !occupancy && hasDepartures();
+    // Departures must not taxi into the way of reported aircraft.
+    const areCorridorsInRegistry = occupancy !== null;
+    const mustKeepCorridorsFree = !areCorridorsInRegistry && hasDepartures();
     for (const aircraft of flights.values()) {
       if (occupiesGround(aircraft)) occupied.push(flightFootprint(aircraft));
       const corridor = mustKeepCorridorsFree ? taxiCorridorOf(aircraft) : null;
@@ -119,7 +121,7 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
 
   /** Returns the areas that an aircraft must avoid while a simulated landing or take-off moves it. */
   function blockersOf(aircraft: TrafficAircraft): readonly Footprint[] {
-    if (occupancy) return occupancy.blockers(flightOwner(aircraft));
+    if (occupancy) return occupancy.blockers(groundOwnerId(aircraft));
     const blockers = parkedFootprints();
     for (const other of flights.values()) {
       if (other !== aircraft && occupiesGround(other)) blockers.push(flightFootprint(other));

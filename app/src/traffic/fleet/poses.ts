@@ -23,9 +23,9 @@ import type { TrafficAircraft } from './traffic-aircraft';
 
 export type PoseFrame = {
   /** Page clock, seconds. */
-  now: number;
+  pageTime: number;
   /** Time that the scene shows, seconds. It is 30 s behind the page clock. */
-  time: number;
+  shownTime: number;
   dt: number;
   /** Reported aircraft, and aircraft that are parked according to the schedule. */
   allAircraft: OtherAircraft;
@@ -75,39 +75,43 @@ export function createAircraftPoses({
   const guideStep = { time: 0, dt: 0, lost: false, others: [] as OtherAircraft };
   const attitude = { model: '', time: 0, dt: 0, lost: false, into: tiltedPoseRecord };
 
-  function observedPose(aircraft: TrafficAircraft, { time, dt, now }: PoseFrame): AircraftPose | null {
-    if (observedOnly) return interpolatedPose(aircraft, time, bearing, trackPoseRecord);
+  function observedPose(aircraft: TrafficAircraft, { shownTime, dt, pageTime }: PoseFrame): AircraftPose | null {
+    if (observedOnly) return interpolatedPose(aircraft, shownTime, bearing, trackPoseRecord);
     // moves the aircraft smoothly from where the simulation has left it to its reported position
-    if (taxiSimulation) return blendGroundObservation(aircraft, time, bearing, dt, now, trackPoseRecord);
-    return observedMotionPose(aircraft, time, bearing, trackPoseRecord);
+    if (taxiSimulation) return blendGroundObservation(aircraft, shownTime, bearing, dt, pageTime, trackPoseRecord);
+    return observedMotionPose(aircraft, shownTime, bearing, trackPoseRecord);
   }
 
   function simulateOnRunway(
     aircraft: TrafficAircraft,
     pose: AircraftPose | null,
-    { now, time, dt }: PoseFrame,
+    { pageTime, shownTime, dt }: PoseFrame,
   ): AircraftPose | null {
     if (!hasTraffic) return null;
     simulatedAircraft = aircraft;
-    lifecycleStep.time = time;
+    lifecycleStep.time = shownTime;
     lifecycleStep.dt = dt;
     const drawnPose = aircraft.renderState; // read now, because `lifecycle` replaces it when it ends a simulation
     const simulatedPose = lifecycle.sample(aircraft, pose, lifecycleStep);
     const isFadingOut = aircraft.continuationEndedAt !== undefined;
     if (isFadingOut && hasRunwaySimulationEnded(drawnPose, simulatedPose)) {
       // The fade begins now. `lifecycle` has stored the time that the scene shows, but the page clock is needed.
-      aircraft.continuationEndedAt = now;
+      aircraft.continuationEndedAt = pageTime;
     }
     return simulatedPose;
   }
 
   /** Moves an aircraft on the ground after its reports have ended. */
-  function simulateTaxiing(aircraft: TrafficAircraft, trackPose: AircraftPose | null, { now, dt }: PoseFrame): void {
+  function simulateTaxiing(
+    aircraft: TrafficAircraft,
+    trackPose: AircraftPose | null,
+    { pageTime, dt }: PoseFrame,
+  ): void {
     if (!taxiSimulation) return;
     const renderStart = taxiingStartOf(aircraft, trackPose);
     aircraft.groundContinuation = taxiSimulation.update({
       flight: aircraft,
-      now,
+      now: pageTime,
       dt,
       occupied: otherGroundFootprints(aircraft),
       renderStart,
@@ -121,10 +125,10 @@ export function createAircraftPoses({
    */
   function taxiingStartOf(aircraft: TrafficAircraft, trackPose: AircraftPose | null): AircraftPose | null {
     const { renderState: drawnPose } = aircraft;
-    const isDrawnAtLastPosition = drawnPose?.lastObserved;
-    if (isDrawnAtLastPosition) return drawnPose;
-    const wasGuidedUntilLost = drawnPose?.groundGuided && shown.visibilityOf(aircraft).lost;
-    return wasGuidedUntilLost ? lastPositionPoseOf(aircraft, bearing) : trackPose;
+    const isFadingAtLastPosition = drawnPose?.lastObserved;
+    if (isFadingAtLastPosition) return drawnPose;
+    const wasOnCentreLineWhenLost = drawnPose?.groundGuided && shown.visibilityOf(aircraft).lost;
+    return wasOnCentreLineWhenLost ? lastPositionPoseOf(aircraft, bearing) : trackPose;
   }
 
   /** Returns the pose to draw, or null if the aircraft has no known position. The next call overwrites the pose. */
@@ -134,44 +138,45 @@ export function createAircraftPoses({
     if (simulatedRunwayPose) aircraft.groundContinuation = undefined;
     else simulateTaxiing(aircraft, trackPose, frame);
 
-    const { lost } = shown.visibilityOf(aircraft);
-    const unguidedPose = simulatedRunwayPose ?? poseOffRunway(aircraft, trackPose, lost, frame);
-    const guidedPose = guideAlongTaxiways(aircraft, unguidedPose, lost, frame);
-    return tiltInMotion(aircraft, guidedPose, lost, frame);
+    const { lost: haveReportsEnded } = shown.visibilityOf(aircraft);
+    const unguidedPose = simulatedRunwayPose ?? poseOffRunway(aircraft, trackPose, haveReportsEnded, frame);
+    const guidedPose = guideAlongTaxiways(aircraft, unguidedPose, haveReportsEnded, frame);
+    return tiltInMotion(aircraft, guidedPose, haveReportsEnded, frame);
   }
 
   function poseOffRunway(
     aircraft: TrafficAircraft,
     trackPose: AircraftPose | null,
-    lost: boolean,
-    { time, dt, allAircraft }: PoseFrame,
+    haveReportsEnded: boolean,
+    { shownTime, dt, allAircraft }: PoseFrame,
   ): AircraftPose | null {
     // The simulated arrival advances in every frame, even if another pose is drawn.
-    const arrivalPose = trackPose && arrivals.sample(aircraft, trackPose, time, dt, allAircraft);
-    const uncorrectedPose = choosePoseOffRunway(aircraft, arrivalPose, lost);
+    const trackOrArrivalPose = trackPose && arrivals.sample(aircraft, trackPose, shownTime, dt, allAircraft);
+    const uncorrectedPose = choosePoseOffRunway(aircraft, trackOrArrivalPose, haveReportsEnded);
     return correctApproachHeight(data, uncorrectedPose, aircraft, approachPoseRecord);
   }
 
-  /** `arrivalPose` is on the aircraft's observed track, unless an arrival at a stand is simulated. */
+  /** `trackOrArrivalPose` is on the aircraft's observed track, unless an arrival at a stand is simulated. */
   function choosePoseOffRunway(
     aircraft: TrafficAircraft,
-    arrivalPose: AircraftPose | null,
-    lost: boolean,
+    trackOrArrivalPose: AircraftPose | null,
+    haveReportsEnded: boolean,
   ): AircraftPose | null {
     if (shown.isGroundSimulated(aircraft)) return aircraft.groundContinuation?.pose ?? null;
-    const isArrivalSimulated = arrivalPose?.inferredArrival;
-    return lost && !isArrivalSimulated ? lastPositionPoseOf(aircraft, bearing) : arrivalPose;
+    const isArrivalSimulated = trackOrArrivalPose?.inferredArrival;
+    const staysAtLastPosition = haveReportsEnded && !isArrivalSimulated;
+    return staysAtLastPosition ? lastPositionPoseOf(aircraft, bearing) : trackOrArrivalPose;
   }
 
   function guideAlongTaxiways(
     aircraft: TrafficAircraft,
     pose: AircraftPose | null,
-    lost: boolean,
-    { time, dt, allAircraft }: PoseFrame,
+    haveReportsEnded: boolean,
+    { shownTime, dt, allAircraft }: PoseFrame,
   ): AircraftPose | null {
-    guideStep.time = time;
+    guideStep.time = shownTime;
     guideStep.dt = dt;
-    guideStep.lost = lost;
+    guideStep.lost = haveReportsEnded;
     guideStep.others = allAircraft;
     return guide.update(aircraft, pose, guideStep);
   }
@@ -179,12 +184,12 @@ export function createAircraftPoses({
   function tiltInMotion(
     aircraft: TrafficAircraft,
     pose: AircraftPose | null,
-    lost: boolean,
-    { time, dt }: PoseFrame,
+    haveReportsEnded: boolean,
+    { shownTime, dt }: PoseFrame,
   ): AircraftPose | null {
-    attitude.time = time;
+    attitude.time = shownTime;
     attitude.dt = dt;
-    attitude.lost = lost;
+    attitude.lost = haveReportsEnded;
     attitude.model = aircraft.modelType;
     return applyAttitude(aircraft, pose, attitude);
   }
@@ -200,8 +205,8 @@ function hasRunwaySimulationEnded(drawnPose: AircraftPose | undefined, nextPose:
 }
 
 /**
- * Stores the pose as the one that was drawn last. Also stores simulated poses and their velocity, from which the
- * aircraft returns smoothly to its observed track when new reports arrive.
+ * Stores the pose as the one that was drawn last (`renderState`). Also stores a simulated pose (`motionOutput`) and its
+ * velocity, because the aircraft returns from there smoothly to its observed track when new reports arrive.
  */
 export function rememberPose(aircraft: TrafficAircraft, pose: AircraftPose, time: number): void {
   aircraft.renderState = copyAircraftPose(pose, aircraft.drawnPose);

@@ -46,13 +46,10 @@ export type PositionMarkers = ReturnType<typeof createPositionMarkers>;
 export function createPositionMarkers({ shown, standLayout, renderTime }: PositionMarkersOptions) {
   function statusOf(aircraft: TrafficAircraft): PositionStatus {
     const { lost, age } = shown.visibilityOf(aircraft);
-    return positionStatusOf(aircraft, {
-      lost,
-      age,
-      model: shown.isGroundSimulated(aircraft),
-      goAround: isGoAroundActive(aircraft) ? goAroundLabel(aircraft) : '',
-      recovered: (aircraft.groundRecoveryNoticeUntil ?? 0) > renderTime(),
-    });
+    const isSimulated = shown.isGroundSimulated(aircraft);
+    const isReportedAgain = (aircraft.groundRecoveryNoticeUntil ?? 0) > renderTime();
+    const goAround = isGoAroundActive(aircraft) ? goAroundLabel(aircraft) : '';
+    return positionStatusOf(aircraft, { lost, age, model: isSimulated, goAround, recovered: isReportedAgain });
   }
 
   /** Whether the aircraft overlaps a building by more than the typical error of a reported position can explain. */
@@ -83,18 +80,22 @@ export function createPositionMarkers({ shown, standLayout, renderTime }: Positi
    * position.
    */
   function refreshPositionMarker(aircraft: TrafficAircraft): void {
-    const { apronConflictStamp: lastReportBeforeConflictAt, observed_at, object } = aircraft;
-    const isConflictOver = lastReportBeforeConflictAt !== undefined && observed_at > lastReportBeforeConflictAt;
-    if (isConflictOver) aircraft.apronConflictStamp = undefined;
-    const isInConflict = aircraft.apronConflictStamp !== undefined;
-
+    clearOldConflict(aircraft);
+    const overlapsReportedAircraft = aircraft.apronConflictStamp !== undefined;
     const { lost, opacity } = shown.visibilityOf(aircraft);
     const problem = positionProblemOf(aircraft);
-    const isReplacedByMarker = isInConflict || (!lost && problem !== undefined);
-    aircraft.modelOccluded = isReplacedByMarker;
-    showMarker(object, isReplacedByMarker);
-    setLastPositionGhost(object, lost, opacity);
+    const needsMarker = overlapsReportedAircraft || (!lost && problem !== undefined);
+    aircraft.modelOccluded = needsMarker;
+    showMarker(aircraft.object, needsMarker);
+    setLastPositionGhost(aircraft.object, lost, opacity);
     writeLabel(aircraft, { status: statusOf(aircraft), lost, problem });
+  }
+
+  /** A new report ends the conflict with another aircraft, into which a simulation had moved this one. */
+  function clearOldConflict(aircraft: TrafficAircraft): void {
+    const { apronConflictStamp: lastReportBeforeConflictAt, observed_at } = aircraft;
+    const hasNewReport = lastReportBeforeConflictAt !== undefined && observed_at > lastReportBeforeConflictAt;
+    if (hasNewReport) aircraft.apronConflictStamp = undefined;
   }
 
   return { refreshPositionMarker, statusOf };

@@ -39,15 +39,17 @@ export function createShownAircraft({ retainLastSeen, continuation, lifecycle, a
   function visibilityOf(aircraft: TrafficAircraft): TrafficVisibility {
     const hasSimulationEnded = aircraft.continuationEndedAt !== undefined;
     const fadesOut = retainLastSeen || hasSimulationEnded;
-    const result = trafficVisibility(aircraft, now(), fadesOut, aircraft.visibility);
-    if (isManeuverSimulated(aircraft) || isGroundSimulated(aircraft)) {
-      result.visible = true;
-      result.lost = false;
-      result.opacity = 1;
-    } else if (aircraft.outdatedReportAt === aircraft.observed_at) {
-      result.visible = false;
+    const visibility = trafficVisibility(aircraft, now(), fadesOut, aircraft.visibility);
+    const isSimulated = isManeuverSimulated(aircraft) || isGroundSimulated(aircraft);
+    const isReportOutdated = aircraft.outdatedReportAt === aircraft.observed_at;
+    if (isSimulated) {
+      visibility.visible = true;
+      visibility.lost = false;
+      visibility.opacity = 1;
+    } else if (isReportOutdated) {
+      visibility.visible = false;
     }
-    return result;
+    return visibility;
   }
 
   return {

@@ -21,11 +21,11 @@ export type TrafficAircraft = ObservedAircraft &
     drawnPose: AircraftPose;
     /** Type designator of the drawn model. Updated with every new report and schedule. */
     modelType: string;
-    /** Whether the model is replaced by a marker, because it would overlap something. */
+    /** Whether a marker is shown instead of the model, for example because the model would overlap a building. */
     modelOccluded?: boolean;
     /**
-     * Set if a simulation has moved this aircraft so that it overlaps another, reported aircraft: the time of this
-     * aircraft's last report. Until a newer report arrives, a marker is shown instead of the model.
+     * Time of this aircraft's last report before a simulation moved it onto a reported aircraft. Until a newer report
+     * arrives, a marker is shown instead of the model.
      */
     apronConflictStamp?: number;
     /**

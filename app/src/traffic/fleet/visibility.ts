@@ -33,13 +33,13 @@ export const createTrafficVisibility = (): TrafficVisibility => ({
 type Report = Pick<ObservedAircraft, 'observed_at' | 'on_ground' | 'speed_kmh' | 'continuationEndedAt'>;
 
 /**
- * Returns whether and how an aircraft is shown. `now` is on the page clock, in seconds. With `retain`, an aircraft
- * fades out after its reports have ended. Otherwise it disappears at once.
+ * Returns whether and how an aircraft is shown. `now` is on the page clock, in seconds. With `fadesOut`, an
+ * aircraft fades out after its reports have ended. Otherwise it disappears at once.
  */
 export function trafficVisibility(
   report: Report,
   now: number,
-  retain: boolean,
+  fadesOut: boolean,
   into = createTrafficVisibility(),
 ): TrafficVisibility {
   const age = now - report.observed_at;
@@ -47,8 +47,9 @@ export function trafficVisibility(
   const fadesAt = fadeStartOf(report);
   into.age = isAgeValid ? Math.max(0, age) : Number.POSITIVE_INFINITY;
   into.lostElapsed = Math.max(0, now - fadesAt);
-  into.lost = isAgeValid && retain && now >= fadesAt;
-  if (into.lost) {
+  const isFading = isAgeValid && fadesOut && now >= fadesAt;
+  into.lost = isFading;
+  if (isFading) {
     into.opacity = MathUtils.clamp(1 - into.lostElapsed / FADE_S, 0, 1);
     into.visible = into.opacity > 0;
   } else {

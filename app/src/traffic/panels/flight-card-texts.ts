@@ -51,7 +51,10 @@ type CardSource = {
   gate: GateDisplay;
   /** Metres above the ground. */
   height: number;
-  /** Whether the stands of the airport have numbers that differ from those of their gates. */
+  /**
+   * Whether the stands of the airport have numbers that differ from those of their gates. The card then always shows
+   * the gate that the schedule names, and mentions the stand in a note.
+   */
   hasOwnStandNumbers: boolean;
   /** Whether a simulation moves the aircraft on a runway, or from there to its stand. */
   isSimulated: boolean;

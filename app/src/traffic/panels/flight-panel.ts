@@ -96,17 +96,18 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
   }
 
   function selectScheduleService(serviceId: string): void {
-    const isSelected = (row: ScheduleRow | undefined) => row !== undefined && serviceIdOf(row) === serviceId;
-    const id = entityIdOf(serviceId);
-    if (!serviceOf(id)) return;
+    const entityId = entityIdOf(serviceId);
+    const isInSchedule = serviceOf(entityId) !== undefined;
+    if (!isInSchedule) return;
+    const isOfService = (row: ScheduleRow | undefined) => row !== undefined && serviceIdOf(row) === serviceId;
     const reportedAircraft = [...flights.values()].filter(
       (aircraft) =>
-        (isSelected(aircraft.matchedService) || aircraft.matchedRows?.some(isSelected)) && isShown(aircraft),
+        (isOfService(aircraft.matchedService) || aircraft.matchedRows?.some(isOfService)) && isShown(aircraft),
     );
-    const parkedEntry = [...parking.parked].find(([, { flight }]) => isSelected(flight));
+    const parkedEntry = [...parking.parked].find(([, { flight }]) => isOfService(flight));
     if (reportedAircraft.length === 1) selectEntity('flight', reportedAircraft[0].id);
     else if (parkedEntry) selectEntity('parked', parkedEntry[0]);
-    else selectEntity('flight', id);
+    else selectEntity('flight', entityId);
   }
 
   // ── Boarding ──
@@ -120,18 +121,22 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
 
   /** Selects the gate of a departure for which no aircraft is drawn, or its flight in the schedule. */
   function selectGateOrService(key: string, gate: string | undefined, row: ScheduleRow | undefined): void {
-    const { boards: notices } = freshBoardingNotices(getSchedule(), now());
-    const notice = notices.find((candidate) => candidate.key === key);
+    const notice = findNotice(key);
     // If stands have numbers of their own, the gate does not tell where the aircraft is. The flight's card tells more.
     const { hasOwnStandNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
-    const prefersCard = notice !== undefined && hasOwnStandNumbers;
-    if (gate && !prefersCard) {
+    const isCardMoreUseful = notice !== undefined && hasOwnStandNumbers;
+    if (gate && !isCardMoreUseful) {
       onGate(gate);
       return;
     }
-    const departure = notice ?? parkedDepartureRows(getSchedule(), now()).find((entry) => entry.key === key) ?? row;
+    const departure = notice ?? findParkedDeparture(key) ?? row;
     if (departure) selectScheduleService(serviceIdOf(departure));
   }
+
+  const findNotice = (key: string) =>
+    freshBoardingNotices(getSchedule(), now()).boards.find((notice) => notice.key === key);
+  const findParkedDeparture = (key: string) =>
+    parkedDepartureRows(getSchedule(), now()).find((departure) => departure.key === key);
 
   return { find: (id) => findFlight(id) ?? findService(id), selectScheduleService, selectBoarding };
 }

@@ -17,7 +17,7 @@ import { onRowPressed } from '../../transit/kit/cards/live-card';
 import { boardDetailMarkup, boardMarkup } from './official-board-markup';
 
 export type FlightBoard = {
-  /** Requests the board if it is time for that, and schedules the next request. */
+  /** Call this when the flight list is opened. Updates the board if it is old, and keeps it up to date. */
   open(): void;
   load(): Promise<void>;
   /** Returns the last valid board. */

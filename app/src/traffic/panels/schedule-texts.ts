@@ -48,6 +48,7 @@ function compareText(left = '', right = ''): number {
   return left < right ? -1 : 1;
 }
 
+/** Returns whether the flight is international or domestic, and its direction. Each of these has its own feed. */
 export const routeClassLabel = ({ source_feed }: Pick<ScheduleRow, 'source_feed'>): string =>
   scheduleFeedNames[source_feed ?? ''] ?? '';
 

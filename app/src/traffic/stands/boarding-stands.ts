@@ -31,7 +31,13 @@ import { isOnGround, reportedCodes, type TrafficAircraft } from '../fleet/traffi
 import { passesTooClose } from './departure-conflicts';
 import { createDeparturePreparation, preparationSignature, type RouteSearch } from './departure-preparation';
 import { parkedCardMarkup, parkedLabelMarkup } from './parked-card';
-import { createParkedDepartures, type EstimateEnd, hasLeftStand, NO_SERVICES, ownerOf } from './parked-departure';
+import {
+  createParkedDepartures,
+  type EstimateEnd,
+  hasLeftStand,
+  NO_GROUND_SERVICES,
+  ownerOf,
+} from './parked-departure';
 import {
   type AllocationRun,
   createStandChoice,
@@ -108,7 +114,7 @@ export type ParkedAircraft = {
   /** When `departureMotion` was last advanced. */
   departureUpdated?: number;
   /** When the pushback began. */
-  pushedBackAt?: number;
+  pushbackAt?: number;
   /** The distance that the aircraft had covered when it last moved on, in metres, and the time of that moment. */
   departureProgress?: { distance: number; at: number };
   /** When the aircraft reached the holding point at its runway. */
@@ -117,7 +123,10 @@ export type ParkedAircraft = {
   lastPoseTime?: number;
   /** When the aircraft last reserved its stand. */
   reservedAt?: number;
-  /** Set if the aircraft was given up before any source confirmed its departure, for example because it got stuck. */
+  /**
+   * Set if the app has stopped moving the aircraft although no source has confirmed its departure, for example because
+   * it got stuck. The aircraft then fades out.
+   */
   estimateEnded?: { at: number; reason: EstimateEnd };
   /** Makes the aircraft fade out. */
   dataFade?: MaterialFade;
@@ -309,7 +318,7 @@ export function createBoardingStands({
     lastSchedule = schedule;
     const standingFlights = [...parked.values()].map((aircraft) => ({
       ...aircraft.flight,
-      isOnWayToRunway: departures.canReachRunway(aircraft, now),
+      isOnWayToRunway: departures.mayStillReachRunway(aircraft, now),
     }));
     const entries = yield* findStandEntriesInSlices(schedule, now, standingFlights);
     forgetOldStands(entries, now);
@@ -346,8 +355,8 @@ export function createBoardingStands({
       }
     }
     for (const [key, { retired }] of parked) if (retired || !run.keptKeys.has(key)) removeAircraft(key);
-    // The user may have selected an aircraft at a stand that is reported by now. Its entry in `states` is kept, because
-    // it is used to find the reported aircraft.
+    // The user may have selected an aircraft that was drawn from the schedule, and that has been reported since. Its
+    // entry in `states` leads to the reported aircraft, so it is kept.
     const isFlightReported = ({ flightId }: StandPlacementState) => flights.some(({ id }) => id === flightId);
     for (const [key, state] of states) if (!updatedKeys.has(key) && !isFlightReported(state)) states.delete(key);
     onSync?.();
@@ -367,8 +376,9 @@ export function createBoardingStands({
     const observedYaw = recordRunwayUse(recentlyReported, now);
     const isRunwayUseRecent = now - runwayUsedAt <= MAX_RUNWAY_USE_AGE_S;
     const latestYaw = isRunwayUseRecent ? observedYaw : headwindYaw();
-    if (latestYaw === null) return;
-    // The routes of checked stands are stored by this exact value. So it changes only when the direction is reversed.
+    if (latestYaw === null) return; // the direction stays until a runway is used again, or wind comes up
+    // The routes that were found for each stand are cached by this angle. A slightly different angle would make them
+    // useless, so it changes only when the direction is reversed.
     const isReversed = takeOffYaw !== null && Math.cos(latestYaw - takeOffYaw) < 0;
     if (takeOffYaw === null || isReversed) takeOffYaw = latestYaw;
   }
@@ -392,11 +402,14 @@ export function createBoardingStands({
     return speed > 0 ? Math.atan2(-z, x) : null;
   }
 
-  /** Whether a reported aircraft takes up ground. With a registry of occupied ground, it must also be drawn there. */
+  /**
+   * Whether a reported aircraft takes up ground. At airports with a registry of occupied ground, only aircraft that are
+   * drawn count.
+   */
   function occupiesGround(aircraft: TrafficAircraft): boolean {
     if (!isOnGround(aircraft)) return false;
-    const countsHiddenAircraft = !occupancy;
-    if (countsHiddenAircraft) return true;
+    const hasOccupancyRegistry = occupancy !== null;
+    if (!hasOccupancyRegistry) return true;
     const { object, renderState } = aircraft;
     const isFadingAtLastPosition = renderState?.lastObserved;
     return renderState !== undefined && object.visible && !isFadingAtLastPosition;
@@ -471,11 +484,11 @@ export function createBoardingStands({
     const { assignedRefs } = run;
     // With a registry of occupied ground, a stand is free as soon as its aircraft has moved away from it. Without one,
     // it stays taken until the aircraft has reached the runway.
-    const hasMovedAway = occupancy !== null && existing !== undefined && departures.hasVacatedStand(existing);
+    const hasVacatedStand = occupancy !== null && existing !== undefined && departures.hasVacatedStand(existing);
     const target = choice.findTarget(requirements, run, getBlockers, existing, rememberedStands.get(entry.key));
     if (!target) return choice.describeMissingStand(requirements);
-    const objection = choice.findObjection(target, requirements, run, hasMovedAway);
-    if (objection) return objection;
+    const reasonAgainstStand = choice.findReasonAgainstStand(target, requirements, run, hasVacatedStand);
+    if (reasonAgainstStand) return reasonAgainstStand;
 
     const { gate } = target;
     if (!occupancy) assignedRefs.add(gate.ref); // other flights cannot use the gate, even if this aircraft does not fit
@@ -485,10 +498,10 @@ export function createBoardingStands({
       return { short: '門位空間待校準', note, gate: gate.ref };
     }
     const placement = { requirements, gate, layout };
-    if (!hasMovedAway && !claimStand(placement, existing, run.now(), getBlockers)) {
+    if (!hasVacatedStand && !claimStand(placement, existing, run.now(), getBlockers)) {
       return { short: '機位已占用或預約', note: '共用占用紀錄顯示其他航機已使用此空間', gate: gate.ref };
     }
-    if (occupancy && !hasMovedAway) assignedRefs.add(gate.ref);
+    if (occupancy && !hasVacatedStand) assignedRefs.add(gate.ref);
     return placement;
   }
 
@@ -503,16 +516,16 @@ export function createBoardingStands({
     if (!existing && !standLayout.clear(layout, getBlockers())) return false;
     if (departures.reserveStand({ flight: requirements.entry, gate, layout }, now)) return true;
     // an aircraft that is shown already may stay, even if others are closer than a reservation allows
-    const mayStayWithoutReservation = existing?.layout === layout && departures.canStayDespiteBlockers(existing);
+    const mayStayWithoutReservation = existing?.layout === layout && departures.canStayCloseToOthers(existing);
     return mayStayWithoutReservation;
   }
 
   function fadeOutAircraft(aircraft: ParkedAircraft, entry: StandEntry, now: number): void {
     aircraft.flight = entry;
-    const isFadingAlready = aircraft.estimateEnded;
+    const isFadingAlready = aircraft.estimateEnded !== undefined;
     if (!isFadingAlready) {
       aircraft.groundHold = true;
-      aircraft.groundPlan = { ...NO_SERVICES, phase: '來源已確認離站 · 結束地面推估' };
+      aircraft.groundPlan = { ...NO_GROUND_SERVICES, phase: '來源已確認離站 · 結束地面推估' };
       departures.fadeOut(aircraft, now);
     }
     departures.updateAircraft(aircraft, now);
@@ -544,7 +557,7 @@ export function createBoardingStands({
       aircraft = addAircraft(entry, placement, object, begunAt);
     }
     rememberedStands.delete(entry.key);
-    if (isKaohsiung && !aircraft.departurePlan) useCheckedRoute(aircraft, model, layout);
+    if (isKaohsiung && !aircraft.departurePlan) reuseRouteOfStandCheck(aircraft, model, layout);
     Object.assign(aircraft, {
       flight: entry,
       model,
@@ -569,7 +582,7 @@ export function createBoardingStands({
   }
 
   /** Lets the aircraft depart on the route that was found when its stand was checked. */
-  function useCheckedRoute(aircraft: ParkedAircraft, model: string, layout: StandFit): void {
+  function reuseRouteOfStandCheck(aircraft: ParkedAircraft, model: string, layout: StandFit): void {
     const checkedRoute = preparation.findCheckedRoute(model, layout);
     if (!checkedRoute) return;
     aircraft.routePreparation = checkedRoute;

@@ -16,17 +16,17 @@ type DepartingAircraft = Pick<DeparturePlan, 'segments' | 'model'> & Partial<Pic
 const ENVELOPE_STEP_M = 4;
 
 /** Returns the area that an aircraft sweeps over during its pushback. */
-export function buildManeuverEnvelope({ segments: [{ stations }], model }: DepartingAircraft): Footprint {
+export function buildManeuverEnvelope({ segments: [pushback], model }: DepartingAircraft): Footprint {
+  const parts: Footprint['parts'][number][] = [];
+  const lastStation = pushback.stations[pushback.stations.length - 1];
   let lastKeptM = -Infinity;
-  const spacedStations = stations.filter(({ distance }, index) => {
-    const isLastStation = index === stations.length - 1;
-    const isKept = isLastStation || distance - lastKeptM >= ENVELOPE_STEP_M;
-    if (isKept) lastKeptM = distance;
-    return isKept;
-  });
-  const parts = spacedStations.flatMap(
-    ({ point, yaw }) => aircraftFootprint(model, point, [Math.cos(yaw), -Math.sin(yaw)]).parts,
-  );
+  for (const station of pushback.stations) {
+    const { point, yaw, distance: pushedM } = station;
+    if (pushedM - lastKeptM < ENVELOPE_STEP_M && station !== lastStation) continue;
+    lastKeptM = pushedM;
+    const noseDirection: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
+    parts.push(...aircraftFootprint(model, point, noseDirection).parts);
+  }
   const bounds = boundsOfParts(parts);
   const center: PlanPoint = [(bounds.minX + bounds.maxX) / 2, (bounds.minZ + bounds.maxZ) / 2];
   return { model, center, u: [1, 0], bounds, wheels: [], parts };
@@ -59,16 +59,16 @@ export function passesTooClose(
 ): boolean {
   const protectedArea = inflateFootprint(parked);
   const footprintAt = createMovingFootprint(model);
-  const maxConflictDistanceM = radiusOf(model) + radiusOf(parked.model) + CLEARANCE_M;
+  const reachOfBothM = radiusOf(model) + radiusOf(parked.model) + CLEARANCE_M;
   let segmentStartM = 0;
-  // The departing aircraft cannot reach the parked one before it has come this far. Stations before that are skipped.
-  let earliestConflictM = travelledM;
+  // The departing aircraft cannot reach the parked one before it has come this far along its route.
+  let skipUntilM = travelledM;
   for (const { stations, length } of segments) {
     for (const { point, yaw, distance: alongSegmentM } of stations) {
       const alongRouteM = segmentStartM + alongSegmentM;
-      if (alongRouteM < earliestConflictM) continue;
-      const freeGapM = distance(point, parked.center) - maxConflictDistanceM;
-      earliestConflictM = alongRouteM + freeGapM;
+      if (alongRouteM < skipUntilM) continue;
+      const freeGapM = distance(point, parked.center) - reachOfBothM;
+      skipUntilM = alongRouteM + freeGapM;
       if (footprintsOverlap(protectedArea, footprintAt(point[0], point[1], Math.cos(yaw), -Math.sin(yaw)))) return true;
     }
     segmentStartM += length;
@@ -156,16 +156,17 @@ function findConflictEndM(plan: DepartingAircraft, other: DepartingAircraft): nu
 
 /** Whether a piece of one departure's route comes too close to another departure's route. */
 function conflictsWithRoute(piece: RoutePiece, route: readonly RoutePiece[], clearanceM: number): boolean {
-  let endM = 0;
-  // The route cannot come near `piece` before this distance. Pieces that end before it are skipped.
-  let earliestConflictM = 0;
-  for (const routePiece of route) {
-    const startM = endM;
-    endM += routePiece.lengthM;
-    if (endM <= earliestConflictM) continue;
-    const freeGapM = distance(routePiece.from, piece.from) - piece.lengthM - clearanceM;
-    earliestConflictM = startM + freeGapM;
-    if (endM > earliestConflictM && piecesConflict(routePiece, piece, clearanceM)) return true;
+  let startM = 0;
+  let skipUntilM = 0; // the route cannot come near `piece` before this distance
+  for (const candidate of route) {
+    const endM = startM + candidate.lengthM;
+    if (endM > skipUntilM) {
+      const freeGapM = distance(candidate.from, piece.from) - piece.lengthM - clearanceM;
+      skipUntilM = startM + freeGapM;
+      const canBeNear = endM > skipUntilM;
+      if (canBeNear && piecesConflict(candidate, piece, clearanceM)) return true;
+    }
+    startM = endM;
   }
   return false;
 }

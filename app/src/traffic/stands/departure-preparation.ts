@@ -21,7 +21,7 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 /** A search for a departure route. Its value is null if there is none. */
 export type RouteSearch = RouteJob<DeparturePlan | null>;
 
-/** Whether an aircraft can leave a stand. If it can, the value of `search` is the route. */
+/** Whether an aircraft can leave a stand. If it can, `search` is the finished search, and its value is the route. */
 type StandCheck = { status: 'passed'; search: RouteSearch } | { status: 'pending' | 'impossible'; search: null };
 const PENDING: StandCheck = { status: 'pending', search: null };
 const IMPOSSIBLE: StandCheck = { status: 'impossible', search: null };

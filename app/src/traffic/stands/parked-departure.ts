@@ -44,6 +44,7 @@ const RESTING_UPDATE_S = 1;
 const MAX_BLOCKERS_AGE_S = 0.25;
 /** Maximum time step of a moving aircraft. */
 const MAX_MOTION_STEP_S = 0.1;
+const ROUNDING_ERROR_S = 1e-9;
 /** If a frame comes late, an aircraft catches up by this much at most. */
 const MAX_CATCH_UP_S = 1;
 const PUSH_STEP_M = 2;
@@ -69,7 +70,7 @@ const WAITING_PHASES = {
   taxiway: '滑行通道待命（推估）',
 } satisfies Record<WaitReason, string>;
 export type EstimateEnd = 'runway-hold-ended' | 'taxi-no-progress' | 'in-the-way';
-export const NO_SERVICES = { fuel: false, baggage: false, tug: false, marshal: false, push: 0, speed: 0 };
+export const NO_GROUND_SERVICES = { fuel: false, baggage: false, tug: false, marshal: false, push: 0, speed: 0 };
 
 type ParkedDeparturesOptions = {
   isKaohsiung: boolean;
@@ -139,12 +140,11 @@ export function createParkedDepartures({
    * Whether an aircraft stays visible although others are within the usual clearance. During its pushback it does not.
    * Otherwise it stays visible, unless a reported aircraft touches it or a neighbour is pushed back across its stand.
    */
-  function canStayDespiteBlockers(aircraft: ParkedAircraft): boolean {
-    const { departurePlan, pushTravel = 0 } = aircraft;
-    if (pushTravel > 0 || isBeingPushed(aircraft)) return false;
+  function canStayCloseToOthers(aircraft: ParkedAircraft): boolean {
+    const { pushTravel: pushedM = 0 } = aircraft;
+    if (pushedM > 0 || isBeingPushed(aircraft)) return false;
     const footprint = footprintOf(aircraft);
-    const isAtStand = !departurePlan;
-    if (isAtStand && isInPathOfPushback(footprint)) return false;
+    if (!hasLeftStand(aircraft) && isInPathOfPushback(footprint)) return false;
     return standLayout.clear(footprint, reportedGround());
   }
 
@@ -166,7 +166,7 @@ export function createParkedDepartures({
     const { at: collectedAt, blockers } = findRecentBlockers(aircraft, now);
     const isListRenewed = collectedAt === now;
     if (!isListRenewed) return;
-    object.visible = standLayout.clear(footprintOf(aircraft), blockers) || canStayDespiteBlockers(aircraft);
+    object.visible = standLayout.clear(footprintOf(aircraft), blockers) || canStayCloseToOthers(aircraft);
     const needsStand = object.visible && !hasVacatedStand(aircraft);
     if (!needsStand) {
       registry.release(ownerOf(aircraft));
@@ -292,7 +292,7 @@ export function createParkedDepartures({
     aircraft.departurePlan = plan;
     aircraft.departureMotion = createMotion(aircraft, plan);
     aircraft.departureUpdated = now;
-    aircraft.pushedBackAt = now;
+    aircraft.pushbackAt = now;
   }
 
   /** Whether the aircraft has left its stand, but has not reached the holding point at its runway yet. */
@@ -313,10 +313,10 @@ export function createParkedDepartures({
    * Whether the aircraft can still reach the runway. It cannot if it is there already, if it is stuck on its way, or if
    * it has not left its stand in time.
    */
-  function canReachRunway(aircraft: ParkedAircraft, now: number): boolean {
-    const { groundHold: isFadingOut, departurePlan, departureAttempted, groundPlan, pushedBackAt = now } = aircraft;
+  function mayStillReachRunway(aircraft: ParkedAircraft, now: number): boolean {
+    const { groundHold: isFadingOut, departurePlan, departureAttempted, groundPlan, pushbackAt = now } = aircraft;
     if (isFadingOut) return false;
-    if (departurePlan) return !groundPlan?.holding && now - pushedBackAt < STUCK_AFTER_S;
+    if (departurePlan) return !groundPlan?.holding && now - pushbackAt < STUCK_AFTER_S;
     return !departureAttempted && secondsToLeave(aircraft, now) >= TURNAROUND_S.last;
   }
 
@@ -409,7 +409,10 @@ export function createParkedDepartures({
     };
   }
 
-  /** Moves the aircraft on by `dt`. It looks for obstacles at least every `MAX_MOTION_STEP_S`. */
+  /**
+   * Moves the aircraft on by `dt`, in short steps. It looks for obstacles once in each step, so in a long one it could
+   * run into them.
+   */
   function advanceMotion(aircraft: ParkedAircraft, dt: number, now: number): DepartureSample {
     const motion = aircraft.departureMotion!;
     motionObstacles.length = 0;
@@ -417,7 +420,7 @@ export function createParkedDepartures({
     for (const vehicle of serviceObstacles(ownerOf(aircraft))) motionObstacles.push(vehicle);
     if (!occupancy) return motion.sample(dt, motionObstacles); // `dt` is one step at most
     let sample = motion.sample(0, motionObstacles); // the result if no time has passed
-    for (let remainingS = dt; remainingS > 1e-9; remainingS -= MAX_MOTION_STEP_S)
+    for (let remainingS = dt; remainingS > ROUNDING_ERROR_S; remainingS -= MAX_MOTION_STEP_S)
       sample = motion.sample(Math.min(remainingS, MAX_MOTION_STEP_S), motionObstacles);
     return sample;
   }
@@ -445,7 +448,7 @@ export function createParkedDepartures({
 
   function endEstimate(aircraft: ParkedAircraft, reason: EstimateEnd, now: number): ParkedGroundPlan {
     aircraft.estimateEnded = { at: now, reason };
-    aircraft.groundPlan = { ...NO_SERVICES, phase: '地面推估已結束 · 等待新位置資料' };
+    aircraft.groundPlan = { ...NO_GROUND_SERVICES, phase: '地面推估已結束 · 等待新位置資料' };
     fadeOut(aircraft, now);
     onEstimateEnd(aircraft);
     return aircraft.groundPlan;
@@ -464,26 +467,28 @@ export function createParkedDepartures({
     services: ParkedGroundPlan & { push: number },
     now: number,
   ): ParkedGroundPlan {
-    const { layout, pushDistance = 0, departureAttempted, pushTravel = 0 } = aircraft;
-    const targetTravel = Math.max(pushTravel, services.push * pushDistance);
-    const isBlocked = targetTravel > pushTravel && !canPushTo(aircraft, targetTravel, now);
-    const travel = isBlocked ? pushTravel : targetTravel;
-    aircraft.pushTravel = travel;
-    setPose(aircraft, pointBehind(layout, travel), layout.yaw);
+    const { layout, departureAttempted, pushDistance: maxPushM = 0, pushTravel: pushedM = 0 } = aircraft;
+    const { push: dueShare } = services;
+    const dueM = Math.max(pushedM, dueShare * maxPushM);
+    const isBlocked = dueM > pushedM && !canPushTo(aircraft, dueM, now);
+    const reachedM = isBlocked ? pushedM : dueM;
+    aircraft.pushTravel = reachedM;
+    setPose(aircraft, pointBehind(layout, reachedM), layout.yaw);
 
     if (isBlocked) return { ...services, phase: '後推等待推估' };
-    if (services.push > 0 && pushDistance === 0) return { ...services, phase: '後推空間待確認（推估）' };
+    if (dueShare > 0 && maxPushM === 0) return { ...services, phase: '後推空間待確認（推估）' };
     return departureAttempted ? { ...services, phase: '滑行路徑待確認（推估）' } : services;
   }
 
-  /** Whether nothing is in the way between the present position and `targetTravel` metres behind the stand. */
-  function canPushTo(aircraft: ParkedAircraft, targetTravel: number, now: number): boolean {
-    const { layout, model, pushTravel = 0 } = aircraft;
+  /** Whether nothing is in the way between the present position and `targetM` metres behind the stand. */
+  function canPushTo(aircraft: ParkedAircraft, targetM: number, now: number): boolean {
+    const { layout, model, pushTravel: pushedM = 0 } = aircraft;
     const { blockers } = findRecentBlockers(aircraft, now);
-    const isClearAfter = (travel: number) =>
-      preparation.isAircraftClear(model, pointBehind(layout, travel), layout.yaw, blockers);
-    for (let travel = pushTravel; travel < targetTravel; travel += PUSH_STEP_M) if (!isClearAfter(travel)) return false;
-    return isClearAfter(targetTravel);
+    const isClearAfter = (distanceM: number) =>
+      preparation.isAircraftClear(model, pointBehind(layout, distanceM), layout.yaw, blockers);
+    for (let distanceM = pushedM; distanceM < targetM; distanceM += PUSH_STEP_M)
+      if (!isClearAfter(distanceM)) return false;
+    return isClearAfter(targetM);
   }
 
   /** Whether the aircraft needs no update in this frame, because it does not move and was updated a moment ago. */
@@ -499,16 +504,16 @@ export function createParkedDepartures({
   return {
     /** Updates one aircraft, even if it was updated a moment ago. */
     updateAircraft,
-    /** Updates all aircraft for one frame. */
+    /** Call this in every frame. Aircraft that do not move are updated only once a second. */
     update(now: number): void {
       preparation.advance();
       for (const aircraft of parked.values()) if (!canSkipUpdate(aircraft, now)) updateAircraft(aircraft, now);
     },
     setPose,
     reserveStand,
-    canStayDespiteBlockers,
+    canStayCloseToOthers,
     isBeingPushed,
-    canReachRunway,
+    mayStillReachRunway,
     hasVacatedStand,
     fadeOut,
     footprintOf,

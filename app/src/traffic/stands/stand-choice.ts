@@ -108,7 +108,8 @@ export function createStandChoice({
   function requirementsOf(entry: StandEntry, existing: ParkedAircraft | undefined): StandRequirements | null {
     const scheduledTypes = entry.models.length > 0 ? entry.models : [entry.model ?? ''];
     const knownTypes = scheduledTypes.filter((type) => aircraftFamilyOf(type) !== 'Unknown');
-    if (new Set(knownTypes.map(aircraftFamilyOf)).size > 1) return null;
+    const areFamiliesMixed = new Set(knownTypes.map(aircraftFamilyOf)).size > 1;
+    if (areFamiliesMixed) return null;
     const ref = normalizeGateRef(entry.gate);
     const exactGate = gateByRef.get(ref);
     const nearbyGate = gateByRef.get(ref.replace(/[LR]$/, ''));
@@ -145,8 +146,8 @@ export function createStandChoice({
   }
 
   /**
-   * Returns a pose for the aircraft at this gate. The aircraft may only be in the way of a neighbour's pushback if
-   * there is a registry of occupied ground. It is then hidden during that pushback.
+   * Returns a pose for the aircraft at this gate. At airports with a registry of occupied ground, the aircraft may
+   * block a neighbour's pushback, because it is hidden meanwhile. Elsewhere it must not.
    */
   function findPose(model: string, gate: SceneFeature, blockers: readonly Footprint[]): StandFit | null {
     return standLayout.place(model, gate, blockers, (fit) => {
@@ -178,11 +179,11 @@ export function createStandChoice({
       if (!layout || blocksDeparture(layout, entry.key)) continue;
       if (!isKaohsiung) return { gate: stand, layout };
 
-      const canBeLeft = canLeave(model, layout);
+      const canAircraftLeave = canLeave(model, layout);
       // No other stand is tried until this one is checked. Otherwise the aircraft would get the stand whose check ends
       // first, instead of the best one.
-      if (canBeLeft === 'pending') return null;
-      if (canBeLeft) return { gate: stand, layout };
+      if (canAircraftLeave === 'pending') return null;
+      if (canAircraftLeave) return { gate: stand, layout };
     }
     return null;
   }
@@ -222,8 +223,8 @@ export function createStandChoice({
   }
 
   /**
-   * Whether another aircraft stands where this one is parked. A reported aircraft counts from its first report there on,
-   * half a minute before it is drawn.
+   * Whether another aircraft stands where this one is parked. A reported aircraft takes the stand as soon as it is
+   * reported there, which is half a minute before it is drawn.
    */
   function isStandTaken(layout: StandFit, run: AllocationRun, blockers: readonly Footprint[]): boolean {
     if (run.recentlyReported.some((aircraft) => isParkedWithin(aircraft, layout.center, TAKEN_WITHIN_M))) return true;
@@ -260,8 +261,9 @@ export function createStandChoice({
   function findOccupant({ id, stand }: SceneFeature, recent: readonly TrafficAircraft[]): TrafficAircraft | undefined {
     if (!stand) return undefined;
     return recent.find((aircraft) => {
-      const hasPosition = !hasOccupancyRegistry || aircraft.renderState !== undefined; // else it is not drawn yet
-      if (!hasPosition || !isParkedWithin(aircraft, stand, OCCUPIED_WITHIN_M.gate)) return false;
+      const isDrawn = aircraft.renderState !== undefined;
+      if (hasOccupancyRegistry && !isDrawn) return false; // the registry uses the positions where aircraft are drawn
+      if (!isParkedWithin(aircraft, stand, OCCUPIED_WITHIN_M.gate)) return false;
       const position = positionOf(aircraft);
       const isCloser = (other: { id: string; stand: PlanPoint }) =>
         other.id !== id && distance(other.stand, position) < distance(stand, position);
@@ -276,19 +278,19 @@ export function createStandChoice({
 
   /**
    * Returns the reason why no aircraft can be drawn at this stand, or null. Whether its model has enough room there is
-   * checked later. An aircraft that has moved away from its stand needs no free stand.
+   * checked later. With `hasVacatedStand`, the departure's own aircraft has moved away and needs no free stand.
    */
-  function findObjection(
+  function findReasonAgainstStand(
     { gate }: StandTarget,
     { boardingLounge }: StandRequirements,
     { recentlyReported, assignedRefs }: AllocationRun,
-    hasMovedAway: boolean,
+    hasVacatedStand: boolean,
   ): StandPlacementState | null {
     const { ref, boarding_type } = gate;
     if (boarding_type === 'bus') {
       return { short: '接駁車登機', note: '此處為接駁候機室，實際航機停在遠端機坪，不在候機室前補畫飛機', gate: ref };
     }
-    if (hasMovedAway) return null;
+    if (hasVacatedStand) return null;
     if (assignedRefs.has(ref)) {
       return { short: '共用門位待確認', note: '同一門位有其他登機通知，不重複放置航機', gate: ref };
     }
@@ -306,7 +308,7 @@ export function createStandChoice({
     findPose,
     describeObserved,
     describeMissingStand,
-    findObjection,
+    findReasonAgainstStand,
   };
 }
 

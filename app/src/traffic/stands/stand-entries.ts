@@ -38,11 +38,11 @@ export function* findStandEntriesInSlices(
 }
 
 /**
- * Adds the fields of a flight's boarding notice to its schedule row. The time to the departure is taken from the row,
- * because the notice may only know the planned time. `row` is undefined if the flight is new.
+ * Merges two entries of a flight: its schedule row, which comes first, and its boarding notice. The time to the
+ * departure (`seconds`) stays that of the row, because the notice may only know the planned time.
  */
-const mergeEntries = (row: StandEntry | undefined, notice: StandEntry): StandEntry =>
-  row ? { ...row, ...notice, seconds: row.seconds } : notice;
+const mergeEntries = (known: StandEntry | undefined, added: StandEntry): StandEntry =>
+  known ? { ...known, ...added, seconds: known.seconds } : added;
 
 /**
  * Adds a departure at Songshan. There, a boarding notice has another key than the schedule row of the same flight. The
@@ -54,12 +54,12 @@ function addSongshanEntry(
   entry: StandEntry,
   parkedFlights: readonly FlightWithKey[],
 ): void {
-  const isSameFlightAs = (other: FlightWithKey) => isSameDeparture(other, entry);
-  const knownEntry = [...entries.values()].find(isSameFlightAs);
-  const parkedFlight = parkedFlights.find(isSameFlightAs);
-  const key = knownEntry?.key ?? parkedFlight?.key ?? noticeKeyOf(entry);
+  const isOfSameFlight = (other: FlightWithKey) => isSameDeparture(other, entry);
+  const knownEntry = [...entries.values()].find(isOfSameFlight);
+  const parkedFlight = parkedFlights.find(isOfSameFlight);
+  const firstKey = knownEntry?.key ?? parkedFlight?.key ?? noticeKeyOf(entry);
   const otherKeys = new Set([...(knownEntry?.otherKeys ?? []), entry.key]);
-  entries.set(key, { ...mergeEntries(knownEntry, entry), key, otherKeys: [...otherKeys] });
+  entries.set(firstKey, { ...mergeEntries(knownEntry, entry), key: firstKey, otherKeys: [...otherKeys] });
 }
 
 const isSameDeparture = (a: FlightWithKey, b: FlightWithKey): boolean =>

@@ -17,15 +17,17 @@ import {
 
 type ViewPose = { position: Vector3; target: Vector3 };
 
+type ViewDirectionOptions = {
+  candidate?: FollowCandidate | undefined;
+  /** The present direction. */
+  fallback: Vector3;
+  /** Identifies the followed aircraft. */
+  key: string;
+};
+
 export type AircraftViewPresets = {
-  /**
-   * Returns the direction from the aircraft to the camera. In views without fixed angles, that is `fallback`, the
-   * present direction. `key` identifies the followed aircraft.
-   */
-  direction(
-    aircraft: Object3D,
-    options: { candidate?: FollowCandidate | undefined; fallback: Vector3; key: string },
-  ): Vector3;
+  /** Returns the direction from the aircraft to the camera. Views without fixed angles keep the present direction. */
+  direction(aircraft: Object3D, options: ViewDirectionOptions): Vector3;
   /** Call this when the user has moved the camera. */
   manual(): void;
   /** Call this in every frame. With `busy`, an animation is moving the camera, which is then left alone. */
@@ -94,7 +96,7 @@ const isMode = (value: string | null): value is AircraftViewMode =>
 export function createAircraftViewPresets({
   camera,
   controls,
-  airportCentre = [0, 0, 0],
+  airportCentre: airportPoint = [0, 0, 0],
   viewport,
   getTarget,
   getAircraft,
@@ -102,7 +104,7 @@ export function createAircraftViewPresets({
   applyAirport: moveCameraToAirportView,
   onFree: stopCameraMotion,
 }: AircraftViewOptions): AircraftViewPresets {
-  const centre = new Vector3(...airportCentre);
+  const airportCentre = new Vector3(...airportPoint);
   const storedMode = readStored(STORAGE_KEY);
   let mode: AircraftViewMode = isMode(storedMode) ? storedMode : 'auto';
   let isStored = isStorageReadable();
@@ -121,11 +123,12 @@ export function createAircraftViewPresets({
     panel.show({ mode, stored: isStored, following: getAircraft() !== null });
   }
 
-  function direction(
+  function chooseViewDirection(
     aircraft: Object3D,
-    { candidate, fallback, key }: { candidate?: FollowCandidate | undefined; fallback: Vector3; key: string },
+    { candidate, fallback: presentDirection, key }: ViewDirectionOptions,
   ): Vector3 {
-    if (mode === 'free' || mode === 'airport') return fallback;
+    const hasFixedAngles = mode !== 'free' && mode !== 'airport';
+    if (!hasFixedAngles) return presentDirection;
     const isNewAircraft = angleChoice?.key !== key || angleChoice.aircraft !== aircraft;
     if (isNewAircraft) {
       // These angles stay until another aircraft is followed, also if this one begins to taxi, for example.
@@ -243,14 +246,14 @@ export function createAircraftViewPresets({
   function prepareAirportView(): ViewPose | null {
     const aircraft = getAircraft();
     if (!aircraft) return null;
-    writeAirportPose(aircraft);
-    widenLimits(pose.position.distanceTo(centre));
+    writeCameraPoseTowardsAirport(aircraft);
+    widenLimits(pose.position.distanceTo(airportCentre));
     return pose;
   }
 
-  function writeAirportPose(aircraft: Object3D): void {
+  function writeCameraPoseTowardsAirport(aircraft: Object3D): void {
     aircraft.getWorldPosition(aircraftPosition);
-    outwards.subVectors(aircraftPosition, centre);
+    outwards.subVectors(aircraftPosition, airportCentre);
     if (outwards.length() < 1) writeNoseDirection(aircraft, outwards);
     outwards.normalize();
 
@@ -258,7 +261,7 @@ export function createAircraftViewPresets({
     pose.position.copy(aircraftPosition).addScaledVector(outwards, fitDistance(aircraft));
     const heightAboveAircraftM = Math.max(4, 0.5 * height, 0.2 * span); // so that it does not hide the airport
     pose.position.y += heightAboveAircraftM;
-    pose.target.copy(centre);
+    pose.target.copy(airportCentre);
   }
 
   /**
@@ -345,7 +348,7 @@ export function createAircraftViewPresets({
   updatePanel();
 
   return {
-    direction,
+    direction: chooseViewDirection,
     manual: onCameraMovedByUser,
     update,
     sync: updatePanel,
@@ -361,7 +364,7 @@ export function createAircraftViewPresets({
       return mode === 'airport';
     },
     get airportCentre() {
-      return centre.clone();
+      return airportCentre.clone();
     },
   };
 }

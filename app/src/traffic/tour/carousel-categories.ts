@@ -1,6 +1,9 @@
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 
-/** What the tour can show, in the order in which it does so by default. */
+/**
+ * What the carousel can show, in its default order. The carousel is an automatic tour, in which the camera follows one
+ * aircraft after the other.
+ */
 export const CAROUSEL_CATEGORIES = [
   { id: 'critical', label: '接地／抬輪' },
   { id: 'runway', label: '進場／滑跑' },

@@ -14,6 +14,8 @@ import { type FollowRecord, followStateOf, isFollowable, isFullyVisible, isParke
  */
 const MAX_DISTANCE_M = 15_000;
 
+const SIMULATED = { model: true };
+
 /** Returns the position of the followed aircraft, or null while that is not visible. Called in every frame. */
 export function followPosition({ flights, isShown }: TrafficView, id: string): Vector3 | null {
   const aircraft = flights.get(id);
@@ -32,7 +34,7 @@ export function createTrafficFollowing(traffic: TrafficView): TrafficFollowing {
     const aircraft = kind === 'flight' ? flights.get(id) : undefined;
     if (aircraft) return traffic.statusOf(aircraft);
     const parked = kind === 'parked' ? parking.parked.get(id) : undefined;
-    return parked ? positionStatusOf({ renderState: { phase: parked.groundPlan?.phase } }, { model: true }) : null;
+    return parked ? positionStatusOf({ renderState: { phase: parked.groundPlan?.phase } }, SIMULATED) : null;
   }
 
   return {
@@ -41,20 +43,20 @@ export function createTrafficFollowing(traffic: TrafficView): TrafficFollowing {
         kind: 'flight',
         id,
         label: flightLabel(aircraft),
-        ...movementOf(aircraft, data, now()),
+        ...followDetailsOf(aircraft, data, now()),
       })),
       ...[...parking.parked].map(([id, parked]) => ({
         kind: 'parked',
         id,
         label: `${parked.flight.code} · 推估模型`,
-        ...movementOf(parked, data, now()),
+        ...followDetailsOf(parked, data, now()),
       })),
     ],
     presentationForTarget,
   };
 }
 
-function movementOf(record: FollowRecord, data: AirportSceneData, now: number) {
+function followDetailsOf(record: FollowRecord, data: AirportSceneData, now: number) {
   const pose = isParked(record) ? undefined : record.renderState;
   return {
     state: followStateOf(record, data, now),

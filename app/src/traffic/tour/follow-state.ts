@@ -26,10 +26,7 @@ const CLIMB_FPM = 100;
  */
 const JUST_LANDED_S = { sinceReport: 180, sinceTrackPoint: 120 };
 const RUNWAY_MARGIN_M = { beside: 8, beyond: 40 };
-/**
- * Maximum age of a moving aircraft's last report. If a simulation moves the aircraft on, it can be followed after this
- * time, too.
- */
+/** A moving aircraft can be followed until its last report is this old, or longer if a simulation moves it on. */
 const MAX_MOVING_AGE_S = 46;
 const MAX_SIMULATED_AGE_S = 600;
 /** The end of a simulation that is over. */
@@ -156,10 +153,10 @@ function simulationEndOf(aircraft: TrafficAircraft): number | undefined {
 
 /** Whether a simulation moves the aircraft on from its last report, and that report is at most ten minutes old. */
 function isContinuationCurrent({ groundContinuation, observed_at }: TrafficAircraft, now: number): boolean {
-  const continuesLastReport = groundContinuation?.override && groundContinuation.observedAt === observed_at;
+  const hasTakenOver = groundContinuation?.override === true && groundContinuation.observedAt === observed_at;
   const age = now - observed_at;
   const haveReportsEnded = age >= MAX_MOVING_AGE_S;
-  return Boolean(continuesLastReport && haveReportsEnded && age < MAX_SIMULATED_AGE_S);
+  return hasTakenOver && haveReportsEnded && age < MAX_SIMULATED_AGE_S;
 }
 
 function isReportCurrent({ observed_at, on_ground, speed_kmh }: TrafficAircraft, now: number): boolean {
@@ -172,8 +169,8 @@ function isReportCurrent({ observed_at, on_ground, speed_kmh }: TrafficAircraft,
 /** Whether the aircraft is shown as a marker, or has stopped because no new report has arrived. */
 function isStuck(pose: AircraftPose | undefined): boolean {
   if (!pose) return false;
-  const { recoveryUnaligned: isShownAsMarker, waiting, observationRecovery, observedGroundHold } = pose;
-  const hasNewReport = observationRecovery || observedGroundHold;
-  const isWaitingForReport = waiting && !hasNewReport;
-  return Boolean(isShownAsMarker || isWaitingForReport);
+  const { recoveryUnaligned: isFarFromReport, observationRecovery: isReturningToReport, observedGroundHold } = pose;
+  const hasNewReport = isReturningToReport || observedGroundHold;
+  const isWaitingForReport = pose.waiting && !hasNewReport;
+  return Boolean(isFarFromReport || isWaitingForReport);
 }
