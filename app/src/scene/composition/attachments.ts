@@ -38,8 +38,8 @@ export async function addLampsAndBusStops(scene: AttachmentInputs): Promise<void
   await traits.addLamps?.(model, scene);
   await yieldToMain();
   const nearAirport = { centers: getAirportPoints(busStops) };
-  const areMotorwaysBuiltLater = traits.hasLargeSurroundings; // their lamps, too; until then, only the heights are needed
-  if (areMotorwaysBuiltLater) model.roadSurface = createRoadSurfaceSampler(model, data, nearAirport);
+  // Large surroundings are built later, with their motorways and lamps. Until then, only the heights of roads are needed.
+  if (traits.hasLargeSurroundings) model.roadSurface = createRoadSurfaceSampler(model, data, nearAirport);
   else await finishInSlices(addMotorwayLightingInSlices(model, data, nearAirport)); // sets `roadSurface`, too
   addBusWaitingAreas(model, busStops);
   data.features.push(...busStops);
