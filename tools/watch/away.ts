@@ -4,7 +4,7 @@ import { AIRPORT_FACTS } from '../../app/src/airports/facts';
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixture';
 import type { FollowTarget } from '../../app/src/scene/contracts/entity';
-import type { VisibleEntity } from '../../app/src/scene/start/scene-diagnostics';
+import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
 import { simulatedCoachPosition } from '../../host/transit/live/coach-runs';
 import { pick, seededRandom } from '../../host/world/random';
 import { truePositionOf } from '../../host/world/true-places';
@@ -78,7 +78,7 @@ type OpenedPage = Awaited<ReturnType<Session['openAnotherPage']>>;
  * What a page shows. `entities` have the keys "kind:id", `card` is the key of the entity whose card is open, and
  * `lists` contains the number of buttons in each list.
  */
-type PageState = { entities: Map<string, VisibleEntity>; card: string | null; lists: Record<string, number> };
+type PageState = { entities: Map<string, PlacedEntity>; card: string | null; lists: Record<string, number> };
 
 type ParkingWaitOptions = {
   page: Page;
@@ -223,9 +223,9 @@ export async function compareAfterInterruptions({
    * position, and then removes the difference from `state`.
    */
   async function ignoreDepartureLag(referencePage: Page, state: PageState, referenceState: PageState): Promise<void> {
-    const isAtSamePlace = (entity: VisibleEntity | undefined, other: VisibleEntity) =>
+    const isAtSamePlace = (entity: PlacedEntity | undefined, other: PlacedEntity) =>
       entity !== undefined && distanceBetween(entity, other) < SAME_ENTITY_M;
-    const ignoreDifference = (key: string, referenceAircraft: VisibleEntity) =>
+    const ignoreDifference = (key: string, referenceAircraft: PlacedEntity) =>
       state.entities.set(key, referenceAircraft);
 
     let differentlyPlaced = [...state.entities].flatMap(([key, aircraft]) => {
@@ -308,7 +308,7 @@ export async function compareAfterInterruptions({
     for (const target of pages) await target.evaluate(() => window.dispatchEvent(new Event('online')));
   }
 
-  let knownEntities: VisibleEntity[] = [];
+  let knownEntities: PlacedEntity[] = [];
   for (let round = 0; round < interruptionCount; round++) {
     const randomShare = (n: number) => seededRandom(seed, round * 10 + n);
     const disturbance =

@@ -1,4 +1,4 @@
-import type { VisibleEntity } from '../../app/src/scene/start/scene-diagnostics';
+import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
 import { distanceBetween, type EntityMap } from './misplaced';
 
 /** Minimum length of a jump, beyond the distance that the speed explains. */
@@ -13,7 +13,7 @@ const ESTIMATED_MARK = '推估模型';
  * description of everything that has jumped.
  */
 export function createJumpWatch() {
-  let lastSeen = new Map<string, { entity: VisibleEntity; time: number; speedMps?: number }>();
+  let lastSeen = new Map<string, { entity: PlacedEntity; time: number; speedMps?: number }>();
 
   return function findJumps(entities: EntityMap, timeS: number): string[] {
     const jumps: string[] = [];

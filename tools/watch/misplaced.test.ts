@@ -1,23 +1,23 @@
 import { expect, test } from 'vitest';
 import type { FollowTarget } from '../../app/src/scene/contracts/entity';
-import type { VisibleEntity } from '../../app/src/scene/start/scene-diagnostics';
+import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
 import { createJumpWatch } from './jumps';
 import { findMisplaced } from './misplaced';
 
-const coachAt = (x: number, entity: Partial<VisibleEntity> = {}): VisibleEntity => ({
+const coachAt = (x: number, entity: Partial<PlacedEntity> = {}): PlacedEntity => ({
   kind: 'bus',
   id: '1961',
   name: '1961',
   place: [x, 2, 0],
   ...entity,
 });
-const entitiesOf = (...entities: VisibleEntity[]) =>
+const entitiesOf = (...entities: PlacedEntity[]) =>
   new Map(entities.map((entity) => [`${entity.kind}:${entity.id}`, entity]));
 const train = { kind: 'nationalTrain', id: '117', name: '自強 117' } as const;
 const parked = { kind: 'parked', id: 'CI1', name: 'CI1 · 推估模型' } as const;
 const flying = { kind: 'flight', id: 'abc123', name: 'CI1' } as const;
 
-test.each<[string, VisibleEntity | undefined, VisibleEntity | undefined, string[]]>([
+test.each<[string, PlacedEntity | undefined, PlacedEntity | undefined, string[]]>([
   ['nearer to its true position than on the other page', coachAt(28), coachAt(556), []],
   [
     'farther from its true position than on the other page',
@@ -65,7 +65,7 @@ test('steady movement is no jump, however long the time between two checks', () 
   ]);
 });
 
-test.each<[string, VisibleEntity[]]>([
+test.each<[string, PlacedEntity[]]>([
   ['gains speed on the runway between two checks', [coachAt(0), coachAt(28), coachAt(299)]],
   [
     'was expected at another stand until its first report',
@@ -73,6 +73,6 @@ test.each<[string, VisibleEntity[]]>([
   ],
 ])('an aircraft that %s does not jump', (_what, [first, second, third]) => {
   const findJumps = createJumpWatch();
-  const check = (entity: VisibleEntity | undefined, time: number) => findJumps(entitiesOf(entity!), time);
+  const check = (entity: PlacedEntity | undefined, time: number) => findJumps(entitiesOf(entity!), time);
   expect([check(first, 0), check(second, 0.5), check(third, 5)].flat()).toEqual([]);
 });

@@ -1,6 +1,6 @@
 import { distanceToSegment, type PlanPoint } from '../../app/src/core/plan';
 import type { EntityKind, FollowTarget } from '../../app/src/scene/contracts/entity';
-import type { VisibleEntity } from '../../app/src/scene/start/scene-diagnostics';
+import type { PlacedEntity } from '../../app/src/scene/start/scene-diagnostics';
 
 /**
  * Maximum error of a coach's position, metres. On a page that is always visible it reaches 430 m, because a coach may
@@ -29,12 +29,12 @@ export const COMPARED_KINDS = Object.keys(MAX_ERROR_M) as (keyof typeof MAX_ERRO
 export const SAME_ENTITY_M = 30;
 
 /** Everything that a page draws. The keys are "kind:id". */
-export type EntityMap = ReadonlyMap<string, VisibleEntity>;
+export type EntityMap = ReadonlyMap<string, PlacedEntity>;
 /** A line on which the true position of an entity lies, scene metres. */
 export type TruePositionRange = readonly [from: PlanPoint, to: PlanPoint];
-type Misplaced = { entity: VisibleEntity; fault: string };
+type Misplaced = { entity: PlacedEntity; fault: string };
 
-export const distanceBetween = ({ place }: VisibleEntity, other: VisibleEntity): number =>
+export const distanceBetween = ({ place }: PlacedEntity, other: PlacedEntity): number =>
   Math.hypot(...place.map((value, axis) => value - other.place[axis]));
 
 type KnownTruth = {
@@ -69,8 +69,8 @@ export function findMisplaced(
 }
 
 function describeMisplacement(
-  testedEntity: VisibleEntity,
-  otherEntity: VisibleEntity,
+  testedEntity: PlacedEntity,
+  otherEntity: PlacedEntity,
   truePositionRange: TruePositionRange | undefined,
 ): string | undefined {
   const maxErrorM = MAX_ERROR_M[otherEntity.kind as keyof typeof MAX_ERROR_M];
@@ -84,9 +84,9 @@ function describeMisplacement(
   return `is ${Math.round(testedErrorM)} m from its true position, and only ${Math.round(otherErrorM)} m on the other page`;
 }
 
-const shortNameOf = ({ name }: VisibleEntity) => name.split(' · ', 1)[0]; // the rest says how the position is known
+const shortNameOf = ({ name }: PlacedEntity) => name.split(' · ', 1)[0]; // the rest says how the position is known
 
-const findSameEntity = (entity: VisibleEntity, entities: EntityMap): VisibleEntity | undefined =>
+const findSameEntity = (entity: PlacedEntity, entities: EntityMap): PlacedEntity | undefined =>
   entities.get(`${entity.kind}:${entity.id}`) ??
   [...entities.values()].find(
     (other) => shortNameOf(other) === shortNameOf(entity) && distanceBetween(other, entity) < SAME_ENTITY_M,

@@ -33,7 +33,7 @@ export const airport: Airport<KaohsiungInputs> = {
     const { buildKaohsiungInSlices } = await import('./build-kaohsiung');
     return buildKaohsiungInSlices(data, { metroEntrances: metroData.entrances });
   },
-  *extendModelInSlices(model, { data, kaohsiung }) {
+  *addSurroundingsInSlices(model, { data, kaohsiung }) {
     // The stand layout must be created before the meshes are merged. The bounding box of a merged mesh would also cover
     // the aprons between its buildings.
     kaohsiung.standLayout = yield* kaohsiung.createKaohsiungStandLayoutInSlices(data, model);

@@ -83,8 +83,8 @@ export function solveCameraFraming(
   function centreViewFrom(distance: number) {
     const horizontal = centreOnAxis(offsetsRight, offsetsTowardsCamera, distance, halfFovTangent * aspect);
     const vertical = centreOnAxis(offsetsUp, offsetsTowardsCamera, distance, halfFovTangent);
-    const outermostPoints = [...horizontal.bounds, ...vertical.bounds];
-    const filledShare = Math.max(...outermostPoints.map(Math.abs));
+    const outermostPositions = [...horizontal.bounds, ...vertical.bounds]; // −1 and 1 are the edges of the view
+    const filledShare = Math.max(...outermostPositions.map(Math.abs));
     return { horizontal, vertical, filledShare };
   }
 

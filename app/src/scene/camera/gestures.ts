@@ -156,10 +156,9 @@ export function createGestureAdapter({
       pointersOnLabels.set(event.pointerId, { down: event, latest: event });
       draggedAt = -Infinity;
     }
-    // A new pointer on the canvas is not in `pointers` yet, because the document receives its event first.
-    const newPointerCount = isOnLabel ? 1 : 0;
-    const otherPointerCount = pointers.size + pointersOnLabels.size - newPointerCount;
-    if (otherPointerCount > 0) addLabelPointersToGesture();
+    const pressedPointers = [...pointers.keys(), ...pointersOnLabels.keys()];
+    const isAnotherPressed = pressedPointers.some((id) => id !== event.pointerId);
+    if (isAnotherPressed) addLabelPointersToGesture();
   }
 
   function addLabelPointersToGesture(): void {

@@ -153,7 +153,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
 
     const aircraft = (isAtTarget && follow.target?.aircraft?.()) || null;
     const views = layers.aircraftViews;
-    if (aircraft && views?.airport) return moveToAirportView();
+    if (aircraft && views?.airport) return showAircraftWithAirport();
 
     const direction = chooseDirection(aircraft, givenDirection);
     if (aircraft && views && !views.free) setTopView(session, views.top);
@@ -197,7 +197,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   }
 
   /** Moves the camera to where it sees the followed aircraft with the airport behind it. */
-  function moveToAirportView(): CameraTween | undefined {
+  function showAircraftWithAirport(): CameraTween | undefined {
     const pose = layers.aircraftViews?.airportPose();
     if (!pose) return undefined;
     setTopView(session, false);

@@ -23,6 +23,8 @@ export function addBoardingBridges({ data, model, layers }: SceneContext): void 
 /** Adds the live and the parked aircraft, and on Kaohsiung's preview page simulated ones. */
 export function addAircraft(context: SceneContext, kaohsiungTraffic?: SimulatedKaohsiungTraffic): void {
   const { data, camera, layers, entitySources, aircraftGroup: group } = context;
+  // Contents of the operations bar where traffic is simulated. Elsewhere, the bar lists the live traffic.
+  const operationsSimulation = kaohsiungTraffic?.operationsSimulation ?? createTaichungOperations(context);
   layers.traffic = createTrafficLayer({
     data,
     group,
@@ -35,8 +37,7 @@ export function addAircraft(context: SceneContext, kaohsiungTraffic?: SimulatedK
     standLayout: context.kaohsiung?.standLayout,
     // moves reported aircraft on the ground after their reports have ended
     groundContinuation: kaohsiungTraffic?.groundContinuation,
-    // fills the operations bar where traffic is simulated; elsewhere the bar lists the live traffic
-    operationsSimulation: kaohsiungTraffic?.operationsSimulation ?? createTaichungOperations(context),
+    operationsSimulation,
     onGate: (gate) => selectGate(context, gate),
   });
   entitySources.unshift(...layers.traffic.entitySources);

@@ -17,12 +17,13 @@ type AttachmentInputs = RetainedInputs & { model: SceneModel; featureIndex: Map<
 export async function addFacadesAndSurroundings(scene: AttachmentInputs): Promise<void> {
   const { traits, data, model } = scene;
   applyFacilityFacades(model, data);
-  if (traits.extendModelInSlices) await finishInSlices(traits.extendModelInSlices(model, scene));
+  if (traits.addSurroundingsInSlices) await finishInSlices(traits.addSurroundingsInSlices(model, scene));
   registerAddedFeatures(scene);
 }
 
 /** Makes the features selectable that the model contains in addition to those of the airport's data. */
 function registerAddedFeatures({ data, model, featureIndex }: AttachmentInputs): void {
+  // These stay out of `data.features`. Otherwise the search, which also reads them from the model, would list them twice.
   for (const feature of model.cityLandmarkFeatures ?? []) featureIndex.set(feature.id, feature);
   const knownIds = new Set(data.features.map(({ id }) => id));
   for (const feature of [...(model.surroundings?.features ?? []), ...(model.city?.landmarks?.features ?? [])]) {
@@ -36,13 +37,10 @@ export async function addLampsAndBusStops(scene: AttachmentInputs): Promise<void
   const { traits, data, model, busStops } = scene;
   await traits.addLamps?.(model, scene);
   await yieldToMain();
-  const areaWithRoads = { centers: getAirportPoints(busStops) };
-  if (traits.hasLargeSurroundings) {
-    // The motorways and their lamps come later, with the surroundings. Until then, only the heights are needed.
-    model.roadSurface = createRoadSurfaceSampler(model, data, areaWithRoads);
-  } else {
-    await finishInSlices(addMotorwayLightingInSlices(model, data, areaWithRoads)); // sets `roadSurface`, too
-  }
+  const nearAirport = { centers: getAirportPoints(busStops) };
+  // Large surroundings are built later, with their motorways and lamps. Until then, only the heights of roads are needed.
+  if (traits.hasLargeSurroundings) model.roadSurface = createRoadSurfaceSampler(model, data, nearAirport);
+  else await finishInSlices(addMotorwayLightingInSlices(model, data, nearAirport)); // sets `roadSurface`, too
   addBusWaitingAreas(model, busStops);
   data.features.push(...busStops);
 }

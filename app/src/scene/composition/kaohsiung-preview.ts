@@ -30,7 +30,7 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
     arrivalRoutes && layout && createKaohsiungDepartureRoutes({ data, layout, approaches: arrivalRoutes });
   const routeOptions = { data, layout, approaches: arrivalRoutes, departures: departureRoutes };
   const getSchedule = () => layers.traffic?.getSchedule();
-  const getReportedAircraft = () => [...(layers.traffic?.flights.values() ?? [])];
+  const getObservedAircraft = () => [...(layers.traffic?.flights.values() ?? [])];
   const getAircraftWithDeparture = () =>
     [...(layers.apronContext?.aircraft.values() ?? [])].filter(({ row: departure }) => departure);
 
@@ -54,7 +54,7 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
       ...lightingOptions(context),
       container: document.getElementById('flight-list'),
       getSchedule,
-      getObserved: getReportedAircraft,
+      getObserved: getObservedAircraft,
       getOccupied: () => [...trafficFootprints(layers), ...parkingPreviewFootprints(layers)],
     });
     layers.apronContext = departingAircraft;
@@ -70,7 +70,7 @@ export function addSimulatedKaohsiungTraffic(context: SceneContext) {
       camera,
       layout,
       getSchedule,
-      getObserved: () => [...getReportedAircraft(), ...getAircraftWithDeparture()],
+      getObserved: () => [...getObservedAircraft(), ...getAircraftWithDeparture()],
       getOccupied: () => [
         ...trafficFootprints(layers),
         ...departureFootprints(layers),

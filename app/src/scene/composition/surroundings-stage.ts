@@ -47,7 +47,11 @@ export async function buildTaoyuanSurroundings(
   const callbacks = createBuildCallbacks(status);
   const nearbyBuildings = (await buildingsResponse)?.context;
   if (nearbyBuildings) await addNearbyBuildings(context, nearbyBuildings, callbacks);
-  if (townsAndLandscape) await addTownsAndLandscape(context, townsAndLandscape, callbacks);
+  if (!townsAndLandscape) return;
+  await addTownsAndLandscape(context, townsAndLandscape, callbacks);
+  const { model, data, busStops } = context;
+  await finishInSlices(addMotorwayLightingInSlices(model, data, { centers: getAirportPoints(busStops) }));
+  refreshLayers(context);
 }
 
 type BuildCallbacks = ReturnType<typeof createBuildCallbacks>;
@@ -120,7 +124,7 @@ async function addTownsAndLandscape(
   { inputs, terrainPair }: LoadedSurroundings,
   callbacks: BuildCallbacks,
 ): Promise<void> {
-  const { data, model, busStops, buildingReview } = context;
+  const { data, model, buildingReview } = context;
   const { data: mapData, attachTaoyuanSurroundingsAsync } = inputs;
   applyBuildingReview(mapData.buildings, buildingReview);
   const surroundings = await attachTaoyuanSurroundingsAsync(model, data, mapData, {
@@ -130,8 +134,6 @@ async function addTownsAndLandscape(
     isBuiltOnDemand: isFartherThan(BUILT_AT_ONCE_M.towns),
   });
   for (const place of surroundings?.places ?? []) addPlace(context, place);
-  await finishInSlices(addMotorwayLightingInSlices(model, data, { centers: getAirportPoints(busStops) }));
-  refreshLayers(context);
 }
 
 function addPlace(

@@ -28,7 +28,7 @@ export type Airport<Own = object> = {
   /** Imports the airport's builder, which other pages do not load, and returns the build, which runs in time slices. */
   loadModelBuild(inputs: SharedInputs & Own): Promise<SlicedBuild<SceneModel>>;
   /** Adds what stands around the airport while the loading screen is still shown. */
-  extendModelInSlices?(model: SceneModel, inputs: SharedInputs & Own): SlicedBuild<void>;
+  addSurroundingsInSlices?(model: SceneModel, inputs: SharedInputs & Own): SlicedBuild<void>;
   /** Adds lamps that do not stand along a road. */
   addLamps?(model: SceneModel, inputs: SharedInputs & Own): void | Promise<void>;
   /**

@@ -1,7 +1,7 @@
 import type { Intersection, Object3D, Vector3 } from 'three';
 
 export type EntityKind =
-  | 'flight' // an aircraft, its row in the schedule, or the bus that takes its passengers to it
+  | 'flight' // can be selected by its aircraft, by its row in the schedule, or by the apron bus of its passengers
   | 'parked'
   | 'scheduled-apron'
   | 'observation'

@@ -2,18 +2,18 @@ import { Matrix4, Object3D } from 'three';
 
 const IDENTITY = new Matrix4();
 
-/** For each root passed to `freezeMatrices`, how often its parts have changed. */
-const partChangeCounts = new WeakMap<Object3D, number>();
+/** For each root passed to `freezeMatrices`, how often the list of its static parts has changed. */
+const staticPartsVersions = new WeakMap<Object3D, number>();
 const movingParts = new WeakSet<Object3D>();
 
 /**
  * A number that changes when a frozen root gets or loses a part, or when one of its parts begins to move. Lists of its
  * static parts are then out of date. Undefined for other objects.
  */
-export const partChangeCount = (root: Object3D): number | undefined => partChangeCounts.get(root);
+export const staticPartsVersion = (root: Object3D): number | undefined => staticPartsVersions.get(root);
 
-function countPartChange(root: Object3D): void {
-  partChangeCounts.set(root, (partChangeCounts.get(root) ?? 0) + 1);
+function raiseStaticPartsVersion(root: Object3D): void {
+  staticPartsVersions.set(root, (staticPartsVersions.get(root) ?? 0) + 1);
 }
 
 /** Whether an object moves although it is a part of a frozen root. */
@@ -27,10 +27,10 @@ export function freezeMatrices(root: Object3D): void {
   let areAllPartsFrozen = false;
   const onPartAdded = () => {
     areAllPartsFrozen = false;
-    countPartChange(root);
+    raiseStaticPartsVersion(root);
   };
-  const onPartRemoved = () => countPartChange(root);
-  countPartChange(root);
+  const onPartRemoved = () => raiseStaticPartsVersion(root);
+  raiseStaticPartsVersion(root);
   const frozenParts = new WeakSet<Object3D>();
   const freezePart = (part: Object3D) => {
     if (frozenParts.has(part)) return;
@@ -61,12 +61,12 @@ export function updatePartMatrices(part: Object3D): void {
   part.updateMatrixWorld(true);
 }
 
-/** Marks a part as moving, and counts this as a change of the frozen root above it. */
+/** Marks a part as moving. It then is no longer one of the static parts of the frozen root above it. */
 function markAsMoving(part: Object3D): void {
   movingParts.add(part);
   for (let object: Object3D | null = part; object; object = object.parent) {
-    const isFrozenRoot = partChangeCounts.has(object);
-    if (isFrozenRoot) countPartChange(object);
+    const isFrozenRoot = staticPartsVersions.has(object);
+    if (isFrozenRoot) raiseStaticPartsVersion(object);
   }
 }
 

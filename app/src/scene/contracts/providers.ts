@@ -49,19 +49,16 @@ export type SceneAudioFactories = {
 
 export function selectSceneAudio(
   { airport, ready }: Pick<SceneCapabilities, 'airport' | 'ready'>,
-  { ambience: playAmbience, livePOV: streamLiveSounds }: SceneAudioFactories,
+  factories: SceneAudioFactories,
   data: AirportSceneData,
-  {
-    enabled: isSoundAllowed = true,
-    liveEnabled: areLiveSoundsAllowed = true,
-  }: { enabled?: boolean; liveEnabled?: boolean } = {},
+  { enabled = true, liveEnabled = true }: { enabled?: boolean; liveEnabled?: boolean } = {},
 ): { terminalAmbience?: ReturnType<SceneAudioFactories['ambience']> | undefined; livePOV?: unknown } {
-  if (!isSoundAllowed) return {};
+  if (!enabled) return {};
   const { hasAmbience } = AIRPORT_FACTS[airport];
-  const hasLiveSounds = areLiveSoundsAllowed && ready.includes('announcements');
+  const hasLiveSounds = liveEnabled && ready.includes('announcements');
   return {
-    terminalAmbience: hasAmbience ? playAmbience({ data }) : undefined,
-    livePOV: hasLiveSounds ? streamLiveSounds({ airport }) : undefined,
+    terminalAmbience: hasAmbience ? factories.ambience({ data }) : undefined,
+    livePOV: hasLiveSounds ? factories.livePOV({ airport }) : undefined,
   };
 }
 

@@ -65,8 +65,8 @@ export type SceneFeature = {
   tags?: Record<string, unknown>;
   landmarkReview?: Record<string, unknown>;
   /**
-   * For a building that connects two others and forks at one end: the triangle between the branches that is cut out of
-   * the roof, as both ends of its open side, then its tip.
+   * For a Y-shaped connecting building: the notch in its roof between the two arms. Three points: both ends of the
+   * notch's open side, then its tip.
    */
   roof_inset?: Polyline;
   /** Observation decks: "lower" for the lower one. */

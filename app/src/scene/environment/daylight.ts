@@ -169,7 +169,10 @@ function isSkyVisible(camera: PerspectiveCamera): boolean {
   return highestVisible > MIN_SKY_ELEVATION;
 }
 
-/** Returns the sine of the angle above the horizon at which an upper corner looks: the left (−1) or the right one (1). */
+/**
+ * Returns the sine of the angle between the horizon and the line of sight through an upper corner of the screen. `side`
+ * is −1 for the left corner and 1 for the right one.
+ */
 function sineOfUpperCorner(camera: PerspectiveCamera, side: -1 | 1): number {
   const pointInCorner = cornerPoint.set(side, 1, 0.5).unproject(camera);
   const direction = pointInCorner.sub(camera.position).normalize();

@@ -116,6 +116,6 @@ export type WindVector = { x: number; z: number; speed: number };
 export function windVector(weather: WeatherObservation, sceneBearingDeg: number): WindVector {
   const { status, wind_kmh: speed, wind_direction: comesFromDeg } = weather;
   if (status === 'unavailable' || speed === null || typeof comesFromDeg !== 'number') return { x: 0, z: 0, speed: 0 };
-  const angleInScene = MathUtils.degToRad(comesFromDeg - sceneBearingDeg);
-  return { x: Math.cos(angleInScene), z: Math.sin(angleInScene), speed: Math.min(speed, MAX_WIND_KMH) };
+  const upwindAngle = MathUtils.degToRad(comesFromDeg - sceneBearingDeg);
+  return { x: Math.cos(upwindAngle), z: Math.sin(upwindAngle), speed: Math.min(speed, MAX_WIND_KMH) };
 }

@@ -41,7 +41,7 @@ export function createDeviceLoadMemory({ events, schedule, cancel, onChange }: D
       setLoad(next);
       return;
     }
-    // While the heat (`level`) or the power saving waits to decrease, an increase of the other one counts at once.
+    // Heat (`level`) and power saving are separate: while a decrease of one is delayed, an increase of the other counts.
     setLoad({ level: Math.max(next.level, load.level), lowPower: next.lowPower || load.lowPower });
     pendingDecrease = { timer: schedule(applyDecrease, DECREASE_DELAY_MS) };
   }

@@ -23,6 +23,7 @@ const MAX_SIMULATED_S = { hidden: 2, visible: 5 };
 const MAX_SPEED_M_S = 75;
 const MAX_UPDATE_INTERVAL_S = 0.04; // shorter than a flash of the aircraft's strobe lights, so that none is missed
 const UPDATE_GROUPS = { air: 0, rails: 1, services: 2 };
+const GROUP_COUNT = Object.keys(UPDATE_GROUPS).length;
 /** While the camera follows one of these, the view is inside a station or a train, where no ambience is played. */
 const INDOOR_TARGETS = new Set(['apm', 'apmStation', 'metro', 'metroStation', 'metroEntrance']);
 
@@ -194,7 +195,7 @@ export function createFrameLoop({
   }
 
   /** Whether ground services are updated in a frame of their own. Otherwise the traffic layer updates them, too. */
-  const areServicesSeparate = () => framesPerUpdate > UPDATE_GROUPS.services;
+  const areServicesSeparate = () => framesPerUpdate >= GROUP_COUNT; // each group then has its own frame
 
   function updateTraffic(movementS: number): void {
     trafficOptions.services = areServicesSeparate();
@@ -406,7 +407,7 @@ export function createFrameLoop({
     // otherwise the label pass could skip them, because the camera has not changed since it last ran
     invalidateLabels();
     placeLabels();
-    camera.updateProjectionMatrix();
+    camera.updateProjectionMatrix(); // three.js computes `matrixWorldInverse` again before it draws the next frame
   }
 
   /** After a long time without a frame, lets everything jump to its present position. */

@@ -296,7 +296,8 @@ export function createQualityGovernor({
     { ms, frames, frameMsBefore, previousReduction }: NonNullable<typeof trial>,
     now: number,
   ): void {
-    resolutionGain = 1 - ms / frames / frameMsBefore;
+    const frameMs = ms / frames;
+    resolutionGain = 1 - frameMs / frameMsBefore;
     const isWorthwhile = resolutionGain >= TRIAL.minGain;
     isTrialPointless = !isWorthwhile;
     if (!isWorthwhile) resolutionReduction = previousReduction;

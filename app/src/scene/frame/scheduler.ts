@@ -66,7 +66,7 @@ export function createFrameScheduler({
     } else if (isFrameDue(now)) {
       drawFrame(now);
     }
-    // requested for every display frame, because other code copies the canvas directly after this callback
+    // also if no frame was due, because a screenshot copies the canvas directly after this callback (see `captureScene`)
     requestNextFrame();
   }
 
@@ -86,9 +86,10 @@ export function createFrameScheduler({
   }
 
   function waitForOffscreenFrame({ show, waitUntilDrawn }: OffscreenFrame): void {
-    // An empty canvas would flash on the screen, so the frame is shown at once, even if that blocks until it is drawn.
-    if (isCanvasEmpty) show();
-    isCanvasEmpty = false;
+    if (isCanvasEmpty) {
+      show(); // blocks until the frame is drawn, but an empty canvas would flash on the screen
+      isCanvasEmpty = false;
+    }
     const frame = { isDrawn: false };
     pendingFrame = frame;
     // Marks this frame, not `pendingFrame`, which can be a later one by then (see `forceNextFrame`).

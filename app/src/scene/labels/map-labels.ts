@@ -91,10 +91,10 @@ export function createMapLabelPass(context: SceneContext): () => void {
     return box.x >= 0 && box.x <= width && box.y >= 0 && box.y <= height;
   }
 
-  /** Returns whether there is room for the label. Some labels may be moved up or down for that. */
-  function hasRoom({ id, train }: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
-    const canMove = comparesCentres && (feature?.kind === 'terminal' || feature?.transport_guide);
-    if (canMove) return tryMoveToFreePlace(box);
+  /** Returns whether there is room for the label. Moves some labels up or down for that. */
+  function findRoom({ id, train }: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
+    const movesWhenCrowded = comparesCentres && (feature?.kind === 'terminal' || feature?.transport_guide);
+    if (movesWhenCrowded) return tryMoveToFreePlace(box);
     const isSelectedTrain = train && id === view.selectedId;
     return isSelectedTrain || !isCrowded(box);
   }
@@ -127,7 +127,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
       isLabelAllowed(context, view, label, feature) &&
       !isTooFarAway(label, feature) &&
       projectLabel(label, feature, box) &&
-      hasRoom(label, feature, box);
+      findRoom(label, feature, box);
     if (isShown !== state.isShown) {
       state.isShown = isShown;
       element.style.display = isShown ? 'flex' : 'none';

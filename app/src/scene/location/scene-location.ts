@@ -213,12 +213,14 @@ export function createDeviceLocationLayer({
   function onLocateInBrowser(): void {
     followSwitch.checked = true;
     closeAllPanels();
-    if (settings && !settings.open) settings.showModal();
-    panel.panel.scrollIntoView({ block: 'start' });
     if (isInside()) {
       moveCameraToUser();
       settings?.close();
-    } else if (tracker.state.status !== 'locating') void startTracking();
+      return;
+    }
+    if (settings && !settings.open) settings.showModal();
+    panel.panel.scrollIntoView({ block: 'start' });
+    if (tracker.state.status !== 'locating') void startTracking();
   }
 
   /** `busy` means that the app has not finished changing the setting yet. */

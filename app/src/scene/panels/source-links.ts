@@ -56,8 +56,8 @@ const KAOHSIUNG_TIMETABLES = [
 const FLIGHT_BOARDS: readonly string[] = [EXTERNAL_PAGES.kaohsiungFlights, EXTERNAL_PAGES.kaohsiungOpenData];
 
 /**
- * Returns the links to a scene's sources without duplicates. Those that its data name come first, then those of its
- * models and services.
+ * Returns the links to a scene's sources without duplicates: first the sources listed in the airport's data, then those
+ * of models and services.
  */
 export function sceneSourceLinks(
   inputs: SceneInputs,

@@ -187,7 +187,8 @@ const findButton = (tools: HTMLElement, panel: HTMLElement) =>
  */
 function focusOpenedPanel({ target, detail: pointerClicks }: MouseEvent): void {
   const button = (target as Element).closest('[aria-controls]');
-  const isKeyboardClick = pointerClicks === 0 && button === document.activeElement; // scripts do not focus the button
+  // A script's `click()` has no pointer clicks either, but does not focus the button.
+  const isKeyboardClick = pointerClicks === 0 && button === document.activeElement;
   if (!button || !isKeyboardClick) return;
   const panel = document.getElementById(button.getAttribute('aria-controls')!);
   if (panel?.matches(PANELS) && !panel.hidden) panel.querySelector<HTMLElement>('button, input')?.focus();

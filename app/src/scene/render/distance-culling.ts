@@ -118,16 +118,16 @@ export function createDistanceCulling({
     profileChange.compareNext(detailInterval);
     profileChange.compareNext(Number(currentProfile.detailCulling !== false));
     profileChange.compareNext(surroundingsDistance);
-    profileChange.compareNext(Number(hasLimitsForLowCamera(currentProfile)));
+    profileChange.compareNext(Number(hidesMoreWhenCameraIsLow(currentProfile)));
     return profileChange.endRound();
   }
 
-  const hasLimitsForLowCamera = ({ detailCulling, contextDistance }: RenderProfile): boolean =>
+  const hidesMoreWhenCameraIsLow = ({ detailCulling, contextDistance }: RenderProfile): boolean =>
     hidesMoreFromNearby() && detailCulling !== false && Boolean(contextDistance);
 
-  /** Returns 0 if the limits for a low camera apply, 1 for those of a high one, and a share in between. */
-  function getCameraHeightShare(currentProfile: RenderProfile): number {
-    if (!hasLimitsForLowCamera(currentProfile)) return 1;
+  /** Returns 0 if the surroundings are drawn only nearby, as for a low camera, 1 if in full, and a share in between. */
+  function getViewRangeShare(currentProfile: RenderProfile): number {
+    if (!hidesMoreWhenCameraIsLow(currentProfile)) return 1;
     const { x, y, z } = camera.position;
     const distance = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
     return MathUtils.smoothstep(distance, CAMERA_DISTANCE_M.low, CAMERA_DISTANCE_M.high);
@@ -135,20 +135,20 @@ export function createDistanceCulling({
 
   function cullMeshes(currentProfile: RenderProfile): void {
     const { detailCulling, detailScale, contextDistance, surroundingsDistance } = currentProfile;
-    const cameraHeightShare = getCameraHeightShare(currentProfile);
+    const viewRangeShare = getViewRangeShare(currentProfile);
     const isCulling = detailCulling !== false;
     const measuresFromFocus = canMeasureFromFocus && Boolean(surroundingsDistance);
     const minContextM = camera.position.distanceTo(focus) * MIN_CONTEXT_FACTOR;
     const contextM = Math.max(contextDistance ?? 0, minContextM);
-    const maxBuildingM = MathUtils.lerp(Math.min(LOW_CAMERA_CONTEXT_M, contextM), contextM, cameraHeightShare);
-    const maxRoadsideM = MathUtils.lerp(ROADSIDE_M.low, ROADSIDE_M.high, cameraHeightShare ** 2);
+    const maxBuildingM = MathUtils.lerp(Math.min(LOW_CAMERA_CONTEXT_M, contextM), contextM, viewRangeShare);
+    const maxRoadsideM = MathUtils.lerp(ROADSIDE_M.low, ROADSIDE_M.high, viewRangeShare ** 2);
 
     const maxDistanceOf = ({
       closeContextRoad: isRoadsideObject,
       qualityContext: isContextBuilding,
       maxDistance,
     }: DistanceFlags): number => {
-      if (isRoadsideObject) return cameraHeightShare < 1 ? maxRoadsideM : Infinity;
+      if (isRoadsideObject) return viewRangeShare < 1 ? maxRoadsideM : Infinity;
       if (isContextBuilding) return contextDistance ? maxBuildingM : Infinity;
       return maxDistance ? maxDistance * detailScale : Infinity;
     };
@@ -196,9 +196,8 @@ function isOutsideCameraLimits(
 ): boolean {
   if (maxCameraDistance && isBeyond(maxCameraDistance, cameraDistance, isHidden)) return true;
   if (!minCameraDistance) return false;
-  const isReplacementShown = !isHidden;
-  const isFarEnough = isBeyond(minCameraDistance, cameraDistance, isReplacementShown);
-  return !isFarEnough;
+  const wasFarEnough = !isHidden;
+  return !isBeyond(minCameraDistance, cameraDistance, wasFarEnough);
 }
 
 const isBeyond = (limit: number, distance: number, wasBeyond: boolean): boolean =>

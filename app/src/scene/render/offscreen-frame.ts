@@ -33,7 +33,7 @@ export function renderOffscreen(renderer: WebGLRenderer): OffscreenFrame {
     offscreenBuffer = gl.createFramebuffer();
     colourBuffer = gl.createRenderbuffer();
     depthBuffer = gl.createRenderbuffer();
-    size.width = 0;
+    size.width = 0; // the new buffers have no size yet
     resizeToCanvas();
     bindFramebuffer(gl.FRAMEBUFFER, offscreenBuffer);
     gl.framebufferRenderbuffer(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.RENDERBUFFER, colourBuffer);

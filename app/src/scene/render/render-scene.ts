@@ -5,8 +5,8 @@ import { type SceneModel, terrainHeightAt } from '../contracts/scene-model';
 import type { FollowCamera, FrameLayers } from '../frame/layers';
 
 /**
- * When the camera is farther than this from the point that it orbits, the fog begins farther away from it, so that the
- * airport stays visible. In thick fog this happens from the distance at which that point would be half hidden.
+ * Beyond this distance between the camera and the point that it orbits, the fog is moved back, so that it does not hide
+ * the airport. Thick fog is moved back earlier: as soon as it would half hide that point.
  */
 const FOG_SHIFT_FROM_M = 6000;
 /**

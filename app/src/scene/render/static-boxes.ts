@@ -55,7 +55,9 @@ export function instanceStaticBoxes(model: Pick<SceneModel, 'groups' | 'selectab
 }
 
 function isPlainBox(child: Object3D, unitBox: BoxGeometry): child is Box {
-  const material = child.name === '' && child.matrixAutoUpdate ? mergeableMaterial(child, MERGEABLE_KEYS) : undefined;
+  const mayBeUsedByOtherCode = child.name !== '' || !child.matrixAutoUpdate;
+  if (mayBeUsedByOtherCode) return false;
+  const material = mergeableMaterial(child, MERGEABLE_KEYS);
   return (
     material !== undefined &&
     material.opacity === 1 &&

@@ -37,7 +37,7 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   for (const group of [terrain, airfield, roads, buildings, gates]) freezeMatrices(group);
   drawTransparentOnce(scene);
   await placeParkedAircraft(layers, frameLoop);
-  const pools = await prepareDetailLevels(context);
+  const pools = await simplifyAndPoolMeshes(context);
   // Tunnels are drawn over the ground, in a scene of their own that needs the same fog.
   const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay].filter(
     (overlay) => overlay !== undefined,
@@ -97,7 +97,7 @@ async function placeParkedAircraft(
  * Simplifies distant buildings and aircraft, and adds meshes to pools. Otherwise this would happen during the first
  * seconds and make them less smooth.
  */
-async function prepareDetailLevels({ scene, camera, layers }: SceneContext): Promise<DrawPools> {
+async function simplifyAndPoolMeshes({ scene, camera, layers }: SceneContext): Promise<DrawPools> {
   const pools = createDrawPools(scene);
   layers.drawPools = pools;
   const deadline = performance.now() + PREPARATION.maxMs;

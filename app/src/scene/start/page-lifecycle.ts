@@ -40,8 +40,8 @@ export function bindPageLifecycle(
     const { width, height } = measureViewport(canvas);
     if (width === viewport.width && height === viewport.height) return;
     Object.assign(viewport, { width, height });
-    intro.finish();
-    intro.cancel(true); // the movement was computed for the previous window size
+    intro.finish(); // its movement was computed for the previous window size
+    intro.cancel(true); // otherwise an intro that was interrupted earlier could still replace the new limits by old ones
     governor.resize();
     renderer.setSize(width, height, false);
     camera.aspect = width / height;

@@ -14,7 +14,7 @@ export type SceneDiagnostics = {
 };
 
 /** An entity and its position in the scene, metres. */
-export type VisibleEntity = FollowTarget & { name: string; place: [x: number, y: number, z: number] };
+export type PlacedEntity = FollowTarget & { name: string; place: [x: number, y: number, z: number] };
 
 declare global {
   var airportSceneDiagnostics: (() => SceneDiagnostics) | undefined;
@@ -23,7 +23,7 @@ declare global {
    * a position, because distant ones may be drawn in ways that a tap cannot hit.
    */
   var airportSceneThings:
-    | ((kinds: readonly EntityKind[], knownEntities?: readonly FollowTarget[]) => VisibleEntity[])
+    | ((kinds: readonly EntityKind[], knownEntities?: readonly FollowTarget[]) => PlacedEntity[])
     | undefined;
 }
 
@@ -32,7 +32,7 @@ export function publishSceneDiagnostics(
   context: Pick<SceneContext, 'renderer' | 'layers' | 'scene' | 'entitySources'>,
 ): void {
   const { layers, renderer } = context;
-  globalThis.airportSceneThings = (kinds, knownEntities) => findVisibleEntities(context, kinds, knownEntities);
+  globalThis.airportSceneThings = (kinds, knownEntities) => findPlacedEntities(context, kinds, knownEntities);
   globalThis.airportSceneDiagnostics = () => {
     // `renderer.info` is replaced when a lost graphics context is restored, so it must be read each time.
     const { render, programs, memory } = renderer.info;
@@ -57,11 +57,11 @@ function countParts(object: Object3D): number {
 }
 
 /** Returns the entities of these kinds that a tap could hit, and all of `knownEntities` that have a position. */
-function findVisibleEntities(
+function findPlacedEntities(
   { scene, entitySources }: Pick<SceneContext, 'scene' | 'entitySources'>,
   kinds: readonly EntityKind[],
   knownEntities: readonly FollowTarget[] = [],
-): VisibleEntity[] {
+): PlacedEntity[] {
   const sources = entitySources.filter(({ kind }) => kinds.includes(kind));
   const targets = new Map(knownEntities.map((target) => [`${target.kind}:${target.id}`, target]));
   scene.traverse((object) => {

@@ -92,9 +92,10 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     }
     record.isPooled = false;
     pooledRecords.delete(record);
-    if (record.staticPart) record.staticPart.mustReadAgain = true; // finds out how the mesh is drawn from now on
-    if (record.nextRecord) removeFromPools(record.nextRecord);
-    delete record.nextRecord;
+    // The next frame must decide again how the part is drawn, because three.js may now have to draw this mesh.
+    if (record.staticPart) record.staticPart.mustReadAgain = true;
+    if (record.replacement) removeFromPools(record.replacement);
+    delete record.replacement;
   }
 
   function findOrCreatePool(record: MeshRecord, section: Section): Pool {
@@ -102,7 +103,10 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     const shapeSize = measureShape(record.mesh, section.range);
     const poolsOfKey = pools.get(section.poolKey);
     const poolWithRoom = poolsOfKey?.find((pool) => pool.hasRoomFor(shapeKey, shapeSize, canPoolsGrow));
-    return poolWithRoom ?? addPool(record.mesh, section);
+    if (poolWithRoom) return poolWithRoom;
+    const wasFirstMeshDrawnIndividually = firstMeshIds.has(section.poolKey);
+    if (wasFirstMeshDrawnIndividually) reader.rereadAllParts(); // so that it joins the new pool
+    return addPool(record.mesh, section);
   }
 
   /** Creates a pool for a section of this mesh, and for all others with the same key. */
@@ -113,8 +117,6 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     if (!hasPlainMaterial) pool.mesh.matrixWorld.copy(mesh.matrixWorld);
     pools.set(poolKey, [...(pools.get(poolKey) ?? []), pool]);
     poolGroup.add(pool.mesh);
-    const isFirstMeshWaiting = firstMeshIds.has(poolKey);
-    if (isFirstMeshWaiting) reader.rereadAllParts(); // finds that mesh, which can now use this pool as well
     if (compilesNewPools) {
       pool.isReady = false;
       poolsToCompile.push(pool);
@@ -151,16 +153,16 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     return !shape.pendingCopy;
   }
 
-  /** Whether pools should draw the mesh. For a special material, this is so only once a second mesh has it. */
-  function shouldPool(record: MeshRecord): boolean {
+  /** Returns whether pools should draw the mesh. For a special material, this is so only once a second mesh has it. */
+  function checkIfWorthPooling(record: MeshRecord): boolean {
     if (!isPoolable(record)) return false;
     if (record.isPooled) return true;
     const { id } = record.mesh;
     for (const { hasPlainMaterial, poolKey } of record.sections) {
       if (hasPlainMaterial || pools.has(poolKey)) continue;
       if (!firstMeshIds.has(poolKey)) firstMeshIds.set(poolKey, id);
-      const isFirstMesh = firstMeshIds.get(poolKey) === id;
-      if (isFirstMesh) return false; // a pool for this mesh alone would save no draw call
+      const isOnlyMeshSoFar = firstMeshIds.get(poolKey) === id;
+      if (isOnlyMeshSoFar) return false; // a pool for a single mesh would save no draw call
     }
     return true;
   }
@@ -234,7 +236,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     if (!record) return examineMesh(mesh, 0);
     const changesTooOften = record.changeCount >= MAX_CHANGES;
     if (changesTooOften) return undefined;
-    if (!hasSameLook(record)) return updateLook(record);
+    if (!hasSameLook(record)) return examineChangedMesh(record);
     const cannotBePooled = record.sections.length === 0;
     if (cannotBePooled) return undefined;
 
@@ -253,11 +255,11 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     return isShapeRewritten || (hasMoved && hasSpecialMaterial(record));
   }
 
-  function updateLook(record: MeshRecord): MeshRecord | undefined {
+  function examineChangedMesh(record: MeshRecord): MeshRecord | undefined {
     const { mesh, geometry, changeCount } = record;
-    const hasNewShape = mesh.geometry !== geometry;
-    if (hasNewShape) removeFromPools(record);
-    else if (record.isPooled) return replaceLook(record);
+    const hasSameShape = mesh.geometry === geometry;
+    if (hasSameShape && record.isPooled) return replaceLook(record);
+    if (!hasSameShape) removeFromPools(record);
     return examineMesh(mesh, changeCount);
   }
 
@@ -278,26 +280,22 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
    */
   function replaceLook(shownRecord: MeshRecord): MeshRecord {
     if (remainingMs <= 0) return keepPreviousLook(shownRecord);
-    const waitingRecord = shownRecord.nextRecord;
-    const nextRecord = spendTime(() => prepareNextRecord(shownRecord));
-    const canBeDrawn = !shouldPool(nextRecord) || tryAddToPools(nextRecord);
-    const hasLookChangedAgain = waitingRecord !== undefined && waitingRecord !== nextRecord;
-    if (hasLookChangedAgain) removeFromPools(waitingRecord);
-    if (canBeDrawn) return showNextRecord(shownRecord, nextRecord);
-    shownRecord.nextRecord = nextRecord;
+    const { mesh, changeCount, replacement: earlierReplacement } = shownRecord;
+    const canUseEarlier = earlierReplacement !== undefined && hasSameLook(earlierReplacement);
+    const replacement = canUseEarlier ? earlierReplacement : spendTime(() => createMeshRecord(mesh, changeCount));
+    const canBeDrawn = !checkIfWorthPooling(replacement) || tryAddToPools(replacement);
+    if (earlierReplacement && !canUseEarlier) removeFromPools(earlierReplacement);
+    if (canBeDrawn) return showReplacement(shownRecord, replacement);
+    shownRecord.replacement = replacement;
     return keepPreviousLook(shownRecord);
   }
 
-  /** Returns a record of the mesh with its new look: the one that is waiting, if the look is still the same. */
-  const prepareNextRecord = ({ mesh, changeCount, nextRecord }: MeshRecord): MeshRecord =>
-    nextRecord && hasSameLook(nextRecord) ? nextRecord : createMeshRecord(mesh, changeCount);
-
-  function showNextRecord(shownRecord: MeshRecord, nextRecord: MeshRecord): MeshRecord {
-    delete shownRecord.nextRecord; // otherwise `removeFromPools` would remove the next record as well
+  function showReplacement(shownRecord: MeshRecord, replacement: MeshRecord): MeshRecord {
+    delete shownRecord.replacement; // otherwise `removeFromPools` would remove the replacement as well
     removeFromPools(shownRecord);
-    if (nextRecord.isPooled) updatePosition(nextRecord); // the mesh may have moved while the record waited
-    meshRecords.set(shownRecord.mesh, nextRecord);
-    return nextRecord;
+    if (replacement.isPooled) updatePosition(replacement); // the mesh may have moved in the meantime
+    meshRecords.set(shownRecord.mesh, replacement);
+    return replacement;
   }
 
   /** Adds the mesh to its pools if this frame has time left. Returns true if they can draw it. */
@@ -322,7 +320,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   /** Returns the mesh's record if a pool draws the mesh in this frame. */
   function tryShowInPools(mesh: Mesh, staticPart?: StaticPart): MeshRecord | undefined {
     const record = updateRecord(mesh);
-    if (!record || !shouldPool(record)) return undefined;
+    if (!record || !checkIfWorthPooling(record)) return undefined;
     if (!tryAddToPools(record)) {
       noteWaitingMesh(mesh);
       return undefined;

@@ -69,7 +69,7 @@ export type MeshRecord = PooledMesh & {
   sections: Section[];
   isPooled: boolean;
   /** A record of the mesh with its changed look. It replaces this one as soon as its pools can draw it. */
-  nextRecord?: MeshRecord;
+  replacement?: MeshRecord;
   /**
    * How often the shape has been rewritten, or the mesh has moved although its pool does not support that. Meshes that
    * keep changing are drawn individually.
@@ -205,20 +205,20 @@ export function hasSameLook({
     if (materialIndex >= 0 && (assignedMaterial as Material[])[materialIndex] !== section.assignedMaterial)
       return false;
     if (material.map !== section.map || transparencyOf(material) !== section.transparency) return false;
-    if (!checkPoolKey(mesh, section)) return false;
+    if (!hasSamePoolKey(mesh, section)) return false;
   }
   return true;
 }
 
 /**
- * Checks whether the section still belongs to its pool, but only after `material.version` has increased. Even then the
- * key is often the same: the version also increases when, for example, shadows are switched off.
+ * Whether the section still belongs to its pool. This is checked only after `material.version` has increased. Even then
+ * the key is often the same: the version also increases when, for example, shadows are switched off.
  */
-function checkPoolKey(mesh: Mesh, section: Section): boolean {
+function hasSamePoolKey(mesh: Mesh, section: Section): boolean {
   const { assignedMaterial, material, materialIndex, range, poolKey, checkedVersion } = section;
-  if (material.version === checkedVersion) return true;
-  // three.js raises the version of a transparent two-sided material whenever it draws it, which means nothing.
-  if (material.transparent) return true;
+  // three.js raises the version of a transparent two-sided material whenever it draws it.
+  const isVersionMeaningless = material.transparent;
+  if (isVersionMeaningless || material.version === checkedVersion) return true;
   const hasSameKey = describeSection(mesh, assignedMaterial, materialIndex, range)?.poolKey === poolKey;
   if (hasSameKey) section.checkedVersion = material.version;
   return hasSameKey;

@@ -1,5 +1,5 @@
 import type { Camera, LOD, Mesh, Object3D } from 'three';
-import { isMovingPart, partChangeCount } from '../../contracts/frozen-matrices';
+import { isMovingPart, staticPartsVersion } from '../../contracts/frozen-matrices';
 import type { MeshRecord } from './mesh-records';
 import type { StaticPart } from './pool';
 
@@ -12,8 +12,8 @@ const CHECK_INTERVAL_FRAMES = { mesh: 16, part: 120 };
 /** A static part of the scene as it was when it was last read. */
 type PartRecord = StaticPart & {
   lastReadFrame: number;
-  /** The part's `partChangeCount` at that time. */
-  changeCount: number;
+  /** The part's `staticPartsVersion` at that time. */
+  partsVersion: number;
   /** All objects of the part. */
   objects: Object3D[];
   /** Whether each of `objects` was visible. */
@@ -69,9 +69,9 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
   // and which three.js must draw. They return true if pools draw all of them.
 
   function readSubtree(root: Object3D): boolean {
-    const changeCount = currentPart ? undefined : partChangeCount(root);
-    const isStaticPart = changeCount !== undefined;
-    return isStaticPart ? readStaticPart(root, changeCount) : readEachObject(root);
+    const partsVersion = currentPart ? undefined : staticPartsVersion(root);
+    const isStaticPart = partsVersion !== undefined;
+    return isStaticPart ? readStaticPart(root, partsVersion) : readEachObject(root);
   }
 
   function readEachObject(root: Object3D): boolean {
@@ -88,16 +88,16 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
     const areChildrenPooled = readChildren(root);
     // Groups are excluded first: most objects are groups, and `isDrawable` is slow for them.
     const isDrawn = !isGroup && isDrawable(root) && root.layers.test(viewCamera.layers);
-    const mustDrawIndividually = isDrawn && !(areChildrenPooled && tryPool(root));
-    if (mustDrawIndividually) {
-      // three.js then draws the whole subtree, so what the children have added to the lists does not apply.
+    const isSubtreePooled = areChildrenPooled && (!isDrawn || tryPool(root));
+    if (isSubtreePooled) {
+      pooledObjects.replaceAddedSince(pooledCountBefore, root); // hiding it hides its children
+    } else if (isDrawn) {
+      // three.js draws the whole subtree, so what the children have added to the lists does not apply.
       unpooled.replaceAddedSince(unpooledCountBefore, root);
       pooledObjects.moveAddedSince(pooledCountBefore, toHide);
       if (currentPart) currentPart.movingObjects.length = movingCountBefore;
-      return false;
     }
-    if (areChildrenPooled) pooledObjects.replaceAddedSince(pooledCountBefore, root); // hiding it hides its children
-    return areChildrenPooled;
+    return isSubtreePooled;
   }
 
   /** Reads everything below an object. */
@@ -132,7 +132,7 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
     return arePooledLamps;
   }
 
-  function readStaticPart(root: Object3D, changeCount: number): boolean {
+  function readStaticPart(root: Object3D, partsVersion: number): boolean {
     let record = partRecords.get(root);
     if (!record) {
       record = createPartRecord();
@@ -141,9 +141,9 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
     const isCheckDue = canCheckAnotherPart && frame - record.lastReadFrame >= CHECK_INTERVAL_FRAMES.part;
     if (isCheckDue) canCheckAnotherPart = false;
     const isOutdated =
-      record.mustReadAgain || record.changeCount !== changeCount || record.lastReadFrame < minReadFrame;
+      record.mustReadAgain || record.partsVersion !== partsVersion || record.lastReadFrame < minReadFrame;
     const isDrawnAsBefore = !isCheckDue && !isOutdated && tryDrawAsBefore(record);
-    if (!isDrawnAsBefore) updatePartRecord(root, record, changeCount);
+    if (!isDrawnAsBefore) updatePartRecord(root, record, partsVersion);
 
     let areAllPooled = record.unpooled.length === 0;
     for (const object of record.movingObjects) if (!readSubtree(object)) areAllPooled = false;
@@ -151,7 +151,7 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
   }
 
   /** Reads all objects of a static part, and stores the results for later frames. */
-  function updatePartRecord(root: Object3D, record: PartRecord, changeCount: number): void {
+  function updatePartRecord(root: Object3D, record: PartRecord, partsVersion: number): void {
     clearPartRecord(record);
     const unpooledCountBefore = unpooled.count;
     const pooledCountBefore = pooledObjects.count;
@@ -167,7 +167,7 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
     record.pooledObjects = pooledObjects.itemsAddedSince(pooledCountBefore);
     record.toHide = toHide.itemsAddedSince(toHideCountBefore);
     record.mustReadAgain = getWaitingCount() > previousWaitingCount;
-    record.changeCount = changeCount;
+    record.partsVersion = partsVersion;
     record.lastReadFrame = record.lastShownFrame = frame;
   }
 
@@ -232,7 +232,7 @@ const isDrawable = (object: Object3D): boolean =>
 const createPartRecord = (): PartRecord => ({
   lastShownFrame: 0,
   lastReadFrame: 0,
-  changeCount: -1,
+  partsVersion: -1,
   mustReadAgain: false,
   objects: [],
   wereVisible: [],
