@@ -88,7 +88,7 @@ function createNativeLiveStream(
   let isAvailable = false;
   /** True from a start until a stop or a failure, also during a pause. */
   let isActive = false;
-  /** True after a pause, a stop or an error of the player, until the stream starts again. */
+  /** True after the player was paused, has failed or has stopped by itself, until the stream starts again. */
   let isHalted = false;
   /**
    * Number of the current attempt to play. Each start, pause and stop increases it, so that late results of earlier
