@@ -61,7 +61,7 @@ export async function startHome(): Promise<void> {
   markLoadingStatuses();
   runtime.currentHomeScheduleRows = currentHomeScheduleRows;
 
-  // When further airports open, bindFlightAirportDirectory() adds them to these three.
+  // bindFlightAirportDirectory() later adds the airports whose flight boards become available to these three lists.
   const flightDirectory: Record<string, Partial<AirportInfo>> = { ...config.airports };
   const airports: Partial<AirportInfo>[] = Object.values(config.airports);
   const flightAirportCodes = Object.values(config.airports).map(({ icao }) => icao);

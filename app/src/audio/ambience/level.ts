@@ -8,11 +8,12 @@ import { type ApmStop, apmRoutes, STOP_INSET_M } from '../../transit/people-move
 const MUSIC_CORRIDOR_IDS = ['T1-LINK-A', 'T1-LINK-B'];
 const MAX_VOLUME = 0.22;
 const FAR_END_FACTOR = 0.15;
-/**
- * The music fades out between these two values: metres beside a corridor, share of its length, and metres from the
- * camera to its target.
- */
-const FADE = { besideM: [2, 12], alongShare: [0.05, 0.95], cameraM: [900, 1400] } as const;
+/** In each range, the music fades from its full volume at the first value to its lowest at the second. */
+const FADE = {
+  besideM: [2, 12], // metres beside the corridor
+  lengthShare: [0.05, 0.95], // share of the corridor's length, from the end where the music is loudest
+  cameraM: [900, 1400], // metres from the camera to its target
+} as const;
 const UNDERGROUND_Y = -2;
 const STATION_HALL = { halfLengthM: 14.5, halfWidthM: 4.25, axisSampleM: 3 };
 
@@ -94,8 +95,10 @@ function shareOfCorridorLength({ sound }: Corridor, { x, z }: Vector3Like): numb
 
 function musicVolumeNear(corridor: Corridor, listener: Vector3Like): number {
   const distance = distanceToPolygon(corridor.points, listener.x, listener.z);
-  const fadeAlong = fadeOut(shareOfCorridorLength(corridor, listener), FADE.alongShare);
-  return MAX_VOLUME * fadeOut(distance, FADE.besideM) * (FAR_END_FACTOR + (1 - FAR_END_FACTOR) * fadeAlong);
+  const sideFactor = fadeOut(distance, FADE.besideM);
+  const fadeAlong = fadeOut(shareOfCorridorLength(corridor, listener), FADE.lengthShare);
+  const lengthFactor = MathUtils.lerp(FAR_END_FACTOR, 1, fadeAlong);
+  return MAX_VOLUME * sideFactor * lengthFactor;
 }
 
 /**

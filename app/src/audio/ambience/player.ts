@@ -81,16 +81,16 @@ export function createTerminalAmbience({
   let level = 0;
   let updatedAt = -Infinity;
   let silentSince: number | undefined;
-  let continuesWhileHidden = false;
+  let playsInBackground = false;
   let isPausedByUser = false;
   /** True until the first successful start: until then, browsers allow sound only while they handle a gesture. */
   let needsGesture = true;
   let pendingStart: Promise<void> | undefined;
 
   const isAudible = () => level > MIN_AUDIBLE_LEVEL;
-  const mayPlayNow = () => isMusicOn && (isPageVisible(page) || continuesWhileHidden);
-  /** Only music that could continue while the page is hidden has media controls. */
-  const canContinueWhileHidden = () => isBackgroundSoundOn && isMusicOn && !needsGesture && isAudible();
+  const mayPlayNow = () => isMusicOn && (isPageVisible(page) || playsInBackground);
+  /** Whether the music may go on while the page is hidden. Only such music has media controls. */
+  const canPlayInBackground = () => isBackgroundSoundOn && isMusicOn && !needsGesture && isAudible();
 
   const media = createMediaSessionClient({
     ...platform,
@@ -100,7 +100,7 @@ export function createTerminalAmbience({
     priority: 1,
     onPlay() {
       setPaused(false);
-      continuesWhileHidden = !isPageVisible(page) && canContinueWhileHidden();
+      playsInBackground = !isPageVisible(page) && canPlayInBackground();
       start({ isUserAction: true });
     },
     onPause: pause,
@@ -108,7 +108,7 @@ export function createTerminalAmbience({
 
   function updateMediaControls(): void {
     const isPlayingOrPaused = state === 'playing' || isPausedByUser;
-    if (canContinueWhileHidden() && isPlayingOrPaused) media.update(!isPausedByUser && !audio.paused);
+    if (canPlayInBackground() && isPlayingOrPaused) media.update(!isPausedByUser && !audio.paused);
     else media.release();
   }
 
@@ -124,7 +124,7 @@ export function createTerminalAmbience({
 
   function stop({ keepsControls = false } = {}): void {
     if (state === 'playing' || state === 'starting') state = 'ready';
-    continuesWhileHidden = false;
+    playsInBackground = false;
     audio.pause();
     gain?.suspend();
     if (keepsControls) updateMediaControls();
@@ -170,7 +170,7 @@ export function createTerminalAmbience({
     setAudioSource();
     gain ??= createGain(audio, makeContext());
     updateVolume();
-    if (!continuesWhileHidden) seekToClock();
+    if (!playsInBackground) seekToClock();
     state = 'starting';
     await Promise.all([gain.resume(), audio.play()]);
   }
@@ -194,7 +194,7 @@ export function createTerminalAmbience({
 
   function update(target: Vector3Like, camera: Vector3Like, enclosed: boolean): void {
     if (!isPageVisible(page)) {
-      if (!continuesWhileHidden && !isPausedByUser) stop();
+      if (!playsInBackground && !isPausedByUser) stop();
       return;
     }
     const time = now();
@@ -227,15 +227,15 @@ export function createTerminalAmbience({
 
   function onPageHidden(): void {
     const isPlaying = state === 'playing' && !audio.paused && !isPausedByUser;
-    continuesWhileHidden = isPlaying && canContinueWhileHidden();
-    if (continuesWhileHidden) {
+    playsInBackground = isPlaying && canPlayInBackground();
+    if (playsInBackground) {
       updateVolume();
       updateMediaControls();
     } else stop({ keepsControls: isPausedByUser });
   }
 
   function onPageShown(): void {
-    continuesWhileHidden = false;
+    playsInBackground = false;
     updateVolume();
     if (isAudible() && !needsGesture && !isPausedByUser) start();
     else updateMediaControls();
@@ -243,13 +243,14 @@ export function createTerminalAmbience({
 
   function onSettings({ ambience, background }: SoundState): void {
     if (ambience === isMusicOn && background === isBackgroundSoundOn) return;
-    const wasToggled = ambience !== isMusicOn;
+    const isSwitchedOn = ambience && !isMusicOn;
     isMusicOn = ambience;
     isBackgroundSoundOn = background;
     updateVolume();
-    if (!isMusicOn || (!background && !isPageVisible(page))) stop();
-    else if (wasToggled) {
-      setPaused(false);
+    const mustStop = !ambience || (!background && !isPageVisible(page));
+    if (mustStop) stop();
+    else if (isSwitchedOn) {
+      setPaused(false); // the user wants to hear the music again
       void downloadTrack();
       if (isAudible()) start({ isUserAction: true });
     }

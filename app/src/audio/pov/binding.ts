@@ -65,7 +65,7 @@ const WITHOUT_MUSIC = { musicLevel: 0, ambience: false };
 
 const logFailure = (cause: unknown) => console.warn('A call of the native stream player failed', cause);
 
-/** Returns a function that an airport page calls to play the live stream in the native player. */
+/** Returns a function that creates an airport's live stream ("POV" in names), which the native player plays. */
 export function createNativePovBinding(
   { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
   nativePlayer = registerPlugin<NativeStreamPlayer>('POVAudio'),
@@ -88,7 +88,8 @@ function createNativeLiveStream(
   let isAvailable = false;
   /** True from a start until a stop or a failure, also during a pause. */
   let isActive = false;
-  let isPaused = false;
+  /** True after the player was paused, has failed or has stopped by itself, until the stream starts again. */
+  let isHalted = false;
   /**
    * Number of the current attempt to play. Each start, pause and stop increases it, so that late results of earlier
    * attempts are ignored.
@@ -109,7 +110,7 @@ function createNativeLiveStream(
   }
   function showState(): void {
     const canRetry = isEnabled() && state !== 'starting' && state !== 'playing';
-    showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused });
+    showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused: isHalted });
   }
   function setStateAndReportPlaying(nextState: State): void {
     reportPlaying(nextState === 'playing');
@@ -127,7 +128,7 @@ function createNativeLiveStream(
     clearTimeout(restartTimer);
     currentUrl = streamUrl();
     isActive = true;
-    isPaused = false;
+    isHalted = false;
     setStateAndReportPlaying('starting');
     const title = streamTitle(getListeningPlace(), TITLE_NAMES);
     nativePlayer.play({ owner, url: currentUrl, title }).catch((cause) => {
@@ -142,7 +143,7 @@ function createNativeLiveStream(
     cancelPendingStart();
     clearTimeout(restartTimer);
     isActive = false;
-    isPaused = false;
+    isHalted = false;
     currentUrl = '';
     setStateAndReportPlaying(nextState);
     nativePlayer.stop({ owner }).catch(logFailure);
@@ -151,12 +152,12 @@ function createNativeLiveStream(
   /** With "soundSample", the stream is paused while the user tries out another sound. */
   function pause(reason: 'user' | 'soundSample'): void {
     cancelPendingStart();
-    isPaused = true;
+    isHalted = true;
     setStateAndReportPlaying('paused');
     nativePlayer.pause({ owner, preview: reason === 'soundSample' }).catch(logFailure);
   }
 
-  const playsOldUrl = () => isActive && !isPaused && settings.state.background && streamUrl() !== currentUrl;
+  const playsOldUrl = () => isActive && !isHalted && settings.state.background && streamUrl() !== currentUrl;
 
   function restartIfUrlChanged(): void {
     if (signal.aborted || !isPageVisible(page) || !playsOldUrl()) return;
@@ -168,7 +169,7 @@ function createNativeLiveStream(
 
   /** Returns a function that resumes the stream once, unless it was started, stopped or paused in the meantime. */
   function pauseForSoundSample(): () => void {
-    if (!isActive || isPaused) return () => {};
+    if (!isActive || isHalted) return () => {};
     pause('soundSample');
     const attemptAtPause = attempt;
     let hasSampleEnded = false;
@@ -187,20 +188,20 @@ function createNativeLiveStream(
         break;
       case 'playing':
         isActive = true;
-        isPaused = false;
+        isHalted = false;
         setStateAndReportPlaying('playing');
         break;
       case 'error':
-        isPaused = true;
+        isHalted = true;
         setStateAndReportPlaying('error');
         break;
       case 'paused':
-        if (event.reason !== 'preview') cancelPendingStart(); // after a sound sample, the stream then stays paused
-        isPaused = true;
+        if (event.reason !== 'preview') cancelPendingStart(); // paused by the user, so no sound sample may resume it
+        isHalted = true;
         setStateAndReportPlaying('paused');
         break;
       case 'stopped': // shown as paused, because the user can resume the stream
-        isPaused = true;
+        isHalted = true;
         setStateAndReportPlaying('paused');
     }
   }
@@ -210,20 +211,20 @@ function createNativeLiveStream(
     wasBackgroundOn = background;
     if (!background) stop();
     else if (hasTurnedOn && isAvailable) {
-      isPaused = false;
+      isHalted = false;
       setState('ready');
       start();
     } else restartIfUrlChanged();
   }
 
   function onGesture({ isTrusted }: Event): void {
-    if (isTrusted !== false && !isPaused && state === 'ready') start();
+    if (isTrusted !== false && !isHalted && state === 'ready') start();
   }
 
   const onConnectivity = () => (isOnline() ? restartIfUrlChanged() : stop('error'));
 
   function retry(): void {
-    isPaused = false;
+    isHalted = false;
     start();
   }
 

@@ -15,7 +15,7 @@ export type PovCaption = { id: string; start: number; end: number; spec: object 
 export type PovCaptionFeed = { generation?: unknown; captions?: unknown };
 
 export type CaptionPollerOptions = {
-  /** Returns when the sound that is heard now was broadcast, in Unix seconds. Undefined if unknown. */
+  /** Returns the broadcast time of the sound that is heard now, in Unix seconds. Undefined if unknown. */
   getDate(): number | undefined;
   getUrl(): string;
   onCaption(caption: PovCaption | null): void;
@@ -47,15 +47,15 @@ export function createPovCaptionPoller({
   schedule = setTimeout,
   cancel = clearTimeout,
 }: CaptionPollerOptions) {
-  /** Data that the poller keeps only while it is active. */
-  type ActiveState = {
+  /** Data that the poller keeps from an activation to the next deactivation. */
+  type PollSession = {
     captions: PovCaption[];
     readAt: number;
     generation?: unknown;
     timer?: unknown;
     request?: AbortController;
   };
-  let activePoll: ActiveState | undefined;
+  let activeSession: PollSession | undefined;
   let reportedId: string | undefined;
   let disposed = false;
 
@@ -66,49 +66,49 @@ export function createPovCaptionPoller({
   }
 
   function findCurrentCaption(): PovCaption | undefined {
-    if (!activePoll || now() - activePoll.readAt >= MAX_AGE_MS) return undefined;
+    if (!activeSession || now() - activeSession.readAt >= MAX_AGE_MS) return undefined;
     const playedTimeS = getPlayedTimeS();
     if (!isFiniteNumber(playedTimeS)) return undefined;
-    return activePoll.captions.find(({ start, end }) => start <= playedTimeS && playedTimeS < end);
+    return activeSession.captions.find(({ start, end }) => start <= playedTimeS && playedTimeS < end);
   }
 
-  const update = () => reportCaption(findCurrentCaption());
+  const reportCurrentCaption = () => reportCaption(findCurrentCaption());
 
-  async function poll(current: ActiveState): Promise<void> {
+  async function poll(session: PollSession): Promise<void> {
     const request = new AbortController();
     const timeout = schedule(() => request.abort(), READ_TIMEOUT_MS);
-    current.request = request;
+    session.request = request;
     try {
       const { generation, captions } = await read(getUrl(), request.signal);
-      if (activePoll !== current) return;
-      if (generation !== current.generation) reportCaption(undefined);
-      current.generation = generation;
-      current.captions = Array.isArray(captions) ? captions.slice(-MAX_ENTRIES).filter(isCaption) : [];
-      current.readAt = now();
+      if (activeSession !== session) return;
+      if (generation !== session.generation) reportCaption(undefined);
+      session.generation = generation;
+      session.captions = Array.isArray(captions) ? captions.slice(-MAX_ENTRIES).filter(isCaption) : [];
+      session.readAt = now();
     } catch (cause) {
-      if (activePoll !== current) return;
+      if (activeSession !== session) return;
       console.warn('The captions of the live stream could not be read', cause);
     } finally {
       cancel(timeout as never);
     }
-    update();
-    if (activePoll === current) current.timer = schedule(() => void poll(current), POLL_INTERVAL_MS);
+    reportCurrentCaption();
+    if (activeSession === session) session.timer = schedule(() => void poll(session), POLL_INTERVAL_MS);
   }
 
   function setActive(isActive: boolean): void {
-    const previous = activePoll;
+    const previous = activeSession;
     const wasActive = previous !== undefined;
     if (disposed || isActive === wasActive) return;
-    activePoll = isActive ? { captions: [], readAt: 0 } : undefined;
+    activeSession = isActive ? { captions: [], readAt: 0 } : undefined;
     if (previous?.timer !== undefined) cancel(previous.timer as never);
     previous?.request?.abort();
     reportCaption(undefined);
-    if (activePoll) void poll(activePoll);
+    if (activeSession) void poll(activeSession);
   }
 
   return {
     setActive,
-    update,
+    update: reportCurrentCaption,
     dispose(): void {
       setActive(false);
       disposed = true;

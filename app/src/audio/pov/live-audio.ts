@@ -17,6 +17,7 @@ export function createPovLiveAudio({
   if (!createNativeStream) return createPageStream({ ...shared, ...otherOptions });
   const nativeStream = createNativeStream({
     ...shared,
+    // The app's interface has names of its own for the listening place, the music's level and the stream's state.
     getScope: getListeningPlace,
     getLevel: getMusicLevel,
     onClaim: setPovLivePlaying,

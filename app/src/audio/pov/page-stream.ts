@@ -55,11 +55,7 @@ export type PageStreamOptions = {
 
 export type PovLiveAudio = ReturnType<typeof createPageStream>;
 
-/**
- * How the stream starts: "resume" continues a paused stream, "attach" loads a stream, and "replay" plays the loaded one
- * from its current position.
- */
-type StartMode = 'resume' | 'attach' | 'replay';
+type StartMode = 'continue at live edge' | 'play loaded stream' | 'load stream';
 
 /** Plays the live stream without the native player, and dispatches its captions as events. */
 export function createPageStream({
@@ -167,8 +163,8 @@ export function createPageStream({
   function chooseStartMode(url: string, mayResume: boolean): StartMode {
     const isAttached = url === stream.url;
     const hasSource = Boolean(audio.currentSrc || audio.src);
-    if (mayResume && isAttached && hasSource && !audio.error) return 'resume';
-    return isAttached && state !== 'error' ? 'replay' : 'attach';
+    if (mayResume && isAttached && hasSource && !audio.error) return 'continue at live edge';
+    return isAttached && state !== 'error' ? 'play loaded stream' : 'load stream';
   }
 
   /**
@@ -189,7 +185,7 @@ export function createPageStream({
     cancelAttempt();
     const ownAttempt = attempt;
     ignoresPauseEvents = true;
-    if (mode !== 'resume') audio.pause();
+    if (mode !== 'continue at live edge') audio.pause();
     setOtherSoundsMuted(false);
     hasPlaybackProgressed = false;
     startPositionS = audio.currentTime || 0;
@@ -198,7 +194,7 @@ export function createPageStream({
     media.setMetadata(streamTitle(getListeningPlace(), TITLE_NAMES));
     showPausedControls();
 
-    if (mode !== 'attach' || stream.isPrepared) {
+    if (mode !== 'load stream' || stream.isPrepared) {
       playStream(mode, url);
       return;
     }
@@ -212,8 +208,8 @@ export function createPageStream({
     const ownAttempt = attempt;
     failAfter(START_CHECK.withinMs);
     try {
-      if (mode === 'resume') stream.catchUp();
-      if (mode === 'attach') {
+      if (mode === 'continue at live edge') stream.catchUp();
+      if (mode === 'load stream') {
         audio.dataset['povScope'] = getListeningPlace();
         stream.attach(url);
       }
@@ -288,20 +284,24 @@ export function createPageStream({
     media.release();
     setOtherSoundsMuted(false);
     let hasSampleEnded = false;
-    return function restoreStream() {
+    return () => {
       if (hasSampleEnded) return;
       hasSampleEnded = true;
-      if (!isEnabled() || !isStarted) return;
-      isPaused = wasPausedByUser;
-      if (wasPausedByUser) {
-        setOtherSoundsMuted(true);
-        showPausedControls();
-        showState(); // the text of the retry button depends on `isPaused`
-      } else {
-        stream.invalidate();
-        start();
-      }
+      restoreAfterSoundSample(wasPausedByUser);
     };
+  }
+
+  function restoreAfterSoundSample(wasPausedByUser: boolean): void {
+    if (!isEnabled() || !isStarted) return;
+    isPaused = wasPausedByUser;
+    if (wasPausedByUser) {
+      setOtherSoundsMuted(true);
+      showPausedControls();
+      showState(); // the text of the retry button depends on `isPaused`
+    } else {
+      stream.invalidate();
+      start();
+    }
   }
 
   function switchOff(): void {
@@ -374,9 +374,11 @@ export function createPageStream({
       return;
     }
     if (!isAvailable) return;
-    if (isStarted && !hasTurnedOn) restartIfUrlChanged();
+    if (hasTurnedOn) {
+      setState('ready');
+      tryAutoStart();
+    } else if (isStarted) restartIfUrlChanged();
     else setState('ready');
-    if (hasTurnedOn) tryAutoStart();
     updateCaptions();
   }
 

@@ -2,8 +2,8 @@ import { clamp } from '../../core/clamp';
 
 /**
  * State of the live stream, which all sounds of the page share. In names, "POV" (point of view) stands for this stream.
- * The server mixes it for one listening place: the whole airport, a station or a train. While the stream plays, the
- * page's other sounds are muted.
+ * The server mixes it for one listening place, in names also "scope": the whole airport, a station or a train. While the
+ * stream plays, the page's other sounds are muted.
  */
 
 export type LiveStreamControls = {
@@ -18,7 +18,7 @@ const MAX_MUSIC_LEVEL = 4;
 const MAX_MUSIC_VOLUME = 0.22;
 
 let listeningPlace = WHOLE_AIRPORT;
-/** The caller that has chosen the listening place, if any. */
+/** Identifies the caller that has chosen the listening place, if any. */
 let placeOwner: object | undefined;
 /** Loudness of the terminal's music in the stream, from 0 to 4. */
 let musicLevel = 0;
@@ -31,20 +31,17 @@ const restartLiveStreamIfChanged = () => liveStream?.changed();
 export const getListeningPlace = (): string => listeningPlace;
 export const getMusicLevel = (): number => musicLevel;
 
-/**
- * Chooses the listening place. `caller` is any object that identifies the caller: only the same caller can release the
- * place.
- */
-export function setPovScope(place: string, caller: object): void {
-  if (place === listeningPlace && caller === placeOwner) return;
+/** Chooses the listening place. `owner` is any object that identifies the caller, who needs it to release the place. */
+export function setPovScope(place: string, owner: object): void {
+  if (place === listeningPlace && owner === placeOwner) return;
   listeningPlace = place;
-  placeOwner = caller;
+  placeOwner = owner;
   restartLiveStreamIfChanged();
 }
 
-/** Resets the listening place to the whole airport, if `caller` has chosen it. */
-export function releasePovScope(caller: object): void {
-  if (caller !== placeOwner) return;
+/** Resets the listening place to the whole airport, unless another owner has chosen it since. */
+export function releasePovScope(owner: object): void {
+  if (owner !== placeOwner) return;
   listeningPlace = WHOLE_AIRPORT;
   placeOwner = undefined;
   restartLiveStreamIfChanged();

@@ -102,7 +102,7 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
       const target = Math.max(seekable.start(last), seekable.end(last) - LIVE_EDGE.marginS);
       if (target - audio.currentTime > LIVE_EDGE.minSkipS) audio.currentTime = target;
     },
-    /** Returns when the sound that is heard now was broadcast, in Unix seconds. Undefined if unknown. */
+    /** Returns the broadcast time of the sound that is heard now, in Unix seconds. Undefined if unknown. */
     playingTime(): number | undefined {
       if (player?.playingDate) return player.playingDate.getTime() / 1000;
       const start = (audio as { getStartDate?(): Date }).getStartDate?.().getTime() ?? Number.NaN;

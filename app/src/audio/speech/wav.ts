@@ -3,42 +3,60 @@ export const SPEECH_FORMAT = { sampleRate: 24_000, channels: 1, bits: 16 } as co
 export const FRAME_BYTES = 2;
 
 const HEADER_BYTES = 44;
+const FIRST_CHUNK_OFFSET = 12;
 const CHUNK_HEADER_BYTES = 8;
 const FORMAT_BYTES = 16;
 const PCM = 1;
 
+type Bytes = Uint8Array<ArrayBuffer>;
+
+const viewOf = (bytes: Bytes) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+const readTag = (bytes: Bytes, offset: number) => String.fromCharCode(...bytes.subarray(offset, offset + 4));
+
 /** Returns the samples of a WAV file. Throws if they are not in SPEECH_FORMAT. */
-export function readSpeechPcm(bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
-  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  const readTag = (offset: number) => String.fromCharCode(...bytes.subarray(offset, offset + 4));
-  const isWave = bytes.length >= HEADER_BYTES && readTag(0) === 'RIFF' && readTag(8) === 'WAVE';
-  if (!isWave || view.getUint32(4, true) + CHUNK_HEADER_BYTES > bytes.length) throw new Error('Invalid speech WAV');
+export function readSpeechPcm(bytes: Bytes): Bytes {
+  const isWave = bytes.length >= HEADER_BYTES && readTag(bytes, 0) === 'RIFF' && readTag(bytes, 8) === 'WAVE';
+  if (!isWave || viewOf(bytes).getUint32(4, true) + CHUNK_HEADER_BYTES > bytes.length)
+    throw new Error('Invalid speech WAV');
 
   let hasFormat = false;
-  let samples: Uint8Array<ArrayBuffer> | undefined;
-  for (let offset = 12; offset + CHUNK_HEADER_BYTES <= bytes.length; ) {
-    const size = view.getUint32(offset + 4, true);
-    const bodyOffset = offset + CHUNK_HEADER_BYTES;
-    if (bodyOffset + size > bytes.length) throw new Error('Truncated speech WAV');
-    if (readTag(offset) === 'fmt ') {
-      if (size < FORMAT_BYTES || !isSpeechFormat(view, bodyOffset)) throw new Error('Unsupported speech PCM');
+  let samples: Bytes | undefined;
+  for (const { tag, body } of readChunks(bytes)) {
+    if (tag === 'fmt ') {
+      if (!isSpeechFormat(body)) throw new Error('Unsupported speech PCM');
       hasFormat = true;
-    } else if (readTag(offset) === 'data') {
-      if (samples || size % FRAME_BYTES) throw new Error('Invalid speech PCM');
-      samples = bytes.subarray(bodyOffset, bodyOffset + size);
+    } else if (tag === 'data') {
+      if (samples || body.length % FRAME_BYTES) throw new Error('Invalid speech PCM');
+      samples = body;
     }
-    offset = bodyOffset + size + (size % 2); // chunks of odd size are followed by a padding byte
   }
   if (!hasFormat || !samples) throw new Error('Missing speech PCM');
   return samples;
 }
 
-const isSpeechFormat = (view: DataView, offset: number): boolean =>
-  view.getUint16(offset, true) === PCM &&
-  view.getUint16(offset + 2, true) === SPEECH_FORMAT.channels &&
-  view.getUint32(offset + 4, true) === SPEECH_FORMAT.sampleRate &&
-  view.getUint16(offset + 12, true) === FRAME_BYTES &&
-  view.getUint16(offset + 14, true) === SPEECH_FORMAT.bits;
+function* readChunks(bytes: Bytes): Generator<{ tag: string; body: Bytes }> {
+  const view = viewOf(bytes);
+  let offset = FIRST_CHUNK_OFFSET;
+  while (offset + CHUNK_HEADER_BYTES <= bytes.length) {
+    const size = view.getUint32(offset + 4, true);
+    const bodyOffset = offset + CHUNK_HEADER_BYTES;
+    if (bodyOffset + size > bytes.length) throw new Error('Truncated speech WAV');
+    yield { tag: readTag(bytes, offset), body: bytes.subarray(bodyOffset, bodyOffset + size) };
+    offset = bodyOffset + size + (size % 2); // chunks of odd size are followed by a padding byte
+  }
+}
+
+function isSpeechFormat(body: Bytes): boolean {
+  const view = viewOf(body);
+  return (
+    body.length >= FORMAT_BYTES &&
+    view.getUint16(0, true) === PCM &&
+    view.getUint16(2, true) === SPEECH_FORMAT.channels &&
+    view.getUint32(4, true) === SPEECH_FORMAT.sampleRate &&
+    view.getUint16(12, true) === FRAME_BYTES &&
+    view.getUint16(14, true) === SPEECH_FORMAT.bits
+  );
+}
 
 export function writeSpeechWav(pcm: Uint8Array): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(HEADER_BYTES + pcm.length);

@@ -19,7 +19,7 @@ const READY_TIMEOUT_MS = 15_000;
 const LIVE_EDGE_MARGIN_S = 1;
 
 type State = Exclude<TowerStatus, 'muted' | 'buffering'>;
-/** States in which only the user can start the stream. */
+/** States in which the stream is not started automatically: it runs already, or only the user can start it. */
 const NOT_AUTOSTARTED: readonly State[] = ['starting', 'playing', 'blocked', 'error', 'ended'];
 
 export type ATCLivePlayer = {
@@ -167,14 +167,18 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     return hasEnded ? 'error' : 'ready';
   }
 
-  function updatePlayback(): void {
+  const updatePlayback = () => applyLayout({ measuresView: false });
+  const refresh = () => applyLayout({ measuresView: true });
+
+  /** Places the player, and starts or pauses it. In the card, watchVisibility() reports whether it is in view. */
+  function applyLayout({ measuresView }: { measuresView: boolean }): void {
     if (signal.aborted) return;
     if (!section.isConnected) {
       dispose();
       return;
     }
     updateLayout();
-    if (placement !== 'card') isInView = isPlayerInView(); // in the card, watchVisibility() reports this
+    if (measuresView || placement !== 'card') isInView = isPlayerInView();
     if (canPlay()) showAndStart();
     else pauseAndHide();
   }
@@ -186,19 +190,13 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     start();
   }
 
-  function refresh(): void {
-    if (signal.aborted) return;
-    updateLayout();
-    isInView = isPlayerInView();
-    updatePlayback();
-  }
-
   function activate(): void {
     if (signal.aborted) return;
     updateLayout();
     isInView = isPlayerInView();
     if (!canPlay()) return;
-    if (state === 'error' && !isReady) {
+    const hasLoadingFailed = state === 'error' && !isReady;
+    if (hasLoadingFailed) {
       removePlayer(); // loadPlayer() then tries again: the network may be back
       hasEnded = false;
     }

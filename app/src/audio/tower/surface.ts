@@ -86,19 +86,19 @@ export function createATCPlayerSurface({
     },
     /** Shows the player over `target`. */
     place(target: Element): void {
-      delete root.dataset['atcZero'];
+      delete root.dataset['atcZero']; // undoes zero()
       // Both are measured before any style is written. Otherwise the browser would have to lay out the page in between.
       const box = target.getBoundingClientRect();
       const card = cardBounds(target, events);
       for (const side of ['left', 'top', 'width', 'height'] as const) root.style[side] = `${box[side]}px`;
-      // Parts of the target that are scrolled out of the card are cut off, as the card itself does with its content.
-      const cutOff = {
+      // The card hides the parts of the target that are scrolled out of it. The same parts of the player are cut off.
+      const cutOffPx = {
         top: Math.max(0, card.top - box.top),
         right: Math.max(0, box.right - card.right),
         bottom: Math.max(0, box.bottom - card.bottom),
         left: Math.max(0, card.left - box.left),
       };
-      root.style.clipPath = `inset(${cutOff.top}px ${cutOff.right}px ${cutOff.bottom}px ${cutOff.left}px)`;
+      root.style.clipPath = `inset(${cutOffPx.top}px ${cutOffPx.right}px ${cutOffPx.bottom}px ${cutOffPx.left}px)`;
       root.hidden = false;
     },
   };

@@ -14,20 +14,20 @@ export type HomeBoard = { airport: string; kind: ScheduleKind; state: ScheduleSt
 const officialPageUrl = (icao: string): string =>
   (OFFICIAL_PAGES as Record<string, string>)[icao] ?? OFFICIAL_PAGES.RCTP;
 
-type EmptyList = { board: BoardSummary; kind: ScheduleKind; showsFullDay: boolean; isNativeApp: boolean };
+type EmptyList = { board: BoardSummary; kind: ScheduleKind; showsFullSchedule: boolean; isNativeApp: boolean };
 
 /** Explains why a usable board has no rows to show. */
-function noFlightsLines({ board, kind, showsFullDay }: EmptyList): string[] {
+function noFlightsLines({ board, kind, showsFullSchedule }: EmptyList): string[] {
   const { word } = KIND_TEXTS[kind];
   if (board.freshness === 'stale' && !board.todaysRows.length)
     return ['來源更新延遲，尚未取得今日可用班表。', '稍後會自動重試。'];
-  if (!showsFullDay) return [`這個時段暫無${word}航班。`, '可點「查看完整班表」查看當日其他班次。'];
+  if (!showsFullSchedule) return [`這個時段暫無${word}航班。`, '可點「查看完整班表」查看當日其他班次。'];
   return [board.rowsLackDates ? `暫無${word}航班資料。` : `當日沒有${word}的航班。`];
 }
 
 /** Explains why there is no usable board, and what the user can do. */
-function noBoardLines({ board, showsFullDay, isNativeApp }: EmptyList): string[] {
-  if (!isNativeApp) return ['班表更新失敗。', showsFullDay ? '請按更新重試。' : '請按更新重試，或進入機場查看。'];
+function noBoardLines({ board, showsFullSchedule, isNativeApp }: EmptyList): string[] {
+  if (!isNativeApp) return ['班表更新失敗。', showsFullSchedule ? '請按更新重試。' : '請按更新重試，或進入機場查看。'];
   if (isFromTransportDataExchange(board.payload))
     return ['TDX 暫無可用的當日班表。', '超過 30 分鐘的資料不再顯示，稍後會自動重試。'];
   return ['班表暫時無法取得。', '請確認連線後下拉更新。'];
@@ -55,7 +55,7 @@ function updateTimeText({ payload, freshness, isUsable }: BoardSummary, isLoadin
 
 function updateStatusText(board: BoardSummary, isLoading: boolean): string {
   let text = updateTimeText(board, isLoading);
-  if (!board.isDayKnown) text += '；日期未提供';
+  if (!board.isBoardDateKnown) text += '；日期未提供';
   if (board.payload) text += ` · 來源：${board.source.label}`;
   return text;
 }
@@ -80,11 +80,11 @@ export function createFlightBoardView({ isNativeApp }: { isNativeApp: boolean })
     lastUpdateStatus = text;
   }
 
-  function renderTimeWindow(board: BoardSummary, showsFullDay: boolean, now: number): void {
-    const lines = showsFullDay
+  function renderTimeWindow(board: BoardSummary, showsFullSchedule: boolean, now: number): void {
+    const lines = showsFullSchedule
       ? [formatTaipeiDate(now)]
       : [`現在 ${taipeiTimeFormat.format(now)} · 台灣時間`, '近 30 分鐘至未來 3 小時，最多 10 班'];
-    if (!showsFullDay && !board.isDayKnown) lines.push('來源未提供日期，依公告時刻篩選');
+    if (!showsFullSchedule && !board.isBoardDateKnown) lines.push('來源未提供日期，依公告時刻篩選');
     morphHTML(byId('app-flight-window'), lines.join('<br>'));
   }
 
@@ -107,14 +107,14 @@ export function createFlightBoardView({ isNativeApp }: { isNativeApp: boolean })
     setText(byId('feed-state'), lacksSomeFlights ? '航班資訊持續更新中' : feedText);
   }
 
-  function selectRows(board: BoardSummary, kind: ScheduleKind, showsFullDay: boolean, now: number): ScheduleRow[] {
+  function selectRows(board: BoardSummary, kind: ScheduleKind, showsFullSchedule: boolean, now: number): ScheduleRow[] {
     if (!board.isUsable) return [];
-    if (showsFullDay) return boardRows(board.payload, kind, board.todaysRows, board.rowsLackDates);
+    if (showsFullSchedule) return boardRows(board.payload, kind, board.todaysRows, board.rowsLackDates);
     return currentHomeScheduleRows(board.payload, kind, now);
   }
 
   return ({ airport, kind, state }: HomeBoard, now: number): void => {
-    const showsFullDay = section.dataset['fullSchedule'] === 'true';
+    const showsFullSchedule = section.dataset['fullSchedule'] === 'true';
     const option = [...select.options].find(({ value }) => value === airport);
     const name = option?.dataset['name'] ?? '機場';
     const isLoading = Boolean(state?.loading);
@@ -125,20 +125,20 @@ export function createFlightBoardView({ isNativeApp }: { isNativeApp: boolean })
     });
 
     renderSelection(airport, kind);
-    if (isNativeApp && showsFullDay) setText(byId('board-title'), name);
+    if (isNativeApp && showsFullSchedule) setText(byId('board-title'), name);
     renderFeedState(board);
     setText(byId('departure-total'), board.totalTexts.departure);
     setText(byId('arrival-total'), board.totalTexts.arrival);
     renderUpdateStatus(updateStatusText(board, isLoading));
-    renderTimeWindow(board, showsFullDay, now);
+    renderTimeWindow(board, showsFullSchedule, now);
     renderSource(board);
 
-    const rows = selectRows(board, kind, showsFullDay, now);
+    const rows = selectRows(board, kind, showsFullSchedule, now);
     drawList({
-      subject: `${airport} ${kind} ${showsFullDay}`,
+      subject: `${airport} ${kind} ${showsFullSchedule}`,
       rows,
-      markup: (row) => flightRowMarkup(row, { icao: airport, board, now, withCodeshares: showsFullDay }),
-      note: rows.length ? '' : emptyListMarkup({ board, kind, showsFullDay, isNativeApp }),
+      markup: (row) => flightRowMarkup(row, { icao: airport, board, now, withCodeshares: showsFullSchedule }),
+      note: rows.length ? '' : emptyListMarkup({ board, kind, showsFullSchedule, isNativeApp }),
     });
     list.setAttribute('aria-busy', String(isLoading));
   };

@@ -111,7 +111,7 @@ test('escapes markup in names, and uses only safe URLs in links', async () => {
   for (const link of document.querySelectorAll('[href]')) expect(link.getAttribute('href')).not.toContain('javascript');
 });
 
-test('lists all flights of the full day with codeshares, and omits totals for a board without dates', async () => {
+test('lists all flights of the full schedule with codeshares, and omits totals for a board without dates', async () => {
   const rows = [
     flight('CI1', '06:00', { aliases: ['DL9'] }),
     flight('CI2', '23:00'),

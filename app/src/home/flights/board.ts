@@ -102,11 +102,10 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     clearTimeout(retryTimer);
     const refreshed = boards.refresh(icao);
     render(); // shows that the board is loading
-    const state = await refreshed;
+    const state = await refreshed; // undefined if the request was cancelled or a new day has begun
     if (state) return finishRefresh(icao, day, state);
-    // The request was cancelled, or a new day has begun, for which the board must be requested again.
-    const isNewDay = today() !== day;
-    if (isNewDay && !disposed) scheduleCheck();
+    const hasNewDayBegun = today() !== day;
+    if (hasNewDayBegun && !disposed) checkBoardSoon(); // requests the board of the new day
     return CANCELLED;
   }
 
@@ -137,8 +136,11 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     render();
   }
 
-  /** Debounced, because several events can occur when the user returns to the page. */
-  function scheduleCheck(): void {
+  /**
+   * Refreshes the board if necessary, or cancels its request if none is allowed now. Debounced, because several events
+   * can occur when the user returns to the page.
+   */
+  function checkBoardSoon(): void {
     clearTimeout(debounceTimer);
     if (isPollingAllowed()) debounceTimer = setTimeout(checkBoard, DEBOUNCE_MS);
     else cancel();
@@ -157,12 +159,12 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     const day = taipeiDate(now);
     const isNewDay = clockDay !== '' && clockDay !== day;
     clockDay = day;
-    if (isNewDay) scheduleCheck();
+    if (isNewDay) checkBoardSoon();
   }
 
   function onPageChange(): void {
     render();
-    if (!isPollingAllowed() || isRefreshNeeded()) scheduleCheck();
+    if (!isPollingAllowed() || isRefreshNeeded()) checkBoardSoon();
   }
 
   function onAirportChange(): void {
@@ -174,9 +176,9 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
 
   const listeners = new AbortController();
   const { signal } = listeners;
-  onVisibilityChange(scheduleCheck, signal);
-  document.addEventListener('airport-app-network-change', scheduleCheck, { signal });
-  window.addEventListener('online', scheduleCheck, { signal });
+  onVisibilityChange(checkBoardSoon, signal);
+  document.addEventListener('airport-app-network-change', checkBoardSoon, { signal });
+  window.addEventListener('online', checkBoardSoon, { signal });
   window.addEventListener('airport-brands-updated', render, { signal });
   document.addEventListener('airport-home-page-change', onPageChange, { signal });
   select.addEventListener('change', onAirportChange, { signal });

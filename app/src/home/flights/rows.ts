@@ -62,8 +62,8 @@ export type BoardSummary = {
   isFirstLoad: boolean;
   /** Whether the rows have only times of day. */
   rowsLackDates: boolean;
-  /** Whether it is known for which day the times are. Taichung's board is always for today, although it has no dates. */
-  isDayKnown: boolean;
+  /** Whether the day of the board is known. Taichung's board is always for today, although its rows have no dates. */
+  isBoardDateKnown: boolean;
   source: { label: string; url: string };
   todaysRows: ScheduleRow[];
   /** Number of today's flights, or a dash if the board does not allow counting them. */
@@ -71,7 +71,7 @@ export type BoardSummary = {
   feedText: string;
 };
 
-/** Name of the source of boards from the transport data exchange, see `scheduleSourceLink`. */
+/** How the page names the transport data exchange (TDX) as the source of a board. */
 const TDX_NAME = '交通部 TDX';
 const FEED_TEXTS = { live: '官方班表', stale: '更新延遲', unavailable: '暫無資料' };
 
@@ -93,12 +93,12 @@ export function summarizeBoard(
   const isUsable = freshness !== 'unavailable';
   const isFirstLoad = Boolean(state?.loading) && !payload;
   const rowsLackDates = boardLacksDates(payload) || timeBasis === 'clock-only';
-  const isDayKnown = !rowsLackDates || isTaichungBoard(payload);
+  const isBoardDateKnown = !rowsLackDates || isTaichungBoard(payload);
   const { label, url } = scheduleSourceLink(payload, fallback);
   const source = { label, url: url || fallback.url };
 
   let todaysRows = isUsable ? selectTodaysRows(payload, now) : [];
-  if (isDayKnown) todaysRows = todaysRows.filter((row) => isShownInTodaysLists(row, now));
+  if (isBoardDateKnown) todaysRows = todaysRows.filter((row) => isShownInTodaysLists(row, now));
 
   const coversWholeDay = !rowsLackDates || (isTaichungBoard(payload) && payload.complete === true);
   function totalText(kind: ScheduleKind): string {
@@ -116,7 +116,7 @@ export function summarizeBoard(
     isUsable,
     isFirstLoad,
     rowsLackDates,
-    isDayKnown,
+    isBoardDateKnown,
     source,
     todaysRows,
     totalTexts: { departure: totalText('departure'), arrival: totalText('arrival') },
@@ -139,13 +139,13 @@ export function codesharesMarkup(row: ScheduleRow): string {
   return `<span class="home-flight-codeshares">${escapeHtml(`聯營航班 ${codeshareCodes.join(' · ')}`)}</span>`;
 }
 
-/** Attributes by which the journeys feature recognizes the flight when the user clicks its button. */
+/** Attributes for the button of a flight. A click on an element with them opens the details of that flight. */
 export const flightButtonAttributes = (row: ScheduleRow, icao: string, payload: SchedulePayload | undefined): string =>
   currentRuntime()?.journeyFlightAttributes?.(row, icao, payload) ?? '';
 
 /**
- * Returns the newer time of a flight on Taichung's board, which stands beside the scheduled one. Without it, a flight
- * that has left early would seem to be still there.
+ * The expected or actual time of a flight on Taichung's board, shown beside the scheduled one. Without it, a flight that
+ * left early would look as if it had not left yet.
  */
 function newClockMarkup(row: ScheduleRow & Partial<OfficialDisplayRow>): string {
   const { scheduled_clock: scheduledClock, expected_or_actual_clock: newClock } = row;

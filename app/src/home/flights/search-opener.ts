@@ -50,10 +50,8 @@ export function createFlightSearchOpener({
   function keepInViewWhileLayoutSettles(target: HTMLElement): void {
     const lifetime = new AbortController();
     const { signal } = lifetime;
-    const stop = () => lifetime.abort();
-    stopKeepingInView = stop;
-    const timer = setTimeout(stop, KEEP_IN_VIEW_MS);
-    for (const gesture of USER_GESTURES) page.addEventListener(gesture, stop, { passive: true, signal });
+    stopKeepingInView = () => lifetime.abort();
+    stopAfterGestureOrTimeout(lifetime);
 
     const scrollUntilStopped = () => {
       if (!signal.aborted) scrollTo(target);
@@ -61,14 +59,19 @@ export function createFlightSearchOpener({
     const layoutObserver = new ResizeObserver(scrollUntilStopped);
     // Also observes the page's content. Until the board has rows, the page is too short to scroll as far as the heading.
     for (const part of [page, ...page.children]) layoutObserver.observe(part);
-    signal.addEventListener('abort', () => {
-      layoutObserver.disconnect();
-      clearTimeout(timer);
-    });
+    signal.addEventListener('abort', () => layoutObserver.disconnect());
 
     scrollTo(target);
     const afterNextLayout = (callback: () => void) => nextFrame(() => nextFrame(callback)); // a frame's callbacks run before its layout
     afterNextLayout(scrollUntilStopped);
+  }
+
+  function stopAfterGestureOrTimeout(lifetime: AbortController): void {
+    const { signal } = lifetime;
+    const stop = () => lifetime.abort();
+    for (const gesture of USER_GESTURES) page.addEventListener(gesture, stop, { passive: true, signal });
+    const timer = setTimeout(stop, KEEP_IN_VIEW_MS);
+    signal.addEventListener('abort', () => clearTimeout(timer));
   }
 
   return ({ query = '', focus = true }: FlightSearchRequest = {}): void => {

@@ -148,7 +148,7 @@ test('lists other airports if one has failed, and tries again after 30, 60, then
   expect(await refresh()).toEqual({ status: 'partial' }); // the recent boards are still valid
 });
 
-test('shows a hint if all airports have failed, and sends no requests on another tab or for the full day', async () => {
+test('shows a hint if all airports have failed, and sends no requests on another tab or for the full schedule', async () => {
   const { asked, refresh } = await open(() => Promise.reject(new Error('no answer')));
   type('CI');
   await passTime(1);

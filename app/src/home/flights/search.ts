@@ -18,8 +18,8 @@ const RETRY = { firstMs: 30_000, doublings: 2 };
 const CANCELLED: RefreshOutcome = { status: 'cancelled' };
 
 /**
- * Binds the search for flights at all airports. It requests all boards in rounds, and filters them while the user
- * types. Airports may be added to `airports` while the page runs.
+ * Binds the search for flights at all airports. It filters their boards while the user types, and requests them in
+ * rounds: one round requests the boards of all airports. Airports may be added to `airports` while the page runs.
  */
 export function bindNationalFlightSearch(
   _config: AppConfig,
@@ -50,7 +50,7 @@ export function bindNationalFlightSearch(
   const isMainView = () => root.dataset['flightsView'] !== 'all';
   const isFetchingAllowed = () =>
     query !== '' && isLiveAllowed() && root.dataset['homePage'] === 'flights' && isMainView();
-  const isDue = () => lastRoundDay !== today() || deviceClock.now() >= nextRoundAt;
+  const isRoundDue = () => lastRoundDay !== today() || deviceClock.now() >= nextRoundAt;
 
   function render(): void {
     const isActive = query !== '' && isMainView();
@@ -77,7 +77,7 @@ export function bindNationalFlightSearch(
     }
     await Promise.all(Array.from({ length: Math.min(MAX_REQUESTS, queue.length) }, loadQueuedBoards));
     if (isCancelled()) return CANCELLED;
-    const outcome = finishRound(day); // if a new day has begun, isDue() then starts another round
+    const outcome = finishRound(day); // after midnight, the next check starts another round, see isRoundDue()
     pendingRound = undefined;
     render();
     return outcome;
@@ -122,7 +122,7 @@ export function bindNationalFlightSearch(
   /** Starts a due round, or cancels the current one if the page must not send requests now. */
   function updateSearch({ retryFailed = false } = {}): void {
     if (!isFetchingAllowed()) cancel();
-    else if (isDue() || (retryFailed && hasFailures())) void refresh();
+    else if (isRoundDue() || (retryFailed && hasFailures())) void refresh();
     render();
   }
 

@@ -13,8 +13,8 @@ export const projectToMap = (longitude: number, latitude: number): Point => ({
 });
 
 /**
- * The overview shows at least `width` × `height` map units. The point (`centreX`, `focusY`) is shown halfway across the
- * uncovered part of the map, and at 52 % of its height.
+ * The overview shows at least `width` × `height` map units. It places the point (`centreX`, `focusY`) in the part of the
+ * map that nothing covers: horizontally in the middle, vertically at `focusShare` of the height.
  */
 const OVERVIEW = { width: 720, height: 840, centreX: 360, focusY: 400, focusShare: 0.52 };
 /** Minimum width for the desktop layout, where a column of notes covers one side of the map. */

@@ -50,18 +50,18 @@ export function bindIslandAircraft({
   const stateElement = document.getElementById('island-traffic-state');
   const noteElement = document.getElementById('island-source-note');
   const elementsById = new Map<string, AircraftElements>();
-  /** Reused for each aircraft in each frame. */
-  const pose: Report = { x: 0, y: 0, heading: 0, at: 0, source: '' };
-  let isOn = readStored(SETTING_KEY) !== 'false';
+  /** Filled for one aircraft after the other, so that no frame creates objects. */
+  const reusedPose: Report = { x: 0, y: 0, heading: 0, at: 0, source: '' };
+  let isSwitchedOn = readStored(SETTING_KEY) !== 'false';
   let aircraftList: readonly IslandAircraft[] = [];
   let isDelayed = false;
   let frame = 0;
   let drawnAt = 0;
 
-  const isActive = () => isOn && isPageVisible(document) && (root.dataset['homePage'] ?? 'map') === 'map';
+  const isLayerVisible = () => isSwitchedOn && isPageVisible(document) && (root.dataset['homePage'] ?? 'map') === 'map';
 
   function stateText(): string {
-    if (!isOn) return '航機顯示已關閉';
+    if (!isSwitchedOn) return '航機顯示已關閉';
     if (elementsById.size) return `${elementsById.size} 架接收中${isDelayed ? ' · 更新延遲' : ''}`;
     if (isDelayed) return '航機位置暫時無法取得';
     return feed.response ? '目前無可用航機位置' : '正在讀取航機位置…';
@@ -73,11 +73,11 @@ export function bindIslandAircraft({
   function draw(): void {
     const now = clock.nowS();
     drawnAt = now;
-    if (isOn) {
+    if (isSwitchedOn) {
       const shownAt = now - (reducedMotion() ? 0 : DISPLAY_DELAY_S);
       for (const aircraft of aircraftList) {
-        const hasPose = writePoseIfCurrent(aircraft, now, shownAt, pose);
-        if (hasPose) drawAircraft(aircraft, pose, now);
+        const isCurrent = writePoseIfCurrent(aircraft, now, shownAt, reusedPose);
+        if (isCurrent) drawAircraft(aircraft, reusedPose, now);
         else removeElements(aircraft.id);
       }
     }
@@ -136,7 +136,7 @@ export function bindIslandAircraft({
     serverTime: ({ serverTime }) => serverTime,
     clock,
     fetcher,
-    isNeeded: isActive,
+    isNeeded: isLayerVisible,
     onChange({ response, hasFailed }) {
       isDelayed = hasFailed || !response?.isLive;
       // After a failed request, the previous aircraft stay on the map until their last reports are too old.
@@ -146,22 +146,22 @@ export function bindIslandAircraft({
         aircraftList = response.aircraft;
         if (noteElement) noteElement.textContent = response.sourceNote;
       }
-      if (isActive()) draw();
+      if (isLayerVisible()) draw();
       else showState();
     },
   });
 
   function drawFrame(): void {
-    if (!isActive()) return;
+    if (!isLayerVisible()) return;
     if (Math.abs(clock.nowS() - drawnAt) >= DRAW_INTERVAL_S) draw();
     frame = requestAnimationFrame(drawFrame);
   }
 
-  function updateActivity(): void {
-    isOn = readStored(SETTING_KEY) !== 'false';
-    layer!.toggleAttribute('hidden', !isOn);
+  function startOrStopDrawing(): void {
+    isSwitchedOn = readStored(SETTING_KEY) !== 'false';
+    layer!.toggleAttribute('hidden', !isSwitchedOn);
     cancelAnimationFrame(frame);
-    if (!isActive()) {
+    if (!isLayerVisible()) {
       showState();
       return;
     }
@@ -172,13 +172,13 @@ export function bindIslandAircraft({
 
   const listeners = new AbortController();
   const { signal } = listeners;
-  for (const name of UPDATE_EVENTS) document.addEventListener(name, updateActivity, { signal });
-  onVisibilityChange(updateActivity, signal, document);
+  for (const name of UPDATE_EVENTS) document.addEventListener(name, startOrStopDrawing, { signal });
+  onVisibilityChange(startOrStopDrawing, signal, document);
   const dispose = () => {
     listeners.abort();
     feed.dispose();
     cancelAnimationFrame(frame);
   };
   events.addEventListener('pagehide', dispose, { once: true });
-  updateActivity();
+  startOrStopDrawing();
 }

@@ -9,9 +9,9 @@ import { createMapTransition, type TransitionPhase } from './transition';
 export { bindHomeLayout } from './labels';
 export { bindMapAirportTaps } from './taps';
 
-/** The map zooms into an airport until it shows a section of this size, relative to the overview. */
+/** When the user opens an airport, the map zooms in until it shows this share of its former width and height. */
 const AIRPORT_ZOOM = 0.18;
-/** The start animation begins with a section of this size, relative to the overview with which it ends. */
+/** The start animation begins with a view that is larger than the overview by this factor, and zooms in to it. */
 const START_ZOOM = 1.22;
 const AIRPORT_LINKS = '[data-map-airport], [data-home-airport], #enter-airport';
 /** Parts of the page that are inert while the map moves, except in the app. */
@@ -61,6 +61,7 @@ export function bindRegionalMap({
 
   /** Zooms out to the overview from the airport that the user has left, or else zooms in slightly. */
   function playEntrance(): void {
+    // What rememberIslandView() has stored, if the user comes back from an airport.
     const previousView = takeHomeReturn(() => sessionStorage, pageNavigationType(), Date.now(), airports);
     const map = mapSize();
     const isSameMapSize = previousView?.width === map.width && previousView.height === map.height;

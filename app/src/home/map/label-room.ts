@@ -13,8 +13,8 @@ const HORIZONTAL: Axis = { start: 'left', size: 'width' };
 const VERTICAL: Axis = { start: 'top', size: 'height' };
 
 /**
- * Returns the shifts to try along one axis: 0, and those that place the label `gap` away from an obstacle, on either
- * side, or from the right or lower edge of the view.
+ * Returns the shifts to try along one axis: none, to either side of each obstacle, and to the right or lower edge of the
+ * view. All but the first keep the distance `gap`.
  */
 function possibleShifts(
   { start, size }: Axis,
@@ -24,9 +24,10 @@ function possibleShifts(
   gap: number,
 ): number[] {
   const endOf = (rect: Rect) => rect[start] + rect[size];
-  const shiftBefore = (obstacleStart: number) => obstacleStart - gap - endOf(box);
-  const shiftBehind = (obstacleEnd: number) => obstacleEnd + gap - box[start];
-  const shifts = [0, shiftBefore(endOf(view))];
+  const shiftBefore = (edge: number) => edge - gap - endOf(box);
+  const shiftBehind = (edge: number) => edge + gap - box[start];
+  const shiftToFarEdge = shiftBefore(endOf(view));
+  const shifts = [0, shiftToFarEdge];
   for (const obstacle of obstacles) shifts.push(shiftBefore(obstacle[start]), shiftBehind(endOf(obstacle)));
   const isInsideView = (shift: number) => box[start] + shift >= view[start] && endOf(box) + shift <= endOf(view);
   return shifts.filter(isInsideView);

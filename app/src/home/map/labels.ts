@@ -59,24 +59,34 @@ type TextMeasure = { style: LabelStyle; centrePx: Point; halfSizePx: Size };
  */
 function createTextMeasure(text: SVGTextElement) {
   let lastMeasure: TextMeasure | undefined;
+
+  function measure(style: LabelStyle, pxPerUnit: number): TextMeasure {
+    if (lastMeasure?.style === style) return lastMeasure;
+    const { x, y, width, height } = text.getBBox();
+    const measured = {
+      style,
+      centrePx: {
+        x: (x + width / 2 - numberAttribute(text, 'x')) * pxPerUnit,
+        y: (y + height / 2 - numberAttribute(text, 'y')) * pxPerUnit,
+      },
+      halfSizePx: { width: (width / 2) * pxPerUnit, height: (height / 2) * pxPerUnit },
+    };
+    const isHidden = width === 0;
+    if (!isHidden) lastMeasure = measured; // a hidden text has no size, and is measured again later
+    return measured;
+  }
+
   return {
     reset() {
       lastMeasure = undefined;
     },
-    read(style: LabelStyle, pxPerUnit: number): TextMeasure {
-      if (lastMeasure?.style === style) return lastMeasure;
-      const { x, y, width, height } = text.getBBox();
-      const measured = {
-        style,
-        centrePx: {
-          x: (x + width / 2 - numberAttribute(text, 'x')) * pxPerUnit,
-          y: (y + height / 2 - numberAttribute(text, 'y')) * pxPerUnit,
-        },
-        halfSizePx: { width: (width / 2) * pxPerUnit, height: (height / 2) * pxPerUnit },
+    /** Returns the text's centre relative to its anchor, and half of its size, in map units. */
+    read(style: LabelStyle, pxPerUnit: number) {
+      const { centrePx, halfSizePx } = measure(style, pxPerUnit);
+      return {
+        centreOffset: { x: centrePx.x / pxPerUnit, y: centrePx.y / pxPerUnit },
+        halfSize: { width: halfSizePx.width / pxPerUnit, height: halfSizePx.height / pxPerUnit },
       };
-      const isHidden = width === 0;
-      if (!isHidden) lastMeasure = measured; // a hidden text has no size, and is measured again later
-      return measured;
     },
   };
 }
@@ -130,15 +140,15 @@ function createOpenLabel(airport: Element) {
     setAttributes(text, { x: left, 'font-size': style.title / pxPerUnit });
     setAttributes(code, { x: left, dy: style.lineGap / pxPerUnit, 'font-size': style.code / pxPerUnit });
     setAttributes(enter, { dx: ENTER_GAP_PX / pxPerUnit, 'font-size': style.code / pxPerUnit });
-    const { centrePx } = measure.read(style, pxPerUnit); // only now, because the text must have its new size
-    setAttributes(text, { y: centreY - centrePx.y / pxPerUnit });
+    const { centreOffset } = measure.read(style, pxPerUnit); // only now, because the text must have its new size
+    setAttributes(text, { y: centreY - centreOffset.y });
   }
 
   return { dot, layOut, resetMeasure: measure.reset };
 }
 
 /** Returns how far a text must move up to be at least `gap` above the dot. 0 if it does not cover the dot. */
-function moveUpToUncover(dot: Point, textCentre: Point, halfSize: Size, gap: number): number {
+function distanceToUncoverDot(dot: Point, textCentre: Point, halfSize: Size, gap: number): number {
   const clearance = halfSize.height + gap;
   const coversDot = Math.abs(dot.x - textCentre.x) < halfSize.width && Math.abs(dot.y - textCentre.y) < clearance;
   return coversDot ? textCentre.y + clearance - dot.y : 0;
@@ -163,10 +173,9 @@ function createUpcomingLabel(text: SVGTextElement) {
     setAttributes(text, { 'font-size': style.title / pxPerUnit, 'stroke-width': OUTLINE_WIDTH_PX / pxPerUnit });
     setAttributes(code, { dy: style.lineGap / pxPerUnit, 'font-size': style.code / pxPerUnit });
     if (!leader || !dot) return;
-    const { centrePx, halfSizePx } = measure.read(style, pxPerUnit);
-    const halfSize = { width: halfSizePx.width / pxPerUnit, height: halfSizePx.height / pxPerUnit };
-    const preferredCentre = { x: anchor.x + centrePx.x / pxPerUnit, y: anchor.y + centrePx.y / pxPerUnit };
-    const moveUp = moveUpToUncover(dot, preferredCentre, halfSize, DOT_GAP_PX / pxPerUnit);
+    const { centreOffset, halfSize } = measure.read(style, pxPerUnit);
+    const preferredCentre = { x: anchor.x + centreOffset.x, y: anchor.y + centreOffset.y };
+    const moveUp = distanceToUncoverDot(dot, preferredCentre, halfSize, DOT_GAP_PX / pxPerUnit);
     const centre = { x: preferredCentre.x, y: preferredCentre.y - moveUp };
     setAttributes(text, { y: anchor.y - moveUp });
     endLeaderAtBox(leader, dot, centre, halfSize);

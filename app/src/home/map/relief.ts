@@ -1,7 +1,7 @@
 import type { ViewBox } from '../../runtime/page/navigation-memory';
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { loadAfterVisiblePictures, waitForRetry } from '../../runtime/page/picture-turn';
-import { containsBox, enlargeBox } from './boxes';
+import { containsBox, enlargeBox, type MapSize } from './boxes';
 import { createIslandView } from './island-view';
 import { createMapPainter, type PaintedArea } from './painter';
 import { cropMapPictures, loadMapPictures, type MapPictures } from './pictures';
@@ -17,9 +17,12 @@ type MapPainter = ReturnType<typeof createMapPainter>;
 
 const READY_CLASS = 'app-home-relief-ready';
 
-/** Canvas pixels per CSS pixel: enough for a sharp map on a phone, but few enough to copy the canvas in each frame. */
-const reliefPixelRatio = (width: number, height: number, deviceRatio = 1): number =>
-  Math.min(MAX_PIXEL_RATIO, deviceRatio, Math.sqrt(MAX_CANVAS_PIXELS / (width * height)));
+/** Returns the canvas size: enough pixels for a sharp map on a phone, but few enough to copy them in each frame. */
+function canvasSizeFor({ width, height }: DOMRect): MapSize {
+  const largestRatio = Math.sqrt(MAX_CANVAS_PIXELS / (width * height));
+  const pixelRatio = Math.min(MAX_PIXEL_RATIO, devicePixelRatio || 1, largestRatio);
+  return { width: Math.max(1, Math.round(width * pixelRatio)), height: Math.max(1, Math.round(height * pixelRatio)) };
+}
 
 /**
  * Loads the pictures of the SVG map. Their URLs are in `data-href`, because the browser would load an `href` before
@@ -108,10 +111,8 @@ export function bindHomeRelief(): void {
     const islandRect = island.getBoundingClientRect();
     const mapMatrix = map.getScreenCTM();
     if (!(islandRect.width > 0 && islandRect.height > 0) || !mapMatrix) return;
-    const pixelRatio = reliefPixelRatio(islandRect.width, islandRect.height, devicePixelRatio || 1);
-    const width = Math.max(1, Math.round(islandRect.width * pixelRatio));
-    const height = Math.max(1, Math.round(islandRect.height * pixelRatio));
 
+    const { width, height } = canvasSizeFor(islandRect);
     const overview = view.overview() ?? extent;
     const pixelsPerUnit = width / overview.width;
     if (!painter || !isAreaUsable(painter.area, overview, pixelsPerUnit)) void createPainter(overview, pixelsPerUnit);
@@ -190,9 +191,8 @@ export function bindHomeRelief(): void {
     if (disposed || pictures) return;
     try {
       pictures = await loadMapPictures();
-      // While another page is open, the canvas is not drawn. The SVG pictures are then visible when the map opens, until
-      // the canvas is ready.
-      if (root.dataset['homePage'] !== 'map') showVectorPictures();
+      const isMapHidden = root.dataset['homePage'] !== 'map';
+      if (isMapHidden) showVectorPictures(); // visible when the map opens, until the canvas has been drawn
       scheduleDraw();
     } catch (cause) {
       if (disposed) return;

@@ -142,7 +142,7 @@ export function bindMemberAccountCard({
     render();
     try {
       await client.request('/logout', { all_devices: false });
-      await client.changed();
+      await client.changed(); // loads the account's new state
       message.textContent = '已登出此裝置。';
     } catch (cause) {
       console.warn('The logout has failed', cause);

@@ -109,7 +109,7 @@ export function createPackageDownloads({
     dialog.setHeading({ title, description: FIRST_DOWNLOAD, cancel: '暫停下載' });
     startInstallation();
     try {
-      const { isInstalled, hasCurrentFormat } = await refreshPackageState(icao, throwIfCancelled);
+      const { isInstalled, hasCurrentFormat } = await inspectPackage(icao, throwIfCancelled);
       const canBeOpened = isInstalled && hasCurrentFormat && state.vehicleAssetsReady;
       if (canBeOpened && !update) return true;
       if (isInstalled && !hasCurrentFormat) {
@@ -152,7 +152,7 @@ export function createPackageDownloads({
   }
 
   /** Checks the installed package, and stores whether the shared vehicles are ready. */
-  async function refreshPackageState(icao: string, throwIfCancelled = () => {}) {
+  async function inspectPackage(icao: string, throwIfCancelled = () => {}) {
     const { status, rendererContract, vehicleAssetsReady } = await store.inspect({ airport: icao });
     throwIfCancelled();
     state.vehicleAssetsReady = vehicleAssetsReady === true;
@@ -176,7 +176,7 @@ export function createPackageDownloads({
     dialog.openDownloadDialog();
     const entry = knownEntry ?? (await fetchCatalogEntry(icao, throwIfCancelled));
     const size = formatSize(mapDownloadBytes(state, entry) + vehicleDownloadBytes(state, config));
-    const allowMetered = await checkConnection({
+    const allowMetered = await confirmMeteredConnection({
       isMeteredAllowed,
       throwIfCancelled,
       offline: '目前沒有可用網路，請連網後下載地圖。',
@@ -198,10 +198,10 @@ export function createPackageDownloads({
   }
 
   /**
-   * Resolves with true if the connection is metered and the user allows the download, and with false if it is not
-   * metered. Throws if the phone is offline or the user declines.
+   * Resolves with true if the user allows a download by a metered connection, and with false if that is not necessary.
+   * Throws if the phone is offline or the user declines.
    */
-  async function checkConnection({
+  async function confirmMeteredConnection({
     isMeteredAllowed = false,
     throwIfCancelled = () => {},
     offline,
@@ -267,7 +267,7 @@ export function createPackageDownloads({
     const count = entries.length;
     const mapBytes = entries.reduce((sum, entry) => sum + mapDownloadBytes(state, entry), 0);
     const size = formatSize(mapBytes + vehicleDownloadBytes(state, config));
-    const isMeteredAllowed = await checkConnection({
+    const isMeteredAllowed = await confirmMeteredConnection({
       offline: '目前沒有可用網路，請連網後更新地圖。',
       question: `目前使用行動網路或計量連線，${count} 座機場地圖及交通工具估計 ${size}，另需下載音效與廣播素材。要全部下載／更新嗎？`,
       declined: '已暫停全部下載／更新，切換 Wi-Fi 後可再試。',
@@ -304,7 +304,7 @@ export function createPackageDownloads({
     };
     startInstallation();
     try {
-      await refreshPackageState(entry.airport);
+      await inspectPackage(entry.airport); // the size of the download depends on the shared vehicles
       await installPackage(entry.airport, entry, { throwIfCancelled, isMeteredAllowed });
       queue.updated += 1;
     } catch (cause) {

@@ -21,7 +21,7 @@ import {
   vehicleStatusText,
 } from './view';
 
-/** Versions of an airport's map, for the journeys feature. `version` is the latest one. */
+/** Installed and latest version of an airport's map. */
 export type MapUpdateRow = {
   airport: string;
   name: string;
@@ -33,7 +33,7 @@ export type MapUpdateRow = {
 export type PackageManagerOptions = {
   config: AppConfig;
   navigation: Pick<HomeNavigation, 'openAirportMap' | 'getAirportMap'>;
-  /** Passes the versions of all maps to the journeys feature. */
+  /** Receives the versions of all maps, so that the home tab can list the maps that have an update. */
   reportMaps: (rows: MapUpdateRow[]) => void;
   /** Downloads or updates the map of one airport. */
   install: (icao: string, entry: MapPackageCatalogEntry | undefined, update: boolean) => Promise<unknown>;

@@ -71,7 +71,7 @@ export function describeMapPackage(packages: PackageState, icao: string): Packag
     if (!state) return '正在讀取地圖狀態…';
     if (update && isOtherVersion) return '有地圖更新';
     if (update && lacksAudio) return '需下載音效與語音素材';
-    if (update && lacksVehicles) return '已下載';
+    if (update) return '已下載'; // only the vehicles are missing, and the page shows their state separately
     if (ready) return '已下載，可離線開啟';
     if (needsRepair(state)) return '地圖需要修復';
     if (state.partialBytes) return '下載尚未完成';

@@ -64,25 +64,25 @@ export function audioStatusMarkup(packages: PackageState, config: AppConfig): st
 
 export type PackageAction = 'install' | 'refresh' | 'remove';
 
-function installLabel({ state: installed, update: hasUpdate }: PackageDescription): string {
+function installLabel({ state: listEntry, update: hasUpdate }: PackageDescription): string {
   if (hasUpdate) return '更新地圖';
-  if (installed?.partialBytes) return '繼續下載';
-  return needsRepair(installed) ? '重新下載地圖' : '下載地圖';
+  if (listEntry?.partialBytes) return '繼續下載';
+  return needsRepair(listEntry) ? '重新下載地圖' : '下載地圖';
 }
 
 function packageButtons(packages: PackageState, description: PackageDescription): string[] {
-  const { state: installed, ready, update: hasUpdate, occupied } = description;
+  const { state: listEntry, ready, update: hasUpdate, occupied: occupiedBytes } = description;
   const isBlocked = isLocked(packages);
   const button = (action: PackageAction, label: string, { disabled = isBlocked, look = 'button' } = {}) =>
     `<button type="button" class="${look}" data-package-action="${action}"${disabled ? ' disabled' : ''}>${label}</button>`;
   const isUpToDate = ready && !hasUpdate;
-  const isListed = installed !== undefined;
+  const isListed = listEntry !== undefined;
   const buttons = [
     isUpToDate
       ? button('refresh', '檢查地圖與資源更新')
       : button('install', installLabel(description), { disabled: isBlocked || !isListed, look: 'primary' }),
   ];
-  if (occupied > 0) buttons.push(button('remove', '移除下載'));
+  if (occupiedBytes > 0) buttons.push(button('remove', '移除下載'));
   else if (packages.orphanVehicleBytes > 0) buttons.push(button('remove', '移除交通工具下載'));
   return buttons;
 }

@@ -4,16 +4,23 @@ import { OPEN_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 const captionMarkup = (iata: string, name: string, action: string) =>
   `<span class="airport-card-code">${iata}</span><strong>${name}</strong><span class="airport-card-action">${action}</span>`;
 
-const openCardMarkup = ({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number], index: number): string =>
-  `<a class="airport-card${index === 0 ? ' is-current' : ''}" href="/?airport=${icao}" data-card-airport="${icao}" data-home-airport="${icao}" data-photo-day="/static/home-airports/${icao}-day.png" data-photo-night="/static/home-airports/${icao}-night.png"${index === 0 ? ' aria-current="true"' : ''}>${captionMarkup(iata, name, `進入機場${icon('forward')}`)}</a>`;
+function cardOfOpenAirport({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number], index: number): string {
+  const isCurrent = index === 0;
+  const className = isCurrent ? 'airport-card is-current' : 'airport-card';
+  const currentAttribute = isCurrent ? ' aria-current="true"' : '';
+  const photo = `/static/home-airports/${icao}`;
+  const photoAttributes = `data-photo-day="${photo}-day.png" data-photo-night="${photo}-night.png"`;
+  const caption = captionMarkup(iata, name, `進入機場${icon('forward')}`);
+  return `<a class="${className}" href="/?airport=${icao}" data-card-airport="${icao}" data-home-airport="${icao}" ${photoAttributes}${currentAttribute}>${caption}</a>`;
+}
 
-const upcomingCardMarkup = ({ icao, iata, name }: (typeof UPCOMING_AIRPORTS)[number]): string =>
+const cardOfUpcomingAirport = ({ icao, iata, name }: (typeof UPCOMING_AIRPORTS)[number]): string =>
   `<button type="button" class="airport-card airport-card-upcoming" data-card-airport="${icao}" data-upcoming-card aria-haspopup="dialog" aria-controls="upcoming-dialog" aria-label="${name} ${iata} · ${SOON}">${captionMarkup(iata, name, SOON)}</button>`;
 
 export const renderAirportCards =
   (): string => `<nav id="airport-carousel" class="airport-carousel" aria-label="滑動選擇機場">
         <div id="airport-card-track" class="airport-card-track" aria-label="機場卡片">
-          ${[...OPEN_AIRPORTS.map(openCardMarkup), ...UPCOMING_AIRPORTS.map(upcomingCardMarkup)].join('\n          ')}
+          ${[...OPEN_AIRPORTS.map(cardOfOpenAirport), ...UPCOMING_AIRPORTS.map(cardOfUpcomingAirport)].join('\n          ')}
         </div>
       </nav>`;
 

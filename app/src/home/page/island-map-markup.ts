@@ -3,7 +3,7 @@ import { OPEN_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 
 // Coordinates are in map units, see `projectToMap`.
 
-/** The area that the land's outline and the background pictures cover: sea floor, relief and night lights. */
+/** The area covered by the land's outline and by the background pictures (sea floor, relief and night lights). */
 export const MAP_EXTENT = { x: -1848, y: -2025, width: 4900, height: 4500 };
 const INITIAL_VIEW_BOX = '0 -40 720 840';
 const EXTENT_ATTRIBUTES = `x="${MAP_EXTENT.x}" y="${MAP_EXTENT.y}" width="${MAP_EXTENT.width}" height="${MAP_EXTENT.height}"`;
@@ -51,7 +51,7 @@ const twilightGradientMarkup = (id: string, [x1, y1]: Point, [x2, y2]: Point) =>
 const lineMarkup = (className: string, [x1, y1]: Point, [x2, y2]: Point) =>
   `<line class="${className}" x1="${x1}" y1="${y1}" x2="${x2}" y2="${y2}" />`;
 
-function openAirportMarkup({ icao, iata, name, lat, lon, islandLabel }: (typeof OPEN_AIRPORTS)[number]): string {
+function markerOfOpenAirport({ icao, iata, name, lat, lon, islandLabel }: (typeof OPEN_AIRPORTS)[number]): string {
   const position = projectToMap(lon, lat);
   const x = Number(position.x.toFixed(2));
   const y = Number(position.y.toFixed(2));
@@ -66,7 +66,7 @@ function openAirportMarkup({ icao, iata, name, lat, lon, islandLabel }: (typeof 
           </a>`;
 }
 
-function upcomingAirportMarkup({ icao, iata, name }: (typeof UPCOMING_AIRPORTS)[number]): string {
+function markerOfUpcomingAirport({ icao, iata, name }: (typeof UPCOMING_AIRPORTS)[number]): string {
   const [x, y] = UPCOMING_DOTS[icao]!;
   const label = UPCOMING_LABELS[icao];
   const labelMarkup = label
@@ -119,8 +119,8 @@ export const renderIslandPicture = (): string => `<svg
         </g>
         <g id="island-aircraft" class="island-aircraft" clip-path="url(#map-aircraft-clip)" pointer-events="none"></g>
         <g class="map-airports">
-          ${OPEN_AIRPORTS.map(openAirportMarkup).join('\n          ')}
-          ${UPCOMING_AIRPORTS.map(upcomingAirportMarkup).join('\n          ')}
+          ${OPEN_AIRPORTS.map(markerOfOpenAirport).join('\n          ')}
+          ${UPCOMING_AIRPORTS.map(markerOfUpcomingAirport).join('\n          ')}
         </g>
         <g class="map-scale" transform="translate(540 665)" aria-hidden="true">
           <path d="M0 -5V0H140V-5" />

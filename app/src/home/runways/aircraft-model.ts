@@ -70,9 +70,10 @@ function findScheduledModel(
     !row['cancelled'] &&
     (!kind || row['kind'] === kind);
   const possibleRows = rows.filter(isPossibleFlight) as ScheduleRow[];
-  const nearestRows = [...groupByCodeOnNearestDate(possibleRows, nowMs, displayedCode).values()].flat();
-  const flights = new Set(nearestRows.map(flightKey));
-  const models = new Set(nearestRows.map((row) => normalizeModelDesignator(row.model)));
+  const rowsNearestToNow = [...groupByCodeOnNearestDate(possibleRows, nowMs, displayedCode).values()].flat();
+  const flights = new Set(rowsNearestToNow.map(flightKey));
+  const models = new Set(rowsNearestToNow.map((row) => normalizeModelDesignator(row.model)));
   const [firstModel = ''] = models;
-  return flights.size === 1 && models.size === 1 ? firstModel : '';
+  const isUnambiguous = flights.size === 1 && models.size === 1;
+  return isUnambiguous ? firstModel : '';
 }

@@ -54,8 +54,8 @@ function pictureMarkup(movement: RunwayMovement | undefined): string {
   if (!movement) return RADAR;
   const { airline: flightRecord, service, model } = movement;
   const reportedModel = String(flightRecord['source_model'] ?? '');
-  // The picture is also chosen by other fields that name the type. If both have one, the schedule's is used, not the
-  // report's.
+  // aircraftArtMarkup() also reads other fields that name the aircraft type. The schedule's fields overwrite those of the
+  // report.
   return aircraftArtMarkup({ ...flightRecord, ...service, model, source_model: reportedModel });
 }
 

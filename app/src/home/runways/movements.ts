@@ -172,9 +172,9 @@ function createRunwayAxis({ points: [firstEnd, secondEnd], width }: RunwayGeomet
 
   /** Returns null if the track is not parallel to the runway. */
   function directionOf(track: number): Direction | null {
-    const yaw = ((sceneBearing - track) * Math.PI) / 180;
-    const trackX = Math.cos(yaw);
-    const trackZ = -Math.sin(yaw);
+    const angleFromSceneX = ((track - sceneBearing) * Math.PI) / 180; // clockwise, which is towards the z axis
+    const trackX = Math.cos(angleFromSceneX);
+    const trackZ = Math.sin(angleFromSceneX);
     const cosineToAxis = (trackX * axisX + trackZ * axisZ) / lengthM;
     if (Math.abs(cosineToAxis) < MIN_COSINE_TO_RUNWAY) return null;
     return cosineToAxis > 0 ? 'towards first end' : 'towards second end';

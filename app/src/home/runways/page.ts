@@ -1,10 +1,10 @@
 import { isNumber } from '../../aircraft/motion/motion-units';
-
+import { isRecord } from '../../core/readers';
 import { type AppConfig, sceneAirports } from '../../runtime/app-config';
 import type { RunwayFocusHandoff } from '../../runtime/page/handoffs';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { openAirportScene } from '../../runtime/page/navigation-memory';
-
+import { createForegroundInterval, isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { startFeed } from '../../runtime/requests/feed';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
@@ -21,8 +21,6 @@ import {
 } from './markup';
 import { classifyRunwayMovements } from './movements';
 import './page.css';
-import { isRecord } from '../../core/readers';
-import { createForegroundInterval, isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 
 const FOCUS_KEY = 'airport-runway-focus-v1';
 const POLL_MS = 15_000;
@@ -99,21 +97,25 @@ export function bindRunwaysPage(
       return;
     }
     summary.hidden = !isShown;
-    const { response: snapshot, hasFailed, isRequesting: loading } = positions;
-    const states = classifyRunwayMovements(airport, snapshot, pageClock.nowS());
+    const states = classifyRunwayMovements(airport, positions.response, pageClock.nowS());
     const chosen = states.find(({ runway }) => runway.id === selectedRunway) ?? states[0];
     if (!chosen) return;
-    const snapshotAt = snapshot?.['snapshot_at'];
-    const feed: RunwayFeed = {
-      hasSnapshot: snapshot !== undefined,
-      loading,
-      failed: hasFailed,
-      delayed: snapshot?.['status'] === 'delayed',
-      snapshotAt: typeof snapshotAt === 'number' ? snapshotAt : undefined,
-    };
+    const feed = describeFeed();
     morphHTML(cards, runwayCardsMarkup(airport, states, feed));
     morphHTML(detail, runwayDetailMarkup(airport, states, chosen, feed));
     sticky.scheduleCheck();
+  }
+
+  function describeFeed(): RunwayFeed {
+    const { response: snapshot, hasFailed: failed, isRequesting: loading } = positions;
+    const snapshotAt = snapshot?.['snapshot_at'];
+    return {
+      hasSnapshot: snapshot !== undefined,
+      loading,
+      failed,
+      delayed: snapshot?.['status'] === 'delayed',
+      snapshotAt: typeof snapshotAt === 'number' ? snapshotAt : undefined,
+    };
   }
 
   /** `updateBoard` also selects the airport in the flight lists. */

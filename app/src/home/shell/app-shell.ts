@@ -105,7 +105,7 @@ export function buildAppShell({
     page.append(search, picker, results, heading, scope, board, footer);
     layout.append(page);
 
-    /** Title of the board while it shows the full day. */
+    /** Title of the board while it shows the full schedule. */
     const airportTitle = () => flightAirports[select.value]?.short_name || '機場';
     select.addEventListener('change', () => {
       if (root.dataset['flightsView'] === 'all') title.textContent = airportTitle();

@@ -45,6 +45,9 @@ export function resolveRoute(page: string, child = 'main'): HomeRoute {
   return entry ? { page: entry.page, child: entry.child } : HOME_ROUTE;
 }
 
+/** Whether the route lies below the main page of a tab. The reminders belong to the home tab. */
+export const isSubpage = ({ page, child }: HomeRoute): boolean => page === 'reminders' || child !== 'main';
+
 export const isFullSchedule = ({ page, child }: HomeRoute): boolean => page === 'flights' && child === 'all';
 
 /** Returns the airport whose map package the route shows, if any. */

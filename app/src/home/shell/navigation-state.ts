@@ -8,7 +8,7 @@ import {
 import { type Captured, currentRuntime } from '../../runtime/runtime-object';
 import { MAX_QUERY_LENGTH } from '../flights/search-opener';
 import type { HomeRoute } from './home-routes';
-import type { HomePosition } from './navigation';
+import type { CurrentRoute } from './navigation';
 import { restoreScrollOffsets } from './scroll-restore';
 
 const MAX_PARENTS = 8;
@@ -30,7 +30,7 @@ export type NavigationStateOptions = {
    */
   saved: NavigationState | null;
   /** The record that the navigation itself uses. restoreSceneState() changes it. */
-  position: HomePosition;
+  currentRoute: CurrentRoute;
   pages: Record<HomePageName, HTMLElement>;
   detailPage: HTMLElement;
   isFlightDetail: () => boolean;
@@ -49,7 +49,7 @@ const limitedText = (value: unknown): string => String(value ?? '').slice(0, MAX
  */
 export function createNavigationState({
   saved,
-  position,
+  currentRoute,
   pages,
   detailPage,
   isFlightDetail,
@@ -69,11 +69,11 @@ export function createNavigationState({
   function captureNavigation(): Captured {
     const runtime = currentRuntime();
     return {
-      page: position.page,
-      child: position.child,
-      parents: position.parents,
+      page: currentRoute.page,
+      child: currentRoute.child,
+      parents: currentRoute.parents,
       scrolls: Object.fromEntries(Object.entries(pages).map(([name, page]) => [name, page.scrollTop])),
-      currentFlightsScroll: position.currentFlightsScroll,
+      currentFlightsScroll: currentRoute.currentFlightsScroll,
       query: searchField()?.value ?? '',
       homeQuery: homeField()?.value ?? '',
       airport: boardAirport()?.value ?? '',
@@ -129,18 +129,18 @@ export function createNavigationState({
     if (isRecord(transport)) runtime?.restoreTransport?.(transport);
   }
 
-  /** Shows the page again that was left for an airport, with the same texts, choices and scroll offsets. */
+  /** Restores the page that the user saw before opening an airport, with its texts, choices and scroll offsets. */
   function restoreNavigation(): void {
     const route = normalizeNavigationState(saved);
     if (!saved || !route) return;
     const { parents, scrolls, currentFlightsScroll } = saved;
-    position.parents = (Array.isArray(parents) ? parents : [])
+    currentRoute.parents = (Array.isArray(parents) ? parents : [])
       .slice(-MAX_PARENTS)
       .map(normalizeNavigationState)
       .filter((entry) => entry !== null);
     restoreControls(saved);
     showRoute(route);
-    position.currentFlightsScroll = Number(currentFlightsScroll) || 0; // showRoute() has just overwritten this
+    currentRoute.currentFlightsScroll = Number(currentFlightsScroll) || 0; // showRoute() has just overwritten this
     const home = homeField();
     if (home) home.value = limitedText(saved['homeQuery']);
     restoreOverlays(saved);

@@ -112,7 +112,7 @@ test('highlights the tab from which a child view was opened, and returns to it',
   expect(location.hash).toBe('#more');
 });
 
-test('keeps separate scroll offsets for the current flights and the full day', async () => {
+test('keeps separate scroll offsets for the current flights and the full schedule', async () => {
   await start('#flights');
   const page = byId('app-flights-page');
   page.scrollTop = 500;

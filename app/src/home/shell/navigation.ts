@@ -11,6 +11,7 @@ import {
   childViewOfAirport,
   type HomeRoute,
   isFullSchedule,
+  isSubpage,
   parseFragment,
   resolveRoute,
   routeTitle,
@@ -21,9 +22,9 @@ import { createNavigationState } from './navigation-state';
 import { type ContextPage, createOverlays, setInteractive } from './overlays';
 
 /** The current route, and the ones to which the back button returns. */
-export type HomePosition = HomeRoute & {
+export type CurrentRoute = HomeRoute & {
   parents: NavigationEntry[];
-  /** Scroll offset of the current flights, saved while the page shows the full day. */
+  /** Scroll offset of the current flights, saved while the page shows the full schedule. */
   currentFlightsScroll: number;
 };
 
@@ -86,19 +87,19 @@ export async function createHomeNavigation({
   const tabs = [...tabBar.querySelectorAll<HTMLElement>('[data-home-page]')];
   const settingsViews = [...pages.more.querySelectorAll<HTMLElement>('[data-settings-view]')];
 
-  const position: HomePosition = { page: 'home', child: 'main', parents: [], currentFlightsScroll: 0 };
+  const currentRoute: CurrentRoute = { page: 'home', child: 'main', parents: [], currentFlightsScroll: 0 };
   const saved = takeSceneReturnState();
   let openPopover: HTMLElement | null = null;
 
   const overlays = createOverlays({
     shell,
     document,
-    currentPage: () => position.page,
+    currentPage: () => currentRoute.page,
     hidePages,
     highlightTab,
     updateNavigationLevel,
     replaceUrl,
-    showTabPage: () => showRoute(position),
+    showTabPage: () => showRoute(currentRoute),
   });
 
   const isEnteringAirport = () => root.dataset['homeTransition'] === 'leaving';
@@ -109,11 +110,11 @@ export async function createHomeNavigation({
   const updateUrl = (route: HomeRoute) => replaceUrl(routeUrl(route, location.pathname), route.page);
 
   function updateNavigationLevel(): void {
-    const isSecondary = overlays.isOpen() || position.page === 'reminders' || position.child !== 'main';
+    const isSecondary = overlays.isOpen() || isSubpage(currentRoute);
     root.dataset['navigationLevel'] = isSecondary ? 'secondary' : 'primary';
   }
 
-  function highlightTab(page: string = position.parents[0]?.page ?? position.page): void {
+  function highlightTab(page: string = currentRoute.parents[0]?.page ?? currentRoute.page): void {
     const tabName = page === 'reminders' ? 'home' : page;
     for (const tab of tabs) {
       if (tab.dataset['homePage'] === tabName) tab.setAttribute('aria-current', 'page');
@@ -126,24 +127,24 @@ export async function createHomeNavigation({
   }
 
   /**
-   * Switches the flights page between the current flights and the full day, which has the airport picker in its
+   * Switches the flights page between the current flights and the full schedule, which has the airport picker in its
    * heading.
    */
-  function arrangeFlightsPage(showsFullDay: boolean): void {
+  function arrangeFlightsPage(showsFullSchedule: boolean): void {
     const { board, heading, title, tools, picker, pickerLabel, results, search, feedState, openFullSchedule } = flights;
-    root.dataset['flightsView'] = showsFullDay ? 'all' : 'current';
-    board.dataset['fullSchedule'] = String(showsFullDay);
-    title.textContent = showsFullDay ? flights.airportTitle() : BOARD_TITLE;
-    openFullSchedule.hidden = showsFullDay;
-    search.hidden = showsFullDay;
-    if (showsFullDay) tools.append(picker);
+    root.dataset['flightsView'] = showsFullSchedule ? 'all' : 'current';
+    board.dataset['fullSchedule'] = String(showsFullSchedule);
+    title.textContent = showsFullSchedule ? flights.airportTitle() : BOARD_TITLE;
+    openFullSchedule.hidden = showsFullSchedule;
+    search.hidden = showsFullSchedule;
+    if (showsFullSchedule) tools.append(picker);
     else results.before(picker);
-    tools.hidden = !showsFullDay;
-    tools.classList.toggle('is-full-schedule-picker', showsFullDay);
-    picker.classList.toggle('app-flight-full-airport-picker', showsFullDay);
-    heading.classList.toggle('is-full-schedule', showsFullDay);
-    pickerLabel.textContent = showsFullDay ? '選擇機場' : '查看機場';
-    if (feedState) feedState.hidden = showsFullDay;
+    tools.hidden = !showsFullSchedule;
+    tools.classList.toggle('is-full-schedule-picker', showsFullSchedule);
+    picker.classList.toggle('app-flight-full-airport-picker', showsFullSchedule);
+    heading.classList.toggle('is-full-schedule', showsFullSchedule);
+    pickerLabel.textContent = showsFullSchedule ? '選擇機場' : '查看機場';
+    if (feedState) feedState.hidden = showsFullSchedule;
     flights.updateStickyOffset();
   }
 
@@ -151,36 +152,34 @@ export async function createHomeNavigation({
     overlays.closeContextPage({ showsPageBelow: false });
     overlays.closeFlightDetail({ showsPageBelow: false });
     const route = resolveRoute(page, child);
-    const wasFullDay = isFullSchedule(position);
-    const isFullDay = isFullSchedule(route);
-    const opensFullDay = isFullDay && !wasFullDay;
-    const leavesFullDay = wasFullDay && !isFullDay;
-    if (opensFullDay) position.currentFlightsScroll = pages.flights.scrollTop;
-    Object.assign(position, route);
+    const opensFullSchedule = isFullSchedule(route) && !isFullSchedule(currentRoute);
+    const leavesFullSchedule = isFullSchedule(currentRoute) && !isFullSchedule(route);
+    if (opensFullSchedule) currentRoute.currentFlightsScroll = pages.flights.scrollTop;
+    Object.assign(currentRoute, route);
 
     root.dataset['homePage'] = route.page;
-    arrangeFlightsPage(isFullDay);
-    if (opensFullDay) pages.flights.scrollTop = 0;
+    arrangeFlightsPage(isFullSchedule(route));
+    if (opensFullSchedule) pages.flights.scrollTop = 0;
     updateHeader();
     highlightTab();
     showCurrentPage();
     if (route.page !== 'flights') flights.searchField.blur();
     const change = { page: route.page, child: route.child };
     document.dispatchEvent(new CustomEvent('airport-home-page-change', { detail: change }));
-    if (leavesFullDay) pages.flights.scrollTop = position.currentFlightsScroll; // only now, because the event has just filled the list
+    if (leavesFullSchedule) pages.flights.scrollTop = currentRoute.currentFlightsScroll; // only now, because the event has just filled the list
   }
 
   function updateHeader(): void {
-    header.title.textContent = routeTitle(position, airports);
-    header.back.hidden = position.page !== 'reminders' && position.child === 'main';
+    header.title.textContent = routeTitle(currentRoute, airports);
+    header.back.hidden = !isSubpage(currentRoute);
     updateNavigationLevel();
   }
 
   function showCurrentPage(): void {
-    for (const [name, element] of Object.entries(pages)) setInteractive(element, name === position.page);
-    const view = settingsViewName(position.page === 'more' ? position.child : 'main');
+    for (const [name, element] of Object.entries(pages)) setInteractive(element, name === currentRoute.page);
+    const view = settingsViewName(currentRoute.page === 'more' ? currentRoute.child : 'main');
     for (const element of settingsViews) element.hidden = element.dataset['settingsView'] !== view;
-    releaseInertParts(pages[position.page]);
+    releaseInertParts(pages[currentRoute.page]);
   }
 
   /** Parts of the pages are inert while the map's transition runs. After it, none of them may stay inert. */
@@ -200,26 +199,26 @@ export async function createHomeNavigation({
     overlays.closeContextPage();
     overlays.closeFlightDetail();
     const route = resolveRoute(page, child);
-    if (isEnteringAirport() || (route.page === position.page && route.child === position.child)) return;
-    const opensChild = direction === 'forward' && (route.child !== 'main' || route.page === 'reminders');
-    if (opensChild) {
-      const scroll = pages[position.page].scrollTop;
-      position.parents.push({ page: position.page, child: position.child, scroll });
-    } else if (direction === 'forward') position.parents.length = 0;
+    if (isEnteringAirport() || (route.page === currentRoute.page && route.child === currentRoute.child)) return;
+    const opensSubpage = direction === 'forward' && isSubpage(route);
+    if (opensSubpage) {
+      const scroll = pages[currentRoute.page].scrollTop;
+      currentRoute.parents.push({ page: currentRoute.page, child: currentRoute.child, scroll });
+    } else if (direction === 'forward') currentRoute.parents.length = 0;
     showRoute(route);
-    if (opensChild) pages[route.page].scrollTop = 0;
+    if (opensSubpage) pages[route.page].scrollTop = 0;
   }
 
   function goBack(): void {
     if (overlays.goBack()) return;
-    const parent = position.parents.pop();
+    const parent = currentRoute.parents.pop();
     if (parent) {
       navigate(parent.page, parent.child, 'back');
       pages[parent.page].scrollTop = parent.scroll;
-    } else if (position.page === 'reminders') navigate('home');
-    else if (isFullSchedule(position)) navigate('flights');
-    else if (position.page === 'more' && position.child !== 'main') {
-      showRoute(resolveRoute('more', airportOfMapRoute(position) ? 'airport-maps' : 'main'));
+    } else if (currentRoute.page === 'reminders') navigate('home');
+    else if (isFullSchedule(currentRoute)) navigate('flights');
+    else if (currentRoute.page === 'more' && currentRoute.child !== 'main') {
+      showRoute(resolveRoute('more', airportOfMapRoute(currentRoute) ? 'airport-maps' : 'main'));
       pages.more.scrollTop = 0;
     }
   }
@@ -254,8 +253,8 @@ export async function createHomeNavigation({
   }
 
   /**
-   * Shows the route in the URL. Context pages and flight details cannot be opened by URL, because it does not contain
-   * their data.
+   * Opens the page that the URL fragment names. Context pages and flight details cannot be opened this way, because the
+   * URL does not contain their data.
    */
   function applyUrlFragment(): void {
     const { route, needsRewrite } = parseFragment(location.hash);
@@ -269,7 +268,7 @@ export async function createHomeNavigation({
 
   const openFlightSearch = createFlightSearchOpener({
     showFlights: () => navigate('flights'),
-    isShown: () => position.page === 'flights' && position.child === 'main' && !overlays.isOpen(),
+    isShown: () => currentRoute.page === 'flights' && currentRoute.child === 'main' && !overlays.isOpen(),
     page: pages.flights,
     search: flights.search,
     field: flights.searchField,
@@ -315,7 +314,7 @@ export async function createHomeNavigation({
 
   const { captureNavigation, restoreSceneState } = createNavigationState({
     saved,
-    position,
+    currentRoute,
     pages,
     detailPage: detail,
     isFlightDetail: overlays.isFlightDetail,
@@ -335,7 +334,7 @@ export async function createHomeNavigation({
     isFlightDetail: overlays.isFlightDetail,
     onFlightDetailClose: overlays.onFlightDetailClose,
     onFlightDetailBack: overlays.onFlightDetailBack,
-    context: () => ({ page: position.page, child: position.child }),
+    context: () => ({ page: currentRoute.page, child: currentRoute.child }),
     openPage: (page) => navigate(page),
     openReminders: () => navigate('reminders'),
     openMoreChild,
@@ -345,7 +344,7 @@ export async function createHomeNavigation({
     openAirportMap(icao) {
       if (codes.includes(icao)) navigate('more', childViewOfAirport(icao));
     },
-    getAirportMap: () => airportOfMapRoute(position),
+    getAirportMap: () => airportOfMapRoute(currentRoute),
     restoreSceneState,
   };
 }

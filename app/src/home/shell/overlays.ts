@@ -58,7 +58,7 @@ export function createOverlays({
 }: OverlaysOptions) {
   const { pages, detail, header } = shell;
   const root = document.documentElement;
-  let contextPage: (ContextPage & { previousTitle: string }) | null = null;
+  let contextPage: (ContextPage & { titleBelow: string }) | null = null;
   let isFlightDetailOpen = false;
   let onDetailClose = () => {};
   let handleDetailBack = () => false;
@@ -101,7 +101,7 @@ export function createOverlays({
       return;
     }
     hideContextPage();
-    contextPage = { ...page, previousTitle: header.title.textContent ?? '' };
+    contextPage = { ...page, titleBelow: header.title.textContent ?? '' };
     root.dataset['contextPage'] = page.name;
     hidePages();
     setInteractive(detail, false);
@@ -133,7 +133,7 @@ export function createOverlays({
     highlightTab();
     if (isFlightDetailOpen) {
       setInteractive(detail, true);
-      setTitleAndUrl(closedPage.previousTitle, FLIGHT_DETAIL_HASH, 'flight-detail');
+      setTitleAndUrl(closedPage.titleBelow, FLIGHT_DETAIL_HASH, 'flight-detail');
     } else showTabPage();
     dispatch('airport-context-page-visibility', { open: false });
     requestAnimationFrame(() => {
@@ -145,7 +145,7 @@ export function createOverlays({
   function openFlightDetail(): void {
     if (isFlightDetailOpen) {
       if (topPage() === 'flight detail') setTitle(FLIGHT_DETAIL_TITLE);
-      else contextPage!.previousTitle = FLIGHT_DETAIL_TITLE; // shown when the context page closes
+      else contextPage!.titleBelow = FLIGHT_DETAIL_TITLE; // shown when the context page closes
       return;
     }
     if (isContextPage(DAILY_FLIGHTS)) setShown(contextPage!.element, false);
@@ -162,14 +162,14 @@ export function createOverlays({
   /** Closes the flight details. By default, shows the page below them again: the daily flights or the tab page. */
   function closeFlightDetail({ showsPageBelow = true } = {}): void {
     if (!isFlightDetailOpen) return;
-    const showsDailyFlights = showsPageBelow && isContextPage(DAILY_FLIGHTS);
-    if (!showsDailyFlights) hideContextPage();
+    const returnsToDailyFlights = showsPageBelow && isContextPage(DAILY_FLIGHTS);
+    if (!returnsToDailyFlights) hideContextPage();
     isFlightDetailOpen = false;
     delete root.dataset['flightDetail'];
     setShown(detail, false);
     onDetailClose();
     updateNavigationLevel();
-    if (showsDailyFlights) showContextPageAgain();
+    if (returnsToDailyFlights) showContextPageAgain();
     else if (showsPageBelow) showTabPage();
     dispatch('airport-flight-detail-visibility', { open: false });
   }

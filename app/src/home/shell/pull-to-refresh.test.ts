@@ -103,7 +103,7 @@ test.each<[RefreshOutcome['status'], string]>([
   expect([strip.style.height, refreshBoard.mock.calls.length]).toEqual(['0px', 1]);
 });
 
-test('refreshes the search if there is one, but the board while it shows the full day', async () => {
+test('refreshes the search if there is one, but the board while it shows the full schedule', async () => {
   const { button, strip, refreshBoard, refreshSearch } = await open();
   (byId('national-flight-search') as HTMLInputElement).value = ' CI ';
   button.click();
