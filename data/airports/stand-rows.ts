@@ -1,7 +1,12 @@
 import { aircraftFamilyOf } from '../../app/src/aircraft/types/families';
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
 import { distance, lerpPlanPoint, type PlanPoint, type Polyline } from '../../app/src/core/plan';
-import type { BridgeLine, SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
+import {
+  type BridgeLine,
+  PLACED_BY_HEADING,
+  type SceneFeature,
+  type StandLine,
+} from '../../app/src/scene/contracts/scene-data';
 import { round2, roundPoint } from '../lib/plan';
 import type { ParkedGate } from './gate-check';
 import { createLeadIn, pointAtStand, type StopPose } from './gate-geometry';
@@ -137,9 +142,6 @@ function createBridge(ref: string, pose: StopPose, startAheadM: number): BridgeL
     ],
   };
 }
-
-/** The pages' code for stands whose aircraft point along `stand_heading`. */
-const PLACED_BY_HEADING = 'ins';
 
 function createStandFeature(ref: string, { stop, heading }: StopPose, row: StandRow): SceneFeature {
   const largest = aircraftProfileFor(row.largest);

@@ -1,11 +1,11 @@
 import { AIRPORT_FACTS } from '../../airports/facts';
 import { type PlanPoint, pointInPolygon } from '../../core/plan';
-import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
+import { type AirportSceneData, PLACED_BY_HEADING, type SceneFeature } from '../../scene/contracts/scene-data';
 import { type AircraftFamily, aircraftFamilyOf } from '../types/families';
 import { type AircraftProfile, aircraftProfileFor, isMilitary } from '../types/profiles';
 import { aircraftFootprint, type Footprint, footprintPart } from './footprints';
 import { createObstacleTest, footprintsOverlap, rectangleAlong } from './ground-obstacles';
-import { bridgeEndOf, REMOTE_STAND_PLACEMENT, rctpGatePlanFor } from './taoyuan-gate-plans';
+import { bridgeEndOf, rctpGatePlanFor } from './taoyuan-gate-plans';
 
 export type StandFit = Footprint & {
   /** Rotation of the model about the vertical axis, radians. */
@@ -112,7 +112,7 @@ function isClearOf(footprint: Footprint, others: readonly Footprint[]): boolean 
 type Position = { center: PlanPoint; u: PlanPoint; adjusted: boolean };
 
 const isRemoteStand = ({ placement, stand_heading }: SceneFeature): boolean =>
-  placement === REMOTE_STAND_PLACEMENT && Boolean(stand_heading);
+  placement === PLACED_BY_HEADING && Boolean(stand_heading);
 
 /** Returns the positions in which an aircraft may park at a stand, the usual one first. None if it is too large. */
 function* positionsAt(data: StandSite, model: string, stand: SceneFeature): Generator<Position> {

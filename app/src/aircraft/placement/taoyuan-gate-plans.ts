@@ -1,5 +1,10 @@
 import { distance, lerpPlanPoint, type PlanPoint, type Polyline } from '../../core/plan';
-import type { AirportSceneData, BridgeLine, SceneFeature } from '../../scene/contracts/scene-data';
+import {
+  type AirportSceneData,
+  type BridgeLine,
+  PLACED_BY_HEADING,
+  type SceneFeature,
+} from '../../scene/contracts/scene-data';
 
 /** Where and in which direction an aircraft parks at a gate of Taoyuan Airport. */
 type RctpGatePlan = {
@@ -16,9 +21,6 @@ type RctpGatePlan = {
 };
 
 type GateSite = Pick<AirportSceneData, 'meta' | 'bridges'>;
-
-/** The `placement` of stands without a boarding bridge. */
-export const REMOTE_STAND_PLACEMENT = 'ins';
 
 /** Position of the stop relative to the end of the bridge, as seen from the cockpit. */
 const STOP_OFFSET_M = { right: 7, ahead: 3 };
@@ -61,7 +63,7 @@ function createGatePlan(data: GateSite, gate: SceneFeature): RctpGatePlan | null
 }
 
 function isAtBridge({ kind, stand, boarding_type, placement }: SceneFeature): boolean {
-  const isRemoteStand = placement === REMOTE_STAND_PLACEMENT || boarding_type === 'bus';
+  const isRemoteStand = placement === PLACED_BY_HEADING || boarding_type === 'bus';
   return kind === 'gate' && Boolean(stand) && !isRemoteStand;
 }
 

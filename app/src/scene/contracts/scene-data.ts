@@ -4,6 +4,9 @@ import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from '../../core/pla
 import type { ContextBuilding } from '../blocks/buildings/classes';
 import type { RoadSegment } from '../blocks/roads/surfaces';
 
+/** The `placement` of stands on which aircraft point along `stand_heading`. On others, a boarding bridge decides. */
+export const PLACED_BY_HEADING = 'ins';
+
 /**
  * A mapped object of an airport, such as a building, a gate or a runway. The user can select it, and it can have a
  * label.

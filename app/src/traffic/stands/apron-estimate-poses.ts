@@ -2,15 +2,13 @@ import { createStandPlacer, type StandFit, type StandPlacer } from '../../aircra
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { distance } from '../../core/plan';
 import { normalizeMaxAircraft } from '../../ground/kaohsiung/layout/stand-layout';
-import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
+import { type AirportSceneData, PLACED_BY_HEADING, type SceneFeature } from '../../scene/contracts/scene-data';
 
 export type EstimatePose = StandFit & { stand_id?: string };
 
 const BUILDING_KINDS = ['terminal', 'concourse', 'facility', 'hangar', 'building'];
 /** Directions along the axes of the scene, radians. */
 const AXIS_ANGLES = [0, Math.PI / 2, Math.PI, -Math.PI / 2];
-/** The `placement` of a remote stand, where the aircraft's nose points along `stand_heading`. */
-const REMOTE_STAND = 'ins';
 
 /**
  * Finds and caches the poses in which an aircraft type fits an empty stand. `airportPlacer` has the placement rules of
@@ -32,7 +30,7 @@ export function createEstimatePoses(data: AirportSceneData, airportPlacer: Stand
     return likelyAngles.flatMap((angle) => {
       const pose = placer.place(model, {
         ...stand,
-        placement: REMOTE_STAND,
+        placement: PLACED_BY_HEADING,
         stand_heading: [Math.cos(angle), Math.sin(angle)],
         max_span: span,
         max_length: length,

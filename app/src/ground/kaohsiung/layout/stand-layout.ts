@@ -7,7 +7,7 @@ import { type AircraftProfile, aircraftProfileFor } from '../../../aircraft/type
 import type { KaohsiungSceneData } from '../../../airports/kaohsiung/scene-data';
 import { distance, type PlanPoint } from '../../../core/plan';
 import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/sliced-build';
-import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
+import { type AirportSceneData, PLACED_BY_HEADING, type SceneFeature } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { type RunIn, runInPoints } from './docking-motion';
 import { headingCandidates, parkedDirectionAtPier } from './stand-headings';
@@ -39,8 +39,6 @@ export type KaohsiungStandLayout = Pick<StandPlacer, 'clear'> & {
   official_stand_mapping: false;
 };
 
-/** The `placement` by which the stand placer recognises a remote stand. */
-const REMOTE_STAND_PLACEMENT = 'ins';
 /** How far an aircraft may be parked behind the stand's centre. Tried in this order. */
 const REFERENCE_SHIFTS_M = [0, 8, 16, 24, 32, 48];
 /** An aircraft may be nearer to a neighbouring stand than to its own by up to this distance. */
@@ -234,7 +232,7 @@ function shiftStandBack(
   const [x, z] = stand.center;
   return {
     ...stand,
-    placement: REMOTE_STAND_PLACEMENT,
+    placement: PLACED_BY_HEADING,
     stand_heading: heading,
     max_span: largestAircraft.span,
     max_length: largestAircraft.length,
