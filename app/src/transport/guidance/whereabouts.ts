@@ -161,7 +161,7 @@ function forgetCorrectionOnceMoved(state: State, { point }: Position): State {
 /**
  * Adds a position to the traveller's movement, and notes whether they may have been at a stop of the displayed ride.
  */
-function addToMovement(state: State, position: Position): State {
+function recordPosition(state: State, position: Position): State {
   const { displayedStep, stopVisits, movement } = state;
   const { ride } = displayedStep;
   if (!ride) return { ...state, movement: addPosition(movement, position) };
@@ -245,8 +245,8 @@ function estimateWhereabouts(state: State, movement: Movement): Whereabouts | nu
   const plannedRide = isInVehicle ? findCurrentRide(state, boardingPosition, latest) : undefined;
   if (plannedRide) return createWhereabouts(plannedRide, 'onBoard', latest);
 
-  const hasNotBoarded = ride && isOnBoard && isWronglyShownOnBoard(ride, movement, stopVisits);
-  if (!hasNotBoarded) return null;
+  const isShownRideWrong = ride && isOnBoard && isWronglyShownOnBoard(ride, movement, stopVisits);
+  if (!isShownRideWrong) return null;
   const isInUnplannedVehicle = isInVehicle; // the vehicle belongs to none of the planned rides
   return { ...createWhereabouts(ride, 'beforeBoarding', latest), isInUnplannedVehicle };
 }
@@ -315,7 +315,7 @@ export function createWhereaboutsEstimator() {
     const isOldFix = movement !== undefined && fix.timestamp <= movement.latest.at;
     if (!origin || !rides.length || isOldFix) return null;
     const position = createPosition(fix, origin);
-    state = addToMovement(forgetCorrectionOnceMoved(state, position), position);
+    state = recordPosition(forgetCorrectionOnceMoved(state, position), position);
     return detectWhereabouts(journey, detectNewWhereabouts);
   }
 
