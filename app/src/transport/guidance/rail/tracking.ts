@@ -203,7 +203,7 @@ export function createTracking({
 
   /** Stops tracking until the user switches it on again. */
   function switchOff(trip: RailTrip): void {
-    consentRequest = undefined; // an answer that is still to come must not start tracking again
+    consentRequest = undefined; // an answer that arrives later must not start tracking again
     trip.consent = 'paused';
     trip.shouldResumeTracking = false;
     stopTracking(trip, 'off');
