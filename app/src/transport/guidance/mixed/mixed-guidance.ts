@@ -223,6 +223,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function goToWhereabouts(trip: MixedTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
     switch (stage) {
       case 'beforeBoarding':
+      case 'inUnplannedVehicle':
         goToLeg(trip, legIndex);
         break;
       case 'onBoard':

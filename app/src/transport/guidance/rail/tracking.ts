@@ -249,7 +249,7 @@ export function createTracking({
     if (!whereabouts) return null;
     const hasGotOffAtWrongStop = trip.overshot && whereabouts.stage === 'gotOff';
     // In both cases, the plan no longer fits. The guidance stays on the planned ride, and the card shows a warning.
-    if (hasGotOffAtWrongStop || whereabouts.isInUnplannedVehicle) return null;
+    if (hasGotOffAtWrongStop || whereabouts.stage === 'inUnplannedVehicle') return null;
     return whereabouts;
   }
 
