@@ -21,11 +21,12 @@ export const pageGeolocation = () => currentRuntime()?.geolocation ?? createGeol
 
 /**
  * Reads the event "airport-member-scope-changed". The first one after the page has started reports the initial user.
- * Later ones report that the user has signed in or out. The user's id is in two fields, of which one may be missing.
+ * Later ones report that the user has signed in or out. `owner` and `scope` both contain the user's id, but one of them
+ * may be missing.
  */
 export function readUserChange(event: Event): { userId: string; isInitialUser: boolean } {
-  const { owner: userId, scope: sameUserId, initial } = asRecord((event as CustomEvent).detail);
-  return { userId: String(userId || sameUserId || GUEST_ID), isInitialUser: initial === true };
+  const { owner, scope, initial } = asRecord((event as CustomEvent).detail);
+  return { userId: String(owner || scope || GUEST_ID), isInitialUser: initial === true };
 }
 
 /**

@@ -22,12 +22,16 @@ function mayHaveBoardedWithoutSignal(
 ): boolean {
   const hasSignal = now - last.at <= FIX_AGE_MS.max;
   if (hasSignal) return false;
+  const distanceToStopM = distanceBetweenM(ride.boardingStop, last.point);
   const wasSeenAtStop = atBoardingStopUntil !== undefined;
-  const hasStopGpsReception = ride.isBus; // bus stops are outdoors
-  if (hasStopGpsReception && !wasSeenAtStop) return false;
-  const maxWalkingMs = now - (atBoardingStopUntil ?? last.at);
-  const isStopWithinWalk = distanceBetweenM(ride.boardingStop, last.point) < STATION_RADIUS_M + maxWalkM(maxWalkingMs);
-  return isStopWithinWalk;
+  if (wasSeenAtStop) {
+    // If they had gone farther away than that, their positions would already show a ride.
+    const hasStayedWithinWalk = distanceToStopM < STATION_RADIUS_M + maxWalkM(now - atBoardingStopUntil);
+    return hasStayedWithinWalk;
+  }
+  const hasStopGpsReception = ride.isBus; // bus stops are outdoors, so the traveller would have been seen there
+  const canHaveWalkedToStop = distanceToStopM < STATION_RADIUS_M + maxWalkM(now - last.at);
+  return !hasStopGpsReception && canHaveWalkedToStop;
 }
 
 /** Whether the traveller has just left the boarding stop. They may be in a slow vehicle, which is detected late. */

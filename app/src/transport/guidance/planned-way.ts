@@ -68,7 +68,7 @@ function findNearestSegment(segments: readonly Segment[], point: FlatPoint): Seg
 function minDistanceToTrackM(point: FlatPoint, { start, end }: Segment, maxTrackM: number): number {
   const trackThroughPointM = distanceBetweenM(start, point) + distanceBetweenM(point, end);
   const excessM = trackThroughPointM - maxTrackM;
-  // If the vehicle turns back one metre before the point, it saves two metres: one on the way there, and one back.
+  // A detour to a point that is d metres away from the track adds at most 2 d metres: d on the way there, and d back.
   return Math.max(0, excessM / 2);
 }
 

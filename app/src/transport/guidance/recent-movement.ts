@@ -16,10 +16,10 @@ export type Position = {
   /** Undefined if the phone reports no speed. */
   speedMps?: number;
   /**
-   * When the traveller is assumed to have reached `point`. It is earlier than `at` if they may have got off a vehicle
-   * there while the phone sent no positions.
+   * When the traveller is assumed to have reached `point`, if they may have got off a vehicle there while the phone sent
+   * no positions. Otherwise undefined: they reached it at the time `at`.
    */
-  pointReachedAt: number;
+  pointReachedAt?: number;
 };
 
 export type Movement = {
@@ -72,7 +72,6 @@ export function createPosition({ coords, timestamp: at }: PositionFix, origin: G
     point: flatOffset(coords, origin),
     accuracyM: coords.accuracy,
     speedMps: isSpeedKnown ? speed : undefined,
-    pointReachedAt: at,
   };
 }
 
@@ -109,8 +108,9 @@ const wasTooFastToWalk = (from: Position, to: Position): boolean =>
  * have covered in the time between the two positions. 0 if it is within the accuracy that the phone reports.
  */
 function estimateGpsJumpM(previous: Position, next: Position): number {
-  const maxMps = Math.max(MAX_BICYCLE_MPS, next.speedMps ?? 0);
-  const maxDistanceM = distanceAtSpeedM(maxMps, next.at - previous.at);
+  // Without a reported speed, the way in a fast vehicle looks like a jump, too. `MAX_GPS_ERROR_M` limits the mistake.
+  const maxMpsWithoutJump = Math.max(MAX_BICYCLE_MPS, next.speedMps ?? 0);
+  const maxDistanceM = distanceAtSpeedM(maxMpsWithoutJump, next.at - previous.at);
   const impossibleM = distanceBetweenM(previous.point, next.point) - maxDistanceM;
   const isWithinAccuracy = impossibleM <= next.accuracyM;
   return isWithinAccuracy ? 0 : Math.min(impossibleM, MAX_GPS_ERROR_M);
@@ -128,8 +128,8 @@ function hasUsedVehicle(from: Position, latest: Position, maxGpsJumpM: number, a
 }
 
 /**
- * Returns the last of the `positions` since which the traveller has moved too fast for a bicycle, for at least
- * `minEvidenceMs`. There must be no gap between the positions.
+ * Finds where the fast movement began: the latest position from which the traveller has been too fast for a bicycle for
+ * at least `minEvidenceMs`. There must be no gap between the positions.
  */
 function findStartOfFastMovement(
   positions: readonly Position[],
@@ -148,28 +148,37 @@ function findStartOfFastMovement(
   return undefined;
 }
 
+/** Splits the earlier positions at the last gap. If there was none, `lastBeforeGap` is undefined. */
+function splitAtLastGap({ latest, earlier }: Movement) {
+  const lastBeforeGapIndex = earlier.findLastIndex((from, index) => isGapBetween(from, earlier[index + 1] ?? latest));
+  return { lastBeforeGap: earlier[lastBeforeGapIndex], positionsSinceGap: earlier.slice(lastBeforeGapIndex + 1) };
+}
+
 /**
  * Returns the traveller's last position before they boarded a vehicle. Undefined if they may have walked or cycled all
  * the time, or if they have moved faster for less than `minEvidenceMs`.
  */
 export function findLastPositionBeforeVehicle(
-  { latest, earlier }: Movement,
+  movement: Movement,
   minEvidenceMs: number,
   awaitedBusStop?: FlatPoint,
 ): Position | undefined {
-  const lastBeforeGapIndex = earlier.findLastIndex((from, index) => isGapBetween(from, earlier[index + 1] ?? latest));
-  const positionsSinceGap = earlier.slice(lastBeforeGapIndex + 1);
+  const { latest } = movement;
+  const { lastBeforeGap, positionsSinceGap } = splitAtLastGap(movement);
   const startOfRide = findStartOfFastMovement(positionsSinceGap, latest, minEvidenceMs, awaitedBusStop);
   if (startOfRide) return startOfRide;
 
-  const lastBeforeGap = earlier[lastBeforeGapIndex]; // undefined if there was no gap
+  if (!lastBeforeGap) return undefined;
   const firstAfterGap = positionsSinceGap[0] ?? latest;
   // A ride during the gap may include waiting times, so any speed above walking counts.
-  const hasUsedVehicleInGap = lastBeforeGap !== undefined && wasTooFastToWalk(lastBeforeGap, firstAfterGap);
+  const hasUsedVehicleInGap = wasTooFastToWalk(lastBeforeGap, firstAfterGap);
   return hasUsedVehicleInGap ? lastBeforeGap : undefined;
 }
 
-/** Returns the last positions from which the traveller can have walked to the latest one. */
+/**
+ * Returns the most recent positions that are all near enough for the traveller to have walked from there to the latest
+ * one. Empty if they are too fast for that now.
+ */
 function findPositionsOnFoot({ latest, earlier }: Movement): readonly Position[] {
   const isTooFastNow = latest.speedMps !== undefined && latest.speedMps > MAX_WALK_MPS;
   if (isTooFastNow) return [];
@@ -182,10 +191,12 @@ function findPositionsOnFoot({ latest, earlier }: Movement): readonly Position[]
  * `progressM` is how far they have come themselves since then. It is negative if they went back.
  */
 function lagBehindSlowestVehicleM(from: Position, latest: Position, progressM: number): number {
-  const vehicleProgressM = distanceAtSpeedM(SLOWEST_VEHICLE_MPS, latest.at - from.pointReachedAt);
-  // GPS errors can make it look as if the traveller had gone far back. So a way back counts only up to this length.
-  const maxWayBackM = vehicleProgressM;
-  return vehicleProgressM - Math.max(progressM, -maxWayBackM);
+  const startedAt = from.pointReachedAt ?? from.at;
+  const vehicleProgressM = distanceAtSpeedM(SLOWEST_VEHICLE_MPS, latest.at - startedAt);
+  // GPS errors can make it look as if the traveller had gone far back. So a way back counts at most as much as the
+  // vehicle's way forward.
+  const countedProgressM = Math.max(progressM, -vehicleProgressM);
+  return vehicleProgressM - countedProgressM;
 }
 
 /**

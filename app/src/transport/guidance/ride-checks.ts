@@ -12,7 +12,7 @@ import type { StopVisits } from './stop-visits';
 /** Checks whether the traveller is on a certain ride, has got off, or has not boarded after all. */
 
 const MAX_ROUTE_DISTANCE_M = 60; // a traveller farther away from the vehicle's route is not on the vehicle
-/** Before a traveller can board the next vehicle, a ride on the previous one takes at least this long. */
+/** Shortest time that a ride takes. If less has passed, the traveller can't have changed vehicles. */
 const MIN_PREVIOUS_RIDE_MS = MIN_GAP_MS;
 /** The vehicle may take a detour to its next stop. At least this share of the movement must still lead forward. */
 const MIN_PROGRESS_RATIO = 0.3;
@@ -91,7 +91,7 @@ function hasStayedInVehicle(ride: MappedRide, latest: Position, mayHaveGotOffSin
 export function hasGotOff(ride: MappedRide, movement: Movement, { mayHaveGotOffSince }: StopVisits): boolean {
   const { latest } = movement;
   if (mayHaveGotOffSince === undefined || hasStayedInVehicle(ride, latest, mayHaveGotOffSince)) return false;
-  // Until the vehicle has stopped, the traveller still approaches the exit stop.
+  // In the vehicle, the traveller keeps coming nearer to the exit stop. Once they stop doing so, they have got off.
   const distanceFromExitM = ({ point }: Position) => distanceBetweenM(ride.exitStop, point);
   const approachToExitM = (from: Position) => distanceFromExitM(from) - distanceFromExitM(latest);
   return hasFallenBehindVehicle(movement, approachToExitM);
@@ -117,7 +117,9 @@ function hasLeftRoute(ride: MappedRide, movement: Movement): boolean {
   if (!ride.isRouteKnown || !isAwayFromRoute(ride, movement)) return false;
   const isBeforeBoardingStop = ride.distanceAlongRouteM(movement.latest.point) < 0;
   if (isBeforeBoardingStop) return true;
-  const noProgress = () => 0; // away from the route, no movement brings the traveller forward
+  // Away from the route, no movement counts as progress. So this only checks whether the traveller has been on foot for
+  // longer than a vehicle waits.
+  const noProgress = () => 0;
   return hasFallenBehindVehicle(movement, noProgress);
 }
 

@@ -64,11 +64,8 @@ export function updateStopVisits(
   };
 }
 
-/**
- * Returns the time at which the traveller is assumed to have reached their latest position. It is earlier than the time
- * of the measurement if they may have got off there while the phone sent no positions.
- */
-export function estimatePointReachedAt(ride: MappedRide, previous: Position, latest: Position): number {
-  if (!mayHaveGotOffBetween(ride, previous, latest)) return latest.at;
+/** Returns the `pointReachedAt` of the latest position. Undefined if the traveller can't have got off there. */
+export function estimatePointReachedAt(ride: MappedRide, previous: Position, latest: Position): number | undefined {
+  if (!mayHaveGotOffBetween(ride, previous, latest)) return undefined;
   return Math.max(earliestArrivalAtExitStop(ride, previous, latest), latest.at - MAX_UNOBSERVED_STAY_MS);
 }

@@ -47,14 +47,15 @@ export type DisplayedJourney = {
   isRiding: boolean;
 };
 
-/** Where the traveller is: before the ride `legIndex`, on its vehicle, or at its end. */
+/**
+ * Where the traveller is: before the ride `legIndex`, on its vehicle, or at its end. They may also be in a vehicle that
+ * belongs to none of the planned rides, although the guidance displays them on this ride.
+ */
 export type Whereabouts = {
   legIndex: number;
-  stage: 'beforeBoarding' | 'onBoard' | 'gotOff';
-  /** Estimated boarding time in epoch ms. Has no meaning before boarding. */
+  stage: 'beforeBoarding' | 'onBoard' | 'gotOff' | 'inUnplannedVehicle';
+  /** Estimated boarding time in epoch ms. Only has a meaning if the traveller is on board or has got off. */
   boardedAt: number;
-  /** Whether the traveller is in a vehicle that does not belong to the planned ride. */
-  isInUnplannedVehicle: boolean;
 };
 
 /** A part of the journey: either a ride, or the way to its boarding stop. */
@@ -161,7 +162,7 @@ function forgetCorrectionOnceMoved(state: State, { point }: Position): State {
 /**
  * Adds a position to the traveller's movement, and notes whether they may have been at a stop of the displayed ride.
  */
-function addToMovement(state: State, position: Position): State {
+function recordPosition(state: State, position: Position): State {
   const { displayedStep, stopVisits, movement } = state;
   const { ride } = displayedStep;
   if (!ride) return { ...state, movement: addPosition(movement, position) };
@@ -230,7 +231,6 @@ const createWhereabouts = (ride: MappedRide, stage: Whereabouts['stage'], latest
   legIndex: ride.legIndex,
   stage,
   boardedAt: stage === 'gotOff' ? latest.at - ride.durationMs : estimateBoardedAt(ride, latest),
-  isInUnplannedVehicle: false,
 });
 
 /** Returns where the traveller is, or null if their positions don't show it clearly. */
@@ -245,10 +245,9 @@ function estimateWhereabouts(state: State, movement: Movement): Whereabouts | nu
   const plannedRide = isInVehicle ? findCurrentRide(state, boardingPosition, latest) : undefined;
   if (plannedRide) return createWhereabouts(plannedRide, 'onBoard', latest);
 
-  const hasNotBoarded = ride && isOnBoard && isWronglyShownOnBoard(ride, movement, stopVisits);
-  if (!hasNotBoarded) return null;
-  const isInUnplannedVehicle = isInVehicle; // the vehicle belongs to none of the planned rides
-  return { ...createWhereabouts(ride, 'beforeBoarding', latest), isInUnplannedVehicle };
+  const isShownRideWrong = ride && isOnBoard && isWronglyShownOnBoard(ride, movement, stopVisits);
+  if (!isShownRideWrong) return null;
+  return createWhereabouts(ride, isInVehicle ? 'inUnplannedVehicle' : 'beforeBoarding', latest);
 }
 
 /** Returns the traveller's whereabouts if the guidance displays the wrong ones, otherwise null. */
@@ -315,7 +314,7 @@ export function createWhereaboutsEstimator() {
     const isOldFix = movement !== undefined && fix.timestamp <= movement.latest.at;
     if (!origin || !rides.length || isOldFix) return null;
     const position = createPosition(fix, origin);
-    state = addToMovement(forgetCorrectionOnceMoved(state, position), position);
+    state = recordPosition(forgetCorrectionOnceMoved(state, position), position);
     return detectWhereabouts(journey, detectNewWhereabouts);
   }
 

@@ -174,8 +174,8 @@ export function createFlightInput(
       onModeChange(state.inputMode, mode);
       state.inputMode = mode;
     }
-    // Render even if the tab was already selected: a click on the flight tab always shows the flight search, which
-    // `render` hides again while a flight is chosen.
+    // Render even if the tab was already selected. The click has just made the tab's panel visible, and `render` hides
+    // the flight search again if a flight is chosen.
     render();
   }
 

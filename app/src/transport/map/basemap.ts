@@ -333,8 +333,8 @@ export function createTransportBasemap(
    * top.
    */
   function limitPanningToTaiwan(): void {
-    const { top: controlsPx, bottom: sheetPx } = getPadding();
-    const extraSouthPx = sheetPx - controlsPx;
+    const { top: hiddenByControlsPx, bottom: hiddenBySheetPx } = getPadding();
+    const extraSouthPx = hiddenBySheetPx - hiddenByControlsPx;
     const southWest = shiftSouth(taiwan.getSouthWest(), extraSouthPx);
     map.setMaxBounds(L.latLngBounds(southWest, taiwan.getNorthEast()));
   }

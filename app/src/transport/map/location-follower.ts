@@ -52,10 +52,10 @@ export function createLocationFollower({
   const report = (status: string) => onState?.({ following, status, isLocationOff: false });
   const clearStatus = () => report('');
   /**
-   * Whether the guidance needs a position, and so asks the user to switch location on. Until they do, `following` stays
-   * on, so that the map follows them as soon as there is a position.
+   * Whether the guidance may be asking the user to switch location on, because it has no position yet. Meanwhile,
+   * `following` stays on, so that the map follows them as soon as there is a position.
    */
-  const isGuidanceAskingUser = () => isGuidanceActive && awaitsFirstFix;
+  const mayGuidanceBeAskingUser = () => isGuidanceActive && awaitsFirstFix;
 
   function showFix(fix: PositionFix): void {
     const shouldZoomIn = following && awaitsFirstFix;
@@ -111,7 +111,7 @@ export function createLocationFollower({
   function onLocationOff(): void {
     stopWatch();
     lastFix = undefined;
-    const maySoonBeSwitchedOn = isAskingUser || isGuidanceAskingUser();
+    const maySoonBeSwitchedOn = isAskingUser || mayGuidanceBeAskingUser();
     if (!maySoonBeSwitchedOn) following = false;
     onState?.({ following, status: '定位未開啟', isLocationOff: true });
   }
@@ -155,7 +155,7 @@ export function createLocationFollower({
       beginFollowing();
       if (!settings.state.enabled) await askForLocation();
       if (!settings.state.enabled) {
-        if (!isGuidanceAskingUser()) following = false;
+        if (!mayGuidanceBeAskingUser()) following = false;
         report('請允許使用位置');
         return;
       }

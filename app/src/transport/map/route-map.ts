@@ -143,9 +143,9 @@ export function createTransportRouteMap(
     if (isLocationOff) forgetUser();
     isFollowing = following;
     updateLocateButton(following, status);
-    const hasNothingToExplain = !following && status === '';
-    if (hasNothingToExplain) dismissPositionNote();
-    else setPositionNote(describeLocationProblem(status));
+    if (status) setPositionNote(describeLocationProblem(status));
+    else if (following) setPositionNote('');
+    else dismissPositionNote();
   }
 
   const compass = createHeadingFollower({ isActive, onHeading: (heading) => basemap?.heading(heading) });
@@ -201,7 +201,7 @@ export function createTransportRouteMap(
     else if (!isBasemapLoading && !hasBasemapFailed) void startBasemap();
   }
 
-  /** Shows the route of the bus or road card or, without one, the planned route. */
+  /** Shows the route of the bus card or the road card. If neither has a route, shows the planned one. */
   function redraw(): void {
     if (signal.aborted || !state) return;
     const picture = createRoutePicture(state, preview);

@@ -47,7 +47,8 @@ function snapAfterDrag(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: n
   const isDraggedUp = draggedDownPx < -MIN_DRAG_PX;
   const isNearestAgainstDrag = (isDraggedDown && nearest === 'expanded') || (isDraggedUp && nearest === 'peek');
   if (!isNearestAgainstDrag) return nearest;
-  return previous === nearest ? 'half' : previous;
+  const isBackAtStart = nearest === previous;
+  return isBackAtStart ? 'half' : previous;
 }
 
 /**

@@ -22,6 +22,8 @@ import {
 import { createTransportChoiceSaver } from './transport-choice-saver';
 import type { PageView } from './view';
 
+const SCROLLED_TO_TOP = 0;
+
 export type PageChoices = ReturnType<typeof createPageChoices>;
 
 /** Updates the page's state when the user changes a choice, such as the airport. */
@@ -61,7 +63,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     const choices = createChoices(flightItemAfterAirportChange(state, icao), icao);
     const isDirectionChosenByUser = state.modeManual;
     if (isDirectionChosenByUser) Object.assign(choices, { mode: state.mode, modeManual: true });
-    applyAndSave(choices, 0);
+    applyAndSave(choices, SCROLLED_TO_TOP);
   }
 
   /** Applies what the user has confirmed in the dialog for airport, terminal and means of transport. */
@@ -69,7 +71,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     const flightItem = session.state?.item ?? null;
     const isAirportOfFlight = transportAirportsForFlight(flightItem).includes(confirmed.airport);
     const item = isAirportOfFlight ? flightItem : null;
-    applyAndSave({ ...pickChoices(confirmed), item, manualTerminal: true }, 0);
+    applyAndSave({ ...pickChoices(confirmed), item, manualTerminal: true }, SCROLLED_TO_TOP);
   }
 
   function onSelect({ target }: Event): void {

@@ -53,8 +53,8 @@ export function attachTransportFooter(
 }
 
 /**
- * Returns the footer if its button belongs to `area`. Usually, `area` contains the content from which the button was
- * taken. If that content has been removed from the page, `area` must contain the footer.
+ * Returns the footer if `area` contains the content from which its button was taken or, because that content may have
+ * been removed from the page, the footer itself.
  */
 function findFooter(area: Element): Footer | undefined {
   const isInArea = footer !== undefined && (area.contains(footer.content) || area.contains(footer.element));

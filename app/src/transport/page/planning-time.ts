@@ -17,7 +17,7 @@ const DEFAULT_BUFFER_MINUTES = { to: 180, from: 60 };
 const MINUTE_MS = 60_000;
 /** The current departures only apply to trips whose planned time is at most this long before or after now. */
 const MAX_NOW_DIFFERENCE_MS = 900_000;
-/** A flight whose time has passed longer ago than this is no longer assumed to be just late. */
+/** Until this long after its time, a flight counts as late. After that, it counts as over. */
 const MAX_FLIGHT_DELAY_MS = 6 * 3_600_000;
 
 export type PlanningTime = {

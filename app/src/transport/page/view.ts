@@ -148,12 +148,12 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
 
   /**
    * Whether the sheet shows routes instead of the input fields. Planned routes stay until the user changes the trip.
-   * The details for cars and taxis count as routes.
    */
   function shouldShowRoutes(state: TransportState): boolean {
     const { planner } = parts;
     const { routesShown, guidanceShown } = session;
     if (awaitsFlight(state)) return false;
+    // For cars and taxis, the sheet shows either the guidance or their details, which count as routes.
     if (!hasInputFields(state)) return routesShown || !guidanceShown;
     return routesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
   }

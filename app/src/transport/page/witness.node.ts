@@ -68,7 +68,7 @@ function detectSheetContent(): Content {
   return { kind, stations: [rides[0]!.from, rides.at(-1)!.to] };
 }
 
-/** Returns which bus or road route the web map shows, by the name of the data source below the map. */
+/** Tells from the source caption below the map whether the map shows bus stops, a bus route or a road route. */
 function detectPreviewKind(): ContentKind {
   const source = find('[data-map-source]').textContent;
   if (source.includes('官方站點')) return 'bus stops';
@@ -276,7 +276,8 @@ export function createChoiceMemory() {
  */
 export function isNewPlanHiddenByOldRoute(pressedControl: Element | undefined): boolean {
   const isPlanRequested = pressedControl?.matches(PLAN_CONTROLS) === true;
-  const isPlanReady = isShown(railActionSelector('select-route', 'select-journey'));
-  if (!isPlanRequested || !isPlanReady) return false;
-  return ['bus route', 'bus stops', 'road route'].includes(detectSheetContent().kind);
+  const hasPlannedRoutes = isShown(railActionSelector('select-route', 'select-journey'));
+  if (!isPlanRequested || !hasPlannedRoutes) return false;
+  const isOldRouteShown = ['bus route', 'bus stops', 'road route'].includes(detectSheetKind());
+  return isOldRouteShown;
 }

@@ -77,8 +77,8 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
     const signal = host.beginPlanning();
     preview = null;
     state.plan = null;
-    // Only the departure board is stopped. The location watch continues while the user is asked for consent, so that
-    // the position stays recent.
+    // Only the departure board is stopped. The location watch continues, so that the position is still recent when the
+    // user has agreed to send it to the server.
     departureBoard.stop();
     render();
     return signal;

@@ -136,7 +136,7 @@ export type MixedTripPlanner = {
   chooseRail(isRailChosen: boolean): void;
   /**
    * Forgets the planned trip. Call this when the airport, the flight or another part of `RailPlannerContext` changes.
-   * `isRailChosen`: what the user chose the last time that the planner had the new context.
+   * `isRailChosen`: what the user chose when they last planned a trip in the context that now applies.
    */
   reset(isRailChosen?: boolean): void;
   /**

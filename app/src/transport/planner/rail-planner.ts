@@ -505,10 +505,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   /** Shows the planner for a trip. Keeps the stations and routes if the trip is the same as before. */
   function configure(context: RailPlannerContext): void {
-    const wasPaused = !isActive;
+    const wasInactive = !isActive;
     isActive = true;
     ticker ??= createForegroundInterval(tick, TICK_MS);
-    if (matchesContext(context)) updateContext(context, wasPaused);
+    if (matchesContext(context)) updateContext(context, wasInactive);
     else switchContext(context);
   }
 
@@ -518,11 +518,11 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
    * Applies a new context for the same trip, so that the stations and the planned routes stay valid. Only details
    * differ, such as whether the current departures apply.
    */
-  function updateContext(newContext: RailPlannerContext, wasPaused: boolean): void {
+  function updateContext(newContext: RailPlannerContext, wasInactive: boolean): void {
     const hadDepartures = currentContext !== undefined && usesCurrentDepartures(currentContext);
-    const isBoardOutdated = wasPaused || usesCurrentDepartures(newContext) !== hadDepartures;
+    const isBoardOutdated = wasInactive || usesCurrentDepartures(newContext) !== hadDepartures;
     currentContext = newContext;
-    if (wasPaused && !state.catalog) void loadCatalog(newContext);
+    if (wasInactive && !state.catalog) void loadCatalog(newContext);
     else if (isBoardOutdated) departureBoard.reload();
     render();
   }

@@ -102,8 +102,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   /** Returns the reminder to get off and change to the next ride, or null if none is needed. */
   function transferReminderOf(trip: MixedTrip): Reminder | null {
     const nextRide = findRideFrom(trip, trip.legIndex + 1);
-    const estimate = nextRide && stationEstimator.transferReminderAt(currentRideOf(trip));
-    return estimate ? { ...estimate, key: legKeyOf(trip), nextService: serviceNameOf(nextRide) } : null;
+    const timeAndStation = nextRide && stationEstimator.transferReminderAt(currentRideOf(trip));
+    return timeAndStation ? { ...timeAndStation, key: legKeyOf(trip), nextService: serviceNameOf(nextRide) } : null;
   }
 
   /** Updates the reminder for the native app and for the card, which shows it once it is due. */
@@ -207,8 +207,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Marks the ride `legIndex` as boarded. If the traveller is on a late vehicle that seemed missed, returns to the route
-   * with that vehicle's ride, and marks that ride instead.
+   * Marks the ride `legIndex` as boarded. If the traveller has caught a late vehicle that the guidance had given up, the
+   * guidance returns to the earlier route and marks that vehicle's ride there.
    */
   function boardDetectedRide(trip: MixedTrip, legIndex: number, boardedAt: number): void {
     const detectedRide = legsOf(trip)[legIndex];
@@ -216,14 +216,14 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       goToLeg(trip, legIndex, boardedAt);
       return;
     }
-    replanning.restoreReplacedRoute(trip);
-    const replacedRideIndex = trip.legIndex;
-    goToLeg(trip, replacedRideIndex, boardedAt);
+    const lateRideIndex = replanning.restoreReplacedRoute(trip);
+    goToLeg(trip, lateRideIndex, boardedAt);
   }
 
   function goToWhereabouts(trip: MixedTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
     switch (stage) {
       case 'beforeBoarding':
+      case 'inUnplannedVehicle':
         goToLeg(trip, legIndex);
         break;
       case 'onBoard':
@@ -254,20 +254,18 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   /**
    * Handles the native app's report that the traveller has boarded. `rideKey` tells which ride they have boarded. It is
-   * undefined if that is the next one.
+   * undefined if that is the expected one.
    */
   function applyBoardingFromNativeApp(
     trip: MixedTrip,
     { ride: rideKey, at: boardedAt }: NativeGuidanceProgress,
   ): boolean {
     const reportedRideIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === rideKey);
-    if (reportedRideIndex >= 0) {
-      boardDetectedRide(trip, reportedRideIndex, boardedAt);
-      return true;
-    }
+    const isExpectedRide = reportedRideIndex < 0; // the native app names only other rides
     const isAlreadyOnBoard = phaseOf(trip) === 'riding';
-    if (isAlreadyOnBoard) return false;
-    boardDetectedRide(trip, legIndexToShowAfterBoarding(trip), boardedAt);
+    if (isExpectedRide && isAlreadyOnBoard) return false;
+    const boardedLegIndex = isExpectedRide ? legIndexToShowAfterBoarding(trip) : reportedRideIndex;
+    boardDetectedRide(trip, boardedLegIndex, boardedAt);
     return true;
   }
 
@@ -375,7 +373,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     if (segment) dialog.openStations('修正目前車站', segment.stops);
   }
 
-  function setStation(trip: MixedTrip, stopIndex: number): void {
+  function correctCurrentStation(trip: MixedTrip, stopIndex: number): void {
     ignoreEarlierNativeProgress();
     const ride = currentRideOf(trip);
     if (!networkSegmentForLeg(ride)?.stops[stopIndex]) return;
@@ -391,7 +389,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     next: onNextPressed,
     previous: returnToPreviousLeg,
     'correct-station': openStationDialog,
-    'set-station': setStation,
+    'set-station': correctCurrentStation,
     'close-correction': dialog.close,
     auto: tracking.requestTracking,
     end,

@@ -107,14 +107,18 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
     onRouteChanged?.({ data: trip.journey, index: trip.alternativeIndex });
   }
 
-  /** Makes the replaced route the current one again, and the ride that seemed missed its current leg. */
-  function restoreReplacedRoute(trip: MixedTrip): void {
+  /**
+   * Makes the replaced route the current one again, and the ride that seemed missed its current leg. Returns the leg
+   * index of that ride.
+   */
+  function restoreReplacedRoute(trip: MixedTrip): number {
     const { journey, alternativeIndex, legIndex: rideIndex } = trip.replacedRoute!;
     trip.journey = journey;
     trip.alternativeIndex = alternativeIndex;
     trip.legIndex = rideIndex;
     trip.replacedRoute = null;
     onRouteChanged?.({ data: journey, index: alternativeIndex });
+    return rideIndex;
   }
 
   function reportFailure(trip: MixedTrip, error?: unknown): void {

@@ -60,7 +60,10 @@ export type MixedTrip = {
   nextReplanAt: number;
 };
 
-/** The chosen alternative of a journey. `legIndex` is the current leg or, in `replacedRoute`, the missed ride. */
+/**
+ * An alternative of a journey, and one of its legs: the current leg or, in `MixedTrip.replacedRoute`, the ride that
+ * seemed missed.
+ */
 export type ChosenRoute = Pick<MixedTrip, 'journey' | 'alternativeIndex' | 'legIndex'>;
 
 export const createMixedTrip = (
@@ -142,10 +145,11 @@ export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyL
   serviceNameOf(ride) !== serviceNameOf(other) && isSameStop(ride.from, other.from) && isSameStop(ride.to, other.to);
 
 /**
- * Whether the traveller gets to the stop on foot: after the current leg they are there, and on all later legs they only
- * wait or change platforms.
+ * Whether the traveller is at the stop or walking to it. `legsBeforeRide` begins with the current leg. After that one,
+ * they may only wait or change platforms.
  */
-function leadStraightToStop([currentLeg, ...laterLegs]: readonly JourneyLeg[], stop: GeoPoint): boolean {
+function isAtOrWalkingToStop(legsBeforeRide: readonly JourneyLeg[], stop: GeoPoint): boolean {
+  const [currentLeg, ...laterLegs] = legsBeforeRide;
   if (!currentLeg) return true; // the traveller is already at the stop
   const staysAtStop = ({ from, to }: JourneyLeg) => isSameStop(from, stop) && isSameStop(to, stop);
   const isWalkToStop = currentLeg.mode === 'walk' && isSameStop(currentLeg.to, stop);
@@ -161,17 +165,17 @@ function findBoardableRideIndex(trip: MixedTrip): number | undefined {
   if (rideIndex === undefined) return undefined;
   const legs = legsOf(trip);
   const legsBeforeRide = legs.slice(trip.legIndex, rideIndex);
-  return leadStraightToStop(legsBeforeRide, legs[rideIndex]!.from) ? rideIndex : undefined;
+  return isAtOrWalkingToStop(legsBeforeRide, legs[rideIndex]!.from) ? rideIndex : undefined;
 }
 
 /** Returns the index of the leg to which the guidance changes when the traveller boards a vehicle now. */
 export function legIndexToShowAfterBoarding(trip: MixedTrip): number {
-  const rideIndex = findBoardableRideIndex(trip);
-  if (rideIndex !== undefined) return rideIndex;
+  const plannedRideIndex = findBoardableRideIndex(trip);
+  if (plannedRideIndex !== undefined) return plannedRideIndex;
   // The next ride departs from another stop, so the traveller has boarded an unplanned vehicle. This ends a wait, but
   // not a walk: the traveller has not reached the end of the walk yet.
-  const hasWaitEnded = currentLegOf(trip)?.mode === 'wait';
-  return hasWaitEnded ? trip.legIndex + 1 : trip.legIndex;
+  const hasUnplannedVehicleEndedWait = currentLegOf(trip)?.mode === 'wait';
+  return hasUnplannedVehicleEndedWait ? trip.legIndex + 1 : trip.legIndex;
 }
 
 /**

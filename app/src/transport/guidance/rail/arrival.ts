@@ -58,8 +58,9 @@ function departureAfterMissedTrain(trip: RailTrip, ride: GuidedLeg, stationArriv
   const departures = ride.next_departures ?? [];
   const nextDeparture = departures.find((departure) => departure?.departure_at >= stationArrivalAt);
   if (nextDeparture) return nextDeparture.departure_at;
-  const departureWithoutWaiting = stationArrivalAt; // metro trains are frequent, so the traveller hardly waits
-  return areDeparturesAvailable(trip) ? departureWithoutWaiting : undefined;
+  // Metro trains are frequent, so without a listed departure, assume that the traveller does not have to wait.
+  const assumedDepartureAt = stationArrivalAt;
+  return areDeparturesAvailable(trip) ? assumedDepartureAt : undefined;
 }
 
 /**

@@ -6,7 +6,7 @@ import type { GuidanceDepartures } from './departures';
 import type { Tracking, TrackingOptions } from './tracking';
 import {
   currentLegOf,
-  discardPositionsOnTrack,
+  discardRidingEvidence,
   findAwaitedRideIndex,
   findNextRideIndex,
   isTracking,
@@ -42,8 +42,9 @@ const isOnLastLeg = (trip: RailTrip): boolean => trip.legIndex === legsOf(trip).
  */
 function chooseAlightOrTransfer(trip: RailTrip, reportedAction: string): string {
   const isGettingOff = reportedAction === 'alight' || reportedAction === 'transfer';
-  const mayChangeToUnplannedTrain = isOnLastLeg(trip);
-  if (!isGettingOff || mayChangeToUnplannedTrain) return reportedAction;
+  if (!isGettingOff) return reportedAction;
+  // The plan ends here, so the user may really want to change to an unplanned train.
+  if (isOnLastLeg(trip)) return reportedAction;
   return findNextRideIndex(trip) === undefined ? 'alight' : 'transfer';
 }
 
@@ -81,7 +82,7 @@ function advanceTrip(trip: RailTrip, action: string): boolean {
 function skipToRide(trip: RailTrip, legIndex: number): void {
   goToLeg(trip, legIndex);
   forgetBoardings(trip);
-  discardPositionsOnTrack(trip.state);
+  discardRidingEvidence(trip.state);
   trip.state.phase = 'approach';
   trip.state.locationStatus = 'available'; // "off-route" was about the previous leg
 }
@@ -184,14 +185,14 @@ export function createPhaseActions({
   }
 
   /** Sets the stop at which the traveller is, as chosen in the dialog. */
-  function setStation(trip: RailTrip, stopIndex: number): void {
+  function correctCurrentStation(trip: RailTrip, stopIndex: number): void {
     const { state } = trip;
     const leg = currentLegOf(trip);
     if (!leg.stations?.[stopIndex]) return;
     stationEstimator.anchor(leg, { index: stopIndex });
     resetArrivalDetection(trip);
     setStopWithoutGps(state, stopIndex);
-    discardPositionsOnTrack(state);
+    discardRidingEvidence(state);
     state.locationStatus = isTracking(trip) ? 'locating' : 'off';
     closeDialog();
     refresh();
@@ -202,6 +203,6 @@ export function createPhaseActions({
     boardAwaitedRide,
     boardRide,
     moveToWhereabouts,
-    setStation,
+    correctCurrentStation,
   };
 }

@@ -38,7 +38,7 @@ import {
   boardingStop,
   createRailTrip,
   currentLegOf,
-  discardPositionsOnTrack,
+  discardRidingEvidence,
   findAwaitedRideIndex,
   isTracking,
   isTrackingWanted,
@@ -82,7 +82,7 @@ function discardOutdatedPosition(trip: RailTrip): void {
   const ageMs = pageNow() - state.lastPosition.stamp;
   if (ageMs <= FIX_AGE_MS.max) return;
   state.locationStatus = 'weak';
-  discardPositionsOnTrack(state);
+  discardRidingEvidence(state);
 }
 
 /** Guides the traveller through a metro trip, from the walk to the first station to the walk after the last one. */
@@ -141,8 +141,8 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     const isOnPlannedRide = phase === 'riding' && direction !== 'reverse' && locationStatus !== 'off-route';
     const nextLineName = nextLineNameOf(trip);
     if (!isOnPlannedRide || !nextLineName) return null;
-    const estimate = stationEstimator.transferReminderAt(currentLegOf(trip));
-    return estimate && { ...estimate, key: reminderKeyOf(trip), nextService: nextLineName };
+    const timeAndStation = stationEstimator.transferReminderAt(currentLegOf(trip));
+    return timeAndStation && { ...timeAndStation, key: reminderKeyOf(trip), nextService: nextLineName };
   }
 
   function refresh(): void {
@@ -254,7 +254,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
         dialog.close();
         break;
       case 'set-station':
-        phaseActions.setStation(trip, Number(data.index));
+        phaseActions.correctCurrentStation(trip, Number(data.index));
         break;
       case 'board-now':
         if (trip.state.phase === 'approach') phaseActions.boardAwaitedRide(trip);

@@ -82,8 +82,8 @@ function findStopsAroundTrain(
   const index = indexAtOrBeforeTrain < 0 ? savedStopIndex : indexAtOrBeforeTrain;
   if (!isReverse) return { index, nextIndex: index + 1 };
   // A train in the opposite direction drives towards the first stop. If it stands at a stop, that is not its next one.
-  const indexClearlyBeforeTrain = distancesM.findLastIndex((stopM) => stopM < progressM - STOP_TOLERANCE_M);
-  return { index, nextIndex: indexClearlyBeforeTrain };
+  const nextIndexInReverse = distancesM.findLastIndex((stopM) => stopM < progressM - STOP_TOLERANCE_M);
+  return { index, nextIndex: nextIndexInReverse };
 }
 
 /** Returns the stops that were saved last. If only the current one was saved, the next one is its neighbour. */

@@ -26,7 +26,7 @@ import {
   boardingStop,
   currentLegOf,
   currentWalkOf,
-  discardPositionsOnTrack,
+  discardRidingEvidence,
   isTracking,
   legEndsOf,
   legKeyOf,
@@ -79,7 +79,7 @@ function canTrack({ state }: RailTrip): boolean {
 const canDetectProgress = (trip: RailTrip): boolean => currentWalkOf(trip) !== null || trackOf(trip) !== null;
 
 const displayedJourneyOf = (trip: RailTrip): DisplayedJourney => ({
-  planIdentity: trip,
+  planIdentity: trip, // the plan of a metro trip never changes
   createPlannedRides: () => plannedRides(trip),
   legIndex: trip.legIndex,
   isRiding: trip.state.phase === 'riding',
@@ -107,7 +107,7 @@ function findTrackingObstacle(trip: RailTrip, fix: PositionFix): LocationEvidenc
 
 function discardPositions({ state }: RailTrip): void {
   state.accessPosition = null;
-  discardPositionsOnTrack(state);
+  discardRidingEvidence(state);
 }
 
 function savePositionOnWayToStation({ state }: RailTrip, leg: TransitLeg, fix: PositionFix): void {
@@ -185,7 +185,8 @@ export function createTracking({
   const notifyIfSignalStaysWeak = notices.weak;
   /** The running location watch. Its `id` is unknown until `watchPosition()` has returned. */
   let watch: { id?: number } | undefined;
-  let latestConsentRequest = 0;
+  /** The request whose answer may start tracking. Undefined if the user has switched tracking off since then. */
+  let consentRequest: object | undefined;
   /** What the card showed when it was last redrawn because of a new position. */
   let lastContent: CardContent | undefined;
 
@@ -202,7 +203,7 @@ export function createTracking({
 
   /** Stops tracking until the user switches it on again. */
   function switchOff(trip: RailTrip): void {
-    latestConsentRequest += 1; // an answer to an earlier request must not start tracking again
+    consentRequest = undefined; // an answer that arrives later must not start tracking again
     trip.consent = 'paused';
     trip.shouldResumeTracking = false;
     stopTracking(trip, 'off');
@@ -248,7 +249,7 @@ export function createTracking({
     if (!whereabouts) return null;
     const hasGotOffAtWrongStop = trip.overshot && whereabouts.stage === 'gotOff';
     // In both cases, the plan no longer fits. The guidance stays on the planned ride, and the card shows a warning.
-    if (hasGotOffAtWrongStop || whereabouts.isInUnplannedVehicle) return null;
+    if (hasGotOffAtWrongStop || whereabouts.stage === 'inUnplannedVehicle') return null;
     return whereabouts;
   }
 
@@ -364,12 +365,12 @@ export function createTracking({
       showStatus(trip, 'route-unavailable');
       return;
     }
-    latestConsentRequest += 1;
-    const thisRequest = latestConsentRequest;
+    const thisRequest = {};
+    consentRequest = thisRequest;
     trip.isAskingForConsent = true;
     refresh();
     const isGranted = await settings.requestGuidanceTracking().catch(() => false);
-    const isOutdated = getTrip() !== trip || thisRequest !== latestConsentRequest;
+    const isOutdated = getTrip() !== trip || consentRequest !== thisRequest;
     if (isOutdated) return;
     trip.isAskingForConsent = false;
     if (!isGranted) {

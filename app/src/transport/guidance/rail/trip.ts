@@ -188,10 +188,9 @@ export function currentWalkOf(trip: RailTrip): LegEnds | null {
   if (!isWalkingToTrain(trip)) return null;
   const isWalkBetweenStations = trip.state.phase === 'transfer' && currentLegOf(trip).mode !== 'rail';
   if (isWalkBetweenStations) return legEndsOf(trip);
+  // Other walks can begin anywhere. If both ends are the same, the arrival detector ignores the start.
   const destination = boardingStationOf(trip);
-  if (!destination) return null;
-  const unknownStart = destination; // other walks can begin anywhere; the callers need a start, but only use the end
-  return { from: unknownStart, to: destination };
+  return destination && { from: destination, to: destination };
 }
 
 /** Identifies a leg in notifications and in messages from the native app. */
@@ -214,8 +213,11 @@ export const isTracking = ({ state }: RailTrip): boolean => state.automatic;
 export const isTrackingWanted = (trip: RailTrip): boolean =>
   trip.consent === 'allowed' && (isTracking(trip) || trip.shouldResumeTracking);
 
-/** Deletes the traveller's recent positions along the track. Also withdraws the guess that they may have boarded. */
-export function discardPositionsOnTrack(state: GuidanceState): void {
+/**
+ * Deletes what suggests that the traveller is on a train: their recent positions along the track (`evidence`), and the
+ * guess that they may have boarded (`candidate`).
+ */
+export function discardRidingEvidence(state: GuidanceState): void {
   state.evidence = [];
   state.lastPosition = null;
   state.candidate = false;
