@@ -62,10 +62,10 @@ export function createRoofForm(parameters: TerminalParameters) {
   /** Returns a point on the top of a facade. The facades bend back to the end wall, while the roof sweeps on. */
   function facadeTop(part: RoofPart, t: number, across: number): Point {
     const [roofX, , roofZ] = internationalRoofPoint(part, t, across);
-    const [, roofY] = internationalRoofPoint(part, t, facadeAcross(across));
-    const roofOverhang = lineXAt(lines.end, across) - endWallX;
-    const distanceBehindRoof = part === 'afterSeam' ? roofOverhang * t ** 4 : 0; // the whole overhang at t = 1
-    return [roofX - distanceBehindRoof, roofY - shell + SHELL_OVERLAP_M, roofZ * FACADE_SHARE];
+    const [, roofYAboveFacade] = internationalRoofPoint(part, t, facadeAcross(across));
+    const overhangAtEnd = lineXAt(lines.end, across) - endWallX;
+    const overhang = part === 'afterSeam' ? overhangAtEnd * t ** 4 : 0; // grows from the seam to the end
+    return [roofX - overhang, roofYAboveFacade - shell + SHELL_OVERLAP_M, roofZ * FACADE_SHARE];
   }
 
   /** Returns the height of the roof's underside after the seam. */
