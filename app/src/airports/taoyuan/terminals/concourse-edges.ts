@@ -37,24 +37,26 @@ export function classifyConcourseEdges({ id, points = [] }: SceneFeature): Conco
     const isRound = bendRadius > BEND_RADIUS_M.min && bendRadius < BEND_RADIUS_M.max;
     return { ...edge, isOnWaitingRoomSide, isRoundWaitingRoom: isOnWaitingRoomSide && isRound };
   });
-  markWholeWaitingRooms(edges);
+  // Some edges of a round waiting room bend only slightly. If enough edges of a row are round, the whole row is.
+  for (const row of findRowsOnWaitingRoomSide(edges)) {
+    const roundCount = row.filter(({ isRoundWaitingRoom }) => isRoundWaitingRoom).length;
+    const isWaitingRoom = row.length >= WAITING_ROOM.minEdges && roundCount >= WAITING_ROOM.minRound;
+    if (isWaitingRoom) for (const edge of row) edge.isRoundWaitingRoom = true;
+  }
   return edges;
 }
 
-/**
- * Marks all edges of a row on the waiting rooms' side as round if enough of them are, because some bend only slightly.
- */
-function markWholeWaitingRooms(edges: readonly ConcourseEdge[]): void {
-  const count = edges.length;
+/** Returns the rows of consecutive edges on the waiting rooms' side. A row may continue after the last edge. */
+function findRowsOnWaitingRoomSide(edges: readonly ConcourseEdge[]): ConcourseEdge[][] {
+  const rows: ConcourseEdge[][] = [];
   edges.forEach((edge, first) => {
-    const isStartOfRow = edge.isOnWaitingRoomSide && !edges[(first + count - 1) % count].isOnWaitingRoomSide;
+    const isStartOfRow = edge.isOnWaitingRoomSide && !edges.at(first - 1)!.isOnWaitingRoomSide;
     if (!isStartOfRow) return;
-    const row: ConcourseEdge[] = [];
-    for (let i = first; row.length < count && edges[i % count].isOnWaitingRoomSide; i++) row.push(edges[i % count]);
-    const roundCount = row.filter(({ isRoundWaitingRoom }) => isRoundWaitingRoom).length;
-    if (row.length < WAITING_ROOM.minEdges || roundCount < WAITING_ROOM.minRound) return;
-    for (const waitingRoomEdge of row) waitingRoomEdge.isRoundWaitingRoom = true;
+    const edgesFromHere = [...edges.slice(first), ...edges.slice(0, first)];
+    const rowLength = edgesFromHere.findIndex(({ isOnWaitingRoomSide }) => !isOnWaitingRoomSide);
+    rows.push(edgesFromHere.slice(0, rowLength));
   });
+  return rows;
 }
 
 /** Returns the radius of the circle through three points. */
