@@ -86,6 +86,7 @@ export function switchNightGlow(materials: Iterable<MeshStandardMaterial>, on: b
     const tags: NightTags & { glazing?: boolean } = material.userData;
     const { nightColor = WARM_WHITE, nightGlow = 0, dayGlow = 0, glazingNightGlow = GLAZING.nightGlow } = tags;
     material.emissive.setHex(on || dayGlow > 0 ? nightColor : 0x000000);
-    material.emissiveIntensity = on ? (tags.glazing ? glazingNightGlow : nightGlow) : dayGlow;
+    const glowAtNight = tags.glazing ? glazingNightGlow : nightGlow;
+    material.emissiveIntensity = on ? glowAtNight : dayGlow;
   }
 }

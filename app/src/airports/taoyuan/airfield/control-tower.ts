@@ -135,23 +135,27 @@ function buildShaftGeometry(): BufferGeometry {
     }
   });
 
-  const faces: [concrete: number[], grey: number[], glass: number[]] = [[], [], []];
+  const faces: Record<'concrete' | 'greyFace' | 'glass', number[]> = { concrete: [], greyFace: [], glass: [] };
+  const faceAt = (height: number, angle: number): keyof typeof faces => {
+    if (isInBand(height)) return 'glass';
+    return isOnGreyFace(height, angle) ? 'greyFace' : 'concrete';
+  };
   for (let ring = 1; ring < heights.length; ring++) {
     const middle = (heights[ring - 1] + heights[ring]) / 2;
     for (let segment = 0; segment < SHAFT.segments; segment++) {
       const next = (segment + 1) % SHAFT.segments;
       const [below, above] = [(ring - 1) * SHAFT.segments, ring * SHAFT.segments];
-      const kind = isInBand(middle) ? 2 : isOnGreyFace(middle, angleAt(segment + 0.5)) ? 1 : 0;
-      faces[kind].push(below + segment, above + segment, above + next, below + segment, above + next, below + next);
+      const face = faces[faceAt(middle, angleAt(segment + 0.5))];
+      face.push(below + segment, above + segment, above + next, below + segment, above + next, below + next);
     }
   }
 
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new BufferAttribute(positions, 3));
-  geometry.setIndex(faces.flat());
+  geometry.setIndex(Object.values(faces).flat());
   let start = 0;
-  faces.forEach((corners, material) => {
-    geometry.addGroup(start, corners.length, material);
+  Object.values(faces).forEach((corners, materialIndex) => {
+    geometry.addGroup(start, corners.length, materialIndex);
     start += corners.length;
   });
   geometry.setAttribute('normal', new BufferAttribute(computeSmoothNormals(positions, geometry.index!.array), 3));

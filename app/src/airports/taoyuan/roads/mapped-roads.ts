@@ -106,7 +106,8 @@ export function* buildTaoyuanRoadsInSlices({
     if (geometry.points.length < 2) continue;
     const surface = buildRoadSurface(geometry, layout);
     registerDrivingSurface(groups.roads, surface, road);
-    if (surface.index!.count > 0) (road.parkingSurface ? parkingSurfaces : surfaces).push(surface);
+    if (road.parkingSurface) parkingSurfaces.push(surface);
+    else surfaces.push(surface);
     if (road.pavementOnly) continue;
     paintEdgeLines(geometry, grid, paint);
     paintLaneDividers(geometry, grid, paint);

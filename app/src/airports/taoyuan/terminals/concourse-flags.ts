@@ -69,9 +69,7 @@ export function createFlagTexture(): DataTexture {
   const pixels = new Uint8Array(width * height * 4);
   for (let row = 0; row < height; row++) {
     for (let column = 0; column < width; column++) {
-      const isCanton = column < width / 2 && row >= height / 2;
-      const color = !isCanton ? RED : isInSun(column + 0.5 - SUN.x, row + 0.5 - SUN.y) ? WHITE : BLUE;
-      pixels.set(color, (row * width + column) * 4);
+      pixels.set(flagColorAt(column + 0.5, row + 0.5), (row * width + column) * 4);
     }
   }
   const texture = new DataTexture(pixels, width, height);
@@ -81,6 +79,12 @@ export function createFlagTexture(): DataTexture {
   texture.generateMipmaps = true;
   texture.needsUpdate = true;
   return texture;
+}
+
+function flagColorAt(x: number, y: number): number[] {
+  const isInCanton = x < FLAG.width / 2 && y > FLAG.height / 2;
+  if (!isInCanton) return RED;
+  return isInSun(x - SUN.x, y - SUN.y) ? WHITE : BLUE;
 }
 
 /** Whether a point is in the sun's disc or one of its rays, which a blue ring separates. One ray points straight up. */
