@@ -43,8 +43,9 @@ export function* placeLampsInSlices(
   const lamps: FrontageLamp[] = [];
   for (const { points, width, isOneWay } of roads) {
     const { length, pointAt } = createStreetLine(points);
+    const side = isOneWay ? 1 : -1; // right or left, seen in the direction in which the road is mapped
     for (const along of range(LAMPS.firstM, length - LAMPS.lastM, LAMPS.spacingM)) {
-      const { position, direction } = pointAt(along, (isOneWay ? 1 : -1) * (width / 2 + LAMPS.kerbDistanceM));
+      const { position, direction } = pointAt(along, side * (width / 2 + LAMPS.kerbDistanceM));
       const isCrowded = lamps.some(({ x, z }) => distance(position, [x, z]) < LAMPS.minSpacingM);
       if (isCrowded || isUnderDeck(position) || !pointInPolygonSet(geometry.sidewalks, ...position)) continue;
       const y = heightAt(...position) + STREET_Y.sidewalk;

@@ -60,12 +60,15 @@ function outlineOfRows(rows: readonly Point[][]): Point[] {
 /** Adds both long facades, both end walls, and the glass in the step between the two parts of the roof. */
 export function addFacades({ parameters, walls }: TerminalBuild, form: RoofForm): void {
   const { facadeTop, roofPoint } = form;
-  function addBandedWall(from: Point, to: Point, foot = 0): void {
-    for (const { kind, top } of BANDS) {
-      if (top <= foot) continue;
-      const clampToTop = ([x, y, z]: Point): Point => [x, Math.min(y, top), z];
-      if (Math.min(from[1], to[1]) > foot) walls[kind].addVerticalFace(clampToTop(from), clampToTop(to), foot);
-      foot = top;
+  /** Adds a wall from the height `wallFoot` up to two points, in bands of wall and glass. */
+  function addBandedWall(from: Point, to: Point, wallFoot = 0): void {
+    let bandFoot = wallFoot;
+    for (const { kind, top: bandTop } of BANDS) {
+      const isWithinWall = bandTop > wallFoot && Math.min(from[1], to[1]) > bandFoot;
+      if (!isWithinWall) continue;
+      const clampToBand = ([x, y, z]: Point): Point => [x, Math.min(y, bandTop), z];
+      walls[kind].addVerticalFace(clampToBand(from), clampToBand(to), bandFoot);
+      bandFoot = bandTop;
     }
   }
 

@@ -59,7 +59,7 @@ export function createRoofForm(parameters: TerminalParameters) {
     return [x, baseHeightAt(part, t) + archHeight + apronSideLift, z];
   }
 
-  /** Returns a point on the top of a facade. The facades bend back to the end wall, while the roof sweeps on. */
+  /** Returns a point on the top of a facade. The facades end at the end wall, and the roof overhangs it. */
   function facadeTop(part: RoofPart, t: number, across: number): Point {
     const [roofX, , roofZ] = internationalRoofPoint(part, t, across);
     const [, roofYAboveFacade] = internationalRoofPoint(part, t, facadeAcross(across));

@@ -157,11 +157,8 @@ function planHangarDoor({ id, points = [], height = 0 }: SceneFeature): HangarDo
   const outwardSign = signedArea(outline) < 0 ? -1 : 1;
   const walls = edgesOf(outline).map(([from, to]) => {
     const { length, ux, uz } = planLine(from, to);
-    const [tangent, normal]: PlanPoint[] = [
-      [ux, uz],
-      [outwardSign * uz, -outwardSign * ux],
-    ];
-    return { from, to, length, tangent, normal };
+    const normal: PlanPoint = [outwardSign * uz, -outwardSign * ux];
+    return { from, to, length, tangent: [ux, uz] as PlanPoint, normal };
   });
   const [longestWall] = walls
     .filter(({ length, normal }) => length > DOOR.minWallM && normal[1] > MIN_NORMAL_Z)

@@ -94,7 +94,8 @@ export function addCoachBays(parent: Object3D, parking: ParkingArea, rules: BayR
  * leave.
  */
 function planBay(layout: Omit<CoachParkingLayout, 'local_bounds'>, row: number, x: number, z: number): Bay {
-  const angle = MathUtils.degToRad(layout.angle_degrees) * (row % 2 === 0 ? 1 : -1);
+  const isEvenRow = row % 2 === 0;
+  const angle = MathUtils.degToRad(isEvenRow ? layout.angle_degrees : -layout.angle_degrees);
   const direction: PlanPoint = [Math.cos(angle), Math.sin(angle)];
   const corner = (along: number, across: number) =>
     offsetPoint([x, z], direction, (along * layout.bay_length) / 2, (across * layout.bay_width) / 2);

@@ -116,18 +116,23 @@ function findOverlaps(
   const clipToLevel = (interval: Interval | null, heightAbove: EvenChange) =>
     clipInterval(interval, heightAbove, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
 
+  const clipToRoundEnd = (interval: Interval | null, endPoint: PlanPoint, endHeight: number) => {
+    const heightAboveEnd = { atStart: startY - endHeight, change: endY - startY };
+    return clipToLevel(clipIntervalToDisc(interval, start, change, endPoint, radius), heightAboveEnd);
+  };
+
   const betweenEnds = clipInterval(sunken, along, 0, 1);
-  const onRoad = clipToLevel(clipInterval(betweenEnds, distanceFromMiddle, -radius, radius), heightAboveOther);
-  const clipToRoundEnd = (pastEnd: Interval | null, endPoint: PlanPoint, endHeight: number) =>
-    clipToLevel(clipIntervalToDisc(pastEnd, start, change, endPoint, radius), {
-      atStart: startY - endHeight,
-      change: endY - startY,
-    });
-  const beforeA = other.continuesAtA ? null : clipInterval(sunken, along, -Infinity, 0);
-  const afterB = other.continuesAtB ? null : clipInterval(sunken, along, 1, Infinity);
-  return [onRoad, clipToRoundEnd(beforeA, other.a, other.ya), clipToRoundEnd(afterB, other.b, other.yb)].filter(
-    (overlap) => overlap !== null,
-  );
+  const onStraightPart = clipInterval(betweenEnds, distanceFromMiddle, -radius, radius);
+  const overlaps = [clipToLevel(onStraightPart, heightAboveOther)];
+  if (!other.continuesAtA) {
+    const beforeA = clipInterval(sunken, along, -Infinity, 0);
+    overlaps.push(clipToRoundEnd(beforeA, other.a, other.ya));
+  }
+  if (!other.continuesAtB) {
+    const beyondB = clipInterval(sunken, along, 1, Infinity);
+    overlaps.push(clipToRoundEnd(beyondB, other.b, other.yb));
+  }
+  return overlaps.filter((overlap) => overlap !== null);
 }
 
 function isApart(start: PlanPoint, end: PlanPoint, other: RoadSpan, margin: number): boolean {

@@ -83,7 +83,10 @@ function cutAlongGridLines(
   return pieces;
 }
 
-/** Returns the part of a polygon between two parallel lines. `distances` are those of its corners, like the lines'. */
+/**
+ * Returns the part of a polygon between two parallel lines. Its corners and both lines are given by their distances from
+ * a third parallel line.
+ */
 function clipBetweenLines(
   outline: Polyline,
   distances: readonly number[],

@@ -90,9 +90,8 @@ function addMerged(
 ): Mesh | undefined {
   if (parts.length === 0) return undefined;
   const mesh = addSurface(group, name, mergeAndDispose(parts), material);
-  Object.assign(mesh.userData, {
-    closeContextRoad: true,
-    ...(maxCameraDistance && { maxCameraDistance }),
-  } satisfies DistanceFlags);
+  const flags = mesh.userData as DistanceFlags;
+  flags.closeContextRoad = true;
+  if (maxCameraDistance !== undefined) flags.maxCameraDistance = maxCameraDistance;
   return mesh;
 }

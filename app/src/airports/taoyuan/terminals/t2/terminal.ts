@@ -168,7 +168,7 @@ function buildUpperGlassRing({ addLatticeGlass, mats }: T2Tools): void {
 function buildSlopingFacade({ addLatticeGlass }: T2Tools, side: Side): void {
   const lowerEdge = t2Layout.toothProfile.map(([z, y]): [number, number] => [z, scaleFacadeHeight(side, y)]);
   const [[, foot]] = lowerEdge;
-  // The façade becomes longer downward, because those of the cross arms slope as well.
+  // The façade is longer at its foot than at its top, because the façades beside it slope outward, too.
   const [topZ, footZ] = [MAIN_FACADE_HALF_LENGTH, MAIN_FACADE_HALF_LENGTH + SLOPE_TOP_Y - foot];
   addLatticeGlass(
     [[-topZ, SLOPE_TOP_Y], [topZ, SLOPE_TOP_Y], [footZ, foot], ...lowerEdge.toReversed(), [-footZ, foot]],
