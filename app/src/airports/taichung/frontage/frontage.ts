@@ -64,15 +64,16 @@ export function* buildTaichungFrontageInSlices(
   const pavement = addSurface(root, 'Restored source streets and parking aisles', paved, asphalt);
   tagFeature(pavement, ID);
   addSelectable(site, ID, pavement);
-  const sidewalks = drapePolygons(geometry.sidewalks, heightAt, STREET_Y.sidewalk);
-  addSurface(root, 'Estimated roadside pedestrian paving', sidewalks, materials.stone);
-  const median = drapePolygons(geometry.median, heightAt, STREET_Y.median);
-  addSurface(root, 'Estimated planted carriageway separator', median, materials.planting);
+  addSidewalksAndMedian(street, materials);
 
-  const findForecourtMaterial = (name: string) => findForecourtMesh(terminals, name).material;
-  const forecourtAsphalt = groundLook.addGroundDetail(findForecourtMaterial(FORECOURT_CARRIAGEWAY), 'paving');
-  const forecourtPaint = groundLook.addGroundDetail(findForecourtMaterial(FORECOURT_MARKINGS), 'paint');
-  asphalt.color.copy(forecourtAsphalt.color);
+  const forecourt = {
+    asphalt: findForecourtMesh(terminals, FORECOURT_CARRIAGEWAY).material,
+    paint: findForecourtMesh(terminals, FORECOURT_MARKINGS).material,
+    paving: findForecourtMesh(terminals, FORECOURT_PAVING).material,
+  };
+  groundLook.addGroundDetail(forecourt.asphalt, 'paving');
+  groundLook.addGroundDetail(forecourt.paint, 'paint');
+  asphalt.color.copy(forecourt.asphalt.color);
   extendForecourtPaving(street);
   yield;
 
@@ -88,8 +89,7 @@ export function* buildTaichungFrontageInSlices(
   const lines = groundLook.addGroundDetail(createPlainMaterial(0xe8e4d3), 'paint');
   addSurface(root, 'Estimated lane, parking and sheltered waiting markings', mergeAndDispose(street.paint), lines);
   const carParks = landside.parking_areas.map(({ rectangle }) => rectangle);
-  const forecourtGround = [forecourtAsphalt, forecourtPaint, findForecourtMaterial(FORECOURT_PAVING)];
-  const ground = new Set([asphalt, materials.stone, lines, carParkPaving, ...forecourtGround]);
+  const ground = new Set([asphalt, materials.stone, lines, carParkPaving, ...Object.values(forecourt)]);
   const switchGroundLight = lightGround([...ground], lampPositions, carParks);
   return {
     root,
@@ -112,6 +112,17 @@ export function* buildTaichungFrontageInSlices(
   };
 }
 
+function addSidewalksAndMedian(
+  { root, geometry, heightAt }: Street,
+  { stone, planting }: Record<'stone' | 'planting', Material>,
+): void {
+  const sidewalks = drapePolygons(geometry.sidewalks, heightAt, STREET_Y.sidewalk);
+  addSurface(root, 'Estimated roadside pedestrian paving', sidewalks, stone);
+  const median = drapePolygons(geometry.median, heightAt, STREET_Y.median);
+  addSurface(root, 'Estimated planted carriageway separator', median, planting);
+}
+
+/** Returns a test for points below the elevated roads. */
 function createDeckTest({ study: { records }, toScene }: PlacedTerminalStudy): Street['isUnderDeck'] {
   const halfWidth = records.uphillVehicleEntry.width / 2 + DECK.marginM;
   const spans = [records.uphillVehicleEntry, records.longElevatedRoad]

@@ -11,7 +11,7 @@ const ROWS = { count: 66, columns: 22, firstX: 140, pitchX: 31, firstZ: -85, pit
 const TRUNK = { width: 1.5, height: 6 };
 const FROM_ROAD_M = 1;
 const CROWN = { size: 6, y: 8, color: 0x4b682f };
-/** The area in front of Terminal 1, in its coordinates. The ramps to the coach station are there. */
+/** The area in front of Terminal 1, in its coordinates. The coach station below the ground is there. */
 const T1_FRONT: PlanBounds = [-117, -78, -110, 118];
 /** Distance of the trees from the control tower's centre along x and z. */
 const FROM_TOWER_M = { x: 55, z: 42 };
