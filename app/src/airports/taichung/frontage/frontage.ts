@@ -14,7 +14,7 @@ import type { TaichungLandsideRecord, TaichungSurroundingsData } from '../surrou
 import { drapePolygons } from '../surroundings/draping';
 import type { PlacedTerminalStudy } from '../terminals/terminal-pair';
 import { markCarParksInSlices } from './car-parks';
-import { buildConnectionSurface, planConnections } from './connections';
+import { buildConnectionSurface, planConnections } from './contacts';
 import { registerCarriagewayInSlices } from './driven-roads';
 import { taichungFrontageGeometry } from './frontage-geometry';
 import { addFixtures, lightGround, MIN_STREET_LIGHT_LEVEL, placeLampsInSlices } from './lighting';
