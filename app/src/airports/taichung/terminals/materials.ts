@@ -5,7 +5,7 @@ export type TerminalMaterials = ReturnType<typeof createTerminalMaterials>;
 
 const ROUGHNESS = 0.78;
 const ROOF_TEXTURE = { width: 256, height: 128 };
-// Sizes in pixels of the roof's texture.
+// The pattern of the roof's texture. Greys are from 0 to 255, sizes in pixels.
 const PLAIN_GREY = 208;
 const SEAM = { everyRows: 4, darkerBy: 12 };
 const PANEL = { width: 9, height: 8, greys: [180, 195, 207, 220, 230] };
