@@ -27,8 +27,8 @@ export type TaichungSceneData = AirportSceneData & {
 export type TaichungOptions = { surroundings?: TaichungSurroundingsData };
 
 /**
- * Without a record of the terminals' appearance, `terminalAppearance` and `passengerBridges` are missing. Without the
- * surroundings file, the other optional parts are.
+ * `terminalAppearance` and `passengerBridges` exist only if the data describes the terminals. The other optional parts
+ * exist only if the surroundings file is loaded.
  */
 export type TaichungModel = SceneModel & {
   terminalAppearance?: PlacedTerminalStudy;

@@ -1,8 +1,8 @@
 import { InstancedMesh, type Material, type Mesh, type Object3D, Texture } from 'three';
 
 /**
- * Returns a function that disposes of everything `root` contains now, and of `unattachedMaterials`, which no object may
- * use. Objects that are added later must be disposed of separately.
+ * Returns a function that disposes of everything `root` contains now, and of `unattachedMaterials`, even those that no
+ * object uses at the moment. Objects that are added later must be disposed of separately.
  */
 export function createDisposer(root: Object3D, unattachedMaterials: readonly Material[] = []): () => void {
   const instanced = new Set<InstancedMesh>();

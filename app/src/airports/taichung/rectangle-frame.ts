@@ -6,11 +6,10 @@ import { edgesOf, meanPoint, offsetPoint, type PlanPoint, type Polyline, planLin
  */
 export function createRectangleFrame(corners: Polyline, endSideIndex?: number) {
   const sides = edgesOf(corners).map(([from, to]) => planLine(from, to));
-  let [sideAhead, , , sideAcross] = sides.toSorted((one, other) => other.length - one.length);
-  if (endSideIndex !== undefined) {
-    sideAcross = sides[endSideIndex];
-    sideAhead = sides[(endSideIndex + 1) % sides.length];
-  }
+  const [longestSide, , , shortestSide] = sides.toSorted((one, other) => other.length - one.length);
+  const hasEndSide = endSideIndex !== undefined;
+  const sideAcross = hasEndSide ? sides[endSideIndex] : shortestSide;
+  const sideAhead = hasEndSide ? sides[(endSideIndex + 1) % sides.length] : longestSide;
   const centre = meanPoint(corners);
   const direction: PlanPoint = [sideAhead.ux, sideAhead.uz];
   const pointAt = (ahead: number, right: number) => offsetPoint(centre, direction, ahead, right);

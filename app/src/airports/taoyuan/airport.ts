@@ -10,7 +10,7 @@ export type TaoyuanInputs = { arriving: Partial<ReturnType<typeof startLateFiles
 export const airport: Airport<TaoyuanInputs> = {
   loadInputs: async (files) => ({ arriving: startLateFiles(files) }),
   mergeInputs({ data }) {
-    data.context = []; // the context buildings are loaded later, with the context view
+    data.context = []; // the buildings around the airport are in a file of their own, which arrives later
   },
   async loadModelBuild({ data }) {
     const { buildTaoyuanInSlices } = await import('./build-taoyuan');

@@ -94,7 +94,7 @@ export function* buildTaoyuanInSlices(source: AirportSceneData): SlicedBuild<Sce
   // collected before the airfield lights are added, because those switch their own materials
   const nightMaterials = collectNightMaterials(root);
   const airfieldLights = yield* addAirfieldNightLightsInSlices({
-    data: { ...data, features: data.features.map(reorderDisplacedThresholds) },
+    data: { ...data, features: data.features.map(orderDisplacementsLikePoints) },
     groups,
     features: site.features,
     apronMaterials: [mats.concrete, plannedApron],
@@ -131,14 +131,7 @@ function* createGroundLookInSlices(
   mats: TaoyuanMaterials,
   plannedApron: Material,
 ): SlicedBuild<GroundLook> {
-  const runway = data.features.find(({ kind, points }) => kind === 'runway' && (points?.length ?? 0) > 1)?.points;
-  const [start, end] = runway
-    ? [runway[0], runway.at(-1)!]
-    : [
-        [0, 0],
-        [1, 0],
-      ];
-  const look = createGroundLook({ countryside: COUNTRYSIDE, axis: [end[0] - start[0], end[1] - start[1]] });
+  const look = createGroundLook({ countryside: COUNTRYSIDE, axis: findRunwayDirection(data) });
   look.addGroundDetail(mats.grass, 'open');
   look.addGroundDetail(mats.yellow, 'paint');
   for (const material of [mats.concrete, plannedApron]) look.addGroundDetail(material, 'concrete');
@@ -150,6 +143,14 @@ function* createGroundLookInSlices(
     yield* drawSurroundingsTextureInSlices(data, { bounds: MODEL_BOUNDS, water: [], lamps: [] }),
   );
   return look;
+}
+
+/** Returns the direction of the first runway, or +x if there is none. Its length does not matter. */
+function findRunwayDirection({ features }: AirportSceneData): PlanPoint {
+  const runway = features.find(({ kind, points }) => kind === 'runway' && (points?.length ?? 0) > 1);
+  if (!runway?.points) return [1, 0];
+  const [start, end] = [runway.points[0], runway.points.at(-1)!];
+  return [end[0] - start[0], end[1] - start[1]];
 }
 
 function addLayerGroups(root: Group): SceneModel['groups'] {
@@ -224,13 +225,13 @@ function addFeatureGroup({ features, selectables }: TaoyuanSite, parent: Object3
 }
 
 /**
- * Swaps a runway's displaced thresholds. The data lists them in the order of the runway's name, which is opposite to
- * the order of its points.
+ * Puts the displacements of a runway's thresholds in the order of its points. The data lists them in the order of the
+ * runway's name, which is the opposite one.
  */
-function reorderDisplacedThresholds(feature: SceneFeature): SceneFeature {
+function orderDisplacementsLikePoints(feature: SceneFeature): SceneFeature {
   if (feature.kind !== 'runway' || !feature.displaced) return feature;
-  const [first, second] = feature.displaced;
-  return { ...feature, displaced: [second, first] };
+  const [atLastPoint, atFirstPoint] = feature.displaced;
+  return { ...feature, displaced: [atFirstPoint, atLastPoint] };
 }
 
 function isWithin(object: Object3D, ancestor: Object3D): boolean {

@@ -56,19 +56,27 @@ function addRoomLightShader(shader: WebGLProgramParametersWithUniforms): void {
     '#include <emissivemap_fragment>',
     /* glsl */ `#include <emissivemap_fragment>
     if (emissive.b > 0.0) {
+      // Rooms are 6.5 m wide and 4.3 m high, and those below glass roofs 9 m long and wide.
       bool isRoof = abs(normalize(vSceneNormal).y) > 0.9;
-      vec2 rooms = isRoof ? vScenePlace.xz / 9.0 : vec2((vScenePlace.x + vScenePlace.z) / 6.5, vScenePlace.y / 4.3);
-      vec2 blur = fwidth(rooms);
-      vec2 room = floor(rooms);
-      vec3 chance = fract(room.xyx * vec3(0.1031, 0.1030, 0.0973));
-      chance += dot(chance, chance.yxz + 33.33);
-      float lit = fract((chance.x + chance.y) * chance.z);
-      float lamps = isRoof ? 0.5 : 0.35 + 0.65 * smoothstep(0.35, 0.9, fract(rooms.y));
-      float near = 1.0 - smoothstep(0.3, 0.9, max(blur.x, blur.y));
+      vec2 placeInRooms = isRoof
+        ? vScenePlace.xz / 9.0
+        : vec2((vScenePlace.x + vScenePlace.z) / 6.5, vScenePlace.y / 4.3);
+      vec2 room = floor(placeInRooms);
+      vec2 roomsPerPixel = fwidth(placeInRooms);
+      // 1 where single rooms can be seen. From afar, all have the same mean brightness, because they would flicker.
+      float detail = 1.0 - smoothstep(0.3, 0.9, max(roomsPerPixel.x, roomsPerPixel.y));
+
+      // a random number for each room, from 0 to 1
+      vec3 roomHash = fract(room.xyx * vec3(0.1031, 0.1030, 0.0973));
+      roomHash += dot(roomHash, roomHash.yxz + 33.33);
+      float roomBrightness = fract((roomHash.x + roomHash.y) * roomHash.z);
+
+      float ceilingLight = isRoof ? 0.5 : 0.35 + 0.65 * smoothstep(0.35, 0.9, fract(placeInRooms.y));
       // rooms are bright even behind faintly glowing glass
-      float strength = max(0.4, max(emissive.r, max(emissive.g, emissive.b)));
-      vec3 white = vec3(1.0, 0.88, 0.70) * strength * mix(0.28, lit * lamps * 0.9, near);
-      totalEmissiveRadiance = (emissive * 0.72 + white) * mix(1.0, 0.55 + 0.9 * lit, near);
+      float glassGlow = max(0.4, max(emissive.r, max(emissive.g, emissive.b)));
+      vec3 lampColor = vec3(1.0, 0.88, 0.70);
+      vec3 roomLight = lampColor * glassGlow * mix(0.28, roomBrightness * ceilingLight * 0.9, detail);
+      totalEmissiveRadiance = (emissive * 0.72 + roomLight) * mix(1.0, 0.55 + 0.9 * roomBrightness, detail);
     }`,
   );
 }
@@ -78,6 +86,7 @@ export function switchNightGlow(materials: Iterable<MeshStandardMaterial>, on: b
     const tags: NightTags & { glazing?: boolean } = material.userData;
     const { nightColor = WARM_WHITE, nightGlow = 0, dayGlow = 0, glazingNightGlow = GLAZING.nightGlow } = tags;
     material.emissive.setHex(on || dayGlow > 0 ? nightColor : 0x000000);
-    material.emissiveIntensity = on ? (tags.glazing ? glazingNightGlow : nightGlow) : dayGlow;
+    const glowAtNight = tags.glazing ? glazingNightGlow : nightGlow;
+    material.emissiveIntensity = on ? glowAtNight : dayGlow;
   }
 }

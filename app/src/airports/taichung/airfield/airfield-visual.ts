@@ -41,47 +41,49 @@ export function buildTaichungAirfieldVisual(
   groups.airfield.add(root);
 
   const frame = runwayFrame(runway);
-  const paint = (color: number) => groundLook.addGroundDetail(createPlainMaterial(color, 0.95), 'paint');
-  const runwayPaint = buildRunwayMarkings(root, runway, paint(0xe9e9df), RUNWAY_PAINT);
   const { taxiways: mappedTaxiways } = data;
   const { paths: chartTaxiways } = taichungChartTaxiways;
-  const allTaxiways = [...mappedTaxiways, ...chartTaxiways];
-  const taxiwayPaint = buildCentrePaint(allTaxiways, frame, terrain.height, paint(0xe0bb45));
 
-  const hasEdgeLights = ({ source_way: way }: Taxiway) => way !== undefined && way in aipTaxiwayWays;
+  const createPaint = (color: number) => groundLook.addGroundDetail(createPlainMaterial(color, 0.95), 'paint');
+  const runwayPaint = buildRunwayMarkings(root, runway, createPaint(0xe9e9df), RUNWAY_PAINT);
+  const taxiways = [...mappedTaxiways, ...chartTaxiways];
+  const taxiwayPaint = buildCentreLines(taxiways, frame, terrain.height, createPaint(0xe0bb45));
+
   const mappedTaxiwaysWithLights = mappedTaxiways.filter(hasEdgeLights);
   const taxiwaysWithLights = [...mappedTaxiwaysWithLights, ...chartTaxiways];
   const runwayLamps = layoutRunwayLamps(frame);
   const taxiLamps = layoutTaxiLamps(taxiwaysWithLights, frame, terrain.height);
-  const navigation = createSoftLights([...runwayLamps, ...taxiLamps], LAMP_LOOK);
-  navigation.name = 'RCMQ runway and AIP-listed taxiway edge lights';
-  root.add(taxiwayPaint, navigation);
-  const approach = buildTaichungApproachLighting(root, runway, terrain);
+  const edgeLights = createSoftLights([...runwayLamps, ...taxiLamps], LAMP_LOOK);
+  edgeLights.name = 'RCMQ runway and AIP-listed taxiway edge lights';
+  root.add(taxiwayPaint, edgeLights);
+  const approachLights = buildTaichungApproachLighting(root, runway, terrain);
 
   lights.add(({ street }) => {
-    const isLit = street > MIN_STREET_LIGHT_LEVEL;
-    navigation.visible = isLit;
-    approach.night(isLit);
+    const isOn = street > MIN_STREET_LIGHT_LEVEL;
+    edgeLights.visible = isOn;
+    approachLights.night(isOn);
   });
   return {
     root,
     runwayPaint,
     taxiwayPaint,
-    navigation,
+    navigation: edgeLights,
     runwayLamps,
     taxiLamps,
     bluePaths: mappedTaxiwaysWithLights.length,
     chartBluePaths: chartTaxiways.length,
-    approach,
+    approach: approachLights,
     // According to the aeronautical publication (AIP), the runway has no lights on its centre line or touchdown zones.
     centrelineLights: 0,
     touchdownZoneLights: 0,
-    update: approach.update,
+    update: approachLights.update,
   };
 }
 
+const hasEdgeLights = ({ source_way: way }: Taxiway): boolean => way !== undefined && way in aipTaxiwayWays;
+
 /** Paints the centre lines of taxiways, with gaps where they cross the runway. */
-function buildCentrePaint(
+function buildCentreLines(
   lines: readonly { points: Polyline }[],
   runway: RunwayFrame,
   heightAt: GroundHeight,

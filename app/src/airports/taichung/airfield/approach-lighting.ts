@@ -27,6 +27,12 @@ const PAPI_BEAM = /* glsl */ `
   vLightColor = mix(vec3(1.0, 0.025, 0.012), vec3(1.0, 0.96, 0.86), white);
   sector *= smoothstep(0.94, 0.985, dot(toViewer.xz / level, normalize((mat3(modelMatrix) * lightDirection).xz)));`;
 
+/**
+ * The line of the soft lights' shader that follows the computation of `sector`, a light's brightness by the direction
+ * from which it is seen.
+ */
+const LINE_AFTER_SECTOR = 'vOpacity = sector';
+
 /** Builds the approach lights of both runway ends. They are switched off at first. */
 export function buildTaichungApproachLighting(
   parent: Object3D,
@@ -52,7 +58,7 @@ function createPapi(units: ApproachLightLayout['papi']): SoftLights {
   addShaderPatch(papi.material, 'papi-beam', (shader) => {
     shader.vertexShader = shader.vertexShader
       .replace('void main() {', 'attribute float papiAngle;\nvoid main() {')
-      .replace('vOpacity = sector', `${PAPI_BEAM}\n  vOpacity = sector`);
+      .replace(LINE_AFTER_SECTOR, `${PAPI_BEAM}\n  ${LINE_AFTER_SECTOR}`);
   });
   return papi;
 }

@@ -8,7 +8,7 @@ const PALETTE = [
   { below: Infinity, color: [83, 56, 39, 255] },
 ];
 const HEIGHT_TO_GIRTH = 0.74; // height by circumference of the shaft: 22 m and 30 m
-const WARP = 0.06;
+const WARP = 0.06; // how far the pattern is displaced, to give it irregular edges
 
 /**
  * Returns the paint of the tower's shaft as rows of RGBA pixels. Its left and right edges match, so that it wraps
@@ -20,11 +20,11 @@ export function buildCamouflageTexture(width = 256, height = 512) {
     const y = (HEIGHT_TO_GIRTH * row) / (height - 1);
     for (let column = 0; column < width; column++) {
       const x = column / (width - 1);
-      const warped = noise(x + WARP * (noise(x, y, 16) - 0.5), y + WARP * (noise(x, y, 24) - 0.5), 32);
-      const value = 0.8 * warped + 0.2 * noise(x, y, 64);
-      let shade = 0;
-      while (value >= PALETTE[shade].below) shade++;
-      data.set(PALETTE[shade].color, (row * width + column) * 4);
+      const warpedX = x + WARP * (noise(x, y, 16) - 0.5);
+      const warpedY = y + WARP * (noise(x, y, 24) - 0.5);
+      const value = 0.8 * noise(warpedX, warpedY, 32) + 0.2 * noise(x, y, 64);
+      const { color } = PALETTE.find(({ below }) => value < below)!;
+      data.set(color, (row * width + column) * 4);
     }
   }
   return { data, width, height };

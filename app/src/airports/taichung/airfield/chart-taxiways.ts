@@ -20,10 +20,10 @@ const createChartTaxiway = (id: string, designator: string, chartStrokeIds: numb
 const MAX_GAP_M = { toChartTaxiway: 0.6, toMappedTaxiway: 12 };
 
 /**
- * Records how close an end of a chart taxiway comes to another taxiway. `endIndex` is 0 for its first point and −1 for
- * its last.
+ * Describes how close an end of a chart taxiway comes to another taxiway. `endIndex` is 0 for its first point and −1
+ * for its last.
  */
-function recordTaxiwayConnection(
+function describeTaxiwayConnection(
   taxiwayId: string,
   endIndex: 0 | -1,
   otherDesignator: string,
@@ -38,7 +38,7 @@ function recordTaxiwayConnection(
     target_path: otherId,
     distance_m: gapM,
     maximum_m: isOtherFromChart ? MAX_GAP_M.toChartTaxiway : MAX_GAP_M.toMappedTaxiway,
-    kind: 'estimated-visual-join-not-source-node-identity',
+    kind: 'estimated-visual-join-not-source-node-identity', // they meet in the drawing, but share no point of the map
   };
 }
 
@@ -76,11 +76,11 @@ export const taichungChartTaxiways = {
     ]),
   ],
   visual_joins: [
-    recordTaxiwayConnection('AIP-D2-A', -1, 'D', 'AIP-D', 0.14389503820682945),
-    recordTaxiwayConnection('AIP-D2-B', 0, 'D', 'AIP-D', 0.32537956114713784),
-    recordTaxiwayConnection('AIP-D', -1, 'W3', '460161393:0', 1.5145365404614242),
-    recordTaxiwayConnection('AIP-D1', 0, 'W', '1468130608:0', 10.302444582332388),
-    recordTaxiwayConnection('AIP-D2-A', 0, 'W', '1468130608:0', 9.650160681962978),
-    recordTaxiwayConnection('AIP-D2-B', -1, 'W', '1468130608:0', 9.693969666316718),
+    describeTaxiwayConnection('AIP-D2-A', -1, 'D', 'AIP-D', 0.14389503820682945),
+    describeTaxiwayConnection('AIP-D2-B', 0, 'D', 'AIP-D', 0.32537956114713784),
+    describeTaxiwayConnection('AIP-D', -1, 'W3', '460161393:0', 1.5145365404614242),
+    describeTaxiwayConnection('AIP-D1', 0, 'W', '1468130608:0', 10.302444582332388),
+    describeTaxiwayConnection('AIP-D2-A', 0, 'W', '1468130608:0', 9.650160681962978),
+    describeTaxiwayConnection('AIP-D2-B', -1, 'W', '1468130608:0', 9.693969666316718),
   ],
 };

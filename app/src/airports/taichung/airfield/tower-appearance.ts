@@ -20,7 +20,6 @@ export type TowerAppearance = ReturnType<typeof buildTaichungTowerAppearance>;
 type Paints = Record<keyof typeof COLORS, MeshStandardMaterial>;
 type PlainMesh = Mesh<BufferGeometry, MeshStandardMaterial>;
 
-// Metres from the centre of the shaft's foot, estimated by eye.
 const COLORS = {
   plinth: 0x8c9678,
   platform: 0x4f6444,
@@ -33,6 +32,7 @@ const COLORS = {
   louvre: 0x273c32,
   panel: 0x7f8f7c,
 };
+// All sizes and positions are in metres and estimated by eye. Positions are relative to the centre of the shaft's foot.
 const CORNER_CUT_M = 0.8;
 const CAB = { sill: 23.35, lintel: 27.8 };
 const RAILING = { rails: [0.48, 1.02], post: 1.04, maxSpacingM: 1.15 };

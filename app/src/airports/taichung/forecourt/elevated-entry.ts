@@ -1,6 +1,5 @@
 import { BoxGeometry, MathUtils, type Matrix4, Vector3 } from 'three';
 import { boundsRing, type PlanPoint, type Polyline, segmentsOf } from '../../../core/plan';
-import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstances, atHeight, createSheet, lowerPoint, placementMatrix, toPlanPoint } from '../sheets';
 import type { TerminalBuild } from '../terminals/terminal-build';
 import { MOUTH, planRoadToStreet, planUphillRoad, ROAD_TO_STREET } from './elevated-course';
@@ -15,7 +14,7 @@ const SUPPORTS = {
   minHeightM: 4,
   edgeDistanceM: 0.6,
   size: 0.35,
-  probeM: 0.4,
+  roomM: 0.4, // free distance from a column's centre to each side
   beamHeight: 0.2,
   beamExtraM: 1.6,
 };
@@ -103,27 +102,33 @@ function parapetProfile(y: number): [number, number][] {
  * across each pair.
  */
 function placeSupports(course: readonly LaneSection[], forecourt: ForecourtLayout): Matrix4[] {
-  const { sectionInterval, minHeightM, edgeDistanceM, size, probeM, beamHeight, beamExtraM } = SUPPORTS;
-  const isFree = ([x, z]: PlanPoint) => {
-    const centreAndCorners: Polyline = [[x, z], ...boundsRing([x - probeM, x + probeM, z - probeM, z + probeM])];
-    return !centreAndCorners.some((point) => isOnCarriageway(forecourt, point));
-  };
-  const boxMatrix = (middle: Point, yaw: number, ...sizes: Point) =>
-    placementMatrix(middle, yaw).scale(new Vector3(...sizes));
-  const supports: Matrix4[] = [];
-  course.slice(0, -1).forEach((section, i) => {
-    const { point, tangent, width } = section;
-    if (i % sectionInterval !== 0 || point[1] <= minHeightM) return;
-    const columnHeight = point[1] - SLAB_M;
-    const feet = LANE_SIDES.map((side) => toPlanPoint(laneEdge(section, side, edgeDistanceM))).filter(isFree);
-    if (feet.length === 0) return;
-    for (const foot of feet) {
-      supports.push(boxMatrix(atHeight(foot, columnHeight / 2), 0, size, columnHeight, size));
-    }
-    const yaw = Math.atan2(-tangent[0], -tangent[1]);
-    supports.push(boxMatrix(lowerPoint(point, SLAB_M - 0.025), yaw, width + beamExtraM, beamHeight, size));
+  const { sectionInterval, minHeightM, edgeDistanceM } = SUPPORTS;
+  const supportedSections = course
+    .slice(0, -1)
+    .filter(({ point }, i) => i % sectionInterval === 0 && point[1] > minHeightM);
+  return supportedSections.flatMap((section) => {
+    const feet = LANE_SIDES.map((side) => toPlanPoint(laneEdge(section, side, edgeDistanceM)));
+    const freeFeet = feet.filter((foot) => hasRoomForColumn(foot, forecourt));
+    if (freeFeet.length === 0) return [];
+    return [...freeFeet.map((foot) => columnMatrix(foot, section)), beamMatrix(section)];
   });
-  return supports;
+}
+
+function hasRoomForColumn([x, z]: PlanPoint, forecourt: ForecourtLayout): boolean {
+  const { roomM } = SUPPORTS;
+  const centreAndCorners: Polyline = [[x, z], ...boundsRing([x - roomM, x + roomM, z - roomM, z + roomM])];
+  return !centreAndCorners.some((point) => isOnCarriageway(forecourt, point));
+}
+
+function columnMatrix(foot: PlanPoint, { point: [, deckY] }: LaneSection): Matrix4 {
+  const height = deckY - SLAB_M;
+  return placementMatrix(atHeight(foot, height / 2)).scale(new Vector3(SUPPORTS.size, height, SUPPORTS.size));
+}
+
+function beamMatrix({ point, tangent, width }: LaneSection): Matrix4 {
+  const yaw = Math.atan2(-tangent[0], -tangent[1]);
+  const size = new Vector3(width + SUPPORTS.beamExtraM, SUPPORTS.beamHeight, SUPPORTS.size);
+  return placementMatrix(lowerPoint(point, SLAB_M - 0.025), yaw).scale(size);
 }
 
 function addWalkway({ root, parameters, materials }: TerminalBuild, platform: EntrancePlatform): void {

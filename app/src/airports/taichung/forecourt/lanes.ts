@@ -4,7 +4,7 @@ import { atHeight, type Sheet, toPlanPoint } from '../sheets';
 
 /** A cross-section of a lane: its centre, its direction in the plan as a unit vector, and its width. */
 export type LaneSection = { point: Point; tangent: PlanPoint; width: number };
-/** Side 1 lies in the direction (−dz, dx) from the lane's centre. */
+/** Side 1 is the right side of the lane, seen in its direction, and −1 the left one. */
 export type Side = 1 | -1;
 export const LANE_SIDES: readonly Side[] = [1, -1];
 

@@ -7,8 +7,9 @@ const CORNER_M = 1.2;
 const BAND_M = 1.2;
 const KERB = { maxWidthM: 0.65, share: 0.25 };
 const CURVE_STEPS = 12;
-// In the coordinates of the drawing on which the forecourt is based. There, the annex ends at x = 180, and the feeder
-// road runs along z = 36.
+// All positions below are in the coordinates of the drawing on which the forecourt is based. `DRAWING` tells where the
+// drawing has the end of the annex and the feeder road, so that it can be aligned with them.
+const DRAWING = { annexEndX: 180, feederZ: 36 };
 // biome-ignore format: round the outline
 const WAITING_ISLAND: Polyline = [[179, -27], [189, -28], [191.5, -24], [191.5, 1], [189, 4], [179, 3]];
 /** A corner of the drawing, and the direction in which it moves when the carriageway is widened. */
@@ -19,6 +20,8 @@ const CORNERS_BEFORE_ARCADE: readonly CarriagewayCorner[] = [
   { x: 157, z: 7, outwardX: 0, outwardZ: -1 },
   { x: 166, z: 4, outwardX: 0, outwardZ: -1 },
 ];
+/** The lane below the arcade is straight between these two z. */
+const UNDER_ARCADE = { startZ: -1, endZ: -25 };
 const CORNERS_OF_LOOP: readonly CarriagewayCorner[] = [
   { x: 174, z: -29, outwardX: -1, outwardZ: -1 },
   { x: 185, z: -31, outwardX: 0, outwardZ: -1 },
@@ -29,6 +32,8 @@ const CORNERS_OF_LOOP: readonly CarriagewayCorner[] = [
   { x: 222, z: 14, outwardX: 1, outwardZ: 0 },
   { x: 217, z: 26, outwardX: 1, outwardZ: 1 },
 ];
+/** The loop meets the feeder road here. */
+const LOOP_END_X = 209;
 /** A start for each island, then two control points and an end for each curve. */
 // biome-ignore format: one curve a line
 const PLANTED_ISLANDS: Polyline[] = [
@@ -60,8 +65,8 @@ export function layoutForecourt(parameters: TerminalParameters) {
   const centerX = underArcadeLaneX + radius;
   const feederZ = straightHalf + radius + 2;
   const [feederStartX, feederEndX] = [end - 44, centerX + radius + lane + 8];
-  const toX = (drawingX: number) => end - 180 + drawingX;
-  const toZ = (drawingZ: number) => feederZ - 36 + drawingZ;
+  const toX = (drawingX: number) => end - DRAWING.annexEndX + drawingX;
+  const toZ = (drawingZ: number) => feederZ - DRAWING.feederZ + drawingZ;
   const fromDrawing = ([x, z]: PlanPoint): PlanPoint => [toX(x), toZ(z)];
   /** Returns the outline of the carriageway, widened by `margin` metres on all sides. */
   function outlineCarriageway(margin: number): PlanPoint[] {
@@ -74,10 +79,10 @@ export function layoutForecourt(parameters: TerminalParameters) {
     const outline: PlanPoint[] = [
       [feederStartX - margin, feederInnerZ],
       ...CORNERS_BEFORE_ARCADE.map(moveOutward),
-      [arcadeX, toZ(-1)],
-      [arcadeX, toZ(-25)],
+      [arcadeX, toZ(UNDER_ARCADE.startZ)],
+      [arcadeX, toZ(UNDER_ARCADE.endZ)],
       ...CORNERS_OF_LOOP.map(moveOutward),
-      [toX(209), feederInnerZ],
+      [toX(LOOP_END_X), feederInnerZ],
       [feederEndX, feederInnerZ],
       [feederEndX, feederOuterZ],
       [feederStartX - margin, feederOuterZ],

@@ -11,6 +11,8 @@ export type EntrancePlatform = ReturnType<typeof planEntrancePlatform>;
 /** Thickness of the platform, the decks and the walkway. */
 export const SLAB_M = 0.35;
 const TURN = { radiusM: 28, steps: 32 };
+/** The lane leaves the platform this far beyond the forecourt's loop, less the width of a lane. */
+const EXIT_BEYOND_LOOP_M = 4;
 const PLATFORM = { lengthM: 23.4, cornerM: 4, cornerSteps: 8, laneSteps: 24 };
 const PARAPET = { width: 0.24, height: 0.8 };
 const COLUMNS = { thickness: 0.4, insetM: 3, faceDistancesM: [2, 10] };
@@ -37,11 +39,11 @@ export function planEntrancePlatform(parameters: TerminalParameters) {
   const laneWidth = parameters.forecourt_lane_width_m;
   const top = FORECOURT_Y.road + parameters.elevated_entry_height_m;
   const exitX = parameters.length_m / 2 - 1;
-  const exitZ = parameters.forecourt_straight_half_m + parameters.forecourt_loop_radius_m + 4 - laneWidth;
+  const loopEndZ = parameters.forecourt_straight_half_m + parameters.forecourt_loop_radius_m;
+  const exitZ = loopEndZ + EXIT_BEYOND_LOOP_M - laneWidth;
   const [entryX, entryZ] = [exitX + TURN.radiusM, exitZ - TURN.radiusM];
-  const laneOntoPlatform = quarterArcLane(exitX, entryX, exitZ, laneWidth);
   return {
-    platformRoadChannel: laneOntoPlatform,
+    platformRoadChannel: quarterArcLane(exitX, entryX, exitZ, laneWidth),
     elevatedEntrancePlatform: { top, underside: top - SLAB_M, entryX, entryZ, exitX, exitZ, estimated: true },
   };
 }
@@ -54,23 +56,17 @@ export function buildEntrancePlatform({ root, parameters, materials, members }: 
   const edgeX = exitX + PLATFORM.lengthM;
   const annexFaceZ = parameters.annex_z_offset_m + parameters.annex_width_m / 2;
   const cornerRadius = Math.min(PLATFORM.cornerM, 0.3 * (exitZ + halfLane - annexFaceZ));
-  const laneRadius = TURN.radiusM - halfLane;
-  const arc = ([x, z]: PlanPoint, radius: number, from: number, to: number, steps: number) =>
-    evenlySpaced(0, 1, steps).map((share): PlanPoint => {
-      const angle = from + (to - from) * share;
-      return [x + radius * Math.cos(angle), z + radius * Math.sin(angle)];
-    });
-  const firstAngle = Math.acos(PLATFORM.lengthM / laneRadius);
-  const [laneStart, ...laneSide] = arc([exitX, entryZ], laneRadius, firstAngle, Math.PI / 2, PLATFORM.laneSteps);
   const cornerCentre: PlanPoint = [edgeX - cornerRadius, annexFaceZ + cornerRadius];
-  const parapetLine: PlanPoint[] = [
-    [exitX, annexFaceZ],
-    ...arc(cornerCentre, cornerRadius, -Math.PI / 2, 0, PLATFORM.cornerSteps),
-    laneStart,
-  ];
+  const roundedCorner = arcPoints(cornerCentre, cornerRadius, [-Math.PI / 2, 0], PLATFORM.cornerSteps);
+  // The inner edge of the curved lane borders the platform, from the platform's own edge to the lane's exit.
+  const laneRadius = TURN.radiusM - halfLane;
+  const angleAtPlatformEdge = Math.acos(PLATFORM.lengthM / laneRadius);
+  const laneAngles = [angleAtPlatformEdge, Math.PI / 2] as const;
+  const [laneStart, ...restOfLane] = arcPoints([exitX, entryZ], laneRadius, laneAngles, PLATFORM.laneSteps);
+  const parapetLine: PlanPoint[] = [[exitX, annexFaceZ], ...roundedCorner, laneStart];
 
   const slab = createSheet(root, 'Estimated elevated entrance platform', materials.portico);
-  slab.slab([...parapetLine, ...laneSide], underside, top);
+  slab.slab([...parapetLine, ...restOfLane], underside, top);
   slab.finish();
   const parapet = createSheet(root, 'Estimated entrance platform parapet', materials.portico);
   for (const [from, to] of segmentsOf(parapetLine)) {
@@ -90,4 +86,17 @@ export function buildEntrancePlatform({ root, parameters, materials, members }: 
     members.push({ a: atHeight(foot, 0), b: atHeight(foot, underside), thickness: COLUMNS.thickness });
   }
   return plan;
+}
+
+/** Returns points along an arc. Its angles are measured from +x towards +z. */
+function arcPoints(
+  [x, z]: PlanPoint,
+  radius: number,
+  [startAngle, endAngle]: readonly [number, number],
+  steps: number,
+): PlanPoint[] {
+  return evenlySpaced(0, 1, steps).map((share): PlanPoint => {
+    const angle = startAngle + (endAngle - startAngle) * share;
+    return [x + radius * Math.cos(angle), z + radius * Math.sin(angle)];
+  });
 }

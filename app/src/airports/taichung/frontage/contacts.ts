@@ -17,10 +17,11 @@ export type FrontageConnection = {
   endWidth: number;
 };
 
-export const CONTACT = { width: 6, steps: 8, maxDistanceM: 18 };
+/** The short roads that connect the terminals' own roads to the street. */
+export const CONTACT = { width: 6, steps: 8, maxLengthM: 18 };
 
 /** Connects the three ends of the terminals' own roads to the street. Throws if one of them is too far from it. */
-export function planContacts(
+export function planConnections(
   { terminals, geometry, heightAt }: Street,
   detailRoads: readonly RoadSegment[],
 ): FrontageConnection[] {
@@ -34,8 +35,7 @@ export function planContacts(
   return Object.entries(ends).flatMap(([name, end]) => {
     const from = terminals.toScene(end);
     const nearest = findNearestRoad(streets, toPlanPoint(from));
-    if (!nearest || nearest.distance > CONTACT.maxDistanceM)
-      throw new Error('航廈與來源道路接點超過允許的估計銜接距離');
+    if (!nearest || nearest.distance > CONTACT.maxLengthM) throw new Error('航廈與來源道路接點超過允許的估計銜接距離');
     if (pointInPolygonSet(geometry.pavement_union, ...toPlanPoint(from))) return [];
     const { road, position } = nearest;
     const to = atHeight(position, heightAt(...position) + STREET_Y.pavement);

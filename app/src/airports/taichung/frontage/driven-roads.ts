@@ -15,7 +15,7 @@ type DrivenRoads = {
 };
 
 /** Maximum distance from the end of a side road, which is at the street's kerb, to the street's centre line. */
-const MAX_MOUTH_M = 14;
+const MAX_GAP_TO_STREET_M = 14;
 
 /** Registers the street as a driving surface for coaches, with connections to its side roads. */
 export function* registerCarriagewayInSlices(
@@ -23,58 +23,52 @@ export function* registerCarriagewayInSlices(
   { carriageways, roads, detailRoads, roadLine }: DrivenRoads,
   parent: Object3D,
 ): SlicedBuild<void> {
-  const register = (road: Partial<RoadSegment>, profilePoints: PlanPoint[]) => {
+  const addDrivingLine = (road: Partial<RoadSegment>, profilePoints: PlanPoint[]) => {
     const profileElevations = profilePoints.map(([x, z]) => heightAt(x, z) + STREET_Y.pavement);
     registerDrivingSurface(parent, carriageways, { ...road, profilePoints, profileElevations });
   };
-  const junctionPosition = createJunctionLookup(detailRoads, roadLine);
   const streetPoints: PlanPoint[] = [];
   for (const road of detailRoads) {
-    const line = [
-      junctionPosition(road.points[0]),
-      ...roadLine(road).slice(1, -1),
-      junctionPosition(road.points.at(-1)!),
-    ];
+    const [start, end] = [road.points[0], road.points.at(-1)!].map((mappedEnd) =>
+      findSmoothedJunction(mappedEnd, detailRoads, roadLine),
+    );
+    const line = [start, ...roadLine(road).slice(1, -1), end];
     streetPoints.push(...line);
-    register(road, line);
+    addDrivingLine(road, line);
   }
-  const [minX, maxX, minZ, maxZ] = boundsOf(streetPoints, MAX_MOUTH_M);
+  const [minX, maxX, minZ, maxZ] = boundsOf(streetPoints, MAX_GAP_TO_STREET_M);
   const isNearStreet = ([x, z]: PlanPoint) => x > minX && x < maxX && z > minZ && z < maxZ;
-  for (const road of roads) {
-    if (detailRoads.includes(road)) continue;
+  for (const sideRoad of roads) {
+    if (detailRoads.includes(sideRoad)) continue;
     yield;
-    const { points, width = DEFAULT_ROAD_WIDTH_M } = road;
+    const { points, width = DEFAULT_ROAD_WIDTH_M } = sideRoad;
     for (const end of [points[0], points.at(-1)!].filter(isNearStreet)) {
-      const corner = findNearestPoint(streetPoints, end);
-      if (distance(corner, end) < MAX_MOUTH_M) register({ width }, [end, corner]);
+      const streetPoint = findNearestPoint(streetPoints, end);
+      if (distance(streetPoint, end) < MAX_GAP_TO_STREET_M) addDrivingLine({ width }, [end, streetPoint]);
     }
   }
 }
 
 /**
- * Returns a function that moves a mapped junction to the smoothed roads. Smoothing has moved the roads a little, so
- * that they would no longer meet there.
+ * Returns the point at which the smoothed roads meet. Smoothing has moved them a little away from the mapped junction:
+ * a road that passes through the junction decides, or else the mean of the ends that meet there.
  */
-function createJunctionLookup(roads: readonly RoadSegment[], roadLine: DrivenRoads['roadLine']) {
-  const smoothedEnds = new Map<number, PlanPoint[]>();
+function findSmoothedJunction(
+  mappedJunction: PlanPoint,
+  roads: readonly RoadSegment[],
+  roadLine: DrivenRoads['roadLine'],
+): PlanPoint {
+  const junctionKey = roadPointKey(mappedJunction);
+  const isJunction = (mappedPoint: PlanPoint) => roadPointKey(mappedPoint) === junctionKey;
+  const passingRoad = roads.findLast(({ points }) => points.slice(1, -1).some(isJunction));
+  if (passingRoad) return findNearestPoint(roadLine(passingRoad), mappedJunction);
+
+  const smoothedEnds: PlanPoint[] = [];
   for (const road of roads) {
-    for (const end of [0, -1]) {
-      const junction = roadPointKey(road.points.at(end)!);
-      smoothedEnds.set(junction, [...(smoothedEnds.get(junction) ?? []), roadLine(road).at(end)!]);
-    }
+    if (isJunction(road.points[0])) smoothedEnds.push(roadLine(road)[0]);
+    if (isJunction(road.points.at(-1)!)) smoothedEnds.push(roadLine(road).at(-1)!);
   }
-  const positionsOnPassingRoads = new Map<number, PlanPoint>();
-  for (const road of roads) {
-    for (const mappedPoint of road.points.slice(1, -1)) {
-      const junction = roadPointKey(mappedPoint);
-      if (!smoothedEnds.has(junction)) continue;
-      positionsOnPassingRoads.set(junction, findNearestPoint(roadLine(road), mappedPoint));
-    }
-  }
-  return (mappedPoint: PlanPoint): PlanPoint => {
-    const junction = roadPointKey(mappedPoint);
-    return positionsOnPassingRoads.get(junction) ?? meanPoint(smoothedEnds.get(junction)!);
-  };
+  return meanPoint(smoothedEnds);
 }
 
 const findNearestPoint = (line: Polyline, point: PlanPoint): PlanPoint =>

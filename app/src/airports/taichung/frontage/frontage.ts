@@ -14,7 +14,7 @@ import type { TaichungLandsideRecord, TaichungSurroundingsData } from '../surrou
 import { drapePolygons } from '../surroundings/draping';
 import type { PlacedTerminalStudy } from '../terminals/terminal-pair';
 import { markCarParksInSlices } from './car-parks';
-import { buildConnectionSurface, planContacts } from './contacts';
+import { buildConnectionSurface, planConnections } from './contacts';
 import { registerCarriagewayInSlices } from './driven-roads';
 import { taichungFrontageGeometry } from './frontage-geometry';
 import { addFixtures, lightGround, MIN_STREET_LIGHT_LEVEL, placeLampsInSlices } from './lighting';
@@ -54,7 +54,7 @@ export function* buildTaichungFrontageInSlices(
     }));
   const detailRoadIds = new Set<RoadSegment['id']>(landside.detail_road_ids);
   const detailRoads = roads.filter(({ id }) => detailRoadIds.has(id));
-  const connections = planContacts(street, detailRoads);
+  const connections = planConnections(street, detailRoads);
 
   const asphalt = groundLook.addGroundDetail(createPlainMaterial(0x525b60, 0.94), 'paving');
   const materials = { stone: createPlainMaterial(0xb5b5a6, 0.96), planting: createPlainMaterial(0x667b49, 1) };
@@ -64,25 +64,16 @@ export function* buildTaichungFrontageInSlices(
   const pavement = addSurface(root, 'Restored source streets and parking aisles', paved, asphalt);
   tagFeature(pavement, ID);
   addSelectable(site, ID, pavement);
-  addSurface(
-    root,
-    'Estimated roadside pedestrian paving',
-    drapePolygons(geometry.sidewalks, heightAt, STREET_Y.sidewalk),
-    materials.stone,
-  );
-  addSurface(
-    root,
-    'Estimated planted carriageway separator',
-    drapePolygons(geometry.median, heightAt, STREET_Y.median),
-    materials.planting,
-  );
-  const forecourtMaterials = [FORECOURT_CARRIAGEWAY, FORECOURT_MARKINGS, FORECOURT_PAVING].map(
-    (name) => findForecourtMesh(terminals, name).material,
-  );
-  const [forecourtAsphalt, forecourtPaint] = forecourtMaterials;
-  groundLook.addGroundDetail(forecourtAsphalt, 'paving');
-  groundLook.addGroundDetail(forecourtPaint, 'paint');
-  asphalt.color.copy(forecourtAsphalt.color);
+  addSidewalksAndMedian(street, materials);
+
+  const forecourt = {
+    asphalt: findForecourtMesh(terminals, FORECOURT_CARRIAGEWAY).material,
+    paint: findForecourtMesh(terminals, FORECOURT_MARKINGS).material,
+    paving: findForecourtMesh(terminals, FORECOURT_PAVING).material,
+  };
+  groundLook.addGroundDetail(forecourt.asphalt, 'paving');
+  groundLook.addGroundDetail(forecourt.paint, 'paint');
+  asphalt.color.copy(forecourt.asphalt.color);
   extendForecourtPaving(street);
   yield;
 
@@ -98,8 +89,8 @@ export function* buildTaichungFrontageInSlices(
   const lines = groundLook.addGroundDetail(createPlainMaterial(0xe8e4d3), 'paint');
   addSurface(root, 'Estimated lane, parking and sheltered waiting markings', mergeAndDispose(street.paint), lines);
   const carParks = landside.parking_areas.map(({ rectangle }) => rectangle);
-  const ground = [...new Set([asphalt, materials.stone, lines, carParkPaving, ...forecourtMaterials])];
-  const switchGroundLight = lightGround(ground, lampPositions, carParks);
+  const ground = new Set([asphalt, materials.stone, lines, carParkPaving, ...Object.values(forecourt)]);
+  const switchGroundLight = lightGround([...ground], lampPositions, carParks);
   return {
     root,
     features: [
@@ -121,6 +112,17 @@ export function* buildTaichungFrontageInSlices(
   };
 }
 
+function addSidewalksAndMedian(
+  { root, geometry, heightAt }: Street,
+  { stone, planting }: Record<'stone' | 'planting', Material>,
+): void {
+  const sidewalks = drapePolygons(geometry.sidewalks, heightAt, STREET_Y.sidewalk);
+  addSurface(root, 'Estimated roadside pedestrian paving', sidewalks, stone);
+  const median = drapePolygons(geometry.median, heightAt, STREET_Y.median);
+  addSurface(root, 'Estimated planted carriageway separator', median, planting);
+}
+
+/** Returns a test for points below the elevated roads. */
 function createDeckTest({ study: { records }, toScene }: PlacedTerminalStudy): Street['isUnderDeck'] {
   const halfWidth = records.uphillVehicleEntry.width / 2 + DECK.marginM;
   const spans = [records.uphillVehicleEntry, records.longElevatedRoad]

@@ -6,6 +6,7 @@ import {
   type Mesh,
   MeshBasicMaterial,
   MeshStandardMaterial,
+  type Object3D,
   Raycaster,
   Vector3,
 } from 'three';
@@ -26,8 +27,8 @@ export type FrontageLamp = { x: number; y: number; z: number; dx: number; dz: nu
 
 const LAMPS = { firstM: 26, spacingM: 80, lastM: 12, minSpacingM: 32, kerbDistanceM: 1.15, height: 7 };
 const ROOF = { rayHeightM: 80, minRoofHeightM: 0.2 };
-/** The waiting area below the annex, in terminal coordinates. */
-const WAITING_EDGE = { lineX: 174, halfLength: 9, benchX: 171, benches: [-7, 0, 7], stripY: 7.8 };
+/** The waiting area below the annex, in terminal coordinates. A painted line separates it from the lane. */
+const WAITING_AREA = { lineX: 174, lineHalfLength: 9, benchX: 171, benchesZ: [-7, 0, 7], lightStripY: 7.8 };
 const POOL = { radius: 7, sides: 16, color: 0xffd598, opacity: 0.18, overSidewalkM: 0.015, overGroundM: 0.08 };
 /** The light that lamps, doors and decks spread over the ground beyond the pools below the lamps. Estimated by eye. */
 const GROUND_LIGHT = { length: 62, width: 34, tint: [0.3, 0.26, 0.19] } as const;
@@ -42,8 +43,9 @@ export function* placeLampsInSlices(
   const lamps: FrontageLamp[] = [];
   for (const { points, width, isOneWay } of roads) {
     const { length, pointAt } = createStreetLine(points);
+    const side = isOneWay ? 1 : -1; // right or left, seen in the direction in which the road is mapped
     for (const along of range(LAMPS.firstM, length - LAMPS.lastM, LAMPS.spacingM)) {
-      const { position, direction } = pointAt(along, (isOneWay ? 1 : -1) * (width / 2 + LAMPS.kerbDistanceM));
+      const { position, direction } = pointAt(along, side * (width / 2 + LAMPS.kerbDistanceM));
       const isCrowded = lamps.some(({ x, z }) => distance(position, [x, z]) < LAMPS.minSpacingM);
       if (isCrowded || isUnderDeck(position) || !pointInPolygonSet(geometry.sidewalks, ...position)) continue;
       const y = heightAt(...position) + STREET_Y.sidewalk;
@@ -65,19 +67,19 @@ export function* placeLampsInSlices(
  * Adds the lamps, the benches with their light strips, and their pools of light. `night` sets the brightness of all of
  * them.
  */
-export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps: readonly FrontageLamp[]) {
-  const { lineX, halfLength, benchX, stripY } = WAITING_EDGE;
+export function addFixtures(street: Street, lamps: readonly FrontageLamp[]) {
+  const { root, terminals, heightAt } = street;
+  const { benchX, lightStripY } = WAITING_AREA;
   const isInLane = (z: number) => isOnCarriageway(terminals.study.records.forecourt, [benchX, z]);
-  const benches = WAITING_EDGE.benches.filter((z) => !isInLane(z));
+  const benchesZ = WAITING_AREA.benchesZ.filter((z) => !isInLane(z));
   const metal = createPlainMaterial(0x778587, 0.7);
   const glow = new MeshBasicMaterial({ color: 0xffdba2, toneMapped: false });
   const pool = createPoolMaterial();
   const lampMatrices = (lift: number) => lamps.map(({ x, y, z }) => placementMatrix([x, y + lift, z]));
   const benchMatrices = (y: number, offset = 0) =>
-    benches.map((z) => placementMatrix(terminals.toScene([benchX, y, z + offset]), terminals.root.rotation.y));
+    benchesZ.map((z) => placementMatrix(terminals.toScene([benchX, y, z + offset]), terminals.root.rotation.y));
 
-  const line = [-halfLength, halfLength].map((z) => toPlanPoint(terminals.toScene([lineX, 0, z])));
-  paint.push(buildRibbonGeometry(line, 0.18, FORECOURT_Y.paint));
+  paintWaitingLine(street);
   addInstances(
     root,
     'Estimated sheltered waiting benches',
@@ -90,8 +92,8 @@ export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps:
   const pole = new CylinderGeometry(0.07, 0.1, LAMPS.height, 8);
   addInstances(root, 'Estimated Zhonghang roadside light poles', pole, metal, lampMatrices(LAMPS.height / 2));
 
-  const belowBenches = benches.map((along) => {
-    const [x, , z] = terminals.toScene([benchX, 0, along]);
+  const poolsAtBenches = benchesZ.map((benchZ) => {
+    const [x, , z] = terminals.toScene([benchX, 0, benchZ]);
     return placementMatrix([x, heightAt(x, z) + POOL.overGroundM, z]);
   });
   const disc = new CircleGeometry(POOL.radius, POOL.sides).rotateX(-Math.PI / 2);
@@ -108,28 +110,39 @@ export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps:
       'Estimated sheltered waiting light strips',
       new BoxGeometry(0.18, 0.08, 1.7),
       glow,
-      benchMatrices(stripY),
+      benchMatrices(lightStripY),
     ),
     addInstances(root, 'Estimated roadside light pools', disc, pool, [
       ...lampMatrices(POOL.overSidewalkM),
-      ...belowBenches,
+      ...poolsAtBenches,
     ]),
   ].filter((mesh) => mesh !== undefined);
 
+  const glazing = findGlazing(terminals.root);
+  function setLighting({ street: level }: Pick<CityLightingState, 'street'>): void {
+    for (const mesh of lights) mesh.visible = level > MIN_STREET_LIGHT_LEVEL;
+    pool.opacity = POOL.opacity * level;
+    for (const glass of glazing) {
+      glass.emissive.setHex(GLAZING.color);
+      glass.emissiveIntensity = GLAZING.strength * level;
+    }
+  }
+  return { night: setLighting, shelterLightCount: benchesZ.length };
+}
+
+function paintWaitingLine({ terminals, paint }: Street): void {
+  const { lineX, lineHalfLength } = WAITING_AREA;
+  const ends = [-lineHalfLength, lineHalfLength].map((z) => toPlanPoint(terminals.toScene([lineX, 0, z])));
+  paint.push(buildRibbonGeometry(ends, 0.18, FORECOURT_Y.paint));
+}
+
+function findGlazing(terminals: Object3D): Set<MeshStandardMaterial> {
   const glazing = new Set<MeshStandardMaterial>();
-  terminals.root.traverse((part) => {
+  terminals.traverse((part) => {
     const { material } = part as Mesh;
     if (/glazing/i.test(part.name) && material instanceof MeshStandardMaterial) glazing.add(material);
   });
-  function setLighting({ street }: Pick<CityLightingState, 'street'>): void {
-    for (const mesh of lights) mesh.visible = street > MIN_STREET_LIGHT_LEVEL;
-    pool.opacity = POOL.opacity * street;
-    for (const glass of glazing) {
-      glass.emissive.setHex(GLAZING.color);
-      glass.emissiveIntensity = GLAZING.strength * street;
-    }
-  }
-  return { night: setLighting, shelterLightCount: benches.length };
+  return glazing;
 }
 
 /** Lights the ground between the lamps and in the car parks. Returns a function that switches this light. */

@@ -88,9 +88,12 @@ export function addKerbFaces({ root, geometry, heightAt }: Street, stone: Materi
   ] as const) {
     for (const rings of surface) {
       rings.forEach((ring, index) => {
-        const isHole = index > 0;
         const tops = ring.map((point) => atHeight(point, heightAt(...point) + lift));
-        if (signedArea(ring) > 0 === isHole) tops.reverse();
+        // Faces are visible from the left of the line on which they stand, so outlines must run clockwise, seen from
+        // above, and holes counter-clockwise.
+        const isClockwise = signedArea(ring) > 0;
+        const isOutline = index === 0;
+        if (isClockwise !== isOutline) tops.reverse();
         for (const [from, to] of segmentsOf(tops))
           faces.addVerticalFace(from, to, Math.min(from[1], to[1]) - lift - GROUND_BELOW_M);
       });

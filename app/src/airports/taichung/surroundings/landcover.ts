@@ -16,7 +16,9 @@ export function createLandcoverLookup(areas: readonly LandcoverArea[]): (x: numb
       for (let column = bucketOf(box[0]); column <= bucketOf(box[1]); column++) {
         for (let row = bucketOf(box[2]); row <= bucketOf(box[3]); row++) {
           const key = column * BUCKET_ROW + row;
-          if (!buckets.get(key)?.push(patch)) buckets.set(key, [patch]);
+          const bucket = buckets.get(key);
+          if (bucket) bucket.push(patch);
+          else buckets.set(key, [patch]);
         }
       }
     }

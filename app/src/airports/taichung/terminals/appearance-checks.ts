@@ -80,7 +80,8 @@ export function checkComplex(complex: ComplexRecord, international: Internationa
         end.eave_height_m + end.roof_rise_m,
         11,
       ) &&
-      // The extension ends on the line through points 0 and 3, which therefore has to run across it.
+      // The extension ends at the wall from point 0 to point 3. Its ends must differ in z, because the code that finds
+      // a point of this wall divides by the difference.
       points.length > 3 &&
       points[0][1] !== points[3][1],
     'Invalid domestic end extension estimate',

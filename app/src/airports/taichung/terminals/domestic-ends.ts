@@ -20,10 +20,11 @@ export function addShortRoof(
   materials: DomesticMaterials,
 ): void {
   const apex: PlanPoint = [parameters.roof_start_road_m, parameters.roof_plan_width_m / 2];
-  const phase = (apex[0] - roadCorner[0]) / ((apronCorner[0] - farCorner[0]) / bays);
-  if (!(phase > 0 && phase < 1)) throw new Error('Short domestic roof must be a partial bay');
+  const bayLength = (apronCorner[0] - farCorner[0]) / bays;
+  const shareOfBay = (apex[0] - roadCorner[0]) / bayLength;
+  if (!(shareOfBay > 0 && shareOfBay < 1)) throw new Error('Short domestic roof must be a partial bay');
   const sections = evenlySpaced(0, 1, SECTIONS).map((t) => {
-    const y = DOMESTIC_BASE_M + eave + (height - eave) * Math.sin((Math.PI / 2) * phase * t);
+    const y = DOMESTIC_BASE_M + eave + (height - eave) * Math.sin((Math.PI / 2) * shareOfBay * t);
     return {
       road: atHeight(lerpPlanPoint(roadCorner, apex, t), y),
       front: atHeight(lerpPlanPoint(apronCorner, apex, t), y),
@@ -51,7 +52,7 @@ export function addShortRoof(
   group.userData.shortRoof = {
     estimated: true,
     triangle: [roadCorner, apronCorner, apex],
-    phase,
+    phase: shareOfBay,
     exposedFlatTriangle: [apronCorner, [parameters.roof_start_apron_m, -parameters.roof_plan_width_m / 2], apex],
   };
 }

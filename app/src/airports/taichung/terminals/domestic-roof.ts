@@ -4,6 +4,7 @@ import {
   edgesOf,
   lerpPlanPoint,
   type PlanPoint,
+  type Polyline,
   rangeInclusive,
   segmentsOf,
   signedArea,
@@ -40,20 +41,31 @@ export function buildDomesticCurvedRoof(record: DomesticRecord, materials: Domes
 
 type SawtoothForm = ReturnType<typeof createSawtoothForm>;
 
+/** Returns the conversions between terminal coordinates and the roof's: [along the roof's axis, across it]. */
+function createRoofAxes([originX, originZ]: PlanPoint, axisDegrees: number) {
+  const angle = MathUtils.degToRad(axisDegrees);
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+  return {
+    toRoof([x, z]: PlanPoint): PlanPoint {
+      const [dx, dz] = [x - originX, z - originZ];
+      return [dx * cos + dz * sin, dz * cos - dx * sin];
+    },
+    toTerminal: ([along, across]: PlanPoint, y: number): Point => [
+      originX + along * cos - across * sin,
+      y + DOMESTIC_BASE_M,
+      originZ + along * sin + across * cos,
+    ],
+  };
+}
+
 /**
  * Returns the shape of the roof. Its plan points are [along the roof's axis, across it], from the first corner of the
  * footprint. `folds` are the positions along the axis at which one flat facet meets the next.
  */
 function createSawtoothForm({ height: ridge, points, roof_study }: DomesticRecord) {
   const { bays, segments_per_bay: facetsPerBay, eave_height_m: eave, axis_degrees } = roof_study;
-  const [[x0, z0], angle] = [points[0], MathUtils.degToRad(axis_degrees)];
-  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
-  const outline = points.map(([x, z]): PlanPoint => [(x - x0) * cos + (z - z0) * sin, (z - z0) * cos - (x - x0) * sin]);
-  const toTerminal = ([along, across]: PlanPoint, y: number): Point => [
-    x0 + along * cos - across * sin,
-    y + DOMESTIC_BASE_M,
-    z0 + along * sin + across * cos,
-  ];
+  const { toRoof, toTerminal } = createRoofAxes(points[0], axis_degrees);
+  const outline = points.map(toRoof);
   const start = Math.min(...outline.map(([along]) => along));
   const bayLength = (Math.max(...outline.map(([along]) => along)) - start) / bays;
   if (!(bayLength > 0)) throw new Error('Degenerate domestic roof footprint');
@@ -78,34 +90,45 @@ function addRoofFacets(roof: Sheet, { outline, folds, facetsPerBay, roofPoint }:
     const triangle = cornerIndices.map((i) => outline[i]);
     segmentsOf(folds).forEach(([from, to], facet) => {
       const bay = Math.floor(facet / facetsPerBay);
-      const [first, ...others] = clipAlong(triangle, from, to);
-      for (const [second, third] of segmentsOf(others)) {
-        const area = signedArea([first, second, third]);
-        if (Math.abs(2 * area) < TOLERANCE) continue;
-        const corners = area > 0 ? [first, third, second] : [first, second, third]; // so that the roof faces up
-        const [a, b, c] = corners.map((corner) => roofPoint(corner, bay));
+      for (const piece of splitIntoTriangles(clipAlong(triangle, from, to))) {
+        const [a, b, c] = piece.map((corner) => roofPoint(corner, bay));
         roof.triangle(a, b, c);
       }
     });
   }
 }
 
+/** Divides a convex polygon into triangles that face up. Leaves out those without an area. */
+function splitIntoTriangles([first, ...others]: Polyline): Polyline[] {
+  return segmentsOf(others).flatMap(([second, third]) => {
+    const area = signedArea([first, second, third]);
+    if (Math.abs(2 * area) < TOLERANCE) return [];
+    return [area > 0 ? [first, third, second] : [first, second, third]];
+  });
+}
+
 /** Adds the walls below the roof, with a band of windows. */
 function addFacades(wall: Sheet, glazing: Sheet, form: SawtoothForm, { roof_study }: DomesticRecord): void {
-  const { outline, folds, bays, start, bayLength, toTerminal, roofPoint } = form;
+  const { outline, bays, start, bayLength, toTerminal, roofPoint } = form;
   const { facade_glass_bottom_m: sill, facade_glass_top_m: lintel } = roof_study;
   for (const [from, to] of edgesOf(outline)) {
     wall.addVerticalFace(toTerminal(from, sill), toTerminal(to, sill), DOMESTIC_BASE_M);
     glazing.addVerticalFace(toTerminal(from, lintel), toTerminal(to, lintel), DOMESTIC_BASE_M + sill);
-    const run = to[0] - from[0];
-    const foldShares = Math.abs(run) > TOLERANCE ? folds.map((fold) => (fold - from[0]) / run) : [];
-    const innerFoldShares = foldShares.filter((share) => share > TOLERANCE && share < 1 - TOLERANCE);
-    const shares = [0, ...innerFoldShares.sort((one, other) => one - other), 1];
-    for (const [a, b] of segmentsOf(shares.map((share) => lerpPlanPoint(from, to, share)))) {
-      const bay = MathUtils.clamp(Math.floor(((a[0] + b[0]) / 2 - start) / bayLength), 0, bays - 1);
+    for (const [a, b] of segmentsOf(splitAtFolds(from, to, form))) {
+      const middleAlong = (a[0] + b[0]) / 2;
+      const bay = MathUtils.clamp(Math.floor((middleAlong - start) / bayLength), 0, bays - 1);
       wall.addVerticalFace(roofPoint(a, bay), roofPoint(b, bay), DOMESTIC_BASE_M + lintel);
     }
   }
+}
+
+/** Returns both ends of a wall, and between them the points at which the roof above it folds. */
+function splitAtFolds(from: PlanPoint, to: PlanPoint, { folds }: SawtoothForm): PlanPoint[] {
+  const run = to[0] - from[0];
+  const foldShares = Math.abs(run) > TOLERANCE ? folds.map((fold) => (fold - from[0]) / run) : [];
+  const innerFoldShares = foldShares.filter((share) => share > TOLERANCE && share < 1 - TOLERANCE);
+  const shares = [0, ...innerFoldShares.sort((one, other) => one - other), 1];
+  return shares.map((share) => lerpPlanPoint(from, to, share));
 }
 
 /** Adds the glass between each ridge and the eave of the next bay, wherever it lies within the footprint. */

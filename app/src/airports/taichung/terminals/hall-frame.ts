@@ -20,7 +20,8 @@ const RIBS = { share: 0.985, innerDrop: 0.18, outerDrop: 0.4, purlinsAt: [0.35, 
 
 /** Adds the columns of the facades, and the open truss with its ribs that carries the overhanging end of the roof. */
 export function addHallFrame({ parameters, members }: TerminalBuild, form: RoofForm): void {
-  const { roofPoint, underside, endWallX } = form;
+  const { underside, endWallX } = form;
+  const roofEndPoint = (across: number) => form.roofPoint('afterSeam', 1, across);
   const addMember = (a: Point, b: Point, thickness: number) => members.push({ a, b, thickness });
   const addColumn = (top: Point, foot = 0) => addMember(atHeight(toPlanPoint(top), foot), top, THICKNESS.column);
 
@@ -34,7 +35,7 @@ export function addHallFrame({ parameters, members }: TerminalBuild, form: RoofF
   }
 
   const joints = evenlySpaced(0, 1, TRUSS.bays).map((across) => {
-    const top = lowerPoint(roofPoint('afterSeam', 1, across), TRUSS.belowRoof);
+    const top = lowerPoint(roofEndPoint(across), TRUSS.belowRoof);
     const bottomY = Math.max(top[1] - TRUSS.depth, parameters.annex_height_m + TRUSS.overAnnex);
     return { top, bottom: atHeight(toPlanPoint(top), bottomY) };
   });
@@ -48,19 +49,19 @@ export function addHallFrame({ parameters, members }: TerminalBuild, form: RoofF
   });
 
   const ribPositions = evenlySpaced(0, 1, parameters.width_segments).map((share) => 0.5 + (share - 0.5) * RIBS.share);
-  /** Returns a point below the roof, from the end wall (`outward` 0) to the roof's edge (1). */
-  function ribPoint(across: number, outward: number): Point {
-    const [edgeX, , z] = roofPoint('afterSeam', 1, across);
-    const x = endWallX + (edgeX - endWallX) * outward;
+  /** Returns a point of a rib, which leads from the end wall (`share` 0) to the end of the roof (1). */
+  function ribPoint(across: number, share: number): Point {
+    const [roofEndX, , z] = roofEndPoint(across);
+    const x = endWallX + (roofEndX - endWallX) * share;
     return [x, underside(x, across) - RIBS.innerDrop, z];
   }
   for (const across of ribPositions) {
-    const roofEdge = lowerPoint(roofPoint('afterSeam', 1, across), RIBS.outerDrop);
-    addMember(ribPoint(across, 0), roofEdge, THICKNESS.rib);
+    const outerEnd = lowerPoint(roofEndPoint(across), RIBS.outerDrop);
+    addMember(ribPoint(across, 0), outerEnd, THICKNESS.rib);
   }
-  for (const outward of RIBS.purlinsAt) {
+  for (const share of RIBS.purlinsAt) {
     for (const [from, to] of segmentsOf(ribPositions)) {
-      addMember(ribPoint(from, outward), ribPoint(to, outward), THICKNESS.purlin);
+      addMember(ribPoint(from, share), ribPoint(to, share), THICKNESS.purlin);
     }
   }
 }

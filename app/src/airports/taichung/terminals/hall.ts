@@ -26,25 +26,20 @@ export function addRoof({ root, parameters, materials }: TerminalBuild, { parts,
   const across = evenlySpaced(0, 1, parameters.width_segments);
   for (const { part, steps, firstU } of parts) {
     const rows = evenlySpaced(0, 1, steps).map((t) => across.map((share) => roofPoint(part, t, share)));
+    const firstVertex = positions.length / 3;
     rows.forEach((row, i) => {
-      row.forEach((point, j) => {
-        const vertex = positions.length / 3;
-        positions.push(...point);
-        uvs.push(firstU + (PART_OF_TEXTURE * i) / steps, across[j]);
-        const isLastRow = i === steps;
-        const isLastOfRow = j === parameters.width_segments;
-        if (isLastRow || isLastOfRow) return;
+      positions.push(...row.flat());
+      for (const share of across) uvs.push(firstU + (PART_OF_TEXTURE * i) / steps, share);
+    });
+    segmentsOf(rows).forEach(([row, nextRow], i) => {
+      for (let j = 0; j < parameters.width_segments; j++) {
+        const vertex = firstVertex + i * across.length + j;
         const vertexInNextRow = vertex + across.length;
         index.push(vertex, vertex + 1, vertexInNextRow + 1, vertex, vertexInNextRow + 1, vertexInNextRow);
-        const nextRow = rows[i + 1];
-        shell.quad(underside(point), underside(nextRow[j]), underside(nextRow[j + 1]), underside(row[j + 1]));
-      });
+        shell.quad(underside(row[j]), underside(nextRow[j]), underside(nextRow[j + 1]), underside(row[j + 1]));
+      }
     });
-    const innerRows = rows.slice(1, -1);
-    const apronEdge = innerRows.map((row) => row[0]);
-    const roadEdge = innerRows.map((row) => row.at(-1)!);
-    const outline = [...rows[0], ...roadEdge, ...rows[steps].toReversed(), ...apronEdge.toReversed()];
-    for (const [from, to] of edgesOf(outline)) shell.quad(from, underside(from), underside(to), to);
+    for (const [from, to] of edgesOf(outlineOfRows(rows))) shell.quad(from, underside(from), underside(to), to);
   }
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
@@ -54,15 +49,26 @@ export function addRoof({ root, parameters, materials }: TerminalBuild, { parts,
   shell.finish();
 }
 
+/** Returns the points around a grid: along its first row, down one side, back along its last row, up the other side. */
+function outlineOfRows(rows: readonly Point[][]): Point[] {
+  const innerRows = rows.slice(1, -1);
+  const apronEdge = innerRows.map((row) => row[0]);
+  const roadEdge = innerRows.map((row) => row.at(-1)!);
+  return [...rows[0], ...roadEdge, ...rows.at(-1)!.toReversed(), ...apronEdge.toReversed()];
+}
+
 /** Adds both long facades, both end walls, and the glass in the step between the two parts of the roof. */
 export function addFacades({ parameters, walls }: TerminalBuild, form: RoofForm): void {
   const { facadeTop, roofPoint } = form;
-  function addBandedWall(from: Point, to: Point, foot = 0): void {
-    for (const { kind, top } of BANDS) {
-      if (top <= foot) continue;
-      const clampToTop = ([x, y, z]: Point): Point => [x, Math.min(y, top), z];
-      if (Math.min(from[1], to[1]) > foot) walls[kind].addVerticalFace(clampToTop(from), clampToTop(to), foot);
-      foot = top;
+  /** Adds a wall from the height `wallFoot` up to two points, in bands of wall and glass. */
+  function addBandedWall(from: Point, to: Point, wallFoot = 0): void {
+    let bandFoot = wallFoot;
+    for (const { kind, top: bandTop } of BANDS) {
+      const isWithinWall = bandTop > wallFoot && Math.min(from[1], to[1]) > bandFoot;
+      if (!isWithinWall) continue;
+      const clampToBand = ([x, y, z]: Point): Point => [x, Math.min(y, bandTop), z];
+      walls[kind].addVerticalFace(clampToBand(from), clampToBand(to), bandFoot);
+      bandFoot = bandTop;
     }
   }
 

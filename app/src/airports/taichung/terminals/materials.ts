@@ -4,7 +4,13 @@ import { createPixelTexture, createPlainMaterial } from '../site';
 export type TerminalMaterials = ReturnType<typeof createTerminalMaterials>;
 
 const ROUGHNESS = 0.78;
-const PANEL_GREYS = [180, 195, 207, 220, 230];
+const ROOF_TEXTURE = { width: 256, height: 128 };
+// The pattern of the roof's texture. Greys are from 0 to 255, sizes in pixels.
+const PLAIN_GREY = 208;
+const SEAM = { everyRows: 4, darkerBy: 12 };
+const PANEL = { width: 9, height: 8, greys: [180, 195, 207, 220, 230] };
+/** The area with panels of different greys begins at a slanted edge, which is at `lastRowColumn` in the last row. */
+const PANELLED_AREA = { firstRow: 35, lastRowColumn: 180, columnsPerRow: 0.25 };
 
 export function createTerminalMaterials() {
   const materials = {
@@ -22,21 +28,29 @@ export function createTerminalMaterials() {
     forecourtPaint: createPlainMaterial(0xffffff),
   };
   materials.forecourtPaint.vertexColors = true;
-  materials.roof.map = computeTexture(256, 128, roofPixel);
+  materials.roof.map = computeTexture(ROOF_TEXTURE.width, ROOF_TEXTURE.height, roofPixel);
   materials.wall.map = computeTexture(32, 32, (column, row) => Array(3).fill(column === 0 || row === 0 ? 186 : 239));
   materials.wall.map.wrapS = materials.wall.map.wrapT = RepeatWrapping;
   return materials;
 }
 
 /**
- * Returns a pixel of the roof's texture: seams on the whole roof, and a patchwork of panels on its second part, which
- * uses the right half of the texture.
+ * Returns a pixel of the roof's texture: seams on the whole roof, and panels of different greys on its second part,
+ * which uses the right half of the texture.
  */
 function roofPixel(column: number, row: number): number[] {
-  const isPatched = row > 34 && column > 180 + (128 - row) * 0.25;
-  const panel = (Math.floor(column / 9) * 13 + Math.floor(row / 8) * 7) % PANEL_GREYS.length;
-  const grey = (isPatched ? PANEL_GREYS[panel] : 208) - (row % 4 === 0 ? 12 : 0);
-  return [grey - 5, grey, grey + 4];
+  const { firstRow, lastRowColumn, columnsPerRow } = PANELLED_AREA;
+  const hasPanels = row >= firstRow && column > lastRowColumn + (ROOF_TEXTURE.height - row) * columnsPerRow;
+  const surfaceGrey = hasPanels ? panelGreyAt(column, row) : PLAIN_GREY;
+  const isSeam = row % SEAM.everyRows === 0;
+  const grey = isSeam ? surfaceGrey - SEAM.darkerBy : surfaceGrey;
+  return [grey - 5, grey, grey + 4]; // slightly blue
+}
+
+/** Returns the grey of the panel at a pixel. The factors make the greys look randomly distributed. */
+function panelGreyAt(column: number, row: number): number {
+  const [panelColumn, panelRow] = [Math.floor(column / PANEL.width), Math.floor(row / PANEL.height)];
+  return PANEL.greys[(panelColumn * 13 + panelRow * 7) % PANEL.greys.length];
 }
 
 function computeTexture(

@@ -59,13 +59,13 @@ export function createRoofForm(parameters: TerminalParameters) {
     return [x, baseHeightAt(part, t) + archHeight + apronSideLift, z];
   }
 
-  /** Returns a point on the top of a facade. The facades bend back to the end wall, while the roof sweeps on. */
+  /** Returns a point on the top of a facade. The facades end at the end wall, and the roof overhangs it. */
   function facadeTop(part: RoofPart, t: number, across: number): Point {
     const [roofX, , roofZ] = internationalRoofPoint(part, t, across);
-    const [, roofY] = internationalRoofPoint(part, t, facadeAcross(across));
-    const roofOverhang = lineXAt(lines.end, across) - endWallX;
-    const distanceBehindRoof = part === 'afterSeam' ? roofOverhang * t ** 4 : 0; // the whole overhang at t = 1
-    return [roofX - distanceBehindRoof, roofY - shell + SHELL_OVERLAP_M, roofZ * FACADE_SHARE];
+    const [, roofYAboveFacade] = internationalRoofPoint(part, t, facadeAcross(across));
+    const overhangAtEnd = lineXAt(lines.end, across) - endWallX;
+    const overhang = part === 'afterSeam' ? overhangAtEnd * t ** 4 : 0; // grows from the seam to the end
+    return [roofX - overhang, roofYAboveFacade - shell + SHELL_OVERLAP_M, roofZ * FACADE_SHARE];
   }
 
   /** Returns the height of the roof's underside after the seam. */

@@ -21,6 +21,11 @@ import { addInteriorFloors } from '../terminals/interior-floors';
 
 // Distances from the tower's axis and heights above its foot, metres.
 const SHAFT = { height: 57, segments: 96, flareFrom: 29, flareTo: 43, dent: 1.35 };
+/** Radii of the shaft's elliptical plan: at the foot, by how much they grow below the cab, and shrink again beside it. */
+const SHAFT_RADII = {
+  x: { foot: 5.6, growth: 6.5, taper: 0.7 },
+  z: { foot: 5.4, growth: 5.4, taper: 0.55 },
+};
 const BANDS = [
   { from: 46.4, to: 47.65 },
   { from: 53.5, to: 54.75 },
@@ -34,6 +39,8 @@ const LATTICE = {
   mullionOffset: 0.06,
 };
 const CAB = { foot: 57.525, top: 62.125, footRadius: 11.5, topRadius: 12.3, roofTop: 63.175, roofRadius: 12.6 };
+const CAB_FLOOR = { thickness: 0.65, bottomRadius: 11.5, topRadius: 11.65 };
+const ROOF_POSTS = { radius: 12.25, foot: 63.3, top: 64 };
 const CAB_SIDES = 64;
 const CAB_DEPTH = 0.9; // depth of the cab as a share of its width; its plan is an ellipse
 const THIN_BAR_SIDES = 5;
@@ -90,19 +97,25 @@ function createTowerMaterials() {
 }
 
 /**
- * Returns a point on the shaft, or `out` metres in front of it. The shaft's plan is an ellipse that widens towards the
- * cab and is dented on its grey half.
+ * Returns a point on the shaft, or `metresInFront` of it. The shaft's plan is an ellipse that widens towards the cab.
+ * Where it widens, its grey half is dented.
  */
-function shaftPoint(height: number, angle: number, out = 0): Point {
+function shaftPoint(height: number, angle: number, metresInFront = 0): Point {
   const { flareFrom, flareTo } = SHAFT;
-  const flare = MathUtils.clamp((height - flareFrom) / (flareTo - flareFrom), 0, 1);
-  const smoothFlare = (1 - Math.cos(Math.PI * flare)) / 2;
-  const taper = MathUtils.clamp((height - flareTo) / (SHAFT.height - flareTo), 0, 1);
-  const radiusX = 5.6 + 6.5 * smoothFlare - 0.7 * taper;
-  const radiusZ = 5.4 + 5.4 * smoothFlare - 0.55 * taper;
-  const dentDepth = SHAFT.dent * Math.sin(Math.PI * flare) * Math.max(0, -Math.cos(angle));
-  const outward = out - dentDepth;
-  return [Math.cos(angle) * (radiusX + outward), height, Math.sin(angle) * (radiusZ + outward)];
+  const flareShare = MathUtils.clamp((height - flareFrom) / (flareTo - flareFrom), 0, 1);
+  const growthShare = (1 - Math.cos(Math.PI * flareShare)) / 2;
+  const taperShare = MathUtils.clamp((height - flareTo) / (SHAFT.height - flareTo), 0, 1);
+  const radiusAtHeight = ({ foot, growth, taper }: typeof SHAFT_RADII.x) =>
+    foot + growth * growthShare - taper * taperShare;
+
+  const nearnessToGreyMiddle = Math.max(0, -Math.cos(angle)); // the middle of the grey half is at −x
+  const dentDepth = SHAFT.dent * Math.sin(Math.PI * flareShare) * nearnessToGreyMiddle;
+  const outward = metresInFront - dentDepth;
+  return [
+    Math.cos(angle) * (radiusAtHeight(SHAFT_RADII.x) + outward),
+    height,
+    Math.sin(angle) * (radiusAtHeight(SHAFT_RADII.z) + outward),
+  ];
 }
 
 const angleAt = (segment: number): number => (segment / SHAFT.segments) * Math.PI * 2;
@@ -122,23 +135,27 @@ function buildShaftGeometry(): BufferGeometry {
     }
   });
 
-  const faces: [concrete: number[], grey: number[], glass: number[]] = [[], [], []];
+  const faces: Record<'concrete' | 'greyFace' | 'glass', number[]> = { concrete: [], greyFace: [], glass: [] };
+  const faceAt = (height: number, angle: number): keyof typeof faces => {
+    if (isInBand(height)) return 'glass';
+    return isOnGreyFace(height, angle) ? 'greyFace' : 'concrete';
+  };
   for (let ring = 1; ring < heights.length; ring++) {
     const middle = (heights[ring - 1] + heights[ring]) / 2;
     for (let segment = 0; segment < SHAFT.segments; segment++) {
       const next = (segment + 1) % SHAFT.segments;
       const [below, above] = [(ring - 1) * SHAFT.segments, ring * SHAFT.segments];
-      const kind = isInBand(middle) ? 2 : isOnGreyFace(middle, angleAt(segment + 0.5)) ? 1 : 0;
-      faces[kind].push(below + segment, above + segment, above + next, below + segment, above + next, below + next);
+      const face = faces[faceAt(middle, angleAt(segment + 0.5))];
+      face.push(below + segment, above + segment, above + next, below + segment, above + next, below + next);
     }
   }
 
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new BufferAttribute(positions, 3));
-  geometry.setIndex(faces.flat());
+  geometry.setIndex(Object.values(faces).flat());
   let start = 0;
-  faces.forEach((corners, material) => {
-    geometry.addGroup(start, corners.length, material);
+  Object.values(faces).forEach((corners, materialIndex) => {
+    geometry.addGroup(start, corners.length, materialIndex);
     start += corners.length;
   });
   geometry.setAttribute('normal', new BufferAttribute(computeSmoothNormals(positions, geometry.index!.array), 3));
@@ -174,29 +191,27 @@ function* buildLattice({ strut, mats }: TowerTools): SlicedBuild<void> {
   }
 }
 
-/**
- * Adds the control room: a floor, glass that leans outward, a roof with a flat dome, mullions, parapet posts and a
- * mast.
- */
+/** Adds the control room: a floor, glass that leans outward, a roof with a flat dome, mullions, roof posts and a mast. */
 function buildCab({ add, strut, column, mats }: TowerTools): void {
   const { foot, top, footRadius, topRadius, roofTop, roofRadius } = CAB;
-  const createDrum = (from: number, to: number, bottomRadius: number, topRadius: number, open = false) =>
-    new CylinderGeometry(topRadius, bottomRadius, to - from, CAB_SIDES, 1, open)
+  const createDrum = (bottomY: number, topY: number, radiusAtBottom: number, radiusAtTop: number, isOpen = false) =>
+    new CylinderGeometry(radiusAtTop, radiusAtBottom, topY - bottomY, CAB_SIDES, 1, isOpen)
       .scale(1, 1, CAB_DEPTH)
-      .translate(0, (from + to) / 2, 0);
-  add(createDrum(foot - 0.65, foot, 11.5, 11.65), mats.concrete);
+      .translate(0, (bottomY + topY) / 2, 0);
+  add(createDrum(foot - CAB_FLOOR.thickness, foot, CAB_FLOOR.bottomRadius, CAB_FLOOR.topRadius), mats.concrete);
   add(createDrum(foot, top, footRadius, topRadius, true), mats.cabGlass);
   add(createDrum(top, roofTop, topRadius, roofRadius), mats.concrete);
   const dome = new SphereGeometry(1, CAB_SIDES, 10, 0, Math.PI * 2, 0, Math.PI / 2);
   add(dome.scale(roofRadius, 0.3, roofRadius * CAB_DEPTH).translate(0, roofTop, 0), mats.concrete);
 
-  const pointOnCab = (radius: number, y: number, [x, z]: PlanPoint): Point => [radius * x, y, radius * CAB_DEPTH * z];
-  for (const direction of createEllipse(1, 1)) {
-    const [mullionFoot, mullionTop] = [pointOnCab(footRadius, foot, direction), pointOnCab(topRadius, top, direction)];
-    strut(mullionFoot, mullionTop, 0.075, mats.cabFrame, THIN_BAR_SIDES);
-    strut(pointOnCab(12.25, 63.3, direction), pointOnCab(12.25, 64, direction), 0.025, mats.cabFrame, THIN_BAR_SIDES);
+  const directions = createEllipse(1, 1);
+  for (const [dx, dz] of directions) {
+    const pointOnCab = (radius: number, y: number): Point => [radius * dx, y, radius * CAB_DEPTH * dz];
+    const addBar = (from: Point, to: Point, radius: number) => strut(from, to, radius, mats.cabFrame, THIN_BAR_SIDES);
+    addBar(pointOnCab(footRadius, foot), pointOnCab(topRadius, top), 0.075); // mullion
+    addBar(pointOnCab(ROOF_POSTS.radius, ROOF_POSTS.foot), pointOnCab(ROOF_POSTS.radius, ROOF_POSTS.top), 0.025);
   }
-  column(0, 63.3, 0, 1.8, 0.08, 0.12, 8, mats.cabFrame);
+  column(0, ROOF_POSTS.foot, 0, 1.8, 0.08, 0.12, 8, mats.cabFrame); // mast
 }
 
 const createEllipse = (halfWidth: number, halfDepth: number): PlanPoint[] =>

@@ -148,28 +148,32 @@ export type HangarDoorPlan = {
   featureId: string;
 };
 
-const MIN_DOOR_WALL_M = 15;
+const DOOR = { minWallM: 15, widthShare: 0.8, heightShare: 0.65 };
+const MIN_NORMAL_Z = 0.6; // the apron lies towards +z
 
-/** Plans a hangar's door in its longest wall that faces the apron (+z). Returns null if no long wall does. */
-function planHangarDoor(feature: SceneFeature): HangarDoorPlan | null {
-  const outline = removeStraightPoints(feature.points ?? []);
+/** Plans a hangar's door in its longest wall that faces the apron. Returns null if no long wall does. */
+function planHangarDoor({ id, points = [], height = 0 }: SceneFeature): HangarDoorPlan | null {
+  const outline = removeStraightPoints(points);
   const outwardSign = signedArea(outline) < 0 ? -1 : 1;
-  let door: HangarDoorPlan | null = null;
-  for (const [a, b] of edgesOf(outline)) {
-    const { length, ux, uz } = planLine(a, b);
+  const walls = edgesOf(outline).map(([from, to]) => {
+    const { length, ux, uz } = planLine(from, to);
     const normal: PlanPoint = [outwardSign * uz, -outwardSign * ux];
-    if (length <= MIN_DOOR_WALL_M || normal[1] <= 0.6 || 0.8 * length <= (door?.width ?? 0)) continue;
-    door = {
-      edge: [a, b],
-      center: midpoint(a, b),
-      normal,
-      tangent: [ux, uz],
-      width: 0.8 * length,
-      height: 0.65 * (feature.height ?? 0),
-      featureId: feature.id,
-    };
-  }
-  return door;
+    return { from, to, length, tangent: [ux, uz] as PlanPoint, normal };
+  });
+  const [longestWall] = walls
+    .filter(({ length, normal }) => length > DOOR.minWallM && normal[1] > MIN_NORMAL_Z)
+    .sort((one, other) => other.length - one.length);
+  if (!longestWall) return null;
+  const { from, to, length, tangent, normal } = longestWall;
+  return {
+    edge: [from, to],
+    center: midpoint(from, to),
+    normal,
+    tangent,
+    width: DOOR.widthShare * length,
+    height: DOOR.heightShare * height,
+    featureId: id,
+  };
 }
 
 /** Removes points that lie on the line between their neighbours. Mapped walls often consist of several pieces. */

@@ -14,7 +14,7 @@ import { sceneToTerminal } from '../terminals/terminal-frames';
 import { addHangarDoor } from './details';
 
 const PASSENGER_KINDS = new Set(['terminal', 'concourse', 'connector']);
-/** Kinds of buildings to which the scene may add a façade and a roof of its own. */
+/** Kinds of buildings whose walls and roofs are marked, so that the scene can cover them with its shared façades. */
 const FACADE_KINDS = new Set(['building', 'hangar']);
 const T3_CONCOURSES = new Set(['T3N', 'T3S']);
 
@@ -34,6 +34,7 @@ const FRAME = {
   every: 9,
 };
 const FINS = { minEdge: 60, every: 12, height: 13, y: 14, crossY: 16 };
+const MIN_ROAD_SIDE_M = 60;
 
 /** Builds a building that has no builder of its own: podium, walls, lit floors, roof and frame. */
 export function* buildGenericBuildingInSlices(
@@ -100,8 +101,9 @@ function addFloors(group: Object3D, feature: SceneFeature, upperFloors: number[]
 }
 
 function buildRoof({ data, polygon, mats }: TaoyuanSite, group: Object3D, feature: SceneFeature): void {
-  const decks = data.features.flatMap(({ platformBase, points }) => (platformBase && points ? [points] : []));
-  if (buildConcourseRoofOpenings(group, feature, mats.roof, decks)) return;
+  const terracesOnRoofs = data.features.flatMap(({ platformBase, points }) => (platformBase && points ? [points] : []));
+  const isRoofBuilt = buildConcourseRoofOpenings(group, feature, mats.roof, terracesOnRoofs);
+  if (isRoofBuilt) return;
   const slab = polygon(feature.points!, mats.roof, ROOF.thickness, heightOf(feature) - ROOF.below);
   addFeatureMesh(group, slab, feature, { genericRoofCandidate: FACADE_KINDS.has(feature.kind) });
 }
@@ -133,14 +135,14 @@ function buildFins({ batchBox, mats }: TaoyuanSite, group: Object3D, edge: Outli
   }
 }
 
-/** Returns the long edge that is nearer to the terminal's hall. The road runs there. */
+/** Returns the long edge that faces Terminal 3's hall. The road runs between the hall and the concourse. */
 function findRoadSideEdge({ center }: SceneFeature, edges: readonly OutlineEdge[]): OutlineEdge | undefined {
-  const distanceFromAxis = (x: number, z: number) => Math.abs(sceneToTerminal('T3', x, z)[1]);
-  const featureDistance = distanceFromAxis(...center);
-  return edges.find(
-    ({ from, to }) =>
-      Math.abs(to[0] - from[0]) > 60 && distanceFromAxis(...lerpPlanPoint(from, to, 0.5)) < featureDistance,
-  );
+  const distanceFromHall = (x: number, z: number) => Math.abs(sceneToTerminal('T3', x, z)[1]);
+  return edges.find(({ from, to }) => {
+    const isLong = Math.abs(to[0] - from[0]) > MIN_ROAD_SIDE_M;
+    const facesHall = distanceFromHall(...lerpPlanPoint(from, to, 0.5)) < distanceFromHall(...center);
+    return isLong && facesHall;
+  });
 }
 
 function heightOf(feature: SceneFeature): number {

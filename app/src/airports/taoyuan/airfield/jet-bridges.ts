@@ -25,8 +25,10 @@ const STAND_DISC = { radius: 8, sides: 24, y: 0.27, color: 0xd0b865, opacity: 0.
 type BridgeTools = {
   site: TaoyuanSite;
   group: Group;
-  deck: number;
-  /** Keys of the segments and ends that are built already, also those of other gates. */
+  deckY: number;
+  /** The round room at each end of a tunnel. */
+  rotundaShapes: Record<'room' | 'roof', CylinderGeometry>;
+  /** Keys of the tunnels and rotundas that are built already, also those of other gates. */
   builtKeys: Set<string>;
 };
 
@@ -35,13 +37,9 @@ type BridgeTools = {
  */
 export function* buildJetBridgesInSlices(site: TaoyuanSite): SlicedBuild<void> {
   const { data, groups, mats, planned, selectables } = site;
-  const rotunda = new CylinderGeometry(ROTUNDA.radius, ROTUNDA.radius, ROTUNDA.height, ROTUNDA.sides);
-  const rotundaRoof = new CylinderGeometry(
-    ROTUNDA_ROOF.radius,
-    ROTUNDA_ROOF.radius,
-    ROTUNDA_ROOF.height,
-    ROTUNDA.sides,
-  );
+  const createDisc = ({ radius, height }: { radius: number; height: number }) =>
+    new CylinderGeometry(radius, radius, height, ROTUNDA.sides);
+  const rotundaShapes = { room: createDisc(ROTUNDA), roof: createDisc(ROTUNDA_ROOF) };
   const builtKeys = new Set<string>();
   for (const gate of data.features) {
     if (gate.kind !== 'gate') continue;
@@ -53,12 +51,14 @@ export function* buildJetBridgesInSlices(site: TaoyuanSite): SlicedBuild<void> {
     if (gate.status === 'planned') planned.push(group);
 
     const isAtT3 = gate.terminal?.startsWith('T3') ?? false;
-    const tools: BridgeTools = { site, group, deck: isAtT3 ? DECK_M.t3 : DECK_M.others, builtKeys };
+    const deckY = isAtT3 ? DECK_M.t3 : DECK_M.others;
+    const tools: BridgeTools = { site, group, deckY, rotundaShapes, builtKeys };
     for (const line of lines) {
       for (let i = 1; i < line.length; i++) {
         const material = isAtT3 && i === 1 ? mats.t3bridge : mats.bridge;
-        if (!addSegment(tools, line[i - 1], line[i], material)) continue;
-        for (const end of [line[i - 1], line[i]]) addSegmentEnd(tools, end, material, { rotunda, rotundaRoof });
+        const isTunnelAdded = addTunnel(tools, line[i - 1], line[i], material);
+        if (!isTunnelAdded) continue;
+        for (const end of [line[i - 1], line[i]]) addRotunda(tools, end, material);
       }
     }
     group.traverse((object) => {
@@ -74,9 +74,9 @@ function findBridgeLines(data: AirportSceneData, gate: SceneFeature): readonly P
   return data.bridges.filter((bridge) => bridge.gate_id === gate.id).map((bridge) => bridgePointsOrdered(data, bridge));
 }
 
-/** Returns false if there is nothing to draw. */
-function addSegment(
-  { site, group, deck, builtKeys }: BridgeTools,
+/** Adds a tunnel. Returns false if it is too short, or another gate has it already. */
+function addTunnel(
+  { site, group, deckY, builtKeys }: BridgeTools,
   a: PlanPoint,
   b: PlanPoint,
   material: Material,
@@ -91,7 +91,7 @@ function addSegment(
   const [x, z] = toWorld(length / 2);
   const roof = isAtT3 ? material : mats.roof;
   const meshes = [
-    box(group, length, TUNNEL.height, TUNNEL.width, material, x, deck, z, yaw),
+    box(group, length, TUNNEL.height, TUNNEL.width, material, x, deckY, z, yaw),
     box(
       group,
       length + TUNNEL_ROOF.overhang,
@@ -99,7 +99,7 @@ function addSegment(
       TUNNEL_ROOF.width,
       roof,
       x,
-      deck + TUNNEL_ROOF.above,
+      deckY + TUNNEL_ROOF.above,
       z,
       yaw,
     ),
@@ -107,31 +107,31 @@ function addSegment(
   const windowLength = Math.max(0, isAtT3 ? WINDOWS.t3Share * length : length - WINDOWS.margin);
   for (const side of [-1, 1]) {
     const [stripX, stripZ] = toWorld(length / 2, side * WINDOWS.fromAxis);
-    const y = deck + WINDOWS.above;
+    const y = deckY + WINDOWS.above;
     meshes.push(box(group, windowLength, WINDOWS.height, WINDOWS.depth, jetBridgeWindows, stripX, y, stripZ, yaw));
   }
   for (const mesh of meshes) mesh.userData.boardingSegment = key;
   return true;
 }
 
-function addSegmentEnd(
-  { site, group, deck, builtKeys }: BridgeTools,
-  end: PlanPoint,
+/** Adds the round room at an end of a tunnel, on a column. */
+function addRotunda(
+  { site, group, deckY, rotundaShapes, builtKeys }: BridgeTools,
+  centre: PlanPoint,
   material: Material,
-  { rotunda, rotundaRoof }: Record<'rotunda' | 'rotundaRoof', CylinderGeometry>,
 ): void {
-  const key = bridgePointKey(end);
+  const key = bridgePointKey(centre);
   if (builtKeys.has(key)) return;
   builtKeys.add(key);
   const { box, mats } = site;
-  const [x, z] = end;
-  const room = new Mesh(rotunda, material);
-  room.position.set(x, deck, z);
-  const roof = new Mesh(rotundaRoof, mats.roof);
-  roof.position.set(x, deck + ROTUNDA_ROOF.above, z);
+  const [x, z] = centre;
+  const room = new Mesh(rotundaShapes.room, material);
+  room.position.set(x, deckY, z);
+  const roof = new Mesh(rotundaShapes.roof, mats.roof);
+  roof.position.set(x, deckY + ROTUNDA_ROOF.above, z);
   group.add(room, roof);
-  const height = deck - COLUMN.belowDeck;
-  const column = box(group, COLUMN.width, height, COLUMN.width, mats.steel, x, height / 2, z);
+  const columnHeight = deckY - COLUMN.belowDeck;
+  const column = box(group, COLUMN.width, columnHeight, COLUMN.width, mats.steel, x, columnHeight / 2, z);
   for (const mesh of [room, roof, column]) mesh.userData.boardingTip = key;
 }
 

@@ -60,13 +60,9 @@ export function* addAirfieldNightLightsInSlices({
   const pools = planGateFloodlightPools(data);
   yield;
   apronMaterials.forEach((material, i) => {
-    const planned = i === 1;
-    switches.push(
-      applyApronIllumination(
-        material,
-        pools.filter((pool) => pool.planned === planned),
-      ),
-    );
+    const isPlannedApron = i === 1;
+    const poolsOnApron = pools.filter(({ planned }) => planned === isPlannedApron);
+    switches.push(applyApronIllumination(material, poolsOnApron));
   });
   for (const concourse of new Set(pools.map((pool) => pool.concourse!))) {
     const group = features.get(concourse);
@@ -110,11 +106,16 @@ function planRunwayLights(runway: SceneFeature): SoftLightSource[] {
     return { position: [x, RUNWAY_M.y, z], color, direction } satisfies SoftLightSource;
   };
 
-  const lights: SoftLightSource[] = planRunwayEdgeLights(runway).map(({ station, position }) => {
-    const isDisplaced = station < fromStart || length - station < fromEnd;
-    const isNearEnd = Math.min(station, length - station) < RUNWAY_M.amberFromEnd;
-    return { position, color: isDisplaced ? RED : isNearEnd ? AMBER : WHITE.edge };
-  });
+  const edgeLightColorAt = (along: number) => {
+    const isBeforeThreshold = along < fromStart || length - along < fromEnd;
+    if (isBeforeThreshold) return RED;
+    const isNearEnd = Math.min(along, length - along) < RUNWAY_M.amberFromEnd;
+    return isNearEnd ? AMBER : WHITE.edge;
+  };
+  const lights: SoftLightSource[] = planRunwayEdgeLights(runway).map(({ station, position }) => ({
+    position,
+    color: edgeLightColorAt(station),
+  }));
 
   for (let along = 0; along <= length; along += RUNWAY_M.centreEvery) {
     const distanceToEnd = Math.min(along, length - along);

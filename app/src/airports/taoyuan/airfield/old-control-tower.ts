@@ -9,9 +9,10 @@ export const OLD_TOWER_NAME = '舊塔台';
 // Only the outline of the tower's head is mapped; the rest is estimated. `from` and `to` are shares of the tower's
 // height, and scales apply to that outline.
 const SHAFT = { scale: 0.52, to: 0.74 };
-const COLLAR = { from: 0.7, to: 0.76 };
+const COLLAR = { from: 0.7, to: 0.76, scale: (SHAFT.scale + 1) / 2 };
 const GALLERY = { from: 0.76, to: 0.8 };
 const CAB = { from: 0.82, to: 0.93, footScale: 0.72, topScale: 0.86 };
+const CAB_CORE_SCALE = CAB.topScale * 0.3;
 const ROOF = { to: 0.96, scale: 0.92 };
 const WINDOW_STRIP = { width: 1.1, from: 0.06, to: 0.68 };
 const MAST = { width: 0.3, above: 5 };
@@ -29,14 +30,14 @@ export function buildOldControlTower(group: Object3D, { id, points = [], center,
     glazingOpacity: 0.8,
   });
 
-  const addSlab = (scale: number, from: number, to: number) =>
-    shapes.slab(scaleOutline(scale), from * height, to * height, wall);
-  addSlab(SHAFT.scale, 0, SHAFT.to);
-  addSlab((SHAFT.scale + 1) / 2, COLLAR.from, COLLAR.to);
-  addSlab(1, GALLERY.from, GALLERY.to);
-  addSlab(CAB.footScale, GALLERY.to, CAB.from);
-  addSlab(CAB.topScale * 0.3, CAB.from, CAB.to); // the core in the middle of the control room
-  addSlab(ROOF.scale, CAB.to, ROOF.to);
+  const addStorey = (outlineScale: number, fromShare: number, toShare: number) =>
+    shapes.slab(scaleOutline(outlineScale), fromShare * height, toShare * height, wall);
+  addStorey(SHAFT.scale, 0, SHAFT.to);
+  addStorey(COLLAR.scale, COLLAR.from, COLLAR.to);
+  addStorey(1, GALLERY.from, GALLERY.to);
+  addStorey(CAB.footScale, GALLERY.to, CAB.from);
+  addStorey(CAB_CORE_SCALE, CAB.from, CAB.to);
+  addStorey(ROOF.scale, CAB.to, ROOF.to);
 
   const [foot, top] = [scaleOutline(CAB.footScale), scaleOutline(CAB.topScale)];
   const [low, high] = [CAB.from * height, CAB.to * height];

@@ -18,7 +18,7 @@ const MIN_X_FROM_T3 = 456;
  * Returns a function that tells whether a position in a car park with an annex is unusable for cars: at the annex, its
  * link, its frontage or a planted strip, or too close to Terminal 3.
  */
-export function createAnnexObstacleTest(
+export function createParkingObstacleTest(
   { annex }: ParkingArea,
   plantedStrips: Polyline,
 ): (x: number, z: number) => boolean {
@@ -27,26 +27,27 @@ export function createAnnexObstacleTest(
   const link = resolveCenter(annex.link_center, annex.local_link_center);
   const { frontage_bar: frontage } = annex;
 
-  const isAtAnnex = (place: PlanPoint) =>
-    isWithin(place, building, annex.width, annex.depth, CLEARANCE_M.building) ||
-    isWithin(place, link, annex.link_width, annex.link_depth, CLEARANCE_M.link);
-  const isAtFrontage = (place: PlanPoint) =>
+  // These two take points in Terminal 2's coordinates.
+  const isAtAnnex = (t2Point: PlanPoint) =>
+    isWithin(t2Point, building, annex.width, annex.depth, CLEARANCE_M.building) ||
+    isWithin(t2Point, link, annex.link_width, annex.link_depth, CLEARANCE_M.link);
+  const isAtFrontage = (t2Point: PlanPoint) =>
     frontage !== undefined &&
-    isWithin(place, frontage.local_center, frontage.width, frontage.depth, CLEARANCE_M.frontage);
-  const isOnPlantedStrip = (scenePlace: PlanPoint) =>
-    plantedStrips.some((strip) => isWithin(scenePlace, strip, STRIPS.width, STRIPS.depth, 0));
+    isWithin(t2Point, frontage.local_center, frontage.width, frontage.depth, CLEARANCE_M.frontage);
 
   return (sceneX, sceneZ) => {
     const isTooCloseToT3 = sceneToTerminal('T3', sceneX, sceneZ)[0] < MIN_X_FROM_T3;
     if (isTooCloseToT3) return true;
-    const place = sceneToTerminal('T2', sceneX, sceneZ);
-    return isAtFrontage(place) || isAtAnnex(place) || isOnPlantedStrip([sceneX, sceneZ]);
+    const t2Point = sceneToTerminal('T2', sceneX, sceneZ);
+    if (isAtFrontage(t2Point) || isAtAnnex(t2Point)) return true;
+    return plantedStrips.some((strip) => isWithin([sceneX, sceneZ], strip, STRIPS.width, STRIPS.depth, 0));
   };
 }
 
 const resolveCenter = (scene: PlanPoint | undefined, local: ParkingAnnex['local_center']): PlanPoint =>
   local ?? (scene ? sceneToTerminal('T2', ...scene) : [Number.NaN, Number.NaN]);
 
+/** Whether a point lies in a rectangle or less than `clearance` metres beside it. */
 const isWithin = ([x, z]: PlanPoint, center: PlanPoint, width: number, depth: number, clearance: number): boolean =>
   Math.abs(x - center[0]) < width / 2 + clearance && Math.abs(z - center[1]) < depth / 2 + clearance;
 

@@ -70,12 +70,14 @@ export function addCoachBays(parent: Object3D, parking: ParkingArea, rules: BayR
   const lines: BufferGeometry[] = [];
   const coaches: ParkedCoach[] = [];
   layout.row_z.forEach((z, row) => {
-    for (let place = 0; layout.first_x + place * layout.pitch <= layout.last_x; place++) {
-      const bay = planBay(layout, row, layout.first_x + place * layout.pitch, z);
+    for (let column = 0; layout.first_x + column * layout.pitch <= layout.last_x; column++) {
+      const bay = planBay(layout, row, layout.first_x + column * layout.pitch, z);
       if (!isFree(bay, layout, rules)) continue;
       lines.push(buildRibbonGeometry(bay.corners, BAY_LINE.width, BAY_LINE.y));
-      if (isP3 ? (7 * row + place) % 19 !== 4 : !P4_OCCUPIED_BAYS.has(place)) continue;
-      const color = COACH_PAINTS[(row + place) % COACH_PAINTS.length];
+      const hasCoachInP3 = (7 * row + column) % 19 === 4; // one bay in 19, spread irregularly
+      const hasCoach = isP3 ? hasCoachInP3 : P4_OCCUPIED_BAYS.has(column);
+      if (!hasCoach) continue;
+      const color = COACH_PAINTS[(row + column) % COACH_PAINTS.length];
       coaches.push({ x: bay.x, y: COACH_Y, z, yaw: Math.atan2(bay.direction[0], bay.direction[1]), color });
     }
   });
@@ -92,7 +94,8 @@ export function addCoachBays(parent: Object3D, parking: ParkingArea, rules: BayR
  * leave.
  */
 function planBay(layout: Omit<CoachParkingLayout, 'local_bounds'>, row: number, x: number, z: number): Bay {
-  const angle = MathUtils.degToRad(layout.angle_degrees) * (row % 2 === 0 ? 1 : -1);
+  const isEvenRow = row % 2 === 0;
+  const angle = MathUtils.degToRad(isEvenRow ? layout.angle_degrees : -layout.angle_degrees);
   const direction: PlanPoint = [Math.cos(angle), Math.sin(angle)];
   const corner = (along: number, across: number) =>
     offsetPoint([x, z], direction, (along * layout.bay_length) / 2, (across * layout.bay_width) / 2);

@@ -40,14 +40,15 @@ export type ParkingLampLayout = {
 // The lamps are not surveyed. Their heights and spacings are typical of such car parks and roads.
 const LIT_CAR_PARK = /^[1-4]號停車場$/;
 const CAR_PARK_LAMP = { height: 9, reach: 28, fromRoad: 0.5, surfaceAround: 0.2 };
-const GRID = { firstAcross: 10.1, firstAlong: 2.65, endAcross: 3, endAlong: 2 };
-const GRIDS = [
-  { across: 30, along: 32.4, apart: 0 },
-  { across: 15, along: 10.8, apart: 23 }, // fills the gaps between the lamps of the first grid
+/** Distances of the first and the last lamps from the edges of a car park. */
+const MARGIN = { firstAcross: 10.1, firstAlong: 2.65, lastAcross: 3, lastAlong: 2 };
+const LAMP_GRIDS = [
+  { spacingAcross: 30, spacingAlong: 32.4, minDistance: 0 },
+  { spacingAcross: 15, spacingAlong: 10.8, minDistance: 23 }, // fills the gaps between the lamps of the first grid
 ];
-const ROAD_LAMP = { height: 8, reach: 24, first: 20, spacing: 42, kerb: 0.6, fromRoad: 0.35, apart: 23 };
+const ROAD_LAMP = { height: 8, reach: 24, first: 20, spacing: 42, kerb: 0.6, fromRoad: 0.35, minDistance: 23 };
 const MIN_PIECE_M = 0.01;
-const STOREY_M = 3; // minimum height between two of Terminal 2's stacked roads at which each has lights of its own
+const STOREY_M = 3; // if two roads above each other are at least this far apart, each has lights of its own
 const LOWEST_ROAD_M = -0.2;
 const CENTRAL_LANDSIDE: PlanBounds = [-340, 1100, -240, 180];
 const AREA_MARGIN_M = 40; // lamp posts may stand this far outside the area
@@ -67,8 +68,8 @@ const t2AnnexVolumes: readonly Volume[] = [
   },
   { center: frontageCenter, width: frontageWidth, depth: frontageDepth, bottom: 0, top: 16.58 },
 ];
-/** Parts of Terminal 2 above its roads, which the mapped outlines don't include. */
-const T2_ROOFS: readonly Volume[] = [
+/** Parts of Terminal 2 above its roads, which the mapped outlines don't include. Posts below them would touch them. */
+const T2_PARTS_ABOVE_ROADS: readonly Volume[] = [
   { center: [-79.5, 0], width: 35, depth: 176, bottom: 7, top: 25.3 }, // the departures deck and its glass screen
   { center: [82, 0], width: 40, depth: 176, bottom: 5, top: 25.3 }, // the coach station
   { center: [0, 0], width: 126, depth: 222, bottom: 5, top: 34 },
@@ -112,26 +113,25 @@ function planCarParkLamps({ id, points }: ParkingArea, surface: PolygonSet, site
     BOTH_SIDES.every((sideX) =>
       BOTH_SIDES.every((sideZ) => pointInPolygonSet(surface, x + sideX * surfaceAround, z + sideZ * surfaceAround)),
     );
+  const isFree = (x: number, z: number) =>
+    pointInPolygon(points, x, z) &&
+    isPaved(x, z) &&
+    !site.insideAirportBuilding(x, z) &&
+    !site.nearGroundRoad(x, z, fromRoad);
   const lamps: ParkingLamp[] = [];
-  for (const grid of GRIDS) {
-    const rows = range(across[0] + GRID.firstAcross, across[1] - GRID.endAcross, grid.across);
-    const columns = range(along[0] + GRID.firstAlong, along[1] - GRID.endAlong, grid.along);
+  for (const { spacingAcross, spacingAlong, minDistance } of LAMP_GRIDS) {
+    const rows = range(across[0] + MARGIN.firstAcross, across[1] - MARGIN.lastAcross, spacingAcross);
+    const columns = range(along[0] + MARGIN.firstAlong, along[1] - MARGIN.lastAlong, spacingAlong);
     for (const [x, z] of rows.flatMap((row) => columns.map((column) => toScene(column, row)))) {
-      const isFree =
-        pointInPolygon(points, x, z) &&
-        isPaved(x, z) &&
-        !site.insideAirportBuilding(x, z) &&
-        !site.nearGroundRoad(x, z, fromRoad) &&
-        !isCrowded(lamps, x, z, grid.apart);
       const lamp = { x, y: 0, z, dx, dz, height, reach, parking: id };
-      if (isFree && !clashesWithT2Annex(lamp)) lamps.push(lamp);
+      if (isFree(x, z) && !isNearLamp(lamps, lamp, minDistance) && !clashesWithT2Annex(lamp)) lamps.push(lamp);
     }
   }
   return lamps;
 }
 
-const isCrowded = (lamps: readonly ParkingLamp[], x: number, z: number, apart: number): boolean =>
-  lamps.some((lamp) => Math.hypot(lamp.x - x, lamp.z - z) < apart);
+const isNearLamp = (lamps: readonly ParkingLamp[], { x, z }: ParkingLamp, minDistance: number): boolean =>
+  lamps.some((lamp) => Math.hypot(lamp.x - x, lamp.z - z) < minDistance);
 
 function planRoadLamps(site: LampSite): Pick<ParkingLampLayout, 'road' | 'roofed'> {
   const lamps: ParkingLamp[] = [];
@@ -149,11 +149,16 @@ function planRoadLamps(site: LampSite): Pick<ParkingLampLayout, 'road' | 'roofed
         const roadPoint: PlanPoint = [a[0] + direction[0] * nextLampAt, a[1] + direction[1] * nextLampAt];
         const y = MathUtils.lerp(heights[i - 1], heights[i], nextLampAt / length);
         if (!isLitRoad(roadPoint, y, site)) continue;
-        const lampBelowRoof = planLampBelowRoof(road, roadPoint, y);
-        const lamp = lampBelowRoof ?? planLampBesideRoad(road, roadPoint, y, direction, site);
-        const planned = lampBelowRoof ? roofed : lamps;
-        const neighbours = lampBelowRoof ? roofed.filter((other) => Math.abs(other.y - y) < STOREY_M) : lamps;
-        if (lamp && !isCrowded(neighbours, lamp.x, lamp.z, ROAD_LAMP.apart)) planned.push(lamp);
+        const { height, reach, minDistance } = ROAD_LAMP;
+        const lampOnRoad = { x: roadPoint[0], y, z: roadPoint[1], dx: 0, dz: 0, height, reach, road: road.id };
+        const isBelowRoof = touchesAny(T2_PARTS_ABOVE_ROADS, lampOnRoad);
+        if (isBelowRoof) {
+          const lampsOfStorey = roofed.filter((other) => Math.abs(other.y - y) < STOREY_M);
+          if (!isNearLamp(lampsOfStorey, lampOnRoad, minDistance)) roofed.push(lampOnRoad);
+        } else {
+          const lamp = planLampBesideRoad(road, roadPoint, y, direction, site);
+          if (lamp && !isNearLamp(lamps, lamp, minDistance)) lamps.push(lamp);
+        }
       }
       nextLampAt -= length;
     }
@@ -161,41 +166,36 @@ function planRoadLamps(site: LampSite): Pick<ParkingLampLayout, 'road' | 'roofed
   return { road: lamps, roofed };
 }
 
-function planLampBelowRoof(road: RoadSegment, [x, z]: PlanPoint, y: number): ParkingLamp | undefined {
-  const { height, reach } = ROAD_LAMP;
-  const lamp = { x, y, z, dx: 0, dz: 0, height, reach, road: road.id };
-  const isBelowRoof = overlapsAny(T2_ROOFS, lamp);
-  return isBelowRoof ? lamp : undefined;
-}
-
 function isLitRoad([x, z]: PlanPoint, y: number, { insideAirportBuilding }: LampSite): boolean {
   const [minX, maxX, minZ, maxZ] = CENTRAL_LANDSIDE;
   return x >= minX && x <= maxX && z >= minZ && z <= maxZ && y >= LOWEST_ROAD_M && !insideAirportBuilding(x, z);
 }
 
-/** Plans a lamp on the first kerb that has room for it. */
+/** Plans a lamp that lights a point of a road. It stands at the right kerb, or at the left one if there is no room. */
 function planLampBesideRoad(
   road: RoadSegment,
-  [poolX, poolZ]: PlanPoint,
+  [litX, litZ]: PlanPoint,
   y: number,
-  [ux, uz]: PlanPoint,
+  [roadDx, roadDz]: PlanPoint,
   site: LampSite,
 ): ParkingLamp | undefined {
   const { height, reach, kerb, fromRoad } = ROAD_LAMP;
-  const aside = roadWidth(road) / 2 + kerb;
+  const distanceFromMiddle = roadWidth(road) / 2 + kerb;
   for (const side of [1, -1]) {
-    const [outX, outZ] = [-uz * side, ux * side];
-    const [x, z] = [poolX + outX * aside, poolZ + outZ * aside];
+    const [outwardX, outwardZ] = [-roadDz * side, roadDx * side];
+    const [x, z] = [litX + outwardX * distanceFromMiddle, litZ + outwardZ * distanceFromMiddle];
     if (site.insideAirportBuilding(x, z) || site.nearGroundRoad(x, z, fromRoad)) continue;
-    const lamp = { x, y, z, dx: -outX, dz: -outZ, height, reach, road: road.id, poolX, poolZ };
-    if (!clashesWithT2Annex(lamp) && !overlapsAny(T2_ROOFS, lamp)) return lamp;
+    const armDirection = { dx: -outwardX, dz: -outwardZ };
+    const lamp = { x, y, z, ...armDirection, height, reach, road: road.id, poolX: litX, poolZ: litZ };
+    if (!clashesWithT2Annex(lamp) && !touchesAny(T2_PARTS_ABOVE_ROADS, lamp)) return lamp;
   }
   return undefined;
 }
 
-export const clashesWithT2Annex = (lamp: LampPost): boolean => overlapsAny(t2AnnexVolumes, lamp);
+export const clashesWithT2Annex = (lamp: LampPost): boolean => touchesAny(t2AnnexVolumes, lamp);
 
-function overlapsAny(volumes: readonly Volume[], { x, y, z, dx, dz, height }: LampPost): boolean {
+/** Whether a lamp's post or arm touches one of the volumes. */
+function touchesAny(volumes: readonly Volume[], { x, y, z, dx, dz, height }: LampPost): boolean {
   const foot = sceneToTerminal('T2', x, z);
   const tip = sceneToTerminal('T2', x + dx * ARM.length, z + dz * ARM.length);
   const [middleX, middleZ] = midpoint(foot, tip);

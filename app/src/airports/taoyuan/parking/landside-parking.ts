@@ -12,7 +12,7 @@ import type { TaoyuanSite } from '../build-operations';
 import { paletteMaterial } from '../palette';
 import { createRoadProximity, type RoadProximity } from '../roads/proximity';
 import { sceneToTerminal } from '../terminals/terminal-frames';
-import { createAnnexObstacleTest, plantParkingStrips } from './annex';
+import { createParkingObstacleTest, plantParkingStrips } from './annex';
 import { addCoachBays, inCoachParking, P3_ID } from './coach-parking';
 import { chooseCarSpots, drawStallLines, parkingAngle, planStalls } from './stalls';
 
@@ -116,11 +116,11 @@ function* buildCarPark(park: CarPark): SlicedBuild<void> {
   const { data, parking, group, groups, materials, nearAnyRoad, nearThroughRoad } = park;
   group.add(createPaving(park));
   const strips = parking.annex ? plantParkingStrips(groups.roads, parking, park) : [];
-  const isObstacle = createAnnexObstacleTest(parking, strips);
-  const isInside = (x: number, z: number) => pointInPolygon(parking.points, x, z) && !isObstacle(x, z);
+  const isObstacle = createParkingObstacleTest(parking, strips);
+  const isUsable = (x: number, z: number) => pointInPolygon(parking.points, x, z) && !isObstacle(x, z);
 
   const coachBays = addCoachBays(group, parking, {
-    insideParking: isInside,
+    insideParking: isUsable,
     closeToRoad: (x, z) => nearThroughRoad(x, z, ROAD_CLEARANCE_M),
   });
   if (parking.id === P3_ID && coachBays) return; // this car park is reserved for coaches
@@ -130,16 +130,12 @@ function* buildCarPark(park: CarPark): SlicedBuild<void> {
   if (isBuilding) addDecks(park);
   const angle = parkingAngle(parking.points);
   const lineY = isBuilding ? STALL_LINE_Y.topDeck : STALL_LINE_Y.ground;
-  const isTaken = (place: PlanPoint) => isInBusOpening(data, ...place) || inCoachParking(parking, place);
-  const stalls = planStalls(
-    parking,
-    angle,
-    ({ x, z, corners }) =>
-      corners.every((corner) => isInside(...corner) && !isTaken(corner)) &&
-      !isTaken([x, z]) &&
-      !isObstacle(x, z) &&
-      (isBuilding || !nearAnyRoad(x, z, ROAD_CLEARANCE_M)),
-  );
+  const isFree = (point: PlanPoint) =>
+    isUsable(...point) && !isInT1CoachRamp(data, ...point) && !inCoachParking(parking, point);
+  const stalls = planStalls(parking, angle, ({ x, z, corners }) => {
+    if (![...corners, [x, z] as const].every(isFree)) return false;
+    return isBuilding || !nearAnyRoad(x, z, ROAD_CLEARANCE_M);
+  });
   yield;
   addParkedCars(group, chooseCarSpots(stalls, angle, lineY));
   yield;
@@ -156,7 +152,7 @@ function createPaving({ data, parking, materials, polygon }: CarPark): Mesh {
 }
 
 /** Whether a position lies in the opening of the ramp that leads down to the coaches below Terminal 1. */
-function isInBusOpening({ surfaceLayout }: AirportSceneData, sceneX: number, sceneZ: number): boolean {
+function isInT1CoachRamp({ surfaceLayout }: AirportSceneData, sceneX: number, sceneZ: number): boolean {
   const opening = surfaceLayout?.t1_bus_opening;
   if (!opening) return false;
   if (opening.polygons) return pointInPolygonSet(opening.polygons, sceneX, sceneZ);

@@ -8,8 +8,10 @@ const STALL_M = { width: 2.6, length: 5, pitch: 2.7, rowPitch: 15, line: 0.12 };
 const FIRST_M = { across: 7, along: 4 };
 const LAST_M = { across: 6, along: 3 };
 const CARS = { every: 5, first: 1, max: 120, belowLine: 0.16 };
+/** The whole length of a line that has only two points. */
+const WHOLE_LINE = { segment: 1, fromShare: 0, toShare: 1 };
 
-/** A parking space in scene metres. Its corners start at the open end of its painted line. */
+/** A parking space in scene metres. Its corners run around it from the open end, at which cars drive in. */
 type Stall = { x: number; z: number; corners: Polyline };
 
 /** Returns the direction of the outline's longest edge. Stalls, lamps and cars are aligned with it. */
@@ -67,13 +69,16 @@ export function planStalls({ points }: ParkingArea, angle: number, accepts: (sta
 /** Draws one side and the closed end of each stall. The other side is the line of the next stall. */
 export function drawStallLines(stalls: readonly Stall[], material: Material, y: number): Mesh {
   const strips = createFlatStrips();
+  function paintLine(from: PlanPoint, to: PlanPoint): void {
+    const { length, toWorld } = planLine(from, to);
+    const parallelLine = (metres: number) => [toWorld(0, metres), toWorld(length, metres)];
+    const sides = { right: parallelLine(STALL_M.line / 2), left: parallelLine(-STALL_M.line / 2) };
+    strips.addPiece(sides, { ...WHOLE_LINE, startY: y, endY: y });
+  }
   for (const { corners } of stalls) {
-    for (const [a, b] of [corners.slice(0, 2), corners.slice(1, 3)]) {
-      const { length, toWorld } = planLine(a, b);
-      const offsetEdge = (metres: number) => [toWorld(0, metres), toWorld(length, metres)];
-      const lineSides = { right: offsetEdge(STALL_M.line / 2), left: offsetEdge(-STALL_M.line / 2) };
-      strips.addPiece(lineSides, { segment: 1, fromShare: 0, toShare: 1, startY: y, endY: y });
-    }
+    const [openEnd, closedEnd, otherClosedEnd] = corners;
+    paintLine(openEnd, closedEnd);
+    paintLine(closedEnd, otherClosedEnd);
   }
   return new Mesh(strips.toGeometry(), material);
 }

@@ -1,8 +1,7 @@
 import { BufferAttribute, BufferGeometry, MathUtils } from 'three';
 import type { Polyline } from '../../../core/plan';
 import { compactIndex } from '../../../scene/blocks/geometry/surface-geometry';
-
-const INITIAL_CAPACITY = 64; // number of strips
+import { createTripleBuffer } from '../../../scene/blocks/geometry/triples';
 
 /** The two sides of a painted line. They have the same number of points. */
 export type StripSides = { left: Polyline; right: Polyline };
@@ -23,54 +22,40 @@ export type StripPiece = {
  * corners.
  */
 export function createFlatStrips() {
-  let positions = new Float32Array(INITIAL_CAPACITY * 12);
-  let index = new Uint32Array(INITIAL_CAPACITY * 6);
-  let positionLength = 0;
-  let indexLength = 0; // used length of `index`
-  let lastSides: StripSides | undefined; // sides of the last strip, if the next one may continue it
-  let lastSegment = 0;
+  const positions = createTripleBuffer(Float32Array);
+  const triangles = createTripleBuffer(Uint32Array);
+  let vertexCount = 0;
+  let lastPiece: { sides: StripSides; segment: number; toShare: number } | undefined;
 
-  function addCorners({ right, left }: StripSides, segment: number, share: number, y: number): void {
-    if (positionLength === positions.length) {
-      const larger = new Float32Array(positions.length * 2);
-      larger.set(positions);
-      positions = larger;
+  /** Adds a vertex on the right side and one on the left. */
+  function addEnd({ right, left }: StripSides, segment: number, share: number, y: number): void {
+    for (const side of [right, left]) {
+      const [start, end] = [side[segment - 1], side[segment]];
+      positions.add(MathUtils.lerp(start[0], end[0], share), y, MathUtils.lerp(start[1], end[1], share));
     }
-    positions[positionLength] = MathUtils.lerp(right[segment - 1][0], right[segment][0], share);
-    positions[positionLength + 1] = y;
-    positions[positionLength + 2] = MathUtils.lerp(right[segment - 1][1], right[segment][1], share);
-    positions[positionLength + 3] = MathUtils.lerp(left[segment - 1][0], left[segment][0], share);
-    positions[positionLength + 4] = y;
-    positions[positionLength + 5] = MathUtils.lerp(left[segment - 1][1], left[segment][1], share);
-    positionLength += 6;
+    vertexCount += 2;
   }
 
   function addPiece(sides: StripSides, { segment, fromShare, toShare, startY, endY }: StripPiece): void {
-    const continuesLastPiece = fromShare === 0 && lastSides === sides && lastSegment === segment - 1;
-    if (!continuesLastPiece) addCorners(sides, segment, fromShare, MathUtils.lerp(startY, endY, fromShare));
-    addCorners(sides, segment, toShare, MathUtils.lerp(startY, endY, toShare));
-    if (indexLength === index.length) {
-      const larger = new Uint32Array(index.length * 2);
-      larger.set(index);
-      index = larger;
-    }
-    const last = positionLength / 3 - 1;
-    index[indexLength] = index[indexLength + 3] = last - 3;
-    index[indexLength + 1] = last - 1;
-    index[indexLength + 2] = index[indexLength + 4] = last;
-    index[indexLength + 5] = last - 2;
-    indexLength += 6;
-    lastSides = toShare === 1 ? sides : undefined;
-    lastSegment = segment;
+    const startsAtEndOfLastPiece =
+      fromShare === 0 && lastPiece?.toShare === 1 && lastPiece.sides === sides && lastPiece.segment === segment - 1;
+    if (!startsAtEndOfLastPiece) addEnd(sides, segment, fromShare, MathUtils.lerp(startY, endY, fromShare));
+    addEnd(sides, segment, toShare, MathUtils.lerp(startY, endY, toShare));
+    lastPiece = { sides, segment, toShare };
+
+    const [startRight, startLeft] = [vertexCount - 4, vertexCount - 3];
+    const [endRight, endLeft] = [vertexCount - 2, vertexCount - 1];
+    triangles.add(startRight, endRight, endLeft);
+    triangles.add(startRight, endLeft, startLeft);
   }
 
   function toGeometry(): BufferGeometry {
-    const normals = new Float32Array(positionLength);
-    for (let i = 1; i < positionLength; i += 3) normals[i] = 1;
+    const normals = new Float32Array(vertexCount * 3);
+    for (let i = 1; i < normals.length; i += 3) normals[i] = 1; // all face up
     const geometry = new BufferGeometry();
-    geometry.setAttribute('position', new BufferAttribute(positions.slice(0, positionLength), 3));
+    geometry.setAttribute('position', new BufferAttribute(positions.toArray(), 3));
     geometry.setAttribute('normal', new BufferAttribute(normals, 3));
-    geometry.setIndex(compactIndex(index.subarray(0, indexLength), positionLength / 3));
+    geometry.setIndex(compactIndex(triangles.toArray(), vertexCount));
     return geometry;
   }
 

@@ -11,6 +11,10 @@ const ROWS = { count: 66, columns: 22, firstX: 140, pitchX: 31, firstZ: -85, pit
 const TRUNK = { width: 1.5, height: 6 };
 const FROM_ROAD_M = 1;
 const CROWN = { size: 6, y: 8, color: 0x4b682f };
+/** The area in front of Terminal 1, in its coordinates. The coach station below the ground is there. */
+const T1_FRONT: PlanBounds = [-117, -78, -110, 118];
+/** Distance of the trees from the control tower's centre along x and z. */
+const FROM_TOWER_M = { x: 55, z: 42 };
 const OBSTACLES = new Set(['terminal', 'concourse', 'building', 'hangar', 'connector', 'parking']);
 
 /** Plants trees between the terminals, clear of buildings, the control tower and roads. */
@@ -39,12 +43,14 @@ function isFree({ features, surfaceLayout }: AirportSceneData, x: number, z: num
   const opening = surfaceLayout?.t1_bus_opening;
   if (opening) {
     const [localX, localZ] = sceneToTerminal('T1', x, z);
-    const isInFrontOfT1 = localX > -117 && localX < -78 && localZ > -110 && localZ < 118;
-    if (isInFrontOfT1) return false;
-    if (pointInPolygonSet(opening.polygons, x, z)) return false;
+    const [minX, maxX, minZ, maxZ] = T1_FRONT;
+    const isInFrontOfT1 = localX > minX && localX < maxX && localZ > minZ && localZ < maxZ;
+    if (isInFrontOfT1 || pointInPolygonSet(opening.polygons, x, z)) return false;
   }
   const tower = features.find((feature) => feature.kind === 'tower');
-  if (tower && Math.abs(x - tower.center[0]) <= 55 && Math.abs(z - tower.center[1]) <= 42) return false;
+  const isAtTower =
+    tower && Math.abs(x - tower.center[0]) <= FROM_TOWER_M.x && Math.abs(z - tower.center[1]) <= FROM_TOWER_M.z;
+  if (isAtTower) return false;
   return !features.some(({ kind, points }) => points && OBSTACLES.has(kind) && pointInPolygon(points, x, z));
 }
 

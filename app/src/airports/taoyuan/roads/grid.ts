@@ -56,15 +56,18 @@ export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBu
 
   function clearOfSunkenCrossings(road: RoadSegment, a: PlanPoint, b: PlanPoint): Interval[] {
     const roofWidth = roadWidth(road) + ROOF_OVERHANG_M;
-    const openCuttings: RoadSpan[] = [];
-    for (const crossing of index.spansNear(a, b, roofWidth / 2 + MARGIN_M.roof)) {
-      const isAtGround = Math.min(crossing.ya, crossing.yb) >= SUNKEN_BELOW_M;
-      if (crossing.road === road || crossing.road.buried || isAtGround) continue;
-      if (isCuttingWhereRoadSurfaces(crossing, road)) continue;
-      openCuttings.push({ ...crossing, width: crossing.width + roofWidth, ya: SUNKEN_Y, yb: SUNKEN_Y });
-    }
-    // All heights are equal here, so that every cutting interrupts the line, no matter how deep it is.
-    return freeSunkenIntervals(a, b, SUNKEN_Y, SUNKEN_Y, openCuttings);
+    const openCuttings = [...index.spansNear(a, b, roofWidth / 2 + MARGIN_M.roof)].filter((span) =>
+      isOpenCuttingAcross(span, road),
+    );
+    // All heights are made equal, so that every cutting interrupts the line, no matter how deep it is. The cuttings are
+    // widened, so that they interrupt it where they touch the edges of the roof.
+    const obstacles = openCuttings.map((cutting) => ({
+      ...cutting,
+      width: cutting.width + roofWidth,
+      ya: SUNKEN_Y,
+      yb: SUNKEN_Y,
+    }));
+    return freeSunkenIntervals(a, b, SUNKEN_Y, SUNKEN_Y, obstacles);
   }
 
   return {
@@ -75,6 +78,13 @@ export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBu
     clearOfSunkenCrossings,
     findJoiningSpans: (road, a, b) => [...index.spansNear(a, b, 0)].filter((span) => span.road !== road),
   };
+}
+
+/** Whether a segment of another road is an open cutting that interrupts the roof of an underground road. */
+function isOpenCuttingAcross(other: RoadSpan, undergroundRoad: RoadSegment): boolean {
+  if (other.road === undergroundRoad || other.road.buried) return false;
+  const isSunken = Math.min(other.ya, other.yb) < SUNKEN_BELOW_M;
+  return isSunken && !isCuttingWhereRoadSurfaces(other, undergroundRoad);
 }
 
 /** Whether a cutting continues an underground road at one of its ends, where it comes to the surface. */

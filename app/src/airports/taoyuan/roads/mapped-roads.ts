@@ -26,8 +26,8 @@ import { buildRoadStructures } from './structures';
 
 const ROAD_Y = surfaceLayerHeights.road;
 /**
- * Maximum difference from the usual height at which a surface counts as flat. The surface layout contains all flat
- * surfaces.
+ * A road surface within this distance of `ROAD_Y` counts as flat. If the data has a surface layout, flat surfaces are
+ * drawn from it instead.
  */
 const FLAT_M = 0.08;
 const SAME_HEIGHT_M = 2e-5;
@@ -106,7 +106,8 @@ export function* buildTaoyuanRoadsInSlices({
     if (geometry.points.length < 2) continue;
     const surface = buildRoadSurface(geometry, layout);
     registerDrivingSurface(groups.roads, surface, road);
-    if (surface.index!.count > 0) (road.parkingSurface ? parkingSurfaces : surfaces).push(surface);
+    if (road.parkingSurface) parkingSurfaces.push(surface);
+    else surfaces.push(surface);
     if (road.pavementOnly) continue;
     paintEdgeLines(geometry, grid, paint);
     paintLaneDividers(geometry, grid, paint);
@@ -143,20 +144,20 @@ function buildRoadSurface({ road, edges }: RoadGeometry, layout: SurfaceLayout |
 }
 
 function removeTrianglesDrawnByLayout(
-  edges: Float32Array,
-  corners: Uint32Array,
+  positions: Float32Array,
+  triangles: Uint32Array,
   road: RoadSegment,
   layout: SurfaceLayout,
 ): number[] {
-  const roofY = road.circulation && layout.t3_roof ? layout.t3_roof.elevation + ROAD_Y : Number.NaN;
+  const roofY = road.circulation && layout.t3_roof ? layout.t3_roof.elevation + ROAD_Y : undefined;
   const kept: number[] = [];
-  for (let i = 0; i < corners.length; i += 3) {
-    const [a, b, c] = [edges[corners[i] * 3 + 1], edges[corners[i + 1] * 3 + 1], edges[corners[i + 2] * 3 + 1]];
-    const [low, high] = [Math.min(a, b, c), Math.max(a, b, c)];
-    const isFlat = ROAD_Y - low <= FLAT_M && high - ROAD_Y <= FLAT_M;
-    const isOnRoof = roofY - low < SAME_HEIGHT_M && high - roofY < SAME_HEIGHT_M;
-    const isDrawnByLayout = isFlat || isOnRoof;
-    if (!isDrawnByLayout) kept.push(corners[i], corners[i + 1], corners[i + 2]);
+  for (let i = 0; i < triangles.length; i += 3) {
+    const triangle = triangles.subarray(i, i + 3);
+    const isLevelAt = (y: number, tolerance: number) =>
+      triangle.every((vertex) => Math.abs(positions[vertex * 3 + 1] - y) <= tolerance);
+    const isOnRoof = roofY !== undefined && isLevelAt(roofY, SAME_HEIGHT_M);
+    const isDrawnByLayout = isOnRoof || isLevelAt(ROAD_Y, FLAT_M);
+    if (!isDrawnByLayout) kept.push(...triangle);
   }
   return kept;
 }

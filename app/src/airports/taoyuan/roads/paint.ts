@@ -11,24 +11,28 @@ const DASH = { width: 0.13, above: 0.1, length: 4, every: 12 };
 const MIN_DASH_M = 0.01;
 
 /** Paints white lines along both edges, with gaps where other roads join. */
-export function paintEdgeLines(
+export function paintEdgeLines(course: RoadGeometry, grid: RoadGrid, paint: FlatStrips): void {
+  if (course.road.service === 'parking_aisle') return;
+  for (const roadSide of BOTH_SIDES) paintEdgeLine(course, roadSide, grid, paint);
+}
+
+function paintEdgeLine(
   { road, elevations, offsetLine }: RoadGeometry,
+  roadSide: -1 | 1,
   grid: RoadGrid,
   paint: FlatStrips,
 ): void {
-  if (road.service === 'parking_aisle') return;
-  for (const side of BOTH_SIDES) {
-    const edge = offsetLine(side / 2, -side * EDGE_LINE.fromEdge);
-    const sides = computeLineSides(offsetLine, side / 2, -side * EDGE_LINE.fromEdge, EDGE_LINE.width);
-    for (let i = 1; i < edge.length; i++) {
-      const [start, end] = [edge[i - 1], edge[i]];
-      const [startY, endY] = [elevations[i - 1], elevations[i]];
-      const isFree = (share: number) =>
-        !grid.coveredByOtherRoad(road, ...lerpPlanPoint(start, end, share), MathUtils.lerp(startY, endY, share));
-      const lineHeights = { startY: startY + EDGE_LINE.above, endY: endY + EDGE_LINE.above };
-      for (const [fromShare, toShare] of findFreeIntervals(distance(start, end), isFree)) {
-        paint.addPiece(sides, { segment: i, fromShare, toShare, ...lineHeights });
-      }
+  const fromEdge = -roadSide * EDGE_LINE.fromEdge;
+  const middleOfLine = offsetLine(roadSide / 2, fromEdge);
+  const lineSides = computeLineSides(offsetLine, roadSide / 2, fromEdge, EDGE_LINE.width);
+  for (let i = 1; i < middleOfLine.length; i++) {
+    const [start, end] = [middleOfLine[i - 1], middleOfLine[i]];
+    const [startY, endY] = [elevations[i - 1], elevations[i]];
+    const isFree = (share: number) =>
+      !grid.coveredByOtherRoad(road, ...lerpPlanPoint(start, end, share), MathUtils.lerp(startY, endY, share));
+    const lineHeights = { startY: startY + EDGE_LINE.above, endY: endY + EDGE_LINE.above };
+    for (const [fromShare, toShare] of findFreeIntervals(distance(start, end), isFree)) {
+      paint.addPiece(lineSides, { segment: i, fromShare, toShare, ...lineHeights });
     }
   }
 }
@@ -42,17 +46,19 @@ function findFreeIntervals(length: number, isFree: (share: number) => boolean): 
 }
 
 /** Divides a line into equal pieces and returns those whose middle is free. Adjacent pieces are joined. */
-export function joinFreePieces(pieces: number, isFree: (share: number) => boolean): Interval[] {
-  const stretches: Interval[] = [];
-  let start = -1;
-  for (let k = 0; k <= pieces; k++) {
-    const free = k < pieces && isFree((k + 0.5) / pieces);
-    if (free && start < 0) start = k;
-    if (free || start < 0) continue;
-    stretches.push([start / pieces, k / pieces]);
-    start = -1;
+export function joinFreePieces(pieceCount: number, isFree: (share: number) => boolean): Interval[] {
+  const intervals: Interval[] = [];
+  let firstFreePiece: number | undefined;
+  for (let piece = 0; piece <= pieceCount; piece++) {
+    const isPieceFree = piece < pieceCount && isFree((piece + 0.5) / pieceCount);
+    if (isPieceFree) {
+      firstFreePiece ??= piece;
+    } else if (firstFreePiece !== undefined) {
+      intervals.push([firstFreePiece / pieceCount, piece / pieceCount]);
+      firstFreePiece = undefined;
+    }
   }
-  return stretches;
+  return intervals;
 }
 
 /** Paints dashed lines between the lanes. Where lanes merge, the map data contains these lines. */

@@ -60,7 +60,8 @@ function buildDeck(
     const [startY, endY] = [elevations[i - 1], elevations[i]];
     const isRaised = Math.max(startY, endY) > RAISED_ABOVE_M;
     // the road around the roof car park needs an underside everywhere
-    if (isRaised || road.circulation) addUnderside(decks, material, edges, i, [0, 1], [startY - DECK_M, endY - DECK_M]);
+    if (isRaised || road.circulation)
+      addFaceBetweenEdges(decks, material, edges, i, [0, 1], [startY - DECK_M, endY - DECK_M]);
     if (!isRaised) continue;
     for (const side of BOTH_SIDES) {
       const edge = edges[side < 0 ? 0 : 1];
@@ -102,10 +103,13 @@ function buildParapets(course: RoadGeometry, grid: RoadGrid, { walls, material }
         return !grid.coveredByOtherRoad(road, x, z, y) && !grid.isLane(x, z, y);
       };
       for (const stretch of joinFreePieces(countPieces(start, end), isFree)) {
-        walls.hexahedron((along, up, across) => {
-          const share = stretch[along];
-          const [x, z] = lerpPlanPoint(faces[across][i - 1], faces[across][i], share);
-          return [x, MathUtils.lerp(startY, endY, share) + (up ? PARAPET.top : PARAPET.foot), z];
+        // Each of the three is 0 or 1: the stretch's start or end, the wall's foot or top, and one or the other face.
+        walls.hexahedron((endIndex, levelIndex, faceIndex) => {
+          const share = stretch[endIndex];
+          const face = faces[faceIndex];
+          const [x, z] = lerpPlanPoint(face[i - 1], face[i], share);
+          const heightAboveRoad = levelIndex === 1 ? PARAPET.top : PARAPET.foot;
+          return [x, MathUtils.lerp(startY, endY, share) + heightAboveRoad, z];
         }, material);
       }
     }
@@ -172,7 +176,7 @@ function buildUndergroundRoof(course: RoadGeometry, grid: RoadGrid, tools: RoadS
   const edges = BOTH_SIDES.map((side) => offsetLine(side / 2, (side * ROOF.overhang) / 2));
   for (let i = 1; i < points.length; i++) {
     for (const stretch of findUncrossedIntervals(road, grid, points[i - 1], points[i])) {
-      addUnderside(tools.decks, tools.material, edges, i, stretch, [ROOF.y, ROOF.y]);
+      addFaceBetweenEdges(tools.decks, tools.material, edges, i, stretch, [ROOF.y, ROOF.y]);
     }
   }
   const last = points.length - 1;
@@ -180,7 +184,8 @@ function buildUndergroundRoof(course: RoadGeometry, grid: RoadGrid, tools: RoadS
     [points[0], points[1]],
     [points[last], points[last - 1]],
   ]) {
-    if (findUncrossedIntervals(road, grid, end, end).length === 0) continue;
+    const isInOtherCutting = findUncrossedIntervals(road, grid, end, end).length === 0;
+    if (isInOtherCutting) continue;
     const yaw = -Math.atan2(neighbour[1] - end[1], neighbour[0] - end[0]);
     const { length, height, overhang, y } = PORTAL;
     tools.box(tools.parent, length, height, roadWidth(road) + overhang, tools.material, end[0], y, end[1], yaw);
@@ -196,8 +201,11 @@ function findUncrossedIntervals(
   return underpassRoadIds.has(String(road.id)) ? grid.clearOfSunkenCrossings(road, start, end) : WHOLE;
 }
 
-/** Adds the underside between both edges of a road. `startY` and `endY` are the heights of its two ends. */
-function addUnderside(
+/**
+ * Adds a part of a road's segment as a face between both edges of the road. `startY` and `endY` are the heights of its
+ * two ends.
+ */
+function addFaceBetweenEdges(
   shapes: MergedShapes,
   material: Material,
   [left, right]: Polyline[],
@@ -219,8 +227,8 @@ function addUnderside(
 }
 
 /**
- * Adds an upright wall above a line. `foot…` and `top…` are the heights at its two ends. A positive `facing` turns it
- * towards (−dz, dx).
+ * Adds an upright wall above a line, with a foot and a top height for each end. It is visible from the right of the
+ * line if `facing` is 1, and from the left if it is −1.
  */
 function addUprightFace(
   shapes: MergedShapes,

@@ -11,22 +11,28 @@ const MIN_SPAN_M = 1e-4;
 const EPSILON = 1e-8;
 const WHOLE: Interval = [0, 1];
 
-/** Returns the part of an interval of `s` in which `start + slope × s` lies between `min` and `max`. */
+/** A value that changes evenly along a line: its value at the line's start, and the difference at the line's end. */
+type EvenChange = { atStart: number; change: number };
+
+/** Returns the part of an interval in which a value lies between `min` and `max`. */
 function clipInterval(
   interval: Interval | null,
-  start: number,
-  slope: number,
+  { atStart, change }: EvenChange,
   min: number,
   max: number,
 ): Interval | null {
   if (!interval) return null;
-  if (Math.abs(slope) < EPSILON) return start >= min - EPSILON && start <= max + EPSILON ? interval : null;
-  const atMin = (min - start) / slope;
-  const atMax = (max - start) / slope;
-  return intersectInterval(interval, Math.min(atMin, atMax), Math.max(atMin, atMax));
+  const isConstant = Math.abs(change) < EPSILON;
+  if (isConstant) return atStart >= min - EPSILON && atStart <= max + EPSILON ? interval : null;
+  const shareAtMin = (min - atStart) / change;
+  const shareAtMax = (max - atStart) / change;
+  return intersectInterval(interval, Math.min(shareAtMin, shareAtMax), Math.max(shareAtMin, shareAtMax));
 }
 
-/** Returns the part of an interval of `s` in which the point `start + s × change` lies within `radius` of `centre`. */
+/**
+ * Returns the part of an interval that lies within `radius` of `centre`. The line begins at `start`, and `change` leads
+ * from there to its end.
+ */
 function clipIntervalToDisc(
   interval: Interval | null,
   start: PlanPoint,
@@ -37,13 +43,14 @@ function clipIntervalToDisc(
   if (!interval) return null;
   const [x, z] = [start[0] - centre[0], start[1] - centre[1]];
   const squaredLength = change[0] ** 2 + change[1] ** 2;
-  const squaredGap = x * x + z * z - radius * radius; // negative if `start` lies within the disc
-  if (squaredLength < EPSILON) return squaredGap <= 0 ? interval : null;
-  const middle = -(x * change[0] + z * change[1]) / squaredLength;
-  const squaredHalf = middle * middle - squaredGap / squaredLength;
-  if (squaredHalf < 0) return null;
-  const half = Math.sqrt(squaredHalf);
-  return intersectInterval(interval, middle - half, middle + half);
+  const startOutsideDisc = x * x + z * z - radius * radius; // negative if `start` lies within the disc
+  if (squaredLength < EPSILON) return startOutsideDisc <= 0 ? interval : null;
+  // Where the line crosses the circle, as the solutions of a quadratic equation.
+  const nearestToCentre = -(x * change[0] + z * change[1]) / squaredLength;
+  const discriminant = nearestToCentre * nearestToCentre - startOutsideDisc / squaredLength;
+  if (discriminant < 0) return null;
+  const halfChord = Math.sqrt(discriminant);
+  return intersectInterval(interval, nearestToCentre - halfChord, nearestToCentre + halfChord);
 }
 
 function intersectInterval([from, to]: Interval, start: number, end: number): Interval | null {
@@ -59,7 +66,7 @@ export function freeSunkenIntervals(
   endY: number,
   others: Iterable<RoadSpan>,
 ): Interval[] {
-  const sunken = clipInterval(WHOLE, startY, endY - startY, -Infinity, SUNKEN_BELOW_M);
+  const sunken = clipInterval(WHOLE, { atStart: startY, change: endY - startY }, -Infinity, SUNKEN_BELOW_M);
   if (!sunken) return [];
   const blocked: Interval[] = [];
   for (const other of others) blocked.push(...findOverlaps(sunken, start, end, startY, endY, other));
@@ -92,28 +99,40 @@ function findOverlaps(
   const change: PlanPoint = [end[0] - start[0], end[1] - start[1]];
   const [fromX, fromZ] = [start[0] - other.a[0], start[1] - other.a[1]];
 
-  // Values at `start`, and how they change until `end`: position along the other road (0 to 1), distance from its
-  // centre line, and height above it.
-  const along = (fromX * dx + fromZ * dz) / length ** 2;
-  const alongChange = (change[0] * dx + change[1] * dz) / length ** 2;
-  const aside = (fromZ * dx - fromX * dz) / length;
-  const asideChange = (change[1] * dx - change[0] * dz) / length;
-  const otherRise = other.yb - other.ya;
-  const above = startY - (other.ya + otherRise * along);
-  const aboveChange = endY - startY - otherRise * alongChange;
-  const withinEnds = clipInterval(sunken, along, alongChange, 0, 1);
-  const withinWidth = clipInterval(withinEnds, aside, asideChange, -radius, radius);
-  const besideRoad = clipInterval(withinWidth, above, aboveChange, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
-  const clipToRoundEnd = (minAlong: number, maxAlong: number, endPoint: PlanPoint, endHeight: number) => {
-    const pastEnd = clipInterval(sunken, along, alongChange, minAlong, maxAlong);
-    const withinRadius = clipIntervalToDisc(pastEnd, start, change, endPoint, radius);
-    return clipInterval(withinRadius, startY - endHeight, endY - startY, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
+  /** Position along the other road, 0 to 1. */
+  const along: EvenChange = {
+    atStart: (fromX * dx + fromZ * dz) / length ** 2,
+    change: (change[0] * dx + change[1] * dz) / length ** 2,
   };
-  return [
-    besideRoad,
-    other.continuesAtA ? null : clipToRoundEnd(-Infinity, 0, other.a, other.ya),
-    other.continuesAtB ? null : clipToRoundEnd(1, Infinity, other.b, other.yb),
-  ].filter((stretch) => stretch !== null);
+  const distanceFromMiddle: EvenChange = {
+    atStart: (fromZ * dx - fromX * dz) / length,
+    change: (change[1] * dx - change[0] * dz) / length,
+  };
+  const otherRise = other.yb - other.ya;
+  const heightAboveOther: EvenChange = {
+    atStart: startY - (other.ya + otherRise * along.atStart),
+    change: endY - startY - otherRise * along.change,
+  };
+  const clipToLevel = (interval: Interval | null, heightAbove: EvenChange) =>
+    clipInterval(interval, heightAbove, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
+
+  const clipToRoundEnd = (interval: Interval | null, endPoint: PlanPoint, endHeight: number) => {
+    const heightAboveEnd = { atStart: startY - endHeight, change: endY - startY };
+    return clipToLevel(clipIntervalToDisc(interval, start, change, endPoint, radius), heightAboveEnd);
+  };
+
+  const betweenEnds = clipInterval(sunken, along, 0, 1);
+  const onStraightPart = clipInterval(betweenEnds, distanceFromMiddle, -radius, radius);
+  const overlaps = [clipToLevel(onStraightPart, heightAboveOther)];
+  if (!other.continuesAtA) {
+    const beforeA = clipInterval(sunken, along, -Infinity, 0);
+    overlaps.push(clipToRoundEnd(beforeA, other.a, other.ya));
+  }
+  if (!other.continuesAtB) {
+    const beyondB = clipInterval(sunken, along, 1, Infinity);
+    overlaps.push(clipToRoundEnd(beyondB, other.b, other.yb));
+  }
+  return overlaps.filter((overlap) => overlap !== null);
 }
 
 function isApart(start: PlanPoint, end: PlanPoint, other: RoadSpan, margin: number): boolean {

@@ -1,5 +1,5 @@
 import { BufferAttribute, BufferGeometry } from 'three';
-import type { PolygonSet } from '../../../core/plan';
+import { boundsOf, lerpPlanPoint, type PlanPoint, type PolygonSet, type Polyline } from '../../../core/plan';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createTripleBuffer } from '../../../scene/blocks/geometry/triples';
 import type { TerrainHeight } from './terrain';
@@ -13,29 +13,27 @@ const GRID_LINE_NORMALS = [
   [1, 1], // diagonals
 ] as const;
 
-/** Corners of a convex polygon: x, z, x, z … */
-type Outline = readonly number[];
-
 /** Lays flat polygons on the terrain. They are cut where the terrain folds. Otherwise it would show through them. */
 export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHeight): BufferGeometry {
   const { left, top, step } = heightAt.grid;
   const flat = buildPolygonGeometry(polygons, 0);
-  const source = flat.getAttribute('position').array;
-  const corners = flat.index!.array;
+  const flatPositions = flat.getAttribute('position').array;
+  const vertices = flat.index!.array;
+  const cornerAt = (i: number): PlanPoint => [flatPositions[vertices[i] * 3], flatPositions[vertices[i] * 3 + 2]];
   const positions = createTripleBuffer(Float32Array);
-  for (let at = 0; at < corners.length; at += 3) {
-    const [a, b, c] = [corners[at] * 3, corners[at + 1] * 3, corners[at + 2] * 3];
-    let pieces: Outline[] = [[source[a], source[a + 2], source[b], source[b + 2], source[c], source[c + 2]]];
-    const normalsToCut = isLevel(pieces[0]) ? [] : GRID_LINE_NORMALS;
+  for (let i = 0; i < vertices.length; i += 3) {
+    const triangle = [cornerAt(i), cornerAt(i + 1), cornerAt(i + 2)];
+    let pieces: Polyline[] = [triangle];
+    const normalsToCut = isLevel(triangle) ? [] : GRID_LINE_NORMALS;
     for (const [normalX, normalZ] of normalsToCut) {
       const origin = normalX * left + normalZ * top;
       pieces = pieces.flatMap((piece) => cutAlongGridLines(piece, normalX, normalZ, origin, step));
     }
     for (const piece of pieces) {
-      for (let i = 2; i + 3 < piece.length; i += 2) {
-        addCorner(piece[0], piece[1]);
-        addCorner(piece[i], piece[i + 1]);
-        addCorner(piece[i + 2], piece[i + 3]);
+      for (let corner = 2; corner < piece.length; corner++) {
+        addVertex(piece[0]);
+        addVertex(piece[corner - 1]);
+        addVertex(piece[corner]);
       }
     }
   }
@@ -45,17 +43,16 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
   geometry.computeVertexNormals();
   return geometry;
 
-  function addCorner(x: number, z: number): void {
+  function addVertex([x, z]: PlanPoint): void {
     positions.add(x, heightAt(x, z) - BELOW_GROUND_M, z);
   }
 
   /** Whether all terrain samples around a triangle are at the airport's height, 0. */
-  function isLevel([ax, az, bx, bz, cx, cz]: Outline): boolean {
+  function isLevel(triangle: Polyline): boolean {
     const previousSample = (metres: number, origin: number) => origin + Math.floor((metres - origin) / step) * step;
-    const [firstX, endX] = [previousSample(Math.min(ax, bx, cx), left), Math.max(ax, bx, cx) + step];
-    const [firstZ, endZ] = [previousSample(Math.min(az, bz, cz), top), Math.max(az, bz, cz) + step];
-    for (let z = firstZ; z < endZ; z += step) {
-      for (let x = firstX; x < endX; x += step) {
+    const [minX, maxX, minZ, maxZ] = boundsOf(triangle);
+    for (let z = previousSample(minZ, top); z < maxZ + step; z += step) {
+      for (let x = previousSample(minX, left); x < maxX + step; x += step) {
         if (heightAt(x, z) !== 0) return false;
       }
     }
@@ -68,40 +65,44 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
  * multiple of `step`.
  */
 function cutAlongGridLines(
-  outline: Outline,
+  outline: Polyline,
   normalX: number,
   normalZ: number,
   origin: number,
   step: number,
-): Outline[] {
-  const distancesInSteps: number[] = [];
-  for (let i = 0; i < outline.length; i += 2) {
-    distancesInSteps.push((normalX * outline[i] + normalZ * outline[i + 1] - origin) / step);
-  }
-  const first = Math.floor(Math.min(...distancesInSteps)) + 1;
-  const last = Math.ceil(Math.max(...distancesInSteps)) - 1;
-  if (first > last) return [outline];
-  const pieces: Outline[] = [];
-  for (let band = first; band <= last + 1; band++) {
-    const piece = clipToBand(outline, distancesInSteps, band - 1, band);
-    if (piece.length >= 6) pieces.push(piece);
+): Polyline[] {
+  const distancesInSteps = outline.map(([x, z]) => (normalX * x + normalZ * z - origin) / step);
+  const firstLine = Math.floor(Math.min(...distancesInSteps)) + 1;
+  const lastLine = Math.ceil(Math.max(...distancesInSteps)) - 1;
+  if (firstLine > lastLine) return [outline];
+  const pieces: Polyline[] = [];
+  for (let line = firstLine; line <= lastLine + 1; line++) {
+    const piece = clipBetweenLines(outline, distancesInSteps, line - 1, line);
+    if (piece.length >= 3) pieces.push(piece);
   }
   return pieces;
 }
 
-function clipToBand(outline: Outline, distancesInSteps: readonly number[], from: number, to: number): number[] {
-  const piece: number[] = [];
-  for (let i = 0; i < distancesInSteps.length; i++) {
-    const next = (i + 1) % distancesInSteps.length;
-    const [start, end] = [distancesInSteps[i], distancesInSteps[next]];
-    if (start >= from && start <= to) piece.push(outline[2 * i], outline[2 * i + 1]);
-    for (const line of start < end ? [from, to] : [to, from]) {
-      if ((start - line) * (end - line) >= 0) continue;
-      const t = (line - start) / (end - start);
-      piece.push(
-        outline[2 * i] + (outline[2 * next] - outline[2 * i]) * t,
-        outline[2 * i + 1] + (outline[2 * next + 1] - outline[2 * i + 1]) * t,
-      );
+/**
+ * Returns the part of a polygon between two parallel lines. Its corners and both lines are given by their distances from
+ * a third parallel line.
+ */
+function clipBetweenLines(
+  outline: Polyline,
+  distances: readonly number[],
+  nearLine: number,
+  farLine: number,
+): PlanPoint[] {
+  const piece: PlanPoint[] = [];
+  for (let i = 0; i < outline.length; i++) {
+    const next = (i + 1) % outline.length;
+    const [distance, nextDistance] = [distances[i], distances[next]];
+    if (distance >= nearLine && distance <= farLine) piece.push(outline[i]);
+    const linesInOrder = distance < nextDistance ? [nearLine, farLine] : [farLine, nearLine];
+    for (const line of linesInOrder) {
+      const isCrossed = (distance - line) * (nextDistance - line) < 0;
+      if (isCrossed)
+        piece.push(lerpPlanPoint(outline[i], outline[next], (line - distance) / (nextDistance - distance)));
     }
   }
   return piece;

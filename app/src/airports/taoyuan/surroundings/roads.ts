@@ -5,6 +5,7 @@ import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { withProgress } from '../../../scene/blocks/geometry/sliced-build';
 import { placeRoadLamps, placeRoadLampsInSlices, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { buildMappedRoadsInSlices, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
+import type { RoadLine } from '../../../scene/blocks/roads/road-index';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
@@ -23,7 +24,7 @@ export type SurroundingRoadOptions = {
   /** Areas without street lamps. */
   unlit: readonly Polyline[];
   houses: readonly Polyline[];
-  /** The group at which the surfaces for coaches are registered. */
+  /** The group with which the road surfaces are stored. Coaches find their height there. */
   drivingGroup: Object3D;
   /** Adds the scene's ground shader to the pavement. */
   addGroundDetail: AddGroundDetail;
@@ -60,13 +61,24 @@ export function* buildSurroundingRoadsInSlices(
       return addMerged(group, surfaces, pavement, `Surrounding road tile ${tile}`);
     },
   });
+  const plannedLamps = lampBounds ? yield* planLampsInSlices(lines, lampBounds, unlit) : [];
+  const surroundings = { roads: roads.drivingGroup, houses };
+  return yield* withProgress(placeRoadLampsInSlices(plannedLamps, surroundings), LAMP_PROGRESS);
+}
+
+/** Plans lamps along all roads. Some of them may still stand too close to houses or other roads. */
+function* planLampsInSlices(
+  lines: readonly RoadLine[],
+  bounds: PlanBounds,
+  unlit: readonly Polyline[],
+): Generator<SceneProgress, RoadLampSite[], void> {
   const lamps: RoadLampSite[] = [];
-  const taken = new Set<string>();
-  for (const [i, { road, points, heights }] of lampBounds ? lines.entries() : []) {
-    lamps.push(...placeRoadLamps(road, points, heights, lampBounds!, taken, { exclude: unlit }));
+  const takenPlaces = new Set<string>();
+  for (const [i, { road, points, heights }] of lines.entries()) {
+    lamps.push(...placeRoadLamps(road, points, heights, bounds, takenPlaces, { exclude: unlit }));
     if (i % ROADS_PER_SLICE === 0) yield LAMP_PROGRESS;
   }
-  return yield* withProgress(placeRoadLampsInSlices(lamps, { roads: roads.drivingGroup, houses }), LAMP_PROGRESS);
+  return lamps;
 }
 
 function addMerged(
@@ -78,9 +90,8 @@ function addMerged(
 ): Mesh | undefined {
   if (parts.length === 0) return undefined;
   const mesh = addSurface(group, name, mergeAndDispose(parts), material);
-  Object.assign(mesh.userData, {
-    closeContextRoad: true,
-    ...(maxCameraDistance && { maxCameraDistance }),
-  } satisfies DistanceFlags);
+  const flags = mesh.userData as DistanceFlags;
+  flags.closeContextRoad = true;
+  if (maxCameraDistance !== undefined) flags.maxCameraDistance = maxCameraDistance;
   return mesh;
 }

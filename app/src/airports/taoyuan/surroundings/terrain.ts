@@ -120,15 +120,15 @@ function prepareHeights(
         continue;
       }
       const x = minX + column * step;
-      const outside = Math.max(coreMinX - x, x - coreMaxX, coreMinZ - z, z - coreMaxZ, 0);
-      const levelled =
+      const distanceFromAirport = Math.max(coreMinX - x, x - coreMaxX, coreMinZ - z, z - coreMaxZ, 0);
+      const levelledHeight =
         values[sample] *
         smoothstep(PLAIN_M.flatTo, PLAIN_M.wholeFrom, values[sample]) *
-        smoothstep(0, CORE_EDGE_M, outside);
-      const edge = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
+        smoothstep(0, CORE_EDGE_M, distanceFromAirport);
+      const distanceFromGridEdge = Math.min(x - minX, maxX - x, z - minZ, maxZ - z);
       const surroundingHeight = edgeHeight ? edgeHeight(x, z) : 0;
-      values[sample] =
-        surroundingHeight + (levelled - surroundingHeight) * smoothstep(0, edgeHeight ? BLEND_M : SINK_M, edge);
+      const ownShare = smoothstep(0, edgeHeight ? BLEND_M : SINK_M, distanceFromGridEdge);
+      values[sample] = surroundingHeight + (levelledHeight - surroundingHeight) * ownShare;
     }
   }
   return values;

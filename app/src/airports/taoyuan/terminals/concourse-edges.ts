@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { distance, type PlanPoint } from '../../../core/plan';
+import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { type OutlineEdge, outlineEdges } from './outline-walls';
 import { sceneToTerminal } from './terminal-frames';
@@ -19,42 +19,45 @@ const WAITING_ROOM = { minEdges: 4, minRound: 2 };
 
 /** Finds the round waiting rooms of a concourse. Returns one record for each edge of its outline, in order. */
 export function classifyConcourseEdges({ id, points = [] }: SceneFeature): ConcourseEdge[] {
-  const count = points.length;
-  // The waiting rooms project from the side that faces away from Terminal 1.
-  const distancesFromT1 = points.map(([x, z]) => Math.abs(sceneToTerminal('T1', x, z)[1]));
-  const [nearest, farthest] = [Math.min(...distancesFromT1), Math.max(...distancesFromT1)];
-  const minWaitingRoomDistance = MathUtils.lerp(nearest, farthest, FAR_SHARE);
+  const isOnFarSide = createFarSideTest(points);
+  const isRound = ({ from, to }: OutlineEdge, i: number) => {
+    const [before, after] = [points.at(i - 1)!, points[(i + 2) % points.length]];
+    const bendRadius = Math.min(circumradius(before, from, to), circumradius(from, to, after));
+    return bendRadius > BEND_RADIUS_M.min && bendRadius < BEND_RADIUS_M.max;
+  };
   const edges = outlineEdges(points).map((edge, i): ConcourseEdge => {
-    const { from, to, length } = edge;
-    const bendRadius = Math.min(
-      circumradius(points[(i + count - 1) % count], from, to),
-      circumradius(from, to, points[(i + 2) % count]),
-    );
-    const distanceFromT1 = (distancesFromT1[i] + distancesFromT1[(i + 1) % count]) / 2;
-    const isOnFarSide = distanceFromT1 > minWaitingRoomDistance;
     const isOnWaitingRoomSide =
-      CONCOURSES_WITH_WAITING_ROOMS.has(id) && isOnFarSide && length < MAX_WAITING_ROOM_EDGE_M;
-    const isRound = bendRadius > BEND_RADIUS_M.min && bendRadius < BEND_RADIUS_M.max;
-    return { ...edge, isOnWaitingRoomSide, isRoundWaitingRoom: isOnWaitingRoomSide && isRound };
+      CONCOURSES_WITH_WAITING_ROOMS.has(id) && edge.length < MAX_WAITING_ROOM_EDGE_M && isOnFarSide(edge);
+    return { ...edge, isOnWaitingRoomSide, isRoundWaitingRoom: isOnWaitingRoomSide && isRound(edge, i) };
   });
-  markWholeWaitingRooms(edges);
+  // Some edges of a round waiting room bend only slightly. If enough edges of a row are round, the whole row is.
+  for (const row of findRowsOnWaitingRoomSide(edges)) {
+    const roundCount = row.filter(({ isRoundWaitingRoom }) => isRoundWaitingRoom).length;
+    const isWaitingRoom = row.length >= WAITING_ROOM.minEdges && roundCount >= WAITING_ROOM.minRound;
+    if (isWaitingRoom) for (const edge of row) edge.isRoundWaitingRoom = true;
+  }
   return edges;
 }
 
-/**
- * Marks all edges of a row on the waiting rooms' side as round if enough of them are, because some bend only slightly.
- */
-function markWholeWaitingRooms(edges: readonly ConcourseEdge[]): void {
-  const count = edges.length;
+/** Returns a test for edges on the side that faces away from Terminal 1. The waiting rooms project from there. */
+function createFarSideTest(outline: Polyline): (edge: OutlineEdge) => boolean {
+  const distanceFromT1 = ([x, z]: PlanPoint) => Math.abs(sceneToTerminal('T1', x, z)[1]);
+  const distances = outline.map(distanceFromT1);
+  const minDistance = MathUtils.lerp(Math.min(...distances), Math.max(...distances), FAR_SHARE);
+  return ({ from, to }) => (distanceFromT1(from) + distanceFromT1(to)) / 2 > minDistance;
+}
+
+/** Returns the rows of consecutive edges on the waiting rooms' side. A row may continue after the last edge. */
+function findRowsOnWaitingRoomSide(edges: readonly ConcourseEdge[]): ConcourseEdge[][] {
+  const rows: ConcourseEdge[][] = [];
   edges.forEach((edge, first) => {
-    const isStartOfRow = edge.isOnWaitingRoomSide && !edges[(first + count - 1) % count].isOnWaitingRoomSide;
+    const isStartOfRow = edge.isOnWaitingRoomSide && !edges.at(first - 1)!.isOnWaitingRoomSide;
     if (!isStartOfRow) return;
-    const row: ConcourseEdge[] = [];
-    for (let i = first; row.length < count && edges[i % count].isOnWaitingRoomSide; i++) row.push(edges[i % count]);
-    const roundCount = row.filter(({ isRoundWaitingRoom }) => isRoundWaitingRoom).length;
-    if (row.length < WAITING_ROOM.minEdges || roundCount < WAITING_ROOM.minRound) return;
-    for (const waitingRoomEdge of row) waitingRoomEdge.isRoundWaitingRoom = true;
+    const edgesFromHere = [...edges.slice(first), ...edges.slice(0, first)];
+    const rowLength = edgesFromHere.findIndex(({ isOnWaitingRoomSide }) => !isOnWaitingRoomSide);
+    rows.push(edgesFromHere.slice(0, rowLength));
   });
+  return rows;
 }
 
 /** Returns the radius of the circle through three points. */

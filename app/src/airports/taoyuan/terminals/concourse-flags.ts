@@ -12,8 +12,9 @@ import { paletteMaterial, tagForNight } from '../palette';
 import type { ConcourseEdge } from './concourse-edges';
 import { sceneToTerminal } from './terminal-frames';
 
-// Positions of the flags in Terminal 1's coordinates: x, and the side of the terminal's axis.
-const FLAG_POSITIONS: Partial<Record<string, { x: number; side: 1 | -1 }>> = {
+/** Position of a flag in Terminal 1's coordinates: x, and the side of the terminal's axis. */
+type FlagPosition = { x: number; side: 1 | -1 };
+const FLAG_POSITIONS: Partial<Record<string, FlagPosition>> = {
   A: { x: 92, side: -1 },
   B: { x: 6, side: 1 },
 };
@@ -27,25 +28,27 @@ export function addConcourseFlagPanel(
   edges: readonly ConcourseEdge[],
 ): void {
   const position = FLAG_POSITIONS[id];
-  if (!position) return;
-  for (const edge of edges) {
-    const [ax, az] = sceneToTerminal('T1', ...edge.from);
-    const [bx, bz] = sceneToTerminal('T1', ...edge.to);
-    const containsX = Math.min(ax, bx) <= position.x && Math.max(ax, bx) >= position.x;
-    const isOutside = position.side * az > WALL.beyondZ && position.side * bz > WALL.beyondZ;
-    if (edge.length <= WALL.longerThan || !containsX || !isOutside) continue;
+  const wall = position && edges.find((edge) => isFlagWall(edge, position));
+  if (!wall) return;
+  const [[startX], [endX]] = [sceneToTerminal('T1', ...wall.from), sceneToTerminal('T1', ...wall.to)];
+  const [x, z] = wall.toWorld((wall.length * (position.x - startX)) / (endX - startX));
+  const outwardSign = position.side * Math.sign(wall.ux);
+  const [outwardX, outwardZ] = [-wall.uz * outwardSign, wall.ux * outwardSign];
+  const panel = new Mesh(new PlaneGeometry(PANEL.width, PANEL.height), createFlagMaterial());
+  panel.name = `${id} 廊廳空側國旗板`;
+  panel.userData.featureId = id;
+  panel.position.set(x + outwardX * PANEL.before, PANEL.y, z + outwardZ * PANEL.before);
+  panel.rotation.y = Math.atan2(outwardX, outwardZ);
+  group.add(panel);
+}
 
-    const [x, z] = edge.toWorld((edge.length * (position.x - ax)) / (bx - ax));
-    const turn = position.side * Math.sign(edge.ux);
-    const [outX, outZ] = [-edge.uz * turn, edge.ux * turn];
-    const panel = new Mesh(new PlaneGeometry(PANEL.width, PANEL.height), createFlagMaterial());
-    panel.name = `${id} 廊廳空側國旗板`;
-    panel.userData.featureId = id;
-    panel.position.set(x + outX * PANEL.before, PANEL.y, z + outZ * PANEL.before);
-    panel.rotation.y = Math.atan2(outX, outZ);
-    group.add(panel);
-    return;
-  }
+/** Whether this is the long wall on the outer side of the concourse that passes the flag's x. */
+function isFlagWall({ from, to, length }: ConcourseEdge, { x, side }: FlagPosition): boolean {
+  const [startX, startZ] = sceneToTerminal('T1', ...from);
+  const [endX, endZ] = sceneToTerminal('T1', ...to);
+  const passesX = Math.min(startX, endX) <= x && Math.max(startX, endX) >= x;
+  const isOnOuterSide = side * startZ > WALL.beyondZ && side * endZ > WALL.beyondZ;
+  return length > WALL.longerThan && passesX && isOnOuterSide;
 }
 
 function createFlagMaterial() {
@@ -66,9 +69,7 @@ export function createFlagTexture(): DataTexture {
   const pixels = new Uint8Array(width * height * 4);
   for (let row = 0; row < height; row++) {
     for (let column = 0; column < width; column++) {
-      const isCanton = column < width / 2 && row >= height / 2;
-      const color = !isCanton ? RED : isInSun(column + 0.5 - SUN.x, row + 0.5 - SUN.y) ? WHITE : BLUE;
-      pixels.set(color, (row * width + column) * 4);
+      pixels.set(flagColorAt(column + 0.5, row + 0.5), (row * width + column) * 4);
     }
   }
   const texture = new DataTexture(pixels, width, height);
@@ -80,12 +81,24 @@ export function createFlagTexture(): DataTexture {
   return texture;
 }
 
+function flagColorAt(x: number, y: number): number[] {
+  const isInCanton = x < FLAG.width / 2 && y > FLAG.height / 2;
+  if (!isInCanton) return RED;
+  return isInSun(x - SUN.x, y - SUN.y) ? WHITE : BLUE;
+}
+
 /** Whether a point is in the sun's disc or one of its rays, which a blue ring separates. One ray points straight up. */
 function isInSun(x: number, y: number): boolean {
   const radius = Math.hypot(x, y);
   if (radius <= SUN.disc) return true;
+  const clockwiseAngle = Math.atan2(x, y) + 2 * Math.PI; // from the ray that points up
+  return radius >= SUN.ring && radius <= rayRadiusAt(clockwiseAngle);
+}
+
+/** Returns how far the rays reach at an angle: to `tip` in the middle of a ray, and half as far between two rays. */
+function rayRadiusAt(angle: number): number {
   const halfRay = Math.PI / SUN.rays;
-  const angleFromRay = Math.abs(((Math.atan2(x, y) + 2 * Math.PI + halfRay) % (2 * halfRay)) - halfRay);
-  const rayRadius = (SUN.tip * Math.sin(halfRay)) / (Math.sin(halfRay - angleFromRay) + 2 * Math.sin(angleFromRay));
-  return radius >= SUN.ring && radius <= rayRadius;
+  const angleFromTip = Math.abs(((angle + halfRay) % (2 * halfRay)) - halfRay);
+  // The edge of a ray is the straight line from its tip to the point between two rays.
+  return (SUN.tip * Math.sin(halfRay)) / (Math.sin(halfRay - angleFromTip) + 2 * Math.sin(angleFromTip));
 }

@@ -19,14 +19,14 @@ const SLOTS = { first: 18, every: 6, last: 16, axisHalfWidth: 26, width: 3.8, de
 type Opening = { x: number; z: number; width: number; depth: number };
 
 /**
- * Builds a roof with vents or slots, except below the decks that stand on it. Returns false if the feature has a plain
- * roof, which the caller must build.
+ * Builds a roof with vents or slots, except below the terraces that stand on it. Returns false if the feature has a
+ * plain roof, which the caller must build.
  */
 export function buildConcourseRoofOpenings(
   group: Object3D,
   feature: SceneFeature,
   roof: Material,
-  decks: readonly Polyline[] = [],
+  terraces: readonly Polyline[] = [],
 ): boolean {
   if (!roofOpeningConcourses.has(feature.id)) return false;
   const isT3 = feature.id.startsWith('T3');
@@ -37,12 +37,11 @@ export function buildConcourseRoofOpenings(
 
   const toLocal = ([x, z]: PlanPoint) => sceneToTerminal(frame, x, z);
   const outline = (feature.points ?? []).map(toLocal);
-  const covered = decks.map((deck) => deck.map(toLocal));
-  const openings = (isT3 ? planSlots(outline) : planVents(outline)).filter((opening) =>
-    cornersOf(opening).every(
-      ([x, z]) => pointInPolygon(outline, x, z) && !covered.some((deck) => pointInPolygon(deck, x, z)),
-    ),
-  );
+  const coveredAreas = terraces.map((terrace) => terrace.map(toLocal));
+  const isOnOpenRoof = ([x, z]: PlanPoint) =>
+    pointInPolygon(outline, x, z) && !coveredAreas.some((area) => pointInPolygon(area, x, z));
+  const plannedOpenings = isT3 ? planSlots(outline) : planVents(outline);
+  const openings = plannedOpenings.filter((opening) => cornersOf(opening).every(isOnOpenRoof));
   const height = feature.height ?? 0;
   const [bottom, top] = [height - SLAB.below, height + SLAB.above];
 
@@ -68,7 +67,7 @@ export function buildConcourseRoofOpenings(
   return true;
 }
 
-/** Adds the roof slab. Its underside has no holes, because the sides of the openings end above their own floors. */
+/** Adds the roof slab. Its underside needs no holes, because each opening has a floor of its own, which hides it. */
 function buildSlab(
   shapes: MergedShapes,
   outline: Polyline,

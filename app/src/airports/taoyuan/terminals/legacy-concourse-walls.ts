@@ -29,7 +29,7 @@ type WallTools = {
   waitingRoomGlass: Material;
   frame: Material;
   top: number;
-  /** Distance from the wall to the front of its pilasters, in the direction (−dz, dx) of an edge. */
+  /** Distance from the wall to the front of its pilasters. Negative if the outside is on the left of the edges. */
   outward: number;
 };
 

@@ -1,5 +1,5 @@
 import { type Material, type Object3D, ShapeUtils, Vector2 } from 'three';
-import { clipRing, edgesOf, type PlanPoint, type Polyline } from '../../../core/plan';
+import { clipRing, edgesOf, type PlanPoint, type Polyline, signedArea } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { createWallBuilder, insetOutline } from './outline-walls';
@@ -57,9 +57,13 @@ function buildShell(
   const addWall = createWallBuilder(shapes, outline);
   for (const [a, b] of walls) addWall(a, b, PODIUM.foot, PODIUM.ceiling, material);
   for (const [a, b] of edgesOf(outline)) addWall(a, b, PODIUM.ceiling, PODIUM.top, material);
-  const top = insetOutline(outline, TOP_INSET_M).map(([x, z]) => [x, -z] as const);
-  shapes.mappedPolygon(top, (x, minusZ) => [x, PODIUM.top, -minusZ], material);
-  for (const ceiling of ceilings) shapes.mappedPolygon(ceiling, (x, z) => [x, PODIUM.ceiling, z], material);
+  const addFaceDown = (ring: Polyline, y: number) => shapes.mappedPolygon(ring, (x, z) => [x, y, z], material);
+  const addFaceUp = (ring: Polyline, y: number) => {
+    const mirroredRing = ring.map(([x, z]) => [x, -z] as const); // a mirrored outline faces the other way
+    shapes.mappedPolygon(mirroredRing, (x, minusZ) => [x, y, -minusZ], material);
+  };
+  addFaceUp(insetOutline(outline, TOP_INSET_M), PODIUM.top);
+  for (const ceiling of ceilings) addFaceDown(ceiling, PODIUM.ceiling);
   return shapes.finish();
 }
 
@@ -68,26 +72,34 @@ function buildShell(
  * areas.
  */
 function splitAtPassage(outline: Polyline, trackZ: number): { walls: Line[]; openings: readonly Polyline[] } {
+  const parts = triangulate(outline).map((triangle) => cutOutPassage(triangle, trackZ));
+  return {
+    walls: findOuterEdges(parts.flatMap(({ solid }) => solid)),
+    openings: parts.flatMap(({ open }) => open),
+  };
+}
+
+/** Divides an outline into triangles that run in the same direction as the outline. */
+function triangulate(outline: Polyline): Polyline[] {
+  const isReversed = signedArea(outline) < 0;
   const corners = outline.map(([x, z]) => new Vector2(x, z));
-  const isReversed = ShapeUtils.area(corners) < 0;
-  const walls = new Map<string, Line>();
-  const openings: Polyline[] = [];
-  for (const triangle of ShapeUtils.triangulateShape(corners, [])) {
-    const piece = triangle.map((corner) => outline[corner]);
-    if (isReversed !== ShapeUtils.area(triangle.map((corner) => corners[corner])) < 0) piece.reverse();
-    const { solid, open } = cutOutPassage(piece, trackZ);
-    openings.push(...open);
-    for (const part of solid) {
-      for (const [a, b] of edgesOf(part)) {
-        const [from, to] = [pointKey(a), pointKey(b)];
-        if (from === to) continue;
-        // A line between two solid parts occurs in both directions and is no wall.
-        const isBetweenParts = walls.delete(`${to} ${from}`);
-        if (!isBetweenParts) walls.set(`${from} ${to}`, [a, b]);
-      }
-    }
+  return ShapeUtils.triangulateShape(corners, []).map((indices) => {
+    const triangle = indices.map((i) => outline[i]);
+    const isTriangleReversed = signedArea(triangle) < 0;
+    return isTriangleReversed === isReversed ? triangle : triangle.reverse();
+  });
+}
+
+/** Returns the edges of adjacent areas except for those between two of them, which occur once in each direction. */
+function findOuterEdges(areas: readonly Polyline[]): Line[] {
+  const outerEdges = new Map<string, Line>();
+  for (const [a, b] of areas.flatMap(edgesOf)) {
+    const [from, to] = [pointKey(a), pointKey(b)];
+    if (from === to) continue;
+    const isBetweenAreas = outerEdges.delete(`${to} ${from}`);
+    if (!isBetweenAreas) outerEdges.set(`${from} ${to}`, [a, b]);
   }
-  return { walls: [...walls.values()], openings };
+  return [...outerEdges.values()];
 }
 
 function cutOutPassage(triangle: Polyline, trackZ: number): { solid: readonly Polyline[]; open: readonly Polyline[] } {

@@ -2,6 +2,7 @@ import { Group, type Material, Mesh, type Object3D } from 'three';
 import {
   boundsOf,
   distanceToSegment,
+  type PlanBounds,
   type PlanPoint,
   type PolygonSet,
   type Polyline,
@@ -44,14 +45,16 @@ const VEHICLE_ROOM_M = { below: 0.5, above: 5 }; // free space below and above t
 const SAME_LEVEL_M = 0.08;
 // In Terminal 3's coordinates: the centre line of the podium, and the entries from the road beside it.
 const MIDDLE = { x: 320, halfWidth: 7 };
-const ENTRY_X = [256, 398];
+const ENTRY_LANES = { x: [256, 398], halfWidth: 6, fromZ: 94 };
+/** The area inside the podium where both entry lanes meet. */
+const ENTRY_AREA: PlanBounds = [250, 404, 94, 106];
 /** Gaps of the lower wall for the entries. */
 const ENTRY_GAPS_X = [
   [249, 263],
   [391, 405],
 ] as const;
 const MIDDLE_GAP_X = [[MIDDLE.x - MIDDLE.halfWidth, MIDDLE.x + MIDDLE.halfWidth]] as const;
-const ENTRY = { fromZ: 94, toZ: 106, fromX: 250, toX: 404, halfWidth: 6 };
+const COLUMN_MIDDLE_Y = 4;
 
 export function parkingPodiumOf(data: Pick<AirportSceneData, 'parkingPodium'>): ParkingPodium | undefined {
   return data.parkingPodium as ParkingPodium | undefined;
@@ -131,15 +134,17 @@ function planClearance(podium: ParkingPodium, roads: readonly RoadSegment[]): Cl
       ({ a, b, low, high, radius }) =>
         y > low - VEHICLE_ROOM_M.below && y < high + VEHICLE_ROOM_M.above && distanceToSegment(a, b, x, z) < radius,
     );
+  const isInEntryArea = (x: number, z: number) => {
+    const [minX, maxX, minZ, maxZ] = ENTRY_AREA;
+    return x > minX && x < maxX && z > minZ && z < maxZ;
+  };
+  const isInEntryLane = (x: number, z: number) =>
+    z > ENTRY_LANES.fromZ && ENTRY_LANES.x.some((laneX) => Math.abs(x - laneX) < ENTRY_LANES.halfWidth);
   return {
     hasRoofRoad: circulation !== undefined,
     roofHeight: podium.height,
     isInVehicleCorridor,
-    isInEntry: (x, z) =>
-      isInVehicleCorridor(x, 4, z) ||
-      (z > ENTRY.fromZ &&
-        ((z < ENTRY.toZ && x > ENTRY.fromX && x < ENTRY.toX) ||
-          ENTRY_X.some((entry) => Math.abs(x - entry) < ENTRY.halfWidth))),
+    isInEntry: (x, z) => isInVehicleCorridor(x, COLUMN_MIDDLE_Y, z) || isInEntryArea(x, z) || isInEntryLane(x, z),
     isInMiddleGap: (x) => hasMiddleGap && Math.abs(x - MIDDLE.x) < MIDDLE.halfWidth,
     isOnRoofRoad: (x, z) =>
       roofSpans.some(({ a, b, ya, yb, reach }) => {

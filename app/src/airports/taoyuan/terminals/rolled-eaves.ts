@@ -22,7 +22,7 @@ export function buildRolledEaveGeometry(outline: Polyline, top: number, side: 1 
   const normals: number[] = [];
   const colors: number[] = [];
   const index: number[] = [];
-  const [corner, first, second] = [new Vector3(), new Vector3(), new Vector3()];
+  const [corner, edgeToB, edgeToC, cornerNormal] = [new Vector3(), new Vector3(), new Vector3(), new Vector3()];
   const addVertex = (point: Triple, normal: Triple, color: Color) => {
     positions.push(...point);
     normals.push(...normal);
@@ -32,22 +32,28 @@ export function buildRolledEaveGeometry(outline: Polyline, top: number, side: 1 
   /** Adds a triangle whose front faces in the direction of its first corner's normal. */
   const addTriangle = (a: number, b: number, c: number) => {
     corner.fromArray(positions, a * 3);
-    first.fromArray(positions, b * 3).sub(corner);
-    second.fromArray(positions, c * 3).sub(corner);
-    const isFront = first.cross(second).dot(corner.fromArray(normals, a * 3)) > 0;
-    if (isFront) index.push(a, b, c);
+    edgeToB.fromArray(positions, b * 3).sub(corner);
+    edgeToC.fromArray(positions, c * 3).sub(corner);
+    cornerNormal.fromArray(normals, a * 3);
+    const facesNormal = edgeToB.cross(edgeToC).dot(cornerNormal) > 0;
+    if (facesNormal) index.push(a, b, c);
     else index.push(a, c, b);
   };
 
-  const computeProfile = (x: number, z: number): { point: Triple; normal: Triple }[] =>
-    Array.from({ length: SEGMENTS + 1 }, (_, k) => {
-      const [sin, cos] = [Math.sin((k * Math.PI) / 2 / SEGMENTS), Math.cos((k * Math.PI) / 2 / SEGMENTS)];
-      return { point: [x, top - RADIUS * (1 - cos), z - side * RADIUS * sin], normal: [0, cos, -side * sin] };
+  /** Returns the points of the quarter circle that leads from the roof's edge inward and down. */
+  const computeQuarterCircle = (x: number, { zAt }: EaveEdge): { point: Triple; normal: Triple }[] =>
+    Array.from({ length: SEGMENTS + 1 }, (_, segment) => {
+      const angle = (segment * Math.PI) / 2 / SEGMENTS;
+      const [inward, up] = [Math.sin(angle), Math.cos(angle)];
+      return {
+        point: [x, top - RADIUS * (1 - up), zAt(x) - side * RADIUS * inward],
+        normal: [0, up, -side * inward],
+      };
     });
 
-  function addStrip(x0: number, x1: number, { zAt }: EaveEdge, color: Color): void {
-    const [start, end] = [computeProfile(x0, zAt(x0)), computeProfile(x1, zAt(x1))].map((points) =>
-      points.map(({ point, normal }) => addVertex(point, normal, color)),
+  function addStrip(x0: number, x1: number, edge: EaveEdge, color: Color): void {
+    const [start, end] = [x0, x1].map((x) =>
+      computeQuarterCircle(x, edge).map(({ point, normal }) => addVertex(point, normal, color)),
     );
     for (let k = 0; k < SEGMENTS; k++) {
       addTriangle(start[k], end[k], end[k + 1]);
@@ -63,10 +69,10 @@ export function buildRolledEaveGeometry(outline: Polyline, top: number, side: 1 
     addTriangle(a, c, d);
   }
 
-  function addEndCap(x: number, { zAt }: EaveEdge, outward: 1 | -1): void {
+  function addEndCap(x: number, edge: EaveEdge, outward: 1 | -1): void {
     const normal: Triple = [outward, 0, 0];
-    const centre = addVertex([x, top - RADIUS, zAt(x)], normal, PANEL_COLOR);
-    const rim = computeProfile(x, zAt(x)).map(({ point }) => addVertex(point, normal, PANEL_COLOR));
+    const centre = addVertex([x, top - RADIUS, edge.zAt(x)], normal, PANEL_COLOR);
+    const rim = computeQuarterCircle(x, edge).map(({ point }) => addVertex(point, normal, PANEL_COLOR));
     for (let k = 0; k < SEGMENTS; k++) addTriangle(centre, rim[k], rim[k + 1]);
   }
 

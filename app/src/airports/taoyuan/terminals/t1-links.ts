@@ -17,13 +17,13 @@ const EAVES = { height: 0.4, depth: 0.65, y: 16.1 };
 
 type LinkMaterials = ReturnType<typeof createLinkMaterials>;
 
-/** Horizontal bands of the walls, from the floor up. Those marked `open` are left out where the people mover passes. */
-const BANDS: readonly { from: number; to: number; material: 'solid' | 'glass'; open?: boolean }[] = [
+/** Horizontal bands of the walls, from the floor up. */
+const BANDS: readonly { from: number; to: number; material: 'solid' | 'glass'; isMissingAtTrack?: boolean }[] = [
   { from: 6, to: 8.5, material: 'solid' },
   { from: 8.5, to: 11, material: 'glass' },
-  { from: 11, to: 11.5, material: 'glass', open: true },
-  { from: 11.5, to: 12.05, material: 'solid', open: true },
-  { from: 12.05, to: 15.4, material: 'glass', open: true },
+  { from: 11, to: 11.5, material: 'glass', isMissingAtTrack: true },
+  { from: 11.5, to: 12.05, material: 'solid', isMissingAtTrack: true },
+  { from: 12.05, to: 15.4, material: 'glass', isMissingAtTrack: true },
   { from: 15.4, to: 15.75, material: 'glass' },
   { from: 15.75, to: 16.3, material: 'solid' },
 ];
@@ -38,29 +38,31 @@ export function buildT1Link(group: Object3D, feature: SceneFeature): void {
   const outline = (feature.points ?? []).map(toLocal);
   const shapes = createMergedShapes(link);
 
-  if (feature.id === 'T1-LINK-B' && outline.length > 5)
-    buildApmStationB6(shapes, outline[4], outline[5], materials.solid);
+  const [stationStart, stationEnd] = outline.slice(4);
+  if (feature.id === 'T1-LINK-B' && stationEnd) buildApmStationB6(shapes, stationStart, stationEnd, materials.solid);
   buildRoof(shapes, outline, feature.roof_inset?.map(toLocal), materials);
   addInteriorFloors(link, outline, FLOORS.first, FLOORS.ceiling, [FLOORS.second]);
-  const trackZ = feature.id === 'T1-LINK-A' ? -TRACK.z : TRACK.z;
-  const isOpen = ([x, z]: PlanPoint) => x < TRACK.beforeX && Math.abs(z - trackZ) < TRACK.halfWidth;
   // A separate underside closes the gap between the floors and the walls, which would be visible from the roads below.
   shapes.mappedPolygon(outline, (x, z) => [x, FLOORS.first - 0.03, z], materials.solid);
-  const addWall = createWallBuilder(shapes, outline);
-  for (const edge of outlineEdges(outline)) {
-    for (const [a, b] of splitAtTrack(edge, trackZ)) {
-      const hasOpening = isOpen(midpoint(a, b));
-      for (const { from, to, material, open } of BANDS) {
-        if (!open || !hasOpening) addWall(a, b, from, to, materials[material]);
-      }
-    }
-    buildMullions(shapes, edge, isOpen, materials.mullion);
-    const [x, z] = edge.toWorld(edge.length / 2);
-    shapes.box(edge.length, EAVES.height, EAVES.depth, x, EAVES.y, z, materials.solid, edge.yaw);
-  }
+  buildWalls(shapes, outline, feature.id === 'T1-LINK-A' ? -TRACK.z : TRACK.z, materials);
   for (const mesh of shapes.finish()) {
     mesh.userData.featureId = feature.id;
     if (mesh.material === materials.glass) mesh.castShadow = false;
+  }
+}
+
+/** Builds the walls with their mullions and eaves, and with openings for the people mover's track at `trackZ`. */
+function buildWalls(shapes: MergedShapes, outline: Polyline, trackZ: number, materials: LinkMaterials): void {
+  const isOnTrack = ([x, z]: PlanPoint) => x < TRACK.beforeX && Math.abs(z - trackZ) < TRACK.halfWidth;
+  const addWall = createWallBuilder(shapes, outline);
+  for (const edge of outlineEdges(outline)) {
+    for (const [a, b] of splitAtTrack(edge, trackZ)) {
+      const bands = isOnTrack(midpoint(a, b)) ? BANDS.filter(({ isMissingAtTrack }) => !isMissingAtTrack) : BANDS;
+      for (const { from, to, material } of bands) addWall(a, b, from, to, materials[material]);
+    }
+    buildMullions(shapes, edge, isOnTrack, materials.mullion);
+    const [x, z] = edge.toWorld(edge.length / 2);
+    shapes.box(edge.length, EAVES.height, EAVES.depth, x, EAVES.y, z, materials.solid, edge.yaw);
   }
 }
 
@@ -77,26 +79,22 @@ function createLinkMaterials() {
   };
 }
 
-/** Adds the roof, which forks towards the concourse. A darker piece fills the fork. */
+/** Adds the roof. A triangular notch gives it the shape of a Y, and a darker piece of roof fills the notch. */
 function buildRoof(
   shapes: MergedShapes,
   outline: Polyline,
-  fork: Polyline | undefined,
-  { roof, notch: forkMaterial }: LinkMaterials,
+  notch: Polyline | undefined,
+  materials: LinkMaterials,
 ): void {
   const top = ROOF.y + ROOF.thickness;
-  const hasFork = fork !== undefined && fork.length >= 3;
-  shapes.slab(hasFork ? cutFork(outline, fork) : outline, ROOF.y, top, roof);
-  if (hasFork) shapes.slab(fork, ROOF.y, top, forkMaterial);
+  const hasNotch = notch !== undefined && notch.length >= 3;
+  shapes.slab(hasNotch ? cutNotch(outline, notch) : outline, ROOF.y, top, materials.roof);
+  if (hasNotch) shapes.slab(notch, ROOF.y, top, materials.notch);
 }
 
-/**
- * Cuts a triangle out of an outline. It opens in the edge towards the concourse, which begins at the outline's fourth
- * corner.
- */
-function cutFork(outline: Polyline, [openingEnd, openingStart, tip]: Polyline): Polyline {
-  const [beforeFork, afterFork] = [outline.slice(0, 4), outline.slice(4)];
-  return [...beforeFork, openingStart, tip, openingEnd, ...afterFork];
+/** Cuts a notch into the outline's edge towards the concourse, which begins at the fourth corner. */
+function cutNotch(outline: Polyline, [notchEnd, notchStart, tip]: Polyline): Polyline {
+  return [...outline.slice(0, 4), notchStart, tip, notchEnd, ...outline.slice(4)];
 }
 
 /** Divides an edge where it enters and leaves the people mover's track. */
@@ -113,12 +111,12 @@ function splitAtTrack(edge: OutlineEdge, trackZ: number): (readonly [PlanPoint, 
 function buildMullions(
   shapes: MergedShapes,
   edge: OutlineEdge,
-  isOpen: (point: PlanPoint) => boolean,
+  isOnTrack: (point: PlanPoint) => boolean,
   material: Material,
 ): void {
   for (let at = 0; at < edge.length; at += MULLION.every) {
     const point = edge.toWorld(at);
-    if (isOpen(point)) continue;
+    if (isOnTrack(point)) continue;
     shapes.box(MULLION.width, MULLION.height, MULLION.depth, point[0], MULLION.y, point[1], material, edge.yaw);
   }
 }

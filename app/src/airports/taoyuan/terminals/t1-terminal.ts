@@ -16,7 +16,14 @@ const ROOF_HALF_LENGTH = 108;
 const PODIUM_TOP = 6.6;
 const END_WALL = { z: 105.5, halfWidth: 84, belowRoof: 0.7, finEvery: 2 };
 const BLADES = { count: 64, pitch: 1.35, width: 0.76, firstX: 43.5 };
-const CLADDING = { thickness: 0.24, offWall: 0.26, belowRoof: 0.74, lowTop: 10.8, centralFoot: 10.7 };
+/** The end walls' dark cladding: a low part along the whole wall, and a high part below the central roof. */
+const CLADDING = {
+  thickness: 0.24,
+  offWall: 0.26,
+  belowRoof: 0.74,
+  low: { foot: 6.65, top: 10.8, halfWidth: 82 },
+  high: { foot: 10.7, halfWidth: ROOF.edgeX },
+};
 /** Raking columns, purlins, posts and struts all stand in these rows. */
 const ROWS = { count: 16, every: 13.6 };
 const FINE_DETAIL_M = 1400;
@@ -166,25 +173,23 @@ function buildWingCanopy(tools: T1Tools, side: Side): void {
 /** Adds a solid end wall with white fins. Its dark cladding reaches the roof between the two high edges. */
 function buildEndWall({ mappedPolygon, box, add, mats }: T1Tools, side: Side): void {
   const { z, halfWidth, belowRoof, finEvery } = END_WALL;
-  const wall = outlineBelowCurve((x) => t1RoofHeight(x) - belowRoof, halfWidth, PODIUM_TOP, 97);
+  const wall = outlineBelowCurve((x) => t1RoofHeight(x) - belowRoof, { halfWidth, foot: PODIUM_TOP }, 97);
   mappedPolygon(wall, (x, y) => [x, y, side * z], mats.wall);
 
   // Fins are added only where the cladding leaves them visible. Behind it, their narrow faces would shimmer through.
-  const { thickness, offWall, lowTop, centralFoot } = CLADDING;
-  for (let x = -82; x <= 82; x += finEvery) {
-    const height = t1RoofHeight(x) - belowRoof - lowTop;
+  const { thickness, offWall, low, high } = CLADDING;
+  for (let x = -low.halfWidth; x <= low.halfWidth; x += finEvery) {
+    const height = t1RoofHeight(x) - belowRoof - low.top;
     if (Math.abs(x) < ROOF.edgeX || height < 0.1) continue;
-    box(0.16, height, 0.38, x, lowTop + height / 2, side * (z + 0.2), mats.white);
+    box(0.16, height, 0.38, x, low.top + height / 2, side * (z + 0.2), mats.white);
   }
 
   const underRoof = (x: number) => t1RoofHeight(x) - CLADDING.belowRoof;
-  const bands = [
-    outlineBelowCurve((x) => Math.min(lowTop, underRoof(x)), 82, 6.65, 97),
-    outlineBelowCurve(underRoof, ROOF.edgeX, centralFoot, 65),
-  ];
-  for (const band of bands) {
+  const lowPart = outlineBelowCurve((x) => Math.min(low.top, underRoof(x)), low, 97);
+  const highPart = outlineBelowCurve(underRoof, high, 65);
+  for (const outline of [lowPart, highPart]) {
     const shape = new Shape();
-    band.forEach(([x, y], i) => {
+    outline.forEach(([x, y], i) => {
       if (i === 0) shape.moveTo(x, y);
       else shape.lineTo(x, y);
     });
@@ -199,8 +204,7 @@ function buildEndWall({ mappedPolygon, box, add, mats }: T1Tools, side: Side): v
  */
 function outlineBelowCurve(
   top: (x: number) => number,
-  halfWidth: number,
-  foot: number,
+  { halfWidth, foot }: { halfWidth: number; foot: number },
   samples: number,
 ): [number, number][] {
   const line = Array.from({ length: samples }, (_, i): [number, number] => {

@@ -89,15 +89,15 @@ function hideFromAfar(distance: number, objects: readonly Object3D[]): LOD {
 
 /**
  * Draws the light that the ceiling's lamps throw on a surface: brightest below each lamp, and fading around it. A
- * larger `poolSize` (m²) makes a wider pool of light.
+ * larger `spotSize` (m²) makes a wider spot of light below each lamp. `isInstanced` tells whether the material belongs
+ * to instanced meshes.
  */
-export function applyCloudBounceShader(material: Material, instanced: boolean, poolSize: number): void {
-  const surfaceXZ = instanced ? 'instanceMatrix[3].xz' : 'position.xz';
+export function applyCloudBounceShader(material: Material, isInstanced: boolean, spotSize: number): void {
+  const surfaceXZ = isInstanced ? 'instanceMatrix[3].xz' : 'position.xz';
   const [spacing, halfSpacing] = [LAMP_SPACING.toFixed(1), (LAMP_SPACING / 2).toFixed(1)];
-  // Shifts the lamps to the middle of the cells into which mod() divides the plan.
+  // mod() divides the plan into square cells. The shift puts a lamp into the middle of each.
   const [shiftX, shiftZ] = FIRST_LAMP.map((lampAt) => (LAMP_SPACING / 2 - lampAt).toFixed(1));
-  const fromNearestLamp = `mod(t3CloudXZ + vec2(${shiftX}, ${shiftZ}), ${spacing}) - ${halfSpacing}`;
-  addShaderPatch(material, `t3-cloud-bounce-${instanced}-${poolSize}`, (shader) => {
+  addShaderPatch(material, `t3-cloud-bounce-${isInstanced}-${spotSize}`, (shader) => {
     shader.vertexShader = `varying vec2 t3CloudXZ;\n${shader.vertexShader}`.replace(
       '#include <project_vertex>',
       `t3CloudXZ = ${surfaceXZ};\n#include <project_vertex>`,
@@ -105,8 +105,9 @@ export function applyCloudBounceShader(material: Material, instanced: boolean, p
     shader.fragmentShader = `varying vec2 t3CloudXZ;\n${shader.fragmentShader}`.replace(
       '#include <emissivemap_fragment>',
       `#include <emissivemap_fragment>
-      vec2 fromLamp = ${fromNearestLamp};
-      float lampLight = exp(-dot(fromLamp, fromLamp) / ${poolSize.toFixed(1)});
+      vec2 positionInCell = mod(t3CloudXZ + vec2(${shiftX}, ${shiftZ}), ${spacing});
+      vec2 fromLamp = positionInCell - ${halfSpacing};
+      float lampLight = exp(-dot(fromLamp, fromLamp) / ${spotSize.toFixed(1)});
       totalEmissiveRadiance *= mix(${BETWEEN_LAMPS}, 1.0, lampLight);`,
     );
   });

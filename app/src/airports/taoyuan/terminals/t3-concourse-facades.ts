@@ -33,12 +33,14 @@ export function buildT3ConcourseRoadFacade(
 ): void {
   const isSouth = feature.id === SOUTH_ID;
   const { prefix, name } = isSouth ? CONCOURSES.south : CONCOURSES.north;
+  // The façade needs the road on its right. The road lies towards −z of the south concourse, and +z of the north one.
   const runsTowardsMinusX = start[0] > end[0];
-  const [from, to] = runsTowardsMinusX === isSouth ? [start, end] : [end, start];
+  const isRoadOnRight = runsTowardsMinusX === isSouth;
+  const [from, to] = isRoadOnRight ? [start, end] : [end, start];
   const facade = new Group();
   facade.name = name;
   facade.position.set(from[0], 0, from[1]);
-  facade.rotation.y = -Math.atan2(to[1] - from[1], to[0] - from[0]); // turns the outside of the wall towards +z
+  facade.rotation.y = -Math.atan2(to[1] - from[1], to[0] - from[0]);
   group.add(facade);
 
   const mats = createFacadeMaterials(prefix);
@@ -65,16 +67,17 @@ function createFacadeMaterials(prefix: string) {
 
 /** Returns the parts of the wall on both sides of the link bridges. */
 function findWallsBesideLink(from: PlanPoint, to: PlanPoint): WallSection[] {
-  const length = distance(from, to);
-  const [xFrom] = sceneToTerminal('T3', ...from);
-  const [xTo] = sceneToTerminal('T3', ...to);
-  const axis = (-xFrom * length) / (xTo - xFrom);
-  const halfGap = (LINK_HALF_WIDTH * length) / Math.abs(xTo - xFrom);
-  const pieces = [
-    [0, Math.min(axis - halfGap, length)],
-    [Math.max(axis + halfGap, 0), length],
+  const wallLength = distance(from, to);
+  const [fromX] = sceneToTerminal('T3', ...from);
+  const [toX] = sceneToTerminal('T3', ...to);
+  // Distances along the wall. The middle of the link is where x is 0 in the terminal's coordinates.
+  const linkMiddle = (-fromX * wallLength) / (toX - fromX);
+  const halfLink = (LINK_HALF_WIDTH * wallLength) / Math.abs(toX - fromX);
+  const sections = [
+    { start: 0, end: Math.min(linkMiddle - halfLink, wallLength) },
+    { start: Math.max(linkMiddle + halfLink, 0), end: wallLength },
   ];
-  return pieces.filter(([a, b]) => b > a).map(([a, b]) => ({ start: a, length: b - a }));
+  return sections.filter(({ start, end }) => end > start).map(({ start, end }) => ({ start, length: end - start }));
 }
 
 function buildBands({ box, mats, height }: FacadeTools, { start, length }: WallSection): void {

@@ -1,3 +1,4 @@
+import type { Material } from 'three';
 import { distance, lerpPlanPoint, type PlanPoint, segmentsOf } from '../../../../core/plan';
 import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
@@ -41,6 +42,14 @@ const BAY_LINE: FaceOutline = [
   [kerbX(-BAY.taperFrom) - BAY.depth, -BAY.taperFrom],
   [kerbX(BAY.taperFrom) - BAY.depth, BAY.taperFrom],
   [kerbX(BAY.half), BAY.half],
+];
+const PLATFORM: FaceOutline = [[62, -BAY.half], ...BAY_LINE, [62, BAY.half]];
+/** The paved strip beyond the carriageway. */
+const OUTER_STRIP: FaceOutline = [
+  [94.34, -85],
+  [107.24, -85],
+  [106.08, 85],
+  [95.4, 85],
 ];
 const STOP_COUNT = 10;
 const stopZ = (stop: number): number => -72 + 16 * (stop - 1);
@@ -160,33 +169,30 @@ function createLetteringPlanes({ quad }: T2Tools): AddLetteringPlane {
   };
 }
 
-function buildPaving({ mappedPolygon, quad, mats, station }: StationTools): void {
-  const addFlatSurface = (outline: FaceOutline, y: number, material = mats.base) =>
+function buildPaving(tools: StationTools): void {
+  const { mappedPolygon, mats, station } = tools;
+  const addSurface = (outline: FaceOutline, y: number, material: Material) =>
     mappedPolygon(outline, (x, z) => [x, y, z], material);
   for (const end of BOTH_SIDES) mappedPolygon(END_APRON, (x, z) => [x, 0.045, end * z], station.asphalt);
-  addFlatSurface([[62, -BAY.half], ...BAY_LINE, [62, BAY.half]], 0.18);
-  addFlatSurface(BAY_LINE, 0.07, station.asphalt);
-  addFlatSurface(
-    [
-      [94.34, -85],
-      [107.24, -85],
-      [106.08, 85],
-      [95.4, 85],
-    ],
-    0.13,
-  );
+  addSurface(PLATFORM, 0.18, mats.base);
+  addSurface(BAY_LINE, 0.07, station.asphalt);
+  addSurface(OUTER_STRIP, 0.13, mats.base);
 
   const halfLine = 0.08;
-  BAY_LINE.slice(1).forEach(([bx, bz], i) => {
-    const [ax, az] = BAY_LINE[i];
+  for (const [[startX, startZ], [endX, endZ]] of segmentsOf(BAY_LINE)) {
     const line: FaceOutline = [
-      [ax - halfLine, az],
-      [ax + halfLine, az],
-      [bx + halfLine, bz],
-      [bx - halfLine, bz],
+      [startX - halfLine, startZ],
+      [startX + halfLine, startZ],
+      [endX + halfLine, endZ],
+      [endX - halfLine, endZ],
     ];
-    addFlatSurface(line, 0.104, station.laneYellow);
-  });
+    addSurface(line, 0.104, station.laneYellow);
+  }
+  paintBayHatching(tools);
+}
+
+/** Paints slanted stripes where the coach bay narrows towards both ends. */
+function paintBayHatching({ quad, station }: StationTools): void {
   for (const end of BOTH_SIDES) {
     for (let k = 1; k <= 7; k++) {
       const z = BAY.taperFrom + 1.26 * k;

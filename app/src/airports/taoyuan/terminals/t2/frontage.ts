@@ -101,29 +101,31 @@ function buildBlock({ box, mats }: FrontageTools): void {
  */
 function buildPavilion({ box, hexahedron, mappedQuad, mats }: FrontageTools, end: Side): void {
   const { height, from, to, width, endWidth } = PAVILION;
-  const endFaceAt = (y: number) => to - END_LEAN * y;
+  // Positions are metres to the side of the block's axis, and metres from the block's centre towards this end.
+  const endFaceDistance = (y: number) => to - END_LEAN * y;
   // x is mirrored with the end, so that the faces of both ends point outward
-  const pointAt = (across: number, y: number, distance: number) =>
-    [CENTRE_X + end * across, y, zFromCentre(end, distance)] as const;
+  const pointAt = (metresAside: number, y: number, distance: number) =>
+    [CENTRE_X + end * metresAside, y, zFromCentre(end, distance)] as const;
 
-  hexahedron((across, up, outward) => {
-    const y = up * height;
-    const widthThere = MathUtils.lerp(width, endWidth, outward);
-    return pointAt((across - 0.5) * widthThere, y, MathUtils.lerp(from, endFaceAt(y), outward));
+  // Each share is 0 or 1, for the corners of the body.
+  hexahedron((shareOfWidth, shareOfHeight, shareOfLength) => {
+    const y = shareOfHeight * height;
+    const widthThere = MathUtils.lerp(width, endWidth, shareOfLength);
+    return pointAt((shareOfWidth - 0.5) * widthThere, y, MathUtils.lerp(from, endFaceDistance(y), shareOfLength));
   }, mats.slopedWall);
 
-  const terraceEnd = endFaceAt(height);
+  const terraceEnd = endFaceDistance(height);
   const terraceWidthAt = (distance: number) => MathUtils.lerp(width, endWidth, (distance - from) / (terraceEnd - from));
-  const terrace: FaceMapping = (distance, across) =>
-    pointAt(across * terraceWidthAt(distance), height + 0.035, distance);
+  const terrace: FaceMapping = (distance, shareFromAxis) =>
+    pointAt(shareFromAxis * terraceWidthAt(distance), height + 0.035, distance);
   mappedQuad(terrace, from, terraceEnd, -0.5, 0.5, mats.endTerrace);
   for (const side of BOTH_SIDES) {
-    const terraceEdge: FaceMapping = (distance, across) =>
-      pointAt(side * 0.48 * terraceWidthAt(distance) + across, height + 0.075, distance);
+    const terraceEdge: FaceMapping = (distance, metresFromEdge) =>
+      pointAt(side * 0.48 * terraceWidthAt(distance) + metresFromEdge, height + 0.075, distance);
     mappedQuad(terraceEdge, 53, terraceEnd, -0.015, 0.015, mats.frame);
   }
 
-  const endFace: FaceMapping = (across, y) => pointAt(across * endWidth, y, endFaceAt(y) + 0.025);
+  const endFace: FaceMapping = (shareFromAxis, y) => pointAt(shareFromAxis * endWidth, y, endFaceDistance(y) + 0.025);
   for (let k = 1; k <= 7; k++) {
     mappedQuad(endFace, k / 8 - 0.501, k / 8 - 0.499, 0.1, 8.57, mats.gridLines);
     mappedQuad(endFace, -0.498, 0.498, 1.15 * k - 0.014, 1.15 * k + 0.014, mats.gridLines);
@@ -149,8 +151,12 @@ function buildUpperStorey(tools: FrontageTools, end: Side): void {
   extrudeSide(tools, end, body, middleX, width);
 
   const createFaceMapping =
-    (outwardM: number): FaceMapping =>
-    (across, y) => [middleX + end * across * width, y, zFromCentre(end, upperStoreyEndDistance(y) + outwardM)];
+    (metresInFront: number): FaceMapping =>
+    (shareFromAxis, y) => [
+      middleX + end * shareFromAxis * width,
+      y,
+      zFromCentre(end, upperStoreyEndDistance(y) + metresInFront),
+    ];
   mappedQuad(createFaceMapping(0.035), -0.5, 0.5, from, to, mats.upperPanels);
   const grid = createFaceMapping(0.065);
   for (let k = 0; k <= 4; k++) {

@@ -70,18 +70,22 @@ export function slopingFacadeX(side: Side, y: number): number {
 const P3_ROOF_EDGE_X = 72;
 
 /**
- * Returns the height at which a point of `toothProfile` lies on the façade of this side. The profile is drawn for the
- * P4 side. The P3 façade is shorter, so its teeth are compressed towards the top.
+ * Converts a height on the sloping façade towards P4 to the corresponding one on the façade of this side. The façade
+ * towards P3 is shorter, and so are the teeth of its lower edge.
  */
-export function slopingFacadeY(side: Side, profileY: number): number {
-  if (side === TOWARDS_P4) return profileY;
-  const depthBelowTop = SLOPE_TOP_Y - profileY;
-  return SLOPE_TOP_Y - depthBelowTop * P3_TOOTH_SCALE;
+export function scaleFacadeHeight(side: Side, heightOnP4: number): number {
+  if (side === TOWARDS_P4) return heightOnP4;
+  const depthBelowTop = SLOPE_TOP_Y - heightOnP4;
+  return SLOPE_TOP_Y - depthBelowTop * P3_FACADE_SCALE;
 }
-const P3_TOOTH_SCALE = 10 / 18; // length of the teeth on the P3 side compared with those on the P4 side
+const P3_FACADE_SCALE = 10 / 18;
 
-/** The long façades of the extension wings, which meet the cross arms of the main body. */
+/**
+ * Heights of the extension wings' long façades: their feet on both sides, the foot of the lift shaft, and their top.
+ * They lean inward, by `leanAtTop` metres at the top.
+ */
 export const wingFacade = { footP4: 13.45, footP3: 18.1, shaftFoot: 8.85, top: 24.9, leanAtTop: 1.904 } as const;
+/** Distances along z from a wing's centre to the foot and the top of its outer end face. */
 export const WING_END = { foot: 23, top: 27.096 };
 
 /** Returns how far a wing's long side leans inward at a height. */

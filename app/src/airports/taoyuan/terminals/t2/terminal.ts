@@ -11,8 +11,8 @@ import {
   leanAt,
   type Side,
   SLOPE_TOP_Y,
+  scaleFacadeHeight,
   slopingFacadeX,
-  slopingFacadeY,
   TOWARDS_P3,
   TOWARDS_P4,
   t2Layout,
@@ -42,6 +42,7 @@ const DETAIL_MATERIALS = new Set([
   '窗後陰影與門洞底面',
 ]);
 const DETAILS_VISIBLE_M = 2500;
+const MAIN_FACADE_HALF_LENGTH = 85;
 
 export type T2Terminal = { root: Group; original: Group; expansion: Group };
 
@@ -117,11 +118,19 @@ function p3WingEndZ(y: number): number {
 }
 
 function buildMainRoof({ addSkylitRoofSlab }: T2Tools): void {
-  const [width, depth] = t2Layout.shoulderWindowSize;
-  const p4Windows = Array.from({ length: t2Layout.shoulderWindowCount.p4 }, (_, k) =>
-    rectangle(-t2Layout.shoulderWindowX, -64 + 16 * k, width, depth),
+  const {
+    originalRoof: outline,
+    shoulderHeight: top,
+    shoulderWindowSize,
+    shoulderWindowX,
+    shoulderWindowCount,
+  } = t2Layout;
+  const [width, depth] = shoulderWindowSize;
+  const skylightsTowardsP4 = Array.from({ length: shoulderWindowCount.p4 }, (_, k) =>
+    rectangle(-shoulderWindowX, -64 + 16 * k, width, depth),
   );
-  addSkylitRoofSlab(t2Layout.originalRoof, t2Layout.shoulderHeight, [...p4Windows, rectangle(58.7, 0, 8, depth)]);
+  const skylightTowardsP3 = rectangle(58.7, 0, 8, depth);
+  addSkylitRoofSlab(outline, top, [...skylightsTowardsP4, skylightTowardsP3]);
 }
 
 function buildUpperRoof({ addSkylitRoofSlab }: T2Tools): void {
@@ -155,12 +164,14 @@ function buildUpperGlassRing({ addLatticeGlass, mats }: T2Tools): void {
   }
 }
 
+/** Adds the long glass façade, which slopes outward at 45 degrees and has a zigzag lower edge. */
 function buildSlopingFacade({ addLatticeGlass }: T2Tools, side: Side): void {
-  const teeth = t2Layout.toothProfile.map(([z, y]): [number, number] => [z, slopingFacadeY(side, y)]);
-  const foot = teeth[0][1];
-  const cornerZ = 85 + SLOPE_TOP_Y - foot;
+  const lowerEdge = t2Layout.toothProfile.map(([z, y]): [number, number] => [z, scaleFacadeHeight(side, y)]);
+  const [[, foot]] = lowerEdge;
+  // The façade is longer at its foot than at its top, because the façades beside it slope outward, too.
+  const [topZ, footZ] = [MAIN_FACADE_HALF_LENGTH, MAIN_FACADE_HALF_LENGTH + SLOPE_TOP_Y - foot];
   addLatticeGlass(
-    [[-85, SLOPE_TOP_Y], [85, SLOPE_TOP_Y], [cornerZ, foot], ...teeth.reverse(), [-cornerZ, foot]],
+    [[-topZ, SLOPE_TOP_Y], [topZ, SLOPE_TOP_Y], [footZ, foot], ...lowerEdge.toReversed(), [-footZ, foot]],
     (z, y, offset) => [side * (slopingFacadeX(side, y) + offset), y, z],
   );
 }
@@ -172,26 +183,25 @@ type FacadeSupport = { paths: Point[][]; base: Point };
  * low base.
  */
 function buildSlopingFacadeSupports({ box, rail, strut, mats }: T2Tools, side: Side): FacadeSupport[] {
-  const tipY = slopingFacadeY(side, Math.min(...t2Layout.toothProfile.map(([, y]) => y)));
+  const tipY = scaleFacadeHeight(side, Math.min(...t2Layout.toothProfile.map(([, y]) => y)));
   const tipX = side * slopingFacadeX(side, tipY);
   const baseX = tipX - side * (side === TOWARDS_P4 ? 1.65 : 2.4);
   return findToothTips().map(([startZ, endZ]) => {
     const z = (startZ + endZ) / 2;
     const base: Point = [baseX, 0.325, z];
     box(side === TOWARDS_P4 ? 2.35 : 5, 0.65, 5, ...base, mats.base);
-    const createLeg = (tipZ: number): [tip: Point, knee: Point, foot: Point] => [
-      [tipX, tipY, tipZ],
-      [(tipX + baseX) / 2, 3.3, z + 1.1 * Math.sign(tipZ - z)],
-      [baseX, 0.7, z],
-    ];
-    const [leg, otherLeg] = [createLeg(startZ), createLeg(endZ)];
-    const [[tip, knee], [otherTip, otherKnee]] = [leg, otherLeg];
-    rail(leg, 0.22, mats.steel);
-    rail(otherLeg, 0.22, mats.steel);
-    strut(knee, otherKnee, 0.14, mats.steel);
-    strut(tip, otherKnee, 0.1, mats.steel);
-    strut(otherTip, knee, 0.1, mats.steel);
-    return { paths: [leg, otherLeg], base };
+    const foot: Point = [baseX, 0.7, z];
+    const planLeg = (tipZ: number): { tip: Point; knee: Point } => ({
+      tip: [tipX, tipY, tipZ],
+      knee: [(tipX + baseX) / 2, 3.3, z + 1.1 * Math.sign(tipZ - z)],
+    });
+    const [leg, otherLeg] = [planLeg(startZ), planLeg(endZ)];
+    const paths = [leg, otherLeg].map(({ tip, knee }) => [tip, knee, foot]);
+    for (const path of paths) rail(path, 0.22, mats.steel);
+    strut(leg.knee, otherLeg.knee, 0.14, mats.steel);
+    strut(leg.tip, otherLeg.knee, 0.1, mats.steel);
+    strut(otherLeg.tip, leg.knee, 0.1, mats.steel);
+    return { paths, base };
   });
 }
 
@@ -224,7 +234,7 @@ function buildCrossArm(tools: T2Tools, end: Side): void {
   if (end === 1) box(124, 12.6, 26, 0, 6.3, 98, mats.podium);
   else buildDriveway(tools);
 
-  const slopeFoot = slopingFacadeY(TOWARDS_P3, 13);
+  const slopeFoot = scaleFacadeHeight(TOWARDS_P3, 13);
   mappedPolygon(
     [
       [85, 13],
@@ -240,12 +250,14 @@ function buildCrossArm(tools: T2Tools, end: Side): void {
 
 /** Adds the glass where the sloping façade turns the corner and continues on the long side of the wing. */
 function buildArmCorner({ addLatticeGlass, mappedPolygon, mats }: T2Tools, side: Side, end: Side): void {
-  const foot = slopingFacadeY(side, 13);
-  const mainFacadeZAt = (y: number) => 85 + SLOPE_TOP_Y - y;
-  const wingEndZAt = side === TOWARDS_P4 ? p4WingEndZ : p3WingEndZ;
-  const wingSideXAt = (y: number) => 56 - leanAt(y, side === TOWARDS_P4 ? wingFacade.footP4 : wingFacade.footP3);
-  const levels = side === TOWARDS_P4 ? [foot, wingFacade.footP4, wingFacade.top] : [foot, wingFacade.top];
-  levels.push(SLOPE_TOP_Y);
+  const foot = scaleFacadeHeight(side, 13);
+  const mainFacadeZAt = (y: number) => MAIN_FACADE_HALF_LENGTH + SLOPE_TOP_Y - y;
+  const isTowardsP4 = side === TOWARDS_P4;
+  const wingFoot = isTowardsP4 ? wingFacade.footP4 : wingFacade.footP3;
+  const wingEndZAt = isTowardsP4 ? p4WingEndZ : p3WingEndZ;
+  const wingSideXAt = (y: number) => 56 - leanAt(y, wingFoot);
+  // The wing's faces bend at these heights. Towards P3, the wing's foot is hidden below that of the sloping façade.
+  const levels = isTowardsP4 ? [foot, wingFoot, wingFacade.top, SLOPE_TOP_Y] : [foot, wingFacade.top, SLOPE_TOP_Y];
 
   addLatticeGlass(
     [

@@ -76,10 +76,9 @@ export function createT2Tools(parent: Object3D, mats: T2Materials): T2Tools {
     mappedPolygon(outline, (u, v) => mapping(u, v, 0), material);
     const [minU, maxU] = boundsOf(outline);
     for (const slope of [-1, 1]) {
-      for (let u0 = minU - LATTICE.reach; u0 <= maxU + LATTICE.reach; u0 += spacing) {
-        for (const [from, to] of findSpansInside(outline, u0, slope)) {
-          const a = mapping(u0 + slope * from, from, LATTICE.barOffset);
-          const b = mapping(u0 + slope * to, to, LATTICE.barOffset);
+      for (let startU = minU - LATTICE.reach; startU <= maxU + LATTICE.reach; startU += spacing) {
+        for (const [from, to] of clipLineToOutline({ startU, slope }, outline)) {
+          const [a, b] = [mapping(...from, LATTICE.barOffset), mapping(...to, LATTICE.barOffset)];
           strut(a, b, LATTICE.barRadius, mats.frame);
         }
       }
@@ -103,19 +102,23 @@ export const rectangle = (centreA: number, centreB: number, sizeA: number, sizeB
   [centreA - sizeA / 2, centreB + sizeB / 2],
 ];
 
-/** Returns the ranges of v in which the line u = startU + slope · v is inside an outline. */
-function findSpansInside(outline: FaceOutline, startU: number, slope: number): [from: number, to: number][] {
-  const crossings: number[] = [];
-  const distanceFromLine = ([u, v]: FaceOutline[number]) => u - slope * v - startU;
+type FacePoint = FaceOutline[number];
+/** The diagonal line u = startU + slope · v. */
+type DiagonalLine = { startU: number; slope: number };
+
+/** Returns the pieces of a line that lie inside an outline. */
+function clipLineToOutline({ startU, slope }: DiagonalLine, outline: FaceOutline): [from: FacePoint, to: FacePoint][] {
+  const pointAt = (v: number): FacePoint => [startU + slope * v, v];
+  const distanceFromLine = ([u, v]: FacePoint) => u - slope * v - startU;
+  const crossingsV: number[] = [];
   for (const [from, to] of edgesOf(outline)) {
     const [fromDistance, toDistance] = [distanceFromLine(from), distanceFromLine(to)];
     const isParallel = Math.abs(toDistance - fromDistance) < 1e-8;
     if (isParallel || fromDistance * toDistance > 0) continue;
-    crossings.push(from[1] + ((to[1] - from[1]) * fromDistance) / (fromDistance - toDistance));
+    crossingsV.push(from[1] + ((to[1] - from[1]) * fromDistance) / (fromDistance - toDistance));
   }
-  crossings.sort((one, other) => one - other);
-  return segmentsOf(crossings).filter(([from, to]) => {
-    const middle = (from + to) / 2;
-    return to - from > 0.001 && pointInPolygon(outline, startU + slope * middle, middle);
-  }) as [number, number][];
+  crossingsV.sort((one, other) => one - other);
+  return segmentsOf(crossingsV)
+    .filter(([fromV, toV]) => toV - fromV > 0.001 && pointInPolygon(outline, ...pointAt((fromV + toV) / 2)))
+    .map(([fromV, toV]) => [pointAt(fromV), pointAt(toV)]);
 }

@@ -1,3 +1,4 @@
+import { segmentsOf } from '../../../../core/plan';
 import type { FaceOutline } from '../../../../scene/blocks/geometry/merged-shapes';
 import type { Side } from './layout';
 import type { WingTools } from './wings';
@@ -35,25 +36,26 @@ export function buildWingAnnex(
   { box, mappedPolygon, quad, mats, wing }: WingTools,
   wingZ: number,
   side: Side,
-  roadThrough: readonly [from: number, to: number],
+  roadThrough: readonly [fromZ: number, toZ: number],
 ): void {
-  const zAt = (u: number) => wingZ + side * u;
-  mappedPolygon(OUTLINE, (x, u) => [x, FLOOR_Y, zAt(u)], wing.shadow);
-  mappedPolygon(OUTLINE, (x, u) => [x, ROOF_Y, zAt(u)], mats.roof);
-  OUTLINE.slice(1).forEach(([bx, bu], i) => {
-    const [ax, au] = OUTLINE[i];
+  const zAt = (distanceFromCentre: number) => wingZ + side * distanceFromCentre;
+  mappedPolygon(OUTLINE, (x, distance) => [x, FLOOR_Y, zAt(distance)], wing.shadow);
+  mappedPolygon(OUTLINE, (x, distance) => [x, ROOF_Y, zAt(distance)], mats.roof);
+  for (const [from, to] of segmentsOf(OUTLINE)) {
+    const [[startX, startZ], [endX, endZ]] = [from, to].map(([x, distance]) => [x, zAt(distance)]);
     let bottom = FLOOR_Y;
     for (const { top, material } of BANDS) {
-      quad([ax, bottom, zAt(au)], [bx, bottom, zAt(bu)], [bx, top, zAt(bu)], [ax, top, zAt(au)], mats[material]);
+      quad([startX, bottom, startZ], [endX, bottom, endZ], [endX, top, endZ], [startX, top, startZ], mats[material]);
       bottom = top;
     }
-  });
-  for (const [from, to] of WINDOW_SPANS) {
-    for (let u = -27; u < 24; u += 2.6) box(0.08, to - from, 0.09, 73.035, (from + to) / 2, zAt(u), mats.steel);
   }
-  box(0.16, 8.5, 53.2, 71.5, 11, zAt(-2), wing.shadow);
+  for (const [foot, top] of WINDOW_SPANS) {
+    const addMullion = (z: number) => box(0.08, top - foot, 0.09, 73.035, (foot + top) / 2, z, mats.steel);
+    for (let distance = -27; distance < 24; distance += 2.6) addMullion(zAt(distance));
+  }
+  box(0.16, 8.5, 53.2, 71.5, 11, zAt(-2), wing.shadow); // dark wall behind the windows
 
-  const [from, to] = roadThrough;
-  box(20, 0.02, to - from, 63, 0.035, (from + to) / 2, mats.road);
-  box(20, 5.3, 1.2, 63, 2.65, zAt(11), mats.podium);
+  const [roadFromZ, roadToZ] = roadThrough;
+  box(20, 0.02, roadToZ - roadFromZ, 63, 0.035, (roadFromZ + roadToZ) / 2, mats.road);
+  box(20, 5.3, 1.2, 63, 2.65, zAt(11), mats.podium); // wall that carries the annex
 }

@@ -15,10 +15,9 @@ const LIFTS_U = [-19.833, -15.5, -11.167];
 export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side, facade: FaceMapping): void {
   const { box, addDoubleGlass, mappedPolygon, strut, mats, wing } = tools;
   const zAt = (u: number) => wingZ + side * u;
-  const createFaceMapping =
-    (outwardM: number): FaceMapping =>
-    (u, y) => [facade(0, y)[0] - outwardM, y, zAt(u)];
-  const face = createFaceMapping(0);
+  const facadeXAt = (y: number) => facade(0, y)[0]; // the same all along the wing
+  const face: FaceMapping = (u, y) => [facadeXAt(y), y, zAt(u)];
+  const inFrontOfFace: FaceMapping = (u, y) => [facadeXAt(y) - 0.16, y, zAt(u)];
 
   const solidPanel: FaceOutline = [
     [innerEndFaceDistance(FOOT), FOOT],
@@ -52,7 +51,7 @@ export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side,
   box(0.15, 4.42, 32, -53.32, 11.06, zAt(levelU), wing.departureGlass);
   for (let u = SHAFT.to; u <= 23; u += 2) box(0.12, 4.42, 0.09, -53.45, 11.06, zAt(u), mats.steel);
 
-  addGoldFrame(tools, createFaceMapping(0.16), zAt);
+  addGoldFrame(tools, inFrontOfFace, zAt);
 
   const fasciaTop = 25.42;
   const fascia: FaceOutline = [

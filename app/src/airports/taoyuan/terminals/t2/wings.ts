@@ -1,4 +1,5 @@
 import { MathUtils } from 'three';
+import { segmentsOf } from '../../../../core/plan';
 import type { FaceMapping, FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import { innerEndFaceDistance, leanAt, type Side, TOWARDS_P3, TOWARDS_P4, WING_END, wingFacade } from './layout';
@@ -33,6 +34,7 @@ const HALF_DEPTH_M = 30;
 const HALF_WIDTH_M = 53;
 const PODIUM_TOP = 5.3;
 const BACKING_M = 0.35;
+const INNER_END_U = -29; // foot of the observation level on the P3 side
 
 type PortalKind = 'road-through' | 'apm-recess' | 'apm-track';
 type Portal = { from: number; to: number; clearHeight: number; xRange: readonly [number, number] };
@@ -104,14 +106,14 @@ function buildLongSide(tools: WingTools, side: Side, face: Side): ObservationFac
   const foot = face === TOWARDS_P4 ? footP4 : footP3;
   const centreZ = WING_CENTRE_Z * side;
   const outline: FaceOutline = [
-    [-29, foot],
+    [INNER_END_U, foot],
     [23, foot],
     [29, top],
-    [-29, top],
+    [INNER_END_U, top],
   ];
   const mapping: FaceMapping = (u, y) => {
     const lean = leanAt(y, foot);
-    return [face * (56 - lean), y, centreZ + side * u * (1 - lean / 29)];
+    return [face * (56 - lean), y, centreZ + side * u * (1 + lean / INNER_END_U)];
   };
   const vertices = outline.map(([u, y]) => mapping(u, y));
 
@@ -135,10 +137,14 @@ const END_WALL = { halfWidth: 56, descendsFromX: -11, descentLengthM: 20 };
 
 const outerEndU = (shareOfHeight: number): number => MathUtils.lerp(WING_END.foot, WING_END.top, shareOfHeight);
 
-/** Returns the position of the inner end wall, which joins the long façades on the P3 and P4 sides. */
-function innerEndU(lean: number, y: number, nearnessToP4: number): number {
-  const [atP3, atP4] = [-29 + lean, innerEndFaceDistance(y)];
-  return MathUtils.lerp(atP3, atP4, nearnessToP4);
+/**
+ * Returns the position of the inner end wall at a height. The wall joins the long façades, which end at different
+ * positions: `shareTowardsP4` is 0 at the façade towards P3, and 1 at the one towards P4.
+ */
+function innerEndU(y: number, lean: number, shareTowardsP4: number): number {
+  const endTowardsP3 = INNER_END_U + lean;
+  const endTowardsP4 = innerEndFaceDistance(y);
+  return MathUtils.lerp(endTowardsP3, endTowardsP4, shareTowardsP4);
 }
 
 const END_WALL_PANELS: Record<'inner' | 'outer', readonly { from: number; to: number; top: number }[]> = {
@@ -165,12 +171,12 @@ function buildEndWall({ mappedPolygon, strut, mats }: WingTools, side: Side, end
   /** Bends a flat panel. Its sides lean inward, and its foot descends towards P4. */
   const mapping: FaceMapping = (x, y) => {
     const shareOfHeight = (y - foot) / (facadeTop - foot);
-    const nearnessToP4 = MathUtils.clamp((END_WALL.descendsFromX - x) / END_WALL.descentLengthM, 0, 1);
-    const descent = (foot - footP4) * nearnessToP4 * (1 - shareOfHeight);
+    const shareTowardsP4 = MathUtils.clamp((END_WALL.descendsFromX - x) / END_WALL.descentLengthM, 0, 1);
+    const descent = (foot - footP4) * shareTowardsP4 * (1 - shareOfHeight);
     const lean = leanAt(y, foot);
     const bentX = x * (1 - lean / END_WALL.halfWidth);
     const bentY = y - descent;
-    const endU = isOuter ? outerEndU(shareOfHeight) : innerEndU(lean, bentY, nearnessToP4);
+    const endU = isOuter ? outerEndU(shareOfHeight) : innerEndU(bentY, lean, shareTowardsP4);
     return [bentX, bentY, side * (WING_CENTRE_Z + endU)];
   };
   for (const { from, to, top } of END_WALL_PANELS[isOuter ? 'outer' : 'inner']) {
@@ -216,23 +222,22 @@ function buildRoof({ addSkylitRoofSlab, box, strut, mats }: WingTools, side: Sid
 /** Builds the ground floor as blocks between the passages. */
 function buildPodium({ box, mats }: WingTools, side: Side, portals: readonly PodiumPortal[]): void {
   const centreZ = WING_CENTRE_Z * side;
-  const ascending = (a: number, b: number) => a - b;
-  const cutsZ = [centreZ - HALF_DEPTH_M, centreZ + HALF_DEPTH_M, ...portals.flatMap(({ from, to }) => [from, to])];
-  cutsZ.sort(ascending);
-  cutsZ.slice(1).forEach((toZ, i) => {
-    const fromZ = cutsZ[i];
-    if (toZ - fromZ < 0.01) return;
-    const z = (fromZ + toZ) / 2;
-    PODIUM_CUTS_X.slice(1).forEach((toX, j) => {
-      const fromX = PODIUM_CUTS_X[j];
-      const x = (fromX + toX) / 2;
-      const portal = portals.find(({ from, to, xRange }) => z > from && z < to && x > xRange[0] && x < xRange[1]);
+  const findPortalAt = (x: number, z: number) =>
+    portals.find(({ from, to, xRange }) => z > from && z < to && x > xRange[0] && x < xRange[1]);
+  const portalEndsZ = portals.flatMap(({ from, to }) => [from, to]);
+  const cutsZ = [centreZ - HALF_DEPTH_M, centreZ + HALF_DEPTH_M, ...portalEndsZ].sort((one, other) => one - other);
+  for (const [fromZ, toZ] of segmentsOf(cutsZ)) {
+    if (toZ - fromZ < 0.01) continue;
+    for (const [fromX, toX] of segmentsOf(PODIUM_CUTS_X)) {
+      const [x, z] = [(fromX + toX) / 2, (fromZ + toZ) / 2];
+      const portal = findPortalAt(x, z);
       const bottom = portal?.clearHeight ?? 0;
-      if (bottom >= PODIUM_TOP) return;
+      if (bottom >= PODIUM_TOP) continue;
       box(toX - fromX, PODIUM_TOP - bottom, toZ - fromZ, x, (bottom + PODIUM_TOP) / 2, z, mats.podium);
+      // Only the recess beside the people mover is lower than the podium. It has glass at its back.
       if (portal) box(0.1, 2.7, toZ - fromZ, -48.56, 1.6, z, mats.green);
-    });
-  });
+    }
+  }
 }
 
 function buildStoreys(tools: WingTools, side: Side): void {
