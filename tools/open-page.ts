@@ -28,7 +28,7 @@ type PageOptions = {
    * Lets an airport's page notice that this computer has no graphics card. By default this is hidden from the page, so
    * that it draws as on a phone.
    */
-  revealsSoftwareRendering?: boolean | undefined;
+  pageSeesSoftwareRenderer?: boolean | undefined;
   until?: 'ready' | 'load';
   timeoutMs: number;
   /** How long the home page may take to report that it is ready, once it has loaded. Defaults to `timeoutMs`. */
@@ -40,7 +40,7 @@ type PageOptions = {
  * the page's errors as long as it is open.
  */
 export async function openPage(options: PageOptions) {
-  const { browser, url, size, theme, preview, revealsSoftwareRendering, prepare, until, timeoutMs, homeSettleMs } =
+  const { browser, url, size, theme, preview, pageSeesSoftwareRenderer, prepare, until, timeoutMs, homeSettleMs } =
     options;
   const context = await browser.newContext({
     viewport: size,
@@ -51,7 +51,7 @@ export async function openPage(options: PageOptions) {
   });
   if (theme) await context.addInitScript((mode) => localStorage.setItem('airport-app-appearance-v1', mode), theme);
   const page = await context.newPage();
-  await drawOnDemand(page, revealsSoftwareRendering);
+  await drawOnDemand(page, pageSeesSoftwareRenderer);
   const faults: string[] = [];
   page.on('console', (message) => {
     // Failed requests are reported below, with their URLs.

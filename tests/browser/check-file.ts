@@ -85,7 +85,7 @@ async function startCheckEnvironment(browser: Browser, { pages, allScreenshots }
         usesSharedTime,
         expectedErrors,
       } = options;
-      const { preview, revealsSoftwareRendering } = options;
+      const { preview, pageSeesSoftwareRenderer } = options;
       if (usesSharedTime) sharedTime ??= createSharedTime();
       host.clock.set({ date: CHECKED_DATE, ...clock });
       const opening = openPage({
@@ -94,7 +94,7 @@ async function startCheckEnvironment(browser: Browser, { pages, allScreenshots }
         size,
         until,
         preview,
-        revealsSoftwareRendering,
+        pageSeesSoftwareRenderer,
         timeoutMs: MAX_WAIT_MS,
         async prepare(page) {
           page.setDefaultTimeout(MAX_WAIT_MS);
