@@ -58,7 +58,7 @@ const MAX_DEPARTURE_LAG_S = 45;
  * without a visible jump.
  */
 const CORRECTION_MS = 10_000;
-/** Pages draw coaches up to this distance from the airport's stop. */
+/** Pages draw coaches up to this distance from the airport's bus stops. */
 const COACH_RANGE_M = 1000;
 const API_REQUESTS = /\/api\//;
 const LISTS = '#flights-content, #metro-trains, #apm-trains, #metro-stations, #operations-bar';

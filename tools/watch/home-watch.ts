@@ -12,12 +12,12 @@ const MIN_STEP_KM = 0.1;
 const MAX_LAG_S = 20;
 
 /** Watches all aircraft on the island map, and reports those that jump or are there twice. */
-export function watchIsland(page: Page) {
+export function watchMap(page: Page) {
   /**
-   * Last position of each aircraft on the map. `movedAt` is the earliest time at which the aircraft can have arrived
-   * there, so it limits the length of the next step.
+   * Last position of each aircraft on the map. The aircraft moved there after the time `movedAfter`. Its next step may be
+   * as long as the distance that it can fly since then.
    */
-  const lastPositions = new Map<string, { x: number; y: number; movedAt: number }>();
+  const lastPositions = new Map<string, { x: number; y: number; movedAfter: number }>();
   const faults = new Set<string>();
   const movedIds = new Set<string>();
   let maxStepKm = 0;
@@ -43,13 +43,13 @@ export function watchIsland(page: Page) {
         const distanceKm = previous ? Math.hypot(x - previous.x, y - previous.y) / MAP_UNITS_PER_KM : 0;
         if (previous && distanceKm < MIN_STEP_KM) continue;
         // It is unknown how long a new aircraft has already been here, so its first step may have any length.
-        const movedAt = previous ? checkedAt : -Infinity;
-        lastPositions.set(id, { x, y, movedAt });
+        const movedAfter = previous ? checkedAt : -Infinity;
+        lastPositions.set(id, { x, y, movedAfter });
         if (!previous) continue;
         movedIds.add(id);
         maxStepKm = Math.max(maxStepKm, distanceKm);
-        if (distanceKm > MAX_SPEED_KM_S * (drawnAt - previous.movedAt + RESPONSE_ALLOWANCE_S))
-          faults.add(`${id} jumps ${distanceKm.toFixed(1)} km`);
+        const maxDistanceKm = MAX_SPEED_KM_S * (drawnAt - previous.movedAfter + RESPONSE_ALLOWANCE_S);
+        if (distanceKm > maxDistanceKm) faults.add(`${id} jumps ${distanceKm.toFixed(1)} km`);
       }
       checkedAt = drawnAt;
     },
@@ -61,7 +61,7 @@ export function watchIsland(page: Page) {
  * Checks the schedule board and the runway cards of the flights tab. A flight on a runway card must be in the scene of
  * its airport, too.
  */
-export function watchFlights(page: Page) {
+export function watchFlightsTab(page: Page) {
   const rows = new Map<string, string>();
   const codesOnRunways = new Set<string>();
   const missingSince = new Map<string, number>();

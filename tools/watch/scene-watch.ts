@@ -87,8 +87,8 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
     const step = distanceBetween(last, position);
     if (step === 0 && time === last.time) return; // the same frame again, drawn in another resolution
     trackedModel.hadLongFrame ||= time - last.time > LONG_FRAME_S;
-    // The page may have read its clock early in one frame and late in the next. So the time between them is limited to
-    // the real duration of the last two frames.
+    // The scene's time between two frames can be longer than the real one, if the page read its clock late in the second
+    // one. So at most the real duration of the last two frames counts.
     const seconds = Math.min(time - last.time, MAX_CATCH_UP * (now - previouslyCheckedAt));
     if (
       speedMps !== null &&
@@ -135,7 +135,9 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
   return {
     /** Must be called after each frame. `time` in seconds. */
     check(time: number): void {
-      const addFault = (fault: string) => faults.has(fault) || faults.set(fault, time);
+      const addFault = (fault: string) => {
+        if (!faults.has(fault)) faults.set(fault, time);
+      };
       if (time - checkedAt > FROZEN_FRAME_S) {
         frozenS += time - checkedAt;
         trackedModels.clear();
