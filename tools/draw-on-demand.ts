@@ -37,19 +37,23 @@ const drawOnDemandScript = (
   window.__THREE_DEVTOOLS__ ??= new EventTarget();
   __THREE_DEVTOOLS__.addEventListener('observe', ({ detail }) => scenesAndRenderers.push(new WeakRef(detail)));
 
+  const waitUntil = async (isDone, maxFrames) => {
+    for (let frame = 0; frame < maxFrames && !isDone(); frame++) await new Promise(requestAnimationFrame);
+  };
+
   window.__drawOneFrame = async () => {
-    // The shadows are missing, too, because their draw calls were ignored.
+    // Draws the shadows again, because their earlier draw calls were ignored.
     for (const object of scenesAndRenderers.map((reference) => reference.deref())) {
       if (object?.shadowMap) object.shadowMap.needsUpdate = true;
       if (object?.isScene) for (const { shadow } of object.children) if (shadow) shadow.needsUpdate = true;
     }
     isDrawing = true;
     drawCount = 0;
-    for (let frame = 0; frame < 30 && drawCount === 0; frame++) await new Promise(requestAnimationFrame);
+    await waitUntil(() => drawCount > 0, 30);
     isDrawing = false;
     const copiesBefore = copyCount;
-    for (let frame = 0; frame < 600 && copiesBefore > 0 && copyCount === copiesBefore; frame++)
-      await new Promise(requestAnimationFrame);
+    const isDrawnOffscreen = copyCount > 0;
+    if (isDrawnOffscreen) await waitUntil(() => copyCount > copiesBefore, 600);
   };
 
   // The app's own screenshots copy the canvas with drawImage(), so they need a drawn frame, too.

@@ -51,21 +51,7 @@ export async function openPage(options: PageOptions) {
   if (theme) await context.addInitScript((mode) => localStorage.setItem('airport-app-appearance-v1', mode), theme);
   const page = await context.newPage();
   await drawOnDemand(page, pageSeesSoftwareRenderer);
-  const faults: string[] = [];
-  page.on('console', (message) => {
-    // Failed requests are reported below, with their URLs.
-    if (message.type() === 'error' && !message.text().startsWith('Failed to load resource'))
-      faults.push(`console: ${message.text()}`);
-  });
-  page.on('pageerror', (error) => faults.push(`error: ${error.stack ?? error.message}`));
-  page.on('requestfailed', (request) => {
-    const reason = request.failure()?.errorText;
-    if (reason !== 'net::ERR_ABORTED') faults.push(`request: ${request.url()} ${reason}`);
-  });
-  page.on('response', (response) => {
-    if (response.status() >= 400) faults.push(`request: ${response.status()} ${response.url()}`);
-  });
-
+  const faults = collectFaults(page);
   if (preview) await turnIntoPreviewPage(page);
   await prepare?.(page);
   const startedAt = performance.now();
@@ -86,6 +72,25 @@ export async function openPage(options: PageOptions) {
     await withTimeout(CLOSE_TIMEOUT_MS, closed).catch(() => {});
   }
   return { page, faults, notReadyReason, close };
+}
+
+/** Returns a list to which errors in the console and failed requests are added as long as the page is open. */
+function collectFaults(page: Page): string[] {
+  const faults: string[] = [];
+  page.on('console', (message) => {
+    // Failed requests are reported below, with their URLs.
+    if (message.type() === 'error' && !message.text().startsWith('Failed to load resource'))
+      faults.push(`console: ${message.text()}`);
+  });
+  page.on('pageerror', (error) => faults.push(`error: ${error.stack ?? error.message}`));
+  page.on('requestfailed', (request) => {
+    const reason = request.failure()?.errorText;
+    if (reason !== 'net::ERR_ABORTED') faults.push(`request: ${request.url()} ${reason}`);
+  });
+  page.on('response', (response) => {
+    if (response.status() >= 400) faults.push(`request: ${response.status()} ${response.url()}`);
+  });
+  return faults;
 }
 
 /**

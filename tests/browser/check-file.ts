@@ -29,23 +29,14 @@ type Outcome = { name: string; failure?: string; seconds: number };
 export async function runCheckFile(file: string, browser: Browser, options: CheckOptions): Promise<Outcome[]> {
   const module: BrowserCheck | SharedPageChecks = await import(pathToFileURL(join(import.meta.dirname, file)).href);
   const environment = await startCheckEnvironment(browser, options);
-  const { tools } = environment;
-  let page: Promise<Page> | undefined;
-  const checks =
-    'checks' in module
-      ? Object.entries(module.checks).map(([name, check]) => ({
-          name,
-          run: async () => check(await (page ??= module.openPage(tools)), tools),
-        }))
-      : [module];
   const outcomes: Outcome[] = [];
   try {
-    for (const { name, run } of checks) {
+    for (const { name, run } of 'checks' in module ? listSharedPageChecks(module) : [module]) {
       const startedAt = performance.now();
       const hasFailedBefore = outcomes.some(({ failure }) => failure);
       const failure = hasFailedBefore
         ? 'not run, because an earlier check failed on this page'
-        : await environment.runCheck(() => run(tools));
+        : await environment.runCheck(() => run(environment.tools));
       if (failure && !hasFailedBefore)
         await environment.saveFailureScreenshots(`failed-${file.replace('.check.ts', '')}`);
       outcomes.push({ name, ...(failure && { failure }), seconds: (performance.now() - startedAt) / 1000 });
@@ -54,6 +45,17 @@ export async function runCheckFile(file: string, browser: Browser, options: Chec
     await environment.close();
   }
   return outcomes;
+}
+
+function listSharedPageChecks(module: SharedPageChecks): BrowserCheck[] {
+  let page: Promise<Page> | undefined;
+  return Object.entries(module.checks).map(([name, check]) => ({
+    name,
+    async run(tools) {
+      page ??= module.openPage(tools); // the first check opens it
+      await check(await page, tools);
+    },
+  }));
 }
 
 async function startCheckEnvironment(browser: Browser, { pages, allScreenshots }: CheckOptions) {

@@ -70,7 +70,7 @@ export function createApronWatch({
   /** Vehicles and aircraft at the previous check. `contacts` are the objects that a vehicle touched. */
   const lastPositions = new WeakMap<
     Object3D,
-    { positionKey: string; unchangedSinceS: number; contacts: Set<unknown> }
+    { positionKey: string; unchangedSinceS: number; contacts: Set<Object3D | 'building'> }
   >();
   const lastShuttlePhases = new Map<string, string>();
   const poolsLastAvailableAt = new Map<string, number>();
@@ -165,6 +165,10 @@ export function createApronWatch({
       if (seconds >= (longestWaits.get(phase)?.seconds ?? 0)) longestWaits.set(phase, { seconds, name });
       if (seconds > MAX_WAIT_S) addFault(`${name} has waited for over five minutes: ${phase}`, time);
     }
+    forgetRemovedDepartures(time);
+  }
+
+  function forgetRemovedDepartures(time: number): void {
     for (const [key, { name, phase, phaseSinceS }] of departures) {
       if (layer.parked.has(key)) continue;
       if (WAITING_PHASES.test(phase))
@@ -240,25 +244,24 @@ export function createApronWatch({
     const previous = lastPositions.get(object);
     const positionKey = positionKeyOf(object);
     const hasMoved = previous?.positionKey !== positionKey;
-    const contacts = new Set<unknown>();
-    /** Records that the vehicle touches `other`. Returns whether this is new since the previous check. */
-    function recordContact(other: unknown): boolean {
-      contacts.add(other);
-      const isNew = !previous?.contacts.has(other);
-      return isNew;
-    }
+    const contacts = new Set<Object3D | 'building'>();
+    const isNewContact = (other: Object3D | 'building') => !previous?.contacts.has(other);
     const vehicleText = `${kind} at ${footprint.center.map(Math.round)}`;
 
-    if (hasMoved && !isClearOfBuildings(footprint) && recordContact(data))
-      addFault(`${vehicleText} moves into a building or bridge`, time);
+    if (hasMoved && !isClearOfBuildings(footprint)) {
+      contacts.add('building');
+      if (isNewContact('building')) addFault(`${vehicleText} moves into a building or bridge`, time);
+    }
     for (const other of vehicles) {
       if (other.object === object || !canTouch(object, other.object)) continue;
       if (!footprintsOverlap(footprint, other.footprint)) continue;
-      if (recordContact(other.object) && hasMoved) addFault(`${vehicleText} moves into a ${other.kind}`, time);
+      contacts.add(other.object);
+      if (hasMoved && isNewContact(other.object)) addFault(`${vehicleText} moves into a ${other.kind}`, time);
     }
     for (const { object: model, name, isScheduled } of aircraft) {
       if (!canTouch(object, model) || !footprintsOverlap(footprint, aircraftFootprintOf(model))) continue;
-      if (!recordContact(model)) continue;
+      contacts.add(model);
+      if (!isNewContact(model)) continue;
       // A tug belongs under the nose of its own aircraft. Airports without a fleet do not keep vehicles clear of the
       // aircraft that they serve, so there every vehicle may touch it.
       const mayTouchServedAircraft = kind === 'tug' || !services.fleet;

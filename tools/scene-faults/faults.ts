@@ -155,11 +155,14 @@ function moveOutwards(piece: RoadPiece, [x, y, z]: TrackPoint): TrackPoint {
 const hasKerb = (surfaces: Surface[], roadHeight: number): boolean =>
   surfaces.some(({ y, isUpward }) => isUpward && y > roadHeight + KERB_M.from && y < roadHeight + KERB_M.to);
 
-/** Whether a triangle is steeper than any road. */
+/** Whether a triangle is steeper than 45 degrees, and so than any road. */
 function isUpright(corners: Float32Array, offset: number): boolean {
-  const [ux, uy, uz] = [0, 1, 2].map((axis) => corners[offset + 3 + axis] - corners[offset + axis]);
-  const [vx, vy, vz] = [0, 1, 2].map((axis) => corners[offset + 6 + axis] - corners[offset + axis]);
-  const [normalX, normalY, normalZ] = [uy * vz - uz * vy, uz * vx - ux * vz, ux * vy - uy * vx];
+  // the sides from corner A to B, and from A to C
+  const [abX, abY, abZ] = [0, 1, 2].map((axis) => corners[offset + 3 + axis] - corners[offset + axis]);
+  const [acX, acY, acZ] = [0, 1, 2].map((axis) => corners[offset + 6 + axis] - corners[offset + axis]);
+  const normalX = abY * acZ - abZ * acY;
+  const normalY = abZ * acX - abX * acZ;
+  const normalZ = abX * acY - abY * acX;
   return Math.abs(normalY) < Math.hypot(normalX, normalZ);
 }
 

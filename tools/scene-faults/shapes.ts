@@ -140,7 +140,7 @@ function assemblePosts(parts: PostPart[]): Post[] {
   for (const { kind, name, position } of fromLowestUp) {
     const [x, y, z] = position;
     let postBelow: Post | undefined;
-    postIndex.visit([x, x, z, z], (post) => {
+    postIndex.visit(boxAround(position, 0), (post) => {
       if (Math.hypot(post.foot[0] - x, post.foot[2] - z) < MAX_ARM_M) postBelow = post;
     });
     if (postBelow) postBelow.top = y;

@@ -101,7 +101,7 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<WatchR
       () => (window as unknown as WatchedScene).sceneWatch?.visibleFlightCodes() ?? [],
     );
     await time.advanceUntilDone(mapWatch.check(elapsedS()));
-    await flightsTabWatch.check(elapsedS(), isOnRunwayCards ? codesInScene : null);
+    await flightsTabWatch.check(elapsedS(), isOnRunwayCards ? codesInScene : undefined);
     await time.advanceBy(CHECK_INTERVAL_MS);
   }
 
@@ -110,8 +110,16 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<WatchR
     watched.isDrawing = true;
     return { ...watched.sceneWatch!.report(), frames: watched.checkedFrames };
   });
-  const mapReport = mapWatch.report();
-  const flightsTabReport = flightsTabWatch.report();
+  return { faults: reportTraffic(icao, scene, mapWatch.report(), flightsTabWatch.report()), pages };
+}
+
+/** Prints what the watches have seen. Returns all faults. */
+function reportTraffic(
+  icao: AirportCode,
+  scene: ReturnType<NonNullable<WatchedScene['sceneWatch']>['report']> & { frames: number },
+  mapReport: ReturnType<ReturnType<typeof watchMap>['report']>,
+  flightsTabReport: ReturnType<ReturnType<typeof watchFlightsTab>['report']>,
+): string[] {
   console.log(`${icao}:    ${scene.frames} frames, ${scene.moving} aircraft moved`);
   const shownTimes = scene.drawnPositions.map(({ shownTime }) => shownTime);
   const trueCounts = countTrueMovements(icao, shownTimes[0], shownTimes[shownTimes.length - 1]);
@@ -132,7 +140,7 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<WatchR
   if (!scene.moving || !mapReport.moving) faults.push('nothing moved in the scene or on the map');
   for (const kind of kinds)
     if (trueCounts[kind] && !scene.counts[kind]) faults.push(`the scene shows no aircraft that counts as "${kind}"`);
-  return { faults, pages };
+  return faults;
 }
 
 async function checkPageAfterInterruptions(session: Session, icao: AirportCode): Promise<WatchResult> {
@@ -153,7 +161,8 @@ await preparePages(console.error);
 const session = await openScene();
 try {
   if (session.notReadyReason) throw new Error([session.notReadyReason, ...session.faults].join('\n'));
-  const { faults, pages } = await (values.away ? checkPageAfterInterruptions : watchTraffic)(session, icao);
+  const runWatch = values.away ? checkPageAfterInterruptions : watchTraffic;
+  const { faults, pages } = await runWatch(session, icao);
   await time.resumeRealTime();
   mkdirSync(SCREENSHOTS_FOLDER, { recursive: true });
   for (const [name, { page, faults: pageFaults }] of Object.entries(pages)) {

@@ -68,7 +68,8 @@ export function watchFlightsTab(page: Page) {
   const faults = new Set<string>();
   let changes = 0;
   return {
-    async check(elapsedS: number, codesInScene: readonly string[] | null): Promise<void> {
+    /** `codesInScene` are the flights in the scene of the airport on the runway cards, if there is one to compare. */
+    async check(elapsedS: number, codesInScene: readonly string[] | undefined): Promise<void> {
       const listedRows = await page.$$eval('#home-flights .home-flight', (found) =>
         found.map((row) => [row.getAttribute('data-schedule')!, row.textContent!] as const),
       );
@@ -83,10 +84,14 @@ export function watchFlightsTab(page: Page) {
       if (new Set(runwayCodes).size < runwayCodes.length) faults.add(`${runwayCodes[0]} is on two runways`);
       for (const code of runwayCodes) {
         codesOnRunways.add(code);
-        if (!codesInScene || codesInScene.includes(code)) missingSince.delete(code);
-        else if (!missingSince.has(code)) missingSince.set(code, elapsedS);
-        else if (elapsedS - missingSince.get(code)! > MAX_LAG_S)
-          faults.add(`${code} is on a runway, but not in the scene`);
+        if (!codesInScene) continue;
+        if (codesInScene.includes(code)) {
+          missingSince.delete(code);
+          continue;
+        }
+        const missingSinceS = missingSince.get(code) ?? elapsedS;
+        missingSince.set(code, missingSinceS);
+        if (elapsedS - missingSinceS > MAX_LAG_S) faults.add(`${code} is on a runway, but not in the scene`);
       }
     },
     report: () => ({ faults: [...faults], changes, onRunways: [...codesOnRunways] }),

@@ -85,37 +85,46 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
     }
     const { last, previouslyCheckedAt, sampleStart, speedMps } = trackedModel;
     const step = distanceBetween(last, position);
-    if (step === 0 && time === last.time) return; // the same frame again, drawn in another resolution
+    const isSameFrame = step === 0 && time === last.time; // drawn again in another resolution
+    if (isSameFrame) return;
     trackedModel.hadLongFrame ||= time - last.time > LONG_FRAME_S;
     // The scene's time between two frames can be longer than the real one, if the page read its clock late in the second
     // one. So at most the real duration of the last two frames counts.
     const seconds = Math.min(time - last.time, MAX_CATCH_UP * (now - previouslyCheckedAt));
-    if (
-      speedMps !== null &&
-      step > MAX_STEP.allowanceM + MAX_STEP.factor * (speedMps + MAX_STEP.allowanceMps) * seconds
-    ) {
+    const hasJumped =
+      speedMps !== null && step > MAX_STEP.allowanceM + MAX_STEP.factor * (speedMps + MAX_STEP.allowanceMps) * seconds;
+    if (hasJumped) {
       if (isFaint && trackedModel.isFaint) relocations.push(`${nameOf(model)} by ${Math.round(step)} m`);
       else addFault(`${nameOf(model)} jumps ${Math.round(step)} m from ${Math.round(speedMps)} m/s`);
       Object.assign(trackedModel, { sampleStart: position, hadLongFrame: false, speedMps: null });
-    } else if (time - sampleStart.time >= SPEED_SAMPLE_S) {
-      const { y: yaw } = model.rotation;
-      const forwardMps =
-        ((position.x - sampleStart.x) * Math.cos(yaw) - (position.z - sampleStart.z) * Math.sin(yaw)) /
-        (time - sampleStart.time);
-      if (forwardMps < -MAX_PUSHBACK_MPS) addFault(`${nameOf(model)} moves backwards too fast`);
-      if (forwardMps > 1) movedModels.add(model);
-      movements.update(model, position, isOnGround(model), forwardMps, time - sampleStart.time);
-      const measuredMps = distanceBetween(sampleStart, position) / (time - sampleStart.time);
-      if (!trackedModel.hadLongFrame) trackedModel.speedMps = measuredMps;
-      else if (speedMps !== null) trackedModel.speedMps = Math.max(speedMps, measuredMps);
-      Object.assign(trackedModel, { sampleStart: position, hadLongFrame: false });
-    }
+    } else if (time - sampleStart.time >= SPEED_SAMPLE_S) measureSpeed(model, trackedModel, position, addFault);
     Object.assign(trackedModel, {
       last: position,
       checkedAt: now,
       previouslyCheckedAt: trackedModel.checkedAt,
       isFaint,
     });
+  }
+
+  /** Measures the speed of a model since `sampleStart`, and begins the next sample at `position`. */
+  function measureSpeed(
+    model: Object3D,
+    trackedModel: TrackedModel,
+    position: TimedPosition,
+    addFault: (fault: string) => void,
+  ): void {
+    const { sampleStart, hadLongFrame, speedMps: previousMps } = trackedModel;
+    const seconds = position.time - sampleStart.time;
+    const { y: yaw } = model.rotation;
+    const forwardM = (position.x - sampleStart.x) * Math.cos(yaw) - (position.z - sampleStart.z) * Math.sin(yaw);
+    const forwardMps = forwardM / seconds;
+    if (forwardMps < -MAX_PUSHBACK_MPS) addFault(`${nameOf(model)} moves backwards too fast`);
+    if (forwardMps > 1) movedModels.add(model);
+    movements.update(model, position, isOnGround(model), forwardMps, seconds);
+    const measuredMps = distanceBetween(sampleStart, position) / seconds;
+    if (!hadLongFrame) trackedModel.speedMps = measuredMps;
+    else if (previousMps !== null) trackedModel.speedMps = Math.max(previousMps, measuredMps);
+    Object.assign(trackedModel, { sampleStart: position, hadLongFrame: false });
   }
 
   function compareModels(models: readonly Object3D[], addFault: (fault: string) => void): void {
