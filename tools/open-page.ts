@@ -31,13 +31,13 @@ type PageOptions = {
   pageSeesSoftwareRenderer?: boolean | undefined;
   until?: 'ready' | 'load';
   timeoutMs: number;
-  /** How long the home page may take to report that it is ready, once it has loaded. It never gets more than `timeoutMs`. */
+  /** A shorter limit for the home page to report that it is ready, once it has loaded. By default there is none. */
   homeReadyTimeoutMs?: number;
 };
 
 /**
- * Opens a page and waits until it reports that it is ready. If it does not, `notReadyReason` says why. `faults` collects
- * the page's errors as long as it is open.
+ * Opens a page and waits until it reports that it is ready. If it does not, `notReadyReason` says why. `faults`
+ * collects the page's errors as long as it is open.
  */
 export async function openPage(options: PageOptions) {
   const { browser, url, size, theme, preview, pageSeesSoftwareRenderer, prepare, until, timeoutMs } = options;

@@ -16,8 +16,8 @@ export const toPreviewCapabilities = <Record extends Pick<SceneCapabilities, 'pr
 const SCENE_DATA_URL = /\/map-package-files\/.*\?path=airport\.json$/;
 
 /**
- * Turns the airport's page that is loaded next into its preview page. The capabilities in its HTML and in its scene data
- * must agree, so both are changed.
+ * Turns the airport's page that is loaded next into its preview page. The capabilities in its HTML and in its scene
+ * data must agree, so both are changed.
  */
 export async function turnIntoPreviewPage(page: Page): Promise<void> {
   // Changes the HTML after it has been parsed. A route handler could change the response instead, but then the page

@@ -29,16 +29,18 @@ type Outcome = { name: string; failure?: string; seconds: number };
 export async function runCheckFile(file: string, browser: Browser, options: CheckOptions): Promise<Outcome[]> {
   const module: BrowserCheck | SharedPageChecks = await import(pathToFileURL(join(import.meta.dirname, file)).href);
   const environment = await startCheckEnvironment(browser, options);
+  const checks = 'checks' in module ? listSharedPageChecks(module) : [module];
   const outcomes: Outcome[] = [];
   try {
-    for (const { name, run } of 'checks' in module ? listSharedPageChecks(module) : [module]) {
-      const startedAt = performance.now();
+    for (const { name, run } of checks) {
       const hasFailedBefore = outcomes.some(({ failure }) => failure);
-      const failure = hasFailedBefore
-        ? 'not run, because an earlier check failed on this page'
-        : await environment.runCheck(() => run(environment.tools));
-      if (failure && !hasFailedBefore)
-        await environment.saveFailureScreenshots(`failed-${file.replace('.check.ts', '')}`);
+      if (hasFailedBefore) {
+        outcomes.push({ name, failure: 'not run, because an earlier check failed on this page', seconds: 0 });
+        continue;
+      }
+      const startedAt = performance.now();
+      const failure = await environment.runCheck(() => run(environment.tools));
+      if (failure) await environment.saveFailureScreenshots(`failed-${file.replace('.check.ts', '')}`);
       outcomes.push({ name, ...(failure && { failure }), seconds: (performance.now() - startedAt) / 1000 });
     }
   } finally {

@@ -94,7 +94,7 @@ function delayFrameCompletion(frameMs: number): void {
 
 type CountingWindow = Window & { shownFrameCount: number };
 
-/** Counts the frames that the page shows. It draws each offscreen first, and copies it to the canvas when it is done. */
+/** Counts the frames that the page shows. It draws each offscreen, and then copies it to the canvas. */
 function countShownFrames(): void {
   const counting = Object.assign(window, { shownFrameCount: 0 }) as CountingWindow;
   const context = WebGL2RenderingContext.prototype;

@@ -150,8 +150,8 @@ function findRoads(model: SceneModel): CentreLine[] {
 }
 
 /**
- * Returns the elevated road of Taichung's terminals and its ramp, which are equally wide. They are not among the driving
- * surfaces, because no coach uses them.
+ * Returns the elevated road of Taichung's terminals and its ramp, which are equally wide. They are not among the
+ * driving surfaces, because no coach uses them.
  */
 function findElevatedRoads(model: SceneModel): CentreLine[] {
   const { terminalAppearance: terminals } = model as { terminalAppearance?: PlacedTerminalStudy };

@@ -29,8 +29,8 @@ const EDGE_MARGIN_M = { barriers: 3, others: 1 };
 const BARRIERS: readonly Kind[] = ['railing', 'road structure'];
 const BUMPER_HEIGHT_M = 0.6;
 /**
- * A surface that is `from` to `to` metres above the road is a kerb or a walkway. A wall may stand on it if it reaches at
- * least `minWidth` metres behind the wall.
+ * A surface that is `from` to `to` metres above the road is a kerb or a walkway. A wall may stand on it if it reaches
+ * at least `minWidth` metres behind the wall.
  */
 const KERB_M = { from: 0.06, to: 0.5, minWidth: 0.3 };
 const MIN_FLOATING_M = 0.5;
@@ -283,10 +283,11 @@ function distanceToMedian(lane: LaneNearPost, nearbyLanes: readonly LaneNearPost
     return isBeyondPost && Math.abs(roadHeight - lane.roadHeight) < 1;
   });
   const distances = lanesBeyondPost.map((laneBeyond) => {
-    // The lanes overlap at the post: this lane ends beyond it, and the other one before it.
+    // Positions relative to the post. The lanes overlap there: this lane ends beyond it, and the other one before it.
     const edge = lane.toEdgeM;
     const edgeOfLaneBeyond = -laneBeyond.toEdgeM;
-    return Math.abs((edge + edgeOfLaneBeyond) / 2);
+    const median = (edge + edgeOfLaneBeyond) / 2;
+    return Math.abs(median);
   });
   return Math.min(...distances);
 }

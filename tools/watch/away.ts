@@ -75,7 +75,7 @@ const DISTURBANCES = {
   empty: (route: Route) => route.fulfill({ json: {} }),
 };
 type Disturbance = keyof typeof DISTURBANCES;
-/** The page is hidden for `hiddenS`, or it stays visible (0), and its responses are disturbed. */
+/** The page is hidden for `hiddenS`. Or that is 0, and responses are disturbed while the page stays visible. */
 type Interruption = { disturbance?: Disturbance; hiddenS: number };
 
 type Session = Awaited<ReturnType<typeof openSession>>;
@@ -237,9 +237,9 @@ export async function compareAfterInterruptions({
   }
 
   /**
-   * Finds aircraft that depart on both pages, but later on one of them. That happens if no receiver reports an aircraft:
-   * it then leaves its stand when the page learns that boarding has ended. Waits until the late page shows the aircraft
-   * where the other page has shown it. Returns the keys of these aircraft.
+   * Finds aircraft that depart on both pages, but later on one of them. That happens if no receiver reports an
+   * aircraft: it then leaves its stand when the page learns that boarding has ended. Waits until the late page shows
+   * the aircraft where the other page has shown it. Returns the keys of these aircraft.
    */
   async function findLateDepartures(
     referencePage: Page,
@@ -526,8 +526,8 @@ function findTruePositionRange(
 }
 
 /**
- * Whether an entity is a coach so far from the airport that it may be drawn on only one page. The pages may place it
- * differently.
+ * Whether an entity is a coach so far from the airport that only one page may draw it, because each page places it a
+ * little differently.
  */
 function isCoachNearRangeLimit(icao: AirportCode, { kind, id }: FollowTarget, now: number): boolean {
   if (kind !== 'bus') return false;

@@ -14,8 +14,8 @@ const MAX_LAG_S = 20;
 /** Watches all aircraft on the island map, and reports those that jump or are there twice. */
 export function watchMap(page: Page) {
   /**
-   * Last position of each aircraft on the map. The aircraft moved there after the time `movedAfter`. Its next step may be
-   * as long as the distance that it can fly since then.
+   * Last position of each aircraft on the map. The aircraft moved there after the time `movedAfter`. Its next step may
+   * be as long as the distance that it can fly since then.
    */
   const lastPositions = new Map<string, { x: number; y: number; movedAfter: number }>();
   const faults = new Set<string>();

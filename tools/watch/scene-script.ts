@@ -41,8 +41,8 @@ function readFlightCodeFromLabel(parkedAircraft: Object3D): string | undefined {
 }
 
 /**
- * Makes the renderer check the aircraft in each frame, and skip the drawing. Without a graphics card, drawing would stop
- * the page for a second in every frame.
+ * Makes the renderer check the aircraft in each frame, and skip the drawing. Without a graphics card, drawing would
+ * stop the page for a second in every frame.
  */
 function checkSceneInsteadOfDrawing(renderer: Renderer): void {
   const draw = renderer.render?.bind(renderer);

@@ -15,8 +15,8 @@ const SPEED_SAMPLE_S = 0.5;
 /** After a long frame, the scene catches up by running at most this much faster than the clock. */
 const MAX_CATCH_UP = 1.25;
 /**
- * If new reports arrive in a frame that takes longer than this, aircraft move too slowly at first, and then faster until
- * they have caught up.
+ * If new reports arrive in a frame that takes longer than this, aircraft move too slowly at first, and then faster
+ * until they have caught up.
  */
 const LONG_FRAME_S = 0.15;
 /** In a frame that takes longer than this, everything moves so far that no jump can be recognised. */
@@ -88,8 +88,8 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
     const isSameFrame = step === 0 && time === last.time; // drawn again in another resolution
     if (isSameFrame) return;
     trackedModel.hadLongFrame ||= time - last.time > LONG_FRAME_S;
-    // The scene's time between two frames can be longer than the real one, if the page read its clock late in the second
-    // one. So at most the real duration of the last two frames counts.
+    // The scene's time between two frames can be longer than the real one, if the page read its clock late in the
+    // second one. So at most the real duration of the last two frames counts.
     const seconds = Math.min(time - last.time, MAX_CATCH_UP * (now - previouslyCheckedAt));
     const hasJumped =
       speedMps !== null && step > MAX_STEP.allowanceM + MAX_STEP.factor * (speedMps + MAX_STEP.allowanceMps) * seconds;
