@@ -218,18 +218,21 @@ function findMisplacedPosts(posts: Post[], solids: Solid[], roads: CentreLine[])
 
     const depthInLane = measureDepthInLane(posts[i], pieces, surfaces);
     if (depthInLane > 0) faults.push(createFault('in a lane', depthInLane));
-    const roof = findSurfaceAbove('building');
-    if (roof && (roof.isUpward || roof.y < top - 0.2))
-      faults.push(createFault('in a building', Math.max(0, top - roof.y)));
+    const buildingPart = findSurfaceAbove('building');
+    const isInsideBuilding = buildingPart?.isUpward; // the first surface above is a roof, not a ceiling
+    if (buildingPart && (isInsideBuilding || buildingPart.y < top - 0.2))
+      faults.push(createFault('in a building', Math.max(0, top - buildingPart.y)));
     const deck = findSurfaceAbove('road structure');
     if (kind === 'lamp' && deck && deck.y < top - 0.2) faults.push(createFault('through a deck', top - deck.y));
 
     const ground = surfaces.findLast(({ solid }) => solid.kind === 'ground');
     const surfaceBelow = surfaces.findLast(({ y }) => y < footHeight + MIN_BURIED_M);
-    if (ground && ground.y > footHeight + MIN_BURIED_M) {
-      if (kind === 'lamp' || kind === 'mast') faults.push(createFault('in the ground', ground.y - footHeight));
-    } else if (surfaceBelow && footHeight - surfaceBelow.y > MIN_FLOATING_M)
-      floating.push(createFault('in the air', footHeight - surfaceBelow.y));
+    const buriedM = ground ? ground.y - footHeight : 0;
+    const floatingM = surfaceBelow ? footHeight - surfaceBelow.y : 0;
+    const mayBeBuried = kind === 'tree' || kind === 'pier';
+    if (buriedM > MIN_BURIED_M) {
+      if (!mayBeBuried) faults.push(createFault('in the ground', buriedM));
+    } else if (floatingM > MIN_FLOATING_M) floating.push(createFault('in the air', floatingM));
   });
   return [...faults, ...excludeSupportedAtSide(floating, solids)];
 }
