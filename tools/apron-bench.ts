@@ -15,12 +15,23 @@ import { groundPoseOf, offsetPose } from '../app/src/ground/vehicles/motion';
 const SERVED_GATE = { ref: 'C6', zone: 'C' };
 const ROUNDS = 3; // only the last round is reported, because the first ones also compile the code
 
-/**
- * Measures how long Taoyuan's pavement map takes to build, and the slowest step of each path search while the largest
- * possible aircraft stand at all gates.
- */
+/** Measures how long Taoyuan's pavement map takes to build, and the slowest step of each path search. */
 export function benchApron(): [title: string, value: string][] {
-  const { data, pavement, gates, sites, parkAt } = openTaoyuanApron();
+  const apron = openTaoyuanApron();
+  const slowestSteps = Object.entries(preparePathSearches(apron)).map(
+    ([name, startSearch]) => `${name} ${measureLastRound(() => measureSlowestStepMs(startSearch()))} ms`,
+  );
+  return [
+    ['pavement map', `${measureLastRound(() => measureMs(() => createPavementMap(apron.data)))} ms`],
+    ['slowest search step', slowestSteps.join(', ')],
+  ];
+}
+
+/**
+ * Parks the largest possible aircraft at all gates. Returns functions that start the searches of vehicles and people at
+ * one of them.
+ */
+function preparePathSearches({ pavement, gates, sites, parkAt }: ReturnType<typeof openTaoyuanApron>) {
   const aircraft = gates.map((gate) => ({ object: parkAt(gate) }));
   const servedAircraft = aircraft[gates.findIndex(({ ref }) => ref === SERVED_GATE.ref)].object;
   const { profile } = servedAircraft.userData;
@@ -37,39 +48,28 @@ export function benchApron(): [title: string, value: string][] {
     (point, yaw) =>
       isPlaceFree(point, yaw, kind, null, servedAircraft, STRICT);
   const canFuelTruckMove = createMoveTest('fuel');
-  const canWingWalkerMove = createMoveTest('wing');
-  const canMarshallerMove = createMoveTest('marshal');
-  const canPersonStandAt = (point: PlanPoint) => canMarshallerMove(point, 0);
+  const isFreeForPerson = createMoveTest('marshal');
   const distanceToServedAircraft = (point: PlanPoint) => distanceToAircraft(point, servedAircraft, profile);
 
+  const { fleet: vehicleSpots, wing: wingWalkerSpots } = serviceSpotsOf(profile);
   const aircraftPose = groundPoseOf(servedAircraft);
-  const serviceSpots = serviceSpotsOf(profile);
-  const [fuelTruckSpot] = serviceSpots.fleet.fuel;
-  const [wingWalkerSpot] = serviceSpots.wing;
-  const fuelTruckPose = offsetPose(aircraftPose, ...fuelTruckSpot, Math.PI);
-  const wingWalkerPose = offsetPose(aircraftPose, ...wingWalkerSpot);
+  const fuelTruckPose = offsetPose(aircraftPose, ...vehicleSpots.fuel[0], Math.PI);
+  const wingWalkerPose = offsetPose(aircraftPose, ...wingWalkerSpots[0]);
   const fuelTruckBay = sites.bays.find(({ kind, zone }) => kind === 'fuel' && zone === SERVED_GATE.zone)!;
 
-  const searches: Record<string, () => PathSearch> = {
+  return {
     'fuel truck arrives': () =>
       createFleetRouteSearch({
         ...fuelTruckBay,
         target: fuelTruckPose,
         canMove: canFuelTruckMove,
-        canPoint: canPersonStandAt,
+        canPoint: (point) => isFreeForPerson(point, 0), // a quick first test, before the truck is tested there
       }),
     'fuel truck leaves': () =>
       createSteeringSearch({ ...fuelTruckPose, canMove: canFuelTruckMove, clearance: distanceToServedAircraft }),
     'wing walker leaves': () =>
-      createEscapeSearch({ ...wingWalkerPose, canMove: canWingWalkerMove, clearance: distanceToServedAircraft }),
-  };
-  const slowestSteps = Object.entries(searches).map(
-    ([name, startSearch]) => `${name} ${measureLastRound(() => measureSlowestStepMs(startSearch()))} ms`,
-  );
-  return [
-    ['pavement map', `${measureLastRound(() => measureMs(() => createPavementMap(data)))} ms`],
-    ['slowest search step', slowestSteps.join(', ')],
-  ];
+      createEscapeSearch({ ...wingWalkerPose, canMove: createMoveTest('wing'), clearance: distanceToServedAircraft }),
+  } satisfies Record<string, () => PathSearch>;
 }
 
 function measureMs(task: () => unknown): number {

@@ -35,11 +35,15 @@ const isRoot = process.getuid?.() === 0;
  */
 export function chromiumPath(): string {
   const path = findChromium();
-  if (path) return path;
+  if (!path) throw createMissingChromiumError();
+  return path;
+}
+
+function createMissingChromiumError(): Error {
   const howToInstall =
     BROWSER_LOCATIONS[process.platform]?.howToInstall ??
     `install it (Debian: apt install ${DEBIAN_PACKAGES.join(' ')})`;
-  throw new Error(`Chromium is missing: ${howToInstall}, or set QUILLBAY_CHROMIUM to the path of a browser.`);
+  return new Error(`Chromium is missing: ${howToInstall}, or set QUILLBAY_CHROMIUM to the path of a browser.`);
 }
 
 function findChromium(): string | undefined {
@@ -73,7 +77,7 @@ export function ensureChromium(): void {
       env,
     });
   }
-  chromiumPath();
+  if (!findChromium()) throw createMissingChromiumError();
   if (lacksFont && !isRoot)
     console.log('No Chinese font is installed, so screenshots show boxes for its characters (Debian: fonts-noto-cjk).');
 }

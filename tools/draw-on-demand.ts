@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 
 const drawOnDemandScript = (
-  revealsSoftwareRendering: boolean,
+  pageSeesSoftwareRenderer: boolean,
 ) => /* js */ `if (location.pathname.startsWith('/airports/')) {
   let isDrawing = false;
   let drawCount = 0;
@@ -26,7 +26,7 @@ const drawOnDemandScript = (
   };
   const { getExtension } = context;
   context.getExtension = function (name) {
-    if (name === 'WEBGL_debug_renderer_info' && !${revealsSoftwareRendering}) return null;
+    if (name === 'WEBGL_debug_renderer_info' && !${pageSeesSoftwareRenderer}) return null;
     const extension = getExtension.call(this, name);
     if (name === 'WEBGL_multi_draw' && extension) ignoreUnlessDrawing(extension, 'multiDrawElementsWEBGL');
     return extension;
@@ -37,19 +37,23 @@ const drawOnDemandScript = (
   window.__THREE_DEVTOOLS__ ??= new EventTarget();
   __THREE_DEVTOOLS__.addEventListener('observe', ({ detail }) => scenesAndRenderers.push(new WeakRef(detail)));
 
+  const waitUntil = async (isDone, maxFrames) => {
+    for (let frame = 0; frame < maxFrames && !isDone(); frame++) await new Promise(requestAnimationFrame);
+  };
+
   window.__drawOneFrame = async () => {
-    // The shadows are missing, too, because their draw calls were ignored.
+    // Draws the shadows again, because their earlier draw calls were ignored.
     for (const object of scenesAndRenderers.map((reference) => reference.deref())) {
       if (object?.shadowMap) object.shadowMap.needsUpdate = true;
       if (object?.isScene) for (const { shadow } of object.children) if (shadow) shadow.needsUpdate = true;
     }
     isDrawing = true;
     drawCount = 0;
-    for (let frame = 0; frame < 30 && drawCount === 0; frame++) await new Promise(requestAnimationFrame);
+    await waitUntil(() => drawCount > 0, 30);
     isDrawing = false;
     const copiesBefore = copyCount;
-    for (let frame = 0; frame < 600 && copiesBefore > 0 && copyCount === copiesBefore; frame++)
-      await new Promise(requestAnimationFrame);
+    const isDrawnOffscreen = copyCount > 0;
+    if (isDrawnOffscreen) await waitUntil(() => copyCount > copiesBefore, 600);
   };
 
   // The app's own screenshots copy the canvas with drawImage(), so they need a drawn frame, too.
@@ -65,10 +69,10 @@ const drawOnDemandScript = (
  * frame takes seconds and all cores, and the page's clock stands still meanwhile. Apart from that the page runs as
  * usual, and compiles its shaders.
  * Pages draw in another way when they notice that there is no graphics card. So the card's name is hidden from them, as
- * some phones do, unless `revealsSoftwareRendering` is true.
+ * some phones do, unless `pageSeesSoftwareRenderer` is true.
  */
-export async function drawOnDemand(page: Page, revealsSoftwareRendering = false): Promise<void> {
-  await page.addInitScript(drawOnDemandScript(revealsSoftwareRendering));
+export async function drawOnDemand(page: Page, pageSeesSoftwareRenderer = false): Promise<void> {
+  await page.addInitScript(drawOnDemandScript(pageSeesSoftwareRenderer));
   const screenshot = page.screenshot.bind(page);
   page.screenshot = async (options) => {
     await page.evaluate('window.__drawOneFrame?.()');

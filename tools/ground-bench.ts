@@ -4,7 +4,7 @@ import { createAircraftPose, POSE_GROUND_Y } from '../app/src/aircraft/motion/ai
 import { createGroundOccupancy, inflateFootprint } from '../app/src/aircraft/motion/ground/occupancy';
 import { createGroundPlanner } from '../app/src/aircraft/motion/ground/planner';
 import { createRouteBlockScanner } from '../app/src/aircraft/motion/ground/route-block-scanner';
-import { createTaxiMotion } from '../app/src/aircraft/motion/ground/taxi-motion';
+import { createTaxiMotion, type TaxiMotionRoute } from '../app/src/aircraft/motion/ground/taxi-motion';
 import { runwaysOf } from '../app/src/aircraft/motion/runway/runways';
 import { aircraftFootprint, type Footprint } from '../app/src/aircraft/placement/footprints';
 import { createStandPlacer } from '../app/src/aircraft/placement/stand-placement';
@@ -45,44 +45,31 @@ export function measureGround(icao: AirportCode): GroundTimes {
     return placement ? [{ model, placement }] : [];
   });
   const landings = runwaysOf(data).flatMap(({ points: [a, b] }) => [createLandingPose(a, b), createLandingPose(b, a)]);
+  const findArrivalRoute = ({ model, placement }: (typeof stands)[number], index: number) =>
+    planner.estimatedRoute(model, landings[index % landings.length], placement);
 
-  const measureRouteSearches = () => {
-    const arrivalRoutesMs = measureEachAndSort(stands, ({ model, placement }, index) =>
-      planner.estimatedRoute(model, landings[index % landings.length], placement),
-    );
-    const departureRoutesMs = measureEachAndSort(stands, ({ model, placement }) =>
-      planner.departureRoute(placement, model),
-    );
-    return { arrivalRoutesMs, departureRoutesMs };
-  };
+  const measureRouteSearches = () => ({
+    arrivalRoutesMs: measureEachAndSort(stands, findArrivalRoute),
+    departureRoutesMs: measureEachAndSort(stands, ({ model, placement }) => planner.departureRoute(placement, model)),
+  });
   measureRouteSearches();
   const { arrivalRoutesMs, departureRoutesMs } = measureRouteSearches();
 
-  const { locate: findPoseOnRoute, clearLanding } = planner;
-  const isPoseFree = (model: string, [x, z]: PlanPoint, yaw: number, otherAircraft?: readonly Footprint[]) =>
-    clearLanding(model, [x, z], yaw, otherAircraft);
-  const taxiingAircraft = stands.slice(0, MAX_TAXIING_AIRCRAFT).flatMap(({ model, placement }, index) => {
-    const standRoute = planner.estimatedRoute(model, landings[index % landings.length], placement);
-    if (!standRoute) return [];
-    const route = { ...standRoute, model };
-    const { length, span } = aircraftProfileFor(model);
-    const routeTests = { locate: findPoseOnRoute, clear: isPoseFree };
-    const findBlockedDistance = createRouteBlockScanner(route, {
-      ...routeTests,
-      radius: Math.hypot(length, span) / 2 + 2,
-    });
-    const motion = createTaxiMotion(route, { ...routeTests, blockedAt: findBlockedDistance });
-    let { point, yaw } = motion.sample(0);
-    for (let elapsedS = 0; elapsedS < index * HEAD_START_S; elapsedS += 0.1) ({ point, yaw } = motion.sample(0.1));
-    const footprint = aircraftFootprint(model, point, directionOf(yaw));
-    return [{ owner: `flight:${index}`, model, motion, layout: footprint }];
+  const taxiingAircraft = stands.slice(0, MAX_TAXIING_AIRCRAFT).flatMap((stand, index) => {
+    const { model } = stand;
+    const route = findArrivalRoute(stand, index);
+    if (!route) return [];
+    const motion = createMotion(planner, { ...route, model });
+    let pose = motion.sample(0);
+    for (let elapsedS = 0; elapsedS < index * HEAD_START_S; elapsedS += 0.1) pose = motion.sample(0.1);
+    return [{ owner: `flight:${index}`, model, motion, layout: footprintAt(model, pose) }];
   });
   const occupancy = createGroundOccupancy({ clear: standLayout.clear, protect: inflateFootprint });
   occupancy.track('taxiing', () => taxiingAircraft);
   const frameTimesMs = measureEachAndSort(Array.from({ length: FRAMES }), () => {
-    for (const entry of taxiingAircraft) {
-      const { point, yaw, speed } = entry.motion.sample(FRAME_S, occupancy.blockers(entry.owner));
-      if (speed) entry.layout = aircraftFootprint(entry.model, [...point], directionOf(yaw));
+    for (const aircraft of taxiingAircraft) {
+      const pose = aircraft.motion.sample(FRAME_S, occupancy.blockers(aircraft.owner));
+      if (pose.speed) aircraft.layout = footprintAt(aircraft.model, pose);
     }
   });
 
@@ -101,7 +88,18 @@ export const describeGroundTimes = ({
   ['slowest route search', `${slowestArrivalRouteMs} ms to a stand, ${slowestDepartureRouteMs} ms from a stand`],
 ];
 
-const directionOf = (yaw: number): PlanPoint => [Math.cos(yaw), -Math.sin(yaw)];
+/** Creates the movement of an aircraft along a route. It stops before other aircraft. */
+function createMotion(planner: ReturnType<typeof createGroundPlanner>, route: TaxiMotionRoute & { model: string }) {
+  const { length, span } = aircraftProfileFor(route.model);
+  const routeTests = { locate: planner.locate, clear: planner.clearLanding };
+  const radius = Math.hypot(length, span) / 2 + 2;
+  const findBlockedDistance = createRouteBlockScanner(route, { ...routeTests, radius });
+  return createTaxiMotion(route, { ...routeTests, blockedAt: findBlockedDistance });
+}
+
+const footprintAt = (model: string, { point: [x, z], yaw }: { point: PlanPoint; yaw: number }): Footprint =>
+  aircraftFootprint(model, [x, z], [Math.cos(yaw), -Math.sin(yaw)]);
+
 const roundToHundredths = (milliseconds: number): number => Math.round(milliseconds * 100) / 100;
 
 function createLandingPose([ax, az]: PlanPoint, [bx, bz]: PlanPoint) {

@@ -49,10 +49,11 @@ function isInstalled() {
   // those for this system are missing.
   const isForThisSystem = ({ os, cpu, libc }) =>
     os?.includes(process.platform) && cpu?.includes(process.arch) && (!libc || libc.includes(findLibcName()));
-  const isComplete = Object.entries(readPackages('package-lock.json')).every(
-    ([path, wanted]) =>
-      !path || (installed[path] ? isUnpacked(path, wanted.version) : wanted.optional && !isForThisSystem(wanted)),
-  );
+  const isComplete = Object.entries(readPackages('package-lock.json')).every(([path, wanted]) => {
+    if (path === '') return true; // the project itself
+    if (installed[path]) return isUnpacked(path, wanted.version);
+    return wanted.optional && !isForThisSystem(wanted);
+  });
   return isComplete && existsSync(resolve(root, 'node_modules/.bin/tsx')); // all npm scripts start with it
 }
 

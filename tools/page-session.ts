@@ -10,8 +10,8 @@ import { exitWithError, readArguments, readSize, resultOrExit } from './argument
 import { chromiumPath, launchChromium } from './chromium';
 import { openPage, pagePath } from './open-page';
 
-// a home page that has loaded is used after this time, even if it has not reported that it is ready
-const HOME_SETTLE_MS = 15_000;
+// After this time, a home page that has loaded is used even if it has not reported that it is ready.
+const HOME_READY_TIMEOUT_MS = 15_000;
 
 /** Options of all tools that open a page. `SESSION_HELP` describes them. */
 const SESSION_OPTIONS = {
@@ -85,7 +85,7 @@ type SessionOptions = {
   name: string;
   values: SessionValues;
   usesBuiltPages: boolean;
-  prepare?: (page: Page) => Promise<void>;
+  prepare?: (page: Page) => Promise<unknown>;
   /** Returns the host's time in milliseconds. Defaults to `Date.now()`. */
   now?: () => number;
 };
@@ -117,7 +117,7 @@ export async function openSession({ name, values, usesBuiltPages, prepare, now }
     closeFunctions.push(() => browser.close());
     const openAddress = async (
       address: string,
-      pageOptions: Pick<Parameters<typeof openPage>[0], 'prepare' | 'homeSettleMs'>,
+      pageOptions: Pick<Parameters<typeof openPage>[0], 'prepare' | 'homeReadyTimeoutMs'>,
     ) => {
       const opened = await openPage({
         browser,
@@ -131,10 +131,10 @@ export async function openSession({ name, values, usesBuiltPages, prepare, now }
       closeFunctions.push(opened.close);
       return opened;
     };
-    const opened = await openAddress(path, { homeSettleMs: HOME_SETTLE_MS, ...(prepare && { prepare }) });
+    const opened = await openAddress(path, { homeReadyTimeoutMs: HOME_READY_TIMEOUT_MS, prepare });
     /** Opens another page in the same browser, with the same host and clock. */
-    const openAnotherPage = (pageName: string, preparePage: (page: Page) => Promise<unknown> = async () => {}) =>
-      openAddress(pagePath(pageName), { prepare: async (page) => void (await preparePage(page)) });
+    const openAnotherPage = (pageName: string, preparePage?: (page: Page) => Promise<unknown>) =>
+      openAddress(pagePath(pageName), { prepare: preparePage });
     return { ...opened, openAnotherPage, clock: host.clock, close };
   } catch (error) {
     await close();

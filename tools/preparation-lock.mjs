@@ -54,7 +54,8 @@ export async function withPreparationLock(work) {
 
 async function acquireLock() {
   mkdirSync(resolve(LOCK_FILE, '..'), { recursive: true });
-  for (let hasReportedWait = false; ; ) {
+  let hasReportedWait = false;
+  for (;;) {
     try {
       const lock = openSync(LOCK_FILE, 'wx');
       writeOwner(lock);

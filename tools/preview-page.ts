@@ -16,11 +16,12 @@ export const toPreviewCapabilities = <Record extends Pick<SceneCapabilities, 'pr
 const SCENE_DATA_URL = /\/map-package-files\/.*\?path=airport\.json$/;
 
 /**
- * Turns the airport's page that is loaded next into its preview page. To do so, changes the capabilities in the page and
- * in its scene data: the two must agree. Those in the page are changed after it has been parsed, because a document that comes from a route
- * handler cannot connect to the host.
+ * Turns the airport's page that is loaded next into its preview page. The capabilities in its HTML and in its scene
+ * data must agree, so both are changed.
  */
-export async function replaceCapabilitiesWithPreview(page: Page): Promise<void> {
+export async function turnIntoPreviewPage(page: Page): Promise<void> {
+  // Changes the HTML after it has been parsed. A route handler could change the response instead, but then the page
+  // could not connect to the host.
   await page.addInitScript(`document.addEventListener('readystatechange', () => {
     const script = document.getElementById('scene-capabilities');
     if (script) script.textContent = JSON.stringify((${toPreviewCapabilities})(JSON.parse(script.textContent)));

@@ -29,31 +29,35 @@ type Outcome = { name: string; failure?: string; seconds: number };
 export async function runCheckFile(file: string, browser: Browser, options: CheckOptions): Promise<Outcome[]> {
   const module: BrowserCheck | SharedPageChecks = await import(pathToFileURL(join(import.meta.dirname, file)).href);
   const environment = await startCheckEnvironment(browser, options);
-  const { tools } = environment;
-  let page: Promise<Page> | undefined;
-  const checks =
-    'checks' in module
-      ? Object.entries(module.checks).map(([name, check]) => ({
-          name,
-          run: async () => check(await (page ??= module.openPage(tools)), tools),
-        }))
-      : [module];
+  const checks = 'checks' in module ? listSharedPageChecks(module) : [module];
   const outcomes: Outcome[] = [];
   try {
     for (const { name, run } of checks) {
-      const startedAt = performance.now();
       const hasFailedBefore = outcomes.some(({ failure }) => failure);
-      const failure = hasFailedBefore
-        ? 'not run, because an earlier check failed on this page'
-        : await environment.runCheck(() => run(tools));
-      if (failure && !hasFailedBefore)
-        await environment.saveFailureScreenshots(`failed-${file.replace('.check.ts', '')}`);
+      if (hasFailedBefore) {
+        outcomes.push({ name, failure: 'not run, because an earlier check failed on this page', seconds: 0 });
+        continue;
+      }
+      const startedAt = performance.now();
+      const failure = await environment.runCheck(() => run(environment.tools));
+      if (failure) await environment.saveFailureScreenshots(`failed-${file.replace('.check.ts', '')}`);
       outcomes.push({ name, ...(failure && { failure }), seconds: (performance.now() - startedAt) / 1000 });
     }
   } finally {
     await environment.close();
   }
   return outcomes;
+}
+
+function listSharedPageChecks(module: SharedPageChecks): BrowserCheck[] {
+  let page: Promise<Page> | undefined;
+  return Object.entries(module.checks).map(([name, check]) => ({
+    name,
+    async run(tools) {
+      page ??= module.openPage(tools); // the first check opens it
+      await check(await page, tools);
+    },
+  }));
 }
 
 async function startCheckEnvironment(browser: Browser, { pages, allScreenshots }: CheckOptions) {
@@ -85,7 +89,7 @@ async function startCheckEnvironment(browser: Browser, { pages, allScreenshots }
         usesSharedTime,
         expectedErrors,
       } = options;
-      const { preview, revealsSoftwareRendering } = options;
+      const { preview, pageSeesSoftwareRenderer } = options;
       if (usesSharedTime) sharedTime ??= createSharedTime();
       host.clock.set({ date: CHECKED_DATE, ...clock });
       const opening = openPage({
@@ -94,7 +98,7 @@ async function startCheckEnvironment(browser: Browser, { pages, allScreenshots }
         size,
         until,
         preview,
-        revealsSoftwareRendering,
+        pageSeesSoftwareRenderer,
         timeoutMs: MAX_WAIT_MS,
         async prepare(page) {
           page.setDefaultTimeout(MAX_WAIT_MS);

@@ -1,4 +1,5 @@
 import type { Locator, Page } from 'playwright-core';
+import type { DeviceState } from '../../host/native/device';
 import type { SimulationSettings } from '../../host/server/clock';
 
 /** The date of all checks, because flights and trains differ from day to day: a Wednesday, and no holiday. */
@@ -66,7 +67,7 @@ export type OpenOptions = {
    * Lets an airport's page notice that this computer has no graphics card. By default this is hidden from the page, so
    * that it draws as on a phone.
    */
-  revealsSoftwareRendering?: boolean;
+  pageSeesSoftwareRenderer?: boolean;
   /**
    * Lets the time of the host and the page advance only as fast as this computer can follow. Otherwise a busy computer
    * would skip frames, and moments that the check waits for.
@@ -81,8 +82,8 @@ export function expectThat(condition: unknown, expectation: string): asserts con
 }
 
 /**
- * Calls `findUnmetExpectation` until it returns undefined. It returns what is still wrong, which becomes the error message after
- * `MAX_WAIT_MS`.
+ * Calls `findUnmetExpectation` until it returns undefined. After `MAX_WAIT_MS`, throws the last expectation that it has
+ * returned.
  */
 export async function waitForExpectation(findUnmetExpectation: () => Promise<string | undefined>): Promise<void> {
   const end = performance.now() + MAX_WAIT_MS;
@@ -100,7 +101,7 @@ export const waitForFrames = (page: Page) =>
     for (let frame = 0; frame < 4; frame += 1) await new Promise(requestAnimationFrame);
   });
 
-/** Waits until a label stops moving in the window, because the camera has arrived. */
+/** Waits until the camera has arrived. Until then, the label moves in the window. */
 export const waitUntilStill = (label: Locator) =>
   label.evaluate(async (element) => {
     const minStillMs = 300;
@@ -123,6 +124,15 @@ export const waitUntilStill = (label: Locator) =>
 
 /** Clicks without the mouse. A real click would wait for seconds while a scene is drawn in software. */
 export const dispatchClick = (page: Page, selector: string) => page.locator(selector).first().dispatchEvent('click');
+
+/** Changes settings of the simulated device, as the host's panel does. */
+export const changeDeviceSettings = (page: Page, settings: Partial<DeviceState>) =>
+  page.evaluate((newSettings) => {
+    const key = 'host:device';
+    const device = JSON.parse(localStorage.getItem(key) ?? '{}');
+    localStorage.setItem(key, JSON.stringify({ ...device, ...newSettings }));
+    dispatchEvent(new StorageEvent('storage', { key }));
+  }, settings);
 
 /** Hides the page as if the browser showed another tab, or makes it visible again. */
 export const setPageHidden = (page: Page, isHidden: boolean) =>

@@ -48,8 +48,8 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
 const waitUntilClosed = (page: Page) => page.waitForFunction(() => !document.querySelector('dialog[open]'));
 
 /**
- * Opens the chooser, and scrolls to a row at once, while the chooser is still below the window. Returns how far that has
- * scrolled the chooser itself, in pixels.
+ * Opens the chooser, and scrolls to a row at once, while the chooser is still below the window. Returns how far that
+ * has scrolled the chooser itself, in pixels.
  */
 function scrollToRowWhileOpening(): number {
   document.querySelector<HTMLElement>('.airport-picker .app-select-trigger')!.click();

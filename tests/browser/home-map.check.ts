@@ -3,19 +3,24 @@ import { type CheckTools, expectThat, waitForExpectation } from './check';
 
 export const name = 'The island map shows aircraft and labels of constant size, and is painted once for each light';
 
+const GRADIENTS_PER_PAINTING = 1;
+
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
-  const phone = await open('/#map', { size: { width: 412, height: 915 }, beforeLoad: countPaintings });
+  const phone = await open('/#map', { size: { width: 412, height: 915 }, beforeLoad: countGradients });
   await waitForMap(phone);
   await optionalScreenshot(phone, 'map-phone');
   await expectLabels(phone, [110, 134]);
-  const paintingCount = await readPaintingCount(phone);
+  const gradientCount = await readGradientCount(phone);
   await phone.setViewportSize({ width: 412, height: 880 });
   await phone.evaluate(() => document.getElementById('island-picture')?.setAttribute('viewBox', '100 100 300 500'));
   await expectLabels(phone, [110, 134]);
-  expectThat((await readPaintingCount(phone)) === paintingCount, 'a map that moves is not painted again');
+  expectThat((await readGradientCount(phone)) === gradientCount, 'a map that moves is not painted again');
   await phone.evaluate(() => document.documentElement.style.setProperty('--ocean-bg', '#112233'));
-  await phone.waitForFunction((before) => globalThis.mapPaintings > before, paintingCount);
-  expectThat((await readPaintingCount(phone)) === paintingCount + 1, 'a change of the light paints it once');
+  await phone.waitForFunction((before) => globalThis.gradientCount > before, gradientCount);
+  expectThat(
+    (await readGradientCount(phone)) === gradientCount + GRADIENTS_PER_PAINTING,
+    'a change of the light paints it once',
+  );
   expectThat(
     await phone.evaluate(() => {
       const { width, height } = document.getElementById('app-home-relief') as HTMLCanvasElement;
@@ -62,17 +67,17 @@ async function expectLabels(page: Page, [min, max]: [number, number]): Promise<v
 }
 
 declare global {
-  var mapPaintings: number;
+  var gradientCount: number;
 }
-const readPaintingCount = (page: Page) => page.evaluate(() => globalThis.mapPaintings);
+const readGradientCount = (page: Page) => page.evaluate(() => globalThis.gradientCount);
 
-/** Counts how often the map is painted, by the one gradient that each painting creates. */
-function countPaintings(): void {
-  globalThis.mapPaintings = 0;
+/** Counts the gradients that the page creates, which shows how often the map is painted. */
+function countGradients(): void {
+  globalThis.gradientCount = 0;
   const { prototype } = CanvasRenderingContext2D;
   const createGradient = prototype.createLinearGradient;
   prototype.createLinearGradient = function (...ends) {
-    globalThis.mapPaintings += 1;
+    globalThis.gradientCount += 1;
     return createGradient.apply(this, ends);
   };
 }

@@ -28,16 +28,16 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   expectThat((await historyLength()) === initialHistoryLength, 'the history has not grown');
 
   await page.click('#app-bottom-nav [data-home-page="flights"]');
-  const frames = [];
+  const readFrameCount = () => page.evaluate(() => (globalThis as CountedWindow).requestedFrames);
+  const frameCounts = [];
   for (let period = 0; period < 4; period += 1) {
-    const count = () => page.evaluate(() => (globalThis as { requestedFrames?: number }).requestedFrames ?? -1);
-    const start = await count();
+    const countBefore = await readFrameCount();
     await page.waitForTimeout(2000);
-    frames.push((await count()) - start);
+    frameCounts.push((await readFrameCount()) - countBefore);
   }
   expectThat(
-    frames.includes(0),
-    `the flights tab requests no frames while nothing moves (${frames.join(', ')} in 2 s each)`,
+    frameCounts.includes(0),
+    `the flights tab requests no frames while nothing moves (${frameCounts.join(', ')} in 2 s each)`,
   );
 
   const scripts = await page.evaluate(() => performance.getEntriesByType('resource').map((entry) => entry.name));
@@ -57,12 +57,14 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   expectThat(await pageWithoutConfig.evaluate(() => !('airportAppRuntime' in globalThis)), 'and no feature runs');
 }
 
+type CountedWindow = typeof globalThis & { requestedFrames: number };
+
 function countFrames(): void {
-  const counted = globalThis as typeof globalThis & { requestedFrames?: number };
+  const counted = globalThis as CountedWindow;
   const requestFrame = counted.requestAnimationFrame.bind(counted);
   counted.requestedFrames = 0;
   counted.requestAnimationFrame = (callback) => {
-    counted.requestedFrames = (counted.requestedFrames ?? 0) + 1;
+    counted.requestedFrames += 1;
     return requestFrame(callback);
   };
 }

@@ -4,7 +4,7 @@ import { type CheckTools, expectThat } from './check';
 export const name = 'On Android, the native transport page plans a ride, starts its guidance and opens a correction';
 
 type Bridge = { nativePromise(plugin: string, method: string, options: unknown): Promise<unknown> };
-type Watched = { Capacitor: Bridge; records: NativeTransportPage[]; closes: number };
+type Watched = { Capacitor: Bridge; sentPages: NativeTransportPage[]; closeCount: number };
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('home', {
@@ -14,11 +14,11 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
       localStorage.setItem('host:device', JSON.stringify({ platform: 'android', locationSource: 'off' })),
   });
   await page.evaluate(() => {
-    const watched = Object.assign(window as unknown as Watched, { records: [], closes: 0 }) as Watched;
+    const watched = Object.assign(window as unknown as Watched, { sentPages: [], closeCount: 0 }) as Watched;
     const { nativePromise } = watched.Capacitor;
     watched.Capacitor.nativePromise = (plugin, method, options) => {
-      if (method === 'renderTransportPage') watched.records.push(options as NativeTransportPage);
-      if (method === 'closeTransportPage') watched.closes += 1;
+      if (method === 'renderTransportPage') watched.sentPages.push(options as NativeTransportPage);
+      if (method === 'closeTransportPage') watched.closeCount += 1;
       return nativePromise(plugin, method, options);
     };
   });
@@ -41,9 +41,11 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await screen.locator('.routeStop').first().waitFor();
   await optionalScreenshot(page, 'native-routes');
 
+  // Switches the page to night until it has sent a dark page. This must be repeated, because the page's own clock soon
+  // removes the class.
   await page.waitForFunction(() => {
-    document.documentElement.classList.add('night'); // the page's own clock soon removes this class again
-    return (window as unknown as Watched).records.some(({ dark }) => dark);
+    document.documentElement.classList.add('night');
+    return (window as unknown as Watched).sentPages.some(({ dark }) => dark);
   });
   await press('開始乘車引導');
   await page.locator('quillbay-host dialog[open]').waitFor();
@@ -66,19 +68,19 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   }
   await screen.waitFor({ state: 'detached' });
 
-  const { records, closes, hasOnlyColours } = await page.evaluate(() => {
-    const { records, closes } = window as unknown as Watched;
-    const colours = records.flatMap(({ theme }) => Object.values(theme));
+  const { sentPages, closeCount, hasOnlyColours } = await page.evaluate(() => {
+    const { sentPages, closeCount } = window as unknown as Watched;
+    const colours = sentPages.flatMap(({ theme }) => Object.values(theme));
     const hasOnlyColours =
-      colours.length === records.length * 9 && colours.every((colour) => CSS.supports('color', colour));
-    return { records, closes, hasOnlyColours };
+      colours.length === sentPages.length * 9 && colours.every((colour) => CSS.supports('color', colour));
+    return { sentPages, closeCount, hasOnlyColours };
   });
-  const contents = records.map((record) => JSON.stringify({ ...record, sequence: 0 }));
+  const contents = sentPages.map((sentPage) => JSON.stringify({ ...sentPage, sequence: 0 }));
   expectThat(
     contents.every((content, index) => content !== contents[index - 1]),
     'an unchanged page is not sent again',
   );
-  expectThat(closes === 1, `leaving sends one close, not ${closes}`);
-  expectThat(new Set(records.map(({ theme }) => theme.bg)).size === 2, 'the theme follows day and night');
+  expectThat(closeCount === 1, `leaving sends one close, not ${closeCount}`);
+  expectThat(new Set(sentPages.map(({ theme }) => theme.bg)).size === 2, 'the theme follows day and night');
   expectThat(hasOnlyColours, 'the nine values of the theme are colours');
 }

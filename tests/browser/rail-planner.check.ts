@@ -1,19 +1,17 @@
-import type { Page } from 'playwright-core';
 import { departuresAt, destinationOf } from '../../data/rail/timetable/timetable';
-import { CHECKED_DATE, type CheckTools, expectThat } from './check';
+import { CHECKED_DATE, type CheckTools, changeDeviceSettings, expectThat } from './check';
 
 export const name =
   "From Taoyuan's second terminal the planner shows the next trains, and the routes to Taipei on the map; its guidance recognises the station and continues after a reload";
 
-// maximum difference between live times and the timetable: live times are times of arrival, and include the train's
-// delay
+// Maximum difference between live times and the timetable. Live times are times of arrival, and include the train's
+// delay.
 const MAX_DELAY_S = 180;
 const CLOCK_SPEED = 4; // shortens the simulated walk to the station
 const parseClockS = (clock = '') => Date.parse(`${CHECKED_DATE}T${clock}+08:00`) / 1000;
 
 /**
- * Returns when the trains of a service leave for Taipei that the board may show: the next one, and those that have just
- * left.
+ * Returns the departures to Taipei that the board may show for a service: the next one, and those that have just left.
  */
 function listDeparturesToTaipei(service: string, now: number): number[] {
   const times = departuresAt('TYMC:A13', parseClockS('10:05'), now + 3600)
@@ -22,17 +20,6 @@ function listDeparturesToTaipei(service: string, now: number): number[] {
   const nextTime = times.find((time) => time > now) ?? Infinity;
   return times.filter((time) => time > now - MAX_DELAY_S && time <= nextTime);
 }
-
-/** Changes the simulated location as the host's panel does. */
-const setLocationSource = (page: Page, locationSource: string) =>
-  page.evaluate(
-    ([key, source]) => {
-      const device = JSON.parse(localStorage.getItem(key!) ?? '{}');
-      localStorage.setItem(key!, JSON.stringify({ ...device, locationSource: source, locationPermission: 'precise' }));
-      dispatchEvent(new StorageEvent('storage', { key }));
-    },
-    ['host:device', locationSource],
-  );
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('home', {
@@ -85,12 +72,14 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await page.waitForSelector('.leaflet-tile-loaded');
   await optionalScreenshot(page, 'planner-routes');
 
-  await setLocationSource(page, 'guidance');
+  // The simulated traveller follows the route, and walks to the station.
+  await changeDeviceSettings(page, { locationSource: 'guidance', locationPermission: 'precise' });
   await page.click('.app-transport-fixed-actions >> text=開始乘車引導');
   await page.click('role=button[name="自動辨識"]');
   await page.waitForSelector('.app-guidance-access-card >> text=機場第二航廈');
   await page.waitForSelector('.app-guidance >> text=候車中');
-  await setLocationSource(page, 'off'); // otherwise the train might leave during the reload
+  // Otherwise the simulated traveller might board the train during the reload.
+  await changeDeviceSettings(page, { locationSource: 'off' });
   await optionalScreenshot(page, 'guidance-waiting');
 
   await page.reload();

@@ -1,7 +1,9 @@
-import { type CheckTools, expectThat, waitForExpectation } from './check';
+import { type CheckTools, changeDeviceSettings, expectThat, waitForExpectation } from './check';
 
 export const name =
   'A scene shows its frame rate, lowers its resolution on a busy device, and draws nothing while hidden';
+
+const MAX_LOAD = 3;
 
 type CountedWindow = Window & { requestedFrames?: number };
 
@@ -15,10 +17,7 @@ export async function run({ open }: CheckTools): Promise<void> {
   await waitForSettingsText('自動 · 解析度倍率 1.5');
   await page.waitForFunction(() => /^\d+ FPS$/.test(document.getElementById('fps')?.textContent ?? ''));
 
-  await page.evaluate(() => {
-    localStorage.setItem('host:device', JSON.stringify({ chosenLoad: 3 }));
-    window.dispatchEvent(new StorageEvent('storage', { key: 'host:device' }));
-  });
+  await changeDeviceSettings(page, { chosenLoad: MAX_LOAD });
   await waitForSettingsText('自動 · 解析度倍率 0.75');
   const ratio = await page.evaluate(() => {
     const canvas = document.querySelector<HTMLCanvasElement>('#viewport')!;

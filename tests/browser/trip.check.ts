@@ -13,7 +13,8 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   const openTab = (tab: string) => page.click(`#app-bottom-nav [data-home-page="${tab}"]`);
   const waitForNotice = (text: string) => page.waitForSelector(`.app-member-open-notice:not([hidden]) >> text=${text}`);
 
-  // Songshan has no flights so early. So the last of the ten flights on its board leaves only in some hours.
+  // Songshan's first flights leave some hours after this early time, so there is time to plan a trip to the last of the
+  // ten flights on its board.
   const code = await saveLastFlight(page, 'RCSS');
   await waitForNotice('已加入追蹤，可設定搭乘或接送用途。');
   await optionalScreenshot(page, 'trip-detail');

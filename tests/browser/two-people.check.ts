@@ -8,22 +8,25 @@ export const name = 'A member and a guest in separate browsers on the same host 
 const PHONE = { clock: { hour: 5 }, size: { width: 412, height: 915 } };
 
 export async function run({ open }: CheckTools): Promise<void> {
-  const [member, guest] = [await open('/#flights', PHONE), await open('/#flights', PHONE)];
+  const member = await open('/#flights', PHONE);
+  const guest = await open('/#flights', PHONE);
   await signIn(member, 'register');
-  const trips = new Map<Page, string>();
-  for (const [page, airport] of [
-    [member, 'RCSS'],
-    [guest, 'RCKH'],
-  ] as const) {
-    trips.set(page, await saveLastFlight(page, airport));
-    await page.waitForSelector('.app-detail-heart.is-tracked');
-  }
+  const memberFlight = await saveTrip(member, 'RCSS');
+  const guestFlight = await saveTrip(guest, 'RCKH');
+  await expectOnlyTrip(member, memberFlight);
+  await expectOnlyTrip(guest, guestFlight);
+}
 
-  for (const [page, code] of trips) {
-    await page.reload();
-    await page.click('#app-bottom-nav [data-home-page="trips"]');
-    await page.waitForSelector(`#app-tracking-content .app-journey-card >> text=${code}`);
-    const cards = await page.locator('#app-tracking-content .app-journey-card').count();
-    expectThat(cards === 1, `there is one trip, not ${cards}`);
-  }
+async function saveTrip(page: Page, airport: string): Promise<string> {
+  const code = await saveLastFlight(page, airport);
+  await page.waitForSelector('.app-detail-heart.is-tracked');
+  return code;
+}
+
+async function expectOnlyTrip(page: Page, code: string): Promise<void> {
+  await page.reload();
+  await page.click('#app-bottom-nav [data-home-page="trips"]');
+  await page.waitForSelector(`#app-tracking-content .app-journey-card >> text=${code}`);
+  const cards = await page.locator('#app-tracking-content .app-journey-card').count();
+  expectThat(cards === 1, `there is one trip, not ${cards}`);
 }

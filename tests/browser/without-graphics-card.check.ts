@@ -12,8 +12,9 @@ const MIN_MOVE_PX = 50;
 const NARROW = { width: 700, height: 800 };
 
 export async function openPage(tools: CheckTools): Promise<Page> {
-  const page = await openAtTerminal(tools, { revealsSoftwareRendering: true });
-  await page.evaluate(slowDownDrawing, FRAME_MS);
+  const page = await openAtTerminal(tools, { pageSeesSoftwareRenderer: true });
+  await page.evaluate(delayFrameCompletion, FRAME_MS);
+  await page.evaluate(countShownFrames);
   return page;
 }
 
@@ -24,21 +25,26 @@ export const checks = {
 };
 
 async function checkLabelPositions(page: Page): Promise<void> {
-  await page.evaluate(clickWhileDrawing, 'home-view');
-  await page.evaluate('waitForCopiedFrames(3)'); // the camera moves on for a moment
+  async function clickAndWait(buttonId: string): Promise<void> {
+    await page.evaluate(clickWhileDrawing, buttonId);
+    await page.evaluate(waitForShownFrames, 3);
+  }
+
+  await clickAndWait('home-view');
+  await page.evaluate(waitForShownFrames, 3); // the camera moves on for a moment
   const initialPositions = await page.evaluate(readLabelPositions);
   const measureMovePx = async () => findLargestMove(initialPositions, await page.evaluate(readLabelPositions));
 
-  await page.evaluate(clickWhileDrawing, 'orbit-left');
+  await clickAndWait('orbit-left');
   expectThat((await measureMovePx()) > MIN_MOVE_PX, 'labels move when the camera turns');
-  await page.evaluate(clickWhileDrawing, 'orbit-right');
+  await clickAndWait('orbit-right');
   const turnedPx = await measureMovePx();
   expectThat(turnedPx < MAX_ERROR_PX, `after turning back, all labels are where they were, not ${turnedPx} px away`);
 
   const size = page.viewportSize()!;
   for (const windowSize of [NARROW, size]) {
     await page.setViewportSize(windowSize);
-    await page.evaluate('waitForCopiedFrames(3)');
+    await page.evaluate(waitForShownFrames, 3);
   }
   const resizedPx = await measureMovePx();
   expectThat(
@@ -61,7 +67,8 @@ function findLargestMove(before: LabelPositions, after: LabelPositions): number 
     `some labels are visible both before and after the change: ${Object.keys(before)}; ${Object.keys(after)}`,
   );
   const distances = commonNames.map((name) => {
-    const [[oldX, oldY], [newX, newY]] = [before[name]!, after[name]!];
+    const [oldX, oldY] = before[name]!;
+    const [newX, newY] = after[name]!;
     return Math.hypot(newX - oldX, newY - oldY);
   });
   return Math.max(...distances);
@@ -69,11 +76,10 @@ function findLargestMove(before: LabelPositions, after: LabelPositions): number 
 
 // ── These functions run in the page ──
 
-type SlowWindow = Window & { waitForCopiedFrames(count: number): Promise<void> };
-
-function slowDownDrawing(frameMs: number): void {
+/** Lets the graphics card report each frame as done only after `frameMs`. */
+function delayFrameCompletion(frameMs: number): void {
   const context = WebGL2RenderingContext.prototype;
-  const { fenceSync, getSyncParameter, blitFramebuffer } = context;
+  const { fenceSync, getSyncParameter } = context;
   const frameDoneAt = new WeakMap<WebGLSync, number>();
   context.fenceSync = function (...fenceArguments) {
     const sync = fenceSync.apply(this, fenceArguments);
@@ -81,28 +87,37 @@ function slowDownDrawing(frameMs: number): void {
     return sync;
   };
   context.getSyncParameter = function (sync, name) {
-    return performance.now() < (frameDoneAt.get(sync) ?? 0) ? this.UNSIGNALED : getSyncParameter.call(this, sync, name);
+    const isDrawing = performance.now() < (frameDoneAt.get(sync) ?? 0);
+    return isDrawing ? this.UNSIGNALED : getSyncParameter.call(this, sync, name);
   };
-  let copiedFrameCount = 0;
+}
+
+type CountingWindow = Window & { shownFrameCount: number };
+
+/** Counts the frames that the page shows. It draws each offscreen, and then copies it to the canvas. */
+function countShownFrames(): void {
+  const counting = Object.assign(window, { shownFrameCount: 0 }) as CountingWindow;
+  const context = WebGL2RenderingContext.prototype;
+  const { blitFramebuffer: copyToCanvas } = context;
   context.blitFramebuffer = function (...box) {
-    copiedFrameCount += 1;
-    blitFramebuffer.apply(this, box);
+    counting.shownFrameCount += 1;
+    copyToCanvas.apply(this, box);
   };
-  Object.assign(window, {
-    async waitForCopiedFrames(count) {
-      const last = copiedFrameCount + count;
-      while (copiedFrameCount < last) await new Promise(requestAnimationFrame);
-    },
-  } satisfies Partial<SlowWindow>);
+}
+
+async function waitForShownFrames(count: number): Promise<void> {
+  const counting = window as unknown as CountingWindow;
+  const lastFrame = counting.shownFrameCount + count;
+  while (counting.shownFrameCount < lastFrame) await new Promise(requestAnimationFrame);
 }
 
 async function clickWhileDrawing(id: string): Promise<void> {
-  const { waitForCopiedFrames } = window as unknown as SlowWindow;
-  await waitForCopiedFrames(1);
-  // Two animation frames later, the page is in the middle of drawing the next frame.
+  const counting = window as unknown as CountingWindow;
+  const lastFrame = counting.shownFrameCount;
+  while (counting.shownFrameCount === lastFrame) await new Promise(requestAnimationFrame);
+  // Two animation frames after it has shown a frame, the page is in the middle of drawing the next one.
   for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame);
   document.getElementById(id)!.click();
-  await waitForCopiedFrames(3);
 }
 
 function readLabelPositions(): LabelPositions {

@@ -70,7 +70,7 @@ export function createApronWatch({
   /** Vehicles and aircraft at the previous check. `contacts` are the objects that a vehicle touched. */
   const lastPositions = new WeakMap<
     Object3D,
-    { positionKey: string; unchangedSinceS: number; contacts: Set<unknown> }
+    { positionKey: string; unchangedSinceS: number; contacts: Set<Object3D | 'building'> }
   >();
   const lastShuttlePhases = new Map<string, string>();
   const poolsLastAvailableAt = new Map<string, number>();
@@ -83,12 +83,16 @@ export function createApronWatch({
   /** Number of path searches that were started, by their purpose. */
   const searchCounts = { 'leaving vehicles': 0, buses: 0, 'vehicles of the fleet': 0, 'exits from aircraft': 0 };
   const countedSearches = new WeakSet<object>();
-  const addFault = (text: string, time: number) => faults.has(text) || faults.set(text, time);
 
-  function countServices(): void {
+  function addFault(text: string, time: number): void {
+    if (!faults.has(text)) faults.set(text, time);
+  }
+
+  /** Records which ground crew and vehicles have come to each aircraft, and for how long it has needed them. */
+  function recordServiceRoles(): void {
     for (const entry of services.entries.values()) {
-      const row = entry.serviceRow;
-      if (!row) continue;
+      const { serviceRow: row, lastTime: updatedAtS } = entry;
+      if (!row || updatedAtS === undefined) continue;
       const id = `${row.kind} ${row.code}`;
       const flight = flights.get(id) ?? {
         isDeparture: row.kind === 'departure',
@@ -98,9 +102,10 @@ export function createApronWatch({
       };
       flights.set(id, flight);
       flight.isAtGate ||= gates.some(({ ref }) => ref === row.gate);
-      const secondsToDeparture = expectedTimeMs(row) / 1000 - (entry.lastTime ?? Number.NaN);
+      const secondsToDeparture = expectedTimeMs(row) / 1000 - updatedAtS;
       const { tug, fuel, baggage, marshal } = turnaroundPhase(secondsToDeparture);
-      const isRequired: Record<ServiceRole, boolean> = { tug, fuel, baggage, marshal, wing: marshal };
+      const wing = marshal; // wing walkers work at the same time as the marshaller
+      const isRequired: Record<ServiceRole, boolean> = { tug, fuel, baggage, marshal, wing };
       for (const role of SERVICE_ROLES) {
         if (entry[role].object?.visible) flight.presentRoles.add(role);
         if (isRequired[role]) flight.requiredSeconds[role] += CHECK_INTERVAL_S;
@@ -160,6 +165,10 @@ export function createApronWatch({
       if (seconds >= (longestWaits.get(phase)?.seconds ?? 0)) longestWaits.set(phase, { seconds, name });
       if (seconds > MAX_WAIT_S) addFault(`${name} has waited for over five minutes: ${phase}`, time);
     }
+    forgetRemovedDepartures(time);
+  }
+
+  function forgetRemovedDepartures(time: number): void {
     for (const [key, { name, phase, phaseSinceS }] of departures) {
       if (layer.parked.has(key)) continue;
       if (WAITING_PHASES.test(phase))
@@ -235,28 +244,28 @@ export function createApronWatch({
     const previous = lastPositions.get(object);
     const positionKey = positionKeyOf(object);
     const hasMoved = previous?.positionKey !== positionKey;
-    const contacts = new Set<unknown>();
-    /** Records that the vehicle touches `other`. Returns whether this is new since the previous check. */
-    function recordContact(other: unknown): boolean {
-      contacts.add(other);
-      const isNew = !previous?.contacts.has(other);
-      return isNew;
-    }
+    const contacts = new Set<Object3D | 'building'>();
+    const isNewContact = (other: Object3D | 'building') => !previous?.contacts.has(other);
     const vehicleText = `${kind} at ${footprint.center.map(Math.round)}`;
 
-    if (hasMoved && !isClearOfBuildings(footprint) && recordContact(data))
-      addFault(`${vehicleText} moves into a building or bridge`, time);
+    if (hasMoved && !isClearOfBuildings(footprint)) {
+      contacts.add('building');
+      if (isNewContact('building')) addFault(`${vehicleText} moves into a building or bridge`, time);
+    }
     for (const other of vehicles) {
       if (other.object === object || !canTouch(object, other.object)) continue;
       if (!footprintsOverlap(footprint, other.footprint)) continue;
-      if (recordContact(other.object) && hasMoved) addFault(`${vehicleText} moves into a ${other.kind}`, time);
+      contacts.add(other.object);
+      if (hasMoved && isNewContact(other.object)) addFault(`${vehicleText} moves into a ${other.kind}`, time);
     }
     for (const { object: model, name, isScheduled } of aircraft) {
       if (!canTouch(object, model) || !footprintsOverlap(footprint, aircraftFootprintOf(model))) continue;
-      if (!recordContact(model)) continue;
-      // A tug belongs under the nose of its own aircraft. Vehicles from pools are not kept clear of the aircraft that
-      // they serve, so they may touch it, too.
-      if (findServedAircraft(object) === model && (kind === 'tug' || !services.fleet)) continue;
+      contacts.add(model);
+      if (!isNewContact(model)) continue;
+      // A tug belongs under the nose of its own aircraft. Airports without a fleet do not keep vehicles clear of the
+      // aircraft that they serve, so there every vehicle may touch it.
+      const mayTouchServedAircraft = kind === 'tug' || !services.fleet;
+      if (mayTouchServedAircraft && findServedAircraft(object) === model) continue;
       const lastAircraftPosition = lastPositions.get(model);
       const hasAircraftMoved = !lastAircraftPosition || lastAircraftPosition.unchangedSinceS > time - 2;
       if (isScheduled || (hasMoved && !hasAircraftMoved)) addFault(`${vehicleText} touches ${name}`, time);
@@ -295,7 +304,7 @@ export function createApronWatch({
       countNewSearches();
       if (time - checkedAt < CHECK_INTERVAL_S) return;
       checkedAt = time;
-      countServices();
+      recordServiceRoles();
       countShuttleLaps();
       trackDepartures(time);
       recordParkingStatuses();

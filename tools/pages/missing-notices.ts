@@ -6,8 +6,8 @@ import type { Plugin } from 'vite';
 export const NOTICES_FILE = 'licenses.md';
 
 /**
- * Adds the notices that Vite misses. It lists the packages that the pages import, but not those that were bundled into
- * them by their authors.
+ * Adds the notices that Vite misses. Vite lists the packages that the pages import, but not those that the authors of
+ * these packages have bundled into them.
  */
 export const addMissingNotices = (): Plugin => ({
   name: 'missing-notices',

@@ -38,7 +38,7 @@ export type CentreLine = { points: readonly Readonly<TrackPoint>[]; width: numbe
  * Files of an airport's map package, by the URL path under which the page requests them. All other files are in
  * `build/` under the requested path.
  */
-const PACKAGED_FILES: Record<string, string> = {
+const MAP_PACKAGE_FILES: Record<string, string> = {
   '/api/airport': 'airport.json',
   '/api/metro/network': 'metro-network.json',
   '/api/bus': 'bus.json',
@@ -53,12 +53,12 @@ const SILENT_STATUS = {
 } as unknown as SceneLoadStatus;
 
 /** Responds to the page's requests with the files that `npm run data` has made. */
-async function readBuiltFile(url: string): Promise<never> {
+async function readBuiltFile(url: string): Promise<unknown> {
   const { pathname, searchParams } = new URL(url, 'http://localhost');
-  const packaged = PACKAGED_FILES[pathname];
-  const path = packaged ? join('build/packages', searchParams.get('airport')!, packaged) : join('build', pathname);
-  const content = readFileSync(join(REPOSITORY, path));
-  return JSON.parse((path.endsWith('.gz') ? gunzipSync(content) : content).toString()) as never;
+  const packageFile = MAP_PACKAGE_FILES[pathname];
+  const path = packageFile ? join('packages', searchParams.get('airport')!, packageFile) : pathname;
+  const content = readFileSync(join(REPOSITORY, 'build', path));
+  return JSON.parse((path.endsWith('.gz') ? gunzipSync(content) : content).toString());
 }
 
 /** An airport's whole scene as its page builds it, but without aircraft and coaches, and without a browser. */
@@ -85,16 +85,20 @@ async function addSurroundings(inputs: SceneInputs, model: SceneModel): Promise<
   await addLampsAndBusStops(builderInputs);
   if (inputs.airport !== 'RCMQ') await addPerimeterWall(inputs.airport, model);
   model.scenario(inputs.capabilities.default_scenario);
+  if (inputs.airport === 'RCTP') await addTaoyuanSurroundings(builderInputs);
+}
 
-  const { arriving: pendingDownloads } = inputs;
-  const taoyuanInputs = await pendingDownloads.taoyuanSurroundings;
-  if (!taoyuanInputs) return;
-  const unusedContext = { layers: {}, searchItems: [], selection: { addMapLabel() {} } };
-  const sceneContext = { ...builderInputs, ...unusedContext } as unknown as SceneContext;
-  const { taoyuanTerrainPair: createNearAndFarTerrain, data } = taoyuanInputs;
-  const surroundings = { inputs: taoyuanInputs, terrainPair: createNearAndFarTerrain(data) };
-  const { contextView: buildingsResponse } = pendingDownloads;
-  await buildTaoyuanSurroundings(sceneContext, buildingsResponse, surroundings, SILENT_STATUS);
+async function addTaoyuanSurroundings(inputs: SceneInputs & { model: SceneModel }): Promise<void> {
+  const { contextView: buildingsResponse, taoyuanSurroundings } = inputs.arriving;
+  const surroundings = (await taoyuanSurroundings)!;
+  const terrainPair = surroundings.taoyuanTerrainPair(surroundings.data);
+  const contextWithoutPanels = { ...inputs, layers: {}, searchItems: [], selection: { addMapLabel() {} } };
+  await buildTaoyuanSurroundings(
+    contextWithoutPanels as unknown as SceneContext,
+    buildingsResponse,
+    { inputs: surroundings, terrainPair },
+    SILENT_STATUS,
+  );
 }
 
 async function addPerimeterWall(airport: AirportCode, model: SceneModel): Promise<void> {
@@ -149,15 +153,17 @@ function findRoads(model: SceneModel): CentreLine[] {
   return [...roads, ...findElevatedRoads(model)];
 }
 
-/** Returns Taichung's elevated roads. They are not among the driving surfaces, because no coach uses them. */
+/**
+ * Returns the elevated road of Taichung's terminals and its ramp, which are equally wide. They are not among the
+ * driving surfaces, because no coach uses them.
+ */
 function findElevatedRoads(model: SceneModel): CentreLine[] {
   const { terminalAppearance: terminals } = model as { terminalAppearance?: PlacedTerminalStudy };
   if (!terminals) return [];
-  const { study: terminalModel, toScene: toSceneCoordinates } = terminals;
-  const { uphillVehicleEntry: accessRamp, longElevatedRoad: elevatedRoad } = terminalModel.records;
-  return [accessRamp, elevatedRoad].map(({ samples: centreLine }) => ({
-    points: centreLine.map(toSceneCoordinates),
-    width: accessRamp.width,
+  const { uphillVehicleEntry: ramp, longElevatedRoad: elevatedRoad } = terminals.study.records;
+  return [ramp, elevatedRoad].map(({ samples: points }) => ({
+    points: points.map(terminals.toScene),
+    width: ramp.width,
     isOneWay: true,
   }));
 }

@@ -29,8 +29,8 @@ const EDGE_MARGIN_M = { barriers: 3, others: 1 };
 const BARRIERS: readonly Kind[] = ['railing', 'road structure'];
 const BUMPER_HEIGHT_M = 0.6;
 /**
- * Kerbs and walkways are `from` to `to` higher than the road. A wall may stand on one that continues at least
- * `minWidth` behind the wall. All in metres.
+ * A surface that is `from` to `to` metres above the road is a kerb or a walkway. A wall may stand on it if it reaches
+ * at least `minWidth` metres behind the wall.
  */
 const KERB_M = { from: 0.06, to: 0.5, minWidth: 0.3 };
 const MIN_FLOATING_M = 0.5;
@@ -53,49 +53,49 @@ export function findFaults({ scene, model, heightAt, roads, tracks }: BuiltScene
     ...findBuriedWays('track in the ground', 'railway', solids, tracks),
   ];
   return [
-    ...mergeNearbyFaults(faultsAlongWays, true),
-    ...mergeNearbyFaults(findMisplacedBuildings(solids, heightAt), false),
+    ...mergeFaultsAlongWays(faultsAlongWays),
+    ...mergeNearbyFaults(findMisplacedBuildings(solids, heightAt)),
     ...findMisplacedPosts(posts, solids, roads),
   ];
 }
 
 // ── Lanes ──
 
-/**
- * A straight piece of road. `lanes` are the strips in which nothing may stand: their left and right edges, in metres to
- * the right of the centre line.
- */
+/** A strip of road in which nothing may stand, by its edges: metres to the right of the road's centre line. */
+type Lane = { left: number; right: number };
+/** A straight piece of road. */
 type RoadPiece = {
   from: Readonly<TrackPoint>;
   to: Readonly<TrackPoint>;
   length: number;
   ux: number;
   uz: number;
-  lanes: [number, number][];
+  lanes: readonly Lane[];
 };
 type RoadPieceIndex = ReturnType<typeof indexRoadPieces>;
 
 function indexRoadPieces(roads: CentreLine[], marginM: number) {
   const pieces = createPlanIndex<RoadPiece>();
   for (const { points, width, isOneWay } of roads) {
-    const edge = width / 2 - marginM;
-    if (edge <= 0) continue;
-    const isOneLane = isOneWay || edge < 2 * marginM;
-    const lanes: RoadPiece['lanes'] = isOneLane
-      ? [[-edge, edge]]
-      : [
-          [-edge, -marginM],
-          [marginM, edge],
-        ];
+    const outerEdge = width / 2 - marginM;
+    if (outerEdge <= 0) continue;
+    const isTooNarrowForTwoLanes = outerEdge < 2 * marginM;
+    const lanes =
+      isOneWay || isTooNarrowForTwoLanes
+        ? [{ left: -outerEdge, right: outerEdge }]
+        : [
+            { left: -outerEdge, right: -marginM },
+            { left: marginM, right: outerEdge },
+          ];
     for (const [from, to] of segmentsOf(points)) {
       const [dx, dz] = [to[0] - from[0], to[2] - from[2]];
       const length = Math.hypot(dx, dz);
       if (length < 0.1) continue;
       pieces.add({ from, to, length, ux: dx / length, uz: dz / length, lanes }, [
-        Math.min(from[0], to[0]) - edge,
-        Math.max(from[0], to[0]) + edge,
-        Math.min(from[2], to[2]) - edge,
-        Math.max(from[2], to[2]) + edge,
+        Math.min(from[0], to[0]) - outerEdge,
+        Math.max(from[0], to[0]) + outerEdge,
+        Math.min(from[2], to[2]) - outerEdge,
+        Math.max(from[2], to[2]) + outerEdge,
       ]);
     }
   }
@@ -104,15 +104,15 @@ function indexRoadPieces(roads: CentreLine[], marginM: number) {
 
 function locateOnPiece({ from, to, length, ux, uz }: RoadPiece, x: number, z: number) {
   const along = (x - from[0]) * ux + (z - from[2]) * uz;
-  const right = (z - from[2]) * ux - (x - from[0]) * uz;
-  return { along, right, roadHeight: from[1] + ((to[1] - from[1]) * along) / length };
+  const across = (z - from[2]) * ux - (x - from[0]) * uz;
+  return { along, across, roadHeight: from[1] + ((to[1] - from[1]) * along) / length };
 }
 
 /** Returns the lane of this piece of road at a point, or within `toleranceM` metres of it. */
-function findLane(piece: RoadPiece, x: number, z: number, toleranceM = 0): [number, number] | undefined {
-  const { along, right } = locateOnPiece(piece, x, z);
+function findLane(piece: RoadPiece, x: number, z: number, toleranceM = 0): Lane | undefined {
+  const { along, across } = locateOnPiece(piece, x, z);
   if (along < -toleranceM || along > piece.length + toleranceM) return undefined;
-  return piece.lanes.find(([from, to]) => right > from - toleranceM && right < to + toleranceM);
+  return piece.lanes.find(({ left, right }) => across > left - toleranceM && across < right + toleranceM);
 }
 
 /** Finds walls that stand in a lane: upright triangles that reach through the height of a bumper above the road. */
@@ -147,7 +147,7 @@ function findWallsInLanes(solids: Solid[], roads: CentreLine[]): Fault[] {
 
 /** Moves a point a little away from the middle of the road. */
 function moveOutwards(piece: RoadPiece, [x, y, z]: TrackPoint): TrackPoint {
-  const outwardsM = Math.sign(locateOnPiece(piece, x, z).right) * KERB_M.minWidth;
+  const outwardsM = Math.sign(locateOnPiece(piece, x, z).across) * KERB_M.minWidth;
   return [x - piece.uz * outwardsM, y, z + piece.ux * outwardsM];
 }
 
@@ -155,15 +155,18 @@ function moveOutwards(piece: RoadPiece, [x, y, z]: TrackPoint): TrackPoint {
 const hasKerb = (surfaces: Surface[], roadHeight: number): boolean =>
   surfaces.some(({ y, isUpward }) => isUpward && y > roadHeight + KERB_M.from && y < roadHeight + KERB_M.to);
 
-/** Whether a triangle is steeper than any road. */
+/** Whether a triangle is steeper than 45 degrees, and so than any road. */
 function isUpright(corners: Float32Array, offset: number): boolean {
-  const [ux, uy, uz] = [0, 1, 2].map((axis) => corners[offset + 3 + axis] - corners[offset + axis]);
-  const [vx, vy, vz] = [0, 1, 2].map((axis) => corners[offset + 6 + axis] - corners[offset + axis]);
-  const [normalX, normalY, normalZ] = [uy * vz - uz * vy, uz * vx - ux * vz, ux * vy - uy * vx];
+  // the sides from corner A to B, and from A to C
+  const [abX, abY, abZ] = [0, 1, 2].map((axis) => corners[offset + 3 + axis] - corners[offset + axis]);
+  const [acX, acY, acZ] = [0, 1, 2].map((axis) => corners[offset + 6 + axis] - corners[offset + axis]);
+  const normalX = abY * acZ - abZ * acY;
+  const normalY = abZ * acX - abX * acZ;
+  const normalZ = abX * acY - abY * acX;
   return Math.abs(normalY) < Math.hypot(normalX, normalZ);
 }
 
-/** Returns where a triangle stands in a lane at the height of a bumper, and how long it is there. */
+/** Returns where a triangle reaches into a lane at the height of a bumper, and the length of that part in metres. */
 function intersectLane(
   piece: RoadPiece,
   corners: Float32Array,
@@ -171,25 +174,27 @@ function intersectLane(
 ): Pick<Fault, 'position' | 'size'> | undefined {
   const triangle = [offset, offset + 3, offset + 6].map((i) => {
     const [x, y, z] = [corners[i], corners[i + 1], corners[i + 2]];
-    return { x, z, above: y - locateOnPiece(piece, x, z).roadHeight - BUMPER_HEIGHT_M };
+    return { x, z, aboveBumper: y - locateOnPiece(piece, x, z).roadHeight - BUMPER_HEIGHT_M };
   });
-  const ends = triangle.flatMap((a, i) => {
+  // Two sides of the triangle cross the height of the bumper, or none.
+  const crossings = triangle.flatMap((a, i) => {
     const b = triangle[(i + 1) % 3];
-    if (a.above >= 0 === b.above >= 0) return [];
-    const share = a.above / (a.above - b.above);
+    if (a.aboveBumper >= 0 === b.aboveBumper >= 0) return [];
+    const share = a.aboveBumper / (a.aboveBumper - b.aboveBumper);
     return [{ x: a.x + (b.x - a.x) * share, z: a.z + (b.z - a.z) * share }];
   });
-  if (ends.length < 2) return undefined;
-  const [from, to] = ends;
+  if (crossings.length < 2) return undefined;
+  const [from, to] = crossings;
   const length = Math.hypot(to.x - from.x, to.z - from.z);
   const steps = Math.ceil(length) || 1;
   const points = Array.from({ length: steps }, (_, i) => {
     const share = (i + 0.5) / steps;
     return { x: from.x + (to.x - from.x) * share, z: from.z + (to.z - from.z) * share };
-  }).filter(({ x, z }) => findLane(piece, x, z));
-  if (points.length === 0) return undefined;
-  const { x, z } = points[points.length >> 1];
-  return { position: [x, locateOnPiece(piece, x, z).roadHeight, z], size: (length * points.length) / steps };
+  });
+  const pointsInLane = points.filter(({ x, z }) => findLane(piece, x, z));
+  if (pointsInLane.length === 0) return undefined;
+  const { x, z } = pointsInLane[Math.floor(pointsInLane.length / 2)];
+  return { position: [x, locateOnPiece(piece, x, z).roadHeight, z], size: (length * pointsInLane.length) / steps };
 }
 
 // ── Lamps, masts, trees and piers ──
@@ -211,20 +216,23 @@ function findMisplacedPosts(posts: Post[], solids: Solid[], roads: CentreLine[])
     const findSurfaceAbove = (solidKind: Kind) =>
       surfaces.find(({ solid, y }) => solid.kind === solidKind && y > footHeight + 1);
 
-    const depthInLanes = measureDepthInLanes(posts[i], pieces, surfaces);
-    if (depthInLanes > 0) faults.push(createFault('in a lane', depthInLanes));
-    const roof = findSurfaceAbove('building');
-    if (roof && (roof.isUpward || roof.y < top - 0.2))
-      faults.push(createFault('in a building', Math.max(0, top - roof.y)));
+    const depthInLane = measureDepthInLane(posts[i], pieces, surfaces);
+    if (depthInLane > 0) faults.push(createFault('in a lane', depthInLane));
+    const buildingPart = findSurfaceAbove('building');
+    const isInsideBuilding = buildingPart?.isUpward; // the first surface above is a roof, not a ceiling
+    if (buildingPart && (isInsideBuilding || buildingPart.y < top - 0.2))
+      faults.push(createFault('in a building', Math.max(0, top - buildingPart.y)));
     const deck = findSurfaceAbove('road structure');
     if (kind === 'lamp' && deck && deck.y < top - 0.2) faults.push(createFault('through a deck', top - deck.y));
 
     const ground = surfaces.findLast(({ solid }) => solid.kind === 'ground');
     const surfaceBelow = surfaces.findLast(({ y }) => y < footHeight + MIN_BURIED_M);
-    if (ground && ground.y > footHeight + MIN_BURIED_M) {
-      if (kind === 'lamp' || kind === 'mast') faults.push(createFault('in the ground', ground.y - footHeight));
-    } else if (surfaceBelow && footHeight - surfaceBelow.y > MIN_FLOATING_M)
-      floating.push(createFault('in the air', footHeight - surfaceBelow.y));
+    const buriedM = ground ? ground.y - footHeight : 0;
+    const floatingM = surfaceBelow ? footHeight - surfaceBelow.y : 0;
+    const mayBeBuried = kind === 'tree' || kind === 'pier';
+    if (buriedM > MIN_BURIED_M) {
+      if (!mayBeBuried) faults.push(createFault('in the ground', buriedM));
+    } else if (floatingM > MIN_FLOATING_M) floating.push(createFault('in the air', floatingM));
   });
   return [...faults, ...excludeSupportedAtSide(floating, solids)];
 }
@@ -249,47 +257,59 @@ function excludeSupportedAtSide(floating: Fault[], solids: Solid[]): Fault[] {
 }
 
 /**
- * A lane near a post. `depth` is how far the post stands in the lane and its margin, metres. `centreToPost` leads from
- * the road's centre line to the post.
+ * A lane near a post. `toEdgeM` is the distance from the post to the nearest edge of the lane, whose margin counts as
+ * part of the lane here. `centreToPost` leads from the road's centre line to the post.
  */
-type LaneNearPost = { depth: number; roadHeight: number; centreToPost: PlanPoint; containsPost: boolean };
+type LaneNearPost = { toEdgeM: number; roadHeight: number; centreToPost: PlanPoint; containsPost: boolean };
 
 /**
- * Returns how deep a post stands in the lanes, metres. Where two carriageways overlap, it may stand in the middle
- * between them.
+ * Returns how far a post stands in a lane, metres. Returns 0 if it may stand there: in the margin of the lane, or near
+ * the median between two carriageways that overlap.
  */
-function measureDepthInLanes(post: Post, pieces: RoadPieceIndex, surfaces: Surface[]): number {
+function measureDepthInLane(post: Post, pieces: RoadPieceIndex, surfaces: Surface[]): number {
   const nearbyLanes = findLanesNearPost(post, pieces, surfaces);
   const depths = nearbyLanes
     .filter(({ containsPost }) => containsPost)
-    .map((lane) => Math.min(lane.depth, distanceFromMedian(lane, nearbyLanes)));
+    .map((lane) => Math.min(lane.toEdgeM, distanceToMedian(lane, nearbyLanes)));
   const maxDepth = Math.max(0, ...depths);
-  const isInMargin = maxDepth <= EDGE_MARGIN_M.others;
-  return isInMargin ? 0 : maxDepth;
+  return maxDepth > EDGE_MARGIN_M.others ? maxDepth : 0;
 }
 
 /**
- * Returns how far the post is from the middle between this lane and the lanes on its other side, metres. Infinity if
- * there are none.
+ * Returns the distance from the post to the middle between this lane and the nearest one on the opposite side of the
+ * post, metres. Infinity if there is none.
  */
-function distanceFromMedian(lane: LaneNearPost, nearbyLanes: readonly LaneNearPost[]): number {
+function distanceToMedian(lane: LaneNearPost, nearbyLanes: readonly LaneNearPost[]): number {
   const [dx, dz] = lane.centreToPost;
   const lanesBeyondPost = nearbyLanes.filter(({ roadHeight, centreToPost }) => {
     const isBeyondPost = centreToPost[0] * dx + centreToPost[1] * dz < 0;
     return isBeyondPost && Math.abs(roadHeight - lane.roadHeight) < 1;
   });
-  return Math.min(...lanesBeyondPost.map(({ depth }) => Math.abs(lane.depth - depth) / 2));
+  const distances = lanesBeyondPost.map((laneBeyond) => {
+    // Positions relative to the post. The lanes overlap there: this lane ends beyond it, and the other one before it.
+    const edge = lane.toEdgeM;
+    const edgeOfLaneBeyond = -laneBeyond.toEdgeM;
+    const median = (edge + edgeOfLaneBeyond) / 2;
+    return Math.abs(median);
+  });
+  return Math.min(...distances);
 }
 
 function findLanesNearPost({ foot: [x, y, z], top }: Post, pieces: RoadPieceIndex, surfaces: Surface[]) {
   const nearbyLanes: LaneNearPost[] = [];
   pieces.visit(boxAround([x, y, z], EDGE_MARGIN_M.others), (piece) => {
     const lane = findLane(piece, x, z, EDGE_MARGIN_M.others);
-    const { right, roadHeight } = locateOnPiece(piece, x, z);
-    if (!lane || roadHeight < y - 1 || roadHeight + BUMPER_HEIGHT_M > top || hasKerb(surfaces, roadHeight)) return;
-    const depth = EDGE_MARGIN_M.others + Math.min(right - lane[0], lane[1] - right);
-    const containsPost = findLane(piece, x, z) !== undefined;
-    nearbyLanes.push({ depth, roadHeight, centreToPost: [-piece.uz * right, piece.ux * right], containsPost });
+    if (!lane) return;
+    const { across, roadHeight } = locateOnPiece(piece, x, z);
+    const isRoadBelowPost = roadHeight < y - 1;
+    const isRoadAbovePost = roadHeight + BUMPER_HEIGHT_M > top;
+    if (isRoadBelowPost || isRoadAbovePost || hasKerb(surfaces, roadHeight)) return;
+    nearbyLanes.push({
+      toEdgeM: EDGE_MARGIN_M.others + Math.min(across - lane.left, lane.right - across),
+      roadHeight,
+      centreToPost: [-piece.uz * across, piece.ux * across],
+      containsPost: findLane(piece, x, z) !== undefined,
+    });
   });
   return nearbyLanes;
 }
@@ -372,29 +392,43 @@ function findLowerWallEdges({ corners }: Solid, heightAt: GroundHeight): WallEdg
   return edges;
 }
 
+type BuildingWalls = { name: string; edges: WallEdge[] };
+
 function findMisplacedBuildings(solids: Solid[], heightAt: GroundHeight): Fault[] {
-  const buried: Fault[] = [];
-  const floating: Fault[] = [];
-  const buildings = new Map<unknown, { name: string; edges: WallEdge[] }>();
+  const buildingsByOwner = new Map<unknown, BuildingWalls>();
   for (const solid of solids) {
     if (solid.kind !== 'building') continue;
-    const otherEdges = buildings.get(solid.owner)?.edges ?? [];
-    buildings.set(solid.owner, { name: solid.name, edges: [...otherEdges, ...findLowerWallEdges(solid, heightAt)] });
+    const otherEdges = buildingsByOwner.get(solid.owner)?.edges ?? [];
+    const edges = [...otherEdges, ...findLowerWallEdges(solid, heightAt)];
+    buildingsByOwner.set(solid.owner, { name: solid.name, edges });
   }
-  for (const { name, edges } of buildings.values()) {
-    // A lower edge above the highest ground around the building belongs to a balcony or a roof.
-    const highestGround = edges.reduce((highest, { groundHeight }) => Math.max(highest, groundHeight), -Infinity);
-    for (const { middle, groundHeight } of pickBestInCells(edges, 2, isLower)) {
-      const gap = middle[1] - groundHeight;
-      if (gap > MIN_FLOATING_M && middle[1] < highestGround)
-        floating.push({ title: 'building in the air', name, position: middle, size: gap });
-    }
-    for (const { middle, groundHeight, top } of pickBestInCells(edges, 10, reachesHigher)) {
-      const depth = groundHeight - top;
-      if (depth > MIN_BURIED_M) buried.push({ title: 'building in the ground', name, position: middle, size: depth });
-    }
-  }
-  return [...buried, ...excludeSupportedAtSide(floating, solids)];
+  const buildings = [...buildingsByOwner.values()];
+  return [
+    ...buildings.flatMap(findBuriedWalls),
+    ...excludeSupportedAtSide(buildings.flatMap(findFloatingWalls), solids),
+  ];
+}
+
+function findBuriedWalls({ name, edges }: BuildingWalls): Fault[] {
+  return [...pickBestInCells(edges, 10, reachesHigher)]
+    .map(({ middle, groundHeight, top }) => ({
+      title: 'building in the ground',
+      name,
+      position: middle,
+      size: groundHeight - top,
+    }))
+    .filter(({ size: depth }) => depth > MIN_BURIED_M);
+}
+
+function findFloatingWalls({ name, edges }: BuildingWalls): Fault[] {
+  const highestGround = edges.reduce((highest, { groundHeight }) => Math.max(highest, groundHeight), -Infinity);
+  return [...pickBestInCells(edges, 2, isLower)].flatMap(({ middle, groundHeight }) => {
+    const [, height] = middle;
+    const gap = height - groundHeight;
+    const isBalconyOrRoof = height >= highestGround; // higher than all the ground around the building
+    if (isBalconyOrRoof || gap <= MIN_FLOATING_M) return [];
+    return [{ title: 'building in the air', name, position: middle, size: gap }];
+  });
 }
 
 const isLower = (a: WallEdge, b: WallEdge) => a.middle[1] < b.middle[1];
@@ -412,34 +446,48 @@ function pickBestInCells(edges: WallEdge[], cellM: number, isBetter: typeof isLo
   return bestByCell.values();
 }
 
+/** Merges faults that lie close together into the worst one. */
+const mergeNearbyFaults = (faults: Fault[]): Fault[] =>
+  groupNearbyFaults(faults, () => MERGE_DISTANCE_M).map(([worst]) => worst);
+
 /**
- * Merges faults that lie close together into the worst one. If their sizes are lengths along a wall, track or road, the
- * merged fault gets the length of them all.
+ * Merges faults whose sizes are lengths along a wall, track or road. The merged fault gets the position of the longest
+ * one, and the length of them all.
  */
-function mergeNearbyFaults(faults: Fault[], areSizesLengths: boolean): Fault[] {
+function mergeFaultsAlongWays(faults: Fault[]): Fault[] {
+  return groupNearbyFaults(faults, ({ size }) => MERGE_DISTANCE_M + size).map((group) => {
+    const [longest] = group;
+    const distances = group.map(({ position }) => distanceBetween(position, longest.position));
+    return { ...longest, size: Math.max(longest.size, ...distances) };
+  });
+}
+
+/**
+ * Groups faults of the same kind. Each is within the maximum distance of another one in its group. A group begins with
+ * its worst fault.
+ */
+function groupNearbyFaults(faults: Fault[], maxDistanceFrom: (fault: Fault) => number): Fault[][] {
   const index = createPlanIndex<Fault>();
   for (const fault of faults) index.add(fault, boxAround(fault.position, 0));
-  const merged = new Set<Fault>();
-  const worstFaults: Fault[] = [];
+  const grouped = new Set<Fault>();
+  const groups: Fault[][] = [];
   for (const worst of faults.sort((a, b) => b.size - a.size)) {
-    if (merged.has(worst)) continue;
-    merged.add(worst);
-    let totalLength = worst.size;
-    const queue = [worst];
-    while (queue.length) {
-      const { position, size } = queue.pop()!;
-      totalLength = Math.max(totalLength, distanceBetween(position, worst.position));
-      const maxDistance = MERGE_DISTANCE_M + (areSizesLengths ? size : 0);
-      index.visit(boxAround(position, maxDistance), (neighbour) => {
-        if (merged.has(neighbour) || neighbour.title !== worst.title) return;
-        if (distanceBetween(position, neighbour.position) > maxDistance) return;
-        merged.add(neighbour);
-        queue.push(neighbour);
+    if (grouped.has(worst)) continue;
+    grouped.add(worst);
+    const group = [worst];
+    groups.push(group);
+    // The loop also visits the neighbours that it adds.
+    for (const fault of group) {
+      const maxDistance = maxDistanceFrom(fault);
+      index.visit(boxAround(fault.position, maxDistance), (neighbour) => {
+        if (grouped.has(neighbour) || neighbour.title !== worst.title) return;
+        if (distanceBetween(fault.position, neighbour.position) > maxDistance) return;
+        grouped.add(neighbour);
+        group.push(neighbour);
       });
     }
-    worstFaults.push(areSizesLengths ? { ...worst, size: totalLength } : worst);
   }
-  return worstFaults;
+  return groups;
 }
 
 const distanceBetween = (a: TrackPoint, b: TrackPoint): number => Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);

@@ -44,22 +44,37 @@ export type Solid = { kind: Kind; name: string; owner: Object3D; corners: Float3
 export type Post = { kind: Kind; name: string; foot: TrackPoint; top: number };
 export type Surface = { y: number; isUpward: boolean; solid: Solid };
 
+/** Part of a post. `points` are its ends or corners in scene metres, three numbers for each point. */
+type PostPart = { kind: Kind; name: string; points: Float32Array };
+
 export function collectShapes(scene: Object3D, root: Object3D): { solids: Solid[]; posts: Post[] } {
   const solids: Solid[] = [];
+  const postParts: PostPart[] = [];
   scene.traverseVisible((object) => {
     const mesh = object as Mesh;
     const isMergedCopy = object.userData['drawnTogether'];
     if (!mesh.isMesh || isMergedCopy || !mesh.geometry.attributes['position']) return;
     const names = listNamesUpTo(root, object);
-    const [kind] = KINDS.find(([, pattern]) => pattern.test(names.join(' < ')))!;
+    const kind = kindOf(names);
     if (kind === 'ignored') return;
-    const corners =
-      POSTS.includes(kind) && mesh instanceof InstancedMesh ? listPostEnds(mesh) : listTriangleCorners(mesh);
-    const owner = BUILDINGS_TILE.test(names[0]) ? object : object.parent!;
-    solids.push({ kind, name: names.slice(0, 2).join(', '), owner, corners });
+    const name = names.slice(0, 2).join(', ');
+    if (POSTS.includes(kind)) {
+      const points = mesh instanceof InstancedMesh ? listPostEnds(mesh) : listTriangleCorners(mesh);
+      postParts.push({ kind, name, points });
+    } else {
+      const owner = BUILDINGS_TILE.test(names[0]) ? mesh : mesh.parent!;
+      solids.push({ kind, name, owner, corners: listTriangleCorners(mesh) });
+    }
   });
-  const posts = POSTS.flatMap((kind) => assemblePosts(solids.filter((solid) => solid.kind === kind)));
-  return { solids: solids.filter(({ kind }) => !POSTS.includes(kind)), posts };
+  const posts = POSTS.flatMap((kind) => assemblePosts(postParts.filter((part) => part.kind === kind)));
+  return { solids, posts };
+}
+
+/** Returns the kind of a mesh from its name and those of its parent groups, the innermost first. */
+function kindOf(names: readonly string[]): Kind | 'ignored' {
+  const path = names.join(' < ');
+  const [kind] = KINDS.find(([, pattern]) => pattern.test(path))!;
+  return kind;
 }
 
 function listNamesUpTo(root: Object3D, object: Object3D): string[] {
@@ -112,20 +127,20 @@ function findEnds(geometry: BufferGeometry): number[] {
 }
 
 /** Joins parts into posts, from the ground up. A part belongs to the post that has its foot below the part. */
-function assemblePosts(parts: Solid[]): Post[] {
+function assemblePosts(parts: PostPart[]): Post[] {
   const posts: Post[] = [];
   const postIndex = createPlanIndex<Post>();
-  const points = parts.flatMap(({ kind, name, corners }) =>
-    Array.from({ length: corners.length / 3 }, (_, i) => {
-      const position: TrackPoint = [corners[3 * i], corners[3 * i + 1], corners[3 * i + 2]];
+  const partPoints = parts.flatMap(({ kind, name, points }) =>
+    Array.from({ length: points.length / 3 }, (_, i) => {
+      const position: TrackPoint = [points[3 * i], points[3 * i + 1], points[3 * i + 2]];
       return { kind, name, position };
     }),
   );
-  const fromLowestUp = points.sort((a, b) => a.position[1] - b.position[1]);
+  const fromLowestUp = partPoints.sort((a, b) => a.position[1] - b.position[1]);
   for (const { kind, name, position } of fromLowestUp) {
     const [x, y, z] = position;
     let postBelow: Post | undefined;
-    postIndex.visit([x, x, z, z], (post) => {
+    postIndex.visit(boxAround(position, 0), (post) => {
       if (Math.hypot(post.foot[0] - x, post.foot[2] - z) < MAX_ARM_M) postBelow = post;
     });
     if (postBelow) postBelow.top = y;
@@ -194,16 +209,20 @@ export function surfacesAt(points: readonly TrackPoint[], solids: readonly Solid
     const { corners } = solid;
     for (let offset = 0; offset < corners.length; offset += 9) {
       const [ax, ay, az] = [corners[offset], corners[offset + 1], corners[offset + 2]];
-      const [bx, by, bz] = [corners[offset + 3] - ax, corners[offset + 4] - ay, corners[offset + 5] - az];
-      const [cx, cy, cz] = [corners[offset + 6] - ax, corners[offset + 7] - ay, corners[offset + 8] - az];
-      const area = bx * cz - cx * bz;
-      if (Math.abs(area) < 0.001) continue;
+      // the sides from corner A to B, and from A to C
+      const [abX, abY, abZ] = [corners[offset + 3] - ax, corners[offset + 4] - ay, corners[offset + 5] - az];
+      const [acX, acY, acZ] = [corners[offset + 6] - ax, corners[offset + 7] - ay, corners[offset + 8] - az];
+      const normalY = abZ * acX - abX * acZ;
+      const isVertical = Math.abs(normalY) < 0.001;
+      if (isVertical) continue;
       index.visit(boxOfTriangle(corners, offset), (i) => {
         const [x, z] = [points[i][0] - ax, points[i][2] - az];
-        const shareOfB = (x * cz - cx * z) / area;
-        const shareOfC = (bx * z - x * bz) / area;
-        if (shareOfB >= 0 && shareOfC >= 0 && shareOfB + shareOfC <= 1)
-          surfacesByPoint[i].push({ y: ay + by * shareOfB + cy * shareOfC, isUpward: area < 0, solid });
+        // The point is A + shareOfAB × AB + shareOfAC × AC.
+        const shareOfAB = (acX * z - x * acZ) / normalY;
+        const shareOfAC = (x * abZ - abX * z) / normalY;
+        const isInTriangle = shareOfAB >= 0 && shareOfAC >= 0 && shareOfAB + shareOfAC <= 1;
+        if (!isInTriangle) return;
+        surfacesByPoint[i].push({ y: ay + abY * shareOfAB + acY * shareOfAC, isUpward: normalY > 0, solid });
       });
     }
   }

@@ -51,10 +51,11 @@ export default function buildingColoursStage(): StageScene {
   camera.position.set(CAMERA_POSITION.x, CAMERA_POSITION.y, CAMERA_POSITION.z);
   camera.lookAt(CAMERA_POSITION.x, 15, ROWS_APART_M / 2);
   camera.updateMatrixWorld();
-  const detailLevels = createDistantBlockLod({ root: far, camera, profile: () => ({}) as RenderProfile });
-  detailLevels.update(0);
-  if (detailLevels.stats.active !== detailLevels.stats.registered)
-    throw new Error('Some buildings did not switch to their simplified form');
+  const usualProfile = {} as RenderProfile;
+  const { stats, update } = createDistantBlockLod({ root: far, camera, profile: () => usualProfile });
+  update(0);
+  const hasDetailedBlocks = stats.active !== stats.registered;
+  if (hasDetailedBlocks) throw new Error('Some buildings did not switch to their simplified form');
 
   const object = new Group().add(near, far);
   compareRows(object, camera);
@@ -80,21 +81,21 @@ function compareRows(object: Group, camera: PerspectiveCamera): void {
   const colourAt = (x: number, y: number, z: number) => {
     const screenPoint = new Vector3(x, y, z).project(camera);
     const pixel = new Uint8Array(4);
-    const [screenColumn, screenRow] = [
-      ((screenPoint.x + 1) / 2) * IMAGE_SIZE.width,
-      ((screenPoint.y + 1) / 2) * IMAGE_SIZE.height,
-    ];
-    gl.readPixels(Math.round(screenColumn), Math.round(screenRow), 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel);
+    const screenColumn = Math.round(((screenPoint.x + 1) / 2) * IMAGE_SIZE.width);
+    const screenRow = Math.round(((screenPoint.y + 1) / 2) * IMAGE_SIZE.height);
+    gl.readPixels(screenColumn, screenRow, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel);
     return [...pixel.subarray(0, 3)];
   };
   const changedParts = TYPES.flatMap((type, index) =>
     (['wall', 'roof'] as const).flatMap((part) => {
-      const [near, far] = [ROWS_APART_M, 0].map((z) =>
-        part === 'roof' ? colourAt(index * SPACING_M, 30, z) : colourAt(index * SPACING_M, 15, z + 15),
-      );
-      const colourChange = Math.max(...near!.map((value, axis) => Math.abs(value - far![axis]!)));
+      const colourInRow = (z: number) =>
+        part === 'roof' ? colourAt(index * SPACING_M, 30, z) : colourAt(index * SPACING_M, 15, z + 15);
+      const near = colourInRow(ROWS_APART_M);
+      const far = colourInRow(0);
       console.log(`${type} ${part}: ${near} near, ${far} far`);
-      return colourChange > MAX_COLOUR_CHANGE || Math.max(...near!) === 0 ? [`${type} ${part}`] : [];
+      const colourChange = Math.max(...near.map((value, channel) => Math.abs(value - far[channel])));
+      const isMissing = Math.max(...near) === 0; // only the black background is there
+      return colourChange > MAX_COLOUR_CHANGE || isMissing ? [`${type} ${part}`] : [];
     }),
   );
   renderer.dispose();

@@ -73,20 +73,21 @@ export default async function cityStage({
   const hour = Number(query.get('hour') ?? 20);
   if (night) setCityLightingState({ date: new Date(Date.UTC(2025, 2, 4, hour - 8)), altitude: -30 });
   lights.add(city.lighting);
-  if (query.get('far')) showSimplifiedBlocks(root);
+  if (query.get('far')) simplifyAllBlocks(root);
 
   const views = chooseViews(query, VIEWS);
   return { object: root, views, shadowReach: 400 };
 }
 
-/** Updates the detail levels for a camera high above the city, until each block has its simplified form. */
-function showSimplifiedBlocks(root: Group): void {
+/** Switches all blocks to the simplified form for large distances, as if the camera were high above the city. */
+function simplifyAllBlocks(root: Group): void {
   const camera = new PerspectiveCamera(60, 1, 1, 100_000);
   camera.position.set(0, 30_000, 0);
   camera.lookAt(0, 0, 0);
   camera.updateMatrixWorld();
-  const detailLevels = createDistantBlockLod({ root, camera, profile: () => ({}) as RenderProfile });
-  for (let timeMs = 0; detailLevels.stats.active < detailLevels.stats.registered; timeMs += 1000)
-    detailLevels.update(timeMs);
-  console.log(JSON.stringify(detailLevels.stats));
+  const usualProfile = {} as RenderProfile;
+  const { stats, update } = createDistantBlockLod({ root, camera, profile: () => usualProfile });
+  const hasDetailedBlocks = () => stats.active < stats.registered;
+  for (let timeMs = 0; hasDetailedBlocks(); timeMs += 1000) update(timeMs);
+  console.log(JSON.stringify(stats));
 }

@@ -66,11 +66,13 @@ function paintFin(model: AircraftModel, colour: number): void {
 /** Switches the model to the form that is drawn when it is `sizePx` long on the screen. */
 function switchToSimplifiedForm(root: Object3D, model: AircraftModel, sizePx: number): void {
   const { length, span } = model.userData.profile;
-  const camera = new PerspectiveCamera(90);
+  const camera = new PerspectiveCamera(90); // sees 2 m of height for each metre of distance
   camera.position.copy(model.position).add(new Vector3(0, 0, FAR_M));
   camera.updateMatrixWorld();
-  const height = (2 * FAR_M * sizePx) / Math.max(length, span);
+  const viewHeightM = 2 * FAR_M;
+  const viewHeightPx = (viewHeightM * sizePx) / Math.max(length, span);
   const profile = renderProfileFor('auto');
-  const lod = createVisualLodManager({ root, camera, profile: () => profile, height: () => height });
-  while (!lod.settle(1000)) lod.update(performance.now());
+  const detailLevels = createVisualLodManager({ root, camera, profile: () => profile, height: () => viewHeightPx });
+  let isSettled = false;
+  while (!isSettled) isSettled = detailLevels.settle(1000);
 }

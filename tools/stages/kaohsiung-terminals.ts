@@ -10,22 +10,20 @@ import type { StageScene, StageView } from '../model-picture/page';
 // - `--set form=plain`, `flat` or `bowed`: shapes that the builder supports, but the data does not use
 // - `--night`
 
-/**
- * Position and target of the camera for each view: [u, height, v, u, height, v] in metres. u and v are measured along
- * the sides of the international terminal.
- */
-const VIEWS: Record<string, number[]> = {
-  runway: [120, 22, 60, 149, 10, 189],
-  road: [205, 30, 350, 153, 16, 264],
-  above: [330, 190, 400, 149, 0, 150],
-  pier: [-32, 18, -42, 15, 6, 22],
-  portholes: [-26, 22, 62, 3, 8, 70],
-  node: [-38, 30, 245, 15, 13, 203],
-  nose: [182, 29, 296, 153, 23, 260],
-  entrance: [186, 3, 305, 179, 3, 280],
-  walkways: [560, 12, 195, 600, 3, 245],
-  domestic: [630, 9, 365, 612, 5, 320],
-  link: [390, 45, 400, 340, 8, 275],
+/** A point in metres: u and v are measured along the sides of the international terminal. */
+type TerminalPoint = readonly [u: number, height: number, v: number];
+const VIEWS: Record<string, { position: TerminalPoint; target: TerminalPoint }> = {
+  runway: { position: [120, 22, 60], target: [149, 10, 189] },
+  road: { position: [205, 30, 350], target: [153, 16, 264] },
+  above: { position: [330, 190, 400], target: [149, 0, 150] },
+  pier: { position: [-32, 18, -42], target: [15, 6, 22] },
+  portholes: { position: [-26, 22, 62], target: [3, 8, 70] },
+  node: { position: [-38, 30, 245], target: [15, 13, 203] },
+  nose: { position: [182, 29, 296], target: [153, 23, 260] },
+  entrance: { position: [186, 3, 305], target: [179, 3, 280] },
+  walkways: { position: [560, 12, 195], target: [600, 3, 245] },
+  domestic: { position: [630, 9, 365], target: [612, 5, 320] },
+  link: { position: [390, 45, 400], target: [340, 8, 275] },
 };
 
 const SHAPE_VARIANTS: Record<string, (data: KaohsiungSceneData, terminal: KaohsiungFeature) => void> = {
@@ -68,15 +66,15 @@ export default async function terminalsStage({
   addKaohsiungAirportLighting(model, data);
   model.night(night);
   await signsLoaded;
-  function toScenePoint([u, height, v]: number[]): StageView['position'] {
+  function toScenePoint([u, height, v]: TerminalPoint): StageView['position'] {
     const [x, z] = frameToScene(terminal.terminal_detail!.frame, u, v);
     return [x, height, z];
   }
   const names = query.get('view')?.split(',') ?? Object.keys(VIEWS);
   const views = names.map((name) => ({
     name,
-    position: toScenePoint(VIEWS[name]),
-    target: toScenePoint(VIEWS[name].slice(3)),
+    position: toScenePoint(VIEWS[name].position),
+    target: toScenePoint(VIEWS[name].target),
   }));
   return { object: model.root, views, shadowReach: 250 };
 }

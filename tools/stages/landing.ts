@@ -32,9 +32,10 @@ export default function landingStage({ query, night }: { query: URLSearchParams;
       const untilTouchdownS = Math.max(0, SIMULATED_S - SINCE_TOUCHDOWN_S - time);
       const height = model!.userData.groundHeight + (isLanding ? untilTouchdownS : APPROACH_HEIGHT_M);
       model!.position.set((time - SIMULATED_S) * SPEED_MPS + (isLanding ? 40 : 0), height, isLanding ? 0 : -60);
-      const touchesDown = isLanding && !pose!.ground && untilTouchdownS === 0;
+      const isOnGround = isLanding && untilTouchdownS === 0;
+      const touchesDown = isOnGround && !pose!.ground;
       pose!.position = model!.position.toArray();
-      Object.assign(pose!, { touchdown: touchesDown, ground: isLanding && untilTouchdownS === 0, touchdownAt: 1 });
+      Object.assign(pose!, { touchdown: touchesDown, ground: isOnGround, touchdownAt: 1 });
     }
     airflow.update(aircraft, STEP_S, { night });
   }

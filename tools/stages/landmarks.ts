@@ -23,16 +23,16 @@ const boxRing = (x: number, z: number, width: number, depth: number): PlanPoint[
   [x - width / 2, z + depth / 2],
 ];
 function createStationHall(kind: string, x: number): ContextFeature {
-  const northToSouth = Math.PI / 2;
-  const openings = [1, 3].map((side) => [side, 0.2, 0.8] as const);
-  const roofStrips = Array.from({ length: 12 }, (_, i) => boxRing(x - 55 + 10 * i, 5250, 9, 76));
+  const z = 5250;
+  const southwards = Math.PI / 2; // the direction across the tracks, which run from west to east
+  const createOpening = (side: number) => [side, 0.2, 0.8] as const; // from 20 to 80 % of the side
   return {
     kind,
     name: kind,
-    points: boxRing(x, 5250, 120, 70),
-    crossAxis: northToSouth,
-    portals: openings,
-    strips: roofStrips,
+    points: boxRing(x, z, 120, 70),
+    crossAxis: southwards,
+    portals: [createOpening(1), createOpening(3)],
+    strips: Array.from({ length: 12 }, (_, i) => boxRing(x - 55 + 10 * i, z, 9, 76)),
   };
 }
 

@@ -60,7 +60,7 @@ export default async function taoyuanStage({
   const data = (await (await fetch('/build/packages/RCTP/airport.json')).json()) as AirportSceneData;
   const { perimeterPlan } = await import(/* @vite-ignore */ `${location.origin}/build/static/data/perimeter-RCTP.js`);
   const startedAt = performance.now();
-  // without the buildings around the airport, which its page adds later, too
+  // Leaves out the buildings around the airport. The airport's page does the same at first, and adds them later.
   const model = buildTaoyuan({ ...data, context: [] });
   console.log(`buildTaoyuan: ${Math.round(performance.now() - startedAt)} ms`);
   buildPerimeterWall(model, perimeterPlan);

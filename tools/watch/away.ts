@@ -24,13 +24,14 @@ const ABSENCE_S = { min: 0.5, max: 900 };
 /** After a shorter absence, everything must continue without a jump. */
 const MAX_SEAMLESS_ABSENCE_S = 5;
 const CHECK_INTERVAL_MS = 500;
+const RANDOM_NUMBERS_PER_ROUND = 10;
 /** A hidden page keeps running for this long, then the phone suspends it. */
 const SUSPENDED_AFTER_S = 60;
 const SETTLED_MS = 3000;
 const RESPONSE_MS = 1000;
 /**
- * Maximum time by which an aircraft at Taichung may lag behind the scene. There, each reported aircraft has a clock of
- * its own, which takes minutes to catch up the last second.
+ * Maximum time by which an aircraft at Taichung may lag behind the scene. There, each reported aircraft is shown by a
+ * clock of its own, which may be up to a second behind that of the scene for some minutes.
  */
 const CLOCK_TOLERANCE_S = 1;
 /** Time until a new page has received the second response of each feed. */
@@ -42,6 +43,8 @@ const NEW_PAGE_MS = 8000;
 const NEW_PAGE_WITHOUT_SAMPLES_MS = OBSERVATION_DISPLAY_DELAY * 1000 + NEW_PAGE_MS;
 /** Time until a new page has placed all parked aircraft, which it does one after the other. */
 const ALL_PLACED_MS = 30_000;
+/** Part of the interruptions that disturb responses. The others hide the page. */
+const DISTURBANCE_SHARE = 0.3;
 // long enough to disturb each feed of moving objects once, because the page requests them more often than this
 const DISTURBANCE_S = 20;
 const DELAY_MS = 6000;
@@ -55,6 +58,7 @@ const MAX_DEPARTURE_LAG_S = 45;
  * without a visible jump.
  */
 const CORRECTION_MS = 10_000;
+/** Pages draw coaches up to this distance from the airport's bus stops. */
 const COACH_RANGE_M = 1000;
 const API_REQUESTS = /\/api\//;
 const LISTS = '#flights-content, #metro-trains, #apm-trains, #metro-stations, #operations-bar';
@@ -71,6 +75,8 @@ const DISTURBANCES = {
   empty: (route: Route) => route.fulfill({ json: {} }),
 };
 type Disturbance = keyof typeof DISTURBANCES;
+/** The page is hidden for `hiddenS`. Or that is 0, and responses are disturbed while the page stays visible. */
+type Interruption = { disturbance?: Disturbance; hiddenS: number };
 
 type Session = Awaited<ReturnType<typeof openSession>>;
 type OpenedPage = Awaited<ReturnType<Session['openAnotherPage']>>;
@@ -80,11 +86,12 @@ type OpenedPage = Awaited<ReturnType<Session['openAnotherPage']>>;
  */
 type PageState = { entities: Map<string, PlacedEntity>; card: string | null; lists: Record<string, number> };
 
-type ParkingWaitOptions = {
+type LateAircraftOptions = {
   page: Page;
+  /** What `page` shows. Late aircraft are added to it. */
   state: PageState;
-  /** What the other page shows. */
-  expectedState: PageState;
+  /** What the page shows with which `page` is compared. */
+  otherState: PageState;
   stateBeforeAbsence: PageState;
   waitMs: number;
 };
@@ -145,7 +152,7 @@ export async function compareAfterInterruptions({
   }
 
   let openedReference: OpenedPage | undefined;
-  async function getReferencePage(): Promise<Page> {
+  async function ensureReferencePage(): Promise<Page> {
     openedReference ??= await openReferencePage();
     return openedReference.page;
   }
@@ -156,35 +163,47 @@ export async function compareAfterInterruptions({
     openedReference = undefined;
   }
 
-  async function hidePage(awayS: number): Promise<void> {
+  async function hidePage(hiddenS: number): Promise<void> {
     await page.evaluate(setPageVisible, false);
-    if (awayS < SUSPENDED_AFTER_S) return time.advanceBy(awayS * 1000);
+    if (hiddenS < SUSPENDED_AFTER_S) return time.advanceBy(hiddenS * 1000);
     await closeReferencePage(); // otherwise it would have to simulate all that time
-    await time.suspendPagesFor(awayS * 1000);
+    await time.suspendPagesFor(hiddenS * 1000);
   }
 
-  /** Delays, aborts or empties one response of each feed while the page is visible. */
-  async function disturbResponses(
-    disturbance: Disturbance,
-    before: PageState,
-    watchFor: (ms: number) => Promise<PageState>,
-    addFault: (fault: string) => void,
-  ): Promise<void> {
-    const referencePage = await getReferencePage();
+  /** Delays, aborts or empties the next response of each feed, until `stop` is called. */
+  async function disturbNextResponses(disturbance: Disturbance) {
     const disturbedPaths = new Set<string>();
-    let isOver = false;
-    const disturbFirstResponse = (route: Route) => {
+    let hasStopped = false;
+    const disturbOnce = (route: Route) => {
       const { pathname } = new URL(route.request().url());
-      if (isOver || disturbedPaths.has(pathname)) return route.fallback();
+      if (hasStopped || disturbedPaths.has(pathname)) return route.fallback();
       disturbedPaths.add(pathname);
       return DISTURBANCES[disturbance](route, time, fetchResponse);
     };
-    await page.route(API_REQUESTS, disturbFirstResponse);
+    await page.route(API_REQUESTS, disturbOnce);
+    return {
+      stop(): void {
+        hasStopped = true;
+      },
+      /** Must be called only after the last delayed response has arrived. */
+      removeRoute: () => page.unroute(API_REQUESTS, disturbOnce),
+    };
+  }
+
+  /** Disturbs responses while the page is visible, and checks that it keeps its content meanwhile. */
+  async function watchDisturbedPage(
+    disturbance: Disturbance,
+    stateBefore: PageState,
+    watchPageFor: (ms: number) => Promise<PageState>,
+    addFault: (fault: string) => void,
+  ): Promise<void> {
+    const referencePage = await ensureReferencePage();
+    const { stop, removeRoute } = await disturbNextResponses(disturbance);
     for (let second = 0; second < DISTURBANCE_S; second++)
-      findLostContent(before, await watchFor(1000), await readPage(referencePage), addFault);
-    isOver = true;
-    await watchFor(CORRECTION_MS);
-    await page.unroute(API_REQUESTS, disturbFirstResponse); // only after the last delayed response has arrived
+      findLostContent(stateBefore, await watchPageFor(1000), await readPage(referencePage), addFault);
+    stop();
+    await watchPageFor(CORRECTION_MS);
+    await removeRoute();
   }
 
   /** Returns the ids of the aircraft that receivers report now. */
@@ -198,19 +217,19 @@ export async function compareAfterInterruptions({
    * If a page lacks newly parked aircraft that the other page already shows, gives it `waitMs` to place them, and adds
    * them to `state`. A page places such aircraft one after the other, a little in every frame.
    */
-  async function waitForNewlyParkedAircraft({
-    page: slowPage,
+  async function addLateParkedAircraft({
+    page: latePage,
     state,
-    expectedState,
+    otherState,
     stateBeforeAbsence,
     waitMs,
-  }: ParkingWaitOptions): Promise<void> {
-    const newlyParkedKeys = [...expectedState.entities]
+  }: LateAircraftOptions): Promise<void> {
+    const newlyParkedKeys = [...otherState.entities]
       .filter(([key, { kind }]) => kind === 'parked' && !stateBeforeAbsence.entities.has(key))
       .map(([key]) => key);
     if (newlyParkedKeys.every((key) => state.entities.has(key))) return;
     await time.advanceBy(waitMs);
-    const laterState = await readPage(slowPage, [...expectedState.entities.values()]);
+    const laterState = await readPage(latePage, [...otherState.entities.values()]);
     for (const key of newlyParkedKeys) {
       const parkedAircraft = laterState.entities.get(key);
       if (parkedAircraft) state.entities.set(key, parkedAircraft);
@@ -218,16 +237,18 @@ export async function compareAfterInterruptions({
   }
 
   /**
-   * One page may show a departure earlier than the other if no receiver reports it: the aircraft then leaves its stand
-   * when the page learns that boarding has ended. This waits until the other page shows the aircraft at the same
-   * position, and then removes the difference from `state`.
+   * Finds aircraft that depart on both pages, but later on one of them. That happens if no receiver reports an
+   * aircraft: it then leaves its stand when the page learns that boarding has ended. Waits until the late page shows
+   * the aircraft where the other page has shown it. Returns the keys of these aircraft.
    */
-  async function ignoreDepartureLag(referencePage: Page, state: PageState, referenceState: PageState): Promise<void> {
+  async function findLateDepartures(
+    referencePage: Page,
+    state: PageState,
+    referenceState: PageState,
+  ): Promise<Set<string>> {
     const isAtSamePlace = (entity: PlacedEntity | undefined, other: PlacedEntity) =>
       entity !== undefined && distanceBetween(entity, other) < SAME_ENTITY_M;
-    const ignoreDifference = (key: string, referenceAircraft: PlacedEntity) =>
-      state.entities.set(key, referenceAircraft);
-
+    const lateKeys = new Set<string>();
     let differentlyPlaced = [...state.entities].flatMap(([key, aircraft]) => {
       const referenceAircraft = aircraft.kind === 'parked' && referenceState.entities.get(key);
       if (!referenceAircraft || distanceBetween(aircraft, referenceAircraft) <= SAME_ENTITY_M) return [];
@@ -236,19 +257,17 @@ export async function compareAfterInterruptions({
     for (let second = 0; differentlyPlaced.length && second < MAX_DEPARTURE_LAG_S; second++) {
       await time.advanceBy(1000);
       const [laterState, laterReferenceState] = await readBothPages(page, referencePage);
-      const stillDifferent: typeof differentlyPlaced = [];
-      for (const difference of differentlyPlaced) {
-        const { key, aircraft, referenceAircraft } = difference;
+      for (const { key, aircraft, referenceAircraft } of differentlyPlaced) {
         const hasPageCaughtUp = isAtSamePlace(laterState.entities.get(key), referenceAircraft);
         const hasReferenceCaughtUp = isAtSamePlace(laterReferenceState.entities.get(key), aircraft);
-        if (hasPageCaughtUp || hasReferenceCaughtUp) ignoreDifference(key, referenceAircraft);
-        else stillDifferent.push(difference);
+        if (hasPageCaughtUp || hasReferenceCaughtUp) lateKeys.add(key);
       }
-      differentlyPlaced = stillDifferent;
+      differentlyPlaced = differentlyPlaced.filter(({ key }) => !lateKeys.has(key));
     }
+    return lateKeys;
   }
 
-  /** Returns a description of each entity that the page shows at a wrong position. `before` is from before the absence. */
+  /** Describes each entity that the page shows at a wrong position. `before` is from before the interruption. */
   async function findWrongPositions(
     before: PageState,
     after: PageState,
@@ -259,23 +278,24 @@ export async function compareAfterInterruptions({
     const reportedIds = await readReportedIds();
     await time.advanceBy(CLOCK_TOLERANCE_S * 1000);
     const laterReferenceState = await readPage(referencePage, [...referenceState.entities.values()]);
-    await waitForNewlyParkedAircraft({
+    await addLateParkedAircraft({
       page,
       state: after,
-      expectedState: referenceState,
+      otherState: referenceState,
       stateBeforeAbsence: before,
       waitMs: NEW_PAGE_MS,
     });
-    await waitForNewlyParkedAircraft({
+    await addLateParkedAircraft({
       page: referencePage,
       state: referenceState,
-      expectedState: after,
+      otherState: after,
       stateBeforeAbsence: before,
       waitMs: ALL_PLACED_MS,
     });
-    await ignoreDepartureLag(referencePage, after, referenceState);
+    const lateDepartureKeys = await findLateDepartures(referencePage, after, referenceState);
 
     function isComparable({ kind, id }: FollowTarget): boolean {
+      if (lateDepartureKeys.has(keyOf({ kind, id }))) return false;
       // Each page simulates these flights by a clock of its own, which stops while a real aircraft is in the way.
       if (kind === 'taichung-simulation') return false;
       // Of aircraft out of range, the pages know only the last position, and a page that was hidden knows an older one.
@@ -289,7 +309,7 @@ export async function compareAfterInterruptions({
       return !hasMoved(entity, before, after) && !hasMoved(entity, referenceState, laterReferenceState);
     }
     // After boarding has ended, a page simulates the aircraft's way to the runway, but only if it has shown the
-    // aircraft at its stand before. So the reference page may not show the aircraft.
+    // aircraft at its stand before. So it is no fault if the reference page lacks the aircraft.
     function isDepartureUnknownToReferencePage(entity: FollowTarget): boolean {
       const wasShownBefore = before.entities.has(keyOf(entity));
       const isOnReferencePage = referenceState.entities.has(keyOf(entity));
@@ -298,7 +318,8 @@ export async function compareAfterInterruptions({
 
     return findMisplaced(after.entities, referenceState.entities, {
       truePositionRangeOf: (entity) => findTruePositionRange(icao, entity, now),
-      mayBeMissingOnOnePage: (entity) => isDepartureUnknownToReferencePage(entity) || isCoachAtEdge(icao, entity, now),
+      mayBeMissingOnOnePage: (entity) =>
+        isDepartureUnknownToReferencePage(entity) || isCoachNearRangeLimit(icao, entity, now),
     })
       .filter(({ entity }) => isComparable(entity) && !hasStayedAtGuessedStand(entity))
       .map(({ entity, fault }) => `${keyOf(entity)} ${entity.name} ${fault}`);
@@ -309,23 +330,14 @@ export async function compareAfterInterruptions({
   }
 
   let knownEntities: PlacedEntity[] = [];
-  for (let round = 0; round < interruptionCount; round++) {
-    const randomShare = (n: number) => seededRandom(seed, round * 10 + n);
-    const disturbance =
-      randomShare(0) < 0.3 ? pick(Object.keys(DISTURBANCES) as Disturbance[], seed, round * 10 + 1) : undefined;
-    const awayS = chooseAbsenceS(randomShare(2));
-    const description = disturbance ? `${disturbance} responses` : `hidden for ${awayS} s`;
-    const roundFaults = new Set<string>();
-    const addFault = (fault: string) => roundFaults.add(`${fault} (round ${round + 1}, ${description})`);
 
-    if (disturbance || awayS < SUSPENDED_AFTER_S) await getReferencePage();
-    await openListAndCard(page, time, randomShare(3));
+  /**
+   * Returns a function that lets time pass while the page is visible, and reports everything that jumps. That function
+   * returns what the page shows at the end.
+   */
+  function createPageWatch(addFault: (fault: string) => void) {
     const findJumps = createJumpWatch();
-    /**
-     * Lets time pass while the page is visible, and reports everything that jumps. Returns what the page shows at the
-     * end.
-     */
-    const watchFor = async (ms: number): Promise<PageState> => {
+    return async function watchPageFor(ms: number): Promise<PageState> {
       let pageState: PageState;
       let remainingMs = ms;
       do {
@@ -336,20 +348,33 @@ export async function compareAfterInterruptions({
       } while (remainingMs > 0);
       return pageState;
     };
-    // two checks, because a jump is recognised by the speed before it
-    const before = await watchFor(2 * CHECK_INTERVAL_MS);
+  }
 
-    if (disturbance) await disturbResponses(disturbance, before, watchFor, addFault);
-    else await hidePage(awayS);
-    const referencePage = await getReferencePage();
+  for (let round = 0; round < interruptionCount; round++) {
+    const randomIndex = round * RANDOM_NUMBERS_PER_ROUND;
+    const { disturbance, hiddenS } = chooseInterruption(seed, randomIndex);
+    const description = disturbance ? `${disturbance} responses` : `hidden for ${hiddenS} s`;
+    const roundFaults = new Set<string>();
+    const addFault = (fault: string) => roundFaults.add(`${fault} (round ${round + 1}, ${description})`);
+
+    if (hiddenS < SUSPENDED_AFTER_S) await ensureReferencePage();
+    await openListAndCard(page, time, seededRandom(seed, randomIndex + 3));
+    const watchPageFor = createPageWatch(addFault);
+    // two checks, because a jump is recognised by the speed before it
+    const before = await watchPageFor(2 * CHECK_INTERVAL_MS);
+
+    if (disturbance) await watchDisturbedPage(disturbance, before, watchPageFor, addFault);
+    else await hidePage(hiddenS);
+    const referencePage = await ensureReferencePage();
     await page.evaluate(setPageVisible, true);
     // a page that has become visible sends its requests by itself
     await requestUpdates(...(disturbance ? [page, referencePage] : [referencePage]));
 
-    const isShortAbsence = !disturbance && awayS < MAX_SEAMLESS_ABSENCE_S;
-    const letTimePass = disturbance || isShortAbsence ? watchFor : time.advanceBy;
+    const mustContinueWithoutJump = hiddenS < MAX_SEAMLESS_ABSENCE_S;
+    const letTimePass = mustContinueWithoutJump ? watchPageFor : time.advanceBy;
     // After an absence or a lost response, the page knows as little about the time before as a new page does.
-    if (!hasSamples && !isShortAbsence) await letTimePass(NEW_PAGE_WITHOUT_SAMPLES_MS);
+    const hasMissedReports = disturbance || !mustContinueWithoutJump;
+    if (!hasSamples && hasMissedReports) await letTimePass(NEW_PAGE_WITHOUT_SAMPLES_MS);
     await letTimePass(SETTLED_MS);
     // Without this, one page may have newer responses, and show aircraft that the other page does not know yet.
     await requestUpdates(page, referencePage);
@@ -367,6 +392,13 @@ export async function compareAfterInterruptions({
   }
   await closeReferencePage();
   return faults;
+}
+
+/** Uses the random numbers of the seed from `randomIndex` on, so that the same seed repeats the interruptions. */
+function chooseInterruption(seed: number, randomIndex: number): Interruption {
+  const isDisturbance = seededRandom(seed, randomIndex) < DISTURBANCE_SHARE;
+  if (!isDisturbance) return { hiddenS: chooseAbsenceS(seededRandom(seed, randomIndex + 2)) };
+  return { disturbance: pick(Object.keys(DISTURBANCES) as Disturbance[], seed, randomIndex + 1), hiddenS: 0 };
 }
 
 /** Turns a random number from 0 to 1 into an absence, rounded to half seconds. Short ones are more frequent. */
@@ -447,9 +479,9 @@ async function readPage(page: Page, knownEntities: readonly FollowTarget[] = [])
  * by itself it may leave out those that are far from its camera.
  */
 async function readBothPages(page: Page, referencePage: Page): Promise<[PageState, PageState]> {
-  const [state, referenceState] = [await readPage(page), await readPage(referencePage)];
-  const knownEntities = [...state.entities.values(), ...referenceState.entities.values()];
-  return [await readPage(page, knownEntities), await readPage(referencePage, knownEntities)];
+  const listEntities = async (target: Page) => [...(await readPage(target)).entities.values()];
+  const entitiesOnEitherPage = [...(await listEntities(page)), ...(await listEntities(referencePage))];
+  return [await readPage(page, entitiesOnEitherPage), await readPage(referencePage, entitiesOnEitherPage)];
 }
 
 /** Finds cards that have closed and lists that have become empty, although they should not. */
@@ -469,7 +501,7 @@ function findLostContent(
 }
 
 /**
- * Returns the line on which the entity's true position lies at the moment that a page shows, by the host's simulation.
+ * Returns the two ends of the line on which the host's simulation has the entity at the moment that a page shows.
  * Returns undefined if the simulation does not know the position.
  */
 function findTruePositionRange(
@@ -494,9 +526,11 @@ function findTruePositionRange(
 }
 
 /**
- * Whether a coach is near the edge of the area in which coaches are drawn. There, one page may show it earlier than the
- * other.
+ * Whether an entity is a coach so far from the airport that only one page may draw it, because each page places it a
+ * little differently.
  */
-const isCoachAtEdge = (icao: AirportCode, { kind, id }: FollowTarget, now: number): boolean =>
-  kind === 'bus' &&
-  !((simulatedCoachPosition(icao, id, now)?.toAirportStopM ?? Infinity) < COACH_RANGE_M - MAX_COACH_ERROR_M);
+function isCoachNearRangeLimit(icao: AirportCode, { kind, id }: FollowTarget, now: number): boolean {
+  if (kind !== 'bus') return false;
+  const distanceM = simulatedCoachPosition(icao, id, now)?.toAirportStopM ?? Infinity;
+  return distanceM >= COACH_RANGE_M - MAX_COACH_ERROR_M;
+}

@@ -10,7 +10,7 @@ import { bundleClassicScript } from '../pages/classic-scripts';
 import { preparePages } from '../prepare';
 import { measureAccuracy } from './accuracy';
 import { compareAfterInterruptions } from './away';
-import { watchFlights, watchIsland } from './home-watch';
+import { watchFlightsTab, watchMap } from './home-watch';
 import type { MovementCounts } from './movements';
 import type { WatchedScene } from './scene-script';
 import { createSharedTime } from './shared-time';
@@ -85,11 +85,14 @@ async function openScene(attempts = 3): Promise<Session> {
 
 async function watchTraffic(session: Session, icao: AirportCode): Promise<WatchResult> {
   const open = (address: string) => time.advanceUntilDone(session.openAnotherPage(address, time.addPage));
-  const [map, flights] = [await open('/#map'), await open('/#flights')];
+  const map = await open('/#map');
+  const flights = await open('/#flights');
   const pages = { scene: session, map, flights };
   for (const { notReadyReason, faults } of Object.values(pages))
     if (notReadyReason) throw new Error([notReadyReason, ...faults].join('\n'));
-  const [islandWatch, boardWatch] = [watchIsland(map.page), watchFlights(flights.page)];
+  const mapWatch = watchMap(map.page);
+  const flightsTabWatch = watchFlightsTab(flights.page);
+  const isOnRunwayCards = icao === 'RCTP'; // a new flights tab has the runway cards of this airport
 
   const startedAt = time.now();
   const elapsedS = () => (time.now() - startedAt) / 1000;
@@ -97,8 +100,8 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<WatchR
     const codesInScene = await session.page.evaluate(
       () => (window as unknown as WatchedScene).sceneWatch?.visibleFlightCodes() ?? [],
     );
-    await time.advanceUntilDone(islandWatch.check(elapsedS()));
-    await boardWatch.check(elapsedS(), icao === 'RCTP' ? codesInScene : null);
+    await time.advanceUntilDone(mapWatch.check(elapsedS()));
+    await flightsTabWatch.check(elapsedS(), isOnRunwayCards ? codesInScene : undefined);
     await time.advanceBy(CHECK_INTERVAL_MS);
   }
 
@@ -107,7 +110,16 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<WatchR
     watched.isDrawing = true;
     return { ...watched.sceneWatch!.report(), frames: watched.checkedFrames };
   });
-  const [islandReport, boardReport] = [islandWatch.report(), boardWatch.report()];
+  return { faults: reportTraffic(icao, scene, mapWatch.report(), flightsTabWatch.report()), pages };
+}
+
+/** Prints what the watches have seen. Returns all faults. */
+function reportTraffic(
+  icao: AirportCode,
+  scene: ReturnType<NonNullable<WatchedScene['sceneWatch']>['report']> & { frames: number },
+  mapReport: ReturnType<ReturnType<typeof watchMap>['report']>,
+  flightsTabReport: ReturnType<ReturnType<typeof watchFlightsTab>['report']>,
+): string[] {
   console.log(`${icao}:    ${scene.frames} frames, ${scene.moving} aircraft moved`);
   const shownTimes = scene.drawnPositions.map(({ shownTime }) => shownTime);
   const trueCounts = countTrueMovements(icao, shownTimes[0], shownTimes[shownTimes.length - 1]);
@@ -120,15 +132,15 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<WatchR
   console.log(`  the page was blocked for ${scene.frozenS.toFixed(1)} s, in which no jump can be recognised`);
   console.log(`  faded out and in at a new position: ${scene.relocations.join(', ') || 'none'}`);
   console.log(
-    `Island:  ${islandReport.moving} aircraft moved, by at most ${islandReport.maxStepKm.toFixed(1)} km between two checks`,
+    `Island:  ${mapReport.moving} aircraft moved, by at most ${mapReport.maxStepKm.toFixed(1)} km between two checks`,
   );
-  console.log(`Board:   ${boardReport.changes} rows were added or changed`);
-  console.log(`Runways: ${boardReport.onRunways.join(', ') || 'no flights'}`);
-  const faults = [scene, accuracy, islandReport, boardReport].flatMap((part) => part.faults);
-  if (!scene.moving || !islandReport.moving) faults.push('nothing moved in the scene or on the map');
+  console.log(`Board:   ${flightsTabReport.changes} rows were added or changed`);
+  console.log(`Runways: ${flightsTabReport.onRunways.join(', ') || 'no flights'}`);
+  const faults = [scene, accuracy, mapReport, flightsTabReport].flatMap((part) => part.faults);
+  if (!scene.moving || !mapReport.moving) faults.push('nothing moved in the scene or on the map');
   for (const kind of kinds)
     if (trueCounts[kind] && !scene.counts[kind]) faults.push(`the scene shows no aircraft that counts as "${kind}"`);
-  return { faults, pages };
+  return faults;
 }
 
 async function checkPageAfterInterruptions(session: Session, icao: AirportCode): Promise<WatchResult> {
@@ -149,7 +161,8 @@ await preparePages(console.error);
 const session = await openScene();
 try {
   if (session.notReadyReason) throw new Error([session.notReadyReason, ...session.faults].join('\n'));
-  const { faults, pages } = await (values.away ? checkPageAfterInterruptions : watchTraffic)(session, icao);
+  const runWatch = values.away ? checkPageAfterInterruptions : watchTraffic;
+  const { faults, pages } = await runWatch(session, icao);
   await time.resumeRealTime();
   mkdirSync(SCREENSHOTS_FOLDER, { recursive: true });
   for (const [name, { page, faults: pageFaults }] of Object.entries(pages)) {

@@ -12,12 +12,12 @@ const MIN_STEP_KM = 0.1;
 const MAX_LAG_S = 20;
 
 /** Watches all aircraft on the island map, and reports those that jump or are there twice. */
-export function watchIsland(page: Page) {
+export function watchMap(page: Page) {
   /**
-   * Last position of each aircraft on the map. `movedAt` is the earliest time at which the aircraft can have arrived
-   * there, so it limits the length of the next step.
+   * Last position of each aircraft on the map. The aircraft moved there after the time `movedAfter`. Its next step may
+   * be as long as the distance that it can fly since then.
    */
-  const lastPositions = new Map<string, { x: number; y: number; movedAt: number }>();
+  const lastPositions = new Map<string, { x: number; y: number; movedAfter: number }>();
   const faults = new Set<string>();
   const movedIds = new Set<string>();
   let maxStepKm = 0;
@@ -43,13 +43,13 @@ export function watchIsland(page: Page) {
         const distanceKm = previous ? Math.hypot(x - previous.x, y - previous.y) / MAP_UNITS_PER_KM : 0;
         if (previous && distanceKm < MIN_STEP_KM) continue;
         // It is unknown how long a new aircraft has already been here, so its first step may have any length.
-        const movedAt = previous ? checkedAt : -Infinity;
-        lastPositions.set(id, { x, y, movedAt });
+        const movedAfter = previous ? checkedAt : -Infinity;
+        lastPositions.set(id, { x, y, movedAfter });
         if (!previous) continue;
         movedIds.add(id);
         maxStepKm = Math.max(maxStepKm, distanceKm);
-        if (distanceKm > MAX_SPEED_KM_S * (drawnAt - previous.movedAt + RESPONSE_ALLOWANCE_S))
-          faults.add(`${id} jumps ${distanceKm.toFixed(1)} km`);
+        const maxDistanceKm = MAX_SPEED_KM_S * (drawnAt - previous.movedAfter + RESPONSE_ALLOWANCE_S);
+        if (distanceKm > maxDistanceKm) faults.add(`${id} jumps ${distanceKm.toFixed(1)} km`);
       }
       checkedAt = drawnAt;
     },
@@ -61,14 +61,15 @@ export function watchIsland(page: Page) {
  * Checks the schedule board and the runway cards of the flights tab. A flight on a runway card must be in the scene of
  * its airport, too.
  */
-export function watchFlights(page: Page) {
+export function watchFlightsTab(page: Page) {
   const rows = new Map<string, string>();
   const codesOnRunways = new Set<string>();
   const missingSince = new Map<string, number>();
   const faults = new Set<string>();
   let changes = 0;
   return {
-    async check(elapsedS: number, codesInScene: readonly string[] | null): Promise<void> {
+    /** `codesInScene` are the flights in the scene of the airport on the runway cards, if there is one to compare. */
+    async check(elapsedS: number, codesInScene: readonly string[] | undefined): Promise<void> {
       const listedRows = await page.$$eval('#home-flights .home-flight', (found) =>
         found.map((row) => [row.getAttribute('data-schedule')!, row.textContent!] as const),
       );
@@ -83,10 +84,14 @@ export function watchFlights(page: Page) {
       if (new Set(runwayCodes).size < runwayCodes.length) faults.add(`${runwayCodes[0]} is on two runways`);
       for (const code of runwayCodes) {
         codesOnRunways.add(code);
-        if (!codesInScene || codesInScene.includes(code)) missingSince.delete(code);
-        else if (!missingSince.has(code)) missingSince.set(code, elapsedS);
-        else if (elapsedS - missingSince.get(code)! > MAX_LAG_S)
-          faults.add(`${code} is on a runway, but not in the scene`);
+        if (!codesInScene) continue;
+        if (codesInScene.includes(code)) {
+          missingSince.delete(code);
+          continue;
+        }
+        const missingSinceS = missingSince.get(code) ?? elapsedS;
+        missingSince.set(code, missingSinceS);
+        if (elapsedS - missingSinceS > MAX_LAG_S) faults.add(`${code} is on a runway, but not in the scene`);
       }
     },
     report: () => ({ faults: [...faults], changes, onRunways: [...codesOnRunways] }),

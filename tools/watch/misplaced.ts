@@ -57,10 +57,10 @@ export function findMisplaced(
   const faults: Misplaced[] = [];
   for (const entity of otherEntities.values()) {
     const sameEntity = findSameEntity(entity, testedEntities);
-    const fault = sameEntity
-      ? describeMisplacement(sameEntity, entity, truePositionRangeOf(entity))
-      : !mayBeMissingOnOnePage(entity) && 'is missing';
-    if (fault) faults.push({ entity, fault });
+    if (sameEntity) {
+      const fault = describeMisplacement(sameEntity, entity, truePositionRangeOf(entity));
+      if (fault) faults.push({ entity, fault });
+    } else if (!mayBeMissingOnOnePage(entity)) faults.push({ entity, fault: 'is missing' });
   }
   for (const entity of testedEntities.values())
     if (!findSameEntity(entity, otherEntities) && !mayBeMissingOnOnePage(entity))

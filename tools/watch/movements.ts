@@ -38,17 +38,18 @@ export function createMovementCounter(stands: readonly (readonly number[])[]) {
 
     movement.stationaryS = Math.abs(forwardMps) < MAX_STATIONARY_MPS ? movement.stationaryS + seconds : 0;
     movement.forwardM += Math.max(0, forwardMps) * seconds;
-    const backwardM = forwardMps > 1 ? 0 : movement.backwardM + Math.max(0, -forwardMps) * seconds;
-    if (movement.backwardM < MIN_PUSHBACK_M && backwardM >= MIN_PUSHBACK_M) counts.pushedBack += 1;
+    const isTaxiing = forwardMps > 1;
+    const backwardM = isTaxiing ? 0 : movement.backwardM + Math.max(0, -forwardMps) * seconds;
+    const hasJustBeenPushedBack = movement.backwardM < MIN_PUSHBACK_M && backwardM >= MIN_PUSHBACK_M;
+    if (hasJustBeenPushedBack) counts.pushedBack += 1;
     movement.backwardM = backwardM;
-    if (
-      movement.forwardM < PARKED.minForwardM ||
-      movement.stationaryS < PARKED.minStationaryS ||
-      !isNearStand(x, z, PARKED.maxFromStandM)
-    )
-      return;
+    const hasParked =
+      movement.forwardM >= PARKED.minForwardM &&
+      movement.stationaryS >= PARKED.minStationaryS &&
+      isNearStand(x, z, PARKED.maxFromStandM);
+    if (!hasParked) return;
     counts.parked += 1;
-    movement.forwardM = 0;
+    movement.forwardM = 0; // counts the aircraft again only after it has taxied to another stand
   }
 
   return { update, counts };

@@ -14,7 +14,10 @@ export type WatchedScene = Window & {
 };
 type Renderer = { render?(scene: Object3D, camera: unknown): void };
 
-const page = Object.assign(window, {
+/** Name of the group that contains all aircraft, both reported and scheduled ones. */
+const AIRCRAFT_GROUP = 'Observed ADS-B aircraft';
+
+const watchedWindow = Object.assign(window, {
   flightCodes: {},
   stands: [] as number[][],
   checkedFrames: 0,
@@ -24,7 +27,7 @@ let startedAt = 0;
 
 function flightCodeOf(aircraft: Object3D): string | undefined {
   const { flightId: reportedFlightId } = aircraft.userData;
-  return reportedFlightId ? page.flightCodes[reportedFlightId] : readFlightCodeFromLabel(aircraft);
+  return reportedFlightId ? watchedWindow.flightCodes[reportedFlightId] : readFlightCodeFromLabel(aircraft);
 }
 
 /** Returns the flight code of a parked aircraft that only the schedule knows. */
@@ -37,25 +40,22 @@ function readFlightCodeFromLabel(parkedAircraft: Object3D): string | undefined {
   return labelText?.split(' · ')[0];
 }
 
-// The page sets the quality of effects only on the group of the aircraft.
-const isAircraftGroup = ({ userData }: Object3D): boolean => 'effectQuality' in userData;
-
 /**
- * Makes the renderer check the aircraft in each frame, and skip the drawing. Without a graphics card, drawing would stop the page for a
- * second in every frame.
+ * Makes the renderer check the aircraft in each frame, and skip the drawing. Without a graphics card, drawing would
+ * stop the page for a second in every frame.
  */
 function checkSceneInsteadOfDrawing(renderer: Renderer): void {
   const draw = renderer.render?.bind(renderer);
   if (!draw) return;
   renderer.render = (scene, camera) => {
-    const aircraftGroup = scene.children.find(isAircraftGroup);
+    const aircraftGroup = scene.children.find(({ name }) => name === AIRCRAFT_GROUP);
     const isReady = aircraftGroup && document.querySelector('[data-scene-ready]');
-    if (!isReady || page.isDrawing) draw(scene, camera);
+    if (!isReady || watchedWindow.isDrawing) draw(scene, camera);
     if (!isReady) return;
     startedAt ||= performance.now();
-    page.sceneWatch ??= createSceneWatch({ group: aircraftGroup, flightCodeOf, stands: page.stands });
-    page.sceneWatch.check((performance.now() - startedAt) / 1000);
-    page.checkedFrames += 1;
+    watchedWindow.sceneWatch ??= createSceneWatch({ group: aircraftGroup, flightCodeOf, stands: watchedWindow.stands });
+    watchedWindow.sceneWatch.check((performance.now() - startedAt) / 1000);
+    watchedWindow.checkedFrames += 1;
   };
 }
 

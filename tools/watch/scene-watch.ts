@@ -15,8 +15,8 @@ const SPEED_SAMPLE_S = 0.5;
 /** After a long frame, the scene catches up by running at most this much faster than the clock. */
 const MAX_CATCH_UP = 1.25;
 /**
- * If new reports arrive in a frame that takes longer than this, aircraft move too slowly at first, and then faster until
- * they have caught up.
+ * If new reports arrive in a frame that takes longer than this, aircraft move too slowly at first, and then faster
+ * until they have caught up.
  */
 const LONG_FRAME_S = 0.15;
 /** In a frame that takes longer than this, everything moves so far that no jump can be recognised. */
@@ -85,37 +85,46 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
     }
     const { last, previouslyCheckedAt, sampleStart, speedMps } = trackedModel;
     const step = distanceBetween(last, position);
-    if (step === 0 && time === last.time) return; // the same frame again, drawn in another resolution
+    const isSameFrame = step === 0 && time === last.time; // drawn again in another resolution
+    if (isSameFrame) return;
     trackedModel.hadLongFrame ||= time - last.time > LONG_FRAME_S;
-    // The page may have read its clock early in one frame and late in the next. So the time between them is limited to
-    // the real duration of the last two frames.
+    // The scene's time between two frames can be longer than the real one, if the page read its clock late in the
+    // second one. So at most the real duration of the last two frames counts.
     const seconds = Math.min(time - last.time, MAX_CATCH_UP * (now - previouslyCheckedAt));
-    if (
-      speedMps !== null &&
-      step > MAX_STEP.allowanceM + MAX_STEP.factor * (speedMps + MAX_STEP.allowanceMps) * seconds
-    ) {
+    const hasJumped =
+      speedMps !== null && step > MAX_STEP.allowanceM + MAX_STEP.factor * (speedMps + MAX_STEP.allowanceMps) * seconds;
+    if (hasJumped) {
       if (isFaint && trackedModel.isFaint) relocations.push(`${nameOf(model)} by ${Math.round(step)} m`);
       else addFault(`${nameOf(model)} jumps ${Math.round(step)} m from ${Math.round(speedMps)} m/s`);
       Object.assign(trackedModel, { sampleStart: position, hadLongFrame: false, speedMps: null });
-    } else if (time - sampleStart.time >= SPEED_SAMPLE_S) {
-      const { y: yaw } = model.rotation;
-      const forwardMps =
-        ((position.x - sampleStart.x) * Math.cos(yaw) - (position.z - sampleStart.z) * Math.sin(yaw)) /
-        (time - sampleStart.time);
-      if (forwardMps < -MAX_PUSHBACK_MPS) addFault(`${nameOf(model)} moves backwards too fast`);
-      if (forwardMps > 1) movedModels.add(model);
-      movements.update(model, position, isOnGround(model), forwardMps, time - sampleStart.time);
-      const measuredMps = distanceBetween(sampleStart, position) / (time - sampleStart.time);
-      if (!trackedModel.hadLongFrame) trackedModel.speedMps = measuredMps;
-      else if (speedMps !== null) trackedModel.speedMps = Math.max(speedMps, measuredMps);
-      Object.assign(trackedModel, { sampleStart: position, hadLongFrame: false });
-    }
+    } else if (time - sampleStart.time >= SPEED_SAMPLE_S) measureSpeed(model, trackedModel, position, addFault);
     Object.assign(trackedModel, {
       last: position,
       checkedAt: now,
       previouslyCheckedAt: trackedModel.checkedAt,
       isFaint,
     });
+  }
+
+  /** Measures the speed of a model since `sampleStart`, and begins the next sample at `position`. */
+  function measureSpeed(
+    model: Object3D,
+    trackedModel: TrackedModel,
+    position: TimedPosition,
+    addFault: (fault: string) => void,
+  ): void {
+    const { sampleStart, hadLongFrame, speedMps: previousMps } = trackedModel;
+    const seconds = position.time - sampleStart.time;
+    const { y: yaw } = model.rotation;
+    const forwardM = (position.x - sampleStart.x) * Math.cos(yaw) - (position.z - sampleStart.z) * Math.sin(yaw);
+    const forwardMps = forwardM / seconds;
+    if (forwardMps < -MAX_PUSHBACK_MPS) addFault(`${nameOf(model)} moves backwards too fast`);
+    if (forwardMps > 1) movedModels.add(model);
+    movements.update(model, position, isOnGround(model), forwardMps, seconds);
+    const measuredMps = distanceBetween(sampleStart, position) / seconds;
+    if (!hadLongFrame) trackedModel.speedMps = measuredMps;
+    else if (previousMps !== null) trackedModel.speedMps = Math.max(previousMps, measuredMps);
+    Object.assign(trackedModel, { sampleStart: position, hadLongFrame: false });
   }
 
   function compareModels(models: readonly Object3D[], addFault: (fault: string) => void): void {
@@ -135,7 +144,9 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
   return {
     /** Must be called after each frame. `time` in seconds. */
     check(time: number): void {
-      const addFault = (fault: string) => faults.has(fault) || faults.set(fault, time);
+      const addFault = (fault: string) => {
+        if (!faults.has(fault)) faults.set(fault, time);
+      };
       if (time - checkedAt > FROZEN_FRAME_S) {
         frozenS += time - checkedAt;
         trackedModels.clear();

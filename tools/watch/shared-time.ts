@@ -119,8 +119,8 @@ function limitFrameRate(everyMs: number): void {
 }
 
 /**
- * Makes getSyncParameter() wait until the graphics card has finished its work. After each step, the shared time waits
- * for responses, but it cannot wait for the graphics card.
+ * Makes getSyncParameter() wait until the graphics card has finished its work. Otherwise the shared time would run on
+ * meanwhile, because after each step it waits only for responses.
  */
 function makeSyncQueriesWait(): void {
   const context = WebGL2RenderingContext.prototype;
