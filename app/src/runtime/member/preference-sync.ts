@@ -341,8 +341,8 @@ export function startMemberPreferenceSync({
 const isValidOwnerId = (id: string): boolean => id === GUEST_ID || (id.includes('@') && id.length < MAX_EMAIL_LENGTH);
 
 /**
- * Reads the response to an upload. `isConflict` means that another device has changed the account meanwhile. The service
- * has then refused the upload, and returns the settings of the other device.
+ * Reads the response to an upload. `isConflict` means that another device has changed the account meanwhile. The
+ * service has then refused the upload, and returns the settings of the other device.
  */
 function parseUploadResponse(response: unknown): { received: AccountSettings; isConflict: boolean } {
   if (!isRecord(response) || !isRecord(response['settings']) || !Number.isInteger(response['settings_version']))

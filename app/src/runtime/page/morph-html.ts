@@ -187,9 +187,9 @@ function patchAttributes(existing: Element, wanted: Element): void {
 const NO_ATTRIBUTES: readonly string[] = [];
 
 /**
- * After rendering, `observeTailArtwork` replaces the `src` of airlines' tail pictures by a fin made from them, and records
- * the original one in `data-tail-source`. Returns the attributes that keep this fin, until the markup has another
- * picture.
+ * After rendering, `observeTailArtwork` replaces the `src` of airlines' tail pictures by a fin made from them, and
+ * records the original one in `data-tail-source`. Returns the attributes that keep this fin, until the markup has
+ * another picture.
  */
 function attributesToKeep(image: Element, wanted: Element): readonly string[] {
   const originalSrc = image.classList.contains('tail-artwork') ? image.getAttribute('data-tail-source') : null;
