@@ -57,7 +57,11 @@ function wrapToSignedRange(value: number, byteCount: number): number {
 const encodeZigzag = (value: number): number => (value << 1) ^ (value >> 31);
 const decodeZigzag = (encoded: number): number => (encoded >>> 1) ^ -(encoded & 1);
 
-export function unpackNumbers(packed: Uint8Array, { width, stepsPerUnit, itemSize }: Packing, output: Numbers): void {
+export function unpackNumbers(
+  packed: Uint8Array,
+  { width: bytesPerNumber, stepsPerUnit, itemSize }: Packing,
+  output: Numbers,
+): void {
   const count = output.length;
   const lowBytes = packed.subarray(0, count);
   const middleBytes = packed.subarray(count, 2 * count);
@@ -68,7 +72,9 @@ export function unpackNumbers(packed: Uint8Array, { width, stepsPerUnit, itemSiz
     let value = 0;
     for (let index = component; index < count; index += itemSize, readIndex++) {
       const encoded =
-        lowBytes[readIndex]! | (middleBytes[readIndex]! << 8) | (width === 3 ? highBytes[readIndex]! << 16 : 0);
+        lowBytes[readIndex]! |
+        (middleBytes[readIndex]! << 8) |
+        (bytesPerNumber === 3 ? highBytes[readIndex]! << 16 : 0);
       value += decodeZigzag(encoded);
       output[index] = value * unit;
     }

@@ -24,12 +24,12 @@ export function createPageClock(deviceNow = frameNowS): PageClock {
     syncTo(serverTime, responseTimeS = 0) {
       const isValid = serverTime > deviceNow() - DECADE_S && serverTime < CENTURY_END_S;
       if (!isValid) return;
-      // The server has read its clock at an unknown moment between the request and now.
-      const offsetWithoutDelay = serverTime - deviceNow();
-      const offsetWithFullDelay = offsetWithoutDelay + responseTimeS;
+      // The server read its clock at an unknown moment between the request and now.
+      const offsetIfReadNow = serverTime - deviceNow();
+      const offsetIfReadAtRequest = offsetIfReadNow + responseTimeS;
       const isOffsetPlausible =
-        offset >= offsetWithoutDelay - TOLERANCE_S && offset <= offsetWithFullDelay + TOLERANCE_S;
-      if (!isOffsetPlausible) offset = offsetWithoutDelay;
+        offset >= offsetIfReadNow - TOLERANCE_S && offset <= offsetIfReadAtRequest + TOLERANCE_S;
+      if (!isOffsetPlausible) offset = offsetIfReadNow;
     },
   };
 }

@@ -394,7 +394,7 @@ export function bindSelectSheets({
   };
 }
 
-/** Removes the wrapper around a select. If other code has moved or removed the select, that stays so. */
+/** Puts a select back in place of its wrapper, unless other code has moved the select or removed both. */
 function unwrapSelect({ select, wrapper }: SelectSheetEntry): void {
   const wasSelectMoved = select.parentElement !== wrapper;
   const wasWrapperRemoved = wrapper.parentNode === null; // with the select in it

@@ -460,7 +460,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
    * If `pose` is too far away to move there, the aircraft fades out while it moves on as before. Returns whether it is
    * fading out.
    */
-  function fadeOutIfFarFrom(pose: AircraftPose, entry: TrackedAircraft): boolean {
+  function fadeOutBeforeJump(entry: TrackedAircraft, pose: AircraftPose): boolean {
     const { state, clock: renderTime, drawnRenderTime } = entry;
     if (!entry.isDrawn) return false;
     drawnPose.position.fromArray(state.position);
@@ -485,7 +485,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   function applyPoseToState(entry: TrackedAircraft, pose: AircraftPose): void {
     const { state, trajectory, clock: renderTime } = entry;
     trajectory.renderState = copyAircraftPose(pose, trajectory.renderState);
-    const isFadingOut = fadeOutIfFarFrom(pose, entry);
+    const isFadingOut = fadeOutBeforeJump(entry, pose);
     if (!isFadingOut) writePose(pose, state);
     state.opacity = relocationOpacity(entry, renderTime);
     if (state.opacity < 1) state.lastObserved = true; // only then, `opacity` is applied to the model

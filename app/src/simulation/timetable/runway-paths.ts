@@ -125,12 +125,10 @@ function layOutStand(pushbackEnd: PlanPoint, taxiDirection: PlanPoint) {
   const towardsStand: PlanPoint = taxiX < 0 ? [taxiZ, -taxiX] : [-taxiZ, taxiX];
   const besideTaxiway = (aheadM: number, asideM: number) =>
     offsetPoint(offsetPoint(pushbackEnd, taxiDirection, aheadM), towardsStand, asideM);
-  /**
-   * The centre of the circle is beside `pushbackEnd`, at the distance of the radius. The angle is 0 where the circle
-   * leaves the stand's centre line, and −90° at `pushbackEnd`.
-   */
+  const turnCentreAsideM = radius; // the turn's centre is straight beside `pushbackEnd`
+  /** The angle is 0 where the quarter circle leaves the stand's centre line, and −90° where it reaches the taxiway. */
   const pointOnQuarterCircle = (angle: number) =>
-    besideTaxiway(radius * Math.cos(angle), radius * (1 + Math.sin(angle)));
+    besideTaxiway(radius * Math.cos(angle), turnCentreAsideM + radius * Math.sin(angle));
   return {
     parking: besideTaxiway(radius, radius + straightM),
     towardsStand,
