@@ -10,16 +10,18 @@ import { isPageVisible } from './page/page-visibility';
 import { createHomeRouter } from './requests/home-router';
 import { publishRuntime } from './runtime-object';
 
+/** Version of the server's transit data that this app can read. */
+const TRANSIT_CONTRACT = 1;
+
 /** Creates the home page's runtime. Runs once, before any other module requests data. */
 export function installHomeRuntime(config: AppConfig): void {
   void installDeviceLoadBridge();
   applyFirstRunSoundDefaults();
-  const hasCentralTransit = config.centralTransitContract === 1;
   const runtime = publishRuntime({
     loadingPlaceholder,
     flightStatusMarkup,
     native: true,
-    centralTransitReady: hasCentralTransit,
+    centralTransitReady: config.centralTransitContract === TRANSIT_CONTRACT,
     mediaEnabled: true,
     liveMediaEnabled: false,
     licensedMusicEnabled: false,

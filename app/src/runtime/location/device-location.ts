@@ -232,9 +232,9 @@ export function createLocationSettings({
   }
 
   /**
-   * Switches tracking off if the native session has ended, which can happen while no page is open. Otherwise sends the
-   * switch to the plugin again when the page starts, and when the session no longer runs in the background. If tracking
-   * is on, this starts the session again.
+   * Brings the switch and the native session into line. If the session has ended, for example while no page was open,
+   * tracking is switched off. If the session only lost its background mode, or the page has just started, the plugin
+   * gets the switch again, which restarts the session if tracking is on.
    */
   async function restoreSession({ isPageStart = false } = {}): Promise<void> {
     const isSuperseded = watchForNewerRequest();

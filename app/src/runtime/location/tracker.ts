@@ -225,8 +225,8 @@ type MappedScene = {
  * Returns the bounds within which a position counts as inside the map: the airport and its surroundings. Some airports
  * have the surroundings in a file of their own, whose bounds include the airport.
  */
-export function locationBoundsOf(airportScene: unknown, separateSurroundings?: unknown): SceneBounds {
-  const boundsWithAirport = (separateSurroundings as MappedScene | null | undefined)?.meta?.bounds;
+export function locationBoundsOf(airportScene: unknown, surroundingsFile?: unknown): SceneBounds {
+  const boundsWithAirport = (surroundingsFile as MappedScene | null | undefined)?.meta?.bounds;
   if (isValidBounds(boundsWithAirport)) return boundsWithAirport;
 
   const { meta: airport, context_meta: surroundings } = (airportScene ?? {}) as MappedScene;

@@ -50,14 +50,14 @@ export function startAccountProfileSync({
   function onMemberState({ ready, available, member }: MemberState): void {
     if (!ready || !available) return;
     const received = readSettings(member);
-    const isNewAccount = !isAccountKnown || member?.email !== account;
+    const hasAccountChanged = !isAccountKnown || member?.email !== account;
     const hasNewSettings = received.version > accountSettings.version && !pendingUpload;
-    if (isNewAccount) {
+    if (hasAccountChanged) {
       isAccountKnown = true;
       account = member?.email;
       hasUnsentEdits = false;
     }
-    if (isNewAccount || hasNewSettings) {
+    if (hasAccountChanged || hasNewSettings) {
       accountSettings = received;
       if (!hasUnsentEdits) applyProfile();
     }
@@ -65,27 +65,28 @@ export function startAccountProfileSync({
   }
 
   async function upload(): Promise<void> {
-    const accountBefore = account;
-    const editCountBefore = editCount;
+    const uploadedAccount = account;
+    const uploadedEditCount = editCount;
     try {
       const profile = readMemberProfile(storage);
       const { settings, version } = accountSettings;
       const body = { version, settings: { ...settings, profile } };
       const response = await client.request('/preferences', body, 'PUT');
-      if (account !== accountBefore) return;
+      if (account !== uploadedAccount) return;
       accountSettings = readSettings(response);
       const isConflict = Boolean(asRecord(response)['conflict']);
-      hasUnsentEdits = !isConflict && editCount !== editCountBefore;
+      const wasEditedMeanwhile = editCount !== uploadedEditCount;
+      hasUnsentEdits = wasEditedMeanwhile && !isConflict;
       if (isConflict) {
         applyProfile();
         publishStatus('已套用帳號最新個人資料，請確認後再儲存。');
       } else {
         publishStatus('個人資料已同步至會員。');
-        client.changed();
+        client.changed(); // refreshes the app's other pages, too
       }
     } catch (cause) {
       console.warn('Cannot upload the profile', cause);
-      if (account === accountBefore) publishStatus('個人資料尚未同步，請保持連線後再試。');
+      if (account === uploadedAccount) publishStatus('個人資料尚未同步，請保持連線後再試。');
     }
   }
 

@@ -7,13 +7,13 @@ import { createSentChoices } from './sent-choices';
 import type { MemberSettings } from './settings';
 
 const CURRENT_OWNER_KEY = 'airport-app-camera-owner-v1';
-const BACKUP_KEY_PREFIX = 'airport-app-camera-cache-v1:';
+const CHOICES_KEY_PREFIX = 'airport-app-camera-cache-v1:';
 
 /** Email of a member, or `GUEST` for users without an account. */
 type Owner = string | undefined;
 const GUEST = undefined;
 
-const backupKey = (owner: Owner) => BACKUP_KEY_PREFIX + encodeURIComponent(owner ?? 'guest');
+const choicesKey = (owner: Owner) => CHOICES_KEY_PREFIX + encodeURIComponent(owner ?? 'guest');
 
 /**
  * Whose choices these are, and how far they are synced. `version` is the version of the account's settings at the last
@@ -25,10 +25,9 @@ type OwnedChoices = SyncState & Choices;
 type StorageRecord = readonly [key: string, text: string];
 
 /**
- * Stores camera views on this device. The pages show the views of the current owner: a member, or the guest. All choices
- * of each owner are also stored as a backup, from which the views are restored when that owner signs in again. Nothing
- * is cached in memory, because any window of the app may switch the owner. Functions that write throw the errors of the
- * storage.
+ * Stores camera views on this device. Each owner, a member or the guest, has a record with all choices. The current
+ * owner's views are also stored in a record for each airport, from which the pages read them. Nothing is cached in
+ * memory, because any window of the app may switch the owner. Functions that write throw the errors of the storage.
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
   const sentChoices = createSentChoices(storage);
@@ -44,19 +43,19 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     return sanitizeCameraViews(Object.fromEntries(stored));
   }
 
-  function readBackup(owner: Owner): OwnedChoices | undefined {
-    const backup = readStoredJson(backupKey(owner), storage);
-    return isRecord(backup) ? { ...parseSyncState(backup), owner, ...normalizeChoices(backup) } : undefined;
+  function readStoredChoices(owner: Owner): OwnedChoices | undefined {
+    const stored = readStoredJson(choicesKey(owner), storage);
+    return isRecord(stored) ? { ...parseSyncState(stored), owner, ...normalizeChoices(stored) } : undefined;
   }
 
-  /** Reads the current owner's choices. If the storage was too full for their backup, only the views are known. */
+  /** Reads the current owner's choices. If the storage was too full for their record, only the views are known. */
   function readCurrentChoices(): OwnedChoices {
     const syncState = readSyncState();
-    return readBackup(syncState.owner) ?? { ...syncState, views: readCurrentViews() };
+    return readStoredChoices(syncState.owner) ?? { ...syncState, views: readCurrentViews() };
   }
 
   const readChoices = (owner: Owner): OwnedChoices | undefined =>
-    owner === readSyncState().owner ? readCurrentChoices() : readBackup(owner);
+    owner === readSyncState().owner ? readCurrentChoices() : readStoredChoices(owner);
 
   const versionOf = (owner: Owner): number => readChoices(owner)?.version ?? 0;
 
@@ -89,6 +88,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     return airports.map((airport) => [cameraPresetsKey(airport), JSON.stringify(views[airport] ?? [])]);
   }
 
+  /** Whether an owner's views, display mode or sounds differ from the stored ones. */
   function differFromStored(choices: OwnedChoices): boolean {
     const stored = readChoices(choices.owner);
     return stored === undefined || serializeChoices(stored) !== serializeChoices(choices);
@@ -99,7 +99,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
    * no other window attributes the new views to the previous owner.
    */
   const storeAsCurrentOwner = (choices: OwnedChoices): void =>
-    writeAll([currentOwnerRecord(choices), ...currentViewRecords(choices.views), backupRecord(choices)]);
+    writeAll([currentOwnerRecord(choices), ...currentViewRecords(choices.views), choicesRecord(choices)]);
 
   /**
    * Stores an owner's choices. The pages show them if this is the current owner. Unchanged views are not written again,
@@ -107,9 +107,12 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
    */
   function writeChoices(choices: OwnedChoices): void {
     const isCurrentOwner = choices.owner === readSyncState().owner;
-    if (!isCurrentOwner) writeAll([backupRecord(choices)]);
-    else if (differFromStored(choices)) storeAsCurrentOwner(choices);
-    else writeAll([currentOwnerRecord(choices), backupRecord(choices)]);
+    if (!isCurrentOwner) {
+      writeAll([choicesRecord(choices)]);
+      return;
+    }
+    const changedViewRecords = differFromStored(choices) ? currentViewRecords(choices.views) : [];
+    writeAll([currentOwnerRecord(choices), ...changedViewRecords, choicesRecord(choices)]);
   }
 
   // ── Settings of the account ──
@@ -130,8 +133,9 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
    * - if the device has already seen a newer version of the account, or
    * - if the device has changes to upload and no other device has changed the account since the last sync.
    *
-   * For the response to an upload, `versionAtUpload` is the version that the device knew when it sent the settings. If
-   * the response has a lower version than that, it is not outdated: the account was reset.
+   * A response with a lower version than the device knows is normally outdated, and its version is ignored. But if the
+   * device already knew its version when it sent an upload (`versionAtUpload`), a lower one in the response to that
+   * upload means that the account was reset.
    */
   function mergeWithAccount(
     owner: string,
@@ -182,9 +186,9 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
       // This record fits even if the storage is full, because it is not longer than before.
       storage().setItem(...currentOwnerRecord(choices));
       try {
-        storage().setItem(...backupRecord(choices));
+        storage().setItem(...choicesRecord(choices));
       } catch (error) {
-        storage().removeItem(backupKey(choices.owner)); // Without it, readCurrentChoices() returns the current views.
+        storage().removeItem(choicesKey(choices.owner)); // Without it, readCurrentChoices() returns the current views.
         throw error;
       }
     },
@@ -198,7 +202,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
         nextOwner === GUEST
           ? { ...NEVER_SYNCED, views: readChoices(GUEST)?.views ?? {} }
           : mergeWithAccount(nextOwner, settings, version);
-      writeAll([backupRecord(previous)]); // The backup is missing if the storage was full before.
+      writeAll([choicesRecord(previous)]); // Tries again if the storage was full before.
       if (next.owner === previous.owner) writeChoices(next);
       else storeAsCurrentOwner(next);
       return next.hasUnsentChanges;
@@ -223,8 +227,8 @@ const currentOwnerRecord = ({ owner, version, hasUnsentChanges }: SyncState): St
   JSON.stringify({ owner, version, dirty: hasUnsentChanges }),
 ];
 
-const backupRecord = ({ owner, version, hasUnsentChanges, ...choices }: OwnedChoices): StorageRecord => [
-  backupKey(owner),
+const choicesRecord = ({ owner, version, hasUnsentChanges, ...choices }: OwnedChoices): StorageRecord => [
+  choicesKey(owner),
   JSON.stringify({ owner, version, dirty: hasUnsentChanges, ...normalizeChoices(choices) }),
 ];
 

@@ -65,8 +65,8 @@ export function startMemberPreferenceSync({
   let isUploading = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function publishStatus(text: string, ready = runtime!.cameraPresetSync?.ready ?? false): void {
-    runtime!.cameraPresetSync = { ready, status: text };
+  function publishStatus(text: string, { isReady = runtime!.cameraPresetSync?.ready ?? false } = {}): void {
+    runtime!.cameraPresetSync = { ready: isReady, status: text };
     events.dispatchEvent(new CustomEvent('airport-member-sync', { detail: { text } }));
     events.dispatchEvent(new Event('airport-app-camera-sync'));
   }
@@ -99,8 +99,8 @@ export function startMemberPreferenceSync({
   function onViewsChange(): void {
     const isMarked = markForUpload('views');
     requestUpload();
-    if (!isMarked) publishStatus('無法保存視角同步狀態，請確認裝置儲存空間。', true);
-    else if (!account) publishStatus(localViewsNote(), true);
+    if (!isMarked) publishStatus('無法保存視角同步狀態，請確認裝置儲存空間。', { isReady: true });
+    else if (!account) publishStatus(localViewsNote(), { isReady: true });
   }
 
   const localViewsNote = () => (cache.owner ? '帳號視角已暫存，連線後同步。' : '訪客視角保存在此裝置。');
@@ -136,7 +136,7 @@ export function startMemberPreferenceSync({
     const mayViewsHaveChanged = wasStorageCleared || key.startsWith(PRESETS_KEY_PREFIX);
     if (!mayViewsHaveChanged) return;
     if (account) requestUpload();
-    else publishStatus(localViewsNote(), true);
+    else publishStatus(localViewsNote(), { isReady: true });
   }
 
   function requestUpload(): void {
@@ -164,11 +164,11 @@ export function startMemberPreferenceSync({
     const owner = account!;
     publishStatus('正在同步會員視角、畫面與音效設定…');
     try {
-      const settings = mergeSettings();
+      const settings = collectSettingsToUpload();
       const versionAtUpload = cache.versionOf(owner);
       cache.recordUpload(owner, settings, versionAtUpload);
-      // The settings combine the last response in this page with what is stored on this device. The older version of
-      // both is sent along, so that the service notices if another device has changed the account since.
+      // The settings combine this page's last response with what is stored on this device. Send the lower of their two
+      // versions, so that the service notices any change by another device since then.
       const baseVersion = Math.min(latestSettings.version, versionAtUpload);
       const response = await client.request('/preferences', { settings, version: baseVersion }, 'PUT');
       const { received, isConflict } = parseUploadResponse(response);
@@ -188,7 +188,8 @@ export function startMemberPreferenceSync({
     }
   }
 
-  function mergeSettings(): MemberSettings {
+  /** The member's choices on this device win over those on the page, and these over the account's last settings. */
+  function collectSettingsToUpload(): MemberSettings {
     const { settings } = latestSettings;
     const settingsOnPage = readSettingsOnPage();
     const { views, mode = settingsOnPage.mode, sounds } = cache.readCurrentChoices();
@@ -234,16 +235,18 @@ export function startMemberPreferenceSync({
   }
 
   /** Loads the account's settings, or the guest's views. Changes that this device has made since the last sync win. */
-  function loadAccountSettings(member: Member | undefined, isNewAccount: boolean): void {
+  function loadAccountSettings(member: Member | undefined, hasAccountChanged: boolean): void {
     if (!storeAccountSettings(member)) {
-      const advice = isNewAccount
+      const advice = hasAccountChanged
         ? '無法載入帳號視角，請確認裝置儲存空間後重新開啟 App。'
         : '無法更新此裝置的視角，請確認儲存空間。';
-      publishStatus(advice, false);
+      publishStatus(advice, { isReady: false });
       return;
     }
     applyChoices();
-    publishStatus(member ? describeLoadedSettings(isNewAccount) : '尚未登入，使用此裝置的訪客視角與設定。', true);
+    publishStatus(member ? describeLoadedSettings(hasAccountChanged) : '尚未登入，使用此裝置的訪客視角與設定。', {
+      isReady: true,
+    });
     if (hasPendingChanges()) scheduleUpload(UPLOAD_DELAY_MS);
   }
 
@@ -252,8 +255,8 @@ export function startMemberPreferenceSync({
     const received = readSettings(member);
     if (received.version >= latestSettings.version) latestSettings = received;
     const { settings, version } = latestSettings;
-    const hasDeviceNewerSettings = cache.versionOf(account) > version;
-    if (!hasDeviceNewerSettings) storeProfile(settings);
+    const isDeviceNewer = cache.versionOf(account) > version;
+    if (!isDeviceNewer) storeProfile(settings);
     try {
       cache.reconcile(account, settings, version);
       return true;
@@ -263,24 +266,28 @@ export function startMemberPreferenceSync({
     }
   }
 
-  function describeLoadedSettings(isNewAccount: boolean): string {
-    if (!isNewAccount) return '已同步其他裝置的會員視角與設定。';
+  function describeLoadedSettings(hasAccountChanged: boolean): string {
+    if (!hasAccountChanged) return '已同步其他裝置的會員視角與設定。';
     return hasPendingChanges() ? '已載入會員設定，正在同步此裝置的視角。' : '已載入會員視角，與網頁帳號共用。';
+  }
+
+  function mustReloadSettings(member: Member | undefined): boolean {
+    const hasNewSettings = !isUploading && readSettings(member).version > cache.versionOf(account);
+    // True if another window has switched the owner, or if the storage was too full for the account's views.
+    const isCacheOfOtherAccount = cache.owner !== account;
+    return hasNewSettings || isCacheOfOtherAccount;
   }
 
   function onMemberState({ ready, available, member }: MemberState): void {
     if (!ready) return;
     if (!available) {
-      publishStatus(offlineNote(), true);
+      publishStatus(offlineNote(), { isReady: true });
       return;
     }
-    const isNewAccount = !isAccountKnown || member?.email !== account;
-    if (isNewAccount) switchAccount(member?.email);
-    const hasNewSettings = !isUploading && readSettings(member).version > cache.versionOf(account);
-    // True if another window has switched the owner, or if the storage was too full for the account's views.
-    const isCacheOfOtherAccount = cache.owner !== account;
-    if (isNewAccount || hasNewSettings || isCacheOfOtherAccount) {
-      loadAccountSettings(member, isNewAccount);
+    const hasAccountChanged = !isAccountKnown || member?.email !== account;
+    if (hasAccountChanged) switchAccount(member?.email);
+    if (hasAccountChanged || mustReloadSettings(member)) {
+      loadAccountSettings(member, hasAccountChanged);
       return;
     }
     const isUploadPlanned = isUploading || timer !== undefined;
@@ -308,7 +315,7 @@ export function startMemberPreferenceSync({
 
   const lastOwnerId = readStored(OWNER_ID_KEY, session);
   if (lastOwnerId && isValidOwnerId(lastOwnerId)) setRuntimeOwner(lastOwnerId);
-  publishStatus('正在讀取會員視角…', false);
+  publishStatus('正在讀取會員視角…', { isReady: false });
 
   const unsubscribes = [
     display.subscribe(onSettingChange),
@@ -334,8 +341,8 @@ export function startMemberPreferenceSync({
 const isValidOwnerId = (id: string): boolean => id === GUEST_ID || (id.includes('@') && id.length < MAX_EMAIL_LENGTH);
 
 /**
- * Reads the response to an upload. `isConflict` means that another device has changed the account meanwhile. The service
- * has then refused the upload, and returns the settings of the other device.
+ * Reads the response to an upload. `isConflict` means that another device has changed the account meanwhile. The
+ * service has then refused the upload, and returns the settings of the other device.
  */
 function parseUploadResponse(response: unknown): { received: AccountSettings; isConflict: boolean } {
   if (!isRecord(response) || !isRecord(response['settings']) || !Number.isInteger(response['settings_version']))

@@ -64,7 +64,7 @@ function cachedAirlineBrands(): AirlineBrand[] | null {
 const MAX_URL_LENGTH = 300;
 const ALLOWED_ORIGINS: readonly string[] = [APP_ORIGINS.app, APP_ORIGINS.pictures, 'https://localhost'];
 const APP_PICTURE_PATH = /^\/static\/airlines\/[\w-]+\/[\w.-]+\.(?:png|webp|svg)$/;
-const DEVICE_PICTURE_PATH = /^\/media\/airlines\/([\da-f]{64})$/;
+const DOWNLOADED_PICTURE_PATH = /^\/media\/airlines\/([\da-f]{64})$/;
 
 const pendingPictures = new Map<string, Promise<string | undefined>>();
 
@@ -84,54 +84,51 @@ function getPictureFile(hash: string, mayDownload: boolean): Promise<string | un
 export async function resolveBrandAssetUrl(url: unknown, allowNetwork = false): Promise<string | undefined> {
   if (typeof url !== 'string' || !url || url.length > MAX_URL_LENGTH) return undefined;
   if (!URL.canParse(url, APP_ORIGINS.app)) return undefined;
-  const { origin, username, password, hash, pathname, search } = new URL(url, APP_ORIGINS.app);
-  if (!ALLOWED_ORIGINS.includes(origin) || username || password || hash) return undefined;
+  const { origin, username, password, hash: fragment, pathname, search } = new URL(url, APP_ORIGINS.app);
+  if (!ALLOWED_ORIGINS.includes(origin) || username || password || fragment) return undefined;
   if (APP_PICTURE_PATH.test(pathname)) return pathname;
-  const digest = DEVICE_PICTURE_PATH.exec(pathname)?.[1];
+  const digest = DOWNLOADED_PICTURE_PATH.exec(pathname)?.[1];
   return digest && !search ? getPictureFile(digest, allowNetwork && isLiveAllowed()) : undefined;
 }
 
 // ── Brands with local pictures ──
 
-/**
- * A brand's record, and local URLs of its pictures: for badges (`tail` in the record), and for the fins of 3D aircraft
- * (`paint`).
- */
-type BrandWithPictures = { record: AirlineBrand; badgeUrl?: string; finUrl?: string };
+/** A brand's record, and the local URLs of its pictures `tail` and `paint`. */
+type BrandWithPictures = { record: AirlineBrand; tailUrl?: string; paintUrl?: string };
 
 const WITHOUT_PICTURES = { tail: null, paint: null, actual_tail: false, tail_prepared: false };
 
 /**
- * Replaces a brand whose badge is not available: by the cached record if its badge is available, otherwise by the
+ * Replaces a brand whose `tail` is not available: by the cached record if its `tail` is available, otherwise by the
  * record that comes with the app. If there is none, the brand has no pictures.
  */
 async function findReplacement(brand: AirlineBrand, cachedBrand: AirlineBrand | undefined): Promise<BrandWithPictures> {
-  const cachedBadgeUrl = await resolveBrandAssetUrl(cachedBrand?.tail);
-  const replacement = cachedBadgeUrl ? cachedBrand : airlineBrands.find(({ iata }) => iata === brand.iata);
+  const cachedTailUrl = await resolveBrandAssetUrl(cachedBrand?.tail);
+  const replacement = cachedTailUrl ? cachedBrand : airlineBrands.find(({ iata }) => iata === brand.iata);
   if (!replacement) return { record: { ...brand, ...WITHOUT_PICTURES } };
   const isDisabledByServer = brand.enabled === false;
   return {
     record: isDisabledByServer ? { ...replacement, enabled: false } : replacement,
-    badgeUrl: cachedBadgeUrl ?? (await resolveBrandAssetUrl(replacement.tail)),
-    finUrl: await resolveBrandAssetUrl(replacement.paint),
+    tailUrl: cachedTailUrl ?? (await resolveBrandAssetUrl(replacement.tail)),
+    paintUrl: await resolveBrandAssetUrl(replacement.paint),
   };
 }
 
 /** Returns the record to store on the device, and the one to show, which has local URLs. */
 async function resolveBrand(brand: AirlineBrand, cachedBrand: AirlineBrand | undefined, allowNetwork: boolean) {
-  const [badgeUrl, finUrl] = await Promise.all([
+  const [tailUrl, paintUrl] = await Promise.all([
     resolveBrandAssetUrl(brand.tail, allowNetwork),
     resolveBrandAssetUrl(brand.paint, allowNetwork),
   ]);
-  const isBadgeMissing = brand.tail && !badgeUrl;
-  const available: BrandWithPictures = isBadgeMissing
+  const isTailMissing = brand.tail && !tailUrl;
+  const available: BrandWithPictures = isTailMissing
     ? await findReplacement(brand, cachedBrand)
-    : { record: brand, badgeUrl, finUrl };
+    : { record: brand, tailUrl, paintUrl };
   const { record } = available;
   const recordToShow: AirlineBrand = {
     ...record,
-    tail: available.badgeUrl ?? null,
-    paint: available.finUrl ?? available.badgeUrl ?? null, // without a picture for the fin, it gets that of the badge
+    tail: available.tailUrl ?? null,
+    paint: available.paintUrl ?? available.tailUrl ?? null,
     ...(await resolveRightTail(record, cachedBrand, allowNetwork)),
   };
   return { recordToStore: record, recordToShow };
@@ -143,23 +140,23 @@ async function resolveRightTail(
   cachedBrand: AirlineBrand | undefined,
   allowNetwork: boolean,
 ): Promise<Pick<AirlineBrand, 'tail_right' | 'tail_right_prepared'>> {
-  const picture = await resolveBrandAssetUrl(record.tail_right, allowNetwork);
-  const isMissing = record.tail_right && !picture;
-  const cachedPicture = isMissing ? await resolveBrandAssetUrl(cachedBrand?.tail_right) : undefined;
-  return cachedPicture
-    ? { tail_right: cachedPicture, tail_right_prepared: cachedBrand?.tail_right_prepared }
-    : { tail_right: picture, tail_right_prepared: record.tail_right_prepared };
+  const { tail_right: url, tail_right_prepared } = record;
+  const localUrl = await resolveBrandAssetUrl(url, allowNetwork);
+  const isMissing = url && !localUrl;
+  const cachedUrl = isMissing ? await resolveBrandAssetUrl(cachedBrand?.tail_right) : undefined;
+  if (cachedUrl) return { tail_right: cachedUrl, tail_right_prepared: cachedBrand?.tail_right_prepared };
+  return { tail_right: localUrl, tail_right_prepared };
 }
 
 const WORKER_COUNT = 4;
 
 /**
- * Returns the brands with local URLs. With `cache`, which is meant for lists from the server, downloads missing pictures
- * and stores the list on the device.
+ * Returns the brands with local URLs. `cache` is set for lists from the server: then missing pictures are downloaded,
+ * and the list is stored on the device.
  */
 async function resolveAirlineBrands(
   list: readonly unknown[],
-  { cache: shouldCache = false } = {},
+  { cache: isFromServer = false } = {},
 ): Promise<AirlineBrand[]> {
   const brands = sanitizeAirlineBrands(list);
   const cachedBrands = new Map((cachedAirlineBrands() ?? []).map((brand) => [brand.iata, brand]));
@@ -169,12 +166,12 @@ async function resolveAirlineBrands(
     while (nextIndex < brands.length) {
       const index = nextIndex++;
       const brand = brands[index];
-      results[index] = await resolveBrand(brand, cachedBrands.get(brand.iata), shouldCache);
+      results[index] = await resolveBrand(brand, cachedBrands.get(brand.iata), isFromServer);
     }
   };
   await Promise.all(Array.from({ length: WORKER_COUNT }, runWorker));
 
-  if (shouldCache) storeBrands(results.map(({ recordToStore }) => recordToStore));
+  if (isFromServer) storeBrands(results.map(({ recordToStore }) => recordToStore));
   return results.map(({ recordToShow }) => recordToShow);
 }
 

@@ -66,8 +66,8 @@ export function createPackageData({ airport, status, maps, platformFetch }: Pack
     };
     request.catch(forgetData);
     const data = await withNativeTimeout(() => request, signal);
-    const isFullDataRequestedNext = view === 'core';
-    if (isFullDataRequestedNext) return responseWithParsedBody({ ...data, context: [] });
+    const isFirstOfTwoRequests = view === 'core';
+    if (isFirstOfTwoRequests) return responseWithParsedBody({ ...data, context: [] });
     forgetData();
     return responseWithParsedBody(data);
   }

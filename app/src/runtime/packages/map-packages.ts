@@ -40,7 +40,7 @@ export type MapPackagesPlugin = PluginEvents<{ entryLoadingAction: EntryLoadingA
   audioResourceUrl(options: AirportOption & { id: string }): Promise<FileAddress>;
   /** Call when the scene is ready. Marks the installed version as working, so that `rollback` can return to it. */
   markOpened(options: AirportOption): Promise<unknown>;
-  /** Call when the scene has failed after its module was requested. */
+  /** Call when the scene fails to start. Returns to the last version that worked. */
   rollback(options: AirportOption): Promise<unknown>;
   entryLoading(options: EntryLoadingRequest): Promise<unknown>;
   captureScene(options: AirportOption): Promise<FileAddress>;

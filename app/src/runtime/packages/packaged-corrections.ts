@@ -23,6 +23,9 @@ export async function isKnownOutdatedMetroNetwork(
 
 /** Features that all packages of Kaohsiung have. Newer packages also have `ground`, the simulated ground traffic. */
 const READY_IN_KAOHSIUNG = ['scene', 'schedule', 'traffic', 'observed-ground'];
+const KAOHSIUNG_CAPABILITIES = { airport: 'RCKH', scene_builder: 'kaohsiung', schedule_provider: 'kaohsiung' };
+/** Values of newer packages: simulated aircraft are shown too, and reported ones stay after their last report. */
+const GROUND_TRAFFIC_CAPABILITIES = { observed_only: false, retain_last_seen: true };
 
 /** Switches the simulated ground traffic on in older packages of Kaohsiung, which show only reported aircraft. */
 export function patchKaohsiungGroundCapability<Data>(data: Data, context: PackageContext): Data {
@@ -35,19 +38,16 @@ export function patchKaohsiungGroundCapability<Data>(data: Data, context: Packag
     READY_IN_KAOHSIUNG.every((part) => ready.includes(part));
   if (!isExpectedPackage) return data;
 
-  const hasGroundTraffic =
-    ready.includes('ground') && packaged['observed_only'] === false && packaged['retain_last_seen'] === true;
+  const hasGroundTraffic = ready.includes('ground') && hasFields(packaged, GROUND_TRAFFIC_CAPABILITIES);
   if (hasGroundTraffic) return data;
-  const groundTraffic = { ready: [...new Set([...ready, 'ground'])], observed_only: false, retain_last_seen: true };
-  return { ...data, capabilities: { ...packaged, ...groundTraffic } };
+  const readyWithGround = [...new Set([...ready, 'ground'])];
+  return { ...data, capabilities: { ...packaged, ready: readyWithGround, ...GROUND_TRAFFIC_CAPABILITIES } };
 }
 
 const hasKaohsiungCapabilities = (capabilities: Fields): boolean =>
+  hasFields(capabilities, KAOHSIUNG_CAPABILITIES) &&
   capabilities['preview'] !== true &&
-  capabilities['airport'] === 'RCKH' &&
-  capabilities['scene_builder'] === 'kaohsiung' &&
-  capabilities['schedule_provider'] === 'kaohsiung' &&
-  (capabilities['schedule_time_basis'] ?? 'dated') === 'dated';
+  (capabilities['schedule_time_basis'] ?? 'dated') === 'dated'; // "dated" is the default
 
 export const patchPackagedAirport = <Data>(data: Data, context: PackageContext): Data =>
   correctConcourseA(dropSongshanFillBuilding(data, context), context);
@@ -56,22 +56,20 @@ export const patchPackagedAirport = <Data>(data: Data, context: PackageContext):
 function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Data {
   const { meta, context: buildings, context_meta: buildingCounts } = asRecord(data);
   if (!isPackageOf(meta, context, 'RCSS', 'airport-scene-v2') || !Array.isArray(buildings)) return data;
-  const nonexistentBuilding = buildings.find((building) =>
-    Object.entries(NONEXISTENT_BUILDING).every(([key, value]) => isDeepEqual(asRecord(building)[key], value)),
-  );
+  const nonexistentBuilding = buildings.find((building) => hasFields(asRecord(building), NONEXISTENT_BUILDING));
   if (!nonexistentBuilding) return data;
   const remainingBuildings = buildings.filter((building) => building !== nonexistentBuilding);
   const corrected = { ...data, context: remainingBuildings };
   if (!buildingCounts) return corrected;
-  const correctedCounts = countsWithoutBuilding(asRecord(buildingCounts), remainingBuildings.length);
+  const correctedCounts = countsWithoutGapFiller(asRecord(buildingCounts), remainingBuildings.length);
   return { ...corrected, context_meta: correctedCounts };
 }
 
 /**
- * Returns the package's building counts without the nonexistent building. It is one of those that fill a gap in the map
- * around Beimen and Ximen, and these are also counted separately.
+ * Returns the package's building counts without the nonexistent building. That is a gap filler: one of the buildings
+ * that were added where the map has a gap, around Beimen and Ximen. `beimen_ximen_fill` counts them separately.
  */
-function countsWithoutBuilding(counts: Fields, remainingCount: number): Fields {
+function countsWithoutGapFiller(counts: Fields, remainingCount: number): Fields {
   const gapFillers = asRecord(counts['beimen_ximen_fill']);
   const gapFillerCount = gapFillers['count'];
   if (!Number.isInteger(gapFillerCount)) return { ...counts, count: remainingCount };
@@ -92,6 +90,9 @@ function correctConcourseA<Data>(data: Data, context: PackageContext): Data {
 
 const isPackageOf = (meta: unknown, context: PackageContext, airport: string, contract: string): boolean =>
   context.airport === airport && context.rendererContract === contract && asRecord(meta)['icao'] === airport;
+
+const hasFields = (record: Fields, expected: Fields): boolean =>
+  Object.entries(expected).every(([key, value]) => isDeepEqual(record[key], value));
 
 /** Compares numbers, strings and nested lists of them. */
 function isDeepEqual(value: unknown, known: unknown): boolean {

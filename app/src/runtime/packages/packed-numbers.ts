@@ -6,8 +6,7 @@
 export type Packing = {
   /**
    * Bytes per difference: 2 for differences of up to 32767 steps, 3 for up to 8388607. For 16-bit integers, 2 are
-   * always enough: a larger difference overflows when it is packed and again when it is added, which gives the right
-   * value.
+   * always enough, because packing and unpacking both calculate modulo 65536.
    */
   width: 2 | 3;
   stepsPerUnit: number;
@@ -18,17 +17,23 @@ export type Packing = {
 type Numbers = { readonly length: number; [index: number]: number };
 
 export function packNumbers(numbers: Numbers, packing: Packing): Uint8Array {
-  const { width } = packing;
+  const { width: bytesPerNumber } = packing;
   const differences = differencesByComponent(numbers, packing);
-  const packed = new Uint8Array(differences.length * width);
+  const packed = new Uint8Array(differences.length * bytesPerNumber);
   differences.forEach((difference, i) => {
-    const encoded = encodeZigzag(wrapToBytes(difference, width));
-    for (let byte = 0; byte < width; byte++) packed[byte * differences.length + i] = encoded >>> (8 * byte);
+    const encoded = encodeZigzag(wrapToSignedRange(difference, bytesPerNumber));
+    for (let byte = 0; byte < bytesPerNumber; byte++) {
+      const sectionStart = byte * differences.length; // the lowest bytes of all numbers are the first section
+      packed[sectionStart + i] = encoded >>> (8 * byte);
+    }
   });
   return packed;
 }
 
-/** Returns each vertex's difference from the previous one, in steps: first of all x values, then of all y values… */
+/**
+ * Returns by how many steps each vertex differs from the previous one. The result lists the x differences of all
+ * vertices, then the y differences, and so on.
+ */
 function differencesByComponent(numbers: Numbers, { stepsPerUnit, itemSize }: Packing): number[] {
   const differences: number[] = [];
   for (let component = 0; component < itemSize; component++) {
@@ -43,7 +48,7 @@ function differencesByComponent(numbers: Numbers, { stepsPerUnit, itemSize }: Pa
 }
 
 /** Lets a signed integer overflow as if it had only this number of bytes. */
-function wrapToBytes(value: number, byteCount: number): number {
+function wrapToSignedRange(value: number, byteCount: number): number {
   const unusedBits = 32 - 8 * byteCount;
   return (value << unusedBits) >> unusedBits;
 }
@@ -52,7 +57,11 @@ function wrapToBytes(value: number, byteCount: number): number {
 const encodeZigzag = (value: number): number => (value << 1) ^ (value >> 31);
 const decodeZigzag = (encoded: number): number => (encoded >>> 1) ^ -(encoded & 1);
 
-export function unpackNumbers(packed: Uint8Array, { width, stepsPerUnit, itemSize }: Packing, output: Numbers): void {
+export function unpackNumbers(
+  packed: Uint8Array,
+  { width: bytesPerNumber, stepsPerUnit, itemSize }: Packing,
+  output: Numbers,
+): void {
   const count = output.length;
   const lowBytes = packed.subarray(0, count);
   const middleBytes = packed.subarray(count, 2 * count);
@@ -63,7 +72,9 @@ export function unpackNumbers(packed: Uint8Array, { width, stepsPerUnit, itemSiz
     let value = 0;
     for (let index = component; index < count; index += itemSize, readIndex++) {
       const encoded =
-        lowBytes[readIndex]! | (middleBytes[readIndex]! << 8) | (width === 3 ? highBytes[readIndex]! << 16 : 0);
+        lowBytes[readIndex]! |
+        (middleBytes[readIndex]! << 8) |
+        (bytesPerNumber === 3 ? highBytes[readIndex]! << 16 : 0);
       value += decodeZigzag(encoded);
       output[index] = value * unit;
     }

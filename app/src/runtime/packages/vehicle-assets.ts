@@ -35,7 +35,7 @@ export function registerBundledVehicleGeometry(
   blob: ArrayBuffer,
   { additional = false }: { additional?: boolean } = {},
 ): void {
-  const bundle = readBundle(index, blob, index.engineRevision);
+  const bundle = readBundle(index, blob, index.engineRevision); // always fits, because it is part of this app
   if (!additional) {
     globalThis.airportBundledVehicleGeometry = bundle;
     return;
@@ -52,7 +52,8 @@ export async function installVehicleAssets(
   fetcher: typeof fetch = fetch,
 ): Promise<void> {
   const expected = config.vehicleAssets;
-  if (expected?.bytes === 0) return; // Without a published package, the models keep their own geometries.
+  const isPackagePublished = expected?.bytes !== 0;
+  if (!isPackagePublished) return; // the models keep their own geometries
   const { compatible, packageVersion, resources } = await maps.vehicleAssets();
   if (!expected || !compatible || packageVersion !== expected.packageVersion)
     throw new Error('交通工具資源尚未下載完成，請返回下載。');
@@ -76,7 +77,7 @@ export async function installVehicleAssets(
  * The baggage train has a bundle of its own, which replaces the one in `vehicles`.
  */
 export function registerAppBundles(vehicles: EncodedBundle, baggageTrain: EncodedBundle): void {
-  const { [TUG_KEY]: _usesPackage, ...modelsWithoutTug } = vehicles.index.models;
+  const { [TUG_KEY]: _tug, ...modelsWithoutTug } = vehicles.index.models;
   const index = { ...vehicles.index, models: modelsWithoutTug };
   registerBundledVehicleGeometry(index, decodeBase64(vehicles.data).buffer);
   const hasOnlyBaggageTrain = Object.keys(baggageTrain.index.models).join() === BAGGAGE_TRAIN_KEY;

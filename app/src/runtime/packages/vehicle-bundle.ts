@@ -86,13 +86,13 @@ const createPlainBundle = (index: VehicleGeometryIndex, blob: ArrayBuffer): Regi
 
 /** Unpacks each geometry when it is first read, because an airport shows only some of the vehicles. */
 function createPackedBundle(index: VehicleGeometryIndex, bytes: ArrayBuffer): RegisteredBundle {
-  const { blob, read } = createPlainBundle(index, new ArrayBuffer(index.binaryBytes));
+  const { blob, read: viewInBuffer } = createPlainBundle(index, new ArrayBuffer(index.binaryBytes));
   const unpackedOffsets = new Set<number>();
   return {
     index,
     blob,
     read(view) {
-      const numbers = read(view);
+      const numbers = viewInBuffer(view); // all zero until they are unpacked
       const { offset, itemSize, length, packed } = view;
       if (packed && !unpackedOffsets.has(offset)) {
         const source = new Uint8Array(bytes, packed.offset, length * packed.width);

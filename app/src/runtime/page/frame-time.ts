@@ -6,42 +6,38 @@ export const MAX_STEP_S = 0.1;
 /** A step may exceed `MAX_STEP_S` by this share of it, so that rounding errors do not cause one more step. */
 const STEP_TOLERANCE = 0.001;
 
-/**
- * Age of the moment that is being simulated. Both clocks below return that moment. 0 while `simulateEarlierMoment` does
- * not run.
- */
-let simulatedAgeMs = 0;
+/** How far both clocks below are set back, in milliseconds. Not 0 only while `simulateEarlierMoment` runs. */
+let setBackMs = 0;
 
 /** The moment that the current frame shows, in Unix seconds by the device's clock. */
-export const frameNowS = (): number => (deviceClock.now() - simulatedAgeMs) / 1000;
+export const frameNowS = (): number => (deviceClock.now() - setBackMs) / 1000;
 /** The moment that the current frame shows, in milliseconds of the monotonic clock `performance.now()`. */
-export const frameMonotonicMs = (): number => performance.now() - simulatedAgeMs;
+export const frameMonotonicMs = (): number => performance.now() - setBackMs;
 
-/** Calls `move`. Meanwhile both clocks return the moment `ageMs` ago. */
-function simulateEarlierMoment(ageMs: number, move: (dt: number) => void, dt: number): void {
-  simulatedAgeMs = ageMs;
+/** Calls `move` with both clocks set back by `msAgo`. */
+function simulateEarlierMoment(msAgo: number, move: (dt: number) => void, dt: number): void {
+  setBackMs = msAgo;
   try {
     move(dt);
   } finally {
-    simulatedAgeMs = 0;
+    setBackMs = 0;
   }
 }
 
-const noAge = () => 0;
+const noDelay = () => 0;
 
 /**
  * Simulates the time since the last frame. Divides a long time into several steps, so that everything moves as on a
- * fast page and is only drawn less often. During each step, `frameNowS` and `frameMonotonicMs` return the moment of
- * that step.
+ * fast page and is only drawn less often. During each step, `frameNowS` and `frameMonotonicMs` return the moment that
+ * the step simulates.
  *
- * `frameAgeMs` returns the age of the moment that the frame shows. It is not zero if the frame had to wait for a long
- * task.
+ * `frameDelayMs` returns how long ago the frame was due. It is not zero if the frame had to wait for a long task.
  */
-export function advanceInSteps(elapsedS: number, move: (dt: number) => void, frameAgeMs = noAge): void {
+export function advanceInSteps(elapsedS: number, move: (dt: number) => void, frameDelayMs = noDelay): void {
   const stepCount = Math.max(1, Math.ceil(elapsedS / MAX_STEP_S - STEP_TOLERANCE));
   const dt = elapsedS / stepCount;
   for (let stepsAfterThis = stepCount - 1; stepsAfterThis >= 0; stepsAfterThis--) {
-    const stepAgeMs = frameAgeMs() + stepsAfterThis * dt * 1000;
-    simulateEarlierMoment(stepAgeMs, move, dt);
+    const stepEndedMsAgo = frameDelayMs() + stepsAfterThis * dt * 1000;
+    simulateEarlierMoment(stepEndedMsAgo, move, dt);
   }
 }

@@ -60,20 +60,19 @@ function saysLoading(element: Element): boolean {
 
 /** Class that makes an element look busy. */
 const LOADING_CLASS = 'app-skeleton-wait';
-/** Class of elements whose `aria-busy` was set by this module, and not by other code. */
-const ARIA_BUSY_ADDED_CLASS = 'app-skeleton-was-busy';
+/** Class of the elements that this module has marked as busy. Other code may set `aria-busy`, too. */
+const MARKED_CLASS = 'app-skeleton-was-busy';
 
 /** Makes a status text busy while it says that something is loading. */
 function updateBusyState(status: Element): void {
   const { classList } = status;
   const isLoading = saysLoading(status);
-  const looksBusy = classList.contains(LOADING_CLASS);
-  const wasAriaBusyAdded = classList.contains(ARIA_BUSY_ADDED_CLASS);
-  if (looksBusy === isLoading && wasAriaBusyAdded === isLoading) return;
+  const isMarked = classList.contains(MARKED_CLASS);
+  if (isMarked === isLoading) return;
   if (isLoading) status.setAttribute('aria-busy', 'true');
-  else if (wasAriaBusyAdded) status.removeAttribute('aria-busy');
+  else status.removeAttribute('aria-busy');
   classList.toggle(LOADING_CLASS, isLoading);
-  classList.toggle(ARIA_BUSY_ADDED_CLASS, isLoading);
+  classList.toggle(MARKED_CLASS, isLoading);
 }
 
 /**

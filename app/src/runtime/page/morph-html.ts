@@ -66,7 +66,7 @@ function watchContent(element: Element) {
   };
 }
 
-/** Returns the preserved element that belongs in place of a slot. Undefined for all other nodes. */
+/** Returns the preserved element whose position in the markup this `<slot>` marks. Undefined for all other nodes. */
 function preservedElementFor(wanted: Node, preserved: PreservedElements): Element | undefined {
   if (wanted.nodeName !== 'SLOT') return undefined;
   const slot = wanted as Element;
@@ -175,7 +175,7 @@ function patchNode(existing: Node, wanted: Node, preserved: PreservedElements): 
 }
 
 function patchAttributes(existing: Element, wanted: Element): void {
-  const keptAttributes = attributesOfReplacedPicture(existing, wanted);
+  const keptAttributes = attributesToKeep(existing, wanted);
   for (const name of existing.getAttributeNames())
     if (!wanted.hasAttribute(name) && !keptAttributes.includes(name)) existing.removeAttribute(name);
   for (const name of wanted.getAttributeNames()) {
@@ -187,11 +187,11 @@ function patchAttributes(existing: Element, wanted: Element): void {
 const NO_ATTRIBUTES: readonly string[] = [];
 
 /**
- * After rendering, `observeTailArtwork` replaces the `src` of airlines' tail pictures by a fin made from them, and records
- * the original one in `data-tail-source`. Returns the attributes that keep this fin, until the markup has another
- * picture.
+ * After rendering, `observeTailArtwork` replaces the `src` of airlines' tail pictures by a fin made from them, and
+ * records the original one in `data-tail-source`. Returns the attributes that keep this fin, until the markup has
+ * another picture.
  */
-function attributesOfReplacedPicture(image: Element, wanted: Element): readonly string[] {
+function attributesToKeep(image: Element, wanted: Element): readonly string[] {
   const originalSrc = image.classList.contains('tail-artwork') ? image.getAttribute('data-tail-source') : null;
   if (originalSrc === null) return NO_ATTRIBUTES;
   const hasSamePicture = wanted.getAttribute('src') === originalSrc;

@@ -120,7 +120,7 @@ export function createNavigationMemory({
     return record.state;
   }
 
-  /** Makes the home page restore the state that it had before. */
+  /** Lets the home page return to the stored state when it opens next. */
   const requestStateRestore = (record: SceneReturnRecord) => storeReturnRecord({ ...record, resume: true });
 
   function returnToHome(): void {
@@ -128,7 +128,7 @@ export function createNavigationMemory({
     const record = readSceneReturnRecord();
     const recordOfThisAirport = record?.airport === airport ? record : null;
     if (recordOfThisAirport) requestStateRestore(recordOfThisAirport);
-    if (airport) rememberAirportReturn(storage, airport, 'link', now());
+    if (airport) rememberAirportReturn(storage, airport, 'link', now()); // the map zooms out from this airport
     location.replace(homeUrlFor(recordOfThisAirport?.state));
   }
 

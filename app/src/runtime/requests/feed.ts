@@ -134,12 +134,12 @@ export function startFeed<Answer>({
     requests.push(request);
     request.whenEnded = handleRequest(request);
     onRequest?.();
-    if (resendAfterMs !== undefined) startLateTimers(resendAfterMs);
+    if (resendAfterMs !== undefined) watchForLateResponse(resendAfterMs);
     return request.whenEnded;
   }
 
   /** Starts the timers after which a request without a response is reported as late, and is sent a second time. */
-  function startLateTimers(resendMs: number): void {
+  function watchForLateResponse(resendMs: number): void {
     lateTimer ??= setTimeout(reportLate, LATE_AFTER_MS);
     const isSecondRequest = requests.length > 1;
     if (isResendAllowed && !isSecondRequest) resendTimer = setTimeout(sendSecondRequest, resendMs);
@@ -160,7 +160,7 @@ export function startFeed<Answer>({
     isLate = false;
   }
 
-  /** Sends the request, handles its result, and schedules the next one. */
+  /** Sends the request, handles its result, and schedules an extra one if necessary. */
   async function handleRequest(request: Request): Promise<void> {
     try {
       const payload = await fetchPayload(request.control);
@@ -176,7 +176,7 @@ export function startFeed<Answer>({
     isResuming = false;
     const isOtherRequestPending = requests.length > 0;
     const isDisposed = signal.aborted; // `onChange` may dispose the feed
-    if (!isOtherRequestPending && !isDisposed) scheduleNextRequest(request);
+    if (!isOtherRequestPending && !isDisposed) scheduleExtraRequest(request);
   }
 
   async function fetchPayload(control: AbortController): Promise<unknown> {
@@ -200,29 +200,29 @@ export function startFeed<Answer>({
     const wasSlow = resendAfterMs !== undefined && deviceClock.now() - request.sentAtDeviceMs >= resendAfterMs;
     isResendAllowed = !wasSlow;
     clearLateness();
-    const olderRequestCount = requests.indexOf(request);
-    dropRequests(olderRequestCount);
+    const olderRequests = requests.splice(0, requests.indexOf(request));
+    dropRequests(olderRequests);
     removeRequest(request);
   }
 
   function acceptFailure(request: Request): void {
     removeRequest(request);
     failures++;
-    // If this request could be sent twice, both may have slowed each other, so the next one is sent only once. If it was
-    // sent only once, the next one may be sent twice again.
+    // Alternate after failures: if this request was allowed a second try, the next one is not, because two at once may
+    // have slowed each other.
     isResendAllowed = !request.wasResendAllowed;
   }
 
   const removeRequest = (request: Request) => requests.splice(requests.indexOf(request), 1);
 
-  /** Schedules the next request, unless `regularTimer` sends it early enough. */
-  function scheduleNextRequest(previous: Request): void {
-    const delayMs = delayBeforeRegularRequest(previous);
+  /** Schedules a request in addition to those of `regularTimer`, if the next of these would be too late. */
+  function scheduleExtraRequest(previous: Request): void {
+    const delayMs = delayBeforeExtraRequest(previous);
     if (delayMs !== undefined && delayMs < intervalMs) nextTimer = setTimeout(refresh, delayMs);
   }
 
-  /** Returns after how many milliseconds a request is needed. Undefined if the regular one is sufficient. */
-  function delayBeforeRegularRequest(previous: Request): number | undefined {
+  /** Returns after how many milliseconds an extra request is needed. Undefined if the regular one is sufficient. */
+  function delayBeforeExtraRequest(previous: Request): number | undefined {
     // The regular request was due while the previous one was still under way, and was left out.
     const wasRegularRequestMissed = deviceClock.now() - previous.sentAtDeviceMs >= intervalMs;
     if (wasRegularRequestMissed) return 0;
@@ -230,9 +230,9 @@ export function startFeed<Answer>({
     return Math.min(RETRY_MS.first * 2 ** (failures - 1), RETRY_MS.max);
   }
 
-  /** Aborts the oldest requests and ignores their results, by default for all. */
-  function dropRequests(count = requests.length): void {
-    for (const request of requests.splice(0, count)) {
+  /** Aborts requests and ignores their results. */
+  function dropRequests(dropped: readonly Request[]): void {
+    for (const request of dropped) {
       request.isDropped = true;
       request.control.abort();
     }
@@ -242,7 +242,7 @@ export function startFeed<Answer>({
     clearTimeout(nextTimer);
     clearTimeout(resendTimer);
     clearLateness();
-    dropRequests();
+    dropRequests(requests.splice(0));
   }
 
   function requestAgain(): void {

@@ -62,7 +62,7 @@ export function createHomeRouter({
   http = nativeHttp,
   now,
 }: HomeRouterOptions): typeof fetch {
-  const previewGate = createPreviewGate(now);
+  const journeyPreviewGate = createPreviewGate(now);
 
   function sendToServer(
     { pathname, search }: URL,
@@ -85,16 +85,16 @@ export function createHomeRouter({
     const body = method === 'POST' ? parseBody(init.body) : undefined;
     if (method === 'POST' && !isValidBody(url.pathname, body)) return new Response(null, { status: 400 });
 
-    const isPreview = url.pathname === JOURNEYS_PREVIEW;
+    const isJourneyPreview = url.pathname === JOURNEYS_PREVIEW;
     const send = () => sendToServer(url, settings, body);
-    const sendPreview = () => previewGate.sendOrRefuse(send);
-    const result = await withNativeTimeout(isPreview ? sendPreview : send, init.signal, {
+    const sendLimited = () => journeyPreviewGate.sendOrRefuse(send);
+    const result = await withNativeTimeout(isJourneyPreview ? sendLimited : send, init.signal, {
       timeoutMs: settings.timeoutMs,
     });
     if (init.signal?.aborted) throw abortError();
 
     publishToPage(url, result);
-    const retryAfter = isPreview ? readRetryAfterHeader(result.headers) : undefined;
+    const retryAfter = isJourneyPreview ? readRetryAfterHeader(result.headers) : undefined;
     return jsonResponse(result.data, result.status, retryAfter ? { 'Retry-After': retryAfter } : {});
   }
 

@@ -1,10 +1,7 @@
 import { frameNowS } from '../page/frame-time';
 
-/**
- * Minimum difference from the server's time that is corrected. Servers send whole seconds, so smaller corrections would
- * make the clock jitter.
- */
-const MIN_DIFFERENCE_S = 1.5;
+/** Smaller errors are not corrected. Servers send whole seconds, so the clock would jitter otherwise. */
+const TOLERANCE_S = 1.5;
 
 /**
  * A server time is invalid if it is more than ten years before the device's time, or after this century. It may be much
@@ -27,11 +24,12 @@ export function createPageClock(deviceNow = frameNowS): PageClock {
     syncTo(serverTime, responseTimeS = 0) {
       const isValid = serverTime > deviceNow() - DECADE_S && serverTime < CENTURY_END_S;
       if (!isValid) return;
-      // The server may have read its clock just now, or up to `responseTimeS` ago.
-      const minOffset = serverTime - deviceNow();
-      const maxOffset = minOffset + responseTimeS;
-      const isOffsetPlausible = offset >= minOffset - MIN_DIFFERENCE_S && offset <= maxOffset + MIN_DIFFERENCE_S;
-      if (!isOffsetPlausible) offset = minOffset;
+      // The server read its clock at an unknown moment between the request and now.
+      const offsetIfReadNow = serverTime - deviceNow();
+      const offsetIfReadAtRequest = offsetIfReadNow + responseTimeS;
+      const isOffsetPlausible =
+        offset >= offsetIfReadNow - TOLERANCE_S && offset <= offsetIfReadAtRequest + TOLERANCE_S;
+      if (!isOffsetPlausible) offset = offsetIfReadNow;
     },
   };
 }

@@ -313,11 +313,7 @@ export function bindSelectSheets({
     dialog.remove();
     for (const step of [...restoreSteps, ...optionWatchers.values()]) step();
     select.classList.remove('app-select-native');
-    const wasSelectMoved = select.parentElement !== wrapper;
-    const wasWrapperRemoved = wrapper.parentNode === null;
-    if (wasSelectMoved) wrapper.remove();
-    else if (wasWrapperRemoved) select.remove();
-    else wrapper.replaceWith(select);
+    unwrapSelect(sheet);
     sheets.delete(wrapper);
   }
 
@@ -396,6 +392,15 @@ export function bindSelectSheets({
       for (const sheet of [...sheets.values()]) restoreSelect(sheet);
     },
   };
+}
+
+/** Puts a select back in place of its wrapper, unless other code has moved the select or removed both. */
+function unwrapSelect({ select, wrapper }: SelectSheetEntry): void {
+  const wasSelectMoved = select.parentElement !== wrapper;
+  const wasWrapperRemoved = wrapper.parentNode === null; // with the select in it
+  if (wasSelectMoved) wrapper.remove();
+  else if (wasWrapperRemoved) select.remove();
+  else wrapper.replaceWith(select);
 }
 
 const isSingleChoice = (select: HTMLSelectElement): boolean => !select.multiple && !(select.size > 1);

@@ -15,7 +15,7 @@ import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { markForPicking, PAVEMENT_HEIGHT_M, turnModel } from '../overlay-aircraft';
 import type { ObservationEntry } from './entry';
 
-type OverlayCost = { bytes: number; triangles: number; meshes: number };
+type ModelCost = { bytes: number; triangles: number; meshes: number };
 
 type ObservedAirframesOptions = {
   bearing?: number;
@@ -25,12 +25,12 @@ type ObservedAirframesOptions = {
 };
 
 const MAX_MODELS = 8;
-const BUDGET: OverlayCost = { bytes: 12_000_000, triangles: 280_000, meshes: 280 };
+const BUDGET: ModelCost = { bytes: 12_000_000, triangles: 280_000, meshes: 280 };
 /** Below this height, the wheels of an aircraft in the air are kept above the runway. */
 const NEAR_GROUND_M = 10;
 const CLIMB_DEG_PER_M = 0.1;
 
-function measureOverlayCost(model: Object3D): OverlayCost {
+function measureModelCost(model: Object3D): ModelCost {
   const cost = { bytes: 0, triangles: 0, meshes: 0 };
   const counted = new Set<BufferGeometry>();
   model.traverse((part) => {
@@ -95,7 +95,7 @@ export function createObservedAirframes(
   }: ObservedAirframesOptions = {},
 ) {
   const models = new Map<string, AircraftModel>();
-  const knownCosts = new Map<AircraftFamily, OverlayCost>();
+  const knownCosts = new Map<AircraftFamily, ModelCost>();
   let updatedAt: number | undefined;
   let disposed = false;
   let syncCount = 0;
@@ -109,8 +109,8 @@ export function createObservedAirframes(
   }
 
   /** Whether a model of this cost could be added if the models `without` were removed. */
-  function fitsBudget(cost: OverlayCost, without: readonly string[] = []): boolean {
-    const others = [...models].flatMap(([id, { userData }]): OverlayCost[] =>
+  function fitsBudget(cost: ModelCost, without: readonly string[] = []): boolean {
+    const others = [...models].flatMap(([id, { userData }]): ModelCost[] =>
       without.includes(id) ? [] : userData['overlayCost'],
     );
     return (['bytes', 'triangles', 'meshes'] as const).every(
@@ -119,7 +119,7 @@ export function createObservedAirframes(
   }
 
   /** Removes as many of the models `removable`, in this order, as are needed to add a model of this cost. */
-  function makeRoomFor(cost: OverlayCost, removable: readonly string[]): void {
+  function makeRoomFor(cost: ModelCost, removable: readonly string[]): void {
     for (const id of removable) {
       if (fitsBudget(cost)) return;
       remove(id);
@@ -134,15 +134,15 @@ export function createObservedAirframes(
     const knownCost = knownCosts.get(family);
     if (knownCost && !fitsBudget(knownCost, removable)) return false;
     const model = buildAircraftModel(type);
-    const overlayCost = measureOverlayCost(model);
-    knownCosts.set(family, overlayCost);
-    if (!fitsBudget(overlayCost, removable)) {
+    const cost = measureModelCost(model);
+    knownCosts.set(family, cost);
+    if (!fitsBudget(cost, removable)) {
       disposeAircraftModel(model);
       return false;
     }
-    makeRoomFor(overlayCost, removable);
+    makeRoomFor(cost, removable);
     model.name = `Observed aircraft ${id}`;
-    Object.assign(model.userData, { overlayCost, flightId: id });
+    Object.assign(model.userData, { overlayCost: cost, flightId: id });
     markForPicking(model, 'taichungObservationId', id);
     group.add(model);
     models.set(id, model);
@@ -217,9 +217,10 @@ export function createObservedAirframes(
     model.userData['shownTime'] = motion?.time; // render time, for tests and `npm run watch`
     const yaw = motion?.yaw ?? yawOfHeading(row.heading ?? row.track ?? 0, bearing);
     turnModel(model, yaw, pitchOf(entry, model.userData.model), dt);
-    const groundHeight = isDrawnOnGround(entry) ? position.y : 0;
+    // On the ground, `position` has the terrain's height. In the air, only the runway can be near, and its height is 0.
+    const terrainBelow = isDrawnOnGround(entry) ? position.y : 0;
     const isNearGround = isDrawnOnGround(entry) || heightOf(entry) < NEAR_GROUND_M;
-    if (isNearGround) settleAircraftOnGround(model, PAVEMENT_HEIGHT_M + groundHeight);
+    if (isNearGround) settleAircraftOnGround(model, PAVEMENT_HEIGHT_M + terrainBelow);
   }
 
   function update(now: number): void {

@@ -57,10 +57,10 @@ type Entry = ObservationEntry & {
   /** Objects that each frame overwrites, so that it allocates nothing. */
   reused: {
     /** For `position`. */
-    vector: Vector3;
-    /** What `snapshot` returns for this aircraft, and the position in it. */
-    snapshot: ObservationPosition;
-    snapshotPosition: ScenePoint;
+    positionVector: Vector3;
+    /** What `snapshot()` returns for this aircraft, and the position in it. */
+    record: ObservationPosition;
+    recordPosition: ScenePoint;
   };
 };
 
@@ -73,7 +73,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   const { fetcher, doc = document, events = window, panel = null, showTool = true } = options;
   const tracker = data && context ? createObservationTracker({ data, context, terrainHeight }) : null;
   const entries = new Map<string, Entry>();
-  const snapshotRecords: ObservationPosition[] = [];
+  const currentRecords: ObservationPosition[] = [];
   let feedState: FeedState | undefined;
   let selected: string | null = null;
   let enabled = true;
@@ -149,7 +149,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
       position: null,
       motion: null,
       visible: false,
-      reused: { vector: new Vector3(), snapshot: { row, position: null }, snapshotPosition: [0, 0, 0] },
+      reused: { positionVector: new Vector3(), record: { row, position: null }, recordPosition: [0, 0, 0] },
     };
     entries.set(row.id, entry);
     labels.add(entry);
@@ -164,9 +164,9 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     if (!isAccepted) return;
     const entry = entries.get(row.id) ?? addEntry(row);
     entry.row = row;
-    entry.reused.snapshot.row = { ...row };
+    entry.reused.record.row = { ...row };
     const position = illustrativePosition(row, { terrainHeight, roofCeiling }, time);
-    entry.position = position && entry.reused.vector.fromArray(position);
+    entry.position = position && entry.reused.positionVector.fromArray(position);
   }
 
   function onResponse({ rows, status, server_time, sample_kind }: TaichungObservations): void {
@@ -233,9 +233,10 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     tracker.update(time);
     for (const entry of entries.values()) {
       entry.motion = tracker.sample(entry.row.id);
-      entry.position = entry.motion && entry.reused.vector.fromArray(entry.motion.position);
+      entry.position = entry.motion && entry.reused.positionVector.fromArray(entry.motion.position);
     }
-    if (updateVisibility()) airframes.sync(entries, selected);
+    const hasVisibilityChanged = updateVisibility();
+    if (hasVisibilityChanged) airframes.sync(entries, selected);
   }
 
   function updateVisibilityAndModels(): void {
@@ -322,12 +323,12 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     let count = 0;
     for (const entry of entries.values()) {
       if (!isCurrent(entry)) continue;
-      const { snapshot, snapshotPosition } = entry.reused;
-      snapshot.position = entry.position?.toArray(snapshotPosition) ?? null;
-      snapshotRecords[count++] = snapshot;
+      const { record, recordPosition } = entry.reused;
+      record.position = entry.position?.toArray(recordPosition) ?? null;
+      currentRecords[count++] = record;
     }
-    snapshotRecords.length = count;
-    return snapshotRecords;
+    currentRecords.length = count;
+    return currentRecords;
   }
 
   // ── The page ──

@@ -83,11 +83,11 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
     const nearest = findPointNear(ray, TAP_RADIUS_PX * anglePerPixel);
     if (!nearest) return;
     const { index, point, distance: distanceToPoint } = nearest;
-    // The ray may meet the runway in front of the aircraft before it comes near the point. The nearest hit is selected,
-    // so the distance must be less than that to the runway.
+    // Seen from above, the ray can hit the runway in front of an aircraft before it comes near the aircraft's point.
+    // The nearest hit is selected, so report a distance at which the ray is still above the aircraft.
     const distanceToAircraftTop = distanceToHeight(ray, point.y + AIRCRAFT_HEIGHT_M);
-    const distanceBeforeRunway = Math.min(distanceToPoint, distanceToAircraftTop);
-    hits.push({ distance: distanceBeforeRunway, point, index, object: points });
+    const distanceAboveGround = Math.min(distanceToPoint, distanceToAircraftTop);
+    hits.push({ distance: distanceAboveGround, point, index, object: points });
   }
   points.raycast = raycast;
 

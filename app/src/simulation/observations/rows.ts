@@ -47,10 +47,10 @@ export function illustrativePosition(
   now: number,
 ): ScenePoint | null {
   const isFlying = isCurrentObservation(row, now) && row.on_ground === false;
-  const { candidate_position: serverPosition } = row;
-  if (!isFlying || !serverPosition || !hasEstimatedHeight(row)) return null;
+  const { candidate_position: estimatedPosition } = row;
+  if (!isFlying || !estimatedPosition || !hasEstimatedHeight(row)) return null;
 
-  const [x, y, z] = serverPosition;
+  const [x, y, z] = estimatedPosition;
   const isInsideScene = Math.max(Math.abs(x), Math.abs(z)) <= MAX_DISTANCE_M && y <= MAX_ALTITUDE_M;
   if (!isInsideScene || !(highestRoofM >= 0)) return null;
   const isAboveRoofs = y > terrainHeight(x, z) + highestRoofM + ROOF_CLEARANCE_M;

@@ -15,9 +15,9 @@ export type TrackCorrection = {
   durationS: number;
   offset: PlanPoint;
   yawOffset: number;
-  /** Velocity of the drawn aircraft relative to its track, m/s. It fades to 0 within `velocityFadeS` seconds. */
-  relativeVelocity: PlanPoint;
-  velocityFadeS: number;
+  /** Velocity of the drawn aircraft minus that of its track, m/s. It fades to 0 within `differenceFadeS` seconds. */
+  velocityDifference: PlanPoint;
+  differenceFadeS: number;
 };
 type DrawnPose = { position: readonly number[]; yaw: number };
 
@@ -33,19 +33,20 @@ const MIN_DURATION_S = 4;
  */
 const BLEND = { peakSlope: 1.875, maxMps: 4 };
 
+/** Returns a record for `startTrackCorrection`. Until then, it corrects nothing. */
 export const createTrackCorrection = (): TrackCorrection => ({
   reportedAt: Number.NaN,
   startedAt: 0,
   durationS: 0,
   offset: [0, 0],
   yawOffset: 0,
-  relativeVelocity: [0, 0],
-  velocityFadeS: 1,
+  velocityDifference: [0, 0],
+  differenceFadeS: 1,
 });
 
 /**
- * Starts a correction when a new report changes the track of an aircraft that has rolled on by estimate. `lastDrawn` is
- * the pose in the last frame, which was `secondsSinceDrawn` ago. Velocities are in m/s.
+ * Starts a smooth correction. Call it when a new report changes the track of an aircraft that was moved by prediction
+ * until then. `lastDrawn` is the pose in the last frame, which was `secondsSinceDrawn` ago. Velocities are in m/s.
  */
 export function startTrackCorrection(
   correction: TrackCorrection,
@@ -69,26 +70,26 @@ export function startTrackCorrection(
 
   // An aircraft that is faster than its track takes the track's speed at once. Otherwise it would overshoot a turn-off.
   const isSlowerThanTrack = Math.hypot(...drawnVelocity) < Math.hypot(...trackVelocity);
-  correction.relativeVelocity = isSlowerThanTrack
+  correction.velocityDifference = isSlowerThanTrack
     ? [drawnVelocity[0] - trackVelocity[0], drawnVelocity[1] - trackVelocity[1]]
     : [0, 0];
-  correction.velocityFadeS = speedFadingTime(Math.hypot(...correction.relativeVelocity));
+  correction.differenceFadeS = speedFadingTime(Math.hypot(...correction.velocityDifference));
 }
 
 /**
- * Moves a pose from the track to where the aircraft must be drawn at the pose's time. It is away from its track by the
- * rest of its initial offset, and by a drift, because it began with another velocity than that of the track.
+ * Moves a pose from the track to where the aircraft is drawn. For some seconds, two things keep it away from its track:
+ * the rest of its initial offset, and the distance that it has lost because it was slower than the track.
  */
 export function applyTrackCorrection(
-  { startedAt, durationS, offset, yawOffset, relativeVelocity, velocityFadeS }: TrackCorrection,
+  { startedAt, durationS, offset, yawOffset, velocityDifference, differenceFadeS }: TrackCorrection,
   poseOnTrack: AircraftPose,
 ): void {
   const { position, time } = poseOnTrack;
   const elapsedS = time - startedAt;
   const remainingShare = remainingOffsetShare(elapsedS / durationS);
-  // The drift is as long as if the aircraft had moved at the full relative velocity for `driftS` seconds.
-  const driftS = velocityFadeS * offsetWhileSpeedFades(elapsedS / velocityFadeS);
-  position[0] += offset[0] * remainingShare + relativeVelocity[0] * driftS;
-  position[2] += offset[1] * remainingShare + relativeVelocity[1] * driftS;
+  // The velocity difference fades. At its full size, it would cause the same distance within `fullDifferenceS`.
+  const fullDifferenceS = differenceFadeS * offsetWhileSpeedFades(elapsedS / differenceFadeS);
+  position[0] += offset[0] * remainingShare + velocityDifference[0] * fullDifferenceS;
+  position[2] += offset[1] * remainingShare + velocityDifference[1] * fullDifferenceS;
   if (poseOnTrack.yaw !== null) poseOnTrack.yaw += yawOffset * remainingShare;
 }

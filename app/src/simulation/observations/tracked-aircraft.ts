@@ -50,8 +50,8 @@ export type TrackedAircraft = ReportTrend &
     /** Page time at which the aircraft began to fade at its last position, because there was no new pose to draw. */
     lastPositionSince: number | undefined;
     /**
-     * Page time at which the aircraft began to wait beside its track. Set to the current time in each frame in which the
-     * track is off the pavement, so that the aircraft then waits on.
+     * Page time at which the aircraft began to wait beside its track. While the track is off the pavement, the wait
+     * starts again in each frame, so that it does not end.
      */
     waitsBesideTrackSince: number | undefined;
     correction: TrackCorrection;
@@ -103,9 +103,11 @@ export function trendOf(row: ObservationRow, previous: TrackedAircraft | undefin
   const { on_ground: isOnGround, vertical_rate: climbFpm } = row;
   const staysOnGround = isOnGround === true && comparableReport?.on_ground === true;
   const earlierGroundReports = staysOnGround ? previous!.groundSamples : 0;
+  const climbMps =
+    climbFpm === undefined ? changePerSecond('reported_altitude_m', comparableReport, row) : climbFpm * MPS_PER_FPM;
   const speedUpKmhPerS = staysOnGround ? (changePerSecond('speed_kmh', comparableReport, row) ?? 0) : 0;
   return {
-    vr: climbFpm === undefined ? changePerSecond('reported_altitude_m', comparableReport, row) : climbFpm * MPS_PER_FPM,
+    vr: climbMps,
     groundSamples: isOnGround === true ? earlierGroundReports + 1 : 0,
     acceleration: speedUpKmhPerS / KMH_PER_MPS,
     lastAirborneAt: lastReport && !lastReport.on_ground ? lastReport.observed_at : previous?.lastAirborneAt,
@@ -124,8 +126,8 @@ export function groundMode(aircraft: TrackedAircraft, surface: SurfaceKind | nul
 }
 
 /**
- * Returns the movement of an aircraft in the air. `alongRunwayM` is its distance from the start of the runway with which
- * it is in line. Undefined if there is no such runway.
+ * Returns whether an aircraft in the air lands, takes off or does neither. `alongRunwayM` is its distance from the
+ * start of the runway, or undefined if it is not in line with the runway.
  */
 export function airMode(
   { state, trajectory: { history }, vr: estimatedClimbMps = 0 }: TrackedAircraft,

@@ -145,7 +145,7 @@ export function buildTowBar(): SimpleMesh {
 }
 
 /** Builds the pavement that the map lacks at the end of the apron. */
-export function buildMissingPavement(groundLook?: GroundLook): SimpleMesh {
+export function buildPavementMissingOnMap(groundLook?: GroundLook): SimpleMesh {
   const { polygons: missingPavement } = apronJoinPolygons;
   const { y, ...look } = MISSING_PAVEMENT;
   const material = new MeshStandardMaterial({ ...look, polygonOffset: true });

@@ -93,21 +93,26 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     return search;
   }
 
+  /** Returns a test for the moves of a crew that leaves an aircraft. The tug must stay within a lane along it. */
+  function createPushbackMoveTest(aircraft: GroundPose, { span }: AircraftProfile) {
+    const maxTugAsideM = span / 2 + TUG_LANE_M;
+    return (point: PlanPoint, yaw: number, role: string): boolean => {
+      if (role !== 'tug') return canStand(point, yaw, 'marshal', MARGIN_M);
+      return distanceFromAxis(point, aircraft) < maxTugAsideM && canStand(point, yaw, 'tug', MARGIN_M);
+    };
+  }
+
   /** Starts to search the paths by which tug, marshaller and wing walker leave the aircraft after its pushback. */
   function startPushbackExitSearch(path: RunwayPath, profile: AircraftProfile): PushbackExitSearch {
     const planWithoutObstacles = planSimulationDispatch(path, profile);
     const { origin: pushedAircraft } = planWithoutObstacles;
     const { tug, marshal, wing } = sampleGroundDispatch(planWithoutObstacles, 0).actors;
-    const maxTugAsideM = profile.span / 2 + TUG_LANE_M;
-    const canTugMove: MoveTest = (point, yaw) =>
-      distanceFromAxis(point, pushedAircraft) < maxTugAsideM && canStand(point, yaw, 'tug', MARGIN_M);
-    const canPersonMove: MoveTest = (point, yaw) => canStand(point, yaw, 'marshal', MARGIN_M);
     const routing = createDispatchRouting({
       starts: { tug: copyGroundPose(tug!), marshal: copyGroundPose(marshal!), wing: copyGroundPose(wing!) },
       reference: pushedAircraft,
       profile,
       pointBesideLane: path.parking, // the stand is empty now, and lies beside the taxiway
-      canMove: (point, yaw, role) => (role === 'tug' ? canTugMove(point, yaw) : canPersonMove(point, yaw)),
+      canMove: createPushbackMoveTest(pushedAircraft, profile),
       clock,
     });
     const search: PushbackExitSearch = { path, profile, routing, plan: null };

@@ -128,10 +128,10 @@ function placePushbackCrew(targets: CrewTargets, profile: AircraftProfile, tugRe
 function placeArrivalCrew(targets: CrewTargets, profile: AircraftProfile, serviceTime: number): void {
   placeMarshal(targets, standPose, profile);
   if (serviceTime > VEHICLES_LEAVE_S.arrivalWork) return;
-  const driveInShare = driveProgress(serviceTime, DRIVE_TIMES.arriveIn);
-  const driveOutShare = driveProgress(serviceTime, DRIVE_TIMES.arriveOut);
-  // From −1 to 0 while the vehicles drive to the aircraft, and on to 1 while they drive away
-  const progress = driveInShare + driveOutShare + VEHICLES_WAITING;
+  const isDrivingOff = serviceTime > DRIVE_TIMES.arriveOut[0];
+  const progress = isDrivingOff
+    ? driveProgress(serviceTime, DRIVE_TIMES.arriveOut)
+    : VEHICLES_WAITING + driveProgress(serviceTime, DRIVE_TIMES.arriveIn);
   placeVehicles(targets, standPose, profile, progress);
 }
 

@@ -21,7 +21,7 @@ import type { ObservationPosition } from '../observations/layer';
 import { type CrewGroundOptions, type CrewKind, createStandTestInSlices, MARGIN_M } from './crew-ground';
 import {
   animateWalk,
-  buildMissingPavement,
+  buildPavementMissingOnMap,
   buildTowBar,
   type CrewMember,
   createCrewMember,
@@ -90,7 +90,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   const [tug] = members;
   group.add(root.add(...members.map(({ object }) => object)));
   const towBar = buildTowBar();
-  const missingPavement = buildMissingPavement(groundLook);
+  const missingPavement = buildPavementMissingOnMap(groundLook);
   root.add(towBar);
   group.add(missingPavement);
   const canStand = yield* createStandTestInSlices(options);
@@ -139,6 +139,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     if (actor?.retiring && actor.exitRoute) return actor.exitRoute as GroundPose[];
     const pathFromFirstPose = exit?.search.path;
     if (!pathFromFirstPose) return null;
+    // The trail's last pose is left out, because the member is still near it. The first one is always needed.
     const earlierPoses = trail.length > 1 ? trail.slice(0, -1) : trail;
     const wayBackToFirstPose = [groundPoseOf(object), ...earlierPoses.toReversed()];
     const [, ...wayOutFromFirstPose] = pathFromFirstPose; // it begins with the first pose, too
@@ -166,7 +167,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
       person: isPerson,
       kind,
       route: exitPathOf(member),
-      reuseSource: true,
+      reuseSource: true, // moves this model itself, not a copy
       onComplete() {
         object.visible = false;
         root.add(object);

@@ -17,8 +17,8 @@ export type FlightPlans = ReturnType<typeof createFlightPlans>;
 
 const AT_STAND_S = 1200;
 /**
- * A departure that had to wait for its crew starts this many seconds before its pushback. In the first half of them, the
- * exit paths are searched for the people and vehicles that appear in the second.
+ * A departure that had to wait for its crew starts this many seconds before its pushback. The crew appears in the last
+ * half minute. The time before that is needed to find its exit paths.
  */
 const DELAYED_AT_STAND_S = 60;
 const MAX_FINISHED = 800;
@@ -37,9 +37,8 @@ export function timetableElapsed(plan: FlightPlan, now: number): number {
 }
 
 /**
- * Returns at which second of its timeline a departure starts if it had to wait for its crew. That is one minute before
- * the pushback, so that all of the crew's work is shown. If the timetable has not come that far, it starts
- * where the timetable has it.
+ * Returns at which second of its timeline a departure starts if it had to wait for its crew: one minute before its
+ * pushback, so that all of the crew's work is shown, or earlier if it is not that late yet.
  */
 export const delayedElapsed = (plan: FlightPlan, now: number): number =>
   Math.min(timetableElapsed(plan, now), AT_STAND_S - DELAYED_AT_STAND_S);

@@ -115,20 +115,20 @@ export function buildRunwayPaths(
 const chain = (...lines: readonly Polyline[]): PlanPoint[] => lines.flatMap((line, index) => line.slice(index ? 1 : 0));
 
 /**
- * Lays out a stand beside the taxiway. From there, an aircraft is first pushed straight back on the stand's centre line,
- * and then on a quarter circle to `pushbackEnd`, a point of the taxiway.
+ * Lays out a stand beside the taxiway. From there, an aircraft is first pushed straight back on the stand's centre
+ * line, and then on a quarter circle to `pushbackEnd`, a point of the taxiway.
  */
 function layOutStand(pushbackEnd: PlanPoint, taxiDirection: PlanPoint) {
   const { turnRadiusM: radius, straightM, pushbackSteps } = STAND;
   const [taxiX, taxiZ] = taxiDirection;
-  const toTheLeft: PlanPoint = [taxiZ, -taxiX];
-  const toTheRight: PlanPoint = [-taxiZ, taxiX];
-  const towardsStand = taxiX < 0 ? toTheLeft : toTheRight; // the side with the greater z, where the terminal is
+  // The terminal is on the taxiway's +z side, so the stand is there too, whichever way the aircraft will taxi.
+  const towardsStand: PlanPoint = taxiX < 0 ? [taxiZ, -taxiX] : [-taxiZ, taxiX];
   const besideTaxiway = (aheadM: number, asideM: number) =>
     offsetPoint(offsetPoint(pushbackEnd, taxiDirection, aheadM), towardsStand, asideM);
+  const turnCentreAsideM = radius; // the turn's centre is straight beside `pushbackEnd`
   /** The angle is 0 where the quarter circle leaves the stand's centre line, and −90° where it reaches the taxiway. */
   const pointOnQuarterCircle = (angle: number) =>
-    besideTaxiway(radius * Math.cos(angle), radius * (1 + Math.sin(angle)));
+    besideTaxiway(radius * Math.cos(angle), turnCentreAsideM + radius * Math.sin(angle));
   return {
     parking: besideTaxiway(radius, radius + straightM),
     towardsStand,
