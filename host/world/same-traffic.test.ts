@@ -136,7 +136,7 @@ async function looksOf(icao: string, start: number, { hasSamples = true, frameMs
   function see(): Look {
     const shown = [...layer.flights].filter(([, { object }]) => object.visible);
     const known = [...layer.flights].filter(
-      ([id, { history }]) => listed.has(id) && history[0]?.observed_at <= group.userData['shownTime'],
+      ([id, { history }]) => listed.has(id) && history[0]?.observed_at <= group.userData['renderTime'],
     );
     return {
       places: Object.fromEntries(shown.map(([id, { object }]) => [id, object.position.clone()])),

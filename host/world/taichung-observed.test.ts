@@ -117,7 +117,7 @@ test.each([
     const { faults, relocations, counts, drawnPositions } = watch.report();
     expect([...faults, ...relocations, ...hits]).toEqual([]);
     const happened = Object.entries(
-      countTrueMovements('RCMQ', drawnPositions[0].shownTime, drawnPositions.at(-1)!.shownTime),
+      countTrueMovements('RCMQ', drawnPositions[0].renderTime, drawnPositions.at(-1)!.renderTime),
     );
     const missed = happened.filter(([kind, times]) => times > 0 && counts[kind as keyof typeof counts] === 0);
     expect([missed, happened.filter(([, times]) => times > 0).length > 1]).toEqual([[], true]);

@@ -15,8 +15,8 @@ export function measureAccuracy(
 ): { lines: string[]; faults: string[] } {
   const errorsM: Record<MovementPhase, number[]> = { final: [], runway: [], taxi: [] };
   let hasTruePosition = false;
-  for (const { address, shownTime, x, z } of drawnPositions) {
-    const truePosition = truePositionOf(icao, address, shownTime);
+  for (const { address, renderTime, x, z } of drawnPositions) {
+    const truePosition = truePositionOf(icao, address, renderTime);
     hasTruePosition ||= truePosition !== undefined;
     if (truePosition?.phase) errorsM[truePosition.phase].push(Math.hypot(truePosition.x - x, truePosition.z - z));
   }

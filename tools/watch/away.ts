@@ -514,10 +514,10 @@ function findTruePositionRange(
     return coach && [coach.point, coach.point];
   }
   if (kind !== 'flight' && kind !== 'observation') return undefined;
-  const shownTime = now - OBSERVATION_DISPLAY_DELAY;
+  const renderTime = now - OBSERVATION_DISPLAY_DELAY;
   const toleranceS = kind === 'observation' ? CLOCK_TOLERANCE_S : 0;
-  const earliest = truePositionOf(icao, id, shownTime - toleranceS);
-  const latest = truePositionOf(icao, id, shownTime + toleranceS);
+  const earliest = truePositionOf(icao, id, renderTime - toleranceS);
+  const latest = truePositionOf(icao, id, renderTime + toleranceS);
   if (!earliest || !latest) return undefined;
   return [
     [earliest.x, earliest.z],

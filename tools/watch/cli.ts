@@ -121,8 +121,8 @@ function reportTraffic(
   flightsTabReport: ReturnType<ReturnType<typeof watchFlightsTab>['report']>,
 ): string[] {
   console.log(`${icao}:    ${scene.frames} frames, ${scene.moving} aircraft moved`);
-  const shownTimes = scene.drawnPositions.map(({ shownTime }) => shownTime);
-  const trueCounts = countTrueMovements(icao, shownTimes[0], shownTimes[shownTimes.length - 1]);
+  const renderTimes = scene.drawnPositions.map(({ renderTime }) => renderTime);
+  const trueCounts = countTrueMovements(icao, renderTimes[0], renderTimes[renderTimes.length - 1]);
   const kinds = Object.keys(trueCounts) as (keyof MovementCounts)[];
   console.log(
     `  movements in the scene, of those in the simulation: ${kinds.map((kind) => `${kind} ${scene.counts[kind]} of ${trueCounts[kind]}`).join(', ')}`,

@@ -16,17 +16,17 @@ function watchPageWithLongFrames(jumpM: number) {
   group.add(aircraft);
   const watch = createSceneWatch({ group, stands: [], flightCodeOf: () => 'CI1' });
   let time = 1;
-  let shownTime = 1e9;
+  let renderTime = 1e9;
   let behindM = 0;
   for (let frame = 0; frame < 1000; frame += 1) {
     // how long the page is blocked after it has placed the aircraft for this frame
     const blockedS = frame % 50 === 49 ? 0.4 : 0;
     const catchUpS = frame % 50 === 0 && frame > 0 ? 0.4 * 1.25 : 0;
     const frameS = frame % 50 === 2 ? 0.12 : 0.02;
-    shownTime += frameS + catchUpS;
+    renderTime += frameS + catchUpS;
     behindM = catchUpS ? (catchUpS - 0.15) * SPEED_MPS : behindM * 0.995;
-    aircraft.position.x = (shownTime - 1e9) * SPEED_MPS - behindM + (frame > 500 ? jumpM : 0);
-    group.userData['shownTime'] = shownTime;
+    aircraft.position.x = (renderTime - 1e9) * SPEED_MPS - behindM + (frame > 500 ? jumpM : 0);
+    group.userData['renderTime'] = renderTime;
     time += frameS + blockedS;
     watch.check(time);
   }

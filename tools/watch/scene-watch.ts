@@ -37,7 +37,7 @@ type TrackedModel = {
 };
 
 /** Where a reported aircraft was drawn, in scene metres, and the moment that the scene showed, in Unix seconds. */
-export type DrawnPosition = { address: string; shownTime: number; x: number; z: number };
+export type DrawnPosition = { address: string; renderTime: number; x: number; z: number };
 
 type SceneWatchOptions = {
   /** Contains the models of all aircraft, both reported and scheduled ones. */
@@ -68,13 +68,13 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
   const isOnGround = ({ position }: Object3D) => position.y < MAX_GROUND_HEIGHT_M;
 
   /** Returns the moment for which the scene shows a model, Unix seconds. At Taichung each aircraft has its own. */
-  const shownTimeOf = ({ userData }: Object3D): number | undefined =>
-    userData['shownTime'] ?? group.userData['shownTime'];
+  const renderTimeOf = ({ userData }: Object3D): number | undefined =>
+    userData['renderTime'] ?? group.userData['renderTime'];
 
   function trackModel(model: Object3D, now: number, addFault: (fault: string) => void): void {
     // After a long frame, the scene moves aircraft one or two frames late. So their speed is measured in the scene's
     // time, not in real time.
-    const time = (model.userData['flightId'] && shownTimeOf(model)) || now;
+    const time = (model.userData['flightId'] && renderTimeOf(model)) || now;
     const position = { x: model.position.x, y: model.position.y, z: model.position.z, time };
     const isFaint = model.userData['visualLastPosition'] === true;
     const trackedModel = trackedModels.get(model);
@@ -164,7 +164,7 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
         if (!userData['flightId'] || userData['visualLastPosition']) continue;
         drawnPositions.push({
           address: userData['flightId'],
-          shownTime: shownTimeOf(model)!,
+          renderTime: renderTimeOf(model)!,
           x: position.x,
           z: position.z,
         });

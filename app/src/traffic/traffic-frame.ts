@@ -37,7 +37,7 @@ const MAX_OFFSET_S = 10;
  * between known positions. It follows a steady clock: if it counted frames, a slow page would fall further and further
  * behind.
  */
-export function createShownTime(now: () => number) {
+export function createRenderClock(now: () => number) {
   const clock = createDelayedRenderClock(OBSERVATION_DISPLAY_DELAY);
   let time: number | null = null;
   return {
@@ -57,14 +57,14 @@ export function createShownTime(now: () => number) {
     },
   };
 }
-type ShownTime = ReturnType<typeof createShownTime>;
+type RenderClock = ReturnType<typeof createRenderClock>;
 
 type TrafficFrameOptions = {
   group: Object3D;
   retainLastSeen: boolean;
   /** Page clock, seconds. */
   now(): number;
-  shownTime: ShownTime;
+  renderClock: RenderClock;
   /** A clock that is never corrected, milliseconds. */
   wallClock(): number;
   fleet: AircraftFleet;
@@ -101,7 +101,7 @@ export function createTrafficFrame({
   group,
   retainLastSeen,
   now,
-  shownTime,
+  renderClock,
   wallClock,
   fleet,
   shown,
@@ -129,7 +129,7 @@ export function createTrafficFrame({
   // These records are reused in every frame, so that a frame allocates nothing.
   const orderedFlights: TrafficAircraft[] = [];
   const allAircraft: ServicedAircraft[] = [];
-  const frame: PoseFrame = { pageTime: 0, shownTime: 0, dt: 0, allAircraft };
+  const frame: PoseFrame = { pageTime: 0, renderTime: 0, dt: 0, allAircraft };
   const lightingFrame = { dt: 0, wallSeconds: 0 };
   const visible = { visible: false };
   const airflowState = { lost: (aircraft: object) => (aircraft as TrafficAircraft).visibility.lost, night: false };
@@ -155,7 +155,7 @@ export function createTrafficFrame({
       hideOrRemove(aircraft);
       return;
     }
-    if (pose) rememberPose(aircraft, pose, frame.shownTime);
+    if (pose) rememberPose(aircraft, pose, frame.renderTime);
     aircraft.object.visible = aircraft.renderState !== undefined; // hidden until its first pose is known
     if (pose) drawAt(pose, aircraft, wasDrawn);
   }
@@ -171,13 +171,13 @@ export function createTrafficFrame({
     const { recoveryUnaligned: isFarFromReport } = pose;
     if (isFarFromReport) markers.refreshPositionMarker(aircraft);
     // an aircraft that is far from its new pose fades out in its old place, instead of jumping
-    const isFadingOut = wasDrawn && updateRelocationFade(aircraft, aircraft.object, pose, frame.shownTime, elapsedS);
+    const isFadingOut = wasDrawn && updateRelocationFade(aircraft, aircraft.object, pose, frame.renderTime, elapsedS);
     if (!isFadingOut) placeModel(aircraft, pose);
   }
 
   function updateOpacity(aircraft: TrafficAircraft): void {
     const { lost, opacity } = shown.visibilityOf(aircraft);
-    const share = relocationOpacity(aircraft, frame.shownTime);
+    const share = relocationOpacity(aircraft, frame.renderTime);
     labels.fade(aircraft.label, opacity * share);
     setLastPositionGhost(aircraft.object, lost || aircraft.relocatedAt !== undefined, opacity * share);
   }
@@ -200,7 +200,7 @@ export function createTrafficFrame({
   }
 
   function endSimulation(aircraft: TrafficAircraft): void {
-    const lastPose = lifecycle.end(aircraft, frame.shownTime) ?? arrivals.end(aircraft, frame.pageTime);
+    const lastPose = lifecycle.end(aircraft, frame.renderTime) ?? arrivals.end(aircraft, frame.pageTime);
     if (!lastPose) return;
     aircraft.renderState = lastPose;
     aircraft.apronConflictStamp = aircraft.observed_at; // until a newer report arrives, a marker is shown
@@ -229,10 +229,10 @@ export function createTrafficFrame({
     lightingFrame.wallSeconds = wallMs / 1000;
     frame.dt = dt;
     frame.pageTime = now();
-    const time = shownTime.advance(lightingFrame.wallSeconds);
-    elapsedS = time - frame.shownTime;
-    frame.shownTime = time;
-    group.userData['shownTime'] = time; // read by tests and `npm run watch`
+    const time = renderClock.advance(lightingFrame.wallSeconds);
+    elapsedS = time - frame.renderTime;
+    frame.renderTime = time;
+    group.userData['renderTime'] = time; // read by tests and `npm run watch`
     visible.visible = group.visible && isPageVisible();
     continuation?.beginFrame(visible);
 

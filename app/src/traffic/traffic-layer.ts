@@ -39,7 +39,7 @@ import { createOperationsBar, type OperationsSimulation } from './panels/operati
 import type { BoardingStands, ParkedAircraft } from './stands/boarding-stands';
 import { createTrafficFollowing, type TrafficFollowing } from './tour/follow-candidates';
 import { trafficCapabilitiesOf } from './traffic-capabilities';
-import { type CallersWork, createShownTime, createTrafficFrame } from './traffic-frame';
+import { type CallersWork, createRenderClock, createTrafficFrame } from './traffic-frame';
 import type { TrafficView } from './traffic-view';
 
 export type TrafficLayer = TrafficFollowing & {
@@ -137,8 +137,8 @@ export function createTrafficLayer({
     onSync: () => hideOutdatedPositions([...flights.values()], [...parking.parked.values()], shown),
   });
   const { lifecycle, arrivals, parking, occupancy, services } = groundOperations;
-  const shownTime = createShownTime(nowS);
-  const renderTime = shownTime.current;
+  const renderClock = createRenderClock(nowS);
+  const renderTime = renderClock.current;
   const shown = createShownAircraft({ retainLastSeen, continuation, lifecycle, arrivals, now: nowS });
   const markers = createPositionMarkers({ shown, standLayout: groundOperations.standLayout, renderTime });
   const labels = createFlightLabels({ camera, group });
@@ -283,7 +283,7 @@ export function createTrafficLayer({
     group,
     retainLastSeen,
     now: nowS,
-    shownTime,
+    renderClock,
     wallClock,
     fleet,
     shown,
@@ -364,7 +364,7 @@ export function createTrafficLayer({
     ...frames,
     resume(awayS): void {
       isResuming = feed !== undefined;
-      shownTime.reset();
+      renderClock.reset();
       lifecycle.resume(flights.values(), nowS());
       services?.resume(awayS);
     },

@@ -54,8 +54,8 @@ export function planForArrivingAircraft(progress: ArrivalProgress, now: number):
   if (!isRouteKnown(progress)) return null;
   const { layout: arrivalStand, length: routeLength, distance: coveredDistance, parkedAt } = progress;
   const remainingM = routeLength - coveredDistance;
-  const shownTime = now - OBSERVATION_DISPLAY_DELAY; // aircraft are shown with this delay, and `parkedAt` includes it
-  const secondsParked = typeof parkedAt === 'number' ? shownTime - parkedAt : 0;
+  const renderTime = now - OBSERVATION_DISPLAY_DELAY; // aircraft are shown with this delay, and `parkedAt` includes it
+  const secondsParked = typeof parkedAt === 'number' ? renderTime - parkedAt : 0;
   return {
     phase: remainingM > STANDING_WITHIN_M ? PHASE.guidance : PHASE.atStand,
     marshal: remainingM < GUIDED_M && secondsParked < AFTER_PARKING_S.marshalUntil,

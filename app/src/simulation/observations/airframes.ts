@@ -214,7 +214,7 @@ export function createObservedAirframes(
     const { position, motion, row } = entry;
     if (!position) return;
     model.position.copy(position);
-    model.userData['shownTime'] = motion?.time; // render time, for tests and `npm run watch`
+    model.userData['renderTime'] = motion?.time; // render time, for tests and `npm run watch`
     const yaw = motion?.yaw ?? yawOfHeading(row.heading ?? row.track ?? 0, bearing);
     turnModel(model, yaw, pitchOf(entry, model.userData.model), dt);
     // On the ground, `position` has the terrain's height. In the air, only the runway can be near, and its height is 0.

@@ -25,7 +25,7 @@ export type PoseFrame = {
   /** Page clock, seconds. */
   pageTime: number;
   /** Time that the scene shows, seconds. It is 30 s behind the page clock. */
-  shownTime: number;
+  renderTime: number;
   dt: number;
   /** Reported aircraft, and aircraft that are parked according to the schedule. */
   allAircraft: OtherAircraft;
@@ -75,21 +75,21 @@ export function createAircraftPoses({
   const guideStep = { time: 0, dt: 0, lost: false, others: [] as OtherAircraft };
   const attitude = { model: '', time: 0, dt: 0, lost: false, into: tiltedPoseRecord };
 
-  function observedPose(aircraft: TrafficAircraft, { shownTime, dt, pageTime }: PoseFrame): AircraftPose | null {
-    if (observedOnly) return interpolatedPose(aircraft, shownTime, bearing, trackPoseRecord);
+  function observedPose(aircraft: TrafficAircraft, { renderTime, dt, pageTime }: PoseFrame): AircraftPose | null {
+    if (observedOnly) return interpolatedPose(aircraft, renderTime, bearing, trackPoseRecord);
     // moves the aircraft smoothly from where the simulation has left it to its reported position
-    if (taxiSimulation) return blendGroundObservation(aircraft, shownTime, bearing, dt, pageTime, trackPoseRecord);
-    return observedMotionPose(aircraft, shownTime, bearing, trackPoseRecord);
+    if (taxiSimulation) return blendGroundObservation(aircraft, renderTime, bearing, dt, pageTime, trackPoseRecord);
+    return observedMotionPose(aircraft, renderTime, bearing, trackPoseRecord);
   }
 
   function simulateOnRunway(
     aircraft: TrafficAircraft,
     pose: AircraftPose | null,
-    { pageTime, shownTime, dt }: PoseFrame,
+    { pageTime, renderTime, dt }: PoseFrame,
   ): AircraftPose | null {
     if (!hasTraffic) return null;
     simulatedAircraft = aircraft;
-    lifecycleStep.time = shownTime;
+    lifecycleStep.time = renderTime;
     lifecycleStep.dt = dt;
     const drawnPose = aircraft.renderState; // read now, because `lifecycle` replaces it when it ends a simulation
     const simulatedPose = lifecycle.sample(aircraft, pose, lifecycleStep);
@@ -148,10 +148,10 @@ export function createAircraftPoses({
     aircraft: TrafficAircraft,
     trackPose: AircraftPose | null,
     haveReportsEnded: boolean,
-    { shownTime, dt, allAircraft }: PoseFrame,
+    { renderTime, dt, allAircraft }: PoseFrame,
   ): AircraftPose | null {
     // The simulated arrival advances in every frame, even if another pose is drawn.
-    const trackOrArrivalPose = trackPose && arrivals.sample(aircraft, trackPose, shownTime, dt, allAircraft);
+    const trackOrArrivalPose = trackPose && arrivals.sample(aircraft, trackPose, renderTime, dt, allAircraft);
     const uncorrectedPose = choosePoseOffRunway(aircraft, trackOrArrivalPose, haveReportsEnded);
     return correctApproachHeight(data, uncorrectedPose, aircraft, approachPoseRecord);
   }
@@ -172,9 +172,9 @@ export function createAircraftPoses({
     aircraft: TrafficAircraft,
     pose: AircraftPose | null,
     haveReportsEnded: boolean,
-    { shownTime, dt, allAircraft }: PoseFrame,
+    { renderTime, dt, allAircraft }: PoseFrame,
   ): AircraftPose | null {
-    guideStep.time = shownTime;
+    guideStep.time = renderTime;
     guideStep.dt = dt;
     guideStep.lost = haveReportsEnded;
     guideStep.others = allAircraft;
@@ -185,9 +185,9 @@ export function createAircraftPoses({
     aircraft: TrafficAircraft,
     pose: AircraftPose | null,
     haveReportsEnded: boolean,
-    { shownTime, dt }: PoseFrame,
+    { renderTime, dt }: PoseFrame,
   ): AircraftPose | null {
-    attitude.time = shownTime;
+    attitude.time = renderTime;
     attitude.dt = dt;
     attitude.lost = haveReportsEnded;
     attitude.model = aircraft.modelType;
