@@ -192,7 +192,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       previousBox = box;
       const reportedAfterS = time - displayedTime;
       const drivableAfterS = secondsToCover(metres, speedMps);
-      // A model that lags behind reaches its reported positions late, because it cannot accelerate faster.
+      // A model that lags behind reaches a reported position late: only after it has had time to roll there.
       path.push({ afterS: Math.max(reportedAfterS, drivableAfterS), box });
     }
     return path;
