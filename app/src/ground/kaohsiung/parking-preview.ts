@@ -246,13 +246,13 @@ function bindParkingPreview(
     const occupied = getOccupied();
     // The planned movement already keeps clear of buildings, so only other aircraft can be in its way.
     const hasOtherAircraft = occupied.length > 0;
-    const isCovered = (footprint: Footprint) => hasOtherAircraft && !layout.clear(footprint, occupied);
-    object.visible = !isCovered(aircraftFootprintOf(object));
+    const isPlaceTaken = (footprint: Footprint) => hasOtherAircraft && !layout.clear(footprint, occupied);
+    object.visible = !isPlaceTaken(aircraftFootprintOf(object));
     if (!object.visible) {
       panel.showStatus('觀測航機優先 · 示意等待');
       return;
     }
-    if (footprintsAhead?.some(isCovered)) {
+    if (footprintsAhead?.some(isPlaceTaken)) {
       panel.showStatus('航機占用 · 示意暫停');
       return;
     }

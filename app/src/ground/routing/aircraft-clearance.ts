@@ -182,7 +182,7 @@ export function serviceClearOfAircraft(
   const family = aircraftFamilyOfProfile(profile);
   const vehicleBox = boxInFrameOf(groundPoseOf(aircraft, scratchPose), box, scratchVehicleBox);
   const isAircraftMoving = options?.moving;
-  if (!family || isAircraftMoving) return !touchesWholeAircraft(vehicleBox, profile);
+  if (!family || isAircraftMoving) return !touchesAircraftRectangle(vehicleBox, profile);
 
   const outlines = outlinesOf(profile, family);
   const heightNeeded = PASSING_HEIGHT_M[kind] + HEADROOM_M;
@@ -213,7 +213,7 @@ function isFarFromAircraft(box: OrientedBox, { position, userData }: Object3D): 
   return squaredDistance > maxNearM * maxNearM;
 }
 
-function touchesWholeAircraft(vehicleBox: OrientedBox, { length, span }: AircraftProfile): boolean {
+function touchesAircraftRectangle(vehicleBox: OrientedBox, { length, span }: AircraftProfile): boolean {
   const halfLength = length / 2 + MARGIN_M.moving;
   const halfSpan = span / 2 + MARGIN_M.moving;
   setOrientedBox(scratchPart, AIRCRAFT_CENTER, 0, halfLength, halfSpan);

@@ -60,7 +60,7 @@ export type AircraftPaths = {
 };
 
 /**
- * The area that an aircraft will cover in `afterS` seconds from now. `isPredicted` is set for positions after its last
+ * The rectangle where an aircraft will be `afterS` seconds from now. `isPredicted` is set for positions after its last
  * report.
  */
 type TimedBox = { afterS: number; box: OrientedBox; isPredicted?: boolean };
@@ -89,10 +89,10 @@ const MIN_STEP_M = 1;
 /** Time for which a path is predicted after the last report of an aircraft. The next report usually comes earlier. */
 const PREDICTED_S = 15;
 /**
- * After a gap in the reports of an aircraft, its model is behind them for a while: more than `samePlaceM` metres from
- * where it should be drawn now. This is only recognised if the model is less than `maxS` seconds behind.
+ * After a gap in the reports of an aircraft, its drawn model lags behind them for a while. It counts as lagging if it is
+ * at least `samePlaceM` metres from where it should be now, and was due at its place less than `maxS` seconds ago.
  */
-const MODEL_BEHIND = { samePlaceM: 30, maxS: 60 };
+const MODEL_LAG = { samePlaceM: 30, maxS: 60 };
 /** Time for which the path on a planned route is predicted: as far ahead as the newest reports of other aircraft. */
 const PLANNED_PATH_S = OBSERVATION_DISPLAY_DELAY;
 /** Assumed speed of an aircraft that begins to taxi after its pushback. It is expected to roll straight ahead. */
@@ -183,17 +183,17 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
 
   /** Returns the path from the place where an aircraft is drawn now to the position of its last report. */
   function pathUntilLastReport(aircraft: ReportedAircraft, displayedTime: number, speedMps: number): TimedBox[] {
-    const timeShownByModel = displayedTime - secondsModelIsBehind(aircraft, displayedTime);
+    const modelTime = displayedTime - modelLagS(aircraft, displayedTime);
     const path: TimedBox[] = [];
     let previousBox: OrientedBox | undefined;
     let metres = 0;
-    for (const { time, box } of sampleReportedMovement(aircraft, timeShownByModel)) {
+    for (const { time, box } of sampleReportedMovement(aircraft, modelTime)) {
       if (previousBox) metres += distance(previousBox.center, box.center);
       previousBox = box;
-      // A model that is behind catches up with the reports, but only as fast as an aircraft can accelerate.
-      const dueAfterS = time - displayedTime;
-      const reachableAfterS = secondsToCover(metres, speedMps);
-      path.push({ afterS: Math.max(dueAfterS, reachableAfterS), box });
+      const reportedAfterS = time - displayedTime;
+      const drivableAfterS = secondsToCover(metres, speedMps);
+      // A model that lags behind reaches a reported position late: only after it has had time to roll there.
+      path.push({ afterS: Math.max(reportedAfterS, drivableAfterS), box });
     }
     return path;
   }
@@ -218,12 +218,12 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     return samples;
   }
 
-  /** Returns how long ago the model of an aircraft should have been drawn where it is now. */
-  function secondsModelIsBehind(aircraft: ReportedAircraft, displayedTime: number): number {
+  /** Returns by how many seconds the drawn model of an aircraft lags behind its reports. */
+  function modelLagS(aircraft: ReportedAircraft, displayedTime: number): number {
     const { x, z } = aircraft.object.position;
-    for (let seconds = 0; seconds < MODEL_BEHIND.maxS; seconds += STEP_S) {
+    for (let seconds = 0; seconds < MODEL_LAG.maxS; seconds += STEP_S) {
       const pose = smoothedPose(aircraft, displayedTime - seconds, bearing, scratchPose);
-      const wasHere = pose && Math.hypot(pose.position[0] - x, pose.position[2] - z) < MODEL_BEHIND.samePlaceM;
+      const wasHere = pose && Math.hypot(pose.position[0] - x, pose.position[2] - z) < MODEL_LAG.samePlaceM;
       if (wasHere) return seconds;
     }
     return 0;

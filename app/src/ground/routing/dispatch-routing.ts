@@ -99,15 +99,15 @@ export function createDispatchRouting({
   let attemptIndex = 0;
 
   /**
-   * Creates a function that rates points for a search: by their distance to the aircraft, minus a penalty inside the
-   * lane on which the aircraft will taxi.
+   * Creates a function that rates points for a search, the higher the better: by their distance to the aircraft, minus
+   * a penalty inside the lane on which the aircraft will taxi.
    */
   function createClearanceScore(role: DispatchRole): (point: PlanPoint) => number {
     const lane = taxiLaneThatCrewMustLeave();
     return (point) => {
       const metresToAircraft = distanceToAircraft(point, aircraft, profile) - EXTENT_M[role];
-      const metresInsideLane = lane ? metresToLeaveLane(lane, point) : 0;
-      return metresToAircraft - TAXI_LANE.weight * metresInsideLane;
+      const penaltyInLane = lane ? TAXI_LANE.weight * metresToLeaveLane(lane, point) : 0;
+      return metresToAircraft - penaltyInLane;
     };
   }
 

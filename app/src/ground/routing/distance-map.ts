@@ -1,7 +1,7 @@
 import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import { boundsOf, type PlanPoint } from '../../core/plan';
 import { boundsOverlapBox } from './plan-cells';
-import { type Clock, createSmoothlyGrowingMap, latticeKey, NEIGHBOURS } from './search';
+import { type Clock, createMapWithoutLongPauses, latticeKey, NEIGHBOURS } from './search';
 
 /** The approximate distance from each point to the nearest goal, around all obstacles. Guides a path search. */
 export type DistanceMap = {
@@ -18,7 +18,7 @@ const CELL_M = 4;
 const WORK_PER_CALL = { cells: 40, ms: 0.5 };
 /** The map reaches this far around the start and the goals. */
 const AROUND_M = 120;
-/** The distances are computed until they are known for points this much farther from the goals than the start. */
+/** The distances are computed up to this far beyond the start, as seen from the goals. */
 const BEYOND_START_M = 60;
 /**
  * Factors by which the distance through a blocked cell, or through a cell beside a blocked one, counts as longer.
@@ -39,8 +39,8 @@ export function createDistanceMap(
   const [originX, originZ] = goals[0]; // the middle of the cell in column 0 and row 0
   const bounds = boundsOf([start, ...goals], AROUND_M);
   const open = createCostQueue<Cell>();
-  const distances = createSmoothlyGrowingMap<number>();
-  const freeCells = createSmoothlyGrowingMap<boolean>();
+  const distances = createMapWithoutLongPauses<number>();
+  const freeCells = createMapWithoutLongPauses<boolean>();
   const cellCenter: [number, number] = [0, 0];
   const startKey = latticeKey((start[0] - originX) / CELL_M, (start[1] - originZ) / CELL_M);
   /** All distances up to this one are known. */

@@ -99,10 +99,10 @@ export function createExitSearch({
   }
 
   function startGuidedSearch(): GuidedSearch {
-    // Even without a goal on the rays, there may be a way out. The search then spreads from the start in all
-    // directions.
-    const hasGoals = goals.length > 0;
-    const distanceMap = createDistanceMap(start.point, hasGoals ? goals : [start.point], canVehicleBeAt, clock);
+    // Even if no ray has led to a goal, there may be a way out. Distances from the start do not guide the search to one
+    // side, so that it spreads in all directions.
+    const mapGoals = goals.length > 0 ? goals : [start.point];
+    const distanceMap = createDistanceMap(start.point, mapGoals, canVehicleBeAt, clock);
     const steeringSearch = createSteeringSearch({
       point: start.point,
       yaw: start.yaw,

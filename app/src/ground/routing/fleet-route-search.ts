@@ -9,8 +9,8 @@ import { findDirectPath } from './direct-curves';
 import { createDistanceMap, type DistanceMap } from './distance-map';
 import {
   type Clock,
+  createMapWithoutLongPauses,
   createPathSearch,
-  createSmoothlyGrowingMap,
   FRAME_ITERATIONS,
   finishSearch,
   latticeKey,
@@ -72,7 +72,7 @@ const AVOID_FROM_TARGET_M = 4;
 const BEYOND_TARGET_M = 120;
 /** Weight of the remaining distance. Above 1, the search is faster, but does not always find the shortest path. */
 const GREED = 1.12;
-const NEWER_FIRST = 1e-9; // makes the search prefer the newer one of two equal nodes
+const TIE_BREAK = 1e-9; // makes the search prefer the newer one of two equal nodes
 const SEGMENT_STEP_M = 2;
 const POSE_STEP_M = 0.5;
 const STRAIGHT_RAD = 0.01; // smaller differences between two directions are ignored
@@ -147,7 +147,7 @@ export function createFleetRouteSearch({
 
   // The state of the current attempt on the grid
   let open = createCostQueue<Node>();
-  let bestCosts = createSmoothlyGrowingMap<number>();
+  let bestCosts = createMapWithoutLongPauses<number>();
   let queuedCount = 0;
   let gridGoal: PlanPoint = target.point;
   // Overwritten for every tested point, so that the search allocates no memory for them
@@ -163,7 +163,8 @@ export function createFleetRouteSearch({
   if (!search.targetValid) finishSearch(search, null);
   else if (kind === 'tug') startExactSearch();
   else {
-    startAttempt(0); // if a straight line is tested first and is blocked, this attempt goes on afterwards
+    startAttempt(0);
+    // A straight line to the target is tested first. If it is blocked, the attempt that was just prepared goes on.
     if (isOnSameStraightLine(start, target)) {
       startValidation([start, ...posesOnStraightLine(start, target)], 'search the grid');
     }
@@ -201,7 +202,7 @@ export function createFleetRouteSearch({
     enterStage({ name: 'grid search' });
     gridGoal = chooseGridGoal(attempt);
     open = createCostQueue();
-    bestCosts = createSmoothlyGrowingMap();
+    bestCosts = createMapWithoutLongPauses();
     const areBothEndsFree = isFreeWithMargin(gridOrigin) && isFreeWithMargin(gridGoal);
     if (areBothEndsFree) queue({ column: 0, row: 0, point: gridOrigin, cost: 0, parent: null });
     // If an end is blocked, the queue stays empty. The next iteration then finds no node, and starts the next attempt.
@@ -222,7 +223,8 @@ export function createFleetRouteSearch({
   function queue(node: Node): void {
     bestCosts.set(latticeKey(node.column, node.row), node.cost);
     const estimatedTotalCost = node.cost + GREED * distance(node.point, gridGoal);
-    open.add(estimatedTotalCost - NEWER_FIRST * queuedCount, node);
+    const bonusForNewerNode = TIE_BREAK * queuedCount;
+    open.add(estimatedTotalCost - bonusForNewerNode, node);
     queuedCount++;
   }
 

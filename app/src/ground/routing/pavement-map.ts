@@ -154,8 +154,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       const coversWholeCell = area.edges.length === 0;
       if (coversWholeCell) cell.isFullyPaved = true;
       cell.aprons.push(area);
-      const edgesWithPossibleGap = area.edges; // there may be another apron right beside any of them
-      cell.seams.push(...edgesWithPossibleGap);
+      cell.seams.push(...area.edges); // there may be a tiny gap to another apron along any edge
     }
   }
 
@@ -204,6 +203,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   function isPosePaved(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
     const size = serviceSizeOf(kind);
     if (isCrew(kind)) return isSquarePaved(point, size.half);
+    // Only points on the two sides are tested, so the test with the margin does not cover the vehicle itself.
     const isPavedUnderVehicle = areSidesPaved(point, yaw, size, 0);
     if (!isPavedUnderVehicle) return false;
     return margin === 0 || areSidesPaved(point, yaw, size, margin);

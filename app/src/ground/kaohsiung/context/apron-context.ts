@@ -12,7 +12,7 @@ import { type ContextAircraftEntry, createParkedAircraft, parkedLabel, parkedNam
 import { DEMO_RUNWAY } from './context-cards';
 import type { ApronScene, KaohsiungApronContextOptions } from './context-options';
 import { bindSimulationPanel } from './context-section';
-import { createRunwayDemo, RUNWAY_DEMO, type RunwayDemo, runwayDemoName, runwayPhaseText } from './runway-demo';
+import { createRunwayDemo, ILLUSTRATION_WORD, RUNWAY_DEMO, type RunwayDemo, runwayDemoName } from './runway-demo';
 import { addTurnaroundDemo, isTurnaroundVisible, TURNAROUND_NAME } from './turnaround-demo';
 
 type EmptyContext = {
@@ -69,8 +69,8 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
 
   const selectAircraft = (key: string) => selectEntity('context-aircraft', key);
   const panel = bindSimulationPanel(scene.container, selectAircraft);
-  const parked = createParkedAircraft(scene, root);
   const runway = createRunwayDemo(scene, { root, panel, enableSimulation: () => setEnabled(true) });
+  const parked = createParkedAircraft(scene, root);
   const getFootprintsOutsideTurnaround = () => [...scene.getOccupied(), ...parked.shown().map(({ pose }) => pose)];
   const turnaround = addTurnaroundDemo(scene, root, panel, getFootprintsOutsideTurnaround);
   const turnaroundDemo = turnaround.demo;
@@ -207,7 +207,7 @@ const runwayOperation = (demo: RunwayDemo): OperationsEntry => ({
   code: runwayDemoName(demo),
   model: demo.model,
   row: demo.row ?? undefined,
-  state: runwayPhaseText(demo, ''),
+  state: demo.pose.phase.replace(ILLUSTRATION_WORD, ''),
   location: DEMO_RUNWAY,
 });
 

@@ -22,7 +22,7 @@ import {
   placeAircraft,
   removeEstimate,
 } from '../estimate-aircraft';
-import { createReusableFootprints } from '../layout/turboprop-envelope';
+import { createFootprintMover } from '../layout/turboprop-envelope';
 import { cardWithButtons, demoCard } from './context-cards';
 import type { ApronScene, ObservedFlight } from './context-options';
 import type { SimulationPanel } from './context-section';
@@ -43,9 +43,8 @@ export type RunwayDemo = {
 
 export const runwayDemoName = ({ row, model }: RunwayDemo): string => row?.code || model;
 
-/** Returns the name of the demonstration's phase. Replaces the word 示意 ("illustration") in it. */
-export const runwayPhaseText = ({ pose }: RunwayDemo, replacement: string): string =>
-  pose.phase.replace('示意', replacement);
+/** The word for "illustration", which the name of each phase contains. Some texts leave it out or replace it. */
+export const ILLUSTRATION_WORD = '示意';
 
 /** Places a model on the runway, or above it. */
 function placeAtRunwayPose(object: AircraftModel, { position: [x, , z], yaw, height }: RunwayDemoPose): void {
@@ -71,7 +70,7 @@ export function createRunwayDemo(
   const { data, layout, getSchedule, getObserved, getOccupied, selectEntity, now } = scene;
   const [runway] = runwaysOf(data);
   const { checkbox: automaticCheckbox, showButton, landButton, takeOffButton, stopButton, status } = panel.runway;
-  const footprintAt = createReusableFootprints();
+  const footprintAt = createFootprintMover();
   const demoPosition = new Vector3();
   /** The running demonstration. Null while none is running. */
   let demo: RunwayDemo | null = null;
@@ -131,19 +130,27 @@ export function createRunwayDemo(
       startDemo(kind, { focus: false }); // shows another flight, because the map now has the real aircraft of this one
       return;
     }
-    demo.pose = demoRunwayMovement(runway, kind, demo.elapsed);
-    placeAtRunwayPose(object, demo.pose);
-    object.visible = !isBlocked(model, demo.pose);
+    moveModel(demo);
     if (!object.visible) {
       setText(status, '觀測航機或地面占用優先 · 起降模擬暫停');
       return;
     }
     animateModel(demo, dt);
-    setText(status, `${row?.code || `中性 ${model}`} · ${runwayPhaseText(demo, '模擬')}（非即時位置）`);
+    const phase = demo.pose.phase.replace(ILLUSTRATION_WORD, '模擬');
+    setText(status, `${row?.code || `中性 ${model}`} · ${phase}（非即時位置）`);
     demo.elapsed += clampTimeStep(dt);
-    if (!demo.pose.finished) return;
-    stopDemo();
-    remainingPauseS = PAUSE_BETWEEN_DEMOS_S;
+    if (demo.pose.finished) {
+      stopDemo();
+      remainingPauseS = PAUSE_BETWEEN_DEMOS_S;
+    }
+  }
+
+  /** Moves the model to its pose at this moment of the demonstration. Hides it while that place is blocked. */
+  function moveModel(running: RunwayDemo): void {
+    const { object, kind, model, elapsed } = running;
+    running.pose = demoRunwayMovement(runway, kind, elapsed);
+    placeAtRunwayPose(object, running.pose);
+    object.visible = !isBlocked(model, running.pose);
   }
 
   /** Turns the engines and switches the lights. */
@@ -159,8 +166,8 @@ export function createRunwayDemo(
   }
 
   /**
-   * Returns the model on the runway as an object that the user can select. Undefined while no demonstration is running.
-   * A selected model stays selected until the next one appears. Meanwhile, the card shows the previous model.
+   * Returns the aircraft of the running demonstration as an object that the user can select. Undefined between two
+   * demonstrations. The selection is kept in between, and the info card goes on showing the previous aircraft.
    */
   function runwayDemoEntity(): SceneEntity | undefined {
     if (!demo) return undefined;

@@ -17,14 +17,17 @@ const CAMERA_DISTANCE_M = 180;
 /** Whether the turnaround's aircraft is shown. It is hidden between turnarounds, and while others need its place. */
 export const isTurnaroundVisible = ({ root, object }: TurnaroundDemo): boolean => root.visible && object.visible;
 
-/** Adds the simulated turnaround that repeats, and connects its controls. `demo` is null if its data is missing. */
+/**
+ * Adds the demonstration of a turnaround, which runs in a loop, and connects its controls. In the result, `demo` is null
+ * if the data is missing.
+ */
 export function addTurnaroundDemo(
   scene: ApronScene,
   root: Object3D,
   panel: SimulationPanel,
   getOtherFootprints: () => readonly Footprint[],
 ) {
-  const { controls, checkbox, speedSelect, showButton, status } = panel.turnaround;
+  const { controls, checkbox: demoCheckbox, speedSelect, showButton, status } = panel.turnaround;
   const select = () => scene.selectEntity('context-aircraft', TURNAROUND_DEMO);
   const showStatus = (text: string) => setText(status, text);
   const demo = createKaohsiungGroundWorkflow({
@@ -43,15 +46,15 @@ export function addTurnaroundDemo(
   });
   let isSimulationOn = true;
 
-  function applyCheckboxes(): void {
-    const isEnabled = isSimulationOn && checkbox.checked;
-    showButton.disabled = !checkbox.checked;
+  function applyDemoSettings(): void {
+    const isEnabled = isSimulationOn && demoCheckbox.checked;
+    showButton.disabled = !demoCheckbox.checked;
     demo?.setEnabled(isEnabled);
     if (!isEnabled) showStatus('地面作業模擬已關閉');
   }
 
   controls.hidden = !demo;
-  checkbox.addEventListener('change', applyCheckboxes);
+  demoCheckbox.addEventListener('change', applyDemoSettings);
   speedSelect.addEventListener('change', () => demo?.setSpeed(speedSelect.value));
   showButton.addEventListener('click', select);
 
@@ -75,7 +78,7 @@ export function addTurnaroundDemo(
     /** Must be called when all simulated aircraft are switched on or off. */
     setSimulationOn(on: boolean): void {
       isSimulationOn = on;
-      applyCheckboxes();
+      applyDemoSettings();
     },
   };
 }

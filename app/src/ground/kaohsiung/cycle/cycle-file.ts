@@ -119,13 +119,13 @@ function reservedSquareAround([x, z]: PlanPoint): FootprintPart {
 
 /** Model name of all footprints that do not belong to an aircraft. */
 const NO_AIRCRAFT = 'SERVICE';
-const ANY_DIRECTION: PlanPoint = [1, 0];
+const ANY_NOSE_DIRECTION: PlanPoint = [1, 0];
 
 /** Returns an area in the form of a footprint, because parked aircraft keep clear of all footprints. */
 const footprintOfArea = (center: PlanPoint, parts: FootprintPart[]): Footprint => ({
   model: NO_AIRCRAFT,
   center,
-  u: ANY_DIRECTION,
+  u: ANY_NOSE_DIRECTION,
   bounds: boundsOfParts(parts),
   wheels: [],
   parts,

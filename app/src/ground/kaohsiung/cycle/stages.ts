@@ -64,8 +64,8 @@ export const ENGINE_STAGES: readonly GroundCycleStage[] = [...MOVING_STAGES, 'tu
 /** Texts that explain why a stage waits. */
 export const WAIT_REASONS = {
   stillLeaving: '地勤返場待命',
-  vehicleCovered: '觀測航機優先 · 地勤車等待',
-  aircraftCovered: '觀測航機優先 · 地面流程暫停',
+  vehiclePlaceTaken: '觀測航機優先 · 地勤車等待',
+  aircraftPlaceTaken: '觀測航機優先 · 地面流程暫停',
   arrival: '滑行占用等待',
   departure: '航機占用等待',
   vehicle: '地勤車等待',

@@ -44,10 +44,10 @@ const MARSHAL = { aheadOfNoseM: 9, guidesFromM: 85 };
 const HALF_TURN = Math.PI;
 const TRIP = { speedMps: 1.2, minDurationS: 4 };
 /**
- * A vehicle that drives away first follows its fixed path, for at least `minOnPathS` seconds. `beforePathEndS` seconds
- * before the end of the path, a route search takes over and leads the vehicle away.
+ * A vehicle that leaves the aircraft follows a fixed path for at least `minS` seconds. It would stop at the end of this
+ * path, so a route search takes over `leftBeforeEndS` seconds earlier and leads it away.
  */
-const ROUTE_SEARCH_TAKES_OVER = { beforePathEndS: 3, minOnPathS: 5 };
+const FIXED_EXIT_PATH = { minS: 5, leftBeforeEndS: 3 };
 
 const tripDurationS = ({ length }: ServicePath): number => Math.max(TRIP.minDurationS, length / TRIP.speedMps);
 
@@ -134,6 +134,7 @@ export function createTurnaround(options: TurnaroundOptions) {
     departureMotion = createDepartureMotion({ ...cycle.departure, model } as DeparturePlan, {
       locate: departures.locate,
       clear: isDepartureClear,
+      // The other two are for the tug and the crew, which leave the aircraft after the pushback.
       serviceClear: (actor, occupied) => layout.clear(serviceActorFootprint(actor), occupied),
       dispatchOptions: () => ({ ...TOWING, tugStart: groundPoseOf(models.tug) }),
     });
@@ -190,9 +191,9 @@ export function createTurnaround(options: TurnaroundOptions) {
   /** Moves a vehicle by one step along its fixed path. Sends it away near the end of the path. */
   function driveFromAircraft(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
     moveVehicle(kind, path, dt);
-    const { beforePathEndS, minOnPathS } = ROUTE_SEARCH_TAKES_OVER;
-    const leavesPathAtS = Math.max(minOnPathS, tripDurationS(path) - beforePathEndS);
-    if (stageClockS < leavesPathAtS) return;
+    const { minS, leftBeforeEndS } = FIXED_EXIT_PATH;
+    const routeSearchTakesOverAtS = Math.max(minS, tripDurationS(path) - leftBeforeEndS);
+    if (stageClockS < routeSearchTakesOverAtS) return;
     actors.sendAway(kind);
     enterNextStage();
   }
@@ -271,16 +272,16 @@ export function createTurnaround(options: TurnaroundOptions) {
     }
     root.visible = isPlaceFree(aircraftFootprintOf(aircraft));
     if (!root.visible) {
-      setWaitReason(WAIT_REASONS.aircraftCovered);
+      setWaitReason(WAIT_REASONS.aircraftPlaceTaken);
       return;
     }
     const vehicleKind = STAGE_VEHICLE[stage];
-    const hasStageBegun = stageClockS > 0;
+    const hasStageBegun = stageClockS > 0; // before that, the vehicle may still be hidden, and must stay so
     if (vehicleKind && hasStageBegun) {
       const isVehicleFree = isPlaceFree(actors.footprintOf(vehicleKind));
       models[vehicleKind].visible = isVehicleFree;
       if (!isVehicleFree) {
-        setWaitReason(WAIT_REASONS.vehicleCovered);
+        setWaitReason(WAIT_REASONS.vehiclePlaceTaken);
         return;
       }
     }

@@ -236,9 +236,9 @@ export function createGroundContinuation({
   function tryToSimulate(entry: ContinuationEntry, frame: AircraftFrame): GroundContinuationState {
     const { now, renderStart: drawnPose, occupied = NO_FOOTPRINTS } = frame;
     const movement = evaluateObservedGround({ flight: entry.source, now, bearing });
-    if (!movement.eligible) return drawFromReports(entry, now, movement.reason);
+    if (!movement.eligible) return returnToReportedPose(entry, now, movement.reason);
     const reasonToWait = findReasonToWait(entry, now);
-    if (reasonToWait) return drawFromReports(entry, now, reasonToWait);
+    if (reasonToWait) return returnToReportedPose(entry, now, reasonToWait);
     const start = findPlanStart(movement, entry.pending, drawnPose, occupied);
     if (!start) return failAttempt(entry, now, 'unsafe-render-handoff');
     try {
@@ -318,7 +318,7 @@ export function createGroundContinuation({
     switch (compareWithLastReport(flight, entry.source)) {
       case 'newer report': {
         const newEntry = storeLastReport(snapshotGroundObservation(flight), now);
-        return drawFromReports(newEntry, now, 'new-observation');
+        return returnToReportedPose(newEntry, now, 'new-observation');
       }
       case 'same report with another aircraft type': {
         const newEntry = storeLastReport({ ...entry.source, ...copyReportedType(flight) }, now);
@@ -427,14 +427,14 @@ function countAttempt(entry: ContinuationEntry, now: number): void {
 function failAttempt(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
   countAttempt(entry, now);
   entry.lastFailure = reason;
-  return drawFromReports(entry, now, reason);
+  return returnToReportedPose(entry, now, reason);
 }
 
 /** Stops simulating an aircraft. The simulation can only start again after a new position report. */
 function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
   entry.active = null;
   entry.attempts = limits.maxAttempts;
-  return drawFromReports(entry, now, reason);
+  return returnToReportedPose(entry, now, reason);
 }
 
 /** Lets an aircraft stand at a pose while its departure plan is being prepared. */
@@ -453,8 +453,12 @@ const invalidState = (flight: GroundObservation, fault: ContinuationReason): Gro
   override: false,
 });
 
-/** Returns the state of an aircraft that is displayed where its reports place it. `reason` says why. */
-function drawFromReports(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
+/** Lets an aircraft be drawn where its reports place it, and returns its state. `reason` says why it is not simulated. */
+function returnToReportedPose(
+  entry: ContinuationEntry,
+  now: number,
+  reason: ContinuationReason,
+): GroundContinuationState {
   entry.pending = null;
   const { id, observed_at: observedAt, on_ground, speed_kmh } = entry.source;
   const isStandingStill = on_ground && isNumber(speed_kmh) && speed_kmh <= STANDING_KMH;

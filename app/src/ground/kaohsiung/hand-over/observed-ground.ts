@@ -104,7 +104,10 @@ const SAME_REPORT = { placeM: 0.01, yaw: 1e-5 };
 const LAST_MOVE = { maxDurationS: 60, minM: 1, errorM: 6 };
 const JUST_LANDED_S = 180;
 const STOOD_RECENTLY_S = 120;
-/** Minimum cosine of the angle between the nose, or during a pushback the tail, and the movement. */
+/**
+ * An aircraft must move about where its nose points, or its tail during a pushback. This is the minimum cosine of the
+ * angle in between.
+ */
 const MIN_ALIGNMENT = 0.75;
 const ICAO_ADDRESS = /^[\da-f]{6}$/i;
 

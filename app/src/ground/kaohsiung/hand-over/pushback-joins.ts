@@ -97,7 +97,7 @@ const canBePushed = ({ ground, position, yaw, speed }: GroundState): boolean =>
   speed >= 0 &&
   speed <= observedGroundLimits.pushbackMaxSpeedKmh;
 
-/** Whether an aircraft can begin a plan in the middle of its pushback. */
+/** Whether an aircraft can join this plan in the middle of the planned pushback. */
 const canBeJoinedDuringPushback = (plan: KaohsiungDeparturePlan): boolean =>
   observedGroundModels.includes(plan.model) &&
   isModelEstimate(plan) &&

@@ -15,8 +15,8 @@ export const SAME_POSE = { placeM: 0.01, yaw: 0.01 };
 /** Time for which the page predicts the position of an aircraft after its last report. */
 const PREDICTED_S = 14;
 /**
- * How far a predicted position may lie beside the line on which the aircraft was moving at its last report, and beyond
- * the farthest point that the aircraft can have reached on that line.
+ * Tolerances for a predicted position. `aside`: distance from the line on which the aircraft was moving. `beyond`:
+ * distance past the farthest point that it can have reached.
  */
 const PREDICTION_TOLERANCE_M = { aside: 0.02, beyond: 0.02 };
 const STOPPED_KMH = 0.001;

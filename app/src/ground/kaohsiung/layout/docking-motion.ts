@@ -22,7 +22,10 @@ export function runInPoints(runIn: RunIn): PlanPoint[] {
   return Array.from({ length: steps + 1 }, (_, step) => pointAt(runIn, steps ? step / steps : 1));
 }
 
-/** Moves an aircraft along its run-in, and parks it at the end. */
+/**
+ * Creates the motion of an aircraft on the last straight metres into its stand. Each call of `sample` moves it on by
+ * `dt` seconds, until it is parked.
+ */
 export function createDockingMotion(runIn: RunIn): { sample(dt: number): DockingSample } {
   const { length, yaw } = runIn;
   let distance = 0;

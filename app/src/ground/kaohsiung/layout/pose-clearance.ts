@@ -8,7 +8,7 @@ import { createPlanCells } from '../../routing/plan-cells';
 import { forEachTriangle } from '../../routing/static-collision';
 import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './stand-layout';
 import { CELL_M, PAVING_TOP_M } from './structure-boxes';
-import { createReusableFootprints } from './turboprop-envelope';
+import { createFootprintMover } from './turboprop-envelope';
 
 export type KaohsiungPoseClearance = {
   paved(point: Readonly<PlanPoint>): boolean;
@@ -43,7 +43,7 @@ export function createKaohsiungPoseClearance({
   model: Pick<SceneModel, 'groups'>;
 }): KaohsiungPoseClearance {
   const isPaved = createPavingTest(groups.airfield);
-  const footprintAt = createReusableFootprints();
+  const footprintAt = createFootprintMover();
   return {
     paved: (point) => isPaved(point[0], point[1]),
     clear(model, point, yaw, occupied = NO_FOOTPRINTS) {
@@ -116,8 +116,8 @@ type PavedTriangle = PlanBox & { ax: number; az: number; bx: number; bz: number;
 
 const PAVING = { minHeightM: -0.01, levelM: 1e-5, minDoubleAreaM2: 1e-7 };
 /**
- * Points just outside an edge of a triangle count as inside. `containsPoint` compares this value with twice the area of
- * the triangle between the point and the edge.
+ * Rounding tolerance for `containsPoint`, which compares the doubled areas of triangles. Because of it, points just
+ * outside an edge count as inside.
  */
 const EDGE_TOLERANCE_M2 = 1e-7;
 const ROUNDING_M = 1e-8;
@@ -143,21 +143,23 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
 /** Returns a grid in which each cell lists the triangles of the paving that overlap it. */
 function collectPavedTriangles(airfield: Object3D) {
   const cells = createPlanCells(CELL_M, (): PavedTriangle[] => []);
-  const addToCells = (a: Vector3, b: Vector3, c: Vector3) => {
+  const addIfPaving = (a: Vector3, b: Vector3, c: Vector3) => {
     const doubleAreaM2 = Math.abs((b.x - a.x) * (c.z - a.z) - (b.z - a.z) * (c.x - a.x));
     const isPaving = isAtPavingHeight(a, b, c) && doubleAreaM2 >= PAVING.minDoubleAreaM2;
     if (!isPaving) return;
     const corners = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const bounds = boundsOf(corners);
-    const toleranceM = edgeToleranceM(doubleAreaM2, bounds); // points just outside an edge must count as inside
-    const [minX, maxX, minZ, maxZ] = boundsOf(corners, toleranceM);
+    const boundsWithTolerance = boundsOf(corners, edgeToleranceM(doubleAreaM2, bounds));
+    const [minX, maxX, minZ, maxZ] = boundsWithTolerance; // `containsPoint` ignores all points outside them
     const triangle = { minX, maxX, minZ, maxZ, ax: a.x, az: a.z, bx: b.x, bz: b.z, cx: c.x, cz: c.z };
     for (const cell of cells.overlapping(bounds)) cell.push(triangle);
   };
 
   airfield.updateWorldMatrix(true, true);
-  const originalObjects = airfield.children.filter(({ userData }) => !userData['drawnTogether']); // no merged copies
-  for (const object of originalObjects) forEachTriangle(object, addToCells);
+  for (const object of airfield.children) {
+    const isMergedCopy = object.userData['drawnTogether']; // of other children, which are tested themselves
+    if (!isMergedCopy) forEachTriangle(object, addIfPaving);
+  }
   return cells;
 }
 

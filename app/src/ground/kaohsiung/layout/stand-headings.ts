@@ -9,6 +9,7 @@ import {
 } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
+const INTERNATIONAL_TERMINAL = 'INT';
 /** The stands of the two piers. Parked aircraft face along the international terminal's `u_axis`, or against it. */
 const PIER_STANDS = {
   againstTerminalAxis: ['21', '22', '23', '27', '28', '29'],
@@ -29,7 +30,7 @@ const opposite = ([x, z]: PlanPoint): PlanPoint => [-x, -z];
 
 /** Direction in which aircraft face at a stand of the piers. Null for other stands. */
 export function parkedDirectionAtPier({ features }: KaohsiungSceneData, { ref = '' }: SceneFeature): PlanPoint | null {
-  const terminalAxis = features.find(({ id }) => id === 'INT')?.concourse_detail?.frame.u_axis;
+  const terminalAxis = features.find(({ id }) => id === INTERNATIONAL_TERMINAL)?.concourse_detail?.frame.u_axis;
   if (!terminalAxis) return null;
   if (PIER_STANDS.alongTerminalAxis.includes(ref)) return unitVector(terminalAxis);
   if (PIER_STANDS.againstTerminalAxis.includes(ref)) return opposite(unitVector(terminalAxis));
@@ -48,20 +49,23 @@ export function headingCandidates(data: KaohsiungSceneData, { center, stand_head
     .sort((one, other) => distance(center, one) - distance(center, other))
     .slice(0, BRIDGE_ENDS.max);
   const wall = nearestWall(data, center);
-  const candidates = [
+  return distinctHeadings([
     ...(stand_heading ? [unitVector(stand_heading)] : []),
     ...bridgeEnds.map(directionTo),
     ...(wall ? [directionIntoBuilding(center, wall)] : []),
     ...PLAN_AXES,
-  ];
+  ]);
+}
 
-  const distinctHeadings: PlanPoint[] = [];
-  for (const heading of candidates) {
+/** Returns the valid headings, without those that are almost the same as an earlier one. */
+function distinctHeadings(headings: readonly PlanPoint[]): PlanPoint[] {
+  const distinct: PlanPoint[] = [];
+  for (const heading of headings) {
     const isValid = heading.every(Number.isFinite);
-    const isNew = distinctHeadings.every((other) => distance(other, heading) >= SAME_HEADING);
-    if (isValid && isNew) distinctHeadings.push(heading);
+    const isNew = distinct.every((other) => distance(other, heading) >= SAME_HEADING);
+    if (isValid && isNew) distinct.push(heading);
   }
-  return distinctHeadings;
+  return distinct;
 }
 
 /** Returns the direction through the nearest wall into the building, also for a stand that lies inside the outline. */

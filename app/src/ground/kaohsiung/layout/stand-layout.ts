@@ -98,7 +98,10 @@ export function* createKaohsiungStandLayoutInSlices(
     return !overlapsAny(complete, others) && !meetsStructure(complete);
   }
 
-  /** With `prefersPierHeading`, aircraft at the piers face only along the terminal's axis, or against it. */
+  /**
+   * Returns the ways to park at a stand, best first. With `prefersPierHeading`, an aircraft at a pier is only tried in
+   * the heading of that pier.
+   */
   function createAttempts(stand: SceneFeature, prefersPierHeading: boolean): ParkingAttempt[] {
     const largestType = normalizeMaxAircraft(stand.max_aircraft);
     if (aircraftFamilyOf(largestType) === 'Unknown') return [];
@@ -108,7 +111,7 @@ export function* createKaohsiungStandLayoutInSlices(
     const attempts: ParkingAttempt[] = [];
     for (const heading of headings) {
       for (const shiftBackM of REFERENCE_SHIFTS_M) {
-        const shiftedStand = shiftStandBack(stand, heading, shiftBackM, largestAircraft);
+        const shiftedStand = createShiftedStand(stand, heading, shiftBackM, largestAircraft);
         attempts.push({ shiftedStand, shiftBackM, hasPierHeading: pierHeading !== null });
       }
     }
@@ -223,7 +226,7 @@ function toKaohsiungFit(
  * Returns a copy of a stand, moved back by `shiftBackM` metres. The stand placer parks aircraft there that face
  * `heading` and are not larger than `largestAircraft`.
  */
-function shiftStandBack(
+function createShiftedStand(
   stand: SceneFeature,
   heading: Readonly<PlanPoint>,
   shiftBackM: number,

@@ -118,11 +118,10 @@ export function addTurbopropEnvelope(footprint: MarkedFootprint): MarkedFootprin
 }
 
 /**
- * Creates a function that returns the footprint of an aircraft type at a pose. The footprint of a turboprop includes
- * its wing, tailplane, engines and propellers. To save memory, each aircraft type has only one footprint, which the
- * next call moves to its own pose.
+ * Creates a function that moves the footprint of an aircraft type to a pose, and returns it. To save memory, each type
+ * has only one footprint. That of a turboprop includes its wing, tailplane, engines and propellers.
  */
-export function createReusableFootprints() {
+export function createFootprintMover() {
   const moveFootprintByModel = new Map<string, ReturnType<typeof createMovingFootprint>>();
   return (model: string, x: number, z: number, ux: number, uz: number): MarkedFootprint => {
     let moveFootprint = moveFootprintByModel.get(model);
@@ -142,7 +141,7 @@ export function createReusableFootprints() {
  * last footprint that it has returned for this aircraft type.
  */
 export function createFootprintCompleter(): (footprint: MarkedFootprint) => Footprint {
-  const completeFootprintAt = createReusableFootprints();
+  const completeFootprintAt = createFootprintMover();
   return (footprint) => {
     const { model, center, u: direction, isComplete } = footprint;
     const isTurboprop = turbopropPartsOf(model) !== null;
