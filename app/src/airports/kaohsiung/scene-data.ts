@@ -10,7 +10,7 @@ import type {
 } from './terminals/records';
 
 /** The status of records that are drawn. Builders skip those with any other status. */
-export const VISUAL_ESTIMATE = 'visual-estimate';
+export const DRAWN_STATUS = 'visual-estimate';
 
 /** One volume of a building. */
 export type FeaturePart = {

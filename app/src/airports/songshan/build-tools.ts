@@ -79,21 +79,21 @@ export function createSurfaceBatches() {
 }
 
 /**
- * Whether an object is a part of a boarding bridge that is made invisible while the movable bridge is shown. Its meshes
- * must not be merged with those of other parts.
+ * Whether an object is a part of a boarding bridge that is hidden while the movable bridge is shown. Its meshes must
+ * not be merged with those of other parts.
  */
-const isHiddenOnItsOwn = ({ userData }: Object3D) =>
+const canBeHiddenSeparately = ({ userData }: Object3D) =>
   userData.boardingSegment !== undefined || userData.boardingBridgeStaticCabin !== undefined;
 
 /**
  * Merges the meshes below an object into one for each of the airport's shared materials, in the object's own
- * coordinates. Parts of boarding bridges that are hidden on their own are merged on their own.
+ * coordinates. Parts of boarding bridges that can be hidden separately keep separate meshes.
  */
 export function mergeMeshesBySharedMaterial(object: Object3D, mats: SongshanMaterials): void {
   const meshesByMaterial = new Map<unknown, Mesh[]>(Object.values(mats).map((material) => [material, []]));
   const separateParts: Object3D[] = [];
   const collectMeshes = (part: Object3D) => {
-    if (isHiddenOnItsOwn(part)) {
+    if (canBeHiddenSeparately(part)) {
       separateParts.push(part);
       return;
     }

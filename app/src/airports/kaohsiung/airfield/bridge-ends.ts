@@ -3,7 +3,7 @@ import { isPlanPoint } from '../../../core/plan';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { createPlainMaterial, type KaohsiungMaterials } from '../materials';
-import { type BridgeNode, type BridgeVisualDetails, type KaohsiungBridge, VISUAL_ESTIMATE } from '../scene-data';
+import { type BridgeNode, type BridgeVisualDetails, DRAWN_STATUS, type KaohsiungBridge } from '../scene-data';
 import { type EnclosedBridge, isDrawnAsTube, isPositive } from './enclosed-bridge';
 
 const SEAL = { color: 0x4c5556, roughness: 0.95 };
@@ -18,7 +18,7 @@ export function buildBridgeEndDetails(
   bridges: readonly KaohsiungBridge[],
   { building }: KaohsiungMaterials,
 ): void {
-  if (details?.status !== VISUAL_ESTIMATE || details.model?.status !== VISUAL_ESTIMATE) return;
+  if (details?.status !== DRAWN_STATUS || details.model?.status !== DRAWN_STATUS) return;
   const { seal_depth: depth, frame_width: frameWidth, junction_width: coverWidth } = details.model;
   if (![depth, frameWidth, coverWidth].every(isPositive)) return;
   const [seals, frames, covers]: Matrix4[][] = [[], [], []];
@@ -62,7 +62,7 @@ export function buildBridgeEndDetails(
   for (const mesh of group.children) mesh.userData.boardingBridgeStaticEnd = true;
   addInstancedMesh(group, 'shared-branch-covers', UNIT_BOX, Object.assign(building.clone(), DRAWN_IN_FRONT), covers);
   group.name = 'bridge-end-details';
-  group.userData = { endNodes, branchNodes, status: VISUAL_ESTIMATE, cabinRole: 'unknown' };
+  group.userData = { endNodes, branchNodes, status: DRAWN_STATUS, cabinRole: 'unknown' };
   if (group.children.length > 0) parent.add(group);
 }
 

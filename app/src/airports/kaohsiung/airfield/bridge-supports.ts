@@ -5,7 +5,7 @@ import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { createPlainMaterial, type KaohsiungMaterials } from '../materials';
-import { type KaohsiungBridge, VISUAL_ESTIMATE } from '../scene-data';
+import { DRAWN_STATUS, type KaohsiungBridge } from '../scene-data';
 import { type EnclosedBridge, isDrawnAsTube } from './enclosed-bridge';
 
 // Metres, estimated from photographs.
@@ -58,7 +58,7 @@ export function buildBridgeGroundSupports(
   }
   group.name = 'bridge-ground-supports';
   group.userData = {
-    status: VISUAL_ESTIMATE,
+    status: DRAWN_STATUS,
     basis: 'Official KHH bridge replacement photos 1/2; author-estimated support placement and dimensions',
     gateAssignment: 'unknown',
     fixedPositions,

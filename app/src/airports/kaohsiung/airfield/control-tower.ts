@@ -5,7 +5,7 @@ import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { createBeamBatch } from '../kit/instances';
 import { addFlatRing, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
-import { type KaohsiungFeature, VISUAL_ESTIMATE } from '../scene-data';
+import { DRAWN_STATUS, type KaohsiungFeature } from '../scene-data';
 
 /** A height, and the factor by which the footprint is scaled there. */
 type Level = readonly [y: number, scale: number];
@@ -23,7 +23,7 @@ export function buildControlTower(
   { tower_detail: tower, center, points = [] }: KaohsiungFeature,
   materials: KaohsiungMaterials,
 ): Group | null {
-  if (tower?.profile !== 'source-anchored-faceted-tower' || tower.status !== VISUAL_ESTIMATE) return null;
+  if (tower?.profile !== 'source-anchored-faceted-tower' || tower.status !== DRAWN_STATUS) return null;
   const group = addGroup(parent, 'kaohsiung-current-tower');
   const { building, roof } = materials;
   const glass = sharedMaterial(materials, 'towerGlass', GLASS);

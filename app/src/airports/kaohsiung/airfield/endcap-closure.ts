@@ -26,6 +26,7 @@ const jhEndcapReview = Object.freeze({
   status: 'derived-rendered-endcap-closure-not-surveyed-pavement-or-navigation-permission',
 } as const);
 
+/** The wedge. `caps` are the corners of both paved strips where they meet, `polygon` is the outline around them. */
 export type EndcapFootprint = { caps: Polyline; polygon: Polyline; method: string };
 type Airfield = Pick<AirportSceneData, 'meta' | 'taxiways'>;
 type ExpectedTaxiway = (typeof jhEndcapReview.paths)[number];

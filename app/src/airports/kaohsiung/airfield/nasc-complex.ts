@@ -57,7 +57,7 @@ const APRON_SIDE: readonly ApronSideBox[] = [
   ),
 ];
 
-/** Returns the coordinates along the footprint's first edge, which faces the apron. */
+/** Returns the coordinate system whose first axis is the footprint's first edge, which faces the apron. */
 function nascBaseFrame({ points: outline = [] }: KaohsiungFeature): PlanLine {
   const [apronSideStart, apronSideEnd] = outline;
   return planLine(apronSideStart, apronSideEnd);
@@ -65,8 +65,8 @@ function nascBaseFrame({ points: outline = [] }: KaohsiungFeature): PlanLine {
 
 function splitNascSections(feature: KaohsiungFeature): NascSection[] {
   const { warehouseEnd, hangarEnd, warehouseLow, warehouseHigh, hangarTop, officeLow, officeTop } = nascComplexSpec;
-  const apronSide = nascBaseFrame(feature);
-  const outline = feature.points!.map(apronSide.toLocal);
+  const frame = nascBaseFrame(feature);
+  const outline = feature.points!.map(frame.toLocal);
   const distancesAlong = outline.map(([along]) => along);
   const [start, end] = [Math.min(...distancesAlong), Math.max(...distancesAlong)];
   const sections = [
@@ -81,7 +81,7 @@ function splitNascSections(feature: KaohsiungFeature): NascSection[] {
       const share = MathUtils.clamp((along - from) / (to - from), 0, 1);
       return MathUtils.lerp(roof.startHeight, roof.endHeight, share);
     },
-    frame: apronSide,
+    frame,
   }));
 }
 

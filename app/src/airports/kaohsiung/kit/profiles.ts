@@ -43,7 +43,7 @@ const turnToFaceX = (geometry: BufferGeometry): BufferGeometry => geometry.rotat
 
 /** Extrudes a (z, height) outline from `x` towards +x. */
 export const extrudeAlongX = (outline: FaceOutline, x: number, width: number): BufferGeometry =>
-  turnToFaceX(extrudeAlongZ(outline, -(x + width), width));
+  turnToFaceX(extrudeAlongZ(outline, -width, width)).translate(x, 0, 0);
 
 /** Returns an (x, height) outline as a flat face in the plane at `z`, visible from +z (`facing` 1) or from −z (−1). */
 export function faceAtZ(outline: FaceOutline, z: number, facing: Sign): BufferGeometry {
@@ -55,7 +55,7 @@ export function faceAtZ(outline: FaceOutline, z: number, facing: Sign): BufferGe
 
 /** Returns a (z, height) outline as a flat face in the plane at `x`, visible from +x (`facing` 1) or from −x (−1). */
 export const faceAtX = (outline: FaceOutline, x: number, facing: Sign): BufferGeometry =>
-  turnToFaceX(faceAtZ(outline, -x, facing > 0 ? -1 : 1));
+  turnToFaceX(faceAtZ(outline, 0, facing > 0 ? -1 : 1)).translate(x, 0, 0);
 
 /** The corners in counter-clockwise order, as seen from outside. */
 export type Quad = readonly [Point, Point, Point, Point];

@@ -7,7 +7,7 @@ import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox, addSolid, extrudeFootprint } from '../kit/meshes';
 import type { KaohsiungMaterials } from '../materials';
-import { type ElevatedRoadPath, type KaohsiungFeature, VISUAL_ESTIMATE } from '../scene-data';
+import { DRAWN_STATUS, type ElevatedRoadPath, type KaohsiungFeature } from '../scene-data';
 import type { KaohsiungSite } from '../site';
 import type { TerminalDetail } from '../terminals/records';
 import { createDeck, type Deck, locateOnDeck } from './deck';
@@ -42,7 +42,7 @@ export function buildElevatedRoads(group: Object3D, feature: KaohsiungFeature, s
 function buildElevatedRoadPath(group: Object3D, mappedPath: ElevatedRoadPath, site: KaohsiungSite): Deck | undefined {
   const { points, elevations_m: heights, height_status: status } = mappedPath;
   const hasHeights = Array.isArray(heights) && heights.length === points.length && heights.every(Number.isFinite);
-  if (status !== VISUAL_ESTIMATE || !hasHeights || points.length < 2) return undefined;
+  if (status !== DRAWN_STATUS || !hasHeights || points.length < 2) return undefined;
   const path = site.fitsDetailedModels ? correctRampElevations(mappedPath) : mappedPath;
   const deck = createDeck(path);
   const surface = buildRibbonGeometry(deck.points, deck.widths, deck.heights);

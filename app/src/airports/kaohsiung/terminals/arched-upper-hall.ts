@@ -19,7 +19,7 @@ const FIN = { out: 0.5, foot: 0.1, head: 0.15, section: [0.55, 0.8] } as const;
 const CANOPY = { endHeight: 17.9, rise: 1, edgeBelow: 0.1, edgeSection: [0.32, 0.38] } as const;
 const BRACE = { segmentSpacing: 3, footHeight: 17.25, below: 0.2, section: 0.16 };
 
-/** The ends of the upper hall along u, its rear and front as v, and its heights. */
+/** The upper hall in the terminal's coordinates: u runs along its front, v from its rear to its front. */
 type UpperHall = { west: number; east: number; rear: number; front: number; floorY: number; topY: number };
 /** For each position u along the hall's front: the front's position v, and the height of its top. */
 type HallFront = { frontVAt(u: number): number; topAt(u: number): number };

@@ -6,7 +6,7 @@ import { addInstancedMesh, boxInstanceMatrix, createBeamBatch, UNIT_BOX } from '
 import { addBox, addSolid } from '../kit/meshes';
 import { addBeamsAround, evenlySpacedAtMost, extrudeAlongZ, type Sign } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
-import { VISUAL_ESTIMATE } from '../scene-data';
+import { DRAWN_STATUS } from '../scene-data';
 import { addAlignedBox, addFrameGroup } from './detail-frame';
 import { frontageEnds, type HallDetail } from './hall-dimensions';
 import { buildLandsidePhotoCorrection } from './landside-correction';
@@ -32,7 +32,7 @@ export function buildCentralHallDetail(
   materials: KaohsiungMaterials,
   facadeFromPhotos?: TerminalFacadeRevision,
 ): Group | undefined {
-  if (detail.status !== VISUAL_ESTIMATE) return undefined;
+  if (detail.status !== DRAWN_STATUS) return undefined;
   const group = addFrameGroup(parent, 'central-hall-detail', detail.frame);
   addConnectorGlazing(group, detail, materials);
   addFrontageGlazing(group, detail, materials);
@@ -151,7 +151,7 @@ function addFrieze(
 }
 
 function hasTriangleOutlines({ status, face, profile, frame_width, face_offset }: TerminalFacadeRevision): boolean {
-  const isTagged = status === VISUAL_ESTIMATE && face === 'S' && profile === 'landside-triangle-outlines';
+  const isTagged = status === DRAWN_STATUS && face === 'S' && profile === 'landside-triangle-outlines';
   return isTagged && Number.isFinite(frame_width) && frame_width > 0 && Number.isFinite(face_offset);
 }
 

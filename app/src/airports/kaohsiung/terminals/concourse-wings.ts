@@ -6,7 +6,7 @@ import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances'
 import { addSolid } from '../kit/meshes';
 import { evenlySpacedAtMost, extrudeAlongX, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
-import { VISUAL_ESTIMATE } from '../scene-data';
+import { DRAWN_STATUS } from '../scene-data';
 import { addAlignedBox, addFrameGroup } from './detail-frame';
 import { concourseGlass } from './materials';
 import type { ConcourseDetail, ConcourseWing, WingShellRevision } from './records';
@@ -25,8 +25,8 @@ export function buildConcourseWings(
   materials: KaohsiungMaterials,
   wingShells?: WingShellRevision,
 ): void {
-  if (detail?.status !== VISUAL_ESTIMATE) return;
-  if (wingShells?.status === VISUAL_ESTIMATE && wingShells.profile === 'photo-informed-elliptical-shell') {
+  if (detail?.status !== DRAWN_STATUS) return;
+  if (wingShells?.status === DRAWN_STATUS && wingShells.profile === 'photo-informed-elliptical-shell') {
     buildEllipticalWingShells(parent, detail, wingShells, materials);
     return;
   }

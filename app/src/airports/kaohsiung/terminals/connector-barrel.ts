@@ -14,7 +14,7 @@ import {
   smoothGeometry,
 } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
-import { VISUAL_ESTIMATE } from '../scene-data';
+import { DRAWN_STATUS } from '../scene-data';
 import { addFrameGroup, type FrameRectangle } from './detail-frame';
 import { connectorGlass } from './materials';
 import { addNodeTower, NODE_TOWER } from './node-towers';
@@ -43,7 +43,7 @@ export function buildConnectorBarrel(
   materials: KaohsiungMaterials,
   concourse?: ConcourseDetail,
 ): Group | undefined {
-  if (revision?.status !== VISUAL_ESTIMATE || revision.profile !== 'barrel-roof-arched-gabled-ends') return undefined;
+  if (revision?.status !== DRAWN_STATUS || revision.profile !== 'barrel-roof-arched-gabled-ends') return undefined;
   const { u_min, u_max, spring_height: springY, frame_width } = revision;
   const group = addFrameGroup(parent, 'connector-barrel-detail', frame, {
     nodeTowerRevision: { basis: 'photo-estimate', estimated: true, baseBottom: springY, ...NODE_TOWER },

@@ -5,7 +5,7 @@ import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox } from '../kit/meshes';
 import type { KaohsiungMaterials } from '../materials';
-import { VISUAL_ESTIMATE } from '../scene-data';
+import { DRAWN_STATUS } from '../scene-data';
 import { domesticGlass, domesticMetal } from './materials';
 import type { DomesticDetail } from './records';
 
@@ -33,7 +33,7 @@ export function buildDomesticLandsideDetail(
   detail: DomesticDetail,
   materials: KaohsiungMaterials,
 ): Group | undefined {
-  if (detail.status !== VISUAL_ESTIMATE || detail.profile !== 'domestic-landside-bands-canopy') return undefined;
+  if (detail.status !== DRAWN_STATUS || detail.profile !== 'domestic-landside-bands-canopy') return undefined;
   const group = addGroup(parent, 'domestic-landside-detail');
   const { length, yaw, pointAt } = createFrontageFrame(detail.frontage);
   const addPart = (name: string, size: Point, centre: Point, material: Material) =>

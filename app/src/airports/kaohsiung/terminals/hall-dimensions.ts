@@ -19,25 +19,26 @@ export function rearRoofV(detail: HallDetail): number {
 
 /**
  * Returns the dimensions with which the hall is drawn. Photographs of the hall with the rounded nose show only its
- * proportions, so there the widths are computed from the depth. `revision` is the facade as photographs show it.
+ * proportions, so there the widths are computed from the depth.
  */
 export function resolveHallDimensions(
   mappedDetail: TerminalDetail,
-  revision: TerminalFacadeRevision | undefined,
+  facadeFromPhotos: TerminalFacadeRevision | undefined,
   connectorRearV: number | undefined,
 ): HallDimensions {
   const detail = { ...mappedDetail, rear_roof_v: connectorRearV };
-  if (revision?.upper_profile !== ROUNDED_NOSE) return { detail, revision };
-  const upperHallDepth = revision.upper_front_v - rearRoofV(detail);
+  if (facadeFromPhotos?.upper_profile !== ROUNDED_NOSE) return { detail, revision: facadeFromPhotos };
+  const upperHallDepth = facadeFromPhotos.upper_front_v - rearRoofV(detail);
   const upperHallWidth = WIDTH_SHARES.upperHall * upperHallDepth;
   const shoulderWidth = WIDTH_SHARES.shoulder * upperHallDepth;
   const middle = (detail.upper_u_min + detail.upper_u_max) / 2;
   const upperHall = { upper_u_min: middle - upperHallWidth / 2, upper_u_max: middle + upperHallWidth / 2 };
-  const shoulders = revision.regions.map((shoulder) => {
+  const shoulders = facadeFromPhotos.regions.map((shoulder) => {
     const u_min = shoulder.side === 'left' ? upperHall.upper_u_min - shoulderWidth : upperHall.upper_u_max;
     return { ...shoulder, u_min, u_max: u_min + shoulderWidth };
   });
-  return { detail: { ...detail, ...upperHall }, revision: { ...revision, ...upperHall, regions: shoulders } };
+  const revision = { ...facadeFromPhotos, ...upperHall, regions: shoulders };
+  return { detail: { ...detail, ...upperHall }, revision }; // both contain the ends of the upper hall
 }
 
 export function hallSkylightRects(detail: HallDetail): FrameRectangle[] {

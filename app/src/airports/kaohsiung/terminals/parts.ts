@@ -1,4 +1,4 @@
-import { type FeaturePart, VISUAL_ESTIMATE } from '../scene-data';
+import { DRAWN_STATUS, type FeaturePart } from '../scene-data';
 import type { TerminalFacadeRevision } from './records';
 
 /** The `render_profile` of the domestic terminal's covered walkways. */
@@ -22,5 +22,5 @@ const SOUTH_FACADE_WITH_CENTRAL_ARCH = { face: 'S', profile: 'central-arch-four-
  */
 export function hasCentralArchFacade(facade: TerminalFacadeRevision | undefined): facade is TerminalFacadeRevision {
   const { face, profile } = SOUTH_FACADE_WITH_CENTRAL_ARCH;
-  return facade?.status === VISUAL_ESTIMATE && facade.face === face && facade.profile === profile;
+  return facade?.status === DRAWN_STATUS && facade.face === face && facade.profile === profile;
 }

@@ -122,9 +122,9 @@ function listHallSideFaces({ points, height = 0 }: FeaturePart, detail: Terminal
   const [[frontWestU], [frontEastU]] = frontageEnds(detail);
   const sideWalls = listLongWalls(points, detail.frame).filter(({ normal: [u] }) => Math.abs(u) >= FACE.minFacing);
   return sideWalls.map(({ line, outwardSign, startU, normal: [normalU] }) => {
-    const isWestWall = normalU < 0;
-    const distanceToFrontEnd = isWestWall ? startU - frontWestU : frontEastU - startU;
-    const distanceToOuterWall = Math.max(0, distanceToFrontEnd + FACE.sideProjection);
+    const [frontEndU, outward] = normalU < 0 ? [frontWestU, -1] : [frontEastU, 1];
+    const outerWallU = frontEndU + outward * FACE.sideProjection;
+    const distanceToOuterWall = Math.max(0, outward * (outerWallU - startU));
     return { line, outwardSign, height, out: FACE.out + distanceToOuterWall, bands: detail.frontage_glazing };
   });
 }

@@ -78,14 +78,14 @@ function createRoofHeight(walkway: FeaturePart, frontage: DomesticDetail['fronta
     const sides = crossedEdges.map(([from, to]) => MathUtils.mapLinear(along, from[0], to[0], from[1], to[1]));
     return [Math.min(...sides), Math.max(...sides)];
   }
-  // The ends are cut obliquely, so near them a cross-section meets only one long side. Distances are therefore clamped
-  // to the part where it meets both.
+  // The ends are cut obliquely: the walkway has its full width only from its second corner to the last but one.
   const cornerDistances = points.map((corner) => toLocal(corner)[0]).sort((a, b) => a - b);
   const fullWidthStart = cornerDistances[1] + END_TOLERANCE_M;
   const fullWidthEnd = cornerDistances.at(-2)! - END_TOLERANCE_M;
+  const clampToFullWidth = (along: number) => MathUtils.clamp(along, fullWidthStart, fullWidthEnd);
   return (x: number, z: number): number => {
     const [along, across] = toLocal([x, z]);
-    const [left, right] = sidesAt(MathUtils.clamp(along, fullWidthStart, fullWidthEnd));
+    const [left, right] = sidesAt(clampToFullWidth(along));
     if (!(right > left)) return ROOF_M.eaves;
     return ROOF_M.eaves + ROOF_M.rise * semicircleHeight((2 * across - left - right) / (right - left));
   };

@@ -13,7 +13,7 @@ import type { ConcourseDetail, ConcourseWing, WingInterval, WingShellRevision } 
 
 const SEGMENTS = 24;
 const ANGLES = evenlySpaced(0, Math.PI, SEGMENTS);
-/** Number of segments on each side of the shell that are glass where only the walls are glazed. */
+/** Number of the lowest segments on each side of the arch that count as its walls, and not as its roof. */
 const WALL_SEGMENTS = 5;
 const END_CAP_OUT_M = 0.01;
 const END_WINDOW_M = { out: 0.04, widthReduction: 1.5, aboveEaves: 0.8, riseReduction: 1.8 };

@@ -16,7 +16,7 @@ import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { BasinElevation, TunnelSlope } from '../scene-data';
 import { buildHillGeometryInSlices } from './hill-mesh';
-import { type Cutting, createPortalTrench } from './portal-cutting';
+import { type Cutting, createPortalCutting } from './portal-cutting';
 
 /** An area that keeps its hills although dense city surrounds it. */
 export type TerrainKeepZone = { center: PlanPoint; radius: number; fade: number };
@@ -59,7 +59,7 @@ export function* createTaipeiBasinTerrainInSlices(
   );
   const heightWithoutCuttings: GroundHeight = (x, z) => heightOnTriangles(values, grid, x, z) || 0;
   const cuttings: Cutting[] = railPortalCuttings.map((portal) =>
-    createPortalTrench(portal, grid, heightWithoutCuttings),
+    createPortalCutting(portal, grid, heightWithoutCuttings),
   );
 
   function height(x: number, z: number): number {
@@ -112,13 +112,13 @@ function* shapeReliefInSlices(
       countBuildingsNear(x, z) >= DENSITY.dense &&
       !protectedAreaTests.some((isProtected) => isProtected(x, z));
     if (isLevelledForCity) {
-      const exemptionsByZone = keepZones.map(({ center, radius, fade }) =>
+      const sharesKeptByZones = keepZones.map(({ center, radius, fade }) =>
         fadeOutBeyond(Math.hypot(x - center[0], z - center[1]), radius, fade),
       );
       const keptShare = Math.max(
         smoothstep(...CITY_HILL_HEIGHTS_M, relief),
-        exemptionByTunnels(mountainTunnelSlopes, x, z),
-        ...exemptionsByZone,
+        shareKeptByTunnels(mountainTunnelSlopes, x, z),
+        ...sharesKeptByZones,
       );
       shaped *= keptShare;
     }
@@ -133,18 +133,18 @@ const fadeOutBeyond = (distance: number, radius: number, fade: number) =>
   1 - smoothstep(radius, radius + fade, distance);
 
 /**
- * Returns how far a point is exempt from the levelling of hills because a mountain tunnel runs near it: 0 not at all, 1
- * fully.
+ * Hills between dense buildings are levelled, but less so near mountain tunnels. Returns the share of a hill's height, 0
+ * to 1, that is kept because of the tunnels.
  */
-function exemptionByTunnels(slopes: readonly TunnelSlope[], x: number, z: number): number {
-  let strongest = 0;
+function shareKeptByTunnels(slopes: readonly TunnelSlope[], x: number, z: number): number {
+  let largestShare = 0;
   for (const { points: tunnelLine, radius, fade } of slopes) {
     for (let i = 1; i < tunnelLine.length; i++) {
       const distanceToTunnel = distanceToSegment(tunnelLine[i - 1], tunnelLine[i], x, z);
-      strongest = Math.max(strongest, fadeOutBeyond(distanceToTunnel, radius, fade));
+      largestShare = Math.max(largestShare, fadeOutBeyond(distanceToTunnel, radius, fade));
     }
   }
-  return strongest;
+  return largestShare;
 }
 
 function createProtectedAreaTest(ring: Polyline): (x: number, z: number) => boolean {

@@ -22,7 +22,7 @@ export type SignatureStyle = keyof typeof SIGNATURE_COLOURS;
  */
 export type OffsetBesideLanes = (along: number, aside: number) => number;
 
-/** The part of a deck that carries the structure, from `start` to `end` metres along it. */
+/** The stretch of deck above which a structure is built, from `start` to `end` metres along it. */
 export type StructureSite = BridgeMembers & {
   deck: DeckLine;
   start: number;
@@ -34,10 +34,10 @@ export type StructureSite = BridgeMembers & {
   addAccentLight(place: Point): void;
 };
 
-type Arch = {
+type ArchOrCable = {
   riseM(spanM: number): number;
-  ribM: number;
-  hangerM: number;
+  thicknessM: number;
+  hangerThicknessM: number;
   /** One arch above the middle of the deck instead of one on each side. */
   isSingle?: boolean;
   /** A suspension cable between two towers instead of an arch. */
@@ -46,18 +46,19 @@ type Arch = {
   isLeaning?: boolean;
   hasCrossedHangers?: boolean;
 };
-const SLENDER = { ribM: 0.65, hangerM: 0.17 };
-const HEAVY = { ribM: 1.22, hangerM: 0.24, riseM: (spanM: number) => Math.min(26, 0.17 * spanM) };
+const SLENDER = { thicknessM: 0.65, hangerThicknessM: 0.17 };
+const HEAVY = { thicknessM: 1.22, hangerThicknessM: 0.24, riseM: (spanM: number) => Math.min(26, 0.17 * spanM) };
 const ARCH_PIECES = 24;
 
 export const SIGNATURE_STRUCTURES: Record<SignatureStyle, (site: StructureSite) => void> = {
   dazhi: buildPylon,
   eye: buildEyePlatform,
-  rainbow: (site) => buildArches(site, { ...SLENDER, riseM: () => 13, isSingle: true }),
-  suspension: (site) => buildArches(site, { ...SLENDER, riseM: () => 8, isSuspension: true }),
-  'arch-m1': (site) => buildArches(site, HEAVY),
-  'arch-m2': (site) => buildArches(site, { ...HEAVY, riseM: () => 35, isLeaning: true, hasCrossedHangers: true }),
-  'double-arch': (site) => buildArches(site, HEAVY),
+  rainbow: (site) => buildArchesOrCables(site, { ...SLENDER, riseM: () => 13, isSingle: true }),
+  suspension: (site) => buildArchesOrCables(site, { ...SLENDER, riseM: () => 8, isSuspension: true }),
+  'arch-m1': (site) => buildArchesOrCables(site, HEAVY),
+  'arch-m2': (site) =>
+    buildArchesOrCables(site, { ...HEAVY, riseM: () => 35, isLeaning: true, hasCrossedHangers: true }),
+  'double-arch': (site) => buildArchesOrCables(site, HEAVY),
 };
 
 /** Builds one inclined pylon with a fan of stay cables over the river and back-stays behind it. */
@@ -116,45 +117,45 @@ function buildEyePlatform({
   }
 }
 
-function buildArches(site: StructureSite, arch: Arch): void {
+function buildArchesOrCables(site: StructureSite, shape: ArchOrCable): void {
   const { start, end, width, offsetBesideLanes } = site;
   const distancesAlongDeck = evenlySpaced(start, end, ARCH_PIECES);
-  if (arch.isSingle) {
-    buildArch(site, arch, distancesAlongDeck, 0);
+  if (shape.isSingle) {
+    buildArchOrCable(site, shape, distancesAlongDeck, 0);
     return;
   }
   for (const side of BOTH_SIDES) {
     const clearOffsets = distancesAlongDeck.map((along) => Math.abs(offsetBesideLanes(along, side * 0.44 * width)));
     const widestOffset = Math.max(...clearOffsets);
-    buildArch(site, arch, distancesAlongDeck, side * widestOffset);
+    buildArchOrCable(site, shape, distancesAlongDeck, side * widestOffset);
   }
 }
 
-// Heights of an arch and of a suspension cable as shares of their rise, at a share of the way from end to end.
-const archHeightShare = (share: number): number => 4 * share * (1 - share);
-const cableHeightShare = (share: number): number => 0.3 + 0.7 * (2 * share - 1) ** 2;
+// Return the height as a share of the full rise. `position` runs from 0 at one end to 1 at the other.
+const archHeightAt = (position: number): number => 4 * position * (1 - position);
+const cableHeightAt = (position: number): number => 0.3 + 0.7 * (2 * position - 1) ** 2;
 
 /** Builds one arch or suspension cable with its hangers, `offset` metres to the right of the deck's middle. */
-function buildArch(
+function buildArchOrCable(
   site: StructureSite,
-  { riseM, ribM, hangerM, isSuspension, isLeaning, hasCrossedHangers }: Arch,
+  { riseM, thicknessM, hangerThicknessM, isSuspension, isLeaning, hasCrossedHangers }: ArchOrCable,
   distancesAlongDeck: readonly number[],
   offset: number,
 ): void {
   const { deck, start, end, material, addRod, addAccentLight } = site;
   const rise = riseM(end - start);
-  const rib = distancesAlongDeck.map((along, i) => {
-    const share = i / ARCH_PIECES;
-    const heightShare = isSuspension ? cableHeightShare(share) : archHeightShare(share);
-    const ribOffset = isLeaning ? offset * (1 - 0.3 * heightShare) : offset;
-    return deck.at(along, ribOffset, 0.6 + rise * heightShare);
+  const curve = distancesAlongDeck.map((along, i) => {
+    const position = i / ARCH_PIECES;
+    const heightShare = isSuspension ? cableHeightAt(position) : archHeightAt(position);
+    const leaningOffset = isLeaning ? offset * (1 - 0.3 * heightShare) : offset;
+    return deck.at(along, leaningOffset, 0.6 + rise * heightShare);
   });
-  for (const [from, to] of segmentsOf(rib)) addRod(from, to, ribM, material);
+  for (const [from, to] of segmentsOf(curve)) addRod(from, to, thicknessM, material);
   for (let i = 3; i < ARCH_PIECES; i += 3) {
     const footIndex = hasCrossedHangers ? crossedHangerFoot(i) : i;
     const hangerFoot = deck.at(distancesAlongDeck[footIndex], offset, 0.3);
-    addRod(hangerFoot, rib[i], hangerM, material);
-    addAccentLight(rib[i]);
+    addRod(hangerFoot, curve[i], hangerThicknessM, material);
+    addAccentLight(curve[i]);
   }
   if (isSuspension) addCableTowers(site, offset, rise + 1);
 }

@@ -13,7 +13,7 @@ export type DrapedRibbon = DrapedLine & { geometry: BufferGeometry };
 type Elevation = number | readonly number[];
 
 const CLEARANCE_M = 0.06;
-const ALWAYS_CHECKED_POSITIONS = [0.25, 0.5, 0.75];
+const ALWAYS_CHECKED_SHARES = [0.25, 0.5, 0.75];
 
 /** Builds a strip that is level across and clears the terrain everywhere. */
 export function drapeRibbonOnTerrain(
@@ -42,7 +42,7 @@ export function drapeLine(line: Polyline, width: number, elevation: Elevation, h
       const nextCorner = corner + 6; // on the same side of the strip
       const [x, z] = [corners[corner], corners[corner + 2]];
       const [dx, dz] = [corners[nextCorner] - x, corners[nextCorner + 2] - z];
-      for (const share of listPositionsToCheck(x, z, dx, dz, height.grid)) {
+      for (const share of listSharesToCheck(x, z, dx, dz, height.grid)) {
         const ground = height(x + dx * share, z + dz * share);
         const minY = ground + lifts[i] + (lifts[i + 1] - lifts[i]) * share + CLEARANCE_M;
         const stripY = elevations[i] + (elevations[i + 1] - elevations[i]) * share;
@@ -75,28 +75,28 @@ function divideIntoSteps(line: Polyline, elevation: Elevation): DrapedLine {
 }
 
 /**
- * Returns the positions along an edge (0 to 1) where its height is compared with the terrain: three fixed ones, and
- * wherever the edge crosses a line or diagonal of the terrain's grid. The edge runs from (x, z) by (dx, dz).
+ * Returns where the height of an edge is compared with the terrain, as shares of the edge's length: three fixed ones,
+ * and wherever the edge crosses a line or diagonal of the terrain's grid. The edge runs from (x, z) by (dx, dz).
  */
-function listPositionsToCheck(x: number, z: number, dx: number, dz: number, grid: BasinHeight['grid']): number[] {
-  const positions = [...ALWAYS_CHECKED_POSITIONS];
-  if (!grid) return positions;
+function listSharesToCheck(x: number, z: number, dx: number, dz: number, grid: BasinHeight['grid']): number[] {
+  const shares = [...ALWAYS_CHECKED_SHARES];
+  if (!grid) return shares;
   const [startColumn, columnChange] = [(x - grid.left) / grid.step, dx / grid.step];
   const [startRow, rowChange] = [(z - grid.top) / grid.step, dz / grid.step];
   const [startDiagonal, diagonalChange] = [startColumn + startRow, columnChange + rowChange];
-  addGridCrossings(positions, startColumn, columnChange);
-  addGridCrossings(positions, startRow, rowChange);
-  addGridCrossings(positions, startDiagonal, diagonalChange);
-  return positions;
+  addGridCrossings(shares, startColumn, columnChange);
+  addGridCrossings(shares, startRow, rowChange);
+  addGridCrossings(shares, startDiagonal, diagonalChange);
+  return shares;
 }
 
 /**
- * Adds the positions along an edge (0 to 1) where it crosses grid lines of one direction. The edge begins at `start`
- * and runs by `change`, both counted in cells of the grid.
+ * Adds the shares of an edge's length at which it crosses grid lines of one direction. The edge begins at `start` and
+ * runs by `change`, both counted in cells of the grid.
  */
-function addGridCrossings(positions: number[], start: number, change: number): void {
+function addGridCrossings(shares: number[], start: number, change: number): void {
   const [min, max] = change < 0 ? [start + change, start] : [start, start + change];
-  for (let gridLine = Math.floor(min) + 1; gridLine < max; gridLine++) positions.push((gridLine - start) / change);
+  for (let gridLine = Math.floor(min) + 1; gridLine < max; gridLine++) shares.push((gridLine - start) / change);
 }
 
 /**

@@ -64,10 +64,10 @@ export function* buildHillGeometryInSlices(
   });
 
   yield;
-  for (const { grid: fine, values: heights, frontZ, holeLeft, holeRight, roofY } of cuttings) {
+  for (const { grid: fine, values: heights, mouthZ, mouthLeft, mouthRight, mouthTopY } of cuttings) {
     yield* addGridInSlices(fine, heights, (x, z, _, vertex) => {
       const behind = vertex + fine.columns;
-      const isAtMouth = z === frontZ && x >= holeLeft && x < holeRight;
+      const isAtMouth = z === mouthZ && x >= mouthLeft && x < mouthRight;
       if (!isAtMouth) {
         addQuad(vertex, vertex + 1, behind, behind + 1);
         return;
@@ -75,7 +75,7 @@ export function* buildHillGeometryInSlices(
       // The headwall stands above the tunnel's mouth, and the hill continues from its top.
       const right = x + fine.step;
       const [topLeft, topRight] = [x, right].map((edge) => addVertex(edge, heightWithoutCuttings(edge, z) + MESH_Y, z));
-      addQuad(addVertex(x, roofY, z), addVertex(right, roofY, z), topLeft, topRight);
+      addQuad(addVertex(x, mouthTopY, z), addVertex(right, mouthTopY, z), topLeft, topRight);
       addQuad(topLeft, topRight, behind, behind + 1);
     });
   }

@@ -96,16 +96,18 @@ export function* planMedianLampSitesInSlices(
   const isInLitCity = (x: number, z: number) =>
     distance(LIT_CITY.center, [x, z]) <= LIT_CITY.radiusM && height(x, z) <= LIT_CITY.highestGroundM;
 
-  /** Adds the lamp beside a point of a carriageway, if the road has a median there and the lamp would stand clear. */
-  function addLampBesideRoad(roadPosition: PointOnLine, streetName: string, roadWidth: number): void {
+  /**
+   * Adds the lamp on the median beside a point of a carriageway, or at the kerb if a viaduct covers the median. Adds
+   * none if the road has no median there, or if the lamp would not stand clear.
+   */
+  function addMedianLamp(roadPosition: PointOnLine, streetName: string, roadWidth: number): void {
     const { point: roadPoint, direction, from, to } = roadPosition;
     const sameStreet = segments.at(...roadPoint).filter(({ name }) => name === streetName);
     const oppositePoint = findOppositeCarriageway(sameStreet, roadPosition, roadWidth);
     if (!oppositePoint && roadWidth < MIN_SINGLE_ROAD_WIDTH_M) return;
     const medianPoint = oppositePoint ? midpoint(roadPoint, oppositePoint) : roadPoint;
-    if (!isInLitCity(...medianPoint) || bridgeEnds.isNear(...medianPoint)) return;
     const isNearJunction = [from, to].some((end) => isJunction(end) && distance(end, roadPoint) < CLEAR_M.junction);
-    if (isNearJunction) return;
+    if (isNearJunction || bridgeEnds.isNear(...medianPoint) || !isInLitCity(...medianPoint)) return;
 
     const medianToRoad = oppositePoint ? distance(roadPoint, oppositePoint) / 2 : 0;
     const kerb = offsetPoint(medianPoint, direction, 0, medianToRoad + roadWidth / 2 + 1);
@@ -121,7 +123,7 @@ export function* planMedianLampSitesInSlices(
     yield;
     for (const { points, width } of stitchRoadNetwork(pieces).paths) {
       for (const roadPosition of pointsAlongPolyline(points, SPACING_M.first, SPACING_M.every))
-        addLampBesideRoad(roadPosition, name, width);
+        addMedianLamp(roadPosition, name, width);
     }
   }
   return sites;

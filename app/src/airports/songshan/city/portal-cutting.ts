@@ -10,10 +10,10 @@ export type Cutting = {
   grid: PlanGrid;
   values: Float32Array;
   /** The z of the tunnel's mouth, metres. It lies on a line of the grid. */
-  frontZ: number;
-  holeLeft: number;
-  holeRight: number;
-  roofY: number;
+  mouthZ: number;
+  mouthLeft: number;
+  mouthRight: number;
+  mouthTopY: number;
   /** Height of the ground, or NaN outside the box. */
   height: GroundHeight;
 };
@@ -22,7 +22,7 @@ const MARGIN_M = { around: 16, behind: 24 };
 const TRENCH = { wallM: 3, fadeInM: 8, underRailM: 0.6 };
 const MOUTH_HEIGHT_M = 6;
 
-export function createPortalTrench(portal: RailPortalCutting, terrainGrid: PlanGrid, ground: GroundHeight): Cutting {
+export function createPortalCutting(portal: RailPortalCutting, terrainGrid: PlanGrid, ground: GroundHeight): Cutting {
   const { center, halfWidth, railY, step = 4 } = portal;
   const [portalX, portalZ] = center;
   const box = boundsOfCutting(portal, terrainGrid);
@@ -30,22 +30,23 @@ export function createPortalTrench(portal: RailPortalCutting, terrainGrid: PlanG
   const columns = Math.round((right - left) / step) + 1;
   const rows = Math.round((bottom - top) / step) + 1;
   const grid: PlanGrid = { left, top, step, columns, rows };
-  const frontZ = snapDown(portalZ, top, step);
-  const holeLeft = snapDown(portalX - halfWidth, left, step);
-  const holeRight = snapUp(portalX + halfWidth, left, step);
+  const mouthZ = snapDown(portalZ, top, step);
+  const mouthLeft = snapDown(portalX - halfWidth, left, step);
+  const mouthRight = snapUp(portalX + halfWidth, left, step);
 
   const trenchHeights = Float32Array.from({ length: columns * rows }, (_, sample) => {
     const x = left + (sample % columns) * step;
     const z = top + Math.floor(sample / columns) * step;
-    const isBehindMouth = z > frontZ;
+    const isBehindMouth = z > mouthZ;
     return isBehindMouth ? ground(x, z) : trenchHeightAt(portal, ground(x, z), x, z);
   });
 
   const height: GroundHeight = (x, z) => {
-    const isOverMouth = z >= frontZ && z <= frontZ + step && x >= holeLeft && x <= holeRight;
+    // Here the grid would slope from the trench up to the hill. In fact a vertical headwall stands above the mouth.
+    const isOverMouth = z >= mouthZ && z <= mouthZ + step && x >= mouthLeft && x <= mouthRight;
     return isOverMouth ? ground(x, z) : heightOnTriangles(trenchHeights, grid, x, z);
   };
-  return { box, grid, values: trenchHeights, frontZ, holeLeft, holeRight, roofY: railY + MOUTH_HEIGHT_M, height };
+  return { box, grid, values: trenchHeights, mouthZ, mouthLeft, mouthRight, mouthTopY: railY + MOUTH_HEIGHT_M, height };
 }
 
 // Return the next line of a grid below or above a value. One of the grid's lines lies at `origin`.

@@ -175,14 +175,12 @@ function* createFlyoverDistanceInSlices(
 ): SlicedBuild<(point: PlanPoint) => number> {
   const flyovers = createProximity(RAMP_M, flyoverEnds);
   const isNearFlyover = ([x, z]: PlanPoint) => flyovers.isNear(x, z);
-  // Distances are measured from bridges. A bridge of a single point stands for each end of a flyover.
-  const flyoverEndMarkers: RoadSegment[] = flyoverEnds.map((end) => ({ points: [end], bridge: true }));
   const groundPartsNearFlyovers: RoadSegment[] = [];
   for (const { points } of groundPaths) {
     for (const part of findPartsOfLine(points, isNearFlyover)) groundPartsNearFlyovers.push({ points: part });
     yield;
   }
-  return yield* measureFromBridgesInSlices([...flyoverEndMarkers, ...groundPartsNearFlyovers]);
+  return yield* measureFromBridgesInSlices(groundPartsNearFlyovers, flyoverEnds);
 }
 
 /** Returns the uninterrupted parts of a line whose points all pass a test. */

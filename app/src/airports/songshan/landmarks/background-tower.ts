@@ -170,12 +170,14 @@ function addSigns(
 const findMostDetailedGroundTier = (tiers: readonly Tier[]): Tier =>
   bestOf(tiers, ({ bottom, ring: { length: cornerCount } }) => (bottom === 0 ? cornerCount : 0));
 
-/** Prefers long walls and walls near the front of the site, which is at +z. */
+/** How much a wall's distance towards the front of the site, which is at +z, counts in comparison with its length. */
+const FRONT_WEIGHT = 0.96;
+
 const findLongFrontWall = (ring: Ring) =>
   bestOf(wallsOf(ring), ({ from, to }) => {
-    const length = Math.abs(to[0] - from[0]);
-    const nearnessToFront = (from[1] + to[1]) / 2;
-    return length + 0.96 * nearnessToFront;
+    const lengthAlongX = Math.abs(to[0] - from[0]);
+    const middleZ = (from[1] + to[1]) / 2;
+    return lengthAlongX + FRONT_WEIGHT * middleZ;
   });
 
 function addGlazedBase(builder: LandmarkShapeBuilder, { ring, bottom, top }: Tier): void {

@@ -10,7 +10,7 @@ const GLAZING = { footY: 0.9, topY: 7.75, slopeM: 4.5, halfWidthM: 4.8 };
 
 export function addCanopy(kit: ExitKit, canopy: Canopy): void {
   const { name, centerX, length } = canopy;
-  addGroup(kit.root, name).userData.slopedGlass = true;
+  addGroup(kit.root, name).userData.slopedGlass = true; // only a label: the exit's parts share their meshes
   kit.box(length, 0.7, 10, centerX, 0.5, 0, kit.stone);
   addGlazing(kit, canopy);
   addRoof(kit, canopy);

@@ -11,7 +11,7 @@ export const createHotelMaterials = () => ({
     side: DoubleSide,
     emissive: 0xffa739,
   }),
-  courses: createMaterial('Grand Hotel fine golden tile courses', 0xb87920, 0.6, {
+  tileRibs: createMaterial('Grand Hotel fine golden tile courses', 0xb87920, 0.6, {
     side: DoubleSide,
     emissive: 0xd99c32,
   }),

@@ -13,8 +13,8 @@ const UPPER_CORNER_RISE_M = 3.1;
 const OVERHANG_M = 7; // of the upper roof's eaves beyond the walls
 const EAVE_UPTURN_M = 1.2;
 const UPPER = { eaveM: 58.5, riseM: 22, power: 1.8, ridgeM: 80.8 };
-/** Half the width of the fine tile courses on the long slopes, as a share of half the roof's width. */
-const COURSE_HALF_WIDTH = 8e-4;
+/** Half the width of the thin ribs of tiles on the long slopes, where the roof reaches from −1 to 1. */
+const TILE_RIB_HALF_WIDTH = 8e-4;
 /** Cross-sections of the lower roof from its edge inward. They are wider and deeper than the walls by these metres. */
 const LOWER_SECTIONS = [
   { extraWidth: 21, extraDepth: 22, y: 50.9 },
@@ -53,7 +53,7 @@ export function upperRoofSection({ width, depth }: Pick<Hotel, 'width' | 'depth'
 }
 
 export function addUpperRoof(hotel: Hotel): void {
-  const { shapes, tiles, courses } = hotel;
+  const { shapes, tiles, tileRibs } = hotel;
   const section = upperRoofSection(hotel);
   /**
    * Returns a point of the roof, by its shares of the row's half-width and half-depth. The corners rise at the eaves.
@@ -65,13 +65,13 @@ export function addUpperRoof(hotel: Hotel): void {
     return [xShare * x, y + lift + cornerRise, zShare * z];
   };
   for (const side of BOTH_SIDES) {
-    // The signs of the shares let the faces of both sides look outward.
+    // On the opposite slope x runs backwards. Otherwise its faces would look inward.
     const rowsOnLongSlope = (xShares: number[], lift?: number) =>
       indices(ROWS + 1).map((row) => xShares.map((xShare) => pointOnRoof(row, -side * xShare, side, lift)));
     addQuadRows(shapes, rowsOnLongSlope(evenlySpaced(-1, 1, 40)), tiles);
     for (const middle of evenlySpaced(-1, 1, 48).slice(1, -1)) {
-      const courseEdges = [middle - COURSE_HALF_WIDTH, middle + COURSE_HALF_WIDTH];
-      addQuadRows(shapes, rowsOnLongSlope(courseEdges, 0.07), courses);
+      const ribEdges = [middle - TILE_RIB_HALF_WIDTH, middle + TILE_RIB_HALF_WIDTH];
+      addQuadRows(shapes, rowsOnLongSlope(ribEdges, 0.07), tileRibs);
     }
     const rowsOnHip = indices(GABLE_ROW + 1).map((row) =>
       evenlySpaced(-1, 1, 24).map((zShare) => pointOnRoof(row, side, side * zShare)),

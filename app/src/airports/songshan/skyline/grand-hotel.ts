@@ -18,8 +18,8 @@ const FLOORS = 14;
 const GALLERY = { floor: 53.1, ceiling: 59.5, recess: 2.5, closedInnerEnvelope: true };
 /** Wider than the porch, with room for a car in front of its steps. Estimated. */
 const FORECOURT = { widthM: 58, depthM: 35, underHotelM: 3 };
-const COURSES_VISIBLE_M = 2500;
-const GLOW = { tiles: 0.48, courses: 0.37, vermilion: 0.12, cream: 0.13 };
+const TILE_RIBS_VISIBLE_M = 2500;
+const GLOW = { tiles: 0.48, tileRibs: 0.37, vermilion: 0.12, cream: 0.13 };
 /** Share of lit hotel windows at the busiest time of the evening. */
 const MAX_LIT_SHARE = 0.11;
 
@@ -61,7 +61,7 @@ export function* buildGrandHotelInSlices(
   yield;
   for (const mesh of hotel.shapes.finish()) {
     mesh.receiveShadow = mesh.material !== hotel.fixtures;
-    if (mesh.material === hotel.courses) hideBeyond(COURSES_VISIBLE_M, mesh);
+    if (mesh.material === hotel.tileRibs) hideBeyond(TILE_RIBS_VISIBLE_M, mesh);
   }
 
   function setLighting({ decorative = 0, windows = 0 }: HotelLighting): void {

@@ -263,8 +263,8 @@ export function createDistantBlockLod({
     return true;
   }
 
-  /** Updates at once, without waiting for the interval. The next frame updates again, without waiting either. */
-  function forceUpdate(): void {
+  /** Updates at once, and again in the next frame, without waiting for the interval. */
+  function updateNowAndNextFrame(): void {
     makeUpdateDue();
     update(0);
     makeUpdateDue();
@@ -276,10 +276,10 @@ export function createDistantBlockLod({
    */
   function buildForFirstFrame(): boolean {
     const builtBefore = stats.built;
-    forceUpdate();
-    let hasBuiltSomething = stats.built > builtBefore;
-    while (buildNextDetailSlice()) hasBuiltSomething = true;
-    return !hasBuiltSomething;
+    updateNowAndNextFrame();
+    let isComplete = stats.built === builtBefore;
+    while (buildNextDetailSlice()) isComplete = false;
+    return isComplete;
   }
 
   /** Whether the details of a block are too small on the screen to be seen, even where it is nearest to the camera. */

@@ -28,6 +28,8 @@ const IDENTIFIER = { beyondEdgeM: 4, liftM: 0.7 };
 const STEADY_LOOK = { size: 5.5, minPixels: 2.5, maxPixels: 9, brightness: 1.8 };
 const SEQUENCE_LOOK = { size: 7, minPixels: 3, maxPixels: 11, brightness: 2.2 };
 const IDENTIFIER_LOOK = { size: 8, minPixels: 4, maxPixels: 13, brightness: 2.3 };
+/** Flashes per second, and the duration of a flash as a share of the time from one to the next, as GLSL literals. */
+const FLASH = { perSecond: '2.0', durationShare: '0.12' };
 const CLOCK = { maxStepS: 1, wrapS: 30 }; // wraps after a whole number of flashes, so that none is cut short
 
 /**
@@ -125,14 +127,12 @@ export function addFlashers(group: Object3D, flashers: SoftLights, phases: numbe
   const sequenceTime = { value: 0 };
   flashers.geometry.setAttribute('flashPhase', new BufferAttribute(new Float32Array(phases), 1));
   flashers.material.uniforms.sequenceTime = sequenceTime;
+  const flash = `max(0.0, 1.0 - fract(${FLASH.perSecond} * sequenceTime - flashPhase) / ${FLASH.durationShare})`;
   // In the shader of soft lights, `sector` is the share of the light that reaches the camera, by the light's direction.
   addShaderPatch(flashers.material, 'sequenced-flash', (shader) => {
     shader.vertexShader = shader.vertexShader
       .replace('void main() {', 'attribute float flashPhase;\nuniform float sequenceTime;\nvoid main() {')
-      .replace(
-        'vOpacity = sector',
-        'sector *= max(0.0, 1.0 - fract(2.0 * sequenceTime - flashPhase) / 0.12);\n  vOpacity = sector',
-      );
+      .replace('vOpacity = sector', `sector *= ${flash};\n  vOpacity = sector`);
   });
   const allLights = [...steady, flashers];
   for (const lights of allLights) lights.userData.runtimeLighting = true;

@@ -101,7 +101,7 @@ const DUSK = {
 const DECORATIVE_HOURS = { from: 16, to: 23 };
 /** Street lamps are dimmed by this share in the small hours. */
 const LATE_NIGHT_DIMMING = 0.18;
-/** How much higher the sun stands when it gets dark, for each unit of rain and of cloud cover above `minClouds`. */
+/** In bad weather, lights come on as if the sun stood lower. Only cloud cover above `minClouds` counts. */
 const EARLIER_DUSK = { minClouds: 0.6, degPerCloudCover: 6, degPerRain: 2 };
 
 /** Computes the lighting. All fields of the input are optional. */

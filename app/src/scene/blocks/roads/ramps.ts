@@ -1,5 +1,5 @@
 import type { AirportFacts } from '../../../airports/facts';
-import { distance, type PlanPoint } from '../../../core/plan';
+import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
 import type { RoadSegment } from './surfaces';
 
@@ -27,11 +27,14 @@ export const rampLength = ({ bridgeHeight, pavementHeight }: RampRule): number =
 
 /**
  * Returns a function that looks up how far a point of a road is from the next bridge, measured along the roads in
- * metres. It returns Infinity for points beyond the ramps.
+ * metres. It returns Infinity for points beyond the ramps. `bridgeEnds` belong to bridges that are not among `roads`.
  */
 export const measureFromBridges = withoutPauses(measureFromBridgesInSlices);
 
-export function* measureFromBridgesInSlices(roads: readonly RoadSegment[]): SlicedBuild<(point: PlanPoint) => number> {
+export function* measureFromBridgesInSlices(
+  roads: readonly RoadSegment[],
+  bridgeEnds: Polyline = [],
+): SlicedBuild<(point: PlanPoint) => number> {
   const nodes = new Map<number, Node>();
   const getNode = (point: PlanPoint): Node => {
     const key = roadPointKey(point);
@@ -44,6 +47,12 @@ export function* measureFromBridgesInSlices(roads: readonly RoadSegment[]): Slic
   };
 
   const queue: Node[] = [];
+  const startAt = (node: Node) => {
+    if (node.distance === 0) return;
+    node.distance = 0;
+    queue.push(node);
+  };
+  for (const end of bridgeEnds) startAt(getNode(end));
   for (const [index, { points, bridge }] of roads.entries()) {
     if (index % ITEMS_PER_STEP === 0) yield;
     let previousNode: Node | undefined;
@@ -54,10 +63,7 @@ export function* measureFromBridgesInSlices(roads: readonly RoadSegment[]): Slic
         previousNode.neighbours.push({ node, length });
         node.neighbours.push({ node: previousNode, length });
       }
-      if (bridge && node.distance > 0) {
-        node.distance = 0;
-        queue.push(node);
-      }
+      if (bridge) startAt(node);
       previousNode = node;
     });
   }

@@ -85,9 +85,9 @@ export function* indexRoadsInSlices<Kind extends Road>(lines: Iterable<RoadLine<
   for (const [checked, span] of ends.entries()) {
     if (checked % ENDS_PER_STEP === 0) yield;
     const { points } = span.road;
-    span.continuesAtA = isSamePoint(span.a, points[0]) && doesRoadGoOn(span, 0, getSpansAt(span.a[0], span.a[1]));
+    span.continuesAtA = isSamePoint(span.a, points[0]) && hasContinuation(span, 0, getSpansAt(span.a[0], span.a[1]));
     span.continuesAtB =
-      isSamePoint(span.b, points[points.length - 1]) && doesRoadGoOn(span, 1, getSpansAt(span.b[0], span.b[1]));
+      isSamePoint(span.b, points[points.length - 1]) && hasContinuation(span, 1, getSpansAt(span.b[0], span.b[1]));
   }
 
   return {
@@ -144,11 +144,11 @@ export const isEndOfRoad = ({ points }: Road, place: PlanPoint): boolean =>
 const isSamePoint = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[1] === b[1];
 
 /**
- * Whether another road goes on where the road of `span` ends, at end `t` (0 or 1) of `span`. The other road either
+ * Whether another road continues the road of `span` where it ends, at end `t` (0 or 1) of `span`. The other road either
  * passes there, or begins there and leads straight on. The second case is common, because the map splits streets into
  * several roads.
  */
-function doesRoadGoOn<Kind extends Road>(
+function hasContinuation<Kind extends Road>(
   span: RoadSpan<Kind>,
   t: 0 | 1,
   nearbySpans: readonly RoadSpan<Kind>[],
@@ -164,7 +164,8 @@ function doesRoadGoOn<Kind extends Road>(
     if (!isJoined) return false;
     const otherRoadEndsHere =
       (otherT === 0 && isEndOfRoad(other.road, other.a)) || (otherT === 1 && isEndOfRoad(other.road, other.b));
-    return !otherRoadEndsHere || isStraightJoin(getDirectionFrom(span, t), getDirectionFrom(other, otherT));
+    const passesThrough = !otherRoadEndsHere;
+    return passesThrough || isStraightJoin(getDirectionFrom(span, t), getDirectionFrom(other, otherT));
   });
 }
 

@@ -90,7 +90,7 @@ function createRoofRow(
   return ringAtHeight(unitSquareRing(PER_SIDE), y, 0.5 * width * widthShare, 0.5 * depth * depthShare, riseAtCorners);
 }
 
-/** Returns the roof's cross-sections from the eaves up. */
+/** Adds the lower roof, and returns its cross-sections from the eaves up. */
 function addLowerRoof(builder: LandmarkShapeBuilder, frame: FootprintFrame, eaves: number): Row[] {
   const rows = [
     createRoofRow(frame, [0.99, 0.91], eaves, 2.2),
@@ -102,7 +102,7 @@ function addLowerRoof(builder: LandmarkShapeBuilder, frame: FootprintFrame, eave
   return rows;
 }
 
-/** Returns the roof's cross-sections from the eaves up. */
+/** Adds the upper roof, and returns its cross-sections from the eaves up. */
 function addUpperRoof(
   builder: LandmarkShapeBuilder,
   frame: FootprintFrame,

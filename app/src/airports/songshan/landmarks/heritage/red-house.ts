@@ -128,9 +128,8 @@ function addArmRoof(builder: LandmarkShapeBuilder, arm: Ring, centre: PlanPoint)
   const eaves = ringAtHeight(arm, WING.eavesM);
   const ridge = ringAtHeight(arm.map(ridgePointBeside), WING.ridgeM);
   const [ridgeAtCentre, ridgeAtEnd] = ringAtHeight([centre, outerEnd], WING.ridgeM);
-  const [firstValleyFoot, lastValleyFoot] = [eaves[0], eaves.at(-1)!];
-  // The valleys between two arms run from the inner corners up to the centre.
-  const slopeFoot = [firstValleyFoot, ...eaves, lastValleyFoot];
+  // The first and last corners appear twice, because the valleys between two arms run from them up to the centre.
+  const slopeFoot = [eaves[0], ...eaves, eaves.at(-1)!];
   const slopeTop = [ridgeAtCentre, ...ridge, ridgeAtCentre];
   builder.sheet('tile', [slopeFoot, slopeTop]);
   builder.bar('darkStone', ridgeAtCentre, ridgeAtEnd, 0.16);

@@ -58,19 +58,25 @@ const nearnessToCorner = (x: number, z: number): number => Math.abs(x * z) ** 8;
 const nearnessToEntrance = (x: number, z: number): number =>
   z > 0 ? MathUtils.clamp((ENTRANCE.halfWidth - Math.abs(x)) / ENTRANCE.flank, 0, 1) : 0;
 
-/** Adds the roof. Its corners turn up, and the middle of its front eave rises over the entrance. */
+/** Returns how far the eaves bend up and outward: at the corners, and in the middle of the front, over the entrance. */
+function bendOfEaves(x: number, z: number) {
+  const [atCorner, atEntrance] = [nearnessToCorner(x, z), nearnessToEntrance(x, z)];
+  return {
+    riseM: CORNER.riseM * atCorner + ENTRANCE.riseM * atEntrance,
+    outwardX: CORNER.outwardX * atCorner,
+    outwardZ: CORNER.outwardZ * atCorner + ENTRANCE.outwardZ * atEntrance,
+  };
+}
+
 function addRoof(builder: LandmarkShapeBuilder, size: number): void {
   const square = unitSquareRing(32);
   const rows = ROOF.map(([scaleX, scaleZ, y]) => {
     const nearnessToEaves = scaleZ; // from 1 down to almost 0 at the ridge
     return square.map(([x, z]): Point => {
-      const [atCorner, atEntrance] = [nearnessToCorner(x, z), nearnessToEntrance(x, z)];
-      const rise = CORNER.riseM * atCorner + ENTRANCE.riseM * atEntrance;
-      const outwardX = CORNER.outwardX * nearnessToEaves * atCorner;
-      const outwardZ = CORNER.outwardZ * atCorner + ENTRANCE.outwardZ * atEntrance;
+      const { riseM, outwardX, outwardZ } = bendOfEaves(x, z);
       return [
-        (size / 2) * x * (scaleX + outwardX),
-        y + nearnessToEaves * rise,
+        (size / 2) * x * (scaleX + nearnessToEaves * outwardX),
+        y + nearnessToEaves * riseM,
         (size / 2) * z * scaleZ * (1 + outwardZ),
       ];
     });

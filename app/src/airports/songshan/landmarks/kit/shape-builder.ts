@@ -40,7 +40,8 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
   const details = new Group();
   const [bodyShapes, detailShapes] = [createMergedShapes(parent), createMergedShapes(details)];
   const selectShapes = (isDetail: boolean) => (isDetail ? detailShapes : bodyShapes);
-  const [direction, tiltedUp, corner, tilt] = [new Vector3(), new Vector3(), new Vector3(), new Quaternion()];
+  const [direction, directionBeforeTurn, corner] = [new Vector3(), new Vector3(), new Vector3()];
+  const tilt = new Quaternion();
 
   /** Adds a box. (x, y, z) is the middle of its underside. */
   function block(
@@ -87,10 +88,11 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     direction.set(to[0] - from[0], to[1] - from[1], to[2] - from[2]);
     const length = direction.length();
     if (length < MIN_BAR_M) return;
-    // Tilted first and then turned about the vertical axis, so that the top of a horizontal bar stays horizontal.
+    // Tilted first and then turned about the vertical axis, so that the top of a horizontal bar stays horizontal. A
+    // single rotation would twist the bar.
     const heading = Math.atan2(direction.x, direction.z);
-    tiltedUp.set(0, direction.y, Math.hypot(direction.x, direction.z)).normalize();
-    tilt.setFromUnitVectors(UP, tiltedUp);
+    directionBeforeTurn.set(0, direction.y, Math.hypot(direction.x, direction.z)).normalize();
+    tilt.setFromUnitVectors(UP, directionBeforeTurn);
     selectShapes(isDetail).hexahedron((x, y, z) => {
       corner.set((x - 0.5) * thickness, y * length, (z - 0.5) * thickness);
       corner.applyQuaternion(tilt).applyAxisAngle(UP, heading);

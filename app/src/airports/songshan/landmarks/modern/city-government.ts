@@ -85,21 +85,29 @@ function addPool(builder: LandmarkShapeBuilder, ring: Ring): void {
   builder.prism('pool', scaleRing(ring, 0.955), 0.4, 0.04);
 }
 
-function addPlazas(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
-  builder.prism('warmConcrete', ring, 0.01, 0.025);
-  for (const z of [-0.25 * d, 0.255 * d]) {
-    builder.block('limestone', 0.59 * w, 0.027, 0.34 * d, 0, 0.203, z);
-    for (const k of rangeInclusive(-5, 5, 1))
-      builder.block('stone', 0.2, 0.013, 0.34 * d, 0.049 * k * w, 0.23, z, DETAIL);
-    for (const k of rangeInclusive(-7, 7, 1))
-      builder.block('stone', 0.59 * w, 0.013, 0.2, 0, 0.23, z + 0.022 * k * d, DETAIL);
-    for (const x of [-0.365 * w, 0.365 * w]) {
-      builder.block('lawn', 0.105 * w, 0.16, 0.28 * d, x, 0.21, z);
-      for (const k of rangeInclusive(-3, 3, 1)) {
-        const treeZ = z + 0.039 * k * d;
-        builder.cylinder('darkStone', 0.17, 3.9, x, 0.37, treeZ);
-        builder.sphere('lawn', 4.9, 4.5, 4.7, x, 4.5, treeZ);
-      }
-    }
+function addPlazas(builder: LandmarkShapeBuilder, frame: FootprintFrame): void {
+  builder.prism('warmConcrete', frame.ring, 0.01, 0.025);
+  for (const z of [-0.25 * frame.depth, 0.255 * frame.depth]) {
+    addPaving(builder, frame, z);
+    for (const x of [-0.365 * frame.width, 0.365 * frame.width]) addTreeBed(builder, frame, x, z);
+  }
+}
+
+/** Adds the paving of a plaza, with joints along and across it. */
+function addPaving(builder: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame, z: number): void {
+  const [jointWidth, jointHeight, jointY] = [0.2, 0.013, 0.23];
+  builder.block('limestone', 0.59 * w, 0.027, 0.34 * d, 0, 0.203, z);
+  for (const k of rangeInclusive(-5, 5, 1))
+    builder.block('stone', jointWidth, jointHeight, 0.34 * d, 0.049 * k * w, jointY, z, DETAIL);
+  for (const k of rangeInclusive(-7, 7, 1))
+    builder.block('stone', 0.59 * w, jointHeight, jointWidth, 0, jointY, z + 0.022 * k * d, DETAIL);
+}
+
+function addTreeBed(builder: LandmarkShapeBuilder, { width: w, depth: d }: FootprintFrame, x: number, z: number): void {
+  builder.block('lawn', 0.105 * w, 0.16, 0.28 * d, x, 0.21, z);
+  for (const k of rangeInclusive(-3, 3, 1)) {
+    const treeZ = z + 0.039 * k * d;
+    builder.cylinder('darkStone', 0.17, 3.9, x, 0.37, treeZ);
+    builder.sphere('lawn', 4.9, 4.5, 4.7, x, 4.5, treeZ);
   }
 }

@@ -1,5 +1,6 @@
 import { MathUtils } from 'three';
 import { type PlanPoint, range } from '../../../../core/plan';
+import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import {
   addMullionGrid,
   BODY,
@@ -43,20 +44,22 @@ export const skyTower: LandmarkModel = (builder, frame, ringIndex) => {
 };
 
 function addCrown(builder: LandmarkShapeBuilder, fluted: Ring, south: PlanPoint): void {
-  const southings = fluted.map((point) => dot(point, south)); // how far south each corner lies
-  const [northernmost, southernmost] = [Math.min(...southings), Math.max(...southings)];
+  const southernmost = Math.max(...fluted.map((corner) => dot(corner, south)));
+  const distancesFromSouth = fluted.map((corner) => southernmost - dot(corner, south));
+  const towerDepth = Math.max(...distancesFromSouth);
   const [footM, footScale] = SHAFT.at(-1)!;
   /** Returns the crown's outline at a share of the way from the top of the shaft (0) to the sloping top (1). */
-  const crownOutline = (progress: number) => {
-    const y = MathUtils.lerp(footM, CROWN.topM, progress);
-    const scale = MathUtils.lerp(footScale, CROWN.scale, progress);
-    const dropTowardsNorth = (_x: number, _z: number, corner: number) =>
-      (-progress * CROWN.slopeM * (southernmost - southings[corner])) / (southernmost - northernmost);
-    return ringAtHeight(fluted, y, scale, scale, dropTowardsNorth);
+  const crownOutline = (heightShare: number) => {
+    const scale = MathUtils.lerp(footScale, CROWN.scale, heightShare);
+    const southernY = MathUtils.lerp(footM, CROWN.topM, heightShare);
+    return fluted.map(([x, z], corner): Point => {
+      const drop = (heightShare * CROWN.slopeM * distancesFromSouth[corner]) / towerDepth;
+      return [x * scale, southernY - drop, z * scale];
+    });
   };
   builder.loft('darkGlass', [crownOutline(0), crownOutline(0.72)]);
   builder.cap('roofSteel', crownOutline(0.72));
-  for (const progress of [0.84, 1]) builder.rail('roofSteel', closedRow(crownOutline(progress)), 0.28, BODY);
+  for (const heightShare of [0.84, 1]) builder.rail('roofSteel', closedRow(crownOutline(heightShare)), 0.28, BODY);
   const [postFeet, postTops] = [crownOutline(0), crownOutline(1)];
   for (const i of range(0, fluted.length, 2)) builder.bar('darkStone', postFeet[i], postTops[i], 0.22, BODY);
 }

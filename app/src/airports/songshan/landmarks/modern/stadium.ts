@@ -75,24 +75,24 @@ function addPitch(builder: LandmarkShapeBuilder): void {
 /** Adds the stands. The main stand, on the −x side, is higher than the others. */
 function addStands(builder: LandmarkShapeBuilder, outerRadius: number): void {
   const { innerM, rows, footM, riseM, mainRiseM, narrowingPerRow } = STANDS;
-  /** Returns the line around the pitch where a row begins, at the height of the row with the index `level`. */
-  const frontOfRow = (row: number, level: number) => {
-    const outline = trackOutline(MathUtils.lerp(innerM, outerRadius, row / rows));
+  /** Returns an edge of the steps that the rows form: `rowsOut` steps outward and `rowsUp` steps upward. */
+  const edgeOfStep = (rowsOut: number, rowsUp: number) => {
+    const outline = trackOutline(MathUtils.lerp(innerM, outerRadius, rowsOut / rows));
     const extraRiseOfMainStand = (x: number) => {
       const nearnessToMainStand = Math.max(0, -x / outerRadius);
-      return mainRiseM * Math.max(0, level) * nearnessToMainStand;
+      return mainRiseM * Math.max(0, rowsUp) * nearnessToMainStand;
     };
-    return ringAtHeight(outline, footM + riseM * level, 1, 1 - narrowingPerRow * row, extraRiseOfMainStand);
+    return ringAtHeight(outline, footM + riseM * rowsUp, 1, 1 - narrowingPerRow * rowsOut, extraRiseOfMainStand);
   };
   for (const row of indices(rows)) {
-    const [seatFront, seatBack] = [frontOfRow(row, row), frontOfRow(row + 1, row)];
-    const riserFoot = frontOfRow(row, row - 1);
+    const [seatFront, seatBack] = [edgeOfStep(row, row), edgeOfStep(row + 1, row)];
+    const riserFoot = edgeOfStep(row, row - 1);
     builder.loft(row % 3 === 0 ? 'warmConcrete' : 'seats', [seatBack, seatFront]);
     builder.loft('concrete', [seatFront, riserFoot]);
   }
   // The outer wall stands a little inside the last row, which rests on it.
   const wall = ringAtHeight(trackOutline(outerRadius), 0, 0.97, 0.97 * (1 - narrowingPerRow * rows));
-  builder.loft('concrete', [wall, raiseRow(wall, 5.3), frontOfRow(rows, rows - 1)]);
+  builder.loft('concrete', [wall, raiseRow(wall, 5.3), edgeOfStep(rows, rows - 1)]);
 }
 
 function addCanopy(
