@@ -31,7 +31,7 @@ const CARGO_NOSE_HINGE: Outline = [
   [5.14, 2.03],
   [3.35, -3.3],
 ];
-const CARGO_NOSE_HALF_WIDTH_M = 0.025;
+const CARGO_NOSE_SEAM_HALF_WIDTH_M = 0.025;
 // biome-ignore format: tables
 const C130_RAMP: readonly Outline[] = [
   [[18.8, -0.9], [18.83, -0.9], [18.83, -2.2], [18.8, -2.2]],
@@ -190,10 +190,11 @@ function prepareCut(cut: CutPolygon): Cut {
   };
 }
 
-function contentOf({ tag, mask, noCentrePost }: CutPolygon): Cut['content'] {
+function contentOf({ tag, mask, noCentrePost: isUndivided }: CutPolygon): Cut['content'] {
   if (mask) return 'mask';
   if (tag) return tag;
-  return noCentrePost ? 'glass' : 'dividedWindscreen';
+  // Only cockpit windows have no tag.
+  return isUndivided ? 'glass' : 'dividedWindscreen';
 }
 
 function noseFor(profile: AircraftProfile, family: AircraftFamily) {
@@ -228,7 +229,7 @@ function cockpitSurroundOutline(corners: Outline, baseFamily: AircraftFamily): S
 
 /** Returns the edge of the nose that swings up, as one thin polygon per straight part. */
 function cargoNoseSeams(): Outline[] {
-  const halfWidth = CARGO_NOSE_HALF_WIDTH_M;
+  const halfWidth = CARGO_NOSE_SEAM_HALF_WIDTH_M;
   return CARGO_NOSE_HINGE.slice(1).map(([toD, toY], i) => {
     const [d, y] = CARGO_NOSE_HINGE[i];
     return [
