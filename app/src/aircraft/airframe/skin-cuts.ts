@@ -53,7 +53,8 @@ export function hasCockpitSurround(family: AircraftFamily, designator: string): 
  * Returns all polygons to cut out of a fuselage, in the model frame. Where two overlap, the first one in the list wins.
  */
 function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFamily, hasSurround: boolean): CutPolygon[] {
-  const toModelFrame = (outline: Outline) => outline.map(([d, y]): SidePoint => [profile.length / 2 - d, y]);
+  const toModelFrame = (outline: Outline) =>
+    outline.map(([fromNose, y]): SidePoint => [profile.length / 2 - fromNose, y]);
   const { panes, paneOptions, rounding = PANE_ROUNDING_M } = noseFor(profile, family);
   const paneOutlines = panes.map(toModelFrame);
   const paneCuts = paneOutlines.map(
@@ -230,13 +231,13 @@ function cockpitSurroundOutline(corners: Outline, baseFamily: AircraftFamily): S
 /** Returns the edge of the nose that swings up, as one thin polygon per straight part. */
 function cargoNoseSeams(): Outline[] {
   const halfWidth = CARGO_NOSE_SEAM_HALF_WIDTH_M;
-  return CARGO_NOSE_HINGE.slice(1).map(([toD, toY], i) => {
-    const [d, y] = CARGO_NOSE_HINGE[i];
+  return CARGO_NOSE_HINGE.slice(1).map(([nextFromNose, nextY], i) => {
+    const [fromNose, y] = CARGO_NOSE_HINGE[i];
     return [
-      [d - halfWidth, y],
-      [d + halfWidth, y],
-      [toD + halfWidth, toY],
-      [toD - halfWidth, toY],
+      [fromNose - halfWidth, y],
+      [fromNose + halfWidth, y],
+      [nextFromNose + halfWidth, nextY],
+      [nextFromNose - halfWidth, nextY],
     ];
   });
 }

@@ -44,9 +44,10 @@ const TURN_FORWARD = Math.PI / 2; // rotation about y that turns a flat shape to
 
 export function enginePositionsFor({ profile, planform, wingPlan }: AirframeBuild, side: Side): EnginePosition[] {
   const length = nacelleLengthFor(profile);
-  return planform.engines.map(([d, z]) => {
+  const noseX = profile.length / 2;
+  return planform.engines.map(([station, z]) => {
     const wing = wingAt(wingPlan, z);
-    return { x: profile.length / 2 - d - FRONT_SHARE * length, y: engineHeightFor(profile, wing.y), z: side * z, wing };
+    return { x: noseX - station - FRONT_SHARE * length, y: engineHeightFor(profile, wing.y), z: side * z, wing };
   });
 }
 

@@ -214,8 +214,8 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       const ends = { first, next: to, latest: newestOf(aircraft) };
       const radius = taxiTurnRadius(lengthOf(aircraft));
       const detour = findDetour(start, { route, betweenReportsM, ends, radius, isRolling });
-      if (!detour && nearest.away > MAX_SIDESTEP_M) return false;
-      Object.assign(state, detour);
+      if (detour) Object.assign(state, detour);
+      else if (nearest.away > MAX_SIDESTEP_M) return false;
     }
     if (isRolling && wouldSwerve(start, state)) return false;
     state.point = [...start.point];

@@ -658,15 +658,14 @@ function isBlendStillRight(
   time: number,
   step: number,
 ): boolean {
-  const frameS = step || BLEND.measuredS;
+  const frameS = step || BLEND.measuredS; // the step is 0 if the same moment is drawn again
   for (let axis = 0; axis < 3; axis += 1) {
     const offsetInLastFrame = remainingOffsetOf(blend, axis, time - frameS);
     const offsetBefore = remainingOffsetOf(blend, axis, time - 2 * frameS);
     const blendMps = (offsetInLastFrame - offsetBefore) / frameS;
     const expectedOffset = offsetInLastFrame + blendMps * step;
     const isAtPosition = Math.abs(drawnOffset[axis] - expectedOffset) < BLEND.negligibleM;
-    const drawnMps = drawnSpeedDifference ? drawnSpeedDifference[axis] : blendMps;
-    const isAtSpeed = Math.abs(drawnMps - blendMps) < BLEND.maxSpeedErrorMps;
+    const isAtSpeed = !drawnSpeedDifference || Math.abs(drawnSpeedDifference[axis] - blendMps) < BLEND.maxSpeedErrorMps;
     if (!isAtPosition || !isAtSpeed) return false;
   }
   return true;
