@@ -179,7 +179,9 @@ function wasTrackCorrected(
   const expectedX = known.place[0] + movedM * Math.cos(course);
   const expectedZ = known.place[1] - movedM * Math.sin(course);
   const shiftM = Math.hypot(x - expectedX, z - expectedZ);
-  return shiftM > ROLL.shiftM.min && shiftM < ROLL.shiftM.max;
+  const isNoticeable = shiftM > ROLL.shiftM.min;
+  const isCorrection = shiftM < ROLL.shiftM.max;
+  return isNoticeable && isCorrection;
 }
 
 /** Returns the blend of an aircraft that is drawn at its reported position at once. `speed` is in km/h. */
