@@ -153,7 +153,7 @@ const UPDATE_MS = 100;
 const RESCAN_MS = 500;
 /** Time per frame for merging. A large aircraft takes several frames. */
 const SLICE_MS = 1.2;
-/** After a longer frame, merging may take this share of its time, up to a maximum. */
+/** After a frame longer than `fromMs`, merging may take this share of that frame's time, up to `maxMs`. */
 const SLOW_FRAME = { fromMs: 100, share: 0.05, maxMs: 50 };
 const MIN_STEERING_RAD = 0.001;
 const MERGE_CELL = { share: 1 / 160, minM: 0.06 };

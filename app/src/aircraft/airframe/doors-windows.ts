@@ -64,9 +64,9 @@ export function aircraftDoorsFor(profile: AircraftProfile, family: AircraftFamil
   if (family === 'A380') return a380Doors.map((door) => ({ ...door }));
   const rows = doorTableFor(profile, family);
   const noseX = profile.length / 2;
-  return rows.map(({ d, y = HOLD_DOOR_HEIGHT * profile.width, outline, ...row }) => ({
+  return rows.map(({ fromNose, y = HOLD_DOOR_HEIGHT * profile.width, outline, ...row }) => ({
     ...row,
-    x: noseX - d,
+    x: noseX - fromNose,
     y,
     ...(outline && { outline: outline.map(([station, height]): SidePoint => [noseX - station, height]) }),
   }));
@@ -89,17 +89,19 @@ function doorTableFor(profile: AircraftProfile, family: AircraftFamily): readonl
 
 function max737Doors(family: keyof typeof max737Variants): DoorRow[] {
   const { exits, midExit, aftDoor, aftHold } = max737Variants[family];
+  // `y` is measured from the fuselage axis, and `windowY` from the centre of the door.
   const door = { y: 0.4, width: 0.86, height: 1.83, windowY: 0.25 };
+  const overwingExit = { y: 0.58, width: 0.51, height: 0.97, windowY: 0.07 };
   const holdDoor = { y: -1.18, width: 1.22, side: 1, window: false, handle: false } as const;
   return [
-    { ...door, id: 'L1', d: 5.03, side: -1 },
-    { ...door, id: 'R1', d: 4.67, side: 1, width: 0.76 },
-    ...exits.map((d, i) => ({ id: `OVERWING${i}`, d, y: 0.58, width: 0.51, height: 0.97, windowY: 0.07 })),
-    ...(midExit ? [{ id: 'MID-EXIT', d: midExit, y: 0.33, width: 0.66, height: 1.52, windowY: 0.32 }] : []),
-    { ...door, id: 'L2', d: aftDoor, side: -1 },
-    { ...door, id: 'R2', d: aftDoor, side: 1 },
-    { ...holdDoor, id: 'FWD-HOLD', d: 8.53, height: 0.89 },
-    { ...holdDoor, id: 'AFT-HOLD', d: aftHold, height: 0.84 },
+    { ...door, id: 'L1', fromNose: 5.03, side: -1 },
+    { ...door, id: 'R1', fromNose: 4.67, side: 1, width: 0.76 },
+    ...exits.map((fromNose, i) => ({ ...overwingExit, id: `OVERWING${i}`, fromNose })),
+    ...(midExit ? [{ id: 'MID-EXIT', fromNose: midExit, y: 0.33, width: 0.66, height: 1.52, windowY: 0.32 }] : []),
+    { ...door, id: 'L2', fromNose: aftDoor, side: -1 },
+    { ...door, id: 'R2', fromNose: aftDoor, side: 1 },
+    { ...holdDoor, id: 'FWD-HOLD', fromNose: 8.53, height: 0.89 },
+    { ...holdDoor, id: 'AFT-HOLD', fromNose: aftHold, height: 0.84 },
   ];
 }
 
@@ -112,7 +114,7 @@ function commonDoors(profile: AircraftProfile, family: AircraftFamily): DoorRow[
     return {
       ...(isOverwingExit ? overwingExitFor(baseFamily) : passengerDoorFor(baseFamily)),
       id: `D${i + 1}`,
-      d: distanceFromNose + shift,
+      fromNose: distanceFromNose + shift,
     };
   });
 }

@@ -20,8 +20,8 @@ const TIP_SECTIONS = [0.025, 0.07, 0.15, 0.28, 0.45, 0.67];
 const DEFAULT_DECK_RISE_M = 2.05; // height of the 747's upper deck above its round body
 /**
  * The two lobes of the BelugaXL. They begin, are complete, shrink and end at these distances behind the nose tip.
- * `joinTheta` is the angle from the top at which the upper lobe meets the lower one, and `lowerWidth` the width of the
- * lower lobe as a share of the whole width, if the body of the A330 is not narrower.
+ * `joinTheta` is the angle from the top at which the upper lobe meets the lower one. `lowerWidth` is the largest width of
+ * the lower lobe, as a share of the whole width. Where the body of the A330 is narrower, the lobe has its width.
  */
 const LOBES = { beginM: 5.8, completeM: 10.5, shrinkM: 43, endM: 55, joinTheta: (2 * Math.PI) / 3, lowerWidth: 0.84 };
 
@@ -72,26 +72,25 @@ export function buildFuselage(
 ): Fuselage {
   const fuselageSections = fuselageSectionsFor(profile, family);
   const surfaces = createSkinSurfaces();
-  const cut = createSkinCutter({ profile, family, model, surfaces });
+  const cutIntoSurfaces = createSkinCutter({ profile, family, model, surfaces });
   const rings = loftRings(
     fuselageSections,
     sectionShapeFor(profile, family),
     family === 'DHC6' ? FINE_STEP : SMOOTH_STEP,
   );
-  const addTriangle = (a: SkinPoint, b: SkinPoint, c: SkinPoint) => cut([a, b, c]);
 
   for (let i = 1; i < rings.length; i++) {
     const [aft, fore] = [rings[i - 1], rings[i]];
     for (let k = 0; k < HALF_SEGMENTS; k++) {
-      addTriangle(aft[k], aft[k + 1], fore[k]);
-      addTriangle(aft[k + 1], fore[k + 1], fore[k]);
+      cutIntoSurfaces([aft[k], aft[k + 1], fore[k]]);
+      cutIntoSurfaces([aft[k + 1], fore[k + 1], fore[k]]);
     }
   }
   const tailTip = tipPoint(fuselageSections[0], -1);
   const noseTip = tipPoint(fuselageSections.at(-1)!, 1);
   for (let k = 0; k < HALF_SEGMENTS; k++) {
-    addTriangle(tailTip, rings[0][k + 1], rings[0][k]);
-    addTriangle(noseTip, rings.at(-1)![k], rings.at(-1)![k + 1]);
+    cutIntoSurfaces([tailTip, rings[0][k + 1], rings[0][k]]);
+    cutIntoSurfaces([noseTip, rings.at(-1)![k], rings.at(-1)![k + 1]]);
   }
   return { ...surfaces.geometries(), stations: fuselageSections };
 }
@@ -266,11 +265,11 @@ function lobesWeightAt(distanceFromNose: number): number {
  */
 function setUpperLobePoint(section: FuselageStation, share: number, lowerRadius: number, target: Vector3): void {
   const [x, halfHeight, halfWidth, centreY] = section;
-  const top = centreY + halfHeight;
+  const topAboveJoin = centreY + halfHeight; // the lobes join at y = 0
   // At this angle from its top, the ellipse is as wide as the lower lobe.
   const joinAngle = Math.PI - Math.asin(Math.min(0.99, lowerRadius / halfWidth));
-  const ellipseHalfHeight = top / (1 - Math.cos(joinAngle)); // puts the point at `joinAngle` at y = 0
-  const ellipseCentreY = top - ellipseHalfHeight;
+  const ellipseHalfHeight = topAboveJoin / (1 - Math.cos(joinAngle));
+  const ellipseCentreY = topAboveJoin - ellipseHalfHeight;
   const angle = share * joinAngle;
   target.set(x, ellipseCentreY + ellipseHalfHeight * Math.cos(angle), halfWidth * Math.sin(angle));
 }
@@ -308,8 +307,8 @@ function twinOtterShape(noseX: number): SectionShape {
     if (windscreenWeight === 0) return;
     setWindscreenPoint(noseX, distanceFromNose, theta, windscreenPoint);
     target.lerp(windscreenPoint, windscreenWeight);
-    // Behind the windscreen, x returns to that of the section sooner than y and z do. Otherwise neighbouring sections
-    // would cross, and the skin would fold.
+    // Behind the windscreen, its backward sweep fades out sooner than the rest of its shape. Otherwise neighbouring
+    // sections would cross, and the skin would fold.
     const isBehindWindscreen = distanceFromNose > TWIN_OTTER_WINDSCREEN.topM;
     if (isBehindWindscreen) target.x = section[0] - sweepBehindWindscreen(distanceFromNose, theta);
   };

@@ -31,7 +31,7 @@ const CARGO_NOSE_HINGE: Outline = [
   [5.14, 2.03],
   [3.35, -3.3],
 ];
-const CARGO_NOSE_HALF_WIDTH_M = 0.025;
+const CARGO_NOSE_SEAM_HALF_WIDTH_M = 0.025;
 // biome-ignore format: tables
 const C130_RAMP: readonly Outline[] = [
   [[18.8, -0.9], [18.83, -0.9], [18.83, -2.2], [18.8, -2.2]],
@@ -53,7 +53,8 @@ export function hasCockpitSurround(family: AircraftFamily, designator: string): 
  * Returns all polygons to cut out of a fuselage, in the model frame. Where two overlap, the first one in the list wins.
  */
 function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFamily, hasSurround: boolean): CutPolygon[] {
-  const toModelFrame = (outline: Outline) => outline.map(([d, y]): SidePoint => [profile.length / 2 - d, y]);
+  const toModelFrame = (outline: Outline) =>
+    outline.map(([fromNose, y]): SidePoint => [profile.length / 2 - fromNose, y]);
   const { panes, paneOptions, rounding = PANE_ROUNDING_M } = noseFor(profile, family);
   const paneOutlines = panes.map(toModelFrame);
   const paneCuts = paneOutlines.map(
@@ -190,10 +191,11 @@ function prepareCut(cut: CutPolygon): Cut {
   };
 }
 
-function contentOf({ tag, mask, noCentrePost }: CutPolygon): Cut['content'] {
+function contentOf({ tag, mask, noCentrePost: isUndivided }: CutPolygon): Cut['content'] {
   if (mask) return 'mask';
   if (tag) return tag;
-  return noCentrePost ? 'glass' : 'dividedWindscreen';
+  // Only cockpit windows have no tag.
+  return isUndivided ? 'glass' : 'dividedWindscreen';
 }
 
 function noseFor(profile: AircraftProfile, family: AircraftFamily) {
@@ -228,14 +230,14 @@ function cockpitSurroundOutline(corners: Outline, baseFamily: AircraftFamily): S
 
 /** Returns the edge of the nose that swings up, as one thin polygon per straight part. */
 function cargoNoseSeams(): Outline[] {
-  const halfWidth = CARGO_NOSE_HALF_WIDTH_M;
-  return CARGO_NOSE_HINGE.slice(1).map(([toD, toY], i) => {
-    const [d, y] = CARGO_NOSE_HINGE[i];
+  const halfWidth = CARGO_NOSE_SEAM_HALF_WIDTH_M;
+  return CARGO_NOSE_HINGE.slice(1).map(([nextFromNose, nextY], i) => {
+    const [fromNose, y] = CARGO_NOSE_HINGE[i];
     return [
-      [d - halfWidth, y],
-      [d + halfWidth, y],
-      [toD + halfWidth, toY],
-      [toD - halfWidth, toY],
+      [fromNose - halfWidth, y],
+      [fromNose + halfWidth, y],
+      [nextFromNose + halfWidth, nextY],
+      [nextFromNose - halfWidth, nextY],
     ];
   });
 }

@@ -53,7 +53,7 @@ export function addVerticalTail({ model, profile, family, materials, castsShadow
   const noseX = profile.length / 2;
   const { fin, dorsal } = aircraftTails[family];
   const geometry = createFinGeometry(
-    fin.map(([d, y]) => [noseX - d, y]),
+    fin.map(([fromNose, y]) => [noseX - fromNose, y]),
     dorsal && createDorsalFin(dorsal, fin, noseX),
   );
   const mesh = new Mesh(geometry, [materials.tailLeft, materials.tailRight, materials.tailEdge]);
@@ -67,17 +67,17 @@ function createDorsalFin(corners: readonly SidePoint[], fin: AircraftTail['fin']
   // The curved outlines already end inside the fin.
   const outline = isCurved ? corners : corners.map((corner) => extendIntoFin(corner, fin));
   return createExtrudedPlate(
-    outline.map(([d, y]): Point => [noseX - d, y, 0]),
+    outline.map(([fromNose, y]): Point => [noseX - fromNose, y, 0]),
     0.19,
     'z',
   );
 }
 
 /** Moves a corner of the dorsal fin that lies just ahead of the fin into the fin. Otherwise a slit would be visible. */
-function extendIntoFin([d, y]: SidePoint, [finRoot, finTip]: AircraftTail['fin']): SidePoint {
-  const leadingEdgeD = MathUtils.mapLinear(y, finRoot[1], finTip[1], finRoot[0], finTip[0]);
-  const slit = leadingEdgeD - d;
-  return slit > 0 && slit < MAX_SLIT_M ? [leadingEdgeD + FIN_OVERLAP_M, y] : [d, y];
+function extendIntoFin([fromNose, y]: SidePoint, [finRoot, finTip]: AircraftTail['fin']): SidePoint {
+  const leadingEdgeFromNose = MathUtils.mapLinear(y, finRoot[1], finTip[1], finRoot[0], finTip[0]);
+  const slit = leadingEdgeFromNose - fromNose;
+  return slit > 0 && slit < MAX_SLIT_M ? [leadingEdgeFromNose + FIN_OVERLAP_M, y] : [fromNose, y];
 }
 
 /** Adds the Belugas' fins at the tips of the horizontal tail. */
@@ -86,7 +86,7 @@ export function addAuxiliaryFins({ profile, family, planform, parts }: AirframeB
   if (!auxiliary) return;
   for (const side of [-1, 1]) {
     const z = (side * planform.tailSpan) / 2;
-    const outline = auxiliary.map(([d, y]): Point => [profile.length / 2 - d, y, z]);
+    const outline = auxiliary.map(([fromNose, y]): Point => [profile.length / 2 - fromNose, y, z]);
     parts.add('body', () => createExtrudedPlate(outline, 0.14, 'z'));
   }
 }

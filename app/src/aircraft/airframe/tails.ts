@@ -1,10 +1,13 @@
 import type { AircraftFamily, Max737Family } from '../types/families';
 import { max737Variants } from '../types/profiles';
 
-/** A point in side view: metres behind the nose tip, and above the fuselage axis. */
-export type SidePoint = readonly [d: number, y: number];
+/**
+ * A point in side view, metres. In the tables of measurements, x is the distance behind the nose tip; elsewhere, it is
+ * that of the model frame.
+ */
+export type SidePoint = readonly [x: number, y: number];
 /** A fuselage section: metres behind the nose tip, height of its top and bottom above the axis, and half its width. */
-export type SectionRow = readonly [d: number, top: number, bottom: number, halfWidth: number];
+export type SectionRow = readonly [fromNose: number, top: number, bottom: number, halfWidth: number];
 
 export type AircraftTail = {
   /** Root leading edge, tip leading edge, tip trailing edge, root trailing edge. */
@@ -227,7 +230,7 @@ function max737Tail(family: Max737Family): AircraftTail {
 
 /** Returns the same tail, moved aft by a distance in metres, or forward if it is negative. */
 function moveTailAft(tail: AircraftTail, distance: number): AircraftTail {
-  const movePoint = ([d, y]: SidePoint): SidePoint => [d + distance, y];
+  const movePoint = ([fromNose, y]: SidePoint): SidePoint => [fromNose + distance, y];
   const { fin, dorsal, horizontal, auxiliary } = tail;
   return {
     ...tail,
@@ -241,7 +244,7 @@ function moveTailAft(tail: AircraftTail, distance: number): AircraftTail {
       tipTE: horizontal.tipTE + distance,
     },
     ...(auxiliary && { auxiliary: auxiliary.map(movePoint) }),
-    aft: tail.aft.map(([d, top, bottom, halfWidth]) => [d + distance, top, bottom, halfWidth]),
+    aft: tail.aft.map(([fromNose, top, bottom, halfWidth]) => [fromNose + distance, top, bottom, halfWidth]),
   };
 }
 

@@ -27,8 +27,8 @@ const LOWER_FENCE_SHARE = 0.65; // height of a wingtip fence's lower half, as a 
 const SPLIT_DEFAULTS = { drop: 0.72, sweep: 1.74, chord: 0.24 };
 const KINKED_DEVICES: readonly WingtipKind[] = ['winglet', 'fence', 'split'];
 const KINK_SHARE = 0.12; // share of a winglet's length over which it bends upwards before it runs straight
-/** How much the sweep of a wingtip device depends on the width and on the height that it has reached. */
-const SWEEP_WEIGHTS = { outboard: 0.35, rise: 0.65 };
+/** Weights of a point's shares of the width and the height of a wingtip device in its share of the way to the tip. */
+const ALONG_DEVICE_WEIGHTS = { outboard: 0.35, rise: 0.65 };
 
 export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): WingPlan {
   const stations = wingStationsFor(profile, family);
@@ -101,20 +101,22 @@ function wingtipDeviceStations(wingEnd: WingStation, profile: AircraftProfile, f
   const device = wingtipDevices[profile.tip];
   const { tipRise: rise, tipSweep, tipChord } = aircraftPlanforms[family];
   if (!device || !rise) return [];
-  const sweep = tipSweep ?? device.sweep;
-  const chord = tipChord ?? device.chord;
+  const sweepAtTip = tipSweep ?? device.sweep;
+  const chordAtTip = tipChord ?? device.chord;
+  const chordAtWing = wingEnd.leading - wingEnd.trailing;
 
   const outboard = Math.max(0, profile.span / 2 - wingEnd.z);
   const curve = KINKED_DEVICES.includes(profile.tip) ? kinkedCurveAt : roundCurveAt;
   const stationAt = (t: number): WingStation => {
     const { riseShare, outboardShare } = curve(t);
-    const sweepShare = SWEEP_WEIGHTS.outboard * outboardShare + SWEEP_WEIGHTS.rise * riseShare;
-    const leading = wingEnd.leading - sweep * sweepShare;
+    const shareAlongDevice = ALONG_DEVICE_WEIGHTS.outboard * outboardShare + ALONG_DEVICE_WEIGHTS.rise * riseShare;
+    const leading = wingEnd.leading - sweepAtTip * shareAlongDevice;
+    const chord = MathUtils.lerp(chordAtWing, chordAtTip, shareAlongDevice);
     return {
       z: wingEnd.z + outboard * outboardShare,
       y: wingEnd.y + rise * riseShare,
       leading,
-      trailing: leading - MathUtils.lerp(wingEnd.leading - wingEnd.trailing, chord, sweepShare),
+      trailing: leading - chord,
     };
   };
   return Array.from({ length: DEVICE_STEPS }, (_, k) => stationAt((k + 1) / DEVICE_STEPS));

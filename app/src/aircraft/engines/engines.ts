@@ -30,7 +30,7 @@ const COWLING_TAIL = [
   [0.35, 0.47],
 ] as const;
 const SPINNER = { radiusM: 0.27, lengthM: 0.65, aheadM: 0.22 };
-const FRONT_NARROWING = 0.3; // how far the front edge of a turboprop's nacelle has narrowed to the spinner's radius
+const FRONT_NARROWING = 0.3; // of a turboprop's nacelle: 0 keeps its full radius at the front edge, 1 the spinner's
 const FLAT_BOTTOM_DEPTH = 0.72; // from the axis to the bottom of a flattened nacelle, as a share of its radius
 /**
  * Dark disc around the exhaust cone that hides the empty inside of the nacelle. Shares of the nacelle's length and
@@ -44,9 +44,10 @@ const TURN_FORWARD = Math.PI / 2; // rotation about y that turns a flat shape to
 
 export function enginePositionsFor({ profile, planform, wingPlan }: AirframeBuild, side: Side): EnginePosition[] {
   const length = nacelleLengthFor(profile);
-  return planform.engines.map(([d, z]) => {
+  const noseX = profile.length / 2;
+  return planform.engines.map(([station, z]) => {
     const wing = wingAt(wingPlan, z);
-    return { x: profile.length / 2 - d - FRONT_SHARE * length, y: engineHeightFor(profile, wing.y), z: side * z, wing };
+    return { x: noseX - station - FRONT_SHARE * length, y: engineHeightFor(profile, wing.y), z: side * z, wing };
   });
 }
 
@@ -274,16 +275,16 @@ function addWingFairing(parts: AirframeBuild['parts'], [x, y, z]: Triple): void 
 
 /**
  * Flattens the bottom of a torus or a disc. `circleRadius` is that of the torus's centre line or of the disc's edge.
- * Where this circle lies below `floorY`, it is lifted there. The points beside it are lifted as far, so that the torus
- * does not get thinner.
+ * Lifts this circle to `floorY` wherever it lies below, and the surface around it by the same distance, so that the
+ * torus does not get thinner.
  */
 function flattenBottom(shape: BufferGeometry, circleRadius: number, floorY: number): BufferGeometry {
   const { position } = shape.attributes;
   for (let i = 0; i < position.count; i++) {
     const [x, y] = [position.getX(i), position.getY(i)];
     const distance = Math.hypot(x, y) || 1;
-    const nearestCircleY = (circleRadius * y) / distance;
-    if (y < 0 && nearestCircleY < floorY) position.setY(i, y + (floorY - nearestCircleY));
+    const circleY = (circleRadius * y) / distance; // where the circle passes this point
+    if (y < 0 && circleY < floorY) position.setY(i, y + (floorY - circleY));
   }
   return shape;
 }

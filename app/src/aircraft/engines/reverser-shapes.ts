@@ -94,14 +94,13 @@ export function createPivotDoor(nacelle: Nacelle, isAtSide: boolean): BufferGeom
 
 /** Returns a pivot door in the coordinates of the unrolled skin, which `rollAroundNacelle` explains. */
 function createUnrolledDoor({ profile, length }: Nacelle): BufferGeometry {
-  const thickness = PIVOT_DOOR.thickness * profile.engine;
+  const lengthM = PIVOT_DOOR.length * length;
+  const thicknessM = PIVOT_DOOR.thickness * profile.engine;
+  const angleRad = PIVOT_DOOR.angle; // along z
   const middleX = (SHELL_HINGE.x + PIVOT_DOOR.length / 2) * length;
-  const middleHeight = PIVOT_DOOR.raised * profile.engine - thickness / 2;
-  return new BoxGeometry(PIVOT_DOOR.length * length, thickness, PIVOT_DOOR.angle, 1, 1, PIVOT_DOOR.segments).translate(
-    middleX,
-    middleHeight,
-    0,
-  );
+  const middleHeight = PIVOT_DOOR.raised * profile.engine - thicknessM / 2;
+  const door = new BoxGeometry(lengthM, thicknessM, angleRad, 1, 1, PIVOT_DOOR.segments);
+  return door.translate(middleX, middleHeight, 0);
 }
 
 /** Returns the openings behind all four doors, as dark patches on the nacelle. */
@@ -121,8 +120,8 @@ export function createPivotDoorOpenings(nacelle: Nacelle): BufferGeometry {
 
 /**
  * Bends a shape that was made for the unrolled skin of a nacelle. Its x runs along the engine's axis, its y is the height
- * above the skin, and its z the angle around the axis in radians. The result lies at the top of the nacelle, with the
- * curvature that fits at `angleFromTop`, to where the caller turns it.
+ * above the skin, and its z the angle around the axis in radians. The result lies at the top of the nacelle. The caller
+ * must turn it by `angleFromTop`; its curvature is already right for that place.
  */
 function rollAroundNacelle(unrolled: BufferGeometry, nacelle: Nacelle, angleFromTop: number): BufferGeometry {
   const { position, normal } = unrolled.attributes;

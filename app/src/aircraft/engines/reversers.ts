@@ -166,20 +166,20 @@ export function updateThrustReversers(
 
 function isReverseThrustExpected(pose: AircraftPose): boolean {
   const isFast = pose.speed > MIN_SPEED_KMH;
-  if (!pose.ground || !isFast || !isTouchdownKnown(pose)) return false;
+  if (!pose.ground || !isFast || !isTouchdownTimeKnown(pose)) return false;
   const currentTime = pose.attitudeTime ?? pose.time;
   const sinceTouchdownS = currentTime - (pose.touchdownAt ?? Number.NaN);
   return sinceTouchdownS >= DEPLOYED_S.from && sinceTouchdownS < DEPLOYED_S.until;
 }
 
-/** Returns whether the touchdown was observed or modelled. Otherwise its time is only a guess. */
-function isTouchdownKnown(pose: AircraftPose): boolean {
-  const isStillReported = !pose.lastObserved && !pose.inferredGround;
-  if (!isStillReported) return false;
-  const isArrivalObserved = !pose.inferredArrival;
-  if (isArrivalObserved || pose.touchdownVerified) return true;
-  const isTouchdownModelled = pose.modelLanding === true && pose.touchdownEstimated === true;
-  return isTouchdownModelled;
+/** Returns whether the touchdown was reported or is part of a simulated landing. Otherwise its time is only a guess. */
+function isTouchdownTimeKnown(pose: AircraftPose): boolean {
+  const isNoLongerReported = pose.lastObserved || pose.inferredGround;
+  if (isNoLongerReported) return false;
+  const isArrivalSimulated = pose.inferredArrival;
+  if (!isArrivalSimulated || pose.touchdownVerified) return true;
+  const hasTouchedDownInSimulation = pose.modelLanding === true && pose.touchdownEstimated === true;
+  return hasTouchedDownInSimulation;
 }
 
 /** Moves the reversers to a position between stowed (0) and deployed (1). */

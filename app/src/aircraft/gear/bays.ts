@@ -21,7 +21,7 @@ type GearVolume = Omit<GearBay, 'id' | 'exposed'>;
 export type BayArea = Pick<GearBay, 'x0' | 'x1' | 'z0' | 'z1'>;
 
 const DOOR_GRID = { x: 8, z: 6 };
-const DOOR_DROP_M = -0.012; // doors lie below the skin, because surfaces at the same height would flicker
+const DOOR_DROP_M = 0.012; // doors lie below the skin, because surfaces at the same height would flicker
 const WALL_SEGMENTS = 8;
 const CEILING_GAP_M = 0.008;
 
@@ -159,11 +159,7 @@ function createWell({ x0, x1, z0, z1, ceiling }: GearBay, undersideAt: Underside
 }
 
 /** Returns a door that continues the skin over a rectangular area of the plan. */
-export function bayDoorPanel(
-  { x0, x1, z0, z1 }: BayArea,
-  undersideAt: UndersideLookup,
-  drop = DOOR_DROP_M,
-): BufferGeometry {
+export function bayDoorPanel({ x0, x1, z0, z1 }: BayArea, undersideAt: UndersideLookup): BufferGeometry {
   const positions: number[] = [];
   const index: number[] = [];
   const columns = DOOR_GRID.z + 1;
@@ -171,7 +167,7 @@ export function bayDoorPanel(
     for (let k = 0; k <= DOOR_GRID.z; k++) {
       const x = x0 + ((x1 - x0) * i) / DOOR_GRID.x;
       const z = z0 + ((z1 - z0) * k) / DOOR_GRID.z;
-      positions.push(x, undersideAt(x, z) + drop, z);
+      positions.push(x, undersideAt(x, z) - DOOR_DROP_M, z);
       if (i === 0 || k === 0) continue;
       const vertex = i * columns + k;
       index.push(vertex - columns - 1, vertex - 1, vertex - columns, vertex - columns, vertex - 1, vertex);

@@ -231,9 +231,9 @@ function findInnerEdge(
   { profile, undersideAt, wingAt }: GearSite,
 ): number {
   // The underside is the lowest skin: that of the wing, unless the fairing covers it.
-  const isWingUncovered = (x: number, z: number) =>
+  const isOutsideFairing = (x: number, z: number) =>
     undersideAt(x, z) > wingBottomAt(profile, z, wingAt(z), x) - STRUT_BAY.heightToleranceM;
-  const canExtendTo = (z: number) => isWingUncovered(x0, z) && isWingUncovered(x1, z);
+  const canExtendTo = (z: number) => isOutsideFairing(x0, z) && isOutsideFairing(x1, z);
   let edge = legDistance;
   while (edge > wheelBayEdge && canExtendTo(edge - STRUT_BAY.stepM)) edge -= STRUT_BAY.stepM;
   return Math.max(edge, wheelBayEdge);

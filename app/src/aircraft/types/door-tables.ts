@@ -3,10 +3,10 @@ import type { AircraftFamily } from './families';
 import type { AircraftProfile } from './profiles';
 
 /**
- * A door at the distance `d` behind the nose tip. Most cargo hold doors have no `y`: it follows from the fuselage
+ * A door at the distance `fromNose` behind the nose tip. Most cargo hold doors have no `y`: it follows from the fuselage
  * width.
  */
-export type DoorRow = Omit<AircraftDoor, 'x' | 'y'> & { d: number; y?: number };
+export type DoorRow = Omit<AircraftDoor, 'x' | 'y'> & { fromNose: number; y?: number };
 type Changes = Partial<DoorRow>;
 
 /** Distances of the passenger doors behind the nose tip, metres, for the families that share a door layout. */
@@ -65,50 +65,50 @@ export const a380Doors: readonly AircraftDoor[] = [
 ];
 
 const b748Door = { y: -0.12, width: 1.19, height: 1.93, windowY: 0.58 };
-const paratroopDoor = { id: 'PARA', d: 18.2, y: -0.59, width: 0.94, height: 1.91, windowY: 0.52 };
+const paratroopDoor = { id: 'PARA', fromNose: 18.2, y: -0.59, width: 0.94, height: 1.91, windowY: 0.52 };
 const paratroopWindow = { windowWidth: 0.3, windowHeight: 0.35 };
 
 /** Complete door lists of the families that do not have the common layout of `doorStations`. */
 // biome-ignore format: a table
 export const specialDoors: Readonly<Partial<Record<AircraftFamily, readonly DoorRow[]>>> = {
-  BelugaST: [{ id: 'CREW', d: 5.6, y: -1.35, width: 0.7, height: 1.65, window: false, side: -1 }],
-  BelugaXL: [{ id: 'CREW', d: 5.6, y: -1.35, width: 0.7, height: 1.65, window: false, side: -1 }],
-  B744LCF: [{ id: 'CREW', d: 6.6, y: 0, width: 0.8, height: 1.8 }],
+  BelugaST: [{ id: 'CREW', fromNose: 5.6, y: -1.35, width: 0.7, height: 1.65, window: false, side: -1 }],
+  BelugaXL: [{ id: 'CREW', fromNose: 5.6, y: -1.35, width: 0.7, height: 1.65, window: false, side: -1 }],
+  B744LCF: [{ id: 'CREW', fromNose: 6.6, y: 0, width: 0.8, height: 1.8 }],
   C130: [
-    { id: 'CREW', d: 4.9, y: -0.65, width: 0.78, height: 1.85, window: false, side: -1 },
+    { id: 'CREW', fromNose: 4.9, y: -0.65, width: 0.78, height: 1.85, window: false, side: -1 },
     { ...paratroopDoor, ...paratroopWindow, side: -1 },
     { ...paratroopDoor, ...paratroopWindow, side: 1 },
   ],
   B748: [
-    { id: 'D1', d: 9.5, ...b748Door },
-    { id: 'D2', d: 22.9, ...b748Door },
-    { id: 'D3', d: 34.7, ...b748Door },
-    { id: 'D4', d: 46.3, ...b748Door },
-    { id: 'D5', d: 60.8, ...b748Door },
-    { id: 'UPPER', d: 15.6, y: 2.83, width: 0.85, height: 1.65, windowY: 0.25 },
+    { id: 'D1', fromNose: 9.5, ...b748Door },
+    { id: 'D2', fromNose: 22.9, ...b748Door },
+    { id: 'D3', fromNose: 34.7, ...b748Door },
+    { id: 'D4', fromNose: 46.3, ...b748Door },
+    { id: 'D5', fromNose: 60.8, ...b748Door },
+    { id: 'UPPER', fromNose: 15.6, y: 2.83, width: 0.85, height: 1.65, windowY: 0.25 },
   ],
   DHC6: [
-    { id: 'CREW', d: 2.86, y: 0.33, width: 0.84, height: 1.22, window: false, handle: false,
+    { id: 'CREW', fromNose: 2.86, y: 0.33, width: 0.84, height: 1.22, window: false, handle: false,
       outline: [[2.5, 0.417], [2.43, -0.274], [2.74, -0.274], [3.14, 0.298], [3.26, 0.845], [2.93, 0.94]] },
-    { id: 'PAX-L', d: 10.4, y: -0.1, width: 1.27, height: 1.42, windowY: 0.45, side: -1 },
-    { id: 'PAX-R', d: 10.4, y: 0.03, width: 0.76, height: 1.16, windowY: 0.32, side: 1 },
+    { id: 'PAX-L', fromNose: 10.4, y: -0.1, width: 1.27, height: 1.42, windowY: 0.45, side: -1 },
+    { id: 'PAX-R', fromNose: 10.4, y: 0.03, width: 0.76, height: 1.16, windowY: 0.32, side: 1 },
   ],
   ATR72: [
-    { id: 'FWD-CARGO', d: 4, y: 0.02, width: 1.28, height: 1.52, window: false, side: -1 },
-    { id: 'FWD-SERVICE', d: 3.75, y: 0.02, width: 0.67, height: 1.5, windowY: 0.49, side: 1 },
-    { id: 'PAX', d: 21.3, y: -0.04, width: 0.75, height: 1.75, windowY: 0.55, side: -1 },
-    { id: 'AFT-SERVICE', d: 21.3, y: -0.04, width: 0.65, height: 1.75, windowY: 0.55, side: 1 },
+    { id: 'FWD-CARGO', fromNose: 4, y: 0.02, width: 1.28, height: 1.52, window: false, side: -1 },
+    { id: 'FWD-SERVICE', fromNose: 3.75, y: 0.02, width: 0.67, height: 1.5, windowY: 0.49, side: 1 },
+    { id: 'PAX', fromNose: 21.3, y: -0.04, width: 0.75, height: 1.75, windowY: 0.55, side: -1 },
+    { id: 'AFT-SERVICE', fromNose: 21.3, y: -0.04, width: 0.65, height: 1.75, windowY: 0.55, side: 1 },
   ],
 };
 
-const crewDoor = (d: number, changes: Changes = {}): DoorRow => {
-  return { id: 'CREW', d, y: 0.32, windowY: 0.58, width: 1.07, height: 1.88, side: -1, ...changes };
+const crewDoor = (fromNose: number, changes: Changes = {}): DoorRow => {
+  return { id: 'CREW', fromNose, y: 0.32, windowY: 0.58, width: 1.07, height: 1.88, side: -1, ...changes };
 };
-const mainDeckCrewDoor = (d: number, id = 'CREW') =>
-  crewDoor(d, { id, y: 0.04, width: 1.19, height: 1.93, deck: 'main' });
+const mainDeckCrewDoor = (fromNose: number, id = 'CREW') =>
+  crewDoor(fromNose, { id, y: 0.04, width: 1.19, height: 1.93, deck: 'main' });
 const upperDeckCrewDoor: DoorRow = {
   id: 'UPPER-CREW',
-  d: 8,
+  fromNose: 8,
   y: 2.36,
   width: 0.7,
   height: 1.4,
@@ -117,18 +117,18 @@ const upperDeckCrewDoor: DoorRow = {
   window: false,
 };
 const WITHOUT_WINDOW = { window: false, handle: false } as const;
-const cargoDoor = (d: number, y: number, width: number, height: number): DoorRow => {
-  return { id: 'MAIN-CARGO', d, y, width, height, side: -1, deck: 'main', ...WITHOUT_WINDOW };
+const cargoDoor = (fromNose: number, y: number, width: number, height: number): DoorRow => {
+  return { id: 'MAIN-CARGO', fromNose, y, width, height, side: -1, deck: 'main', ...WITHOUT_WINDOW };
 };
 /** `y` is given only for a door in the tail cone, where the underside of the fuselage rises. */
 const holdDoor = (
   id: 'FWD-HOLD' | 'AFT-HOLD' | 'BULK',
-  d: number,
+  fromNose: number,
   width: number,
   height: number,
   y?: number,
 ): DoorRow => {
-  return { id, d, y, width, height, side: 1, deck: 'lower', ...WITHOUT_WINDOW };
+  return { id, fromNose, y, width, height, side: 1, deck: 'lower', ...WITHOUT_WINDOW };
 };
 
 // biome-ignore format: a table

@@ -51,7 +51,7 @@ type DepartureSearch = {
   takeOffYaw?: number | null;
   /** Designator of the preferred runway. If no route leads there, another runway is used. */
   takeOffRunway?: string | undefined;
-  /** Called before each search of the taxiway network. */
+  /** Returns the test for the taxiways that a search may use. Called before each search. */
   edgeTest(): EdgeTest;
 };
 

@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { type AircraftPose, copyAircraftPose } from '../aircraft-pose';
-import { cubicDistance, endSpeedShare } from '../motion-units';
+import { cubicDistance, noReversalFactor } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
 import type { GuideRoute } from './guide-lines';
 
@@ -36,13 +36,13 @@ export type GroundGuideState = {
   /** Centre of the aircraft. */
   point: [number, number];
   yaw: number;
-  /** Metres from the aircraft's centre to the point ahead that leads it along the route. */
-  lookAheadM: number;
+  /** Metres from the aircraft's centre to its tow point: the point ahead that pulls it along the route. */
+  towPointAheadM: number;
   /**
-   * Offset [x, z] from the route to the point ahead for which the aircraft steers, metres. Lets an aircraft that is
-   * beside its route join it gradually: the offset shrinks to zero while the aircraft moves some metres.
+   * Offset [x, z] from the route to the tow point, metres. Lets an aircraft that is beside its route join it gradually:
+   * the offset shrinks to zero while the aircraft moves some metres.
    */
-  lookAheadOffset: [number, number];
+  towPointOffset: [number, number];
   /** Whether the aircraft moves tail first, or did until it stopped. */
   wasPushed?: boolean;
   /** Whether the aircraft has left the mapped lines. Its route then leads straight to the next report. */
@@ -88,8 +88,8 @@ export function coveredMetresAt(
   if (!endSpeeds) return betweenReportsM * share;
   const [startMps, endMps] = endSpeeds;
   const meanMps = betweenReportsM / gap;
-  const speedFactor = endSpeedShare(startMps, meanMps, endMps); // keeps the aircraft from moving backwards
-  return cubicDistance(share, gap, speedFactor * startMps, meanMps, speedFactor * endMps);
+  const factor = noReversalFactor(startMps, meanMps, endMps);
+  return cubicDistance(share, gap, factor * startMps, meanMps, factor * endMps);
 }
 
 /** Returns the reported speed in km/h. The pose's own `speed` may be that of a simulation which follows the reports. */

@@ -13,7 +13,7 @@ const USUAL_LENGTH_M = 44;
 // half of a usual wheelbase, so that neither the nose wheel nor the main gear strays far from the line
 const AHEAD_PER_LENGTH = 0.2;
 
-export const lookAheadDistanceOf = ({ object }: ObservedAircraft): number =>
+export const towPointDistanceOf = ({ object }: ObservedAircraft): number =>
   AHEAD_PER_LENGTH * (object?.userData.profile.length ?? USUAL_LENGTH_M);
 
 /** Returns the yaw in which the aircraft moves. */
@@ -48,28 +48,28 @@ function writePointAt({ stations }: GuideRoute, distance: number, target: [numbe
 export function placeOnRoute(state: GroundGuideState, yaw: number): void {
   writePointAt(state.route, state.distance, state.point);
   state.yaw = wrapAngle(yaw);
-  rememberLookAheadOffset(state);
+  rememberTowPointOffset(state);
 }
 
 /**
  * Lets the aircraft continue from its present position and direction, even if that is beside its route: stores how far
- * the point ahead of it is from the route.
+ * its tow point is from the route.
  */
-export function rememberLookAheadOffset(state: GroundGuideState): void {
-  const { route, distance, lookAheadM, point: position, lookAheadOffset } = state;
-  writePointAt(route, distance + lookAheadM, pointOnRoute);
-  writePointAhead(position, movementYawOf(state), lookAheadM, towPoint);
-  lookAheadOffset[0] = towPoint[0] - pointOnRoute[0];
-  lookAheadOffset[1] = towPoint[1] - pointOnRoute[1];
+export function rememberTowPointOffset(state: GroundGuideState): void {
+  const { route, distance, towPointAheadM, point: position, towPointOffset } = state;
+  writePointAt(route, distance + towPointAheadM, pointOnRoute);
+  writePointAhead(position, movementYawOf(state), towPointAheadM, towPoint);
+  towPointOffset[0] = towPoint[0] - pointOnRoute[0];
+  towPointOffset[1] = towPoint[1] - pointOnRoute[1];
 }
 
 /** Moves the tow point along the route, and pulls the aircraft behind it. */
 export function followRoute(state: GroundGuideState): void {
-  const { route, distance, lookAheadM, point: position, lookAheadOffset, wasPushed } = state;
-  writePointAt(route, distance + lookAheadM, pointOnRoute);
-  towPoint[0] = pointOnRoute[0] + lookAheadOffset[0];
-  towPoint[1] = pointOnRoute[1] + lookAheadOffset[1];
+  const { route, distance, towPointAheadM, point: position, towPointOffset, wasPushed } = state;
+  writePointAt(route, distance + towPointAheadM, pointOnRoute);
+  towPoint[0] = pointOnRoute[0] + towPointOffset[0];
+  towPoint[1] = pointOnRoute[1] + towPointOffset[1];
   const movementYaw = Math.atan2(position[1] - towPoint[1], towPoint[0] - position[0]);
-  writePointAhead(towPoint, movementYaw, -lookAheadM, position);
+  writePointAhead(towPoint, movementYaw, -towPointAheadM, position);
   state.yaw = wrapAngle(wasPushed ? movementYaw + Math.PI : movementYaw);
 }

@@ -20,7 +20,7 @@ import {
   STANDING_KMH,
   wasMovedOffTrack,
 } from './guide-state';
-import { lookAheadDistanceOf, rememberLookAheadOffset } from './guide-steering';
+import { rememberTowPointOffset, towPointDistanceOf } from './guide-steering';
 import { taxiTurnRadius } from './path-fillets';
 import { stationAfter } from './route-stations';
 
@@ -118,8 +118,8 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       speed: start?.speed ?? (isStanding ? 0 : pose.speed / KMH_PER_MPS),
       point: [0, 0],
       yaw: start?.yaw ?? Number.NaN,
-      lookAheadM: lookAheadDistanceOf(aircraft),
-      lookAheadOffset: [0, 0],
+      towPointAheadM: towPointDistanceOf(aircraft),
+      towPointOffset: [0, 0],
       isDirectionUnknown,
       wasPushed: isDrawnAsPushed(aircraft),
     };
@@ -219,7 +219,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     }
     if (isRolling && wouldSwerve(start, state)) return false;
     state.point = [...start.point];
-    rememberLookAheadOffset(state);
+    rememberTowPointOffset(state);
     return true;
   }
 
@@ -245,12 +245,12 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     const routeToOlderReport = findRouteFrom(linesHere, [ends.first], yawAt(route, 0, yaw), yaw, rejoin);
     // If no route leads to the older report, the newer one may still be reachable.
     const routeToNewerReport = routeToOlderReport ? undefined : findRouteTo(ends.next);
-    const lengthToReport = (routeToOlderReport ?? routeToNewerReport)?.length ?? Infinity;
-    const shortcut = isRolling && ends.latest !== ends.next ? findRouteTo(ends.latest) : undefined;
-    // With a shortcut, the aircraft is ahead of its reports, and they will soon pass its position. So it goes straight
-    // to the latest one.
-    if (shortcut && shortcut.length < lengthToReport + betweenReportsM)
-      return detourToLatestReport(shortcut, ends.latest, time);
+    const lengthByOlderReports = ((routeToOlderReport ?? routeToNewerReport)?.length ?? Infinity) + betweenReportsM;
+    const routeToLatestReport = isRolling && ends.latest !== ends.next ? findRouteTo(ends.latest) : undefined;
+    // If the way to the latest report is shorter than the way by the older ones, the aircraft is drawn ahead of these. It
+    // then goes to the latest report directly.
+    if (routeToLatestReport && routeToLatestReport.length < lengthByOlderReports)
+      return detourStartingNow(routeToLatestReport, ends.latest, time);
     if (routeToOlderReport) return detourToOlderReport(routeToOlderReport, rejoin);
     if (routeToNewerReport) return detourToNewerReport(routeToNewerReport, rejoin, time);
     return isRolling ? findMissedTurnOff(start, rejoin) : null;
@@ -304,7 +304,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
    * Whether the aircraft taxis where the map has no lines. A single report beside the lines may be the receiver's
    * error. But if the aircraft has turned, or its next report is beside the lines, too, the map lacks a taxiway.
    */
-  function hasLeftLines(aircraft: ObservedAircraft, { from, to }: ReportPair): boolean {
+  function isTaxiingOffLines(aircraft: ObservedAircraft, { from, to }: ReportPair): boolean {
     if (aircraft.groundGuide?.isOffLines) return true;
     const { samples } = filteredTrack(aircraft, bearing);
     const next = samples[samples.indexOf(to) + 1] as ObservationSample | undefined;
@@ -330,7 +330,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     return hasTurned && (to.speed_kmh ?? 0) > OFF_LINES.kmh && isBesideLines(to);
   }
 
-  return { createGuideState, isAheadOfReports, hasLeftLines };
+  return { createGuideState, isAheadOfReports, isTaxiingOffLines };
 }
 
 /** Leads to the older report, and from there along the route between the reports. */
@@ -341,26 +341,25 @@ const detourToOlderReport = (routeToReport: GuideRoute, { route, betweenReportsM
   distance,
 });
 
-/** Leads to the newer report without the usual route, but perhaps past the older report, too. */
+/**
+ * Leads straight to the newer report. If this way happens to pass the older report, the aircraft is there at that
+ * report's time.
+ */
 function detourToNewerReport(routeToReport: GuideRoute, usual: Rejoin, time: number): Detour {
+  const metresToOlderReport = findNearestOnRoute(routeToReport, usual.route.stations[0].point).distance;
+  const passesOlderReport = metresToOlderReport > 0;
   const areReportsApart = usual.betweenReportsM > 0;
-  const leadIn = findNearestOnRoute(routeToReport, usual.route.stations[0].point).distance;
-  const betweenReportsM = areReportsApart ? routeToReport.length - leadIn : 0;
-  const detour = { route: routeToReport, leadIn, betweenReportsM, distance: 0 };
-  const isPastOlderReport = areReportsApart && leadIn === 0;
-  return isPastOlderReport ? { ...detour, ...startingNow(time, usual.ends.next) } : detour;
+  if (areReportsApart && !passesOlderReport) return detourStartingNow(routeToReport, usual.ends.next, time);
+  const betweenReportsM = areReportsApart ? routeToReport.length - metresToOlderReport : 0;
+  return { route: routeToReport, leadIn: metresToOlderReport, betweenReportsM, distance: 0 };
 }
 
-const detourToLatestReport = (route: GuideRoute, latestReport: ObservationSample, time: number): Detour => ({
+/** Leads to a report. The aircraft sets out at `time`, and arrives when the report was sent. */
+const detourStartingNow = (route: GuideRoute, report: ObservationSample, time: number): Detour => ({
   route,
   leadIn: 0,
   betweenReportsM: route.length,
   distance: 0,
-  ...startingNow(time, latestReport),
-});
-
-/** Returns the times of an aircraft that sets out at `time` and arrives when the report was sent. */
-const startingNow = (time: number, report: ObservationSample): Pick<Detour, 'timeSpan' | 'endSpeeds'> => ({
   timeSpan: [time, report.observed_at],
   endSpeeds: null,
 });
@@ -410,12 +409,12 @@ export function createOffLinesState(
     speed: start.speed,
     point: [x, z],
     yaw: start.yaw,
-    lookAheadM: lookAheadDistanceOf(aircraft),
-    lookAheadOffset: [0, 0],
+    towPointAheadM: towPointDistanceOf(aircraft),
+    towPointOffset: [0, 0],
     isOffLines: true,
     wasPushed: isDrawnAsPushed(aircraft),
   };
-  rememberLookAheadOffset(state);
+  rememberTowPointOffset(state);
   return state;
 }
 

@@ -22,7 +22,7 @@ import {
   wasMovedOffTrack,
   writeGuidedPose,
 } from './guide-state';
-import { followRoute, movementYawOf, placeOnRoute, rememberLookAheadOffset } from './guide-steering';
+import { followRoute, movementYawOf, placeOnRoute, rememberTowPointOffset } from './guide-steering';
 import { createGuideRouting, createOffLinesState } from './guide-ways';
 import type { OtherAircraft } from './planner';
 import { roomAhead } from './taxi-queue';
@@ -65,7 +65,7 @@ const ASKEW = { turnPerS: 0.01, max: 0.2 };
 export function createGroundGuide(data: AirportSceneData): GroundGuide {
   const lines = createGuideLines(data);
   const { runwayUnder, roll } = createRunwayRoll(lines);
-  const { createGuideState, isAheadOfReports, hasLeftLines } = createGuideRouting(lines, data.meta.bearing);
+  const { createGuideState, isAheadOfReports, isTaxiingOffLines } = createGuideRouting(lines, data.meta.bearing);
   const guidedPose = createAircraftPose();
   const reportPair = {} as ReportPair; // reused in every frame
   /** The time of the current frame, and whether the page was paused before it. */
@@ -183,7 +183,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
         isPredicting ? Math.min(route.length, maxDistance) : maxDistance,
       );
       state.speed = (nextDistance - state.distance) / sliceS;
-      shortenOffset(state.lookAheadOffset, SIDEWAYS_PER_M * (nextDistance - state.distance));
+      shortenOffset(state.towPointOffset, SIDEWAYS_PER_M * (nextDistance - state.distance));
       state.distance = nextDistance;
     }
     state.time = time;
@@ -203,10 +203,10 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const noseYaw = routeYaw + (isReversing ? Math.PI : 0);
       placeOnRoute(state, isStanding && isNumber(pose.yaw) ? pose.yaw : noseYaw);
     } else if (hasChangedDirection) {
-      rememberLookAheadOffset(state);
+      rememberTowPointOffset(state);
     } else if (isAskew(state, pose)) {
       state.yaw = turnTowards(state.yaw, pose.yaw ?? state.yaw, ASKEW.turnPerS * seconds);
-      rememberLookAheadOffset(state);
+      rememberTowPointOffset(state);
     } else {
       followRoute(state);
     }
@@ -226,7 +226,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     time: number,
     dt: number,
   ): AircraftPose {
-    if (!hasLeftLines(aircraft, reports)) return waitForRoute(aircraft, pose, reports, time, dt);
+    if (!isTaxiingOffLines(aircraft, reports)) return waitForRoute(aircraft, pose, reports, time, dt);
     const { from, to } = reports;
     let state = aircraft.groundGuide;
     const isOnTheWay = state?.isOffLines && state.from === from && state.to === to;
@@ -371,15 +371,16 @@ function secondsSinceFrame({ time: lastTime }: GroundGuideState, time: number, d
  * reported position. It starts towards the second one a little early.
  */
 function indexOfNewerReport(reports: readonly ObservationSample[], time: number): number {
-  const startsTowardsSecond = reports.length > 1 && mustStartBefore(reports[0], time);
+  const startsTowardsSecond = reports.length > 1 && mustAccelerateNow(reports[0], time);
   return startsTowardsSecond ? 1 : indexOfNextReport(reports, time);
 }
 
 /**
- * Whether an aircraft must start now, although its first report is still to come. It accelerates for as long before
- * that report as after it. So it is exactly at its reported position when it has the reported speed.
+ * Whether a standing aircraft must already accelerate, although its first report is still to come. It starts half of its
+ * acceleration time early. So when it has reached the reported speed, it is as far as if it had driven at that speed
+ * since the report.
  */
-function mustStartBefore(firstReport: ObservationSample, time: number): boolean {
+function mustAccelerateNow(firstReport: ObservationSample, time: number): boolean {
   const secondsLeft = firstReport.observed_at - time;
   const accelerationS = speedOf(firstReport) / ACCELERATION_MPS2.up;
   return secondsLeft > 0 && secondsLeft < accelerationS / 2;

@@ -47,7 +47,7 @@ const BEFORE_EXIT_M = 40;
 const BEFORE_STAND_M = 70;
 const RUNWAY_LEFT_AFTER_M = 120;
 const BRAKE_MPS2 = 1.25;
-const CATCH_UP_MPS = 3; // how much faster than the first speed limit an aircraft may be
+const MAX_EXCESS_MPS = 3; // an aircraft may enter a route this much faster than its first speed limit
 const MIN_BEND_M = 1;
 const START_ALIGNMENT = 0.75;
 
@@ -97,7 +97,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
 
     const exitDistance = exit ? distance(start.point, exit) : 0;
     const stations = buildStations(points, start, { exitDistance, runway, model, layout });
-    if (!stations || stations[0].limit + CATCH_UP_MPS < start.speed) return null;
+    if (!stations || stations[0].limit + MAX_EXCESS_MPS < start.speed) return null;
     return {
       stations,
       length: stations[stations.length - 1].distance,

@@ -33,11 +33,11 @@ const KEY_ROW = 2 ** 24; // larger than any airport in centimetres, so that keys
 const QUARTERS = [0, 0.25, 0.5, 0.75, 1];
 
 /** Returns the runway on which a point lies. Allocates nothing, because it is called for every step of every route. */
-export type RunwayTest = (x: number, z: number) => Runway | null;
+export type RunwayLookup = (x: number, z: number) => Runway | null;
 
 type Strip = { runway: Runway; x: number; z: number; ux: number; uz: number; length: number; reach: number };
 
-export function createRunwayTest(data: Pick<AirportSceneData, 'features'>): RunwayTest {
+export function createRunwayLookup(data: Pick<AirportSceneData, 'features'>): RunwayLookup {
   const strips = stripsOf(data);
   return (x, z) => {
     for (const strip of strips) {
@@ -67,7 +67,7 @@ const stripsOf = (data: Pick<AirportSceneData, 'features'>): Strip[] =>
 export function buildTaxiGraph(
   data: Pick<AirportSceneData, 'meta' | 'capabilities' | 'features' | 'taxiways' | 'stands'>,
 ) {
-  const runwayAt = createRunwayTest(data);
+  const runwayAt = createRunwayLookup(data);
   const nodes: TaxiNode[] = [];
   const segments: TaxiSegment[] = [];
   const known = new Map<number, TaxiNode>();

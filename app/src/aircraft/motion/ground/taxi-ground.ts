@@ -15,8 +15,8 @@ import { type Runway, runwaysOf } from '../runway/runways';
 import { createPlanGrid } from './plan-grid';
 import {
   buildTaxiGraph,
-  createRunwayTest,
-  type RunwayTest,
+  createRunwayLookup,
+  type RunwayLookup,
   type TaxiEdge,
   type TaxiGraph,
   type TaxiSegment,
@@ -39,7 +39,7 @@ export type EdgeTest = (edge: TaxiEdge, reverse: boolean) => boolean;
 
 export type TaxiGround = TaxiGraph & {
   runways: readonly Runway[];
-  runwayAt: RunwayTest;
+  runwayAt: RunwayLookup;
   isPaved(x: number, z: number): boolean;
   /** Whether an aircraft at (x, z) that faces (ux, uz) touches no structure and none of the footprints in `others`. */
   isClear(model: string, x: number, z: number, ux: number, uz: number, others?: readonly Footprint[]): boolean;
@@ -67,7 +67,7 @@ const SAME_PLACE_M = 0.5;
 /** The surfaces on which aircraft can taxi, with tests for collisions. */
 export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiGroundOptions): TaxiGround {
   const runways = runwaysOf(data);
-  const runwayAt = createRunwayTest(data);
+  const runwayAt = createRunwayLookup(data);
   const graph = buildTaxiGraph(data);
   const isPaved = createPavingTest(data, graph.segments, runways);
   const remembered = new Map<string, EdgeTest>();

@@ -203,15 +203,19 @@ export function createArrivalContinuation({
     }
   }
 
-  /** Yields the free positions at one stand. `place` returns only the first one that is accepted. */
+  /**
+   * Yields the free positions at one stand. `place` returns only the first one that is accepted, so each call skips those
+   * that were yielded before.
+   */
   function* fitsAt(stand: SceneFeature, type: string, occupied: readonly Footprint[]): Generator<StandFit> {
-    for (let wantedIndex = 0; ; wantedIndex += 1) {
-      let index = -1;
-      const isWanted = () => {
-        index += 1;
-        return index === wantedIndex;
+    for (let yieldedCount = 0; ; yieldedCount += 1) {
+      let skippedCount = 0;
+      const isNew = () => {
+        if (skippedCount === yieldedCount) return true;
+        skippedCount += 1;
+        return false;
       };
-      const fit = standLayout.place(type, stand, occupied, isWanted);
+      const fit = standLayout.place(type, stand, occupied, isNew);
       if (!fit) return;
       yield fit;
     }

@@ -198,9 +198,11 @@ export function createRunwayLifecycle({
 
   /**
    * Advances a simulation to the current frame before it ends. Otherwise the aircraft would stand still for a frame.
-   * Without reports, the aircraft moves straight on, because its next phase could lead elsewhere.
+   * Without reports, the aircraft moves straight on, because its next phase could lead elsewhere. Returns its velocity in
+   * this frame.
    */
-  function finishFrame(state: RunwayLifecycleState, frame: LifecycleStep, reported: ReportedMotion | null): void {
+  function finishFrame(state: RunwayLifecycleState, frame: LifecycleStep, reported: ReportedMotion | null): ScenePoint {
+    const previousPosition: ScenePoint = [state.x, state.pose.position[1], state.z];
     if (reported) {
       advanceModel(state, frame, reported);
     } else {
@@ -209,6 +211,7 @@ export function createRunwayLifecycle({
       state.height += (state.pose.visualVerticalRate ?? 0) * MPS_PER_FPM * state.step;
     }
     phases.lifecyclePose(state, frame.time); // writes `state.pose`
+    return velocitySince(previousPosition, state);
   }
 
   /** Ends a simulation. The aircraft then follows its track again, beginning with its drawn position and velocity. */
@@ -220,9 +223,7 @@ export function createRunwayLifecycle({
   ): AircraftPose {
     const { time } = frame;
     const { pose, kind, lastStamp: lastReportAt } = state;
-    const previousPosition: ScenePoint = [state.x, pose.position[1], state.z];
-    finishFrame(state, frame, reported);
-    const velocity = velocitySince(previousPosition, state);
+    const velocity = finishFrame(state, frame, reported);
     // The track blends from this pose only if the time given here differs from that of its newest report. The two may
     // be equal, so the time is reduced a little.
     seedMotionOutput(aircraft, pose, time, lastReportAt - JUST_BEFORE_S);
@@ -248,7 +249,7 @@ export function createRunwayLifecycle({
     const [drawnX, , drawnZ] = state.pose.position;
     const [reportedX, , reportedZ] = reportedPose.position;
     const distanceM = Math.hypot(reportedX - drawnX, reportedZ - drawnZ);
-    // from nearby, the aircraft taxis to its reported position as soon as it moves
+    // A nearby aircraft need not jump: it taxis to its reported position once it starts moving again.
     const mustJump = distanceM > BESIDE_M || !reportedPose.ground;
     const pose = Object.assign(copyAircraftPose(reportedPose), NOT_MODELLED, {
       time,
@@ -305,13 +306,13 @@ export function createRunwayLifecycle({
     time: number,
     evidence: RunwayEvidence,
   ): RunwayLifecycleState | null {
-    const { renderState } = aircraft;
-    const isDrawnAsObserved = renderState && !renderState.runwayControlled && isDown(renderState) === isDown(observed);
-    const drawn = isDrawnAsObserved ? renderState : undefined;
-    const isOnWayToReports = drawn?.lastObserved && drawn.groundGuided; // moved by the ground guide after a gap
+    const { renderState: drawn } = aircraft;
+    const isDrawnAsObserved = drawn && !drawn.runwayControlled && isDown(drawn) === isDown(observed);
+    // After a gap in the reports, the ground guide first moves the aircraft to them.
+    const isOnWayToReports = isDrawnAsObserved && drawn.lastObserved && drawn.groundGuided;
     if (isOnWayToReports) return null;
 
-    const canContinueMotion = drawn && isDrawnNearTrack(drawn, observed, time);
+    const canContinueMotion = isDrawnAsObserved && isDrawnNearTrack(drawn, observed, time);
     const pose = canContinueMotion ? startPoseFrom(drawn, observed) : observed;
     const ended = recentEndings.get(movementKey(aircraft));
     const state = startLifecycle(aircraft, { pose, time, evidence, ended, oldestUsedAt }, rules);
@@ -529,7 +530,8 @@ export function createRunwayLifecycle({
         const state = aircraft.runwayLifecycle;
         const isOvertaken = state && aircraft.observed_at - state.lastStamp > OVERTAKEN_S;
         if (state && !isOvertaken && state.lastTime <= time && time < state.expires) {
-          // sets the last frame so far back that the next one places the aircraft at its reported position
+          // Pretends that the last frame was long ago. The next frame then counts as the first after a pause, and puts
+          // the aircraft at its reported position.
           state.lastTime = Math.min(state.lastTime, time - maxPauseS - JUST_BEFORE_S);
           state.resumeEvidenceAfter = oldestUsedAt;
         } else if (state) {

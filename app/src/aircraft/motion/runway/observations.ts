@@ -56,7 +56,7 @@ export function updateLifecycleEvidence(
       report.source === state.source &&
       !entries[index].reacquired;
     if (isContinuous) {
-      countEvidence(state, previous, report, rules.bearing);
+      applyReport(state, previous, report, rules.bearing);
     } else {
       state.brakes = state.airEvidence = state.groundEvidence = 0;
       state.source = report.source;
@@ -72,7 +72,8 @@ export function updateLifecycleEvidence(
   return matchesObservation(state, previousReport, latestReport, observed, rules) ? 'hand-back' : null;
 }
 
-function countEvidence(
+/** Updates a simulation with what one report shows: waiting, braking, flight, or movement on the runway. */
+function applyReport(
   state: RunwayLifecycleState,
   previous: ObservationSample,
   report: ObservationSample,
@@ -87,9 +88,7 @@ function countEvidence(
   state.held =
     state.kind === 'departure' && MAY_HOLD.has(state.phase) && isStoppingOrStopped(previous, report, aligned);
   if (state.held) {
-    if (state.phase !== 'entry') enterPhase(state, 'align');
-    state.brakes = 0;
-    state.expires += gap;
+    holdTakeOff(state, gap);
   } else if (state.kind === 'departure' && state.pose.ground && ROLLING.has(state.phase)) {
     checkForAbortedTakeOff(state, previous, report, onCorridor);
   }
@@ -97,6 +96,13 @@ function countEvidence(
   const isFlying = !report.on_ground && onCorridor && aligned && rise >= MIN_RISE_MPS;
   state.airEvidence = isFlying ? state.airEvidence + 1 : 0;
   state.groundEvidence = report.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
+}
+
+/** Lets a departure wait on the runway. The simulation lasts longer by the time that it waits. */
+function holdTakeOff(state: RunwayLifecycleState, waitedS: number): void {
+  if (state.phase !== 'entry') enterPhase(state, 'align');
+  state.brakes = 0;
+  state.expires += waitedS;
 }
 
 /** A take-off is aborted if two reports in a row show braking. After the first one, it may still continue. */

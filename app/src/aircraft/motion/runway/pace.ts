@@ -104,8 +104,8 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
       if (state.kind === 'arrival') state.reportedTouchdown = reportedTouchdown(state, accepted, groundHeight);
       else state.liftOffAt = reportedLiftOff(state, accepted, groundHeight);
     }
-    // The velocity is measured from a position just before this moment. Just after the older report, it is measured
-    // from one after this moment instead, because both positions must lie between the two reports.
+    // The velocity is measured between two positions, which must both lie between the two reports. The second is
+    // therefore a little earlier than this moment, or, just after the older report, a little later.
     const measuredS = time - MEASURED_S > from.observed_at ? MEASURED_S : -MEASURED_S;
     const position = smoothedPose(aircraft, time, bearing, poseHere)!.position;
     const otherPosition = smoothedPose(aircraft, time - measuredS, bearing, otherPose)!.position;
@@ -257,8 +257,8 @@ function minApproachHeight(
 }
 
 /**
- * Plans the descent to the reported touchdown. The aircraft touches down later if the descent would be unusually steep,
- * but not later than the reports allow, unless even the steepest descent takes longer.
+ * Plans the descent to the reported touchdown, or to a point further along the runway if the descent would be unusually
+ * steep. The reports set a latest point. Only an aircraft that cannot descend that fast touches down beyond it.
  */
 function planDescentTo(state: RunwayLifecycleState, touchdown: ReportedTouchdown): void {
   const { along, height } = state;

@@ -108,9 +108,9 @@ export function createRunwayRoll(lines: GuideLines) {
     if (known && Math.abs(time - known.time) <= MAX_SPAN_S) {
       const hasSetOut = previousReportAt < time; // before its first report, the aircraft stands
       const hasNewReport = hasSetOut && newestReportAt !== known.newestReportAt;
-      const isTrackShifted = hasNewReport && hasTrackShifted(known, pose, runway, place, time);
+      const isTrackCorrected = hasNewReport && wasTrackCorrected(known, pose, runway, place, time);
       const hasPredictionEnded = drawn?.predicted === true && known.nextReportAt !== nextReportAt;
-      if (!isTrackShifted && !hasPredictionEnded) {
+      if (!isTrackCorrected && !hasPredictionEnded) {
         known.nextReportAt = nextReportAt;
         known.newestReportAt = newestReportAt;
         return known;
@@ -164,10 +164,10 @@ const isOnRunway = ({ a, b, width }: GuideSegment, [x, , z]: ScenePoint): boolea
 const speedAfterStandingStart = (metres: number, seconds: number): number => (2 * metres * KMH_PER_MPS) / seconds;
 
 /**
- * Whether the reported position has shifted since the last frame by more than the aircraft's own movement. A new report
- * may cause that, because it ends a prediction or changes the curve before it.
+ * Whether a new report has corrected the track, because it ends a prediction or changes the curve before it. The
+ * reported position has then shifted since the last frame by more than the aircraft's own movement.
  */
-function hasTrackShifted(
+function wasTrackCorrected(
   known: RollJoin,
   { speed, yaw }: AircraftPose,
   { direction }: GuideSegment,
@@ -179,7 +179,9 @@ function hasTrackShifted(
   const expectedX = known.place[0] + movedM * Math.cos(course);
   const expectedZ = known.place[1] - movedM * Math.sin(course);
   const shiftM = Math.hypot(x - expectedX, z - expectedZ);
-  return shiftM > ROLL.shiftM.min && shiftM < ROLL.shiftM.max;
+  const isNoticeable = shiftM > ROLL.shiftM.min;
+  const isCorrection = shiftM < ROLL.shiftM.max;
+  return isNoticeable && isCorrection;
 }
 
 /** Returns the blend of an aircraft that is drawn at its reported position at once. `speed` is in km/h. */

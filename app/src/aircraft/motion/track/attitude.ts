@@ -38,6 +38,7 @@ export type VisualAttitude = {
   emittedTouch: string | null;
   /** When a modelled landing was first drawn on the ground. */
   transitionTouchdownAt: number | null;
+  /** Source of the reports at that time. The touchdown is forgotten when the reports come from another one. */
   transitionSource: string | null;
 };
 
@@ -200,9 +201,9 @@ function readLanding(
 ): Landing {
   const landing = reusedLanding;
   const simulatedAt = simulatedTouchdownOf(pose, previousAttitude, reported.source, time);
-  const knownAt = simulatedAt ?? reported.touchdownAt ?? previousAttitude?.touchdownAt ?? null;
+  const lastTouchdownAt = simulatedAt ?? reported.touchdownAt ?? previousAttitude?.touchdownAt ?? null;
   // A simulated landing in progress has its own touchdown. Until then, earlier ones do not count.
-  const touchdownAt = pose.modelLanding ? (pose.modelTouchdownAt ?? null) : knownAt;
+  const touchdownAt = pose.modelLanding ? (pose.modelTouchdownAt ?? null) : lastTouchdownAt;
   landing.isSimulated = pose.modelLanding === true || isArrivalSimulated(pose) || simulatedAt !== null;
   landing.simulatedAt = simulatedAt;
   landing.touchdownAt = touchdownAt;
@@ -223,9 +224,9 @@ function simulatedTouchdownOf(
   source: string | null,
   time: number,
 ): number | null {
-  const isStillValid =
+  const isRemembered =
     previousAttitude?.transitionSource === source && isRecent(previousAttitude.transitionTouchdownAt, time);
-  if (isStillValid) return previousAttitude.transitionTouchdownAt;
+  if (isRemembered) return previousAttitude.transitionTouchdownAt;
   return isArrivalSimulated(pose) && pose.ground ? (pose.modelTouchdownAt ?? time) : null;
 }
 
@@ -265,12 +266,12 @@ function readFlightMoment(
   const simulatedRate = pose.modelTakeoff || pose.modelLanding ? pose.visualVerticalRate : undefined;
   const mayNoseBeUp = isLandingSimulated || sinceTouchdown <= noseLower;
   const isTaxiing = pose.inferredGround || (pose.inferredArrival && !mayNoseBeUp);
+  const hasJustTouchedDown = sinceTouchdown >= 0 && sinceTouchdown < noseLower;
   moment.height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
   moment.speed = pose.speed ?? aircraft.speed_kmh ?? 0;
   moment.rate = isNumber(simulatedRate) ? simulatedRate : reported.rate;
   moment.sinceTouchdown = sinceTouchdown;
   moment.isOnGround = isTaxiing || pose.ground;
-  const hasJustTouchedDown = sinceTouchdown >= 0 && sinceTouchdown < noseLower;
   moment.isNoseLowering = !isTaxiing && hasJustTouchedDown && moment.speed >= MIN_NOSE_LOWERING_KMH;
   moment.isGoingAround = isGoAroundActive(aircraft);
   moment.wasRecentlyOnGround = reported.recentlyOnGround;

@@ -8,8 +8,8 @@ export const remainingOffsetShare = (timeShare: number): number => 1 - MathUtils
 
 /**
  * When two motions start at different speeds, the drawn one first runs ahead and then returns. Returns how far it is
- * ahead, divided by (difference in speed × duration). The curve begins with slope 1, the whole difference in speed. It
- * ends at 0 with slope 0.
+ * ahead. Multiply the result by the difference in speed and by the duration to get metres. At first the lead grows at
+ * the full difference in speed (slope 1). At the end it is gone and no longer changes (value, slope and curvature 0).
  */
 export function offsetWhileSpeedFades(timeShare: number): number {
   if (timeShare < 0) return timeShare; // the same slope as at the beginning

@@ -386,8 +386,8 @@ function writeCubic(
     position[axis] = earlier.position[axis];
   }
   if (meanSpeedSquared < 1e-12) return;
-  // If an end velocity points against the mean velocity, its backward part is removed. These are the backward parts, as
-  // negative multiples of the mean velocity, or 0.
+  // How much of each end velocity points backwards, as a share of the mean velocity (0 or negative). It is subtracted
+  // below, so that the curve never runs back.
   const startBackwards = Math.min(0, startAlongMean / meanSpeedSquared);
   const endBackwards = Math.min(0, endAlongMean / meanSpeedSquared);
   let endSpeedsSquared = 0;
@@ -442,7 +442,7 @@ export function observedMotionPose(
     pose.reanchored = true;
   }
 
-  const reacquiredAt = findNewReacquisitionTime(accepted, time, track);
+  const reacquiredAt = findUnhandledReacquisition(accepted, time, track);
   if (reacquiredAt !== null) {
     track.motionJoin = undefined;
     track.motionReacquisition = reacquiredAt;
@@ -511,17 +511,18 @@ function isPositionBeforeFirstReportUnknown({ sample: firstReport, velocity }: A
  * When old reports drop out of the history, the filter may also seem to start at a report that was drawn long ago. Such
  * a start is ignored.
  */
-function findNewReacquisitionTime(
+function findUnhandledReacquisition(
   accepted: readonly AcceptedEntry[],
   time: number,
-  { motionReacquisition: lastHandledAt, motionTime: lastFrameAt, motionStamp: lastFrameReportAt }: ObservationTrack,
+  {
+    motionReacquisition: lastHandledAt = -Infinity,
+    motionTime: lastFrameAt = -Infinity,
+    motionStamp: newestReportInLastFrame = -Infinity,
+  }: ObservationTrack,
 ): number | null {
   const reacquiredAt = lastReacquisitionTime(accepted, time);
-  if (reacquiredAt === null) return null;
-  const wasHandled = lastHandledAt !== undefined && reacquiredAt <= lastHandledAt;
-  if (wasHandled) return null;
-  const wasKnownInLastFrame = lastFrameReportAt !== undefined && reacquiredAt <= lastFrameReportAt;
-  const wasDrawnBefore = wasKnownInLastFrame && lastFrameAt !== undefined && reacquiredAt <= lastFrameAt;
+  if (reacquiredAt === null || reacquiredAt <= lastHandledAt) return null;
+  const wasDrawnBefore = reacquiredAt <= newestReportInLastFrame && reacquiredAt <= lastFrameAt;
   return wasDrawnBefore ? null : reacquiredAt;
 }
 
@@ -647,8 +648,8 @@ function createBlend(
 }
 
 /**
- * Whether the running blend already continues from the drawn position at the drawn speed. Its own speed is measured
- * between the last two frames, as the drawn one was, because it may change a lot from frame to frame.
+ * Whether the running blend already continues from the drawn position at the drawn speed. The blend's speed is measured
+ * over the last two frames, exactly as the drawn speed was. An exact value for this moment could differ a lot from it.
  */
 function isBlendStillRight(
   blend: MotionJoin,
@@ -657,15 +658,14 @@ function isBlendStillRight(
   time: number,
   step: number,
 ): boolean {
-  const frameS = step || BLEND.measuredS;
+  const frameS = step || BLEND.measuredS; // the step is 0 if the same moment is drawn again
   for (let axis = 0; axis < 3; axis += 1) {
     const offsetInLastFrame = remainingOffsetOf(blend, axis, time - frameS);
     const offsetBefore = remainingOffsetOf(blend, axis, time - 2 * frameS);
     const blendMps = (offsetInLastFrame - offsetBefore) / frameS;
     const expectedOffset = offsetInLastFrame + blendMps * step;
     const isAtPosition = Math.abs(drawnOffset[axis] - expectedOffset) < BLEND.negligibleM;
-    const drawnMps = drawnSpeedDifference ? drawnSpeedDifference[axis] : blendMps;
-    const isAtSpeed = Math.abs(drawnMps - blendMps) < BLEND.maxSpeedErrorMps;
+    const isAtSpeed = !drawnSpeedDifference || Math.abs(drawnSpeedDifference[axis] - blendMps) < BLEND.maxSpeedErrorMps;
     if (!isAtPosition || !isAtSpeed) return false;
   }
   return true;
