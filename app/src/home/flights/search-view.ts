@@ -82,8 +82,8 @@ export type FlightSearchViewState = {
 /** Returns a function that renders the search results in place of the board. */
 export function createFlightSearchView() {
   const byId = (id: string) => document.getElementById(id)!;
-  const view = byId('national-search-view');
-  const status = byId('national-search-status');
+  const resultsSection = byId('national-search-view');
+  const statusLine = byId('national-search-status');
   const list = byId('national-search-results');
   const drawList = createLongList<FlightMatch>(list, byId('app-flights-page'));
   const picker = document.querySelector<HTMLElement>('.app-flight-airport-picker')!;
@@ -92,17 +92,17 @@ export function createFlightSearchView() {
 
   return ({ result, searchKey, hasText, searching: isSearching, now }: FlightSearchViewState): void => {
     const showsResults = result !== undefined;
-    view.hidden = !showsResults;
+    resultsSection.hidden = !showsResults;
     for (const part of boardParts) part.hidden = showsResults;
     picker.hidden = showsResults;
     byId('clear-national-search').hidden = !hasText;
     (byId('refresh-national-search') as HTMLButtonElement).disabled = isSearching;
     list.setAttribute('aria-busy', String(isSearching && showsResults));
     if (!result) {
-      setText(status, '');
+      setText(statusLine, '');
       return;
     }
-    setText(status, isSearching ? '航班資訊持續更新中' : `找到 ${result.matches.length} 筆航班`);
+    setText(statusLine, isSearching ? '航班資訊持續更新中' : `找到 ${result.matches.length} 筆航班`);
     drawList({
       subject: searchKey,
       rows: result.matches,
