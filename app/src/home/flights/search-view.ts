@@ -56,16 +56,16 @@ function matchMarkup(match: FlightMatch, now: number): string {
 
 /** Text below the list: that the search is running, has no results, or lacks an airport. */
 function noteMarkup(
-  { matches, usableAirports, unavailableAirports }: FlightSearchResult,
+  { matches, usableAirportCount, unavailableAirportCount }: FlightSearchResult,
   isSearching: boolean,
 ): string {
   if (isSearching) return loadingPlaceholder('rows', 3, '正在搜尋航班');
   let markup = '';
   if (!matches.length) {
-    const text = usableAirports ? '找不到符合的航班，請調整關鍵字或方向。' : '航班資訊持續更新中，請稍後下拉更新。';
+    const text = usableAirportCount ? '找不到符合的航班，請調整關鍵字或方向。' : '航班資訊持續更新中，請稍後下拉更新。';
     markup += `<p class="app-search-empty">${text}</p>`;
   }
-  if (unavailableAirports) markup += '<p class="app-search-warning">航班資訊持續更新中</p>';
+  if (unavailableAirportCount) markup += '<p class="app-search-warning">航班資訊持續更新中</p>';
   return markup;
 }
 

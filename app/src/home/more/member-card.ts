@@ -62,7 +62,7 @@ export function bindMemberAccountCard({
   const picture = findElement<HTMLImageElement>('app-account-avatar');
   const initialElement = findElement('app-account-avatar-placeholder');
   const tabPicture = document.querySelector<HTMLImageElement>('.app-nav-avatar > img')!;
-  const tabGlyph = document.querySelector<SVGElement>('.app-nav-avatar > svg')!;
+  const tabIcon = document.querySelector<SVGElement>('.app-nav-avatar > svg')!;
   const notice = document.createElement('p');
   notice.className = 'app-member-open-notice';
   notice.setAttribute('role', 'status');
@@ -82,7 +82,7 @@ export function bindMemberAccountCard({
   }
   function showTabPicture(source: string): void {
     setPicture(tabPicture, source);
-    tabGlyph.toggleAttribute('hidden', source !== '');
+    tabIcon.toggleAttribute('hidden', source !== '');
   }
 
   function render(): void {

@@ -78,7 +78,7 @@ type StepFacts = Pick<RouteStepView, 'mode' | 'from' | 'to' | 'stops'> & {
 /** Returns a step of a route. The leg identifies the operator and the line. */
 function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
   const { mode, duration, stops, stopsToRide = 0 } = facts;
-  const { name, glyph } = modeOf(mode);
+  const { name, glyph: iconPath } = modeOf(mode);
   const walking = !isRideLeg({ mode });
   const minutes = isFiniteNumber(duration) && duration >= 0 ? String(roundUpToMinutes(duration)) : '';
   const distance = distanceText(facts.distance);
@@ -95,7 +95,7 @@ function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
     route: facts.route || name,
     headsign: leg.headsign || leg.destination || '',
     color: lineColor(leg),
-    icon: [glyph],
+    icon: [iconPath],
     minutes,
     stops,
     stopsLabel:
