@@ -222,10 +222,14 @@ export function flightTailBadgeWithAirline(rowOrText: BoardRow | string): string
 const boardRowOf = (observation: ObservedIdentity): OfficialDisplayRow | undefined =>
   observation.identity_status === 'official_board_match' ? observation.board_match : undefined;
 
+/**
+ * Returns the tail badge of an observed aircraft, which is a picture of its airline's fin. In Taichung, the official
+ * board tells the airline if the reports do not.
+ */
 export function observationTailBadge(observation: ObservedIdentity): string {
   const boardRow = boardRowOf(observation);
   if (boardRow && !observation.operator_iata) return flightTailBadge(boardRow.flight_display);
-  return tailBadgeMarkup(observation, { operator: true });
+  return tailBadgeMarkup(observation, { operator: true }); // a neutral icon if no operator was observed
 }
 
 export function operatorAirlineName(observation: ObservedIdentity): string {

@@ -429,23 +429,20 @@ export const matchesSearchText = (text: string, query: string): boolean =>
 export const matchesFlightSearch = (row: ScheduleRow, query: string): boolean =>
   matchesSearchText(flightSearchText(row), query);
 
-type BoardRow = ScheduleRow | OfficialDisplayRow;
-
 /**
- * Returns today's departures or arrivals in the order of the board. `lacksDates` says that the rows only have times of
- * day. It is then unknown which rows are today's, so all rows of that kind are returned.
+ * Returns today's departures or arrivals, sorted by time. `lacksDates`: the rows only have times of day. Unless the board
+ * itself has a date, it is then unknown which rows are today's, so all departures or arrivals are returned.
  */
 export function boardRows(
   payload: SchedulePayload | undefined,
   kind: ScheduleKind,
   todaysRows: readonly ScheduleRow[],
   lacksDates: boolean,
-): BoardRow[] {
-  const isOfKind = (row: BoardRow) => flightKind(row) === kind;
-  if (!lacksDates) return sortByExpectedTime(todaysRows.filter(isOfKind));
-  const isWholeBoardForToday = isTaichungBoard(payload); // Its rows have no dates, but the board itself has one.
-  const rows = isWholeBoardForToday ? todaysRows : (payload?.flights ?? payload?.services ?? []);
-  return sortByScheduledClock(rows.filter(isOfKind));
+): ScheduleRow[] {
+  const isBoardDateKnown = !lacksDates || isTaichungBoard(payload); // Taichung's board has one date for all rows
+  const rows = isBoardDateKnown ? todaysRows : (payload?.flights ?? payload?.services ?? []);
+  const rowsOfKind = rows.filter((row) => flightKind(row) === kind);
+  return lacksDates ? sortByScheduledClock(rowsOfKind) : sortByExpectedTime(rowsOfKind);
 }
 
 const AFTER_ALL_CLOCK_TIMES = '99:99';

@@ -109,7 +109,8 @@ export async function startHome(): Promise<void> {
   const prepareAirport = await connectAirportEntry({
     config,
     owner: () => JSON.stringify(navigation.context()),
-    prepare: (icao, options) => downloads.ensureAirportPackage(icao, packages.catalogEntry(icao), false, true, options),
+    prepare: (icao, options) =>
+      downloads.ensureAirportPackage(icao, packages.findCatalogEntry(icao), false, true, options),
     publish(entry) {
       runtime.prepareAirport = entry;
       runtime.cancelAirportEntry = () => entry.cancel();

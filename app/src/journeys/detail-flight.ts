@@ -73,7 +73,7 @@ export function createDetailFlight({
     return track;
   }
 
-  /** Returns the flight as a trip if it is one, otherwise as it was listed. */
+  /** Returns the selected flight: from the user's trips if it is one of them, otherwise as a page has listed it. */
   function current(): JourneyFlightItem | null {
     const track = findSelectedTrack() ?? selectTrackOfListedFlight();
     return track ? { t: track, flight: track.flight, fetched_at: track.fetched_at, verified: true } : listedFlight;

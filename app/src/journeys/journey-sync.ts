@@ -158,9 +158,10 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     if (newOwner !== requestedOwner || hasRequestFailed) setOwner(newOwner);
   }
 
-  const retryFirstRequest = () => onMemberChange(members.state);
-
-  /** Shows the trips that the native app had last, because the member service does not say whose trips to show. */
+  /**
+   * Requests the trips without telling the native app an owner, so that it returns those of the last one. Used if the
+   * member service is not available, because it is then unknown whose trips to show.
+   */
   function showTripsOfLastOwner(): void {
     isNativeAppReady = true;
     void requestQuietly(() => journeys.state());
@@ -193,7 +194,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
    */
   async function reload(): Promise<void> {
     if (!isPageVisible() || disposed) return;
-    if (!ready) return retryFirstRequest();
+    if (!ready) return onMemberChange(members.state); // repeats the first request if it has failed
     await requestQuietly(() => journeys.state());
     await refresh();
   }

@@ -1,9 +1,5 @@
 import type { RoutePreviewResponse } from '../../../app/src/journeys/routes/road-responses';
-import type {
-  DocumentStamp,
-  NativeTransportPage,
-  TransportMapPosition,
-} from '../../../app/src/transport/native/records';
+import type { MessageId, NativeTransportPage, TransportMapPosition } from '../../../app/src/transport/native/records';
 import { createPluginEvents, type NativePlugin } from '../plugin';
 import { createTransportScreen, type ScreenAction, type TravellerPosition } from './screen';
 
@@ -20,7 +16,7 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
   /** The content that the web page has sent last, until it closes the native page. */
   let shownPage: NativeTransportPage | undefined;
   let screen: ReturnType<typeof createTransportScreen> | undefined;
-  let latestStamp: DocumentStamp | undefined;
+  let latestStamp: MessageId | undefined;
 
   const emit = (action: ScreenAction) => events.emit('transportAction', { ...action, session: shownPage?.session });
 
@@ -60,7 +56,7 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
    * Returns false for a message that arrives after a newer one of the same web page. Otherwise remembers the message as
    * the latest.
    */
-  function acceptUnlessOutdated({ document: webPageId, sequence }: DocumentStamp): boolean {
+  function acceptUnlessOutdated({ document: webPageId, sequence }: MessageId): boolean {
     const isFromSamePage = latestStamp?.document === webPageId;
     if (isFromSamePage && sequence <= latestStamp!.sequence) return false;
     latestStamp = { document: webPageId, sequence };
@@ -80,7 +76,7 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
         return { presented: shownPage !== undefined };
       },
       closeTransportPage(options) {
-        if (!acceptUnlessOutdated(options as DocumentStamp)) return;
+        if (!acceptUnlessOutdated(options as MessageId)) return;
         shownPage = undefined;
         traveller = UNKNOWN_POSITION;
         screen?.hide();

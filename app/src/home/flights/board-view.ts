@@ -41,7 +41,7 @@ function emptyListMarkup(empty: EmptyList): string {
 }
 
 /** Says when the board was updated, or why there is none. */
-function updateTimeText({ payload, freshness, isUsable }: BoardSummary, isLoading: boolean): string {
+function describeUpdateTime({ payload, freshness, isUsable }: BoardSummary, isLoading: boolean): string {
   const fetchedAt = formatClock(payload?.fetched_at);
   if (isUsable) {
     const text = `資料擷取時間 ${fetchedAt} · 台灣時間`;
@@ -53,8 +53,8 @@ function updateTimeText({ payload, freshness, isUsable }: BoardSummary, isLoadin
   return payload?.fetched_at ? `上次更新 ${fetchedAt} · ${text}` : text;
 }
 
-function updateStatusText(board: BoardSummary, isLoading: boolean): string {
-  let text = updateTimeText(board, isLoading);
+function describeUpdateStatus(board: BoardSummary, isLoading: boolean): string {
+  let text = describeUpdateTime(board, isLoading);
   if (!board.isBoardDateKnown) text += '；日期未提供';
   if (board.payload) text += ` · 來源：${board.source.label}`;
   return text;
@@ -129,7 +129,7 @@ export function createFlightBoardView({ isNativeApp }: { isNativeApp: boolean })
     renderFeedState(board);
     setText(byId('departure-total'), board.totalTexts.departure);
     setText(byId('arrival-total'), board.totalTexts.arrival);
-    renderUpdateStatus(updateStatusText(board, isLoading));
+    renderUpdateStatus(describeUpdateStatus(board, isLoading));
     renderTimeWindow(board, showsFullSchedule, now);
     renderSource(board);
 

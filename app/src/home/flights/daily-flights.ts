@@ -44,7 +44,7 @@ function emptyListText({ isFirstLoad, isUsable, freshness, todaysRows }: BoardSu
   return `當日沒有${KIND_TEXTS[kind].word}的航班。`;
 }
 
-/** Binds the page with all flights of the day at one airport. It opens over the tabs. */
+/** Binds the page with all flights of the day at one airport. It covers the tab page. */
 export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage' | 'openContextPage'>): void {
   document.querySelector('.home-layout')!.insertAdjacentHTML('beforeend', dailyFlightsMarkup());
   const byId = (id: string) => document.getElementById(id)!;

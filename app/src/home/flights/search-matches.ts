@@ -34,7 +34,11 @@ export type FlightMatch = {
   source: string;
 };
 
-export type FlightSearchResult = { matches: FlightMatch[]; usableAirports: number; unavailableAirports: number };
+export type FlightSearchResult = {
+  matches: FlightMatch[];
+  usableAirportCount: number;
+  unavailableAirportCount: number;
+};
 
 const KINDS: readonly ScheduleKind[] = ['departure', 'arrival'];
 /** Removes blanks and differences between capital and small letters. */
@@ -115,19 +119,19 @@ export function createFlightFinder() {
   function findFlights({ airports, getBoard, query, direction, now }: FlightSearchOptions): FlightSearchResult {
     const matchesQuery = createQueryMatcher(query);
     const matches: FlightMatch[] = [];
-    let usableAirports = 0;
+    let usableAirportCount = 0;
     for (const airport of airports) {
       const { payload, failed } = getBoard(airport.icao!) ?? {};
       const state = scheduleFreshness(payload, failed, now);
       if (!payload || state === 'unavailable') continue;
-      usableAirports += 1;
+      usableAirportCount += 1;
       for (const flight of indexFlights(payload, airport, now)) {
         const hasDirection = direction === 'all' || direction === flight.kind;
         if (hasDirection && matchesQuery(flight)) matches.push({ ...flight, airport, state });
       }
     }
     matches.sort(compareMatches);
-    return { matches, usableAirports, unavailableAirports: airports.length - usableAirports };
+    return { matches, usableAirportCount, unavailableAirportCount: airports.length - usableAirportCount };
   }
 
   /** Call this when names of airlines have changed. */

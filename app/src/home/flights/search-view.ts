@@ -56,16 +56,16 @@ function matchMarkup(match: FlightMatch, now: number): string {
 
 /** Text below the list: that the search is running, has no results, or lacks an airport. */
 function noteMarkup(
-  { matches, usableAirports, unavailableAirports }: FlightSearchResult,
+  { matches, usableAirportCount, unavailableAirportCount }: FlightSearchResult,
   isSearching: boolean,
 ): string {
   if (isSearching) return loadingPlaceholder('rows', 3, '正在搜尋航班');
   let markup = '';
   if (!matches.length) {
-    const text = usableAirports ? '找不到符合的航班，請調整關鍵字或方向。' : '航班資訊持續更新中，請稍後下拉更新。';
+    const text = usableAirportCount ? '找不到符合的航班，請調整關鍵字或方向。' : '航班資訊持續更新中，請稍後下拉更新。';
     markup += `<p class="app-search-empty">${text}</p>`;
   }
-  if (unavailableAirports) markup += '<p class="app-search-warning">航班資訊持續更新中</p>';
+  if (unavailableAirportCount) markup += '<p class="app-search-warning">航班資訊持續更新中</p>';
   return markup;
 }
 
@@ -82,8 +82,8 @@ export type FlightSearchViewState = {
 /** Returns a function that renders the search results in place of the board. */
 export function createFlightSearchView() {
   const byId = (id: string) => document.getElementById(id)!;
-  const view = byId('national-search-view');
-  const status = byId('national-search-status');
+  const resultsSection = byId('national-search-view');
+  const statusLine = byId('national-search-status');
   const list = byId('national-search-results');
   const drawList = createLongList<FlightMatch>(list, byId('app-flights-page'));
   const picker = document.querySelector<HTMLElement>('.app-flight-airport-picker')!;
@@ -92,17 +92,17 @@ export function createFlightSearchView() {
 
   return ({ result, searchKey, hasText, searching: isSearching, now }: FlightSearchViewState): void => {
     const showsResults = result !== undefined;
-    view.hidden = !showsResults;
+    resultsSection.hidden = !showsResults;
     for (const part of boardParts) part.hidden = showsResults;
     picker.hidden = showsResults;
     byId('clear-national-search').hidden = !hasText;
     (byId('refresh-national-search') as HTMLButtonElement).disabled = isSearching;
     list.setAttribute('aria-busy', String(isSearching && showsResults));
     if (!result) {
-      setText(status, '');
+      setText(statusLine, '');
       return;
     }
-    setText(status, isSearching ? '航班資訊持續更新中' : `找到 ${result.matches.length} 筆航班`);
+    setText(statusLine, isSearching ? '航班資訊持續更新中' : `找到 ${result.matches.length} 筆航班`);
     drawList({
       subject: searchKey,
       rows: result.matches,

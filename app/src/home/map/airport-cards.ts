@@ -63,7 +63,7 @@ export function bindAirportCards({
   let current: HTMLElement | undefined;
   let mayLoadPhotos = false;
   let frame = 0;
-  let drag: { pointer: number; x: number; scroll: number; moved: boolean } | undefined;
+  let drag: { pointerId: number; startX: number; startScroll: number; hasMoved: boolean } | undefined;
   let suppressClick = false;
   let wheelTimer: ReturnType<typeof setTimeout> | undefined;
   let disposed = false;
@@ -123,29 +123,29 @@ export function bindAirportCards({
   function onPointerDown(event: PointerEvent): void {
     enableTickSound(event);
     if (event.pointerType !== 'mouse' || event.button !== 0) return;
-    drag = { pointer: event.pointerId, x: event.clientX, scroll: strip!.scrollLeft, moved: false };
+    drag = { pointerId: event.pointerId, startX: event.clientX, startScroll: strip!.scrollLeft, hasMoved: false };
     suppressClick = false;
   }
   function onPointerMove(event: PointerEvent): void {
-    if (event.pointerId !== drag?.pointer) return;
-    const travel = event.clientX - drag.x;
-    if (!drag.moved) {
+    if (event.pointerId !== drag?.pointerId) return;
+    const travel = event.clientX - drag.startX;
+    if (!drag.hasMoved) {
       if (Math.abs(travel) < MIN_DRAG_PX) return;
-      drag.moved = true;
+      drag.hasMoved = true;
       strip!.classList.add('is-dragging');
       strip!.setPointerCapture?.(event.pointerId);
     }
     event.preventDefault();
-    strip!.scrollLeft = drag.scroll - travel;
+    strip!.scrollLeft = drag.startScroll - travel;
   }
   function endDrag(event: PointerEvent): void {
-    if (event.pointerId !== drag?.pointer) return;
-    const { pointer, moved } = drag;
+    if (event.pointerId !== drag?.pointerId) return;
+    const { pointerId, hasMoved } = drag;
     drag = undefined;
-    suppressClick = moved;
-    if (strip!.hasPointerCapture?.(pointer)) strip!.releasePointerCapture(pointer);
+    suppressClick = hasMoved;
+    if (strip!.hasPointerCapture?.(pointerId)) strip!.releasePointerCapture(pointerId);
     strip!.classList.remove('is-dragging');
-    if (moved) snapToCard();
+    if (hasMoved) snapToCard();
   }
   /** Ignores the click that ends a drag, so that it does not open an airport. `detail` is 0 for clicks by keyboard. */
   function onClick(event: MouseEvent): void {

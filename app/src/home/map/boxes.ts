@@ -13,10 +13,10 @@ export const projectToMap = (longitude: number, latitude: number): Point => ({
 });
 
 /**
- * The overview shows at least `width` × `height` map units. It places the point (`centreX`, `focusY`) in the part of the
- * map that nothing covers: horizontally in the middle, vertically at `focusShare` of the height.
+ * The overview shows at least `width` × `height` map units. The point (`centreX`, `centreY`) appears in the part of
+ * the map that nothing covers: horizontally in the middle, vertically at `centreHeightShare` of the height.
  */
-const OVERVIEW = { width: 720, height: 840, centreX: 360, focusY: 400, focusShare: 0.52 };
+const OVERVIEW = { width: 720, height: 840, centreX: 360, centreY: 400, centreHeightShare: 0.52 };
 /** Minimum width for the desktop layout, where a column of notes covers one side of the map. */
 export const MIN_WIDE_LAYOUT_PX = 1200;
 const SIDE_COLUMN_PX = 398;
@@ -41,7 +41,7 @@ export type OverviewOptions = {
 export function overviewBox(
   map: MapSize,
   extent: ViewBox,
-  { carouselHeight = 0, focusLift: wantedMoveUpPx = 0, northY = 0 }: OverviewOptions = {},
+  { carouselHeight = 0, focusLift: wantedMoveUpPx = 0, northY: northernmostAirportY = 0 }: OverviewOptions = {},
 ): ViewBox | null {
   if (!(map.width > 0 && map.height > 0)) return null;
   const uncoveredPx = {
@@ -51,12 +51,12 @@ export function overviewBox(
   const unitsPerPx = overviewScale(map, uncoveredPx, extent);
   const box = {
     x: OVERVIEW.centreX - uncoveredPx.width * unitsPerPx * 0.5,
-    y: OVERVIEW.focusY - uncoveredPx.height * unitsPerPx * OVERVIEW.focusShare,
+    y: OVERVIEW.centreY - uncoveredPx.height * unitsPerPx * OVERVIEW.centreHeightShare,
     width: map.width * unitsPerPx,
     height: map.height * unitsPerPx,
   };
-  const northernmostAirportPx = (northY - box.y) / unitsPerPx; // below the upper edge of the map
-  const maxMoveUpPx = Math.max(0, northernmostAirportPx - NORTH_MARGIN_PX);
+  const airportBelowTopPx = (northernmostAirportY - box.y) / unitsPerPx;
+  const maxMoveUpPx = Math.max(0, airportBelowTopPx - NORTH_MARGIN_PX);
   const moveUpPx = clamp(wantedMoveUpPx, 0, maxMoveUpPx);
   return moveInside({ ...box, y: box.y + moveUpPx * unitsPerPx }, extent);
 }

@@ -84,10 +84,10 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
     shownCard = card;
     if (!marker || !tag) return;
     marker.classList.toggle('is-upcoming', card.hasAttribute('data-upcoming-card'));
-    const name = tag.querySelector('strong');
-    const code = tag.querySelector('span');
-    if (name) name.textContent = card.querySelector('strong')?.textContent ?? '';
-    if (code) code.textContent = card.querySelector('.airport-card-code')?.textContent ?? '';
+    const nameElement = tag.querySelector('strong');
+    const codeElement = tag.querySelector('span');
+    if (nameElement) nameElement.textContent = card.querySelector('strong')?.textContent ?? '';
+    if (codeElement) codeElement.textContent = card.querySelector('.airport-card-code')?.textContent ?? '';
     updatePosition();
   }
 

@@ -4,8 +4,8 @@ import { findFreeShift, overlaps, type Rect } from './label-room';
 
 // Sizes are in pixels on the screen, because labels keep their size while the map zooms. Everything else is in map units,
 // so sizes are divided by `pxPerUnit`, the pixels per map unit.
-const NARROW = { title: 14, code: 10, lineGap: 17, inset: 10, width: [110, 134], height: [56, 64] } as const;
-const WIDE = { title: 16, code: 11, lineGap: 19, inset: 14, width: [140, 164], height: [56, 72] } as const;
+const NARROW = { namePx: 14, codePx: 10, lineGapPx: 17, insetPx: 10, width: [110, 134], height: [56, 64] } as const;
+const WIDE = { namePx: 16, codePx: 11, lineGapPx: 19, insetPx: 14, width: [140, 164], height: [56, 72] } as const;
 const CORNER_RADIUS_PX = 8;
 const ENTER_GAP_PX = 16;
 const OUTLINE_WIDTH_PX = 2;
@@ -57,17 +57,17 @@ type TextMeasure = { style: LabelStyle; centrePx: Point; halfSizePx: Size };
  * Measures a text. One measurement for each style is enough, because the text has the same size on the screen at every
  * zoom.
  */
-function createTextMeasure(text: SVGTextElement) {
+function createTextMeasure(textElement: SVGTextElement) {
   let lastMeasure: TextMeasure | undefined;
 
   function measure(style: LabelStyle, pxPerUnit: number): TextMeasure {
     if (lastMeasure?.style === style) return lastMeasure;
-    const { x, y, width, height } = text.getBBox();
+    const { x, y, width, height } = textElement.getBBox();
     const measured = {
       style,
       centrePx: {
-        x: (x + width / 2 - numberAttribute(text, 'x')) * pxPerUnit,
-        y: (y + height / 2 - numberAttribute(text, 'y')) * pxPerUnit,
+        x: (x + width / 2 - numberAttribute(textElement, 'x')) * pxPerUnit,
+        y: (y + height / 2 - numberAttribute(textElement, 'y')) * pxPerUnit,
       },
       halfSizePx: { width: (width / 2) * pxPerUnit, height: (height / 2) * pxPerUnit },
     };
@@ -94,18 +94,18 @@ function createTextMeasure(text: SVGTextElement) {
 /** The label of an airport with a 3D page: a box with its name, and a line to its dot. */
 function createOpenLabel(airport: Element) {
   const findPart = (name: string) => airport.querySelector(name)!;
-  const box = findPart('.airport-label-bg');
-  const text = findPart('.airport-label') as SVGTextElement;
-  const code = findPart('.airport-label-code');
-  const enter = findPart('.airport-label-enter');
-  const leader = findPart('.airport-leader');
-  const drawnSize = { width: numberAttribute(box, 'width'), height: numberAttribute(box, 'height') };
+  const boxElement = findPart('.airport-label-bg');
+  const textElement = findPart('.airport-label') as SVGTextElement;
+  const codeElement = findPart('.airport-label-code');
+  const enterHintElement = findPart('.airport-label-enter');
+  const leaderLine = findPart('.airport-leader');
+  const drawnSize = { width: numberAttribute(boxElement, 'width'), height: numberAttribute(boxElement, 'height') };
   const preferredCentre = {
-    x: numberAttribute(box, 'x') + drawnSize.width / 2,
-    y: numberAttribute(box, 'y') + drawnSize.height / 2,
+    x: numberAttribute(boxElement, 'x') + drawnSize.width / 2,
+    y: numberAttribute(boxElement, 'y') + drawnSize.height / 2,
   };
-  const dot = { x: numberAttribute(leader, 'x1'), y: numberAttribute(leader, 'y1') };
-  const measure = createTextMeasure(text);
+  const dot = { x: numberAttribute(leaderLine, 'x1'), y: numberAttribute(leaderLine, 'y1') };
+  const measure = createTextMeasure(textElement);
 
   function sizeOnMap(pxPerUnit: number, { width: [minWidth, maxWidth], height: [minHeight, maxHeight] }: LabelStyle) {
     return {
@@ -131,17 +131,17 @@ function createOpenLabel(airport: Element) {
     space.obstacles.push(labelBox);
 
     const { left, top, width, height } = labelBox;
-    setAttributes(box, { x: left, y: top, width, height, rx: CORNER_RADIUS_PX / pxPerUnit });
-    placeTexts(left + style.inset / pxPerUnit, centre.y, pxPerUnit, style);
-    endLeaderAtBox(leader, dot, centre, halfSize);
+    setAttributes(boxElement, { x: left, y: top, width, height, rx: CORNER_RADIUS_PX / pxPerUnit });
+    placeTexts(left + style.insetPx / pxPerUnit, centre.y, pxPerUnit, style);
+    endLeaderAtBox(leaderLine, dot, centre, halfSize);
   }
 
   function placeTexts(left: number, centreY: number, pxPerUnit: number, style: LabelStyle): void {
-    setAttributes(text, { x: left, 'font-size': style.title / pxPerUnit });
-    setAttributes(code, { x: left, dy: style.lineGap / pxPerUnit, 'font-size': style.code / pxPerUnit });
-    setAttributes(enter, { dx: ENTER_GAP_PX / pxPerUnit, 'font-size': style.code / pxPerUnit });
+    setAttributes(textElement, { x: left, 'font-size': style.namePx / pxPerUnit });
+    setAttributes(codeElement, { x: left, dy: style.lineGapPx / pxPerUnit, 'font-size': style.codePx / pxPerUnit });
+    setAttributes(enterHintElement, { dx: ENTER_GAP_PX / pxPerUnit, 'font-size': style.codePx / pxPerUnit });
     const { centreOffset } = measure.read(style, pxPerUnit); // only now, because the text must have its new size
-    setAttributes(text, { y: centreY - centreOffset.y });
+    setAttributes(textElement, { y: centreY - centreOffset.y });
   }
 
   return { dot, layOut, resetMeasure: measure.reset };
@@ -162,24 +162,24 @@ const isCovered = (textBox: Rect, { obstacles, visibleArea }: LabelSpace): boole
  * The label of an airport that is not open yet: its name, and a line to its dot. The name moves up if it covers the
  * dot.
  */
-function createUpcomingLabel(text: SVGTextElement) {
-  const code = text.querySelector('.upcoming-label-code');
-  const leader = text.parentElement!.querySelector('.upcoming-leader');
-  const anchor = { x: numberAttribute(text, 'x'), y: numberAttribute(text, 'y') };
-  const dot = leader && { x: numberAttribute(leader, 'x1'), y: numberAttribute(leader, 'y1') };
-  const measure = createTextMeasure(text);
+function createUpcomingLabel(textElement: SVGTextElement) {
+  const codeElement = textElement.querySelector('.upcoming-label-code');
+  const leaderLine = textElement.parentElement!.querySelector('.upcoming-leader');
+  const anchor = { x: numberAttribute(textElement, 'x'), y: numberAttribute(textElement, 'y') };
+  const dot = leaderLine && { x: numberAttribute(leaderLine, 'x1'), y: numberAttribute(leaderLine, 'y1') };
+  const measure = createTextMeasure(textElement);
 
   function layOut(pxPerUnit: number, style: LabelStyle, space: LabelSpace): void {
-    setAttributes(text, { 'font-size': style.title / pxPerUnit, 'stroke-width': OUTLINE_WIDTH_PX / pxPerUnit });
-    setAttributes(code, { dy: style.lineGap / pxPerUnit, 'font-size': style.code / pxPerUnit });
-    if (!leader || !dot) return;
+    setAttributes(textElement, { 'font-size': style.namePx / pxPerUnit, 'stroke-width': OUTLINE_WIDTH_PX / pxPerUnit });
+    setAttributes(codeElement, { dy: style.lineGapPx / pxPerUnit, 'font-size': style.codePx / pxPerUnit });
+    if (!leaderLine || !dot) return;
     const { centreOffset, halfSize } = measure.read(style, pxPerUnit);
     const preferredCentre = { x: anchor.x + centreOffset.x, y: anchor.y + centreOffset.y };
     const moveUp = distanceToUncoverDot(dot, preferredCentre, halfSize, DOT_GAP_PX / pxPerUnit);
     const centre = { x: preferredCentre.x, y: preferredCentre.y - moveUp };
-    setAttributes(text, { y: anchor.y - moveUp });
-    endLeaderAtBox(leader, dot, centre, halfSize);
-    text.parentElement!.classList.toggle('is-label-covered', isCovered(boxAround(centre, halfSize), space));
+    setAttributes(textElement, { y: anchor.y - moveUp });
+    endLeaderAtBox(leaderLine, dot, centre, halfSize);
+    textElement.parentElement!.classList.toggle('is-label-covered', isCovered(boxAround(centre, halfSize), space));
   }
   return { layOut, resetMeasure: measure.reset };
 }

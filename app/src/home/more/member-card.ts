@@ -49,20 +49,20 @@ export function bindMemberAccountCard({
   const card = findElement('member-drawer');
   const guest = findElement('member-drawer-guest');
   const account = findElement('member-drawer-account');
-  const email = findElement('member-drawer-email');
-  const message = findElement('member-drawer-message');
-  const login = findElement('member-drawer-login');
-  const logout = findElement<HTMLButtonElement>('member-drawer-logout');
+  const emailElement = findElement('member-drawer-email');
+  const messageLine = findElement('member-drawer-message');
+  const loginLink = findElement('member-drawer-login');
+  const logoutButton = findElement<HTMLButtonElement>('member-drawer-logout');
 
   account.querySelector('h3')?.remove();
   document.getElementById('member-drawer-sync')?.remove();
   account.insertAdjacentHTML('afterbegin', IDENTITY);
-  const name = findElement('app-account-name');
-  name.after(email);
+  const nameElement = findElement('app-account-name');
+  nameElement.after(emailElement);
   const picture = findElement<HTMLImageElement>('app-account-avatar');
-  const placeholder = findElement('app-account-avatar-placeholder');
+  const initialElement = findElement('app-account-avatar-placeholder');
   const tabPicture = document.querySelector<HTMLImageElement>('.app-nav-avatar > img')!;
-  const tabGlyph = document.querySelector<SVGElement>('.app-nav-avatar > svg')!;
+  const tabIcon = document.querySelector<SVGElement>('.app-nav-avatar > svg')!;
   const notice = document.createElement('p');
   notice.className = 'app-member-open-notice';
   notice.setAttribute('role', 'status');
@@ -77,32 +77,32 @@ export function bindMemberAccountCard({
 
   function showPictures(source: string): void {
     setPicture(picture, source);
-    placeholder.hidden = source !== '';
+    initialElement.hidden = source !== '';
     showTabPicture(source);
   }
   function showTabPicture(source: string): void {
     setPicture(tabPicture, source);
-    tabGlyph.toggleAttribute('hidden', source !== '');
+    tabIcon.toggleAttribute('hidden', source !== '');
   }
 
   function render(): void {
     const { ready, available, member, pending } = state;
     guest.hidden = Boolean(member);
     account.hidden = !member;
-    email.textContent = member?.email ?? '';
+    emailElement.textContent = member?.email ?? '';
     if (member) renderProfile(member.email);
     else showPictures('');
-    login.textContent = pending ? '繼續驗證' : '登入';
-    logout.disabled = isLoggingOut;
-    if (ready && !available) message.textContent = UNAVAILABLE;
-    else if (message.textContent === UNAVAILABLE) message.textContent = '';
+    loginLink.textContent = pending ? '繼續驗證' : '登入';
+    logoutButton.disabled = isLoggingOut;
+    if (ready && !available) messageLine.textContent = UNAVAILABLE;
+    else if (messageLine.textContent === UNAVAILABLE) messageLine.textContent = '';
   }
 
   function renderProfile(memberEmail: string): void {
     const profile = readMemberProfile();
     const shownName = displayName(profile.name, memberEmail);
-    name.textContent = shownName;
-    placeholder.textContent = [...shownName][0]?.toUpperCase() ?? DEFAULT_INITIAL;
+    nameElement.textContent = shownName;
+    initialElement.textContent = [...shownName][0]?.toUpperCase() ?? DEFAULT_INITIAL;
     const avatar = profile.avatar ?? '';
     const isUsable = avatar.startsWith(AVATAR_PREFIX) && avatar !== failedPicture;
     showPictures(isUsable ? avatar : '');
@@ -116,7 +116,7 @@ export function bindMemberAccountCard({
   async function openMemberPage(address: URL): Promise<void> {
     if (isOpening) return;
     isOpening = true;
-    message.textContent = '';
+    messageLine.textContent = '';
     hideNotice();
     const loginView = address.searchParams.get('view') === 'register' ? 'register' : 'login';
     try {
@@ -127,7 +127,7 @@ export function bindMemberAccountCard({
       });
     } catch (cause) {
       console.warn('The member page could not be opened', cause);
-      message.textContent = OPEN_FAILED;
+      messageLine.textContent = OPEN_FAILED;
       notice.textContent = OPEN_FAILED;
       notice.hidden = false;
       noticeTimer = setTimeout(hideNotice, NOTICE_MS);
@@ -143,10 +143,10 @@ export function bindMemberAccountCard({
     try {
       await client.request('/logout', { all_devices: false });
       await client.changed(); // loads the account's new state
-      message.textContent = '已登出此裝置。';
+      messageLine.textContent = '已登出此裝置。';
     } catch (cause) {
       console.warn('The logout has failed', cause);
-      message.textContent = (cause as Error).message;
+      messageLine.textContent = (cause as Error).message;
     } finally {
       isLoggingOut = false;
       render();
@@ -166,7 +166,7 @@ export function bindMemberAccountCard({
     },
     true,
   );
-  logout.addEventListener('click', () => void logOut());
+  logoutButton.addEventListener('click', () => void logOut());
   picture.addEventListener('error', () => {
     failedPicture = picture.getAttribute('src') ?? failedPicture;
     showPictures('');

@@ -32,12 +32,12 @@ function addRowIcons(): void {
 function moveVersionToRow(settingsPage: HTMLElement): void {
   const about = settingsPage.querySelector('.app-settings-about');
   const heading = about?.querySelector('h2');
-  const version = about?.querySelector('[data-app-version]');
+  const versionElement = about?.querySelector('[data-app-version]');
   heading?.classList.add('app-settings-category');
-  if (!heading || !version) return;
+  if (!heading || !versionElement) return;
   const row = `<div class="app-settings-version-row">${settingsIcon('info')}<span>App 版本</span></div>`;
   heading.insertAdjacentHTML('afterend', row);
-  heading.nextElementSibling!.append(version);
+  heading.nextElementSibling!.append(versionElement);
 }
 
 /** Binds the choice between light and dark. It also shows changes that are made elsewhere. */

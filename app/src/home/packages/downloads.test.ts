@@ -11,7 +11,7 @@ async function open(...device: Parameters<typeof openPackages>) {
   const packages = openPackages(...device);
   await packages.manager.refreshMapPackageList();
   const enter = (options = {}) =>
-    packages.downloads.ensureAirportPackage('RCTP', packages.manager.catalogEntry('RCTP'), false, true, options);
+    packages.downloads.ensureAirportPackage('RCTP', packages.manager.findCatalogEntry('RCTP'), false, true, options);
   return { ...packages, enter };
 }
 

@@ -192,7 +192,7 @@ export function createPackageDownloads({
     throwIfCancelled();
     state.catalog = catalog;
     manager.renderMapPackages();
-    const entry = manager.catalogEntry(icao);
+    const entry = manager.findCatalogEntry(icao);
     if (!entry) throw new Error('目前沒有這座機場的下載資料，請稍後重試。');
     return entry;
   }
@@ -222,7 +222,7 @@ export function createPackageDownloads({
   async function retryDownload(): Promise<void> {
     if (!lastDownload) return;
     const { icao, isUpdate, opensAirport } = lastDownload;
-    const isReady = await ensureAirportPackage(icao, manager.catalogEntry(icao), isUpdate, opensAirport);
+    const isReady = await ensureAirportPackage(icao, manager.findCatalogEntry(icao), isUpdate, opensAirport);
     if (isReady && opensAirport) enterAirport(icao);
   }
 
@@ -288,7 +288,7 @@ export function createPackageDownloads({
     state.lastCatalogAt = now();
     await manager.refreshMapPackageList();
     if (queue.cancelled) throw new Error(STOPPED);
-    const entries = sceneAirports.flatMap((icao) => manager.catalogEntry(icao) ?? []);
+    const entries = sceneAirports.flatMap((icao) => manager.findCatalogEntry(icao) ?? []);
     if (entries.length < sceneAirports.length) throw new Error('部分機場的下載資料暫時不可用，請稍後重試。');
     return entries;
   }
@@ -304,7 +304,7 @@ export function createPackageDownloads({
     };
     startInstallation();
     try {
-      await inspectPackage(entry.airport); // the size of the download depends on the shared vehicles
+      await inspectPackage(entry.airport); // updates `vehicleAssetsReady`, on which the size of the download depends
       await installPackage(entry.airport, entry, { throwIfCancelled, isMeteredAllowed });
       queue.updated += 1;
     } catch (cause) {

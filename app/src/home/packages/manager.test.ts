@@ -101,6 +101,6 @@ test('keeps the previous catalogue after a failed request', async () => {
   store.catalog.mockRejectedValueOnce(new Error('no answer'));
   await manager.refreshMapCatalog(true);
   expect(textOf('catalog-feedback')).toBe('暫時無法檢查更新；已下載地圖仍可開啟。');
-  expect([manager.lastCatalogAt(), manager.catalogEntry('RCTP')?.packageVersion]).toEqual([at, 'v2']);
+  expect([manager.lastCatalogAt(), manager.findCatalogEntry('RCTP')?.packageVersion]).toEqual([at, 'v2']);
   expect(byId('refresh-catalog').hasAttribute('disabled')).toBe(false);
 });

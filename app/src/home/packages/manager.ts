@@ -48,7 +48,7 @@ export type PackageManager = {
   state: PackageState;
   /** Whether an installation, a removal or the update of all maps is running. */
   isBusy(): boolean;
-  catalogEntry(icao: string): MapPackageCatalogEntry | undefined;
+  findCatalogEntry(icao: string): MapPackageCatalogEntry | undefined;
   renderMapPackages(): void;
   refreshMapPackageList(): Promise<void>;
   refreshMapCatalog(requireFresh?: boolean): Promise<void>;
@@ -80,12 +80,12 @@ export function createPackageManager({
   }
 
   function createUpdateRow(airport: string): MapUpdateRow {
-    const { state: installed, entry, update } = describeMapPackage(state, airport);
+    const { state: listEntry, entry: catalogEntry, update } = describeMapPackage(state, airport);
     return {
       airport,
       name: airportName(config, airport),
-      version: entry?.packageVersion ?? '',
-      installed: installed?.packageVersion ?? '',
+      version: catalogEntry?.packageVersion ?? '',
+      installed: listEntry?.packageVersion ?? '',
       updateAvailable: update,
     };
   }
@@ -150,11 +150,11 @@ export function createPackageManager({
     await refreshMapPackageList().catch((cause) => console.warn('The installed maps could not be read', cause));
   }
 
-  const catalogEntry = (icao: string) => describeMapPackage(state, icao).entry;
+  const findCatalogEntry = (icao: string) => describeMapPackage(state, icao).entry;
 
   function startInstall(icao: string, update: boolean): Promise<unknown> {
     setStatus('map-detail-feedback', ''); // clears an earlier message about this map
-    return install(icao, catalogEntry(icao), update);
+    return install(icao, findCatalogEntry(icao), update);
   }
 
   const actions: Record<PackageAction, (icao: string) => Promise<unknown>> = {
@@ -177,7 +177,7 @@ export function createPackageManager({
   return {
     state,
     isBusy: () => isLocked(state),
-    catalogEntry,
+    findCatalogEntry,
     renderMapPackages,
     refreshMapPackageList,
     refreshMapCatalog,

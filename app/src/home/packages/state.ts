@@ -40,8 +40,8 @@ export const occupiedBytes = ({ storedBytes = 0, stagedBytes = 0 }: Partial<Shar
 export const isLocked = ({ busy, queue }: PackageState): boolean => busy || queue !== undefined;
 export const isListLoaded = ({ packageEntries }: PackageState): boolean =>
   sceneAirports.every((icao) => packageEntries.has(icao));
-export const needsRepair = (entry?: MapPackageListEntry): boolean =>
-  entry?.status === 'corrupt' || entry?.status === 'scene-error';
+export const needsRepair = (listEntry?: MapPackageListEntry): boolean =>
+  listEntry?.status === 'corrupt' || listEntry?.status === 'scene-error';
 
 export type PackageDescription = {
   /** The package on the device. */
@@ -58,31 +58,31 @@ export type PackageDescription = {
 
 /** Returns the state of an airport's package, and a text that describes it. */
 export function describeMapPackage(packages: PackageState, icao: string): PackageDescription {
-  const state = packages.packageEntries.get(icao);
-  const entry = packages.catalog?.entries.find(({ airport }) => airport === icao);
-  const ready = state?.status === 'ready';
-  const isOtherVersion = entry?.packageVersion !== state?.packageVersion;
-  const lacksAudio = state?.audioAssets?.ready !== true;
+  const listEntry = packages.packageEntries.get(icao);
+  const catalogEntry = packages.catalog?.entries.find(({ airport }) => airport === icao);
+  const isReady = listEntry?.status === 'ready';
+  const isOtherVersion = catalogEntry?.packageVersion !== listEntry?.packageVersion;
+  const lacksAudio = listEntry?.audioAssets?.ready !== true;
   const lacksVehicles = !packages.vehicleAssetsReady;
-  const update = ready && entry !== undefined && (isOtherVersion || lacksAudio || lacksVehicles);
-  const occupied = occupiedBytes(state);
+  const hasUpdate = isReady && catalogEntry !== undefined && (isOtherVersion || lacksAudio || lacksVehicles);
+  const occupied = occupiedBytes(listEntry);
 
   function statusText(): string {
-    if (!state) return '正在讀取地圖狀態…';
-    if (update && isOtherVersion) return '有地圖更新';
-    if (update && lacksAudio) return '需下載音效與語音素材';
-    if (update) return '已下載'; // only the vehicles are missing, and the page shows their state separately
-    if (ready) return '已下載，可離線開啟';
-    if (needsRepair(state)) return '地圖需要修復';
-    if (state.partialBytes) return '下載尚未完成';
-    return entry ? `尚未下載 · ${formatSize(entry.bytes)}` : '尚未下載';
+    if (!listEntry) return '正在讀取地圖狀態…';
+    if (hasUpdate && isOtherVersion) return '有地圖更新';
+    if (hasUpdate && lacksAudio) return '需下載音效與語音素材';
+    if (hasUpdate) return '已下載'; // only the vehicles are missing, and the page shows their state separately
+    if (isReady) return '已下載，可離線開啟';
+    if (needsRepair(listEntry)) return '地圖需要修復';
+    if (listEntry.partialBytes) return '下載尚未完成';
+    return catalogEntry ? `尚未下載 · ${formatSize(catalogEntry.bytes)}` : '尚未下載';
   }
 
   return {
-    state,
-    entry,
-    ready,
-    update,
+    state: listEntry,
+    entry: catalogEntry,
+    ready: isReady,
+    update: hasUpdate,
     occupied,
     text: statusText() + (occupied > 0 ? ` · 已佔用 ${formatSize(occupied)}` : ''),
   };
@@ -90,8 +90,8 @@ export function describeMapPackage(packages: PackageState, icao: string): Packag
 
 /** Bytes to download for an airport's map, without vehicles and sounds. */
 export function mapDownloadBytes(packages: PackageState, { airport, packageVersion, bytes }: MapPackageCatalogEntry) {
-  const state = packages.packageEntries.get(airport);
-  return state?.status === 'ready' && state.packageVersion === packageVersion ? 0 : bytes;
+  const listEntry = packages.packageEntries.get(airport);
+  return listEntry?.status === 'ready' && listEntry.packageVersion === packageVersion ? 0 : bytes;
 }
 
 export const vehicleDownloadBytes = ({ vehicleAssetsReady }: PackageState, { vehicleAssets }: AppConfig): number =>

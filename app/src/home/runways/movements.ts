@@ -25,7 +25,7 @@ export type RunwayMovement = RunwayAircraftModel & {
   runway: string;
   /** Unix seconds. */
   observed_at: number;
-  /** Metres between the aircraft and the start of the runway in its direction. The nearest aircraft is listed first. */
+  /** Sort key, ascending: metres from the aircraft to the end of the runway where its landing or take-off begins. */
   order: number;
   /** The scheduled flight, if only one matches. */
   service?: Raw;
@@ -228,8 +228,8 @@ function classifyRoll(report: Report): Classification | null {
 }
 
 /**
- * Whether the aircraft is low over the runway after a descent along it, so that it is about to touch down or already
- * has.
+ * Whether the aircraft is touching down or about to: it is low over the runway, and was on the final approach shortly
+ * before.
  */
 function isTouchingDown(report: Report, runwayAxis: RunwayAxis, location: Location): boolean {
   const { raw, position, speedKmh, recent } = report;

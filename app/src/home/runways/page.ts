@@ -52,14 +52,14 @@ export function bindRunwaysPage(
   byId('app-runways-content').innerHTML = runwayPageMarkup(codes.map((icao) => config.airports[icao]!));
   const summary = document.querySelector<HTMLElement>('.app-runway-summary')!;
   const cards = byId('app-runway-cards');
-  const picker = byId<HTMLSelectElement>('app-runway-airport');
+  const airportSelect = byId<HTMLSelectElement>('app-runway-airport');
   const detail = document.querySelector<HTMLElement>('.app-runway-detail-content')!;
-  const view = document.querySelector<HTMLElement>('[data-settings-view="runways"]')!;
+  const runwaysView = document.querySelector<HTMLElement>('[data-settings-view="runways"]')!;
   const scroller = byId('app-settings-page');
-  const board = byId<HTMLSelectElement>('board-airport');
-  const search = byId<HTMLInputElement>('national-flight-search');
+  const boardAirportSelect = byId<HTMLSelectElement>('board-airport');
+  const searchField = byId<HTMLInputElement>('national-flight-search');
 
-  let airport = codes.includes(board.value) ? board.value : (codes[0] ?? '');
+  let airport = codes.includes(boardAirportSelect.value) ? boardAirportSelect.value : (codes[0] ?? '');
   let selectedRunway = '';
   const listeners = new AbortController();
   const { signal } = listeners;
@@ -67,14 +67,14 @@ export function bindRunwaysPage(
   const isSummaryShown = () =>
     root.dataset['homePage'] === 'flights' &&
     root.dataset['flightsView'] !== 'all' &&
-    codes.includes(board.value) &&
-    !search.value.trim();
+    codes.includes(boardAirportSelect.value) &&
+    !searchField.value.trim();
 
   const positions = startFeed({
     url: () => `/api/flights?airport=${encodeURIComponent(airport)}`,
     errorMessage: 'FLIGHT_FEED_UNAVAILABLE',
     intervalMs: POLL_MS,
-    isNeeded: () => isPageVisible() && (isSummaryShown() || !view.hidden),
+    isNeeded: () => isPageVisible() && (isSummaryShown() || !runwaysView.hidden),
     read: (answer) => readPositions(answer, airport),
     serverTime: ({ server_time: time }) => (isNumber(time) ? time : Date.parse(String(time)) / 1000),
     onRequest: () => queueMicrotask(render), // delayed, because `positions` is not assigned yet during the first request
@@ -85,15 +85,15 @@ export function bindRunwaysPage(
     scroller,
     anchor: () => detail.querySelector('.app-runway-lock-anchor'),
     bar: () => detail.querySelector('.app-runway-lock'),
-    isShown: () => !view.hidden,
+    isShown: () => !runwaysView.hidden,
   });
 
   function render(): void {
     if (signal.aborted) return;
     const isShown = isSummaryShown();
-    const mustFollowBoard = isShown && board.value !== airport;
+    const mustFollowBoard = isShown && boardAirportSelect.value !== airport;
     if (mustFollowBoard) {
-      selectAirport(board.value); // renders the page
+      selectAirport(boardAirportSelect.value); // renders the page
       return;
     }
     summary.hidden = !isShown;
@@ -130,11 +130,11 @@ export function bindRunwaysPage(
     airport = icao;
     selectedRunway = runwayId;
     void positions.refresh();
-    picker.value = icao;
-    if (!view.hidden) scroller.scrollTop = 0;
-    if (updateBoard && board.value !== icao) {
-      board.value = icao;
-      board.dispatchEvent(new Event('change', { bubbles: true }));
+    airportSelect.value = icao;
+    if (!runwaysView.hidden) scroller.scrollTop = 0;
+    if (updateBoard && boardAirportSelect.value !== icao) {
+      boardAirportSelect.value = icao;
+      boardAirportSelect.dispatchEvent(new Event('change', { bubbles: true }));
     }
     render();
   }
@@ -173,12 +173,13 @@ export function bindRunwaysPage(
   }
 
   function onBoardChange(): void {
-    if (codes.includes(board.value)) selectAirport(board.value);
+    if (codes.includes(boardAirportSelect.value)) selectAirport(boardAirportSelect.value);
     else render();
   }
 
-  const clickedRunway = (event: Event, name: string) =>
-    (event.target as Element).closest<HTMLElement>(`[data-runway-${name}]`)?.getAttribute(`data-runway-${name}`);
+  /** Returns the runway whose button for an action was clicked, if any. */
+  const findClickedRunwayId = (event: Event, action: 'select' | 'map' | 'lock') =>
+    (event.target as Element).closest(`[data-runway-${action}]`)?.getAttribute(`data-runway-${action}`);
 
   byId('app-open-runways').addEventListener(
     'click',
@@ -191,26 +192,26 @@ export function bindRunwaysPage(
   cards.addEventListener(
     'click',
     (event) => {
-      const runway = clickedRunway(event, 'select');
-      if (runway) openRunway(runway);
+      const runwayId = findClickedRunwayId(event, 'select');
+      if (runwayId) openRunway(runwayId);
     },
     { signal },
   );
   detail.addEventListener(
     'click',
     (event) => {
-      const runwayForMap = clickedRunway(event, 'map');
-      if (runwayForMap) void focusOnMap(runwayForMap);
-      const chosenRunway = clickedRunway(event, 'lock');
-      if (!chosenRunway) return;
-      selectedRunway = chosenRunway;
+      const runwayIdForMap = findClickedRunwayId(event, 'map');
+      if (runwayIdForMap) void focusOnMap(runwayIdForMap);
+      const chosenRunwayId = findClickedRunwayId(event, 'lock');
+      if (!chosenRunwayId) return;
+      selectedRunway = chosenRunwayId;
       render();
     },
     { signal },
   );
-  picker.addEventListener('change', () => selectAirport(picker.value), { signal });
-  board.addEventListener('change', onBoardChange, { signal });
-  search.addEventListener('input', render, { signal });
+  airportSelect.addEventListener('change', () => selectAirport(airportSelect.value), { signal });
+  boardAirportSelect.addEventListener('change', onBoardChange, { signal });
+  searchField.addEventListener('input', render, { signal });
   window.addEventListener('airport-brands-updated', render, { signal });
   const renderAndRefresh = () => {
     render();
@@ -238,7 +239,7 @@ export function bindRunwaysPage(
     // Does not change the airport of the flight board: that is restored separately, and its runways may be unknown here.
     runtime.restoreRunway = (state) => selectAirport(state?.airport, state?.selected, { updateBoard: false });
   }
-  picker.value = airport;
+  airportSelect.value = airport;
   renderAndRefresh(); // the page may have started on the flights tab
 }
 

@@ -74,13 +74,16 @@ export function routeUrl({ page, child }: HomeRoute, pathname: string): string {
 
 export const FLIGHT_DETAIL_HASH = '#flights/detail';
 
-/** Returns the route in a URL fragment. `needsRewrite` means that the fragment is outdated or cannot be restored. */
+/**
+ * Returns the route in a URL fragment. `needsRewrite` means that the fragment must be replaced, because it contains an
+ * old name, or because its page cannot be opened by a URL.
+ */
 export function parseFragment(hash: string): { route: HomeRoute; needsRewrite: boolean } {
   const [page = '', ...rest] = hash.replace(/^#/, '').split('/');
   const child = rest.join('/') || 'main';
   const currentPage = page === 'settings' ? 'more' : page;
   const currentChild = child === 'home-map' ? 'airport-maps' : child;
   const isOutdated = currentPage !== page || currentChild !== child;
-  const cannotBeRestored = page === 'flights' && (child === 'search' || child === 'detail');
-  return { route: resolveRoute(currentPage, currentChild), needsRewrite: isOutdated || cannotBeRestored };
+  const cannotBeOpenedByUrl = page === 'flights' && (child === 'search' || child === 'detail');
+  return { route: resolveRoute(currentPage, currentChild), needsRewrite: isOutdated || cannotBeOpenedByUrl };
 }

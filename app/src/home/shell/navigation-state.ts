@@ -29,7 +29,7 @@ export type NavigationStateOptions = {
    * The state that was saved when the user opened an airport page. Null unless the user has just come back from there.
    */
   saved: NavigationState | null;
-  /** The record that the navigation itself uses. restoreSceneState() changes it. */
+  /** The navigation's own record, not a copy. Restoring the saved state changes it in place. */
   currentRoute: CurrentRoute;
   pages: Record<HomePageName, HTMLElement>;
   detailPage: HTMLElement;
@@ -59,8 +59,8 @@ export function createNavigationState({
   const findControl = <Found extends HTMLInputElement | HTMLSelectElement>(id: string) =>
     document.getElementById(id) as Found | null;
   const searchField = () => findControl<HTMLInputElement>('national-flight-search');
-  const homeField = () => findControl<HTMLInputElement>('app-home-flight-query'); // only on the dashboard
-  const boardAirport = () => findControl<HTMLSelectElement>('board-airport');
+  const homeSearchField = () => findControl<HTMLInputElement>('app-home-flight-query'); // only on the dashboard
+  const boardAirportSelect = () => findControl<HTMLSelectElement>('board-airport');
 
   function pressedValue({ group, attribute }: (typeof CHOICES)[keyof typeof CHOICES]): string | undefined {
     return document.querySelector(`${group} [${attribute}][aria-pressed="true"]`)?.getAttribute(attribute) ?? undefined;
@@ -75,8 +75,8 @@ export function createNavigationState({
       scrolls: Object.fromEntries(Object.entries(pages).map(([name, page]) => [name, page.scrollTop])),
       currentFlightsScroll: currentRoute.currentFlightsScroll,
       query: searchField()?.value ?? '',
-      homeQuery: homeField()?.value ?? '',
-      airport: boardAirport()?.value ?? '',
+      homeQuery: homeSearchField()?.value ?? '',
+      airport: boardAirportSelect()?.value ?? '',
       kind: pressedValue(CHOICES.kind),
       searchDirection: pressedValue(CHOICES.searchDirection),
       tripFilter: pressedValue(CHOICES.tripFilter),
@@ -95,7 +95,7 @@ export function createNavigationState({
   }
 
   function restoreBoardAirport(airport: unknown): void {
-    const select = boardAirport();
+    const select = boardAirportSelect();
     if (!select || typeof airport !== 'string' || !sceneAirports.includes(airport)) return;
     select.value = airport;
     select.dispatchEvent(new Event('change', { bubbles: true }));
@@ -119,7 +119,7 @@ export function createNavigationState({
     if (isRecord(runway)) currentRuntime()?.restoreRunway?.(runway as { airport: string; selected: string });
   }
 
-  /** Reopens the pages that were open over the tabs. */
+  /** Reopens the flight details and the transport page if they covered the tab page. */
   function restoreOverlays({ flightDetail, detailScroll, transport }: NavigationState): void {
     const runtime = currentRuntime();
     if (isRecord(flightDetail)) {
@@ -131,7 +131,7 @@ export function createNavigationState({
 
   /** Restores the page that the user saw before opening an airport, with its texts, choices and scroll offsets. */
   function restoreNavigation(): void {
-    const route = normalizeNavigationState(saved);
+    const route = normalizeNavigationState(saved); // null if the app no longer has that page
     if (!saved || !route) return;
     const { parents, scrolls, currentFlightsScroll } = saved;
     currentRoute.parents = (Array.isArray(parents) ? parents : [])
@@ -141,8 +141,8 @@ export function createNavigationState({
     restoreControls(saved);
     showRoute(route);
     currentRoute.currentFlightsScroll = Number(currentFlightsScroll) || 0; // showRoute() has just overwritten this
-    const home = homeField();
-    if (home) home.value = limitedText(saved['homeQuery']);
+    const field = homeSearchField();
+    if (field) field.value = limitedText(saved['homeQuery']);
     restoreOverlays(saved);
     restoreScrollOffsets(pages, isRecord(scrolls) ? scrolls : {});
   }

@@ -229,12 +229,14 @@ export async function createHomeNavigation({
     openPopover = newState === 'open' ? (target as HTMLElement) : null;
   }
 
+  /** Returns false if no popover is open. */
   function closePopover(): boolean {
     const popover = openPopover;
     popover?.hidePopover();
     return popover !== null;
   }
 
+  /** Closes the dialog that has the focus or, if there is none, the last one. Returns false if none is open. */
   function closeOpenDialog(): boolean {
     const open = [...document.querySelectorAll<HTMLDialogElement>('dialog[open]')];
     const dialog = open.findLast((candidate) => candidate.contains(document.activeElement)) ?? open.at(-1);

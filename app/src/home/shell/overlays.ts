@@ -3,7 +3,7 @@ import { FLIGHT_DETAIL_HASH, FLIGHT_DETAIL_TITLE } from './home-routes';
 
 const DAILY_FLIGHTS = 'daily-flights';
 
-/** A full-screen page of another feature that opens over the tabs. */
+/** A page of another feature that covers the tab page, such as the list of daily flights or the transport page. */
 export type ContextPage = {
   name: string;
   element: HTMLElement;
@@ -36,15 +36,15 @@ export function setInteractive(element: HTMLElement, interactive: boolean): void
   else element.setAttribute('aria-hidden', 'true');
 }
 
-/** Pages over the tabs are hidden when they close. Tab pages only become inert, so that they keep their layout. */
+/** Shows or hides a page that covers the tab page. The tab page only becomes inert, so that it keeps its layout. */
 function setShown(element: HTMLElement, shown: boolean): void {
   element.hidden = !shown;
   setInteractive(element, shown);
 }
 
 /**
- * Opens and closes the pages over the tabs: one context page, and the flight details, which can cover the list of daily
- * flights.
+ * Opens and closes the pages that cover the tab page: the flight details, and one other page at a time, which is called
+ * the context page. The flight details can also cover the list of daily flights.
  */
 export function createOverlays({
   shell,
@@ -180,7 +180,7 @@ export function createOverlays({
     setTitleAndUrl(contextPage.title, contextUrl(contextPage), contextPage.name);
   }
 
-  /** Goes back in the topmost page. Returns false if none is open over the tabs. */
+  /** Goes back in the page that covers the tab page. Returns false if there is none. */
   function goBack(): boolean {
     switch (topPage()) {
       case 'flight detail':

@@ -45,7 +45,7 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
       `<div class="app-flight-refresh" role="status" aria-live="polite" aria-atomic="true"><span class="app-flight-refresh-glyph" aria-hidden="true"></span><span></span></div><button type="button" class="app-flight-refresh-action text-button" aria-label="更新航班，也可在頁面頂端下拉更新">更新航班</button>`,
     );
   const strip = page.querySelector<HTMLElement>('.app-flight-refresh')!;
-  const [glyph, text] = strip.children as unknown as [HTMLElement, HTMLElement];
+  const [iconElement, textElement] = strip.children as unknown as [HTMLElement, HTMLElement];
   const button = page.querySelector<HTMLButtonElement>('.app-flight-refresh-action')!;
 
   let touchStart: { x: number; y: number; id: number } | undefined;
@@ -64,9 +64,9 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
     !document.querySelector('dialog[open]');
 
   function show(icon: string, message: string): void {
-    if (glyph.dataset['icon'] !== icon) glyph.innerHTML = ctaIcon(icon);
-    glyph.dataset['icon'] = icon;
-    setText(text, message);
+    if (iconElement.dataset['icon'] !== icon) iconElement.innerHTML = ctaIcon(icon);
+    iconElement.dataset['icon'] = icon;
+    setText(textElement, message);
   }
   function setHeight(height: number): void {
     strip.style.height = `${height}px`;
@@ -130,7 +130,7 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
     strip.classList.add('is-dragging');
     strip.classList.toggle('is-ready', isReady);
     setHeight(distance);
-    setText(text, isReady ? '放開以更新航班' : '下拉以更新航班');
+    setText(textElement, isReady ? '放開以更新航班' : '下拉以更新航班');
   }
 
   function onTouchEnd(): void {

@@ -109,9 +109,9 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
   let walkingRouteKey = '';
   let isPolling = false;
 
-  function setWalkingRoute(key: string, route: RoutePreview | null): void {
+  function setWalkingRoute(legKey: string, route: RoutePreview | null): void {
     walkingRoute = route;
-    if (runtime) runtime.guidanceWalkingRoute = route && { key, route };
+    if (runtime) runtime.guidanceWalkingRoute = route && { key: legKey, route };
   }
 
   function syncGuidanceMonitoring(): void {
@@ -122,21 +122,21 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
   }
 
   /** Removes the route of an earlier walk, and loads that of the current one. */
-  function updateWalkingRoute({ owner, active, key, revision, walk }: RequestWithoutRoute): void {
-    const newRouteKey = JSON.stringify([owner, active, key, revision, walk]);
+  function updateWalkingRoute({ owner, active, key: legKey, revision, walk }: RequestWithoutRoute): void {
+    const newRouteKey = JSON.stringify([owner, active, legKey, revision, walk]);
     if (newRouteKey !== walkingRouteKey) {
       walkingRouteKey = newRouteKey;
-      setWalkingRoute(key, null);
+      setWalkingRoute(legKey, null);
     }
-    if (active && walk && !walkingRoute) void loadWalkingRoute(key, walk, revision);
+    if (active && walk && !walkingRoute) void loadWalkingRoute(legKey, walk, revision);
   }
 
-  async function loadWalkingRoute(key: string, walk: WalkTarget, revision: number): Promise<void> {
-    const requestedRouteKey = walkingRouteKey;
+  async function loadWalkingRoute(legKey: string, walk: WalkTarget, revision: number): Promise<void> {
+    const keyAtRequest = walkingRouteKey;
     const route = await walkClient.get(walk, revision);
-    const isStillNeeded = !walkingRoute && walkingRouteKey === requestedRouteKey;
+    const isStillNeeded = !walkingRoute && walkingRouteKey === keyAtRequest;
     if (!route || !isStillNeeded) return;
-    setWalkingRoute(key, route);
+    setWalkingRoute(legKey, route);
     document.dispatchEvent(new Event('airport-guidance-road-route'));
     syncGuidanceMonitoring();
   }

@@ -5,7 +5,7 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { type NetworkLeg, type NetworkSegment, networkSegmentForLeg } from '../transit/offline-network';
 import { isGuidanceFix, progressThresholds } from './progress-detector';
 
-const MAX_OVERTIME_S = 300; // The estimate ends this long after the scheduled end of the ride.
+const MAX_OVERTIME_S = 300; // This long after the scheduled end of the ride, the next station is no longer estimated.
 const CLOCK_TOLERANCE_MS = 1000;
 const STATION_STAY = { maxDistanceM: 100, minMs: 5000 };
 /**
@@ -13,7 +13,10 @@ const STATION_STAY = { maxDistanceM: 100, minMs: 5000 };
  * between two stations.
  */
 const MIN_TURN_BACK = 0.2;
-/** Makes sections that the train has already passed less likely than those ahead. */
+/**
+ * A position is matched to the section where it causes the smallest detour. For sections that the train has already
+ * passed, the detour is multiplied by this, so that the section ahead is preferred.
+ */
 const PASSED_SECTION_FACTOR = 1.2;
 
 export type NextStationView = {
@@ -197,22 +200,22 @@ export function createNextStationEstimator() {
       stationStay = undefined;
       return false;
     }
-    const hasStayedLongEnough = extendStationStay(stopIndex, fix.timestamp);
-    if (!hasStayedLongEnough) return false;
+    const stayMs = recordStationStay(stopIndex, fix.timestamp);
+    if (stayMs < STATION_STAY.minMs) return false;
     lastPosition = { ...lastPosition, at: fix.timestamp, stopIndex, shareToNextStop: 0 };
     lastView = undefined;
     return true;
   }
 
-  /** Adds a fix near a stop. Returns true if it is new and the train has been there long enough. */
-  function extendStationStay(stopIndex: number, fixAt: number): boolean {
+  /** Adds a fix near a stop. Returns how long the fixes have been near that stop, or 0 if the fix is not a new one. */
+  function recordStationStay(stopIndex: number, fixAt: number): number {
     if (stationStay?.stopIndex !== stopIndex || fixAt - stationStay.latestAt > progressThresholds.gap) {
       stationStay = { stopIndex, firstAt: fixAt, latestAt: fixAt };
-      return false;
+      return 0;
     }
-    if (fixAt <= stationStay.latestAt) return false;
+    if (fixAt <= stationStay.latestAt) return 0;
     stationStay.latestAt = fixAt;
-    return fixAt - stationStay.firstAt >= STATION_STAY.minMs;
+    return fixAt - stationStay.firstAt;
   }
 
   /**

@@ -46,8 +46,8 @@ function mergeOfferMarkup({ state: { accountScoped, guestTrackCount = 0 }, canMe
   return `<section class="app-journey-empty app-guest-merge"><h2>合併此裝置的訪客行程</h2><p>將 ${guestTrackCount} 班訪客行程移入目前會員。重複航班保留會員的用途與提醒；其他會員的行程維持獨立。</p>${journeyButton('merge-guest', '合併至目前會員', 'class="button"')}</section>`;
 }
 
-/** Sorts trips by date, latest first, and within a day by time. */
-function sortByDate(tracks: readonly JourneyTrack[]): JourneyTrack[] {
+/** The latest date comes first. Flights of the same date are in the order of their times. */
+function sortLatestDateFirst(tracks: readonly JourneyTrack[]): JourneyTrack[] {
   const dateOf = ({ flight }: JourneyTrack) => flight.date ?? '';
   const timeOf = ({ flight }: JourneyTrack) => scheduledTimeMs(flight) || 0;
   return [...tracks].sort((a, b) => {
@@ -59,7 +59,7 @@ function sortByDate(tracks: readonly JourneyTrack[]): JourneyTrack[] {
 function listMarkup({ state: { tracks }, filter, airports }: TripsContent): string {
   const shown = tracks.filter(({ role, flight }) => filter === 'all' || (role === filter && !isCargoFlight(flight)));
   if (shown.length)
-    return `<div class="app-journey-list">${sortByDate(shown)
+    return `<div class="app-journey-list">${sortLatestDateFirst(shown)
       .map((track) => trackCardMarkup(track, airports))
       .join('')}</div>`;
   const text = tracks.length ? '這個分類尚未有航班。' : '尚未加入行程。搜尋搭乘或接送的航班，就能追蹤與設定提醒。';

@@ -13,7 +13,10 @@ const UNITS_PER_DEGREE = 2;
 const ASPECT = 1.7;
 const MIN_VIEW = { width: 24, height: 18 };
 const MARGIN = { horizontal: 28, vertical: 24 };
-/** The font size as a share of the map's width, and the distance above the airport as a share of its height. */
+/**
+ * The label with an airport's code: its font size as a share of the map's width, and its distance above the airport as
+ * a share of the map's height.
+ */
 const AIRPORT_CODE = { fontSize: 0.038, distanceAbove: 0.055 };
 const TRACK_LIMITS = { maxAgeS: 120, maxGapS: 45, maxJump: 3 };
 

@@ -3,7 +3,7 @@ import { escapeHtml } from '../../core/text';
 import { formatTransitClock, roundUpToMinutes } from '../transit/clock';
 import {
   busIconPath,
-  glyphMarkup,
+  iconMarkup,
   isRideLeg,
   jsonAttribute,
   type TransitSystemIdentity,
@@ -78,7 +78,7 @@ type StepFacts = Pick<RouteStepView, 'mode' | 'from' | 'to' | 'stops'> & {
 /** Returns a step of a route. The leg identifies the operator and the line. */
 function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
   const { mode, duration, stops, stopsToRide = 0 } = facts;
-  const { name, glyph } = modeOf(mode);
+  const { name, glyph: iconPath } = modeOf(mode);
   const walking = !isRideLeg({ mode });
   const minutes = isFiniteNumber(duration) && duration >= 0 ? String(roundUpToMinutes(duration)) : '';
   const distance = distanceText(facts.distance);
@@ -95,7 +95,7 @@ function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
     route: facts.route || name,
     headsign: leg.headsign || leg.destination || '',
     color: lineColor(leg),
-    icon: [glyph],
+    icon: [iconPath],
     minutes,
     stops,
     stopsLabel:
@@ -184,7 +184,7 @@ function summaryChipOf({ mode, walking, system, minutes, route, icon, color, tit
 }
 
 function summaryChipMarkup({ walking, system, text, icon, color, label }: ReturnType<typeof summaryChipOf>): string {
-  const logo = system?.logo ? transitMarkMarkup(system) : glyphMarkup(icon[0]);
+  const logo = system?.logo ? transitMarkMarkup(system) : iconMarkup(icon[0]);
   const textMarkup = walking ? escapeHtml(text) : badgeMarkup(text);
   return `<span class="app-route-summary-chip" role="img" aria-label="${escapeHtml(label)}" ${lineStyle(color)}>${logo}${textMarkup}</span>`;
 }
@@ -216,7 +216,7 @@ function rideMarkup({ from, to, time, endTime, route, headsign, stops, stopsLabe
 function stepMarkup(view: RouteStepView): string {
   const { walking, color, icon, title } = view;
   const content = walking ? `<p class="app-route-walk-title">${escapeHtml(title)}</p>` : rideMarkup(view);
-  return `<li class="app-route-step ${walking ? 'is-walking' : 'is-transit'}" ${lineStyle(color)} data-route-segment="${jsonAttribute({ ...view, stops: undefined })}"><span class="app-route-axis">${glyphMarkup(icon[0])}</span>${content}</li>`;
+  return `<li class="app-route-step ${walking ? 'is-walking' : 'is-transit'}" ${lineStyle(color)} data-route-segment="${jsonAttribute({ ...view, stops: undefined })}"><span class="app-route-axis">${iconMarkup(icon[0])}</span>${content}</li>`;
 }
 
 /**

@@ -8,7 +8,7 @@ export type TransitSystemIdentity = {
   shortName: string;
   /** URL of the operator's logo, or empty. */
   logo: string;
-  /** An SVG path in a square of 24 units. */
+  /** Paths of an SVG icon of 24 × 24 units. Always one, but the native app expects a list. */
   icon: readonly string[];
 };
 
@@ -70,13 +70,14 @@ export function rideLines(legs: readonly ServiceFields[]): TransitSystemIdentity
 /** Serialises a value for a data attribute in double quotes. The native app draws the element from it. */
 export const jsonAttribute = (value: unknown): string => escapeHtml(JSON.stringify(value));
 
-export const glyphMarkup = (path = ''): string =>
+export const iconMarkup = (path = ''): string =>
   `<svg class="app-transit-glyph" viewBox="0 0 24 24" aria-hidden="true"><path d="${escapeHtml(path)}"/></svg>`;
 
-export const transitMarkMarkup = ({ logo, icon }: TransitSystemIdentity): string =>
+/** The operator's logo or, if there is none, the icon of a bus or train. */
+export const transitMarkMarkup = ({ logo, icon: [iconPath] }: TransitSystemIdentity): string =>
   logo
     ? `<span class="app-transit-mark"><img src="${escapeHtml(logo)}" alt="" width="20" height="20"></span>`
-    : glyphMarkup(icon[0]);
+    : iconMarkup(iconPath);
 
 export type IdentityOptions = { time?: string; route?: string; compact?: boolean };
 

@@ -1,10 +1,10 @@
 import { escapeHtml } from '../../core/text';
-import { glyphMarkup, jsonAttribute, rideLines, transitMarkMarkup } from './identity';
+import { iconMarkup, jsonAttribute, rideLines, transitMarkMarkup } from './identity';
 import type { ServiceFields } from './responses';
 import { ROUTE_INFO_DIALOG_ID } from './route-info';
 
 export const SUMMARY_ARROW = '<span class="app-route-summary-arrow" aria-hidden="true">›</span>';
-export const infoGlyph = glyphMarkup('M12 3a9 9 0 1 0 0 18 9 9 0 0 0 0-18ZM12 11v5.5M12 7.6v.1');
+export const infoIcon = iconMarkup('M12 3a9 9 0 1 0 0 18 9 9 0 0 0 0-18ZM12 11v5.5M12 7.6v.1');
 
 export type RouteOptionCard = {
   title: string;
@@ -33,5 +33,5 @@ export function routeOptionCardMarkup(card: RouteOptionCard): string {
 
 export const routeListHeadingMarkup = (editLabel = '修改出發地'): string =>
   `<header class="app-transport-map-routes-heading"><div class="app-transport-route-title"><h3>選擇路線</h3>` +
-  `<button type="button" class="app-transport-route-info" data-rail-action="route-info" aria-label="路線與資料說明" aria-haspopup="dialog" aria-controls="${ROUTE_INFO_DIALOG_ID}">${infoGlyph}</button></div>` +
+  `<button type="button" class="app-transport-route-info" data-rail-action="route-info" aria-label="路線與資料說明" aria-haspopup="dialog" aria-controls="${ROUTE_INFO_DIALOG_ID}">${infoIcon}</button></div>` +
   `<button type="button" data-rail-action="edit-stations">${escapeHtml(editLabel)}</button></header>`;

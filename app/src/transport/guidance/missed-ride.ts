@@ -25,13 +25,13 @@ function mayHaveBoardedWithoutSignal(
   const distanceToStopM = distanceBetweenM(ride.boardingStop, last.point);
   const wasSeenAtStop = atBoardingStopUntil !== undefined;
   if (wasSeenAtStop) {
-    // If they had gone farther away than that, their positions would already show a ride.
-    const hasStayedWithinWalk = distanceToStopM < STATION_RADIUS_M + maxWalkM(now - atBoardingStopUntil);
-    return hasStayedWithinWalk;
+    // If they had gone farther away than they can walk, their positions would already show a ride.
+    const isStillNearStop = distanceToStopM < STATION_RADIUS_M + maxWalkM(now - atBoardingStopUntil);
+    return isStillNearStop;
   }
-  const hasStopGpsReception = ride.isBus; // bus stops are outdoors, so the traveller would have been seen there
+  const isGpsAvailableAtStop = ride.isBus; // bus stops are outdoors, so the traveller would have been seen there
   const canHaveWalkedToStop = distanceToStopM < STATION_RADIUS_M + maxWalkM(now - last.at);
-  return !hasStopGpsReception && canHaveWalkedToStop;
+  return !isGpsAvailableAtStop && canHaveWalkedToStop;
 }
 
 /** Whether the traveller has just left the boarding stop. They may be in a slow vehicle, which is detected late. */

@@ -64,7 +64,10 @@ export function updateStopVisits(
   };
 }
 
-/** Returns the `pointReachedAt` of the latest position. Undefined if the traveller can't have got off there. */
+/**
+ * Estimates when the traveller reached the latest position, if they have got off the ride near it. Undefined if they
+ * can't have got off there.
+ */
 export function estimatePointReachedAt(ride: MappedRide, previous: Position, latest: Position): number | undefined {
   if (!mayHaveGotOffBetween(ride, previous, latest)) return undefined;
   return Math.max(earliestArrivalAtExitStop(ride, previous, latest), latest.at - MAX_UNOBSERVED_STAY_MS);

@@ -1,6 +1,6 @@
 import { EXTERNAL_MAP_ORIGIN } from '../../core/sources';
 import { escapeHtml } from '../../core/text';
-import { busIconPath, glyphMarkup, trainIconPath } from '../../journeys/transit/identity';
+import { busIconPath, iconMarkup, trainIconPath } from '../../journeys/transit/identity';
 import type { GuideSource } from './guide-types';
 
 // Each icon is a single path in a square of 24 × 24. The native app draws the icons itself, and supports nothing else.
@@ -19,7 +19,7 @@ const ICONS = {
 };
 
 export const transportIcon = (name: string): string =>
-  glyphMarkup(Object.hasOwn(ICONS, name) ? ICONS[name as keyof typeof ICONS] : ICONS.bus);
+  iconMarkup(Object.hasOwn(ICONS, name) ? ICONS[name as keyof typeof ICONS] : ICONS.bus);
 
 export const transportButton = (action: string, content: string, attributes = ''): string =>
   `<button type="button" data-transport-action="${action}"${attributes && ` ${attributes}`}>${content}</button>`;

@@ -3,7 +3,7 @@ import { escapeHtml } from '../../core/text';
 import { distanceText } from '../../journeys/routes/timeline';
 import { roundUpToMinutes } from '../../journeys/transit/clock';
 import { jsonAttribute } from '../../journeys/transit/identity';
-import { infoGlyph } from '../../journeys/transit/route-cards';
+import { infoIcon } from '../../journeys/transit/route-cards';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { transportPlaces as carParksAt, findGuideTerminal } from './access-guide';
 import { destinationFieldMarkup, transportButton, transportIcon } from './controls';
@@ -128,7 +128,7 @@ function headingMarkup(method: TransportGuideItem, terminal: TransportTerminal |
   const vehicle = method.id === 'drive' ? '開車' : '計程車';
   const infoButton = transportButton(
     'road-info',
-    infoGlyph,
+    infoIcon,
     `class="app-transport-route-info" aria-label="${vehicle}說明" aria-haspopup="dialog" aria-controls="${ROAD_INFO_DIALOG_ID}"`,
   );
   return `<header class="app-transport-map-routes-heading"><div class="app-transport-route-title"><h3>${vehicle}</h3>${infoButton}</div>${terminalButtonMarkup(terminal?.name ?? '選擇航廈')}</header>`;

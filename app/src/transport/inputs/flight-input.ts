@@ -77,8 +77,8 @@ export function createFlightInput(
   const panel = find('#app-transport-flight-input');
   const codeField = find<HTMLInputElement>('#app-transport-flight-code');
   const dateField = find<HTMLInputElement>('#app-transport-flight-date');
-  const submit = find<HTMLButtonElement>('.app-transport-flight-form [type="submit"]');
-  const status = find('#app-transport-lookup-status');
+  const submitButton = find<HTMLButtonElement>('.app-transport-flight-form [type="submit"]');
+  const statusLine = find('#app-transport-lookup-status');
   const results = find('#app-transport-lookup-results');
   const calendar = attachCalendarPicker(dateField);
   let pendingSearch: AbortController | undefined;
@@ -86,14 +86,14 @@ export function createFlightInput(
 
   function cancel(): void {
     const isLoadingShown = pendingSearch !== undefined && foundFlights.length === 0;
-    if (isLoadingShown) setText(status, SEARCH_PROMPT);
+    if (isLoadingShown) setText(statusLine, SEARCH_PROMPT);
     endSearch();
   }
 
   function endSearch(): void {
     pendingSearch?.abort();
     pendingSearch = undefined;
-    submit.disabled = false;
+    submitButton.disabled = false;
     results.removeAttribute('aria-busy');
     results.querySelector('.app-skeleton-list')?.remove();
   }
@@ -102,11 +102,11 @@ export function createFlightInput(
     endSearch();
     foundFlights = [];
     results.replaceChildren();
-    setText(status, text);
+    setText(statusLine, text);
   }
 
   function showLoading(): void {
-    submit.disabled = true;
+    submitButton.disabled = true;
     results.setAttribute('aria-busy', 'true');
     results.innerHTML = loadingPlaceholder('rows', 2, '正在搜尋航班');
   }
@@ -120,7 +120,7 @@ export function createFlightInput(
     const merged = mergeFlightLookups(payloads, { requestedAirportCount: AIRPORTS.length, isFinished });
     foundFlights = merged.items;
     morphHTML(results, foundFlights.map((item, index) => resultMarkup(item, index, query)).join(''));
-    setText(status, merged.status);
+    setText(statusLine, merged.status);
   }
 
   async function search(): Promise<void> {
@@ -129,7 +129,7 @@ export function createFlightInput(
     const state = getState();
     const isSearchOffered = state !== null && !isOpenedFromFlight(state);
     if (!isSearchOffered || !code || !isCalendarDate(date)) {
-      setText(status, '請輸入完整航班號碼與日期。');
+      setText(statusLine, '請輸入完整航班號碼與日期。');
       return;
     }
     resetResults('正在查詢機場班表…');
@@ -193,7 +193,7 @@ export function createFlightInput(
   dateField.addEventListener('change', onEdit);
   panel.addEventListener('submit', (event) => {
     event.preventDefault();
-    if (!submit.disabled) void search();
+    if (!submitButton.disabled) void search();
   });
   results.addEventListener('click', onResultClick);
 
@@ -215,7 +215,7 @@ export function createFlightInput(
       tabList.hidden = !areInputsShown;
       panel.hidden = !isFlightTabShown || hasFlight;
       results.hidden = hasFlight;
-      if (hasFlight) setText(status, '已帶入航班，交通資訊依下方卡片顯示。');
+      if (hasFlight) setText(statusLine, '已帶入航班，交通資訊依下方卡片顯示。');
     },
     reset(capture?: Partial<FlightInputCapture> | null): void {
       resetResults('輸入班號與日期，搜尋目前提供的四座台灣機場班表。');
@@ -226,7 +226,7 @@ export function createFlightInput(
     reselect(): void {
       onInvalidate();
       results.hidden = false;
-      setText(status, foundFlights.length ? '請重新選擇航班。' : '請搜尋您的航班。');
+      setText(statusLine, foundFlights.length ? '請重新選擇航班。' : '請搜尋您的航班。');
       codeField.focus();
     },
     capture: (): FlightInputCapture => ({ code: codeField.value, date: dateField.value }),

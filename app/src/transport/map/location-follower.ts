@@ -46,16 +46,16 @@ export function createLocationFollower({
   let following = false;
   let awaitsFirstFix = false; // true from the start of following until the first position
   let isGuidanceActive = false;
-  let isAskingUser = false;
+  let isAskingForLocation = false;
   let disposed = false;
 
   const report = (status: string) => onState?.({ following, status, isLocationOff: false });
   const clearStatus = () => report('');
   /**
    * Whether the guidance may be asking the user to switch location on, because it has no position yet. Meanwhile,
-   * `following` stays on, so that the map follows them as soon as there is a position.
+   * `following` stays true, so that the map follows them as soon as there is a position.
    */
-  const mayGuidanceBeAskingUser = () => isGuidanceActive && awaitsFirstFix;
+  const mayGuidanceBeAskingForLocation = () => isGuidanceActive && awaitsFirstFix;
 
   function showFix(fix: PositionFix): void {
     const shouldZoomIn = following && awaitsFirstFix;
@@ -111,7 +111,7 @@ export function createLocationFollower({
   function onLocationOff(): void {
     stopWatch();
     lastFix = undefined;
-    const maySoonBeSwitchedOn = isAskingUser || mayGuidanceBeAskingUser();
+    const maySoonBeSwitchedOn = isAskingForLocation || mayGuidanceBeAskingForLocation();
     if (!maySoonBeSwitchedOn) following = false;
     onState?.({ following, status: '定位未開啟', isLocationOff: true });
   }
@@ -131,9 +131,9 @@ export function createLocationFollower({
 
   /** Asks the user to switch location on. */
   async function askForLocation(): Promise<void> {
-    isAskingUser = true;
+    isAskingForLocation = true;
     await settings.requestTracking().catch((cause) => console.warn('Location was not asked for', cause));
-    isAskingUser = false;
+    isAskingForLocation = false;
   }
 
   const unsubscribe = settings.subscribe(startOrStopWatch);
@@ -155,7 +155,7 @@ export function createLocationFollower({
       beginFollowing();
       if (!settings.state.enabled) await askForLocation();
       if (!settings.state.enabled) {
-        if (!mayGuidanceBeAskingUser()) following = false;
+        if (!mayGuidanceBeAskingForLocation()) following = false;
         report('請允許使用位置');
         return;
       }

@@ -32,20 +32,20 @@ function trailingIconOf(icons: Element[]): string {
 export const isWaitingToRetry = (button: Element): boolean => button.matches('[data-journey-waiting="true"]');
 
 export function choiceRowOf(element: Element, { idOf, styleOf }: RowReader): NativeTransportRow {
-  const title = element.querySelector('strong');
-  const subtitle = element.querySelector('small');
+  const titleElement = element.querySelector('strong');
+  const subtitleElement = element.querySelector('small');
   return {
     type: 'choice',
     card: element.matches('.app-transport-flight-result'),
     id: idOf(element),
-    text: textOf(title) || textOf(element),
-    subtitle: textOf(subtitle),
+    text: textOf(titleElement) || textOf(element),
+    subtitle: textOf(subtitleElement),
     disabled: isDisabled(element),
     icon: svgShapePaths(element),
     trailingIcon: trailingIconOf([...element.children].filter(isIcon)),
     style: styleOf(element, { height: 82, radius: 0 }),
-    titleStyle: styleOf(title ?? element, { fontSize: 15 }),
-    subtitleStyle: styleOf(subtitle ?? element, { fontSize: 12 }),
+    titleStyle: styleOf(titleElement ?? element, { fontSize: 15 }),
+    subtitleStyle: styleOf(subtitleElement ?? element, { fontSize: 12 }),
   };
 }
 

@@ -12,7 +12,7 @@ import { PAGE_NAME } from '../page/session';
 import { createControlRegistry, replayAction } from './controls';
 import { createNativeMapState } from './map-state';
 import { createPositionForwarding } from './position-forwarding';
-import type { DocumentStamp, NativeTransportMapPlugin, NativeTransportPage, TransportAction } from './records';
+import type { MessageId, NativeTransportMapPlugin, NativeTransportPage, TransportAction } from './records';
 import { createRowReader, readOpenDialog, sheetRows } from './sheet-rows';
 import './native.css';
 
@@ -57,8 +57,8 @@ const pageLoadId = crypto.randomUUID?.() ?? `${Date.now().toString(36)}-${Math.r
 let sequence = 0;
 let nativePageCount = 0;
 
-/** Returns the fields that identify the next message. */
-const nextDocumentStamp = (): DocumentStamp => ({ document: pageLoadId, sequence: ++sequence });
+/** Returns the id of the next message: the id of this page load, and a number that increases with each message. */
+const nextDocumentStamp = (): MessageId => ({ document: pageLoadId, sequence: ++sequence });
 const ignoreError = () => undefined;
 
 export type NativeTransportMapOptions = {
@@ -108,7 +108,7 @@ export function createNativeTransportMap(
   const positionForwarding = createPositionForwarding({ api, session, settings, geolocation, isActive });
 
   /** Returns what the native page must show: the current content of the web page. */
-  function readPageContent(): Omit<NativeTransportPage, keyof DocumentStamp> {
+  function readPageContent(): Omit<NativeTransportPage, keyof MessageId> {
     controls.restartRegistration(); // the reader below registers the page's current controls again
     const reader = createRowReader(controls);
     const viewKey = [tripKey, ...VIEW_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '')].join('|');
@@ -134,7 +134,8 @@ export function createNativeTransportMap(
     lastSentJson = contentJson;
     isNativePageOpen = true;
     try {
-      const answer = await api.renderTransportPage({ ...content, ...nextDocumentStamp() });
+      const messageId = nextDocumentStamp();
+      const answer = await api.renderTransportPage({ ...content, ...messageId });
       const wasRefused = answer?.presented === false;
       if (wasRefused && isActive()) {
         // The native app does not show the page yet, so send the page again until it does. Wait for the next frame each
@@ -151,7 +152,8 @@ export function createNativeTransportMap(
   function close(): void {
     isNativePageOpen = false;
     lastSentJson = undefined;
-    api.closeTransportPage({ session, ...nextDocumentStamp() }).catch(ignoreError);
+    const messageId = nextDocumentStamp();
+    api.closeTransportPage({ session, ...messageId }).catch(ignoreError);
   }
 
   function syncNow(): void {

@@ -14,7 +14,7 @@ export const FLIGHT_SUBMIT = '#app-transport-flight-input [type="submit"]';
 export const PLAN_OR_START_BUTTONS =
   '[data-rail-action="plan"], [data-rail-action="start"], [data-rail-action="start-journey"], [data-transport-action="road-navigate"]';
 
-/** Elements that need no row, because the native page does not show them or shows them elsewhere. */
+/** Elements that are not converted to rows, because the native page does not show them or shows them elsewhere. */
 export const EXCLUDED_SELECTOR = [
   '[hidden], [aria-hidden="true"], svg, img, script, style, option, optgroup',
   '.app-select-trigger, .app-date-trigger, .app-dropdown-dismiss, .app-transport-basemap-credit',

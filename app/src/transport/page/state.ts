@@ -122,9 +122,9 @@ export const createChoices = (flightItem: JourneyFlightItem | null, airport: str
   manualTerminal: false,
   mode: travelDirectionForFlight(flightItem, airport),
   modeManual: false,
-  entry: null,
-  place: '',
-  drivePurpose: 'hall',
+  entry: null, // no means of transport
+  place: '', // no car park
+  drivePurpose: 'hall', // a driver stops at the terminal and does not park
   roadDestination: '',
 });
 

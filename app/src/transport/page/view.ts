@@ -151,11 +151,13 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
    */
   function shouldShowRoutes(state: TransportState): boolean {
     const { planner } = parts;
-    const { routesShown, guidanceShown } = session;
+    const { routesShown: wereRoutesShown, guidanceShown } = session;
     if (awaitsFlight(state)) return false;
+    if (hasInputFields(state))
+      return wereRoutesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
     // For cars and taxis, the sheet shows either the guidance or their details, which count as routes.
-    if (!hasInputFields(state)) return routesShown || !guidanceShown;
-    return routesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
+    const showsDetails = !guidanceShown;
+    return wereRoutesShown || showsDetails;
   }
 
   function shouldShowPlanner(state: TransportState): boolean {

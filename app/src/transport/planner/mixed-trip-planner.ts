@@ -37,13 +37,13 @@ const noAttemptsYet = () => ({ count: 0, nextAt: 0, hasSucceeded: false });
 
 /**
  * Plans trips to the terminal by several means of public transport. The user must agree before the place where the trip
- * starts is sent to the server. The server's response is called a preview. It has several alternatives, of which one is
+ * starts is sent to the server. The server responds with a journey that has several alternatives, of which one is
  * selected.
  */
 export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPlanner {
   const { options, journeyProvider, state, originPicker, locator, departureBoard, render } = host;
   const { canResumeMixed = () => false } = options;
-  let preview: JourneyPreview | null = null;
+  let journey: JourneyPreview | null = null;
   let selectedIndex = 0;
   let isRailChosen = false;
   let hasUserApproved = false;
@@ -75,7 +75,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
   /** Begins a new planning. The returned signal is aborted when this planning is cancelled. */
   function removeRoutesAndBeginPlanning(): AbortSignal {
     const signal = host.beginPlanning();
-    preview = null;
+    journey = null;
     state.plan = null;
     // Only the departure board is stopped. The location watch continues, so that the position is still recent when the
     // user has agreed to send it to the server.
@@ -85,7 +85,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
   }
 
   /** Asks the server for trips from the chosen origin. Rejects if the planning is cancelled. */
-  async function requestPreview(signal: AbortSignal): Promise<JourneyPreview> {
+  async function requestJourney(signal: AbortSignal): Promise<JourneyPreview> {
     if (originPicker.isPositionExpired) await locator.renewOrigin(signal);
     // If this planning was cancelled, leave now: a newer planning may already use the locator, which is stopped below.
     signal.throwIfAborted();
@@ -94,27 +94,27 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
     if (!origin) throw new Error('目前位置已過期，請更新位置後重新規劃。');
     const { airport, journeyDestination } = host.getContext()!;
     const request = buildJourneyRequest({ origin, destination: journeyDestination!, airport });
-    const newPreview = await journeyProvider.preview(request, { signal });
+    const newJourney = await journeyProvider.preview(request, { signal });
     signal.throwIfAborted();
-    return newPreview;
+    return newJourney;
   }
 
   /**
-   * Like `requestPreview`, but first asks the user whether the start of the trip may be sent to the server. Returns
+   * Like `requestJourney`, but first asks the user whether the start of the trip may be sent to the server. Returns
    * null if they refuse, or if they have left the page.
    */
-  async function requestPreviewWithConsent(signal: AbortSignal): Promise<JourneyPreview | null> {
+  async function requestJourneyWithConsent(signal: AbortSignal): Promise<JourneyPreview | null> {
     const answer = await options.confirmJourney?.();
     signal.throwIfAborted();
     if (answer?.approved !== true || !host.isVisible()) return null;
     hasUserApproved = true;
-    return requestPreview(signal);
+    return requestJourney(signal);
   }
 
-  function acceptPreview(newPreview: JourneyPreview): void {
-    preview = newPreview;
+  function acceptJourney(newJourney: JourneyPreview): void {
+    journey = newJourney;
     selectedIndex = 0;
-    if (newPreview.alternatives.length === 0)
+    if (newJourney.alternatives.length === 0)
       state.validation = { message: '目前沒有符合出發時間的混合交通方案，請修改出發地後重試。' };
   }
 
@@ -122,7 +122,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
   async function plan(): Promise<void> {
     if (!originPicker.value) {
       showValidation('請使用目前位置，或搜尋並選定出發地。');
-      host.showMessage();
+      host.scrollToMessage();
       return;
     }
     if (isBusy() || getCooldownS() > 0) {
@@ -132,16 +132,16 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
     automaticAttempts = noAttemptsYet();
     const signal = removeRoutesAndBeginPlanning();
     try {
-      const newPreview = await requestPreviewWithConsent(signal);
-      if (newPreview) acceptPreview(newPreview);
+      const newJourney = await requestJourneyWithConsent(signal);
+      if (newJourney) acceptJourney(newJourney);
     } catch (error) {
       if (signal.aborted) return;
       state.validation = { message: describeError(error) };
     }
     state.isPlanning = false;
     render();
-    if (preview?.alternatives.length) options.onPlan?.(preview);
-    else host.showMessage();
+    if (journey?.alternatives.length) options.onPlan?.(journey);
+    else host.scrollToMessage();
   }
 
   // ── Expired trips ──
@@ -159,18 +159,18 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
   }
 
   /** Plans an expired trip again. If that fails, shows the expired trip again. */
-  async function replaceExpiredPreview(expiredPreview: JourneyPreview, expiredIndex: number): Promise<void> {
+  async function replaceExpiredJourney(expiredJourney: JourneyPreview, expiredIndex: number): Promise<void> {
     automaticAttempts.count += 1;
     postponeNextAttempt(AUTOMATIC_PLANNING.minIntervalS);
     const signal = removeRoutesAndBeginPlanning();
     try {
-      const newPreview = await requestPreview(signal);
-      acceptPreview(newPreview);
-      automaticAttempts.hasSucceeded = !isExpired(newPreview);
+      const newJourney = await requestJourney(signal);
+      acceptJourney(newJourney);
+      automaticAttempts.hasSucceeded = !isExpired(newJourney);
     } catch (error) {
       if (signal.aborted) return;
       state.validation = { message: describeError(error) };
-      preview = expiredPreview;
+      journey = expiredJourney;
       selectedIndex = expiredIndex;
       postponeNextAttempt(retryIntervalOf(error));
     }
@@ -178,45 +178,45 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
     render();
     // While there were no routes, the page may have gone back to the input fields. This makes it show the routes again.
     const isAutomatic = true;
-    if (preview?.alternatives.length) options.onPlan?.(preview, isAutomatic);
+    if (journey?.alternatives.length) options.onPlan?.(journey, isAutomatic);
   }
 
   function handleExpiry(): void {
-    if (!preview || !isExpired(preview)) return;
-    const isGuidanceRunning = canResumeMixed(preview, selectedIndex);
+    if (!journey || !isExpired(journey)) return;
+    const isGuidanceRunning = canResumeMixed(journey, selectedIndex);
     if (isGuidanceRunning) return;
-    if (canPlanAutomatically()) void replaceExpiredPreview(preview, selectedIndex);
+    if (canPlanAutomatically()) void replaceExpiredJourney(journey, selectedIndex);
     else if (state.validation?.message !== EXPIRED_TEXT) showValidation(EXPIRED_TEXT);
   }
 
   // ── Alternatives ──
 
   function selectAlternative(index: number): void {
-    if (!preview?.alternatives[index]) return;
+    if (!journey?.alternatives[index]) return;
     selectedIndex = index;
     options.onSelect?.();
     render();
   }
 
   function startGuidance(index: number): void {
-    if (!preview?.alternatives[index]) return;
+    if (!journey?.alternatives[index]) return;
     selectedIndex = index;
-    const isGuidanceRunning = canResumeMixed(preview, index);
-    if (isExpired(preview) && !isGuidanceRunning) {
+    const isGuidanceRunning = canResumeMixed(journey, index);
+    if (isExpired(journey) && !isGuidanceRunning) {
       showValidation(EXPIRED_TEXT);
       return;
     }
     locator.stop();
     departureBoard.stop();
-    options.onStartMixed?.({ data: preview, index });
+    options.onStartMixed?.({ data: journey, index });
   }
 
   return {
     get isInUse() {
       return isMixedPlanningOn();
     },
-    get hasPreview() {
-      return preview !== null;
+    get hasJourney() {
+      return journey !== null;
     },
     get planButton() {
       const cooldownS = getCooldownS();
@@ -230,19 +230,19 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
         : switchButton('use-rail', '改用捷運站到站規劃');
     },
     resultsMarkup() {
-      if (!preview) return '';
+      if (!journey) return '';
       const { validation } = state;
       const alert = validation ? `<p data-rail-validation role="alert">${escapeHtml(validation.message)}</p>` : '';
-      const continuing = canResumeMixed(preview, selectedIndex);
-      return alert + journeyAlternativesMarkup(preview, selectedIndex, { continuing });
+      const continuing = canResumeMixed(journey, selectedIndex);
+      return alert + journeyAlternativesMarkup(journey, selectedIndex, { continuing });
     },
-    mapView: () => preview && journeyMapSections(preview, selectedIndex),
+    mapView: () => journey && journeyMapSections(journey, selectedIndex),
     plan,
     selectAlternative,
     startGuidance,
     handleExpiry,
-    dropPreview(): void {
-      preview = null;
+    dropJourney(): void {
+      journey = null;
     },
     get isRailChosen() {
       return isRailChosen;
@@ -254,7 +254,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
       departureBoard.reload();
     },
     reset(wasRailChosen = false): void {
-      preview = null;
+      journey = null;
       isRailChosen = wasRailChosen;
       hasUserApproved = false;
       automaticAttempts = noAttemptsYet();
@@ -266,8 +266,8 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
       if (!hasApprovedTrip) throw new Error('請先確認本趟交通規劃。');
       return journeyProvider.preview(buildJourneyRequest(wish), { signal });
     },
-    adoptJourney(newPreview, index): void {
-      preview = newPreview;
+    adoptJourney(newJourney, index): void {
+      journey = newJourney;
       selectedIndex = index;
       state.plan = null;
       state.validation = null;

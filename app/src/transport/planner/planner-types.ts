@@ -114,7 +114,7 @@ export type MixedTripPlanner = {
   /** Whether the route planner plans mixed trips at the moment, and not rail trips. */
   readonly isInUse: boolean;
   /** Whether there is a planned trip. */
-  readonly hasPreview: boolean;
+  readonly hasJourney: boolean;
   readonly planButton: PlanButton;
   /** Returns the markup of the button that switches between mixed trips and rail trips. */
   switchMarkup(): string;
@@ -130,7 +130,7 @@ export type MixedTripPlanner = {
    * two attempts, asks the user to do so.
    */
   handleExpiry(): void;
-  dropPreview(): void;
+  dropJourney(): void;
   /** Whether the user has chosen to plan rail trips instead of mixed trips. */
   readonly isRailChosen: boolean;
   chooseRail(isRailChosen: boolean): void;
@@ -167,7 +167,7 @@ export type MixedTripPlannerHost = {
   discardPlan(): void;
   render(): void;
   /** Scrolls to the message that tells why there are no routes. */
-  showMessage(): void;
+  scrollToMessage(): void;
 };
 
 export type RailPlannerOptions = {

@@ -128,7 +128,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       beginPlanning,
       discardPlan,
       render,
-      showMessage: card.showMessage,
+      scrollToMessage: card.scrollToMessage,
     });
   }
 
@@ -144,7 +144,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   /** Whether departures must be loaded. They are not shown while there is a planned mixed trip. */
   function areDeparturesNeeded(): boolean {
-    return isVisible() && !mixedTripPlanner?.hasPreview;
+    return isVisible() && !mixedTripPlanner?.hasJourney;
   }
 
   /** Whether the planner plans a mixed trip at the moment, and not a rail trip. */
@@ -171,7 +171,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   // ── Drawing ──
 
   function resultsMarkup(context: RailPlannerContext): string {
-    if (mixedTripPlanner?.hasPreview) return mixedTripPlanner.resultsMarkup();
+    if (mixedTripPlanner?.hasJourney) return mixedTripPlanner.resultsMarkup();
     if (!state.plan) return '';
     return itineraryOptionsMarkup(withAvailability(state.plan, state), {
       selectedIndex: state.selectedIndex,
@@ -372,7 +372,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function discardPlan(): void {
     cancelPlanRequest();
     Object.assign(state, { plan: null, selectedIndex: 0, validation: null, planMessage: '' });
-    mixedTripPlanner?.dropPreview();
+    mixedTripPlanner?.dropJourney();
   }
 
   async function planRailTrip(context: RailPlannerContext): Promise<void> {
@@ -397,7 +397,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     Object.assign(state, outcome, { selectedIndex: 0, isPlanning: false });
     render();
     if (state.plan) options.onPlan?.(state.plan);
-    else card.showMessage();
+    else card.scrollToMessage();
   }
 
   /** Requests routes from the server. Returns them and a message for the user as changes of the planner's state. */
@@ -452,7 +452,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   function openRouteInfo({ button, context: { referenceOnly } }: ButtonPress): void {
     infoDialog ??= createRouteInfoDialog();
-    infoDialog.open({ referenceOnly, mixed: mixedTripPlanner?.hasPreview }, button);
+    infoDialog.open({ referenceOnly, mixed: mixedTripPlanner?.hasJourney }, button);
   }
 
   function selectRoute({ index }: ButtonPress): void {
@@ -596,7 +596,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   return {
     element: view.element,
     get hasPlans() {
-      return state.plan !== null || mixedTripPlanner?.hasPreview === true;
+      return state.plan !== null || mixedTripPlanner?.hasJourney === true;
     },
     matchesContext,
     configure,

@@ -57,7 +57,7 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
   };
   const selectsByField: Record<ValidatedField, HTMLSelectElement | undefined> = { ...selects, terminal };
   const airportField = elementFromMarkup<HTMLInputElement>('<input type="hidden" data-rail-airport>');
-  const status = elementFromMarkup('<p class="app-setting-note" role="status"></p>');
+  const statusLine = elementFromMarkup('<p class="app-setting-note" role="status"></p>');
   const actions = elementFromMarkup(
     '<div class="app-transport-actions"><button type="button" class="primary" data-rail-action="plan"></button></div>',
   );
@@ -66,8 +66,8 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
   const unsuitableStationNote = elementFromMarkup(
     '<p class="app-setting-note">目前車站可查看下一班車，從此站規劃路線尚待服務更新。</p>',
   );
-  const validationMessage = elementFromMarkup('<p data-rail-validation role="alert"></p>');
-  const message = elementFromMarkup('<p class="app-setting-note" data-rail-message role="status"></p>');
+  const validationLine = elementFromMarkup('<p data-rail-validation role="alert"></p>');
+  const messageLine = elementFromMarkup('<p class="app-setting-note" data-rail-message role="status"></p>');
   const reload = elementFromMarkup(
     '<div class="app-transport-actions"><button type="button" class="button" data-rail-action="reload">重新讀取捷運資料</button></div>',
   );
@@ -159,17 +159,17 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
     if (showsOriginPicker) drawOrigin();
     else morphHTML(heading, `<h3>規劃搭車路線</h3>${locateButtonMarkup(state.isWatchingPosition)}`);
     const statusText = locationStatus || '尚未使用目前位置，可定位帶入或手動選擇上車站。';
-    setText(status, showsOriginPicker ? '' : statusText); // the origin picker has a status of its own
+    setText(statusLine, showsOriginPicker ? '' : statusText); // the origin picker has a status of its own
     morphHTML(switches, catalog && isTripToAirport(context) ? switchMarkup : '');
-    setText(validationMessage, validation?.message ?? '');
-    setHidden(validationMessage, !validation);
+    setText(validationLine, validation?.message ?? '');
+    setHidden(validationLine, !validation);
     markInvalidField();
-    setText(message, state.catalogError || state.planMessage);
+    setText(messageLine, state.catalogError || state.planMessage);
 
     const stations = catalog && !isMixedTrip ? drawStations(context, catalog) : [];
     setChildren(fields, [
       ...stations,
-      status,
+      statusLine,
       actions,
       switches,
       hasUnsuitableBoardingStation && unsuitableStationNote,
@@ -179,8 +179,8 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
       isLoading && loadingSkeleton,
       showsOriginPicker && originHost,
       canPlan && fields,
-      validationMessage,
-      message,
+      validationLine,
+      messageLine,
       !canPlan && !isLoading && reload,
     ]);
   }
@@ -207,8 +207,8 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
     /** Scrolls to the origin and to the search results below it. */
     showOrigin: () => originHost.scrollIntoView?.({ block: 'nearest' }),
     /** Scrolls to the message, which may be out of sight when the user presses the plan button. */
-    showMessage: () =>
-      [validationMessage, message].find((line) => line.textContent)?.scrollIntoView?.({ block: 'nearest' }),
+    scrollToMessage: () =>
+      [validationLine, messageLine].find((line) => line.textContent)?.scrollIntoView?.({ block: 'nearest' }),
     /** Focuses the field that the error message refers to. */
     focus(field: ValidatedField): void {
       if (field === 'boarding') boardingDetails.open = true;
@@ -218,7 +218,7 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
         const menuButton = select?.closest('label')?.querySelector<HTMLElement>('.app-select-trigger');
         (menuButton ?? select)?.focus();
       });
-      validationMessage.scrollIntoView?.({ block: 'nearest' });
+      validationLine.scrollIntoView?.({ block: 'nearest' });
     },
   };
 }

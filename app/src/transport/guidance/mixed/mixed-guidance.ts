@@ -207,17 +207,15 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Marks the ride `legIndex` as boarded. If the traveller has caught a late vehicle that the guidance had given up, the
-   * guidance returns to the earlier route and marks that vehicle's ride there.
+   * Marks the ride `legIndex` as boarded. Exception: the guidance had replaced a ride that seemed missed, but the
+   * traveller has caught it after all. The guidance then returns to the replaced route and marks that ride.
    */
   function boardDetectedRide(trip: MixedTrip, legIndex: number, boardedAt: number): void {
     const detectedRide = legsOf(trip)[legIndex];
-    if (!isOnReplacedRide(trip, detectedRide, boardedAt)) {
-      goToLeg(trip, legIndex, boardedAt);
-      return;
-    }
-    const lateRideIndex = replanning.restoreReplacedRoute(trip);
-    goToLeg(trip, lateRideIndex, boardedAt);
+    if (isOnReplacedRide(trip, detectedRide, boardedAt)) {
+      const replacedRideIndex = replanning.restoreReplacedRoute(trip);
+      goToLeg(trip, replacedRideIndex, boardedAt);
+    } else goToLeg(trip, legIndex, boardedAt);
   }
 
   function goToWhereabouts(trip: MixedTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
@@ -253,18 +251,18 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Handles the native app's report that the traveller has boarded. `rideKey` tells which ride they have boarded. It is
-   * undefined if that is the expected one.
+   * Handles the native app's report that the traveller has boarded. The report names the ride only if it is not the
+   * expected one. Otherwise `rideKey` is undefined.
    */
   function applyBoardingFromNativeApp(
     trip: MixedTrip,
     { ride: rideKey, at: boardedAt }: NativeGuidanceProgress,
   ): boolean {
-    const reportedRideIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === rideKey);
-    const isExpectedRide = reportedRideIndex < 0; // the native app names only other rides
+    const unexpectedRideIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === rideKey);
+    const isExpectedRide = unexpectedRideIndex < 0;
     const isAlreadyOnBoard = phaseOf(trip) === 'riding';
     if (isExpectedRide && isAlreadyOnBoard) return false;
-    const boardedLegIndex = isExpectedRide ? legIndexToShowAfterBoarding(trip) : reportedRideIndex;
+    const boardedLegIndex = isExpectedRide ? legIndexToShowAfterBoarding(trip) : unexpectedRideIndex;
     boardDetectedRide(trip, boardedLegIndex, boardedAt);
     return true;
   }

@@ -108,8 +108,8 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
   }
 
   /**
-   * Makes the replaced route the current one again, and the ride that seemed missed its current leg. Returns the leg
-   * index of that ride.
+   * Returns to the route that was replaced because the traveller seemed to have missed a ride. That ride becomes the
+   * current leg. Returns its leg index.
    */
   function restoreReplacedRoute(trip: MixedTrip): number {
     const { journey, alternativeIndex, legIndex: rideIndex } = trip.replacedRoute!;

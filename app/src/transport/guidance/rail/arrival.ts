@@ -51,16 +51,19 @@ function areDeparturesAvailable(trip: RailTrip): boolean {
 }
 
 /**
- * Returns when the traveller can depart if they reach the station at `stationArrivalAt`, too late for the planned train.
- * Undefined if that is unknown.
+ * Returns when the next train departs after the traveller has reached the station, too late for the planned one. Metro
+ * trains are frequent, so without a listed departure, assumes that they do not have to wait. Undefined if no departures
+ * can be loaded.
  */
-function departureAfterMissedTrain(trip: RailTrip, ride: GuidedLeg, stationArrivalAt: number): number | undefined {
+function estimateDepartureAfterMissedTrain(
+  trip: RailTrip,
+  ride: GuidedLeg,
+  travellerAtStationAt: number,
+): number | undefined {
   const departures = ride.next_departures ?? [];
-  const nextDeparture = departures.find((departure) => departure?.departure_at >= stationArrivalAt);
+  const nextDeparture = departures.find((departure) => departure?.departure_at >= travellerAtStationAt);
   if (nextDeparture) return nextDeparture.departure_at;
-  // Metro trains are frequent, so without a listed departure, assume that the traveller does not have to wait.
-  const assumedDepartureAt = stationArrivalAt;
-  return areDeparturesAvailable(trip) ? assumedDepartureAt : undefined;
+  return areDeparturesAvailable(trip) ? travellerAtStationAt : undefined;
 }
 
 /**
@@ -76,9 +79,9 @@ function expectedDepartureOf(
   const ride = legsOf(trip)[rideIndex]!;
   if (ride.boardedAt !== undefined) return ride.boardedAt;
   const legsToStation = legsOf(trip).slice(trip.legIndex, rideIndex);
-  const stationArrivalAt = now + totalTravelS(legsToStation);
-  const catchesPlannedTrain = stationArrivalAt <= plannedDepartureAt;
-  return catchesPlannedTrain ? plannedDepartureAt : departureAfterMissedTrain(trip, ride, stationArrivalAt);
+  const travellerAtStationAt = now + totalTravelS(legsToStation);
+  const catchesPlannedTrain = travellerAtStationAt <= plannedDepartureAt;
+  return catchesPlannedTrain ? plannedDepartureAt : estimateDepartureAfterMissedTrain(trip, ride, travellerAtStationAt);
 }
 
 function findLastBoardedRideIndex(trip: RailTrip): number | undefined {
