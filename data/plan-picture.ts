@@ -78,7 +78,7 @@ async function drawPlan(data: SongshanData, { bounds, scale }: View): Promise<Bu
   for (const { ref, points } of taxiways) {
     if (!ref || named.has(ref)) continue;
     named.add(ref);
-    label(points[points.length >> 1], ref, '#1749a5', 13);
+    label(points[Math.floor(points.length / 2)], ref, '#1749a5', 13);
   }
   for (const feature of data.features) {
     if (feature.kind === 'gate') label(feature.stand ?? feature.center, feature.ref ?? '', '#8a1200', 12);

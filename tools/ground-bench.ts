@@ -59,7 +59,7 @@ export function measureGround(icao: AirportCode): GroundTimes {
     const { model } = stand;
     const route = findArrivalRoute(stand, index);
     if (!route) return [];
-    const motion = createMotion(planner, { ...route, model });
+    const motion = createPlannedTaxiMotion(planner, { ...route, model });
     let pose = motion.sample(0);
     for (let elapsedS = 0; elapsedS < index * HEAD_START_S; elapsedS += 0.1) pose = motion.sample(0.1);
     return [{ owner: `flight:${index}`, model, motion, layout: footprintAt(model, pose) }];
@@ -89,7 +89,10 @@ export const describeGroundTimes = ({
 ];
 
 /** Creates the movement of an aircraft along a route. It stops before other aircraft. */
-function createMotion(planner: ReturnType<typeof createGroundPlanner>, route: TaxiMotionRoute & { model: string }) {
+function createPlannedTaxiMotion(
+  planner: ReturnType<typeof createGroundPlanner>,
+  route: TaxiMotionRoute & { model: string },
+) {
   const { length, span } = aircraftProfileFor(route.model);
   const routeTests = { locate: planner.locate, clear: planner.clearLanding };
   const radius = Math.hypot(length, span) / 2 + 2;

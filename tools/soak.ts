@@ -17,7 +17,10 @@ ${SESSION_HELP}
  */
 const WARM_UP_MIN = 30;
 const COUNTS_PER_HALF = 11;
-/** Allowed growth from the first half to the second, as a share, because traffic differs from hour to hour. */
+/**
+ * Each count may grow by this share from the first half of the run to the second, because traffic differs from hour to
+ * hour.
+ */
 const MAX_GROWTH = 0.15;
 /** Growth that is always allowed, because a few more kinds of trains and vehicles may still appear. */
 const MAX_SMALL_GROWTH = 30;

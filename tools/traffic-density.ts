@@ -26,7 +26,7 @@ function copyReport(originals: readonly Report[], index: number): Report {
     ...report,
     position: [report.position[0], report.position[1], report.position[2] + copyNumber * COPY_DISTANCE_M],
   });
-  const uniqueId = `f${copyNumber}${original.id.slice(2)}`; // an address with six hexadecimal digits, as the original
+  const uniqueId = `f${copyNumber}${original.id.slice(2)}`; // like a transponder's address, six hexadecimal digits
   return {
     ...shiftReport(original),
     id: uniqueId,

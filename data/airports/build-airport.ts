@@ -137,8 +137,8 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
 }
 
 /**
- * Returns aprons that the map lacks. Those of kind GAP and ISLAND get a status by which the checks of the stands ignore
- * them.
+ * Creates aprons that the map lacks. GAP aprons fill holes between mapped aprons, and ISLAND aprons those among
+ * taxiways. Their status tells the checks of the stands to ignore them.
  */
 export function toEstimatedAprons(
   kind: 'ADDED' | 'GAP' | 'ISLAND' | 'CREW' | 'PASSAGE',

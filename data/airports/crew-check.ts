@@ -60,13 +60,17 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     };
   }
 
-  function findFaultBeforePush(parked: GroundPose, profile: AircraftProfile): string | undefined {
+  function findCrewFaultBeforePushback(parked: GroundPose, profile: AircraftProfile): string | undefined {
     placeAircraft(parked, profile);
     return findMissingPosition(findCrewPositions(parked, profile));
   }
 
-  /** After the push, the tug and the crew must also be able to leave. */
-  function findFaultAfterPush(pushed: GroundPose, profile: AircraftProfile, parked: GroundPose): string | undefined {
+  /** After the pushback, the tug and the crew must also be able to leave. */
+  function findCrewFaultAfterPushback(
+    pushed: GroundPose,
+    profile: AircraftProfile,
+    parked: GroundPose,
+  ): string | undefined {
     placeAircraft(pushed, profile);
     const positions = findCrewPositions(pushed, profile);
     const { tug, marshal, wing } = positions;
@@ -106,10 +110,10 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     for (const type of typesToCheck(largest)) {
       const profile = aircraftProfileFor(type);
       const parked = offsetPose({ point: stop, yaw: yawTowards([0, 0], heading) }, -NOSE_WHEEL * profile.length);
-      const faultBefore = findFaultBeforePush(parked, profile);
+      const faultBefore = findCrewFaultBeforePushback(parked, profile);
       if (faultBefore) faults.push(`${gate.ref}: ${faultBefore} before the push (${type})`);
       for (const pushed of findPushbackEnds(stop)) {
-        const faultAfter = findFaultAfterPush(pushed, profile, parked);
+        const faultAfter = findCrewFaultAfterPushback(pushed, profile, parked);
         if (faultAfter) faults.push(`${gate.ref}: ${faultAfter} after the push (${type})`);
       }
     }

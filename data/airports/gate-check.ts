@@ -69,7 +69,7 @@ export function checkGates(
   ];
   const faults = [...new Set([...findMastsBesideTaxiways(data, masts), ...findMastsBesideLeadIns(data, masts)])];
   const footprints = parked.map(({ stop, heading, largest }) => footprintAt(largest, stop, heading, 0));
-  const routes = createRoutes(data);
+  const runwayEnds = findRunwayEnds(data);
   const lounges = loungeOutlines(data).map(({ points }) => points);
   const report: GateReport = { gates: parked.length, arrivals: 0, departures: 0, faults };
   for (const [index, aircraft] of parked.entries()) {
@@ -81,7 +81,7 @@ export function checkGates(
     if (!hasRoomForTug(data, lounges, aircraft)) reportFault('has no room for a tug ahead of the nose');
     if (gate.stand && !hasMastPosition(data, gate, gate.stand)) reportFault('has no free place for a lamp mast');
     if (checkCrew && gate.status !== 'planned') faults.push(...checkCrew(aircraft));
-    for (const end of routes.ends) {
+    for (const end of runwayEnds) {
       if (end.canArriveAt(stop)) report.arrivals++;
       else reportFault(`cannot be reached from runway end ${end.name}`);
       if (end.canDepartFrom(stop)) report.departures++;
@@ -348,10 +348,10 @@ function hasMastPosition(data: AirportSceneData, gate: SceneFeature, stand: Plan
 }
 
 /**
- * Returns for each runway end whether a stand can be reached from it and the other way round, over taxiways and lead-in
- * lines, without crossing a runway.
+ * Returns all runway ends. For each, two functions tell whether an aircraft that has landed there can taxi to a stand,
+ * and whether one can taxi from the stand to its holding point. Taxi routes cross no runway.
  */
-function createRoutes({ features, taxiways, stands }: AirportSceneData) {
+function findRunwayEnds({ features, taxiways, stands }: AirportSceneData) {
   const neighbours = neighboursByPoint([...taxiways, ...stands]);
   const taxiwayPoints = taxiways.flatMap(({ points }) => points);
   const runways = features.filter(({ kind }) => kind === 'runway');
@@ -371,7 +371,7 @@ function createRoutes({ features, taxiways, stands }: AirportSceneData) {
     return reached;
   }
 
-  const ends = runways.flatMap(({ name, points }) => {
+  return runways.flatMap(({ name, points }) => {
     const names = name!.split('/');
     return points!.map((end, index) => {
       const oppositeEnd = points![1 - index];
@@ -393,5 +393,4 @@ function createRoutes({ features, taxiways, stands }: AirportSceneData) {
       };
     });
   });
-  return { ends };
 }

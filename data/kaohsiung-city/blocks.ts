@@ -1,6 +1,6 @@
 import { offsetPoint, type PlanPoint } from '../../app/src/core/plan';
 import type { Door } from '../lib/city-map';
-import { createStreetDirectionLookup, type HousePlan } from '../surroundings/houses';
+import { createFrontageDirectionLookup, type HousePlan } from '../surroundings/houses';
 import { indexRings } from '../surroundings/land-use';
 import { createObstacles, createOccupiedLots, type Lot } from '../surroundings/obstacles';
 
@@ -27,7 +27,7 @@ export function planBlocks({ doors, streets, obstacles }: HousePlan, minAreaAt: 
   const occupied = createOccupiedLots(BLOCK_GAP);
   const doorSearch = indexRings(doors.map(({ point }) => [point]));
   const hasBlock = new Uint8Array(doors.length);
-  const streetDirectionAt = createStreetDirectionLookup(streets);
+  const frontageDirectionAt = createFrontageDirectionLookup(streets);
   const isFree = (lot: Lot) => occupied.isFree(lot) && obstacleMap.isFree(lot);
 
   function findDoorsIn({ center: [x, z], along: [ux, uz], width, depth }: Lot): number[] {
@@ -41,7 +41,7 @@ export function planBlocks({ doors, streets, obstacles }: HousePlan, minAreaAt: 
   }
 
   function growBlock(door: PlanPoint): Lot | undefined {
-    const along = streetDirectionAt(door);
+    const along = frontageDirectionAt(door);
     const toLot = ([left, right, front, back]: Extent): Lot => {
       const [offsetAlong, offsetBack] = [(left + right) / 2, (front + back) / 2];
       return {

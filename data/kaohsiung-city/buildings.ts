@@ -41,7 +41,7 @@ const TOLERANCE_M = 1;
  * Within this distance of the airport every row of houses is a building of its own. Beyond it only tall houses are, and
  * the others are joined into blocks.
  */
-const SEPARATE_ROWS_M = 1300;
+const OWN_HOUSES_WITHIN_M = 1300;
 const TALL_FLOORS = 10;
 const MIN_INFORMATIVE_FLOOR = 3;
 /** Minimum footprint of drawn buildings: `near` at the airport, plus `perMetre` for each metre of distance from it. */
@@ -78,13 +78,13 @@ export function planCityBuildings(ground: CityGround): ContextBuilding[] {
     .filter(({ level, highway }) => !level && !highway.startsWith('motorway'))
     .map(({ points }) => points);
   const doors = readDoors(ICAO).filter(({ point }) => isInCity([point]));
-  const isSeparate = ({ point, floors = 0 }: Door) =>
-    floors >= TALL_FLOORS || distanceFromAirport(point) < SEPARATE_ROWS_M;
+  const getsOwnHouse = ({ point, floors = 0 }: Door) =>
+    floors >= TALL_FLOORS || distanceFromAirport(point) < OWN_HOUSES_WITHIN_M;
 
-  const houses = planHouses({ doors: doors.filter(isSeparate), streets, obstacles, landAt });
+  const houses = planHouses({ doors: doors.filter(getsOwnHouse), streets, obstacles, landAt });
   const blocks = planBlocks(
     {
-      doors: doors.filter((door) => !isSeparate(door)),
+      doors: doors.filter((door) => !getsOwnHouse(door)),
       streets,
       obstacles: [...obstacles, ...houses.map(({ points }) => areaObstacle(points))],
     },
@@ -160,12 +160,14 @@ function guessType(land: string, storeys: number): string {
 
 function describeBlock({ lot, doors }: Block, landAt: (point: PlanPoint) => string): ContextBuilding {
   const id = `estimate-${Math.round(lot.center[0])}_${Math.round(lot.center[1])}`;
-  const floors = doors.map((door) => door.floors ?? 0).sort((a, b) => a - b)[doors.length >> 1] ?? 0;
-  const type = guessType(landAt(lot.center), floors);
+  const sortedFloors = doors.map((door) => door.floors ?? 0).sort((a, b) => a - b);
+  const medianFloors = sortedFloors[Math.floor(doors.length / 2)] ?? 0;
+  const type = guessType(landAt(lot.center), medianFloors);
+  const houseM2 = MIN_AREA_M2.near; // a block stands for many small houses
   return toContextBuilding(
     id,
     lotCorners(lot),
-    Math.max(floors * FLOOR_M, estimateHeightByType(type, MIN_AREA_M2.near, id)),
+    Math.max(medianFloors * FLOOR_M, estimateHeightByType(type, houseM2, id)),
     type,
   );
 }

@@ -13,7 +13,7 @@ export type MainRoad = Shape & { kind: 'motorway' | 'trunk' | 'primary' };
 export type Town = { name: string; kind: 'city' | 'town'; position: PlanPoint };
 
 export const readIslands = () => readShapes<Island>('island/land.pack');
-/** Exact to about 30 m. */
+/** Taiwan's main roads, exact to about 30 m. */
 export const readMainRoads = () => readShapes<MainRoad>('island/main-roads.pack');
 export const readBuiltUpAreas = () => readShapes<Shape>('island/built-up.pack');
 /** Coarse coastlines from Vietnam to Japan, including Taiwan. */

@@ -100,7 +100,7 @@ export function unite(polygons: readonly Shape[]): PolygonSet {
 
 /** Unites two halves separately first, because their rounded results usually no longer have nearly parallel edges. */
 function uniteHalves(polygons: readonly Shape[]): PolygonSet {
-  const middle = polygons.length >> 1;
+  const middle = Math.floor(polygons.length / 2);
   const halves = [unite(polygons.slice(0, middle)), unite(polygons.slice(middle))];
   return unite(halves.filter((half) => half.length));
 }

@@ -24,6 +24,7 @@ const FLATS: HouseKind = { type: 'apartments', margin: 7, minWidth: 20, depth: 2
 const WORKS: HouseKind = { type: 'industrial', margin: 12, minWidth: 34, depth: 40 };
 const MIN_FLATS_FLOORS = 6;
 const FLOOR_M = 3.3;
+const HOUSE_M2 = 60; // typical footprint, from which heights are estimated
 const ROW = { maxLength: 70, maxGap: 11, maxStagger: 5 };
 const STREET_REACH_M = 250;
 const DOOR_MARGIN_M = 2.5; // doors this close to a house belong to it
@@ -45,14 +46,14 @@ export function planHouses({ doors, streets, obstacles, landAt = () => '' }: Hou
     .sort((left, right) => (right.floors ?? 0) - (left.floors ?? 0));
   const index = indexRings(freeDoors.map(({ point }) => [point]));
   const hasHouse = new Uint8Array(freeDoors.length);
-  const streetDirectionAt = createStreetDirectionLookup(streets);
+  const frontageDirectionAt = createFrontageDirectionLookup(streets);
   const occupied = createOccupiedLots(0.3);
   const houses: ContextBuilding[] = [];
 
   for (const [first, door] of freeDoors.entries()) {
     if (hasHouse[first]) continue;
     const kind = kindOf(door, landAt(door.point));
-    const along = streetDirectionAt(door.point);
+    const along = frontageDirectionAt(door.point);
     const row = findRow(door, along);
     const lot = findLot(door.point, along, row, kind) ?? findLot(door.point, along, [0, 0], kind);
     if (!lot) continue;
@@ -123,10 +124,10 @@ function kindOf(door: Door, land: string): HouseKind {
 }
 
 /**
- * Returns a function for the direction of the nearest street, oriented so that the back of a lot points away from the
- * street.
+ * Returns a function for the direction of the street nearest to a point, reversed if the point would otherwise be on
+ * the street's left. So the back of a lot is always to the right of this direction.
  */
-export function createStreetDirectionLookup(streets: HousePlan['streets']): (point: PlanPoint) => PlanPoint {
+export function createFrontageDirectionLookup(streets: HousePlan['streets']): (point: PlanPoint) => PlanPoint {
   const segments = streets
     .flatMap((line) => line.slice(1).map((point, index) => [line[index], point]))
     .filter(([from, to]) => distance(from, to) > 0);
@@ -153,7 +154,7 @@ function toBuilding(lot: Lot, { type }: HouseKind, floors: number | undefined): 
   const id = `estimate-${Math.round(center[0])}_${Math.round(center[1])}`;
   // The floor in an address is only a lower limit for the number of floors.
   const minHeight = (floors ?? 0) * FLOOR_M;
-  const height = type === FLATS.type ? minHeight : Math.max(estimateHeightByType(type, 60, id), minHeight);
+  const height = type === FLATS.type ? minHeight : Math.max(estimateHeightByType(type, HOUSE_M2, id), minHeight);
   return {
     id,
     points: lotCorners(lot).map(roundPoint),

@@ -134,21 +134,21 @@ function movePoints(samples: readonly Sample[]): Map<string, PlanPoint> {
 
 /** Replaces the points that have moved. If a junction moved along a street, the points that it passed are removed. */
 function replaceMovedPoints(
-  line: Polyline,
-  moved: ReadonlyMap<string, PlanPoint>,
+  originalPoints: Polyline,
+  newPositions: ReadonlyMap<string, PlanPoint>,
   isShared: (point: PlanPoint) => boolean,
 ): PlanPoint[] {
-  const points = line.map((point) => moved.get(String(point)) ?? point);
-  const hasMoved = (index: number) => points[index] !== line[index];
-  function isPassedBy(neighbour: number, point: PlanPoint): boolean {
+  const movedPoints = originalPoints.map((point) => newPositions.get(String(point)) ?? point);
+  const hasMoved = (index: number) => movedPoints[index] !== originalPoints[index];
+  function hasMovedPast(neighbour: number, point: PlanPoint): boolean {
     if (!hasMoved(neighbour)) return false;
-    const [metresAhead] = planLine(point, line[neighbour]).toLocal(points[neighbour]);
+    const [metresAhead] = planLine(point, originalPoints[neighbour]).toLocal(movedPoints[neighbour]);
     return metresAhead <= MIN_SPACING_M;
   }
-  return points.filter((point, index) => {
-    const isEnd = index === 0 || index === line.length - 1;
+  return movedPoints.filter((point, index) => {
+    const isEnd = index === 0 || index === originalPoints.length - 1;
     if (isEnd || hasMoved(index) || isShared(point)) return true;
-    return !isPassedBy(index - 1, point) && !isPassedBy(index + 1, point);
+    return !hasMovedPast(index - 1, point) && !hasMovedPast(index + 1, point);
   });
 }
 

@@ -77,13 +77,13 @@ const ESTIMATED_LINES: Record<string, BridgeLine | undefined> = {
 export function riverBridgeTable(): RiverBridge[] {
   const carriageways = readCityRoads('RCSS').filter(({ level, ramp }) => level === 'bridge' && !ramp);
   return BRIDGES.map(([name, width, style, existing, ...source]) => {
-    const line = ESTIMATED_LINES[name] ?? fitMappedBridge(name, width, existing, carriageways);
+    const line = ESTIMATED_LINES[name] ?? createBridgeLine(name, width, existing, carriageways);
     return { name, width, style, existing, source, ...line };
   });
 }
 
 /** Returns the line of a mapped bridge: its centre line, with ends at a suitable distance from the river. */
-function fitMappedBridge(
+function createBridgeLine(
   name: string,
   width: number,
   isDeckMapped: boolean,
@@ -91,14 +91,7 @@ function fitMappedBridge(
 ): BridgeLine {
   const bridge = readTaipeiRiverBridges().find((row) => row.name === name);
   if (!bridge) throw new Error(`The record of Taipei's river bridges has lost ${name}`);
-  const ownCarriageway = carriageways.find(({ id }) => id === bridge.ways[0]);
-  const parallelCarriageways = ownCarriageway?.oneway
-    ? carriageways.filter((carriageway) => carriageway.name === ownCarriageway.name)
-    : [];
-  const offset =
-    OFFSET_TO_CENTRE_LINE_M[name] ?? findOffsetToCentreLine(bridge.points, bridge.banks, parallelCarriageways, width);
-  const centreLine = offsetPolyline(simplifyLine(bridge.points, 0.9), offset).map(roundPoint);
-
+  const centreLine = findCentreLine(bridge, width, carriageways);
   const [firstBank, secondBank] = bridge.banks.map((bank) =>
     roundPoint(nearestPointOnPolyline(centreLine, bank).point),
   );
@@ -108,6 +101,19 @@ function fitMappedBridge(
   const fitEnd = (line: Polyline) => fitEndBeyondBanks(line, banks, minBeyondM, max);
   const fitStart = (line: Polyline) => fitEnd(line.toReversed()).toReversed();
   return { points: fitStart(fitEnd(centreLine)), water: banks };
+}
+
+function findCentreLine(
+  { name, points, banks, ways }: ReturnType<typeof readTaipeiRiverBridges>[number],
+  width: number,
+  carriageways: readonly CityRoad[],
+): PlanPoint[] {
+  const ownCarriageway = carriageways.find(({ id }) => id === ways[0]);
+  const parallelCarriageways = ownCarriageway?.oneway
+    ? carriageways.filter((carriageway) => carriageway.name === ownCarriageway.name)
+    : [];
+  const offset = OFFSET_TO_CENTRE_LINE_M[name] ?? findOffsetToCentreLine(points, banks, parallelCarriageways, width);
+  return offsetPolyline(simplifyLine(points, 0.9), offset).map(roundPoint);
 }
 
 /** Returns the points at which a line reaches and leaves the river. */

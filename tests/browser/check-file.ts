@@ -23,8 +23,8 @@ export type CheckOptions = {
 type Outcome = { name: string; failure?: string; seconds: number };
 
 /**
- * Runs the checks of one file. They have a host of their own, so that they do not find what other checks have stored on
- * the device.
+ * Runs the checks of one file, with a server and browser storage of their own, so that they do not find what other
+ * checks have saved.
  */
 export async function runCheckFile(file: string, browser: Browser, options: CheckOptions): Promise<Outcome[]> {
   const module: BrowserCheck | SharedPageChecks = await import(pathToFileURL(join(import.meta.dirname, file)).href);
@@ -82,7 +82,7 @@ async function startCheckEnvironment(browser: Browser, { pages, allScreenshots }
     pages,
     async open(name, options = {}) {
       const {
-        clock = { hour: 10 },
+        simulation = { hour: 10 },
         size = SMALL_WINDOW,
         until = 'ready',
         beforeLoad,
@@ -91,7 +91,7 @@ async function startCheckEnvironment(browser: Browser, { pages, allScreenshots }
       } = options;
       const { preview, pageSeesSoftwareRenderer } = options;
       if (usesSharedTime) sharedTime ??= createSharedTime();
-      host.clock.set({ date: CHECKED_DATE, ...clock });
+      host.clock.set({ date: CHECKED_DATE, ...simulation });
       const opening = openPage({
         browser,
         url: new URL(pagePath(name), host.url).href,

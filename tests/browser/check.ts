@@ -24,8 +24,8 @@ export type BrowserCheck = {
 };
 
 /**
- * What such a module exports instead if several checks share a page, because opening an airport takes longest. The
- * checks run in the order of `checks`.
+ * What a check module exports if its checks share one page. That saves time, because opening an airport takes longest.
+ * The checks run in the order of `checks`.
  */
 export type SharedPageChecks = {
   openPage(tools: CheckTools): Promise<Page>;
@@ -55,7 +55,8 @@ export type CheckTools = {
 };
 
 export type OpenOptions = {
-  clock?: SimulationSettings;
+  /** Time of day, weather and other settings of the host's simulation. */
+  simulation?: SimulationSettings;
   size?: { width: number; height: number };
   /** "load" is for pages that do not report when they are ready. */
   until?: 'ready' | 'load';

@@ -8,7 +8,7 @@ type WatchedWindow = typeof globalThis & { firstColourScheme?: string; sentEvent
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const firstColourSchemes = [];
   for (const hour of [16.9, 17]) {
-    const page = await open('home', { clock: { hour }, until: 'load', beforeLoad: recordFirstColourScheme });
+    const page = await open('home', { simulation: { hour }, until: 'load', beforeLoad: recordFirstColourScheme });
     await page.waitForFunction(() => (globalThis as WatchedWindow).firstColourScheme !== undefined);
     firstColourSchemes.push(await page.evaluate(() => (globalThis as WatchedWindow).firstColourScheme));
   }

@@ -3,7 +3,7 @@ import { type CheckTools, expectThat, waitForExpectation } from './check';
 export const name = 'The flights tab: the next flights, a search through every airport, and the whole day';
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
-  const page = await open('/#flights', { clock: { hour: 14 }, size: { width: 412, height: 915 } });
+  const page = await open('/#flights', { simulation: { hour: 14 }, size: { width: 412, height: 915 } });
   const count = (selector: string) => page.locator(selector).count();
 
   await page.waitForSelector('#home-flights .home-flight');

@@ -9,11 +9,11 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   const phone = await open('/#map', { size: { width: 412, height: 915 }, beforeLoad: countGradients });
   await waitForMap(phone);
   await optionalScreenshot(phone, 'map-phone');
-  await expectLabels(phone, [110, 134]);
+  await expectFourLabels(phone, { minWidthPx: 110, maxWidthPx: 134 });
   const gradientCount = await readGradientCount(phone);
   await phone.setViewportSize({ width: 412, height: 880 });
   await phone.evaluate(() => document.getElementById('island-picture')?.setAttribute('viewBox', '100 100 300 500'));
-  await expectLabels(phone, [110, 134]);
+  await expectFourLabels(phone, { minWidthPx: 110, maxWidthPx: 134 });
   expectThat((await readGradientCount(phone)) === gradientCount, 'a map that moves is not painted again');
   await phone.evaluate(() => document.documentElement.style.setProperty('--ocean-bg', '#112233'));
   await phone.waitForFunction((before) => globalThis.gradientCount > before, gradientCount);
@@ -39,10 +39,10 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
     'if an image is missing, the vector map is shown',
   );
 
-  const night = await open('/#map', { size: { width: 1440, height: 900 }, clock: { hour: 22 } });
+  const night = await open('/#map', { size: { width: 1440, height: 900 }, simulation: { hour: 22 } });
   expectThat(await night.evaluate(() => document.documentElement.dataset['mapPhase'] === 'night'), 'it is night');
   await waitForMap(night);
-  await expectLabels(night, [140, 164]);
+  await expectFourLabels(night, { minWidthPx: 140, maxWidthPx: 164 });
   await optionalScreenshot(night, 'map-night');
 }
 
@@ -51,7 +51,9 @@ async function waitForMap(page: Page): Promise<void> {
   await page.waitForSelector('.island-plane', { state: 'attached' });
 }
 
-async function expectLabels(page: Page, [min, max]: [number, number]): Promise<void> {
+type WidthLimits = { minWidthPx: number; maxWidthPx: number };
+
+async function expectFourLabels(page: Page, { minWidthPx, maxWidthPx }: WidthLimits): Promise<void> {
   await waitForExpectation(async () => {
     const widths = await page.evaluate(() =>
       [...document.querySelectorAll(':not(.is-card-current) > .airport-label-bg')].map(
@@ -61,8 +63,10 @@ async function expectLabels(page: Page, [min, max]: [number, number]): Promise<v
     // this tag replaces the label of the airport whose card is in front
     const visibleTags = await page.locator('#airport-map-tag:visible').count();
     if (widths.length + visibleTags !== 4) return `four airports have labels, not ${widths.length} + ${visibleTags}`;
-    const wrongWidths = widths.filter((width) => width < min - 1 || width > max + 1);
-    return wrongWidths.length ? `labels are ${min} to ${max} px wide, not ${wrongWidths.join(', ')} px` : undefined;
+    const wrongWidths = widths.filter((width) => width < minWidthPx - 1 || width > maxWidthPx + 1);
+    return wrongWidths.length
+      ? `labels are ${minWidthPx} to ${maxWidthPx} px wide, not ${wrongWidths.join(', ')} px`
+      : undefined;
   });
 }
 

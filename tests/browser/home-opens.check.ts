@@ -2,7 +2,7 @@ import { type CheckTools, expectThat } from './check';
 
 export const name = 'The home page opens';
 
-/** Members that the start of the home page adds to the page's runtime. */
+/** Functions and data that the home page's start script must have added to `airportAppRuntime`. */
 const RUNTIME_MEMBERS = [
   'chineseAirlineName',
   'airlineTailBadge',

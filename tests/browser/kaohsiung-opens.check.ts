@@ -8,7 +8,7 @@ const SIZE = { width: 1280, height: 800 };
 export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const page = await open('RCKH', {
     size: SIZE,
-    clock: { hour: 12, weather: 'clear' },
+    simulation: { hour: 12, weather: 'clear' },
     beforeLoad: () => {
       globalThis.__hostView = 'DOM';
     },

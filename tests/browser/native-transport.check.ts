@@ -8,7 +8,7 @@ type Watched = { Capacitor: Bridge; sentPages: NativeTransportPage[]; closeCount
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('home', {
-    clock: { hour: 10 },
+    simulation: { hour: 10 },
     size: { width: 412, height: 915 },
     beforeLoad: () =>
       localStorage.setItem('host:device', JSON.stringify({ platform: 'android', locationSource: 'off' })),

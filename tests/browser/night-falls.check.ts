@@ -3,7 +3,7 @@ import { type CheckTools, expectThat, waitForExpectation } from './check';
 export const name = 'At nine in the evening the airport is lit, and the day can be previewed';
 
 export async function run({ open, screenshot }: CheckTools): Promise<void> {
-  const page = await open('RCTP', { clock: { hour: 21, weather: 'clear' } });
+  const page = await open('RCTP', { simulation: { hour: 21, weather: 'clear' } });
   const readLighting = () =>
     page.evaluate(() => {
       const { sceneLightingPhase, lighting } = document.documentElement.dataset;

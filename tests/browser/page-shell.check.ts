@@ -14,7 +14,7 @@ const PANELS = ['layer-panel', 'flight-list', 'environment-panel'];
 
 export async function run({ pages, open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('RCTP', { beforeLoad: collectScenes });
-  if (pages === 'built') await checkVehiclesUseShapePackage(page); // pages from their sources do not use the package
+  if (pages === 'built') await checkVehiclesUseShapePackage(page); // unbundled pages do not use the package
   await setPageHidden(page, true); // a hidden page draws nothing, which saves the slow drawing in software
   expectThat(/ [1-9]\d* 棟周邊白模/.test(await readStatistics(page)), 'the statistics count the surroundings');
 

@@ -23,7 +23,7 @@ function listDeparturesToTaipei(service: string, now: number): number[] {
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('home', {
-    clock: { hour: 10 + 5 / 60, speed: CLOCK_SPEED },
+    simulation: { hour: 10 + 5 / 60, speed: CLOCK_SPEED },
     size: { width: 412, height: 915 },
   });
   const choose = async (select: string, option: string) => {

@@ -7,7 +7,7 @@ const openTab = (page: Page, name: string) => page.click(`#app-bottom-nav [data-
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('/#flights', {
-    clock: { hour: 14 },
+    simulation: { hour: 14 },
     size: { width: 412, height: 500 }, // so low that the runway's page scrolls
     beforeLoad: recordRequestedRunway,
     expectedErrors: MISSING_BUSES,

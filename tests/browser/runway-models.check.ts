@@ -25,7 +25,7 @@ const OPENED_BEFORE_LANDING_S = 60;
 const LAST_REPORT_AFTER_TOUCHDOWN_S = [-10, 140, 0];
 
 export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckTools): Promise<void> {
-  const page = await open('RCTP', { clock: { hour: chooseStartHour() }, usesSharedTime: true });
+  const page = await open('RCTP', { simulation: { hour: chooseStartHour() }, usesSharedTime: true });
   await dropReportsAfterLandings(page);
   await page.evaluate(collectLabelTexts);
   for (const [simulation, phases] of Object.entries(PHASES_BY_SIMULATION)) {

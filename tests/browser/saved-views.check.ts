@@ -20,7 +20,7 @@ export async function run({ open }: CheckTools): Promise<void> {
   await page.waitForSelector('.app-share-preview[data-state="ready"]');
 
   await page.reload({ waitUntil: 'commit' });
-  await page.waitForFunction(openPanelAndFindView, VIEW, { polling: 500 });
+  await page.waitForFunction(openCameraPanelAndCheckForView, VIEW, { polling: 500 });
 
   const otherDevice = await open('home', { until: 'load' });
   await signIn(otherDevice, 'login');
@@ -37,11 +37,11 @@ const waitUntilSynced = (page: Page) =>
   );
 
 /**
- * Opens the panel with the saved views, and returns whether it lists this one. Must be repeated, because the button
- * does nothing until the reloaded page has started.
+ * Runs in the page. Opens the panel with the saved views, and returns whether it lists this one. Must be repeated,
+ * because the button does nothing until the reloaded page has started.
  */
-function openPanelAndFindView(text: string): boolean {
+function openCameraPanelAndCheckForView(viewName: string): boolean {
   const panel = document.getElementById('camera-panel');
   if (panel?.hidden) document.getElementById('camera-presets-button')?.click();
-  return [...document.querySelectorAll('.camera-load')].some((button) => button.textContent === text);
+  return [...document.querySelectorAll('.camera-load')].some((button) => button.textContent === viewName);
 }

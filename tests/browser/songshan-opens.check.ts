@@ -14,7 +14,7 @@ const SLOW_POLLING = { polling: 250 };
 
 export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const page = await open('RCSS', {
-    clock: { hour: 12, weather: 'clear' },
+    simulation: { hour: 12, weather: 'clear' },
     beforeLoad: [
       collectScenes,
       () => {

@@ -11,7 +11,7 @@ const waitForText = (page: Page, id: string, text: RegExp) =>
   );
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
-  const page = await open('RCKH', { clock: { hour: 10, sound: 'live' } });
+  const page = await open('RCKH', { simulation: { hour: 10, sound: 'live' } });
   await page.keyboard.press('Enter'); // browsers play no sound before a real gesture of the user
   await page.locator('#airport-music-button').dispatchEvent('click');
   await page.locator('#airport-music-play').dispatchEvent('click');

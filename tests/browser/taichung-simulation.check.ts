@@ -28,7 +28,7 @@ function findLastArrival(): { code: string; hour: number } {
 
 export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const { code, hour } = findLastArrival();
-  const page = await open('RCMQ', { clock: { hour, weather: 'clear', ...WITHOUT_AIRCRAFT_REPORTS }, size: SIZE });
+  const page = await open('RCMQ', { simulation: { hour, weather: 'clear', ...WITHOUT_AIRCRAFT_REPORTS }, size: SIZE });
   const operationsEntry = page.locator('[data-operation-simulation]').filter({ hasText: TAXI_PHASE }).first();
   await operationsEntry.waitFor({ state: 'attached' });
   await operationsEntry.dispatchEvent('click'); // not a real click, because the operations bar may be folded

@@ -27,7 +27,7 @@ async function expectTrainsToMove(page: Page, kind: 'metro' | 'apm'): Promise<vo
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   // Other airports' pages use this link. The home page downloads the map and opens the airport.
-  const page = await open('/?airport=RCTP&metro=1', { clock: { hour: 10 }, size: { width: 412, height: 915 } });
+  const page = await open('/?airport=RCTP&metro=1', { simulation: { hour: 10 }, size: { width: 412, height: 915 } });
   await page.waitForURL('**/airports/RCTP.html?metro=1', { waitUntil: 'commit' });
   await page.locator('#metro-panel').waitFor();
   await dispatchClick(page, '[data-metro-station="A13"]');

@@ -9,7 +9,7 @@ const HOUR_MS = 3_600_000;
 const TAIPEI_OFFSET_MS = 8 * HOUR_MS;
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
-  const page = await open('/#flights', { clock: { hour: 5 }, size: { width: 412, height: 915 } });
+  const page = await open('/#flights', { simulation: { hour: 5 }, size: { width: 412, height: 915 } });
   const openTab = (tab: string) => page.click(`#app-bottom-nav [data-home-page="${tab}"]`);
   const waitForNotice = (text: string) => page.waitForSelector(`.app-member-open-notice:not([hidden]) >> text=${text}`);
 

@@ -5,7 +5,7 @@ import { signIn } from './signed-in';
 
 export const name = 'A member and a guest in separate browsers on the same host keep their own trips';
 
-const PHONE = { clock: { hour: 5 }, size: { width: 412, height: 915 } };
+const PHONE = { simulation: { hour: 5 }, size: { width: 412, height: 915 } };
 
 export async function run({ open }: CheckTools): Promise<void> {
   const member = await open('/#flights', PHONE);

@@ -22,8 +22,11 @@ export function collectScenes(): void {
  */
 export async function checkVehiclesUseShapePackage(page: Page): Promise<void> {
   await page.waitForFunction(inspectVehicles, undefined, { polling: 1000 });
-  const { aircraft, cars, unpackagedShapes } = (await page.evaluate(inspectVehicles))!;
-  expectThat(aircraft > 0 && cars > 0, `there are ${aircraft} aircraft and ${cars} kinds of car parts`);
+  const { aircraftCount, carPartKindCount, unpackagedShapes } = (await page.evaluate(inspectVehicles))!;
+  expectThat(
+    aircraftCount > 0 && carPartKindCount > 0,
+    `there are ${aircraftCount} aircraft and ${carPartKindCount} kinds of car parts`,
+  );
   expectThat(!unpackagedShapes.length, `all shapes use the package's buffer, except ${unpackagedShapes.slice(0, 5)}`);
   const packageRequests = await page.evaluate(
     (packageUrl) => performance.getEntriesByType('resource').filter(({ name: url }) => url.includes(packageUrl)),
@@ -33,7 +36,7 @@ export async function checkVehiclesUseShapePackage(page: Page): Promise<void> {
 }
 
 /** Runs in the page. Returns null until there is an aircraft. */
-function inspectVehicles(): { aircraft: number; cars: number; unpackagedShapes: string[] } | null {
+function inspectVehicles(): { aircraftCount: number; carPartKindCount: number; unpackagedShapes: string[] } | null {
   const vehiclePackage = globalThis.airportVehicleGeometry;
   if (!vehiclePackage) throw new Error('the page has no vehicle package');
   const vehicles: Object3D[] = [];
@@ -61,6 +64,6 @@ function inspectVehicles(): { aircraft: number; cars: number; unpackagedShapes: 
       if (!hasOwnShape) parts.push({ part: child, vehicle });
     }
   }
-  const aircraft = vehicles.filter((vehicle) => vehicle.userData['gearLayout']).length;
-  return aircraft ? { aircraft, cars: vehicles.length - aircraft, unpackagedShapes } : null;
+  const aircraftCount = vehicles.filter((vehicle) => vehicle.userData['gearLayout']).length;
+  return aircraftCount ? { aircraftCount, carPartKindCount: vehicles.length - aircraftCount, unpackagedShapes } : null;
 }

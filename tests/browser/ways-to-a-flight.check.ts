@@ -18,7 +18,7 @@ const POSSIBLE_AIRCRAFT_HEIGHTS = [0.48, 0.46, 0.5, 0.44, 0.52, 0.42];
 const MAX_LIST_EXTENSIONS = 5;
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
-  const page = await open('RCTP', { size: SIZE, clock: CLOCK_BEFORE_LANDING });
+  const page = await open('RCTP', { size: SIZE, simulation: CLOCK_BEFORE_LANDING });
   await page.click('#operations-toggle');
   await page.click('#operation-arrival-tab');
   const arrival = page.locator('#arrival-events [data-operation-flight]').last();

@@ -115,7 +115,7 @@ function findLane(piece: RoadPiece, x: number, z: number, toleranceM = 0): Lane 
   return piece.lanes.find(({ left, right }) => across > left - toleranceM && across < right + toleranceM);
 }
 
-/** Finds walls that stand in a lane: upright triangles that reach through the height of a bumper above the road. */
+/** Finds walls that stand in a lane: steep triangles that the bumper of a passing car would hit. */
 function findWallsInLanes(solids: Solid[], roads: CentreLine[]): Fault[] {
   const faults: Fault[] = [];
   const pointsBehindWalls: TrackPoint[] = [];
@@ -237,7 +237,7 @@ function findMisplacedPosts(posts: Post[], solids: Solid[], roads: CentreLine[])
   return [...faults, ...excludeSupportedAtSide(floating, solids)];
 }
 
-/** Leaves out objects that another object beside them holds at this height, such as lamps on brackets. */
+/** Leaves out floating objects that are fixed to another object beside them, such as lamps on brackets. */
 function excludeSupportedAtSide(floating: Fault[], solids: Solid[]): Fault[] {
   const sides = [
     [BRACKET_LENGTH_M, 0],

@@ -25,13 +25,13 @@ const boxRing = (x: number, z: number, width: number, depth: number): PlanPoint[
 function createStationHall(kind: string, x: number): ContextFeature {
   const z = 5250;
   const southwards = Math.PI / 2; // the direction across the tracks, which run from west to east
-  const createOpening = (side: number) => [side, 0.2, 0.8] as const; // from 20 to 80 % of the side
+  const [startShare, endShare] = [0.2, 0.8]; // each portal takes up this part of its side
   return {
     kind,
     name: kind,
     points: boxRing(x, z, 120, 70),
     crossAxis: southwards,
-    portals: [createOpening(1), createOpening(3)],
+    portals: [1, 3].map((side) => [side, startShare, endShare] as const),
     strips: Array.from({ length: 12 }, (_, i) => boxRing(x - 55 + 10 * i, z, 9, 76)),
   };
 }

@@ -30,7 +30,7 @@ export function measureAccuracy(
     lines.push(summary);
     if (medianM > MAX_ERROR_M.medianM || p95M > MAX_ERROR_M.p95M) faults.push(summary);
   }
-  // It is no fault that `lines` is empty: late at night, there may be no landing or take-off.
+  // Late at night, aircraft may only be parked, and `lines` empty. Without any true position, nothing was checked.
   if (!hasTruePosition) faults.push('no aircraft could be compared with its true position');
   return { lines, faults };
 }

@@ -43,7 +43,7 @@ const NEW_PAGE_MS = 8000;
 const NEW_PAGE_WITHOUT_SAMPLES_MS = OBSERVATION_DISPLAY_DELAY * 1000 + NEW_PAGE_MS;
 /** Time until a new page has placed all parked aircraft, which it does one after the other. */
 const ALL_PLACED_MS = 30_000;
-/** Part of the interruptions that disturb responses. The others hide the page. */
+/** Share of the interruptions that disturb responses. The others hide the page. */
 const DISTURBANCE_SHARE = 0.3;
 // long enough to disturb each feed of moving objects once, because the page requests them more often than this
 const DISTURBANCE_S = 20;

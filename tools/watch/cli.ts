@@ -53,6 +53,7 @@ const minutes = Number(values.minutes);
 values.hour ??= String(findHourWithMostMovements(icao, values.date ?? dateAt(Date.now() / 1000), minutes));
 
 type Session = Awaited<ReturnType<typeof openSession>>;
+/** `pages` has the watched pages by the names of their screenshots. */
 type WatchResult = { faults: string[]; pages: Record<string, Pick<Session, 'page' | 'faults'>> };
 
 async function prepareScenePage(page: Page): Promise<void> {

@@ -8,7 +8,10 @@ const RESPONSE_ALLOWANCE_S = 1; // allowance for a busy page, which responds lat
  * makes up for them when the next response arrives.
  */
 const MIN_STEP_KM = 0.1;
-/** One page may know a new position this much earlier than the other, because each requests positions every 15 s. */
+/**
+ * A flight may be on a runway card for this long before it is in the airport's scene. Both pages request positions
+ * every 15 s, but not at the same moment.
+ */
 const MAX_LAG_S = 20;
 
 /** Watches all aircraft on the island map, and reports those that jump or are there twice. */

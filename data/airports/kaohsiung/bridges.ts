@@ -26,7 +26,7 @@ export function encloseBridge(bridge: BridgeLine): KaohsiungBridge {
   };
 }
 
-/** The piers' walls run along v, so only u changes. */
+/** Moves a point to the nearest wall of a pier. These walls run along v, so only u changes. */
 function moveToPierWall(point: PlanPoint): PlanPoint {
   const [u, v] = sceneToFrame(TERMINAL_FRAME, point);
   const wallsU = CONCOURSES.wings.flatMap(({ u_min, u_max }) => [u_min, u_max]);

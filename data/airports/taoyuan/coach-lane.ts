@@ -20,13 +20,13 @@ const BANK_RUN = 2.2; // width of the grass bank for each metre of depth
 const BEND_DEPTHS = [1, 1, 1, 0.97, 0.92, 0.85, 0.76];
 
 /**
- * Returns a quarter circle between the lane and a ramp. `end` is 1 at the entry and −1 at the exit. The first point is
- * on the lane.
+ * Returns the quarter circle in which the lane bends west to a ramp. The bend begins at `startZ`, and leads towards +z
+ * or −z. `depth` is a share of the lane's full depth.
  */
-function createBend(laneZ: number, radius: number, end: 1 | -1): [x: number, z: number, depth: number][] {
+function createLaneBend(startZ: number, radius: number, directionZ: 1 | -1): [x: number, z: number, depth: number][] {
   return BEND_DEPTHS.map((depth, step) => {
     const angle = (step / (BEND_DEPTHS.length - 1)) * (Math.PI / 2);
-    return [LANE.x - radius * (1 - Math.cos(angle)), laneZ + end * radius * Math.sin(angle), depth];
+    return [LANE.x - radius * (1 - Math.cos(angle)), startZ + directionZ * radius * Math.sin(angle), depth];
   });
 }
 
@@ -35,9 +35,9 @@ const LANE_PATH: readonly (readonly [x: number, z: number, depth: number])[] = [
   [-157, 106.85, 0],
   [-147, 106.85, 0.16],
   [-133, 106.8, 0.47],
-  ...createBend(90.8, 16, 1).reverse(),
+  ...createLaneBend(90.8, 16, 1).reverse(),
   [LANE.x, 3, 1],
-  ...createBend(-83, 20, -1),
+  ...createLaneBend(-83, 20, -1),
   [-138, -103.7, 0.47],
   [-153, -104.6, 0.16],
   [-164, -105.3, 0],
@@ -90,17 +90,18 @@ export function planCoachLaneOpening(): T1BusOpening {
   const platformSide = boundsRing([minX, maxX, minZ, maxZ]);
 
   /**
-   * Returns the wall along a ramp's outer edge down to the platform's side, and from there around the platform's end.
+   * Returns the line of the wall along a ramp's outer edge down to the platform's side, and from there around the
+   * platform's end.
    */
-  function createRampWall(rampEdge: readonly Point3D[], endZ: number): number[][] {
-    const firstAtPlatform = rampEdge.findIndex(([x]) => x >= minX);
-    const platformSideZ = zAtX(minX, rampEdge[firstAtPlatform - 1], rampEdge[firstAtPlatform]);
+  function traceRampWall(rampEdge: readonly Point3D[], platformEndZ: number): number[][] {
+    const firstIndexAtPlatform = rampEdge.findIndex(([x]) => x >= minX);
+    const rampZAtPlatform = zAtX(minX, rampEdge[firstIndexAtPlatform - 1], rampEdge[firstIndexAtPlatform]);
     const corners = [
-      [minX, platformSideZ],
-      [minX, endZ],
-      [maxX, endZ],
+      [minX, rampZAtPlatform],
+      [minX, platformEndZ],
+      [maxX, platformEndZ],
     ].map(([x, z]) => [x, T1_BUS_FLOOR_Y, z]);
-    return [...rampEdge.slice(0, firstAtPlatform), ...corners].map((point) => point.map(round2));
+    return [...rampEdge.slice(0, firstIndexAtPlatform), ...corners].map((point) => point.map(round2));
   }
   const edge = hallEdge.map(([x, z], i): Point3D => [x, HEIGHTS[i], z]);
 
@@ -108,6 +109,6 @@ export function planCoachLaneOpening(): T1BusOpening {
     polygons: unite([[[...hallEdge, ...bankTop.toReversed()].map(toScene)], [platformSide.map(toScene)]]),
     floor_y: T1_BUS_FLOOR_Y,
     bank_sections: bankFoot.map(([x, z], i) => [x, HEIGHTS[i], z, bankTop[i][0], 0, bankTop[i][1]].map(round2)),
-    inner_ramp_walls: [createRampWall(edge, maxZ), createRampWall(edge.toReversed(), minZ)],
+    inner_ramp_walls: [traceRampWall(edge, maxZ), traceRampWall(edge.toReversed(), minZ)],
   };
 }

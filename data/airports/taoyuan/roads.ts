@@ -247,7 +247,10 @@ function createForecourtRoad({ line, ...road }: LocalRoad): RoadSegment {
   };
 }
 
-/** Adds points where a long segment along a kerb leaves the kerb's zone, so that only the part at the kerb moves. */
+/**
+ * Adds points where a road enters or leaves a zone of `KERB_LINES`. Only the part within the zone is moved to the kerb
+ * later.
+ */
 function splitAtKerbZones(points: Polyline): Polyline {
   return points.flatMap((point, index) => (index ? [...findZoneEnds(points[index - 1], point), point] : [point]));
 }

@@ -208,8 +208,7 @@ export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeatu
     createConcourse('A', '第一航廈', CONCOURSE_A, CONCOURSE_A_CENTER),
     createConcourse('B', '第一航廈', keepSouthOf(LINK_END_Z, findOutlineAt([900, 115]), 'T1')),
     createConcourse('C', '第二航廈', findOutlineAt([0, 175])),
-    // The mapped inner edge of D is some metres inside the building that now adjoins it.
-    createConcourse('D', '第二航廈', removeInnerStrip(findOutlineAt([44, -201]))),
+    createConcourse('D', '第二航廈', cutConcourseDAtTerminal(findOutlineAt([44, -201]))),
     ...Object.entries(LINKS).map(([id, { name, points, notch }]) => ({
       id,
       kind: 'connector',
@@ -255,12 +254,14 @@ const D_INNER_EDGE_Z = -174.6;
 // Above the people mover's stop, concourse D reaches closer to the terminal, up to `innerZ`.
 const D_PASSAGE = { minX: -30.6, maxX: 67.3, innerZ: -158.3 };
 
-function removeInnerStrip(outline: Polyline): Polyline {
+/** Removes the part of concourse D's mapped outline that lies inside the building that now adjoins it. */
+function cutConcourseDAtTerminal(outline: Polyline): Polyline {
   const { minX, maxX, innerZ } = D_PASSAGE;
+  const outer = { minX: -600, maxX: 600, maxZ: -100 }; // beyond the outline on all sides
   const strips = [
-    rectangle(-600, minX, D_INNER_EDGE_Z, -100),
-    rectangle(minX, maxX, innerZ, -100),
-    rectangle(maxX, 600, D_INNER_EDGE_Z, -100),
+    rectangle(outer.minX, minX, D_INNER_EDGE_Z, outer.maxZ),
+    rectangle(minX, maxX, innerZ, outer.maxZ),
+    rectangle(maxX, outer.maxX, D_INNER_EDGE_Z, outer.maxZ),
   ];
   return findLargest(subtract([[outline]], ...strips.map((strip) => [[localToScene('T2', strip)]])));
 }

@@ -141,7 +141,7 @@ function createPattern(
  */
 function traceStations(pieces: LonLat[][], positions: LonLat[]): Pick<RailPattern, 'shape' | 'metres'> | null {
   if (!pieces.length) return null;
-  const { toPlan, toLonLat } = createLocalProjection(positions[positions.length >> 1]);
+  const { toPlan, toLonLat } = createLocalProjection(positions[Math.floor(positions.length / 2)]);
   const tracks = pieces.map((piece) => resample(piece.map(toPlan), TRACE_STEP_M));
   const stations = positions.map(toPlan);
   const last = stations.length - 1;

@@ -33,7 +33,7 @@ const OFFSET_SMOOTHING_M = 40;
 /** A double-track line in samples `SAMPLE_M` apart. Each list has one value for each sample. */
 export type Alignment = {
   centreLine: Polyline;
-  /** Distance from the centre line to each of the two tracks, in metres. */
+  /** Half the distance between the two tracks, in metres. */
   halfGaps: number[];
   tunnel: boolean[];
   /** For each station code, the index of its sample, in running order. */

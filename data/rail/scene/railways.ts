@@ -225,7 +225,7 @@ function assignConventionalLevels(icao: AirportCode, tracks: readonly RailwayTra
   const taichungViaduct = TAICHUNG_VIADUCT.map((name) => projectorOf(icao)(stationOf(`TRA:${name}`).position));
   return tracks.map((track): RailwayTrack => {
     if (track.level === 'tunnel') return track;
-    const middle = track.points[track.points.length >> 1];
+    const middle = track.points[Math.floor(track.points.length / 2)];
     const isOnTaichungViaduct = nearestPointOnPolyline(taichungViaduct, middle).distance < MAX_VIADUCT_OFFSET_M;
     const isLongBridge = track.level === 'bridge' && polylineLength(track.points) > MIN_VIADUCT_M;
     return { ...track, level: isOnTaichungViaduct || isLongBridge ? 'bridge' : 'surface' };

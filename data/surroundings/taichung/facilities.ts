@@ -17,9 +17,10 @@ import type { LandPatch } from '../land-use';
 import { MAP_SNAPSHOT, wayOf } from './extent';
 
 /**
- * Which unknown halls are drawn as hangars. Their vaulted roof covers a whole rectangle, so the footprint must be one.
+ * Which halls of unknown use are drawn as hangars: at most `max`, which have at least `minM2` and are near a pavement.
+ * Hangars have rectangular roofs, so the hall must cover at least `minCoverage` of the rectangle around it.
  */
-const LIKELY_HANGARS = { max: 25, fromM2: 400, besidePavementM: 280, fromCoverage: 0.97 };
+const LIKELY_HANGARS = { max: 25, minM2: 400, besidePavementM: 280, minCoverage: 0.97 };
 /** Maximum distance from the middle of the door side to the pavement. */
 const BEFORE_DOORS_M = 25;
 /**
@@ -73,8 +74,8 @@ export function findHangars(
     };
   }
   const likely = inside
-    .filter((building) => !isKnown(building) && !building.name && building.area >= LIKELY_HANGARS.fromM2)
-    .filter(({ area, points }) => area > LIKELY_HANGARS.fromCoverage * Math.abs(signedArea(fitRectangle(points))))
+    .filter((building) => !isKnown(building) && !building.name && building.area >= LIKELY_HANGARS.minM2)
+    .filter(({ area, points }) => area > LIKELY_HANGARS.minCoverage * Math.abs(signedArea(fitRectangle(points))))
     .filter(isBesidePavement)
     .sort((one, other) => other.area - one.area)
     .map((one) => ({ ...toHangar(one), kind_estimated: true }))

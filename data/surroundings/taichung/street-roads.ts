@@ -131,7 +131,7 @@ function readHouses(street: readonly MappedRoad[]) {
 }
 
 function splitInHalf(road: MappedRoad): MappedRoad[] {
-  const middle = road.points.length >> 1;
+  const middle = Math.floor(road.points.length / 2);
   return [road.points.slice(0, middle + 1), road.points.slice(middle)].map((points, piece) => ({
     ...road,
     id: `${road.source_way}:${piece}`,

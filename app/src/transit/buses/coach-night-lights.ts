@@ -78,7 +78,7 @@ export function createCoachNightLights({
   const tailLights = addInstancedMesh(lampShape, new MeshBasicMaterial({ color: 0xff281d, toneMapped: false }));
   const beamShape = new ConeGeometry(BEAM.radiusM, REACH_M, 16, 1, true).translate(0, -REACH_M / 2, 0);
   const beams = addInstancedMesh(beamShape.rotateX(-Math.PI / 2), createBeamMaterial());
-  const pools = addInstancedMesh(new PlaneGeometry().rotateX(-Math.PI / 2), createPoolMaterial());
+  const pools = addInstancedMesh(new PlaneGeometry().rotateX(-Math.PI / 2), createLightPoolMaterial());
   const meshes = [headlights, tailLights, beams, pools];
 
   const spotHolder = new Group();
@@ -109,13 +109,13 @@ export function createCoachNightLights({
   function placeLamps(bus: LitCoach, slot: number): void {
     const end = (bus.length ?? ROAD_COACH.length) / 2;
     const { position } = lamp;
-    moveToLamp(position, bus, slot, end + 0.04, 1);
+    setLampPosition(position, bus, slot, end + 0.04, 1);
     writeInstance(headlights, slot, SIZE.head, bus.yaw);
-    moveToLamp(position, bus, slot, -end - 0.04, 1.05);
+    setLampPosition(position, bus, slot, -end - 0.04, 1.05);
     writeInstance(tailLights, slot, SIZE.tail, bus.yaw);
-    moveToLamp(position, bus, slot, end + 0.1, 1);
+    setLampPosition(position, bus, slot, end + 0.1, 1);
     writeInstance(beams, slot, SIZE.beam, bus.yaw, BEAM.dipRad);
-    moveToLamp(position, bus, slot, end + REACH_M / 2, 0);
+    setLampPosition(position, bus, slot, end + REACH_M / 2, 0);
     position.y = groundAt(position, bus) + 0.045;
     writeInstance(pools, slot, SIZE.pool, bus.yaw);
   }
@@ -140,8 +140,8 @@ export function createCoachNightLights({
     if (!bus) return;
     const ahead = (bus.length ?? ROAD_COACH.length) / 2 + 0.12;
     const target = spot.target.position;
-    moveToLamp(spot.position, bus, slot, ahead, 1);
-    moveToLamp(target, bus, slot, ahead + SPOT.aimM, 0);
+    setLampPosition(spot.position, bus, slot, ahead, 1);
+    setLampPosition(target, bus, slot, ahead + SPOT.aimM, 0);
     target.y = groundAt(target, bus) + 0.08;
   }
 
@@ -179,8 +179,9 @@ export function createCoachNightLights({
  * Moves `position` to a point in line with one of a bus's headlights, `forward` metres ahead of the middle of the bus.
  * Even slots are the headlights on the −x side.
  */
-function moveToLamp(position: Vector3, bus: LitCoach, slot: number, forward: number, up: number): void {
-  const lateral = (slot % 2 === 0 ? -1 : 1) * LAMP_SHARE * (bus.width ?? ROAD_COACH.width);
+function setLampPosition(position: Vector3, bus: LitCoach, slot: number, forward: number, up: number): void {
+  const side = slot % 2 === 0 ? -1 : 1;
+  const lateral = side * LAMP_SHARE * (bus.width ?? ROAD_COACH.width);
   const cos = Math.cos(bus.yaw);
   const sin = Math.sin(bus.yaw);
   position.set(bus.x + lateral * cos + forward * sin, bus.y + up, bus.z - lateral * sin + forward * cos);
@@ -197,7 +198,7 @@ function createBeamMaterial(): Material {
   return material;
 }
 
-function createPoolMaterial(): Material {
+function createLightPoolMaterial(): Material {
   const offset = { polygonOffset: true, polygonOffsetFactor: -1 };
   const material = new MeshBasicMaterial({ ...LIGHT_MATERIAL, ...offset, color: WARM_WHITE, opacity: 0.3 });
   patchLampShader(

@@ -57,11 +57,13 @@ export function createCoachSimulation() {
       const isVisible = advanceCoach(coach, simulation.anchors, now, dt) !== undefined;
       if (isVisible) drawnCoaches.push(coach);
     }
-    for (const coach of drawnCoaches) addToQueue(coach, now);
+    for (const coach of drawnCoaches) moveBehindOthers(coach, now);
   }
 
-  /** A coach that was moved back behind another one may overlap the next, so it is checked again. */
-  function addToQueue(coach: PreparedCoach, now: number): void {
+  /**
+   * Moves a coach back if it would overlap one ahead of it. It may then overlap the next one, so it is checked again.
+   */
+  function moveBehindOthers(coach: PreparedCoach, now: number): void {
     for (let attempt = 0; attempt < drawnCoaches.length; attempt++) {
       const wasMovedBack = queueBehindOthers(coach, drawnCoaches);
       if (!wasMovedBack) return;

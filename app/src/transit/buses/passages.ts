@@ -32,17 +32,17 @@ const LATER_PASSAGE_BONUS = 0.0001;
 /** Estimated average speed of a bus, including its stops. */
 const AVERAGE_SPEED_MPS = 6;
 
-type StopPassage = ReturnType<typeof nearestPointOnPolyline>;
-const passageCache = new WeakMap<Polyline, Map<string, StopPassage>>();
+type NearestRoutePoint = ReturnType<typeof nearestPointOnPolyline>;
+const nearestPointCache = new WeakMap<Polyline, Map<string, NearestRoutePoint>>();
 
-/** Returns where a route passes nearest to a stop. Cached, because each response needs it again for every coach. */
-function findStopPassage(points: Polyline, stop: PlanPoint): StopPassage {
-  const stopPassages = passageCache.get(points) ?? new Map<string, StopPassage>();
-  passageCache.set(points, stopPassages);
+/** Returns the point of a route nearest to a stop. Cached, because each response needs it again for every coach. */
+function findNearestRoutePoint(points: Polyline, stop: PlanPoint): NearestRoutePoint {
+  const nearestPoints = nearestPointCache.get(points) ?? new Map<string, NearestRoutePoint>();
+  nearestPointCache.set(points, nearestPoints);
   const stopKey = stop.join();
-  const passage = stopPassages.get(stopKey) ?? nearestPointOnPolyline(points, stop);
-  stopPassages.set(stopKey, passage);
-  return passage;
+  const nearestPoint = nearestPoints.get(stopKey) ?? nearestPointOnPolyline(points, stop);
+  nearestPoints.set(stopKey, nearestPoint);
+  return nearestPoint;
 }
 
 /** Returns how far along its route a coach should be `elapsedS` seconds after it was reported at `reportedDistance`. */
@@ -58,7 +58,7 @@ export function possibleDistancesFromDueTimes(points: Polyline, due: readonly Du
   const distancesBeforeStops = due.flatMap(({ stop, dueAt }) => {
     if (!stop || !dueAt) return [];
     const remainingS = dueAt - time;
-    return findStopPassage(points, stop).along - AVERAGE_SPEED_MPS * remainingS;
+    return findNearestRoutePoint(points, stop).along - AVERAGE_SPEED_MPS * remainingS;
   });
   return [startOfRoute, ...distancesBeforeStops];
 }
@@ -84,7 +84,7 @@ export function findNextStop(
   let next: NextStop = { along: Infinity, dueAt: Number.NaN };
   for (const { stop, dueAt } of due) {
     if (!stop) continue;
-    const { along: stopDistance, distance: distanceToRoute } = findStopPassage(route, stop);
+    const { along: stopDistance, distance: distanceToRoute } = findNearestRoutePoint(route, stop);
     if (distanceToRoute >= MAX_STOP_DISTANCE_M || hasServed(stopDistance)) continue;
     // A coach beyond the mapped position of a stop that it has not served is still on its way to its bay there.
     const isBeyondMappedStop = stopDistance <= coachDistance;

@@ -226,14 +226,14 @@ export function offsetTrackSampler(
   reversed: boolean,
   offset: number,
 ): OffsetTrackSampler {
-  const forwards = reversed ? -1 : 1;
+  const oneMetreAhead = reversed ? -1 : 1;
   return {
     length,
     loop,
     sample(distance, into = [0, 0, 0]) {
       const timetableDistance = reversed ? length - distance : distance;
-      sample(timetableDistance - forwards, behind);
-      sample(timetableDistance + forwards, ahead);
+      sample(timetableDistance - oneMetreAhead, behind);
+      sample(timetableDistance + oneMetreAhead, ahead);
       sample(timetableDistance, into);
       const scale = offset / (planDistance(ahead, behind) || 1);
       into[0] -= (ahead[2] - behind[2]) * scale;

@@ -79,9 +79,11 @@ const AUDIBLE = { aheadS: 30, afterS: 5 };
 export function readKaohsiungTimetable(file: unknown): KaohsiungTimetable | null {
   const { airport, mode, calendar, schedules, paths, offsets } = asRecord(file);
   function isComplete(line: KaohsiungLine): boolean {
-    const { length } = itemsOf(asRecord(asRecord(paths)[line])['stops']);
-    const times = itemsOf(asRecord(offsets)[line]).map((list) => itemsOf(list).filter(isFiniteNumber).length);
-    return length > 1 && times[0] === length && times[1] === length;
+    const stopCount = itemsOf(asRecord(asRecord(paths)[line])['stops']).length;
+    const travelTimes = itemsOf(asRecord(offsets)[line]); // a list for each direction
+    const hasTimeForEachStop = (direction: 0 | 1) =>
+      itemsOf(travelTimes[direction]).filter(isFiniteNumber).length === stopCount;
+    return stopCount > 1 && hasTimeForEachStop(0) && hasTimeForEachStop(1);
   }
   if (airport !== 'RCKH' || mode !== MODE || !KAOHSIUNG_LINES.every(isComplete)) return null;
   return { calendar: asRecord(calendar), schedules: asRecord(schedules), paths, offsets } as KaohsiungTimetable;

@@ -43,7 +43,8 @@ export function openNationalRailBoard(
   }
 
   async function readDepartures(): Promise<NationalRailDepartures | undefined> {
-    const sharedDepartures = trainLabelsOf(layer); // the trains of the scene follow the same departures
+    // The labels of the 3D trains already load departures. The board shows the same ones, so that both agree.
+    const sharedDepartures = trainLabelsOf(layer);
     try {
       if (sharedDepartures) return await sharedDepartures.read(id);
       return await fetchNationalRailDepartures(airport, id, lifetime.signal);

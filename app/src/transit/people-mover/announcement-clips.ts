@@ -4,6 +4,7 @@
  */
 export type ApmClip = {
   id: string;
+  /** The terminal that the announcement names: the train's destination. */
   terminal: 1 | 2;
   event: 'departure' | 'approach' | 'arrived';
   chinese: string;

@@ -48,7 +48,8 @@ export function findApmAnnouncement(
 export function isApmClipAudible(clip: ApmClip | undefined, selection: ApmSelection | undefined): boolean {
   if (!clip || !selection) return false;
   if (selection.kind === 'train') return true;
-  const otherTerminal = clip.terminal === 1 ? 2 : 1;
-  const playedAtTerminal = clip.event === 'departure' ? otherTerminal : clip.terminal;
+  const { event, terminal: announcedTerminal } = clip;
+  const otherTerminal = announcedTerminal === 1 ? 2 : 1;
+  const playedAtTerminal = event === 'departure' ? otherTerminal : announcedTerminal;
   return playedAtTerminal === selection.terminal;
 }

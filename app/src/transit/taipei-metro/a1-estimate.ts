@@ -10,7 +10,7 @@ import {
 import { estimateTrainPosition, type TrainEstimate, type TrainProgress } from '../kit/airport-line/train-estimate';
 import { directionSign } from '../kit/network-data';
 import type { TrackPath } from '../kit/track-path';
-import { TERMINUS } from './rail-data';
+import { TERMINUS_ID } from './rail-data';
 
 /**
  * When a live train left the first station of its segment, and when it arrives at the second. `stops` holds all stops
@@ -56,7 +56,10 @@ function keepPlausible(
   return time >= observedAt - beforeS && time <= observedAt + afterS ? time : undefined;
 }
 
-/** Fills in the unknown times of a run between two stations. If both are unknown, the train was observed half way. */
+/**
+ * Fills in the unknown times of a run between two stations. If both are unknown, assumes that the train was half way
+ * when it was observed.
+ */
 function completeTimes(
   knownDeparture: number | undefined,
   knownArrival: number | undefined,
@@ -70,9 +73,9 @@ function completeTimes(
 
 const scratch: TrainSegment = ['', ''];
 const progress: TrainProgress = { segment: scratch, timeline: [], observed_at: 0, direction: 'S' };
-const isTerminus = ({ station }: TimelineEntry) => station === TERMINUS;
+const isTerminus = ({ station }: TimelineEntry) => station === TERMINUS_ID;
 
-export function estimateNearTerminus(
+export function estimateOnPath(
   report: MetroTrainReport,
   path: TrackPath,
   timing: SegmentTiming | undefined,
@@ -85,7 +88,9 @@ export function estimateNearTerminus(
   const to = path.anchor(segment[1]);
   const isScheduled = isTimetableBased(report);
   if (from === undefined || to === undefined) {
-    return isScheduled && segment.includes(TERMINUS) ? placeFromTerminus(report, segment, path, time, into) : null;
+    return isScheduled && segment.includes(TERMINUS_ID)
+      ? estimateBeyondTerminus(report, segment, path, time, into)
+      : null;
   }
   if (isScheduled || segment[0] === segment[1]) {
     progress.segment = segment;
@@ -105,10 +110,10 @@ export function estimateNearTerminus(
 }
 
 /**
- * Places a train whose segment begins or ends outside the scene. Its distance follows from the time until, or since,
- * its stop at A1.
+ * Estimates the position of a train between A1 and a station outside the scene, from the time until, or since, its stop
+ * at A1.
  */
-function placeFromTerminus(
+function estimateBeyondTerminus(
   { timeline, direction }: MetroTrainReport,
   segment: TrainSegment,
   path: TrackPath,
@@ -120,8 +125,8 @@ function placeFromTerminus(
   const isApproaching = direction === 'N';
   const secondsFromTerminus = isApproaching ? stop.arrival - time : time - stop.departure;
   const beyondTerminusM = OFF_SCENE_SPEED * Math.max(0, secondsFromTerminus);
-  into.distance = (path.anchor(TERMINUS) ?? Number.NaN) + beyondTerminusM;
+  into.distance = (path.anchor(TERMINUS_ID) ?? Number.NaN) + beyondTerminusM;
   into.state = isApproaching && secondsFromTerminus < COMING_IN_S ? '進站中' : '班次時刻推定';
-  into.next = isApproaching ? TERMINUS : segment[1];
+  into.next = isApproaching ? TERMINUS_ID : segment[1];
   return Number.isFinite(into.distance) ? into : null;
 }

@@ -12,7 +12,7 @@ import { directionSign } from '../kit/network-data';
 import type { TrackPath } from '../kit/track-path';
 import type { CityTrainModel } from '../kit/trains/city-train';
 import { setTrainCabinLights } from '../kit/trains/train-model';
-import { estimateNearTerminus, refreshSegmentTiming, type SegmentTiming } from './a1-estimate';
+import { estimateOnPath, refreshSegmentTiming, type SegmentTiming } from './a1-estimate';
 import type { TaipeiNetwork } from './network';
 import { AIRPORT_LINE } from './rail-data';
 import type { AirportLineTrain, TrainEntries } from './train-entries';
@@ -50,18 +50,20 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
 
   const isValid = (report: MetroTrainReport, time: number): boolean =>
     feed !== undefined && isTrainReportValid(report, feed, time, feedReceivedAt);
-  /** Whether to list a train on the cards. If the last response is old, only trains that are still valid are listed. */
-  const isListed = (report: MetroTrainReport): boolean =>
+  /**
+   * Whether the stations' cards list a train. If the last response is old, only trains that are still valid are listed.
+   */
+  const shouldListTrain = (report: MetroTrainReport): boolean =>
     isResponseFresh(now(), feedReceivedAt) || isValid(report, now());
 
-  function estimate(
+  function estimatePosition(
     report: MetroTrainReport,
     time = now(),
     path = pathOf(report),
     into?: TrainEstimate,
   ): TrainEstimate | null {
     if (!path || !isValid(report, time)) return null;
-    return estimateNearTerminus(report, path, timings.get(report.id), time, into);
+    return estimateOnPath(report, path, timings.get(report.id), time, into);
   }
 
   /** Returns the train of a report. Undefined if the train is not near the scene, and so must not be drawn. */
@@ -71,7 +73,7 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     if (previous && previous.report.observed_at > report.observed_at) return previous;
     timings.set(id, refreshSegmentTiming(report, timings.get(id)));
     const path = pathOf(report);
-    const position = estimate(report);
+    const position = estimatePosition(report);
     const isNearScene = path && position && distanceOutside(path, position.distance) <= MAX_OUTSIDE_M;
     if (!isNearScene) return undefined;
     const canKeepModel = previous?.report.vehicle_type === vehicle_type;
@@ -100,15 +102,16 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
 
   const reusedEstimate = { distance: 0, state: '', next: '', speed: 0 };
   const target = { distance: 0, speed: 0, sign: 1, key: '', now: 0, end: 0 };
-  const estimateAt = ({ report, path }: AirportLineTrain, time: number) => estimate(report, time, path, reusedEstimate);
+  const estimateAt = ({ report, path }: AirportLineTrain, time: number) =>
+    estimatePosition(report, time, path, reusedEstimate);
 
   /** Moves a train. Returns whether it is on the drawn part of its track. */
   function moveTrain(train: AirportLineTrain, dt: number): boolean {
     target.sign = directionSign(train.direction);
-    const estimated = sampleWithSpeed(estimateAt, train, target.now, target.sign);
-    if (!estimated) return false;
-    target.distance = estimated.distance;
-    target.speed = estimated.speed;
+    const position = sampleWithSpeed(estimateAt, train, target.now, target.sign);
+    if (!position) return false;
+    target.distance = position.distance;
+    target.speed = position.speed;
     target.key = train.motionKey;
     target.end = target.sign > 0 ? train.path.length : 0;
     train.motion = stepWithRunningStart(train.motion, target, dt, guidedMotionProfiles.airportRail);
@@ -129,13 +132,13 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     ingest,
     update,
     now,
-    isListed,
-    estimate,
+    shouldListTrain,
+    estimate: estimatePosition,
     get feed() {
       return feed;
     },
     get active() {
-      return trains.filter(({ report }) => estimate(report));
+      return trains.filter(({ report }) => estimatePosition(report));
     },
   };
 }

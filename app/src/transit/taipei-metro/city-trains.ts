@@ -31,17 +31,17 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
 
   const demonstrations = createDemonstrations(network, entries);
 
-  function updateTrain(entry: TaipeiArrivalEstimate): void {
-    const { line = WENHU, direction, destination } = entry;
-    const id = estimatedTrainId(entry);
+  function updateTrain(estimate: TaipeiArrivalEstimate): void {
+    const { line = WENHU, direction, destination } = estimate;
+    const id = estimatedTrainId(estimate);
     const previous = trains.get(id) as EstimatedTrain | undefined;
-    if (previous && previous.entry.observed_at > entry.observed_at) return;
+    if (previous && previous.entry.observed_at > estimate.observed_at) return;
     const facts: EstimateFacts = {
-      entry,
+      entry: estimate,
       path: findPath(line, direction),
       direction,
       report: { line, vehicle_no: destination },
-      motionKey: `${line}/${direction}/${entry.id}`,
+      motionKey: `${line}/${direction}/${estimate.id}`,
     };
     const train = previous ? Object.assign(previous, facts) : addTrain(id, line, facts);
     train.label.textContent = serviceHeadline(destination);
@@ -65,24 +65,24 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
 
   const sample = { distance: 0, phase: '', speed: 0 };
   const target = { distance: 0, speed: 0, sign: 1, key: '', now: 0, end: 0 };
-  const estimateAt = ({ entry, path }: EstimatedTrain, time: number) =>
-    path ? interpolateArrivalEstimate(entry, path, time, sample) : null;
+  const estimateAt = ({ entry: estimate, path }: EstimatedTrain, time: number) =>
+    path ? interpolateArrivalEstimate(estimate, path, time, sample) : null;
 
   function advanceTaipeiTrain(train: EstimatedTrain, now: number, dt: number): void {
-    const { entry, path, direction } = train;
+    const { entry: estimate, path, direction } = train;
     target.sign = directionSign(direction);
-    const estimated = path && sampleWithSpeed(estimateAt, train, now, target.sign);
-    if (!estimated) {
+    const position = path && sampleWithSpeed(estimateAt, train, now, target.sign);
+    if (!position) {
       entries.hide(train);
       return;
     }
-    target.distance = estimated.distance;
-    target.speed = estimated.speed;
+    target.distance = position.distance;
+    target.speed = position.speed;
     target.key = train.motionKey;
     target.now = now;
-    target.end = stationDistance(path, entry.next_station);
-    const distanceM = Math.abs(target.end - stationDistance(path, entry.station));
-    train.motion = stepTimedRun(train.motion, target, dt, guidedMotionProfiles.metro, distanceM, entry.run_seconds);
+    target.end = stationDistance(path, estimate.next_station);
+    const distanceM = Math.abs(target.end - stationDistance(path, estimate.station));
+    train.motion = stepTimedRun(train.motion, target, dt, guidedMotionProfiles.metro, distanceM, estimate.run_seconds);
     const centre = train.motion.distance;
     if (network.visible) entries.show(train, path, centre, centre + target.sign * HEAD_M);
     else entries.hide(train);

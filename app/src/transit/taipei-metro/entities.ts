@@ -8,7 +8,7 @@ import type { A1Feed } from './a1-feed';
 import { allEstimates } from './arrivals';
 import type { TaipeiFeeds } from './feeds';
 import { exitCard, exitTitle, stationCard } from './place-cards';
-import { AIRPORT_LINE, type TaipeiEntrance, type TaipeiStation, TERMINUS, WENHU } from './rail-data';
+import { AIRPORT_LINE, type TaipeiEntrance, type TaipeiStation, TERMINUS_ID, WENHU } from './rail-data';
 import { a1ReportCard, airportLineTrainCard, demonstrationCard, estimatedTrainCard } from './train-cards';
 import type { TaipeiTrain } from './train-entries';
 
@@ -26,7 +26,7 @@ type TaipeiEntitiesOptions = {
 
 const VIEW_M = { station: 380, stationFocus: 280, exit: 200, train: 180 };
 export const EXIT_PREFIX = 'EXIT-';
-const TERMINUS_STATION = { kind: 'metroStation', id: TERMINUS } as const;
+const TERMINUS_SELECTION = { kind: 'metroStation', id: TERMINUS_ID } as const;
 
 /** Makes stations, exits and trains selectable, with their cards and station announcements. */
 export function createTaipeiEntities({
@@ -93,7 +93,7 @@ export function createTaipeiEntities({
       viewDistanceM: VIEW_M.train,
       card: () => (trains.has(id) ? { markup: trainCard(latest()) } : null),
       onSelectionChange: updateSelection(id),
-      ...(latest().kind === 'taoyuan-a1' && { successor: TERMINUS_STATION }),
+      ...(latest().kind === 'taoyuan-a1' && { successor: TERMINUS_SELECTION }),
     }));
 
   /**
@@ -103,12 +103,12 @@ export function createTaipeiEntities({
   function findUndrawnTrain(id: string): SceneEntity | undefined {
     const findLatestReport = () => a1.feed?.trains.find((train) => train.id === id);
     if (!findLatestReport()) return undefined;
-    const terminus = findStation(TERMINUS);
-    if (!terminus) return undefined;
+    const terminusEntity = findStation(TERMINUS_ID);
+    if (!terminusEntity) return undefined;
     return {
-      ...TERMINUS_STATION,
-      followName: terminus.followName,
-      position: terminus.position,
+      ...TERMINUS_SELECTION,
+      followName: terminusEntity.followName,
+      position: terminusEntity.position,
       viewDistanceM: VIEW_M.station,
       locateDistanceM: VIEW_M.station,
       card() {
@@ -119,7 +119,7 @@ export function createTaipeiEntities({
         selectedId = selectedReportId = isSelected ? id : undefined;
       },
       isGone: () => !findLatestReport(),
-      successor: TERMINUS_STATION,
+      successor: TERMINUS_SELECTION,
     };
   }
 

@@ -13,7 +13,7 @@ import { taipeiStationClips } from '../kit/sound/station-clips';
 import { createTrackPath } from '../kit/track-path';
 import { flipSwitch, openMetro, taipeiSeconds } from '../metro.fixture';
 import { find, settle, textOf } from '../page.fixture';
-import { estimateNearTerminus, refreshSegmentTiming } from './a1-estimate';
+import { estimateOnPath, refreshSegmentTiming } from './a1-estimate';
 import { createWenhuMetroLayer } from './layer';
 import { stationDistance } from './train-motion';
 
@@ -282,7 +282,7 @@ test.each([
   const [report] = readMetroReport({
     trains: [{ id: '1', vehicle_type: 'express', direction: 'N', segment: ['A2', 'A1'], observed_at: 1000, ...fields }],
   }).trains;
-  expect(estimateNearTerminus(report, path, refreshSegmentTiming(report), time)).toEqual({
+  expect(estimateOnPath(report, path, refreshSegmentTiming(report), time)).toEqual({
     distance,
     state,
     next: 'A1',

@@ -8,7 +8,7 @@ import type { MetroEntrance, MetroStation, MetroTrack, TrackPoint } from '../kit
 export const WENHU = 'BR';
 export const AIRPORT_STATION = 'BR13';
 export const AIRPORT_LINE = 'A';
-export const TERMINUS = 'A1';
+export const TERMINUS_ID = 'A1';
 
 export type TaipeiStation = MetroStation & {
   /** The island platforms of A1, each between two tracks. */

@@ -7,7 +7,7 @@ import { buildTrackRibbon } from '../kit/network/track-ribbon';
 import { XRAY_ORDER } from '../kit/network/underground-view';
 import type { MetroTrack, TrackPoint } from '../kit/network-data';
 import { createTrackPath, lerpPoint, nearestTrackPoint, type TrackPath, trackYaw } from '../kit/track-path';
-import { AIRPORT_LINE, type TaipeiRegionalRail, type TaipeiStation, TERMINUS, WENHU } from './rail-data';
+import { AIRPORT_LINE, type TaipeiRegionalRail, type TaipeiStation, TERMINUS_ID, WENHU } from './rail-data';
 import { buildPiersUnder, DECK_BEAM_M, ELEVATED_FROM_M } from './wenhu-line';
 
 type Paths = Map<string, TrackPath<MetroTrack>>;
@@ -54,7 +54,7 @@ export function* buildRegionalLinesInSlices(
   function addTrack(path: TrackPath<MetroTrack>): void {
     const [from, to] = path.visible_range ?? [0, path.length];
     const isCommuterTrack = path.id.startsWith(COMMUTER_TRACKS.prefix);
-    const endOfCommuterTracks = (path.anchor(TERMINUS) ?? 0) + COMMUTER_TRACKS.beyondTerminusM;
+    const endOfCommuterTracks = (path.anchor(TERMINUS_ID) ?? 0) + COMMUTER_TRACKS.beyondTerminusM;
     const end = isCommuterTrack ? Math.min(to, endOfCommuterTracks) : to;
     const drawn: TrackPath = { ...path, visible_range: [from, end] };
     function buildRibbon({ width = 0, offset = 0, lift = 0, beamDepth = 0, minY = -Infinity, maxY = Infinity }) {
@@ -104,7 +104,7 @@ export function* buildRegionalLinesInSlices(
   }
   for (const { name, points } of buildings.filter(({ underground }) => underground)) {
     const hall = new Mesh(extrudeOutline(points, 8, -16), concrete);
-    addPickable(namedGroup(name, { metroStation: TERMINUS }).add(hall), true);
+    addPickable(namedGroup(name, { metroStation: TERMINUS_ID }).add(hall), true);
   }
 
   function regionalNight(on: boolean): void {
@@ -178,7 +178,7 @@ function addTwinIslands(
     if (!first || !second) continue;
     const points = Array.from({ length: ISLAND.length / ISLAND.stepM + 1 }, (_, k): TrackPoint => {
       const [a, b] = [first, second].map((path) =>
-        path.sample((path.anchor(TERMINUS) ?? 0) - ISLAND.length / 2 + ISLAND.stepM * k),
+        path.sample((path.anchor(TERMINUS_ID) ?? 0) - ISLAND.length / 2 + ISLAND.stepM * k),
       );
       return lerpPoint(a, b, 0.5);
     });

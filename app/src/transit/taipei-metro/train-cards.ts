@@ -4,7 +4,7 @@ import { clockText, departureText } from '../kit/airport-line/report-texts';
 import { metroDetailMarkup } from '../kit/cards/train-card';
 import type { A1Feed } from './a1-feed';
 import { taoyuanLink } from './place-cards';
-import { AIRPORT_LINE, TERMINUS, WENHU } from './rail-data';
+import { AIRPORT_LINE, TERMINUS_ID, WENHU } from './rail-data';
 import type { AirportLineTrain, DemonstrationTrain, EstimatedTrain } from './train-entries';
 import { interpolateArrivalEstimate } from './train-motion';
 
@@ -39,7 +39,7 @@ export function airportLineTrainCard({ report }: AirportLineTrain, a1: A1Feed): 
   const estimate = a1.estimate(report);
   const stop = nextStop(report, estimate, a1.now());
   const firstStop = report.vehicle_type === 'commuter' ? 'A2' : '';
-  const next = stop?.station ?? estimate?.next ?? (report.direction === 'N' ? TERMINUS : firstStop);
+  const next = stop?.station ?? estimate?.next ?? (report.direction === 'N' ? TERMINUS_ID : firstStop);
   const isScheduled = isTimetableBased(report);
   return metroDetailMarkup({
     ...airportLineFields(report, a1),
@@ -77,16 +77,20 @@ const cityFields = (line: string, destination: string) =>
     focusId: 'wenhu-entry-focus',
   }) as const;
 
-export function estimatedTrainCard({ entry, path, report }: EstimatedTrain, now: number, timingNote: string): string {
-  const arrival = clockText(entry.estimated_arrival_at, '');
+export function estimatedTrainCard(
+  { entry: estimate, path, report }: EstimatedTrain,
+  now: number,
+  timingNote: string,
+): string {
+  const arrival = clockText(estimate.estimated_arrival_at, '');
   return metroDetailMarkup({
-    ...cityFields(report.line, entry.destination),
-    status: (path && interpolateArrivalEstimate(entry, path, now)?.phase) ?? '到站紀錄推估',
-    next: entry.next_station_name,
+    ...cityFields(report.line, estimate.destination),
+    status: (path && interpolateArrivalEstimate(estimate, path, now)?.phase) ?? '到站紀錄推估',
+    next: estimate.next_station_name,
     arrival: arrival && `${arrival}（推估）`,
     quality: '官方到站紀錄 · 位置推估',
-    segment: `${entry.station_name} → ${entry.next_station_name}`,
-    footnote: `來源 ${clockTextWithSeconds(entry.observed_at)}${NOTES.estimate}${timingNote}`,
+    segment: `${estimate.station_name} → ${estimate.next_station_name}`,
+    footnote: `來源 ${clockTextWithSeconds(estimate.observed_at)}${NOTES.estimate}${timingNote}`,
   });
 }
 

@@ -34,6 +34,7 @@ type Report = { line: string; vehicle_no: string };
 export type EstimatedTrain = TrainEntry & {
   kind: 'estimate';
   report: Report;
+  /** The arrival estimate from which the train's position is computed. */
   entry: TaipeiArrivalEstimate;
   path: TrackPath | undefined;
 };

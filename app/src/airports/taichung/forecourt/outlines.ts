@@ -12,7 +12,7 @@ const CURVE_STEPS = 12;
 const DRAWING = { annexEndX: 180, feederZ: 36 };
 // biome-ignore format: round the outline
 const WAITING_ISLAND: Polyline = [[179, -27], [189, -28], [191.5, -24], [191.5, 1], [189, 4], [179, 3]];
-/** A corner of the drawing, and the direction in which it moves when the carriageway is widened. */
+/** A corner of the carriageway as drawn, and the direction in which it moves when the carriageway is widened. */
 type CarriagewayCorner = Record<'x' | 'z' | 'outwardX' | 'outwardZ', number>;
 const CORNERS_BEFORE_ARCADE: readonly CarriagewayCorner[] = [
   { x: 140, z: 33, outwardX: -1, outwardZ: -1 },

@@ -29,7 +29,8 @@ const LAMPS = { firstM: 26, spacingM: 80, lastM: 12, minSpacingM: 32, kerbDistan
 const ROOF = { rayHeightM: 80, minRoofHeightM: 0.2 };
 /** The waiting area below the annex, in terminal coordinates. A painted line separates it from the lane. */
 const WAITING_AREA = { lineX: 174, lineHalfLength: 9, benchX: 171, benchesZ: [-7, 0, 7], lightStripY: 7.8 };
-const POOL = { radius: 7, sides: 16, color: 0xffd598, opacity: 0.18, overSidewalkM: 0.015, overGroundM: 0.08 };
+/** The round pools of light on the ground below lamps and benches. */
+const LIGHT_POOL = { radius: 7, sides: 16, color: 0xffd598, opacity: 0.18, overSidewalkM: 0.015, overGroundM: 0.08 };
 /** The light that lamps, doors and decks spread over the ground beyond the pools below the lamps. Estimated by eye. */
 const GROUND_LIGHT = { length: 62, width: 34, tint: [0.3, 0.26, 0.19] } as const;
 const GLAZING = { color: 0x66858b, strength: 0.4 };
@@ -74,7 +75,7 @@ export function addFixtures(street: Street, lamps: readonly FrontageLamp[]) {
   const benchesZ = WAITING_AREA.benchesZ.filter((z) => !isInLane(z));
   const metal = createPlainMaterial(0x778587, 0.7);
   const glow = new MeshBasicMaterial({ color: 0xffdba2, toneMapped: false });
-  const pool = createPoolMaterial();
+  const lightPoolMaterial = createLightPoolMaterial();
   const lampMatrices = (lift: number) => lamps.map(({ x, y, z }) => placementMatrix([x, y + lift, z]));
   const benchMatrices = (y: number, offset = 0) =>
     benchesZ.map((z) => placementMatrix(terminals.toScene([benchX, y, z + offset]), terminals.root.rotation.y));
@@ -94,9 +95,9 @@ export function addFixtures(street: Street, lamps: readonly FrontageLamp[]) {
 
   const poolsAtBenches = benchesZ.map((benchZ) => {
     const [x, , z] = terminals.toScene([benchX, 0, benchZ]);
-    return placementMatrix([x, heightAt(x, z) + POOL.overGroundM, z]);
+    return placementMatrix([x, heightAt(x, z) + LIGHT_POOL.overGroundM, z]);
   });
-  const disc = new CircleGeometry(POOL.radius, POOL.sides).rotateX(-Math.PI / 2);
+  const disc = new CircleGeometry(LIGHT_POOL.radius, LIGHT_POOL.sides).rotateX(-Math.PI / 2);
   const lights = [
     addInstances(
       root,
@@ -112,8 +113,8 @@ export function addFixtures(street: Street, lamps: readonly FrontageLamp[]) {
       glow,
       benchMatrices(lightStripY),
     ),
-    addInstances(root, 'Estimated roadside light pools', disc, pool, [
-      ...lampMatrices(POOL.overSidewalkM),
+    addInstances(root, 'Estimated roadside light pools', disc, lightPoolMaterial, [
+      ...lampMatrices(LIGHT_POOL.overSidewalkM),
       ...poolsAtBenches,
     ]),
   ].filter((mesh) => mesh !== undefined);
@@ -121,7 +122,7 @@ export function addFixtures(street: Street, lamps: readonly FrontageLamp[]) {
   const glazing = findGlazing(terminals.root);
   function setLighting({ street: level }: Pick<CityLightingState, 'street'>): void {
     for (const mesh of lights) mesh.visible = level > MIN_STREET_LIGHT_LEVEL;
-    pool.opacity = POOL.opacity * level;
+    lightPoolMaterial.opacity = LIGHT_POOL.opacity * level;
     for (const glass of glazing) {
       glass.emissive.setHex(GLAZING.color);
       glass.emissiveIntensity = GLAZING.strength * level;
@@ -145,7 +146,7 @@ function findGlazing(terminals: Object3D): Set<MeshStandardMaterial> {
   return glazing;
 }
 
-/** Lights the ground between the lamps and in the car parks. Returns a function that switches this light. */
+/** Lights the ground between the lamps and in the car parks. Returns a function that switches this light on or off. */
 export function lightGround(
   materials: readonly Material[],
   lamps: readonly FrontageLamp[],
@@ -165,9 +166,9 @@ export function lightGround(
 }
 
 /** Creates the material of the light pools, which are brightest in the centre and fade out towards the rim. */
-function createPoolMaterial(): MeshBasicMaterial {
+function createLightPoolMaterial(): MeshBasicMaterial {
   const material = new MeshBasicMaterial({
-    color: POOL.color,
+    color: LIGHT_POOL.color,
     opacity: 0,
     transparent: true,
     depthWrite: false,

@@ -74,7 +74,7 @@ function medianHeightAround({ columns, rows, heights }: ElevationGrid, column: n
   }
   nearbyHeights.fill(Infinity, count); // at the border, unused places are sorted to the end
   nearbyHeights.sort();
-  return nearbyHeights[count >> 1];
+  return nearbyHeights[Math.floor(count / 2)];
 }
 
 /**

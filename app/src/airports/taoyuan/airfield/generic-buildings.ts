@@ -108,7 +108,7 @@ function buildRoof({ data, polygon, mats }: TaoyuanSite, group: Object3D, featur
   addFeatureMesh(group, slab, feature, { genericRoofCandidate: FACADE_KINDS.has(feature.kind) });
 }
 
-/** Adds white horizontal bars along a glass wall and columns in front of it. */
+/** Adds a white frame to a glass wall: horizontal bars, and columns at regular distances. */
 function buildFrame({ batchBox, mats }: TaoyuanSite, group: Object3D, feature: SceneFeature, edge: OutlineEdge): void {
   const { length, yaw } = edge;
   if (length < FRAME.minEdge) return;

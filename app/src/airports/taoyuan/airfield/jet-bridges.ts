@@ -10,7 +10,7 @@ import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/sc
 import type { TaoyuanSite } from '../build-operations';
 
 const MIN_SEGMENT_M = 0.1;
-/** Height of a tunnel's centre above the ground. */
+/** Height above the ground of the centre of a boarding bridge's tunnels. */
 const DECK_M = { t3: 11, others: 7.5 };
 const TUNNEL = { width: 4.1, height: 3.2 };
 const TUNNEL_ROOF = { width: 4.5, height: 0.3, above: 1.75, overhang: 0.15 };
@@ -74,7 +74,7 @@ function findBridgeLines(data: AirportSceneData, gate: SceneFeature): readonly P
   return data.bridges.filter((bridge) => bridge.gate_id === gate.id).map((bridge) => bridgePointsOrdered(data, bridge));
 }
 
-/** Adds a tunnel. Returns false if it is too short, or another gate has it already. */
+/** Adds a tunnel of a boarding bridge. Returns false if it is too short, or was already built for another gate. */
 function addTunnel(
   { site, group, deckY, builtKeys }: BridgeTools,
   a: PlanPoint,

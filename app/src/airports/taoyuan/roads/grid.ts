@@ -33,7 +33,10 @@ export type RoadGrid = {
   roadPassesBelow: RoadIndex['isAboveOtherRoad'];
   /** Whether a point lies in a traffic lane, where no barrier may stand. */
   isLane: LaneTest;
-  /** Returns the parts of a line along an underground road that no open cutting crosses. */
+  /**
+   * Returns the parts of the line from `a` to `b` along an underground road where the road has a roof, because no open
+   * cutting crosses it.
+   */
   clearOfSunkenCrossings(road: RoadSegment, a: PlanPoint, b: PlanPoint): Interval[];
   /** Returns the segments of other roads that may join this one along a line. */
   findJoiningSpans(road: RoadSegment, a: PlanPoint, b: PlanPoint): Iterable<RoadSpan>;

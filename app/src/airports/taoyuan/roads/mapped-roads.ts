@@ -21,7 +21,7 @@ import { sceneToTerminal, terminalToScene } from '../terminals/terminal-frames';
 import { createFlatStrips } from './flat-strips';
 import { createRoadGridInSlices } from './grid';
 import { computeRoadGeometry, type RoadGeometry } from './lines';
-import { paintEdgeLines, paintLaneChanges, paintLaneDividers } from './paint';
+import { paintEdgeLines, paintLaneChangeLines, paintLaneDividers } from './paint';
 import { buildRoadStructures } from './structures';
 
 const ROAD_Y = surfaceLayerHeights.road;
@@ -111,7 +111,7 @@ export function* buildTaoyuanRoadsInSlices({
     if (road.pavementOnly) continue;
     paintEdgeLines(geometry, grid, paint);
     paintLaneDividers(geometry, grid, paint);
-    paintLaneChanges(geometry, grid, paint);
+    paintLaneChangeLines(geometry, grid, paint);
     buildRoadStructures(geometry, grid, structures);
     yield;
   }
@@ -135,7 +135,7 @@ function buildLayoutSurface(polygons: PolygonSet, height: number): BufferGeometr
 /** Builds a road's surface. The flat parts are left out if there is a surface layout, which contains them already. */
 function buildRoadSurface({ road, edges }: RoadGeometry, layout: SurfaceLayout | undefined): BufferGeometry {
   const whole = createRibbonIndex(edges.length / 6);
-  const drawn = layout ? removeTrianglesDrawnByLayout(edges, whole, road, layout) : whole;
+  const drawn = layout ? removeTrianglesInSurfaceLayout(edges, whole, road, layout) : whole;
   const surface = new BufferGeometry();
   surface.setAttribute('position', new BufferAttribute(edges, 3));
   surface.setIndex(compactIndex(drawn, edges.length / 3));
@@ -143,7 +143,7 @@ function buildRoadSurface({ road, edges }: RoadGeometry, layout: SurfaceLayout |
   return surface;
 }
 
-function removeTrianglesDrawnByLayout(
+function removeTrianglesInSurfaceLayout(
   positions: Float32Array,
   triangles: Uint32Array,
   road: RoadSegment,
@@ -156,8 +156,8 @@ function removeTrianglesDrawnByLayout(
     const isLevelAt = (y: number, tolerance: number) =>
       triangle.every((vertex) => Math.abs(positions[vertex * 3 + 1] - y) <= tolerance);
     const isOnRoof = roofY !== undefined && isLevelAt(roofY, SAME_HEIGHT_M);
-    const isDrawnByLayout = isOnRoof || isLevelAt(ROAD_Y, FLAT_M);
-    if (!isDrawnByLayout) kept.push(...triangle);
+    const isInSurfaceLayout = isOnRoof || isLevelAt(ROAD_Y, FLAT_M);
+    if (!isInSurfaceLayout) kept.push(...triangle);
   }
   return kept;
 }

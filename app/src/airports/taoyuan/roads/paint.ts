@@ -24,7 +24,7 @@ function paintEdgeLine(
 ): void {
   const fromEdge = -roadSide * EDGE_LINE.fromEdge;
   const middleOfLine = offsetLine(roadSide / 2, fromEdge);
-  const lineSides = computeLineSides(offsetLine, roadSide / 2, fromEdge, EDGE_LINE.width);
+  const lineEdges = computeLineEdges(offsetLine, roadSide / 2, fromEdge, EDGE_LINE.width);
   for (let i = 1; i < middleOfLine.length; i++) {
     const [start, end] = [middleOfLine[i - 1], middleOfLine[i]];
     const [startY, endY] = [elevations[i - 1], elevations[i]];
@@ -32,7 +32,7 @@ function paintEdgeLine(
       !grid.coveredByOtherRoad(road, ...lerpPlanPoint(start, end, share), MathUtils.lerp(startY, endY, share));
     const lineHeights = { startY: startY + EDGE_LINE.above, endY: endY + EDGE_LINE.above };
     for (const [fromShare, toShare] of findFreeIntervals(distance(start, end), isFree)) {
-      paint.addPiece(lineSides, { segment: i, fromShare, toShare, ...lineHeights });
+      paint.addPiece(lineEdges, { segment: i, fromShare, toShare, ...lineHeights });
     }
   }
 }
@@ -75,18 +75,18 @@ export function paintLaneDividers(
   const lanes = road.lanes ?? 1;
   if (road.service === 'parking_aisle') return;
   for (let lane = 1; lane < lanes; lane++) {
-    const sides = computeLineSides(offsetLine, lane / lanes - 0.5, 0, DASH.width);
-    paintDashes(sides, distances, elevations, paint, (x, z, y) => !grid.coveredByOtherRoad(road, x, z, y));
+    const lineEdges = computeLineEdges(offsetLine, lane / lanes - 0.5, 0, DASH.width);
+    paintDashes(lineEdges, distances, elevations, paint, (x, z, y) => !grid.coveredByOtherRoad(road, x, z, y));
   }
 }
 
-/** Paints a dashed edge where traffic may change to the adjacent road. */
-export function paintLaneChanges(course: RoadGeometry, grid: RoadGrid, paint: FlatStrips): void {
+/** Paints a dashed line along each edge where traffic may change to the adjacent road. */
+export function paintLaneChangeLines(course: RoadGeometry, grid: RoadGrid, paint: FlatStrips): void {
   const { road, points, elevations, distances, offsetLine } = course;
   if (!road.laneChangeNeighbors?.length) return;
-  for (const side of BOTH_SIDES) {
-    const sides = computeLineSides(offsetLine, side / 2, 0, DASH.width);
-    paintDashes(sides, distances, elevations, paint, (x, z, y, i) => {
+  for (const roadSide of BOTH_SIDES) {
+    const lineEdges = computeLineEdges(offsetLine, roadSide / 2, 0, DASH.width);
+    paintDashes(lineEdges, distances, elevations, paint, (x, z, y, i) => {
       const length = distances[i] - distances[i - 1];
       const direction: PlanPoint = [
         (points[i][0] - points[i - 1][0]) / length,
@@ -97,13 +97,16 @@ export function paintLaneChanges(course: RoadGeometry, grid: RoadGrid, paint: Fl
   }
 }
 
-function computeLineSides(
+function computeLineEdges(
   offsetLine: RoadGeometry['offsetLine'],
   widthShare: number,
-  metres: number,
-  width: number,
+  extraMetres: number,
+  lineWidth: number,
 ): StripSides {
-  return { right: offsetLine(widthShare, metres + width / 2), left: offsetLine(widthShare, metres - width / 2) };
+  return {
+    right: offsetLine(widthShare, extraMetres + lineWidth / 2),
+    left: offsetLine(widthShare, extraMetres - lineWidth / 2),
+  };
 }
 
 /**
@@ -111,13 +114,13 @@ function computeLineSides(
  * centre line.
  */
 function paintDashes(
-  sides: StripSides,
+  lineEdges: StripSides,
   distances: readonly number[],
   elevations: readonly number[],
   paint: FlatStrips,
   shouldPaint: (x: number, z: number, y: number, i: number) => boolean,
 ): void {
-  const { left, right } = sides;
+  const { left, right } = lineEdges;
   for (let i = 1; i < left.length; i++) {
     const [startY, endY] = [elevations[i - 1], elevations[i]];
     const dashHeights = { startY: startY + DASH.above, endY: endY + DASH.above };
@@ -125,7 +128,7 @@ function paintDashes(
       const share = (fromShare + toShare) / 2;
       const middle = midpoint(lerpPlanPoint(left[i - 1], left[i], share), lerpPlanPoint(right[i - 1], right[i], share));
       if (!shouldPaint(...middle, MathUtils.lerp(startY, endY, share), i)) continue;
-      paint.addPiece(sides, { segment: i, fromShare, toShare, ...dashHeights });
+      paint.addPiece(lineEdges, { segment: i, fromShare, toShare, ...dashHeights });
     }
   }
 }

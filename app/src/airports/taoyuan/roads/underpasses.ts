@@ -30,27 +30,27 @@ function clipInterval(
 }
 
 /**
- * Returns the part of an interval that lies within `radius` of `centre`. The line begins at `start`, and `change` leads
- * from there to its end.
+ * Returns the part of an interval that lies within `radius` of `centre`. The line begins at `start`, and the
+ * vector `toEnd` leads from there to its end.
  */
 function clipIntervalToDisc(
   interval: Interval | null,
   start: PlanPoint,
-  change: PlanPoint,
+  toEnd: PlanPoint,
   centre: PlanPoint,
   radius: number,
 ): Interval | null {
   if (!interval) return null;
   const [x, z] = [start[0] - centre[0], start[1] - centre[1]];
-  const squaredLength = change[0] ** 2 + change[1] ** 2;
-  const startOutsideDisc = x * x + z * z - radius * radius; // negative if `start` lies within the disc
-  if (squaredLength < EPSILON) return startOutsideDisc <= 0 ? interval : null;
+  const squaredLength = toEnd[0] ** 2 + toEnd[1] ** 2;
+  const squaredDistanceBeyondRadius = x * x + z * z - radius * radius; // negative if `start` lies within the disc
+  if (squaredLength < EPSILON) return squaredDistanceBeyondRadius <= 0 ? interval : null;
   // Where the line crosses the circle, as the solutions of a quadratic equation.
-  const nearestToCentre = -(x * change[0] + z * change[1]) / squaredLength;
-  const discriminant = nearestToCentre * nearestToCentre - startOutsideDisc / squaredLength;
+  const shareNearestToCentre = -(x * toEnd[0] + z * toEnd[1]) / squaredLength;
+  const discriminant = shareNearestToCentre * shareNearestToCentre - squaredDistanceBeyondRadius / squaredLength;
   if (discriminant < 0) return null;
   const halfChord = Math.sqrt(discriminant);
-  return intersectInterval(interval, nearestToCentre - halfChord, nearestToCentre + halfChord);
+  return intersectInterval(interval, shareNearestToCentre - halfChord, shareNearestToCentre + halfChord);
 }
 
 function intersectInterval([from, to]: Interval, start: number, end: number): Interval | null {

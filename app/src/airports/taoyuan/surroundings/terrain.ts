@@ -147,7 +147,7 @@ function computeMedianHeights({ columns, rows, heights, airport_elevation: level
           count++;
         }
       }
-      medians[row * columns + column] = sorted[count >> 1];
+      medians[row * columns + column] = sorted[Math.floor(count / 2)];
     }
   }
   return medians;

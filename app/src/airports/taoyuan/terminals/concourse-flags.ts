@@ -99,6 +99,6 @@ function isInSun(x: number, y: number): boolean {
 function rayRadiusAt(angle: number): number {
   const halfRay = Math.PI / SUN.rays;
   const angleFromTip = Math.abs(((angle + halfRay) % (2 * halfRay)) - halfRay);
-  // The edge of a ray is the straight line from its tip to the point between two rays.
-  return (SUN.tip * Math.sin(halfRay)) / (Math.sin(halfRay - angleFromTip) + 2 * Math.sin(angleFromTip));
+  const tipToValley = 2; // the edge of a ray runs straight from its tip to half that radius between two rays
+  return (SUN.tip * Math.sin(halfRay)) / (Math.sin(halfRay - angleFromTip) + tipToValley * Math.sin(angleFromTip));
 }

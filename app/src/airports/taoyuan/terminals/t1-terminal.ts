@@ -15,6 +15,7 @@ const ROOF = { middleY: 19.5, edgeX: 43, edgeY: 31.3, sag: 1.2, eaveX: 86, eaveY
 const ROOF_HALF_LENGTH = 108;
 const PODIUM_TOP = 6.6;
 const END_WALL = { z: 105.5, halfWidth: 84, belowRoof: 0.7, finEvery: 2 };
+/** The louvre blades that form the canopies of both wings. */
 const BLADES = { count: 64, pitch: 1.35, width: 0.76, firstX: 43.5 };
 /** The end walls' dark cladding: a low part along the whole wall, and a high part below the central roof. */
 const CLADDING = {
@@ -156,13 +157,14 @@ function buildWingCanopy(tools: T1Tools, side: Side): void {
     addWarpedSheet(tools, plan, t1RoofHeight, roof, 0.16);
   }
   for (const z of rowPositions(-106)) {
-    const line: Point[] = [];
+    const purlin: Point[] = [];
     for (let x = ROOF.edgeX; x < ROOF.eaveX + 2; x += 2) {
-      const at = Math.min(x, ROOF.eaveX);
-      line.push([side * at, t1RoofHeight(at) - 0.5, z]);
+      const purlinX = Math.min(x, ROOF.eaveX);
+      purlin.push([side * purlinX, t1RoofHeight(purlinX) - 0.5, z]);
     }
-    tools.rail(line, 0.13, steel);
+    tools.rail(purlin, 0.13, steel);
   }
+  // strips that close the canopy at both ends
   const [x0, x1] = side > 0 ? [ROOF.edgeX, ROOF.eaveX] : [-ROOF.eaveX, -ROOF.edgeX];
   for (const z of [-ROOF_HALF_LENGTH, ROOF_HALF_LENGTH]) {
     const plan = { x0, x1, z0: z - 0.22, z1: z + 0.22, segmentsX: 32, segmentsZ: 1 };

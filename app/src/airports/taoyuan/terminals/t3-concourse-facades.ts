@@ -6,7 +6,8 @@ import type { AddBox, BuildOperations } from '../build-operations';
 import { namedMaterial } from '../palette';
 import { sceneToTerminal } from './terminal-frames';
 
-// A façade in its own coordinates, metres: x along the wall, y up, z outward to the road.
+// All positions on a façade are in its own coordinates, metres: x along the wall, y up, z outward to the road.
+
 const CONCOURSES = {
   north: { prefix: '北廊廳', name: '北廊廳 · 航站北路立面' },
   south: { prefix: '南廊廳', name: '南廊廳 · 臨路立面' },
@@ -103,9 +104,10 @@ function buildBays(tools: FacadeTools, { start, length }: WallSection): void {
     if (opening > 0) buildOpeningFrame(tools, middle, opening);
     for (let i = 0; i < 4; i++) {
       const x = left + (i * width) / 4;
-      box(0.09, 3.35, 0.15, x, 14.96, 0.42, mats.panel);
-      box(0.065, 0.96, 0.065, x, 13.88, 1.32, mats.louvre);
+      box(0.09, 3.35, 0.15, x, 14.96, 0.42, mats.panel); // post between the windows
+      box(0.065, 0.96, 0.065, x, 13.88, 1.32, mats.louvre); // post of the railing
     }
+    // joint between the upper panels
     box(0.12, height - UPPER_FOOT, 0.18, left, (height + UPPER_FOOT) / 2, 0.42, mats.backing);
     const panel = orangePanel(bay);
     if (panel) box(width * panel.share, panel.height, 1.2, middle, 15.7 + panel.height / 2, 0.77, mats.orange);

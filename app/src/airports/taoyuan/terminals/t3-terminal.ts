@@ -62,8 +62,7 @@ function createT3Materials() {
   const createMaterial = (color: number, look = {}) => paletteMaterial(color, { roughness: 0.7, ...look });
   return {
     roof: createMaterial(0xe1e4e7, { metalness: 0.18, side: DoubleSide }),
-    // one-sided, because the ribs are never seen from below and the dark backs of their far slopes would flicker along
-    // each crown
+    // one-sided, because otherwise the dark inside of a rib's far slope would flicker along the rib's top edge
     ribs: createMaterial(0xe1e4e7, { metalness: 0.18 }),
     glass: tagForNight(createMaterial(0x526e82, { roughness: 0.3, metalness: 0.2, side: DoubleSide }), {
       nightGlow: 0.3,

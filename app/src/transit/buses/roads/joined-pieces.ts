@@ -3,7 +3,11 @@ import type { MatchedRoutePath } from './router';
 
 /** Maximum gap that is closed. Across a longer one, the coach's route is unknown. */
 const MAX_GAP_M = 35;
-const CURVE = { stepM: 1.2, reach: 2 / 3 }; // with this reach, a U-turn is almost a half circle
+/**
+ * `controlShare` is the distance from each end of a curve to its control point, as a share of the gap. With 2/3, a
+ * U-turn is almost a half circle.
+ */
+const CURVE = { stepM: 1.2, controlShare: 2 / 3 };
 
 /**
  * Joins the pieces of a route where the gap between them is short. A route is interrupted where the road is too narrow
@@ -29,8 +33,8 @@ function curveBetween(before: MatchedRoutePath<object>, after: MatchedRoutePath<
   const start = before.points.at(-1)!;
   const end = after.points[0];
   const gap = distance(start, end);
-  const startControl = extendLine(before.points.at(-2)!, start, gap * CURVE.reach);
-  const endControl = extendLine(after.points[1], end, gap * CURVE.reach);
+  const startControl = extendLine(before.points.at(-2)!, start, gap * CURVE.controlShare);
+  const endControl = extendLine(after.points[1], end, gap * CURVE.controlShare);
   const low = before.elevations.at(-1)!;
   const high = after.elevations[0];
   const steps = Math.ceil(gap / CURVE.stepM);

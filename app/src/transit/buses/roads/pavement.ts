@@ -99,7 +99,7 @@ export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anch
    */
   const lastTriangles: (number | undefined)[] = [];
 
-  function supports(pose: RoadPose | undefined): boolean {
+  function isRoadUnderCoach(pose: RoadPose | undefined): boolean {
     if (!pose) return false;
     return UNDER_COACH.every(({ ahead, beside }, i) => {
       const x = pose.x + pose.dx * ahead - pose.dz * beside;
@@ -113,7 +113,7 @@ export function* indexPavementInSlices(surfaces: readonly DrivingSurface[], anch
     });
   }
 
-  return { surface, supports };
+  return { surface, supports: isRoadUnderCoach };
 }
 
 export type Pavement = {

@@ -60,7 +60,7 @@ export function metroDetailMarkup(fields: TrainCardFields): string {
 }
 
 /** Returns the buttons at the bottom of a station's or an exit's card. `link` is HTML. */
-export const placeActions = (focusId: string, text: string, link = ''): string =>
+export const placeButtonsMarkup = (focusId: string, text: string, link = ''): string =>
   `<div class="actions metro-detail-actions">${locateButton(focusId, text, { icon: 'train', className: 'primary' })}${link}</div>`;
 
 /** Adds 站 to a station's name, unless the name already ends in it. */

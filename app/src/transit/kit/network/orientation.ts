@@ -28,7 +28,7 @@ function isLeftOf(track: MetroTrack, other: MetroTrack): boolean {
     const [otherX, otherZ] = nearestPointOnPolyline(otherLine, [x, z]).point;
     return (x - otherX) * Math.sin(yaw) + (z - otherZ) * Math.cos(yaw);
   });
-  const medianOffset = offsetsToRight.sort((a, b) => a - b)[PROBE_COUNT >> 1];
+  const medianOffset = offsetsToRight.sort((a, b) => a - b)[Math.floor(PROBE_COUNT / 2)];
   return medianOffset < 0;
 }
 

@@ -14,13 +14,13 @@ const COLUMN_HEIGHT_M = 5.3;
 const WING = { outerY: 5.1, riseM: 2.26, sagM: 0.75, longerM: 8, taperM: 5, middleX: 4, skewM: 10 };
 
 export function addRoofs(site: StationSite): void {
-  const { structure, length, width, concourse, platforms, shapes, paint } = site;
+  const { structure, length, width, concourseY, platforms, shapes, paint } = site;
   if (structure.roof === 'xihu') {
     // At this station, the concourse lies above the tracks, and a single vault covers everything.
-    shapes.box(length + 2, 0.45, width, 0, concourse, 0, paint.concrete);
+    shapes.box(length + 2, 0.45, width, 0, concourseY, 0, paint.concrete);
     for (const side of BOTH_SIDES)
-      shapes.box(length, 3.5, 0.16, 0, concourse + 1.9, side * (width / 2 - 0.2), paint.glass);
-    addVault(site, 0, width + 2, concourse + 3.7);
+      shapes.box(length, 3.5, 0.16, 0, concourseY + 1.9, side * (width / 2 - 0.2), paint.glass);
+    addVault(site, 0, width + 2, concourseY + 3.7);
     return;
   }
   for (const platform of platforms) {

@@ -13,7 +13,7 @@ export type StationSite = {
   width: number;
   platforms: readonly Platform[];
   /** Height of the concourse floor. */
-  concourse: number;
+  concourseY: number;
   /** Returns the height of the terrain at a point of the station's frame. */
   ground(x: number, z: number): number;
   shapes: MergedShapes;

@@ -25,26 +25,27 @@ function addSteps({ shapes, paint }: StationSite, { x, z, length, width, fromY, 
 }
 
 export function addStairs(site: StationSite): void {
-  const { id, structure, length, concourse, platforms } = site;
-  const platformY = structure.roof === 'xihu' ? concourse : PLATFORM_Y;
-  const climbM = Math.abs(platformY - concourse);
+  const { id, structure, length, concourseY, platforms } = site;
+  const arePlatformsInConcourse = structure.roof === 'xihu';
+  const platformY = arePlatformsInConcourse ? concourseY : PLATFORM_Y;
+  const climbM = Math.abs(platformY - concourseY);
   platforms.forEach((platform, index) => {
     const side = sideOf(platform);
     const x = (index % 2 === 0 ? -0.27 : 0.27) * length;
     const z = platform.z + side * Math.max(0, platform.width / 2 - 1);
     const stairsLength = Math.min(15, 1.5 * climbM);
     if (climbM > 0.5)
-      addSteps(site, { x, z, length: stairsLength, width: 1.5, fromY: concourse, toY: platformY, stepHeight: 0.25 });
+      addSteps(site, { x, z, length: stairsLength, width: 1.5, fromY: concourseY, toY: platformY, stepHeight: 0.25 });
     if (!ENTRANCE_STAIRS[id]) addDefaultEntrance(site, x, side);
   });
   for (const [x, z] of ENTRANCE_STAIRS[id] ?? []) addListedEntrance(site, x, z);
 }
 
 function addDefaultEntrance(site: StationSite, x: number, side: number): void {
-  const { width, concourse, ground, shapes, paint } = site;
+  const { width, concourseY, ground, shapes, paint } = site;
   const z = side * (width / 2 + 2);
   const streetY = ground(x, z) + 0.15;
-  const floorY = Math.abs(concourse) > 0.5 ? concourse : PLATFORM_Y;
+  const floorY = Math.abs(concourseY) > 0.5 ? concourseY : PLATFORM_Y;
   const shaftTopY = floorY + 2.5;
   if (shaftTopY > streetY) shapes.box(2.8, shaftTopY - streetY, 2.8, x, (shaftTopY + streetY) / 2, z, paint.glass);
   const stairsLength = MathUtils.clamp((floorY - streetY + 0.15) * 1.3, 3, 20);
@@ -62,18 +63,18 @@ function addDefaultEntrance(site: StationSite, x: number, side: number): void {
 }
 
 function addListedEntrance(site: StationSite, x: number, z: number): void {
-  const { width, concourse, ground, shapes, paint } = site;
+  const { width, concourseY, ground, shapes, paint } = site;
   const streetY = ground(x - 8, z) + 0.12;
-  const climbM = concourse - streetY;
+  const climbM = concourseY - streetY;
   if (climbM < 0.25) return;
   const stairsLength = Math.min(16, 1.65 * climbM);
   const stairsTopX = x + stairsLength / 2;
-  addSteps(site, { x, z, length: stairsLength, width: 2.25, fromY: streetY, toY: concourse, stepHeight: 0.19 });
+  addSteps(site, { x, z, length: stairsLength, width: 2.25, fromY: streetY, toY: concourseY, stepHeight: 0.19 });
   for (const side of BOTH_SIDES) {
     const railZ = z + side * 1.12;
     shapes.strut(
       [x - stairsLength / 2, streetY + 0.95, railZ],
-      [stairsTopX, concourse + 0.95, railZ],
+      [stairsTopX, concourseY + 0.95, railZ],
       0.06,
       paint.roof,
     );
@@ -86,10 +87,10 @@ function addListedEntrance(site: StationSite, x: number, z: number): void {
     0.32,
     Math.abs(outer - inner),
     stairsTopX + 1.6,
-    concourse - 0.16,
+    concourseY - 0.16,
     (inner + outer) / 2,
     paint.concrete,
   );
   shapes.box(2.4, climbM + 2.2, 2.2, stairsTopX + 4.4, streetY + (climbM + 2.2) / 2, z, paint.glass);
-  shapes.box(5, 0.22, 4.2, stairsTopX + 3.1, concourse + 2.65, z, paint.roof);
+  shapes.box(5, 0.22, 4.2, stairsTopX + 3.1, concourseY + 2.65, z, paint.roof);
 }

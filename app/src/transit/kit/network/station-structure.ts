@@ -44,7 +44,7 @@ export function buildStationStructure(
   }
   const groundY = ground(0, 0);
   const door = CONCOURSE_DOORS[id];
-  const concourse = door
+  const concourseY = door
     ? ground(door.x, door.side * (width / 2 - 0.8)) + HALF_DECK_M
     : Math.max(structure.concourse_offset ?? groundY, groundY + HALF_DECK_M);
   const facadeColour = FACADE_COLOURS[structure.facade ?? ''];
@@ -56,14 +56,14 @@ export function buildStationStructure(
     length: structure.length,
     width,
     platforms,
-    concourse,
+    concourseY,
     ground,
     shapes,
     paint,
   };
 
   addPiers(site);
-  if (concourse < -0.5) addConcourse(site);
+  if (concourseY < -0.5) addConcourse(site);
   if (id === GLAZED_BASE_STATION) addGlazedBase(site, groundY + 0.18);
   addRoofs(site);
   addFootbridge(site);
@@ -89,8 +89,8 @@ function addPiers({ structure, length, width, ground, shapes, paint }: StationSi
   }
 }
 
-function addConcourse({ id, structure, length, width, concourse, shapes, paint }: StationSite): void {
-  shapes.box(0.78 * length, 2 * HALF_DECK_M, width - 1, 0, concourse, 0, paint.concrete);
+function addConcourse({ id, structure, length, width, concourseY, shapes, paint }: StationSite): void {
+  shapes.box(0.78 * length, 2 * HALF_DECK_M, width - 1, 0, concourseY, 0, paint.concrete);
   const hasFacadePanels = structure.roof === 'offset-wings' || isFlatRoof(structure.roof);
   for (const side of BOTH_SIDES) {
     const doorX = CONCOURSE_DOORS[id]?.side === side ? CONCOURSE_DOORS[id].x : Infinity;
@@ -99,12 +99,12 @@ function addConcourse({ id, structure, length, width, concourse, shapes, paint }
         [from, Math.min(to, doorX - HALF_DOOR_M)],
         [Math.max(from, doorX + HALF_DOOR_M), to],
       ]) {
-        if (b > a) shapes.box(b - a, height, 0.16, (a + b) / 2, concourse + y, z, material);
+        if (b > a) shapes.box(b - a, height, 0.16, (a + b) / 2, concourseY + y, z, material);
       }
     }
     const wallZ = side * (width / 2 - 0.8);
     addWall(-0.37 * length, 0.37 * length, 3.5, 1.9, wallZ, paint.glass);
-    shapes.box(0.78 * length, 0.5, 0.45, 0, concourse + 3.7, wallZ, paint.concrete);
+    shapes.box(0.78 * length, 0.5, 0.45, 0, concourseY + 3.7, wallZ, paint.concrete);
     if (!hasFacadePanels) continue;
 
     const faceZ = side * (width / 2 - 0.62);
@@ -112,11 +112,11 @@ function addConcourse({ id, structure, length, width, concourse, shapes, paint }
     addWall(0.12 * length, 0.41 * length, 1.74, 0.97, faceZ, paint.facade);
     for (const x of rangeInclusive(-0.34 * length, 0.38 * length, 4)) {
       if (Math.abs(x - doorX) > HALF_DOOR_M)
-        shapes.box(0.105, 3.1, 0.16, x, concourse + 1.9, faceZ + side * 0.04, paint.roof);
+        shapes.box(0.105, 3.1, 0.16, x, concourseY + 1.9, faceZ + side * 0.04, paint.roof);
     }
     const boardLength = NAME_BOARDS_M[structure.facade ?? ''];
     if (boardLength)
-      shapes.box(boardLength, 0.19, 3.8, 2, concourse + 3.34, faceZ + side * 1.95, matte(NAME_BOARD_COLOUR, 0.7));
+      shapes.box(boardLength, 0.19, 3.8, 2, concourseY + 3.34, faceZ + side * 1.95, matte(NAME_BOARD_COLOUR, 0.7));
   }
 }
 

@@ -41,9 +41,9 @@ export function* mergeStaticMeshSteps(root: Object3D): SlicedBuild<void> {
   for (const members of groupBy(meshes, drawCallKey).values()) {
     if (members.length < 2) continue;
     if (isPlain(members[0].material as Material)) bakeColours(members);
-    const merged = createMeshBatch(root, members[0].name);
-    members.forEach(merged.add);
-    merged.refresh();
+    const batch = createMeshBatch(root, members[0].name);
+    members.forEach(batch.add);
+    batch.refresh(); // adds the merged mesh to `root`
     const mergedMesh = root.children.at(-1)!;
     mergedMesh.renderOrder = members[0].renderOrder;
     limitDrawDistance(mergedMesh, members);

@@ -28,7 +28,9 @@ export function drawOverFrame(renderer: WebGLRenderer, overlay: Scene, camera: C
   }
 }
 
-/** Creates what all metro models share: a group for the main scene, an underground view, and a switch for each. */
+/**
+ * Creates what all metro models share: a group for the main scene, and an underground view that can be switched off.
+ */
 export function createNetworkBase(name: string) {
   const root = new Group();
   root.name = name;

@@ -22,7 +22,7 @@ export type AudioSurroundings = {
 
 type ClipPlayerOptions = AudioSurroundings & {
   gain: number;
-  /** Maximum number of played keys that `hasPlayed` remembers. */
+  /** How many played clips `hasPlayed` remembers, by their keys. The oldest are forgotten first. */
   maxRememberedKeys: number;
   /** The player's state after a clip could not be loaded. With "blocked", the settings show a retry button. */
   stateAfterFailedLoad?: 'error' | 'blocked';

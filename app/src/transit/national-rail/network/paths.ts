@@ -42,8 +42,8 @@ const insertRidges = (line: Polyline, terrainHeight: GroundHeight): PlanPoint[] 
   });
 
 /**
- * Returns a function that turns tracks into paths with heights, and whether a high-speed tunnel has a portal near a
- * station.
+ * Returns `buildPath`, which turns a track into a path with heights, and `hasPortals`, which is true if a high-speed
+ * tunnel has a portal near a station.
  */
 export function createPathBuilder({ airport, tracks, stations }: NationalRailData, terrainHeight: GroundHeight) {
   const highSpeedStops = stations.filter(({ system }) => system === 'THSR');

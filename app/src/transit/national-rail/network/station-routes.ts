@@ -107,8 +107,8 @@ function findParallelTrack(data: NationalRailData, paths: readonly RailPath[], s
   const north = headingOf(stationTrack, stop.distance - northwardsM, stop.distance + northwardsM);
   const candidates = paths.flatMap((path, track) => {
     if (path === stationTrack || path.system !== stationTrack.system || path.level !== stationTrack.level) return [];
-    const passage = nearestTrackPoint(path, stationPoint);
-    return isParallelBeside(stationPoint, north, path, passage) ? [{ track, ...passage }] : [];
+    const nearestPoint = nearestTrackPoint(path, stationPoint);
+    return isParallelBeside(stationPoint, north, path, nearestPoint) ? [{ track, ...nearestPoint }] : [];
   });
   const [nearest] = candidates.sort((a, b) => a.distance - b.distance);
   if (!nearest) return undefined;
@@ -117,7 +117,9 @@ function findParallelTrack(data: NationalRailData, paths: readonly RailPath[], s
   return { track, distance: at, isLeft };
 }
 
-/** Whether a path passes a station beside its track and in the same direction. `passage` is its nearest point. */
+/**
+ * Whether a path passes a station beside its track and in the same direction. The last parameter is its nearest point.
+ */
 function isParallelBeside(
   stationPoint: TrackPoint,
   direction: PlanPoint,
@@ -133,8 +135,8 @@ function isParallelBeside(
 }
 
 /**
- * Creates the route of each station. `paths` are the paths of the running tracks, in the order of the data, and
- * stations' distances refer to them. Trains run on the left. They use `sidings` only to wait there.
+ * Creates for each station the route on which trains pass it. `paths` has the path of each running track, in the same
+ * order as `data.tracks`. Trains run on the left. They use `sidings` only to wait there.
  */
 export function createStationRoutes(
   data: NationalRailData,

@@ -127,15 +127,18 @@ const IS_SUITABLE_DEPARTURE: Record<NationalTrainType, (row: NationalDepartureRo
   EMU900: isLocalService,
 };
 
-/** Returns the departure that a standing train represents. */
+/**
+ * Returns the row of the departure board that a standing train represents. During a demonstration, that is the row that
+ * the train was given.
+ */
 export function nationalTrainService(
-  { model, departureService: givenDeparture }: NationalTrain,
+  { model, departureService: demonstratedDeparture }: NationalTrain,
   { departures, expiresAt }: NationalRailDepartures,
   now: number,
 ): NationalDepartureRow | null {
-  if (givenDeparture) {
-    const isValid = givenDeparture.destination && now <= givenDeparture.expiresAt;
-    return isValid ? givenDeparture : null;
+  if (demonstratedDeparture) {
+    const isValid = demonstratedDeparture.destination && now <= demonstratedDeparture.expiresAt;
+    return isValid ? demonstratedDeparture : null;
   }
   const isBoardValid = now <= expiresAt;
   if (!isBoardValid) return null;

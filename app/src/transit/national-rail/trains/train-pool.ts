@@ -41,10 +41,10 @@ function findLastCenter(train: NationalTrain, { route, sign }: ActiveNationalSer
 }
 
 /**
- * Returns how far a train can have come since the last frame. So a train that had to wait for another one catches up at
- * limited speed, and no train reverses.
+ * Returns the position along its route that a train's middle can have reached since the last frame. So a train that had
+ * to wait for another one catches up at limited speed, and no train reverses.
  */
-function limitToMaxSpeed(train: NationalTrain, service: ActiveNationalService, now: number): number {
+function findReachableCenter(train: NationalTrain, service: ActiveNationalService, now: number): number {
   const { route, center, sign } = service;
   const lastCenter = findLastCenter(train, service);
   if (lastCenter === undefined || train.lastDrawnAt === undefined) return center;
@@ -146,7 +146,7 @@ export function createTrainPool({
   function draw(service: ActiveNationalService, onTrain: OnTrain, now: number): void {
     const { key, row } = service;
     let train = activeTrains.get(key);
-    const reachableCenter = train ? limitToMaxSpeed(train, service, now) : service.center;
+    const reachableCenter = train ? findReachableCenter(train, service, now) : service.center;
     const isStanding = train !== undefined && isPlacedAt(train, reachableCenter, service);
     if (!isStanding) {
       const freeCenter = reserveNextCenter(reachableCenter, service);

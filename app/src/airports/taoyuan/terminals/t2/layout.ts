@@ -62,10 +62,11 @@ export const t2Layout = Object.freeze({
 
 /** The sloping glass façade begins at this height at the roof's edge, and descends from there at 45 degrees. */
 export const SLOPE_TOP_Y = 25.3;
+/** Returns the distance of a sloping façade from the terminal's axis. Both façades lean outward towards their foot. */
 export function slopingFacadeX(side: Side, y: number): number {
   const roofEdgeX = side === TOWARDS_P4 ? t2Layout.lowerFaceTopX : P3_ROOF_EDGE_X;
   const depthBelowTop = SLOPE_TOP_Y - y;
-  return roofEdgeX + depthBelowTop;
+  return roofEdgeX + depthBelowTop; // 45 degrees
 }
 const P3_ROOF_EDGE_X = 72;
 

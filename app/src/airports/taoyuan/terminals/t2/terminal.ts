@@ -214,7 +214,10 @@ function findToothTips(): [startZ: number, endZ: number][] {
   );
 }
 
-/** Adds the arm of the cross that leads to one wing, with glass above and a solid podium below. */
+/**
+ * The terminal is cross-shaped in plan. Adds the arm towards one of its wings, with glass above and a solid podium
+ * below.
+ */
 function buildCrossArm(tools: T2Tools, end: Side): void {
   const { box, mappedPolygon, mats } = tools;
   mappedPolygon(

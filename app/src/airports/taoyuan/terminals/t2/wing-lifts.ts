@@ -4,9 +4,11 @@ import { endFaceDistance, innerEndFaceDistance, type Side, TOWARDS_P3, wingFacad
 import type { WingTools } from './wings';
 
 const { footP4: FOOT, shaftFoot: SHAFT_FOOT, top: TOP } = wingFacade;
-/** The part of the façade with the lift shaft: `from` and `to` are metres along the wing. */
-const SHAFT = { from: -22, to: -9, glassX: -56.28, backX: -53.2 };
-const LIFTS_U = [-19.833, -15.5, -11.167];
+/**
+ * The part of the façade with the lift shaft. As all `along` values, `from` and `to` are metres from the wing's centre.
+ */
+const SHAFT = { from: -22, to: -9, glassX: -56.28, frameX: -56.35, roofX: -55.3, backX: -53.2 };
+const LIFTS_ALONG = [-19.833, -15.5, -11.167];
 
 /**
  * Builds the P4 side of a wing: a solid panel, three panoramic lifts in a glass shaft, and leaning glass in a gold
@@ -14,10 +16,10 @@ const LIFTS_U = [-19.833, -15.5, -11.167];
  */
 export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side, facade: FaceMapping): void {
   const { box, addDoubleGlass, mappedPolygon, strut, mats, wing } = tools;
-  const zAt = (u: number) => wingZ + side * u;
+  const zAt = (along: number) => wingZ + side * along;
   const facadeXAt = (y: number) => facade(0, y)[0]; // the same all along the wing
-  const face: FaceMapping = (u, y) => [facadeXAt(y), y, zAt(u)];
-  const inFrontOfFace: FaceMapping = (u, y) => [facadeXAt(y) - 0.16, y, zAt(u)];
+  const face: FaceMapping = (along, y) => [facadeXAt(y), y, zAt(along)];
+  const inFrontOfFace: FaceMapping = (along, y) => [facadeXAt(y) - 0.16, y, zAt(along)];
 
   const solidPanel: FaceOutline = [
     [innerEndFaceDistance(FOOT), FOOT],
@@ -38,18 +40,18 @@ export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side,
     const y = FOOT + ((TOP - FOOT) * quarter) / 4;
     strut(face(SHAFT.to, y), face(endFaceDistance(y), y), 0.12, mats.frame);
   }
-  for (let u = -11; u < endFaceDistance(FOOT); u += 2.65) {
-    const start = Math.max(0, (SHAFT.to - u) / 3); // where the diagonal bar enters the glass
-    strut(face(u + 3 * start, FOOT + (TOP - FOOT) * start), face(u + 3, TOP), 0.14, mats.frame);
+  for (let along = -11; along < endFaceDistance(FOOT); along += 2.65) {
+    const start = Math.max(0, (SHAFT.to - along) / 3); // where the diagonal bar enters the glass
+    strut(face(along + 3 * start, FOOT + (TOP - FOOT) * start), face(along + 3, TOP), 0.14, mats.frame);
   }
 
   buildLifts(tools, zAt);
-  buildShaft(tools, zAt);
+  buildLiftShaft(tools, zAt);
 
-  const levelU = (SHAFT.to + 23) / 2;
-  box(2.9, 0.18, 32, -54.5, 13.36, zAt(levelU), mats.podium);
-  box(0.15, 4.42, 32, -53.32, 11.06, zAt(levelU), wing.departureGlass);
-  for (let u = SHAFT.to; u <= 23; u += 2) box(0.12, 4.42, 0.09, -53.45, 11.06, zAt(u), mats.steel);
+  const levelMiddle = (SHAFT.to + 23) / 2;
+  box(2.9, 0.18, 32, -54.5, 13.36, zAt(levelMiddle), mats.podium);
+  box(0.15, 4.42, 32, -53.32, 11.06, zAt(levelMiddle), wing.departureGlass);
+  for (let along = SHAFT.to; along <= 23; along += 2) box(0.12, 4.42, 0.09, -53.45, 11.06, zAt(along), mats.steel);
 
   addGoldFrame(tools, inFrontOfFace, zAt);
 
@@ -60,12 +62,16 @@ export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side,
     [endFaceDistance(TOP), fasciaTop],
     [-28, fasciaTop],
   ];
-  mappedPolygon(fascia, (u, y) => (y === TOP ? face(u, y) : [-55, y, zAt(u)]), mats.steel);
+  mappedPolygon(fascia, (along, y) => (y === TOP ? face(along, y) : [-55, y, zAt(along)]), mats.steel);
 }
 
 /** Adds the gold frame in front of the façade: along its foot, where it follows the lift shaft, and up both ends. */
-function addGoldFrame({ rail, strut, mats }: WingTools, pointOnFront: FaceMapping, zAt: (u: number) => number): void {
-  const pointOnShaft = (u: number): Point => [-56.5, FOOT, zAt(u)];
+function addGoldFrame(
+  { rail, strut, mats }: WingTools,
+  pointOnFront: FaceMapping,
+  zAt: (along: number) => number,
+): void {
+  const pointOnShaft = (along: number): Point => [-56.5, FOOT, zAt(along)];
   const innerFoot = pointOnFront(innerEndFaceDistance(FOOT), FOOT);
   const footAndOuterEnd = [
     innerFoot,
@@ -80,40 +86,41 @@ function addGoldFrame({ rail, strut, mats }: WingTools, pointOnFront: FaceMappin
   strut(innerFoot, pointOnFront(innerEndFaceDistance(TOP), TOP), 0.23, mats.gold);
 }
 
-function buildLifts({ box, mats, wing }: WingTools, zAt: (u: number) => number): void {
+function buildLifts({ box, mats, wing }: WingTools, zAt: (along: number) => number): void {
   const height = TOP - SHAFT_FOOT;
   const middle = (SHAFT.from + SHAFT.to) / 2;
   box(0.15, height, SHAFT.to - SHAFT.from, -53.22, SHAFT_FOOT + height / 2, zAt(middle), mats.dark);
-  const addGuideRail = (u: number) => box(0.13, height, 0.11, -54.2, SHAFT_FOOT + height / 2, zAt(u), wing.liftFrame);
+  const addGuideRail = (along: number) =>
+    box(0.13, height, 0.11, -54.2, SHAFT_FOOT + height / 2, zAt(along), wing.liftFrame);
   const addCabin = (z: number) => {
     box(1.55, 2.35, 2.65, -54.35, 20.5, z, wing.liftFrame);
     box(0.08, 1.42, 2.27, -55.15, 20.62, z, wing.departureGlass);
     for (const y of [19.35, 21.65]) box(1.7, 0.15, 2.82, -54.35, y, z, mats.frame);
   };
-  const addRope = (u: number) => {
-    box(0.1, 0.86, 0.1, -54.8, 22.14, zAt(u), mats.frame);
-    box(0.06, 2.3, 0.06, -54.8, 23.75, zAt(u), mats.steel);
+  const addRope = (along: number) => {
+    box(0.1, 0.86, 0.1, -54.8, 22.14, zAt(along), mats.frame);
+    box(0.06, 2.3, 0.06, -54.8, 23.75, zAt(along), mats.steel);
   };
-  for (const u of LIFTS_U) {
-    for (const side of BOTH_SIDES) addGuideRail(u + side * 1.1);
-    addCabin(zAt(u));
-    for (const side of BOTH_SIDES) addRope(u + side * 0.86);
-    box(0.3, 0.16, 1.98, -54.8, 22.59, zAt(u), wing.liftFrame); // connects the ropes
+  for (const along of LIFTS_ALONG) {
+    for (const side of BOTH_SIDES) addGuideRail(along + side * 1.1);
+    addCabin(zAt(along));
+    for (const side of BOTH_SIDES) addRope(along + side * 0.86);
+    box(0.3, 0.16, 1.98, -54.8, 22.59, zAt(along), wing.liftFrame); // connects the ropes
   }
 }
 
-function buildShaft({ box, quad, mats, wing }: WingTools, zAt: (u: number) => number): void {
-  const { from, to, glassX, backX } = SHAFT;
+function buildLiftShaft({ box, quad, mats, wing }: WingTools, zAt: (along: number) => number): void {
+  const { from, to, glassX, frameX, roofX, backX } = SHAFT;
   const height = TOP - SHAFT_FOOT;
   const y = SHAFT_FOOT + height / 2;
   const middle = (from + to) / 2;
-  const corner = (u: number, cornerY: number): Point => [glassX, cornerY, zAt(u)];
+  const corner = (along: number, cornerY: number): Point => [glassX, cornerY, zAt(along)];
   quad(corner(from, SHAFT_FOOT), corner(to, SHAFT_FOOT), corner(to, TOP), corner(from, TOP), wing.shaftGlass);
-  for (const u of [from, to]) box(backX - glassX, height, 0.1, (glassX + backX) / 2, y, zAt(u), wing.liftFrame);
-  for (let k = 0; k <= 6; k++) box(0.13, height, 0.1, -56.35, y, zAt(from + ((to - from) * k) / 6), wing.liftFrame);
+  for (const along of [from, to]) box(backX - glassX, height, 0.1, (glassX + backX) / 2, y, zAt(along), wing.liftFrame);
+  for (let k = 0; k <= 6; k++) box(0.13, height, 0.1, frameX, y, zAt(from + ((to - from) * k) / 6), wing.liftFrame);
   for (const barY of [11.3, 15.4, 17.8, 19.55, 21.35, 23.1, 24.65]) {
-    box(0.13, 0.1, to - from, -56.35, barY, zAt(middle), wing.liftFrame);
+    box(0.13, 0.1, to - from, frameX, barY, zAt(middle), wing.liftFrame);
   }
-  box(2.65, 0.57, 13.5, -55.3, 24.98, zAt(middle), mats.dark);
-  box(2.85, 0.12, 13.8, -55.3, 25.3, zAt(middle), wing.liftFrame);
+  box(2.65, 0.57, 13.5, roofX, 24.98, zAt(middle), mats.dark);
+  box(2.85, 0.12, 13.8, roofX, 25.3, zAt(middle), wing.liftFrame);
 }

@@ -8,8 +8,8 @@ import { rectangle, type T2Tools } from './tools';
 import { buildWingAnnex } from './wing-annex';
 import { buildWingLiftFacade } from './wing-lifts';
 
-// The two extension wings of Terminal 2. Positions in a wing are (x, u), where u is the distance along z from its
-// centre, positive away from the main body.
+// The two extension wings of Terminal 2. Positions in a wing are (x, along): "along" is the distance along z from the
+// wing's centre, positive away from the main body.
 
 const WING_MATERIALS = {
   shaftGlass: {
@@ -34,7 +34,7 @@ const HALF_DEPTH_M = 30;
 const HALF_WIDTH_M = 53;
 const PODIUM_TOP = 5.3;
 const BACKING_M = 0.35;
-const INNER_END_U = -29; // foot of the observation level on the P3 side
+const INNER_END_ALONG = -29; // foot of the observation level on the P3 side
 
 type PortalKind = 'road-through' | 'apm-recess' | 'apm-track';
 type Portal = { from: number; to: number; clearHeight: number; xRange: readonly [number, number] };
@@ -106,16 +106,16 @@ function buildLongSide(tools: WingTools, side: Side, face: Side): ObservationFac
   const foot = face === TOWARDS_P4 ? footP4 : footP3;
   const centreZ = WING_CENTRE_Z * side;
   const outline: FaceOutline = [
-    [INNER_END_U, foot],
+    [INNER_END_ALONG, foot],
     [23, foot],
     [29, top],
-    [INNER_END_U, top],
+    [INNER_END_ALONG, top],
   ];
-  const mapping: FaceMapping = (u, y) => {
+  const mapping: FaceMapping = (along, y) => {
     const lean = leanAt(y, foot);
-    return [face * (56 - lean), y, centreZ + side * u * (1 + lean / INNER_END_U)];
+    return [face * (56 - lean), y, centreZ + side * along * (1 + lean / INNER_END_ALONG)];
   };
-  const vertices = outline.map(([u, y]) => mapping(u, y));
+  const vertices = outline.map(([along, y]) => mapping(along, y));
 
   if (face === TOWARDS_P4) buildWingLiftFacade(tools, centreZ, side, mapping);
   else {
@@ -125,8 +125,8 @@ function buildLongSide(tools: WingTools, side: Side, face: Side): ObservationFac
       strut(mapping(-28.8, y), mapping(slantedEdge, y), 0.12, mats.frame);
     }
     for (let k = 0; k < 11; k++) {
-      const u = -26 + 4.6 * k;
-      strut(mapping(u, foot), mapping(u + 3.5, top), 0.14, mats.frame);
+      const along = -26 + 4.6 * k;
+      strut(mapping(along, foot), mapping(along + 3.5, top), 0.14, mats.frame);
     }
     rail([...vertices, vertices[0]], 0.35, mats.gold);
   }
@@ -142,7 +142,7 @@ const outerEndU = (shareOfHeight: number): number => MathUtils.lerp(WING_END.foo
  * positions: `shareTowardsP4` is 0 at the façade towards P3, and 1 at the one towards P4.
  */
 function innerEndU(y: number, lean: number, shareTowardsP4: number): number {
-  const endTowardsP3 = INNER_END_U + lean;
+  const endTowardsP3 = INNER_END_ALONG + lean;
   const endTowardsP4 = innerEndFaceDistance(y);
   return MathUtils.lerp(endTowardsP3, endTowardsP4, shareTowardsP4);
 }
@@ -194,7 +194,7 @@ function buildEndWall({ mappedPolygon, strut, mats }: WingTools, side: Side, end
 }
 
 function buildRoof({ addSkylitRoofSlab, box, strut, mats }: WingTools, side: Side): void {
-  const zAt = (u: number) => side * (WING_CENTRE_Z + u);
+  const zAt = (along: number) => side * (WING_CENTRE_Z + along);
   const outline: FaceOutline = [
     [-55, zAt(-28)],
     [55, zAt(-28)],
@@ -242,7 +242,7 @@ function buildPodium({ box, mats }: WingTools, side: Side, portals: readonly Pod
 
 function buildStoreys(tools: WingTools, side: Side): void {
   const { box, mats } = tools;
-  const zAt = (u: number) => side * (WING_CENTRE_Z + u);
+  const zAt = (along: number) => side * (WING_CENTRE_Z + along);
   box(106, 3, 60, 0, 6.8, zAt(0), mats.podium);
   for (const floorY of [8.5, 13.2, 17.7]) box(106, 0.4, 60, 0, floorY, zAt(0), mats.roof);
   addP3Wall(tools, zAt);
@@ -255,7 +255,7 @@ function buildStoreys(tools: WingTools, side: Side): void {
 }
 
 /** Adds two rows of windows between solid bands. */
-function addP3Wall({ box, mats }: WingTools, zAt: (u: number) => number): void {
+function addP3Wall({ box, mats }: WingTools, zAt: (along: number) => number): void {
   for (const y of [10.8, 15.3]) box(0.16, 3.2, 59, HALF_WIDTH_M, y, zAt(0), mats.green);
   for (const y of [8.9, 12.9, 17.2]) box(0.25, 0.9, 60, HALF_WIDTH_M, y, zAt(0), mats.podium);
 }
@@ -264,7 +264,7 @@ function addP3Wall({ box, mats }: WingTools, zAt: (u: number) => number): void {
  * Adds the wall on both sides of the lift façade: glass at its inner end, and a solid part with a window at its outer
  * end.
  */
-function addP4Wall({ box, mats, wing }: WingTools, zAt: (u: number) => number): void {
+function addP4Wall({ box, mats, wing }: WingTools, zAt: (along: number) => number): void {
   box(0.16, 4.6, 7.5, -HALF_WIDTH_M, 11.15, zAt(-25.75), mats.green);
   box(0.18, 4.6, 7, -HALF_WIDTH_M, 11.15, zAt(26.5), mats.podium);
   box(0.08, 1.1, 5.8, -53.12, 11.35, zAt(26.5), wing.shadow);
