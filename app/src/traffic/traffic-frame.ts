@@ -45,7 +45,7 @@ export function createRenderClock(now: () => number) {
     current: () => time ?? now() - OBSERVATION_DISPLAY_DELAY,
     advance(wallSeconds: number): number {
       const offsetS = time === null ? 0 : now() - OBSERVATION_DISPLAY_DELAY - time;
-      // otherwise the scene would stand still until the clock has caught up, or run too fast for an hour
+      // The page clock was corrected. Without this jump, the scene would stand still or run too fast for a long time.
       if (Math.abs(offsetS) > MAX_OFFSET_S) clock.reset();
       time = clock.advance(now(), wallSeconds);
       return time;
@@ -62,7 +62,7 @@ type RenderClock = ReturnType<typeof createRenderClock>;
 type TrafficFrameOptions = {
   group: Object3D;
   retainLastSeen: boolean;
-  /** Page clock, seconds. */
+  /** The page clock: the server's time, Unix seconds. */
   now(): number;
   renderClock: RenderClock;
   /** A clock that is never corrected, milliseconds. */

@@ -90,7 +90,10 @@ export type LocationSettingsOptions = {
   maps?: Pick<MapPackagesPlugin, 'confirmLocationTracking' | 'confirmRailGuidanceTracking'>;
 };
 
-/** Manages the device's location switch: stores the user's choice and keeps it consistent with the native session. */
+/**
+ * Manages the device's location switch. Stores the user's choice, and keeps it consistent with the session in which the
+ * native app tracks the location.
+ */
 export function createLocationSettings({
   plugin = appLocation,
   permissions = permissionService,
@@ -308,7 +311,7 @@ export type GeolocationOptions = {
 
 const WATCH_TIMEOUT_MS = 10_000;
 
-/** Provides positions of the native session with the interface of `navigator.geolocation`. */
+/** Has the interface of `navigator.geolocation`, but gets the positions from the native app's location tracking. */
 export function createGeolocation({
   settings = getLocationSettings(),
   plugin = appLocation,

@@ -76,9 +76,9 @@ export function setTopView(session: SceneSession, on: boolean): void {
   document.getElementById('top-view')?.classList.toggle('active', on);
 }
 
-/** Camera movements also change the selection. Its operations are created later, so they are passed as a function. */
 type SelectionParts = { selection: SelectionOperations; entitySelection: EntitySelection };
 
+/** `getSelectionParts` is a function, because the selection is created after the camera motion. */
 export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts: () => SelectionParts): CameraMotion {
   const { traits, data, model, camera, controls, viewport, layers, session, gestures, intro, overview } = context;
   const { follow, entitySources } = context;

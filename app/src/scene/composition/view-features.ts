@@ -62,7 +62,7 @@ export function bindSavedViews({ airport, camera, controls, motion, selection }:
   });
 }
 
-export function restoreLayerSettings({ airport, capabilities, session, layers, selection }: SceneContext): void {
+export function connectLayerSettings({ airport, capabilities, session, layers, selection }: SceneContext): void {
   session.labelCategories = bindLayerSettings({
     airport,
     scenario: session.scenario,

@@ -187,8 +187,8 @@ export function createLabelLayout({
       if (!hasArea(rect)) continue;
       displayed.push(element);
       const selected = element.classList.contains('selected');
-      if (!selected && distance > (findByClass(MAX_DISTANCES_M, element) ?? Infinity)) continue;
-      const priority = findByClass(PRIORITIES, element) ?? 1;
+      if (!selected && distance > (valueForClassOf(element, MAX_DISTANCES_M) ?? Infinity)) continue;
+      const priority = valueForClassOf(element, PRIORITIES) ?? 1;
       candidates.push({ element, order: displayed.length, selected, priority, rect });
     }
     const visibleLabels = pickVisibleLabels(candidates, measurement);
@@ -227,5 +227,5 @@ function relativeRect(element: Element, origin: { left: number; top: number }): 
 
 const hasArea = ({ left, top, right, bottom }: ScreenRect) => right > left && bottom > top;
 
-const findByClass = (table: readonly [classNames: string[], value: number][], element: Element) =>
+const valueForClassOf = (element: Element, table: readonly [classNames: string[], value: number][]) =>
   table.find(([classNames]) => classNames.some((name) => element.classList.contains(name)))?.[1];

@@ -118,12 +118,12 @@ function flightMarkup(call: BoardingCall): string {
 
 /** Returns the place where passengers board, and the label above its name. */
 function boardingPlaceOf(call: BoardingCall): { label: '登機門' | '候機室'; name: string } {
-  const { spec, gate: calledGate, displayGate: scheduledGate } = call;
+  const { spec, gate: announcedGate, displayGate } = call;
   const isSongshan = spec.airport === 'RCSS';
-  // At Songshan, only the final call of a domestic flight can name a gate. All other calls send the passengers to the
+  // At Songshan, only the final call of a domestic flight names the gate. All other calls send the passengers to the
   // waiting area, and the panel adds the gate from the schedule.
-  const canCallNameGate = !isSongshan || (spec.stage === 'final' && spec.route_type === 'domestic');
-  if (!canCallNameGate) return { label: '登機門', name: scheduledGate.display };
+  const isPlaceAnnounced = !isSongshan || (spec.stage === 'final' && spec.route_type === 'domestic');
+  if (!isPlaceAnnounced) return { label: '登機門', name: displayGate.display };
   if (spec.boarding_location_type === 'lounge') return { label: '候機室', name: spec.lounge ?? '' };
-  return { label: '登機門', name: isSongshan ? `${calledGate} 號` : calledGate };
+  return { label: '登機門', name: isSongshan ? `${announcedGate} 號` : announcedGate };
 }

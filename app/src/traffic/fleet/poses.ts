@@ -22,7 +22,7 @@ import type { ShownAircraft } from './shown-aircraft';
 import type { TrafficAircraft } from './traffic-aircraft';
 
 export type PoseFrame = {
-  /** Page clock, seconds. */
+  /** The page clock: the server's time, Unix seconds. */
   pageTime: number;
   /** Time that the scene shows, seconds. It is 30 s behind the page clock. */
   renderTime: number;
@@ -108,7 +108,7 @@ export function createAircraftPoses({
     { pageTime, dt }: PoseFrame,
   ): void {
     if (!taxiSimulation) return;
-    const renderStart = taxiingStartOf(aircraft, trackPose);
+    const renderStart = chooseTaxiStartPose(aircraft, trackPose);
     aircraft.groundContinuation = taxiSimulation.update({
       flight: aircraft,
       now: pageTime,
@@ -123,7 +123,7 @@ export function createAircraftPoses({
    * line, a little off its reported positions. If its reports end, it must stay where it was drawn. Otherwise it would
    * jump.
    */
-  function taxiingStartOf(aircraft: TrafficAircraft, trackPose: AircraftPose | null): AircraftPose | null {
+  function chooseTaxiStartPose(aircraft: TrafficAircraft, trackPose: AircraftPose | null): AircraftPose | null {
     const { renderState: drawnPose } = aircraft;
     const isFadingAtLastPosition = drawnPose?.lastObserved;
     if (isFadingAtLastPosition) return drawnPose;

@@ -134,7 +134,7 @@ export function isFollowable(record: FollowRecord, now: number): boolean {
   if (isParked(record)) return true;
   const simulationEndsAt = simulationEndOf(record);
   if (simulationEndsAt !== undefined) return now < simulationEndsAt;
-  if (record.renderState?.inferredGround) return isContinuationCurrent(record, now);
+  if (record.renderState?.inferredGround) return isSimulatedTaxiCurrent(record, now);
   return isReportCurrent(record, now) && !isStuck(record.renderState);
 }
 
@@ -151,12 +151,12 @@ function simulationEndOf(aircraft: TrafficAircraft): number | undefined {
   return undefined;
 }
 
-/** Whether a simulation moves the aircraft on from its last report, and that report is at most ten minutes old. */
-function isContinuationCurrent({ groundContinuation, observed_at }: TrafficAircraft, now: number): boolean {
-  const hasTakenOver = groundContinuation?.override === true && groundContinuation.observedAt === observed_at;
+/** Whether a simulation taxies the aircraft on from its last report, and that report is at most ten minutes old. */
+function isSimulatedTaxiCurrent({ groundContinuation, observed_at }: TrafficAircraft, now: number): boolean {
+  const startsAtLastReport = groundContinuation?.override === true && groundContinuation.observedAt === observed_at;
   const age = now - observed_at;
   const haveReportsEnded = age >= MAX_MOVING_AGE_S;
-  return hasTakenOver && haveReportsEnded && age < MAX_SIMULATED_AGE_S;
+  return startsAtLastReport && haveReportsEnded && age < MAX_SIMULATED_AGE_S;
 }
 
 function isReportCurrent({ observed_at, on_ground, speed_kmh }: TrafficAircraft, now: number): boolean {
