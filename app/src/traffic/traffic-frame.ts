@@ -150,7 +150,7 @@ export function createTrafficFrame({
 
   function moveAircraft(aircraft: TrafficAircraft): void {
     const wasDrawn = aircraft.object.visible && aircraft.renderState !== undefined;
-    const pose = poses.poseOf(aircraft, frame);
+    const pose = poses.advanceAircraft(aircraft, frame);
     if (!shown.isShown(aircraft)) {
       hideOrRemove(aircraft);
       return;
@@ -185,8 +185,10 @@ export function createTrafficFrame({
   /** Makes simulated and parked aircraft give way to reported ones. */
   function clearWayForReportedAircraft(): void {
     endConflictingSimulations();
-    for (const aircraft of flights.values())
-      if (aircraft.apronConflictStamp !== undefined) markers.refreshPositionMarker(aircraft);
+    for (const aircraft of flights.values()) {
+      const overlapsReportedAircraft = aircraft.apronConflictStamp !== undefined;
+      if (overlapsReportedAircraft) markers.refreshPositionMarker(aircraft);
+    }
     parking.reconcile?.(groundTraffic.occupiedFootprints());
   }
 

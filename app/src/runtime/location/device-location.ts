@@ -235,9 +235,9 @@ export function createLocationSettings({
   }
 
   /**
-   * Brings the switch and the native session into line. If the session has ended, for example while no page was open,
-   * tracking is switched off. If the session only lost its background mode, or the page has just started, the plugin
-   * gets the switch again, which restarts the session if tracking is on.
+   * Makes the switch agree with the native app's tracking session. If the session has ended, for example while no page
+   * was open, tracking is switched off. If the session only lost its background mode, or the page has just started, the
+   * switch's state is sent to the plugin again, which restarts the session if tracking is on.
    */
   async function restoreSession({ isPageStart = false } = {}): Promise<void> {
     const isSuperseded = watchForNewerRequest();

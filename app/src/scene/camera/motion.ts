@@ -86,8 +86,8 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   const updateFollowStatus = createFollowStatus(context);
 
   function setViewName(name = data.meta.name): void {
-    const line = document.getElementById('view-name');
-    if (line) line.textContent = name;
+    const viewNameElement = document.getElementById('view-name');
+    if (viewNameElement) viewNameElement.textContent = name;
   }
   const followTargetPosition = () => follow.target?.position() ?? null;
   const setAirportViewName = (name: string) => setViewName(`${data.meta.name} · ${name}`);

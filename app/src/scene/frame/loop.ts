@@ -267,8 +267,8 @@ export function createFrameLoop({
     frameCount += 1;
     const elapsed = now - fpsStartedAt;
     if (elapsed <= FPS_WINDOW_MS) return;
-    const text = document.getElementById('fps');
-    if (text) text.textContent = `${Math.round((frameCount * 1000) / elapsed)} FPS`;
+    const fpsElement = document.getElementById('fps');
+    if (fpsElement) fpsElement.textContent = `${Math.round((frameCount * 1000) / elapsed)} FPS`;
     frameCount = 0;
     fpsStartedAt = now;
   }

@@ -96,7 +96,7 @@ export function createLabelLayout({
   for (const element of [...panels, ...otherObstacles])
     mutationObserver.observe(element, { attributeFilter: ['hidden', 'class', 'style'] });
   mutationObserver.observe(root, { attributeFilter: ['style', 'class'] });
-  const layoutReader = createAfterLayoutCallback(readLayout, document, ResizeObserver);
+  const layoutReader = createAfterLayoutCallback(updateAfterLayout, document, ResizeObserver);
   const listeners = new AbortController();
   for (const type of ['resize', 'orientationchange']) {
     window.addEventListener(type, invalidate, { signal: listeners.signal });
@@ -170,7 +170,7 @@ export function createLabelLayout({
     layoutReader.callAfterNextLayout();
   }
 
-  function readLayout(): void {
+  function updateAfterLayout(): void {
     if (arePanelsStale) measurement = measure();
     arePanelsStale = false;
     if (isLabelCheckDue) hideObscuredLabels();

@@ -121,7 +121,7 @@ export function createDistanceCulling({
     profileChange.compareNext(Number(currentProfile.detailCulling !== false));
     profileChange.compareNext(surroundingsDistance);
     profileChange.compareNext(Number(hidesMoreWhenCameraIsLow(currentProfile)));
-    return profileChange.endRound();
+    return profileChange.endRoundAndReportChange();
   }
 
   const hidesMoreWhenCameraIsLow = ({ detailCulling, contextDistance }: RenderProfile): boolean =>

@@ -131,8 +131,11 @@ export function createAircraftPoses({
     return wasOnCentreLineWhenLost ? lastPositionPoseOf(aircraft, bearing) : trackPose;
   }
 
-  /** Returns the pose to draw, or null if the aircraft has no known position. The next call overwrites the pose. */
-  function poseOf(aircraft: TrafficAircraft, frame: PoseFrame): AircraftPose | null {
+  /**
+   * Advances the simulations that move the aircraft. Returns the pose to draw, or null if the aircraft has no known
+   * position. The next call overwrites the pose.
+   */
+  function advanceAircraft(aircraft: TrafficAircraft, frame: PoseFrame): AircraftPose | null {
     const trackPose = observedPose(aircraft, frame);
     const simulatedRunwayPose = simulateOnRunway(aircraft, trackPose, frame);
     if (simulatedRunwayPose) aircraft.groundContinuation = undefined;
@@ -194,7 +197,7 @@ export function createAircraftPoses({
     return applyAttitude(aircraft, pose, attitude);
   }
 
-  return { poseOf };
+  return { advanceAircraft };
 }
 
 /** Whether the aircraft was drawn in a simulated landing or take-off, which its next pose no longer continues. */

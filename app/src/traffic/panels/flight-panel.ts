@@ -87,8 +87,8 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
           markup,
           refresh(card) {
             if (!isClockOnlySchedule(schedule)) return;
-            const status = card.querySelector('#schedule-detail-status');
-            setText(status, row ? feedStatusLine(row, schedule) : '這筆航班已更新，請從班表重新選取。');
+            const statusElement = card.querySelector('#schedule-detail-status');
+            setText(statusElement, row ? feedStatusLine(row, schedule) : '這筆航班已更新，請從班表重新選取。');
           },
         };
       },

@@ -573,7 +573,7 @@ export function createBoardingStands({
       reservedAt: now(),
     } satisfies Partial<ParkedAircraft>);
     const isAboutToLeave = secondsToDeparture(aircraft.flight, 0) <= READY_TO_LEAVE_AT_S;
-    if (isAboutToLeave || aircraft.pushDistance === undefined) measurePushback(aircraft, getBlockers());
+    if (isAboutToLeave || aircraft.pushDistance === undefined) updatePushDistance(aircraft, getBlockers());
     departures.updateAircraft(aircraft, now());
 
     const phase = aircraft.groundPlan?.phase ?? '';
@@ -620,7 +620,7 @@ export function createBoardingStands({
   }
 
   /** Measures how far the aircraft can be pushed straight back, if it or its neighbours have changed. */
-  function measurePushback(aircraft: ParkedAircraft, blockers: readonly Footprint[]): void {
+  function updatePushDistance(aircraft: ParkedAircraft, blockers: readonly Footprint[]): void {
     const { layout, model } = aircraft;
     const neighbours = neighboursOf(layout, blockers);
     const neighboursSignature = neighbours.map((one) => preparationSignature(one.model, one)).join('\n');

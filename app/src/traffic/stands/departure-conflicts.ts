@@ -10,7 +10,7 @@ import { footprintsOverlap } from '../../aircraft/placement/ground-obstacles';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { distance, distanceToSegment, type PlanPoint } from '../../core/plan';
 
-/** The route of a departing aircraft. `distance` is how far the aircraft has moved along it, in metres. */
+/** A departing aircraft and its route. `distance` is how far the aircraft has moved along the route, in metres. */
 type DepartingAircraft = Pick<DeparturePlan, 'segments' | 'model'> & Partial<Pick<DeparturePlan, 'distance'>>;
 
 const ENVELOPE_STEP_M = 4;
