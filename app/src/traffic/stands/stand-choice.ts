@@ -145,9 +145,7 @@ export function createStandChoice({
     });
   }
 
-  /**
-   * Returns a pose in which the aircraft fits at this gate and can be pushed back. Returns null if there is none.
-   */
+  /** Returns a pose in which the aircraft fits at this gate and can be pushed back. Returns null if there is none. */
   function findPose(model: string, gate: SceneFeature, blockers: readonly Footprint[]): StandFit | null {
     const isHiddenDuringPushbacks = hasOccupancyRegistry; // when a neighbour is pushed back across its stand
     return standLayout.place(model, gate, blockers, (pose) => {

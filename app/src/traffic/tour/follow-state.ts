@@ -147,10 +147,11 @@ function simulationEndOf(aircraft: TrafficAircraft): number | undefined {
 
 /** Whether a simulation taxies the aircraft on from its last report, and that report is at most ten minutes old. */
 function isSimulatedTaxiCurrent({ groundContinuation, observed_at }: TrafficAircraft, now: number): boolean {
-  const startsAtLastReport = groundContinuation?.override === true && groundContinuation.observedAt === observed_at;
+  const isSimulatedFromLastReport =
+    groundContinuation?.override === true && groundContinuation.observedAt === observed_at;
   const age = now - observed_at;
   const haveReportsEnded = age >= MAX_MOVING_AGE_S;
-  return startsAtLastReport && haveReportsEnded && age < MAX_SIMULATED_AGE_S;
+  return isSimulatedFromLastReport && haveReportsEnded && age < MAX_SIMULATED_AGE_S;
 }
 
 function isReportCurrent({ observed_at, on_ground, speed_kmh }: TrafficAircraft, now: number): boolean {
