@@ -45,7 +45,7 @@ export function createRenderClock(now: () => number) {
     current: () => time ?? now() - OBSERVATION_DISPLAY_DELAY,
     advance(wallSeconds: number): number {
       const offsetS = time === null ? 0 : now() - OBSERVATION_DISPLAY_DELAY - time;
-      // otherwise the scene would stand still until the clock has caught up, or run too fast for an hour
+      // The page clock was corrected. Without this jump, the scene would stand still or run too fast for a long time.
       if (Math.abs(offsetS) > MAX_OFFSET_S) clock.reset();
       time = clock.advance(now(), wallSeconds);
       return time;
@@ -62,7 +62,7 @@ type RenderClock = ReturnType<typeof createRenderClock>;
 type TrafficFrameOptions = {
   group: Object3D;
   retainLastSeen: boolean;
-  /** Page clock, seconds. */
+  /** The page clock: the server's time, Unix seconds. */
   now(): number;
   renderClock: RenderClock;
   /** A clock that is never corrected, milliseconds. */
@@ -150,7 +150,7 @@ export function createTrafficFrame({
 
   function moveAircraft(aircraft: TrafficAircraft): void {
     const wasDrawn = aircraft.object.visible && aircraft.renderState !== undefined;
-    const pose = poses.poseOf(aircraft, frame);
+    const pose = poses.advanceAircraft(aircraft, frame);
     if (!shown.isShown(aircraft)) {
       hideOrRemove(aircraft);
       return;
@@ -185,8 +185,10 @@ export function createTrafficFrame({
   /** Makes simulated and parked aircraft give way to reported ones. */
   function clearWayForReportedAircraft(): void {
     endConflictingSimulations();
-    for (const aircraft of flights.values())
-      if (aircraft.apronConflictStamp !== undefined) markers.refreshPositionMarker(aircraft);
+    for (const aircraft of flights.values()) {
+      const overlapsReportedAircraft = aircraft.apronConflictStamp !== undefined;
+      if (overlapsReportedAircraft) markers.refreshPositionMarker(aircraft);
+    }
     parking.reconcile?.(groundTraffic.occupiedFootprints());
   }
 

@@ -15,7 +15,7 @@ export type TrafficView = {
   capabilities: TrafficCapabilities;
   flights: ReadonlyMap<string, TrafficAircraft>;
   parking: BoardingStands;
-  /** Page clock, seconds. */
+  /** The page clock: the server's time, Unix seconds. */
   now(): number;
   getSnapshot(): TrafficSnapshot | undefined;
   getSchedule(): SchedulePayload | undefined;

@@ -2,12 +2,12 @@ import { clamp } from '../../core/clamp';
 
 /**
  * State of the live stream, which all sounds of the page share. In names, "POV" (point of view) stands for this stream.
- * The server mixes it for one listening place, in names also "scope": the whole airport, a station or a train. While the
- * stream plays, the page's other sounds are muted.
+ * The server mixes it for one listening place, in names also "scope": the whole airport, a station or a train. While
+ * the stream plays, the page's other sounds are muted.
  */
 
 export type LiveStreamControls = {
-  /** Called after each change of the listening place or of the music's level. */
+  /** Called after each change of the listening place or of the music's level. Then another stream must be played. */
   changed(): void;
   /** Pauses the stream while another sound is tried out. Returns a function that resumes it. */
   preview(): () => void;
@@ -26,7 +26,7 @@ let isLivePlaying = false;
 let liveStream: LiveStreamControls | undefined;
 const subscribers = new Set<(playing: boolean) => void>();
 
-const restartLiveStreamIfChanged = () => liveStream?.changed();
+const notifyLiveStream = () => liveStream?.changed();
 
 export const getListeningPlace = (): string => listeningPlace;
 export const getMusicLevel = (): number => musicLevel;
@@ -36,7 +36,7 @@ export function setPovScope(place: string, owner: object): void {
   if (place === listeningPlace && owner === placeOwner) return;
   listeningPlace = place;
   placeOwner = owner;
-  restartLiveStreamIfChanged();
+  notifyLiveStream();
 }
 
 /** Resets the listening place to the whole airport, unless another owner has chosen it since. */
@@ -44,7 +44,7 @@ export function releasePovScope(owner: object): void {
   if (owner !== placeOwner) return;
   listeningPlace = WHOLE_AIRPORT;
   placeOwner = undefined;
-  restartLiveStreamIfChanged();
+  notifyLiveStream();
 }
 
 /** Sets the volume of the terminal's music, 0 to 0.22. */
@@ -52,7 +52,7 @@ export function setPovLevel(musicVolume: number): void {
   const level = clamp(Math.round((musicVolume * MAX_MUSIC_LEVEL) / MAX_MUSIC_VOLUME), 0, MAX_MUSIC_LEVEL);
   if (level === musicLevel) return;
   musicLevel = level;
-  restartLiveStreamIfChanged();
+  notifyLiveStream();
 }
 
 /** Pauses the live stream while another sound is tried out. Returns a function that resumes it. */

@@ -55,8 +55,8 @@ export type LivePlayerOptions = {
 let currentPlayer: ATCLivePlayer | undefined;
 
 /**
- * Where the player is shown: in the detail card, or, while that is closed, in a small window. With "soundOnly", the card
- * is closed, and the stream plays on without a visible player.
+ * Where the player is shown: in the detail card, or, while that is closed, in a small window. With "soundOnly", the
+ * card is closed, and the stream plays on without a visible player.
  */
 type Placement = 'card' | 'window' | 'soundOnly';
 
@@ -167,11 +167,11 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
     return hasEnded ? 'error' : 'ready';
   }
 
-  const updatePlayback = () => applyLayout({ measuresView: false });
-  const refresh = () => applyLayout({ measuresView: true });
+  const updatePlayback = () => updatePlacementAndPlayback({ measuresView: false });
+  const refresh = () => updatePlacementAndPlayback({ measuresView: true });
 
   /** Places the player, and starts or pauses it. In the card, watchVisibility() reports whether it is in view. */
-  function applyLayout({ measuresView }: { measuresView: boolean }): void {
+  function updatePlacementAndPlayback({ measuresView }: { measuresView: boolean }): void {
     if (signal.aborted) return;
     if (!section.isConnected) {
       dispose();

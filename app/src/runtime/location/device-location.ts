@@ -90,7 +90,10 @@ export type LocationSettingsOptions = {
   maps?: Pick<MapPackagesPlugin, 'confirmLocationTracking' | 'confirmRailGuidanceTracking'>;
 };
 
-/** Manages the device's location switch: stores the user's choice and keeps it consistent with the native session. */
+/**
+ * Manages the device's location switch. Stores the user's choice, and keeps it consistent with the session in which the
+ * native app tracks the location.
+ */
 export function createLocationSettings({
   plugin = appLocation,
   permissions = permissionService,
@@ -232,9 +235,9 @@ export function createLocationSettings({
   }
 
   /**
-   * Brings the switch and the native session into line. If the session has ended, for example while no page was open,
-   * tracking is switched off. If the session only lost its background mode, or the page has just started, the plugin
-   * gets the switch again, which restarts the session if tracking is on.
+   * Makes the switch agree with the native app's tracking session. If the session has ended, for example while no page
+   * was open, tracking is switched off. If the session only lost its background mode, or the page has just started, the
+   * switch's state is sent to the plugin again, which restarts the session if tracking is on.
    */
   async function restoreSession({ isPageStart = false } = {}): Promise<void> {
     const isSuperseded = watchForNewerRequest();
@@ -308,7 +311,7 @@ export type GeolocationOptions = {
 
 const WATCH_TIMEOUT_MS = 10_000;
 
-/** Provides positions of the native session with the interface of `navigator.geolocation`. */
+/** Has the interface of `navigator.geolocation`, but gets the positions from the native app's location tracking. */
 export function createGeolocation({
   settings = getLocationSettings(),
   plugin = appLocation,

@@ -102,7 +102,10 @@ const WITHOUT_PICTURES = { tail: null, paint: null, actual_tail: false, tail_pre
  * Replaces a brand whose `tail` is not available: by the cached record if its `tail` is available, otherwise by the
  * record that comes with the app. If there is none, the brand has no pictures.
  */
-async function findReplacement(brand: AirlineBrand, cachedBrand: AirlineBrand | undefined): Promise<BrandWithPictures> {
+async function findBrandWithAvailablePictures(
+  brand: AirlineBrand,
+  cachedBrand: AirlineBrand | undefined,
+): Promise<BrandWithPictures> {
   const cachedTailUrl = await resolveBrandAssetUrl(cachedBrand?.tail);
   const replacement = cachedTailUrl ? cachedBrand : airlineBrands.find(({ iata }) => iata === brand.iata);
   if (!replacement) return { record: { ...brand, ...WITHOUT_PICTURES } };
@@ -122,20 +125,20 @@ async function resolveBrand(brand: AirlineBrand, cachedBrand: AirlineBrand | und
   ]);
   const isTailMissing = brand.tail && !tailUrl;
   const available: BrandWithPictures = isTailMissing
-    ? await findReplacement(brand, cachedBrand)
+    ? await findBrandWithAvailablePictures(brand, cachedBrand)
     : { record: brand, tailUrl, paintUrl };
   const { record } = available;
   const recordToShow: AirlineBrand = {
     ...record,
     tail: available.tailUrl ?? null,
     paint: available.paintUrl ?? available.tailUrl ?? null,
-    ...(await resolveRightTail(record, cachedBrand, allowNetwork)),
+    ...(await resolveRightTailPicture(record, cachedBrand, allowNetwork)),
   };
   return { recordToStore: record, recordToShow };
 }
 
 /** Returns the local picture for the right side of the fin. If it is not available, uses that of the cached record. */
-async function resolveRightTail(
+async function resolveRightTailPicture(
   record: AirlineBrand,
   cachedBrand: AirlineBrand | undefined,
   allowNetwork: boolean,

@@ -29,7 +29,10 @@ const EDITABLE_SELECTOR = 'input, textarea, [contenteditable="true"], [contented
 
 let installation: Promise<void> | undefined;
 
-/** Publishes the device's load to the page. In the app, also disables text selection and copying outside fields. */
+/**
+ * In the native app, tells the page how busy the device is, and disables text selection and copying outside fields.
+ * Does nothing in browsers.
+ */
 export const installDeviceLoadBridge = (): Promise<void> => (installation ??= install());
 
 async function install(): Promise<void> {

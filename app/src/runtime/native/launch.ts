@@ -69,10 +69,7 @@ export function createLaunchSignals({
     if (launchState) await launch.context({ ...context, generation: launchState.generation });
   }
 
-  /**
-   * Reports whether something covers the page: now, and whenever a dialog or tool panel opens or closes, or the page
-   * begins to leave for an airport.
-   */
+  /** Reports whether something covers the page, now and after each change. Returns a function that stops this. */
   function watchWhetherPageIsCovered(): () => void {
     const observer = new MutationObserver(reportWhetherPageIsCovered);
     observer.observe(document.body, { subtree: true, attributes: true, attributeFilter: ['open'] });

@@ -30,18 +30,21 @@ const GROUND_TRAFFIC_CAPABILITIES = { observed_only: false, retain_last_seen: tr
 /** Switches the simulated ground traffic on in older packages of Kaohsiung, which show only reported aircraft. */
 export function patchKaohsiungGroundCapability<Data>(data: Data, context: PackageContext): Data {
   const { meta, capabilities } = asRecord(data);
-  const packaged = asRecord(capabilities);
-  const ready = Array.isArray(packaged['ready']) ? packaged['ready'] : [];
+  const packagedCapabilities = asRecord(capabilities);
+  const { ready } = packagedCapabilities;
+  const readyParts = Array.isArray(ready) ? ready : [];
   const isExpectedPackage =
     isPackageOf(meta, context, 'RCKH', 'airport-scene-v2') &&
-    hasKaohsiungCapabilities(packaged) &&
-    READY_IN_KAOHSIUNG.every((part) => ready.includes(part));
+    hasKaohsiungCapabilities(packagedCapabilities) &&
+    READY_IN_KAOHSIUNG.every((part) => readyParts.includes(part));
   if (!isExpectedPackage) return data;
 
-  const hasGroundTraffic = ready.includes('ground') && hasFields(packaged, GROUND_TRAFFIC_CAPABILITIES);
+  const hasGroundTraffic =
+    readyParts.includes('ground') && hasFields(packagedCapabilities, GROUND_TRAFFIC_CAPABILITIES);
   if (hasGroundTraffic) return data;
-  const readyWithGround = [...new Set([...ready, 'ground'])];
-  return { ...data, capabilities: { ...packaged, ready: readyWithGround, ...GROUND_TRAFFIC_CAPABILITIES } };
+  const readyWithGround = [...new Set([...readyParts, 'ground'])];
+  const corrected = { ...packagedCapabilities, ready: readyWithGround, ...GROUND_TRAFFIC_CAPABILITIES };
+  return { ...data, capabilities: corrected };
 }
 
 const hasKaohsiungCapabilities = (capabilities: Fields): boolean =>
@@ -61,20 +64,20 @@ function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Da
   const remainingBuildings = buildings.filter((building) => building !== nonexistentBuilding);
   const corrected = { ...data, context: remainingBuildings };
   if (!buildingCounts) return corrected;
-  const correctedCounts = countsWithoutGapFiller(asRecord(buildingCounts), remainingBuildings.length);
+  const correctedCounts = subtractFillBuilding(asRecord(buildingCounts), remainingBuildings.length);
   return { ...corrected, context_meta: correctedCounts };
 }
 
 /**
- * Returns the package's building counts without the nonexistent building. That is a gap filler: one of the buildings
- * that were added where the map has a gap, around Beimen and Ximen. `beimen_ximen_fill` counts them separately.
+ * Returns the package's building counts without the removed building. That is a "fill building": one of those that were
+ * added where the map has a gap, around Beimen and Ximen. `beimen_ximen_fill` counts them separately.
  */
-function countsWithoutGapFiller(counts: Fields, remainingCount: number): Fields {
-  const gapFillers = asRecord(counts['beimen_ximen_fill']);
-  const gapFillerCount = gapFillers['count'];
-  if (!Number.isInteger(gapFillerCount)) return { ...counts, count: remainingCount };
-  const remainingGapFillers = { ...gapFillers, count: Math.max(0, Number(gapFillerCount) - 1) };
-  return { ...counts, count: remainingCount, beimen_ximen_fill: remainingGapFillers };
+function subtractFillBuilding(buildingCounts: Fields, remainingCount: number): Fields {
+  const correctedCounts = { ...buildingCounts, count: remainingCount };
+  const fillBuildings = asRecord(buildingCounts['beimen_ximen_fill']);
+  const { count } = fillBuildings;
+  if (!Number.isInteger(count)) return correctedCounts;
+  return { ...correctedCounts, beimen_ximen_fill: { ...fillBuildings, count: Math.max(0, Number(count) - 1) } };
 }
 
 function correctConcourseA<Data>(data: Data, context: PackageContext): Data {
@@ -82,7 +85,8 @@ function correctConcourseA<Data>(data: Data, context: PackageContext): Data {
   if (!isPackageOf(meta, context, 'RCTP', 'airport-scene-v3') || !Array.isArray(features)) return data;
   const concourse = features.find((feature) => feature?.id === 'A' && feature.kind === 'concourse');
   const { points, center } = asRecord(concourse);
-  const isOutdated = isDeepEqual(points, OLD_CONCOURSE_A.points) && isDeepEqual(center, OLD_CONCOURSE_A.center);
+  const isOutdated =
+    isSameValueOrList(points, OLD_CONCOURSE_A.points) && isSameValueOrList(center, OLD_CONCOURSE_A.center);
   if (!isOutdated) return data;
   const corrected = { ...concourse, ...structuredClone(CONCOURSE_A) };
   return { ...data, features: features.map((feature) => (feature === concourse ? corrected : feature)) };
@@ -92,12 +96,13 @@ const isPackageOf = (meta: unknown, context: PackageContext, airport: string, co
   context.airport === airport && context.rendererContract === contract && asRecord(meta)['icao'] === airport;
 
 const hasFields = (record: Fields, expected: Fields): boolean =>
-  Object.entries(expected).every(([key, value]) => isDeepEqual(record[key], value));
+  Object.entries(expected).every(([key, value]) => isSameValueOrList(record[key], value));
 
 /** Compares numbers, strings and nested lists of them. */
-function isDeepEqual(value: unknown, known: unknown): boolean {
-  if (!Array.isArray(known)) return value === known;
-  return Array.isArray(value) && value.length === known.length && known.every((item, i) => isDeepEqual(value[i], item));
+function isSameValueOrList(value: unknown, expected: unknown): boolean {
+  if (!Array.isArray(expected)) return value === expected;
+  if (!Array.isArray(value) || value.length !== expected.length) return false;
+  return expected.every((item, i) => isSameValueOrList(value[i], item));
 }
 
 /** Returns compact JSON with sorted keys, so that equal networks have equal digests. */

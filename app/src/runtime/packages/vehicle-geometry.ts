@@ -26,7 +26,7 @@ function replaceByStoredGeometries(meshes: readonly GeometryHolder[], key: strin
   const { models, geometries } = bundle.index;
   const ids = Object.hasOwn(models, key) ? models[key] : undefined;
   if (ids?.length !== meshes.length) throw new Error(`交通工具資源需要更新：${key}`);
-  const areCompatible = meshes.every(({ geometry }, i) => hasSameAttributes(geometry, geometries[ids[i]!]));
+  const areCompatible = meshes.every(({ geometry }, i) => hasAttributesOfSameLength(geometry, geometries[ids[i]!]));
   if (!areCompatible) throw new Error(`交通工具外型不相容：${key}`);
 
   const unusedGeometries = new Set(meshes.map(({ geometry }) => geometry));
@@ -38,9 +38,9 @@ function replaceByStoredGeometries(meshes: readonly GeometryHolder[], key: strin
 }
 
 /**
- * Returns the stored geometries that a model's builder requests by name, so that it need not construct them. The list
- * is empty if none are stored, and outside the app. Can be paused after each geometry, because creating all of them may
- * take longer than a frame.
+ * Returns a model's stored geometries by name, so that its builder need not construct them. Returns an empty list
+ * unless all of them are stored, and outside the app. Can be paused after each geometry, because creating all of them
+ * may take longer than a frame.
  */
 export function* loadNamedGeometries(key: string): Generator<void, [name: string, geometry: BufferGeometry][], void> {
   const bundle = findBundle(key);
@@ -98,10 +98,10 @@ function collectMeshes(object: Object3D, meshes: GeometryHolder[] = []): Geometr
   return meshes;
 }
 
-function hasSameAttributes(built: BufferGeometry, stored: StoredGeometry | undefined): boolean {
+function hasAttributesOfSameLength(built: BufferGeometry, stored: StoredGeometry | undefined): boolean {
   return Object.entries(built.attributes).every(([name, attribute]) => {
-    const view = stored && Object.hasOwn(stored.attributes, name) ? stored.attributes[name] : undefined;
-    return view?.length === attribute.count * attribute.itemSize;
+    const storedValues = stored && Object.hasOwn(stored.attributes, name) ? stored.attributes[name] : undefined;
+    return storedValues?.length === attribute.count * attribute.itemSize;
   });
 }
 

@@ -24,20 +24,20 @@ function simulateEarlierMoment(msAgo: number, move: (dt: number) => void, dt: nu
   }
 }
 
-const noDelay = () => 0;
+const zeroMs = () => 0;
 
 /**
  * Simulates the time since the last frame. Divides a long time into several steps, so that everything moves as on a
  * fast page and is only drawn less often. During each step, `frameNowS` and `frameMonotonicMs` return the moment that
  * the step simulates.
  *
- * `frameDelayMs` returns how long ago the frame was due. It is not zero if the frame had to wait for a long task.
+ * `getFrameAgeMs` returns how long ago the frame was due. It is not zero if the frame had to wait for a long task.
  */
-export function advanceInSteps(elapsedS: number, move: (dt: number) => void, frameDelayMs = noDelay): void {
+export function advanceInSteps(elapsedS: number, move: (dt: number) => void, getFrameAgeMs = zeroMs): void {
   const stepCount = Math.max(1, Math.ceil(elapsedS / MAX_STEP_S - STEP_TOLERANCE));
   const dt = elapsedS / stepCount;
   for (let stepsAfterThis = stepCount - 1; stepsAfterThis >= 0; stepsAfterThis--) {
-    const stepEndedMsAgo = frameDelayMs() + stepsAfterThis * dt * 1000;
+    const stepEndedMsAgo = getFrameAgeMs() + stepsAfterThis * dt * 1000;
     simulateEarlierMoment(stepEndedMsAgo, move, dt);
   }
 }

@@ -1,14 +1,18 @@
-const ROWS = {
+const ROW_MARKUP = {
   card: `<span class="app-skeleton-row is-card" aria-hidden="true"><span class="app-skeleton-block"></span><span class="app-skeleton-bar is-wide"></span><span class="app-skeleton-bar is-short"></span></span>`,
-  list: `<span class="app-skeleton-row" aria-hidden="true"><span class="app-skeleton-bar is-clock"></span><span class="app-skeleton-copy"><span class="app-skeleton-bar is-wide"></span><span class="app-skeleton-bar is-short"></span></span><span class="app-skeleton-bar is-state"></span></span>`,
+  simple: `<span class="app-skeleton-row" aria-hidden="true"><span class="app-skeleton-bar is-clock"></span><span class="app-skeleton-copy"><span class="app-skeleton-bar is-wide"></span><span class="app-skeleton-bar is-short"></span></span><span class="app-skeleton-bar is-state"></span></span>`,
 };
 
-/** Markup for a list that is still loading. Uses inline elements only, so that it is valid inside any text element. */
+/**
+ * Renders a list that is still loading: 1 to 6 cards, or simple rows for each other `kind`. Uses inline elements only,
+ * so that the markup is valid inside any text element.
+ */
 export function loadingPlaceholder(kind = 'rows', count: unknown = 3, label = '正在讀取資料'): string {
-  const rows = Math.min(Math.max(Math.trunc(Number(count)) || 3, 1), 6);
+  const row = kind === 'card' ? ROW_MARKUP.card : ROW_MARKUP.simple;
+  const rowCount = Math.min(Math.max(Math.trunc(Number(count)) || 3, 1), 6);
   const labelAttribute = label.replace(/[&<>"']/g, '');
   const labelText = label.replace(/[&<>]/g, '');
-  return `<span class="app-skeleton-list" role="status" aria-label="${labelAttribute}"><span class="app-skeleton-sr">${labelText}</span>${ROWS[kind === 'card' ? 'card' : 'list'].repeat(rows)}</span>`;
+  return `<span class="app-skeleton-list" role="status" aria-label="${labelAttribute}"><span class="app-skeleton-sr">${labelText}</span>${row.repeat(rowCount)}</span>`;
 }
 
 const STATUS_ELEMENTS = [

@@ -113,7 +113,10 @@ export function createHomeRouter({
   };
 }
 
-/** Passes a response to parts of the page that have not requested it: the credit for positions, and the trips. */
+/**
+ * Passes a response on to parts of the page that have not requested it: the source of aircraft positions to the credit
+ * line, and schedules to the saved trips.
+ */
 function publishToPage(url: URL, result: NativeHttpResult): void {
   if (url.pathname === '/api/island-flights' && result.status === 200) updateAdsbSourceCredit(result.data);
   announceSchedule(url, result);

@@ -25,7 +25,7 @@ export function createCameraChangeDetector({ camera, focus }: { camera: Perspect
       numbers.compareNext(x);
       numbers.compareNext(y);
       numbers.compareNext(z);
-      const hasMoved = numbers.endRound() || isInvalidated;
+      const hasMoved = numbers.endRoundAndReportChange() || isInvalidated;
       isInvalidated = false;
       return hasMoved;
     },

@@ -76,9 +76,9 @@ export function setTopView(session: SceneSession, on: boolean): void {
   document.getElementById('top-view')?.classList.toggle('active', on);
 }
 
-/** Camera movements also change the selection. Its operations are created later, so they are passed as a function. */
 type SelectionParts = { selection: SelectionOperations; entitySelection: EntitySelection };
 
+/** `getSelectionParts` is a function, because the selection is created after the camera motion. */
 export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts: () => SelectionParts): CameraMotion {
   const { traits, data, model, camera, controls, viewport, layers, session, gestures, intro, overview } = context;
   const { follow, entitySources } = context;
@@ -86,8 +86,8 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   const updateFollowStatus = createFollowStatus(context);
 
   function setViewName(name = data.meta.name): void {
-    const line = document.getElementById('view-name');
-    if (line) line.textContent = name;
+    const viewNameElement = document.getElementById('view-name');
+    if (viewNameElement) viewNameElement.textContent = name;
   }
   const followTargetPosition = () => follow.target?.position() ?? null;
   const setAirportViewName = (name: string) => setViewName(`${data.meta.name} · ${name}`);

@@ -44,7 +44,7 @@ import {
   addDeviceLocation,
   bindArrowKeys,
   bindSavedViews,
-  restoreLayerSettings,
+  connectLayerSettings,
   stopCameraOnUserInput,
 } from './view-features';
 
@@ -151,7 +151,7 @@ export async function composeScene({
     const { bindTerminalReview } = await import('../../airports/taichung/terminal-review');
     bindTerminalReview({ model, apply: motion.applyCameraView, aspect: camera.aspect });
   }
-  restoreLayerSettings(context);
+  connectLayerSettings(context);
   await bindTransportPanels(context);
   await addTaichungActivity(context);
   simulatedTraffic?.addEstimatedParkedAircraft();

@@ -46,8 +46,7 @@ export function addDeviceLocation(context: SceneContext, taoyuanSurroundings: un
       context.entitySelection.clearSelection();
       selection.closeDetail();
       motion.moveCamera(point, distance, { keepLocationFollow: true });
-      const name = document.getElementById('view-name');
-      if (name) name.textContent = '目前位置';
+      motion.setViewName('目前位置');
     },
   });
 }
@@ -62,7 +61,7 @@ export function bindSavedViews({ airport, camera, controls, motion, selection }:
   });
 }
 
-export function restoreLayerSettings({ airport, capabilities, session, layers, selection }: SceneContext): void {
+export function connectLayerSettings({ airport, capabilities, session, layers, selection }: SceneContext): void {
   session.labelCategories = bindLayerSettings({
     airport,
     scenario: session.scenario,
@@ -73,8 +72,8 @@ export function restoreLayerSettings({ airport, capabilities, session, layers, s
     },
     onLighting: (on) => layers.environment?.setLightingEnabled(on),
     onStorageError() {
-      const status = document.getElementById('layer-storage-status');
-      if (status) status.textContent = '此瀏覽器無法儲存圖層設定，重新整理後可能還原。';
+      const statusElement = document.getElementById('layer-storage-status');
+      if (statusElement) statusElement.textContent = '此瀏覽器無法儲存圖層設定，重新整理後可能還原。';
     },
   });
 }

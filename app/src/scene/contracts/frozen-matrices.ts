@@ -74,7 +74,7 @@ function markAsMoving(part: Object3D): void {
  * Updates the matrices of an object's parts only when the object or the part itself has moved. By default three.js
  * computes them in every frame. Suits objects that rarely move.
  */
-export function updatePartsWhenMoved(object: Object3D): void {
+export function skipMatricesUnlessMoved(object: Object3D): void {
   const hasMoved = watchMatrices(object);
   object.updateMatrixWorld = () => {
     object.updateMatrix();

@@ -71,8 +71,8 @@ export function createSceneLoadStatus({
     body.dataset['sceneLoadMessage'] = message;
     body.dataset['sceneOffline'] = String(offline);
     if (!ready) {
-      const text = document.getElementById('loading-message');
-      if (text) text.textContent = message;
+      const messageElement = document.getElementById('loading-message');
+      if (messageElement) messageElement.textContent = message;
     }
     const notes = [
       offline && '離線模式・即時資訊暫停',

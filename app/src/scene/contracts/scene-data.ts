@@ -84,7 +84,7 @@ export type SceneFeature = {
   max_length?: number;
 };
 
-/** Whether a feature has only the id that it has in OpenStreetMap. Important buildings have ids of their own. */
+/** Minor buildings have ids from OpenStreetMap. Terminals and other important ones have ids of their own. */
 export const isMinorBuilding = ({ id }: Pick<SceneFeature, 'id'>): boolean => id.startsWith('OSM-');
 
 export type Taxiway = { id: string; ref?: string; points: Polyline; width: number; current_status?: string };

@@ -197,18 +197,18 @@ export function createFrameLoop({
   /** Whether ground services are updated in a frame of their own. Otherwise the traffic layer updates them, too. */
   const areServicesSeparate = () => framesPerUpdate >= GROUP_COUNT; // each group then has its own frame
 
-  function updateTraffic(movementS: number): void {
+  function updateTraffic(sinceLastRunS: number): void {
     trafficOptions.services = areServicesSeparate();
-    layers.traffic?.update(movementS, trafficOptions);
+    layers.traffic?.update(sinceLastRunS, trafficOptions);
   }
 
   function updateSeparateServices(): void {
     if (areServicesSeparate()) layers.traffic?.updateServices?.();
   }
 
-  function updateMetro(movementS: number): void {
+  function updateMetro(sinceLastRunS: number): void {
     if (!layers.metro) return;
-    layers.metro.update(movementS);
+    layers.metro.update(sinceLastRunS);
     layers.cullTrainOverlaps?.(layers.metro.trains);
     layers.metro.drawTrains?.();
   }
@@ -267,8 +267,8 @@ export function createFrameLoop({
     frameCount += 1;
     const elapsed = now - fpsStartedAt;
     if (elapsed <= FPS_WINDOW_MS) return;
-    const text = document.getElementById('fps');
-    if (text) text.textContent = `${Math.round((frameCount * 1000) / elapsed)} FPS`;
+    const fpsElement = document.getElementById('fps');
+    if (fpsElement) fpsElement.textContent = `${Math.round((frameCount * 1000) / elapsed)} FPS`;
     frameCount = 0;
     fpsStartedAt = now;
   }
@@ -290,22 +290,22 @@ export function createFrameLoop({
   }
 
   /**
-   * Like `withErrorGuard`, for steps that move objects. A step runs only in frames that update its group. It gets the
-   * seconds since it last ran, by which it must move the objects.
+   * Like `withErrorGuard`, for steps that move objects. The step runs only in frames that update its group. It must
+   * move its objects by `sinceLastRunS`, the seconds since it last ran.
    */
-  function inUpdateGroup(
-    kind: keyof typeof UPDATE_GROUPS,
+  function runInFramesOfGroup(
+    groupName: keyof typeof UPDATE_GROUPS,
     name: string,
-    step: (movementS: number) => void,
+    step: (sinceLastRunS: number) => void,
   ): () => void {
-    let sinceLastUpdateS = 0;
-    const guardedStep = withErrorGuard(name, () => step(sinceLastUpdateS));
+    let sinceLastRunS = 0;
+    const guardedStep = withErrorGuard(name, () => step(sinceLastRunS));
     return () => {
-      sinceLastUpdateS += simulatedS;
-      const group = UPDATE_GROUPS[kind] % framesPerUpdate; // groups share a frame if there are fewer frames than groups
+      sinceLastRunS += simulatedS;
+      const group = UPDATE_GROUPS[groupName] % framesPerUpdate; // groups share a frame if there are fewer frames than groups
       if (group !== groupToUpdate) return;
       guardedStep();
-      sinceLastUpdateS = 0;
+      sinceLastRunS = 0;
     };
   }
 
@@ -317,21 +317,21 @@ export function createFrameLoop({
     tickRailBoard,
   ];
 
-  const movementSteps: readonly (() => void)[] = [
-    inUpdateGroup('rails', 'buses', updateCoaches),
-    inUpdateGroup('air', 'aircraft', updateTraffic),
-    inUpdateGroup('services', 'ground-services', updateSeparateServices),
-    inUpdateGroup('air', 'presence', (movementS) => layers.apronContext?.update(movementS)),
-    inUpdateGroup('air', 'scheduled-apron', () => layers.apronEstimates?.update()),
-    inUpdateGroup('air', 'taichung-simulation', (movementS) => layers.simulation?.update(movementS)),
-    inUpdateGroup('air', 'parking', (movementS) => layers.parkingPreview?.update(movementS)),
-    inUpdateGroup('air', 'boarding-bridges', (movementS) => layers.boardingBridges?.update(movementS)),
-    inUpdateGroup('rails', 'metro', updateMetro),
-    inUpdateGroup('rails', 'apm', () => layers.apm?.update()),
+  const sinceLastRunSteps: readonly (() => void)[] = [
+    runInFramesOfGroup('rails', 'buses', updateCoaches),
+    runInFramesOfGroup('air', 'aircraft', updateTraffic),
+    runInFramesOfGroup('services', 'ground-services', updateSeparateServices),
+    runInFramesOfGroup('air', 'presence', (sinceLastRunS) => layers.apronContext?.update(sinceLastRunS)),
+    runInFramesOfGroup('air', 'scheduled-apron', () => layers.apronEstimates?.update()),
+    runInFramesOfGroup('air', 'taichung-simulation', (sinceLastRunS) => layers.simulation?.update(sinceLastRunS)),
+    runInFramesOfGroup('air', 'parking', (sinceLastRunS) => layers.parkingPreview?.update(sinceLastRunS)),
+    runInFramesOfGroup('air', 'boarding-bridges', (sinceLastRunS) => layers.boardingBridges?.update(sinceLastRunS)),
+    runInFramesOfGroup('rails', 'metro', updateMetro),
+    runInFramesOfGroup('rails', 'apm', () => layers.apm?.update()),
   ];
   function runMovementSteps(stepS: number): void {
     simulatedS = stepS;
-    for (const step of movementSteps) step();
+    for (const step of sinceLastRunSteps) step();
   }
 
   const viewSteps: readonly (() => void)[] = [
@@ -451,7 +451,10 @@ export function createFrameLoop({
 
   return {
     renderFrame,
-    /** For `areFramesShownLater`: call it when the last frame appears on the screen. */
+    /**
+     * Needed only with `areFramesShownLater`, for frames that appear on the screen some time after they were drawn.
+     * Call it when the latest drawn frame appears.
+     */
     placeLabels: placeLabelsForDrawnFrame,
     /**
      * Updates everything as for the first frame, but does not draw it. Then the shader programs that it needs can be
@@ -460,7 +463,7 @@ export function createFrameLoop({
     *prepareInSlices(): SlicedBuild<void> {
       now = lastFrameAt = clock();
       elapsedS = dt = simulatedS = 0;
-      for (const step of [...firstSteps, ...movementSteps, ...viewSteps, ...labelSteps]) {
+      for (const step of [...firstSteps, ...sinceLastRunSteps, ...viewSteps, ...labelSteps]) {
         if (step === renderScene) camera.updateMatrixWorld();
         else step();
         yield;

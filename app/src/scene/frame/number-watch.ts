@@ -1,6 +1,6 @@
 /**
  * Compares some numbers with those of the previous round, without allocating memory. In each round, pass all numbers to
- * `compareNext` in the same order, then call `endRound`.
+ * `compareNext` in the same order, then call `endRoundAndReportChange`.
  */
 export function createNumberWatch(length: number) {
   const values = new Float64Array(length).fill(Number.NaN);
@@ -17,7 +17,7 @@ export function createNumberWatch(length: number) {
       next += 1;
     },
     /** Returns whether any number differs from the previous round. */
-    endRound(): boolean {
+    endRoundAndReportChange(): boolean {
       const hasChanged = differs;
       next = 0;
       differs = false;

@@ -96,7 +96,7 @@ export function createLabelLayout({
   for (const element of [...panels, ...otherObstacles])
     mutationObserver.observe(element, { attributeFilter: ['hidden', 'class', 'style'] });
   mutationObserver.observe(root, { attributeFilter: ['style', 'class'] });
-  const layoutReader = createAfterLayoutCallback(readLayout, document, ResizeObserver);
+  const layoutReader = createAfterLayoutCallback(updateAfterLayout, document, ResizeObserver);
   const listeners = new AbortController();
   for (const type of ['resize', 'orientationchange']) {
     window.addEventListener(type, invalidate, { signal: listeners.signal });
@@ -170,7 +170,7 @@ export function createLabelLayout({
     layoutReader.callAfterNextLayout();
   }
 
-  function readLayout(): void {
+  function updateAfterLayout(): void {
     if (arePanelsStale) measurement = measure();
     arePanelsStale = false;
     if (isLabelCheckDue) hideObscuredLabels();
@@ -187,8 +187,8 @@ export function createLabelLayout({
       if (!hasArea(rect)) continue;
       displayed.push(element);
       const selected = element.classList.contains('selected');
-      if (!selected && distance > (findByClass(MAX_DISTANCES_M, element) ?? Infinity)) continue;
-      const priority = findByClass(PRIORITIES, element) ?? 1;
+      if (!selected && distance > (valueForClassOf(element, MAX_DISTANCES_M) ?? Infinity)) continue;
+      const priority = valueForClassOf(element, PRIORITIES) ?? 1;
       candidates.push({ element, order: displayed.length, selected, priority, rect });
     }
     const visibleLabels = pickVisibleLabels(candidates, measurement);
@@ -227,5 +227,5 @@ function relativeRect(element: Element, origin: { left: number; top: number }): 
 
 const hasArea = ({ left, top, right, bottom }: ScreenRect) => right > left && bottom > top;
 
-const findByClass = (table: readonly [classNames: string[], value: number][], element: Element) =>
+const valueForClassOf = (element: Element, table: readonly [classNames: string[], value: number][]) =>
   table.find(([classNames]) => classNames.some((name) => element.classList.contains(name)))?.[1];

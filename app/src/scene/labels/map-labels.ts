@@ -24,8 +24,8 @@ const CATEGORIES = [...LABEL_CATEGORIES, 'TRA', 'THSR'] as const;
 const SHIFT_PX = { train: -11, station: 18 };
 
 /**
- * `isShown`, `shownX` and `shownY` say what the page shows of a label now. `box` is where the label belongs in this frame,
- * by its centre.
+ * `isShown`, `shownX` and `shownY` say what the page shows of a label now. `box` is where the label belongs in this
+ * frame, by its centre.
  */
 type LabelState = { isShown: boolean | undefined; shownX: number; shownY: number; box: LabelBox };
 
@@ -66,7 +66,8 @@ export function createMapLabelPass(context: SceneContext): () => void {
     settingsWatch.compareNext(viewport.width);
     settingsWatch.compareNext(viewport.height);
     const followed = followedTrain();
-    const hasChanged = settingsWatch.endRound() || selection?.id !== lastSelected || followed !== lastFollowed;
+    const hasChanged =
+      settingsWatch.endRoundAndReportChange() || selection?.id !== lastSelected || followed !== lastFollowed;
     lastSelected = selection?.id;
     lastFollowed = followed;
     return hasChanged;

@@ -43,7 +43,7 @@ export function createMeasurementKey({
     numbers.compareNext(geometries());
     numbers.compareNext(flights());
     numbers.compareNext(parked());
-    if (numbers.endRound()) key = Array.from(numbers.values).join('|');
+    if (numbers.endRoundAndReportChange()) key = Array.from(numbers.values).join('|');
     return key;
   };
 }

@@ -96,10 +96,10 @@ export function placeSettingsButton({
   moveToToolBar(trigger, tools);
   page.classList.add('app-scene-settings-page');
   adaptSceneSoundSettings(page.querySelector('.settings-scroll'));
-  const close = document.getElementById('close-settings');
-  if (close) {
-    setButtonName(close, '返回機場地圖');
-    close.innerHTML = ctaIcon('back');
+  const closeButton = document.getElementById('close-settings');
+  if (closeButton) {
+    setButtonName(closeButton, '返回機場地圖');
+    closeButton.innerHTML = ctaIcon('back');
   }
   return { trigger, page };
 }

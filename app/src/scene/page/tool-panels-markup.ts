@@ -66,10 +66,7 @@ export const renderEnvironmentPanel = ({
       <details class="explanation"><summary>原始氣象報告</summary><p id="weather-metar">尚未取得 METAR</p></details>
     </section>`;
 
-/**
- * Renders the panel of the airport's metro. Pages of airports without a metro have it as well, because other code
- * closes it, but they have no button to open it.
- */
+/** Renders the panel of the airport's metro. Every page has it, but without a metro there is no button to open it. */
 export function renderMetroPanel({ icao }: PageAirport): string {
   const { name, listTitle, hasExpressTrains } = AIRPORT_PAGES[icao].metro;
   return `<section id="metro-panel" class="tool-panel metro-panel glass" aria-label="${name}資訊" hidden>

@@ -79,13 +79,15 @@ export function bindDisplaySettings({
       radio.checked = radio.value === mode;
       radio.closest('label')?.classList.toggle('selected', radio.checked);
     }
-    const note = document.getElementById('display-storage-status');
-    if (note) note.textContent = STORAGE_NOTES[isNative ? 'app' : 'browser'][persistent ? 'kept' : 'lost'];
+    const noteElement = document.getElementById('display-storage-status');
+    if (noteElement)
+      noteElement.textContent = STORAGE_NOTES[isNative ? 'app' : 'browser'][persistent ? 'kept' : 'lost'];
   });
 
   const updateQualityText = (event: Event) => {
-    const line = document.getElementById('display-runtime');
-    if (line) line.textContent = qualityText((event as CustomEvent<QualityStatus>).detail, isNative);
+    const qualityElement = document.getElementById('display-runtime');
+    if (qualityElement)
+      qualityElement.textContent = qualityText((event as CustomEvent<QualityStatus>).detail, isNative);
   };
   events.addEventListener('airport-quality-status', updateQualityText);
 

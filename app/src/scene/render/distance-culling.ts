@@ -26,7 +26,7 @@ export type DistanceCullingOptions = {
    */
   surroundings?: boolean;
   /**
-   * Whether to draw the city's mapped buildings and roadside objects only nearby while the camera is low and close to
+   * Returns true if distant city buildings and roadside objects may be hidden while the camera is low and close to
    * `focus`.
    */
   trimCloseContext?(): boolean;
@@ -46,7 +46,9 @@ const DEFAULT_INTERVAL_MS = 100;
  * limit.
  */
 const HYSTERESIS = 0.1;
-/** The city's mapped buildings are drawn at least this far, as a multiple of the distance from the camera to `focus`. */
+/**
+ * The city's mapped buildings are drawn at least this far, as a multiple of the distance from the camera to `focus`.
+ */
 const MIN_CONTEXT_FACTOR = 1.35;
 /**
  * The camera counts as low up to one distance, and as high from the other one on, metres. In between, the limits below
@@ -119,7 +121,7 @@ export function createDistanceCulling({
     profileChange.compareNext(Number(currentProfile.detailCulling !== false));
     profileChange.compareNext(surroundingsDistance);
     profileChange.compareNext(Number(hidesMoreWhenCameraIsLow(currentProfile)));
-    return profileChange.endRound();
+    return profileChange.endRoundAndReportChange();
   }
 
   const hidesMoreWhenCameraIsLow = ({ detailCulling, contextDistance }: RenderProfile): boolean =>
@@ -194,13 +196,14 @@ function isOutsideCameraLimits(
   { flags: { maxCameraDistance, minCameraDistance }, isHidden }: Entry,
   cameraDistance: number,
 ): boolean {
-  if (maxCameraDistance && isBeyond(maxCameraDistance, cameraDistance, isHidden)) return true;
+  const wasTooFar = isHidden;
+  if (maxCameraDistance && isBeyondWithHysteresis(maxCameraDistance, cameraDistance, wasTooFar)) return true;
   if (!minCameraDistance) return false;
   const wasFarEnough = !isHidden;
-  return !isBeyond(minCameraDistance, cameraDistance, wasFarEnough);
+  return !isBeyondWithHysteresis(minCameraDistance, cameraDistance, wasFarEnough);
 }
 
-const isBeyond = (limit: number, distance: number, wasBeyond: boolean): boolean =>
+const isBeyondWithHysteresis = (limit: number, distance: number, wasBeyond: boolean): boolean =>
   distance > limit * (wasBeyond ? 1 : 1 + HYSTERESIS);
 
 function canBeHidden(flags: DistanceFlags): boolean {

@@ -98,10 +98,13 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
     if (gates) pendingObjects.push(gates);
   }
 
-  function applyProxies(object: Object3D): void {
+  function checkNextObject(): void {
+    const object = pendingObjects.pop()!;
     for (const child of object.children) pendingObjects.push(child);
-    const mesh = object as Mesh;
-    if (!mesh.isMesh) return;
+    if ((object as Mesh).isMesh) useProxyMaterials(object as Mesh);
+  }
+
+  function useProxyMaterials(mesh: Mesh): void {
     replaceMaterials(mesh, findOrCreateProxy);
     if (Array.isArray(mesh.material)) for (const material of mesh.material) usedMaterials.add(material);
     else usedMaterials.add(mesh.material);
@@ -110,7 +113,7 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
   function refresh(maxChecks: number): void {
     if (isDisposed) return;
     if (pendingObjects.length === 0 || maxChecks === Infinity) beginRound(model.groups);
-    for (; maxChecks > 0 && pendingObjects.length > 0; maxChecks--) applyProxies(pendingObjects.pop()!);
+    for (; maxChecks > 0 && pendingObjects.length > 0; maxChecks--) checkNextObject();
     if (pendingObjects.length === 0)
       for (const proxy of proxies.values()) if (!usedMaterials.has(proxy)) proxy.dispose();
   }

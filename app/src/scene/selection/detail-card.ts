@@ -62,13 +62,13 @@ const featureDetailHeader = (feature: SceneFeature, name: string): string =>
 const paragraph = (text: string | undefined) => (text ? `<p>${escapeHtml(text)}</p>` : '');
 const focusButton = (text: string) => locateButton('focus-feature', text, { className: 'primary' });
 
-export function placeCard(feature: SceneFeature, name: string): string {
+export function renderPlaceCard(feature: SceneFeature, name: string): string {
   const source = safeAppLink(feature.source_url);
   const link = `<a href="${escapeHtml(source)}" target="_blank" rel="noopener noreferrer">資料來源 ↗</a>`;
   return `${featureDetailHeader(feature, name)}${paragraph(feature.accuracy)}${source && link}`;
 }
 
-export const busStopCard = (feature: SceneFeature, name: string, stopMarkup: string): string =>
+export const renderBusStopCard = (feature: SceneFeature, name: string, stopMarkup: string): string =>
   `${featureDetailHeader(feature, name)}${stopMarkup}<div class="actions">${focusButton('移至候車區 ↗')}</div>`;
 
 export type FeatureCard = {
@@ -80,7 +80,7 @@ export type FeatureCard = {
   towerMarkup: string;
 };
 
-export function featureCard({ feature, name, visual, facts, towerMarkup }: FeatureCard): string {
+export function renderFeatureCard({ feature, name, visual, facts, towerMarkup }: FeatureCard): string {
   const accuracy = visual?.accuracy ?? feature.accuracy;
   return `${featureDetailHeader(feature, name)}${towerMarkup}
   ${detailGrid(facts)}

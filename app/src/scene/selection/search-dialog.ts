@@ -26,7 +26,7 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   const dialog = document.getElementById('search-dialog') as HTMLDialogElement;
   const input = document.getElementById('search') as HTMLInputElement;
   const results = document.getElementById('search-results')!;
-  const count = document.getElementById('search-count')!;
+  const countElement = document.getElementById('search-count')!;
   const opener = document.getElementById('open-search');
   let shownItems: SearchItem[] = [];
 
@@ -39,7 +39,7 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
     // Exact matches come first: for example, Taipei 101 before its shopping mall.
     matchingItems.sort((a, b) => Number(isExactMatch(b)) - Number(isExactMatch(a)));
     shownItems = matchingItems.slice(0, query ? MAX_RESULTS : MAX_SUGGESTIONS);
-    count.textContent = query ? countText(matchingItems.length) : '搜尋航班、航廈、捷運站或客運路線';
+    countElement.textContent = query ? countText(matchingItems.length) : '搜尋航班、航廈、捷運站或客運路線';
 
     const focusedElement = document.activeElement as HTMLElement | null;
     const focusedId = results.contains(focusedElement) ? focusedElement!.dataset['resultId'] : undefined;

@@ -7,7 +7,7 @@ import type { SceneFeature } from '../contracts/scene-data';
 import { featureDisplayName, visualDescription } from '../contracts/scene-model';
 import { createScenarioSwitch } from '../panels/scenario-switch';
 import type { SceneBeforeSelection } from '../start/scene-context';
-import { busStopCard, featureCard, placeCard } from './detail-card';
+import { renderBusStopCard, renderFeatureCard, renderPlaceCard } from './detail-card';
 import { featureFacts } from './feature-facts';
 import { focusDistance } from './feature-focus';
 import { createSelectionHighlight } from './highlight';
@@ -70,10 +70,10 @@ export function createSelection(
 
   function renderCard(feature: SceneFeature): string {
     const name = featureDisplayName(model, feature);
-    if (feature.kind === 'place') return placeCard(feature, name);
-    if (feature.kind === 'bus') return busStopCard(feature, name, stopMarkup(feature));
+    if (feature.kind === 'place') return renderPlaceCard(feature, name);
+    if (feature.kind === 'bus') return renderBusStopCard(feature, name, stopMarkup(feature));
     const visual = visualDescription(model, feature.id);
-    return featureCard({
+    return renderFeatureCard({
       feature,
       name,
       visual,

@@ -10,9 +10,9 @@ export function showErrorPanel(message: string, document = globalThis.document):
   const screen = document.getElementById('loading');
   if (screen) screen.hidden = true;
   const panel = document.getElementById('error-panel');
-  const text = document.getElementById('error-message');
-  if (!panel || !text) return false;
-  text.textContent = message;
+  const messageElement = document.getElementById('error-message');
+  if (!panel || !messageElement) return false;
+  messageElement.textContent = message;
   panel.hidden = false;
   return true;
 }

@@ -80,8 +80,8 @@ export async function bootAirportPage({
     if (earlierFailure) throw earlierFailure;
     const screen = document.getElementById('loading');
     if (screen) screen.dataset['booted'] = 'true';
-    const message = document.getElementById('loading-message');
-    if (message) message.textContent = '檢查離線地圖與交通工具…';
+    const messageElement = document.getElementById('loading-message');
+    if (messageElement) messageElement.textContent = '檢查離線地圖與交通工具…';
 
     await withTimeout(steps.installBackNavigation(), { timeout: 10_000, message: '頁面初始化逾時，請重新載入。' });
     steps.markLoadingStatuses();

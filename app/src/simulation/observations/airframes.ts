@@ -217,10 +217,11 @@ export function createObservedAirframes(
     model.userData['renderTime'] = motion?.time; // render time, for tests and `npm run watch`
     const yaw = motion?.yaw ?? yawOfHeading(row.heading ?? row.track ?? 0, bearing);
     turnModel(model, yaw, pitchOf(entry, model.userData.model), dt);
-    // On the ground, `position` has the terrain's height. In the air, only the runway can be near, and its height is 0.
-    const terrainBelow = isDrawnOnGround(entry) ? position.y : 0;
-    const isNearGround = isDrawnOnGround(entry) || heightOf(entry) < NEAR_GROUND_M;
-    if (isNearGround) settleAircraftOnGround(model, PAVEMENT_HEIGHT_M + terrainBelow);
+    const isOnGround = isDrawnOnGround(entry);
+    if (!isOnGround && heightOf(entry) >= NEAR_GROUND_M) return;
+    // In the air, only the runway can be near, and its height is 0.
+    const groundHeight = isOnGround ? position.y : 0;
+    settleAircraftOnGround(model, PAVEMENT_HEIGHT_M + groundHeight); // only raises a model whose wheels are below that
   }
 
   function update(now: number): void {

@@ -30,12 +30,12 @@ function flightBlock(row: ObservationRow): string {
         paragraph(routeText(match)) +
         detailGrid(boardFacts(match, match.service_date))
       : '';
-  const identity = detailGrid([
+  const identificationMarkup = detailGrid([
     ['原始呼號', callsign || '—'],
     ['航機識別碼', id],
   ]);
   return `<p class="flight-airline branded-airline">${observationTailBadge(row)}<span>${escapeHtml(operatorAirlineName(row))}</span></p>
-    ${board}${folded('航機識別資訊', identity)}`;
+    ${board}${folded('航機識別資訊', identificationMarkup)}`;
 }
 
 function whyUnplaced(row: ObservationRow, now: number): string {

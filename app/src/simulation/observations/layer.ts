@@ -190,7 +190,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
 
   /** Shows the data of a response. Uses the time of the last frame, so that no aircraft moves between two frames. */
   function showResponse(): void {
-    removeOutdated();
+    removeOutdatedAndExcess();
     updateFromTracker(tracker?.updatedAt ?? nowS());
     updateVisibilityAndModels();
     renderList();
@@ -203,7 +203,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   }
 
   /** Removes aircraft that are no longer reported, and the oldest ones if there are too many. */
-  function removeOutdated(): void {
+  function removeOutdatedAndExcess(): void {
     for (const [id, entry] of entries) if (!isCurrent(entry)) remove(id);
     const oldestFirst = [...entries.values()]
       .map(({ row }) => row)

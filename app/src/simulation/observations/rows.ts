@@ -52,7 +52,8 @@ export function illustrativePosition(
 
   const [x, y, z] = estimatedPosition;
   const isInsideScene = Math.max(Math.abs(x), Math.abs(z)) <= MAX_DISTANCE_M && y <= MAX_ALTITUDE_M;
-  if (!isInsideScene || !(highestRoofM >= 0)) return null;
+  const areRoofsKnown = highestRoofM >= 0;
+  if (!isInsideScene || !areRoofsKnown) return null;
   const isAboveRoofs = y > terrainHeight(x, z) + highestRoofM + ROOF_CLEARANCE_M;
   return isAboveRoofs ? [x, y, z] : null;
 }

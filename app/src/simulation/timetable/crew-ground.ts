@@ -19,7 +19,7 @@ export type CrewGroundOptions = {
 
 /**
  * Whether a person or vehicle of the crew can stand at a point. With `needsOpenSky`, points under a roof are excluded,
- * too, because the crew must not appear there.
+ * too. Set it for the point at which a crew member first appears.
  */
 export type StandTest = (
   point: PlanPoint,

@@ -23,7 +23,7 @@ import type { RunwayPath } from './runway-paths';
 import { isSameSize, planSimulationDispatch } from './timeline';
 
 type Search = { status: SearchStatus; step(iterations: number): unknown };
-/** Search for the paths by which the crew leaves after a pushback. `plan` follows from them. */
+/** Search for the paths by which the crew leaves after a pushback. `plan` is null until all of them have been found. */
 type PushbackExitSearch = {
   path: RunwayPath;
   profile: AircraftProfile;

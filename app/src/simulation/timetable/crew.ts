@@ -77,7 +77,9 @@ export function isObservedNear(
   return false;
 }
 
-/** Ground crew and vehicles of the simulated flight. Each appears only once a path by which it can leave is known. */
+/**
+ * Ground crew and vehicles of the simulated flight. None appears before a path by which it can leave has been found.
+ */
 export function* createSimulationCrewInSlices(group: Object3D, options: SimulationCrewOptions) {
   const { getObserved = () => [], clock, groundLook } = options;
   const root = Object.assign(new Group(), { name: 'Taichung simulated ground crew and vehicles', visible: false });
@@ -310,7 +312,10 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     get ready(): boolean {
       return retirement.records.size === 0;
     },
-    /** Advances path searches and the crew members that are leaving. Runs in every frame, even while the simulation is hidden. */
+    /**
+     * Advances path searches and the crew members that are leaving. Runs in every frame, even while the simulation is
+     * hidden.
+     */
     tick(dt: number): void {
       if (retirement.records.size) observed = getObserved();
       frame.routingBudget = FRAME_ITERATIONS - (searches.isPending() ? RESERVED_ITERATIONS : 0);

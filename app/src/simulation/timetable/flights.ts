@@ -177,9 +177,10 @@ function sceneTimeOf(flight: TimetableFlight): SceneTime | null {
 }
 
 /**
- * Adds the time at which the scene shows a flight. Returns null if the flight has departed, or if its time is unknown.
+ * Returns a flight with the time at which the scene shows it. Null if the flight has departed, or if its time is
+ * unknown.
  */
-function addSceneTime(flight: TimetableFlight): ActivityFlight | null {
+function withSceneTime(flight: TimetableFlight): ActivityFlight | null {
   const { direction, scheduled_clock, service_date: date } = flight;
   const isDone = isCompleted(flight);
   const hasDeparted = isDone && direction === 'departure';
@@ -200,6 +201,6 @@ export function activityFlights(board: Board, now: number, observed?: readonly O
   const isRecent = now - parseTaipeiTime(board?.fetched_at) <= BOARD_AGE_S.played;
   if (!isRecent) return [];
   return timetableFlights(board, now, { replay: true, observed })
-    .flatMap((flight) => addSceneTime(flight) ?? [])
+    .flatMap((flight) => withSceneTime(flight) ?? [])
     .sort((a, b) => a.scene_epoch - b.scene_epoch || compareText(a.key, b.key));
 }

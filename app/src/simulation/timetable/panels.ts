@@ -64,11 +64,11 @@ function cardMarkup(plan: FlightPlan, shownFlight: ShownFlight | null): string {
 
 function operationsEntry(plan: FlightPlan, shownFlight: ShownFlight | null): OperationsEntry {
   const { flight, equipment } = plan;
-  const identity = parseFlightDisplay(flight.flight_display);
+  const displayedFlight = parseFlightDisplay(flight.flight_display);
   return {
     key: flight.key,
-    code: identity.code,
-    row: { ...flight, ...identity },
+    code: displayedFlight.code,
+    row: { ...flight, ...displayedFlight },
     model: equipment.model,
     state: phaseOf(plan, shownFlight),
     location: `${TIME_BASES[flight.scene_time_basis]} ${flight.scene_clock}`,
@@ -121,7 +121,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     let lastKnownPlan = selectedPlan;
     let wasShown = false;
 
-    /** Returns the flight if it is shown now, otherwise null. */
+    /** Returns the flight if it is shown now, otherwise null. Also updates `wasShown`, which `isGone` needs. */
     function findShownFlight(): ShownFlight | null {
       const shownFlight = shownFlightWithKey(key);
       if (shownFlight) wasShown = true;

@@ -32,17 +32,17 @@ type AnnouncementPanelOptions = { onFlight(call: BoardingCall): void; onClose():
  */
 export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOptions) {
   const panel = document.getElementById('boarding-announcement');
-  const title = document.getElementById('announcement-title');
-  const text = document.getElementById('announcement-text');
-  const queue = document.getElementById('announcement-queue');
-  const flight = document.getElementById('announcement-flight') as HTMLButtonElement | null;
-  const close = document.getElementById('close-announcement');
+  const titleElement = document.getElementById('announcement-title');
+  const textElement = document.getElementById('announcement-text');
+  const queueElement = document.getElementById('announcement-queue');
+  const flightButton = document.getElementById('announcement-flight') as HTMLButtonElement | null;
+  const closeButton = document.getElementById('close-announcement');
   let shownCall: BoardingCall | undefined;
   let animation: Animation | undefined;
 
-  if (close) close.onclick = onClose;
-  if (flight) {
-    flight.onclick = () => {
+  if (closeButton) closeButton.onclick = onClose;
+  if (flightButton) {
+    flightButton.onclick = () => {
       if (shownCall) onFlight(shownCall);
     };
   }
@@ -82,19 +82,19 @@ export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOp
   return {
     show(call: BoardingCall): void {
       shownCall = call;
-      setText(title, `正在廣播 · ${announcementStageName(call.spec)}`);
-      if (flight) {
+      setText(titleElement, `正在廣播 · ${announcementStageName(call.spec)}`);
+      if (flightButton) {
         const name = `切換至 ${call.spec.code} 航班視角`;
-        flight.innerHTML = flightMarkup(call);
-        flight.disabled = false;
-        flight.title = name;
-        flight.setAttribute('aria-label', name);
+        flightButton.innerHTML = flightMarkup(call);
+        flightButton.disabled = false;
+        flightButton.title = name;
+        flightButton.setAttribute('aria-label', name);
       }
-      setText(text, call.chineseText);
+      setText(textElement, call.chineseText);
       setVisible(true);
     },
     showEnd(titleText: string): void {
-      if (!showsCaption()) setText(title, titleText);
+      if (!showsCaption()) setText(titleElement, titleText);
     },
     /** Hides the panel, with an animation unless `atOnce`. */
     hide(atOnce = false): void {
@@ -103,7 +103,7 @@ export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOp
       setVisible(false);
     },
     showQueue(length: number): void {
-      if (!showsCaption()) setText(queue, length > 0 ? `接續播報 ${length} 則` : '');
+      if (!showsCaption()) setText(queueElement, length > 0 ? `接續播報 ${length} 則` : '');
     },
   };
 }
@@ -118,12 +118,12 @@ function flightMarkup(call: BoardingCall): string {
 
 /** Returns the place where passengers board, and the label above its name. */
 function boardingPlaceOf(call: BoardingCall): { label: '登機門' | '候機室'; name: string } {
-  const { spec, gate: calledGate, displayGate: scheduledGate } = call;
+  const { spec, gate: announcedGate, displayGate } = call;
   const isSongshan = spec.airport === 'RCSS';
-  // At Songshan, only the final call of a domestic flight can name a gate. All other calls send the passengers to the
+  // At Songshan, only the final call of a domestic flight names the gate. All other calls send the passengers to the
   // waiting area, and the panel adds the gate from the schedule.
-  const canCallNameGate = !isSongshan || (spec.stage === 'final' && spec.route_type === 'domestic');
-  if (!canCallNameGate) return { label: '登機門', name: scheduledGate.display };
+  const isPlaceAnnounced = !isSongshan || (spec.stage === 'final' && spec.route_type === 'domestic');
+  if (!isPlaceAnnounced) return { label: '登機門', name: displayGate.display };
   if (spec.boarding_location_type === 'lounge') return { label: '候機室', name: spec.lounge ?? '' };
-  return { label: '登機門', name: isSongshan ? `${calledGate} 號` : calledGate };
+  return { label: '登機門', name: isSongshan ? `${announcedGate} 號` : announcedGate };
 }

@@ -5,6 +5,9 @@ import { appFetch } from '../../runtime/requests/app-fetch';
 /** Response of GET /api/voice. Every field may be missing. */
 type VoiceServiceStatus = {
   languages?: string[];
+  /**
+   * "prepared" plays recorded calls, "segments" joins recorded parts. In other modes, a voice model speaks the calls.
+   */
   mode?: string;
   engine?: string;
   count?: number;
@@ -67,11 +70,13 @@ function showStatus(status: VoiceServiceStatus): void {
   setText(document.getElementById('voice-model-note'), voiceNote(status));
 }
 
-/** Returns when to request the status again. Undefined if it will not change. */
+/**
+ * Returns when to request the status again. Undefined for a voice model that is ready, because it no longer changes.
+ */
 function pollDelayMs({ mode, ready }: VoiceServiceStatus): number | undefined {
   if (mode === 'prepared') return PREPARED_POLL_MS;
-  const canChange = mode === 'segments' || !ready;
-  return canChange ? POLL_MS : undefined;
+  const isVoiceModelReady = mode !== 'segments' && ready;
+  return isVoiceModelReady ? undefined : POLL_MS;
 }
 
 function voiceNote({ mode, engine, count = 0, ready, trained, english }: VoiceServiceStatus): string {

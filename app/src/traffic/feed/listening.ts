@@ -13,7 +13,7 @@ export function shouldRequestData(): boolean {
 
 /**
  * Boarding calls start when the operations bar is updated. While the browser tab is hidden, no frames update the bar,
- * so this function does it every 5 s. In the phone's app, the timer pauses in the background.
+ * so this function does it every 5 s. The timer pauses only while the phone's app is in the background.
  */
 export function updateBarInHiddenTab(updateBar: () => void): void {
   createForegroundInterval(() => {

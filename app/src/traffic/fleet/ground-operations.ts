@@ -22,7 +22,7 @@ type GroundOperationsOptions = {
   nightLights: Object3D;
   camera: Camera;
   standLayout: StandPlacer | null;
-  /** Page clock, seconds. */
+  /** The page clock: the server's time, Unix seconds. */
   now(): number;
   /** A clock that is never corrected, milliseconds. Measures how long the route search takes. */
   clock?(): number;
@@ -70,13 +70,13 @@ export function createGroundOperations({
   const occupancy = createOccupancyFor(data.meta.icao, standLayout, now);
   const modelFor = (aircraft: ObservedAircraft) => (aircraft as TrafficAircraft).modelType;
 
-  const plannerOptions = { data, standLayout, modelFor, staticPreparation: true };
+  const plannerOptions = { data, standLayout, modelFor, staticPreparation: true }; // buildings do not change
   const groundPlanner = capabilities.ground ? createGroundPlanner({ ...plannerOptions, occupancy }) : null;
-  // Simulated landings need taxi routes, too. At airports without ground operations, they get a planner of their own.
-  const landingPlanner = capabilities.traffic ? (groundPlanner ?? createGroundPlanner(plannerOptions)) : null;
+  // Aircraft taxi after simulated landings, too. At airports without ground operations, a planner is created for that.
+  const taxiPlanner = capabilities.traffic ? (groundPlanner ?? createGroundPlanner(plannerOptions)) : null;
   const lifecycle = createRunwayLifecycle({
     data,
-    routing: landingPlanner,
+    routing: taxiPlanner,
     modelFor,
     profileFor: aircraftProfileFor,
     occupancy,

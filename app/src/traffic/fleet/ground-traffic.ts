@@ -38,7 +38,7 @@ type GroundTrafficOptions = {
   parked: ReadonlyMap<string, ParkedAircraft>;
   occupancy: GroundOccupancy | null;
   bearing: number;
-  /** Page clock, seconds. */
+  /** The page clock: the server's time, Unix seconds. */
   now(): number;
   /** Time that the scene shows, seconds. It is 30 s behind the page clock. */
   renderTime(): number;
@@ -161,10 +161,7 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
   };
 }
 
-/**
- * Whether the aircraft is on the ground and moved by a simulation. Simulations can be ended if the aircraft is in the
- * way.
- */
+/** Whether a simulation moves the aircraft on the ground. Such an aircraft must give way to reported ones. */
 export function isSimulatedOnGround({ object, renderState }: TrafficAircraft): boolean {
   if (!object.visible || !renderState?.ground) return false;
   return Boolean(renderState.inferredArrival || renderState.modelLanding || renderState.modelTakeoff);

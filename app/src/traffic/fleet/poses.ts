@@ -22,7 +22,7 @@ import type { ShownAircraft } from './shown-aircraft';
 import type { TrafficAircraft } from './traffic-aircraft';
 
 export type PoseFrame = {
-  /** Page clock, seconds. */
+  /** The page clock: the server's time, Unix seconds. */
   pageTime: number;
   /** Time that the scene shows, seconds. It is 30 s behind the page clock. */
   renderTime: number;
@@ -108,7 +108,7 @@ export function createAircraftPoses({
     { pageTime, dt }: PoseFrame,
   ): void {
     if (!taxiSimulation) return;
-    const renderStart = taxiingStartOf(aircraft, trackPose);
+    const renderStart = chooseTaxiStartPose(aircraft, trackPose);
     aircraft.groundContinuation = taxiSimulation.update({
       flight: aircraft,
       now: pageTime,
@@ -123,7 +123,7 @@ export function createAircraftPoses({
    * line, a little off its reported positions. If its reports end, it must stay where it was drawn. Otherwise it would
    * jump.
    */
-  function taxiingStartOf(aircraft: TrafficAircraft, trackPose: AircraftPose | null): AircraftPose | null {
+  function chooseTaxiStartPose(aircraft: TrafficAircraft, trackPose: AircraftPose | null): AircraftPose | null {
     const { renderState: drawnPose } = aircraft;
     const isFadingAtLastPosition = drawnPose?.lastObserved;
     if (isFadingAtLastPosition) return drawnPose;
@@ -131,8 +131,11 @@ export function createAircraftPoses({
     return wasOnCentreLineWhenLost ? lastPositionPoseOf(aircraft, bearing) : trackPose;
   }
 
-  /** Returns the pose to draw, or null if the aircraft has no known position. The next call overwrites the pose. */
-  function poseOf(aircraft: TrafficAircraft, frame: PoseFrame): AircraftPose | null {
+  /**
+   * Advances the simulations that move the aircraft. Returns the pose to draw, or null if the aircraft has no known
+   * position. The next call overwrites the pose.
+   */
+  function advanceAircraft(aircraft: TrafficAircraft, frame: PoseFrame): AircraftPose | null {
     const trackPose = observedPose(aircraft, frame);
     const simulatedRunwayPose = simulateOnRunway(aircraft, trackPose, frame);
     if (simulatedRunwayPose) aircraft.groundContinuation = undefined;
@@ -194,7 +197,7 @@ export function createAircraftPoses({
     return applyAttitude(aircraft, pose, attitude);
   }
 
-  return { poseOf };
+  return { advanceAircraft };
 }
 
 /** Whether the aircraft was drawn in a simulated landing or take-off, which its next pose no longer continues. */

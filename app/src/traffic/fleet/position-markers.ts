@@ -26,10 +26,10 @@ const ERROR_DIRECTIONS = [
 type ErrorDirection = (typeof ERROR_DIRECTIONS)[number];
 
 /**
- * Why a model cannot be drawn at the aircraft's reported position. It may be too far from where a simulation has moved
- * the aircraft, so that the model would jump.
+ * Why a marker shows the aircraft's reported position instead of the model. A simulation may have moved the model so
+ * far from the report that it would jump.
  */
-type PositionProblem = 'farFromSimulation' | 'overlapsBuilding';
+type PositionProblem = 'farFromReport' | 'overlapsBuilding';
 
 type PositionMarkersOptions = {
   shown: ShownAircraft;
@@ -70,8 +70,8 @@ export function createPositionMarkers({ shown, standLayout, renderTime }: Positi
     const { renderState } = aircraft;
     // A model that was never drawn has no valid direction yet, so its outline would be wrong.
     if (!renderState) return undefined;
-    const { recoveryUnaligned: isFarFromSimulation, ground } = renderState;
-    if (isFarFromSimulation) return 'farFromSimulation';
+    const { recoveryUnaligned: isFarFromReport, ground } = renderState;
+    if (isFarFromReport) return 'farFromReport';
     return ground && overlapsBuilding(aircraft) ? 'overlapsBuilding' : undefined;
   }
 
@@ -106,7 +106,7 @@ export function createPositionMarkers({ shown, standLayout, renderTime }: Positi
 type LabelContent = { status: PositionStatus; lost: boolean; problem: PositionProblem | undefined };
 
 const PROBLEM_TEXTS: Record<PositionProblem, { suffix: string; explanation: string }> = {
-  farFromSimulation: { suffix: '觀測位置標記', explanation: '觀測與估算差距過大，顯示實際觀測位置標記' },
+  farFromReport: { suffix: '觀測位置標記', explanation: '觀測與估算差距過大，顯示實際觀測位置標記' },
   overlapsBuilding: { suffix: '位置標記', explanation: '觀測位置與場景模型重疊，以定位標記顯示；未修改觀測座標' },
 };
 

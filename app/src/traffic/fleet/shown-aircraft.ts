@@ -13,7 +13,7 @@ type ShownAircraftOptions = {
   continuation: GroundContinuation | null;
   lifecycle: Pick<RunwayLifecycle, 'retain'>;
   arrivals: Pick<GroundPlanner, 'retain'>;
-  /** Page clock, seconds. */
+  /** The page clock: the server's time, Unix seconds. */
   now(): number;
 };
 export type ShownAircraft = ReturnType<typeof createShownAircraft>;

@@ -81,17 +81,17 @@ function setMarkup(element: Element | null, markup: string): void {
 export function writeFlightCard(card: HTMLElement, aircraft: TrafficAircraft, traffic: TrafficView): void {
   const field = (name: string) => card.querySelector<HTMLElement>(`#selected-${name}`);
   for (const [name, value] of Object.entries(flightCardTexts(aircraft, traffic))) setText(field(name), value);
-  const identity = field('identity');
-  if (identity) identity.hidden = !identity.textContent;
+  const identityNote = field('identity');
+  if (identityNote) identityNote.hidden = !identityNote.textContent;
 
   const schedule = traffic.getSchedule();
   const { matchedService, matchedRows } = aircraft;
   const row = matchedService ?? (matchedRows?.length === 1 ? matchedRows[0] : undefined);
   setMarkup(field('airline-logo'), tailBadgeMarkup(aircraft, { operator: true }));
   setMarkup(field('codeshares'), codeshareMarkup(aircraft));
-  const route = field('route');
-  if (route) route.hidden = !row;
-  setMarkup(route, row ? routePlaceMarkup(row, { prefix: directionPrefix(row) }) : '');
+  const routeElement = field('route');
+  if (routeElement) routeElement.hidden = !row;
+  setMarkup(routeElement, row ? routePlaceMarkup(row, { prefix: directionPrefix(row) }) : '');
   setMarkup(field('flight-state'), statusMarkup(row ?? {}, schedule));
   if (row) updateJourneyButton(card, row, schedule);
 }
@@ -104,10 +104,10 @@ const buttonServices = new WeakMap<Element, string>();
 
 function updateJourneyButton(card: HTMLElement, row: ScheduleRow, schedule: SchedulePayload | undefined): void {
   const service = serviceIdOf(row);
-  const old = card.querySelector('[data-app-track-flight]');
-  if (old && buttonServices.get(old) === service) return;
-  old?.remove();
+  const previousButton = card.querySelector('[data-app-track-flight]');
+  if (previousButton && buttonServices.get(previousButton) === service) return;
+  previousButton?.remove();
   card.insertAdjacentHTML('beforeend', journeyButton(row, schedule));
-  const button = card.querySelector('[data-app-track-flight]');
-  if (button) buttonServices.set(button, service);
+  const newButton = card.querySelector('[data-app-track-flight]');
+  if (newButton) buttonServices.set(newButton, service);
 }

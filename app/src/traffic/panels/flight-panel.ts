@@ -87,8 +87,8 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
           markup,
           refresh(card) {
             if (!isClockOnlySchedule(schedule)) return;
-            const status = card.querySelector('#schedule-detail-status');
-            setText(status, row ? feedStatusLine(row, schedule) : '這筆航班已更新，請從班表重新選取。');
+            const statusElement = card.querySelector('#schedule-detail-status');
+            setText(statusElement, row ? feedStatusLine(row, schedule) : '這筆航班已更新，請從班表重新選取。');
           },
         };
       },
@@ -116,16 +116,16 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
     const { flightId, gate } = parking.states.get(key) ?? {};
     if (flightId) selectEntity('flight', flightId);
     else if (parking.parked.has(key)) selectEntity('parked', key);
-    else selectGateOrService(key, gate, row);
+    else selectGateOrFlight(key, gate, row);
   }
 
   /** Selects the gate of a departure for which no aircraft is drawn, or its flight in the schedule. */
-  function selectGateOrService(key: string, gate: string | undefined, row: ScheduleRow | undefined): void {
+  function selectGateOrFlight(key: string, gate: string | undefined, row: ScheduleRow | undefined): void {
     const notice = findNotice(key);
-    // If stands have numbers of their own, the gate does not tell where the aircraft is. The flight's card tells more.
+    // Where stands have numbers of their own, the gate does not tell where the aircraft is, but the flight's card does.
     const { hasOwnStandNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
-    const isCardMoreUseful = notice !== undefined && hasOwnStandNumbers;
-    if (gate && !isCardMoreUseful) {
+    const prefersFlight = notice !== undefined && hasOwnStandNumbers;
+    if (gate && !prefersFlight) {
       onGate(gate);
       return;
     }

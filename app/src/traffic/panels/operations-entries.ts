@@ -19,7 +19,7 @@ type RunwayMovementsOptions = {
   aircraft: readonly TrafficAircraft[];
   /** Flights of the schedule are listed if no aircraft were observed. */
   schedule: SchedulePayload | undefined;
-  /** Page clock, seconds. */
+  /** The page clock: the server's time, Unix seconds. */
   now: number;
 };
 

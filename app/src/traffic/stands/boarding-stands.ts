@@ -69,8 +69,8 @@ export type ParkedAircraft = {
   /** Type designator, such as "A320". */
   model: string;
   /**
-   * Where the aircraft is parked: a mapped gate. At airports where an aircraft's gate does not determine its stand, this
-   * is a mapped stand.
+   * Where the aircraft is parked: a mapped gate. At airports where an aircraft's gate does not determine its stand,
+   * this is a mapped stand.
    */
   gate: SceneFeature;
   /** The aircraft's departure in the schedule. `seconds` is the time to the departure at `syncedAt`. */
@@ -484,10 +484,11 @@ export function createBoardingStands({
     const { assignedRefs } = run;
     // With a registry of occupied ground, a stand is free as soon as its aircraft has moved away from it. Without one,
     // it stays taken until the aircraft has reached the runway.
-    const hasVacatedStand = occupancy !== null && existing !== undefined && departures.hasVacatedStand(existing);
+    const hasLeftStand = occupancy !== null && existing !== undefined && departures.hasVacatedStand(existing);
+    const needsFreeStand = !hasLeftStand;
     const target = choice.findTarget(requirements, run, getBlockers, existing, rememberedStands.get(entry.key));
     if (!target) return choice.describeMissingStand(requirements);
-    const reasonAgainstStand = choice.findReasonAgainstStand(target, requirements, run, hasVacatedStand);
+    const reasonAgainstStand = choice.findReasonAgainstStand(target, requirements, run, needsFreeStand);
     if (reasonAgainstStand) return reasonAgainstStand;
 
     const { gate } = target;
@@ -498,10 +499,10 @@ export function createBoardingStands({
       return { short: '門位空間待校準', note, gate: gate.ref };
     }
     const placement = { requirements, gate, layout };
-    if (!hasVacatedStand && !claimStand(placement, existing, run.now(), getBlockers)) {
+    if (needsFreeStand && !claimStand(placement, existing, run.now(), getBlockers)) {
       return { short: '機位已占用或預約', note: '共用占用紀錄顯示其他航機已使用此空間', gate: gate.ref };
     }
-    if (occupancy && !hasVacatedStand) assignedRefs.add(gate.ref);
+    if (occupancy && needsFreeStand) assignedRefs.add(gate.ref);
     return placement;
   }
 
@@ -572,7 +573,7 @@ export function createBoardingStands({
       reservedAt: now(),
     } satisfies Partial<ParkedAircraft>);
     const isAboutToLeave = secondsToDeparture(aircraft.flight, 0) <= READY_TO_LEAVE_AT_S;
-    if (isAboutToLeave || aircraft.pushDistance === undefined) measurePushback(aircraft, getBlockers());
+    if (isAboutToLeave || aircraft.pushDistance === undefined) updatePushDistance(aircraft, getBlockers());
     departures.updateAircraft(aircraft, now());
 
     const phase = aircraft.groundPlan?.phase ?? '';
@@ -619,7 +620,7 @@ export function createBoardingStands({
   }
 
   /** Measures how far the aircraft can be pushed straight back, if it or its neighbours have changed. */
-  function measurePushback(aircraft: ParkedAircraft, blockers: readonly Footprint[]): void {
+  function updatePushDistance(aircraft: ParkedAircraft, blockers: readonly Footprint[]): void {
     const { layout, model } = aircraft;
     const neighbours = neighboursOf(layout, blockers);
     const neighboursSignature = neighbours.map((one) => preparationSignature(one.model, one)).join('\n');

@@ -10,7 +10,7 @@ import { footprintsOverlap } from '../../aircraft/placement/ground-obstacles';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { distance, distanceToSegment, type PlanPoint } from '../../core/plan';
 
-/** The route of a departing aircraft. `distance` is how far the aircraft has moved along it, in metres. */
+/** A departing aircraft and its route. `distance` is how far the aircraft has moved along the route, in metres. */
 type DepartingAircraft = Pick<DeparturePlan, 'segments' | 'model'> & Partial<Pick<DeparturePlan, 'distance'>>;
 
 const ENVELOPE_STEP_M = 4;
@@ -121,33 +121,33 @@ const WING_CLEARANCE_M = 6;
 const MAX_HEAD_ON_COS = -0.5;
 
 /** Whether a departure must wait for the other one, which has not yet passed the place where their routes meet. */
-export function departurePlansConflict(plan: DepartingAircraft, other: DepartingAircraft): boolean {
+export function departurePlansConflict(aircraft: DepartingAircraft, other: DepartingAircraft): boolean {
   const { distance: otherTravelledM = 0 } = other;
-  const hasOtherPassedConflict = otherTravelledM >= cachedConflictEndM(plan, other);
-  return !hasOtherPassedConflict;
+  const isOtherClear = otherTravelledM >= cachedClearAfterM(aircraft, other);
+  return !isOtherClear;
 }
 
-/** Results of `findConflictEndM` for pairs of departures. */
-const conflictEnds = new WeakMap<DepartingAircraft, WeakMap<DepartingAircraft, number>>();
+/** Results of `findClearAfterM` for pairs of departures. */
+const clearDistances = new WeakMap<DepartingAircraft, WeakMap<DepartingAircraft, number>>();
 
-function cachedConflictEndM(plan: DepartingAircraft, other: DepartingAircraft): number {
-  const knownEndM = conflictEnds.get(plan)?.get(other);
-  if (knownEndM !== undefined) return knownEndM;
-  const endM = findConflictEndM(plan, other);
-  const endsOfPlan = conflictEnds.get(plan) ?? new WeakMap<DepartingAircraft, number>();
-  conflictEnds.set(plan, endsOfPlan.set(other, endM));
-  return endM;
+function cachedClearAfterM(aircraft: DepartingAircraft, other: DepartingAircraft): number {
+  const knownDistanceM = clearDistances.get(aircraft)?.get(other);
+  if (knownDistanceM !== undefined) return knownDistanceM;
+  const clearAfterM = findClearAfterM(aircraft, other);
+  const distancesOfOthers = clearDistances.get(aircraft) ?? new WeakMap<DepartingAircraft, number>();
+  clearDistances.set(aircraft, distancesOfOthers.set(other, clearAfterM));
+  return clearAfterM;
 }
 
 /**
- * Returns the distance along the other aircraft's route after which it is no longer in the way, in metres. 0 if the
+ * Returns how far the other aircraft must move along its route until it is no longer in the way, in metres. 0 if the
  * routes never meet.
  */
-function findConflictEndM(plan: DepartingAircraft, other: DepartingAircraft): number {
-  const ownProfile = aircraftProfileFor(plan.model);
+function findClearAfterM(aircraft: DepartingAircraft, other: DepartingAircraft): number {
+  const ownProfile = aircraftProfileFor(aircraft.model);
   const otherProfile = aircraftProfileFor(other.model);
   const clearanceM = (ownProfile.span + otherProfile.span) / 2 + WING_CLEARANCE_M;
-  const ownPieces = departureSweepSegments(plan);
+  const ownPieces = departureSweepSegments(aircraft);
   const lastConflict = departureSweepSegments(other).findLast((piece) =>
     conflictsWithRoute(piece, ownPieces, clearanceM),
   );

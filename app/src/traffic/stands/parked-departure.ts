@@ -50,8 +50,8 @@ const MAX_CATCH_UP_S = 1;
 const PUSH_STEP_M = 2;
 /**
  * An aircraft that has not reached the runway this long after its pushback began is stuck. This limit is for the drawn
- * aircraft. `LONGEST_TAXI_S` in ground/services/turnaround.ts is for the schedule: how long after its departure a flight
- * may still be on its way to the runway.
+ * aircraft. `LONGEST_TAXI_S` in ground/services/turnaround.ts is for the schedule: how long after its departure a
+ * flight may still be on its way to the runway.
  */
 const STUCK_AFTER_S = 1200;
 /**
@@ -317,7 +317,8 @@ export function createParkedDepartures({
     const { groundHold: isFadingOut, departurePlan, departureAttempted, groundPlan, pushbackAt = now } = aircraft;
     if (isFadingOut) return false;
     if (departurePlan) return !groundPlan?.holding && now - pushbackAt < STUCK_AFTER_S;
-    return !departureAttempted && secondsToLeave(aircraft, now) >= TURNAROUND_S.last;
+    const canStillDepart = secondsToLeave(aircraft, now) >= TURNAROUND_S.last; // up to half an hour late
+    return !departureAttempted && canStillDepart;
   }
 
   /**

@@ -33,7 +33,7 @@ export type StandRequirements = {
  */
 export type RememberedStand = StandTarget & {
   model: string;
-  /** The flight's gate in the schedule at that time. */
+  /** The gate that the schedule gave for the flight when this stand was chosen. */
   sourceGate: string | undefined;
 };
 /** Data of one run that assigns stands to all departures. */
@@ -132,27 +132,25 @@ export function createStandChoice({
   }
 
   /** Whether the ground behind this pose is free for a pushback. */
-  function hasRoomBehind(fit: StandFit, blockers: readonly Footprint[]): boolean {
-    return PUSHBACK_CHECKS_M.every((distanceM) => standLayout.clear(footprintBehind(fit, distanceM), blockers));
+  function hasRoomBehind(pose: StandFit, blockers: readonly Footprint[]): boolean {
+    return PUSHBACK_CHECKS_M.every((distanceM) => standLayout.clear(footprintBehind(pose, distanceM), blockers));
   }
 
   /** Whether an aircraft in this pose would be in the way when a neighbour is pushed back. */
-  function blocksNeighbour(fit: StandFit, blockers: readonly Footprint[]): boolean {
+  function blocksNeighbour(pose: StandFit, blockers: readonly Footprint[]): boolean {
     return blockers.some((neighbour) => {
       const isVehicle = neighbour.model === 'SERVICE';
-      if (isVehicle || distance(neighbour.center, fit.center) > NEAR_GATE_M) return false;
-      return NEIGHBOUR_CHECKS_M.some((distanceM) => footprintsOverlap(fit, footprintBehind(neighbour, distanceM)));
+      if (isVehicle || distance(neighbour.center, pose.center) > NEAR_GATE_M) return false;
+      return NEIGHBOUR_CHECKS_M.some((distanceM) => footprintsOverlap(pose, footprintBehind(neighbour, distanceM)));
     });
   }
 
-  /**
-   * Returns a pose for the aircraft at this gate. At airports with a registry of occupied ground, the aircraft may
-   * block a neighbour's pushback, because it is hidden meanwhile. Elsewhere it must not.
-   */
+  /** Returns a pose in which the aircraft fits at this gate and can be pushed back. Returns null if there is none. */
   function findPose(model: string, gate: SceneFeature, blockers: readonly Footprint[]): StandFit | null {
-    return standLayout.place(model, gate, blockers, (fit) => {
-      if (!hasRoomBehind(fit, blockers)) return false;
-      return hasOccupancyRegistry || !blocksNeighbour(fit, blockers);
+    const isHiddenDuringPushbacks = hasOccupancyRegistry; // when a neighbour is pushed back across its stand
+    return standLayout.place(model, gate, blockers, (pose) => {
+      if (!hasRoomBehind(pose, blockers)) return false;
+      return isHiddenDuringPushbacks || !blocksNeighbour(pose, blockers);
     });
   }
 
@@ -234,7 +232,9 @@ export function createStandChoice({
 
   // ── Reasons not to draw an aircraft ──
 
-  /** Returns where the aircraft is drawn or, at airports without a registry of occupied ground, where it was reported. */
+  /**
+   * Returns where the aircraft is drawn or, at airports without a registry of occupied ground, where it was reported.
+   */
   function positionOf({ object, position, renderState }: TrafficAircraft): readonly [number, number] {
     const usesDrawnPosition = hasOccupancyRegistry || renderState?.inferredArrival;
     return usesDrawnPosition ? [object.position.x, object.position.z] : [position[0], position[2]];
@@ -262,7 +262,7 @@ export function createStandChoice({
     if (!stand) return undefined;
     return recent.find((aircraft) => {
       const isDrawn = aircraft.renderState !== undefined;
-      if (hasOccupancyRegistry && !isDrawn) return false; // the registry uses the positions where aircraft are drawn
+      if (hasOccupancyRegistry && !isDrawn) return false; // `positionOf` is then the drawn position, which is missing
       if (!isParkedWithin(aircraft, stand, OCCUPIED_WITHIN_M.gate)) return false;
       const position = positionOf(aircraft);
       const isCloser = (other: { id: string; stand: PlanPoint }) =>
@@ -278,19 +278,19 @@ export function createStandChoice({
 
   /**
    * Returns the reason why no aircraft can be drawn at this stand, or null. Whether its model has enough room there is
-   * checked later. With `hasVacatedStand`, the departure's own aircraft has moved away and needs no free stand.
+   * checked later. `needsFreeStand` is false if the departing aircraft has already left its stand.
    */
   function findReasonAgainstStand(
     { gate }: StandTarget,
     { boardingLounge }: StandRequirements,
     { recentlyReported, assignedRefs }: AllocationRun,
-    hasVacatedStand: boolean,
+    needsFreeStand: boolean,
   ): StandPlacementState | null {
     const { ref, boarding_type } = gate;
     if (boarding_type === 'bus') {
       return { short: '接駁車登機', note: '此處為接駁候機室，實際航機停在遠端機坪，不在候機室前補畫飛機', gate: ref };
     }
-    if (hasVacatedStand) return null;
+    if (!needsFreeStand) return null;
     if (assignedRefs.has(ref)) {
       return { short: '共用門位待確認', note: '同一門位有其他登機通知，不重複放置航機', gate: ref };
     }

@@ -46,8 +46,8 @@ export function addAircraftViewPanel({
   });
   if (!tool) return { show() {}, closeIfNarrow() {}, dispose() {} };
   const { panel, button } = tool;
-  const status = panel.querySelector('.aircraft-view-status');
-  const storage = panel.querySelector('.aircraft-view-storage');
+  const statusElement = panel.querySelector('.aircraft-view-status');
+  const storageElement = panel.querySelector('.aircraft-view-storage');
   const choices = [...panel.querySelectorAll<HTMLElement>('[data-aircraft-view]')];
   for (const choice of choices) choice.onclick = () => onChoose(choice.dataset['aircraftView'] as AircraftViewMode);
 
@@ -55,12 +55,12 @@ export function addAircraftViewPanel({
     show({ mode, following, stored }) {
       const label = AIRCRAFT_VIEW_PRESETS.find(({ id }) => id === mode)?.label;
       const inUse = mode === 'free' ? '自由視角 · 已保留目前角度' : `使用中 · ${label}`;
-      setText(status, following ? inUse : `目前未追蹤航機，下次追蹤套用「${label}」`);
+      setText(statusElement, following ? inUse : `目前未追蹤航機，下次追蹤套用「${label}」`);
       button.title = `${NAME} · ${label}`;
       for (const choice of choices) {
         choice.setAttribute('aria-pressed', String(choice.dataset['aircraftView'] === mode));
       }
-      setText(storage, stored ? '視角偏好儲存於本裝置' : '目前無法儲存，偏好僅保留於本次使用');
+      setText(storageElement, stored ? '視角偏好儲存於本裝置' : '目前無法儲存，偏好僅保留於本次使用');
     },
     closeIfNarrow() {
       if (tool.isOpen && matchMedia(NARROW_VIEWPORT).matches) tool.close();

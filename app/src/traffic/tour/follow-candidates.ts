@@ -2,11 +2,12 @@ import type { Vector3 } from 'three';
 import { runwaysOf } from '../../aircraft/motion/runway/runways';
 import { type PositionStatus, positionStatusOf } from '../../aircraft/motion/track/position-status';
 import { flightLabel } from '../../flights/flight-identity';
+import { isVisibleWithParents } from '../../scene/contracts/drawing';
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { drawnSpeed } from '../fleet/traffic-aircraft';
 import type { TrafficView } from '../traffic-view';
-import { type FollowRecord, followStateOf, isFollowable, isFullyVisible, isParked } from './follow-state';
+import { type FollowRecord, followStateOf, isFollowable, isParked } from './follow-state';
 
 /**
  * The tour only shows aircraft within this distance. Farther away the scene has no land, and many aircraft fly to other
@@ -19,7 +20,7 @@ const SIMULATED = { model: true };
 /** Returns the position of the followed aircraft, or null while that is not visible. Called in every frame. */
 export function followPosition({ flights, isShown }: TrafficView, id: string): Vector3 | null {
   const aircraft = flights.get(id);
-  return aircraft && isShown(aircraft) && isFullyVisible(aircraft.object) ? aircraft.object.position : null;
+  return aircraft && isShown(aircraft) && isVisibleWithParents(aircraft.object) ? aircraft.object.position : null;
 }
 
 export type TrafficFollowing = {

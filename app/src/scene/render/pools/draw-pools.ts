@@ -228,8 +228,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   }
 
   /**
-   * Returns an up-to-date record of the mesh. Returns undefined if three.js must draw the mesh individually, at least in
-   * this frame.
+   * Returns an up-to-date record of the mesh. Returns undefined if three.js must draw the mesh individually, at least
+   * in this frame.
    */
   function updateRecord(mesh: Mesh): MeshRecord | undefined {
     const record = meshRecords.get(mesh);
@@ -279,7 +279,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
    * this frame: the one that is shown already, until these pools are ready.
    */
   function replaceLook(shownRecord: MeshRecord): MeshRecord {
-    if (remainingMs <= 0) return keepPreviousLook(shownRecord);
+    if (remainingMs <= 0) return keepShownRecord(shownRecord);
     const { mesh, changeCount, replacement: earlierReplacement } = shownRecord;
     const canUseEarlier = earlierReplacement !== undefined && hasSameLook(earlierReplacement);
     const replacement = canUseEarlier ? earlierReplacement : spendTime(() => createMeshRecord(mesh, changeCount));
@@ -287,7 +287,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     if (earlierReplacement && !canUseEarlier) removeFromPools(earlierReplacement);
     if (canBeDrawn) return showReplacement(shownRecord, replacement);
     shownRecord.replacement = replacement;
-    return keepPreviousLook(shownRecord);
+    return keepShownRecord(shownRecord);
   }
 
   function showReplacement(shownRecord: MeshRecord, replacement: MeshRecord): MeshRecord {
@@ -308,13 +308,13 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   }
 
   /**
-   * Lets the pools draw a mesh with its previous look until others can draw the new one. Drawn individually, the mesh
-   * would need a new shader program at once.
+   * Lets the pools go on drawing a mesh with its previous look until others can draw the new one. Drawn individually,
+   * the mesh would need a new shader program at once.
    */
-  function keepPreviousLook(record: MeshRecord): MeshRecord {
+  function keepShownRecord(shownRecord: MeshRecord): MeshRecord {
     waitingCount++;
-    updatePosition(record);
-    return record;
+    updatePosition(shownRecord);
+    return shownRecord;
   }
 
   /** Returns the mesh's record if a pool draws the mesh in this frame. */
@@ -392,8 +392,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   let sceneChildren: Object3D[] | undefined;
 
   /**
-   * Replaces the scene's children by the objects that no pool draws, and the pools themselves, so that three.js does not
-   * traverse everything else. Pooled objects below one of these children are hidden.
+   * Replaces the scene's children by the objects that no pool draws, and the pools themselves, so that three.js does
+   * not traverse everything else. Pooled objects below one of these children are hidden.
    */
   function leaveOnlyUnpooledObjects(): void {
     const { unpooled, toHide } = reader;

@@ -62,8 +62,8 @@ export function isPlainMaterial(material: Material): material is MeshStandardMat
 }
 
 /**
- * Returns a key for the pool that can draw this material: materials with the same key differ only in what
- * `writeLookIfChanged` stores.
+ * Returns a key for the pool that can draw this material. Leaves out what a pool stores for each piece: colour,
+ * roughness, glow, metalness and opacity.
  */
 export function plainLookKey(material: MeshStandardMaterial): string {
   const { map, emissiveMap, transparent } = material;
