@@ -43,7 +43,7 @@ export function createBridgeOcclusionTest(scene: Object3D, camera: Camera | unde
     const opaqueMeshes = bridges.get(hidingPlace.segment)?.filter(blocksSight) ?? [];
     if (opaqueMeshes.length === 0) return false;
     camera.getWorldPosition(eye);
-    for (const [x, z] of outlinePointsOf(unit)) {
+    for (const [x, z] of pointsToHideOf(unit)) {
       for (const y of HEIGHTS_M) {
         target.set(x, y, z);
         unit.actor.parent?.localToWorld(target);
@@ -54,12 +54,12 @@ export function createBridgeOcclusionTest(scene: Object3D, camera: Camera | unde
   };
 }
 
-/** Returns points on the outline and in the middle of a vehicle, seen from above. */
-function outlinePointsOf({ actor, kind }: HiddenUnit): PlanPoint[] {
+/** Returns the points of a vehicle that the bridge must hide, seen from above. */
+function pointsToHideOf({ actor, kind }: HiddenUnit): PlanPoint[] {
   const marginM = 0;
   const boxes = serviceBoxesOf(actor, kind, marginM);
-  const areBoxesSmall = kind === 'baggage'; // one for the tractor and one for each cart
-  if (areBoxesSmall) return boxes.flatMap((box) => [...boxCorners(box), box.center]);
+  const hasSmallBoxes = kind === 'baggage'; // one for the tractor and one for each cart, so fewer points are enough
+  if (hasSmallBoxes) return boxes.flatMap((box) => [...boxCorners(box), box.center]);
   const points: PlanPoint[] = [];
   for (const box of boxes) {
     for (const along of ENDS_AND_MIDDLE) {

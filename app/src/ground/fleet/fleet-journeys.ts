@@ -10,6 +10,7 @@ import { copyBaggageTrainState, resetBaggageTrain } from '../vehicles/baggage-tr
 import { applyGroundPose, copyGroundPose, groundPoseOf } from '../vehicles/motion';
 import { createCrossings, NO_AIRCRAFT_PATHS } from './crossings';
 import {
+  combineMoveTests,
   createReturnRoute,
   currentRouteOf,
   DRIVE,
@@ -25,7 +26,6 @@ import {
   setRoute,
   shapeRouteSpeeds,
   type UnitMoveTest,
-  usePointTestWhileTrainIsBent,
 } from './fleet-unit';
 import { createMeetings, resumeInterruptedRoute, stopDrivingBack } from './meetings';
 import type { FleetPortal } from './sites';
@@ -56,8 +56,8 @@ export type JourneyOptions = {
 };
 
 /**
- * A vehicle that sets out at most `leaving` metres from its bay starts there. At most `exactly` metres away, it is parked
- * in the bay.
+ * Maximum distances from the bay. `leaving`: a vehicle that sets out this close begins a new recorded path. `exactly`: the
+ * vehicle counts as parked.
  */
 const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
 const SAME_PLACE_M = 1;
@@ -68,7 +68,7 @@ const PUSHED_M = 20;
 const START_DELAY_S = 2; // estimated time until a vehicle has found its path and is up to speed
 /** How long a vehicle must have been blocked until it acts. */
 const STUCK_S = {
-  inAircraftPath: 0.3, // gets out of the path of an aircraft
+  briefly: 0.3, // gets out of the path of an aircraft, if it stands in one
   onRoute: 1, // gives up its route
   retracing: 10, // gives up its recorded path
 };
@@ -169,11 +169,9 @@ export function createFleetJourneys({
 
   /** Sends a vehicle back to its bay, on its recorded path if possible. Otherwise the vehicle searches for a path. */
   function returnHome(unit: FleetUnit): void {
-    const { object: fleetModel, actor: drawnModel } = unit;
-    const isJobModelDrawn = drawnModel !== fleetModel;
-    if (isJobModelDrawn) showFleetModelInsteadOfJobModel(unit);
+    showFleetModelAgain(unit);
     detachJobModel(unit);
-    const recordedWayHome = takeRecordedWayHome(unit); // before `sendTo` changes the vehicle's state and target
+    const recordedWayHome = takeRecordedWayHome(unit); // needs the state and target that `sendTo` replaces
     sendTo(unit, unit.home, 'returning');
     if (recordedWayHome) setRoute(unit, { route: recordedWayHome, index: 1, isRetracingPath: true });
   }
@@ -194,8 +192,7 @@ export function createFleetJourneys({
     detachJobModel(unit);
     applyGroundPose(unit.object, unit.home);
     resetBaggageTrain(unit.object);
-    const hiddenUntilBayIsFree = 'unplaced';
-    startState(unit, hiddenUntilBayIsFree, unit.home);
+    startState(unit, 'unplaced', unit.home);
     unit.reference = null;
     unit.profile = null;
     unit.history = undefined;
@@ -203,16 +200,17 @@ export function createFleetJourneys({
   }
 
   /**
-   * Shows the fleet's own 3D model of a vehicle again after a job. During the work, the job's model was drawn instead.
-   * The fleet's model is placed where the job's model stands.
+   * Shows the fleet's own 3D model of a vehicle again after its work, during which the job's model was drawn instead. The
+   * fleet's model is placed where the job's model stands.
    */
-  function showFleetModelInsteadOfJobModel(unit: FleetUnit): void {
-    const { object: fleetModel, actor: jobModel } = unit;
-    jobModel.getWorldPosition(place);
-    forward.setFromMatrixColumn(jobModel.matrixWorld, 0);
+  function showFleetModelAgain(unit: FleetUnit): void {
+    const { object: fleetModel, actor: drawnModel } = unit;
+    if (drawnModel === fleetModel) return;
+    drawnModel.getWorldPosition(place);
+    forward.setFromMatrixColumn(drawnModel.matrixWorld, 0);
     fleetModel.position.copy(fleetModel.parent!.worldToLocal(place)).setY(0);
     fleetModel.rotation.y = Math.atan2(-forward.z, forward.x);
-    copyBaggageTrainState(jobModel, fleetModel);
+    copyBaggageTrainState(drawnModel, fleetModel);
     fleetModel.visible = true;
     unit.actor = fleetModel;
   }
@@ -264,10 +262,11 @@ export function createFleetJourneys({
       if (!problem) return;
       giveUpWayOut(unit, problem);
     }
-    if (mustStandStill(unit)) {
+    if (cannotDriveOn(unit)) {
       const isStillBraking = unit.route !== null && unit.speed > 0;
       if (isStillBraking) return;
-      if (crossings.standsInAircraftPath(unit) && tryLeavingAircraftPath(unit)) return;
+      const isGettingOutOfPath = crossings.standsInAircraftPath(unit) && tryLeavingAircraftPath(unit);
+      if (isGettingOutOfPath) return;
     }
     if (!unit.route) findRoute(unit);
     else if (isBlockedTooLong(unit)) handleBlockedRoute(unit, unit.route);
@@ -277,10 +276,10 @@ export function createFleetJourneys({
     state === 'exiting' && !route && now() - setOutAt > HIDING_S.maxWithoutRoute;
 
   /** Whether a vehicle has no route, an obstacle is in its way, or an aircraft is coming. */
-  function mustStandStill(unit: FleetUnit): boolean {
-    if (!unit.route) return true;
-    const isBlocked = unit.blocked > STUCK_S.inAircraftPath;
-    return isBlocked || crossings.mustStopForAircraft(unit, unit.route);
+  function cannotDriveOn(unit: FleetUnit): boolean {
+    const { route, blocked: blockedForS } = unit;
+    if (!route) return true;
+    return blockedForS > STUCK_S.briefly || crossings.mustStopForAircraft(unit, route);
   }
 
   /** Returns why a vehicle cannot get out of an aircraft's path on its new route. Undefined if it can. */
@@ -311,11 +310,10 @@ export function createFleetJourneys({
     return tryChangingDirection(unit);
   }
 
-  /** Makes a vehicle drive back or, if it has already done so, forwards again on the route that it interrupted. */
+  /** Makes a vehicle drive back or, if it is already doing so, forwards again on the route that it interrupted. */
   function tryChangingDirection(unit: FleetUnit): boolean {
     const { givingWay, route } = unit;
-    const hasDrivenBack = givingWay !== undefined;
-    if (!hasDrivenBack) return tryDrivingBackToLetPass(unit, 'aircraft');
+    if (!givingWay) return tryDrivingBackToLetPass(unit, 'aircraft');
     const isStillDrivingBack = route !== null;
     if (isStillDrivingBack) stopDrivingBack(unit, route, givingWay);
     resumeInterruptedRoute(unit, givingWay);
@@ -350,7 +348,7 @@ export function createFleetJourneys({
       stopDrivingBack(unit, route, unit.givingWay);
       return;
     }
-    // Vehicles on other routes search for a way around the obstacle at once.
+    // Only a vehicle that retraces its path tries this. Others search for a way around the obstacle at once.
     if (isRetracingPath(unit) && tryResolvingDeadlock(unit)) return;
     giveUpBlockedRoute(unit);
   }
@@ -358,7 +356,7 @@ export function createFleetJourneys({
   /** Takes a vehicle's route away. The vehicle searches for another one soon, even if no obstacle has moved. */
   function giveUpBlockedRoute(unit: FleetUnit): void {
     countFailureAtSamePlace(unit);
-    if (isWorthTryingAgain(unit)) unit.savedReturn = currentRouteOf(unit);
+    if (isWorthTryingAgain(unit)) unit.savedReturn = currentRouteOf(unit); // for `resumeSavedRouteIfFree`
     dropRoute(unit);
     unit.search = null;
     forgetFailedSearch(unit); // otherwise the next search would wait until an obstacle has moved
@@ -413,7 +411,7 @@ export function createFleetJourneys({
     const isReachedBeforeAircraft = createAircraftPathTest(unit);
     const isPoseFree: MoveTest = (point, yaw) =>
       isClearOfBays(point, yaw) && isReachedBeforeAircraft(point, yaw) && canMove(point, yaw, unit, MARGIN.wide);
-    return usePointTestWhileTrainIsBent(unit.object, createPointTest(unit), isPoseFree);
+    return combineMoveTests(unit.object, { whileTrainIsBent: createPointTest(unit), otherwise: isPoseFree });
   }
 
   /** Creates a test that rejects poses in the bays of other vehicles, because those vehicles may come home meanwhile. */
@@ -433,16 +431,13 @@ export function createFleetJourneys({
     };
   }
 
-  /**
-   * Creates a test that rejects the poses which an aircraft reaches before the vehicle. It is only needed for a vehicle
-   * that stands in the aircraft's path. Others can stop before the path when they get there.
-   */
+  /** Creates a test that rejects the poses which an aircraft reaches before the vehicle. */
   function createAircraftPathTest(unit: FleetUnit): MoveTest {
     const start = groundPoseOf(unit.object);
-    const isInPath = isInAircraftPath(start, unit);
+    // A vehicle outside the aircraft's path can stop before that path when it gets there.
+    if (!isInAircraftPath(start, unit)) return allowAllPoses;
     // If the aircraft comes before the vehicle can even start, the test would reject every pose.
-    const isTooLateToEscape = willAircraftArriveWithin(START_DELAY_S, start, unit);
-    if (!isInPath || isTooLateToEscape) return allowAllPoses;
+    if (willAircraftArriveWithin(START_DELAY_S, start, unit)) return allowAllPoses;
     return (point, yaw) => {
       const drivingS = distance(start.point, point) / DRIVE.speedMps;
       return !willAircraftArriveWithin(START_DELAY_S + drivingS, { point, yaw }, unit);
@@ -473,10 +468,7 @@ export function createFleetJourneys({
   function startSearchIfWorthwhile(unit: FleetUnit): void {
     const start = groundPoseOf(unit.object);
     const obstacleVersion = getObstacleVersion(start.point) + getObstacleVersion(unit.target.point);
-    const { goalVersion: versionAtLastFailure, retryAt } = unit;
-    const haveObstaclesMoved = obstacleVersion !== versionAtLastFailure;
-    const wouldFailAgain = !haveObstaclesMoved && now() < retryAt + RETRY_S.evenIfUnchanged;
-    if (wouldFailAgain) return;
+    if (wouldSearchFailAgain(unit, obstacleVersion)) return;
     unit.searchVersion = obstacleVersion;
     unit.searchStarted = now();
     unit.search = createFleetRouteSearch({
@@ -491,6 +483,12 @@ export function createFleetJourneys({
     if (isTargetOccupied) handleFailedSearch(unit);
   }
 
+  /** Whether no obstacle has moved since the last search failed. After some time, returns false all the same. */
+  function wouldSearchFailAgain(unit: FleetUnit, obstacleVersion: string): boolean {
+    const { goalVersion: versionAtLastFailure, retryAt } = unit;
+    return obstacleVersion === versionAtLastFailure && now() < retryAt + RETRY_S.evenIfUnchanged;
+  }
+
   function handleFailedSearch(unit: FleetUnit): void {
     unit.search = null;
     if (unit.isLeavingAircraftPath) {
@@ -502,7 +500,7 @@ export function createFleetJourneys({
     unit.retryAt = now() + RETRY_S.searchFailed;
   }
 
-  /** Until an obstacle moves, `startSearchIfWorthwhile` then waits for RETRY_S.evenIfUnchanged in addition. */
+  /** After this, the next search waits longer (RETRY_S.evenIfUnchanged), unless an obstacle moves. */
   function rememberFailedSearch(unit: FleetUnit): void {
     const { searchVersion: obstacleVersionOfSearch } = unit;
     unit.goalVersion = obstacleVersionOfSearch;

@@ -30,8 +30,8 @@ export type RecordedPose = GroundPose & {
   /** The tractor and the carts, if the vehicle is a baggage train. */
   train?: BaggageTrainState | null;
   /**
-   * Set only while a vehicle drives back to let others pass: index in the interrupted route at which the vehicle
-   * continues if it has stopped on its way to this pose.
+   * While a vehicle drives back to let others pass: where it continues on the interrupted route if it stops before it
+   * reaches this pose. An index in that route.
    */
   resumeIndex?: number;
 };
@@ -181,20 +181,16 @@ export function setRoute(unit: FleetUnit, { route, index, isRetracingPath }: Rou
 }
 
 /**
- * Returns the test that a path search applies to each pose. `isPoseFree` assumes a straight baggage train. If the train
- * is bent now, only its tractor is tested, with `isPointFree`, until the path has made the train straight.
+ * Returns the test that a path search applies to each pose. `otherwise` assumes a straight baggage train. If the train is
+ * bent now, only its tractor is tested, with `whileTrainIsBent`, until the path has made the train straight.
  */
-export function usePointTestWhileTrainIsBent(
+export function combineMoveTests(
   vehicle: Object3D,
-  isPointFree: ((point: PlanPoint) => boolean) | undefined,
-  isPoseFree: MoveTest,
+  tests: { whileTrainIsBent: ((point: PlanPoint) => boolean) | undefined; otherwise: MoveTest },
 ): MoveTest {
-  const testWhileBent = createMoveTestForBentTrain(vehicle, isPointFree);
-  return (point, yaw) => {
-    const isFreeForBentTrain = testWhileBent(point, yaw);
-    const isTrainStraightThere = isFreeForBentTrain === undefined;
-    return isTrainStraightThere ? isPoseFree(point, yaw) : isFreeForBentTrain;
-  };
+  const testIfBentThere = createMoveTestForBentTrain(vehicle, tests.whileTrainIsBent);
+  // `testIfBentThere` returns undefined for poses at which the train is straight.
+  return (point, yaw) => testIfBentThere(point, yaw) ?? tests.otherwise(point, yaw);
 }
 
 /**
@@ -228,10 +224,7 @@ export function shapeRouteSpeeds(poses: readonly RecordedPose[]): RoutePoint[] {
   return route;
 }
 
-/**
- * Keeps only one of several poses at the same point, with the yaw of the last one. The first pose of the route keeps
- * its own yaw, because the vehicle stands there.
- */
+/** Keeps only one of several poses at the same point, with the yaw of the last one. */
 function createRouteWithoutDuplicates(poses: readonly RecordedPose[]): RoutePoint[] {
   const route: RoutePoint[] = [];
   for (const pose of poses) {
@@ -241,8 +234,8 @@ function createRouteWithoutDuplicates(poses: readonly RecordedPose[]): RoutePoin
       route.push({ ...pose, limit: DRIVE.speedMps, driveDirection: 1 });
       continue;
     }
-    const isAtStart = route.length === 1;
-    if (!isAtStart) last.yaw = pose.yaw;
+    const isWhereVehicleStands = route.length === 1;
+    if (!isWhereVehicleStands) last.yaw = pose.yaw;
   }
   return route;
 }

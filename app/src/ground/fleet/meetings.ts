@@ -80,19 +80,25 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
       : findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromVehicle);
     const canReverse = wayBack.length >= 2; // the first pose is the one where the vehicle stands
     if (!canReverse) return false;
-    const { route, index: nextIndex, isRetracingPath: wasRetracingPath } = interruptedRoute;
-    const lastIndex = route.length - 1;
-    unit.givingWay = {
-      interruptedRoute: { ...interruptedRoute, index: wayBack[wayBack.length - 1].resumeIndex! },
-      turnBackPoint: route[Math.min(nextIndex, lastIndex)], // a vehicle that has just arrived has no next point
-      waitsUntil: now() + MAX_WAIT_S,
-      isForAircraft,
-    };
-    setRoute(unit, { route: shapeRouteSpeeds(wayBack), index: 1, isRetracingPath: !wasRetracingPath });
+    const { resumeIndex } = wayBack[wayBack.length - 1];
+    unit.givingWay = createGivingWay(interruptedRoute, resumeIndex!, isForAircraft);
+    const isRetracingPath = !interruptedRoute.isRetracingPath; // the vehicle turns back
+    setRoute(unit, { route: shapeRouteSpeeds(wayBack), index: 1, isRetracingPath });
     unit.search = null;
     unit.savedReturn = undefined;
     unit.blocked = 0;
     return true;
+  }
+
+  function createGivingWay(interruptedRoute: RouteProgress, resumeIndex: number, isForAircraft: boolean): GivingWay {
+    const { route, index: nextIndex } = interruptedRoute;
+    const lastIndex = route.length - 1;
+    return {
+      interruptedRoute: { ...interruptedRoute, index: resumeIndex },
+      turnBackPoint: route[Math.min(nextIndex, lastIndex)], // a vehicle that has just arrived has no next point
+      waitsUntil: now() + MAX_WAIT_S,
+      isForAircraft,
+    };
   }
 
   /** Returns the poses of a vehicle that drives back along its route for `maxM` metres, beginning where it stands. */

@@ -236,15 +236,14 @@ export function createServiceFleet({
   }
 
   /**
-   * Ends a job and sends its vehicle home. If the job is completed, its vehicle has already left. Only the job's model is
-   * then hidden, unless `evenIfCompleted` is true: the job stays in the list, so that the aircraft does not get a second
-   * vehicle when it requests one again.
+   * Ends a job and sends its vehicle home. A completed job stays in the list, so that the aircraft does not get a second
+   * vehicle. Only its model is hidden. `evenIfCompleted` removes such a job, too.
    */
   function release(jobModel: Object3D, evenIfCompleted = false): void {
     const job = jobs.get(jobModel);
     if (!job) return;
-    const preventsSecondVehicle = job.completed && !evenIfCompleted;
-    if (preventsSecondVehicle) jobModel.visible = false;
+    const mustKeepJob = job.completed && !evenIfCompleted;
+    if (mustKeepJob) jobModel.visible = false;
     else removeJob(job);
   }
 
@@ -262,8 +261,9 @@ export function createServiceFleet({
 
   /** Gives up a job for a while, because its vehicle finds no path. The vehicle can then serve other aircraft. */
   function postponeJob(job: FleetJob, unit: FleetUnit): void {
+    const mayStartAt = now + TRIES_AGAIN_S;
     job.unit = null;
-    job.queuedAt = now + TRIES_AGAIN_S;
+    job.queuedAt = mayStartAt;
     moveToEndOfList(job);
     journeys.returnHome(unit);
   }
@@ -295,9 +295,10 @@ export function createServiceFleet({
 
   /** Whether a vehicle can take a job now. Most vehicles must first return to their bays. */
   function canTakeJob(unit: FleetUnit): boolean {
-    if (unit.state === 'standby') return true;
-    if (unit.state === 'stored') return isOccluded(unit, unit.portal!); // the vehicle must not appear in sight
-    return unit.state === 'returning' && unit.kind === 'tug' && canTugTurnBack(unit);
+    const { state, kind, portal: hidingPlace } = unit;
+    if (state === 'standby') return true;
+    if (state === 'stored') return isOccluded(unit, hidingPlace!); // otherwise the user would see the vehicle appear
+    return state === 'returning' && kind === 'tug' && canTugTurnBack(unit);
   }
 
   /** Whether a tug on its way home can take a job. It must first be far enough from its last aircraft. */

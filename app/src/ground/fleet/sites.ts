@@ -75,13 +75,14 @@ const UNDER_BRIDGE_SPARE_M = 7;
  * from the nearest gate, and from taxiways and runways.
  */
 const PATROL = { minSegmentM: 5, minFromGateM: 90, maxFromGateM: 250, usualLineWidthM: 18, minFromLineM: 5 };
+const AIRPORT_WITH_FLEET = 'RCTP';
 
 /**
  * Plans where Taoyuan's shared vehicles wait: in bays beside the service roads, and in hiding places under boarding
  * bridges. Returns null if there is no bay for one of the kinds.
  */
 export function planFleetSites(data: AirportSceneData, pavement: PavementMap): FleetSites | null {
-  if (data.meta?.icao !== 'RCTP' || !pavement.available) return null;
+  if (data.meta?.icao !== AIRPORT_WITH_FLEET || !pavement.available) return null;
   const gates = servedGatesOf(data);
   const aircraftLines = aircraftLinesOf(data, SITE);
   const canPark: ParkingTest = ({ point, yaw }, kind) => {

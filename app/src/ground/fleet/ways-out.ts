@@ -45,7 +45,10 @@ const SAME_M = 1e-8;
 const here = createGroundPose();
 const next = createGroundPose();
 
-/** `knownRoute` begins where the vehicle stands. People have none, because they do not return to their old path. */
+/**
+ * Returns the state in which a vehicle or person begins to leave its aircraft. `knownRoute` begins where the vehicle
+ * stands. People have none, because they do not return to their old path.
+ */
 export const createWithdrawalState = (knownRoute: readonly GroundPose[] | null): WithdrawalState => ({
   knownPath: knownRoute ? { route: knownRoute, index: 1 } : null,
   movedAt: 0,

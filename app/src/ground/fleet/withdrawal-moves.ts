@@ -32,7 +32,7 @@ import {
   yawTowards,
 } from '../vehicles/motion';
 import { isAircraftSureToReach, NO_AIRCRAFT_PATHS } from './crossings';
-import { changeSpeedTowards, MARGIN, usePointTestWhileTrainIsBent } from './fleet-unit';
+import { changeSpeedTowards, combineMoveTests, MARGIN } from './fleet-unit';
 import { canStraightenTrainByReversing, createPathHandling, recordDrivenPath, type WithdrawalState } from './ways-out';
 
 /** A vehicle or person that is leaving an aircraft. All times are in seconds since it began to leave. */
@@ -146,8 +146,8 @@ export const withdrawalClearance = (mover: WithdrawalRecord): number =>
     : clearanceAt(groundPoseOf(mover.object, measured).point, mover);
 
 /**
- * Creates `walk` and `drive`, which move a person or a vehicle by one short step. Their parameter `mayFadeOut` says
- * whether the person or vehicle is already fading, usually because it is far enough from the aircraft.
+ * Creates `walk` and `drive`, which move a person or a vehicle by one short step. With `isFading`, the
+ * person or vehicle is already fading, usually because it is far enough from the aircraft.
  */
 export function createWithdrawalMoves(rules: WithdrawalRules) {
   const { canMove, canPoint: isPointFree, canPass = () => true } = rules;
@@ -195,11 +195,11 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   // ── People ──
 
-  function walk(person: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
+  function walk(person: WithdrawalRecord, dt: number, isFading: boolean): void {
     const location = updateAircraftPathState(person);
     const needsWayOut = isWalkingRouteCheckDue(person, location, dt) && !isWalkingRouteGood(person);
     if (needsWayOut) searchWayOutOnFoot(person);
-    const goal = advanceToNextWalkingPoint(person, mayFadeOut);
+    const goal = updateWalkingGoal(person, isFading);
     stepTowards(person, goal, dt);
     person.speed = person.motion.speed;
     if (mayReplaceBlockedRoute(person)) replaceBlockedWalk(person);
@@ -268,7 +268,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Gives a person whose way is blocked another route, if that is allowed. */
   function replaceBlockedWalk(person: WithdrawalRecord): void {
     const { reuseSource: isNeededByNextAircraft } = person;
-    const mayReroute = isReroutingEnabled || isNeededByNextAircraft;
+    const mayReroute = isReroutingEnabled || isNeededByNextAircraft; // a person who stays stuck could not serve it
     if (!mayReroute) return;
     if (person.isInAircraftPath) searchWayOutOnFoot(person);
     else searchWayFromAircraftOnFoot(person);
@@ -277,9 +277,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Begins a search for a way out of an aircraft's path. The person walks on meanwhile. */
   function searchWayOutOnFoot(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = true;
-    const clearanceWhereSearchEnds = ESCAPE_DISTANCE_M;
-    // At the edge of the aircraft's path, the second number is 0, so the search ends there.
-    startSearchOnFoot(person, (point) => clearanceWhereSearchEnds - metresToEdgeOfAircraftPath(point, person));
+    // The search ends where this clearance reaches ESCAPE_DISTANCE_M, which is at the edge of the aircraft's path.
+    startSearchOnFoot(person, (point) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, person));
   }
 
   /** Begins a search for a path away from the aircraft that a person has served. The person stands still meanwhile. */
@@ -304,7 +303,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   // ── Vehicles ──
 
-  function drive(vehicle: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
+  function drive(vehicle: WithdrawalRecord, dt: number, isFading: boolean): void {
     if (vehicle.isReversing) {
       straightenTrain(vehicle, dt);
       return;
@@ -317,17 +316,17 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       return;
     }
     resumeKnownPath(vehicle);
-    followRoute(vehicle, dt, mayFadeOut);
+    followRoute(vehicle, dt, isFading);
   }
 
   /** Drives a vehicle along its route, or straight on if it has none. It stays at the end of its route while it fades. */
-  function followRoute(vehicle: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
+  function followRoute(vehicle: WithdrawalRecord, dt: number, isFading: boolean): void {
     const isAtEndOfRoute = vehicle.route !== null && vehicle.routeIndex >= vehicle.route.length;
     if (isAtEndOfRoute) {
-      endRoute(vehicle, mayFadeOut);
+      endRoute(vehicle, isFading);
       return;
     }
-    if (!mayFadeOut) vehicle.routeComplete = false;
+    if (!isFading) vehicle.routeComplete = false;
     const isFadingAtEndOfRoute = vehicle.routeComplete;
     const isWaitingForRoute = vehicle.search !== null;
     if (!isFadingAtEndOfRoute && !isWaitingForRoute) driveOn(vehicle, dt);
@@ -373,13 +372,13 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /** Stops a vehicle at the end of its route. If it is not far enough from the aircraft to fade, it then drives on. */
-  function endRoute(vehicle: WithdrawalRecord, mayFadeOut: boolean): void {
+  function endRoute(vehicle: WithdrawalRecord, isFading: boolean): void {
     const elapsedS = vehicle.travel;
     vehicle.route = null;
     vehicle.knownPath = null;
     vehicle.retryAt = elapsedS;
     vehicle.speed = 0;
-    vehicle.routeComplete = mayFadeOut;
+    vehicle.routeComplete = isFading;
   }
 
   /** Accelerates or brakes a vehicle, and moves it. If the vehicle is blocked for too long, it gets another route. */
@@ -460,7 +459,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   /** Searches for another path, or first straightens a baggage train that is too bent to follow the present one. */
   function replaceBlockedRoute(vehicle: WithdrawalRecord): void {
-    if (isBentTrainStuckAtStart(vehicle)) startStraighteningTrain(vehicle);
+    if (mustStraightenTrainFirst(vehicle)) startStraighteningTrain(vehicle);
     else searchWayFromServedAircraft(vehicle);
   }
 
@@ -478,11 +477,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     // far away, the result would be wrong.
     const dependsOnPresentCartPoses = vehicle.kind === 'baggage';
     if (dependsOnPresentCartPoses) return true;
-    // `canMove` lets a vehicle that already stands too close to an obstacle move there. It may do so with the wide margin,
-    // but not with the usual one, which counts while the vehicle drives. So a pose must pass both tests. Otherwise the
-    // vehicle would get stuck on the path that was found.
-    const canVehicleDriveThere = canMove(point, yaw, vehicle, MARGIN.usual);
-    return canVehicleDriveThere;
+    // Near an obstacle, `canMove` makes exceptions, and not the same ones for both margins. The vehicle drives with the
+    // usual margin, so it would get stuck at a pose that only passes the first test.
+    return canMove(point, yaw, vehicle, MARGIN.usual);
   }
 
   function searchWayOutOfAircraftPath(vehicle: WithdrawalRecord): void {
@@ -524,12 +521,12 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   function createSearchFromServedAircraft(vehicle: WithdrawalRecord): PathSearch {
     const start = groundPoseOf(vehicle.object);
     const pointTest = createPointTest(vehicle);
-    const poseTest: MoveTest = (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle);
+    const poseTest: MoveTest = (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle); // for a straight train
     const isFreeAtPresentYaw = (point: PlanPoint) => canMove(point, start.yaw, vehicle, MARGIN.wide);
     return createExitSearch({
       ...start,
       canPoint: pointTest ?? isFreeAtPresentYaw,
-      canMove: usePointTestWhileTrainIsBent(vehicle.object, pointTest, poseTest),
+      canMove: combineMoveTests(vehicle.object, { whileTrainIsBent: pointTest, otherwise: poseTest }),
       direction: vehicle.direction,
       reverseTurns: vehicle.kind !== 'baggage',
       clearance: (point) => clearanceAt(point, vehicle),
@@ -574,7 +571,7 @@ const mayReplaceBlockedRoute = ({ search, blockedTime, travel: elapsedS, retryAt
  * Whether a blocked baggage train is bent, and still at the start of a path that a search has found. It is then probably
  * blocked because it is bent: searches assume a straight train.
  */
-function isBentTrainStuckAtStart(vehicle: WithdrawalRecord): boolean {
+function mustStraightenTrainFirst(vehicle: WithdrawalRecord): boolean {
   const { route, routeIndex, knownPath } = vehicle;
   const isOnSearchedRoute = route !== null && route !== knownPath?.route;
   const isAtStart = routeIndex === 1;
@@ -582,14 +579,13 @@ function isBentTrainStuckAtStart(vehicle: WithdrawalRecord): boolean {
 }
 
 /**
- * Returns the point to which a person walks now. When the person has reached a point of the route, continues with the
- * next one. A person at the end of the route stands still, and needs another path.
+ * Returns the point to which a person walks now: the next one of the route that the person has not reached yet. At the
+ * end of the route, the person stands still and requests another path. People also stand still while they fade.
  */
-function advanceToNextWalkingPoint(person: WithdrawalRecord, mayFadeOut: boolean): PlanPoint {
+function updateWalkingGoal(person: WithdrawalRecord, isFading: boolean): PlanPoint {
   const { motion, route, search, target } = person;
   const isWaitingForRoute = search !== null && !route;
-  const mustStandStill = mayFadeOut || isWaitingForRoute;
-  if (mustStandStill) return motion.point;
+  if (isFading || isWaitingForRoute) return motion.point;
   if (!route) return target;
   while (person.routeIndex < route.length && hasReached(route[person.routeIndex], motion)) person.routeIndex++;
   const isAtEndOfRoute = person.routeIndex >= route.length;

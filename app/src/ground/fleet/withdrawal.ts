@@ -241,16 +241,16 @@ export function createWithdrawalManager(
   function advance(mover: WithdrawalRecord, dt: number): void {
     const { person: isPerson, travel: elapsedS, movedAt } = mover;
     const isStuckForGood = !isPerson && elapsedS - movedAt > GIVES_UP_S;
-    const mayFadeOut = isStuckForGood || withdrawalClearance(mover) >= CLEAR_M;
-    mover.fadeTime = mayFadeOut ? mover.fadeTime + dt : 0;
+    const isFading = isStuckForGood || withdrawalClearance(mover) >= CLEAR_M;
+    mover.fadeTime = isFading ? mover.fadeTime + dt : 0;
     mover.opacity = 1 - Math.min(1, mover.fadeTime / FADE_S);
     mover.fade.set(mover.opacity);
     if (mover.opacity === 0) {
       finishWithdrawal(mover);
       return;
     }
-    if (isPerson) walk(mover, dt, mayFadeOut);
-    else drive(mover, dt, mayFadeOut);
+    if (isPerson) walk(mover, dt, isFading);
+    else drive(mover, dt, isFading);
     mover.travel += dt;
   }
 
@@ -288,7 +288,8 @@ export function createWithdrawalManager(
 
 /**
  * Calls `advanceSearch` once in a normal frame. After a slow one, calls it as often as normal frames would have fitted
- * into the `dt` seconds. Returns the largest number that one of these calls has returned.
+ * into the `dt` seconds. Returns the largest result of these calls, because other searches may only use what every one
+ * of these frames has left over.
  */
 export function advanceSearches(
   dt: number,

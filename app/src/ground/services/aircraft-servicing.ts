@@ -85,13 +85,16 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   // ── Entries ──
 
-  /** Returns the service entry of an aircraft's flight, and connects it to the aircraft's model. */
-  function claimEntryFor(aircraft: ServicedAircraft): AircraftServiceEntry {
+  /**
+   * Returns the entry with the vehicles and the crew that serve an aircraft's flight. Connects it to the model that shows
+   * the flight now.
+   */
+  function entryFor(aircraft: ServicedAircraft): AircraftServiceEntry {
     const attachedEntry = entryByModel.get(aircraft.object);
     if (attachedEntry && isEntryOfFlight(attachedEntry, serviceRowOf(aircraft))) return attachedEntry;
     if (attachedEntry) detachFromAircraft(attachedEntry); // the model shows another flight now
     const entry = findEntry(aircraft) ?? addEntry(aircraft);
-    leavePreviousModel(entry, aircraft.object);
+    detachFromPreviousModel(entry, aircraft.object);
     attachToAircraft(entry, aircraft);
     return entry;
   }
@@ -115,7 +118,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
    * Disconnects an entry from its previous model. If the new model is at another place, the vehicles and the crew are sent
    * away from the previous one.
    */
-  function leavePreviousModel(entry: AircraftServiceEntry, newModel: Object3D): void {
+  function detachFromPreviousModel(entry: AircraftServiceEntry, newModel: Object3D): void {
     detachFromAircraft(entry);
     if (isNewOrHasJumped(entry, newModel)) withdrawAll(entry);
   }
@@ -253,7 +256,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
       serveObservedPushback(aircraft, time);
       return;
     }
-    const entry = claimEntryFor(aircraft);
+    const entry = entryFor(aircraft);
     // After a pause without frames, the aircraft may be at another place. Its vehicles and crew are then sent away.
     if (isNewOrHasJumped(entry, aircraft.object)) {
       withdrawAll(entry);
@@ -271,7 +274,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     const isTugCoupled = entryByModel.get(aircraft.object)?.tow.visible === true;
     const mayTugAppearSuddenly = apron.isAfterPause(); // the user has not seen the aircraft without a tug
     if (!isTugCoupled && !mayTugAppearSuddenly) return;
-    const entry = claimEntryFor(aircraft);
+    const entry = entryFor(aircraft);
     const dt = secondsSinceUpdate(entry, time);
     updateEntry(entry, aircraft, time);
     serveTurnaround(entry, OBSERVED_PUSHBACK_PLAN, time, dt);

@@ -41,11 +41,8 @@ export type GroundServicesOptions = Pick<
 
 const POOL_SIZES = { fuel: 4, baggage: 8, tug: 8, crew: 16 };
 const CREW_PER_TUG = 2;
-/**
- * Maximum number of search iterations in a frame for vehicles that are leaving, and for the crews of pushbacks. All
- * other iterations are for the fleet.
- */
-const MAX_ITERATIONS = { leavingVehicles: 8, dispatch: 8 };
+/** Maximum numbers of search iterations in a frame. The fleet gets what these searches leave of FRAME_ITERATIONS. */
+const MAX_ITERATIONS = { leavingVehicles: 8, pushbackCrews: 8 };
 const NEAR_GROUND_M = 30;
 /** If the page was hidden for longer than this, the vehicles of the fleet that were driving are put back in their bays. */
 const RESET_AFTER_S = 30;
@@ -284,15 +281,14 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   }
 
   /**
-   * Continues path searches for pushback crews, and for vehicles beside aircraft. After a slow frame, makes up for the
-   * usual frames that would have fitted into it. For each of them, the searches may use `iterationsPerFrame`. Returns how
-   * many of these remain for the fleet. If the frames differ, the smallest number counts.
+   * Continues path searches for pushback crews, and for vehicles beside aircraft. Does the work of one frame, or after a
+   * slow frame that of several. Returns the iterations that are left for the fleet in the busiest of them.
    */
   function advanceSearches(dt: number, iterationsPerFrame: number): number {
     const usualFrames = framesIn(dt);
     let leftForFleet = iterationsPerFrame;
     for (let frame = 0; frame < usualFrames; frame++) {
-      const usedByCrew = advanceCrewSearch(Math.min(MAX_ITERATIONS.dispatch, iterationsPerFrame));
+      const usedByCrew = advanceCrewSearch(Math.min(MAX_ITERATIONS.pushbackCrews, iterationsPerFrame));
       const left = iterationsPerFrame - usedByCrew;
       if (!fleet && left > 0) advanceExitSearchOfVehicle(left);
       leftForFleet = Math.min(leftForFleet, left);

@@ -137,17 +137,24 @@ function isTugNeeded({ fleet }: Apron, plan: ServicePlan): boolean {
 const canTugAppearAt = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D, pose: GroundPose): boolean =>
   apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !blocksOthers(apron, entry, 'tug', pose);
 
+/** The tug of a fleet needs a pose before it sets out, and another one whenever it finds no path there. */
+function mustChooseTugPose(
+  { fleet }: Apron,
+  { tugPose }: AircraftServiceEntry,
+  tug: Object3D,
+  hasFailedAgain: boolean,
+): boolean {
+  if (!fleet) return false;
+  const isRequested = fleet.jobs.has(tug);
+  return isRequested ? hasFailedAgain : tugPose === null;
+}
+
 /** Returns the pose of the tug at the aircraft's nose. The pose moves with the aircraft. */
 function updateTugPose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose {
   const failedSearches = approachingTugOf(apron, entry)?.failures ?? 0;
   const hasFailedAgain = failedSearches > entry.tugFailures;
   entry.tugFailures = failedSearches;
-  if (apron.fleet) {
-    // The tug of a fleet needs a pose before it sets out, and another one whenever it finds no path there.
-    const isRequested = apron.fleet.jobs.has(tug);
-    const mustChoosePose = isRequested ? hasFailedAgain : entry.tugPose === null;
-    if (mustChoosePose) entry.tugPose = chooseTugPoseAtNose(apron, entry, tug);
-  }
+  if (mustChooseTugPose(apron, entry, tug, hasFailedAgain)) entry.tugPose = chooseTugPoseAtNose(apron, entry, tug);
   const reusedRecord = entry.tugPose ?? undefined;
   entry.tugPose = coupledTugPoseAt(entry, entry.ownerPose, reusedRecord);
   return entry.tugPose;

@@ -84,12 +84,11 @@ export type PlacementTestOptions = {
 type TestedActor = {
   /** Null if there is no model yet. */
   object: Object3D | null;
-  /** Whether only a single point is tested, quickly. The tested size is then that of a person, for all vehicles. */
+  /** Whether only a single point is tested, quickly. */
   isQuickTest: boolean;
-  /** The kind whose size is tested. */
   kind: ServiceVehicleKind;
-  /** The actual kind of the vehicle or person. */
-  realKind: ServiceVehicleKind;
+  /** The kind whose size is tested: `kind` or, in the quick test, that of a person. */
+  testedKind: ServiceVehicleKind;
   servedAircraft: Object3D | null;
   /** The distance by which the tested box is larger than the vehicle or person, on each side. */
   margin: number;
@@ -130,7 +129,10 @@ const DEEP_OVERLAP_M = 0.3;
 const NEXT_STAND_WITHIN_M = 40;
 /** The list of objects near a point (`Neighbourhood`) is used for all points within this distance, too. */
 const CACHED_WITHIN_M = 20;
-/** Objects that are farther apart than this on one axis cannot touch. Measured between their reference points. */
+/**
+ * An obstacle whose reference point is farther than this from the tested vehicle, in x or in z, cannot touch it. By kind
+ * of obstacle.
+ */
 const REACH_M = { actor: 22, support: 10, aircraft: 75 };
 
 /**
@@ -152,7 +154,7 @@ export function createPlacementTest({
     object: null,
     isQuickTest: false,
     kind: 'tug',
-    realKind: 'tug',
+    testedKind: 'tug',
     servedAircraft: null,
     margin: 0,
     partIndex: undefined,
@@ -195,25 +197,25 @@ export function createPlacementTest({
    * Where aircraft count as rectangles, vehicles ignore the one that they serve, because they work inside its rectangle.
    * Only buses and stairs are tested against its parts.
    */
-  const mayIgnoreServedAircraft = ({ realKind }: TestedActor): boolean =>
-    treatsAircraftAsRectangles && realKind !== 'bus' && realKind !== 'stairs';
+  const mayIgnoreServedAircraft = ({ kind }: TestedActor): boolean =>
+    treatsAircraftAsRectangles && kind !== 'bus' && kind !== 'stairs';
 
-  /** Whether a vehicle or person may move to a box, as far as one aircraft is concerned. */
-  function mayMoveBeside(aircraft: ServicedAircraft, nextBox: OrientedBox, actor: TestedActor): boolean {
+  /** Whether a vehicle or person may move to a box near an aircraft. */
+  function isMoveAllowedNear(aircraft: ServicedAircraft, nextBox: OrientedBox, actor: TestedActor): boolean {
     const isServed = aircraft.object === actor.servedAircraft;
     if (isServed && mayIgnoreServedAircraft(actor)) return true;
     const { obstacle } = scratch;
     obstacle.model = aircraft.object;
     obstacle.isServed = isServed;
     obstacle.mustRectangleStayFree = !isServed && (treatsAircraftAsRectangles || countsAsTaxiing(aircraft));
-    return isClearOfObstacle(nextBox, actor, obstacle) || mayMoveTooCloseTo(aircraft, obstacle, nextBox, actor);
+    return isClearOfObstacle(nextBox, actor, obstacle) || mayMoveAlthoughTooClose(aircraft, obstacle, nextBox, actor);
   }
 
   /**
    * Whether a vehicle or person may move to a box that is too close to an aircraft. This is only allowed if they are too
    * close already, for example because the aircraft has stopped right beside them. Otherwise they could not get away.
    */
-  function mayMoveTooCloseTo(
+  function mayMoveAlthoughTooClose(
     aircraft: ServicedAircraft,
     obstacle: AircraftObstacle,
     nextBox: OrientedBox,
@@ -223,8 +225,8 @@ export function createPlacementTest({
     if (mustKeepAway || !isAlreadyOnApron(actor)) return false;
     const isInsideRectangle = countsAsTaxiing(aircraft) && !hasDefaultMarginNow(actor, obstacle);
     if (!isInsideRectangle) return keepsPresentMargin(nextBox, actor, obstacle);
-    // The vehicle may use the free ground in the rectangle around the taxiing aircraft, as if the aircraft stood still.
-    // Only the parts of the aircraft that are too low for the vehicle are in its way.
+    // The vehicle is already inside the rectangle around the taxiing aircraft. So that it can get out, it may drive there
+    // as if the aircraft stood still: also under parts that are high enough.
     const { standingObstacle } = scratch;
     standingObstacle.model = obstacle.model;
     standingObstacle.isServed = obstacle.isServed;
@@ -262,7 +264,7 @@ export function createPlacementTest({
   const isTrain = ({ object }: ActorWithModel): boolean => Boolean(baggageTrainOf(object));
 
   function hasStrictMarginNow(actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
-    const strictMargin = strictMarginsOf(actor.realKind).box;
+    const strictMargin = strictMarginsOf(actor.kind).box;
     if (!isWholeBoxClearNow(actor, obstacle, strictMargin)) return false;
     return !isTrain(actor) || areTrainPartsClearNow(actor, obstacle);
   }
@@ -278,41 +280,37 @@ export function createPlacementTest({
 
   /** Tests one box around the whole vehicle or person. For a baggage train, it is the box of a straight train. */
   const isWholeBoxClearNow = (actor: ActorWithModel, obstacle: AircraftObstacle, margin: number): boolean =>
-    isClearOfObstacle(currentBox(actor.object, actor.realKind, margin), actor, obstacle);
+    isClearOfObstacle(currentBox(actor.object, actor.kind, margin), actor, obstacle);
 
   /** Whether the tractor and all carts of a baggage train keep the default margin. */
   function areTrainPartsClearNow(train: ActorWithModel, obstacle: AircraftObstacle): boolean {
-    const parts = serviceBoxesOf(train.object, train.realKind, DEFAULT_MARGIN_M, scratch.currentTrainBoxes);
+    const parts = serviceBoxesOf(train.object, train.kind, DEFAULT_MARGIN_M, scratch.currentTrainBoxes);
     return parts.every((box) => isClearOfObstacle(box, train, obstacle));
   }
 
-  function getsUnderFuselage(
-    nextOutline: OrientedBox,
-    { object, realKind }: ActorWithModel,
-    aircraft: Object3D,
-  ): boolean {
+  function getsUnderFuselage(nextOutline: OrientedBox, { object, kind }: ActorWithModel, aircraft: Object3D): boolean {
     if (!isUnderFuselage(nextOutline, aircraft)) return false;
-    const isUnderFuselageNow = isUnderFuselage(currentBox(object, realKind, 0), aircraft);
+    const isUnderFuselageNow = isUnderFuselage(currentBox(object, kind, 0), aircraft);
     return !isUnderFuselageNow;
   }
 
   /** Whether a vehicle or person would begin to overlap an aircraft, or to overlap it by more than DEEP_OVERLAP_M. */
   function getsDeeperUnderAircraft(nextOutline: OrientedBox, actor: ActorWithModel, aircraft: Object3D): boolean {
-    const wouldOverlap = touchesAircraft(nextOutline, actor.realKind, aircraft);
+    const wouldOverlap = touchesAircraft(nextOutline, actor.kind, aircraft);
     if (!wouldOverlap) return false;
     const overlapsAlready = overlapsNowByAtLeast(0, actor, aircraft);
     if (!overlapsAlready) return true;
     const nextCore = shrinkBox(nextOutline, DEEP_OVERLAP_M, scratch.nextCore);
-    const wouldOverlapDeeply = touchesAircraft(nextCore, actor.realKind, aircraft);
+    const wouldOverlapDeeply = touchesAircraft(nextCore, actor.kind, aircraft);
     return wouldOverlapDeeply && !overlapsNowByAtLeast(DEEP_OVERLAP_M, actor, aircraft);
   }
 
   function overlapsNowByAtLeast(minOverlapM: number, actor: ActorWithModel, aircraft: Object3D): boolean {
-    const { object, realKind } = actor;
+    const { object, kind } = actor;
     const reusedBoxes = isTrain(actor) ? scratch.currentTrainBoxes : scratch.currentBoxes;
     const shrinkingMargin = -minOverlapM;
-    const shrunkBoxes = serviceBoxesOf(object, realKind, shrinkingMargin, reusedBoxes);
-    return shrunkBoxes.some((box) => touchesAircraft(box, realKind, aircraft));
+    const shrunkBoxes = serviceBoxesOf(object, kind, shrinkingMargin, reusedBoxes);
+    return shrunkBoxes.some((box) => touchesAircraft(box, kind, aircraft));
   }
 
   // ── Other vehicles and people ──
@@ -320,18 +318,18 @@ export function createPlacementTest({
   function isClearOfActor(nextBox: OrientedBox, actor: TestedActor, other: Actor): boolean {
     // Vehicles keep the full margin from people. With less, a person would be blocked by the vehicle and could not walk
     // away.
-    const needsFullMargin = actor.options.strict || isCrew(actor.kind) || isCrew(other.kind);
+    const needsFullMargin = actor.options.strict || isCrew(actor.testedKind) || isCrew(other.kind);
     for (const otherBoxWithMargin of boxesOf(other)) {
       const otherOutline = shrinkBox(otherBoxWithMargin, DEFAULT_MARGIN_M, scratch.otherOutline);
       const areaToKeepFree = needsFullMargin ? otherBoxWithMargin : otherOutline;
       const isTooClose = orientedBoxesOverlap(nextBox, areaToKeepFree);
       if (!isTooClose) continue;
       const nextOutline = shrinkBox(nextBox, actor.margin, scratch.nextOutline);
-      const mayBeTooClose =
+      const isGettingAway =
         isAlreadyOnApron(actor) &&
         movesOutOf(areaToKeepFree, nextBox, actor) &&
         !orientedBoxesOverlap(nextOutline, otherOutline);
-      if (!mayBeTooClose) return false;
+      if (!isGettingAway) return false;
     }
     return true;
   }
@@ -347,10 +345,10 @@ export function createPlacementTest({
    * Returns the box that the tested vehicle or person covers now. For a baggage train whose parts are tested one by one,
    * returns the box of the tested part.
    */
-  const currentBoxOfTestedPart = ({ object, kind, margin, partIndex }: ActorWithModel): OrientedBox =>
+  const currentBoxOfTestedPart = ({ object, testedKind, margin, partIndex }: ActorWithModel): OrientedBox =>
     partIndex === undefined
-      ? currentBox(object, kind, margin)
-      : serviceBoxesOf(object, kind, margin, scratch.currentTrainBoxes)[partIndex];
+      ? currentBox(object, testedKind, margin)
+      : serviceBoxesOf(object, testedKind, margin, scratch.currentTrainBoxes)[partIndex];
 
   /** Whether vehicles or crew members are still leaving the served aircraft, or one at a neighbouring stand. */
   function areServicesLeavingNearby({ object, servedAircraft, options }: TestedActor): boolean {
@@ -373,7 +371,7 @@ export function createPlacementTest({
   function isClear(box: OrientedBox, actor: TestedActor): boolean {
     for (const aircraft of nearby.aircraft) {
       const { x, z } = aircraft.object.position;
-      if (isWithinReach(box, x, z, REACH_M.aircraft) && !mayMoveBeside(aircraft, box, actor)) return false;
+      if (isWithinReach(box, x, z, REACH_M.aircraft) && !isMoveAllowedNear(aircraft, box, actor)) return false;
     }
     for (const support of bridgeSupports) {
       const { center } = support;
@@ -405,10 +403,10 @@ export function createPlacementTest({
    * them must be tested. In all other cases, the train is tested as one straight box.
    */
   function isDrivingTrain(actor: TestedActor): actor is ActorWithModel {
-    const { object, kind, options } = actor;
+    const { object, testedKind, options } = actor;
     const isForPathSearch = options.strict === true;
     const appearsAtPose = options.fresh === true;
-    if (kind !== 'baggage' || isForPathSearch || appearsAtPose) return false;
+    if (testedKind !== 'baggage' || isForPathSearch || appearsAtPose) return false;
     return object !== null && baggageTrainOf(object) !== null;
   }
 
@@ -437,21 +435,21 @@ export function createPlacementTest({
   }
 
   function canStandAt(point: PlanPoint, yaw: number, actor: TestedActor): boolean {
-    const { kind, margin, options, isQuickTest } = actor;
-    if (!isClear(serviceFootprint(point, yaw, kind, margin, scratch.nextBox), actor)) return false;
-    const pavingMargin = options.strict ? strictMarginsOf(kind).paving : 0;
-    if (!isPosePaved(point, yaw, kind, pavingMargin)) return false;
+    const { testedKind, margin, options, isQuickTest } = actor;
+    if (!isClear(serviceFootprint(point, yaw, testedKind, margin, scratch.nextBox), actor)) return false;
+    const pavingMargin = options.strict ? strictMarginsOf(testedKind).paving : 0;
+    if (!isPosePaved(point, yaw, testedKind, pavingMargin)) return false;
     // `isPosePaved` only tests some points along the outline, and may miss the corner of a wall. So the walls are
     // tested separately. That is not necessary in the quick test of a single point, because its box is small.
-    return isQuickTest || isClearOfWalls(serviceFootprint(point, yaw, kind, 0, scratch.nextBox));
+    return isQuickTest || isClearOfWalls(serviceFootprint(point, yaw, testedKind, 0, scratch.nextBox));
   }
 
   return function canPlaceServiceActor(point, yaw, kind, actor, aircraft, options = PLAIN) {
     nearby = options.among ? updateNeighbourhood(point, options.among) : apron;
     tested.object = actor;
     tested.isQuickTest = options.aircraftKind !== undefined; // the option is only set for this test
-    tested.kind = kind;
-    tested.realKind = options.aircraftKind ?? kind;
+    tested.kind = options.aircraftKind ?? kind;
+    tested.testedKind = kind;
     tested.servedAircraft = aircraft;
     tested.margin = options.strict ? strictMarginsOf(kind).box : DEFAULT_MARGIN_M;
     tested.partIndex = undefined;
@@ -470,10 +468,10 @@ const isMoving = (aircraft: ServicedAircraft): boolean => groundSpeedOf(aircraft
 
 const clearanceOptions = { own: false, moving: false };
 
-function isClearOfObstacle(box: OrientedBox, { realKind }: TestedActor, obstacle: AircraftObstacle): boolean {
+function isClearOfObstacle(box: OrientedBox, { kind }: TestedActor, obstacle: AircraftObstacle): boolean {
   clearanceOptions.own = obstacle.isServed;
-  clearanceOptions.moving = obstacle.mustRectangleStayFree; // around a moving aircraft, the whole rectangle is tested
-  return serviceClearOfAircraft(box, realKind, obstacle.model, clearanceOptions);
+  clearanceOptions.moving = obstacle.mustRectangleStayFree; // tests the whole rectangle, as around a moving aircraft
+  return serviceClearOfAircraft(box, kind, obstacle.model, clearanceOptions);
 }
 
 /** Returns a box that is smaller by `margin` on each side. */

@@ -184,7 +184,8 @@ export function followPushbackPlan(
   time: number,
 ): boolean {
   const planned = pushback.actors[role];
-  if (planned) entry[role].exitRoute = planned.exitRoute as GroundPose[] | undefined; // from `dispatchOptionsFor`
+  // `dispatchOptionsFor` has put this route into the plan.
+  if (planned) entry[role].exitRoute = planned.exitRoute as GroundPose[] | undefined;
   const mustLeave = !planned || planned.retiring;
   if (mustLeave) {
     withdrawServiceActor(apron, entry, role);

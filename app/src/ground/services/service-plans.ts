@@ -42,7 +42,10 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     return isDomestic ? 'domestic' : 'international';
   }
 
-  /** Whether an aircraft fits on a stand, and the stand is for domestic or international flights like this one. */
+  /**
+   * Whether an aircraft fits on a stand, and the stand takes flights of its type (domestic or international). If the
+   * flight's terminal is unknown, its type does not matter.
+   */
   function isSuitableStand(stand: SceneFeature, { length, span }: AircraftProfile, row: ScheduleRow): boolean {
     const { max_span = Infinity, max_length = Infinity, route_types } = stand;
     const isLargeEnough = span <= max_span && length <= max_length;
@@ -76,10 +79,10 @@ export function createServicePlans(icao: string | undefined, features: readonly 
       parkingPoint !== undefined && distance(parkingPoint, aircraftMiddle) <= PARKED.withinM;
 
     const arrivalGate = arrivalCandidate?.gate;
-    const gate = arrivalGate?.stand ? arrivalGate : serviceGate;
-    const usualParkingPoint = gate?.stand;
+    const assignedGate = arrivalGate?.stand ? arrivalGate : serviceGate;
+    const usualParkingPoint = assignedGate?.stand;
     if (!usualParkingPoint) return isNear(nearestServiceStand(object, row, allStands));
-    return isNear(usualParkingPoint) || isNear(nearestServiceStand(object, row, standsOfGate(gate)));
+    return isNear(usualParkingPoint) || isNear(nearestServiceStand(object, row, standsOfGate(assignedGate)));
   }
 
   const standsOfGate = ({ candidate_stands: standNames = [] }: SceneFeature): SceneFeature[] =>

@@ -91,8 +91,8 @@ export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   into: Aircraft[] = [],
 ): Aircraft[] {
   listedFlights.clear();
-  const observedCount = listNewFlights('observed', allAircraft, into, 0);
-  const count = listNewFlights('parked', allAircraft, into, observedCount);
+  const observedCount = appendUnlistedAircraft('observed', allAircraft, into, 0);
+  const count = appendUnlistedAircraft('parked', allAircraft, into, observedCount);
   into.length = count; // not emptied at the start, because the array would then allocate its memory again
   return into;
 }
@@ -101,23 +101,23 @@ export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
  * Writes the visible aircraft of one kind into a list, after its first `count` entries. Leaves out the flights that are
  * listed already. Returns the new number of entries.
  */
-function listNewFlights<Aircraft extends ServicedAircraft>(
+function appendUnlistedAircraft<Aircraft extends ServicedAircraft>(
   kind: 'observed' | 'parked',
   allAircraft: readonly Aircraft[],
   into: Aircraft[],
   count: number,
 ): number {
-  let newCount = count;
+  let nextIndex = count;
   for (const aircraft of allAircraft) {
     const kindOfAircraft = isParked(aircraft) ? 'parked' : 'observed';
     if (kindOfAircraft !== kind || !isShown(aircraft)) continue;
     const identities = identitiesOf(serviceRowOf(aircraft));
     if (isAnyListed(identities)) continue;
     for (const identity of identities) listedFlights.add(identity);
-    into[newCount] = aircraft;
-    newCount++;
+    into[nextIndex] = aircraft;
+    nextIndex++;
   }
-  return newCount;
+  return nextIndex;
 }
 
 function isAnyListed(identities: readonly string[]): boolean {

@@ -223,6 +223,10 @@ const CLOCKS_APART_S = 15;
 const isAnnouncedAsDeparted = ({ completed, remark }: ScheduleRow): boolean =>
   completed === true && remarkSaysDone(remark, 'departure');
 
+/** Returns the codeshare's row that says most: that the flight has departed, or else that its boarding has ended. */
+const latestRowOf = (codeshares: readonly ScheduleRow[]): ScheduleRow =>
+  codeshares.find(isAnnouncedAsDeparted) ?? codeshares.find(isBoardingClosed)!;
+
 /**
  * Returns the row of a departure whose boarding has ended. Returns undefined if its aircraft is not shown yet, or if
  * the flight is cancelled.
@@ -233,8 +237,7 @@ function rowAfterBoarding(
   now: number,
 ): ParkedDepartureRow | undefined {
   if (!shownFlight || rows.some(isCancelled)) return undefined;
-  // Each codeshare has a row. One that announces the departure is preferred to one that only ends the boarding.
-  const latestRow = rows.find(isAnnouncedAsDeparted) ?? rows.find(isBoardingClosed)!;
+  const latestRow = latestRowOf(rows);
   const { remark, completed, actual } = latestRow;
   const updatedFlight = { ...shownFlight, remark, completed, actual };
   const departureStartedAt = shownFlight.departureStartedAt ?? startOfDeparture(shownFlight, latestRow, now);
@@ -251,14 +254,14 @@ function rowAfterBoarding(
 function startOfDeparture(shownFlight: StandingFlight, { actual: actualDeparture }: ScheduleRow, now: number): number {
   // The page may learn of a departure late, for example if it was in the background.
   const hasDepartedLongAgo = actualDeparture !== undefined && now - parseTaipeiTime(actualDeparture) >= USUAL_TAXI_S;
-  const hasBoardingJustEnded = shownFlight.isAnnouncedAsUpcoming === true && !hasDepartedLongAgo;
-  if (hasBoardingJustEnded) return now;
+  const wasUpcomingUntilNow = shownFlight.isAnnouncedAsUpcoming === true;
+  if (wasUpcomingUntilNow && !hasDepartedLongAgo) return now;
   const expectedAt = expectedTimeMs({ ...shownFlight, actual: actualDeparture }) / 1000;
   const isTimeKnown = Number.isFinite(expectedAt);
   return isTimeKnown ? Math.min(expectedAt, now) : now;
 }
 
-/** Whether the simulated aircraft of a flight counts as taken off, by the latest row of the board. */
+/** Whether to treat a simulated aircraft as having taken off, according to the latest row of its flight on the board. */
 function hasTakenOff(
   { isOnWayToRunway }: StandingFlight,
   latestRow: ScheduleRow,

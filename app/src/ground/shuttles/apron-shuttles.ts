@@ -266,7 +266,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   function forEachOtherVehicle(entry: ApronShuttleEntry, visit: (vehicle: Object3D, kind: VehicleKind) => void): void {
     for (const kind of VEHICLES) {
       for (const { state, object } of pools[kind].units) {
-        const isOnApron = object.visible || state === 'returning'; // vehicles that leave are hidden far from the camera
+        // A vehicle that is leaving counts even if it is not drawn, because the camera is far away.
+        const isOnApron = object.visible || state === 'returning';
         if (isOnApron && object !== entry[kind]) visit(object, kind);
       }
     }
@@ -290,14 +291,14 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   function needsBus(aircraft: ServicedAircraft, lounge: SceneFeature): boolean {
     const { object } = aircraft;
     const isPassengerDeparture = scheduleRowOf(aircraft)?.kind === 'departure' && !object.userData.profile.cargo;
-    if (!isPassengerDeparture || !isParkedInView(aircraft)) return false;
+    if (!isPassengerDeparture || !isParkedAndShown(aircraft)) return false;
     const departsInS = secondsUntilDeparture(aircraft); // NaN if the time is unknown, and then no bus is needed
     const isBoardingTime = departsInS > READY_TO_LEAVE_AT_S && departsInS <= SERVED.maxSecondsBefore;
     if (!isBoardingTime) return false;
     return distance(groundPoseOf(object, pose).point, lounge.center) >= SERVED.minFromLoungeM;
   }
 
-  function isParkedInView(aircraft: ServicedAircraft): boolean {
+  function isParkedAndShown(aircraft: ServicedAircraft): boolean {
     const { object, groundHold: isFadingOut, departurePlan } = aircraft;
     const isLeaving = Boolean(isFadingOut || departurePlan);
     const isStanding = standsOnGround(aircraft) && groundSpeedOf(aircraft) <= SERVED.maxKmh;
@@ -426,9 +427,9 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       const isNear = Math.abs(x - point[0]) <= OBSTACLES_WITHIN_M && Math.abs(z - point[1]) <= OBSTACLES_WITHIN_M;
       if (!isNear || !standsOnGround(aircraft)) continue;
       const footprint = aircraftFootprintOf(aircraft.object);
-      // A bus that is already under an aircraft can only get away if it ignores that aircraft.
-      const isIgnored = blocksAircraft && busTouches(point, yaw, footprint);
-      if (!isIgnored) obstacles.push(footprint);
+      // A bus that must get away from under an aircraft could not move if that aircraft were an obstacle.
+      const mustGetAwayFromIt = blocksAircraft && busTouches(point, yaw, footprint);
+      if (!mustGetAwayFromIt) obstacles.push(footprint);
     }
     forEachOtherVehicle(entry, addVehicleAsObstacle);
     addOtherActors?.(obstacles, point, OBSTACLES_WITHIN_M);
@@ -624,9 +625,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   function chooseMove(entry: DrivingShuttle, blocksAircraft: boolean): Move {
     const isAtStop = entry.dwell > 0;
     if (isAtStop) return 'follow route';
-    // The last search has found no detour, so the bus gets out of the aircraft's way along its route.
-    const canOnlyLeaveAlongRoute = blocksAircraft && hasJustSearchedForDetour(entry);
-    if (canOnlyLeaveAlongRoute) return 'follow route';
+    const hasFoundNoDetour = blocksAircraft && hasJustSearchedForDetour(entry);
+    if (hasFoundNoDetour) return 'follow route'; // the bus can only get out of the aircraft's way along its route
     if (canCrossAircraftPaths(entry, entry.route, isClear, isInAircraftPath)) return 'follow route';
     const standsInAircraftPath = blocksAircraft && entry.speed === 0;
     return standsInAircraftPath ? 'start detour' : 'brake for aircraft';

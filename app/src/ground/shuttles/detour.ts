@@ -29,14 +29,14 @@ export const newDetour = (bus: DrivenUnit['object'], search: PathSearch, previou
   search,
   currentPath: shapeRouteSpeeds([groundPoseOf(bus)]),
   routeIndex: 1, // the bus stands at the first point
-  earlierPath: previousDetour ? pathToBus(previousDetour) : [],
+  earlierPath: previousDetour ? pathFromUsualRouteToBus(previousDetour) : [],
   speed: 0,
   blocked: 0,
   isReturning: false,
 });
 
-/** Returns the poses between the usual route and the bus, beginning at the usual route. */
-function pathToBus({ earlierPath, currentPath, routeIndex, isReturning }: Detour): GroundPose[] {
+/** Returns the poses from the usual route to the bus. A bus that is returning has them ahead, in reverse order. */
+function pathFromUsualRouteToBus({ earlierPath, currentPath, routeIndex, isReturning }: Detour): GroundPose[] {
   const posesBehindBus = currentPath.slice(0, routeIndex);
   const posesAheadOfBus = currentPath.slice(routeIndex);
   return isReturning ? posesAheadOfBus.reverse() : [...earlierPath, ...posesBehindBus];
@@ -78,7 +78,7 @@ export function driveDetour(
   const mustWait = !canReturn();
   if (!detour.isReturning) {
     if (mustWait) return 'on detour';
-    setCurrentPath(detour, pathToBus(detour).reverse());
+    setCurrentPath(detour, pathFromUsualRouteToBus(detour).reverse());
     detour.isReturning = true;
   }
   drive(detour, dt, isClear, mustWait ? 0 : undefined);

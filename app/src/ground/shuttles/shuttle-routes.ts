@@ -197,10 +197,13 @@ function createDrivingTests(
   const hasRoomForLanes = (placeArea: FootprintPlacer, point: PlanPoint, yaw: number) =>
     !hasObstacles || standLayout.clear(placeArea(point, yaw), obstacles);
 
-  /** Whether a bus can turn at this point. Obstacles may stand in the turning circle, but not in the loop's half circle. */
+  /**
+   * Whether a bus can turn at this point. The ground must be wide enough for the whole turning circle. Obstacles are only
+   * in the way on the half circle that the bus really drives.
+   */
   function canTurn(point: PlanPoint): boolean {
-    const isCircleFree = isShuttlePoseClear(data, standLayout, point, 0, [servedAircraft], AREAS.turningCircle);
-    if (!isCircleFree) return false;
+    const isGroundWideEnough = isShuttlePoseClear(data, standLayout, point, 0, [servedAircraft], AREAS.turningCircle);
+    if (!isGroundWideEnough) return false;
     return !hasObstacles || isFree(AREAS.halfCircle, point, 0);
   }
 
@@ -219,7 +222,7 @@ function createDrivingTests(
   return { canTurn, canPass, canPassInDirection, canDriveOnLoop };
 }
 
-/** Plans the loop to one bus stop. */
+/** Plans the loop of a bus between the lounge and one bus stop at the aircraft. */
 function* planLoop(
   options: ShuttleRouteOptions,
   busStop: PlanPoint,

@@ -144,8 +144,8 @@ export function followBaggageTrainPath(
 const scratchStates = [newState(0), newState(0)];
 
 /**
- * Returns where the carts were when the tractor drove from `recordedState` to a pose. Returns null if the carts could
- * not follow it there.
+ * Returns where the carts were when the tractor, coming from `recordedState`, was at a pose. This must be calculated,
+ * because few poses are recorded. Returns null if the carts could not follow the tractor there.
  */
 function cartsWhenTractorWasAt({ point, yaw }: GroundPose, recordedState: BaggageTrainState): GroundPose[] | null {
   const move = planMove(recordedState, point, yaw);
