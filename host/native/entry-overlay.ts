@@ -51,7 +51,7 @@ export function createEntryOverlay({ document, dialogs, events }: EntryOverlayOp
     dialogs.getLayer().append(dialog);
     current = { dialog, token: options.token };
 
-    // While the page shows a modal dialog, nothing outside it can be clicked. So this screen must be a modal dialog, too.
+    // While the page shows a modal dialog, nothing outside it can be clicked. So this must be a modal dialog, too.
     const mustBeModal = document.querySelector('dialog[open]') !== null;
     if (mustBeModal) dialog.showModal();
     else dialog.show();

@@ -154,8 +154,7 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   /** Warns the traveller who has stayed on the train beyond the exit stop. */
   function warnIfOvershot(exitStop: ExitStop, fix: PositionFix): void {
     const { key, name } = exitStop;
-    // The detector also requires the start of the ride, but only the distance to the exit stop matters here. So the exit
-    // stop is passed twice.
+    // The detector also requires the start of the ride. It does not matter here, so the exit stop is passed twice.
     const { overshot } = detectors.ride.observe(fix, { key, mode: 'ride', from: exitStop, to: exitStop });
     if (overshot && !mayHaveChangedTrains(fix)) notices.emit('overshot', key, noticeTexts.overshot(name));
   }

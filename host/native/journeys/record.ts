@@ -105,7 +105,7 @@ export function createDraft(stored: JourneysRecord | null, owner: string, now: n
   return { record, owner, ownerData, now, newEvents: [], responseFields: { pending: null, pendingTransport: false } };
 }
 
-/** Returns the data of `owner` in the draft, and adds it if there is none. The page may show another owner's journeys. */
+/** Returns the data of `owner` in the draft, and adds it if there is none. The page may show another owner. */
 export const getOrAddOwnerData = (draft: Draft, owner: string): OwnerRecord =>
   owner === draft.owner ? draft.ownerData : addOwnerRecord(draft.record, owner);
 
