@@ -41,12 +41,12 @@ export function mount(router: HostRouter): void {
   const readVersion = ({ body }: HostRequest) => readJsonObject(body)['version'];
 
   /**
-   * Returns the function that reads the packages on the simulated phone. With `auto=1`, the phone behaves as if it had
-   * installed all packages automatically, and uses the published ones.
+   * Returns the function that reads the packages on the simulated phone. With `auto=1`, all published packages are
+   * treated as installed.
    */
   function packageReaderFor({ query }: HostRequest): ReadPackage {
-    const isInstalledAutomatically = query.get('auto') === '1';
-    return isInstalledAutomatically ? store.readPublished : store.readInstalled;
+    const treatsAllAsInstalled = query.get('auto') === '1';
+    return treatsAllAsInstalled ? store.readPublished : store.readInstalled;
   }
 
   /** Whether the package with the vehicle models is complete and up to date. Also true if this host offers none. */

@@ -13,8 +13,8 @@ function readSessionId({ headers }: HostRequest): string | undefined {
 }
 
 /**
- * Wraps a handler. Converts errors for the user to responses that the app's member client can read: the text in
- * `message`, a code in `error`.
+ * Wraps a handler of the member service. If it throws a `Refusal`, responds with the text in `message` and the code in
+ * `error`, as the app expects.
  */
 const withMemberErrors = (work: (request: HostRequest) => Promise<HostResponse>) => async (request: HostRequest) => {
   try {

@@ -36,7 +36,7 @@ export function createEntryOverlay({ document, dialogs, events }: EntryOverlayOp
   }
 
   /** Hides the screen, because the user has pressed the back button or Escape, and tells the page. */
-  function cancelEntry(): void {
+  function cancelMapLoading(): void {
     if (!current) return;
     const { token } = current;
     hide();
@@ -46,14 +46,14 @@ export function createEntryOverlay({ document, dialogs, events }: EntryOverlayOp
   function show(options: Options): void {
     hide();
     const dialog = createLoadingDialog(options);
-    dialog.append(createBackButton(cancelEntry));
-    dialog.addEventListener('cancel', cancelEntry);
+    dialog.append(createBackButton(cancelMapLoading));
+    dialog.addEventListener('cancel', cancelMapLoading);
     dialogs.getLayer().append(dialog);
     current = { dialog, token: options.token };
 
-    // While the page has a modal dialog open, only that dialog can be pressed, or a later modal dialog.
-    const mustCoverPageDialog = document.querySelector('dialog[open]') !== null;
-    if (mustCoverPageDialog) dialog.showModal();
+    // While the page shows a modal dialog, nothing outside it can be clicked. So this must be a modal dialog, too.
+    const mustBeModal = document.querySelector('dialog[open]') !== null;
+    if (mustBeModal) dialog.showModal();
     else dialog.show();
   }
 

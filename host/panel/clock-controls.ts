@@ -31,11 +31,11 @@ const SOUNDS: Choices = [
 ];
 const POSITION_LABELS: Choices = [
   ['', '無標記'],
-  ['marked', '標記為模擬資料'],
+  ['labelled', '標記為模擬資料'],
 ];
 const TAICHUNG_RECEIVERS: Choices = [
   ['', '正常接收'],
-  ['unheard', '收不到（播放班表）'],
+  ['none', '收不到（播放班表）'],
 ];
 
 /** Returns the value of the list entry that stands for a setting. It is "" for the default setting. */
@@ -56,20 +56,20 @@ export function createClockControls({ document, fetcher, reloadApp, showMessage 
     changeSettings({ sound: (value || undefined) as SimulationSettings['sound'] }),
   );
   const positionLabels = createSelect(document, '航機位置', POSITION_LABELS, (value) =>
-    changeSettings({ labelsPositionsAsSimulated: value === 'marked' }),
+    changeSettings({ labelsPositionsAsSimulated: value === 'labelled' }),
   );
   const taichungReceivers = createSelect(document, '臺中接收站', TAICHUNG_RECEIVERS, (value) =>
-    changeSettings({ hasNoTaichungReceivers: value === 'unheard' }),
+    changeSettings({ hasNoTaichungReceivers: value === 'none' }),
   );
 
   function showSettings(next: SimulationSettings): void {
     settings = next;
-    const { labelsPositionsAsSimulated, hasNoTaichungReceivers: hasNoTaichungReports } = next;
+    const { labelsPositionsAsSimulated, hasNoTaichungReceivers } = next;
     hour.input.value = next.hour === undefined ? '' : String(Math.floor(next.hour));
     weather.input.value = choiceFor(next.weather, DEFAULTS.weather);
     sound.input.value = choiceFor(next.sound, DEFAULTS.sound);
-    positionLabels.input.value = labelsPositionsAsSimulated ? 'marked' : '';
-    taichungReceivers.input.value = hasNoTaichungReports ? 'unheard' : '';
+    positionLabels.input.value = labelsPositionsAsSimulated ? 'labelled' : '';
+    taichungReceivers.input.value = hasNoTaichungReceivers ? 'none' : '';
   }
 
   /** Changes some of the settings on the server, and reloads the app. */

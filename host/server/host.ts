@@ -22,8 +22,9 @@ const ROOT = resolve(import.meta.dirname, '../..');
 // how often the host checks whether the current day's flights are planned; short, because its clock may run fast
 const PLAN_INTERVAL_MS = 5000;
 /**
- * How many previous traffic days are planned. The app can look up yesterday's flights, and yesterday's first hours belong
- * to the traffic day before. At the start, one day less is planned, so that the host is ready sooner.
+ * How many previous traffic days are planned. Each begins at 3:30. The app can look up yesterday's flights, and those
+ * before 3:30 belong to the traffic day before yesterday. At the start, one day less is planned, so that the host is
+ * ready sooner.
  */
 const PREVIOUS_DAYS = { atStart: 1, later: 2 };
 const STATIC_FOLDERS = [join(ROOT, 'build/static'), join(ROOT, 'public/static')];

@@ -30,8 +30,8 @@ const MAX_AIRPORT_DISTANCE = 0.0003;
  * south-east corner.
  */
 type WorldPoint = [x: number, y: number];
-/** A rectangle on the world map. */
-type Bounds = { west: number; north: number; east: number; south: number };
+/** A rectangle on the world map. `minY` is its northern side. */
+type Bounds = { minX: number; minY: number; maxX: number; maxY: number };
 /** An island or a road. `kind` is only set for main roads. */
 type MapShape = { points: WorldPoint[]; bounds: Bounds; kind?: string | undefined };
 
@@ -45,18 +45,18 @@ function createShape(positions: readonly (readonly number[])[], kind?: string): 
 }
 
 function boundsOf(points: readonly WorldPoint[]): Bounds {
-  const bounds = { west: 1, north: 1, east: 0, south: 0 };
+  const bounds = { minX: 1, minY: 1, maxX: 0, maxY: 0 };
   for (const [x, y] of points) {
-    bounds.west = Math.min(bounds.west, x);
-    bounds.north = Math.min(bounds.north, y);
-    bounds.east = Math.max(bounds.east, x);
-    bounds.south = Math.max(bounds.south, y);
+    bounds.minX = Math.min(bounds.minX, x);
+    bounds.minY = Math.min(bounds.minY, y);
+    bounds.maxX = Math.max(bounds.maxX, x);
+    bounds.maxY = Math.max(bounds.maxY, y);
   }
   return bounds;
 }
 
 const haveOverlap = (a: Bounds, b: Bounds): boolean =>
-  a.west <= b.east && a.east >= b.west && a.north <= b.south && a.south >= b.north;
+  a.minX <= b.maxX && a.maxX >= b.minX && a.minY <= b.maxY && a.maxY >= b.minY;
 
 const islands = once(() => readIslands().map(({ points }) => createShape(points)));
 const mainRoads = once(() => readMainRoads().map(({ points, kind }) => createShape(points, kind)));
@@ -80,10 +80,10 @@ const blankTile = once(() => renderTile(''));
 function drawTile(zoom: number, column: number, row: number): Promise<Buffer> {
   const tilesPerSide = 2 ** zoom;
   const tile: Bounds = {
-    west: column / tilesPerSide,
-    north: row / tilesPerSide,
-    east: (column + 1) / tilesPerSide,
-    south: (row + 1) / tilesPerSide,
+    minX: column / tilesPerSide,
+    minY: row / tilesPerSide,
+    maxX: (column + 1) / tilesPerSide,
+    maxY: (row + 1) / tilesPerSide,
   };
   const isInTile = ({ bounds }: MapShape) => haveOverlap(bounds, tile);
   const land = zoom <= MAX_ZOOM ? islands().filter(isInTile) : [];
@@ -92,7 +92,7 @@ function drawTile(zoom: number, column: number, row: number): Promise<Buffer> {
   const pixelsPerWorld = tilesPerSide * TILE_SIZE_PX;
   const toPath = ({ points }: MapShape) => {
     const pixels = points.map(
-      ([x, y]) => `${((x - tile.west) * pixelsPerWorld).toFixed(1)} ${((y - tile.north) * pixelsPerWorld).toFixed(1)}`,
+      ([x, y]) => `${((x - tile.minX) * pixelsPerWorld).toFixed(1)} ${((y - tile.minY) * pixelsPerWorld).toFixed(1)}`,
     );
     return `M${pixels.join('L')}`;
   };
@@ -122,7 +122,7 @@ const airportsNear = (tile: Bounds): AirportCode[] =>
   AIRPORT_CODES.filter((icao) => {
     const { lat, lon } = FRAMES[icao].origin;
     const [x, y] = toWorld([lon, lat]);
-    return Math.hypot(x - tile.west, y - tile.north) < MAX_AIRPORT_DISTANCE;
+    return Math.hypot(x - tile.minX, y - tile.minY) < MAX_AIRPORT_DISTANCE;
   });
 
 /** Returns the map tile for a path as a PNG file. Everything outside Taiwan's islands is drawn as sea. */

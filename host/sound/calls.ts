@@ -44,7 +44,10 @@ export const slotAt = (seconds: number): number => Math.floor(seconds / SLOT_S);
  */
 export function createCallPlan(airport: string) {
   const callBySlot = new Map<number, Call | undefined>();
-  /** Keys of the calls that are still due, but were already made. Calls from before the plan began count as made. */
+  /**
+   * Keys of the calls that were already made, as long as their flights are boarding, so that none is made twice. Calls
+   * from before the plan began count as made.
+   */
   let announcedKeys = new Set<string>();
   let lastPlannedSlot = -Infinity;
   let latestRequest: Promise<unknown> = Promise.resolve();

@@ -4,8 +4,8 @@ import { resolve } from 'node:path';
 import { bundleClassicScript } from '../../tools/pages/classic-scripts';
 import type { HostResponse, HostRouter } from '../server/router';
 
-// Airport pages play the live radio of the control towers in an embedded video player. During development, the trial
-// player replaces that player. It plays only noise.
+// Airport pages play the live radio of the control towers in an embedded video player. During development, a stand-in
+// replaces that player: the trial player, which plays only noise.
 const TRIAL_PLAYER_SCRIPT = '/__host/trial-player.js';
 const TRIAL_VIDEO_ID = 'trial-tower';
 const trialPagePath = (videoId: string): string => `/__host/trial-player/${videoId}`;

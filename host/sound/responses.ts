@@ -18,11 +18,14 @@ const mp3 = (bytes: Uint8Array): HostResponse => ({ status: 200, bytes, contentT
 export function createSoundHandler(clock: HostClock) {
   const stream = createLiveStream();
 
-  /** Whether the host offers its live sound as a stream, which always plays at normal speed. */
+  /**
+   * Whether the host offers its live sound as a stream. Not if the pages create the sound themselves, or if the host's
+   * clock is faster or slower than the sound would be.
+   */
   function isStreamAvailable(): boolean {
     const pagesCreateSound = clock.sound === 'scene';
-    const hasNormalSpeed = clock.start.speed === 1;
-    return hasNormalSpeed && !pagesCreateSound;
+    const isClockAtNormalSpeed = clock.start.speed === 1;
+    return !pagesCreateSound && isClockAtNormalSpeed;
   }
 
   function readStreamRequest(query: URLSearchParams) {

@@ -12,7 +12,7 @@ import { createGuidanceServices, OPEN_GUIDANCE } from './guidance';
 import { createJourneyNotices, tapTargetOf } from './notices';
 import {
   addDueReminders,
-  copyRecord,
+  copyOrCreateRecord,
   createDraft,
   createJourneyState,
   type Draft,
@@ -62,10 +62,10 @@ function boardQuery(flight: JourneyFlight, today: string): string {
  * cancelled ones, because they may be reinstated, for example after a typhoon.
  */
 function findBoardQueries(tracks: readonly StoredJourney[], now: number): string[] {
-  // `upcomingTracks` would leave out cancelled flights
-  const tracksAsNotCancelled = tracks.map(({ flight }) => ({ flight: { ...flight, cancelled: false } }));
+  // `upcomingTracks` leaves out cancelled flights, so it gets copies that are not cancelled
+  const uncancelledCopies = tracks.map(({ flight }) => ({ flight: { ...flight, cancelled: false } }));
   const today = taipeiDate(now);
-  const queries = upcomingTracks(tracksAsNotCancelled, now).map(({ flight }) => boardQuery(flight, today));
+  const queries = upcomingTracks(uncancelledCopies, now).map(({ flight }) => boardQuery(flight, today));
   return [...new Set(queries)];
 }
 
@@ -73,7 +73,7 @@ function findBoardQueries(tracks: readonly StoredJourney[], now: number): string
  * Records a tap on a notification about a journey or a map package: the app opens that next, and the events about it
  * count as read.
  */
-function recordTap(ownerData: OwnerRecord, tapTarget: string): void {
+function recordNotificationTap(ownerData: OwnerRecord, tapTarget: string): void {
   ownerData.pending = tapTarget;
   for (const event of ownerData.events) {
     if (tapTargetOf(event) === tapTarget) event.read = true;
@@ -145,7 +145,10 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
     throw userError(NOT_SAVED);
   }
 
-  /** Shows the reminders that are due, as every edit does, but changes nothing else. Returns the state for the page. */
+  /**
+   * Shows the reminders that are due. `editRecord` adds them after every edit, so this edit itself changes nothing.
+   * Returns the state for the page.
+   */
   const showDueReminders = () => editRecord(() => undefined);
 
   const editInOrder = (edit: (draft: Draft) => void) => runInOrder(() => editRecord(edit));
@@ -175,7 +178,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
   /** Loads the latest flight data for all journeys that are not over yet. */
   async function refresh(): Promise<JourneyState> {
     lastRefreshAt = deviceClock.now();
-    const record = copyRecord(await loadRecord());
+    const record = copyOrCreateRecord(await loadRecord());
     const { tracks } = readOwnerRecord(record, owner);
     const isAllowedByUser = record.network;
     const isDeviceOnline = device.state.network !== 'offline';
@@ -198,7 +201,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
     await editInOrder((draft) => {
       const ownerData = getOrAddOwnerData(draft, notifiedOwner);
       if (isAboutGuidance) ownerData.pendingTransport = true;
-      else recordTap(ownerData, tapTarget);
+      else recordNotificationTap(ownerData, tapTarget);
     });
     if (device.state.background) device.set({ background: false });
     events.emit(isAboutGuidance ? 'openTransport' : 'openJourney', {});

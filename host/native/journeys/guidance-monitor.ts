@@ -95,13 +95,12 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     notices.emit(walk.purpose, walk.key, createWalkNotice(walk));
   }
 
-  function updateLastOnPlatform({ from }: Ride, { coords, timestamp }: PositionFix): void {
+  function updateLastTimeOnPlatform({ from }: Ride, { coords, timestamp }: PositionFix): void {
     const isNearPlatform = haversineMeters(coords, from) < PLATFORM.maxMetres;
     const isSlow = (coords.speed ?? 0) < PLATFORM.maxMps;
-    // The first position counts as on the platform even if the traveller is already moving fast, because the train may
-    // just be leaving.
-    const isFirst = lastOnPlatformAt === undefined;
-    if (isNearPlatform && (isSlow || isFirst)) lastOnPlatformAt = timestamp;
+    // A fast traveller counts, too, if there was no earlier position on the platform: the train may just be leaving.
+    const hasNoTimeYet = lastOnPlatformAt === undefined;
+    if (isNearPlatform && (isSlow || hasNoTimeYet)) lastOnPlatformAt = timestamp;
   }
 
   /**
@@ -119,7 +118,7 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
 
   /** Returns when the traveller's train left, epoch milliseconds. Undefined if the traveller is not on a train yet. */
   function findDepartureTime(ride: Ride, fix: PositionFix): number | undefined {
-    updateLastOnPlatform(ride, fix);
+    updateLastTimeOnPlatform(ride, fix);
     const isDepartureDetected = detectors.boarding.observe(fix, { ...ride, mode: 'wait' }).action !== null;
     if (!isDepartureDetected && !isOnTrain(ride, fix)) return undefined;
     return lastOnPlatformAt ?? fix.timestamp; // the departure is noticed half a minute late
@@ -128,9 +127,10 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   function checkBoarding(ride: Ride, fix: PositionFix): void {
     const departedAt = findDepartureTime(ride, fix);
     if (departedAt === undefined) return;
-    // The page expects the traveller to board `request.boarding`. If it is a later ride, the page needs its key.
-    const isExpectedByPage = Boolean(request.boarding) && !boardedRide;
-    saveProgress({ action: 'board', at: departedAt, ...(!isExpectedByPage && { ride: ride.key }) });
+    const progress = { action: 'board', at: departedAt } as const;
+    // the page expects the traveller to board `request.boarding`, and needs the key of any other ride
+    const isRideExpectedByPage = Boolean(request.boarding) && !boardedRide;
+    saveProgress(isRideExpectedByPage ? progress : { ...progress, ride: ride.key });
     boardedRide = ride;
     lastOnPlatformAt = undefined;
     if (ride.reminder) onBoarding(ride.reminder, departedAt, request.owner ?? '');
@@ -154,7 +154,7 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   /** Warns the traveller who has stayed on the train beyond the exit stop. */
   function warnIfOvershot(exitStop: ExitStop, fix: PositionFix): void {
     const { key, name } = exitStop;
-    // only the distance to the exit stop counts here, so it also stands for the start of the ride
+    // The detector also requires the start of the ride. It does not matter here, so the exit stop is passed twice.
     const { overshot } = detectors.ride.observe(fix, { key, mode: 'ride', from: exitStop, to: exitStop });
     if (overshot && !mayHaveChangedTrains(fix)) notices.emit('overshot', key, noticeTexts.overshot(name));
   }

@@ -70,7 +70,7 @@ export type Draft = {
 
 /** Time of the next reminder while none is planned. */
 export const NO_REMINDER = Number.POSITIVE_INFINITY;
-/** A delayed flight has another reminder only if that is due so much later than the previous one. */
+/** The user is reminded again of a delayed flight if that is due at least this long after the previous reminder. */
 const REPEATED_REMINDER_MS = 30 * 60_000;
 const MAX_EVENTS = 200;
 
@@ -79,8 +79,8 @@ export const userError = (message: string): Error => nativeError(message, 'REFUS
 
 export const parseTimeMs = (text: string | undefined): number => parseTaipeiTime(text) * 1000;
 
-/** Returns a copy of the stored record. Before anything is stored, returns an empty record. */
-export const copyRecord = (stored: JourneysRecord | null): JourneysRecord => ({
+/** Returns a copy of the stored record, or an empty record if nothing is stored yet. */
+export const copyOrCreateRecord = (stored: JourneysRecord | null): JourneysRecord => ({
   revision: 0,
   network: true,
   owners: {},
@@ -100,12 +100,12 @@ function addOwnerRecord(record: JourneysRecord, owner: string): OwnerRecord {
 }
 
 export function createDraft(stored: JourneysRecord | null, owner: string, now: number): Draft {
-  const record = copyRecord(stored);
+  const record = copyOrCreateRecord(stored);
   const ownerData = addOwnerRecord(record, owner);
   return { record, owner, ownerData, now, newEvents: [], responseFields: { pending: null, pendingTransport: false } };
 }
 
-/** Returns the part of the draft that belongs to `owner`, who may be another one than the page's. */
+/** Returns the data of `owner` in the draft, and adds it if there is none. The page may show another owner. */
 export const getOrAddOwnerData = (draft: Draft, owner: string): OwnerRecord =>
   owner === draft.owner ? draft.ownerData : addOwnerRecord(draft.record, owner);
 
@@ -116,12 +116,12 @@ export function addEvent({ ownerData, newEvents }: Draft, event: Omit<JourneyEve
 }
 
 /**
- * Removes the reminder, and remembers when it was due, so that a short delay of the flight does not cause a second
- * reminder.
+ * Records that the reminder for a time was shown, or is not needed. A short delay of the flight then does not cause
+ * another one.
  */
-function removeReminder(track: StoredJourney, wasDueAt: number): void {
+function markAsReminded(track: StoredJourney, reminderAt: number): void {
   delete track.remindAt;
-  track.remindedFor = wasDueAt;
+  track.remindedFor = reminderAt;
 }
 
 /** Whether the user wants to be reminded of the flight, and the time for that has not passed yet. */
@@ -132,10 +132,10 @@ const canRemindAt = (reminderAt: number, { lead: leadMinutes }: StoredJourney, n
 export function setReminder(track: StoredJourney, now: number): void {
   const reminderAt = reminderTime(track, now);
   if (canRemindAt(reminderAt, track, now)) track.remindAt = reminderAt;
-  else removeReminder(track, reminderAt);
+  else markAsReminded(track, reminderAt);
 }
 
-/** Plans another reminder if the flight is now much later than when the previous one was due. */
+/** Plans another reminder if it is due much later than the previous one, because the flight is delayed. */
 function planRepeatedReminder(track: StoredJourney, now: number): void {
   const reminderAt = reminderTime(track, now);
   const previousReminderAt = track.remindedFor ?? 0;
@@ -185,7 +185,7 @@ export function addDueReminders(draft: Draft): void {
   for (const track of ownerData.tracks) {
     const { flight, key, remindAt } = track;
     if (!remindAt || remindAt > now) continue;
-    removeReminder(track, remindAt);
+    markAsReminded(track, remindAt);
     planRepeatedReminder(track, now); // `reminderTime` now returns the second reminder of a delayed departure
 
     const isStillToCome = expectedTimeMs(flight) > now && !flight.cancelled && !flight.completed;

@@ -15,7 +15,7 @@ export type PositionFix = {
 };
 export type PositionReport = PositionFix | { error: number };
 
-/** Error codes in reports, as in browsers. Another one is 3, if the position was not found in time. */
+/** Error codes in reports, as in `GeolocationPositionError`. Browsers can also report its code 3, a timeout. */
 export const PERMISSION_DENIED = 1;
 const POSITION_UNAVAILABLE = 2;
 

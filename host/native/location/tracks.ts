@@ -83,8 +83,8 @@ export const pointBetween = (from: Place, to: Place, share: number): Place => ({
 
 /** Returns the two neighbouring points of a track between which the traveller is at a time. */
 function findSegment(points: readonly TrackPoint[], trackTimeS: number): { from: TrackPoint; to: TrackPoint } {
+  if (points.length === 1) return { from: points[0]!, to: points[0]! };
   const toIndex = points.findIndex(({ atS }, index) => index > 0 && atS >= trackTimeS);
-  if (toIndex === -1) return { from: points[0]!, to: points[0]! }; // the track has only one point
   return { from: points[toIndex - 1]!, to: points[toIndex]! };
 }
 

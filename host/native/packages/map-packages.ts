@@ -51,12 +51,12 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
   const events = createPluginEvents();
   const installer = createPackageInstaller({ host, device, emit: (progress) => events.emit('progress', progress) });
   /** With `auto=1`, the host responds as if every published package were installed. */
-  const allInstalledQuery = options.allMapsInstalled ? '?auto=1' : '';
+  const treatAllAsInstalledQuery = options.allMapsInstalled ? '?auto=1' : '';
 
   const readPackageStatus = ({ airport }: Options) =>
-    host.call<PackageStatus>(packagePath(airport) + allInstalledQuery);
+    host.call<PackageStatus>(packagePath(airport) + treatAllAsInstalledQuery);
   const readAudioAssets = ({ airport }: Options) =>
-    host.call<AudioAssets>(`${packagePath(airport)}/audio${allInstalledQuery}`);
+    host.call<AudioAssets>(`${packagePath(airport)}/audio${treatAllAsInstalledQuery}`);
 
   async function resolveFile(airport: unknown, path: unknown): Promise<{ uri: string }> {
     const { status, packageVersion, files: installedPaths } = await readPackageStatus({ airport });
@@ -108,7 +108,7 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
     events,
     methods: {
       inspect: readPackageStatus,
-      list: () => host.call(`map-packages${allInstalledQuery}`),
+      list: () => host.call(`map-packages${treatAllAsInstalledQuery}`),
       catalog: readCatalog,
       connectionInfo: () => ({ online: page.navigator.onLine, metered: device.state.network === 'metered' }),
       install: ({ airport, packageVersion, allowMetered }) =>

@@ -48,12 +48,12 @@ function renderCard(card: Record<string, unknown>): string {
 
 /** Renders a button with a text, or with the summary of a route: by public transport, or by road. */
 function renderButtonRow(row: Row): string {
-  const { routeCard: transitCard, roadCard } = row;
-  const card = asRecord(transitCard ?? roadCard);
+  const isTransitRoute = Boolean(row.routeCard); // `roadCard` is the summary of a route by road
+  const card = asRecord(row.routeCard ?? row.roadCard);
   const text = toArray(row.lines).join(' ') || row.text;
   const content = card.title ? renderCard(card) : renderText('span', text);
   // a route by public transport can have several operators, and `icon` only belongs to the first
-  const leadingIcon = transitCard ? '' : renderIcon(row.icon);
+  const leadingIcon = isTransitRoute ? '' : renderIcon(row.icon);
   return renderButton(row, leadingIcon + content + renderIcon(row.trailingIcon));
 }
 

@@ -41,8 +41,8 @@ function createLeg(mode: JourneyLeg['mode'], from: Place, to: Place, departure: 
 
 export function createWalkLeg(from: Place, to: Place, start: number, { metres, seconds }: Walk): JourneyLeg {
   const leg = createLeg('walk', from, to, start, start + seconds);
-  const isLengthKnown = metres >= MIN_MAPPED_WALK_M;
-  return isLengthKnown ? { ...leg, distance_m: metres } : leg;
+  const leadsThroughHalls = metres < MIN_MAPPED_WALK_M; // they are not on the map, so the length is only a guess
+  return leadsThroughHalls ? leg : { ...leg, distance_m: metres };
 }
 
 /** Where a journey begins and ends, with the walks to the first stop of the route and from its last stop. */

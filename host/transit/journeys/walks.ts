@@ -20,7 +20,7 @@ const MIN_STOPS = 3;
 const MAX_STOPS = 24;
 const PLATFORM_ACCESS_S: Record<string, number> = { BUS: 0, THSR: 300, KLRT: 30 };
 const DEFAULT_PLATFORM_ACCESS_S = 120;
-const SAME_TERMINAL_M = 350; // stops that are at most this much farther away than the nearest belong to the terminal
+const SAME_TERMINAL_M = 350; // a terminal has its nearest stop, and all that are less than this much farther away
 
 const walkSeconds = (metres: number): number => Math.round(metres / (WALKING_KMH / 3.6));
 
@@ -62,11 +62,11 @@ function searchStreetDistances(origin: GeoPoint, goals: readonly GeoPoint[], max
   if (!startPoints.length || !goalsNearStreets.length) return new Map();
 
   const farthestGoalM = Math.max(...goals.map((goal) => haversineMeters(origin, goal)));
-  const maxDetourM = farthestGoalM + USUAL_WALK_M; // so that the search ends early if the goals are near
+  const maxRouteM = 2 * farthestGoalM + USUAL_WALK_M; // so that the search ends early if the goals are near
   const routes = streetSearchOf(icao).walking.findRoutes(
     startPoints,
     goalsNearStreets.map(({ endPoints }) => endPoints),
-    walkSeconds(Math.min(maxM, farthestGoalM + maxDetourM)),
+    walkSeconds(Math.min(maxM, maxRouteM)),
   );
   return new Map(
     goalsNearStreets.map(({ goal }, index) => {
@@ -76,7 +76,7 @@ function searchStreetDistances(origin: GeoPoint, goals: readonly GeoPoint[], max
   );
 }
 
-/** Returns the length of a walk along streets, with the ways from the origin to the first street and from the last. */
+/** Returns the length of a walk: along the streets, and at both ends between the street and the place. */
 const walkLengthOf = ({ points, start, end }: StreetRoute): number => polylineLength(points) + start.awayM + end.awayM;
 
 /** Returns the nearest of some stops: all within a usual walk, but at least `MIN_STOPS` and at most `MAX_STOPS`. */

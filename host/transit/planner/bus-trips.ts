@@ -82,11 +82,11 @@ const busesByStop = once(() => groupVehiclesByStop(usableLines().flatMap(createB
 const MAX_TRIP_TO_AIRPORT_S = 3 * HOUR;
 
 /**
- * Returns the days whose buses may run between two times. A bus belongs to the day on which it reaches the airport. If
- * it departs before midnight and arrives after it, that is the next day.
+ * Returns the days whose buses may run between two times. A bus belongs to the day on which it reaches the airport,
+ * which can be the day after `to`.
  */
 export function busServiceDays(from: number, to: number): ServiceDay[] {
-  const latestAirportArrival = to + MAX_TRIP_TO_AIRPORT_S;
+  const latestAirportArrival = to + MAX_TRIP_TO_AIRPORT_S; // of a bus that departs at `to`
   return serviceDaysBetween(from, latestAirportArrival).map((date) => ({
     midnight: midnightOf(date),
     vehiclesByStop: busesByStop(),

@@ -60,19 +60,17 @@ function findRoutesAt(request: RouteRequest, start: number, firstWaitS: number):
   const searchEnd = start + MAX_ROUTE_S;
   const days = request.daysBetween(start, searchEnd);
   const search: Search = { ...request, days, start, firstWaitS, latestArrival: searchEnd };
-  const foundRoutes = searchRoutes(search);
-  const fastest = foundRoutes.at(-1); // each route that the search returns arrives earlier than the previous ones
+  const fastestFirst = searchRoutes(search).reverse(); // the search finds faster and faster routes
+  const [fastest, ...slowerRoutes] = fastestFirst;
   if (!fastest) return [];
 
-  const latestUsefulArrival = fastest.arrival + ALTERNATIVES.maxDelayS;
-  const isWorthOffering = (route: Route) => route.arrival <= latestUsefulArrival && !visitsStopTwice(route);
-  const slowerRoutes = foundRoutes.slice(0, -1);
-  const routesWithOtherLines = findRoutesWithOtherLines(fastest, { ...search, latestArrival: latestUsefulArrival });
-  const routes = [
-    fastest,
-    ...slowerRoutes.filter(isWorthOffering),
-    ...routesWithOtherLines.filter(isWorthOffering),
-  ].sort((left, right) => left.arrival - right.arrival || left.steps.length - right.steps.length);
+  const latestArrival = fastest.arrival + ALTERNATIVES.maxDelayS;
+  const alternatives = [...slowerRoutes, ...findRoutesWithOtherLines(fastest, { ...search, latestArrival })].filter(
+    (route) => route.arrival <= latestArrival && !visitsStopTwice(route),
+  );
+  const routes = [fastest, ...alternatives].sort(
+    (left, right) => left.arrival - right.arrival || left.steps.length - right.steps.length,
+  );
   return removeDuplicates(routes);
 }
 

@@ -116,8 +116,8 @@ export function searchRoutes(search: Search): Route[] {
     const { day, vehicle, stopIndex: from, departure } = boarding;
     // If the search has already boarded this vehicle at another stop, it knows the arrivals at all later stops. Then only
     // the stops up to that one are new.
-    const earlierBoardingIndex = day.boardingIndexes.get(vehicle);
-    const lastNewIndex = earlierBoardingIndex ?? vehicle.stops.length - 1;
+    const knownAfterIndex = day.boardingIndexes.get(vehicle);
+    const lastNewIndex = knownAfterIndex ?? vehicle.stops.length - 1;
     if (from >= lastNewIndex) return;
     day.boardingIndexes.set(vehicle, from);
 

@@ -95,11 +95,11 @@ const createWalkToOrFromStation = (from: GeoPoint, to: GeoPoint): Stage => ({
 });
 
 /**
- * Returns a point at a distance of `STATION_WALK_M` from a station. It lies in the direction of the railway line,
- * because there is mostly a street above or below the line. If the line is unknown, it lies in the direction of
- * `otherStation`.
+ * Chooses where the walk to or from a station begins or ends: `STATION_WALK_M` away, in the direction of the railway
+ * line, because there is mostly a street above or below the line. If the line is unknown, the point lies in the direction
+ * of `otherStation`.
  */
-function pointNearStation(station: GeoPoint, line: readonly GeoPoint[], otherStation: GeoPoint): GeoPoint {
+function chooseWalkEnd(station: GeoPoint, line: readonly GeoPoint[], otherStation: GeoPoint): GeoPoint {
   // points close to the station are no good measure of the line's direction
   const directionPoint = line.find((point) => haversineMeters(point, station) > STATION_WALK_M / 2) ?? otherStation;
   const directionPointM = Math.max(1, haversineMeters(directionPoint, station));
@@ -113,8 +113,8 @@ function createMetroStages(legs: readonly TransitLeg[]): Stage[] {
   const last = stages[stages.length - 1];
   const firstLine = legs[0].geometry?.coordinates ?? [];
   const lastLine = legs[legs.length - 1].geometry?.coordinates ?? [];
-  const walkStart = pointNearStation(first.from, firstLine, first.to);
-  const walkEnd = pointNearStation(last.to, lastLine.toReversed(), last.from);
+  const walkStart = chooseWalkEnd(first.from, firstLine, first.to);
+  const walkEnd = chooseWalkEnd(last.to, lastLine.toReversed(), last.from);
   return [createWalkToOrFromStation(walkStart, first.from), ...stages, createWalkToOrFromStation(last.to, walkEnd)];
 }
 
@@ -235,13 +235,13 @@ function writeStraightRide(writer: TrackWriter, { from, to, durationS, stopDepar
  */
 function writeWalk(writer: TrackWriter, { to, durationS, departure: plannedDeparture }: Stage): void {
   const departure = plannedDeparture ?? writer.time();
-  const boardsAt = departure + durationS - MIN_DURATION_S.toTheTrain;
+  const mustArriveAt = departure + durationS - MIN_DURATION_S.toTheTrain;
   writer.waitUntil(departure);
   const metres = haversineMeters(writer.here(), to);
-  const requiredMps = metres / Math.max(1, boardsAt - writer.time());
+  const requiredMps = metres / Math.max(1, mustArriveAt - writer.time());
   const walkingMps = clamp(requiredMps, WALK_MPS.usual, WALK_MPS.hurried);
   writer.walkTo(to, metres / walkingMps);
-  writer.waitUntil(boardsAt);
+  writer.waitUntil(mustArriveAt);
 }
 
 /**

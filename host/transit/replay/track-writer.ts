@@ -24,7 +24,7 @@ function distanceTravelled(elapsedS: number, lengthM: number, durationS: number)
   const isBraking = elapsedS > durationS - acceleratingS;
   if (isBraking) return lengthM - (accelerationMps2 * remainingS ** 2) / 2;
   const steadyMps = accelerationMps2 * acceleratingS;
-  const lostS = acceleratingS / 2; // at the steady speed, the way on which the train accelerates takes half as long
+  const lostS = acceleratingS / 2; // while it accelerates, the train is on average half as fast as at the steady speed
   return steadyMps * (elapsedS - lostS);
 }
 

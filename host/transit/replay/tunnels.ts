@@ -1,7 +1,7 @@
-import type { AirportCode } from '../../../app/src/core/capabilities';
+import { AIRPORT_CODES } from '../../../app/src/core/capabilities';
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { nearestPointOnPolyline } from '../../../app/src/core/plan';
-import { FRAMES, projectorOf } from '../../../data/frames';
+import { projectorOf } from '../../../data/frames';
 import type { RailPattern } from '../../../data/rail/network';
 import { mappedRailOf } from '../../../data/rail/scene/mapped-rail';
 
@@ -13,14 +13,14 @@ const BESIDE_M = 40;
  * airports' maps.
  */
 export function createTunnelTest({ system, line }: RailPattern): (place: GeoPoint) => boolean {
-  const maps = (Object.keys(FRAMES) as AirportCode[]).map((icao) => ({
+  const tunnelsByAirport = AIRPORT_CODES.map((icao) => ({
     project: projectorOf(icao),
     tunnels: mappedRailOf(icao).tracks.filter(
       (track) => track.level === 'tunnel' && track.line === `${system}:${line}`,
     ),
   }));
   return ({ longitude, latitude }) =>
-    maps.some(({ project, tunnels }) => {
+    tunnelsByAirport.some(({ project, tunnels }) => {
       const point = project([longitude, latitude]);
       return tunnels.some(({ points }) => nearestPointOnPolyline(points, point).distance < BESIDE_M);
     });

@@ -10,9 +10,9 @@ type TakeOff = {
   runwayEnd: RunwayEnd;
   /** Where the track begins. */
   point: RegionPoint;
-  /** Only after a missed approach: height of `point` above the runway, metres. Otherwise the track begins on it. */
+  /** Height of `point` above the runway, metres. Only set after a missed approach. Other tracks begin on the runway. */
   heightAboveRunway?: number;
-  /** Only after a missed approach: speed at `point`, m/s. Otherwise the aircraft has its lift-off speed. */
+  /** Speed at `point`, m/s. Only set after a missed approach. Otherwise the aircraft has its lift-off speed. */
   speed?: number;
 };
 
@@ -20,7 +20,7 @@ type Landing = {
   runwayEnd: RunwayEnd;
   /** Where the track ends. */
   point: RegionPoint;
-  /** Only for a missed approach: height of `point` above the runway, metres. Otherwise the track ends on it. */
+  /** Height of `point` above the runway, metres. Only set for a missed approach. Other tracks end on the runway. */
   heightAboveRunway?: number;
   /** How much faster than its approach speed an aircraft still is 5 km before touchdown, m/s. */
   excessSpeedMps?: number;
@@ -63,11 +63,11 @@ const SPACING = { nearM: 300, farM: 2400 };
 /** Within these distances from its start or end, a track is close to a runway. */
 const NEAR_RUNWAY_M = { afterTakeOff: 45_000, beforeLanding: 65_000 };
 /** An aircraft that slows down late (see `Landing.excessSpeedMps`) does so between these distances to the touchdown. */
-const LATE_SLOWING_M = { from: 5000, to: 2000 };
-const TOUCHDOWN_SLOWER_MPS = 2; // an aircraft touches down this much slower than its approach speed
+const LATE_DECELERATION_M = { from: 5000, to: 2000 };
+const TOUCHDOWN_SPEED_REDUCTION_MPS = 2; // an aircraft touches down this much slower than its approach speed
 const MISSED_APPROACH = { beforeRunwayM: 1300, maxHeightM: 1200 };
 /** After a missed approach, an aircraft flies on towards a point this far away, slightly to the right of the runway. */
-const FLY_ON = { distanceM: 100_000, turnDeg: 10 };
+const AFTER_MISSED_APPROACH = { distanceM: 100_000, turnDeg: 10 };
 
 /**
  * Returns the track of a flight that breaks off its first approach just before the runway, and lands at the second
@@ -124,7 +124,7 @@ function createRoute(options: AirTrackOptions): { points: RegionPoint[]; distanc
 /** Returns the start of a flight, the points where it turns, and its end. */
 function findWaypoints({ from, to, takeOff, landing }: AirTrackOptions, distanceFactor: number): RegionPoint[] {
   if (takeOff && landing) {
-    const approach = approachWaypoints(landing.runwayEnd, pointBeforeApproach(takeOff, landing), distanceFactor);
+    const approach = approachWaypoints(landing.runwayEnd, pointBeforeApproach(takeOff), distanceFactor);
     const climbOut = departureWaypoints(takeOff.runwayEnd, approach[0], distanceFactor);
     return [takeOff.point, ...climbOut, ...approach, landing.point];
   }
@@ -139,12 +139,14 @@ function findWaypoints({ from, to, takeOff, landing }: AirTrackOptions, distance
   throw new Error('A flight must take off or land in Taiwan');
 }
 
-/** Returns the point from which an aircraft seems to come when its approach is planned. */
-function pointBeforeApproach({ runwayEnd, point }: TakeOff, landing: Landing): RegionPoint {
-  const isAfterMissedApproach = runwayEnd === landing.runwayEnd;
-  // as if it came from far ahead: so the aircraft first flies on, and then turns back to the right
-  if (isAfterMissedApproach) return offsetPoint(point, runwayEnd.course + FLY_ON.turnDeg, FLY_ON.distanceM);
-  return runwayMiddle(runwayEnd);
+/**
+ * Returns the point from which the approach is planned. After a missed approach, it lies far ahead. So the aircraft
+ * first flies on, and then turns back to the right.
+ */
+function pointBeforeApproach({ runwayEnd, point, heightAboveRunway }: TakeOff): RegionPoint {
+  const isAfterMissedApproach = heightAboveRunway !== undefined;
+  if (!isAfterMissedApproach) return runwayMiddle(runwayEnd);
+  return offsetPoint(point, runwayEnd.course + AFTER_MISSED_APPROACH.turnDeg, AFTER_MISSED_APPROACH.distanceM);
 }
 
 const runwayMiddle = ({ start, farEnd }: RunwayEnd): RegionPoint => [
@@ -233,7 +235,7 @@ function approachHeightAt(remainingM: number): number {
  * changes evenly.
  */
 const EXCESS_SPEEDS: readonly { remainingM: number; excessMps: number }[] = [
-  { remainingM: 0, excessMps: -TOUCHDOWN_SLOWER_MPS },
+  { remainingM: 0, excessMps: -TOUCHDOWN_SPEED_REDUCTION_MPS },
   { remainingM: 300, excessMps: 0 },
   { remainingM: 7500, excessMps: 2 },
   { remainingM: 16_000, excessMps: 22 },
@@ -260,7 +262,7 @@ function jetExcessSpeedAt(remainingM: number): number {
 
 /** Returns the speed of an aircraft that keeps `excessSpeedMps` until shortly before its landing, m/s. */
 function lateApproachSpeedAt(remainingM: number, { approachSpeed }: Performance, excessSpeedMps: number): number {
-  const { from, to } = LATE_SLOWING_M;
+  const { from, to } = LATE_DECELERATION_M;
   const remainingShare = clamp((remainingM - to) / (from - to), 0, 1);
-  return approachSpeed - TOUCHDOWN_SLOWER_MPS + excessSpeedMps * remainingShare;
+  return approachSpeed - TOUCHDOWN_SPEED_REDUCTION_MPS + excessSpeedMps * remainingShare;
 }

@@ -35,11 +35,17 @@ const FIRST_TURN_M = 5500;
 const LAST_TURN_M = 19_500;
 /** How far beside the runway's line an aircraft flies before it turns towards the line, metres. */
 const SIDE_OFFSET_M = 10_500;
-/** If the next waypoint is at least this far to the side, a wide turn follows after lift-off, degrees. */
+/** If the turn to the next waypoint is sharper than this, an aircraft turns in two steps after lift-off, degrees. */
 const WIDE_TURN_DEG = 95;
-/** Angles between the straight way to the runway and the direction from which an aircraft comes, degrees. */
+/**
+ * An aircraft comes from the side if the direction it comes from is at this angle to the straight approach, degrees.
+ * Below `min`, it comes almost straight in. From `max` on, it comes from beyond the runway.
+ */
 const APPROACH_FROM_SIDE_DEG = { min: 50, max: 105 };
-/** An aircraft that comes almost straight in joins the approach at this angle. `lengthShare` is a share of `LAST_TURN_M`. */
+/**
+ * An aircraft that comes almost straight in flies to its last turn at this angle to the approach. It does so from a
+ * distance of `LAST_TURN_M` * `lengthShare`.
+ */
 const STRAIGHT_IN_JOINING = { angleDeg: 25, lengthShare: 0.65 };
 
 /**

@@ -140,17 +140,19 @@ function invertProjection(toScene: (point: RegionPoint) => PlanPoint, origin: Re
   const xPerNorth = (northX - originX) / 1000;
   const zPerNorth = (northZ - originZ) / 1000;
   const determinant = xPerEast * zPerNorth - xPerNorth * zPerEast;
-  const solveEast = (x: number, z: number) => (zPerNorth * x - xPerNorth * z) / determinant;
-  const solveNorth = (x: number, z: number) => (xPerEast * z - zPerEast * x) / determinant;
+  /** Returns how far a point must move to the east and to the north, so that it moves by `x` and `z` in the scene. */
+  const movementFor = (x: number, z: number): RegionPoint => [
+    (zPerNorth * x - xPerNorth * z) / determinant,
+    (xPerEast * z - zPerEast * x) / determinant,
+  ];
 
   return ([x, z]: PlanPoint): RegionPoint => {
     let [east, north] = origin;
     for (let round = 0; round < CORRECTION_ROUNDS; round++) {
       const [guessedX, guessedZ] = toScene([east, north]);
-      const errorX = x - guessedX;
-      const errorZ = z - guessedZ;
-      east += solveEast(errorX, errorZ);
-      north += solveNorth(errorX, errorZ);
+      const [eastCorrection, northCorrection] = movementFor(x - guessedX, z - guessedZ);
+      east += eastCorrection;
+      north += northCorrection;
     }
     return [east, north];
   };

@@ -33,7 +33,8 @@ export type GroundMove = {
 const TAXI_SPEED = 10.5;
 const TURBOPROP_TAXI_SPEED = 0.9 * TAXI_SPEED;
 const MIN_TAXI_SPEED = 1.2; // aircraft do not become slower than this in bends
-// between two points; otherwise an aircraft would never reach the end of a short line with the speed 0 at both ends
+// Lowest mean speed between two points. Without it, an aircraft that stands at both ends of a short line would never
+// arrive.
 const MIN_MEAN_SPEED = 0.2;
 const TURN_ACCELERATION = 0.8; // m/s² sideways in turns, so little that passengers hardly notice it
 /** Aircraft start to round a corner this long before it. `sharp` is for turns of more than 30°. */
@@ -69,20 +70,27 @@ const CLEAR_OF_RUNWAY_M = 75; // an aircraft that is farther than this from the 
 /** How much longer the runway is reserved than an aircraft is on it, seconds. */
 const RESERVATION_MARGIN_S = { beforeEntry: 8, afterLiftOff: 14, beforeTouchdown: 12, afterExit: 4 };
 const NOSE_TO_NOSE_WHEEL_M = 5.5;
-// on a short lead-in line, the centre of a parked aircraft is at most this share of the line away from its nose wheel
+// The centre of a long aircraft would lie beyond the end of a short lead-in line. It then lies at this share of the
+// line's length.
 const MAX_LEAD_IN_SHARE = 0.9;
 
+const leadInEndsOf = ({ leadInLine }: Stand) => ({
+  noseWheelMark: leadInLine[0],
+  taxiwaySideEnd: leadInLine[leadInLine.length - 1],
+});
+
 /** Returns the position of a parked aircraft's centre. Its nose wheel stands on the mark of the stand. */
-export function parkedPoint({ leadInLine }: Stand, { length }: Performance): RegionPoint {
-  const noseWheelMark = leadInLine[0];
-  const taxiwaySideEnd = leadInLine[leadInLine.length - 1];
+export function parkedPoint(stand: Stand, { length }: Performance): RegionPoint {
+  const { noseWheelMark, taxiwaySideEnd } = leadInEndsOf(stand);
   const noseWheelToCentreM = length / 2 - NOSE_TO_NOSE_WHEEL_M;
   const maxDistanceM = distanceBetween(noseWheelMark, taxiwaySideEnd) * MAX_LEAD_IN_SHARE;
   return pointTowards(noseWheelMark, taxiwaySideEnd, Math.min(noseWheelToCentreM, maxDistanceM));
 }
 
-export const parkedCourse = ({ leadInLine }: Stand): number =>
-  courseBetween(leadInLine[leadInLine.length - 1], leadInLine[0]);
+export function parkedCourse(stand: Stand): number {
+  const { noseWheelMark, taxiwaySideEnd } = leadInEndsOf(stand);
+  return courseBetween(taxiwaySideEnd, noseWheelMark);
+}
 
 /** A stand and a runway. Routes between them are stored, because all aircraft types take the same ones. */
 type Connection = { airfield: Airfield; stand: Stand; runwayEnd: RunwayEnd };

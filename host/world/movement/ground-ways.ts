@@ -165,10 +165,10 @@ const SPAN_777_M = 64.8; // wingspan of a 777-300ER; the few wider types, such a
 export function leavesTaxiwaysFree(icao: AirportCode, { stand, point, performance }: ParkingPose): boolean {
   const nose = offsetPoint(point, parkedCourse(stand), performance.length / 2);
   const tail = offsetPoint(point, parkedCourse(stand) + 180, performance.length / 2);
-  const spanBehindTailM = stand.span;
-  const spanInFrontM = SPAN_777_M;
+  const widestBehindTailM = stand.span;
+  const widestInFrontM = SPAN_777_M;
   return airfieldOf(icao).taxiways.segments.every(
-    (taxiway) => canPass(tail, taxiway, spanBehindTailM) && canPass(nose, taxiway, spanInFrontM),
+    (taxiway) => canPass(tail, taxiway, widestBehindTailM) && canPass(nose, taxiway, widestInFrontM),
   );
 }
 

@@ -71,9 +71,11 @@ const GAP_S = { min: 12, max: 30 };
  * they report it as in the air as soon as it is faster than `takeOffKmh`. After touchdown, they still report it as in
  * the air until it is slower than `landingKmh`.
  */
-const SPEED_DECIDES_FLAG = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
-/** Shares of reports that lack a value. `direction` is for the heading and the course, which are missing together. */
-const MISSING_SHARE = { speed: 0.03, direction: 0.03, verticalRate: 0.03 };
+const GROUND_FLAG_FROM_SPEED = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
+/** Each of these values is missing in this share of the reports. The heading and the course are missing together. */
+const MISSING_SHARE = 0.03;
+/** Indexes of the random numbers that decide whether a report lacks a value. */
+const MISSING_VALUE = { direction: 1, speed: 2, verticalRate: 3 };
 /** Shares of aircraft that never report a value in some situations. */
 const NEVER_REPORTED_SHARE = { speedWhileStanding: 0.15, speedOnGround: 0.05, headingInAir: 0.1 };
 /**
@@ -104,7 +106,7 @@ const HABIT = {
   headingInAir: 11,
   backupReceiver: 12,
   backupPeriodsShift: 13,
-  speedDecidesFlag: 14,
+  groundFlagFromSpeed: 14,
   speedWhileStanding: 15,
   earlyGroundReport: 16,
   speedOnGround: 17,
@@ -214,7 +216,7 @@ function createReportAt(transponder: Transponder, at: number, slot: number, seed
       : undefined,
     roll: onGround ? undefined : bankAngleAt(transponder, at, pose),
     isWrong: isEarlyGroundReport,
-    source: receiverAt(at, seed),
+    source: receiverNameAt(at, seed),
   };
 }
 
@@ -250,31 +252,28 @@ function earlyGroundReportSlot({ landing }: Transponder, seed: number): number |
 }
 
 /** Whether an aircraft on the runway reports that it is in the air, because its transponder decides by the speed. */
-function reportsAirborneBySpeed({ takeOff }: Transponder, at: number, speed: number, seed: number): boolean {
-  const speedDecides = seededRandom(seed, HABIT.speedDecidesFlag) < SPEED_DECIDES_FLAG.share;
-  const maxGroundKmh = at < takeOff ? SPEED_DECIDES_FLAG.takeOffKmh : SPEED_DECIDES_FLAG.landingKmh;
-  return speedDecides && speed * 3.6 > maxGroundKmh;
+function reportsAirborneBySpeed({ takeOff }: Transponder, at: number, speedMps: number, seed: number): boolean {
+  const derivesFlagFromSpeed = seededRandom(seed, HABIT.groundFlagFromSpeed) < GROUND_FLAG_FROM_SPEED.share;
+  const maxGroundKmh = at < takeOff ? GROUND_FLAG_FROM_SPEED.takeOffKmh : GROUND_FLAG_FROM_SPEED.landingKmh;
+  return derivesFlagFromSpeed && speedMps * 3.6 > maxGroundKmh;
 }
 
 /** Returns which of the optional values a report contains. */
 function chooseReportedValues(isMoving: boolean, onGround: boolean, slot: number, seed: number) {
   const reportSeed = seed + slot * 104_729;
-  const lacksDirection = isMoving && seededRandom(reportSeed, 1) < MISSING_SHARE.direction;
-  const reportsHeadingInAir = seededRandom(seed, HABIT.headingInAir) > NEVER_REPORTED_SHARE.headingInAir;
-  const lacksVerticalRate = seededRandom(reportSeed, 3) < MISSING_SHARE.verticalRate;
-  return {
-    heading: !lacksDirection && (onGround || reportsHeadingInAir),
-    course: !lacksDirection && (isMoving || !onGround),
-    speed: hasSpeed(isMoving, onGround, seed, reportSeed),
-    verticalRate: !onGround && !lacksVerticalRate,
-  };
-}
+  const isMissing = (value: keyof typeof MISSING_VALUE) =>
+    seededRandom(reportSeed, MISSING_VALUE[value]) < MISSING_SHARE;
+  const neverReports = (value: keyof typeof NEVER_REPORTED_SHARE) =>
+    seededRandom(seed, HABIT[value]) < NEVER_REPORTED_SHARE[value];
 
-function hasSpeed(isMoving: boolean, onGround: boolean, seed: number, reportSeed: number): boolean {
-  if (!isMoving) return seededRandom(seed, HABIT.speedWhileStanding) >= NEVER_REPORTED_SHARE.speedWhileStanding;
-  const reportsSpeedOnGround = seededRandom(seed, HABIT.speedOnGround) >= NEVER_REPORTED_SHARE.speedOnGround;
-  if (onGround && !reportsSpeedOnGround) return false;
-  return seededRandom(reportSeed, 2) >= MISSING_SHARE.speed;
+  const lacksDirection = isMoving && isMissing('direction');
+  const reportsSpeedWhileMoving = !(onGround && neverReports('speedOnGround')) && !isMissing('speed');
+  return {
+    heading: !lacksDirection && (onGround || !neverReports('headingInAir')),
+    course: !lacksDirection && (isMoving || !onGround),
+    speed: isMoving ? reportsSpeedWhileMoving : !neverReports('speedWhileStanding'),
+    verticalRate: !onGround && !isMissing('verticalRate'),
+  };
 }
 
 /** Returns an aircraft's position as it reports it, with the usual small errors. */
@@ -299,8 +298,9 @@ function bankAngleAt(transponder: Transponder, at: number, pose: Pose): number {
 }
 
 /** Returns the name of the receiver that reports an aircraft at a time. */
-function receiverAt(at: number, seed: number): string {
-  const periodsShift = seededRandom(seed, HABIT.backupPeriodsShift); // each aircraft's periods begin at other times
+function receiverNameAt(at: number, seed: number): string {
+  // so that not all aircraft change to the backup receiver at the same time
+  const periodsShift = seededRandom(seed, HABIT.backupPeriodsShift);
   const periodIndex = Math.floor(at / BACKUP.spanS + periodsShift);
   const isBackup = seededRandom(seed, HABIT.backupReceiver + 31 * periodIndex) < BACKUP.share;
   return isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions;

@@ -119,7 +119,7 @@ export function joinTracks(...tracks: readonly Track[]): Track {
   return writer.finish();
 }
 
-/** The track of an aircraft that does not move. */
+/** A track without duration, for an aircraft that makes no movement. Its only position is all zeros. */
 export const EMPTY_TRACK: Track = { times: new Float64Array(1), values: new Float64Array(VALUES_PER_TIME) };
 
 /** Returns a track on which the aircraft stands for `seconds` at the point where `previousTrack` ends. */

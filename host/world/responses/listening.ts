@@ -65,28 +65,45 @@ export function setTransmissionTimes(
   nightStopsByArrival: ReadonlyMap<Service, NightStop>,
 ): void {
   // Aircraft of the previous day may still be on their stands when this day begins. They are towed away by this time.
-  const standsFreeAt = trafficDayStart(date) + TOWED_AFTER_S;
+  const previousDayTowedAt = trafficDayStart(date) + TOWED_AFTER_S;
   for (const leg of legs) {
-    const { flight, stayAfterArrival } = leg;
+    const { flight } = leg;
     if (!flight) continue;
     const { departure, arrival } = flight;
-    if (departure) setTransmissionStart(leg, flight, departure, standsFreeAt);
-    if (arrival && stayAfterArrival && transmitsWhileParked(leg, arrival, stayAfterArrival)) {
-      const nextPushbackAt = nextPushbackTime(leg, arrival, date, nightStopsByArrival);
-      const earliestEnd = flight.end + SEEN_PARKED_S.afterArrival;
-      flight.transmitsUntil = Math.max(earliestEnd, transmissionEnd(flight, arrival, nextPushbackAt));
-    }
+    if (departure) setTransmissionStart(leg, flight, departure, previousDayTowedAt);
+    if (arrival) setTransmissionEnd(leg, flight, arrival, nextPushbackTime(leg, arrival, date, nightStopsByArrival));
   }
 }
 
-function setTransmissionStart(leg: Leg, flight: Flight, departure: AirportVisit, standsFreeAt: number): void {
+function setTransmissionStart(leg: Leg, flight: Flight, departure: AirportVisit, previousDayTowedAt: number): void {
   const { stayBeforeDeparture } = leg;
   const usualStart = usualTransmissionStart(leg, departure);
   flight.transmitsFrom = usualStart;
   if (!stayBeforeDeparture || !transmitsWhileParked(leg, departure, stayBeforeDeparture)) return;
-  const powerOnAt = Math.max(stayBeforeDeparture.from + POWER_AFTER_S, standsFreeAt);
+  const powerOnAt = Math.max(stayBeforeDeparture.from + POWER_AFTER_S, previousDayTowedAt);
+  // Before the departure, pages need the stand of the aircraft: from the board, or else from the signals of its flight.
   if (isStandOnFlightBoard(departure)) transmitPreviousCallsign(leg, flight, powerOnAt);
-  else flight.transmitsFrom = Math.min(powerOnAt, usualStart); // otherwise pages could not show the aircraft
+  else flight.transmitsFrom = Math.min(powerOnAt, usualStart);
+}
+
+/** `nextPushbackAt` is undefined if the aircraft is towed away. */
+function setTransmissionEnd(leg: Leg, flight: Flight, arrival: AirportVisit, nextPushbackAt: number | undefined): void {
+  const { stayAfterArrival } = leg;
+  if (!stayAfterArrival || !transmitsWhileParked(leg, arrival, stayAfterArrival)) return;
+  const earliestEnd = flight.end + SEEN_PARKED_S.afterArrival;
+  const callsignEndsAt =
+    nextPushbackAt === undefined
+      ? flight.end + TOWED_AFTER_S - SILENT_BEFORE_TOW_S
+      : arrivalCallsignEnd(arrival, nextPushbackAt);
+  flight.transmitsUntil = Math.max(earliestEnd, callsignEndsAt);
+}
+
+/** Returns when an aircraft that is not towed away stops transmitting the call sign of its arrival. */
+function arrivalCallsignEnd(arrival: AirportVisit, nextPushbackAt: number): number {
+  if (isStandOnFlightBoard(arrival)) return nextPushbackAt - SILENT_BEFORE_NEXT_S;
+  const nextCallsignLeadS = boardsFromLounge(arrival) ? BOARDED_BY_BUS_S : SEEN_PARKED_S.beforePushback;
+  const nextCallsignStartsAt = nextPushbackAt - nextCallsignLeadS;
+  return nextCallsignStartsAt - SILENT_BETWEEN_S;
 }
 
 /**
@@ -110,44 +127,28 @@ function transmitPreviousCallsign({ previous, aircraft }: Leg, flight: Flight, p
   flight.previousCallsignSpan = { from: powerOnAt, to: silentFrom, callsign };
 }
 
-/** Returns when an aircraft begins to transmit the call sign of a departure, if it does not do so all the time. */
+/** Returns when an aircraft begins to transmit the call sign of a departure, unless it does so all the time. */
 function usualTransmissionStart(leg: Leg, departure: AirportVisit): number {
   const { move, blockTime: pushbackAt } = departure;
-  if (isHiddenAtGate(leg, departure)) {
-    const reachesRunwayAt = pushbackAt + move.runwayReservedFrom;
-    return reachesRunwayAt;
-  }
+  const reachesRunwayAt = pushbackAt + move.runwayReservedFrom;
+  if (isHiddenAtGate(leg, departure)) return reachesRunwayAt;
   const shortlyBeforePushback = pushbackAt - SEEN_PARKED_S.beforePushback;
   if (!boardsFromLounge(departure)) return shortlyBeforePushback;
-
-  // first, the aircraft must have come to the stand, and must have stopped transmitting its previous call sign
-  const { previous, stayBeforeDeparture } = leg;
-  const previousCallsignEndsAt = previous?.flight
-    ? previous.flight.end + SEEN_PARKED_S.afterArrival + SILENT_BETWEEN_S
-    : Number.NEGATIVE_INFINITY;
-  const possibleFrom = stayBeforeDeparture?.from ?? previousCallsignEndsAt;
   const boardingStartsAt = pushbackAt - BOARDED_BY_BUS_S;
-  return Math.min(shortlyBeforePushback, Math.max(possibleFrom, boardingStartsAt));
+  return Math.min(shortlyBeforePushback, Math.max(boardingStartsAt, earliestCallsignStart(leg)));
+}
+
+/** Returns when an aircraft has reached its stand, and no longer transmits the call sign of its previous flight. */
+function earliestCallsignStart({ previous, stayBeforeDeparture }: Leg): number {
+  if (stayBeforeDeparture) return stayBeforeDeparture.from;
+  if (!previous?.flight) return Number.NEGATIVE_INFINITY;
+  return previous.flight.end + SEEN_PARKED_S.afterArrival + SILENT_BETWEEN_S;
 }
 
 /** Whether an aircraft is not received until it reaches the runway. */
 function isHiddenAtGate({ seed }: Leg, { airport, stand }: AirportVisit): boolean {
   const canBeHidden = stand.gate !== undefined && airport !== 'RCMQ'; // Taichung's page shows only received aircraft
   return canBeHidden && seededRandom(seed, RANDOM_INDEX.hiddenAtGate) < HIDDEN_AT_GATE_SHARE;
-}
-
-/**
- * Returns when an aircraft stops transmitting the call sign of its arrival. `nextPushbackAt` is undefined if it is
- * towed away.
- */
-function transmissionEnd(flight: Flight, arrival: AirportVisit, nextPushbackAt: number | undefined): number {
-  if (nextPushbackAt === undefined) {
-    const towedAt = flight.end + TOWED_AFTER_S;
-    return towedAt - SILENT_BEFORE_TOW_S;
-  }
-  if (isStandOnFlightBoard(arrival)) return nextPushbackAt - SILENT_BEFORE_NEXT_S;
-  const nextCallsignBeforeS = boardsFromLounge(arrival) ? BOARDED_BY_BUS_S : SEEN_PARKED_S.beforePushback;
-  return nextPushbackAt - nextCallsignBeforeS - SILENT_BETWEEN_S;
 }
 
 /** Returns when the aircraft leaves its stand for its next flight. Returns undefined if it is towed away before. */

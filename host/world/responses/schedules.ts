@@ -51,8 +51,9 @@ function currentRowsAt(icao: string, now: number): BoardRow[] {
 }
 
 /**
- * Returns the board that an airport published at a time: one row for each flight in `services`, and one for each flight
- * code in `flights`. It is stored, because all requests get the same board until the next one is published.
+ * Returns the board that an airport published at a time. `services` has one row for each flight. `flights` has one for
+ * each flight number, so it lists a codeshare flight several times. The board is stored, because all requests get the
+ * same one until the next one is published.
  */
 const boardPublishedAt = memoizeLatest(KEPT_BOARDS, (icao: string, isoTime: string) => {
   const services = currentRowsAt(icao, Date.parse(isoTime) / 1000);

@@ -44,7 +44,7 @@ export type Leg = {
 export function linkAircraft(date: string, services: readonly Service[]): Leg[] {
   const takeFromFleet = createFleet(date);
   const continuations = findContinuations(services);
-  // for flights that stop in Taiwan and continue: the leg to Taiwan, by the service that continues it
+  // Some flights stop in Taiwan and continue. The key is the second part, and the value the leg of the first.
   const legsBeforeStopover = new Map<Service, Leg>();
   const unusedArrivals: Leg[] = []; // the last flights of aircraft that have no next flight yet
   const legs: Leg[] = [];

@@ -50,11 +50,11 @@ export function reserveDeparture(
   });
   for (let delayS = 0; delayS < POSTPONED_S.maxS; delayS += POSTPONED_S.stepS) {
     for (const [index, { runwayEnd, move }] of moves.entries()) {
-      // The preferred runway comes first. Another one must save time, so it is tried for an earlier start.
+      // The preferred runway comes first. Another one is only used for a start that is earlier by `minTimeSavedS`.
       const minTimeSavedS = index * MIN_TIME_SAVED_BY_OTHER_RUNWAY_S;
+      if (delayS < minTimeSavedS) continue;
       const startsAt = earliest + delayS - minTimeSavedS;
-      const isReserved = startsAt >= earliest && reserveMove(plan, move, runwayEnd, startsAt, leg.performance);
-      if (!isReserved) continue;
+      if (!reserveMove(plan, move, runwayEnd, startsAt, leg.performance)) continue;
       const takeOff = startsAt + durationOf(move.track);
       return { airport: airfield.icao, stand, runwayEnd, move, runwayTime: takeOff, blockTime: startsAt };
     }

@@ -10,7 +10,7 @@ import { type Leg, linkAircraft, staysAtStand, turnaroundOf } from './aircraft-l
 import { type AirportPlan, createAirportPlan, POSTPONED_S, reserveArrival, reserveDeparture } from './airport-plan';
 import { delayOf } from './delays';
 import { nightStopsBefore } from './night-stops';
-import { GRID_S } from './reservations';
+import { POSE_INTERVAL_S } from './reservations';
 import { servicesOf } from './timetable';
 import { trafficDayStart } from './traffic-day';
 
@@ -126,7 +126,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
       return;
     }
     const isDeparture = leg.from !== undefined;
-    const earliest = roundUpToGrid(isDeparture ? Math.max(notBefore, aircraftReadyAt(leg)) : notBefore);
+    const earliest = nextStartTime(isDeparture ? Math.max(notBefore, aircraftReadyAt(leg)) : notBefore);
     const flight = planFlight(leg, earliest);
     if (!flight) {
       const retryAt = earliest + RETRY_AFTER_S;
@@ -206,7 +206,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   }
 }
 
-const roundUpToGrid = (seconds: number): number => Math.ceil(seconds / GRID_S) * GRID_S;
+const nextStartTime = (seconds: number): number => Math.ceil(seconds / POSE_INTERVAL_S) * POSE_INTERVAL_S;
 
 /** Whether an aircraft may be towed to its stand hours before its departure. */
 function canBeTowedEarly({ previous, service: { kind, departs } }: Leg): boolean {
@@ -235,12 +235,12 @@ function aircraftReadyAt({ previous, performance }: Leg): number {
 }
 
 /**
- * Returns the first time at which a flight can land: not before `earliest`, and not before its aircraft can have got
+ * Returns the first time at which a flight can land: not before `notBefore`, and not before its aircraft can have got
  * here after its previous flight.
  */
-function earliestTouchdownOf(leg: Leg, { airfield }: AirportPlan, earliest: number): number {
-  if (!leg.previous) return earliest;
-  const [runwayEnd] = runwaysInUse(airfield, earliest, 'arrival');
+function earliestTouchdownOf(leg: Leg, { airfield }: AirportPlan, notBefore: number): number {
+  if (!leg.previous) return notBefore;
+  const [runwayEnd] = runwaysInUse(airfield, notBefore, 'arrival');
   const aircraftArrivesAt = aircraftReadyAt(leg) + airTimeFromMinorAirport(leg, runwayEnd);
-  return roundUpToGrid(Math.max(earliest, aircraftArrivesAt));
+  return nextStartTime(Math.max(notBefore, aircraftArrivesAt));
 }

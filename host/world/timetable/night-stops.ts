@@ -26,7 +26,7 @@ const MORNING_S = 9 * HOUR;
 // Maximum share of the suitable stands on which aircraft stay for the night. All others are needed for aircraft that
 // come and go.
 const MAX_NIGHT_SHARE = 0.46;
-const ADDITIONAL_FREE_STANDS = 2; // this many more suitable stands stay free than the share alone would leave
+const ADDITIONAL_FREE_STANDS = 2; // kept free in addition to those that `MAX_NIGHT_SHARE` leaves
 // If an aircraft departs later than this after the start of the traffic day, it spends the night on a stand without a
 // gate, because the gates are needed for earlier flights.
 const LATE_DEPARTURE_S = 5 * HOUR;

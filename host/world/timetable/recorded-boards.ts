@@ -117,12 +117,9 @@ function inventReturnTrip(trip: RecordedTrip, recordedTrips: readonly RecordedTr
   const { isLater, clockS } = isRecordedAsDeparture
     ? estimateMissingArrival(trip, otherPartOfStopover !== undefined)
     : estimateMissingDeparture(trip, otherPartOfStopover);
-  const airline = airlineOf(code);
-  const number = numberOf(code);
-  const nextOrPreviousNumber = isLater ? number + 1 : number - 1;
-  const missingNumber = NUMBERED_IN_PAIRS.has(airline) ? pairedNumber(number) : nextOrPreviousNumber;
+  const possibleCodes = possibleReturnCodes(code);
   return {
-    code: `${airline}${missingNumber}`,
+    code: isLater ? possibleCodes[possibleCodes.length - 1] : possibleCodes[0],
     from: to,
     to: from,
     recordedClockS: clockS,
@@ -135,9 +132,9 @@ function inventReturnTrip(trip: RecordedTrip, recordedTrips: readonly RecordedTr
 type MissingFlightTime = { isLater: boolean; clockS: number };
 
 /**
- * Estimates the time of the missing arrival that belongs to a recorded departure: the same aircraft comes from the
- * place to which it departs, either before or after this departure. `isAfterStopover` tells whether the flight comes
- * from abroad and only stops in Taiwan.
+ * Estimates the time of the missing arrival that belongs to a recorded departure. For example, a departure to Osaka was
+ * recorded, but no arrival from there. The aircraft either came from Osaka before, or comes back later.
+ * `isAfterStopover` tells whether the flight comes from abroad and only stops in Taiwan.
  */
 function estimateMissingArrival(departure: RecordedTrip, isAfterStopover: boolean): MissingFlightTime {
   const { code, from, recordedClockS } = departure;
@@ -204,11 +201,15 @@ const codeAndDirectionKey = ({ code, from }: CodeAndRoute): string =>
   `${airlineOf(code)}${numberOf(code)} ${hasRecordedBoard(from) ? 'departure' : 'arrival'}`;
 
 /** Returns the keys of all flights that could be the other flight of a round trip. */
-function possibleReturnKeys({ code, from, to }: CodeAndRoute): string[] {
+const possibleReturnKeys = ({ code, from, to }: CodeAndRoute): string[] =>
+  possibleReturnCodes(code).map((returnCode) => codeAndRouteKey({ code: returnCode, from: to, to: from }));
+
+/** Returns the flight numbers that the other flight of a round trip can have, with the lowest first. */
+function possibleReturnCodes(code: string): string[] {
   const airline = airlineOf(code);
   const number = numberOf(code);
   const numbers = NUMBERED_IN_PAIRS.has(airline) ? [pairedNumber(number)] : [number - 1, number + 1];
-  return numbers.map((returnNumber) => codeAndRouteKey({ code: `${airline}${returnNumber}`, from: to, to: from }));
+  return numbers.map((returnNumber) => `${airline}${returnNumber}`);
 }
 
 /** Returns the other number of a pair: 6 for 5, and 5 for 6. */

@@ -9,7 +9,7 @@ const DIRECTION_CHANGE_S = 300; // minimum time between two aircraft that use a 
  * Interval between the recorded poses of aircraft on the ground. Movements start only at multiples of it, so the poses
  * of two movements have the same times and can be compared directly.
  */
-export const GRID_S = 3;
+export const POSE_INTERVAL_S = 3;
 const FAR_APART_M = 150;
 const MARGIN_MOVING = { alongM: 14, asideM: 4 };
 const MARGIN_PARKED = { alongM: 5.5, asideM: 5.5 };
@@ -47,9 +47,9 @@ export type Box = { length: number; span: number; sin: number; cos: number };
 type TracePose = { east: number; north: number; box: Box; isParked: boolean };
 
 /**
- * The poses of an aircraft during a movement on the ground, one every `GRID_S` seconds. They include the time in which
- * it transmits while it is parked before or after the movement. All traces together have more than a million poses, so
- * numbers are stored in place of objects.
+ * The poses of an aircraft during a movement on the ground, one every `POSE_INTERVAL_S` seconds. They include the time in
+ * which it transmits while it is parked before or after the movement. All traces together have more than a million poses,
+ * so numbers are stored in place of objects.
  */
 type Trace = {
   performance: Performance;
@@ -73,8 +73,8 @@ function traceOf(move: GroundMove, performance: Performance): Trace {
 function createTrace(move: GroundMove, performance: Performance): Trace {
   const { parkedBeforeS, parkedAfterS } = parkedTimesOf(move);
   const movingS = durationOf(move.track);
-  const count = Math.ceil((parkedBeforeS + movingS + parkedAfterS) / GRID_S) + 1;
-  const times = Array.from({ length: count }, (_, index) => index * GRID_S - parkedBeforeS);
+  const count = Math.ceil((parkedBeforeS + movingS + parkedAfterS) / POSE_INTERVAL_S) + 1;
+  const times = Array.from({ length: count }, (_, index) => index * POSE_INTERVAL_S - parkedBeforeS);
   const poses = times.map((timeS) => poseAt(move.track, timeS, createPose()));
   const angles = poses.map(({ heading }) => (heading * Math.PI) / 180);
   return {
@@ -131,9 +131,9 @@ function haveConflict(first: PlannedMove, second: PlannedMove): boolean {
   const overlapStart = Math.max(first.firstPoseAt, second.firstPoseAt);
   const overlapEnd = Math.min(first.lastPoseAt, second.lastPoseAt);
   if (overlapStart >= overlapEnd) return false;
-  for (let time = overlapStart; time <= overlapEnd; time += GRID_S) {
-    const firstPose = tracePoseAt(first.trace, (time - first.firstPoseAt) / GRID_S);
-    const secondPose = tracePoseAt(second.trace, (time - second.firstPoseAt) / GRID_S);
+  for (let time = overlapStart; time <= overlapEnd; time += POSE_INTERVAL_S) {
+    const firstPose = tracePoseAt(first.trace, (time - first.firstPoseAt) / POSE_INTERVAL_S);
+    const secondPose = tracePoseAt(second.trace, (time - second.firstPoseAt) / POSE_INTERVAL_S);
     if (areTooClose(firstPose, secondPose)) return true;
   }
   return false;

@@ -167,7 +167,7 @@ function areCloserThan(metres: number, first: ParkingPose, second: ParkingPose):
 export const fitsOn = (stand: Stand, { length, span }: Performance, { kind }: Service): boolean =>
   stand.length >= length - 0.01 && stand.span >= span - 0.01 && stand.freight === (kind === 'cargo');
 
-/** Whether a stand is meant for this kind of flight: international or domestic. */
+/** Whether a stand is for international or domestic flights, as needed. Cargo depends on `freight` instead. */
 export const acceptsService = ({ routes }: Stand, { kind }: Service): boolean =>
   kind === 'cargo' || routes.includes(kind);
 

@@ -91,7 +91,7 @@ function createInternationalService(flight: TimetableEntry, departureDate: strin
   const { code, from, to, terminal, partners } = flight;
   const departs = instantIn(PLACES.get(from)!.zone, departureDate, flight.departure);
   const arrives = instantIn(PLACES.get(to)!.zone, departureDate, flight.arrival);
-  const flightS = correctWrongDate(arrives - departs);
+  const flightS = correctFlightTime(arrives - departs);
   // the time in Taiwan is correct, and the time at the foreign airport follows from it
   const times = isTaiwan(from) ? { departs, arrives: departs + flightS } : { departs: arrives - flightS, arrives };
   return { ...identityOf(code), partners, from, to, ...times, ...(terminal && { terminal }), kind: 'international' };
@@ -101,7 +101,7 @@ function createInternationalService(flight: TimetableEntry, departureDate: strin
  * Corrects a flight time that is a day too short or too long. A few entries of the timetable lack the mark for an
  * arrival on the next day, or have it by mistake.
  */
-function correctWrongDate(flightS: number): number {
+function correctFlightTime(flightS: number): number {
   if (flightS < 0) return flightS + DAY;
   return flightS > MAX_FLIGHT_S ? flightS - DAY : flightS;
 }
