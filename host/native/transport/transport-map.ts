@@ -16,7 +16,7 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
   /** The content that the web page has sent last, until it closes the native page. */
   let shownPage: NativeTransportPage | undefined;
   let screen: ReturnType<typeof createTransportScreen> | undefined;
-  let latestStamp: MessageId | undefined;
+  let latestMessageId: MessageId | undefined;
 
   const emit = (action: ScreenAction) => events.emit('transportAction', { ...action, session: shownPage?.session });
 
@@ -57,9 +57,9 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
    * the latest.
    */
   function acceptUnlessOutdated({ document: webPageId, sequence }: MessageId): boolean {
-    const isFromSamePage = latestStamp?.document === webPageId;
-    if (isFromSamePage && sequence <= latestStamp!.sequence) return false;
-    latestStamp = { document: webPageId, sequence };
+    const isFromSamePage = latestMessageId?.document === webPageId;
+    if (isFromSamePage && sequence <= latestMessageId!.sequence) return false;
+    latestMessageId = { document: webPageId, sequence };
     return true;
   }
 
