@@ -81,7 +81,7 @@ export function createPackageDownloads({
   const { state } = manager;
   const dialog = createDownloadDialog({ document, store });
   /** The last airport that was downloaded alone, for the retry button. */
-  let lastDownload: { icao: string; isUpdate: boolean; opensAirport: boolean } | undefined;
+  let lastDownload: { retryAirport: string; retryUpdate: boolean; retryEntering: boolean } | undefined;
 
   const refreshInstalledList = () =>
     manager.refreshMapPackageList().catch((cause) => console.warn('The installed maps could not be read', cause));
@@ -103,7 +103,7 @@ export function createPackageDownloads({
     const throwIfCancelled = () => {
       if (!isNeeded()) throw new Error('The package is no longer needed');
     };
-    const download = { icao, isUpdate: update, opensAirport: entering };
+    const download = { retryAirport: icao, retryUpdate: update, retryEntering: entering };
     lastDownload = download;
     const title = update ? '更新機場地圖' : '下載機場地圖';
     dialog.setHeading({ title, description: FIRST_DOWNLOAD, cancel: '暫停下載' });
@@ -113,7 +113,7 @@ export function createPackageDownloads({
       const canBeOpened = isInstalled && hasCurrentFormat && state.vehicleAssetsReady;
       if (canBeOpened && !update) return true;
       if (isInstalled && !hasCurrentFormat) {
-        download.isUpdate = true;
+        download.retryUpdate = true;
         dialog.setHeading({ title: '更新機場地圖', description: NEW_FORMAT, cancel: '暫停下載' });
       }
       await installPackage(icao, entry, { throwIfCancelled });
@@ -221,7 +221,7 @@ export function createPackageDownloads({
 
   async function retryDownload(): Promise<void> {
     if (!lastDownload) return;
-    const { icao, isUpdate, opensAirport } = lastDownload;
+    const { retryAirport: icao, retryUpdate: isUpdate, retryEntering: opensAirport } = lastDownload;
     const isReady = await ensureAirportPackage(icao, manager.findCatalogEntry(icao), isUpdate, opensAirport);
     if (isReady && opensAirport) enterAirport(icao);
   }

@@ -40,12 +40,12 @@ export async function addNationalRail(context: SceneContext, inputs: NationalRai
     cameraChange.invalidate,
     { audibleStation: () => nearbyHighSpeedStation(rail, controls.target, camera.position) },
   );
-  const refreshIfTrainsChanged = createTrainChangeCheck(context, rail);
+  const syncNationalRailSelection = createTrainChangeCheck(context, rail);
   layers.trainLabels = {
     ...labels,
     tick(now) {
       labels.tick(now);
-      refreshIfTrainsChanged();
+      syncNationalRailSelection();
     },
   };
 }

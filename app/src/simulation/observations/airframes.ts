@@ -30,7 +30,7 @@ const BUDGET: ModelCost = { bytes: 12_000_000, triangles: 280_000, meshes: 280 }
 const NEAR_GROUND_M = 10;
 const CLIMB_DEG_PER_M = 0.1;
 
-function measureModelCost(model: Object3D): ModelCost {
+function measureOverlayCost(model: Object3D): ModelCost {
   const cost = { bytes: 0, triangles: 0, meshes: 0 };
   const counted = new Set<BufferGeometry>();
   model.traverse((part) => {
@@ -134,7 +134,7 @@ export function createObservedAirframes(
     const knownCost = knownCosts.get(family);
     if (knownCost && !fitsBudget(knownCost, removable)) return false;
     const model = buildAircraftModel(type);
-    const cost = measureModelCost(model);
+    const cost = measureOverlayCost(model);
     knownCosts.set(family, cost);
     if (!fitsBudget(cost, removable)) {
       disposeAircraftModel(model);

@@ -240,7 +240,7 @@ export function createRunwayLifecycle({
   }
 
   /** Ends the simulation of an aircraft that is reported elsewhere on the ground. Returns the reported position. */
-  function returnToGroundReports(
+  function recoverGroundObservation(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
     reportedPose: AircraftPose,
@@ -503,7 +503,7 @@ export function createRunwayLifecycle({
       const verdict = updateLifecycleEvidence(state, evidence, time, pose, observationRules);
       const mustFollowReports =
         verdict === 'ground-recovery' || (reported && state.pose.ground && isFarFromReports(state, reported));
-      if (mustFollowReports && pose) return returnToGroundReports(aircraft, state, pose, time);
+      if (mustFollowReports && pose) return recoverGroundObservation(aircraft, state, pose, time);
       if (verdict === 'hand-back' || (reported && hasEnded(state, reported, time)))
         return handBackToObservation(aircraft, state, step, reported);
       if (updateGoAroundPhase(aircraft, state, evidence, time) === 'end')
