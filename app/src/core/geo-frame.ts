@@ -15,7 +15,7 @@ type FrameOrigin = { lat: number; lon: number; bearing?: number; elevation_m?: n
 
 export type GeoPoint = { latitude: number; longitude: number };
 
-export type CompassReading = { heading: number; reference: string; reliable: boolean; timestamp: number };
+export type HeadingReading = { heading: number; reference: string; reliable: boolean; timestamp: number };
 export type GeoPositionFix = {
   coords?: {
     latitude: number;
@@ -85,7 +85,7 @@ export const taiwanMapView = {
 /** Subtracts the offset from a heading and returns the result in degrees, from 0 up to but not including 360. */
 export const normalizeHeading = (heading: number, offset = 0): number => (((heading - offset) % 360) + 360) % 360;
 
-export function isCompassHeadingUsable(reading: CompassReading | null | undefined, now = Date.now()): boolean {
+export function isCompassHeadingUsable(reading: HeadingReading | null | undefined, now = Date.now()): boolean {
   if (reading?.reliable !== true || reading.reference !== 'true') return false;
   const age = now - reading.timestamp;
   const isRecent = age >= COMPASS_AGE_MS.min && age <= COMPASS_AGE_MS.max;

@@ -12,7 +12,7 @@ vi.mock('./journey-pages', () => ({
   },
 }));
 vi.mock('./detail/page', () => ({
-  bindFlightDetailPage: () => ({ render() {}, renderSettings() {}, reset() {}, dispose() {} }),
+  bindFlightDetailPage: () => ({ renderFlightDetail() {}, renderFlightSettingsDialog() {}, reset() {}, dispose() {} }),
 }));
 const view = () => drawn.view as JourneyView;
 

@@ -70,7 +70,7 @@ export function createJourneyController(
     findListed: rememberedFlights.find,
     notify: notice.show,
     closeSheet: sheet.close,
-    render: () => detailPage.render(),
+    render: () => detailPage.renderFlightDetail(),
   });
 
   const view: JourneyView = {
@@ -115,7 +115,7 @@ export function createJourneyController(
   function redraw(): void {
     if (disposed) return;
     pages.render();
-    detailPage.render();
+    detailPage.renderFlightDetail();
   }
 
   /** Opens the pages that a notification, the native app or an airport page has asked for. */
@@ -185,11 +185,11 @@ export function createJourneyController(
     const payload = (event as CustomEvent).detail;
     detailFlight.updateFromSchedule(payload);
     if (sync.ready) void sync.requestQuietly(() => journeys.ingest({ payload }));
-    else detailPage.render();
+    else detailPage.renderFlightDetail();
   });
   listenToDocument('airport-home-page-change', () => {
     redraw();
-    void sync.refresh();
+    void sync.refreshJourneys();
   });
   onVisibilityChange(sync.reload, signal);
   listenToDocument('airport-app-network-change', sync.saveNetworkPermission);

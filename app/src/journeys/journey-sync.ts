@@ -118,7 +118,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
 
     const version = ownerVersion;
     enqueue(() => switchNativeAppTo(newOwner, version), { setsOwner: true }).then(
-      () => refresh(true),
+      () => refreshJourneys(true),
       (cause) => {
         if (!isCurrent(version)) return;
         console.warn('The trips of this owner did not arrive', cause);
@@ -173,7 +173,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
    * Asks the native app to check the flights for changes: at most every two minutes unless forced, and only while the
    * page is visible.
    */
-  function refresh(force = false): Promise<void> {
+  function refreshJourneys(force = false): Promise<void> {
     if (!ready || disposed || !isLiveAllowed()) return Promise.resolve();
     if (pendingRefresh?.ownerVersion === ownerVersion) return pendingRefresh.done;
     if (!force && deviceClock.now() - lastRefreshAt < REFRESH_MS) return Promise.resolve();
@@ -196,7 +196,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     if (!isPageVisible() || disposed) return;
     if (!ready) return onMemberChange(members.state); // repeats the first request if it has failed
     await requestQuietly(() => journeys.state());
-    await refresh();
+    await refreshJourneys();
   }
 
   /** Makes a change and returns the new state. */
@@ -222,7 +222,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   async function saveNetworkPermission(): Promise<void> {
     const data = { network: isNetworkAllowed() };
     await requestQuietly(() => journeys.update({ action: 'settings', data }));
-    await refresh(true);
+    await refreshJourneys(true);
   }
 
   return {
@@ -245,7 +245,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     request,
     requestQuietly,
     update,
-    refresh,
+    refreshJourneys,
     reload,
     setMaps,
     saveNetworkPermission,

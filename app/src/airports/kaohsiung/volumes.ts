@@ -18,7 +18,7 @@ import { buildParkingBaysInSlices } from './landside/parking-bays';
 import type { FeaturePart, KaohsiungFeature } from './scene-data';
 import type { KaohsiungSite } from './site';
 import { buildDomesticLandsideDetail } from './terminals/domestic-frontage';
-import { buildDomesticTerminalDetailsInSlices } from './terminals/domestic-rebuild';
+import { buildDomesticPhotoRebuildInSlices } from './terminals/domestic-rebuild';
 import { buildInternationalDetailsInSlices } from './terminals/international-details';
 import { hasCentralArchFacade, WALKWAY_PROFILE, withDomesticHallHeight } from './terminals/parts';
 
@@ -48,7 +48,7 @@ export function* buildVolumesInSlices(
   if (feature.domestic_detail) buildDomesticLandsideDetail(group, feature.domestic_detail, materials);
   if (fitsDetailedModels) {
     if (feature.id === 'DOM') {
-      yield* buildDomesticTerminalDetailsInSlices(group, feature, materials);
+      yield* buildDomesticPhotoRebuildInSlices(group, feature, materials);
       setDescription(domesticTerminalDescription);
     }
     if (feature.kind === 'parking') yield* buildParkingBaysInSlices(group, feature, materials, site.metroEntrances);

@@ -53,7 +53,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
 
   const today = () => taipeiDate(pageNow());
 
-  function render(): void {
+  function renderHomeBoard(): void {
     const state = boards.stateOf(airport);
     draw({ airport, kind, state }, pageNow());
     refreshButton.disabled = Boolean(state?.loading);
@@ -87,7 +87,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     if (!isPollingAllowed()) return Promise.resolve(CANCELLED);
     const day = today();
     if (pendingRefresh?.airport === airport && pendingRefresh.day === day) return pendingRefresh.promise;
-    const started = { airport, day, promise: load(airport, day) };
+    const started = { airport, day, promise: loadHomeSchedule(airport, day) };
     pendingRefresh = started;
     const clearPending = () => {
       if (pendingRefresh === started) pendingRefresh = undefined;
@@ -96,12 +96,12 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     return started.promise;
   }
 
-  async function load(icao: string, day: string): Promise<RefreshOutcome> {
+  async function loadHomeSchedule(icao: string, day: string): Promise<RefreshOutcome> {
     boards.cancel();
     getRecord(icao).lastRequestAt = deviceClock.now();
     clearTimeout(retryTimer);
     const refreshed = boards.refresh(icao);
-    render(); // shows that the board is loading
+    renderHomeBoard(); // shows that the board is loading
     const state = await refreshed; // undefined if the request was cancelled or a new day has begun
     if (state) return finishRefresh(icao, day, state);
     const hasNewDayBegun = today() !== day;
@@ -115,7 +115,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     const outcome = scheduleStatus(state);
     if (outcome.status === 'updated') Object.assign(record, { failures: 0, nextRefreshAt: 0 });
     else scheduleRetry(icao, record);
-    render();
+    renderHomeBoard();
     return outcome;
   }
 
@@ -133,7 +133,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     clearTimeout(retryTimer);
     boards.cancel();
     pendingRefresh = undefined;
-    render();
+    renderHomeBoard();
   }
 
   /**
@@ -155,7 +155,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     const now = pageNow();
     clockElement.textContent = taipeiTimeFormat.format(now);
     clockElement.dateTime = new Date(now).toISOString();
-    render();
+    renderHomeBoard();
     const day = taipeiDate(now);
     const isNewDay = clockDay !== '' && clockDay !== day;
     clockDay = day;
@@ -163,7 +163,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   }
 
   function onPageChange(): void {
-    render();
+    renderHomeBoard();
     if (!isPollingAllowed() || isRefreshNeeded()) checkBoardSoon();
   }
 
@@ -171,7 +171,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     if (select.value === airport || !codes.includes(select.value)) return;
     airport = select.value;
     if (isPollingAllowed()) void refresh();
-    else render();
+    else renderHomeBoard();
   }
 
   const listeners = new AbortController();
@@ -179,14 +179,14 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   onVisibilityChange(checkBoardSoon, signal);
   document.addEventListener('airport-app-network-change', checkBoardSoon, { signal });
   window.addEventListener('online', checkBoardSoon, { signal });
-  window.addEventListener('airport-brands-updated', render, { signal });
+  window.addEventListener('airport-brands-updated', renderHomeBoard, { signal });
   document.addEventListener('airport-home-page-change', onPageChange, { signal });
   select.addEventListener('change', onAirportChange, { signal });
   refreshButton.addEventListener('click', () => void refresh(), { signal });
   for (const button of document.querySelectorAll<HTMLElement>('.flight-board [data-kind]')) {
     const selectKind = () => {
       kind = button.dataset['kind'] as ScheduleKind;
-      render();
+      renderHomeBoard();
     };
     button.addEventListener('click', selectKind, { signal });
   }

@@ -58,7 +58,8 @@ export function createOverlays({
 }: OverlaysOptions) {
   const { pages, detail, header } = shell;
   const root = document.documentElement;
-  let contextPage: (ContextPage & { titleBelow: string }) | null = null;
+  /** The open context page. `sourceTitle` is the title of the page below it. */
+  let contextPage: (ContextPage & { sourceTitle: string }) | null = null;
   let isFlightDetailOpen = false;
   let onDetailClose = () => {};
   let handleDetailBack = () => false;
@@ -101,7 +102,7 @@ export function createOverlays({
       return;
     }
     hideContextPage();
-    contextPage = { ...page, titleBelow: header.title.textContent ?? '' };
+    contextPage = { ...page, sourceTitle: header.title.textContent ?? '' };
     root.dataset['contextPage'] = page.name;
     hidePages();
     setInteractive(detail, false);
@@ -133,7 +134,7 @@ export function createOverlays({
     highlightTab();
     if (isFlightDetailOpen) {
       setInteractive(detail, true);
-      setTitleAndUrl(closedPage.titleBelow, FLIGHT_DETAIL_HASH, 'flight-detail');
+      setTitleAndUrl(closedPage.sourceTitle, FLIGHT_DETAIL_HASH, 'flight-detail');
     } else showTabPage();
     dispatch('airport-context-page-visibility', { open: false });
     requestAnimationFrame(() => {
@@ -145,7 +146,7 @@ export function createOverlays({
   function openFlightDetail(): void {
     if (isFlightDetailOpen) {
       if (topPage() === 'flight detail') setTitle(FLIGHT_DETAIL_TITLE);
-      else contextPage!.titleBelow = FLIGHT_DETAIL_TITLE; // shown when the context page closes
+      else contextPage!.sourceTitle = FLIGHT_DETAIL_TITLE; // shown when the context page closes
       return;
     }
     if (isContextPage(DAILY_FLIGHTS)) setShown(contextPage!.element, false);

@@ -19,7 +19,7 @@ export type FlightDetailPageOptions = {
   config: AppConfig;
   navigation: HomeNavigation;
   view: JourneyView;
-  /** The element inside the settings dialog that `renderSettings` fills. */
+  /** The element inside the settings dialog that `renderFlightSettingsDialog` fills. */
   settingsPanel: HTMLElement;
   isSettingsOpen(): boolean;
   /** Closes the dialog and forgets which setting it was for. */
@@ -28,9 +28,9 @@ export type FlightDetailPageOptions = {
 
 export type FlightDetailPage = {
   /** Redraws the page if it is open. Closes it if there is no flight to show. */
-  render(): void;
+  renderFlightDetail(): void;
   /** Fills the settings dialog, or closes it if there is nothing to set. */
-  renderSettings(): void;
+  renderFlightSettingsDialog(): void;
   /** Called when the page has closed. The next flight's picture slides in again. */
   reset(): void;
   dispose(): void;
@@ -92,7 +92,7 @@ export function bindFlightDetailPage({
     else if (slot) route = createFlightRouteCard(slot, { flight, verified, fetchedAt, config });
   }
 
-  function render(): void {
+  function renderFlightDetail(): void {
     if (!navigation.isFlightDetail()) return;
     const item = view.detail;
     if (!item) {
@@ -126,10 +126,10 @@ export function bindFlightDetailPage({
     runtime?.updateTransportFlight?.(item);
     page.scrollTop = isSameFlight ? scrollTop : 0;
     if (focused !== document.activeElement && content.contains(focused)) focused!.focus({ preventScroll: true });
-    if (isSettingsOpen()) renderSettings();
+    if (isSettingsOpen()) renderFlightSettingsDialog();
   }
 
-  function renderSettings(): void {
+  function renderFlightSettingsDialog(): void {
     const track = view.detail?.t;
     const { setting, saving } = view;
     if (!track || !setting || (setting === 'role' && isCargoFlight(track.flight))) {
@@ -159,8 +159,8 @@ export function bindFlightDetailPage({
   }
 
   return {
-    render,
-    renderSettings,
+    renderFlightDetail,
+    renderFlightSettingsDialog,
     reset,
     dispose() {
       reset();

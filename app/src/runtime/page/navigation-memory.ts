@@ -37,7 +37,7 @@ export type ViewBox = { x: number; y: number; width: number; height: number };
 export type LastMapView = { airport: string; box: ViewBox; width: number; height: number };
 /** The airport that the user comes back from. `box` is null if the part of the map is unknown. */
 export type HomeReturn = Omit<LastMapView, 'box'> & { box: ViewBox | null };
-type ReturnRequest = { airport: string; reason: string; at: number };
+type HomeReturnIntent = { airport: string; reason: string; at: number };
 type WithTimestamp = { at?: unknown };
 
 type SessionSource = Storage | (() => Storage);
@@ -178,7 +178,7 @@ export function takeHomeReturn(
   now = Date.now(),
   airports: readonly string[] = ['RCTP', 'RCSS'],
 ): HomeReturn | null {
-  let returnRequest: ReturnRequest | null;
+  let returnRequest: HomeReturnIntent | null;
   let storedMapView: unknown;
   try {
     returnRequest = JSON.parse(readStored(RETURN_REQUEST_KEY, storage) ?? 'null');

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createAppHeading } from '../../../../host/native/location/app-heading';
-import { type CompassReading, isCompassHeadingUsable } from '../../core/geo-frame';
+import { type HeadingReading, isCompassHeadingUsable } from '../../core/geo-frame';
 import { createTestLocation, fixAt, NOW, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import { type AppHeadingPlugin, createHeadingFollower } from './heading-follower';
 import { createLocationFollower } from './location-follower';
@@ -67,7 +67,7 @@ test('reports inaccurate positions, but keeps an earlier good one in view', () =
 });
 
 test('switches the compass once per change, and drops a heading after 2.5 s', async () => {
-  let read: (reading: CompassReading) => void = () => undefined;
+  let read: (reading: HeadingReading) => void = () => undefined;
   const native = {
     reference: vi.fn(async () => undefined),
     setEnabled: vi.fn(async () => undefined),
@@ -95,12 +95,12 @@ test('switches the compass once per change, and drops a heading after 2.5 s', as
 });
 
 test('gives usable compass readings on the desktop', () => {
-  const readings: CompassReading[] = [];
+  const readings: HeadingReading[] = [];
   const options = { page: window, device: { state: { locationSource: 'browser' } } } as unknown as Parameters<
     typeof createAppHeading
   >[0];
   const { methods, events } = createAppHeading(options);
-  vi.spyOn(events!, 'emit').mockImplementation((_name, reading) => void readings.push(reading as CompassReading));
+  vi.spyOn(events!, 'emit').mockImplementation((_name, reading) => void readings.push(reading as HeadingReading));
   methods.setEnabled!({ enabled: true });
   window.dispatchEvent(Object.assign(new Event('deviceorientationabsolute'), { alpha: 270, absolute: true }));
   expect(readings.map((reading) => [reading.heading, isCompassHeadingUsable(reading)])).toEqual([[90, true]]);

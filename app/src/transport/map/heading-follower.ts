@@ -1,10 +1,10 @@
-import { type CompassReading, isCompassHeadingUsable, isPositionFixUsable } from '../../core/geo-frame';
+import { type HeadingReading, isCompassHeadingUsable, isPositionFixUsable } from '../../core/geo-frame';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { type PluginEvents, registerPlugin } from '../../runtime/native/native-bridge';
 
 const MAX_READING_AGE_MS = 2500;
 
-export type AppHeadingPlugin = PluginEvents<{ heading: CompassReading }> & {
+export type AppHeadingPlugin = PluginEvents<{ heading: HeadingReading }> & {
   /** Tells the device its position, with which the device calculates true north from magnetic north. */
   reference(position: PositionFix['coords'] & { timestamp: number }): Promise<unknown>;
   setEnabled(options: { enabled: boolean }): Promise<unknown>;
@@ -38,7 +38,7 @@ export function createHeadingFollower({
     onHeading(null);
   }
 
-  function onReading(reading: CompassReading): void {
+  function onReading(reading: HeadingReading): void {
     if (!enabled || !isActive()) return;
     if (!isCompassHeadingUsable(reading, now())) {
       clear();

@@ -39,7 +39,7 @@ const PARAPET = { belowRoof: 0.3, section: [0.3, 0.35], hallFrontEdges: [4, 5] }
 type Frontage = DomesticDetail['frontage'];
 
 /** Builds the domestic terminal's covered walkways and the details on its roof and front. */
-export function* buildDomesticTerminalDetailsInSlices(
+export function* buildDomesticPhotoRebuildInSlices(
   parent: Object3D,
   { parts = [], domestic_detail: detail }: KaohsiungFeature,
   materials: KaohsiungMaterials,

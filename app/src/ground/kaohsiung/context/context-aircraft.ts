@@ -14,7 +14,7 @@ import {
   removeEstimate,
 } from '../estimate-aircraft';
 import { cardWithButtons, parkedCard } from './context-cards';
-import { type PlacedCandidate, pickAircraftForDepartures, placeContextAircraft } from './context-choice';
+import { type PlacedCandidate, pickContextDepartures, placeContextAircraft } from './context-choice';
 import type { ApronScene, ObservedFlight } from './context-options';
 
 export type ContextAircraftEntry = PlacedCandidate & { object: AircraftModel; label: HTMLElement };
@@ -97,7 +97,7 @@ export function createParkedAircraft(scene: ApronScene, root: Object3D) {
     /** Parks the aircraft again, for the current schedule. Leaves out the flight that is shown on the runway. */
     refresh(reserved: readonly Footprint[], flightOnRunway: ScheduleRow | null | undefined): void {
       const observed = getObserved().filter(({ object }) => object.visible);
-      const departures = pickAircraftForDepartures(getSchedule(), scene.now(), observed);
+      const departures = pickContextDepartures(getSchedule(), scene.now(), observed);
       const placed = placeContextAircraft({
         departures: departures.filter(({ row }) => !isSameService(row, flightOnRunway)),
         layout,

@@ -4,7 +4,7 @@ import { demoRunwayMovement, pickLiveDemoService } from '../../../aircraft/motio
 import { parseTaipeiTime } from '../../../core/taipei-time';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
 import { apronEstimateRows } from '../../../traffic/stands/apron-estimate-rows';
-import { pickAircraftForDepartures } from './context-choice';
+import { pickContextDepartures } from './context-choice';
 
 const DATE = '2026-12-30';
 const at = (clock: string) => parseTaipeiTime(`${DATE}T${clock}:00`);
@@ -39,7 +39,7 @@ test('late in the evening, a flight of this morning is not shown, but one that i
     row('CI5', '24:00'),
     row('CI6', '23:20'),
   ];
-  const chosen = pickAircraftForDepartures(board('23:50', rows), at('23:50'), [{ callsign: 'CAL 4' }]);
+  const chosen = pickContextDepartures(board('23:50', rows), at('23:50'), [{ callsign: 'CAL 4' }]);
   expect(chosen.map(({ row, delta }) => `${row?.code} ${delta}`)).toEqual(['CI3 15', 'CI2 30']);
 });
 

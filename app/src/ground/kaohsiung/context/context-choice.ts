@@ -72,7 +72,7 @@ const minutesFromDeparture = ({ delta: minutesLeft }: DepartureCandidate): numbe
  * Returns aircraft for the departures that are due and have no observed aircraft, the nearest in time first. `now` is
  * in Unix seconds.
  */
-export function pickAircraftForDepartures(
+export function pickContextDepartures(
   schedule: SchedulePayload | null | undefined,
   now: number,
   observed: readonly ObservedCodes[] = [],
