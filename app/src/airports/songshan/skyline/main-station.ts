@@ -98,9 +98,9 @@ function addStoreys(station: Station): void {
 }
 
 /** Adds the wing between a wall and the hall. The corners of the building belong to the side wings. */
-function addWing({ materials, width, depth }: Station, { isFront, length, box }: Wall): void {
-  const wingLength = isFront ? HALL_SHARE * length : length;
-  const buildingDepth = isFront ? depth : width;
+function addWing({ materials, width, depth }: Station, { runsAlongX, length, box }: Wall): void {
+  const wingLength = runsAlongX ? HALL_SHARE * length : length;
+  const buildingDepth = runsAlongX ? depth : width;
   const wingDepth = ((1 - HALL_SHARE) * buildingDepth) / 2;
   box(0, 13.2, -wingDepth / 2, wingLength, 12.6, wingDepth, materials.stone);
 }
