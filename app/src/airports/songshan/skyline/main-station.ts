@@ -146,7 +146,8 @@ function addRoof({ shapes, materials: { roof, ivory }, width, depth }: Station):
   }));
   const rows = sections.map(({ scale, y }) => ringAtHeight(rectRing(width, depth), y, scale));
   addQuadRows(shapes, rows.map(closedRow), roof);
-  for (const { scale, y } of [sections[0], sections[10]]) {
+  const [eaves, roofTop] = [sections[0], sections[10]];
+  for (const { scale, y } of [eaves, roofTop]) {
     for (const { length, box } of wallsOfBlock(shapes, scale * width, scale * depth))
       box(0, y + 0.3, 0, length + 1, 1, 0.8, ivory);
   }

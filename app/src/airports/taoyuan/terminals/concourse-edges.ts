@@ -29,7 +29,7 @@ export function classifyConcourseEdges({ id, points = [] }: SceneFeature): Conco
       CONCOURSES_WITH_WAITING_ROOMS.has(id) && edge.length < MAX_WAITING_ROOM_EDGE_M && isOnFarSide(edge);
     return { ...edge, isOnWaitingRoomSide, isWaitingRoom: isOnWaitingRoomSide && isRound(edge, i) };
   });
-  // Some edges of a waiting room bend only slightly. If enough edges of a row are round, the whole row is a waiting room.
+  // Some edges of a waiting room bend only slightly. If enough edges of a row are round, the whole row is one.
   for (const row of findRowsOnWaitingRoomSide(edges)) {
     const roundCount = row.filter(({ isWaitingRoom }) => isWaitingRoom).length;
     if (row.length < WAITING_ROOM.minEdges || roundCount < WAITING_ROOM.minRound) continue;

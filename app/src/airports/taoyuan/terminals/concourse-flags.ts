@@ -62,7 +62,7 @@ const RED = [202, 28, 44, 255];
 const BLUE = [11, 39, 104, 255];
 const WHITE = [248, 248, 244, 255];
 const SUN = { x: 48, y: 96, disc: 12, ring: 13.6, tip: 24, rays: 12 };
-const TIP_TO_NOTCH = 2; // the tip of a ray is twice as far from the sun's centre as the notch between two rays
+const TIP_TO_NOTCH_RATIO = 2; // the tip of a ray is twice as far from the sun's centre as the notch between two rays
 
 /** Draws the flag. The rows of the texture run from the bottom to the top. */
 export function createFlagTexture(): DataTexture {
@@ -101,5 +101,7 @@ function rayRadiusAt(angle: number): number {
   const halfRay = Math.PI / SUN.rays;
   const angleFromTip = Math.abs(((angle + halfRay) % (2 * halfRay)) - halfRay);
   // The edge of a ray runs straight from its tip to the notch between two rays.
-  return (SUN.tip * Math.sin(halfRay)) / (Math.sin(halfRay - angleFromTip) + TIP_TO_NOTCH * Math.sin(angleFromTip));
+  return (
+    (SUN.tip * Math.sin(halfRay)) / (Math.sin(halfRay - angleFromTip) + TIP_TO_NOTCH_RATIO * Math.sin(angleFromTip))
+  );
 }
