@@ -145,7 +145,7 @@ function* createGroundLookInSlices(
   return look;
 }
 
-/** Returns the direction of the first runway, or +x if there is none. Its length does not matter. */
+/** Returns a vector along the first runway, not normalized, or +x if there is no runway. */
 function findRunwayDirection({ features }: AirportSceneData): PlanPoint {
   const runway = features.find(({ kind, points }) => kind === 'runway' && (points?.length ?? 0) > 1);
   if (!runway?.points) return [1, 0];

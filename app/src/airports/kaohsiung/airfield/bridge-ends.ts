@@ -29,11 +29,11 @@ export function buildBridgeEndDetails(
     const { role, direction, point } = end;
     if (role !== 'unassigned-free-path-end' || !isPlanPoint(direction)) continue;
     if (Math.hypot(...direction) < MIN_DIRECTION_LENGTH) continue;
-    const bridge = findBridgeAtNode(end, bridges);
-    if (!bridge || usedNodes.has(end.node)) continue;
+    const tube = findCommonTubeShape(end, bridges);
+    if (!tube || usedNodes.has(end.node)) continue;
     usedNodes.add(end.node);
-    if (2 * frameWidth >= Math.min(bridge.width, bridge.height)) continue;
-    const { width, height, base_height: base } = bridge;
+    if (2 * frameWidth >= Math.min(tube.width, tube.height)) continue;
+    const { width, height, base_height: base } = tube;
     const yaw = Math.atan2(...direction);
     const endMatrix = boxInstanceMatrix(point[0], base + height / 2, point[1], 1, 1, 1, yaw);
     const partMatrix = (across: number, up: number, partWidth: number, partHeight: number) =>
@@ -47,11 +47,11 @@ export function buildBridgeEndDetails(
   }
 
   for (const junction of details.junctions ?? []) {
-    const bridge = junction.role === 'source-branch' && findBridgeAtNode(junction, bridges);
-    if (!bridge || usedNodes.has(junction.node)) continue;
+    const tube = junction.role === 'source-branch' && findCommonTubeShape(junction, bridges);
+    if (!tube || usedNodes.has(junction.node)) continue;
     usedNodes.add(junction.node);
     const [x, z] = junction.point;
-    covers.push(boxInstanceMatrix(x, bridge.base_height + bridge.height / 2, z, coverWidth, bridge.height, coverWidth));
+    covers.push(boxInstanceMatrix(x, tube.base_height + tube.height / 2, z, coverWidth, tube.height, coverWidth));
     branchNodes.push(junction.node);
   }
 
@@ -67,10 +67,10 @@ export function buildBridgeEndDetails(
 }
 
 /**
- * Returns the bridge whose width and height apply at a node. Returns undefined if bridges of different heights or floor
- * levels meet there.
+ * Returns the width, height and floor level of the bridges that meet at a node: those of the first one. Returns
+ * undefined if their heights or floor levels differ.
  */
-function findBridgeAtNode(
+function findCommonTubeShape(
   { node, point, bridge_ids: ids = [] }: BridgeNode,
   bridges: readonly KaohsiungBridge[],
 ): EnclosedBridge | undefined {

@@ -35,12 +35,12 @@ export function buildBridgeGroundSupports(
     const segments = planLinesOfSegments(points);
     const lastSegment = segments.pop()!;
     segments.forEach((segment, i) => {
-      if (addFreePosition(fixedPositions, points[i + 1]))
+      if (addPositionIfFree(fixedPositions, points[i + 1]))
         addFixedSupport(parts, createSupportMatrix(points[i + 1], segment), bridge);
     });
     const distanceFromEnd = Math.min(MOBILE.maxSetback, MOBILE.setbackShare * lastSegment.length);
     const position = lastSegment.toWorld(lastSegment.length - distanceFromEnd);
-    if (addFreePosition(mobilePositions, position))
+    if (addPositionIfFree(mobilePositions, position))
       addMobileSupport(parts, createSupportMatrix(position, lastSegment), bridge);
   }
 
@@ -69,7 +69,7 @@ export function buildBridgeGroundSupports(
 }
 
 /** Adds a position to the list, unless there is already a support near it. Returns whether it was added. */
-function addFreePosition(positions: PlanPoint[], position: PlanPoint): boolean {
+function addPositionIfFree(positions: PlanPoint[], position: PlanPoint): boolean {
   if (positions.some(([x, z]) => Math.hypot(x - position[0], z - position[1]) <= MIN_SUPPORT_SPACING_M)) return false;
   positions.push(position);
   return true;

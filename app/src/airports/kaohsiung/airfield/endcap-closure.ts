@@ -7,9 +7,9 @@ import { addFlatRing } from '../kit/meshes';
 import { isPaved } from './paved-taxiways';
 
 /**
- * Taxiways J and H meet at `point`, at an angle, which leaves a wedge of grass between their paved strips. These are
- * the taxiways as they were when the wedge was checked against the chart. `end` is true if a taxiway's last point lies
- * there, and false if its first one does. `adjacent` is the taxiway's next point.
+ * Taxiways J and H meet at `point`, at an angle, which leaves a wedge of grass between their paved strips. The wedge is
+ * paved only while both taxiways match this record, which was checked against the chart. `end` is true if a taxiway's
+ * last point lies at `point`, and false if its first one does. `adjacent` is the taxiway's next point.
  */
 const jhEndcapReview = Object.freeze({
   id: 'J-H-ENDCAP',

@@ -69,10 +69,10 @@ export function extrudeFootprint(
 ): Mesh {
   const geometry = extrudeOutline(ring, depth, base);
   if (Array.isArray(material)) {
-    const walls = 6 * ring.length; // two triangles for each wall; their vertices follow those of top and bottom
-    const caps = geometry.attributes.position.count - walls;
-    geometry.addGroup(0, caps, 0);
-    geometry.addGroup(caps, walls, 1);
+    const wallVertexCount = 6 * ring.length; // two triangles for each wall; they follow those of top and bottom
+    const capVertexCount = geometry.attributes.position.count - wallVertexCount;
+    geometry.addGroup(0, capVertexCount, 0);
+    geometry.addGroup(capVertexCount, wallVertexCount, 1);
   }
   const mesh = new Mesh(geometry, material);
   mesh.castShadow = mesh.receiveShadow = true;

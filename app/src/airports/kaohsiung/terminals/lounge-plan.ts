@@ -12,7 +12,7 @@ export const LOUNGE = { acrossM: 9, heightM: 10, alongM: 18, outM: 4.4 };
 /** `sideU` is the u of the wing's side wall, `sign` points away from the wing, and (u, v) is the lounge's centre. */
 export type LoungeSite = { bridgeId: string; sideU: number; sign: -1 | 1; u: number; v: number };
 
-/** How far from a wing's side wall, and beyond the ends of that wall, a bridge may start to belong to the wing. */
+/** A bridge belongs to a wing if it starts within these distances of the wing's side wall and of that wall's ends. */
 const BRIDGE_START_M = { maxSideDistance: 0.6, beforeWall: 1, beyondWall: 6 };
 
 /** Plans a lounge wherever a boarding bridge starts at the side of a wing. */

@@ -100,8 +100,8 @@ function addGridCrossings(shares: number[], start: number, change: number): void
 }
 
 /**
- * Maximum deviation of the thinned line from the draped one, metres. The height may deviate by less than `CLEARANCE_M`,
- * so that the line stays above the ground.
+ * How far a line may move when points are removed from it, metres. `height` must be smaller than `CLEARANCE_M`, or the
+ * line would sink into the ground.
  */
 const MAX_DEVIATION_M = { plan: 0.12, height: 0.03 };
 

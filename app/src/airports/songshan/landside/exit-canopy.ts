@@ -6,21 +6,29 @@ import type { ExitKit } from './exit-kit';
 /** A canopy of the station exit. Its glazing slopes down at the end that is farther from the exit's middle. */
 export type Canopy = { name: string; centerX: number; length: number };
 
+const STEPS = { count: 5, riseM: 0.16, treadM: 0.75, topZ: -5.3 };
 const GLAZING = { footY: 0.9, topY: 7.75, slopeM: 4.5, halfWidthM: 4.8 };
 
 export function addCanopy(kit: ExitKit, canopy: Canopy): void {
   const { name, centerX, length } = canopy;
-  addGroup(kit.root, name).userData.slopedGlass = true; // only a label: the exit's parts share their meshes
+  const emptyLabelGroup = addGroup(kit.root, name); // the parts of all canopies share the kit's meshes
+  emptyLabelGroup.userData.slopedGlass = true;
   kit.box(length, 0.7, 10, centerX, 0.5, 0, kit.stone);
+  addSteps(kit, canopy);
   addGlazing(kit, canopy);
   addRoof(kit, canopy);
-  for (let k = 0; k < 5; k++) kit.box(length + 1, 0.16, 1, centerX, 0.16 * (5 - k), -5.3 - 0.75 * k, kit.stone);
   for (const side of BOTH_SIDES) {
     const end = centerX + (side * length) / 2;
     kit.addTube([end, 1.6, -8.5], [end, 2.3, -5], 0.05, kit.steel);
     kit.addLightBar(centerX + (side * length) / 3, 7.35, 0);
   }
   kit.addExitSign([centerX - Math.sign(centerX) * (length / 2 - 1.6), 6.6, -5.13]);
+}
+
+/** Adds steps that lead down to the street. */
+function addSteps({ box, stone }: ExitKit, { centerX, length }: Canopy): void {
+  const { count, riseM, treadM, topZ } = STEPS;
+  for (let k = 0; k < count; k++) box(length + 1, riseM, 1, centerX, riseM * (count - k), topZ - treadM * k, stone);
 }
 
 function addGlazing({ box, quad, addTube, glass, steel }: ExitKit, { centerX, length }: Canopy): void {

@@ -54,12 +54,13 @@ function addOpenWall({ box }: MergedShapes, { length, yaw, at }: WallEdge, mats:
 }
 
 function addStairTower({ box }: MergedShapes, { garageStone, glass, roof, white }: SongshanMaterials): void {
-  box(8.8, 18.8, 9.2, 81.5, 9.4, 774, garageStone, YAW);
-  for (const y of [3.1, 6.7, 10.3]) {
-    box(3.4, 3.1, 0.18, 81.5, y, 778.72, glass, YAW);
-    box(3.7, 0.18, 0.75, 81.5, y + 1.65, 778.8, roof, YAW);
+  const [x, z] = [81.5, 774];
+  box(8.8, 18.8, 9.2, x, 9.4, z, garageStone, YAW);
+  for (const windowY of [3.1, 6.7, 10.3]) {
+    box(3.4, 3.1, 0.18, x, windowY, 778.72, glass, YAW);
+    box(3.7, 0.18, 0.75, x, windowY + 1.65, 778.8, roof, YAW); // a canopy over the window
   }
-  box(9, 0.5, 9.4, 81.5, 19.05, 774, white, YAW);
+  box(9, 0.5, 9.4, x, 19.05, z, white, YAW);
 }
 
 function addEntranceDrive({ box }: MergedShapes, { dark, white, yellow }: SongshanMaterials): void {

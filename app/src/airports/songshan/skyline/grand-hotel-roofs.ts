@@ -13,7 +13,7 @@ const UPPER_CORNER_RISE_M = 3.1;
 const OVERHANG_M = 7; // of the upper roof's eaves beyond the walls
 const EAVE_UPTURN_M = 1.2;
 const UPPER = { eaveM: 58.5, riseM: 22, power: 1.8, ridgeM: 80.8 };
-/** Half the width of the thin ribs of tiles on the long slopes, where the roof reaches from −1 to 1. */
+/** Half the width of the thin ribs of tiles on the long slopes, as a share of half the roof's length. */
 const TILE_RIB_HALF_WIDTH = 8e-4;
 /** Cross-sections of the lower roof from its edge inward. They are wider and deeper than the walls by these metres. */
 const LOWER_SECTIONS = [

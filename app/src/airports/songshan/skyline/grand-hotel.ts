@@ -92,7 +92,7 @@ function* addBuildingsInSlices(hotel: Hotel, footY: number): SlicedBuild<void> {
   }
 }
 
-const countBays = ({ isFront }: Wall) => (isFront ? 24 : 12);
+const countBays = ({ runsAlongX }: Wall) => (runsAlongX ? 24 : 12);
 const columnPositions = (wall: Wall) =>
   indices(countBays(wall) + 1).map((k) => wall.length * (k / countBays(wall) - 0.5));
 
@@ -111,7 +111,7 @@ function addGlazingAndColumns({ shapes, glazing, vermilion }: Hotel, wall: Wall,
 /** Adds a storey of rooms with a balcony. */
 function addRoomFloor(hotel: Hotel, wall: Wall, floor: number): void {
   const { vermilion, cream, rooms } = hotel;
-  const { isFront, length, box } = wall;
+  const { runsAlongX, length, box } = wall;
   const [y, height] = [6 + (floor - 0.5) * 3.4, 2.85];
   addGlazingAndColumns(hotel, wall, { middleY: y, height, columnRadius: 0.31 });
   box(0, y - height / 2, -0.5, length, 0.35, 4, vermilion);
@@ -120,30 +120,30 @@ function addRoomFloor(hotel: Hotel, wall: Wall, floor: number): void {
   for (const along of columns) box(along, y - 0.65, 0, 0.12, 0.9, 0.14, cream);
 
   const bayWidth = length / countBays(wall);
-  const windowWidth = (isFront ? 0.63 : 0.6) * bayWidth;
+  const windowWidth = (runsAlongX ? 0.63 : 0.6) * bayWidth;
   for (const bay of indices(countBays(wall))) {
     if (isRoomLit(wall, floor, bay)) box(columns[bay] + bayWidth / 2, y, -2.58, windowWidth, 1.9, 0.08, rooms);
   }
 }
 
 /** Lights some rooms as if by chance, but always the same ones. */
-const isRoomLit = ({ isFront }: Wall, floor: number, bay: number): boolean =>
-  isFront ? (7 * bay + 3 * floor) % 11 < 3 : (5 * bay + floor) % 9 < 2;
+const isRoomLit = ({ runsAlongX }: Wall, floor: number, bay: number): boolean =>
+  runsAlongX ? (7 * bay + 3 * floor) % 11 < 3 : (5 * bay + floor) % 9 < 2;
 
 function addGallery({ shapes, vermilion, cream, rooms }: Hotel, wall: Wall): void {
-  const { isFront, length, box, point } = wall;
+  const { runsAlongX, length, box, point } = wall;
   const innerLength = length - 2 * GALLERY.recess;
   const innerBay = innerLength / countBays(wall);
   box(0, 55, -2.45, innerLength, 0.28, 0.18, vermilion);
   for (const k of indices(countBays(wall))) {
     const along = k * innerBay - innerLength / 2;
     box(along, 56.3, -2.43, 0.23, 6.4, 0.22, vermilion);
-    const isPaneLit = isFront ? k % 5 === 2 : k % 4 === 1;
+    const isPaneLit = runsAlongX ? k % 5 === 2 : k % 4 === 1;
     if (isPaneLit) box(along + innerBay / 2, 56.6, -2.38, 0.7 * innerBay, 2.8, 0.08, rooms);
   }
   for (const along of columnPositions(wall))
     shapes.strut(point(along, GALLERY.floor, 0), point(along, 59.1, 0), 0.29, vermilion);
-  if (isFront) addBalustrade(wall, cream);
+  if (runsAlongX) addBalustrade(wall, cream);
 }
 
 function addBalustrade(wall: Wall, material: Material): void {
@@ -155,9 +155,9 @@ function addBalustrade(wall: Wall, material: Material): void {
 
 /** Adds the beams and stepped brackets under both roofs, and the light strips that illuminate them. */
 function addEaveFittings({ vermilion, green, fixtures }: Hotel, wall: Wall): void {
-  const { isFront, length, box } = wall;
+  const { runsAlongX, length, box } = wall;
   box(0, 50.7, 5, length + 9, 0.13, 0.25, fixtures);
-  if (!isFront) return;
+  if (!runsAlongX) return;
   box(0, 56, 5, length + 8, 0.13, 0.25, fixtures);
   for (const y of [49.7, 57.8]) {
     box(0, y, 1, length + 3, 0.6, 1.2, vermilion);

@@ -98,9 +98,9 @@ function addStoreys(station: Station): void {
 }
 
 /** Adds the wing between a wall and the hall. The corners of the building belong to the side wings. */
-function addWing({ materials, width, depth }: Station, { isFront, length, box }: Wall): void {
-  const wingLength = isFront ? HALL_SHARE * length : length;
-  const buildingDepth = isFront ? depth : width;
+function addWing({ materials, width, depth }: Station, { runsAlongX, length, box }: Wall): void {
+  const wingLength = runsAlongX ? HALL_SHARE * length : length;
+  const buildingDepth = runsAlongX ? depth : width;
   const wingDepth = ((1 - HALL_SHARE) * buildingDepth) / 2;
   box(0, 13.2, -wingDepth / 2, wingLength, 12.6, wingDepth, materials.stone);
 }
@@ -146,7 +146,8 @@ function addRoof({ shapes, materials: { roof, ivory }, width, depth }: Station):
   }));
   const rows = sections.map(({ scale, y }) => ringAtHeight(rectRing(width, depth), y, scale));
   addQuadRows(shapes, rows.map(closedRow), roof);
-  for (const { scale, y } of [sections[0], sections[10]]) {
+  const [eaves, roofTop] = [sections[0], sections[10]];
+  for (const { scale, y } of [eaves, roofTop]) {
     for (const { length, box } of wallsOfBlock(shapes, scale * width, scale * depth))
       box(0, y + 0.3, 0, length + 1, 1, 0.8, ivory);
   }

@@ -18,13 +18,16 @@ import type { CityLandmarkRecord } from '../scene-data';
 import { createMaterial } from './solids';
 
 const HEIGHT_M = 272;
-const WING = { widthM: 64, topM: 264, stepM: 230, crownTopY: 271.5 };
+/** Above `setbackY` the inner face of a wing is set back. */
+const WING = { widthM: 64, setbackY: 230, roofY: 264, crownTopY: 271.5 };
+const WING_SECTIONS_Y = [0, 110, WING.setbackY, 251, WING.roofY];
+const FLOOR_BANDS = { firstY: 6, spacingM: 4.5 };
 /** Scene coordinates of the tower, the podium and the pavilion, which stand in a row along x. */
 const POSITIONS = { towerX: 1476, podiumX: 1536, pavilionX: 1558, z: 3932 };
 
 /** Distances of a wing's two faces from the tower's middle. The outer face leans inward. */
 const outerFaceAt = (y: number) => 22.5 - (9 * Math.min(y, HEIGHT_M)) / HEIGHT_M;
-const innerFaceAt = (y: number) => (y > WING.stepM ? 8.7 : 7.5);
+const innerFaceAt = (y: number) => (y > WING.setbackY ? 8.7 : 7.5);
 
 /** Builds the plaza at fixed coordinates. Its record isn't used. */
 export function buildNanshanPlaza(
@@ -56,23 +59,28 @@ export function buildNanshanPlaza(
 }
 
 function addWing(builder: LandmarkShapeBuilder, side: number): void {
-  const { widthM, topM, stepM, crownTopY } = WING;
-  const faceZAt = (y: number) => side * outerFaceAt(y);
+  const { widthM, roofY, crownTopY } = WING;
+  const outerZAt = (y: number) => side * outerFaceAt(y);
   const thicknessAt = (y: number) => outerFaceAt(y) - innerFaceAt(y);
   const middleZAt = (y: number) => (side * (outerFaceAt(y) + innerFaceAt(y))) / 2;
-  const rowAt = (y: number) => ringAtHeight(rectRing(widthM, thicknessAt(y), 0, middleZAt(y)), y);
-  builder.loft('curtainBlue', [0, 110, stepM, 251, topM].map(rowAt));
-  builder.cap('roofSteel', rowAt(topM));
-  for (const y of range(6, topM, 4.5)) {
-    builder.block('roofSteel', widthM, 0.45, 0.28, 0, y, faceZAt(y), DETAIL);
+  const sectionAt = (y: number) => ringAtHeight(rectRing(widthM, thicknessAt(y), 0, middleZAt(y)), y);
+  builder.loft('curtainBlue', WING_SECTIONS_Y.map(sectionAt));
+  builder.cap('roofSteel', sectionAt(roofY));
+
+  /** Adds a band along the outer face and both ends of the wing. */
+  const addFloorBand = (y: number) => {
+    builder.block('roofSteel', widthM, 0.45, 0.28, 0, y, outerZAt(y), DETAIL);
     for (const end of BOTH_SIDES)
       builder.block('roofSteel', 0.25, 0.4, thicknessAt(y), (end * widthM) / 2, y, middleZAt(y), DETAIL);
-  }
+  };
+  for (const y of range(FLOOR_BANDS.firstY, roofY, FLOOR_BANDS.spacingM)) addFloorBand(y);
+
   for (const x of rangeInclusive(-widthM / 2, widthM / 2, 4)) {
-    builder.bar('skylightFrame', [x, 0, faceZAt(0)], [x, topM, faceZAt(topM)], 0.26);
-    builder.bar('silver', [x, topM, faceZAt(topM)], [x, crownTopY, faceZAt(HEIGHT_M)], 0.42, BODY);
+    builder.bar('skylightFrame', [x, 0, outerZAt(0)], [x, roofY, outerZAt(roofY)], 0.26);
+    builder.bar('silver', [x, roofY, outerZAt(roofY)], [x, crownTopY, outerZAt(HEIGHT_M)], 0.42, BODY);
   }
-  for (const y of [266, 269, crownTopY]) builder.block('silver', widthM + 0.4, 0.5, 0.48, 0, y, faceZAt(y));
+  for (const railY of [266, 269, crownTopY])
+    builder.block('silver', widthM + 0.4, 0.5, 0.48, 0, railY, outerZAt(railY));
 }
 
 function addCore(builder: LandmarkShapeBuilder): void {

@@ -72,8 +72,7 @@ export function mergeByMaterial(group: Object3D): void {
 
 /** One wall of a rectangular building that is centred on the origin. */
 export type Wall = {
-  /** Whether the wall runs along x. */
-  isFront: boolean;
+  runsAlongX: boolean;
   length: number;
   /**
    * Returns the point `along` metres from the wall's middle, at the height `y`, and `out` metres in front of the wall.
@@ -93,18 +92,18 @@ export type Wall = {
 
 export function wallsOfBlock(shapes: MergedShapes, width: number, depth: number): Wall[] {
   return BOTH_SIDES.flatMap((side) =>
-    [true, false].map((isFront): Wall => {
+    [true, false].map((runsAlongX): Wall => {
       const point: Wall['point'] = (along, y, out) =>
-        isFront ? [along, y, side * (depth / 2 + out)] : [side * (width / 2 + out), y, along];
+        runsAlongX ? [along, y, side * (depth / 2 + out)] : [side * (width / 2 + out), y, along];
       return {
-        isFront,
-        length: isFront ? width : depth,
+        runsAlongX,
+        length: runsAlongX ? width : depth,
         point,
         box(along, y, out, length, height, thickness, material) {
           shapes.box(
-            isFront ? length : thickness,
+            runsAlongX ? length : thickness,
             height,
-            isFront ? thickness : length,
+            runsAlongX ? thickness : length,
             ...point(along, y, out),
             material,
           );
@@ -115,8 +114,8 @@ export function wallsOfBlock(shapes: MergedShapes, width: number, depth: number)
 }
 
 /**
- * Adds quads between rows of points. They face outward if the rows are closed and run upward over counter-clockwise
- * rings.
+ * Adds quads between rows of points. They face outward if the rows are listed from the bottom up, and the points of each
+ * in the order of a `Ring`.
  */
 export function addQuadRows(shapes: MergedShapes, rows: readonly (readonly Point[])[], material: Material): void {
   for (let row = 1; row < rows.length; row++) {

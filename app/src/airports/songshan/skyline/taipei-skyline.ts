@@ -15,7 +15,7 @@ import { buildPlannedTower } from './taipei-twins';
 type Lit = { lighting(light: Partial<SceneLight>): void };
 
 export type TaipeiSkylineContext = Lit & {
-  /** Contains a group for each record, with the record's name. */
+  /** Contains one group for each landmark, named after it. */
   root: Group;
   taipei101: Object3D | null;
   taipei101Mall: Object3D | null;

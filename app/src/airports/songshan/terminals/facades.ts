@@ -3,7 +3,8 @@ import { type Polyline, range, signedArea } from '../../../core/plan';
 import { box, type SongshanBuildTools } from '../build-tools';
 import { type WallEdge, wallEdges } from '../edges';
 
-export type Wall = { points: Polyline; base: number; height: number };
+/** A part of a terminal with an outline and a roof of its own. */
+export type BuildingPart = { points: Polyline; base: number; height: number };
 
 const MIN_EDGE_M = 2;
 const FACES_APRON_Z = -0.58;
@@ -25,16 +26,26 @@ export function addEdgeBox(
   box(group, length, height, depth, material, x, y, z, edge.yaw);
 }
 
-/** Adds bands, glazing and pilasters to the walls of a building, and the large windows of gates on its apron side. */
-export function addFacade(group: Object3D, wall: Wall, tools: SongshanBuildTools, hasGateWindows = false): void {
-  for (const edge of outwardEdges(wall.points)) {
+/** Adds bands, glazing and pilasters to the walls of a part, and the large windows of gates on its apron side. */
+export function addFacade(
+  group: Object3D,
+  part: BuildingPart,
+  tools: SongshanBuildTools,
+  hasGateWindows = false,
+): void {
+  for (const edge of outwardEdges(part.points)) {
     if (edge.length < MIN_EDGE_M) continue;
     const addFacadeSide = hasGateWindows && edge.normal[1] < FACES_APRON_Z ? addApronFacade : addPlainFacade;
-    addFacadeSide(group, edge, wall, tools);
+    addFacadeSide(group, edge, part, tools);
   }
 }
 
-function addApronFacade(group: Object3D, edge: WallEdge, { base, height }: Wall, { mats }: SongshanBuildTools): void {
+function addApronFacade(
+  group: Object3D,
+  edge: WallEdge,
+  { base, height }: BuildingPart,
+  { mats }: SongshanBuildTools,
+): void {
   addEdgeBox(group, edge, mats.dark, [0.38, 0.68], base + height - 0.41, 0.24);
   addEdgeBox(group, edge, mats.roof, [0.44, 0.68], base + 4.08, 0.27);
   addEdgeBox(group, edge, mats.glass, [0.42, 2.94], base + 6.02, 0.29);
@@ -50,7 +61,12 @@ function addApronFacade(group: Object3D, edge: WallEdge, { base, height }: Wall,
   }
 }
 
-function addPlainFacade(group: Object3D, edge: WallEdge, { base, height }: Wall, { mats }: SongshanBuildTools): void {
+function addPlainFacade(
+  group: Object3D,
+  edge: WallEdge,
+  { base, height }: BuildingPart,
+  { mats }: SongshanBuildTools,
+): void {
   for (const y of [1, height - 0.65]) addEdgeBox(group, edge, mats.white, [0.35, 0.6], base + y, 0.19);
   addEdgeBox(group, edge, mats.glass, [0.22, 2], base + 0.62 * height, 0.33);
   if (height > 7) addEdgeBox(group, edge, mats.glass, [0.22, 1.9], base + 2.8, 0.33);

@@ -2,68 +2,70 @@ import type { Object3D } from 'three';
 import { range } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { SongshanBuildTools } from '../build-tools';
-import { addEdgeBox, addFacade, outwardEdges, type Wall } from './facades';
+import { addEdgeBox, addFacade, type BuildingPart, outwardEdges } from './facades';
 import { buildInternationalFront } from './t1-front';
 import { buildDomesticTerminal } from './t2-terminal';
 
-type NamedPart = NonNullable<SceneFeature['parts']>[number] & { name?: string };
+type MappedPart = NonNullable<SceneFeature['parts']>[number] & { name?: string };
 
-const DECK = { wallsM: 8.2, roofY: 11.9 };
+/** The deck lies on the roof, which rests on a glazed storey above the walls. */
+const DECK = { wallTopY: 8.2, roofY: 11.9, yaw: 0.013 };
 
 /** Builds a terminal or the observation deck, in scene coordinates. */
 export function buildSongshanTerminal(group: Object3D, feature: SceneFeature, tools: SongshanBuildTools): void {
   group.userData.architecture = feature.id;
-  const walls = ((feature.parts ?? []) as NamedPart[]).map(({ name, points, base_height = 0, height = 0 }) => ({
+  const parts = ((feature.parts ?? []) as MappedPart[]).map(({ name, points, base_height = 0, height = 0 }) => ({
     name,
     points,
     base: base_height,
     height,
   }));
-  if (feature.id === 'T1') buildInternationalTerminal(group, walls, tools);
+  if (feature.id === 'T1') buildInternationalTerminal(group, parts, tools);
   else if (feature.id === 'T2') buildDomesticTerminal(group, feature.points ?? [], tools);
-  else buildObservationDeck(group, walls, tools);
+  else buildObservationDeck(group, parts, tools);
 }
 
-type NamedWall = Wall & { name: string | undefined };
+type NamedPart = BuildingPart & { name: string | undefined };
 
 function addBlock(
   group: Object3D,
-  { points, base, height }: Wall,
+  { points, base, height }: BuildingPart,
   slabM: number,
   { polygon, mats }: SongshanBuildTools,
 ) {
   group.add(polygon(points, mats.white, height, base), polygon(points, mats.roof, slabM, base + height));
 }
 
-function buildInternationalTerminal(group: Object3D, walls: readonly NamedWall[], tools: SongshanBuildTools): void {
-  for (const wall of walls) {
-    const isConcourse = wall.name === 'concourse';
-    addBlock(group, wall, 0.28, tools);
-    const isAbovePassage = wall.base > 0;
+function buildInternationalTerminal(group: Object3D, parts: readonly NamedPart[], tools: SongshanBuildTools): void {
+  for (const part of parts) {
+    const isConcourse = part.name === 'concourse';
+    addBlock(group, part, 0.28, tools);
+    const isAbovePassage = part.base > 0;
     const hasGateWindows = isConcourse && !isAbovePassage; // above the passage there is only one storey
-    if (wall.name !== 'hall') addFacade(group, wall, tools, hasGateWindows);
+    if (part.name !== 'hall') addFacade(group, part, tools, hasGateWindows);
     if (!isConcourse) continue;
-    for (const edge of outwardEdges(wall.points)) addEdgeBox(group, edge, tools.mats.white, [0.7, 0.5], 8.8, 0);
+    for (const edge of outwardEdges(part.points)) addEdgeBox(group, edge, tools.mats.white, [0.7, 0.5], 8.8, 0);
   }
   buildInternationalFront(group, tools);
 }
 
-function buildObservationDeck(group: Object3D, walls: readonly NamedWall[], tools: SongshanBuildTools): void {
+function buildObservationDeck(group: Object3D, parts: readonly NamedPart[], tools: SongshanBuildTools): void {
   const { box, polygon, mats } = tools;
-  for (const wall of walls) {
-    if (wall.name === 'fingers') {
-      addBlock(group, wall, 0.25, tools);
-      addFacade(group, wall, tools);
+  for (const part of parts) {
+    if (part.name === 'fingers') {
+      // these parts north of the deck have no glazed storey
+      addBlock(group, part, 0.25, tools);
+      addFacade(group, part, tools);
       continue;
     }
-    const { points, base } = wall;
+    const { points, base } = part;
     group.add(
-      polygon(points, mats.white, DECK.wallsM - base, base),
-      polygon(points, mats.glass, DECK.roofY - DECK.wallsM, DECK.wallsM),
+      polygon(points, mats.white, DECK.wallTopY - base, base),
+      polygon(points, mats.glass, DECK.roofY - DECK.wallTopY, DECK.wallTopY),
       polygon(points, mats.roof, 0.45, DECK.roofY),
     );
     addFacade(group, { points, base, height: DECK.roofY - base }, tools);
   }
-  box(group, 90, 0.35, 6.7, mats.deck, -211, 12.6, 596, 0.013);
-  for (const x of range(-253, -167, 5)) box(group, 0.18, 1.3, 0.18, mats.white, x, 13.2, 592.7);
+  box(group, 90, 0.35, 6.7, mats.deck, -211, 12.6, 596, DECK.yaw);
+  for (const postX of range(-253, -167, 5)) box(group, 0.18, 1.3, 0.18, mats.white, postX, 13.2, 592.7);
 }

@@ -30,7 +30,7 @@ export function buildCamouflageTexture(width = 256, height = 512) {
   return { data, width, height };
 }
 
-/** Returns smooth random values from 0 to 1. They repeat after a distance of 1 along x, which has `cells` values. */
+/** Returns smooth noise from 0 to 1. Per unit it has `cells` random values, and along x it repeats after one unit. */
 function noise(x: number, y: number, cells: number): number {
   const column = Math.floor(x * cells);
   const row = Math.floor(y * cells);

@@ -7,8 +7,8 @@ const CORNER_M = 1.2;
 const BAND_M = 1.2;
 const KERB = { maxWidthM: 0.65, share: 0.25 };
 const CURVE_STEPS = 12;
-// All positions below are in the coordinates of the drawing on which the forecourt is based. `DRAWING` tells where the
-// drawing has the end of the annex and the feeder road, so that it can be aligned with them.
+// All positions below are in the coordinates of the drawing on which the forecourt is based. `DRAWING` holds the x of
+// the annex's end and the z of the feeder road in it. They are used to align the drawing with the model.
 const DRAWING = { annexEndX: 180, feederZ: 36 };
 // biome-ignore format: round the outline
 const WAITING_ISLAND: Polyline = [[179, -27], [189, -28], [191.5, -24], [191.5, 1], [189, 4], [179, 3]];

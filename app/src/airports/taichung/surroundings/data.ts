@@ -67,8 +67,8 @@ export type FacilityRecord = ContextBuilding & {
   rectangle?: Polyline;
   rectangle_coverage?: number;
   /**
-   * Index of the rectangle's side that faces the pavement. The doors are in this side and the opposite one, or without
-   * an index in the short sides.
+   * Index of the rectangle's side that faces the pavement. The doors are in this side and the opposite one. If there is
+   * no index, they are in the short sides.
    */
   door_side?: number;
   timestamp: string;

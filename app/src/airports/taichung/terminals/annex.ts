@@ -171,7 +171,7 @@ function addCanopies(
   }
 }
 
-/** Adds piers that lean inwards to the upper block's edge on the road side. */
+/** Adds the piers on the road side. They stand outside the upper block and lean inwards, up to its underside. */
 function addPiers({ root, parameters, materials }: TerminalBuild): void {
   const { size, leanM, outsideM, insetM, shiftsM } = PIERS;
   const height = LEVELS.underside * parameters.annex_height_m;

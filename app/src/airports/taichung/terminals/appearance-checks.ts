@@ -9,7 +9,7 @@ import type {
 } from './appearance';
 
 // The record comes from the map package, so any member may be missing or have another type. The errors that the checks
-// throw have messages for the user. A comparison with a missing number is false, on which the rules rely.
+// throw have messages for the user. The rules also reject missing numbers, because any comparison with one is false.
 
 const isWithin = (value: number, min: number, max: number) => Number.isFinite(value) && value >= min && value <= max;
 const isIntegerWithin = (value: number, min: number, max: number) =>

@@ -139,8 +139,9 @@ function addClerestories(
 ): void {
   for (let bay = 1; bay < bays; bay++) {
     const along = start + bay * bayLength;
+    const isBefore = ([pointAlong]: PlanPoint) => pointAlong <= along;
     const crossings = edgesOf(outline)
-      .filter(([from, to]) => from[0] <= along !== to[0] <= along)
+      .filter(([from, to]) => isBefore(from) !== isBefore(to))
       .map(([from, to]) => lerpPlanPoint(from, to, (along - from[0]) / (to[0] - from[0])))
       .sort((one, other) => one[1] - other[1]);
     for (let i = 1; i < crossings.length; i += 2) {

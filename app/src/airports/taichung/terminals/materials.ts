@@ -28,17 +28,17 @@ export function createTerminalMaterials() {
     forecourtPaint: createPlainMaterial(0xffffff),
   };
   materials.forecourtPaint.vertexColors = true;
-  materials.roof.map = computeTexture(ROOF_TEXTURE.width, ROOF_TEXTURE.height, roofPixel);
+  materials.roof.map = computeTexture(ROOF_TEXTURE.width, ROOF_TEXTURE.height, roofColorAt);
   materials.wall.map = computeTexture(32, 32, (column, row) => Array(3).fill(column === 0 || row === 0 ? 186 : 239));
   materials.wall.map.wrapS = materials.wall.map.wrapT = RepeatWrapping;
   return materials;
 }
 
 /**
- * Returns a pixel of the roof's texture: seams on the whole roof, and panels of different greys on its second part,
- * which uses the right half of the texture.
+ * Returns the colour of a pixel in the roof's texture: seams on the whole roof, and panels of different greys on its
+ * second part, which uses the right half of the texture.
  */
-function roofPixel(column: number, row: number): number[] {
+function roofColorAt(column: number, row: number): number[] {
   const { firstRow, lastRowColumn, columnsPerRow } = PANELLED_AREA;
   const hasPanels = row >= firstRow && column > lastRowColumn + (ROOF_TEXTURE.height - row) * columnsPerRow;
   const surfaceGrey = hasPanels ? panelGreyAt(column, row) : PLAIN_GREY;

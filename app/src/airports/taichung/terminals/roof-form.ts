@@ -16,8 +16,8 @@ const SHELL_OVERLAP_M = 0.03;
 const CROWN_RISE_SHARES = { atStart: 0.62, growthToSeam: 0.38, growthAfterSeam: 0.08 };
 
 /**
- * Returns the shape of the international terminal's roof, and of the walls below it. `t` runs along a part of the roof
- * from 0 to 1, `across` from the apron edge (0) to the road edge (1).
+ * Returns the shape of the international terminal's roof, and of the walls below it. `partShare` runs
+ * along a part of the roof from 0 to 1, `across` from the apron edge (0) to the road edge (1).
  */
 export function createRoofForm(parameters: TerminalParameters) {
   const { roof_shell_thickness_m: shell, roof_crown_v: crown, roof_split_ratio: split } = parameters;
@@ -29,19 +29,22 @@ export function createRoofForm(parameters: TerminalParameters) {
     seam: { apronX: parameters.roof_seam_apron_m, roadX: parameters.roof_seam_road_m },
     end: { apronX: parameters.roof_end_apron_m, roadX: parameters.roof_end_road_m },
   };
-  const lineXAt = ({ apronX, roadX }: typeof lines.start, across: number) => MathUtils.lerp(apronX, roadX, across);
-  const facadeAcross = (across: number) => 0.5 + (across - 0.5) * FACADE_SHARE;
+  const xOnLine = ({ apronX, roadX }: typeof lines.start, across: number) => MathUtils.lerp(apronX, roadX, across);
+  /** Converts a share of the distance between the facades to one of the roof's width. */
+  const toRoofAcross = (acrossFacades: number) => 0.5 + (acrossFacades - 0.5) * FACADE_SHARE;
 
   /** Returns the height of the roof without its arch. Each part rises evenly, and the roof steps down at the seam. */
-  function baseHeightAt(part: RoofPart, t: number): number {
+  function baseHeightAt(part: RoofPart, partShare: number): number {
     const riseBeforePart = part === 'beforeSeam' ? 0 : risePerPart - seamDrop;
-    return parameters.eave_height_m + riseBeforePart + risePerPart * t;
+    return parameters.eave_height_m + riseBeforePart + risePerPart * partShare;
   }
   /** Returns the height of the arch at its crown. */
-  function crownRiseAt(part: RoofPart, t: number): number {
+  function crownRiseAt(part: RoofPart, partShare: number): number {
     const { atStart, growthToSeam, growthAfterSeam } = CROWN_RISE_SHARES;
     const share =
-      part === 'beforeSeam' ? atStart + growthToSeam * Math.sin((Math.PI * t) / 2) : 1 + growthAfterSeam * t;
+      part === 'beforeSeam'
+        ? atStart + growthToSeam * Math.sin((Math.PI * partShare) / 2)
+        : 1 + growthAfterSeam * partShare;
     return parameters.roof_rise_m * share;
   }
   /** Returns the height of the arch as a share of its height at the crown. */
@@ -50,28 +53,28 @@ export function createRoofForm(parameters: TerminalParameters) {
     return Math.sin((Math.PI / 2) * shareOfWayToCrown);
   }
 
-  function internationalRoofPoint(part: RoofPart, t: number, across: number): Point {
+  function internationalRoofPoint(part: RoofPart, partShare: number, across: number): Point {
     const [from, to] = part === 'beforeSeam' ? [lines.start, lines.seam] : [lines.seam, lines.end];
-    const x = MathUtils.lerp(lineXAt(from, across), lineXAt(to, across), t);
-    const archHeight = crownRiseAt(part, t) * archShareAt(across);
+    const x = MathUtils.lerp(xOnLine(from, across), xOnLine(to, across), partShare);
+    const archHeight = crownRiseAt(part, partShare) * archShareAt(across);
     const apronSideLift = parameters.roof_airside_lift_m * (1 - across);
     const z = (across - 0.5) * parameters.roof_plan_width_m;
-    return [x, baseHeightAt(part, t) + archHeight + apronSideLift, z];
+    return [x, baseHeightAt(part, partShare) + archHeight + apronSideLift, z];
   }
 
   /** Returns a point on the top of a facade. The facades end at the end wall, and the roof overhangs it. */
-  function facadeTop(part: RoofPart, t: number, across: number): Point {
-    const [roofX, , roofZ] = internationalRoofPoint(part, t, across);
-    const [, roofYAboveFacade] = internationalRoofPoint(part, t, facadeAcross(across));
-    const overhangAtEnd = lineXAt(lines.end, across) - endWallX;
-    const overhang = part === 'afterSeam' ? overhangAtEnd * t ** 4 : 0; // grows from the seam to the end
+  function facadeTop(part: RoofPart, partShare: number, across: number): Point {
+    const [roofX, , roofZ] = internationalRoofPoint(part, partShare, across);
+    const [, roofYAboveFacade] = internationalRoofPoint(part, partShare, toRoofAcross(across));
+    const overhangAtEnd = xOnLine(lines.end, across) - endWallX;
+    const overhang = part === 'afterSeam' ? overhangAtEnd * partShare ** 4 : 0; // grows from the seam to the end
     return [roofX - overhang, roofYAboveFacade - shell + SHELL_OVERLAP_M, roofZ * FACADE_SHARE];
   }
 
   /** Returns the height of the roof's underside after the seam. */
   function underside(x: number, across: number): number {
-    const t = MathUtils.inverseLerp(lineXAt(lines.seam, across), lineXAt(lines.end, across), x);
-    return internationalRoofPoint('afterSeam', MathUtils.clamp(t, 0, 1), across)[1] - shell;
+    const partShare = MathUtils.inverseLerp(xOnLine(lines.seam, across), xOnLine(lines.end, across), x);
+    return internationalRoofPoint('afterSeam', MathUtils.clamp(partShare, 0, 1), across)[1] - shell;
   }
 
   const stepsBeforeSeam = Math.round(parameters.length_segments * split);
@@ -91,7 +94,7 @@ export function createRoofForm(parameters: TerminalParameters) {
         : facadeTop('afterSeam', (share - split) / (1 - split), across),
     endWallTop: (across: number): Point => [
       endWallX,
-      underside(endWallX, facadeAcross(across)),
+      underside(endWallX, toRoofAcross(across)),
       facadeTop('afterSeam', 1, across)[2],
     ],
     /** Whether the end wall stands on the annex's roof at this z. */

@@ -102,19 +102,18 @@ function createTowerMaterials() {
  */
 function shaftPoint(height: number, angle: number, metresInFront = 0): Point {
   const { flareFrom, flareTo } = SHAFT;
-  const flareShare = MathUtils.clamp((height - flareFrom) / (flareTo - flareFrom), 0, 1);
-  const growthShare = (1 - Math.cos(Math.PI * flareShare)) / 2;
-  const taperShare = MathUtils.clamp((height - flareTo) / (SHAFT.height - flareTo), 0, 1);
-  const radiusAtHeight = ({ foot, growth, taper }: typeof SHAFT_RADII.x) =>
-    foot + growth * growthShare - taper * taperShare;
+  const shareOfFlare = MathUtils.clamp((height - flareFrom) / (flareTo - flareFrom), 0, 1);
+  const widening = (1 - Math.cos(Math.PI * shareOfFlare)) / 2;
+  const narrowing = MathUtils.clamp((height - flareTo) / (SHAFT.height - flareTo), 0, 1);
+  const radiusHere = ({ foot, growth, taper }: typeof SHAFT_RADII.x) => foot + growth * widening - taper * narrowing;
 
-  const nearnessToGreyMiddle = Math.max(0, -Math.cos(angle)); // the middle of the grey half is at −x
-  const dentDepth = SHAFT.dent * Math.sin(Math.PI * flareShare) * nearnessToGreyMiddle;
+  const dentShare = Math.max(0, -Math.cos(angle)); // deepest in the middle of the grey half, at −x
+  const dentDepth = SHAFT.dent * Math.sin(Math.PI * shareOfFlare) * dentShare;
   const outward = metresInFront - dentDepth;
   return [
-    Math.cos(angle) * (radiusAtHeight(SHAFT_RADII.x) + outward),
+    Math.cos(angle) * (radiusHere(SHAFT_RADII.x) + outward),
     height,
-    Math.sin(angle) * (radiusAtHeight(SHAFT_RADII.z) + outward),
+    Math.sin(angle) * (radiusHere(SHAFT_RADII.z) + outward),
   ];
 }
 

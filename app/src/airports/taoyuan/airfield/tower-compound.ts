@@ -18,11 +18,11 @@ const UPPER_FOOT = 6.5;
 const MULLION_EVERY = 3.3;
 const COMPOUND_YAW = 0.074;
 
-type CompoundMaterials = ReturnType<typeof createCompoundMaterials>;
-type CompoundTools = MergedShapes & { mats: CompoundMaterials };
+type BuildingMaterials = ReturnType<typeof createBuildingMaterials>;
+type BuildingTools = MergedShapes & { mats: BuildingMaterials };
 
-/** Additional parts of single buildings, by their id. `roof` is the height of the roof. Positions are scene metres. */
-const ADDITIONAL_PARTS: Readonly<Record<string, (tools: CompoundTools, roof: number) => void>> = {
+/** Additional parts of single buildings, by their id. Positions are scene metres. */
+const ADDITIONAL_PARTS: Readonly<Record<string, (tools: BuildingTools, roofY: number) => void>> = {
   'OSM-758856661': buildForecourt,
   'OSM-758856662': buildRoofEquipment,
 };
@@ -30,25 +30,25 @@ const GREEN_ROOF_ID = 'OSM-758856661';
 
 /** Builds one of the low buildings around the control tower from its mapped outline. */
 export function buildTowerCompoundBuilding(group: Object3D, feature: SceneFeature): void {
-  const { id, name, points: outline = [], height: roof = 0 } = feature;
+  const { id, name, points: outline = [], height: roofY = 0 } = feature;
   group.name = `${name} · 塔臺院區實際平面輪廓`;
-  const mats = createCompoundMaterials();
+  const mats = createBuildingMaterials();
   const shapes = createMergedShapes(group);
   const { add, slab } = shapes;
-  const tools: CompoundTools = { ...shapes, mats };
+  const tools: BuildingTools = { ...shapes, mats };
 
-  for (const [from, to] of [...WALL_BANDS, [UPPER_FOOT, roof]]) {
+  for (const [from, to] of [...WALL_BANDS, [UPPER_FOOT, roofY]]) {
     slab(outline, from, to, mats.wall);
   }
   for (const [from, to] of GLASS_BANDS) buildGlassBand(tools, outline, from, to);
-  slab(outline, roof, roof + 0.35, id === GREEN_ROOF_ID ? mats.dark : mats.roof);
-  add(buildRibbonGeometry(closeOutline(outline), 0.65, roof + 0.38), mats.trim);
-  ADDITIONAL_PARTS[id]?.(tools, roof);
+  slab(outline, roofY, roofY + 0.35, id === GREEN_ROOF_ID ? mats.dark : mats.roof);
+  add(buildRibbonGeometry(closeOutline(outline), 0.65, roofY + 0.38), mats.trim);
+  ADDITIONAL_PARTS[id]?.(tools, roofY);
 
   for (const mesh of shapes.finish()) mesh.userData.featureId = id;
 }
 
-function createCompoundMaterials() {
+function createBuildingMaterials() {
   return {
     wall: paletteMaterial(0xdadcd8),
     roof: paletteMaterial(0xb5bab7),
@@ -60,7 +60,7 @@ function createCompoundMaterials() {
 
 const closeOutline = (outline: Polyline): Polyline => [...outline, ...outline.slice(0, 1)];
 
-function buildGlassBand({ quad, box, mats }: CompoundTools, outline: Polyline, from: number, to: number): void {
+function buildGlassBand({ quad, box, mats }: BuildingTools, outline: Polyline, from: number, to: number): void {
   for (const [a, b] of edgesOf(outline)) {
     quad([a[0], from, a[1]], [b[0], from, b[1]], [b[0], to, b[1]], [a[0], to, a[1]], mats.glass);
     const { length, yaw, toWorld } = planLine(a, b);
@@ -71,17 +71,18 @@ function buildGlassBand({ quad, box, mats }: CompoundTools, outline: Polyline, f
   }
 }
 
-function buildRoofEquipment(tools: CompoundTools, roof: number): void {
+function buildRoofEquipment(tools: BuildingTools, roofY: number): void {
   const { box, mats } = tools;
-  box(21, 0.5, 19, 297, roof + 0.6, -109, mats.roof, COMPOUND_YAW);
-  box(6, 1.1, 6, 295, roof + 1.3, -109, mats.trim, COMPOUND_YAW);
-  for (let unit = 0; unit < 3; unit++) addVentilationUnit(tools, 275 + 6 * unit, roof, -108.5 - 0.44 * unit);
+  const [platformY, casingY] = [roofY + 0.6, roofY + 1.3];
+  box(21, 0.5, 19, 297, platformY, -109, mats.roof, COMPOUND_YAW);
+  box(6, 1.1, 6, 295, casingY, -109, mats.trim, COMPOUND_YAW);
+  for (let unit = 0; unit < 3; unit++) addVentilationUnit(tools, 275 + 6 * unit, roofY, -108.5 - 0.44 * unit);
 }
 
 /** Adds a flat casing with a round fan on top. */
-function addVentilationUnit({ box, column, mats }: CompoundTools, x: number, roof: number, z: number): void {
-  const fan = { y: roof + 1.025, height: 0.35, radius: 1.5, sides: 20 };
-  box(4.8, 0.7, 5, x, roof + 0.7, z, mats.trim, COMPOUND_YAW);
+function addVentilationUnit({ box, column, mats }: BuildingTools, x: number, roofY: number, z: number): void {
+  const fan = { y: roofY + 1.025, height: 0.35, radius: 1.5, sides: 20 };
+  box(4.8, 0.7, 5, x, roofY + 0.7, z, mats.trim, COMPOUND_YAW);
   column(x, fan.y, z, fan.height, fan.radius, fan.radius, fan.sides, mats.glass);
 }
 
@@ -100,7 +101,7 @@ const FORECOURT_TREES: Polyline = [
   [338, -96],
 ];
 
-function buildForecourt({ add, slab, box, mats }: CompoundTools): void {
+function buildForecourt({ add, slab, box, mats }: BuildingTools): void {
   slab(FORECOURT, 0.04, 0.16, mats.dark);
   add(buildRibbonGeometry(closeOutline(FORECOURT), 1.5, 0.2), mats.trim);
   for (const [x, z] of FORECOURT_TREES) {

@@ -45,7 +45,7 @@ export function buildRoadStructures(course: RoadGeometry, grid: RoadGrid, tools:
     buildPiers(course, grid, tools);
   }
   if (elevations.some((y) => y < SUNKEN_BELOW_M)) buildCuttingWalls(course, grid, tools);
-  if (road.buried) buildUndergroundRoof(course, grid, tools);
+  if (road.buried) buildTunnelRoof(course, grid, tools);
 }
 
 const countPieces = (start: PlanPoint, end: PlanPoint) => Math.max(1, Math.ceil(distance(start, end) / MAX_PIECE_M));
@@ -171,7 +171,8 @@ function buildCuttingWalls(
   }
 }
 
-function buildUndergroundRoof(course: RoadGeometry, grid: RoadGrid, tools: RoadStructureTools): void {
+/** Adds the roof over a sunken road, and a portal at each end that doesn't open into the cutting of another road. */
+function buildTunnelRoof(course: RoadGeometry, grid: RoadGrid, tools: RoadStructureTools): void {
   const { road, points, offsetLine } = course;
   const edges = BOTH_SIDES.map((side) => offsetLine(side / 2, (side * ROOF.overhang) / 2));
   for (let i = 1; i < points.length; i++) {
@@ -184,14 +185,17 @@ function buildUndergroundRoof(course: RoadGeometry, grid: RoadGrid, tools: RoadS
     [points[0], points[1]],
     [points[last], points[last - 1]],
   ]) {
-    const isInOtherCutting = findUncrossedIntervals(road, grid, end, end).length === 0;
-    if (isInOtherCutting) continue;
+    if (isInOtherCutting(road, grid, end)) continue;
     const yaw = -Math.atan2(neighbour[1] - end[1], neighbour[0] - end[0]);
     const { length, height, overhang, y } = PORTAL;
     tools.box(tools.parent, length, height, roadWidth(road) + overhang, tools.material, end[0], y, end[1], yaw);
   }
 }
 
+const isInOtherCutting = (road: RoadGeometry['road'], grid: RoadGrid, point: PlanPoint): boolean =>
+  findUncrossedIntervals(road, grid, point, point).length === 0;
+
+/** Returns the parts of a segment that no other sunken road crosses, as shares of its length. */
 function findUncrossedIntervals(
   road: RoadGeometry['road'],
   grid: RoadGrid,

@@ -27,8 +27,8 @@ export function addHorizon(
   grass: Material,
   addGroundDetail: AddGroundDetail,
 ): void {
-  const land = horizonFadeMaterial(addGroundDetail(grass.clone(), 'open'));
-  const water = horizonFadeMaterial(addGroundDetail(createWaterMaterial(), 'water'));
+  const land = horizonFadeMaterial(grass, 'open', addGroundDetail);
+  const water = horizonFadeMaterial(createWaterMaterial(), 'water', addGroundDetail);
   addSurface(group, 'Distant mapped Taoyuan coastal land', buildPolygonGeometry(horizon.landSurface, LAND_Y), land);
   addSurface(group, 'Distant mapped Taiwan Strait', buildPolygonGeometry(horizon.waterSurface, WATER_Y), water);
 }
@@ -75,8 +75,9 @@ export function* addLandInSlices(
 
 const createWaterMaterial = () => new MeshStandardMaterial({ color: 0x467b88, roughness: 0.45, metalness: 0.05 });
 
-/** Makes a material fade out far from the airport, so that the land has no visible edge. */
-function horizonFadeMaterial(material: Material): Material {
+/** Returns a copy of a material that fades out far from the airport, so that the land has no visible edge. */
+function horizonFadeMaterial(original: Material, kind: GroundKind, addGroundDetail: AddGroundDetail): Material {
+  const material = addGroundDetail(original.clone(), kind);
   material.transparent = true;
   material.depthWrite = false;
   addShaderPatch(material, 'tpe-mapped-coastal-horizon-v1', (shader) => {

@@ -7,8 +7,7 @@ import { sceneToTerminal } from './terminal-frames';
 export type ConcourseEdge = OutlineEdge & {
   /** Whether this is a short edge on the outer side of Terminal 1's concourses, where the waiting rooms project. */
   isOnWaitingRoomSide: boolean;
-  /** Whether the edge belongs to a round waiting room. */
-  isRoundWaitingRoom: boolean;
+  isWaitingRoom: boolean;
 };
 
 const CONCOURSES_WITH_WAITING_ROOMS = new Set(['A', 'B']);
@@ -28,13 +27,13 @@ export function classifyConcourseEdges({ id, points = [] }: SceneFeature): Conco
   const edges = outlineEdges(points).map((edge, i): ConcourseEdge => {
     const isOnWaitingRoomSide =
       CONCOURSES_WITH_WAITING_ROOMS.has(id) && edge.length < MAX_WAITING_ROOM_EDGE_M && isOnFarSide(edge);
-    return { ...edge, isOnWaitingRoomSide, isRoundWaitingRoom: isOnWaitingRoomSide && isRound(edge, i) };
+    return { ...edge, isOnWaitingRoomSide, isWaitingRoom: isOnWaitingRoomSide && isRound(edge, i) };
   });
-  // Some edges of a round waiting room bend only slightly. If enough edges of a row are round, the whole row is.
+  // Some edges of a waiting room bend only slightly. If enough edges of a row are round, the whole row is one.
   for (const row of findRowsOnWaitingRoomSide(edges)) {
-    const roundCount = row.filter(({ isRoundWaitingRoom }) => isRoundWaitingRoom).length;
-    const isWaitingRoom = row.length >= WAITING_ROOM.minEdges && roundCount >= WAITING_ROOM.minRound;
-    if (isWaitingRoom) for (const edge of row) edge.isRoundWaitingRoom = true;
+    const roundCount = row.filter(({ isWaitingRoom }) => isWaitingRoom).length;
+    if (row.length < WAITING_ROOM.minEdges || roundCount < WAITING_ROOM.minRound) continue;
+    for (const edge of row) edge.isWaitingRoom = true;
   }
   return edges;
 }

@@ -62,6 +62,7 @@ const RED = [202, 28, 44, 255];
 const BLUE = [11, 39, 104, 255];
 const WHITE = [248, 248, 244, 255];
 const SUN = { x: 48, y: 96, disc: 12, ring: 13.6, tip: 24, rays: 12 };
+const TIP_TO_NOTCH_RATIO = 2; // the tip of a ray is twice as far from the sun's centre as the notch between two rays
 
 /** Draws the flag. The rows of the texture run from the bottom to the top. */
 export function createFlagTexture(): DataTexture {
@@ -95,10 +96,12 @@ function isInSun(x: number, y: number): boolean {
   return radius >= SUN.ring && radius <= rayRadiusAt(clockwiseAngle);
 }
 
-/** Returns how far the rays reach at an angle: to `tip` in the middle of a ray, and half as far between two rays. */
+/** Returns how far the rays reach from the sun's centre at an angle. */
 function rayRadiusAt(angle: number): number {
   const halfRay = Math.PI / SUN.rays;
   const angleFromTip = Math.abs(((angle + halfRay) % (2 * halfRay)) - halfRay);
-  const tipToValley = 2; // the edge of a ray runs straight from its tip to half that radius between two rays
-  return (SUN.tip * Math.sin(halfRay)) / (Math.sin(halfRay - angleFromTip) + tipToValley * Math.sin(angleFromTip));
+  // The edge of a ray runs straight from its tip to the notch between two rays.
+  return (
+    (SUN.tip * Math.sin(halfRay)) / (Math.sin(halfRay - angleFromTip) + TIP_TO_NOTCH_RATIO * Math.sin(angleFromTip))
+  );
 }

@@ -10,7 +10,7 @@ import { placeInTerminalFrame, sceneToTerminal, type TerminalFrameName } from '.
 
 const roofOpeningConcourses: ReadonlySet<string> = new Set(['C', 'D', 'T3N', 'T3S']);
 
-const SLAB = { below: 0.5, above: 0.3 }; // distances from the concourse's height
+const SLAB = { below: 0.5, above: 0.3 }; // how far the roof slab reaches below and above the top of the walls
 const FLOOR_BELOW_M = 0.12;
 const GRILLE = { width: 0.18, height: 0.12, every: 0.65, first: 0.35, gap: 0.2, belowTop: 0.2 };
 const VENTS = { first: 44, every: 76, last: 28, size: 5.5, offset: 3.7 };

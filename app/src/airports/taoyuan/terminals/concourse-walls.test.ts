@@ -27,7 +27,7 @@ test.each([
   ['C', 8, 0],
 ])('concourse %s with a projecting room of %d edges has %d round ones', (id, steps, round) => {
   const edges = classifyConcourseEdges(concourseWithWaitingRoom(id, 1, steps));
-  expect(edges.filter(({ isRoundWaitingRoom }) => isRoundWaitingRoom)).toHaveLength(round);
+  expect(edges.filter(({ isWaitingRoom }) => isWaitingRoom)).toHaveLength(round);
 });
 
 test.each([

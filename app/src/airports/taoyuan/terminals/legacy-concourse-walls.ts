@@ -67,7 +67,7 @@ export function buildLegacyConcourseGlazing(
   const edges = classifyConcourseEdges(feature);
   for (const edge of edges) {
     if (edge.length < MIN_EDGE) continue;
-    if (edge.isRoundWaitingRoom) buildWaitingRoomWall(tools, edge);
+    if (edge.isWaitingRoom) buildWaitingRoomWall(tools, edge);
     else buildBandedWall(tools, edge);
   }
   for (const mesh of shapes.finish()) {

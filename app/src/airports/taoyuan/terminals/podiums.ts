@@ -83,7 +83,7 @@ export function buildParkingPodium(options: ParkingPodiumOptions): Group | undef
 
   const structure = placeInTerminalFrame(new Group(), 'T3');
   group.add(structure);
-  buildStructure({ ...options, structure, frame, wall, ...planClearance(podium, data.roads), ...localBounds(podium) });
+  buildStructure({ ...options, structure, frame, wall, ...planClearance(podium, data.roads), ...boundsInT3(podium) });
   group.traverse((object) => {
     if (!(object instanceof Mesh)) return;
     object.userData.featureId = PARKING_PODIUM_ID;
@@ -95,7 +95,7 @@ export function buildParkingPodium(options: ParkingPodiumOptions): Group | undef
 
 type Bounds = { x0: number; x1: number; z0: number; z1: number };
 
-function localBounds({ points }: ParkingPodium): Bounds {
+function boundsInT3({ points }: ParkingPodium): Bounds {
   const local = points.map(([x, z]) => sceneToTerminal('T3', x, z));
   const [x0, x1, z0, z1] = boundsOf(local);
   return { x0, x1, z0, z1 };

@@ -77,9 +77,9 @@ export function buildRolledEaveGeometry(outline: Polyline, top: number, side: 1 
   }
 
   for (const edge of findEaveEdges(outline, side)) {
-    const breaks = planSeams(edge.from, edge.to);
-    for (let i = 1; i < breaks.length; i++) {
-      addStrip(breaks[i - 1], breaks[i], edge, i % 2 === 1 ? PANEL_COLOR : SEAM_COLOR);
+    const panelEdges = listPanelEdges(edge.from, edge.to);
+    for (let i = 1; i < panelEdges.length; i++) {
+      addStrip(panelEdges[i - 1], panelEdges[i], edge, i % 2 === 1 ? PANEL_COLOR : SEAM_COLOR);
     }
     addUnderside(edge.from, edge.to, edge);
     addEndCap(edge.from, edge, -1);
@@ -110,9 +110,9 @@ function findEaveEdges(outline: Polyline, side: 1 | -1): EaveEdge[] {
 }
 
 /** Returns the positions where panels and the seams between them begin and end. */
-function planSeams(from: number, to: number): number[] {
-  const breaks = [from];
+function listPanelEdges(from: number, to: number): number[] {
+  const panelEdges = [from];
   const first = Math.ceil((from + SEAM.fromEnd) / SEAM.every) * SEAM.every;
-  for (let at = first; at < to - SEAM.fromEnd; at += SEAM.every) breaks.push(at - SEAM.half, at + SEAM.half);
-  return [...breaks, to];
+  for (let at = first; at < to - SEAM.fromEnd; at += SEAM.every) panelEdges.push(at - SEAM.half, at + SEAM.half);
+  return [...panelEdges, to];
 }

@@ -164,15 +164,16 @@ function buildTreeColumns({ box, strut, mats }: T3Tools): void {
 }
 
 function buildEdgeTrusses({ strut, mats }: T3Tools): void {
+  const [upperChord, lowerChord] = [1.6, 3.8]; // metres below the roof
   // every 6 m, with a shorter last section
   const stations = [...evenlySpaced(-ROOF.halfDepth, 136.5, 46), ROOF.halfDepth];
   for (const x of [-233, 233]) {
-    const chordPoint = (z: number, below: number): Point => [x, t3RoofHeight(x, z) - below, z];
+    const pointOnChord = (chord: number, z: number): Point => [x, t3RoofHeight(x, z) - chord, z];
     for (let i = 1; i < stations.length; i++) {
-      const [z, next] = [stations[i - 1], stations[i]];
-      strut(chordPoint(z, 1.6), chordPoint(next, 1.6), 0.3, mats.truss);
-      strut(chordPoint(z, 3.8), chordPoint(next, 3.8), 0.25, mats.truss);
-      strut(chordPoint(z, 3.8), chordPoint(next, 1.6), 0.16, mats.truss);
+      const [z, nextZ] = [stations[i - 1], stations[i]];
+      strut(pointOnChord(upperChord, z), pointOnChord(upperChord, nextZ), 0.3, mats.truss);
+      strut(pointOnChord(lowerChord, z), pointOnChord(lowerChord, nextZ), 0.25, mats.truss);
+      strut(pointOnChord(lowerChord, z), pointOnChord(upperChord, nextZ), 0.16, mats.truss);
     }
   }
 }

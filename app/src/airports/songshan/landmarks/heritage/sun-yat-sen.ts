@@ -25,7 +25,8 @@ const ROOF = [
   [0.44, 0.014, 29.8],
 ];
 
-/** How far the eaves bend up and outward. All but the heights are shares of half the roof's size. */
+// How far the eaves bend up and outward at the corners, and above the entrance. `riseM` is in metres, all other numbers
+// are shares of half the roof's size.
 const CORNER = { riseM: 4.8, outwardX: 0.052, outwardZ: 0.06 };
 const ENTRANCE = { riseM: 9.3, outwardZ: 0.1, halfWidth: 0.34, flank: 0.085 };
 

@@ -140,7 +140,7 @@ export function addMullionGrid(
   height: number,
   options: { rows: number; glass?: Surface; trim?: Surface; bays?: number },
 ): void {
-  const { rows, glass: mullions = 'glass', trim: rails = 'silver', bays: bayWidthM = 4.5 } = options;
+  const { rows, glass: mullionSurface = 'glass', trim: railSurface = 'silver', bays: bayWidthM = 4.5 } = options;
   const rowHeight = height / rows;
   const railThickness = Math.min(0.65, 0.15 * rowHeight);
   const mullionHeights: Span = [y + 0.22, y + height - 0.22];
@@ -148,11 +148,11 @@ export function addMullionGrid(
     for (let row = 1; row < rows; row++) {
       const railY = y + row * rowHeight;
       const [start, end] = [wall.atShare(0, railY, GLAZING_OFFSET_M), wall.atShare(1, railY, GLAZING_OFFSET_M)];
-      builder.bar(rails, start, end, railThickness);
+      builder.bar(railSurface, start, end, railThickness);
     }
     const bayCount = countDivisions(wall.length, bayWidthM);
     for (const bay of indices(bayCount))
-      addPost(builder, mullions, wall, bay / bayCount, mullionHeights, GLAZING_OFFSET_M, 0.3);
+      addPost(builder, mullionSurface, wall, bay / bayCount, mullionHeights, GLAZING_OFFSET_M, 0.3);
   }
 }
 

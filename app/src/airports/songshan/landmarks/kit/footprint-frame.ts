@@ -44,16 +44,16 @@ export const edgeAngles = (ring: Ring, minLength = 0): number[] =>
  * Returns the smallest rectangle that lies along an edge of the outline and whose front faces the same way as the site.
  */
 export function fitFootprintFrame(ring: Ring, facing: PlanPoint = [0, 1]): FootprintFrame {
-  const candidates = edgeAngles(ring, MIN_EDGE_M)
-    .flatMap((angle) => QUARTER_TURNS.map((turn) => boundsAtAngle(ring, angle + turn)))
-    .map((frame) => {
-      const agreement = dot(facing, [-Math.sin(frame.angle), Math.cos(frame.angle)]);
-      const wrongFacingPenalty = FACING_WEIGHT * (1 - agreement);
-      const penalizedArea = frame.width * frame.depth * (1 + wrongFacingPenalty);
-      return { ...frame, score: penalizedArea };
-    });
-  const best = bestOf(candidates, ({ score: penalizedArea }) => -penalizedArea);
-  return { ...best, ring: ringToFrame(best, ring), holes: [] };
+  const candidates = edgeAngles(ring, MIN_EDGE_M).flatMap((angle) =>
+    QUARTER_TURNS.map((turn) => boundsAtAngle(ring, angle + turn)),
+  );
+  const penalizedArea = ({ angle, width, depth }: PlanFrame) => {
+    const agreement = dot(facing, [-Math.sin(angle), Math.cos(angle)]);
+    const wrongFacingPenalty = FACING_WEIGHT * (1 - agreement);
+    return width * depth * (1 + wrongFacingPenalty);
+  };
+  const best = bestOf(candidates, (frame) => -penalizedArea(frame));
+  return { ...best, score: penalizedArea(best), ring: ringToFrame(best, ring), holes: [] };
 }
 
 /** Adds a group whose coordinates are those of the frame. */

@@ -33,8 +33,8 @@ export type LandmarkShapeBuilder = ReturnType<typeof createShapeBuilder>;
 
 /**
  * Creates a builder that collects shapes and merges them into one mesh for each surface and level of detail. Surfaces
- * are visible from one side: a loft faces outward if its rows run upward over counter-clockwise rings, and a cap over
- * such a ring faces up.
+ * are visible from one side only. List the points of each row in the order of a `Ring`, and the rows of a loft from the
+ * bottom up. Then lofts face outward and caps face up.
  */
 export function createShapeBuilder(parent: Object3D, materials: Record<Surface, Material>) {
   const details = new Group();
