@@ -78,7 +78,10 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     element.addEventListener('contextmenu', onContextMenu, { signal });
   }
 
-  /** Moves the camera by what is due since the last call, keeps it within the limits and turns it to the target. */
+  /**
+   * Continues the pending movement by the time since the last call, keeps the camera within its limits and turns it to
+   * the target.
+   */
   update(): void {
     const now = this.#clock();
     const frames = (now - this.#updatedAt) / FRAME_MS;
@@ -165,7 +168,7 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     return this.#pointers.size === 2 ? TOUCH_ACTIONS[this.touches.TWO] : undefined;
   }
 
-  /** With a modifier key, the button for rotating moves the view and the other way round. */
+  /** A modifier key swaps rotating and panning. */
   #mouseDrag({ button, ctrlKey, metaKey, shiftKey }: PointerEvent): DragAction | undefined {
     const name = MOUSE_BUTTONS[button];
     const drag = name && MOUSE_ACTIONS[this.mouseButtons[name]];

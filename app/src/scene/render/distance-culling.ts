@@ -70,7 +70,7 @@ export function createDistanceCulling({
   focus,
   profile,
   surroundings: canMeasureFromFocus = false,
-  trimCloseContext: hidesMoreFromNearby = () => false,
+  trimCloseContext: canReduceRangeForLowCamera = () => false,
   terrainHeight = () => 0,
 }: DistanceCullingOptions) {
   const knownMeshes = new Set<Object3D>();
@@ -120,16 +120,16 @@ export function createDistanceCulling({
     profileChange.compareNext(detailInterval);
     profileChange.compareNext(Number(currentProfile.detailCulling !== false));
     profileChange.compareNext(surroundingsDistance);
-    profileChange.compareNext(Number(hidesMoreWhenCameraIsLow(currentProfile)));
+    profileChange.compareNext(Number(isRangeReducedForLowCamera(currentProfile)));
     return profileChange.endRoundAndReportChange();
   }
 
-  const hidesMoreWhenCameraIsLow = ({ detailCulling, contextDistance }: RenderProfile): boolean =>
-    hidesMoreFromNearby() && detailCulling !== false && Boolean(contextDistance);
+  const isRangeReducedForLowCamera = ({ detailCulling, contextDistance }: RenderProfile): boolean =>
+    canReduceRangeForLowCamera() && detailCulling !== false && Boolean(contextDistance);
 
-  /** Returns 0 if the surroundings are drawn only nearby, as for a low camera, 1 if in full, and a share in between. */
-  function getViewRangeShare(currentProfile: RenderProfile): number {
-    if (!hidesMoreWhenCameraIsLow(currentProfile)) return 1;
+  /** Returns how far the surroundings are drawn: from 0 for the short range of a low camera to 1 for the full range. */
+  function getViewRangeFactor(currentProfile: RenderProfile): number {
+    if (!isRangeReducedForLowCamera(currentProfile)) return 1;
     const { x, y, z } = camera.position;
     const distance = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
     return MathUtils.smoothstep(distance, CAMERA_DISTANCE_M.low, CAMERA_DISTANCE_M.high);
@@ -137,20 +137,20 @@ export function createDistanceCulling({
 
   function cullMeshes(currentProfile: RenderProfile): void {
     const { detailCulling, detailScale, contextDistance, surroundingsDistance } = currentProfile;
-    const viewRangeShare = getViewRangeShare(currentProfile);
+    const viewRangeFactor = getViewRangeFactor(currentProfile);
     const isCulling = detailCulling !== false;
     const measuresFromFocus = canMeasureFromFocus && Boolean(surroundingsDistance);
     const minContextM = camera.position.distanceTo(focus) * MIN_CONTEXT_FACTOR;
     const contextM = Math.max(contextDistance ?? 0, minContextM);
-    const maxBuildingM = MathUtils.lerp(Math.min(LOW_CAMERA_CONTEXT_M, contextM), contextM, viewRangeShare);
-    const maxRoadsideM = MathUtils.lerp(ROADSIDE_M.low, ROADSIDE_M.high, viewRangeShare ** 2);
+    const maxBuildingM = MathUtils.lerp(Math.min(LOW_CAMERA_CONTEXT_M, contextM), contextM, viewRangeFactor);
+    const maxRoadsideM = MathUtils.lerp(ROADSIDE_M.low, ROADSIDE_M.high, viewRangeFactor ** 2);
 
     const maxDistanceOf = ({
       closeContextRoad: isRoadsideObject,
       qualityContext: isContextBuilding,
       maxDistance,
     }: DistanceFlags): number => {
-      if (isRoadsideObject) return viewRangeShare < 1 ? maxRoadsideM : Infinity;
+      if (isRoadsideObject) return viewRangeFactor < 1 ? maxRoadsideM : Infinity;
       if (isContextBuilding) return contextDistance ? maxBuildingM : Infinity;
       return maxDistance ? maxDistance * detailScale : Infinity;
     };

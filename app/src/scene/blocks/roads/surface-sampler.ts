@@ -80,8 +80,10 @@ export function createRoadSurfaceSampler(
     const endDistance = getBridgeDistance(end);
     if (roadFacts.rampsFallEvenly) {
       const length = distance(start, end);
-      return heightOnRamp(Math.min(startDistance + length * t, endDistance + length * (1 - t)), roadFacts);
+      const bridgeDistance = Math.min(startDistance + length * t, endDistance + length * (1 - t));
+      return heightOnRamp(bridgeDistance, roadFacts);
     }
+    // Here a segment is straight even if the ramp ends on it. It then falls more gently than the rest of the ramp.
     const startHeight = heightOnRamp(startDistance, roadFacts);
     const endHeight = heightOnRamp(endDistance, roadFacts);
     return startHeight + (endHeight - startHeight) * t;
