@@ -8,7 +8,7 @@ import { createMeasurementKey } from '../labels/measurement-key';
 import { createDistanceCulling } from '../render/distance-culling';
 import { createPeripheralBuildingLod } from '../render/peripheral-buildings';
 import type { SceneContext } from '../start/scene-context';
-import { terrainHeightOf } from './attachments';
+import { createTerrainHeightLookup } from './attachments';
 import { disposeOnLeave } from './leaving';
 
 /**
@@ -57,7 +57,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     isFocused: isSelectedOrFollowed,
     followingAircraft: () => followTargetAircraft(context) !== null,
     viewportHeight,
-    terrainHeight: terrainHeightOf(model),
+    terrainHeight: createTerrainHeightLookup(model),
   });
   layers.peripheralBuildings = createPeripheralBuildingLod({
     airport: model,

@@ -38,7 +38,7 @@ export type DistanceCulling = ReturnType<typeof createDistanceCulling>;
  * A mesh that is hidden by its distance. `minCameraDistance` and `maxCameraDistance` apply to its `box`, not to its
  * `sphere`: road markings are flat and kilometres long, so their sphere would nearly always contain the camera.
  */
-type Entry = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; box: Box3; isHidden: boolean };
+type CullableMesh = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; box: Box3; isHidden: boolean };
 
 const DEFAULT_INTERVAL_MS = 100;
 /**
@@ -74,7 +74,7 @@ export function createDistanceCulling({
   terrainHeight = () => 0,
 }: DistanceCullingOptions) {
   const knownMeshes = new Set<Object3D>();
-  const entries: Entry[] = [];
+  const cullables: CullableMesh[] = [];
   const cameraChange = createCameraChangeDetector({ camera, focus });
   const profileChange = createNumberWatch(6);
   let lastUpdate = -Infinity;
@@ -90,7 +90,7 @@ export function createDistanceCulling({
       knownMeshes.add(object);
       const isDrawnOnlyFromAfar = Boolean(flags.minCameraDistance); // its builder has created it hidden
       if (object.visible || isDrawnOnlyFromAfar) {
-        entries.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), isHidden: !object.visible });
+        cullables.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), isHidden: !object.visible });
       }
     });
     lastUpdate = -Infinity;
@@ -157,16 +157,17 @@ export function createDistanceCulling({
     const distanceTo = (centre: Vector3): number =>
       measuresFromFocus ? Math.hypot(centre.x - focus.x, centre.z - focus.z) : camera.position.distanceTo(centre);
 
-    const isTooFarAway = ({ flags, sphere, isHidden }: Entry): boolean => {
+    const isTooFarAway = ({ flags, sphere, isHidden }: CullableMesh): boolean => {
       const maxDistance = maxDistanceOf(flags);
       if (maxDistance === Infinity) return false;
       return distanceTo(sphere.center) > maxDistance * (isHidden ? 1 : 1 + HYSTERESIS) + sphere.radius;
     };
 
-    for (const entry of entries) {
+    for (const cullable of cullables) {
       // Without culling, detailed meshes are always drawn instead of their simple replacements.
-      const cameraDistance = isCulling && hasCameraLimits(entry.flags) ? entry.box.distanceToPoint(camera.position) : 0;
-      setHidden(entry, isOutsideCameraLimits(entry, cameraDistance) || (isCulling && isTooFarAway(entry)));
+      const cameraDistance =
+        isCulling && hasCameraLimits(cullable.flags) ? cullable.box.distanceToPoint(camera.position) : 0;
+      setHidden(cullable, isOutsideCameraLimits(cullable, cameraDistance) || (isCulling && isTooFarAway(cullable)));
     }
   }
 
@@ -175,17 +176,17 @@ export function createDistanceCulling({
     refresh: registerNewMeshes,
     update,
     dispose(): void {
-      for (const entry of entries) setHidden(entry, false);
-      entries.length = 0;
+      for (const cullable of cullables) setHidden(cullable, false);
+      cullables.length = 0;
       knownMeshes.clear();
     },
   };
 }
 
-function setHidden(entry: Entry, hidden: boolean): void {
-  if (entry.isHidden === hidden) return;
-  entry.isHidden = hidden;
-  entry.mesh.visible = !hidden;
+function setHidden(cullable: CullableMesh, hidden: boolean): void {
+  if (cullable.isHidden === hidden) return;
+  cullable.isHidden = hidden;
+  cullable.mesh.visible = !hidden;
 }
 
 /**
@@ -193,7 +194,7 @@ function setHidden(entry: Entry, hidden: boolean): void {
  * (`minCameraDistance`). Both switch at the same distance, so that one appears when the other disappears.
  */
 function isOutsideCameraLimits(
-  { flags: { maxCameraDistance, minCameraDistance }, isHidden }: Entry,
+  { flags: { maxCameraDistance, minCameraDistance }, isHidden }: CullableMesh,
   cameraDistance: number,
 ): boolean {
   const wasTooFar = isHidden;
