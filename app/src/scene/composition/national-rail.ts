@@ -113,11 +113,11 @@ function addStation(context: SceneContext, rail: NationalRailModel, station: Nat
   selection.addMapLabel(id, escapeHtml(name), system, labelPosition, traits.labels.railStationClass);
 }
 
-const trainSystem = ({ model }: NationalTrain) => (model === '700T' ? 'THSR' : 'TRA');
+const getRailSystem = ({ model }: NationalTrain) => (model === '700T' ? 'THSR' : 'TRA');
 
 /** Creates the label of a running train. Its text and `id` change when another train takes over the same 3D model. */
 function createTrainLabel({ mapLabels, entitySelection }: SceneContext, train: NationalTrain): HTMLElement {
-  const type = trainSystem(train);
+  const type = getRailSystem(train);
   const element = document.createElement('button');
   element.type = 'button';
   element.className = `map-label metro-train ${type}`;

@@ -204,14 +204,15 @@ function chooseLitRoad(passingRoads: readonly PassingRoad[], knownY: number): Pa
   return litRoad;
 }
 
-const getReach = ({ width }: RoadProfile): number => width / 2 + ARM_LENGTH_M;
+/** Returns how far from a road's centre line a spot can be and still count as near the road. */
+const getSearchDistance = ({ width }: RoadProfile): number => width / 2 + ARM_LENGTH_M;
 
 /** Adds the segments of a road to the cells that they pass. Cells without a spot are not in the map. */
 function indexSegments(road: RoadProfile, roadIndex: number, segmentsByCell: SegmentsByCell): void {
   const { points } = road;
-  const reach = getReach(road);
+  const searchDistance = getSearchDistance(road);
   for (let segmentEnd = 1; segmentEnd < points.length; segmentEnd++) {
-    const segmentBounds = boundsOf([points[segmentEnd - 1], points[segmentEnd]], reach);
+    const segmentBounds = boundsOf([points[segmentEnd - 1], points[segmentEnd]], searchDistance);
     visitCells(segmentBounds, (cellKey) => {
       const roadAndSegmentPairs = segmentsByCell.get(cellKey);
       roadAndSegmentPairs?.push(roadIndex, segmentEnd);
@@ -238,14 +239,14 @@ function findPassingRoads(
     const { points, elevations, width, id, oneway } = profile;
     const a = points[segmentEnd - 1];
     const b = points[segmentEnd];
-    const reach = getReach(profile);
-    if (Math.abs(2 * x - a[0] - b[0]) > Math.abs(a[0] - b[0]) + 2 * reach) continue; // rejects most segments cheaply
-    if (Math.abs(2 * z - a[1] - b[1]) > Math.abs(a[1] - b[1]) + 2 * reach) continue;
+    const searchDistance = getSearchDistance(profile);
+    if (Math.abs(2 * x - a[0] - b[0]) > Math.abs(a[0] - b[0]) + 2 * searchDistance) continue; // rejects most segments cheaply
+    if (Math.abs(2 * z - a[1] - b[1]) > Math.abs(a[1] - b[1]) + 2 * searchDistance) continue;
     const t = projectOntoSegment(a, b, x, z);
     const toCenterX = a[0] + (b[0] - a[0]) * t - x;
     const toCenterZ = a[1] + (b[1] - a[1]) * t - z;
     const squaredDistance = toCenterX * toCenterX + toCenterZ * toCenterZ;
-    if (squaredDistance > reach * reach) continue;
+    if (squaredDistance > searchDistance * searchDistance) continue;
     const rise = elevations[segmentEnd] - elevations[segmentEnd - 1];
     passingRoads.push({
       y: elevations[segmentEnd - 1] + rise * t,
