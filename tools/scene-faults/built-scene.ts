@@ -12,7 +12,7 @@ import type { DrivingSurface } from '../../app/src/scene/blocks/roads/surfaces';
 import {
   addFacadesAndSurroundings,
   addLampsAndBusStops,
-  terrainHeightOf,
+  createTerrainHeightLookup,
 } from '../../app/src/scene/composition/attachments';
 import { createModelBuilder } from '../../app/src/scene/composition/builders';
 import { buildTaoyuanSurroundings } from '../../app/src/scene/composition/surroundings-stage';
@@ -72,7 +72,7 @@ export async function buildScene(airport: AirportCode) {
   });
   const model = await createModelBuilder(inputs)();
   const scene = new Scene().add(model.root);
-  const heightAt = terrainHeightOf(model);
+  const heightAt = createTerrainHeightLookup(model);
   await addSurroundings(inputs, model);
   const tracks = [...addMetro(inputs, model, scene), ...(await addRailways(inputs, model, scene))];
   scene.updateMatrixWorld();
@@ -110,7 +110,7 @@ async function addPerimeterWall(airport: AirportCode, model: SceneModel): Promis
 /** Adds the metro and the people mover to the scene. Returns the metro's tracks. */
 function addMetro({ capabilities, metroData }: SceneInputs, model: SceneModel, scene: Scene): CentreLine[] {
   if (capabilities.apm) scene.add(...apmRoutes.map((route) => buildApmGuideway(createTrackPath(route))));
-  const terrainHeight = terrainHeightOf(model);
+  const terrainHeight = createTerrainHeightLookup(model);
   const road = model.features.get('DEPARTURE-ROAD');
   const builders: Record<NonNullable<SceneCapabilities['metro_provider']>, () => MetroNetwork> = {
     taoyuan: () => buildMetroNetwork(metroData, terrainHeight),
@@ -130,8 +130,8 @@ async function addRailways(inputs: SceneInputs, model: SceneModel, scene: Scene)
   const { arriving: pendingDownloads } = inputs;
   const rail = await pendingDownloads.nationalRail;
   if (!rail) return [];
-  scene.add(finishNow(rail.buildNationalRailInSlices(rail.data, terrainHeightOf(model))).root);
-  const { buildPath } = createPathBuilder(rail.data, terrainHeightOf(model));
+  scene.add(finishNow(rail.buildNationalRailInSlices(rail.data, createTerrainHeightLookup(model))).root);
+  const { buildPath } = createPathBuilder(rail.data, createTerrainHeightLookup(model));
   return rail.data.tracks
     .map((track) => buildPath(track))
     .filter(({ level }) => level !== 'tunnel')

@@ -89,7 +89,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     const viewNameElement = document.getElementById('view-name');
     if (viewNameElement) viewNameElement.textContent = name;
   }
-  const followTargetPosition = () => follow.target?.position() ?? null;
+  const getFollowedPosition = () => follow.target?.position() ?? null;
   const setAirportViewName = (name: string) => setViewName(`${data.meta.name} · ${name}`);
 
   /** Ends all automatic camera movements except following. */
@@ -147,7 +147,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   ): CameraTween | undefined {
     stopAutomaticMovements({ keepLocationFollow });
     const point = new Vector3(x, y, z);
-    const followed = followTargetPosition();
+    const followed = getFollowedPosition();
     const isAtTarget = followed !== null && followed.distanceTo(point) <= AT_TARGET_M;
     if (follow.target && !keepFollow && !isAtTarget) stopFollow();
 
@@ -227,7 +227,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     const position = new Vector3(...view.position);
     const target = new Vector3(...view.target);
     camera.fov = view.fov;
-    allowDistance(position.distanceTo(target));
+    adaptLimitsToDistance(position.distanceTo(target));
     startTween(position, target, SAVED_VIEW_MS);
   }
 
@@ -245,8 +245,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     setTopView(session, false);
   }
 
-  /** Adapts the limits of the camera to a view from this distance. */
-  function allowDistance(distanceM: number): void {
+  function adaptLimitsToDistance(distanceM: number): void {
     setFarPlane(Math.max(camera.far, distanceM * LIMIT_FACTORS.far));
     const currentDistanceM = camera.position.distanceTo(controls.target);
     controls.maxDistance = Math.max(ALWAYS_ALLOWED_DISTANCE_M, currentDistanceM, distanceM * LIMIT_FACTORS.maxDistance);
@@ -254,7 +253,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
 
   /** Moves the camera around the followed aircraft to the angle that the user has chosen. */
   function applyAircraftView(): void {
-    const aircraftPosition = followTargetPosition();
+    const aircraftPosition = getFollowedPosition();
     if (!aircraftPosition) return;
     const tween = moveCamera(aircraftPosition.toArray(), AIRCRAFT_DISTANCE_M, { keepFollow: true });
     const movesAroundAircraft = tween !== undefined && !tween.airportView; // not if the user has chosen the airport view
@@ -276,7 +275,8 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   function showAirportOverview(mode: OverviewMode, animate = true): void {
     gestures.cancel();
     layers.deviceLocation?.pauseFollow();
-    intro.cancel(true);
+    const releaseLimits = true;
+    intro.cancel(releaseLimits);
     stopFollow();
     closeDetail();
     overview.show(mode, performance.now(), animate);

@@ -67,10 +67,10 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     this.#updatedAt = clock();
     element.style.touchAction = 'none';
     const { signal } = this.#listening;
-    element.addEventListener('pointerdown', (event) => this.#press(event), { signal });
-    element.addEventListener('pointermove', (event) => this.#move(event), { signal });
-    element.addEventListener('pointerup', (event) => this.#release(event), { signal });
-    element.addEventListener('pointercancel', (event) => this.#release(event), { signal });
+    element.addEventListener('pointerdown', (event) => this.#onPointerDown(event), { signal });
+    element.addEventListener('pointermove', (event) => this.#onPointerMove(event), { signal });
+    element.addEventListener('pointerup', (event) => this.#onPointerUp(event), { signal });
+    element.addEventListener('pointercancel', (event) => this.#onPointerUp(event), { signal });
     element.addEventListener('wheel', (event) => this.turnWheel(event), { signal, passive: false });
     const onContextMenu = (event: Event) => {
       if (this.enabled) event.preventDefault();
@@ -78,7 +78,10 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     element.addEventListener('contextmenu', onContextMenu, { signal });
   }
 
-  /** Moves the camera by what is due since the last call, keeps it within the limits and turns it to the target. */
+  /**
+   * Continues the pending movement by the time since the last call, keeps the camera within its limits and turns it to
+   * the target.
+   */
   update(): void {
     const now = this.#clock();
     const frames = (now - this.#updatedAt) / FRAME_MS;
@@ -128,7 +131,7 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
   adoptTouchPointer(event: PointerEvent): boolean {
     if (!this.enabled) return false;
     try {
-      this.#press(event);
+      this.#onPointerDown(event);
       return true;
     } catch (cause) {
       console.warn('A finger could not join the gesture', cause);
@@ -151,47 +154,48 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     this.cancelInteraction();
   }
 
-  #press(event: PointerEvent): void {
+  #onPointerDown(event: PointerEvent): void {
     if (!this.enabled) return;
     this.#element.setPointerCapture(event.pointerId);
     if (this.#pointers.size === 0) this.#heightPx = Math.max(1, this.#element.clientHeight);
     this.#pointers.set(event.pointerId, { x: event.clientX, y: event.clientY });
-    this.#drag = event.pointerType === 'touch' ? this.#touchDrag() : this.#mouseDrag(event);
+    this.#drag = event.pointerType === 'touch' ? this.#chooseTouchAction() : this.#chooseMouseAction(event);
     if (this.#drag) this.dispatchEvent({ type: 'start' });
   }
 
-  #touchDrag(): DragAction | undefined {
+  #chooseTouchAction(): DragAction | undefined {
     if (this.#pointers.size === 1) return TOUCH_ACTIONS[this.touches.ONE];
     return this.#pointers.size === 2 ? TOUCH_ACTIONS[this.touches.TWO] : undefined;
   }
 
-  /** With a modifier key, the button for rotating moves the view and the other way round. */
-  #mouseDrag({ button, ctrlKey, metaKey, shiftKey }: PointerEvent): DragAction | undefined {
+  /** A modifier key swaps rotating and panning. */
+  #chooseMouseAction({ button, ctrlKey, metaKey, shiftKey }: PointerEvent): DragAction | undefined {
     const name = MOUSE_BUTTONS[button];
     const drag = name && MOUSE_ACTIONS[this.mouseButtons[name]];
     if (!drag || drag === 'dolly' || !(ctrlKey || metaKey || shiftKey)) return drag;
     return drag === 'pan' ? 'rotate' : 'pan';
   }
 
-  #move(event: PointerEvent): void {
+  #onPointerMove(event: PointerEvent): void {
     const pointer = this.#pointers.get(event.pointerId);
     if (!pointer || !this.enabled) return;
     const x = (event.clientX - pointer.x) / this.#pointers.size; // the view follows the centre between the fingers
     const y = (event.clientY - pointer.y) / this.#pointers.size;
-    const fingerDistance = this.#spread();
+    const fingerDistance = this.#measureFingerDistance();
     this.rememberTouchPosition(event);
     if (this.#drag === 'rotate') this.#rotateBy(x, y);
     else if (this.#drag === 'dolly') this.#zoom += y * ZOOM_PER_PIXEL * this.zoomSpeed;
     else if (this.#drag) this.#panBy(x, y);
-    if (this.#drag === 'dollyPan') this.#zoom += Math.log(fingerDistance / this.#spread()) * this.zoomSpeed;
+    if (this.#drag === 'dollyPan')
+      this.#zoom += Math.log(fingerDistance / this.#measureFingerDistance()) * this.zoomSpeed;
   }
 
-  #release({ pointerId }: PointerEvent): void {
-    if (this.#pointers.delete(pointerId)) this.#drag = this.#touchDrag();
+  #onPointerUp({ pointerId }: PointerEvent): void {
+    if (this.#pointers.delete(pointerId)) this.#drag = this.#chooseTouchAction();
   }
 
   /** Distance between two fingers, pixels. */
-  #spread(): number {
+  #measureFingerDistance(): number {
     const [first, second] = this.#pointers.values();
     return first && second ? Math.max(1, Math.hypot(first.x - second.x, first.y - second.y)) : 1;
   }

@@ -50,7 +50,7 @@ export function createOverviewCamera({
   const from = { position: new Vector3(), target: new Vector3() };
   const to = { position: new Vector3(), target: new Vector3() };
 
-  function pose(requestedMode: OverviewMode): FramingResult {
+  function solvePose(requestedMode: OverviewMode): FramingResult {
     const options: FramingOptions = { aspect: camera.aspect, fov: FOV_DEG, fill: FILL };
     if (requestedMode === 'top') options.direction = topViewDirection(controls);
     return solveCameraFraming(points, options);
@@ -65,7 +65,7 @@ export function createOverviewCamera({
 
   /** Moves the camera to the view of the current mode, immediately if `milliseconds` is 0. */
   function startTransition(now: number, milliseconds: number): void {
-    const end = pose(mode!);
+    const end = solvePose(mode!);
     camera.fov = end.fov;
     applyLimits(end);
     from.position.copy(camera.position);
@@ -84,7 +84,7 @@ export function createOverviewCamera({
   }
 
   return {
-    pose,
+    pose: solvePose,
     show(requestedMode, now, animate = true) {
       if (requestedMode !== 'perspective' && requestedMode !== 'top') throw new Error('Unknown overview mode');
       const { enableDamping } = controls;
@@ -96,7 +96,7 @@ export function createOverviewCamera({
     },
     resize(now) {
       if (!mode) {
-        applyLimits(pose('perspective'));
+        applyLimits(solvePose('perspective'));
         return false;
       }
       startTransition(now, transition ? transition.end - now : 0);

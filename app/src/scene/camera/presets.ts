@@ -46,8 +46,8 @@ export function bindCameraPresets({
   const nameField = element<HTMLInputElement>('camera-preset-name');
   const save = element<HTMLButtonElement>('save-camera');
   const store = createCameraPresetStore(storage, airport);
-  const syncState = () => runtime()?.cameraPresetSync;
-  const isReady = () => syncState()?.ready !== false;
+  const getSyncState = () => runtime()?.cameraPresetSync;
+  const isReady = () => getSyncState()?.ready !== false;
 
   function showStorageFailure(cause: unknown): void {
     console.warn('Saved views cannot be read or kept', cause);
@@ -82,7 +82,7 @@ export function bindCameraPresets({
 
   function updateControls(presets: readonly CameraPreset[]): void {
     const ready = isReady();
-    setText(status, `${presets.length}/${MAX_CAMERA_PRESETS} 個視角 · ${syncState()?.status || NO_ACCOUNT}`);
+    setText(status, `${presets.length}/${MAX_CAMERA_PRESETS} 個視角 · ${getSyncState()?.status || NO_ACCOUNT}`);
     save.disabled = !ready || presets.length >= MAX_CAMERA_PRESETS;
     nameField.disabled = !ready;
     panel.setAttribute('aria-busy', String(!ready));

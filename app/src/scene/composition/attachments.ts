@@ -61,4 +61,4 @@ export async function addPerimeterWall({ airport, model }: AttachmentInputs): Pr
   disposeOnLeave(wall);
 }
 
-export const terrainHeightOf = (model: SceneModel) => (x: number, z: number) => terrainHeightAt(model, x, z);
+export const createTerrainHeightLookup = (model: SceneModel) => (x: number, z: number) => terrainHeightAt(model, x, z);

@@ -8,7 +8,7 @@ import { createMeasurementKey } from '../labels/measurement-key';
 import { createDistanceCulling } from '../render/distance-culling';
 import { createPeripheralBuildingLod } from '../render/peripheral-buildings';
 import type { SceneContext } from '../start/scene-context';
-import { terrainHeightOf } from './attachments';
+import { createTerrainHeightLookup } from './attachments';
 import { disposeOnLeave } from './leaving';
 
 /**
@@ -35,14 +35,16 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
 
   const getRenderProfile = () => governor.profile;
   const viewportHeight = () => viewport.height;
-  const focus = controls.target;
+  const orbitCentre = controls.target;
   const { hasLargeSurroundings = false } = traits;
-  const isFocused = (id: unknown) => isSelectedOrFollowed(context, id);
+  /** Runs for every object in every frame, so it must not create strings. */
+  const isSelectedOrFollowed = (id: unknown): boolean =>
+    typeof id === 'string' && (context.session.selection?.id === id || context.follow.target?.id === id);
 
   layers.culling = createDistanceCulling({
     root: scene, // not `model.root`, because railways and metros are outside it
     camera,
-    focus,
+    focus: orbitCentre,
     profile: getRenderProfile,
     surroundings: hasLargeSurroundings,
     trimCloseContext: () => hasLargeSurroundings,
@@ -52,19 +54,19 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     root: model.root,
     camera,
     profile: getRenderProfile,
-    isFocused,
+    isFocused: isSelectedOrFollowed,
     followingAircraft: () => followTargetAircraft(context) !== null,
     viewportHeight,
-    terrainHeight: terrainHeightOf(model),
+    terrainHeight: createTerrainHeightLookup(model),
   });
   layers.peripheralBuildings = createPeripheralBuildingLod({
     airport: model,
     data,
     camera,
-    focus,
+    focus: orbitCentre,
     profile: getRenderProfile,
     height: viewportHeight,
-    isFocused,
+    isFocused: isSelectedOrFollowed,
   });
   disposeOnLeave(layers.peripheralBuildings);
   layers.visualLod = createVisualLodManager({
@@ -75,7 +77,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     isFocused: (object) =>
       object === followTargetAircraft(context) ||
       (object.userData['taichungSimulation'] && context.session.selection?.kind === 'taichung-simulation') ||
-      ENTITY_ID_KEYS.some((key) => isSelectedOrFollowed(context, object.userData[key])),
+      ENTITY_ID_KEYS.some((key) => isSelectedOrFollowed(object.userData[key])),
   });
   disposeOnLeave(layers.visualLod);
   return governor;
@@ -83,9 +85,5 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
 
 /** Members of `userData` that can hold the id of the entity that an object belongs to. */
 const ENTITY_ID_KEYS = ['flightId', 'boardingKey', 'taichungObservationId', 'featureId'];
-
-/** Runs for every object in every frame, so it must not create strings. */
-const isSelectedOrFollowed = ({ session, follow }: SceneContext, id: unknown): boolean =>
-  typeof id === 'string' && (session.selection?.id === id || follow.target?.id === id);
 
 export const followTargetAircraft = ({ follow }: SceneContext): Object3D | null => follow.target?.aircraft?.() ?? null;

@@ -8,7 +8,7 @@ import { finishInSlices } from '../blocks/geometry/sliced-build';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneContext } from '../start/scene-context';
 import type { NationalRailInputs } from '../start/scene-inputs';
-import { terrainHeightOf } from './attachments';
+import { createTerrainHeightLookup } from './attachments';
 
 const LABEL_HEIGHT_M = 22;
 const STATION_VIEW_DISTANCE_M = 520;
@@ -19,7 +19,7 @@ export async function addNationalRail(context: SceneContext, inputs: NationalRai
   if (!inputs) return;
   const { buildNationalRailInSlices, openNationalRailBoard, bindNationalTrainLabels, nearbyHighSpeedStation, data } =
     inputs;
-  const rail = await finishInSlices(buildNationalRailInSlices(data, terrainHeightOf(model)));
+  const rail = await finishInSlices(buildNationalRailInSlices(data, createTerrainHeightLookup(model)));
   layers.nationalRail = rail;
   scene.add(rail.root);
   entitySources.unshift(...rail.entitySources);
@@ -87,7 +87,7 @@ function addStation(context: SceneContext, rail: NationalRailModel, station: Nat
   if (!object) return;
   const [x, z] = point;
   const { name } = object;
-  const height = Math.max(object.position.y, terrainHeightOf(model)(x, z));
+  const height = Math.max(object.position.y, createTerrainHeightLookup(model)(x, z));
   const feature: SceneFeature = {
     id,
     name,
@@ -113,11 +113,11 @@ function addStation(context: SceneContext, rail: NationalRailModel, station: Nat
   selection.addMapLabel(id, escapeHtml(name), system, labelPosition, traits.labels.railStationClass);
 }
 
-const trainSystem = ({ model }: NationalTrain) => (model === '700T' ? 'THSR' : 'TRA');
+const getRailSystem = ({ model }: NationalTrain) => (model === '700T' ? 'THSR' : 'TRA');
 
 /** Creates the label of a running train. Its text and `id` change when another train takes over the same 3D model. */
 function createTrainLabel({ mapLabels, entitySelection }: SceneContext, train: NationalTrain): HTMLElement {
-  const type = trainSystem(train);
+  const type = getRailSystem(train);
   const element = document.createElement('button');
   element.type = 'button';
   element.className = `map-label metro-train ${type}`;

@@ -9,7 +9,7 @@ import { createDeviceLocationLayer } from '../location/scene-location';
 import { bindLayerSettings } from '../panels/layer-settings';
 import { showToast } from '../panels/toast';
 import type { SceneContext } from '../start/scene-context';
-import { terrainHeightOf } from './attachments';
+import { createTerrainHeightLookup } from './attachments';
 import { followTargetAircraft } from './detail-levels';
 
 const AIRPORT_VIEW_MS = 1200;
@@ -37,7 +37,7 @@ export function addDeviceLocation(context: SceneContext, taoyuanSurroundings: un
     context: kaohsiung?.files?.city ?? taoyuanSurroundings,
     scene,
     camera,
-    height: terrainHeightOf(model),
+    height: createTerrainHeightLookup(model),
     viewport: () => viewport,
     toast: showToast,
     onOpen: selection.closeDetail,

@@ -12,7 +12,8 @@ const movingParts = new WeakSet<Object3D>();
  */
 export const staticPartsVersion = (root: Object3D): number | undefined => staticPartsVersions.get(root);
 
-function raiseStaticPartsVersion(root: Object3D): void {
+/** Changes the root's `staticPartsVersion`, so that lists of its static parts are made again. */
+function invalidateStaticPartLists(root: Object3D): void {
   staticPartsVersions.set(root, (staticPartsVersions.get(root) ?? 0) + 1);
 }
 
@@ -27,10 +28,10 @@ export function freezeMatrices(root: Object3D): void {
   let areAllPartsFrozen = false;
   const onPartAdded = () => {
     areAllPartsFrozen = false;
-    raiseStaticPartsVersion(root);
+    invalidateStaticPartLists(root);
   };
-  const onPartRemoved = () => raiseStaticPartsVersion(root);
-  raiseStaticPartsVersion(root);
+  const onPartRemoved = () => invalidateStaticPartLists(root);
+  invalidateStaticPartLists(root);
   const frozenParts = new WeakSet<Object3D>();
   const freezePart = (part: Object3D) => {
     if (frozenParts.has(part)) return;
@@ -66,7 +67,7 @@ function markAsMoving(part: Object3D): void {
   movingParts.add(part);
   for (let object: Object3D | null = part; object; object = object.parent) {
     const isFrozenRoot = staticPartsVersions.has(object);
-    if (isFrozenRoot) raiseStaticPartsVersion(object);
+    if (isFrozenRoot) invalidateStaticPartLists(object);
   }
 }
 

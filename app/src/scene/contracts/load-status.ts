@@ -88,14 +88,14 @@ export function createSceneLoadStatus({
   }
   const reportCurrentState = () => report(ready ? 'ready' : 'loading');
 
-  async function stage(phase: ScenePhase, message: string): Promise<void> {
+  async function enterPhase(phase: ScenePhase, message: string): Promise<void> {
     if (failed) return;
     Object.assign(current, { phase, message });
     report();
     await yieldControl();
   }
 
-  function progress(step: SceneProgress): void {
+  function reportProgress(step: SceneProgress): void {
     if (failed) return;
     if (step.message !== undefined) {
       current.phase = step.phase ?? current.phase;
@@ -142,8 +142,8 @@ export function createSceneLoadStatus({
   report();
 
   return {
-    stage,
-    progress,
+    stage: enterPhase,
+    progress: reportProgress,
     usedCache: () => markFlag('cached'),
     missingSurroundings: () => markFlag('limited'),
     ready: markReady,

@@ -68,7 +68,7 @@ export function createEnvironmentController({
   let isLightingEnabled = true;
   let preview: LightPreview | null = null;
   let isNightNow = false;
-  /** Pending call of `prepareForPreview`. A preview that starts earlier would block the page. */
+  /** Resolves when `prepareForPreview` has finished. A preview that starts before that would block the page. */
   let previewPreparation: Promise<void> | undefined;
   let isPreviewDelayed = false;
   let isSunnySimulation = readStored(sunnyKey) === '1';

@@ -112,7 +112,7 @@ export function windText(weather: WeatherObservation): string {
 /** Wind in scene axes: x and z point to where it comes from, and `speed` is in km/h. */
 export type WindVector = { x: number; z: number; speed: number };
 
-/** `sceneBearingDeg` is the heading of the scene's +x. */
+/** Returns where the wind comes from, and its speed. `sceneBearingDeg` is the heading of the scene's +x. */
 export function windVector(weather: WeatherObservation, sceneBearingDeg: number): WindVector {
   const { status, wind_kmh: speed, wind_direction: comesFromDeg } = weather;
   if (status === 'unavailable' || speed === null || typeof comesFromDeg !== 'number') return { x: 0, z: 0, speed: 0 };

@@ -159,7 +159,7 @@ export function createFrameLoop({
   const areFlightsShown = () => session.labelsShown && isCategoryShown('flight');
   const isDetailOpen = () => document.getElementById('detail')?.hidden === false;
 
-  function tickRailBoard(): void {
+  function updateOrCloseRailBoard(): void {
     const board = session.railBoard;
     if (!board) return;
     const isBoardVisible =
@@ -314,7 +314,7 @@ export function createFrameLoop({
   const firstSteps: readonly (() => void)[] = [
     spreadUpdatesOverFrames,
     () => layers.trainLabels?.tick(now),
-    tickRailBoard,
+    updateOrCloseRailBoard,
   ];
 
   const sinceLastRunSteps: readonly (() => void)[] = [

@@ -102,15 +102,15 @@ export function createLabelLayout({
     window.addEventListener(type, invalidate, { signal: listeners.signal });
   }
 
-  function safeTop(): number {
+  function readSafeTopPx(): number {
     const style = window.getComputedStyle(root);
     const pixels = (name: string) => Number.parseFloat(style.getPropertyValue(name)) || 0;
     return Math.max(pixels('--safe-area-inset-top'), pixels('--android-status-top')) + EDGE_PX;
   }
 
-  function measure(): Measurement {
+  function measurePanels(): Measurement {
     const { left, top, width, height } = canvas.getBoundingClientRect();
-    const safeTopPx = safeTop();
+    const safeTopPx = readSafeTopPx();
     const rectsOf = (elements: HTMLElement[]) =>
       elements
         .filter(({ hidden }) => !hidden)
@@ -154,7 +154,7 @@ export function createLabelLayout({
     if (isDisposed) return;
     const frames = Math.max(1, (now - lastPreparedAt) / EASING.frameMs); // after a slow frame, the shift catches up
     lastPreparedAt = now;
-    measurement ??= measure();
+    measurement ??= measurePanels();
     const { width, height, freeArea } = measurement;
     if (width === 0 || height === 0) return;
     offset.x = easeTowards(offset.x, freeArea ? (width - freeArea.left - freeArea.right) / 2 : 0, frames);
@@ -171,7 +171,7 @@ export function createLabelLayout({
   }
 
   function updateAfterLayout(): void {
-    if (arePanelsStale) measurement = measure();
+    if (arePanelsStale) measurement = measurePanels();
     arePanelsStale = false;
     if (isLabelCheckDue) hideObscuredLabels();
   }

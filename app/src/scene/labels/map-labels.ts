@@ -46,9 +46,9 @@ export function createMapLabelPass(context: SceneContext): () => void {
   let lastFollowed: string | undefined;
   let hasFlights = false;
 
-  const followedTrain = () => (follow.target?.kind === 'nationalTrain' ? follow.target.id : undefined);
+  const getFollowedTrainId = () => (follow.target?.kind === 'nationalTrain' ? follow.target.id : undefined);
 
-  function addNewLabels(): void {
+  function addStatesOfNewLabels(): void {
     while (labelStates.length < mapLabels.length) {
       hasFlights ||= mapLabels[labelStates.length]!.type === 'flight';
       labelStates.push({ isShown: undefined, shownX: 0, shownY: 0, box: { x: 0, y: 0, w: 0, h: 0 } });
@@ -65,7 +65,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
     settingsWatch.compareNext(Number(scenario === 'planned'));
     settingsWatch.compareNext(viewport.width);
     settingsWatch.compareNext(viewport.height);
-    const followed = followedTrain();
+    const followed = getFollowedTrainId();
     const hasChanged =
       settingsWatch.endRoundAndReportChange() || selection?.id !== lastSelected || followed !== lastFollowed;
     lastSelected = selection?.id;
@@ -88,12 +88,12 @@ export function createMapLabelPass(context: SceneContext): () => void {
     box.w = labelWidth(label.type);
     box.h = HEIGHT_PX;
     box.x = (projected.x * 0.5 + 0.5) * width;
-    box.y = (0.5 - projected.y * 0.5) * height + shiftOf(label, feature);
+    box.y = (0.5 - projected.y * 0.5) * height + getVerticalShiftPx(label, feature);
     return box.x >= 0 && box.x <= width && box.y >= 0 && box.y <= height;
   }
 
   /** Returns whether there is room for the label. Moves some labels up or down for that. */
-  function findRoom({ id, train }: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
+  function tryFindRoom({ id, train }: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
     const movesWhenCrowded = comparesCentres && (feature?.kind === 'terminal' || feature?.transport_guide);
     if (movesWhenCrowded) return tryMoveToFreePlace(box);
     const isSelectedTrain = train && id === view.selectedId;
@@ -128,7 +128,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
       isLabelAllowed(context, view, label, feature) &&
       !isTooFarAway(label, feature) &&
       projectLabel(label, feature, box) &&
-      findRoom(label, feature, box);
+      tryFindRoom(label, feature, box);
     if (isShown !== state.isShown) {
       state.isShown = isShown;
       element.style.display = isShown ? 'flex' : 'none';
@@ -142,7 +142,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
   }
 
   return function layoutMapLabels() {
-    addNewLabels();
+    addStatesOfNewLabels();
     const hasCameraMoved = context.cameraChange.changed();
     if (!checkForChangedSettings() && !hasCameraMoved && !hasFlights) return;
     view.distanceM = camera.position.distanceTo(controls.target);
@@ -157,7 +157,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
 
 const leftEdgeOf = ({ x: centreX, w }: LabelBox): number => centreX - w / 2;
 
-function shiftOf({ train }: MapLabelEntry, feature: SceneFeature | undefined): number {
+function getVerticalShiftPx({ train }: MapLabelEntry, feature: SceneFeature | undefined): number {
   if (train) return SHIFT_PX.train;
   return feature?.rail_system ? SHIFT_PX.station : 0;
 }

@@ -59,7 +59,7 @@ function qualityText(status: LocationStatus, accuracy: number): string {
 /** Binds the map's locate button and the section for locations in the settings dialog. */
 export function createLocationPanel(document: Document) {
   const find = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind;
-  const panel = find('location-panel');
+  const element = find('location-panel');
   const locate = find<HTMLButtonElement>('locate-me');
   const focus = find<HTMLButtonElement>('location-focus');
   const follow = find<HTMLInputElement>('location-follow');
@@ -85,7 +85,7 @@ export function createLocationPanel(document: Document) {
     const { status, active, fix } = state;
     setText(find('location-status'), locationStatusText(state, service));
     setText(find('location-heading'), headingText(state));
-    panel.dataset['locationState'] = status;
+    element.dataset['locationState'] = status;
     locate.classList.toggle('active', active);
     locate.setAttribute('aria-pressed', String(active));
     locate.setAttribute('aria-busy', String(status === 'locating'));
@@ -101,8 +101,8 @@ export function createLocationPanel(document: Document) {
       follow.disabled = !service.enabled;
     }
     if (fix) showReadings(status, fix);
-    else if (service) for (const element of [...Object.values(readings), quality]) setText(element, '');
+    else if (service) for (const reading of [...Object.values(readings), quality]) setText(reading, '');
   }
 
-  return { panel, locate, focus, follow, trackingSwitch, render };
+  return { element, locate, focus, follow, trackingSwitch, render };
 }

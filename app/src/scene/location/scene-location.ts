@@ -104,7 +104,7 @@ export function createDeviceLocationLayer({
   let startsWhenVisible = service ? service.state.enabled : readStored(TRACKING_KEY, session) === 'true';
 
   const rememberTracking = (on: boolean) => writeStored(TRACKING_KEY, String(on), session);
-  const isInside = () => tracker.state.status === 'inside';
+  const isUserOnMap = () => tracker.state.status === 'inside';
   const hasTrackingToStop = ({ active, fix, status }: LocationState) =>
     active || fix !== undefined || status === 'paused';
 
@@ -136,7 +136,7 @@ export function createDeviceLocationLayer({
 
   function moveCameraToUser(): void {
     const { fix } = tracker.state;
-    if (!isInside() || !fix) return;
+    if (!isUserOnMap() || !fix) return;
     const { x, y, z } = marker.target;
     onFocus(
       [x, y, z],
@@ -195,7 +195,7 @@ export function createDeviceLocationLayer({
     else if (status !== 'locating') await startTracking();
   }
 
-  async function onLocateInApp(app: LocationSettings): Promise<void> {
+  async function onLocateClickInApp(app: LocationSettings): Promise<void> {
     if (isLocating) return;
     isLocating = true;
     panel.locate.disabled = true;
@@ -210,16 +210,16 @@ export function createDeviceLocationLayer({
     }
   }
 
-  function onLocateInBrowser(): void {
+  function onLocateClickInBrowser(): void {
     followSwitch.checked = true;
     closeAllPanels();
-    if (isInside()) {
+    if (isUserOnMap()) {
       moveCameraToUser();
       settings?.close();
       return;
     }
     if (settings && !settings.open) settings.showModal();
-    panel.panel.scrollIntoView({ block: 'start' });
+    panel.element.scrollIntoView({ block: 'start' });
     if (tracker.state.status !== 'locating') void startTracking();
   }
 
@@ -252,7 +252,7 @@ export function createDeviceLocationLayer({
 
   const listen = (target: EventTarget, name: string, listener: () => void) =>
     target.addEventListener(name, listener, { signal: listeners.signal });
-  listen(panel.locate, 'click', () => (service ? void onLocateInApp(service) : onLocateInBrowser()));
+  listen(panel.locate, 'click', () => (service ? void onLocateClickInApp(service) : onLocateClickInBrowser()));
   listen(panel.focus, 'click', () => {
     followSwitch.checked = true;
     moveCameraToUser();
@@ -281,19 +281,19 @@ export function createDeviceLocationLayer({
     root: marker.root,
     marker: marker.element,
     get following() {
-      return followSwitch.checked && isInside();
+      return followSwitch.checked && isUserOnMap();
     },
     pauseFollow() {
       if (tracker.state.active) followSwitch.checked = false;
     },
     followCamera({ target }, dt) {
-      if (!followSwitch.checked || !isInside()) return;
+      if (!followSwitch.checked || !isUserOnMap()) return;
       marker.moveTowardsTarget();
       const share = 1 - Math.exp(-CAMERA_SMOOTHING.perS * Math.min(CAMERA_SMOOTHING.maxStepS, Math.max(0, dt)));
       moveCameraAndTarget(camera.position, target, marker.shownPosition, share);
     },
     update() {
-      if (isInside()) marker.draw(tracker.state.fix?.course);
+      if (isUserOnMap()) marker.draw(tracker.state.fix?.course);
     },
     dispose() {
       isDisposed = true;

@@ -38,7 +38,7 @@ export type DistanceCulling = ReturnType<typeof createDistanceCulling>;
  * A mesh that is hidden by its distance. `minCameraDistance` and `maxCameraDistance` apply to its `box`, not to its
  * `sphere`: road markings are flat and kilometres long, so their sphere would nearly always contain the camera.
  */
-type Entry = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; box: Box3; isHidden: boolean };
+type CullableMesh = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; box: Box3; isHidden: boolean };
 
 const DEFAULT_INTERVAL_MS = 100;
 /**
@@ -70,11 +70,11 @@ export function createDistanceCulling({
   focus,
   profile,
   surroundings: canMeasureFromFocus = false,
-  trimCloseContext: hidesMoreFromNearby = () => false,
+  trimCloseContext: canReduceRangeForLowCamera = () => false,
   terrainHeight = () => 0,
 }: DistanceCullingOptions) {
   const knownMeshes = new Set<Object3D>();
-  const entries: Entry[] = [];
+  const cullables: CullableMesh[] = [];
   const cameraChange = createCameraChangeDetector({ camera, focus });
   const profileChange = createNumberWatch(6);
   let lastUpdate = -Infinity;
@@ -90,7 +90,7 @@ export function createDistanceCulling({
       knownMeshes.add(object);
       const isDrawnOnlyFromAfar = Boolean(flags.minCameraDistance); // its builder has created it hidden
       if (object.visible || isDrawnOnlyFromAfar) {
-        entries.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), isHidden: !object.visible });
+        cullables.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), isHidden: !object.visible });
       }
     });
     lastUpdate = -Infinity;
@@ -120,16 +120,16 @@ export function createDistanceCulling({
     profileChange.compareNext(detailInterval);
     profileChange.compareNext(Number(currentProfile.detailCulling !== false));
     profileChange.compareNext(surroundingsDistance);
-    profileChange.compareNext(Number(hidesMoreWhenCameraIsLow(currentProfile)));
+    profileChange.compareNext(Number(isRangeReducedForLowCamera(currentProfile)));
     return profileChange.endRoundAndReportChange();
   }
 
-  const hidesMoreWhenCameraIsLow = ({ detailCulling, contextDistance }: RenderProfile): boolean =>
-    hidesMoreFromNearby() && detailCulling !== false && Boolean(contextDistance);
+  const isRangeReducedForLowCamera = ({ detailCulling, contextDistance }: RenderProfile): boolean =>
+    canReduceRangeForLowCamera() && detailCulling !== false && Boolean(contextDistance);
 
-  /** Returns 0 if the surroundings are drawn only nearby, as for a low camera, 1 if in full, and a share in between. */
-  function getViewRangeShare(currentProfile: RenderProfile): number {
-    if (!hidesMoreWhenCameraIsLow(currentProfile)) return 1;
+  /** Returns how far the surroundings are drawn: from 0 for the short range of a low camera to 1 for the full range. */
+  function getViewRangeFactor(currentProfile: RenderProfile): number {
+    if (!isRangeReducedForLowCamera(currentProfile)) return 1;
     const { x, y, z } = camera.position;
     const distance = Math.max(camera.position.distanceTo(focus), y - terrainHeight(x, z));
     return MathUtils.smoothstep(distance, CAMERA_DISTANCE_M.low, CAMERA_DISTANCE_M.high);
@@ -137,36 +137,37 @@ export function createDistanceCulling({
 
   function cullMeshes(currentProfile: RenderProfile): void {
     const { detailCulling, detailScale, contextDistance, surroundingsDistance } = currentProfile;
-    const viewRangeShare = getViewRangeShare(currentProfile);
+    const viewRangeFactor = getViewRangeFactor(currentProfile);
     const isCulling = detailCulling !== false;
     const measuresFromFocus = canMeasureFromFocus && Boolean(surroundingsDistance);
     const minContextM = camera.position.distanceTo(focus) * MIN_CONTEXT_FACTOR;
     const contextM = Math.max(contextDistance ?? 0, minContextM);
-    const maxBuildingM = MathUtils.lerp(Math.min(LOW_CAMERA_CONTEXT_M, contextM), contextM, viewRangeShare);
-    const maxRoadsideM = MathUtils.lerp(ROADSIDE_M.low, ROADSIDE_M.high, viewRangeShare ** 2);
+    const maxBuildingM = MathUtils.lerp(Math.min(LOW_CAMERA_CONTEXT_M, contextM), contextM, viewRangeFactor);
+    const maxRoadsideM = MathUtils.lerp(ROADSIDE_M.low, ROADSIDE_M.high, viewRangeFactor ** 2);
 
     const maxDistanceOf = ({
       closeContextRoad: isRoadsideObject,
       qualityContext: isContextBuilding,
       maxDistance,
     }: DistanceFlags): number => {
-      if (isRoadsideObject) return viewRangeShare < 1 ? maxRoadsideM : Infinity;
+      if (isRoadsideObject) return viewRangeFactor < 1 ? maxRoadsideM : Infinity;
       if (isContextBuilding) return contextDistance ? maxBuildingM : Infinity;
       return maxDistance ? maxDistance * detailScale : Infinity;
     };
     const distanceTo = (centre: Vector3): number =>
       measuresFromFocus ? Math.hypot(centre.x - focus.x, centre.z - focus.z) : camera.position.distanceTo(centre);
 
-    const isTooFarAway = ({ flags, sphere, isHidden }: Entry): boolean => {
+    const isTooFarAway = ({ flags, sphere, isHidden }: CullableMesh): boolean => {
       const maxDistance = maxDistanceOf(flags);
       if (maxDistance === Infinity) return false;
       return distanceTo(sphere.center) > maxDistance * (isHidden ? 1 : 1 + HYSTERESIS) + sphere.radius;
     };
 
-    for (const entry of entries) {
+    for (const cullable of cullables) {
       // Without culling, detailed meshes are always drawn instead of their simple replacements.
-      const cameraDistance = isCulling && hasCameraLimits(entry.flags) ? entry.box.distanceToPoint(camera.position) : 0;
-      setHidden(entry, isOutsideCameraLimits(entry, cameraDistance) || (isCulling && isTooFarAway(entry)));
+      const cameraDistance =
+        isCulling && hasCameraLimits(cullable.flags) ? cullable.box.distanceToPoint(camera.position) : 0;
+      setHidden(cullable, isOutsideCameraLimits(cullable, cameraDistance) || (isCulling && isTooFarAway(cullable)));
     }
   }
 
@@ -175,17 +176,17 @@ export function createDistanceCulling({
     refresh: registerNewMeshes,
     update,
     dispose(): void {
-      for (const entry of entries) setHidden(entry, false);
-      entries.length = 0;
+      for (const cullable of cullables) setHidden(cullable, false);
+      cullables.length = 0;
       knownMeshes.clear();
     },
   };
 }
 
-function setHidden(entry: Entry, hidden: boolean): void {
-  if (entry.isHidden === hidden) return;
-  entry.isHidden = hidden;
-  entry.mesh.visible = !hidden;
+function setHidden(cullable: CullableMesh, hidden: boolean): void {
+  if (cullable.isHidden === hidden) return;
+  cullable.isHidden = hidden;
+  cullable.mesh.visible = !hidden;
 }
 
 /**
@@ -193,7 +194,7 @@ function setHidden(entry: Entry, hidden: boolean): void {
  * (`minCameraDistance`). Both switch at the same distance, so that one appears when the other disappears.
  */
 function isOutsideCameraLimits(
-  { flags: { maxCameraDistance, minCameraDistance }, isHidden }: Entry,
+  { flags: { maxCameraDistance, minCameraDistance }, isHidden }: CullableMesh,
   cameraDistance: number,
 ): boolean {
   const wasTooFar = isHidden;

@@ -59,7 +59,7 @@ const INTERVAL_MS = 150;
  */
 const FAR_M = { leave: 1300, enter: 1600 };
 /** A batch counts as far only beyond this multiple of its radius, so that large ones keep their details for longer. */
-const FAR_RADII = 5;
+const MIN_FAR_DISTANCE_RADII = 5;
 /** Far batches that look smaller than this are not drawn. */
 const MIN_SIZE_PX = 0.28;
 const MATRIX_TOLERANCE = 1e-6;
@@ -86,10 +86,12 @@ export async function createDistantBatches(
   for (const group of [buildings, gates, roads]) group.traverse((node) => nodes.push(node));
 
   const entries: Batch[] = [];
-  const keyOf = (child: Object3D) => (selectables.has(child) ? undefined : batchKey(child));
+  // `groupBy` leaves out children without a key.
+  const batchKeyUnlessSelectable = (child: Object3D) => (selectables.has(child) ? undefined : batchKey(child));
   for (const [index, node] of nodes.entries()) {
-    for (const meshes of groupBy(node.children, keyOf).values() as Iterable<Mesh[]>) {
-      const isWorthwhile = meshes.length >= MIN_MESHES && FAR_RADII * boundingRadiusOf(meshes) < maxViewDistanceM;
+    for (const meshes of groupBy(node.children, batchKeyUnlessSelectable).values() as Iterable<Mesh[]>) {
+      const isWorthwhile =
+        meshes.length >= MIN_MESHES && MIN_FAR_DISTANCE_RADII * boundingRadiusOf(meshes) < maxViewDistanceM;
       const batch = isWorthwhile ? mergeMeshes(node, meshes) : undefined;
       if (batch) entries.push(batch);
     }
@@ -115,7 +117,7 @@ export async function createDistantBatches(
       const { merged, detail, sources } = batch;
       sphere.copy(merged.geometry.boundingSphere!).applyMatrix4(merged.matrixWorld);
       const distance = Math.max(1, camera.position.distanceTo(sphere.center));
-      const farFromM = Math.max(batch.isFar ? FAR_M.leave : FAR_M.enter, FAR_RADII * sphere.radius);
+      const farFromM = Math.max(batch.isFar ? FAR_M.leave : FAR_M.enter, MIN_FAR_DISTANCE_RADII * sphere.radius);
       batch.isFar = distance > farFromM && isUnchanged(batch);
       const sizePx = (2 * sphere.radius * pixelsAtOneMetre) / distance;
       const isDrawn = batch.isFar && sizePx > MIN_SIZE_PX;

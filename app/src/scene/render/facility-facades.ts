@@ -157,7 +157,7 @@ export function applyFacilityFacades(
   const farMaterial = createFarBuildingMaterial();
   const facilities = new Map(data.features.filter(isFacadeFacility).map((feature) => [feature.id, feature]));
 
-  const byParent = new Map<Object3D, Mesh[]>();
+  const meshesByParent = new Map<Object3D, Mesh[]>();
   model.groups.buildings.traverse((object) => {
     const { featureId, genericFacadeCandidate, genericRoofCandidate } = object.userData;
     const feature = facilities.get(featureId);
@@ -168,14 +168,14 @@ export function applyFacilityFacades(
     object.material = facade;
     const { parent } = object;
     if (parent?.userData['featureId'] !== featureId) return;
-    byParent.set(parent!, [...(byParent.get(parent!) ?? []), object]);
+    meshesByParent.set(parent!, [...(meshesByParent.get(parent!) ?? []), object]);
   });
   const { buildings } = model.groups;
   const batches = {
     near: createMeshBatch(buildings, 'Facilities nearby'),
     far: createMeshBatch(buildings, 'Facilities far away'),
   };
-  for (const [parent, meshes] of byParent) {
+  for (const [parent, meshes] of meshesByParent) {
     const feature = facilities.get(parent.userData['featureId'])!;
     registerFacilityBlock(
       parent,
@@ -187,12 +187,12 @@ export function applyFacilityFacades(
   }
   batches.near.refresh();
 
-  function lighting(state: SceneLight): void {
+  function setLight(state: SceneLight): void {
     shader.lighting(state);
     farMaterial.lighting(state);
   }
-  model.lights.add(lighting);
-  return { lighting };
+  model.lights.add(setLight);
+  return { lighting: setLight };
 }
 
 /**

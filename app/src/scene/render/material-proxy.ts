@@ -29,8 +29,8 @@ export function createMaterialProxy(wrapped: AnyMaterial): MaterialProxy {
 }
 
 /**
- * Returns an object whose properties forward to the wrapped material. All proxies of one class of materials inherit
- * from the same one, because three.js reads them many times in each frame, and accessors on each proxy would be slower.
+ * Returns the prototype that all proxies of one material class share. Its accessors forward to the material that the
+ * proxy wraps. three.js reads these properties many times per frame, and accessors on each proxy would be slower.
  */
 function getForwardingPrototype(wrapped: AnyMaterial): object {
   const existing = prototypes.get(wrapped.constructor);

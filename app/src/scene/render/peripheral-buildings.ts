@@ -21,7 +21,7 @@ export type PeripheralBuildingOptions = {
 export type PeripheralBuildingLod = ReturnType<typeof createPeripheralBuildingLod>;
 
 type DetailState = 'full' | 'simple' | 'hidden';
-type Entry = {
+type PeripheralBuilding = {
   object: Object3D;
   feature: SceneFeature;
   /** The building's largest dimension, metres. */
@@ -29,11 +29,11 @@ type Entry = {
   centre: Vector3;
   state: DetailState;
   isFocused: boolean;
-  groups?: { detail: Group; proxy: Group };
+  groups?: { detail: Group; simplified: Group };
 };
 
 const INTERVAL_MS = 200;
-const PROXIES_PER_UPDATE = 2;
+const SIMPLIFIED_FORMS_PER_UPDATE = 2;
 const DEFAULT_HEIGHT_M = 10;
 const TERMINAL_PARTS = /^(T1-|T2-|T3-|T2N|T2S)/;
 const CORE_KINDS = new Set(['terminal', 'concourse', 'connector', 'tower']);
@@ -59,10 +59,10 @@ export function createPeripheralBuildingLod({
   height = () => globalThis.innerHeight || 900,
   isFocused = () => false,
 }: PeripheralBuildingOptions) {
-  const entries = AIRPORT_FACTS[data.meta.icao].simplifiesDistantBuildings
+  const buildings = AIRPORT_FACTS[data.meta.icao].simplifiesDistantBuildings
     ? findPeripheralBuildings(data.features, airport.features)
     : [];
-  const stats = { registered: entries.length, full: entries.length, simple: 0, hidden: 0 };
+  const stats = { registered: buildings.length, full: buildings.length, simple: 0, hidden: 0 };
   const material = new MeshStandardMaterial({ color: 0xd2d7d6, roughness: 0.95 });
   let lastUpdate = -Infinity;
   let lastProfile: RenderProfile | undefined;
@@ -70,10 +70,10 @@ export function createPeripheralBuildingLod({
   function update(now: number): void {
     const currentProfile = profile();
     let isUrgent = currentProfile !== lastProfile;
-    for (const entry of entries) {
-      const isNowFocused = isFocused(entry.feature.id);
-      if (isNowFocused !== entry.isFocused) isUrgent = true;
-      entry.isFocused = isNowFocused;
+    for (const building of buildings) {
+      const isNowFocused = isFocused(building.feature.id);
+      if (isNowFocused !== building.isFocused) isUrgent = true;
+      building.isFocused = isNowFocused;
     }
     if (!isUrgent && now - lastUpdate < INTERVAL_MS) return;
     lastUpdate = now;
@@ -81,25 +81,29 @@ export function createPeripheralBuildingLod({
 
     const maxDistanceM = currentProfile.detailCulling === false ? undefined : currentProfile.surroundingsDistance;
     const pixelsAtOneMetre = height() / (2 * Math.tan(MathUtils.degToRad(camera.fov) / 2));
-    let newProxyCount = 0;
+    let newFormCount = 0;
     stats.full = stats.simple = stats.hidden = 0;
-    for (const entry of entries) {
+    for (const building of buildings) {
       let state: DetailState =
-        maxDistanceM && !entry.isFocused ? chooseState(entry, maxDistanceM, pixelsAtOneMetre) : 'full';
-      if (state !== 'full' && !entry.groups) {
-        if (newProxyCount < PROXIES_PER_UPDATE) {
-          entry.groups = addProxy(entry, material);
-          newProxyCount += 1;
+        maxDistanceM && !building.isFocused ? chooseState(building, maxDistanceM, pixelsAtOneMetre) : 'full';
+      if (state !== 'full' && !building.groups) {
+        if (newFormCount < SIMPLIFIED_FORMS_PER_UPDATE) {
+          building.groups = addSimplifiedForm(building, material);
+          newFormCount += 1;
         } else {
-          state = 'full'; // a later update adds the simple block
+          state = 'full'; // a later update adds the simplified form
         }
       }
-      applyState(entry, state);
+      applyState(building, state);
       stats[state] += 1;
     }
   }
 
-  function chooseState({ centre, extent, state }: Entry, maxDistanceM: number, pixelsAtOneMetre: number): DetailState {
+  function chooseState(
+    { centre, extent, state }: PeripheralBuilding,
+    maxDistanceM: number,
+    pixelsAtOneMetre: number,
+  ): DetailState {
     const focusDistance = Math.hypot(centre.x - focus.x, centre.z - focus.z);
     const hiddenBeyondM = maxDistanceM * HIDDEN_BEYOND[state === 'hidden' ? 'leave' : 'enter'];
     if (focusDistance > hiddenBeyondM + extent / 2) return 'hidden';
@@ -112,11 +116,11 @@ export function createPeripheralBuildingLod({
   }
 
   function dispose(): void {
-    for (const { object, groups } of entries.splice(0)) {
+    for (const { object, groups } of buildings.splice(0)) {
       if (!groups) continue;
-      object.remove(groups.detail, groups.proxy);
+      object.remove(groups.detail, groups.simplified);
       object.add(...groups.detail.children);
-      for (const block of groups.proxy.children as Mesh[]) block.geometry.dispose();
+      for (const block of groups.simplified.children as Mesh[]) block.geometry.dispose();
     }
     material.dispose();
   }
@@ -124,9 +128,12 @@ export function createPeripheralBuildingLod({
   return { stats, update, dispose };
 }
 
-function findPeripheralBuildings(features: readonly SceneFeature[], objects: SceneModel['features']): Entry[] {
+function findPeripheralBuildings(
+  features: readonly SceneFeature[],
+  objects: SceneModel['features'],
+): PeripheralBuilding[] {
   const coreBuildings = features.filter(({ kind }) => CORE_KINDS.has(kind));
-  const entries: Entry[] = [];
+  const buildings: PeripheralBuilding[] = [];
   for (const feature of features) {
     const { id, kind, points, center } = feature;
     const object = objects.get(id);
@@ -136,7 +143,7 @@ function findPeripheralBuildings(features: readonly SceneFeature[], objects: Sce
       !coreBuildings.some((part) => distance(part.center, center) <= CORE_RADIUS_M);
     if (!isPeripheral || !points?.length || !center || !object?.children.length || hasGeneratedFacade(object)) continue;
     const height = feature.height ?? DEFAULT_HEIGHT_M;
-    entries.push({
+    buildings.push({
       object,
       feature,
       extent: Math.max(extentAlong(points, 0), extentAlong(points, 1), height),
@@ -145,7 +152,7 @@ function findPeripheralBuildings(features: readonly SceneFeature[], objects: Sce
       isFocused: false,
     });
   }
-  return entries;
+  return buildings;
 }
 
 function extentAlong(points: readonly (readonly number[])[], axis: 0 | 1): number {
@@ -156,9 +163,9 @@ function extentAlong(points: readonly (readonly number[])[], axis: 0 | 1): numbe
 /**
  * Whether a building has a generated facade. `applyFacilityFacades` has already added a simple shape to such buildings.
  */
-function hasGeneratedFacade(building: Object3D): boolean {
+function hasGeneratedFacade(object: Object3D): boolean {
   let isFound = false;
-  building.traverse((part) => {
+  object.traverse((part) => {
     const { material = [] } = part as Partial<Mesh>;
     // the code that applies the facade shader also sets this flag
     if ([material].flat().some(({ userData }) => userData['contextFacadePilot'])) isFound = true;
@@ -166,28 +173,31 @@ function hasGeneratedFacade(building: Object3D): boolean {
   return isFound;
 }
 
-function addProxy({ object, feature }: Entry, material: MeshStandardMaterial): { detail: Group; proxy: Group } {
+function addSimplifiedForm(
+  { object, feature }: PeripheralBuilding,
+  material: MeshStandardMaterial,
+): { detail: Group; simplified: Group } {
   const detail = new Group();
   detail.name = 'Peripheral building full detail';
   detail.add(...object.children);
-  const proxy = new Group();
-  proxy.name = 'Peripheral building footprint LOD';
-  proxy.visible = false;
+  const simplified = new Group();
+  simplified.name = 'Peripheral building footprint LOD';
+  simplified.visible = false;
   for (const part of feature.parts ?? [feature]) {
     const points = part.points ?? feature.points!;
     if (points.length < 3) continue;
     const top = Math.max(2, part.height ?? feature.height ?? DEFAULT_HEIGHT_M);
     const block = new Mesh(buildPrismGeometry(points, 0, top), material);
     block.userData['featureId'] = feature.id;
-    proxy.add(block);
+    simplified.add(block);
   }
-  object.add(detail, proxy);
-  return { detail, proxy };
+  object.add(detail, simplified);
+  return { detail, simplified };
 }
 
-function applyState(entry: Entry, state: DetailState): void {
-  if (entry.state === state) return;
-  entry.state = state;
-  entry.groups!.detail.visible = state === 'full';
-  entry.groups!.proxy.visible = state === 'simple';
+function applyState(building: PeripheralBuilding, state: DetailState): void {
+  if (building.state === state) return;
+  building.state = state;
+  building.groups!.detail.visible = state === 'full';
+  building.groups!.simplified.visible = state === 'simple';
 }

@@ -70,7 +70,7 @@ async function prepareLighting(
       }
       const { enabled } = shadowMap;
       shadowMap.enabled = lighting.areShadowsOn ?? enabled;
-      renderer.compile(createCompileRoot([sample]), camera, lightScene);
+      renderer.compile(createRootForCompiling([sample]), camera, lightScene);
       shadowMap.enabled = enabled;
     }
   }
@@ -169,7 +169,7 @@ function prepareShadows({ renderer, scene, camera, sun }: ProgramOptions & Shado
   lightScene.fog = null;
   const previousTarget = renderer.getRenderTarget();
   renderer.setRenderTarget(sun.shadow.map as WebGLRenderTarget);
-  renderer.compile(createCompileRoot(casters), camera, lightScene);
+  renderer.compile(createRootForCompiling(casters), camera, lightScene);
   renderer.setRenderTarget(previousTarget);
 }
 
@@ -182,7 +182,7 @@ async function compileAll(
   for (const { objects, scene } of litObjects) {
     const samples = findSampleObjects(objects);
     for (let start = 0; start < samples.length; start += batchSize) {
-      renderer.compile(createCompileRoot(samples.slice(start, start + batchSize)), camera, scene);
+      renderer.compile(createRootForCompiling(samples.slice(start, start + batchSize)), camera, scene);
       await yieldControl();
     }
   }
@@ -201,10 +201,10 @@ const programsOf = ({ info }: Pick<WebGLRenderer, 'info'>) => [...((info.program
  * Returns an object to pass to `renderer.compile()`, which then compiles the programs of `objects` without their
  * children. They do not become its children, because this would remove them from their parents.
  */
-function createCompileRoot(objects: readonly Object3D[]): Object3D {
+function createRootForCompiling(objects: readonly Object3D[]): Object3D {
   const root = new Object3D();
-  root.traverse = (compile) => objects.forEach(compile);
-  // compile() looks for lights in this way. It already gets them from the scene that is also passed to it.
+  root.traverse = (compileMaterials) => objects.forEach(compileMaterials);
+  // compile() calls this to find lights. There are none here, because it also gets the scene that has them.
   root.traverseVisible = () => {};
   return root;
 }

@@ -28,11 +28,12 @@ export function instanceStaticBoxes(model: Pick<SceneModel, 'groups' | 'selectab
   const unitBox = new BoxGeometry(1, 1, 1);
   const scale = new Matrix4();
   const result: StaticBatches = { meshes: 0, draws: 0, savedDraws: 0 };
-  const keyOf = (child: Object3D) =>
+  // `groupBy` leaves out children without a key.
+  const keyOfPlainBox = (child: Object3D) =>
     !keptObjects.has(child) && isPlainBox(child, unitBox) ? appearanceKey(child) : undefined;
 
   for (const parent of parents) {
-    for (const boxes of groupBy(parent.children, keyOf).values() as Iterable<Box[]>) {
+    for (const boxes of groupBy(parent.children, keyOfPlainBox).values() as Iterable<Box[]>) {
       if (boxes.length < MIN_BOXES) continue;
       const instances = new InstancedMesh(unitBox, boxes[0]!.material, boxes.length);
       instances.name = 'Static structure instances';

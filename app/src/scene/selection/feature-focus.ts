@@ -16,7 +16,8 @@ const FIXED_BY_KIND_M: Partial<Record<string, number>> = {
 };
 const TERMINAL_3_M = 1000;
 const OTHER_KINDS_M = 650;
-const MAX_WIDTH_SHARE = 0.6; // of the view's width, for a landmark
+/** A landmark fills at most this share of the view's width. */
+const MAX_WIDTH_SHARE = 0.6;
 /**
  * Camera distance at which a whole landmark is visible, as a multiple of its diagonal. It is longer in upright windows,
  * because the card covers nearly half of their height.

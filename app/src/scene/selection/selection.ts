@@ -103,7 +103,7 @@ export function createSelection(
     for (const label of context.mapLabels) label.element.classList.toggle('selected', isSelected && label.id === id);
   }
 
-  function findFeature(requestedId: string): SceneEntity | undefined {
+  function findFeatureEntity(requestedId: string): SceneEntity | undefined {
     const id = featureIndex.get(requestedId)?.selection_id ?? requestedId;
     const feature = featureIndex.get(id);
     if (!feature) return undefined;
@@ -148,7 +148,7 @@ export function createSelection(
       },
     };
   }
-  entitySources.push({ kind: 'feature', find: findFeature, idOf: readUserData('featureId') });
+  entitySources.push({ kind: 'feature', find: findFeatureEntity, idOf: readUserData('featureId') });
 
   function focusFeature(id: string): void {
     const feature = featureIndex.get(id);

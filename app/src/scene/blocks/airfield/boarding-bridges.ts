@@ -175,7 +175,7 @@ export function createBoardingBridges({
     }
     const freeAircraft = acceptingAircraft
       .filter(({ object }) => !records.some((bridge) => bridge.owner === object))
-      .sort((a, b) => getReach(a.pose, pivot) - getReach(b.pose, pivot));
+      .sort((a, b) => getDistanceFromPivot(a.pose, pivot) - getDistanceFromPivot(b.pose, pivot));
     const candidates = currentAircraft ? [currentAircraft, ...freeAircraft] : freeAircraft;
     const chosenAircraft = candidates.find((aircraft) => canDock(record, aircraft));
     if (chosenAircraft) dock(record, chosenAircraft);
@@ -268,11 +268,11 @@ function release(record: BoardingBridgeRecord): void {
   record.motion.home();
 }
 
-const getReach = ({ x, z }: BridgePose, pivot: BoardingBridgeRecord['pivot']): number =>
+const getDistanceFromPivot = ({ x, z }: BridgePose, pivot: BoardingBridgeRecord['pivot']): number =>
   Math.hypot(x - pivot[0], z - pivot[2]);
 
 function isWithinReach({ pivot, maxReach }: BoardingBridgeRecord, pose: BridgePose): boolean {
-  const reach = getReach(pose, pivot);
+  const reach = getDistanceFromPivot(pose, pivot);
   if (reach < REACH_M.min || reach > maxReach) return false;
   return pose.y >= SILL_M.min && pose.y <= SILL_M.max && Math.abs(pose.y - pivot[1]) <= MAX_SLOPE * reach;
 }

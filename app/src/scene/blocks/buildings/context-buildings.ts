@@ -120,7 +120,7 @@ export function* buildContextBuildingSteps(
 
   const tiles = new Map<string, Tile>();
   const tileM = softEdges ? TILE_M.soft : TILE_M.plain;
-  function getTile(building: ContextBuilding): Tile {
+  function getOrAddTile(building: ContextBuilding): Tile {
     const [x, z] = building.center;
     const id = selectionId(building);
     const key = `${Math.floor(x / tileM)},${Math.floor(z / tileM)}|${id ?? ''}`;
@@ -136,7 +136,7 @@ export function* buildContextBuildingSteps(
   const records = review ? reviewedBuildings(buildings) : buildings;
   for (const [index, building] of records.entries()) {
     if (!isExcluded(building)) {
-      const tile = getTile(building);
+      const tile = getOrAddTile(building);
       tile.vertexCount += countBlockVertices(building.points);
       included.push({ building, tile });
     }

@@ -72,7 +72,7 @@ export function* buildContextLandmarksInSlices(
     const ground = heightAt(...boundsCentre(points));
     const shapes = createMergedShapes(group);
     const { water, green, clay } = materials;
-    if (kind === 'mapped-runway') buildRunway(shapes, materials, feature, heightAt);
+    if (kind === 'mapped-runway') addRunway(shapes, materials, feature, heightAt);
     else if (kind === 'water') shapes.surface(points, 0.07, water, feature.holes);
     else if (kind === 'park') shapes.surface(points, ground + 0.12, green);
     else if (kind === 'field') shapes.surface(points, ground + 0.26, feature.surface === 'grass' ? green : clay);
@@ -82,7 +82,7 @@ export function* buildContextLandmarksInSlices(
       buildStationTower(shapes, materials, feature, ground);
     else if (kind === 'museum' || kind === 'gallery') buildExhibitionHall(shapes, materials, feature, ground);
     else if (kind.endsWith('-hall')) buildStationHall(shapes, group, materials, feature, heightAt);
-    else buildBlock(shapes, materials, feature, ground);
+    else addBlock(shapes, materials, feature, ground);
     for (const mesh of shapes.finish()) mesh.castShadow = false;
     model.groups[ON_THE_GROUND.has(kind) ? 'terrain' : 'buildings'].add(group);
     if (feature.place && kind !== 'mapped-runway') places.push(addPlace(model, group, feature, feature.place, ground));
@@ -150,7 +150,7 @@ function buildRoadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight
 }
 
 /** Adds the runway of a neighbouring airfield, high enough to clear the ground over its whole width. */
-function buildRunway(
+function addRunway(
   shapes: MergedShapes,
   { asphalt, silver }: LandmarkMaterials,
   runway: ContextFeature,
@@ -166,7 +166,7 @@ function buildRunway(
   for (const dash of buildDashes(points, surfaceAt, RUNWAY_DASHES)) shapes.add(dash, silver);
 }
 
-function buildBlock(
+function addBlock(
   shapes: MergedShapes,
   { stone, glass, silver }: LandmarkMaterials,
   { kind, points, height = 0 }: ContextFeature,

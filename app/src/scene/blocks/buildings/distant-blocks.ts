@@ -230,7 +230,7 @@ export function createDistantBlockLod({
       if (block.isFarAway) stats.active += 1;
       showGeometry(block, needsSimpleGeometry && hasSimpleGeometry);
     }
-    if (builds === 0 && outOfViewBlock) void continueSimpleGeometry(outOfViewBlock);
+    if (builds === 0 && outOfViewBlock) void buildNextSimpleSlice(outOfViewBlock);
     mergeDistantRegions(isFollowingAircraft);
   }
 
@@ -244,7 +244,7 @@ export function createDistantBlockLod({
    * Builds the next slice of a block's simplified geometry between two frames. The block is out of view, but the camera
    * may turn to it.
    */
-  async function continueSimpleGeometry(block: Block): Promise<void> {
+  async function buildNextSimpleSlice(block: Block): Promise<void> {
     await yieldToMain();
     const wasBuiltMeanwhile = block.simpleGeometry !== null; // because the block came into view
     if (wasBuiltMeanwhile) return;

@@ -50,7 +50,7 @@ export function applyRoofReview(
   const roofLooks = getOrAddAttribute(geometry, 'contextRoofReview', Float32Array, 3);
   const roofLook = roofReviewProfiles[building.id];
   if (!roofLook) return geometry;
-  const toFrontCoordinates = createFrontCoordinates(building);
+  const toFrontCoordinates = createFrontCoordinateConverter(building);
   if (!toFrontCoordinates) return geometry;
   const position = geometry.getAttribute('position');
   const corners = building.points.map(([x, z]) => toFrontCoordinates(x, z));
@@ -77,7 +77,7 @@ export function applyFacadeAttributes(
   const meta = getOrAddAttribute(geometry, 'contextFacadeMeta', Float32Array, 4);
   const local = getOrAddAttribute(geometry, 'contextFacadeLocal', Float32Array, 3);
 
-  const toFrontCoordinates = createFrontCoordinates(building);
+  const toFrontCoordinates = createFrontCoordinateConverter(building);
   let end = first;
   for (const [x, z] of points) {
     if (toFrontCoordinates) local.set(toFrontCoordinates(x, z), end * 3);
@@ -107,7 +107,9 @@ export function applyFacadeAttributes(
  * Returns a function that converts a position in the scene to a position relative to the building's front: metres along
  * the front from its middle, and metres out from it.
  */
-function createFrontCoordinates(building: ContextBuilding): ((x: number, z: number) => [number, number]) | null {
+function createFrontCoordinateConverter(
+  building: ContextBuilding,
+): ((x: number, z: number) => [alongFront: number, outFromFront: number]) | null {
   const front = findBuildingFrontEdge(building);
   if (!front) return null;
   const [[middleX, middleZ], [outX, outZ]] = [front.point, front.normal];

@@ -53,7 +53,7 @@ export function simplifyFootprint(ring: FootprintRing): FootprintRing {
   const simple = open.filter((corner, index) => {
     const previous = open.at(index - 1)!;
     const next = open[(index + 1) % open.length]!;
-    return isVisibleCorner(previous, corner, next, winding, tolerance);
+    return mustKeepCorner(previous, corner, next, winding, tolerance);
   });
   const simpleArea = signedArea(simple);
   const keepsShape =
@@ -63,7 +63,7 @@ export function simplifyFootprint(ring: FootprintRing): FootprintRing {
   return keepsShape ? simple : open;
 }
 
-function isVisibleCorner(
+function mustKeepCorner(
   [previousX, previousZ]: Readonly<PlanPoint>,
   [x, z]: Readonly<PlanPoint>,
   [nextX, nextZ]: Readonly<PlanPoint>,
@@ -73,9 +73,9 @@ function isVisibleCorner(
   const [inX, inZ, outX, outZ] = [x - previousX, z - previousZ, nextX - x, nextZ - z];
   const chord = Math.hypot(nextX - previousX, nextZ - previousZ);
   const cross = inX * outZ - inZ * outX;
-  const isNotch = cross * winding < 0;
+  const isConcave = cross * winding < 0;
   const turnsBack = inX * outX + inZ * outZ <= 0; // by 90 degrees or more
-  if (chord === 0 || isNotch || turnsBack) return true;
+  if (chord === 0 || isConcave || turnsBack) return true;
   const distanceFromChord = Math.abs(cross) / chord;
   const sineOfTurn = Math.abs(cross) / (Math.hypot(inX, inZ) * Math.hypot(outX, outZ));
   return distanceFromChord > toleranceM || sineOfTurn > 0.3;

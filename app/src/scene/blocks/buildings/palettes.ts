@@ -46,7 +46,7 @@ export const roofPalettes = {
  */
 export type RoofReviewProfile = 1 | 2 | 3 | 4;
 
-/** Roofs beside Taoyuan's aprons that were compared with the real ones, by the building's id. */
+/** Looks of those roofs beside Taoyuan's aprons that were compared with the real ones, by the building's id. */
 export const roofReviewProfiles: Readonly<Record<string, RoofReviewProfile>> = {
   'OSM-429086433': 4, // postal processing beside Terminal 1
   'OSM-429093279': 4, // customs beside Terminal 1

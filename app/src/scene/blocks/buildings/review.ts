@@ -24,7 +24,7 @@ type Reviewable = {
 
 let currentReview: BuildingReview | null = null;
 
-/** Sets the review for the current airport. Must be called before any building is built. */
+/** Sets the facts that the current airport's map data lack. Must be called before any building is built. */
 export function setBuildingReview(review?: BuildingReview | null): void {
   currentReview = review ?? null;
 }
@@ -47,7 +47,7 @@ export function applyBuildingReview<Building extends Reviewable>(
   return buildings;
 }
 
-/** Returns copies of the buildings with the current review applied. */
+/** Returns copies of the buildings with the facts that `setBuildingReview` has set for the current airport. */
 export const reviewedBuildings = (buildings: readonly ContextBuilding[]): ContextBuilding[] =>
   applyBuildingReview(
     buildings.map((building) => ({ ...building })),

@@ -34,9 +34,10 @@ export type ApronFloodlightPool = {
   concourse?: string;
   /** Whether the gate is planned, but not built yet. */
   planned?: boolean;
+  /** Centre of the ellipse. */
   x: number;
   z: number;
-  /** Unit vector along the long axis, away from the building. */
+  /** Unit vector along the ellipse's long axis, which points away from the building. */
   dx: number;
   dz: number;
   /** Position of the lamp; y is the height of the mast. */

@@ -38,7 +38,8 @@ const MAX_LAMP_DISTANCE_M = 60;
 const LIT_POOL_FACTOR = 0.8;
 
 /**
- * A pool with the present positions of its lamp and its centre in the scene. The pools with the lowest `rank` are lit.
+ * A floodlight with the present positions of its lamp and of its pool's centre (`aim`) in the scene. Those with the
+ * lowest `rank` get a spotlight.
  */
 type Candidate = { floodlight: FloodlightSource; lamp: Vector3; aim: Vector3; rank: number };
 
@@ -76,7 +77,10 @@ export function createApronFloodlights({
   let sinceReassignS = REASSIGN_INTERVAL_S;
   let disposed = false;
 
-  /** Fills `chosenCandidates` with the pools to light: the nearest ones to the focus, as many as there are lights. */
+  /**
+   * Fills `chosenCandidates` with the floodlights that get a spotlight: those whose pools are nearest to the focus, as
+   * many as there are spotlights.
+   */
   function chooseCandidates(): void {
     chosenCandidates.length = 0;
     for (const candidate of candidates) {

@@ -73,7 +73,7 @@ type Spot = { at: PlanPoint; isInHouse: boolean };
  * For each cell with a spot, the road segments near it, as pairs of numbers: index of the road, index of the segment's
  * end.
  */
-type NearbyRoads = ReadonlyMap<number, number[]>;
+type SegmentsByCell = ReadonlyMap<number, number[]>;
 
 /** Returns a position beside a road, and its mirror image on the other side of the given point of the centre line. */
 export const bothKerbs = (foot: PlanPoint, [x, z]: PlanPoint): PlanPoint[] => [
@@ -91,7 +91,7 @@ export function* placeLampsInSlices(
   { roads, houses = [], groundAt }: LampSurroundings,
 ): SlicedBuild<(PlacedLamp | undefined)[]> {
   const cells = new Map<number, Spot[]>();
-  const nearby = new Map<number, number[]>();
+  const segmentsByCell = new Map<number, number[]>();
   const addSpot = (at: PlanPoint): Spot => {
     const spot = { at, isInHouse: false };
     const key = getCellKey(at);
@@ -99,7 +99,7 @@ export function* placeLampsInSlices(
     if (cell) cell.push(spot);
     else {
       cells.set(key, [spot]);
-      nearby.set(key, []);
+      segmentsByCell.set(key, []);
     }
     return spot;
   };
@@ -113,7 +113,7 @@ export function* placeLampsInSlices(
   const surfaces: readonly DrivingSurface[] = roads.userData['drivingSurfaces'] ?? [];
   for (const [i, { profile }] of surfaces.entries()) {
     if (i % ROADS_PER_STEP === 0) yield;
-    if (profile) indexSegments(profile, i, nearby);
+    if (profile) indexSegments(profile, i, segmentsByCell);
   }
   for (const [i, ring] of houses.entries()) {
     if (i % HOUSES_PER_STEP === 0) yield;
@@ -125,11 +125,11 @@ export function* placeLampsInSlices(
   for (const [i, lamp] of lamps.entries()) {
     if (i % LAMPS_PER_STEP === 0) yield;
     const { roadCenter, roadId } = lamp;
-    const litRoad = roadCenter && chooseLitRoad(findPassingRoads(roadCenter, nearby, surfaces, roadId), lamp.y);
+    const litRoad = roadCenter && chooseLitRoad(findPassingRoads(roadCenter, segmentsByCell, surfaces, roadId), lamp.y);
     const y = litRoad?.y ?? lamp.y;
     const freeIndex = spots[i].findIndex(({ at, isInHouse }, candidateIndex) => {
       if (isInHouse) return false;
-      const passingRoads = findPassingRoads(at, nearby, surfaces);
+      const passingRoads = findPassingRoads(at, segmentsByCell, surfaces);
       if (isBelowLowBridge(passingRoads, y, lamp.height)) return false;
       const isMedianLamp = candidateIndex === 0 && (lamp.onMedian ?? false);
       if (isLampFootInLane(passingRoads, y, isMedianLamp)) return false;
@@ -204,16 +204,17 @@ function chooseLitRoad(passingRoads: readonly PassingRoad[], knownY: number): Pa
   return litRoad;
 }
 
-const getReach = ({ width }: RoadProfile): number => width / 2 + ARM_LENGTH_M;
+/** Returns how far from a road's centre line a spot can be and still count as near the road. */
+const getSearchDistance = ({ width }: RoadProfile): number => width / 2 + ARM_LENGTH_M;
 
-/** Adds the segments of a road to the cells that they pass. */
-function indexSegments(road: RoadProfile, roadIndex: number, nearby: NearbyRoads): void {
+/** Adds the segments of a road to the cells that they pass. Cells without a spot are not in the map. */
+function indexSegments(road: RoadProfile, roadIndex: number, segmentsByCell: SegmentsByCell): void {
   const { points } = road;
-  const reach = getReach(road);
+  const searchDistance = getSearchDistance(road);
   for (let segmentEnd = 1; segmentEnd < points.length; segmentEnd++) {
-    const segmentBounds = boundsOf([points[segmentEnd - 1], points[segmentEnd]], reach);
+    const segmentBounds = boundsOf([points[segmentEnd - 1], points[segmentEnd]], searchDistance);
     visitCells(segmentBounds, (cellKey) => {
-      const roadAndSegmentPairs = nearby.get(cellKey);
+      const roadAndSegmentPairs = segmentsByCell.get(cellKey);
       roadAndSegmentPairs?.push(roadIndex, segmentEnd);
     });
   }
@@ -225,27 +226,27 @@ function indexSegments(road: RoadProfile, roadIndex: number, nearby: NearbyRoads
  */
 function findPassingRoads(
   at: PlanPoint,
-  nearby: NearbyRoads,
+  segmentsByCell: SegmentsByCell,
   surfaces: readonly DrivingSurface[],
   idNamedByLamp?: RoadSegment['id'],
 ): PassingRoad[] {
   const [x, z] = at;
   const passingRoads: PassingRoad[] = [];
-  const roadAndSegmentPairs = nearby.get(getCellKey(at))!;
+  const roadAndSegmentPairs = segmentsByCell.get(getCellKey(at))!;
   for (let pair = 0; pair < roadAndSegmentPairs.length; pair += 2) {
     const profile = surfaces[roadAndSegmentPairs[pair]].profile!;
     const segmentEnd = roadAndSegmentPairs[pair + 1];
     const { points, elevations, width, id, oneway } = profile;
     const a = points[segmentEnd - 1];
     const b = points[segmentEnd];
-    const reach = getReach(profile);
-    if (Math.abs(2 * x - a[0] - b[0]) > Math.abs(a[0] - b[0]) + 2 * reach) continue; // rejects most segments cheaply
-    if (Math.abs(2 * z - a[1] - b[1]) > Math.abs(a[1] - b[1]) + 2 * reach) continue;
+    const searchDistance = getSearchDistance(profile);
+    if (Math.abs(2 * x - a[0] - b[0]) > Math.abs(a[0] - b[0]) + 2 * searchDistance) continue; // rejects most segments cheaply
+    if (Math.abs(2 * z - a[1] - b[1]) > Math.abs(a[1] - b[1]) + 2 * searchDistance) continue;
     const t = projectOntoSegment(a, b, x, z);
     const toCenterX = a[0] + (b[0] - a[0]) * t - x;
     const toCenterZ = a[1] + (b[1] - a[1]) * t - z;
     const squaredDistance = toCenterX * toCenterX + toCenterZ * toCenterZ;
-    if (squaredDistance > reach * reach) continue;
+    if (squaredDistance > searchDistance * searchDistance) continue;
     const rise = elevations[segmentEnd] - elevations[segmentEnd - 1];
     passingRoads.push({
       y: elevations[segmentEnd - 1] + rise * t,

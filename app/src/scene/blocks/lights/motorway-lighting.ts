@@ -182,23 +182,23 @@ function createLamp(road: RoadSegment, spot: LampSpot, surface: RoadSurface): Mo
  */
 function* placeLampsOnRoadsInSlices(lamps: readonly MotorwayLamp[], model: SceneModel): SlicedBuild<MotorwayLamp[]> {
   const groundAt = (x: number, z: number) => terrainHeightAt(model, x, z);
-  const placedLamps = yield* placeLampsInSlices(lamps.map(listLampPositions), { roads: model.groups.roads, groundAt });
+  const placedLamps = yield* placeLampsInSlices(lamps.map(createLampToPlace), { roads: model.groups.roads, groundAt });
   return lamps.flatMap((lamp, i) => {
     const placed = placedLamps[i];
-    return placed ? moveLamp(lamp, placed) : [];
+    return placed ? createMovedLamp(lamp, placed) : [];
   });
 }
 
-/** Returns a lamp with the positions to try: both kerbs, then positions farther and farther from the road. */
-function listLampPositions({ x, y, z, dx, dz, cx, cz, height, road_id: roadId }: MotorwayLamp): LampToPlace {
-  const roadCenter: PlanPoint = [cx, cz];
-  const [outwardX, outwardZ] = [-dx, -dz]; // the arm points to the road
-  const outwardPositions = OUTWARD_OFFSETS_M.map((out): PlanPoint => [x + out * outwardX, z + out * outwardZ]);
+/** Returns what `placeLampsInSlices` needs. It tries both kerbs, then positions farther and farther from the road. */
+function createLampToPlace(lamp: MotorwayLamp): LampToPlace {
+  const { x, y, z, dx: towardsRoadX, dz: towardsRoadZ, height, road_id: roadId } = lamp;
+  const roadCenter: PlanPoint = [lamp.cx, lamp.cz];
+  const outwardPositions = OUTWARD_OFFSETS_M.map((out): PlanPoint => [x - out * towardsRoadX, z - out * towardsRoadZ]);
   return { candidates: [...bothKerbs([x, z], roadCenter), ...outwardPositions], roadCenter, y, height, roadId };
 }
 
-/** Moves a lamp to its position, and turns its arm if the lamp now stands on the other side of the road. */
-function moveLamp(lamp: MotorwayLamp, { foot: [x, z], y }: PlacedLamp): MotorwayLamp {
+/** Returns a copy of a lamp at its new position. The arm is turned if that is on the other side of the road. */
+function createMovedLamp(lamp: MotorwayLamp, { foot: [x, z], y }: PlacedLamp): MotorwayLamp {
   const { cx, cz, dx, dz } = lamp;
   const pointsToRoad = (cx - x) * dx + (cz - z) * dz > 0;
   return pointsToRoad ? { ...lamp, x, y, z } : { ...lamp, x, y, z, dx: -dx, dz: -dz };

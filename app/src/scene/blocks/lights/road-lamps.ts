@@ -139,8 +139,8 @@ export function placeRoadLamps(
   const { spacingM, heightM } = getLampSize(width);
   const offset = width / 2 + KERB_OFFSET_M;
   const lamps: RoadLampSite[] = [];
-  const own = boundsOf(points);
-  const nearbyExcluded = exclude.filter((area) => boundsOverlap(boundsOf(area), own));
+  const roadBounds = boundsOf(points);
+  const nearbyExcluded = exclude.filter((area) => boundsOverlap(boundsOf(area), roadBounds));
   let nextLampM = FIRST_LAMP_SHARE * spacingM;
   for (let i = 1; i < points.length; i++) {
     const [fromX, fromZ] = points[i - 1];

@@ -42,7 +42,7 @@ const DRAW_DISTANCE_M: Record<CarPart, number> = {
   glass: 1800,
   paint: 1800,
 };
-/** The box that replaces a whole car beyond the draw distance of its paint: width, height and length. */
+/** Beyond the distance at which the painted body is drawn, a box replaces the car. Its size: width, height, length. */
 const FAR_CAR = { size: [1.9, 1, 4.5], middleY: 0.8 } as const;
 
 type Car = { type: CarType; paint: number; matrix: Matrix4 };

@@ -19,11 +19,8 @@ const MAX_AIRPORT_DISTANCE_M = 1500; // from the nearest bus stop of the airport
 const MAX_ROADSIDE_M = 12;
 const INDEX_MARGIN_M = 15; // slightly more than `MAX_ROADSIDE_M`
 
-/**
- * One segment of a road, from `a` to `b`. `segmentEnd` is the index of `b` in `road.points`, and `reach` is half the
- * road's width.
- */
-type IndexedSegment = { road: RoadSegment; segmentEnd: number; a: PlanPoint; b: PlanPoint; reach: number };
+/** One segment of a road, from `a` to `b`. `segmentEnd` is the index of `b` in `road.points`. */
+type IndexedSegment = { road: RoadSegment; segmentEnd: number; a: PlanPoint; b: PlanPoint; halfWidth: number };
 
 /** Returns the roads of the city or the surroundings, or the airport's own where there are none. */
 function getCityOrAirportRoads(
@@ -80,8 +77,10 @@ export function createRoadSurfaceSampler(
     const endDistance = getBridgeDistance(end);
     if (roadFacts.rampsFallEvenly) {
       const length = distance(start, end);
-      return heightOnRamp(Math.min(startDistance + length * t, endDistance + length * (1 - t)), roadFacts);
+      const bridgeDistance = Math.min(startDistance + length * t, endDistance + length * (1 - t));
+      return heightOnRamp(bridgeDistance, roadFacts);
     }
+    // Here a segment is straight even if the ramp ends on it. It then falls more gently than the rest of the ramp.
     const startHeight = heightOnRamp(startDistance, roadFacts);
     const endHeight = heightOnRamp(endDistance, roadFacts);
     return startHeight + (endHeight - startHeight) * t;
@@ -94,7 +93,7 @@ export function createRoadSurfaceSampler(
     let minDistance = Infinity;
     for (const segment of cells.get(getCellKey(x, z)) ?? NONE) {
       const distance = distanceToSegment(segment.a, segment.b, x, z);
-      if (distance > segment.reach + MAX_ROADSIDE_M || distance >= minDistance) continue;
+      if (distance > segment.halfWidth + MAX_ROADSIDE_M || distance >= minDistance) continue;
       minDistance = distance;
       nearest = segment;
     }
@@ -115,15 +114,15 @@ function indexSegments(
     airportPoints.some((airportPoint) => distance(point, airportPoint) <= MAX_AIRPORT_DISTANCE_M);
   for (const road of roads) {
     if (isInTunnel(road) || road.buried || road.covered) continue;
-    const reach = (road.width ?? DEFAULT_ROAD_WIDTH_M) / 2;
+    const halfWidth = (road.width ?? DEFAULT_ROAD_WIDTH_M) / 2;
     for (let segmentEnd = 1; segmentEnd < road.points.length; segmentEnd++) {
       const [a, b] = [road.points[segmentEnd - 1], road.points[segmentEnd]];
       const isEmpty = a[0] === b[0] && a[1] === b[1];
       if (isEmpty || (!isNearAirport(a) && !isNearAirport(b))) continue;
-      for (const key of getCellsAround(a, b, reach + INDEX_MARGIN_M)) {
+      for (const key of getCellsAround(a, b, halfWidth + INDEX_MARGIN_M)) {
         const cell = cells.get(key);
-        if (cell) cell.push({ road, segmentEnd, a, b, reach });
-        else cells.set(key, [{ road, segmentEnd, a, b, reach }]);
+        if (cell) cell.push({ road, segmentEnd, a, b, halfWidth });
+        else cells.set(key, [{ road, segmentEnd, a, b, halfWidth }]);
       }
     }
   }

@@ -92,8 +92,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     }
     record.isPooled = false;
     pooledRecords.delete(record);
-    // The next frame must decide again how the part is drawn, because three.js may now have to draw this mesh.
-    if (record.staticPart) record.staticPart.mustReadAgain = true;
+    // Now three.js may have to draw this mesh.
+    if (record.staticPart) record.staticPart.mustReassign = true;
     if (record.replacement) removeFromPools(record.replacement);
     delete record.replacement;
   }
@@ -105,7 +105,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     const poolWithRoom = poolsOfKey?.find((pool) => pool.hasRoomFor(shapeKey, shapeSize, canPoolsGrow));
     if (poolWithRoom) return poolWithRoom;
     const wasFirstMeshDrawnIndividually = firstMeshIds.has(section.poolKey);
-    if (wasFirstMeshDrawnIndividually) reader.rereadAllParts(); // so that it joins the new pool
+    if (wasFirstMeshDrawnIndividually) reader.reassignAllParts(); // so that it joins the new pool
     return addPool(record.mesh, section);
   }
 
@@ -183,11 +183,12 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     }
     record.isPooled = true;
     pooledRecords.add(record);
-    updatePosition(record);
+    updateMatrixAndBounds(record);
   }
 
-  function measureNeededSizes(): Map<string, ShapeSize> {
-    const sizes = new Map<string, ShapeSize>();
+  /** Creates the records of all new meshes. Returns the sizes of the pools that these meshes need, by `poolKey`. */
+  function registerMeshesAndMeasurePools(): Map<string, ShapeSize> {
+    const poolSizes = new Map<string, ShapeSize>();
     const countedShapes = new Set<string>();
     scene.traverseVisible((object) => {
       const mesh = object as Mesh;
@@ -201,16 +202,16 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
         if (countedShapes.has(shapeInPool)) continue;
         countedShapes.add(shapeInPool);
         const { vertices, indices } = measureShape(mesh, range);
-        const poolSize = sizes.get(poolKey) ?? { vertices: 0, indices: 0 };
+        const poolSize = poolSizes.get(poolKey) ?? { vertices: 0, indices: 0 };
         poolSize.vertices += vertices;
         poolSize.indices += indices;
-        sizes.set(poolKey, poolSize);
+        poolSizes.set(poolKey, poolSize);
       }
     });
-    return sizes;
+    return poolSizes;
   }
 
-  function updatePosition(record: MeshRecord): void {
+  function updateMatrixAndBounds(record: MeshRecord): void {
     const { mesh, sections } = record;
     const boundsOwner = instancesOf(mesh) ?? mesh.geometry;
     if (!boundsOwner.boundingSphere) boundsOwner.computeBoundingSphere();
@@ -218,6 +219,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     record.bounds.copy(boundsOwner.boundingSphere!).applyMatrix4(record.matrix);
     if (!mesh.frustumCulled) record.bounds.radius = Number.POSITIVE_INFINITY;
     record.cameraVisibility.viewId = record.sunVisibility.viewId = NOT_TESTED;
+    // A pool with a special material has one matrix for all its pieces (see `addPool`).
     for (const { piece, hasPlainMaterial } of sections)
       if (hasPlainMaterial) piece!.pool.mesh.setMatrixAt(piece!.id, record.matrix);
   }
@@ -245,7 +247,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       removeFromPools(record);
       return examineMesh(mesh, record.changeCount + 1);
     }
-    if (hasMoved && record.isPooled) updatePosition(record);
+    if (hasMoved && record.isPooled) updateMatrixAndBounds(record);
     return record;
   }
 
@@ -293,7 +295,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   function showReplacement(shownRecord: MeshRecord, replacement: MeshRecord): MeshRecord {
     delete shownRecord.replacement; // otherwise `removeFromPools` would remove the replacement as well
     removeFromPools(shownRecord);
-    if (replacement.isPooled) updatePosition(replacement); // the mesh may have moved in the meantime
+    if (replacement.isPooled) updateMatrixAndBounds(replacement); // the mesh may have moved in the meantime
     meshRecords.set(shownRecord.mesh, replacement);
     return replacement;
   }
@@ -313,7 +315,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
    */
   function keepShownRecord(shownRecord: MeshRecord): MeshRecord {
     waitingCount++;
-    updatePosition(shownRecord);
+    updateMatrixAndBounds(shownRecord);
     return shownRecord;
   }
 
@@ -370,7 +372,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     cameraView.setCamera(camera);
     lights.begin();
     reader.begin(camera, frame);
-    for (const child of scene.children) if (child.visible && child !== poolGroup) reader.read(child);
+    for (const child of scene.children) if (child.visible && child !== poolGroup) reader.assign(child);
     lights.end();
     for (const poolsOfKey of pools.values()) for (const pool of poolsOfKey) pool.listVisiblePieces(frame, cameraView);
   }
@@ -428,7 +430,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       scene.updateMatrixWorld();
       if (!expectedSizes) {
         updatePools(camera, 0); // selects levels of detail, so that only the visible ones are counted
-        expectedSizes = measureNeededSizes();
+        expectedSizes = registerMeshesAndMeasurePools();
         return false;
       }
       const countBefore = pooledRecords.size;

@@ -88,10 +88,10 @@ const MAX_INDEX_COUNT = 2 ** 29;
  * frame would take longer. Only changes that cancel each other out would be missed.
  */
 export function sumOfVersions({ mesh, buffers, geometry }: MeshRecord): number {
-  let revision =
+  let sum =
     (instancesOf(mesh)?.count ?? 0) + Math.min(geometry.drawRange.count, MAX_INDEX_COUNT) + geometry.drawRange.start;
-  for (const buffer of buffers) revision += buffer.version;
-  return revision;
+  for (const buffer of buffers) sum += buffer.version;
+  return sum;
 }
 
 export function createMeshRecord(mesh: Mesh, changeCount: number): MeshRecord {

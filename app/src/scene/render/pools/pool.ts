@@ -15,7 +15,11 @@ import { createShapeStore, type StoredShape } from './shape-store';
 import type { ShapeSize, ShapeSource } from './shapes';
 
 /** A part of the scene that does not move. All its pooled meshes are visible in the same frames. */
-export type StaticPart = { lastShownFrame: number; mustReadAgain: boolean };
+export type StaticPart = {
+  lastShownFrame: number;
+  /** Whether the next frame must decide again which of the part's objects pools draw. */
+  mustReassign: boolean;
+};
 /** The data of a mesh that its pools need in every frame. */
 export type PooledMesh = {
   /** The last frame in which the mesh was visible. Out of date in a static part: use `lastShownFrameOf` instead. */

@@ -9,9 +9,9 @@ import type { StaticPart } from './pool';
  */
 const CHECK_INTERVAL_FRAMES = { mesh: 16, part: 120 };
 
-/** A static part of the scene as it was when it was last read. */
+/** A static part of the scene as it was when its objects were last assigned to pools and three.js. */
 type PartRecord = StaticPart & {
-  lastReadFrame: number;
+  lastAssignedFrame: number;
   /** The part's `staticPartsVersion` at that time. */
   partsVersion: number;
   /** All objects of the part. */
@@ -21,7 +21,7 @@ type PartRecord = StaticPart & {
   meshRecords: MeshRecord[];
   lamps: Object3D[];
   lods: LOD[];
-  /** Objects in the part that move nevertheless. They are read in every frame. */
+  /** Objects in the part that move nevertheless. They are assigned in every frame. */
   movingObjects: Object3D[];
   /** What the part has added to the reader's lists of the same names. */
   unpooled: Object3D[];
@@ -42,21 +42,21 @@ export type SceneReaderOptions = {
 };
 
 /**
- * Separates what pools draw in a scene from what three.js must draw. Static parts are read once. Later frames only
- * check whether the same objects are visible.
+ * Assigns each object of a scene to the pools or to three.js, which then draw it. For static parts this is done once.
+ * Later frames only check whether the same objects are visible.
  */
 export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCount }: SceneReaderOptions) {
   const partRecords = new WeakMap<Object3D, PartRecord>();
-  /** The static part that is being read. */
+  /** The static part whose objects are being assigned. */
   let currentPart: PartRecord | undefined;
   let frame = 0;
   /**
-   * Unchanged static parts are read again from time to time, in case a change was missed, but only one of them in each
-   * frame. False once this frame has done so.
+   * Unchanged static parts are assigned again from time to time, in case a change was missed, but only one of them in
+   * each frame. False once this frame has done so.
    */
   let canCheckAnotherPart = false;
-  /** Parts that were last read before this frame are out of date. */
-  let minReadFrame = 0;
+  /** Parts that were last assigned before this frame are out of date. */
+  let minAssignedFrame = 0;
   let viewCamera: Camera;
 
   // These lists are refilled in every frame.
@@ -65,16 +65,16 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
   const pooledObjects = createList();
   const toHide = createList();
 
-  // A subtree is an object and everything below it. The functions that read one decide which of its objects pools draw,
-  // and which three.js must draw. They return true if pools draw all of them.
+  // The `assign…` functions decide for each object whether a pool or three.js draws it. They return true if pools draw
+  // all objects that they were given. A subtree is an object and everything below it.
 
-  function readSubtree(root: Object3D): boolean {
+  function assignSubtree(root: Object3D): boolean {
     const partsVersion = currentPart ? undefined : staticPartsVersion(root);
     const isStaticPart = partsVersion !== undefined;
-    return isStaticPart ? readStaticPart(root, partsVersion) : readEachObject(root);
+    return isStaticPart ? assignStaticPart(root, partsVersion) : assignEachObject(root);
   }
 
-  function readEachObject(root: Object3D): boolean {
+  function assignEachObject(root: Object3D): boolean {
     const isGroup = root.type === 'Group';
     const isOrderedGroup = isGroup && root.renderOrder !== 0;
     if (isOrderedGroup) {
@@ -85,13 +85,13 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
     const unpooledCountBefore = unpooled.count;
     const pooledCountBefore = pooledObjects.count;
     const movingCountBefore = currentPart?.movingObjects.length ?? 0;
-    const areChildrenPooled = readChildren(root);
-    // Groups are excluded first: most objects are groups, and `isDrawable` is slow for them.
-    const isDrawn = !isGroup && isDrawable(root) && root.layers.test(viewCamera.layers);
-    const isSubtreePooled = areChildrenPooled && (!isDrawn || tryPool(root));
+    const areChildrenPooled = assignChildren(root);
+    // Groups are excluded first: most objects are groups, and `isRelevantToRenderer` is slow for them.
+    const isRendered = !isGroup && isRelevantToRenderer(root) && root.layers.test(viewCamera.layers);
+    const isSubtreePooled = areChildrenPooled && (!isRendered || tryPool(root));
     if (isSubtreePooled) {
       pooledObjects.replaceAddedSince(pooledCountBefore, root); // hiding it hides its children
-    } else if (isDrawn) {
+    } else if (isRendered) {
       // three.js draws the whole subtree, so what the children have added to the lists does not apply.
       unpooled.replaceAddedSince(unpooledCountBefore, root);
       pooledObjects.moveAddedSince(pooledCountBefore, toHide);
@@ -100,8 +100,7 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
     return isSubtreePooled;
   }
 
-  /** Reads everything below an object. */
-  function readChildren(object: Object3D): boolean {
+  function assignChildren(object: Object3D): boolean {
     let areAllPooled = true;
     if (object.type === 'LOD' && (object as LOD).autoUpdate) {
       (object as LOD).update(viewCamera);
@@ -114,7 +113,7 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
       if (currentPart && isMovingPart(child)) {
         currentPart.movingObjects.push(child);
         areAllPooled = false;
-      } else if (!readSubtree(child)) {
+      } else if (!assignSubtree(child)) {
         areAllPooled = false;
       }
     }
@@ -132,25 +131,25 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
     return arePooledLamps;
   }
 
-  function readStaticPart(root: Object3D, partsVersion: number): boolean {
+  function assignStaticPart(root: Object3D, partsVersion: number): boolean {
     let record = partRecords.get(root);
     if (!record) {
       record = createPartRecord();
       partRecords.set(root, record);
     }
-    const isCheckDue = canCheckAnotherPart && frame - record.lastReadFrame >= CHECK_INTERVAL_FRAMES.part;
+    const isCheckDue = canCheckAnotherPart && frame - record.lastAssignedFrame >= CHECK_INTERVAL_FRAMES.part;
     if (isCheckDue) canCheckAnotherPart = false;
     const isOutdated =
-      record.mustReadAgain || record.partsVersion !== partsVersion || record.lastReadFrame < minReadFrame;
+      record.mustReassign || record.partsVersion !== partsVersion || record.lastAssignedFrame < minAssignedFrame;
     const isDrawnAsBefore = !isCheckDue && !isOutdated && tryDrawAsBefore(record);
     if (!isDrawnAsBefore) updatePartRecord(root, record, partsVersion);
 
     let areAllPooled = record.unpooled.length === 0;
-    for (const object of record.movingObjects) if (!readSubtree(object)) areAllPooled = false;
+    for (const object of record.movingObjects) if (!assignSubtree(object)) areAllPooled = false;
     return areAllPooled;
   }
 
-  /** Reads all objects of a static part, and stores the results for later frames. */
+  /** Assigns all objects of a static part, and stores the results for later frames. */
   function updatePartRecord(root: Object3D, record: PartRecord, partsVersion: number): void {
     clearPartRecord(record);
     const unpooledCountBefore = unpooled.count;
@@ -159,20 +158,20 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
     const previousWaitingCount = getWaitingCount();
     currentPart = record;
     try {
-      readEachObject(root);
+      assignEachObject(root);
     } finally {
       currentPart = undefined;
     }
     record.unpooled = unpooled.itemsAddedSince(unpooledCountBefore);
     record.pooledObjects = pooledObjects.itemsAddedSince(pooledCountBefore);
     record.toHide = toHide.itemsAddedSince(toHideCountBefore);
-    record.mustReadAgain = getWaitingCount() > previousWaitingCount;
+    record.mustReassign = getWaitingCount() > previousWaitingCount;
     record.partsVersion = partsVersion;
-    record.lastReadFrame = record.lastShownFrame = frame;
+    record.lastAssignedFrame = record.lastShownFrame = frame;
   }
 
   /**
-   * Draws a static part in the same way as when it was read. Returns false if other objects are visible now, or if pools
+   * Draws a static part as it was last assigned. Returns false if other objects are visible now, or if pools
    * no longer draw the same meshes.
    */
   function tryDrawAsBefore(record: PartRecord): boolean {
@@ -213,27 +212,28 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
       unpooled.count = toHide.count = 0;
     },
     /**
-     * Makes the next frame read all static parts again, because meshes that were drawn individually may now fit into a
+     * Makes the next frame assign all static parts again, because meshes that were drawn individually may now fit into a
      * pool.
      */
-    rereadAllParts(): void {
-      minReadFrame = frame + 1;
+    reassignAllParts(): void {
+      minAssignedFrame = frame + 1;
     },
-    read(object: Object3D): void {
+    assign(object: Object3D): void {
       pooledObjects.count = 0;
-      readSubtree(object);
+      assignSubtree(object);
     },
   };
 }
 
-const isDrawable = (object: Object3D): boolean =>
+/** Whether three.js handles an object when it renders. Groups, for example, only hold others. */
+const isRelevantToRenderer = (object: Object3D): boolean =>
   'isMesh' in object || 'isPoints' in object || 'isLine' in object || 'isSprite' in object || 'isLight' in object;
 
 const createPartRecord = (): PartRecord => ({
   lastShownFrame: 0,
-  lastReadFrame: 0,
+  lastAssignedFrame: 0,
   partsVersion: -1,
-  mustReadAgain: false,
+  mustReassign: false,
   objects: [],
   wereVisible: [],
   meshRecords: [],
