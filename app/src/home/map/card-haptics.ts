@@ -2,11 +2,12 @@ import { isNativePlatform, nativePlatform, registerPlugin } from '../../runtime/
 
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 
-/** After an input, movements of the strip count as the user's for this long. */
+/** After a scroll gesture, movements of the strip count as the user's for this long. */
 const USER_SCROLL_MS = 2000;
 const MIN_TICK_INTERVAL_MS = 70;
-const INPUT_TARGETS = '#airport-card-track, [data-map-airport], [data-upcoming-airport]';
-const KEYS = ['ArrowLeft', 'ArrowRight', 'Home', 'End', 'Enter', ' '];
+/** The user scrolls the strip of cards with these elements. */
+const SCROLL_TARGETS = '#airport-card-track, [data-map-airport], [data-upcoming-airport]';
+const SCROLL_KEYS = ['ArrowLeft', 'ArrowRight', 'Home', 'End', 'Enter', ' '];
 
 export type CardHapticsOptions = {
   platform?: string;
@@ -36,12 +37,12 @@ export function bindCardHaptics({
     userScrollUntil = now() + USER_SCROLL_MS;
   };
 
-  function onInput(event: Event): void {
+  function onScrollGesture(event: Event): void {
     const target = event.target as Element | null;
-    if (!event.isTrusted || !isMapInFront() || !target?.closest?.(INPUT_TARGETS)) return;
-    const isOtherKey = event.type === 'keydown' && !KEYS.includes((event as KeyboardEvent).key);
-    const isOtherButton = event.type === 'pointerdown' && (event as PointerEvent).button !== 0;
-    if (isOtherKey || isOtherButton) return;
+    if (!event.isTrusted || !isMapInFront() || !target?.closest?.(SCROLL_TARGETS)) return;
+    const isUnrelatedKey = event.type === 'keydown' && !SCROLL_KEYS.includes((event as KeyboardEvent).key);
+    const isSecondaryButton = event.type === 'pointerdown' && (event as PointerEvent).button !== 0;
+    if (isUnrelatedKey || isSecondaryButton) return;
     if (event.type === 'pointerdown' && strip!.contains(target)) draggingPointer = (event as PointerEvent).pointerId;
     noteUserScroll();
   }
@@ -75,7 +76,8 @@ export function bindCardHaptics({
 
   const listeners = new AbortController();
   const options = { capture: true, passive: true, signal: listeners.signal };
-  for (const type of ['pointerdown', 'click', 'wheel', 'keydown']) document.addEventListener(type, onInput, options);
+  for (const type of ['pointerdown', 'click', 'wheel', 'keydown'])
+    document.addEventListener(type, onScrollGesture, options);
   for (const type of ['pointermove', 'pointerup', 'pointercancel'])
     document.addEventListener(type, onPointerMoveOrRelease, options);
   strip.addEventListener('scroll', onScroll, options);
