@@ -33,7 +33,7 @@ export function bindCardHaptics({
     isPageVisible() &&
     document.documentElement.dataset['homePage'] === 'map' &&
     !document.querySelector('dialog[open]');
-  const noteUserScroll = () => {
+  const extendUserScroll = () => {
     userScrollUntil = now() + USER_SCROLL_MS;
   };
 
@@ -44,17 +44,17 @@ export function bindCardHaptics({
     const isSecondaryButton = event.type === 'pointerdown' && (event as PointerEvent).button !== 0;
     if (isUnrelatedKey || isSecondaryButton) return;
     if (event.type === 'pointerdown' && strip!.contains(target)) draggingPointer = (event as PointerEvent).pointerId;
-    noteUserScroll();
+    extendUserScroll();
   }
   /** Dragging the strip counts as scrolling by the user until the pointer is released. */
   function onPointerMoveOrRelease(event: Event): void {
     if ((event as PointerEvent).pointerId !== draggingPointer) return;
-    if (event.isTrusted && isMapInFront()) noteUserScroll();
+    if (event.isTrusted && isMapInFront()) extendUserScroll();
     if (event.type !== 'pointermove') draggingPointer = undefined;
   }
   /** Momentum scrolling continues after the finger is lifted, and still counts as the user's. */
   function onScroll(): void {
-    if (now() < userScrollUntil && isMapInFront()) noteUserScroll();
+    if (now() < userScrollUntil && isMapInFront()) extendUserScroll();
   }
   function onCurrentChange(): void {
     const airport = currentAirport();

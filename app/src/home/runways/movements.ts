@@ -360,7 +360,7 @@ const contradictEachOther = (one: RunwayMovement, other: RunwayMovement): boolea
   PHASE_RANKS[one.phase] === PHASE_RANKS[other.phase] &&
   PHASE_RANKS[one.phase] <= MAX_CONFLICT_RANK;
 
-/** Returns the movement to show on each runway, from an airport's response of /api/flights. `now` is in Unix seconds. */
+/** Returns the movement to show on each runway, from a response of /api/flights. `now` is in Unix seconds. */
 export function classifyRunwayMovements(
   icao: string,
   snapshot: unknown,

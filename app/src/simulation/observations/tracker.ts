@@ -249,11 +249,11 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   const laterPose = createAircraftPose();
   const attitudePose = createAircraftPose();
   let currentAircraft: TrackedAircraft;
-  const step = { time: 0, dt: 0, occupied: occupiedGround };
+  const step = { time: 0, dt: 0, occupied: groundOccupiedByOthers };
   const attitudeInput = { model: '' as string | undefined, time: 0, dt: 0, lost: false, into: attitudePose };
 
   /** Returns the ground that other aircraft occupy, for the runway simulation of the current aircraft. */
-  function occupiedGround(): Footprint[] {
+  function groundOccupiedByOthers(): Footprint[] {
     const occupied: Footprint[] = [];
     for (const other of entries.values()) {
       const { position, yaw, ground, lastObserved: isFadingOut } = other.state;
