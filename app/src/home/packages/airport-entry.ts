@@ -22,7 +22,7 @@ export type AirportEntry = {
 type Attempt = {
   token: string;
   /** Identifies what the page showed when the attempt began. */
-  shownPage: string;
+  owner: string;
   cancelled: boolean;
   /** Resolves with false when the attempt is cancelled. */
   cancellation: Promise<false>;
@@ -48,7 +48,7 @@ export function createAirportEntryController({
   let attemptCount = 0;
 
   const isCurrent = (attempt: Attempt) =>
-    attempt === currentAttempt && !attempt.cancelled && getShownPage() === attempt.shownPage;
+    attempt === currentAttempt && !attempt.cancelled && getShownPage() === attempt.owner;
 
   function createAttempt(): Attempt {
     let resolveCancellation = () => {};
@@ -57,7 +57,7 @@ export function createAirportEntryController({
     });
     attemptCount += 1;
     const token = `airport-entry-${Date.now()}-${attemptCount}`;
-    return { token, shownPage: getShownPage(), cancelled: false, cancellation, resolveCancellation };
+    return { token, owner: getShownPage(), cancelled: false, cancellation, resolveCancellation };
   }
 
   async function enter(icao: string): Promise<boolean> {
