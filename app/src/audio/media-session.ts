@@ -73,7 +73,7 @@ function onSystemPlay(): void {
 }
 
 /** Runs a step that the browser may not support. Returns false if it throws. */
-function attempt(step: () => void): boolean {
+function tryTo(step: () => void): boolean {
   try {
     step();
     return true;
@@ -102,14 +102,14 @@ export function createMediaSessionClient({
   let previousAudioType: string | undefined;
 
   function writeMetadata(): void {
-    attempt(() => {
+    tryTo(() => {
       if (mediaSession && Metadata) mediaSession.metadata = new Metadata({ ...texts, artwork });
     });
   }
 
   function writePosition(): void {
     const position = live ? { duration: Number.POSITIVE_INFINITY, position: 0, playbackRate: 1 } : {};
-    if (!attempt(() => mediaSession?.setPositionState(position))) attempt(() => mediaSession?.setPositionState());
+    if (!tryTo(() => mediaSession?.setPositionState(position))) tryTo(() => mediaSession?.setPositionState());
   }
 
   const client = {
@@ -124,7 +124,7 @@ export function createMediaSessionClient({
     pauseFromControl: () => onPause?.(),
     /** Takes over the system's media controls. Only `chooseOwner` calls this method and `deactivate`. */
     activate(): void {
-      attempt(() => {
+      tryTo(() => {
         if (!audioSession) return;
         previousAudioType = audioSession.type;
         audioSession.type = 'playback';
@@ -133,19 +133,19 @@ export function createMediaSessionClient({
       writePosition();
       for (const action of MEDIA_ACTIONS) {
         const handler = action === 'play' ? onSystemPlay : onSystemPause;
-        attempt(() => mediaSession?.setActionHandler(action, handler));
+        tryTo(() => mediaSession?.setActionHandler(action, handler));
       }
     },
     deactivate(): void {
-      attempt(() => {
+      tryTo(() => {
         if (mediaSession) mediaSession.metadata = null;
       });
-      attempt(() => {
+      tryTo(() => {
         if (mediaSession) mediaSession.playbackState = 'none';
       });
-      for (const action of MEDIA_ACTIONS) attempt(() => mediaSession?.setActionHandler(action, null));
-      attempt(() => mediaSession?.setPositionState());
-      attempt(() => {
+      for (const action of MEDIA_ACTIONS) tryTo(() => mediaSession?.setActionHandler(action, null));
+      tryTo(() => mediaSession?.setPositionState());
+      tryTo(() => {
         if (audioSession && previousAudioType && audioSession.type === 'playback')
           audioSession.type = previousAudioType;
       });
@@ -155,7 +155,7 @@ export function createMediaSessionClient({
     refresh(): void {
       if (owner !== client) return;
       const state = [...clients].some((other) => other.isPlaying) ? 'playing' : 'paused';
-      attempt(() => {
+      tryTo(() => {
         if (mediaSession && mediaSession.playbackState !== state) mediaSession.playbackState = state;
       });
     },

@@ -87,7 +87,7 @@ function distanceToPolygon(polygon: Polyline, x: number, z: number): number {
 }
 
 /** Returns where a point lies along a corridor: 0 at the end where the music is loudest, 1 at the far end. */
-function shareOfCorridorLength({ sound }: Corridor, { x, z }: Vector3Like): number {
+function relativePositionInCorridor({ sound }: Corridor, { x, z }: Vector3Like): number {
   if (!sound?.span) return 0;
   const [along] = toLocal(sound.origin, sound.axis, [x, z]);
   return along / sound.span;
@@ -96,7 +96,7 @@ function shareOfCorridorLength({ sound }: Corridor, { x, z }: Vector3Like): numb
 function musicVolumeNear(corridor: Corridor, listener: Vector3Like): number {
   const distance = distanceToPolygon(corridor.points, listener.x, listener.z);
   const sideFactor = fadeOut(distance, FADE.besideM);
-  const fadeAlong = fadeOut(shareOfCorridorLength(corridor, listener), FADE.lengthShare);
+  const fadeAlong = fadeOut(relativePositionInCorridor(corridor, listener), FADE.lengthShare);
   const lengthFactor = MathUtils.lerp(FAR_END_FACTOR, 1, fadeAlong);
   return MAX_VOLUME * sideFactor * lengthFactor;
 }

@@ -145,8 +145,8 @@ export function createTerminalAmbience({
   function canStart(isUserAction: boolean): boolean {
     if (signal.aborted || pendingStart || isPausedByUser || !mayPlayNow()) return false;
     if (isLiveStreamPlaying()) return false; // while the stream plays, the page's other sounds are silent
-    const needsUser = needsGesture || state === 'error';
-    return isUserAction || !needsUser;
+    const needsUserAction = needsGesture || state === 'error';
+    return isUserAction || !needsUserAction;
   }
 
   function start({ isUserAction = false } = {}): void {

@@ -17,7 +17,7 @@ export function createPovLiveAudio({
   if (!createNativeStream) return createPageStream({ ...shared, ...otherOptions });
   const nativeStream = createNativeStream({
     ...shared,
-    // The app's interface has names of its own for the listening place, the music's level and the stream's state.
+    // In the native stream's options, the listening place is the scope, and `onClaim` reports whether the stream plays.
     getScope: getListeningPlace,
     getLevel: getMusicLevel,
     onClaim: setPovLivePlaying,

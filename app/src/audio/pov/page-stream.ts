@@ -235,8 +235,8 @@ export function createPageStream({
   }
 
   function restartIfUrlChanged(): void {
-    const needsUser = isPaused || state === 'blocked' || state === 'error';
-    if (!isStarted || needsUser || streamUrl() === stream.url) return;
+    const needsUserAction = isPaused || state === 'blocked' || state === 'error';
+    if (!isStarted || needsUserAction || streamUrl() === stream.url) return;
     clearTimeout(restartTimer);
     restartTimer = setTimeout(() => start(), RESTART_DELAY_MS);
   }

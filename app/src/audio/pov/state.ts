@@ -47,7 +47,7 @@ export function releasePovScope(owner: object): void {
   notifyLiveStream();
 }
 
-/** Sets the volume of the terminal's music, 0 to 0.22. */
+/** Chooses how loud the terminal's music is in the live stream. `musicVolume` is from 0 to 0.22. */
 export function setPovLevel(musicVolume: number): void {
   const level = clamp(Math.round((musicVolume * MAX_MUSIC_LEVEL) / MAX_MUSIC_VOLUME), 0, MAX_MUSIC_LEVEL);
   if (level === musicLevel) return;
@@ -71,6 +71,7 @@ export function setLiveStreamControls(next: LiveStreamControls): () => void {
 
 export const isPovLivePlaying = (): boolean => isLivePlaying;
 
+/** Call when the live stream starts or stops playing. Notifies the page's other sounds, which are muted meanwhile. */
 export function setPovLivePlaying(playing: boolean): void {
   if (playing === isLivePlaying) return;
   isLivePlaying = playing;

@@ -23,7 +23,7 @@ type State = Exclude<TowerStatus, 'muted' | 'buffering'>;
 const NOT_AUTOSTARTED: readonly State[] = ['starting', 'playing', 'blocked', 'error', 'ended'];
 
 export type ATCLivePlayer = {
-  /** Call when the user selects the tower again: this restarts a paused, ended or failed stream, too. */
+  /** Call when the user selects the tower, even if it is selected already. Also restarts a paused or failed stream. */
   activate(): void;
   /** Call when the camera starts or stops following the tower, and when the detail card closes. */
   refresh(): void;

@@ -71,7 +71,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
   const isShown = () => !disposed && isPageVisible() && navigation.isContextPage(PAGE_NAME);
 
   /** Offers the same airports as the board. Keeps the selected one, if possible. */
-  function syncAirports(): void {
+  function updateAirportOptions(): void {
     select.replaceChildren(...[...boardSelect.children].map((child) => child.cloneNode(true)));
     select.value = airport || boardSelect.value;
     const selected = select.selectedOptions[0];
@@ -134,7 +134,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
   }
 
   function open(): void {
-    syncAirports();
+    updateAirportOptions();
     page.scrollTop = 0;
     navigation.openContextPage({
       name: PAGE_NAME,
@@ -180,7 +180,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
   document.addEventListener(
     'airport-flight-directory-change',
     () => {
-      syncAirports();
+      updateAirportOptions();
       render();
     },
     { signal },
@@ -203,6 +203,6 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
 
   const runtime = currentRuntime();
   if (runtime) runtime.openDailyFlights = open;
-  syncAirports();
+  updateAirportOptions();
   render();
 }

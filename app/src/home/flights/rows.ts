@@ -51,6 +51,7 @@ export const formatClock = (time: string | undefined): string => formatPublished
 export const boardLacksDates = (payload: SchedulePayload | undefined): boolean =>
   isTaichungBoard(payload) || payload?.service_date_verified === false;
 
+/** Taichung's board has a format of its own, with the flights in `rows` instead of `services`. */
 export const selectTodaysRows = (payload: SchedulePayload | undefined, now: number): ScheduleRow[] =>
   isTaichungBoard(payload) ? payload.rows.filter((row) => belongsToToday(row, now)) : todaysServices(payload, now);
 
@@ -159,7 +160,7 @@ function dayMarkup(timeMs: number, now: number): string {
   return day && `<small>${day}</small> `;
 }
 
-/** The time of a flight on a board without dates: the scheduled one, and the newer one beside it. */
+/** Time of a flight whose board gives only times of day: the scheduled time and, if it has changed, the new one. */
 function scheduledTimeMarkup(row: ScheduleRow, now: number): string {
   const clock = escapeHtml(row.scheduled_clock || '未提供');
   return `<span>${dayMarkup(scheduledTimeMs(row), now)}${clock}${newClockMarkup(row)}</span>`;

@@ -55,8 +55,9 @@ export type FlightSearchOptions = {
 type IndexedFlight = Omit<FlightMatch, 'airport' | 'state'> & {
   /** All texts of the flight, for `matchesSearchText`. */
   searchText: string;
-  /** The flight's codes and the airlines that sell it as a codeshare, each as `normalizeText` returns it. */
+  /** All codes of the flight, and the names and codes of its codeshare airlines, as `normalizeText` returns them. */
   codeshareTerms: string[];
+  /** All codes of the flight, as `normalizeFlightCode` returns them. */
   normalizedCodes: (string | null)[];
 };
 

@@ -13,13 +13,13 @@ import { createFlightSearchView } from './search-view';
 const MAX_REQUESTS = 4;
 const REQUEST_TIMEOUT_MS = 60_000;
 const CHECK_INTERVAL_MS = 15_000;
-const ROUND_INTERVAL_MS = 120_000;
+const REFRESH_INTERVAL_MS = 120_000;
 const RETRY = { firstMs: 30_000, doublings: 2 };
 const CANCELLED: RefreshOutcome = { status: 'cancelled' };
 
 /**
- * Binds the search for flights at all airports. It filters their boards while the user types, and requests them in
- * rounds: one round requests the boards of all airports. Airports may be added to `airports` while the page runs.
+ * Binds the search for flights at all airports. It filters their boards while the user types. Each refresh requests the
+ * boards of all airports. Airports may be added to `airports` while the page runs.
  */
 export function bindNationalFlightSearch(
   _config: AppConfig,
@@ -36,21 +36,21 @@ export function bindNationalFlightSearch(
   const boards = createBoardStore({ timeoutMs: REQUEST_TIMEOUT_MS });
   let direction: SearchDirection = 'all';
   let query = '';
-  /** Increases with each round, and when a round is cancelled. Rounds with a lower number are then outdated. */
+  /** Number of the current refresh. Also increases when one is cancelled. Those with a lower number are outdated. */
   let generation = 0;
-  let pendingRound: { day: string; promise: Promise<RefreshOutcome> } | undefined;
-  /** Date in Taipei of the last round. */
-  let lastRoundDay = '';
-  /** When the next round is due on the same day, by the device's clock. */
-  let nextRoundAt = 0;
-  /** Number of successive rounds after which a board was missing or outdated. */
-  let degradedRounds = 0;
+  let pendingRefresh: { day: string; promise: Promise<RefreshOutcome> } | undefined;
+  /** Date in Taipei of the last refresh. */
+  let lastRefreshDay = '';
+  /** When the next refresh is due on the same day, by the device's clock, which no response corrects. */
+  let nextRefreshAt = 0;
+  /** Number of successive refreshes after which a board was missing or outdated. */
+  let degradedRefreshes = 0;
 
   const today = () => taipeiDate(pageNow());
   const isMainView = () => root.dataset['flightsView'] !== 'all';
   const isFetchingAllowed = () =>
     query !== '' && isLiveAllowed() && root.dataset['homePage'] === 'flights' && isMainView();
-  const isRoundDue = () => lastRoundDay !== today() || deviceClock.now() >= nextRoundAt;
+  const isRefreshDue = () => lastRefreshDay !== today() || deviceClock.now() >= nextRefreshAt;
 
   function render(): void {
     const isActive = query !== '' && isMainView();
@@ -59,7 +59,7 @@ export function bindNationalFlightSearch(
       result: isActive ? finder.find({ airports, getBoard: boards.stateOf, query, direction, now }) : undefined,
       searchKey: `${direction} ${query}`,
       hasText: field.value !== '',
-      searching: pendingRound !== undefined,
+      searching: pendingRefresh !== undefined,
       now,
     });
   }
@@ -77,52 +77,52 @@ export function bindNationalFlightSearch(
     }
     await Promise.all(Array.from({ length: Math.min(MAX_REQUESTS, queue.length) }, loadQueuedBoards));
     if (isCancelled()) return CANCELLED;
-    const outcome = finishRound(day); // after midnight, the next check starts another round, see isRoundDue()
-    pendingRound = undefined;
+    const outcome = finishRefresh(day); // after midnight, the next check refreshes again, see isRefreshDue()
+    pendingRefresh = undefined;
     render();
     return outcome;
   }
 
-  function finishRound(day: string): RefreshOutcome {
+  function finishRefresh(day: string): RefreshOutcome {
     const freshness = airports.map(({ icao }) => {
       const board = boards.stateOf(icao!);
       return scheduleFreshness(board?.payload, board?.failed);
     });
     const unavailableCount = freshness.filter((state) => state === 'unavailable').length;
     const isDegraded = unavailableCount > 0 || freshness.includes('stale');
-    const delay = isDegraded ? RETRY.firstMs * 2 ** Math.min(degradedRounds, RETRY.doublings) : ROUND_INTERVAL_MS;
-    degradedRounds = isDegraded ? degradedRounds + 1 : 0;
-    lastRoundDay = day;
-    nextRoundAt = deviceClock.now() + delay;
+    const delay = isDegraded ? RETRY.firstMs * 2 ** Math.min(degradedRefreshes, RETRY.doublings) : REFRESH_INTERVAL_MS;
+    degradedRefreshes = isDegraded ? degradedRefreshes + 1 : 0;
+    lastRefreshDay = day;
+    nextRefreshAt = deviceClock.now() + delay;
     if (unavailableCount === airports.length) return { status: 'unavailable' };
     if (unavailableCount) return { status: 'partial' };
     return { status: isDegraded ? 'stale' : 'updated' };
   }
 
-  /** Starts a round, even if none is due. Returns the current one if it is still running. */
+  /** Requests all boards, even if that is not due. Joins the current refresh if it is still running. */
   function refresh(): Promise<RefreshOutcome> {
     if (!isFetchingAllowed()) return Promise.resolve(CANCELLED);
-    if (pendingRound && pendingRound.day !== today()) cancel();
-    if (pendingRound) return pendingRound.promise;
+    if (pendingRefresh && pendingRefresh.day !== today()) cancel();
+    if (pendingRefresh) return pendingRefresh.promise;
     generation += 1;
     const day = today();
-    pendingRound = { day, promise: loadAllBoards(generation, day) };
+    pendingRefresh = { day, promise: loadAllBoards(generation, day) };
     render();
-    return pendingRound.promise;
+    return pendingRefresh.promise;
   }
 
   function cancel(): void {
     generation += 1;
-    pendingRound = undefined;
+    pendingRefresh = undefined;
     boards.cancel();
   }
 
-  const hasFailures = () => airports.some(({ icao }) => boards.stateOf(icao!)?.failed);
+  const hasFailedBoards = () => airports.some(({ icao }) => boards.stateOf(icao!)?.failed);
 
-  /** Starts a due round, or cancels the current one if the page must not send requests now. */
+  /** Starts a refresh that is due, or cancels the current one if the page must not send requests now. */
   function updateSearch({ retryFailed = false } = {}): void {
     if (!isFetchingAllowed()) cancel();
-    else if (isRoundDue() || (retryFailed && hasFailures())) void refresh();
+    else if (isRefreshDue() || (retryFailed && hasFailedBoards())) void refresh();
     render();
   }
 
@@ -139,7 +139,7 @@ export function bindNationalFlightSearch(
 
   function onAirportListChange(): void {
     cancel();
-    nextRoundAt = 0; // the new airports have no boards yet
+    nextRefreshAt = 0; // the new airports have no boards yet
     updateSearch();
   }
 

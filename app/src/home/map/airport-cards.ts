@@ -99,23 +99,24 @@ export function bindAirportCards({
     marker.switchTo(card);
   }
 
-  function update(): void {
+  /** Selects the card at the start of the strip, and returns it. */
+  function selectNearestCard(): HTMLElement {
     cancelFrame(frame);
     frame = 0;
     const card = nearestCard();
     if (card !== current) select(card);
     marker.updatePosition();
+    return card;
   }
   function scheduleUpdate(): void {
-    if (!disposed && !frame) frame = requestFrame(update);
+    if (!disposed && !frame) frame = requestFrame(selectNearestCard);
   }
 
   function scrollToCard(card: HTMLElement): void {
     strip!.scrollTo({ left: cardOffset(card), behavior: reducedMotion.matches ? 'auto' : 'smooth' });
   }
-  function snapToCard(): void {
-    update();
-    scrollToCard(current!);
+  function snapToNearestCard(): void {
+    scrollToCard(selectNearestCard());
   }
 
   // ── Mouse drag (touch and pen scroll natively) ──
@@ -145,7 +146,7 @@ export function bindAirportCards({
     suppressClick = hasMoved;
     if (strip!.hasPointerCapture?.(pointerId)) strip!.releasePointerCapture(pointerId);
     strip!.classList.remove('is-dragging');
-    if (hasMoved) snapToCard();
+    if (hasMoved) snapToNearestCard();
   }
   /** Ignores the click that ends a drag, so that it does not open an airport. `detail` is 0 for clicks by keyboard. */
   function onClick(event: MouseEvent): void {
@@ -167,15 +168,15 @@ export function bindAirportCards({
     event.preventDefault();
     strip!.classList.add('is-wheeling');
     clearTimeout(wheelTimer);
-    wheelTimer = setTimeout(settleWheel, WHEEL_SETTLE_MS);
+    wheelTimer = setTimeout(snapAfterWheel, WHEEL_SETTLE_MS);
     strip!.scrollLeft = offset;
     scheduleUpdate();
   }
-  function settleWheel(): void {
+  function snapAfterWheel(): void {
     wheelTimer = undefined;
-    update();
+    const card = selectNearestCard();
     strip!.classList.remove('is-wheeling');
-    scrollToCard(current!);
+    scrollToCard(card);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -194,7 +195,7 @@ export function bindAirportCards({
   }
 
   function onScrollEnd(): void {
-    if (wheelTimer === undefined && !drag) update();
+    if (wheelTimer === undefined && !drag) selectNearestCard();
   }
   function updateForVisibility(isVisible: boolean): void {
     marker.setPaused(!isVisible, current);

@@ -2,11 +2,12 @@ import { isNativePlatform, nativePlatform, registerPlugin } from '../../runtime/
 
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 
-/** After an input, movements of the strip count as the user's for this long. */
+/** After a scroll gesture, movements of the strip count as the user's for this long. */
 const USER_SCROLL_MS = 2000;
 const MIN_TICK_INTERVAL_MS = 70;
-const INPUT_TARGETS = '#airport-card-track, [data-map-airport], [data-upcoming-airport]';
-const KEYS = ['ArrowLeft', 'ArrowRight', 'Home', 'End', 'Enter', ' '];
+/** The user scrolls the strip of cards with these elements. */
+const SCROLL_TARGETS = '#airport-card-track, [data-map-airport], [data-upcoming-airport]';
+const SCROLL_KEYS = ['ArrowLeft', 'ArrowRight', 'Home', 'End', 'Enter', ' '];
 
 export type CardHapticsOptions = {
   platform?: string;
@@ -32,28 +33,28 @@ export function bindCardHaptics({
     isPageVisible() &&
     document.documentElement.dataset['homePage'] === 'map' &&
     !document.querySelector('dialog[open]');
-  const noteUserScroll = () => {
+  const extendUserScroll = () => {
     userScrollUntil = now() + USER_SCROLL_MS;
   };
 
-  function onInput(event: Event): void {
+  function onScrollGesture(event: Event): void {
     const target = event.target as Element | null;
-    if (!event.isTrusted || !isMapInFront() || !target?.closest?.(INPUT_TARGETS)) return;
-    const isOtherKey = event.type === 'keydown' && !KEYS.includes((event as KeyboardEvent).key);
-    const isOtherButton = event.type === 'pointerdown' && (event as PointerEvent).button !== 0;
-    if (isOtherKey || isOtherButton) return;
+    if (!event.isTrusted || !isMapInFront() || !target?.closest?.(SCROLL_TARGETS)) return;
+    const isUnrelatedKey = event.type === 'keydown' && !SCROLL_KEYS.includes((event as KeyboardEvent).key);
+    const isSecondaryButton = event.type === 'pointerdown' && (event as PointerEvent).button !== 0;
+    if (isUnrelatedKey || isSecondaryButton) return;
     if (event.type === 'pointerdown' && strip!.contains(target)) draggingPointer = (event as PointerEvent).pointerId;
-    noteUserScroll();
+    extendUserScroll();
   }
   /** Dragging the strip counts as scrolling by the user until the pointer is released. */
   function onPointerMoveOrRelease(event: Event): void {
     if ((event as PointerEvent).pointerId !== draggingPointer) return;
-    if (event.isTrusted && isMapInFront()) noteUserScroll();
+    if (event.isTrusted && isMapInFront()) extendUserScroll();
     if (event.type !== 'pointermove') draggingPointer = undefined;
   }
   /** Momentum scrolling continues after the finger is lifted, and still counts as the user's. */
   function onScroll(): void {
-    if (now() < userScrollUntil && isMapInFront()) noteUserScroll();
+    if (now() < userScrollUntil && isMapInFront()) extendUserScroll();
   }
   function onCurrentChange(): void {
     const airport = currentAirport();
@@ -75,7 +76,8 @@ export function bindCardHaptics({
 
   const listeners = new AbortController();
   const options = { capture: true, passive: true, signal: listeners.signal };
-  for (const type of ['pointerdown', 'click', 'wheel', 'keydown']) document.addEventListener(type, onInput, options);
+  for (const type of ['pointerdown', 'click', 'wheel', 'keydown'])
+    document.addEventListener(type, onScrollGesture, options);
   for (const type of ['pointermove', 'pointerup', 'pointercancel'])
     document.addEventListener(type, onPointerMoveOrRelease, options);
   strip.addEventListener('scroll', onScroll, options);

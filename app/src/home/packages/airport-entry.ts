@@ -15,6 +15,7 @@ export type AirportEntry = {
   (icao: string): Promise<boolean>;
   /** Cancels the current attempt, or only the one with this token. Returns whether there was one. */
   cancel(token?: string): boolean;
+  /** Cancels the current attempt if the page now shows something else. */
   checkOwner(): void;
 };
 
@@ -25,7 +26,7 @@ type Attempt = {
   cancelled: boolean;
   /** Resolves with false when the attempt is cancelled. */
   cancellation: Promise<false>;
-  abort: () => void;
+  resolveCancellation: () => void;
 };
 
 /** Resolves after the next paint. */
@@ -40,23 +41,23 @@ export function createAirportEntryController({
   show,
   hide,
   prepare,
-  owner: currentOwner = () => '',
+  owner: getShownPage = () => '',
   paint = waitForPaint,
 }: AirportEntryOptions): AirportEntry {
   let currentAttempt: Attempt | undefined;
   let attemptCount = 0;
 
   const isCurrent = (attempt: Attempt) =>
-    attempt === currentAttempt && !attempt.cancelled && currentOwner() === attempt.owner;
+    attempt === currentAttempt && !attempt.cancelled && getShownPage() === attempt.owner;
 
   function createAttempt(): Attempt {
-    let abort = () => {};
+    let resolveCancellation = () => {};
     const cancellation = new Promise<false>((resolve) => {
-      abort = () => resolve(false);
+      resolveCancellation = () => resolve(false);
     });
     attemptCount += 1;
     const token = `airport-entry-${Date.now()}-${attemptCount}`;
-    return { token, owner: currentOwner(), cancelled: false, cancellation, abort };
+    return { token, owner: getShownPage(), cancelled: false, cancellation, resolveCancellation };
   }
 
   async function enter(icao: string): Promise<boolean> {
@@ -91,7 +92,7 @@ export function createAirportEntryController({
   function cancel(token?: string): boolean {
     if (!currentAttempt || (token !== undefined && token !== currentAttempt.token)) return false;
     currentAttempt.cancelled = true;
-    currentAttempt.abort();
+    currentAttempt.resolveCancellation();
     void hideOverlay(currentAttempt.token);
     return true;
   }

@@ -80,7 +80,7 @@ export function createPackageDownloads({
 }: PackageDownloadOptions): PackageDownloads {
   const { state } = manager;
   const dialog = createDownloadDialog({ document, store });
-  /** The last airport that was downloaded alone, for the retry button. */
+  /** The latest download of a single airport, which the retry button starts again. */
   let lastDownload: { retryAirport: string; retryUpdate: boolean; retryEntering: boolean } | undefined;
 
   const refreshInstalledList = () =>

@@ -4,7 +4,7 @@ import { OPEN_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 const captionMarkup = (iata: string, name: string, action: string) =>
   `<span class="airport-card-code">${iata}</span><strong>${name}</strong><span class="airport-card-action">${action}</span>`;
 
-function cardOfOpenAirport({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number], index: number): string {
+function openAirportCardMarkup({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number], index: number): string {
   const isCurrent = index === 0;
   const className = isCurrent ? 'airport-card is-current' : 'airport-card';
   const currentAttribute = isCurrent ? ' aria-current="true"' : '';
@@ -14,13 +14,13 @@ function cardOfOpenAirport({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number],
   return `<a class="${className}" href="/?airport=${icao}" data-card-airport="${icao}" data-home-airport="${icao}" ${photoAttributes}${currentAttribute}>${caption}</a>`;
 }
 
-const cardOfUpcomingAirport = ({ icao, iata, name }: (typeof UPCOMING_AIRPORTS)[number]): string =>
+const upcomingAirportCardMarkup = ({ icao, iata, name }: (typeof UPCOMING_AIRPORTS)[number]): string =>
   `<button type="button" class="airport-card airport-card-upcoming" data-card-airport="${icao}" data-upcoming-card aria-haspopup="dialog" aria-controls="upcoming-dialog" aria-label="${name} ${iata} · ${SOON}">${captionMarkup(iata, name, SOON)}</button>`;
 
 export const renderAirportCards =
   (): string => `<nav id="airport-carousel" class="airport-carousel" aria-label="滑動選擇機場">
         <div id="airport-card-track" class="airport-card-track" aria-label="機場卡片">
-          ${[...OPEN_AIRPORTS.map(cardOfOpenAirport), ...UPCOMING_AIRPORTS.map(cardOfUpcomingAirport)].join('\n          ')}
+          ${[...OPEN_AIRPORTS.map(openAirportCardMarkup), ...UPCOMING_AIRPORTS.map(upcomingAirportCardMarkup)].join('\n          ')}
         </div>
       </nav>`;
 

@@ -49,15 +49,18 @@ export function resolveRunwayAircraftModel(
     const isSourceNamed = typeof source === 'string' && source !== '' && source !== NO_SOURCE;
     return { model: reportedModel, model_source: isSourceNamed ? source : REPORTED };
   }
-  const candidates = aircraft['schedule_candidates'];
-  const rows = (Array.isArray(candidates) ? candidates : []).filter(isRecord);
-  const scheduledModel = findScheduledModel(rows, icao, kind, now * 1000);
+  const rows = aircraft['schedule_candidates'];
+  const candidates = (Array.isArray(rows) ? rows : []).filter(isRecord);
+  const scheduledModel = findScheduledModel(candidates, icao, kind, now * 1000);
   return scheduledModel ? { model: scheduledModel, model_source: SCHEDULED } : UNKNOWN;
 }
 
-/** Returns the aircraft type in today's rows if all of them are for one flight. Otherwise returns an empty text. */
+/**
+ * Returns the type of an aircraft from the schedule. `candidates` are the schedule's rows that match it. If more
+ * than one of today's flights is among them, returns an empty text.
+ */
 function findScheduledModel(
-  rows: readonly Record<string, unknown>[],
+  candidates: readonly Record<string, unknown>[],
   icao: string,
   kind: string | undefined,
   nowMs: number,
@@ -69,7 +72,7 @@ function findScheduledModel(
     row['service_date_verified'] === true &&
     !row['cancelled'] &&
     (!kind || row['kind'] === kind);
-  const possibleRows = rows.filter(isPossibleFlight) as ScheduleRow[];
+  const possibleRows = candidates.filter(isPossibleFlight) as ScheduleRow[];
   const rowsNearestToNow = [...groupByCodeOnNearestDate(possibleRows, nowMs, displayedCode).values()].flat();
   const flights = new Set(rowsNearestToNow.map(flightKey));
   const models = new Set(rowsNearestToNow.map((row) => normalizeModelDesignator(row.model)));

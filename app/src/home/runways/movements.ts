@@ -360,7 +360,7 @@ const contradictEachOther = (one: RunwayMovement, other: RunwayMovement): boolea
   PHASE_RANKS[one.phase] === PHASE_RANKS[other.phase] &&
   PHASE_RANKS[one.phase] <= MAX_CONFLICT_RANK;
 
-/** Returns the movements on each runway of an airport, from a response of /api/flights. `now` is in Unix seconds. */
+/** Returns the movement to show on each runway, from a response of /api/flights. `now` is in Unix seconds. */
 export function classifyRunwayMovements(
   icao: string,
   snapshot: unknown,
@@ -377,17 +377,18 @@ export function classifyRunwayMovements(
 
   return runways.map((runway) => {
     const [first, second] = movements.get(runway)!.sort(compareMovements);
-    const ambiguous = first !== undefined && second !== undefined && contradictEachOther(first, second);
-    const movement = ambiguous ? undefined : first;
-    const movementsOfKind = (kind: RunwayMovementKind) => (movement?.kind === kind ? [movement] : []);
-    return {
+    const isContradictory = first !== undefined && second !== undefined && contradictEachOther(first, second);
+    const movement = isContradictory ? undefined : first;
+    const state: RunwayMovementState = {
       runway,
       fresh: reports !== null,
-      ambiguous,
+      ambiguous: isContradictory,
       movement,
-      departure: movementsOfKind('departure'),
-      arrival: movementsOfKind('arrival'),
-      unknown: movementsOfKind('unknown'),
+      departure: [],
+      arrival: [],
+      unknown: [],
     };
+    if (movement) state[movement.kind].push(movement);
+    return state;
   });
 }

@@ -66,11 +66,14 @@ export function createOverlays({
 
   const isContextPage = (name: string) => contextPage?.name === name;
 
-  /** Returns which page the user sees. The flight details cover the list of daily flights, but no other context page. */
+  /**
+   * Returns which page the user sees. The flight details open over the list of daily flights. All other context pages
+   * open over the flight details.
+   */
   function topPage(): 'flight detail' | 'context page' | 'tab page' {
-    const isContextPageCovered = isFlightDetailOpen && isContextPage(DAILY_FLIGHTS);
-    if (contextPage && !isContextPageCovered) return 'context page';
-    return isFlightDetailOpen ? 'flight detail' : 'tab page';
+    const isFlightDetailOnTop = isFlightDetailOpen && (!contextPage || isContextPage(DAILY_FLIGHTS));
+    if (isFlightDetailOnTop) return 'flight detail';
+    return contextPage ? 'context page' : 'tab page';
   }
 
   const dispatch = (name: string, detail: object) => document.dispatchEvent(new CustomEvent(name, { detail }));
@@ -79,12 +82,12 @@ export function createOverlays({
     header.title.textContent = title;
   }
 
-  /** Shows the title and the URL of a page that has been opened over another one. */
-  function setTitleAndUrl(title: string, url: string, name: string): void {
+  /** Shows the title, the back button and the URL of a page that covers another one. */
+  function showPageHeader(title: string, url: string, pageName: string): void {
     setTitle(title);
     header.back.hidden = false;
     header.title.focus({ preventScroll: true }); // So that a screen reader announces the new page.
-    replaceUrl(url, name);
+    replaceUrl(url, pageName);
   }
 
   /** Returns the name of the tab that stays highlighted while a context page is open, if any. */
@@ -110,7 +113,7 @@ export function createOverlays({
     updateNavigationLevel();
     const tab = tabOf(page);
     if (tab) highlightTab(tab);
-    setTitleAndUrl(page.title, contextUrl(page), page.name);
+    showPageHeader(page.title, contextUrl(page), page.name);
     dispatch('airport-context-page-visibility', { open: true });
   }
 
@@ -134,7 +137,7 @@ export function createOverlays({
     highlightTab();
     if (isFlightDetailOpen) {
       setInteractive(detail, true);
-      setTitleAndUrl(closedPage.sourceTitle, FLIGHT_DETAIL_HASH, 'flight-detail');
+      showPageHeader(closedPage.sourceTitle, FLIGHT_DETAIL_HASH, 'flight-detail');
     } else showTabPage();
     dispatch('airport-context-page-visibility', { open: false });
     requestAnimationFrame(() => {
@@ -156,7 +159,7 @@ export function createOverlays({
     detail.scrollTop = 0;
     hidePages();
     updateNavigationLevel();
-    setTitleAndUrl(FLIGHT_DETAIL_TITLE, FLIGHT_DETAIL_HASH, 'flight-detail');
+    showPageHeader(FLIGHT_DETAIL_TITLE, FLIGHT_DETAIL_HASH, 'flight-detail');
     dispatch('airport-flight-detail-visibility', { open: true, page: currentPage() });
   }
 
@@ -178,7 +181,7 @@ export function createOverlays({
   function showContextPageAgain(): void {
     if (!contextPage) return;
     setShown(contextPage.element, true);
-    setTitleAndUrl(contextPage.title, contextUrl(contextPage), contextPage.name);
+    showPageHeader(contextPage.title, contextUrl(contextPage), contextPage.name);
   }
 
   /** Goes back in the page that covers the tab page. Returns false if there is none. */

@@ -7,7 +7,7 @@ type PlaceService = { available(): Promise<{ available?: unknown }> };
 export async function detectPlaceSearch(
   places: PlaceService = registerPlugin<PlaceService>('AppPlaces'),
 ): Promise<void> {
-  const answer = await places.available().catch(() => null); // the device has no such service
+  const answer = await places.available().catch(() => null); // rejects if the device has no such service
   searchTransportPlaces.available = answer?.available === true;
   document.dispatchEvent(new Event('airport-place-search-availability'));
 }

@@ -19,12 +19,12 @@ const UNPLACED = new Map<unknown, string>([
 ]);
 
 const paragraph = (text: string) => `<p>${escapeHtml(text)}</p>`;
-const folded = (title: string, markup: string) =>
+const collapsedSection = (title: string, markup: string) =>
   `<details class="explanation"><summary>${title}</summary>${markup}</details>`;
 
-function flightBlock(row: ObservationRow): string {
+function flightMarkup(row: ObservationRow): string {
   const { board_match: match, flight_code: primaryCode, callsign, id } = row;
-  const board =
+  const boardMarkup =
     match && isBoardMatched(row)
       ? codeshareLine(match.flight_display, { primaryCode }) +
         paragraph(routeText(match)) +
@@ -35,7 +35,7 @@ function flightBlock(row: ObservationRow): string {
     ['航機識別碼', id],
   ]);
   return `<p class="flight-airline branded-airline">${observationTailBadge(row)}<span>${escapeHtml(operatorAirlineName(row))}</span></p>
-    ${board}${folded('航機識別資訊', identificationMarkup)}`;
+    ${boardMarkup}${collapsedSection('航機識別資訊', identificationMarkup)}`;
 }
 
 function whyUnplaced(row: ObservationRow, now: number): string {
@@ -66,8 +66,8 @@ export function observationCard(entry: ObservationEntry, view: ObservationView):
   const { model, livery, source } = describeAircraftModel(row, resolveAircraftType(row.model, row));
   return `<p class="eyebrow">${isSynthetic(view.feed()) ? '合成驗證資料 · 非真實航班' : '航機資訊'}</p>
   <h2 class="detail-heading" data-observation-detail>${escapeHtml(displayName(row))} <span class="tag">${isBoardMatched(row) ? '航班資訊' : '航機資訊'}</span></h2>
-  ${flightBlock(row)}${paragraph(summary)}${folded('位置資料', paragraph(explanation) + report)}
+  ${flightMarkup(row)}${paragraph(summary)}${collapsedSection('位置資料', paragraph(explanation) + report)}
   ${paragraph(`${view.hasAirframe(row.id) ? model : '位置標記'} · ${livery}`)}
-  ${folded('機型資料', paragraph(`機型：${row.model || '—'} · 機身編號：${row.registration || '—'} · ${source}`))}
+  ${collapsedSection('機型資料', paragraph(`機型：${row.model || '—'} · 機身編號：${row.registration || '—'} · ${source}`))}
   ${aircraftButtons('observation')}`;
 }

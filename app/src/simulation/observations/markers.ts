@@ -83,8 +83,8 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
     const nearest = findPointNear(ray, TAP_RADIUS_PX * anglePerPixel);
     if (!nearest) return;
     const { index, point, distance: distanceToPoint } = nearest;
-    // Seen from above, the ray can hit the runway in front of an aircraft before it comes near the aircraft's point.
-    // The nearest hit is selected, so report a distance at which the ray is still above the aircraft.
+    // When the camera looks down, the ray can hit the runway before it passes the aircraft's point. The nearest hit is
+    // selected, so report the distance at which the ray is still above the aircraft.
     const distanceToAircraftTop = distanceToHeight(ray, point.y + AIRCRAFT_HEIGHT_M);
     const distanceAboveGround = Math.min(distanceToPoint, distanceToAircraftTop);
     hits.push({ distance: distanceAboveGround, point, index, object: points });

@@ -90,8 +90,9 @@ function opacityWhileWaiting(waitedS: number): number {
 }
 
 /**
- * Converts Taichung's position reports to states that are drawn half a minute later. Tracks and the runway simulation
- * use heights that are greater by `POSE_GROUND_Y`. So that is added to each report, and subtracted from each state.
+ * Converts Taichung's position reports to states that are drawn half a minute later. In tracks and in the runway
+ * simulation, an aircraft on the ground is `POSE_GROUND_Y` above the terrain, but in reports and states it is at the
+ * terrain's height. So that offset is added to each report's height, and subtracted from each state's.
  */
 export function createObservationTracker({ data, context, terrainHeight = () => 0 }: ObservationTrackerOptions) {
   const { bearing } = data.meta;
@@ -248,11 +249,11 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   const laterPose = createAircraftPose();
   const attitudePose = createAircraftPose();
   let currentAircraft: TrackedAircraft;
-  const step = { time: 0, dt: 0, occupied: occupiedGround };
+  const step = { time: 0, dt: 0, occupied: groundOccupiedByOthers };
   const attitudeInput = { model: '' as string | undefined, time: 0, dt: 0, lost: false, into: attitudePose };
 
   /** Returns the ground that other aircraft occupy, for the runway simulation of the current aircraft. */
-  function occupiedGround(): Footprint[] {
+  function groundOccupiedByOthers(): Footprint[] {
     const occupied: Footprint[] = [];
     for (const other of entries.values()) {
       const { position, yaw, ground, lastObserved: isFadingOut } = other.state;
@@ -299,22 +300,22 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   }
 
   /**
-   * Returns the velocity of the aircraft on the screen, m/s. Undefined if that is not its real one: the aircraft is
-   * drawn half a minute late, and stands on the screen until the time of its first report is reached.
+   * Returns the velocity at which the aircraft was drawn last, m/s. Undefined if its track had not begun by then: until
+   * the time of its first report is reached, it is drawn standing.
    */
-  function velocityOnScreen(
+  function lastDrawnVelocity(
     { trajectory, clock: renderTime, movedX: velocityX, movedZ: velocityZ }: TrackedAircraft,
     secondsSinceDrawn: number,
   ): PlanPoint | undefined {
     const [firstFix] = trajectory.history;
-    const hasMoved = renderTime - secondsSinceDrawn - VELOCITY_STEP_S > firstFix.observed_at;
-    return hasMoved && velocityX !== undefined && velocityZ !== undefined ? [velocityX, velocityZ] : undefined;
+    const hadTrackBegun = renderTime - secondsSinceDrawn - VELOCITY_STEP_S > firstFix.observed_at;
+    return hadTrackBegun && velocityX !== undefined && velocityZ !== undefined ? [velocityX, velocityZ] : undefined;
   }
 
   /** Starts to move an aircraft from its drawn position to its track, which a new report has changed. */
   function startCorrection(entry: TrackedAircraft, pose: AircraftPose, secondsSinceDrawn: number): void {
     const trackVelocity = velocityOfTrack(entry, pose);
-    const drawnVelocity = velocityOnScreen(entry, secondsSinceDrawn) ?? trackVelocity;
+    const drawnVelocity = lastDrawnVelocity(entry, secondsSinceDrawn) ?? trackVelocity;
     startTrackCorrection(entry.correction, pose, entry.state, { secondsSinceDrawn, drawnVelocity, trackVelocity });
   }
 
@@ -570,7 +571,8 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     const previousRenderTime = entry.clock;
     advanceRenderTime(entry, now);
     extendPrediction(entry, previousRenderTime, lastFix.observed_at);
-    return poseFromTrack(entry, lastFix.observed_at, entry.clock - previousRenderTime, now);
+    const secondsSinceDrawn = entry.clock - previousRenderTime;
+    return poseFromTrack(entry, lastFix.observed_at, secondsSinceDrawn, now);
   }
 
   function updateAircraft(entry: TrackedAircraft, now: number): void {
@@ -587,8 +589,8 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
 
   function update(now: number): void {
     const elapsedS = now - (updatedAt ?? now);
-    // After a pause, a response may update the aircraft before the first frame does. The frame's time is then slightly
-    // earlier than that of the last update, and needs none.
+    // After a pause, a response may update the aircraft before the first frame does. The frame can have a slightly
+    // earlier time than that update, and is then skipped.
     const isSlightlyEarlier = elapsedS < 0 && elapsedS >= -MAX_STEP_BACK_S;
     if (isSlightlyEarlier) return;
     const isAfterPause = Math.abs(elapsedS) > MAX_FRAME_S;

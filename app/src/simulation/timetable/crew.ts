@@ -111,7 +111,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     return false;
   }
 
-  const retirement = createWithdrawalManager(group, {
+  const leavingCrew = createWithdrawalManager(group, {
     clock,
     reroute: true,
     getObstacleVersion: () => observed.map(({ row, position }) => `${row.id}:${position?.map(Math.round)}`).join('|'),
@@ -165,7 +165,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   function startLeaving(member: CrewMember): boolean {
     if (!servedAircraft) return false;
     const { object, isPerson, kind } = member;
-    const leavingRecord = retirement.retire(object, servedAircraft.pose, servedAircraft.profile, {
+    const leavingRecord = leavingCrew.retire(object, servedAircraft.pose, servedAircraft.profile, {
       person: isPerson,
       kind,
       route: exitPathOf(member),
@@ -216,7 +216,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   }
 
   function updateMember(member: CrewMember, profile: AircraftProfile, time: number): void {
-    if (retirement.isRetiring(member.object)) return;
+    if (leavingCrew.isRetiring(member.object)) return;
     const target = targets[member.key];
     if (!target.isNeeded) {
       sendAway(member);
@@ -229,7 +229,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     }
     if (!member.active) {
       if (!crewExitReady(member, pose, targets.aircraft, profile)) return;
-      retirement.resume(member.object);
+      leavingCrew.resume(member.object);
       resetBaggageTrain(member.object);
     }
     placeMember(member, pose);
@@ -269,10 +269,10 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   function canAdvance(state: SimulationState, profile: AircraftProfile, path: RunwayPath): boolean {
     crewTargets(state, profile, path, futureTargets);
     const isCrewLeaving = state.groundDispatch !== null;
-    return isCrewLeaving ? canAllStand(futureTargets) : canTugFollow(futureTargets, profile);
+    return isCrewLeaving ? canCrewStandAt(futureTargets) : canTugMoveTo(futureTargets, profile);
   }
 
-  function canAllStand(nextTargets: CrewTargets): boolean {
+  function canCrewStandAt(nextTargets: CrewTargets): boolean {
     for (const { key, kind } of members) {
       const { isNeeded, point, yaw } = nextTargets[key];
       if (isNeeded && !canStand(point, yaw, kind, MARGIN_M)) return false;
@@ -280,9 +280,9 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     return true;
   }
 
-  function canTugFollow(nextTargets: CrewTargets, profile: AircraftProfile): boolean {
+  function canTugMoveTo(nextTargets: CrewTargets, profile: AircraftProfile): boolean {
     if (!nextTargets.tug.isNeeded) return true;
-    if (retirement.isRetiring(tug.object)) return false;
+    if (leavingCrew.isRetiring(tug.object)) return false;
     const pose = tugPose(nextTargets, profile, nextTowPose);
     if (!canTakePose(tug, pose)) return false;
     return tug.active || crewExitReady(tug, pose, nextTargets.aircraft, profile);
@@ -302,7 +302,7 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     root,
     objects: Object.fromEntries(members.map(({ key, object }) => [key, object])) as Record<CrewKey, Object3D>,
     tow: towBar,
-    retirement,
+    retirement: leavingCrew,
     update,
     reset,
     canAdvance,
@@ -310,23 +310,23 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     dispatchStatus: searches.dispatchStatus,
     /** Whether the whole crew of the previous flight has left. */
     get ready(): boolean {
-      return retirement.records.size === 0;
+      return leavingCrew.records.size === 0;
     },
     /**
      * Advances path searches and the crew members that are leaving. Runs in every frame, even while the simulation is
      * hidden.
      */
     tick(dt: number): void {
-      if (retirement.records.size) observed = getObserved();
+      if (leavingCrew.records.size) observed = getObserved();
       frame.routingBudget = FRAME_ITERATIONS - (searches.isPending() ? RESERVED_ITERATIONS : 0);
-      const usedIterations = retirement.update(dt, frame);
+      const usedIterations = leavingCrew.update(dt, frame);
       const remainingIterations = Math.min(RESERVED_ITERATIONS, FRAME_ITERATIONS - usedIterations);
       for (let frames = framesIn(dt); frames > 0; frames--) searches.step(remainingIterations);
     },
     dispose(): void {
       if (disposed) return;
       disposed = true;
-      retirement.dispose();
+      leavingCrew.dispose();
       root.removeFromParent();
       for (const { fade } of members) fade.dispose();
       removeMesh(towBar);

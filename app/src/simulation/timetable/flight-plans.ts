@@ -119,8 +119,8 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
     next: (direction: string, now: number) =>
       plans.find((plan) => plan.flight.direction === direction && isUnfinished(plan, now)),
     /**
-     * Chooses one of the flights that are due. Prefers one that does not only stand, and then one in another direction
-     * than `lastDirection`.
+     * Chooses one of the flights that are due. Prefers one that moves or is being prepared for its departure, and then
+     * one in another direction than `lastDirection`.
      */
     chooseNext(now: number, lastDirection: string | null): FlightPlan | undefined {
       const activeFlight = findActive(now);

@@ -61,17 +61,17 @@ export function drawSimulatedAircraft({ model, plan, state, elapsed }: ShownFlig
   model.position.y += state.height;
 
   const { ground, speed } = state;
-  const areRunning = areEnginesRunning(state);
+  const enginesRun = areEnginesRunning(state);
   const hasStopped = ground && speed <= MOVES_ABOVE_KMH;
   engines.ground = ground;
   engines.speed = speed;
-  engines.engineRunning = areRunning;
-  engines.inferredParked = hasStopped && !areRunning;
+  engines.engineRunning = enginesRun;
+  engines.inferredParked = hasStopped && !enginesRun;
   engines.dt = frame.dt;
   updateAircraftEngines(model, engines);
   lights.ground = ground;
   lights.speed = speed;
-  lights.engineRunning = areRunning;
+  lights.engineRunning = enginesRun;
   lights.enabled = frame.enabled;
   lights.night = frame.night;
   lights.time = frame.time;

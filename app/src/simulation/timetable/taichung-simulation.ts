@@ -173,7 +173,10 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     else if (!canFinish(shown, board, observed)) removeAircraft();
   }
 
-  /** Takes over what the board has changed. If it now has another aircraft type, the flight keeps its model. */
+  /**
+   * Applies the board's changes to the shown flight. If the board now lists another aircraft type, the aircraft that is
+   * drawn and its timeline stay as they are.
+   */
   function updateShownPlan(current: ShownFlight, updatedPlan: FlightPlan): void {
     const hasSameType = updatedPlan.equipment.model === current.plan.equipment.model;
     current.plan = hasSameType ? updatedPlan : { ...current.plan, flight: updatedPlan.flight };
@@ -258,7 +261,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
   }
 
   /**
-   * Returns a flight that moves or is being prepared, if the shown one only stands. A flight that an observed aircraft
+   * Returns a flight that moves or is being prepared, if the shown one is idle. A flight that an observed aircraft
    * hides can be replaced, too, because it could stay hidden for hours.
    */
   function findReplacement({ plan, state, inConflict }: ShownFlight): FlightPlan | undefined {
