@@ -150,7 +150,7 @@ export function nearestPointOnPolyline(line: Polyline, point: PlanPoint) {
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1], line[i]];
     const length = distance(from, to);
-    const share = projectOntoSegment(from, to, point[0], point[1]);
+    const share = nearestShareOnSegment(from, to, point[0], point[1]);
     const candidate = lerpPlanPoint(from, to, share);
     const candidateM = distance(point, candidate);
     if (candidateM < best.distance)
@@ -320,10 +320,10 @@ export const clipRing = (ring: Polyline, distanceInside: (point: PlanPoint) => n
     return isFromInside ? [from, ...cut] : cut;
   });
 
-/** Returns the part of a convex ring where the first coordinate of the points is from `min` to `max`. */
-export function clipAlong(ring: Polyline, min: number, max: number): PlanPoint[] {
-  const ringAboveMin = clipRing(ring, ([first]) => first - min);
-  return clipRing(ringAboveMin, ([first]) => max - first);
+/** Returns the part of a convex ring where x, the first coordinate of the points, is from `minX` to `maxX`. */
+export function clipToXRange(ring: Polyline, minX: number, maxX: number): PlanPoint[] {
+  const ringAboveMin = clipRing(ring, ([x]) => x - minX);
+  return clipRing(ringAboveMin, ([x]) => maxX - x);
 }
 
 /** The centre of a ring's area, or the mean of its corners if the area is zero. */
@@ -380,20 +380,18 @@ function isInsideOuterRingOnly(rings: readonly Polyline[], x: number, z: number)
   return true;
 }
 
-/**
- * Projects (x, z) onto the segment from a to b. Returns the share of the segment: 0 at a, 1 at b. Allocates nothing.
- */
-export function projectOntoSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
+/** Returns where on the segment from a to b the point nearest to (x, z) lies: 0 at a, 1 at b. Allocates nothing. */
+export function nearestShareOnSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
   const dx = b[0] - a[0];
   const dz = b[1] - a[1];
-  const squared = dx * dx + dz * dz;
-  if (squared === 0) return 0;
-  return Math.min(1, Math.max(0, ((x - a[0]) * dx + (z - a[1]) * dz) / squared));
+  const squaredLength = dx * dx + dz * dz;
+  if (squaredLength === 0) return 0;
+  return Math.min(1, Math.max(0, ((x - a[0]) * dx + (z - a[1]) * dz) / squaredLength));
 }
 
 export function distanceToSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
-  const t = projectOntoSegment(a, b, x, z);
-  return Math.sqrt((a[0] + (b[0] - a[0]) * t - x) ** 2 + (a[1] + (b[1] - a[1]) * t - z) ** 2);
+  const share = nearestShareOnSegment(a, b, x, z);
+  return Math.sqrt((a[0] + (b[0] - a[0]) * share - x) ** 2 + (a[1] + (b[1] - a[1]) * share - z) ** 2);
 }
 
 /** Rises smoothly from 0 at `from` to 1 at `to`, as in GLSL. */

@@ -96,7 +96,7 @@ export function bindJourneyActions({
       if (!sync.ready || !sync.state.accountScoped || !available || member?.email !== sync.owner) return;
       const { mergeAdded = 0 } = await sync.update('merge-guest', {});
       notify(`已合併 ${mergeAdded} 班行程，重複航班保留會員原設定。`);
-      await sync.refresh(true);
+      await sync.checkFlights(true);
     },
     'trip-filter': ({ filter }) => setFilter(filter),
     track: ({ key = '' }) => detailFlight.openTrack(key),
@@ -145,7 +145,7 @@ export function bindJourneyActions({
     // The user may have opened another flight in the meantime.
     if (isOnDetailPage(flight)) detailFlight.selectTrack(selectedKey || findTrackForFlight(tracks, flight)?.key);
     page.render();
-    void sync.refresh();
+    void sync.checkFlights();
     notify(isCargoFlight(flight) ? '已加入貨運航班追蹤，可設定提醒。' : '已加入追蹤，可設定搭乘或接送用途。');
   }
 
