@@ -73,11 +73,11 @@ export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
     toLocal([x, z]) {
       const dx = x - from[0];
       const dz = z - from[1];
-      const ahead = dx * ux + dz * uz;
-      const toTheRight = dz * ux - dx * uz;
-      return [ahead, toTheRight];
+      const along = dx * ux + dz * uz;
+      const across = dz * ux - dx * uz;
+      return [along, across];
     },
-    toWorld: (ahead, toTheRight) => offsetPoint(from, direction, ahead, toTheRight),
+    toWorld: (along, across) => offsetPoint(from, direction, along, across),
   };
 }
 
@@ -146,16 +146,16 @@ export function* pointsAlongPolyline(line: Polyline, firstM: number, everyM: num
  */
 export function nearestPointOnPolyline(line: Polyline, point: PlanPoint) {
   let best = { point: line[0], distance: distance(point, line[0]), along: 0, segment: 0 };
-  let start = 0;
+  let lengthBefore = 0;
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1], line[i]];
     const length = distance(from, to);
     const share = nearestShareOnSegment(from, to, point[0], point[1]);
     const candidate = lerpPlanPoint(from, to, share);
-    const candidateM = distance(point, candidate);
-    if (candidateM < best.distance)
-      best = { point: candidate, distance: candidateM, along: start + length * share, segment: i - 1 };
-    start += length;
+    const candidateDistance = distance(point, candidate);
+    if (candidateDistance < best.distance)
+      best = { point: candidate, distance: candidateDistance, along: lengthBefore + length * share, segment: i - 1 };
+    lengthBefore += length;
   }
   return best;
 }
@@ -289,11 +289,11 @@ export function boundsCentre(points: Polyline): PlanPoint {
 /** Area in square metres, by the shoelace formula. Positive if the ring runs from +x towards +z. */
 export function signedArea(ring: Polyline): number {
   let sum = 0;
-  let [beforeX, beforeZ] = ring.at(-1) ?? [0, 0];
+  let [previousX, previousZ] = ring.at(-1) ?? [0, 0];
   for (const [x, z] of ring) {
-    sum += beforeX * z - x * beforeZ;
-    beforeX = x;
-    beforeZ = z;
+    sum += previousX * z - x * previousZ;
+    previousX = x;
+    previousZ = z;
   }
   return sum / 2;
 }

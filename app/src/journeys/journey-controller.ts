@@ -148,7 +148,7 @@ export function createJourneyController(
     sync,
     detailFlight,
     sheet,
-    page: detailPage,
+    detailPage,
     isConfigured,
     redraw,
     notify: notice.show,
