@@ -73,11 +73,11 @@ export function planLine(from: PlanPoint, to: PlanPoint): PlanLine {
     toLocal([x, z]) {
       const dx = x - from[0];
       const dz = z - from[1];
-      const ahead = dx * ux + dz * uz;
-      const toTheRight = dz * ux - dx * uz;
-      return [ahead, toTheRight];
+      const along = dx * ux + dz * uz;
+      const across = dz * ux - dx * uz;
+      return [along, across];
     },
-    toWorld: (ahead, toTheRight) => offsetPoint(from, direction, ahead, toTheRight),
+    toWorld: (along, across) => offsetPoint(from, direction, along, across),
   };
 }
 
@@ -146,16 +146,16 @@ export function* pointsAlongPolyline(line: Polyline, firstM: number, everyM: num
  */
 export function nearestPointOnPolyline(line: Polyline, point: PlanPoint) {
   let best = { point: line[0], distance: distance(point, line[0]), along: 0, segment: 0 };
-  let start = 0;
+  let lengthBefore = 0;
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1], line[i]];
     const length = distance(from, to);
-    const share = projectOntoSegment(from, to, point[0], point[1]);
+    const share = nearestShareOnSegment(from, to, point[0], point[1]);
     const candidate = lerpPlanPoint(from, to, share);
-    const candidateM = distance(point, candidate);
-    if (candidateM < best.distance)
-      best = { point: candidate, distance: candidateM, along: start + length * share, segment: i - 1 };
-    start += length;
+    const candidateDistance = distance(point, candidate);
+    if (candidateDistance < best.distance)
+      best = { point: candidate, distance: candidateDistance, along: lengthBefore + length * share, segment: i - 1 };
+    lengthBefore += length;
   }
   return best;
 }
@@ -289,11 +289,11 @@ export function boundsCentre(points: Polyline): PlanPoint {
 /** Area in square metres, by the shoelace formula. Positive if the ring runs from +x towards +z. */
 export function signedArea(ring: Polyline): number {
   let sum = 0;
-  let [beforeX, beforeZ] = ring.at(-1) ?? [0, 0];
+  let [previousX, previousZ] = ring.at(-1) ?? [0, 0];
   for (const [x, z] of ring) {
-    sum += beforeX * z - x * beforeZ;
-    beforeX = x;
-    beforeZ = z;
+    sum += previousX * z - x * previousZ;
+    previousX = x;
+    previousZ = z;
   }
   return sum / 2;
 }
@@ -320,10 +320,10 @@ export const clipRing = (ring: Polyline, distanceInside: (point: PlanPoint) => n
     return isFromInside ? [from, ...cut] : cut;
   });
 
-/** Returns the part of a convex ring where the first coordinate of the points is from `min` to `max`. */
-export function clipAlong(ring: Polyline, min: number, max: number): PlanPoint[] {
-  const ringAboveMin = clipRing(ring, ([first]) => first - min);
-  return clipRing(ringAboveMin, ([first]) => max - first);
+/** Returns the part of a convex ring where x, the first coordinate of the points, is from `minX` to `maxX`. */
+export function clipToXRange(ring: Polyline, minX: number, maxX: number): PlanPoint[] {
+  const ringAboveMin = clipRing(ring, ([x]) => x - minX);
+  return clipRing(ringAboveMin, ([x]) => maxX - x);
 }
 
 /** The centre of a ring's area, or the mean of its corners if the area is zero. */
@@ -380,20 +380,18 @@ function isInsideOuterRingOnly(rings: readonly Polyline[], x: number, z: number)
   return true;
 }
 
-/**
- * Projects (x, z) onto the segment from a to b. Returns the share of the segment: 0 at a, 1 at b. Allocates nothing.
- */
-export function projectOntoSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
+/** Returns where on the segment from a to b the point nearest to (x, z) lies: 0 at a, 1 at b. Allocates nothing. */
+export function nearestShareOnSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
   const dx = b[0] - a[0];
   const dz = b[1] - a[1];
-  const squared = dx * dx + dz * dz;
-  if (squared === 0) return 0;
-  return Math.min(1, Math.max(0, ((x - a[0]) * dx + (z - a[1]) * dz) / squared));
+  const squaredLength = dx * dx + dz * dz;
+  if (squaredLength === 0) return 0;
+  return Math.min(1, Math.max(0, ((x - a[0]) * dx + (z - a[1]) * dz) / squaredLength));
 }
 
 export function distanceToSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
-  const t = projectOntoSegment(a, b, x, z);
-  return Math.sqrt((a[0] + (b[0] - a[0]) * t - x) ** 2 + (a[1] + (b[1] - a[1]) * t - z) ** 2);
+  const share = nearestShareOnSegment(a, b, x, z);
+  return Math.sqrt((a[0] + (b[0] - a[0]) * share - x) ** 2 + (a[1] + (b[1] - a[1]) * share - z) ** 2);
 }
 
 /** Rises smoothly from 0 at `from` to 1 at `to`, as in GLSL. */

@@ -67,6 +67,10 @@ export type Fields = Readonly<Record<string, unknown>>;
 /** Returns the value if it is a record, otherwise an empty one. */
 export const asRecord = (value: unknown): Fields => (isRecord(value) ? value : {});
 
+/** Returns the non-empty entries of a list, or none if the value is no list. For lists that have not been checked. */
+export const nonEmptyEntries = <Entry>(list: readonly Entry[] | undefined): Entry[] =>
+  Array.isArray(list) ? list.filter(Boolean) : [];
+
 export const isFiniteNumber = (value: unknown): value is number => number(value) !== undefined;
 
 /** Whether the value is an array with `min` to `max` entries. */

@@ -3,7 +3,10 @@
 
 /** Sources of live aircraft positions: their names and websites. */
 export const POSITION_SOURCES = {
-  /** The community network whose positions fill gaps. Reports from it are marked " 備援". */
+  /**
+   * A community network, used where the other sources have no positions. While it replaces them all, pages show " 備援"
+   * (backup) after its name.
+   */
   aggregator: { name: 'ADSB.lol', url: 'https://www.adsb.lol/' },
   openSky: { name: 'OpenSky Network', url: 'https://opensky-network.org/' },
   /** A public tracking site. The app reads nothing from it, but links to it for comparison. */

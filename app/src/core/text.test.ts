@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { parseTaipeiTime, taipeiDateFormat, taipeiTimeFormat } from './taipei-time';
-import { escapeHtml, safeAppLink, safeLink } from './text';
+import { escapeHtml, safeExternalOrAppLink, safeLink } from './text';
 
 test('escapes characters that have a meaning in markup', () => {
   expect(escapeHtml(`<b a="1" b='2'>&amp;`)).toBe('&lt;b a=&quot;1&quot; b=&#39;2&#39;&gt;&amp;amp;');
@@ -21,7 +21,9 @@ test('only absolute http and https addresses become links', () => {
   expect(refused.map(safeLink)).toEqual(refused.map(() => ''));
   expect(safeLink('https://example.org/a?b=1')).toBe('https://example.org/a?b=1');
   expect(
-    ['/#more/sources', 'https://example.org/', '//host/x', '/\\host/x', 'javascript:alert(1)'].map(safeAppLink),
+    ['/#more/sources', 'https://example.org/', '//host/x', '/\\host/x', 'javascript:alert(1)'].map(
+      safeExternalOrAppLink,
+    ),
   ).toEqual(['/#more/sources', 'https://example.org/', '', '', '']);
 });
 

@@ -16,7 +16,7 @@ export function safeLink(value: unknown): string {
 }
 
 /** Like `safeLink`, but also accepts addresses within the app, such as "/#more/sources". */
-export function safeAppLink(value: unknown): string {
+export function safeExternalOrAppLink(value: unknown): string {
   const externalLink = safeLink(value);
   if (externalLink) return externalLink;
   if (typeof value !== 'string' || !value.startsWith('/')) return '';

@@ -56,9 +56,9 @@ function indexBrands(list: readonly AirlineBrand[]) {
  * Replaces the registry and reports the change to the page, unless the list is the same as before. `cache` also stores
  * the list on the device and may download its pictures.
  */
-async function applyAirlineBrands(list: readonly unknown[], { cache = false } = {}): Promise<void> {
-  const resolveBrands = currentRuntime()?.resolveAirlineBrands;
-  const brands = resolveBrands ? await resolveBrands(list, { cache }) : (list as AirlineBrand[]);
+async function applyAirlineBrands(list: readonly unknown[], { cache: storesOnDevice = false } = {}): Promise<void> {
+  const checkAndLocalize = currentRuntime()?.resolveAirlineBrands; // Its pictures have addresses on the device.
+  const brands = checkAndLocalize ? await checkAndLocalize(list, { cache: storesOnDevice }) : (list as AirlineBrand[]);
   const json = JSON.stringify(brands);
   if (json === registryJson) return;
   registryJson = json;

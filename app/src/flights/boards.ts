@@ -134,7 +134,7 @@ function matchesAnyCode(codes: ReadonlySet<string>, flight: FlightCodes): boolea
 /** Whether two records have a flight code in common. BR857 and the callsign EVA857 count as the same code. */
 export const isSameFlight = (a: FlightCodes, b: FlightCodes): boolean => matchesAnyCode(flightIdentityCodes(a), b);
 
-/** The codes of an observed aircraft. */
+/** What identifies the flight of an observed aircraft: its own codes, and the board's rows that match them. */
 export type ObservedCodes = Pick<FlightCodes, 'callsign' | 'flight_code' | 'candidate_code' | 'matchedRows'>;
 
 /**
@@ -263,7 +263,8 @@ export function createBoardStore({
     } catch (cause) {
       if (isSuperseded()) return undefined;
       console.warn(`The board of ${icao} stays as it was`, cause);
-      const hasTimedOut = request.signal.aborted; // All other aborted requests are superseded.
+      // Superseded requests have returned above, so only the timeout can have aborted this one.
+      const hasTimedOut = request.signal.aborted;
       next = hasTimedOut && !marksBoardStaleOnTimeout ? previous : markScheduleFailed(previous);
     } finally {
       clearTimeout(timeout);

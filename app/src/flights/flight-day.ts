@@ -104,7 +104,7 @@ export function isOverdue(row: ScheduleRow, msUntilFlight: number): boolean {
  * after midnight: for three hours after their expected time, or for six if the airport still expects them.
  */
 export function belongsToToday(row: ScheduleRow, now: number): boolean {
-  if (isOnCurrentDay(row, now)) return true;
+  if (isScheduledOrExpectedToday(row, now)) return true;
   const msUntilFlight = expectedTimeMs(row) - now;
   const isNearNow = msUntilFlight >= -NEAR_NOW_MS.past && msUntilFlight <= NEAR_NOW_MS.ahead;
   return isNearNow || isOverdue(row, msUntilFlight);
@@ -118,7 +118,7 @@ export function belongsToToday(row: ScheduleRow, now: number): boolean {
  * - if it was due in the past half hour and is not known to have departed or landed.
  */
 export function isShownInTodaysLists(row: ScheduleRow, now: number): boolean {
-  if (isOnCurrentDay(row, now)) return true;
+  if (isScheduledOrExpectedToday(row, now)) return true;
   const msUntilFlight = expectedTimeMs(row) - now;
   if (msUntilFlight >= 0) return msUntilFlight <= SOON_MS;
   return isOverdue(row, msUntilFlight) || (!isFlightOver(row) && msUntilFlight >= -MAX_LISTED_AFTER_MS);
@@ -150,7 +150,7 @@ export function groupByCodeOnNearestDate<Row extends ScheduleRow>(
 }
 
 /** Whether the flight is scheduled for today, or departs or lands today. A time without a date counts as today. */
-function isOnCurrentDay(row: ScheduleRow, now: number): boolean {
+function isScheduledOrExpectedToday(row: ScheduleRow, now: number): boolean {
   const today = taipeiDate(now);
   const ticketDate = ticketDateOf(row);
   if (ticketDate === today) return true;

@@ -96,8 +96,8 @@ export function flightStatusMarkup(row: ScheduleRow, options: FlightStatusOption
   const { state } = flightStatusOf(row, label);
   if (state === 'completed' && flightKind(row) === 'departure') return departedPillMarkup(row, options, now);
 
-  const isOnBoard = Boolean(options.payload); // Boards show the age of their data themselves.
-  const { showFreshness = !isOnBoard } = options;
+  const isInBoardList = Boolean(options.payload); // Boards show the age of their data themselves.
+  const { showFreshness = !isInBoardList } = options;
   const warning = showFreshness && !hasDeparted(row) ? ageWarning(options, now) : '';
   // Old data do not say what the status is now, unless the flight was already cancelled or completed.
   const isStatusOutdated = warning !== '' && !row.cancelled && !row.completed;
@@ -151,8 +151,8 @@ function updatePill(pill: Element, now: number): void {
 let isTicking = false;
 
 /**
- * Updates the labels of departed flights every second: from "已起飛" to the estimated arrival, and back once the estimate
- * has expired. Runs once for each page.
+ * Updates the labels of departed flights every second: from "已起飛" to the estimated arrival, and back to
+ * "已起飛" once the data behind the estimate are too old. Does nothing if the ticker already runs.
  */
 export function startArrivalEstimateTicker(): void {
   if (isTicking) return;

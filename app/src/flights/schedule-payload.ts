@@ -430,19 +430,19 @@ export const matchesFlightSearch = (row: ScheduleRow, query: string): boolean =>
   matchesSearchText(flightSearchText(row), query);
 
 /**
- * Returns today's departures or arrivals, sorted by time. `clockOnly`: the rows only have times of day. Unless the board
- * itself has a date, it is then unknown which rows are today's, so all departures or arrivals are returned.
+ * Returns today's departures or arrivals, sorted by time. `rowsLackDates`: they only have times of day. Unless the
+ * board itself has a date, it is then unknown which rows are today's, so all departures or arrivals are returned.
  */
 export function boardRows(
   payload: SchedulePayload | undefined,
   kind: ScheduleKind,
   todaysRows: readonly ScheduleRow[],
-  clockOnly: boolean,
+  rowsLackDates: boolean,
 ): ScheduleRow[] {
-  const isBoardDateKnown = !clockOnly || isTaichungBoard(payload); // Taichung's board has one date for all rows
-  const rows = isBoardDateKnown ? todaysRows : (payload?.flights ?? payload?.services ?? []);
+  const canTellTodaysRows = !rowsLackDates || isTaichungBoard(payload); // Taichung's board has one date for all rows
+  const rows = canTellTodaysRows ? todaysRows : (payload?.flights ?? payload?.services ?? []);
   const rowsOfKind = rows.filter((row) => flightKind(row) === kind);
-  return clockOnly ? sortByScheduledClock(rowsOfKind) : sortByExpectedTime(rowsOfKind);
+  return rowsLackDates ? sortByScheduledClock(rowsOfKind) : sortByExpectedTime(rowsOfKind);
 }
 
 const AFTER_ALL_CLOCK_TIMES = '99:99';

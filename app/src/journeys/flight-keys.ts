@@ -34,7 +34,7 @@ function journeyFlightCodes(row: FlightRow): Set<string> {
 export const journeyServiceDate = (row: FlightRow): string =>
   trimmed(row.date) || trimmed(row.service_date) || trimmed(row.scheduled).slice(0, 10);
 
-const otherEndIata = (row: FlightRow): string => trimmed(row.route_place?.iata || row.other).toUpperCase();
+const iataOfOtherAirport = (row: FlightRow): string => trimmed(row.route_place?.iata || row.other).toUpperCase();
 
 export const isServiceDateVerified = (row: FlightRow, payload: SchedulePayload | undefined): boolean =>
   payload?.service_date_verified !== false && row.service_date_status !== 'not_provided';
@@ -44,13 +44,13 @@ export const isServiceDateVerified = (row: FlightRow, payload: SchedulePayload |
 /** Returns the indexes of the rows with the target's airport, date and direction, and with one of its codes. */
 function findCandidates(target: FlightRow, rows: readonly FlightRow[]): number[] {
   const date = journeyServiceDate(target);
-  const otherEnd = otherEndIata(target);
+  const otherAirport = iataOfOtherAirport(target);
   const codes = journeyFlightCodes(target);
   const isCandidate = (row: FlightRow) =>
     row.airport === target.airport &&
     journeyServiceDate(row) === date &&
     flightKind(row) === flightKind(target) &&
-    (!otherEnd || !otherEndIata(row) || otherEndIata(row) === otherEnd) &&
+    (!otherAirport || !iataOfOtherAirport(row) || iataOfOtherAirport(row) === otherAirport) &&
     [...journeyFlightCodes(row)].some((code) => codes.has(code));
   return [...rows.keys()].filter((index) => isCandidate(rows[index]!));
 }
@@ -60,7 +60,7 @@ const IDENTIFIERS: readonly ((row: FlightRow) => unknown)[] = [
   (row) => trimmed(row.source_service_id),
   (row) => trimmed(row.id),
   (row) => trimmed(row.service_id),
-  otherEndIata,
+  iataOfOtherAirport,
   scheduledTimeMs,
 ];
 

@@ -26,7 +26,7 @@ export type JourneyActionsOptions = {
   /** The flight on the detail page. */
   detailFlight: DetailFlight;
   sheet: SettingsSheet;
-  page: FlightDetailPage;
+  detailPage: FlightDetailPage;
   isConfigured(icao: string): boolean;
   notify(text: string): void;
   redraw(): void;
@@ -56,7 +56,7 @@ export function bindJourneyActions({
   sync,
   detailFlight,
   sheet,
-  page,
+  detailPage,
   isConfigured,
   notify,
   redraw,
@@ -96,7 +96,7 @@ export function bindJourneyActions({
       if (!sync.ready || !sync.state.accountScoped || !available || member?.email !== sync.owner) return;
       const { mergeAdded = 0 } = await sync.update('merge-guest', {});
       notify(`已合併 ${mergeAdded} 班行程，重複航班保留會員原設定。`);
-      await sync.refreshJourneys(true);
+      await sync.checkFlights(true);
     },
     'trip-filter': ({ filter }) => setFilter(filter),
     track: ({ key = '' }) => detailFlight.openTrack(key),
@@ -126,7 +126,7 @@ export function bindJourneyActions({
   function openSetting(setting: JourneySetting): void {
     const flight = detailFlight.current()?.flight;
     if (setting === 'role' && flight && isCargoFlight(flight)) return;
-    sheet.open(setting, page.renderFlightSettingsDialog);
+    sheet.open(setting, detailPage.renderFlightSettingsDialog);
   }
 
   function isOnDetailPage(flight: JourneyFlight): boolean {
@@ -144,8 +144,8 @@ export function bindJourneyActions({
     const { selectedKey, tracks } = await sync.update('add', { flight, fetched_at });
     // The user may have opened another flight in the meantime.
     if (isOnDetailPage(flight)) detailFlight.selectTrack(selectedKey || findTrackForFlight(tracks, flight)?.key);
-    page.renderFlightDetail();
-    void sync.refreshJourneys();
+    detailPage.renderFlightDetail();
+    void sync.checkFlights();
     notify(isCargoFlight(flight) ? '已加入貨運航班追蹤，可設定提醒。' : '已加入追蹤，可設定搭乘或接送用途。');
   }
 
@@ -156,7 +156,7 @@ export function bindJourneyActions({
       detailFlight.selectFlight({ flight: item.flight, fetched_at: item.fetched_at, verified: true });
     }
     await sync.update('remove', { key });
-    page.renderFlightDetail();
+    detailPage.renderFlightDetail();
     notify('已取消追蹤及尚未送出的行程提醒。');
   }
 
@@ -201,7 +201,7 @@ export function bindJourneyActions({
     const { key, flight } = track;
     const { owner } = sync;
     sheet.saving = true;
-    page.renderFlightSettingsDialog();
+    detailPage.renderFlightSettingsDialog();
     try {
       await sync.update('edit', setting === 'role' ? { key, role: value } : { key, lead: Number(value) });
       const isSameTrip = detailFlight.current()?.t?.key === key && sync.owner === owner;
@@ -209,7 +209,7 @@ export function bindJourneyActions({
       if (setting === 'lead') warnIfReminderHasPassed(flight, Number(value));
     } finally {
       sheet.saving = false;
-      if (sheet.isOpen) page.renderFlightSettingsDialog();
+      if (sheet.isOpen) detailPage.renderFlightSettingsDialog();
     }
   }
 
@@ -287,7 +287,7 @@ export function bindJourneyActions({
   }
 
   navigation.onFlightDetailClose(() => {
-    page.reset();
+    detailPage.reset();
     detailFlight.forgetAirportToReturnTo();
     sheet.close();
     const id = openerId;

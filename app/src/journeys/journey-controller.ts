@@ -148,7 +148,7 @@ export function createJourneyController(
     sync,
     detailFlight,
     sheet,
-    page: detailPage,
+    detailPage,
     isConfigured,
     redraw,
     notify: notice.show,
@@ -189,19 +189,19 @@ export function createJourneyController(
   });
   listenToDocument('airport-home-page-change', () => {
     redraw();
-    void sync.refreshJourneys();
+    void sync.checkFlights();
   });
-  onVisibilityChange(sync.reload, signal);
+  onVisibilityChange(sync.reloadTrips, signal);
   listenToDocument('airport-app-network-change', sync.saveNetworkPermission);
   listenToDocument('airport-guidance-change', () => refreshGuidanceSummarySlots());
   window.addEventListener('airport-brands-updated', redraw, { signal });
   window.addEventListener('airport-member-profile-changed', redraw, { signal });
 
   const nativeListeners = [
-    journeys.addListener('openJourney', sync.reload),
-    journeys.addListener('openTransport', sync.reload),
+    journeys.addListener('openJourney', sync.reloadTrips),
+    journeys.addListener('openTransport', sync.reloadTrips),
     app.addListener('appStateChange', ({ isActive }) => {
-      if (isActive) void sync.reload();
+      if (isActive) void sync.reloadTrips();
     }),
   ];
   for (const listener of nativeListeners)
@@ -210,7 +210,7 @@ export function createJourneyController(
   sync.connect();
   const minuteTimer = createForegroundInterval(() => {
     redraw();
-    void sync.reload();
+    void sync.reloadTrips();
   }, MINUTE_MS);
 
   window.addEventListener(

@@ -7,7 +7,7 @@ import { readStored } from '../runtime/settings/storage';
 import type { JourneyChanges, JourneysPlugin } from './journey-plugin';
 import { type JourneyState, noJourneys } from './journey-state';
 
-const REFRESH_MS = 120_000;
+const MIN_CHECK_INTERVAL_MS = 120_000;
 const FAILED = '目前無法完成操作，請稍後重試。';
 const GUEST = '';
 /** Used as the owner if a member is signed in, but their e-mail address is unknown. Equals no real address. */
@@ -28,26 +28,26 @@ export type JourneySyncOptions = {
 /** Holds the current user's trips as the native app last returned them. Ignores responses for previous users. */
 export function createJourneySync({ journeys, members, notify, redraw, onOwnerChange, onState }: JourneySyncOptions) {
   let state = noJourneys();
-  let ready = false;
+  let hasLoadedTrips = false;
   let disposed = false;
   let owner = GUEST;
   /** Increases with each change of user. Calls for an earlier user are neither sent nor applied. */
   let ownerVersion = 0;
   /** The owner whose trips were last requested from the native app. Undefined before the first request. */
   let requestedOwner: string | undefined;
-  /** Whether that request has failed. The next `onMemberChange` then repeats it. */
+  /** Whether that request has failed. The next `loadTripsOfMember` then repeats it. */
   let hasRequestFailed = false;
   /** Whether the native app has switched to the current owner. Until then, it must not change any trips. */
   let isNativeAppReady = false;
   let lastOperation: Promise<unknown> = Promise.resolve();
   let mapRowsJson = '';
   let mapRows: readonly MapUpdateRow[] | undefined;
-  let lastRefreshAt = Number.NEGATIVE_INFINITY;
+  let lastCheckAt = Number.NEGATIVE_INFINITY;
   let unsubscribe = () => {};
   let markMemberKnown = () => {};
   /** Resolves when the member service has responded. Until then, it is unknown whose trips a change belongs to. */
   const memberKnown = new Promise<void>((resolve) => (markMemberKnown = resolve));
-  let pendingRefresh: { ownerVersion: number; done: Promise<void> } | undefined;
+  let pendingCheck: { ownerVersion: number; done: Promise<void> } | undefined;
 
   const isCurrent = (version: number) => !disposed && version === ownerVersion;
   const isNetworkAllowed = () => readStored('airport-app-online') !== 'false';
@@ -57,7 +57,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     state = { ...noJourneys(), ...response };
     const belongsToUnknownMember = state.accountScoped && owner === GUEST;
     if (belongsToUnknownMember) owner = UNKNOWN_MEMBER;
-    ready = true;
+    hasLoadedTrips = true;
     redraw();
     onState(state);
   }
@@ -104,21 +104,21 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     requestedOwner = newOwner;
     hasRequestFailed = false;
     ownerVersion += 1;
-    ready = false;
+    hasLoadedTrips = false;
     isNativeAppReady = false;
-    lastRefreshAt = Number.NEGATIVE_INFINITY;
+    lastCheckAt = Number.NEGATIVE_INFINITY;
     state = noJourneys();
   }
 
   function setOwner(newOwner: string): void {
-    const isFirstOwner = requestedOwner === undefined && !ready;
+    const isFirstOwner = requestedOwner === undefined && !hasLoadedTrips;
     resetForOwner(newOwner);
     if (!isFirstOwner) onOwnerChange(); // For the first owner, open pages can stay, because they show no trips yet.
     redraw();
 
     const version = ownerVersion;
     enqueue(() => switchNativeAppTo(newOwner, version), { setsOwner: true }).then(
-      () => refreshJourneys(true),
+      () => checkFlights(true),
       (cause) => {
         if (!isCurrent(version)) return;
         console.warn('The trips of this owner did not arrive', cause);
@@ -146,13 +146,14 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     for (const call of calls) if (isCurrent(version)) applyState(await call(), version);
   }
 
-  function onMemberChange({ ready: hasServiceResponded, available: isServiceAvailable, member }: MemberState): void {
+  /** Loads the trips of the signed-in member or the guest, unless they are already loaded or on their way. */
+  function loadTripsOfMember({ ready: hasServiceResponded, available: isServiceAvailable, member }: MemberState): void {
     if (!hasServiceResponded || disposed) return;
     markMemberKnown();
     // Without the member service, the owner stays the same.
     const newOwner = isServiceAvailable ? (member?.email ?? GUEST) : requestedOwner;
     if (newOwner === undefined) {
-      if (!ready) showTripsOfLastOwner();
+      if (!hasLoadedTrips) showTripsOfLastOwner();
       return;
     }
     if (newOwner !== requestedOwner || hasRequestFailed) setOwner(newOwner);
@@ -173,30 +174,30 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
    * Asks the native app to check the flights for changes: at most every two minutes unless forced, and only while the
    * page is visible.
    */
-  function refreshJourneys(force = false): Promise<void> {
-    if (!ready || disposed || !isLiveAllowed()) return Promise.resolve();
-    if (pendingRefresh?.ownerVersion === ownerVersion) return pendingRefresh.done;
-    if (!force && deviceClock.now() - lastRefreshAt < REFRESH_MS) return Promise.resolve();
-    lastRefreshAt = deviceClock.now();
-    const thisRefresh = {
+  function checkFlights(force = false): Promise<void> {
+    if (!hasLoadedTrips || disposed || !isLiveAllowed()) return Promise.resolve();
+    if (pendingCheck?.ownerVersion === ownerVersion) return pendingCheck.done;
+    if (!force && deviceClock.now() - lastCheckAt < MIN_CHECK_INTERVAL_MS) return Promise.resolve();
+    lastCheckAt = deviceClock.now();
+    const thisCheck = {
       ownerVersion,
       done: requestQuietly(() => journeys.refresh()).finally(() => {
-        if (pendingRefresh === thisRefresh) pendingRefresh = undefined;
+        if (pendingCheck === thisCheck) pendingCheck = undefined;
       }),
     };
-    pendingRefresh = thisRefresh;
-    return thisRefresh.done;
+    pendingCheck = thisCheck;
+    return thisCheck.done;
   }
 
   /**
    * Loads the trips again, because the native app also changes them, for example after a reminder. If the first request
    * has failed, repeats that.
    */
-  async function reload(): Promise<void> {
+  async function reloadTrips(): Promise<void> {
     if (!isPageVisible() || disposed) return;
-    if (!ready) return onMemberChange(members.state); // repeats the first request if it has failed
+    if (!hasLoadedTrips) return loadTripsOfMember(members.state);
     await requestQuietly(() => journeys.state());
-    await refreshJourneys();
+    await checkFlights();
   }
 
   /** Makes a change and returns the new state. */
@@ -215,26 +216,26 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     mapRowsJson = text;
     mapRows = rows;
     redraw();
-    if (ready) void requestQuietly(() => journeys.mapUpdates({ rows }));
+    if (hasLoadedTrips) void requestQuietly(() => journeys.mapUpdates({ rows }));
   }
 
   /** Tells the native app whether the user allows it to use the network. */
   async function saveNetworkPermission(): Promise<void> {
     const data = { network: isNetworkAllowed() };
     await requestQuietly(() => journeys.update({ action: 'settings', data }));
-    await refreshJourneys(true);
+    await checkFlights(true);
   }
 
   return {
     /** Loads the signed-in user's trips, now and after each change of user. */
     connect(): void {
-      unsubscribe = members.subscribe(onMemberChange);
+      unsubscribe = members.subscribe(loadTripsOfMember);
     },
     get state() {
       return state;
     },
     get ready() {
-      return ready;
+      return hasLoadedTrips;
     },
     get owner() {
       return owner;
@@ -245,8 +246,8 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     request,
     requestQuietly,
     update,
-    refreshJourneys,
-    reload,
+    checkFlights,
+    reloadTrips,
     setMaps,
     saveNetworkPermission,
     dispose(): void {

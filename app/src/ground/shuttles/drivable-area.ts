@@ -8,9 +8,9 @@ import {
   edgesOf,
   lerpPlanPoint,
   midpoint,
+  nearestShareOnSegment,
   type PlanPoint,
   type Polyline,
-  projectOntoSegment,
   segmentsOf,
 } from '../../core/plan';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
@@ -140,7 +140,7 @@ function nearestPointOnRoad(point: PlanPoint, roads: readonly RoadPiece[]): Plan
   let nearestPoint: PlanPoint | undefined;
   let nearestM = Infinity;
   for (const { a, b, radius } of roads) {
-    const pointOnRoad = lerpPlanPoint(a, b, projectOntoSegment(a, b, ...point));
+    const pointOnRoad = lerpPlanPoint(a, b, nearestShareOnSegment(a, b, ...point));
     const distanceM = distance(pointOnRoad, point);
     const isNearEnough = distanceM <= radius + ROAD.attractsWithinM;
     if (!isNearEnough || distanceM >= nearestM) continue;

@@ -57,7 +57,7 @@ export function createAircraftArtReveal() {
   }
 
   return {
-    set(element: HTMLElement | null, flightKey: string): void {
+    revealOnce(element: HTMLElement | null, flightKey: string): void {
       if (flightKey !== currentFlightKey) resetForFlight(flightKey);
       const picture = element?.querySelector('img');
       const newStyle = element ? `${element.style.cssText}|${picture?.src}` : '';
@@ -69,6 +69,6 @@ export function createAircraftArtReveal() {
       if (element && picture && canAnimate && !isRevealed) void reveal(element, picture);
     },
     /** Forgets the flight, so that its picture slides in again when the page is opened next. */
-    dispose: () => resetForFlight(''),
+    reset: () => resetForFlight(''),
   };
 }

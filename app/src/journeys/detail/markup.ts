@@ -82,8 +82,8 @@ function codesharesMarkup(flight: JourneyFlight): string {
 function endpointsMarkup(flight: JourneyFlight, { airports }: FlightDetailContext): string {
   const { iata, short_name } = airports[flight.airport] ?? {};
   const scheduleAirport = { code: iata || flight.airport, name: short_name || flight.airport };
-  const otherEnd = routePlaceOf(flight);
-  const otherAirport = { code: otherEnd.iata, name: otherEnd.primary };
+  const otherPlace = routePlaceOf(flight);
+  const otherAirport = { code: otherPlace.iata, name: otherPlace.primary };
   const isArrival = flightKind(flight) === 'arrival';
   const endpointMarkup = (caption: string, airport: typeof scheduleAirport) => {
     const code = escapeHtml(cleanPlaceholder(airport.code));

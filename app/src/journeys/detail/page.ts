@@ -120,7 +120,7 @@ export function bindFlightDetailPage({
       }),
     );
     updateRoute(item);
-    art.set(content.querySelector('.app-flight-summary-heading > .app-aircraft-card-art'), pictureKey);
+    art.revealOnce(content.querySelector('.app-flight-summary-heading > .app-aircraft-card-art'), pictureKey);
     footer.sync();
     navigation.openFlightDetail(flight.code || '航班詳情');
     runtime?.updateTransportFlight?.(item);
@@ -153,7 +153,7 @@ export function bindFlightDetailPage({
   }
 
   function reset(): void {
-    art.dispose();
+    art.reset();
     closeRoute();
     shownFlight = { flightKey: '', trackKey: '' };
   }

@@ -108,8 +108,8 @@ function estimateStopIndex(segment: NetworkSegment, position: TrainPosition, now
 }
 
 /**
- * Returns the latest stop that a train moving backwards has passed. Only fixes move such a train, because the segment's
- * times are for the other direction.
+ * Returns the index of the stop that a train has passed last if it runs against the order of the segment's stops. Its
+ * position comes from GPS fixes alone, because the segment's travel times are for the other direction.
  */
 const stopPassedBackwards = ({ stopIndex, shareToNextStop }: LinePosition): number =>
   shareToNextStop > 0 ? stopIndex + 1 : stopIndex;

@@ -71,6 +71,8 @@ async function deliverNotice<Notice>(handler: NoticeHandler<Notice>, notice: Not
   }
 }
 
+const withdrawNotice = (handler: NoticeHandler<never>): Promise<void> => deliverNotice(handler, null);
+
 const isUsableReminder = (reminder: Reminder | null | undefined): reminder is Reminder =>
   typeof reminder?.key === 'string' &&
   Boolean(reminder.station) &&
@@ -92,7 +94,7 @@ export function createTransferReminder(
   let sentSignature = '';
 
   function clear(): void {
-    if (sentSignature) void deliverNotice(handler, null);
+    if (sentSignature) void withdrawNotice(handler);
     current = null;
     sentSignature = '';
   }
@@ -143,7 +145,7 @@ export function createGuidanceNotices(
 ) {
   const sentIds = new Set<string>();
   const lastSentByKind = new Map<GuidanceNoticeKind, number>();
-  let weakPeriod: { key: string; since: number } | undefined;
+  let weakSignalPeriod: { key: string; since: number } | undefined;
 
   function emit(
     kind: GuidanceNoticeKind,
@@ -160,12 +162,12 @@ export function createGuidanceNotices(
   }
 
   function notifyIfSignalStaysWeak(isWeak: boolean, key: string, now = pageNow()): void {
-    if (!isWeak) weakPeriod = undefined;
-    else if (weakPeriod?.key !== key) weakPeriod = { key, since: now };
-    else if (now - weakPeriod.since >= WEAK_SIGNAL.afterMs)
+    if (!isWeak) weakSignalPeriod = undefined;
+    else if (weakSignalPeriod?.key !== key) weakSignalPeriod = { key, since: now };
+    else if (now - weakSignalPeriod.since >= WEAK_SIGNAL.afterMs)
       emit(
         'location-weak',
-        `${key}:${Math.floor(weakPeriod.since / 1000)}`,
+        `${key}:${Math.floor(weakSignalPeriod.since / 1000)}`,
         { title: '定位訊號不足', body: '暫時無法確認目前進度，請留意站內或車內廣播。' },
         { cooldown: WEAK_SIGNAL.cooldownMs, now },
       );
@@ -174,8 +176,8 @@ export function createGuidanceNotices(
   function reset(): void {
     sentIds.clear();
     lastSentByKind.clear();
-    weakPeriod = undefined;
-    void deliverNotice(handler, null);
+    weakSignalPeriod = undefined;
+    void withdrawNotice(handler);
   }
 
   return { emit, weak: notifyIfSignalStaysWeak, reset };

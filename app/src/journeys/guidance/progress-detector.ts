@@ -160,7 +160,7 @@ export function createProgressDetector() {
     return { action, overshot: false, status: 'advanced' };
   }
 
-  function evaluateWalk(sample: Sample, { mode, from, to }: ProgressTarget): ProgressObservation {
+  function detectEndOfWalk(sample: Sample, { mode, from, to }: ProgressTarget): ProgressObservation {
     const walkLength = haversineMeters(from, to);
     const minFromStart = Math.min(MIN_DISTANCE_FROM_START_M, walkLength / 2);
     const hasLeftStart = sample.distanceFromStart - sample.accuracy >= minFromStart;
@@ -171,7 +171,7 @@ export function createProgressDetector() {
     return createObservation(sample.isAtGoal ? 'arriving' : 'tracking');
   }
 
-  function evaluateWait(sample: Sample, { from, to }: ProgressTarget): ProgressObservation {
+  function detectBoarding(sample: Sample, { from, to }: ProgressTarget): ProgressObservation {
     const { distanceFromStart, distanceToGoal, accuracy, speed } = sample;
     if (distanceFromStart + accuracy <= BOARDING_M.maxToOrigin) wasNearOrigin = true;
     const isLeavingByVehicle =
@@ -179,12 +179,13 @@ export function createProgressDetector() {
       distanceFromStart - accuracy >= BOARDING_M.minFromOrigin &&
       speed >= SPEED_MPS.vehicle &&
       haversineMeters(from, to) - distanceToGoal >= BOARDING_M.minProgress;
-    const firstOfStreak = streaks.leavingByVehicle.add(sample, isLeavingByVehicle);
-    const hasBoarded = firstOfStreak && haversineMeters(firstOfStreak, sample) >= BOARDING_M.minProgress;
+    const startOfCompleteStreak = streaks.leavingByVehicle.add(sample, isLeavingByVehicle);
+    const hasBoarded =
+      startOfCompleteStreak && haversineMeters(startOfCompleteStreak, sample) >= BOARDING_M.minProgress;
     return hasBoarded ? advance('board') : createObservation('tracking');
   }
 
-  function evaluateRide(sample: Sample, previous: Sample | undefined): ProgressObservation {
+  function detectEndOfRide(sample: Sample, previous: Sample | undefined): ProgressObservation {
     const { isAtGoal, distanceToGoal, accuracy, speed } = sample;
     if (isAtGoal) {
       hasReachedStop = true;
@@ -199,21 +200,22 @@ export function createProgressDetector() {
       speed >= SPEED_MPS.vehicle &&
       previous !== undefined &&
       distanceToGoal > previous.distanceToGoal;
-    const firstOfStreak = streaks.leavingStopBehind.add(sample, isLeavingStopBehind);
-    if (firstOfStreak && distanceToGoal - firstOfStreak.distanceToGoal >= OVERSHOOT_M.minIncrease) overshot = true;
+    const startOfCompleteStreak = streaks.leavingStopBehind.add(sample, isLeavingStopBehind);
+    if (startOfCompleteStreak && distanceToGoal - startOfCompleteStreak.distanceToGoal >= OVERSHOOT_M.minIncrease)
+      overshot = true;
     if (overshot) return createObservation('overshot');
     return createObservation(isAtGoal ? 'arriving' : 'tracking');
   }
 
-  function evaluate(sample: Sample, previous: Sample | undefined, target: ProgressTarget): ProgressObservation {
+  function detectProgress(sample: Sample, previous: Sample | undefined, target: ProgressTarget): ProgressObservation {
     switch (target.mode) {
       case 'walk':
       case 'transfer':
-        return evaluateWalk(sample, target);
+        return detectEndOfWalk(sample, target);
       case 'wait':
-        return evaluateWait(sample, target);
+        return detectBoarding(sample, target);
       default:
-        return evaluateRide(sample, previous);
+        return detectEndOfRide(sample, previous);
     }
   }
 
@@ -231,7 +233,7 @@ export function createProgressDetector() {
     const speed = speedOf(fix, previous);
     if (speed > SPEED_MPS.max) return rejectFix(); // Impossible, so one of the fixes is wrong.
     last = createSample(fix, speed, target);
-    return hasAdvanced ? createObservation('advanced') : evaluate(last, previous, target);
+    return hasAdvanced ? createObservation('advanced') : detectProgress(last, previous, target);
   }
 
   return { observe, reset, interrupt: forgetRecentFixes };

@@ -111,8 +111,8 @@ const createTrack = (geometry: LegGeometry, { airport, mode, origin, destination
   selection: { airport, mode, origin, destination },
 });
 
-/** Forgets the movements along the track, because the latest fix does not continue them. */
-function forgetMovements(
+/** Restarts the detection of movements along the track, because the latest fix does not continue them. */
+function restartDetection(
   state: GuidanceState<TrackSelection>,
   locationStatus: LocationEvidenceStatus,
   lastPosition: GuidanceState['lastPosition'],
@@ -129,7 +129,7 @@ export function observeRidingEvidence(
 ): boolean {
   if (!state.automatic || (state.phase !== 'waiting' && state.phase !== 'riding')) return false;
   if (!isFixUsableIgnoringAuthorization(fix, now) || fix.coords.accuracy > MAX_ACCURACY_M) {
-    forgetMovements(state, 'weak', null);
+    restartDetection(state, 'weak', null);
     return false;
   }
   if (!isVerifiedTrack(track, state.context)) {
@@ -140,35 +140,36 @@ export function observeRidingEvidence(
   const { coords, timestamp } = fix;
   const projection = projectOntoTrack(coords, track.coordinates);
   if (!projection || projection.distance > Math.max(MAX_TRACK_DISTANCE_M, coords.accuracy)) {
-    forgetMovements(state, 'off-route', null);
+    restartDetection(state, 'off-route', null);
     return false;
   }
   state.locationStatus = 'available';
-  return observeMovement(state, { ...projection, stamp: timestamp }, now);
+  return detectBoardingByPosition(state, { ...projection, stamp: timestamp }, now);
 }
 
 /** Compares a position on the track with the previous one. Returns true if a waiting traveller has probably boarded. */
-function observeMovement(
+function detectBoardingByPosition(
   state: GuidanceState<TrackSelection>,
   position: NonNullable<GuidanceState['lastPosition']>,
   now: number,
 ): boolean {
-  const { progress, stamp } = position;
+  const { progress: metresAlongTrack, stamp: fixAt } = position;
   const previous = state.lastPosition && !isFixInFuture(state.lastPosition.stamp, now) ? state.lastPosition : null;
-  if (previous && stamp <= previous.stamp) return false;
+  if (previous && fixAt <= previous.stamp) return false;
   state.lastPosition = position;
   if (!previous) return false;
 
-  const gapS = (stamp - previous.stamp) / 1000;
-  const speed = (progress - previous.progress) / gapS;
+  const gapS = (fixAt - previous.stamp) / 1000;
+  const speed = (metresAlongTrack - previous.progress) / gapS;
   const isComparable = gapS <= MAX_GAP_S;
   const isTooFast = Math.abs(speed) > TRAIN_MPS.max;
   const isTooSlow = Math.abs(speed) < TRAIN_MPS.min;
-  if (isComparable && !isTooFast && !isTooSlow) return addMovement(state, { stamp, progress, sign: Math.sign(speed) });
+  if (isComparable && !isTooFast && !isTooSlow)
+    return detectBoardingByMovement(state, { stamp: fixAt, progress: metresAlongTrack, sign: Math.sign(speed) });
 
   const isFixWrong = isComparable && isTooFast;
-  if (isFixWrong) forgetMovements(state, 'weak', previous);
-  else forgetMovements(state, 'available', position);
+  if (isFixWrong) restartDetection(state, 'weak', previous);
+  else restartDetection(state, 'available', position);
   return false;
 }
 
@@ -176,7 +177,10 @@ function observeMovement(
  * Adds a movement along the track. If enough recent ones have the same direction, sets the traveller's direction.
  * Returns true if a waiting traveller has probably boarded.
  */
-function addMovement(state: GuidanceState<TrackSelection>, movement: GuidanceState['evidence'][number]): boolean {
+function detectBoardingByMovement(
+  state: GuidanceState<TrackSelection>,
+  movement: GuidanceState['evidence'][number],
+): boolean {
   const { stamp: movedAt, progress, sign } = movement;
   const isForward = sign > 0;
   const earlierMovements = state.evidence.filter((one) => one.sign === sign && movedAt - one.stamp <= WINDOW_MS);

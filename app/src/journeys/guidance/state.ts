@@ -18,9 +18,11 @@ export type GuidanceContext = {
   originName?: string;
   destinationName?: string;
   itinerary: TransitItinerary;
-  /** `server_time`, `transport_meta` and `snapshot_id` of the plan. */
+  /** `server_time` of the response with the plan. */
   sourceTime?: number;
+  /** `transport_meta` of that response. */
   transportMeta?: TransportMeta;
+  /** `snapshot_id` of that response. */
   snapshotId?: string;
   offline?: boolean;
   /** Whether the plan starts at another station than the airport's. */

@@ -29,7 +29,10 @@ export type GuidanceSummary = {
   noticeKey: string;
   trackingRevision: number;
   walkTarget: WalkTarget | null;
-  /** Both ends of the ride that the traveller takes next. `key` is the ride's notice key. Defaults to `noticeKey`. */
+  /**
+   * Both ends of the ride that the traveller takes next. `key` identifies the notifications about that ride. Without
+   * it, `noticeKey` does.
+   */
   boardingTarget: { key?: string; from: GeoPoint; to: GeoPoint } | null;
   boardingReminder: BoardingReminder | null;
   laterRides: readonly LaterRide[];

@@ -19,7 +19,7 @@ import { journeyLegViews, modeOf, routeTimelineMarkup } from './timeline';
 // This module creates markup and map data for journeys with several means of transport: the alternatives and the
 // current leg.
 
-function alternativeCard({ summary, legs }: JourneyAlternative, index: number, selected: number): string {
+function alternativeCard({ summary, legs }: JourneyAlternative, index: number, selectedIndex: number): string {
   const { duration_seconds: duration, arrival_at: arrival } = summary;
   const departure = clockTextIfFarAhead(summary.effective_departure_at);
   return routeOptionCardMarkup({
@@ -33,20 +33,24 @@ function alternativeCard({ summary, legs }: JourneyAlternative, index: number, s
     meta: `${departure && `${departure} 出發 · `}步行約 ${roundUpToMinutes(summary.walk_seconds)} 分鐘 · ${summary.transfer_count} 次轉乘 · 班表參考`,
     action: 'select-journey',
     index,
-    selected: index === selected,
+    selected: index === selectedIndex,
   });
 }
 
-export function journeyAlternativesMarkup(preview: JourneyPreview, selected = 0, { continuing = false } = {}): string {
+export function journeyAlternativesMarkup(
+  preview: JourneyPreview,
+  selectedIndex = 0,
+  { continuing = false } = {},
+): string {
   const { alternatives } = preview;
-  const shown = alternatives[selected] ?? alternatives[0];
+  const shown = alternatives[selectedIndex] ?? alternatives[0];
   if (!shown)
     return '<p class="app-setting-note" role="status">目前沒有符合出發時間的混合交通方案，請修改時間或出發地。</p>';
   return [
     routeListHeadingMarkup(),
-    `<div class="app-transport-map-route-options">${alternatives.map((one, index) => alternativeCard(one, index, selected)).join('')}</div>`,
+    `<div class="app-transport-map-route-options">${alternatives.map((one, index) => alternativeCard(one, index, selectedIndex)).join('')}</div>`,
     routeTimelineMarkup(journeyLegViews(preview, shown)),
-    `<button type="button" class="primary app-transport-map-start" data-rail-action="start-journey" data-index="${selected}">${continuing ? '繼續乘車引導' : '開始乘車引導'}</button>`,
+    `<button type="button" class="primary app-transport-map-start" data-rail-action="start-journey" data-index="${selectedIndex}">${continuing ? '繼續乘車引導' : '開始乘車引導'}</button>`,
   ].join('');
 }
 
@@ -69,8 +73,8 @@ export function walkPurposeOf(legs: readonly JourneyLeg[], index: number): WalkP
 export const journeyNoticeKey = (
   { request_id }: JourneyPreview,
   alternativeIndex: number,
-  leg: number | string | null,
-): string => `${request_id}:${alternativeIndex}:${leg}`;
+  legIndex: number | null,
+): string => `${request_id}:${alternativeIndex}:${legIndex}`;
 
 /** Returns the places where legs start or end, each once. */
 function stopsOf(legs: readonly JourneyLeg[]): RouteStop[] {

@@ -101,7 +101,7 @@ export type JourneyPreview = Pick<
 
 const SAME_PLACE_DEG = 0.00001;
 const MAX_LEG_GAP_M = 220;
-// How much times in the response may differ from each other or from the clock, in seconds.
+// Allowed differences in seconds, between times in the response or between them and the clock.
 const TOLERANCE_S = { time: 2, duration: 5, serverClock: 120, departed: 30 };
 const MAX_S = { validity: 180, leg: 172_800 };
 
@@ -176,22 +176,22 @@ function isValidAlternative(alternative: Fields, requestedDeparture: number, now
     [summary.walk_seconds, summary.wait_seconds, summary.transfer_count].every(isNotNegative) &&
     legs.every(isValidLeg) &&
     legs.every((leg, index) => index === 0 || continuesFrom(leg, legs[index - 1]!)) &&
-    departsWithFirstLeg(summary, legs[0]!, Math.max(requestedDeparture, now - TOLERANCE_S.departed)) &&
-    arrivesWithLastLeg(summary, legs.at(-1)!, requestedDeparture)
+    isDepartureConsistent(summary, legs[0]!, Math.max(requestedDeparture, now - TOLERANCE_S.departed)) &&
+    isArrivalConsistent(summary, legs.at(-1)!, requestedDeparture)
   );
 }
 
 const isNotNegative = (value: unknown): boolean => isFiniteNumber(value) && value >= 0;
 
-/** Whether a journey departs with its first leg, and not before the earliest possible time. */
-function departsWithFirstLeg(summary: Fields, firstLeg: Fields, earliestDeparture: number): boolean {
+/** Whether a journey's departure time agrees with its first leg, and is not before the earliest possible time. */
+function isDepartureConsistent(summary: Fields, firstLeg: Fields, earliestDeparture: number): boolean {
   const departure = parseSeconds(summary.effective_departure_at);
   const departureOfLeg = parseSeconds(firstLeg.scheduled_departure_at);
   return isCloseTo(departure, departureOfLeg, TOLERANCE_S.time) && departure >= earliestDeparture;
 }
 
-/** Whether a journey arrives with its last leg. The server may leave the arrival open. */
-function arrivesWithLastLeg(summary: Fields, lastLeg: Fields, requestedDeparture: number): boolean {
+/** Whether a journey's arrival time and duration agree with its last leg. The server may omit the arrival time. */
+function isArrivalConsistent(summary: Fields, lastLeg: Fields, requestedDeparture: number): boolean {
   if (summary.arrival_at === null) return true;
   const arrivalOfLeg = parseSeconds(lastLeg.scheduled_arrival_at);
   return (

@@ -195,8 +195,8 @@ function routeSummaryMarkup(steps: readonly RouteStepView[]): string {
   return `<div class="app-route-overview" role="group" aria-label="路線摘要" data-route-overview="${jsonAttribute(chips)}">${chipsMarkup}</div>`;
 }
 
-const pointMarkup = (name: string, time: string, end: boolean): string =>
-  `<li class="app-route-point" data-route-point="${jsonAttribute({ name, time, end })}">${stationMarkup(name, time)}</li>`;
+const pointMarkup = (position: 'start' | 'end', name: string, time: string): string =>
+  `<li class="app-route-point" data-route-point="${jsonAttribute({ name, time, end: position === 'end' })}">${stationMarkup(name, time)}</li>`;
 
 function rideMarkup({ from, to, time, endTime, route, headsign, stops, stopsLabel, system }: RouteStepView): string {
   const stopsMarkup = stops.map(
@@ -227,7 +227,7 @@ export function routeTimelineMarkup(views: readonly RouteStepView[]): string {
   const first = views[0];
   const last = views.at(-1);
   if (!first || !last) return '';
-  const startPoint = first.walking ? pointMarkup(first.from, first.time, false) : '';
-  const endPoint = last.walking ? pointMarkup(last.to, last.endTime, true) : '';
+  const startPoint = first.walking ? pointMarkup('start', first.from, first.time) : '';
+  const endPoint = last.walking ? pointMarkup('end', last.to, last.endTime) : '';
   return `${routeSummaryMarkup(views)}<section class="app-route-step-details"><h3>路線步驟</h3><ol class="app-route-timeline" aria-label="路線步驟">${startPoint}${views.map(stepMarkup).join('')}${endPoint}</ol></section>`;
 }

@@ -12,6 +12,7 @@ export type EdgeBasis = 'published' | 'reverse_direction_reference';
 /** The way from a station to the next one, in seconds: running time, and dwell time before the departure. */
 export type NetworkEdge = [run: number, dwell: number, basis: EdgeBasis];
 
+/** A line's stations in one direction, in order, with the travel times between them. */
 export type NetworkPattern = {
   id: string;
   system: string;
@@ -36,7 +37,7 @@ export type OfflineMetroNetwork = {
   revision: string;
 };
 
-/** The part of a pattern that a ride covers. */
+/** The stations of a ride and the travel times between them: a part of a line's `NetworkPattern`. */
 export type NetworkSegment = {
   key: string;
   system: string;

@@ -1,7 +1,7 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
 import { type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
 import { edgesOf } from '../../core/plan';
-import { isArrayWithLength } from '../../core/readers';
+import { isArrayWithLength, nonEmptyEntries } from '../../core/readers';
 import { flatOffset, isWgs84Coordinate, nearestToOriginOnSegment, sortByDistance } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import type { AirportAreas } from './responses';
@@ -82,7 +82,7 @@ export function detectAirportPresence(
 ): AirportPresence | null {
   if (areas?.schema_version !== 1 || areas.crs !== 'WGS84' || areas.axis_order !== 'latitude,longitude') return null;
   if (!isFixUsableIgnoringAuthorization(fix, now)) return null;
-  const airports = validEntries(areas.airports);
+  const airports = nonEmptyEntries(areas.airports);
   const terminals = terminalsAround(airports, fix);
   const [first] = terminals;
   if (!first) return findNearbyAirport(airports, fix);
@@ -98,14 +98,14 @@ const terminalsAround = (airports: Airports, fix: PositionFix): AirportPresence[
   airports
     .filter(({ airport }) => AIRPORT_CODES.some((code) => code === airport))
     .flatMap(({ airport, terminals }) =>
-      validEntries(terminals)
+      nonEmptyEntries(terminals)
         .filter(({ polygon }) => isWellInside(polygon, fix))
         .map(({ id }) => ({ airport, terminal: id, confidence: 'terminal' })),
     );
 
 function findNearbyAirport(airports: Airports, fix: PositionFix): AirportPresence | null {
   const points = airports.flatMap(({ airport, reference_points }) =>
-    validEntries(reference_points)
+    nonEmptyEntries(reference_points)
       .filter(isWgs84Coordinate)
       .map((point) => ({ ...point, airport })),
   );
@@ -119,9 +119,6 @@ function findNearbyAirport(airports: Airports, fix: PositionFix): AirportPresenc
     ? null
     : { airport: nearest.airport, terminal: '', confidence: 'nearby' };
 }
-
-/** Returns the non-empty entries, or none if this is no list. Airport areas have not been checked before. */
-const validEntries = <Entry>(list: readonly Entry[]): Entry[] => (Array.isArray(list) ? list.filter(Boolean) : []);
 
 type EastNorth = [east: number, north: number];
 

@@ -13,18 +13,18 @@ export type StationChoices = Pick<TransitCatalog, 'stations' | 'airport_stations
 };
 
 /** Returns the stations that a picker lists before the user searches. */
-function suggestedStations(catalog: StationChoices, current = '', selected = ''): Set<string> {
+function suggestedStations(catalog: StationChoices, currentId = '', selectedId = ''): Set<string> {
   let longestPattern: readonly string[] = [];
   for (const { stations } of catalog.patterns ?? [])
-    if (stations.includes(current) && stations.length > longestPattern.length) longestPattern = stations;
-  const currentIndex = longestPattern.indexOf(current);
+    if (stations.includes(currentId) && stations.length > longestPattern.length) longestPattern = stations;
+  const currentIndex = longestPattern.indexOf(currentId);
   const neighbours = longestPattern.slice(
     Math.max(0, currentIndex - SUGGESTED.before),
     currentIndex + SUGGESTED.after + 1,
   );
   const hubs = HUBS.filter((hub) => catalog.stations.some(({ id }) => id === hub));
-  const airport = catalog.airport_stations.map(({ id }) => id);
-  return new Set([current, selected, ...airport, ...neighbours, ...hubs].filter(Boolean));
+  const airportStations = catalog.airport_stations.map(({ id }) => id);
+  return new Set([currentId, selectedId, ...airportStations, ...neighbours, ...hubs].filter(Boolean));
 }
 
 function systemGroup(id: string): string {
@@ -35,8 +35,8 @@ function systemGroup(id: string): string {
 const groupRank = (group: string): number =>
   FIRST_GROUPS.includes(group) ? FIRST_GROUPS.indexOf(group) : FIRST_GROUPS.length;
 
-export function stationOptionsMarkup(catalog: StationChoices, current = '', selected = ''): string {
-  const suggested = suggestedStations(catalog, current, selected);
+export function stationOptionsMarkup(catalog: StationChoices, currentId = '', selectedId = ''): string {
+  const suggested = suggestedStations(catalog, currentId, selectedId);
   function groupOf(id: string): string {
     if (catalog.nearbyStationIds?.includes(id)) return NEARBY;
     return suggested.has(id) ? ON_THE_LINE : systemGroup(id);
@@ -45,7 +45,7 @@ export function stationOptionsMarkup(catalog: StationChoices, current = '', sele
   const optionsByGroup = new Map<string, string>();
   for (const station of catalog.stations) {
     const group = groupOf(station.id);
-    const option = optionMarkup(station, FIRST_GROUPS.includes(group), station.id === selected);
+    const option = optionMarkup(station, FIRST_GROUPS.includes(group), station.id === selectedId);
     optionsByGroup.set(group, (optionsByGroup.get(group) ?? '') + option);
   }
   return [...optionsByGroup]

@@ -1,6 +1,6 @@
 import type { SourceLink } from '../../core/capabilities';
 import { EXTERNAL_PAGES, OFFICIAL_PAGES, REFERENCE_PAGES } from '../../core/sources';
-import { escapeHtml, safeAppLink } from '../../core/text';
+import { escapeHtml, safeExternalOrAppLink } from '../../core/text';
 import { mergeSourceLinks } from '../contracts/providers';
 import type { SceneInputs, TaoyuanSurroundingsInputs } from '../start/scene-inputs';
 
@@ -106,7 +106,7 @@ function timetableSources(timetable: unknown): SourceLink[] {
 export const sourceLinksMarkup = (links: readonly SourceLink[]): string => links.map(sourceLinkMarkup).join('');
 
 function sourceLinkMarkup({ title, url, date, license }: SourceLink): string {
-  const address = safeAppLink(url);
+  const address = safeExternalOrAppLink(url);
   if (!address) return '';
   const newTabAttributes = address.startsWith('/') ? '' : ' target="_blank" rel="noopener noreferrer"';
   const details = `${escapeHtml(date)}${license ? ` · ${escapeHtml(license)}` : ''}`;

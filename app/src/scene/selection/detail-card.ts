@@ -1,4 +1,4 @@
-import { escapeHtml, safeAppLink } from '../../core/text';
+import { escapeHtml, safeExternalOrAppLink } from '../../core/text';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { ctaIcon, setText } from '../../runtime/page/page-utilities';
 import { showDetail } from '../../runtime/page/panel-registry';
@@ -63,7 +63,7 @@ const paragraph = (text: string | undefined) => (text ? `<p>${escapeHtml(text)}<
 const focusButton = (text: string) => locateButton('focus-feature', text, { className: 'primary' });
 
 export function renderPlaceCard(feature: SceneFeature, name: string): string {
-  const source = safeAppLink(feature.source_url);
+  const source = safeExternalOrAppLink(feature.source_url);
   const link = `<a href="${escapeHtml(source)}" target="_blank" rel="noopener noreferrer">資料來源 ↗</a>`;
   return `${featureDetailHeader(feature, name)}${paragraph(feature.accuracy)}${source && link}`;
 }

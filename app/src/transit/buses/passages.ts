@@ -3,9 +3,9 @@ import {
   distance,
   distanceToSegment,
   nearestPointOnPolyline,
+  nearestShareOnSegment,
   type PlanPoint,
   type Polyline,
-  projectOntoSegment,
 } from '../../core/plan';
 import type { BusArrivalReport } from './network';
 import { cachedDistances, findIndexAtDistance } from './roads/road-pose';
@@ -116,7 +116,7 @@ export function findLikeliestPassage(
       i = findIndexAtDistance(distances, distances[i] + distance - MAX_ROUTE_DISTANCE_M, i + 1) - 1;
       continue;
     }
-    const along = MathUtils.lerp(distances[i - 1], distances[i], projectOntoSegment(from, to, x, z));
+    const along = MathUtils.lerp(distances[i - 1], distances[i], nearestShareOnSegment(from, to, x, z));
     const unexpectedM = Math.min(...expectedDistances.map((expected) => Math.abs(along - expected)));
     const headingCost = facing ? (1 - cosineBetween(facing, from, to)) * WRONG_HEADING_COST_M : 0;
     const unexpectedCost = Math.min(UNEXPECTED_COST.maxM, unexpectedM * UNEXPECTED_COST.perMetre);

@@ -3,9 +3,9 @@ import {
   distancesAlong,
   distanceToSegment,
   lerpPlanPoint,
+  nearestShareOnSegment,
   type PlanPoint,
   type Polyline,
-  projectOntoSegment,
 } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { runwaysOf } from '../runway/runways';
@@ -119,7 +119,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     const points: LinePoint[] = [];
     for (const segment of grid.entriesAt(x, z)) {
       const { a, b, snapRadius } = segment;
-      const t = projectOntoSegment(a, b, x, z);
+      const t = nearestShareOnSegment(a, b, x, z);
       const point = lerpPlanPoint(a, b, t);
       const distance = Math.hypot(point[0] - x, point[1] - z);
       if (distance <= snapRadius) points.push({ segment, point, t, distance });
@@ -238,7 +238,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
 
   const isBesideLine = ([x, z]: PlanPoint): boolean => {
     for (const { a, b, width } of grid.entriesAt(x, z)) {
-      const t = projectOntoSegment(a, b, x, z);
+      const t = nearestShareOnSegment(a, b, x, z);
       const awayM = Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
       if (awayM <= width / 2 + BESIDE_PAVING_M) return true;
     }
@@ -272,7 +272,7 @@ function addTouchingNodes(segment: GuideSegment, grid: PlanGrid<GuideNode>): voi
   const known = new Set(segment.nodes.map(({ node }) => node));
   grid.visitBox(a, b, JOIN_WITHIN_M, (node) => {
     const [x, z] = node.point;
-    const t = projectOntoSegment(a, b, x, z);
+    const t = nearestShareOnSegment(a, b, x, z);
     if (t <= 0 || t >= 1 || known.has(node)) return;
     const awayM = Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
     if (awayM > JOIN_WITHIN_M) return;

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { distanceToSegment, type PlanPoint, projectOntoSegment } from '../../../core/plan';
+import { distanceToSegment, nearestShareOnSegment, type PlanPoint } from '../../../core/plan';
 import type { GuideRoute } from './guide-lines';
 import { stationAfter } from './route-stations';
 
@@ -19,7 +19,7 @@ export function findNearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint):
   const best = { distance: 0, away: Infinity };
   for (let index = 1; index < stations.length; index++) {
     const [from, to] = [stations[index - 1], stations[index]];
-    const t = projectOntoSegment(from.point, to.point, x, z);
+    const t = nearestShareOnSegment(from.point, to.point, x, z);
     const awayM = distanceToSegment(from.point, to.point, x, z);
     if (awayM >= best.away) continue;
     best.away = awayM;

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { distanceToSegment, lerpPlanPoint, type PlanPoint, projectOntoSegment } from '../../../core/plan';
+import { distanceToSegment, lerpPlanPoint, nearestShareOnSegment, type PlanPoint } from '../../../core/plan';
 import { type AircraftPose, createAircraftPose, planDistance, type ScenePoint } from '../aircraft-pose';
 import type { GuideLines, GuideSegment } from '../ground/guide-lines';
 import {
@@ -131,7 +131,7 @@ export function createRunwayRoll(lines: GuideLines) {
   ): AircraftPose {
     const { time, dt } = step;
     const { a, b } = runway;
-    const place = lerpPlanPoint(a, b, projectOntoSegment(a, b, pose.position[0], pose.position[2]));
+    const place = lerpPlanPoint(a, b, nearestShareOnSegment(a, b, pose.position[0], pose.position[2]));
     const join = getJoin(aircraft, pose, runway, place, step);
     const elapsed = time - join.time;
     join.time = time;

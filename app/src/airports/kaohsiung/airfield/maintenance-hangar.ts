@@ -1,6 +1,6 @@
 import { type BufferGeometry, DoubleSide, type Group, type Object3D, ShapeUtils, Vector2 } from 'three';
 import {
-  clipAlong,
+  clipToXRange,
   edgesOf,
   lerpPlanPoint,
   type PlanLine,
@@ -101,7 +101,7 @@ function roofGeometry({ gableLine, outline, stripEdges, heightAlong }: Vault): B
     return [x, heightAlong(along) - depth, z];
   };
   for (const [from, to] of segmentsOf(stripEdges)) {
-    const strip = clipAlong(outline, from, to);
+    const strip = clipToXRange(outline, from, to);
     if (strip.length < 3) continue;
     const stripShape = strip.map((corner) => new Vector2(...corner));
     for (const cornerIndices of ShapeUtils.triangulateShape(stripShape, [])) {

@@ -1,5 +1,5 @@
 import { type Group, MathUtils, type Object3D } from 'three';
-import { clipAlong, type PlanLine, type Polyline, planLine } from '../../../core/plan';
+import { clipToXRange, type PlanLine, type Polyline, planLine } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
@@ -76,7 +76,7 @@ function splitNascSections(feature: KaohsiungFeature): NascSection[] {
   ] as const;
   return sections.map(({ name, from, to, roof }) => ({
     name,
-    points: clipAlong(outline, from, to),
+    points: clipToXRange(outline, from, to),
     heightAt(along) {
       const share = MathUtils.clamp((along - from) / (to - from), 0, 1);
       return MathUtils.lerp(roof.startHeight, roof.endHeight, share);

@@ -4,12 +4,12 @@ import {
   distance,
   lerpPlanPoint,
   midpoint,
+  nearestShareOnSegment,
   offsetPoint,
   type PlanPoint,
   type PointOnLine,
   type Polyline,
   pointsAlongPolyline,
-  projectOntoSegment,
   rangeInclusive,
   segmentsOf,
 } from '../../../core/plan';
@@ -148,7 +148,7 @@ function findOppositeCarriageway(
     const lengthAlongRoad = Math.abs((to[0] - from[0]) * dx + (to[1] - from[1]) * dz);
     const isParallel = length >= 1 && lengthAlongRoad >= TWIN.parallelCos * length;
     if (!isParallel) continue;
-    const point = lerpPlanPoint(from, to, projectOntoSegment(from, to, ...roadPoint));
+    const point = lerpPlanPoint(from, to, nearestShareOnSegment(from, to, ...roadPoint));
     const distanceAcross = Math.abs((point[1] - roadPoint[1]) * dx - (point[0] - roadPoint[0]) * dz);
     const distanceM = distance(point, roadPoint);
     const isSameCarriageway = distanceAcross < TWIN.minWidths * width;

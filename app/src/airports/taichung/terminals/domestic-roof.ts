@@ -1,6 +1,6 @@
 import { Group, type Material, MathUtils, ShapeUtils, Vector2 } from 'three';
 import {
-  clipAlong,
+  clipToXRange,
   edgesOf,
   lerpPlanPoint,
   type PlanPoint,
@@ -90,7 +90,7 @@ function addRoofFacets(roof: Sheet, { outline, folds, facetsPerBay, roofPoint }:
     const triangle = cornerIndices.map((i) => outline[i]);
     segmentsOf(folds).forEach(([from, to], facet) => {
       const bay = Math.floor(facet / facetsPerBay);
-      for (const piece of splitIntoTriangles(clipAlong(triangle, from, to))) {
+      for (const piece of splitIntoTriangles(clipToXRange(triangle, from, to))) {
         const [a, b, c] = piece.map((corner) => roofPoint(corner, bay));
         roof.triangle(a, b, c);
       }

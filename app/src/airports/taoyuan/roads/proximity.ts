@@ -1,4 +1,4 @@
-import { boundsOf, type PlanBounds, projectOntoSegment } from '../../../core/plan';
+import { boundsOf, nearestShareOnSegment, type PlanBounds } from '../../../core/plan';
 import { finishNow } from '../../../scene/blocks/geometry/sliced-build';
 import { indexRoadsInSlices, isWithinSpan, type RoadSpan } from '../../../scene/blocks/roads/road-index';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
@@ -24,5 +24,7 @@ export function createRoadProximity(
   return (x, z, margin) =>
     index
       .spansAt(x, z)
-      .some((span) => isIncluded(span) && isWithinSpan(span, projectOntoSegment(span.a, span.b, x, z), x, z, margin));
+      .some(
+        (span) => isIncluded(span) && isWithinSpan(span, nearestShareOnSegment(span.a, span.b, x, z), x, z, margin),
+      );
 }

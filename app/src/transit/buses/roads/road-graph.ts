@@ -1,4 +1,4 @@
-import { distance, distanceToSegment, type PlanPoint, type Polyline, projectOntoSegment } from '../../../core/plan';
+import { distance, distanceToSegment, nearestShareOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { DrivingSurface, RoadProfile } from '../../../scene/blocks/roads/surfaces';
 import { createPlanGrid } from './grid';
@@ -74,7 +74,7 @@ export function* buildRoadGraphInSlices(
       const { from, to } = edge;
       const distance = distanceToSegment(from.point, to.point, x, z);
       if (distance >= MAX_EDGE_DISTANCE_M) continue;
-      const share = projectOntoSegment(from.point, to.point, x, z);
+      const share = nearestShareOnSegment(from.point, to.point, x, z);
       const between = (a: number, b: number) => a + (b - a) * share;
       const point: PlanPoint = [between(from.point[0], to.point[0]), between(from.point[1], to.point[1])];
       candidates.push({ edge, share, distance, point, y: between(from.y, to.y) });

@@ -1,5 +1,5 @@
 import { DoubleSide, type Material, MathUtils, type Object3D } from 'three';
-import { boundsCentre, clipAlong, evenlySpaced, range, segmentsOf } from '../../../../core/plan';
+import { boundsCentre, clipToXRange, evenlySpaced, range, segmentsOf } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import { type Quad, smoothGeometry } from '../../kit/profiles';
@@ -45,7 +45,7 @@ export function buildExhibitionCentre(
     const isWesternHall = side < 0;
     const passageX = x + side * PASSAGE.halfWidth;
     const outerX = x + (side * length) / 2;
-    const hall = isWesternHall ? clipAlong(points, -Infinity, passageX) : clipAlong(points, passageX, Infinity);
+    const hall = isWesternHall ? clipToXRange(points, -Infinity, passageX) : clipToXRange(points, passageX, Infinity);
     addLandmarkPrism(group, palette.glass, hall, center, HALL_HEIGHT_M);
     addBox(palette.warm, [lightWall.width, lightWall.height, depth], [passageX, lightWall.y, z]);
     const [roofWest, roofEast] = isWesternHall ? [outerX, passageX] : [passageX, outerX];
