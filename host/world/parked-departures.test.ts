@@ -11,7 +11,7 @@ import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
 import type { SchedulePayload } from '../../app/src/flights/schedule-payload';
 import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
-import { createOccupancyFor } from '../../app/src/traffic/fleet/ground-traffic';
+import { createGroundOccupancyFor } from '../../app/src/traffic/fleet/ground-traffic';
 import { createBoardingStands } from '../../app/src/traffic/stands/boarding-stands';
 import { REPOSITORY } from '../../data/lib/sources';
 import { createScheduleResponse } from './responses/schedules';
@@ -32,7 +32,7 @@ function openStands(icao: 'RCSS' | 'RCKH', now: () => number) {
     group: new Group(),
     camera: new PerspectiveCamera(),
     standLayout,
-    occupancy: createOccupancyFor(icao, standLayout, now),
+    occupancy: createGroundOccupancyFor(icao, standLayout, now),
     // biome-ignore lint/correctness/useYield: one step
     *buildModel() {
       return new Group() as AircraftModel;

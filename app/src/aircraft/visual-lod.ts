@@ -246,7 +246,10 @@ export function createVisualLodManager({
 
   const isRoundFinished = () => nextIndex >= entriesToCheck.length;
 
-  /** Checks the next objects. Simplifies one object per round. Until `deadlineMs`, there is no such limit. */
+  /**
+   * Checks whether the next objects should be simplified. Simplifies at most one in each round, but any number while the
+   * clock is before `deadlineMs`.
+   */
   function update(now: number, deadlineMs = 0): void {
     shapes.mergeUntil(deadlineMs);
     const elapsedMs = now - updatedAt;

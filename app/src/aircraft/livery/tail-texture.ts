@@ -151,7 +151,7 @@ const MAX_TRANSPARENT_ALPHA = 24;
 const MIN_TRANSPARENT_SHARE = 0.01; // share of transparent pixels below which an image counts as opaque
 const EDGE_SHARE = 0.025; // width of the artwork's soft edge, as a share of the image's shorter side
 const UNREACHED = 65500;
-const PIXELS_PER_SLICE = 20_000; // pixels between two yields, which take about a millisecond
+const PIXELS_PER_SLICE = 20_000; // pixels painted between two yields, in about a millisecond
 
 /**
  * Paints the transparent background, and the soft edge along it, in a colour (#rrggbb). Returns false if the image has

@@ -38,8 +38,8 @@ const REMOTE_SETBACKS_M = [0, 2, 4, 6, 9, 12];
 const GATE_SETBACKS_M = [...REMOTE_SETBACKS_M, 16, 20];
 const SIDE_SHIFTS_M = [0, 2, -2, 4, -4];
 /**
- * Position of an aircraft at a gate without a plan, measured from the end of the boarding bridge, so that the front
- * door is beside it. `length` and `width` are shares of the aircraft's size.
+ * Where the centre of an aircraft is at a gate without an `RctpGatePlan`, so that its front door is beside the boarding
+ * bridge: `length` × its length behind the bridge's end, and `width` × its fuselage's width + `gapM` to the right.
  */
 const BESIDE_BRIDGE = { length: 0.3, width: 0.5, gapM: 3.3 };
 const NO_FOOTPRINTS: readonly Footprint[] = [];

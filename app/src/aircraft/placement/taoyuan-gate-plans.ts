@@ -121,7 +121,7 @@ export function standGuideSegments(data: AirportSceneData): readonly Polyline[] 
     points.slice(1).flatMap((to, index) => {
       let remaining: readonly Line[] = [[points[index], to]];
       for (const plan of gatePlans) {
-        if (!isOutsideClearedArea(plan, points[index], to))
+        if (!isFarFromClearedArea(plan, points[index], to))
           remaining = remaining.flatMap((line) => clipToOutside(plan, line));
       }
       return remaining;
@@ -140,8 +140,8 @@ export function standGuideSegments(data: AirportSceneData): readonly Polyline[] 
   return [...lines, ...painted].map((line) => [...line]);
 }
 
-/** Returns whether a line is certainly outside the cleared area, so that it need not be clipped. */
-function isOutsideClearedArea({ stop }: RctpGatePlan, from: PlanPoint, to: PlanPoint): boolean {
+/** Whether a line is so far from the cleared area that it need not be clipped. */
+function isFarFromClearedArea({ stop }: RctpGatePlan, from: PlanPoint, to: PlanPoint): boolean {
   const reach = CLEARED_M.along[1] + CLEARED_M.across[1];
   return (
     Math.min(from[0], to[0]) > stop[0] + reach ||

@@ -136,7 +136,7 @@ function fieldsOfAirport(row: AnnouncementRow, callFields: Fields): Partial<Anno
     case 'RCKH':
       return { scheduled_time: requireKaohsiungTime(callFields) };
     case 'RCSS':
-      return { ...songshanFields(row), ...hanedaNames(callFields['destination']) };
+      return { ...songshanSpecFields(row), ...hanedaNames(callFields['destination']) };
     default:
       return {};
   }
@@ -168,7 +168,7 @@ const HANEDA = {
   spoken: { destination: '東京（羽田）', destination_en: 'Tokyo (Haneda)' },
 };
 
-function songshanFields(row: AnnouncementRow): Partial<AnnouncementSpec> {
+function songshanSpecFields(row: AnnouncementRow): Partial<AnnouncementSpec> {
   const { scheduled } = row;
   const rowFields: Fields = row;
   const serverFields: Fields = row.announcement_spec ?? {};

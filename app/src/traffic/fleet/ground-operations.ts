@@ -12,7 +12,7 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { WindVector } from '../../scene/environment/weather';
 import { type BoardingStands, createBoardingStands } from '../stands/boarding-stands';
 import type { TrafficCapabilities } from '../traffic-capabilities';
-import { createOccupancyFor } from './ground-traffic';
+import { createGroundOccupancyFor } from './ground-traffic';
 import type { TrafficAircraft } from './traffic-aircraft';
 
 type GroundOperationsOptions = {
@@ -67,10 +67,11 @@ export function createGroundOperations({
   ...sceneOptions
 }: GroundOperationsOptions): GroundOperations {
   const standLayout = customStandLayout ?? createStandPlacer(data);
-  const occupancy = createOccupancyFor(data.meta.icao, standLayout, now);
+  const occupancy = createGroundOccupancyFor(data.meta.icao, standLayout, now);
   const modelFor = (aircraft: ObservedAircraft) => (aircraft as TrafficAircraft).modelType;
 
-  const plannerOptions = { data, standLayout, modelFor, staticPreparation: true }; // buildings do not change
+  // `staticPreparation`: the obstacles for taxi routes are prepared only once, because buildings do not change.
+  const plannerOptions = { data, standLayout, modelFor, staticPreparation: true };
   const groundPlanner = capabilities.ground ? createGroundPlanner({ ...plannerOptions, occupancy }) : null;
   // Aircraft taxi after simulated landings, too. At airports without ground operations, a planner is created for that.
   const taxiPlanner = capabilities.traffic ? (groundPlanner ?? createGroundPlanner(plannerOptions)) : null;

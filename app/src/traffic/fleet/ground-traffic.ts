@@ -15,7 +15,7 @@ import type { ParkedAircraft } from '../stands/boarding-stands';
 import { isOnGround, type TrafficAircraft } from './traffic-aircraft';
 
 /** Creates the registry of the ground that aircraft occupy or have reserved. Returns null at airports without one. */
-export function createOccupancyFor(
+export function createGroundOccupancyFor(
   icao: AirportCode,
   standLayout: StandPlacer,
   clock: () => number,
@@ -28,7 +28,7 @@ export function createOccupancyFor(
   });
 }
 
-const groundOwnerId = ({ id }: TrafficAircraft): string => `flight:${id}`;
+const reservationOwnerId = ({ id }: TrafficAircraft): string => `flight:${id}`;
 
 export const flightFootprint = ({ object, modelType }: TrafficAircraft): Footprint =>
   aircraftFootprintOf(object, modelType);
@@ -66,7 +66,7 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
       // The reports of an aircraft that a simulation moves to its stand may have ended long ago.
       const isSimulatedToStand = aircraft.arrivalPlan && isDrawnOnGround(aircraft);
       if (isSimulatedToStand || occupiesGround(aircraft)) {
-        entries.push({ owner: groundOwnerId(aircraft), layout: flightFootprint(aircraft) });
+        entries.push({ owner: reservationOwnerId(aircraft), layout: flightFootprint(aircraft) });
       }
     }
     return entries;
@@ -75,7 +75,7 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
     const entries: TrackedGround[] = [];
     for (const aircraft of flights.values()) {
       const corridor = taxiCorridorOf(aircraft);
-      if (corridor) entries.push({ owner: groundOwnerId(aircraft), layout: corridor });
+      if (corridor) entries.push({ owner: reservationOwnerId(aircraft), layout: corridor });
     }
     return entries;
   });
@@ -121,7 +121,7 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
 
   /** Returns the areas that an aircraft must avoid while a simulated landing or take-off moves it. */
   function blockersOf(aircraft: TrafficAircraft): readonly Footprint[] {
-    if (occupancy) return occupancy.blockers(groundOwnerId(aircraft));
+    if (occupancy) return occupancy.blockers(reservationOwnerId(aircraft));
     const blockers = parkedFootprints();
     for (const other of flights.values()) {
       if (other !== aircraft && occupiesGround(other)) blockers.push(flightFootprint(other));

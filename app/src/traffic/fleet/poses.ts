@@ -75,7 +75,7 @@ export function createAircraftPoses({
   const guideStep = { time: 0, dt: 0, lost: false, others: [] as OtherAircraft };
   const attitude = { model: '', time: 0, dt: 0, lost: false, into: tiltedPoseRecord };
 
-  function observedPose(aircraft: TrafficAircraft, { renderTime, dt, pageTime }: PoseFrame): AircraftPose | null {
+  function poseFromReports(aircraft: TrafficAircraft, { renderTime, dt, pageTime }: PoseFrame): AircraftPose | null {
     if (observedOnly) return interpolatedPose(aircraft, renderTime, bearing, trackPoseRecord);
     // moves the aircraft smoothly from where the simulation has left it to its reported position
     if (taxiSimulation) return blendGroundObservation(aircraft, renderTime, bearing, dt, pageTime, trackPoseRecord);
@@ -136,18 +136,19 @@ export function createAircraftPoses({
    * position. The next call overwrites the pose.
    */
   function advanceAircraft(aircraft: TrafficAircraft, frame: PoseFrame): AircraftPose | null {
-    const trackPose = observedPose(aircraft, frame);
+    const trackPose = poseFromReports(aircraft, frame);
     const simulatedRunwayPose = simulateOnRunway(aircraft, trackPose, frame);
     if (simulatedRunwayPose) aircraft.groundContinuation = undefined;
     else simulateTaxiing(aircraft, trackPose, frame);
 
     const { lost: haveReportsEnded } = shown.visibilityOf(aircraft);
-    const unguidedPose = simulatedRunwayPose ?? poseOffRunway(aircraft, trackPose, haveReportsEnded, frame);
+    const unguidedPose =
+      simulatedRunwayPose ?? poseWithoutRunwaySimulation(aircraft, trackPose, haveReportsEnded, frame);
     const guidedPose = guideAlongTaxiways(aircraft, unguidedPose, haveReportsEnded, frame);
     return tiltInMotion(aircraft, guidedPose, haveReportsEnded, frame);
   }
 
-  function poseOffRunway(
+  function poseWithoutRunwaySimulation(
     aircraft: TrafficAircraft,
     trackPose: AircraftPose | null,
     haveReportsEnded: boolean,
@@ -155,12 +156,12 @@ export function createAircraftPoses({
   ): AircraftPose | null {
     // The simulated arrival advances in every frame, even if another pose is drawn.
     const trackOrArrivalPose = trackPose && arrivals.sample(aircraft, trackPose, renderTime, dt, allAircraft);
-    const uncorrectedPose = choosePoseOffRunway(aircraft, trackOrArrivalPose, haveReportsEnded);
+    const uncorrectedPose = chooseUncorrectedPose(aircraft, trackOrArrivalPose, haveReportsEnded);
     return correctApproachHeight(data, uncorrectedPose, aircraft, approachPoseRecord);
   }
 
   /** `trackOrArrivalPose` is on the aircraft's observed track, unless an arrival at a stand is simulated. */
-  function choosePoseOffRunway(
+  function chooseUncorrectedPose(
     aircraft: TrafficAircraft,
     trackOrArrivalPose: AircraftPose | null,
     haveReportsEnded: boolean,

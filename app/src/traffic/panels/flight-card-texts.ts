@@ -56,8 +56,8 @@ type CardSource = {
    * the gate that the schedule names, and mentions the stand in a note.
    */
   hasOwnStandNumbers: boolean;
-  /** Whether a simulation moves the aircraft on a runway, or from there to its stand. */
-  isSimulated: boolean;
+  /** Whether a simulation moves the aircraft during its take-off or landing, or from the runway to its stand. */
+  isRunwaySimulated: boolean;
   /** Whether a simulation moves the aircraft on the ground, because its reports have ended. */
   isGroundSimulated: boolean;
   lost: boolean;
@@ -85,7 +85,7 @@ export function flightCardTexts(aircraft: TrafficAircraft, traffic: TrafficView)
     gate: gateDisplay({ ...aircraft.matchedService, schedule_gate: aircraft.schedule_gate ?? '' }),
     height: Math.round((pose.position?.[1] ?? POSE_GROUND_Y) - POSE_GROUND_Y),
     hasOwnStandNumbers: AIRPORT_FACTS[traffic.data.meta.icao].traffic.hasOwnStandNumbers === true,
-    isSimulated: Boolean(pose.inferredArrival || pose.runwayControlled),
+    isRunwaySimulated: Boolean(pose.inferredArrival || pose.runwayControlled),
     isGroundSimulated: traffic.isGroundSimulated(aircraft),
     lost,
     age,
@@ -148,8 +148,8 @@ function gateTexts(source: CardSource) {
 }
 
 /** Names the stand to which a simulation moves the aircraft, if that was only estimated. */
-function describeSimulatedStand({ aircraft: { arrivalPlan }, isSimulated }: CardSource): string {
-  if (!isSimulated || !arrivalPlan?.standEstimated) return '';
+function describeSimulatedStand({ aircraft: { arrivalPlan }, isRunwaySimulated }: CardSource): string {
+  if (!isRunwaySimulated || !arrivalPlan?.standEstimated) return '';
   return `模型停靠點 ${arrivalPlan.standRef}（推定，實際機位未確認）`;
 }
 
@@ -163,7 +163,7 @@ function movementTexts(source: CardSource) {
     'render-time': isNumber(pose.time) ? clockText(pose.time) : '建立軌跡中',
     'render-state': describeRenderState(source),
   };
-  if (source.isSimulated) {
+  if (source.isRunwaySimulated) {
     return {
       ...shared,
       'altitude-label': '視覺高度 AGL（推定）',
@@ -185,7 +185,7 @@ const drawnSpeedKmh = ({ pose }: CardSource) => Math.round(pose.speed ?? 0);
 
 function describeRenderState(source: CardSource): string {
   const { aircraft, pose, traffic } = source;
-  if (source.isSimulated) {
+  if (source.isRunwaySimulated) {
     return aircraft.arrivalPlan?.standEstimated
       ? '依最後地面觀測、相容停機位與滑行道路網推算；實際機位未確認，非即時位置或航管指示。收到新觀測後接回。'
       : '地面缺訊，以到站門位、滑行道路網與模型避讓推算；非航管指示或即時位置。收到新 ADS-B 觀測後接回。';

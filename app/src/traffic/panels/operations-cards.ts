@@ -113,10 +113,10 @@ function stateSourceOf({ observed, estimated }: OperationsEntry): StateSource {
 }
 
 /** Returns the card of an aircraft in a simulated activity. */
-export function activityCard(entry: OperationsEntry, kind: OperationKind, activity: ActivityName): string {
+export function activityCard(entry: OperationsEntry, kind: OperationKind, activityName: ActivityName): string {
   const { key, code, row, state, location = '', route = '', model = '', cancelled } = entry;
   const { sourceName, describeState } = STATE_SOURCE_TEXTS[stateSourceOf(entry)];
-  const followsTimetable = activity === 'timetable';
+  const followsTimetable = activityName === 'timetable';
   const modelText = `${model} · ${row ? '班表情境' : '中性機體'}`;
   return cardMarkup({
     id: `operation-simulation-${kind}-${key}`,

@@ -11,7 +11,7 @@ import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payloa
 import { finishNow } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { openTestSelection } from '../../scene/selection/entity-selection.fixture';
-import { createOccupancyFor } from '../fleet/ground-traffic';
+import { createGroundOccupancyFor } from '../fleet/ground-traffic';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import { NOON, openFlightPage, testSchedule, testService } from '../panels/flight-page.fixture';
 import { type BoardingStandsOptions, createBoardingStands } from './boarding-stands';
@@ -79,7 +79,7 @@ export function openStands({ icao = 'RCTP', features = GATES, full, route = null
     group,
     camera,
     standLayout,
-    occupancy: createOccupancyFor(icao, standLayout, () => traffic.known.now),
+    occupancy: createGroundOccupancyFor(icao, standLayout, () => traffic.known.now),
     routes: {
       locate: locateOnRoute,
       *departureRouteSteps() {

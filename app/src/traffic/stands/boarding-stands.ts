@@ -119,7 +119,7 @@ export type ParkedAircraft = {
   departureProgress?: { distance: number; at: number };
   /** When the aircraft reached the holding point at its runway. */
   runwayHoldAt?: number;
-  /** When the aircraft was last updated. */
+  /** When the aircraft's drawn position was last calculated. */
   lastPoseTime?: number;
   /** When the aircraft last reserved its stand. */
   reservedAt?: number;
@@ -264,7 +264,7 @@ export function createBoardingStands({
     routes,
     preparation,
     parked,
-    reportedGround: () => reportedGround,
+    reportedFootprints: () => reportedGround,
     serviceObstacles,
     onEstimateEnd: (aircraft) => writeLabel(aircraft, '推估結束'),
   });
@@ -517,7 +517,7 @@ export function createBoardingStands({
     if (!existing && !standLayout.clear(layout, getBlockers())) return false;
     if (departures.reserveStand({ flight: requirements.entry, gate, layout }, now)) return true;
     // an aircraft that is shown already may stay, even if others are closer than a reservation allows
-    const mayStayWithoutReservation = existing?.layout === layout && departures.canStayCloseToOthers(existing);
+    const mayStayWithoutReservation = existing?.layout === layout && departures.canStayVisibleNearOthers(existing);
     return mayStayWithoutReservation;
   }
 

@@ -83,7 +83,7 @@ type ParkedDeparturesOptions = {
    * Returns the areas that reported aircraft occupy. At airports without a registry of occupied ground, the areas just
    * ahead of them are included.
    */
-  reportedGround(): readonly Footprint[];
+  reportedFootprints(): readonly Footprint[];
   serviceObstacles(owner: string): readonly Footprint[];
   /** Called when an aircraft is given up before any source has confirmed its departure. */
   onEstimateEnd(aircraft: ParkedAircraft): void;
@@ -97,7 +97,7 @@ export function createParkedDepartures({
   routes,
   preparation,
   parked,
-  reportedGround,
+  reportedFootprints,
   serviceObstacles,
   onEstimateEnd,
 }: ParkedDeparturesOptions) {
@@ -121,7 +121,7 @@ export function createParkedDepartures({
   function collectBlockers(aircraft: ParkedAircraft, now: number): readonly Footprint[] {
     if (occupancy) return occupancy.blockers(ownerOf(aircraft), now);
     const others = [...parked.values()].filter((other) => other !== aircraft && other.object.visible);
-    return [...reportedGround(), ...others.map(footprintOf)];
+    return [...reportedFootprints(), ...others.map(footprintOf)];
   }
 
   /** Whether the aircraft is far enough from its stand for another aircraft to park there. */
@@ -140,12 +140,13 @@ export function createParkedDepartures({
    * Whether an aircraft stays visible although others are within the usual clearance. During its pushback it does not.
    * Otherwise it stays visible, unless a reported aircraft touches it or a neighbour is pushed back across its stand.
    */
-  function canStayCloseToOthers(aircraft: ParkedAircraft): boolean {
+  function canStayVisibleNearOthers(aircraft: ParkedAircraft): boolean {
     const { pushTravel: pushedM = 0 } = aircraft;
     if (pushedM > 0 || isBeingPushed(aircraft)) return false;
     const footprint = footprintOf(aircraft);
     if (!hasLeftStand(aircraft) && isInPathOfPushback(footprint)) return false;
-    return standLayout.clear(footprint, reportedGround());
+    const isClearOfReportedAircraft = standLayout.clear(footprint, reportedFootprints());
+    return isClearOfReportedAircraft;
   }
 
   /** Whether an aircraft is being pushed back across this footprint. */
@@ -166,7 +167,7 @@ export function createParkedDepartures({
     const { at: collectedAt, blockers } = findRecentBlockers(aircraft, now);
     const isListRenewed = collectedAt === now;
     if (!isListRenewed) return;
-    object.visible = standLayout.clear(footprintOf(aircraft), blockers) || canStayCloseToOthers(aircraft);
+    object.visible = standLayout.clear(footprintOf(aircraft), blockers) || canStayVisibleNearOthers(aircraft);
     const needsStand = object.visible && !hasVacatedStand(aircraft);
     if (!needsStand) {
       registry.release(ownerOf(aircraft));
@@ -186,7 +187,7 @@ export function createParkedDepartures({
     const travelledM = departurePlan?.distance ?? pushTravel;
     if (travelledM === 0) return false;
     const footprint = footprintOf(aircraft);
-    return reportedGround().some((other) => footprintsOverlap(footprint, other));
+    return reportedFootprints().some((other) => footprintsOverlap(footprint, other));
   }
 
   // ── Turnaround ──
@@ -212,7 +213,7 @@ export function createParkedDepartures({
       }
     } else {
       aircraft.groundPlan = advanceTurnaround(aircraft, now);
-      if (!occupancy && blocksReportedAircraft(aircraft)) endEstimate(aircraft, 'in-the-way', now);
+      if (!occupancy && blocksReportedAircraft(aircraft)) giveUpAircraft(aircraft, 'in-the-way', now);
     }
     if (occupancy) updateVisibilityAndReservation(aircraft, occupancy, now);
   }
@@ -225,14 +226,14 @@ export function createParkedDepartures({
 
     const isAboutToLeave = secondsLeft <= READY_TO_LEAVE_AT_S;
     if (!isAboutToLeave) serviceHooksOf(aircraft).allowBoardingBridge?.();
-    const waitReason = isAboutToLeave ? prepareDeparture(aircraft, secondsLeft, now) : null;
+    const waitReason = isAboutToLeave ? tryToDepart(aircraft, secondsLeft, now) : null;
     // A delayed aircraft keeps its tug and crew. According to the timetable they would leave, and the aircraft would
     // then be pushed back without them.
     if (waitReason) return { ...services, tug: true, marshal: true, push: 0, phase: WAITING_PHASES[waitReason] };
 
     if (aircraft.departurePlan) return moveAlongRoute(aircraft, aircraft.departurePlan, now);
-    const mustStayWithoutRoute = occupancy && aircraft.departureAttempted;
-    if (mustStayWithoutRoute) {
+    const hasFoundNoRoute = aircraft.departureAttempted; // with a route, it would have a `departurePlan`
+    if (occupancy && hasFoundNoRoute) {
       return { ...services, tug: false, marshal: false, push: 0, phase: '滑行路徑待確認（推估）' };
     }
     return pushStraightBack(aircraft, services, now);
@@ -244,7 +245,7 @@ export function createParkedDepartures({
    * Prepares an aircraft that is about to leave: sends away its boarding bridge, waits for tug and crew, and finds a
    * route. Starts the departure when it is due. Returns what the aircraft is waiting for, if anything.
    */
-  function prepareDeparture(aircraft: ParkedAircraft, secondsLeft: number, now: number): WaitReason | null {
+  function tryToDepart(aircraft: ParkedAircraft, secondsLeft: number, now: number): WaitReason | null {
     const hooks = serviceHooksOf(aircraft);
     // `serviceCrewReady` may still be true from an earlier task. The ground services set it again when the crew for the
     // pushback has arrived.
@@ -393,7 +394,7 @@ export function createParkedDepartures({
     if (isKaohsiung && occupancy) {
       recordProgress(aircraft, sample, now);
       const stallReason = stallReasonOf(aircraft, now);
-      if (stallReason) return endEstimate(aircraft, stallReason, now);
+      if (stallReason) return giveUpAircraft(aircraft, stallReason, now);
     }
     const { reverse, finished, groundDispatch } = sample;
     return {
@@ -447,7 +448,7 @@ export function createParkedDepartures({
     return now - lastProgressAt >= MAX_STALL_S ? 'taxi-no-progress' : null;
   }
 
-  function endEstimate(aircraft: ParkedAircraft, reason: EstimateEnd, now: number): ParkedGroundPlan {
+  function giveUpAircraft(aircraft: ParkedAircraft, reason: EstimateEnd, now: number): ParkedGroundPlan {
     aircraft.estimateEnded = { at: now, reason };
     aircraft.groundPlan = { ...NO_GROUND_SERVICES, phase: '地面推估已結束 · 等待新位置資料' };
     fadeOut(aircraft, now);
@@ -512,7 +513,7 @@ export function createParkedDepartures({
     },
     setPose,
     reserveStand,
-    canStayCloseToOthers,
+    canStayVisibleNearOthers,
     isBeingPushed,
     mayStillReachRunway,
     hasVacatedStand,

@@ -147,10 +147,10 @@ export function createStandChoice({
 
   /** Returns a pose in which the aircraft fits at this gate and can be pushed back. Returns null if there is none. */
   function findPose(model: string, gate: SceneFeature, blockers: readonly Footprint[]): StandFit | null {
-    const isHiddenDuringPushbacks = hasOccupancyRegistry; // when a neighbour is pushed back across its stand
     return standLayout.place(model, gate, blockers, (pose) => {
       if (!hasRoomBehind(pose, blockers)) return false;
-      return isHiddenDuringPushbacks || !blocksNeighbour(pose, blockers);
+      // With a registry, the aircraft is hidden while a neighbour is pushed back across its stand.
+      return hasOccupancyRegistry || !blocksNeighbour(pose, blockers);
     });
   }
 

@@ -26,8 +26,8 @@ type FlightCarouselOptions = {
 const MIN_UPDATE_MS = 500;
 
 /**
- * Shows one aircraft after the other, with two views of the whole airport in between. The tour is off when a page is
- * opened.
+ * Creates the automatic tour. It shows the aircraft one after the other, and in each round two views of the whole
+ * airport. It is off until the user starts it.
  */
 export function createFlightCarousel({ candidates, select, release, onChange }: FlightCarouselOptions): FlightCarousel {
   const { settings, stored } = readCarouselSettings();

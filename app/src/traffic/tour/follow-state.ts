@@ -66,7 +66,7 @@ function stateBySimulation(aircraft: TrafficAircraft): FollowState | undefined {
   const isArrivalSimulated = pose.inferredArrival;
   if (isArrivalSimulated) return stateOfArrival(pose);
   const isGroundSimulated = pose.inferredGround && groundContinuation?.override;
-  return isGroundSimulated ? stateOfContinuation(pose, groundContinuation.status) : undefined;
+  return isGroundSimulated ? stateOfSimulatedTaxiing(pose, groundContinuation.status) : undefined;
 }
 
 function stateOnRunway({ runwayPhase, modelTakeoff }: AircraftPose): FollowState {
@@ -79,7 +79,7 @@ function stateOfArrival({ phase = '' }: AircraftPose): FollowState {
   return /降落|落地減速/.test(phase) ? 'arrival' : 'taxi';
 }
 
-function stateOfContinuation({ reverse }: AircraftPose, status: GroundContinuationState['status']): FollowState {
+function stateOfSimulatedTaxiing({ reverse }: AircraftPose, status: GroundContinuationState['status']): FollowState {
   if (status === 'parked') return 'parked';
   if (status === 'holding' || status === 'preparing') return 'holding';
   return reverse ? 'pushback' : 'taxi';

@@ -34,7 +34,7 @@ const CURVE_PARTS = 8;
 const MIN_ROLLING_MPS = 2;
 const SWERVE_MPS = 8; // a rolling aircraft never changes its velocity by more than this at once
 const AT_START_M = 1; // an aircraft this close to the start of a route can still turn there
-const UNREPORTED_M = 250; // what a taxiing aircraft covers in half a minute without reports
+const MAX_UNREPORTED_M = 250; // longest way between two reports: what an aircraft taxis in half a minute
 
 type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'betweenReportsM' | 'distance'> &
   Partial<Pick<GroundGuideState, 'timeSpan' | 'endSpeeds'>>;
@@ -229,7 +229,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
    */
   function isDrawnFarOff(aircraft: ObservedAircraft, { position: [x, , z] }: AircraftPose): boolean {
     const drawn = aircraft.renderState?.position ?? [x, 0, z];
-    return filteredTrack(aircraft, bearing).isRevised && distance([drawn[0], drawn[2]], [x, z]) > UNREPORTED_M;
+    return filteredTrack(aircraft, bearing).isRevised && distance([drawn[0], drawn[2]], [x, z]) > MAX_UNREPORTED_M;
   }
 
   /**
@@ -257,19 +257,19 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   }
 
   /**
-   * Returns a route from one of the places in `from` to one of those in `to`. `yaw` is that of the aircraft. Returns
-   * undefined if a rolling aircraft would arrive there against the direction `arrivalYaw`.
+   * Returns a route from one of the places in `from` to one of those in `to`. An aircraft that rolls cannot turn on the
+   * spot, so its route begins in its direction, and must not arrive against `arrivalYaw`.
    */
   function findRouteFrom(
     from: readonly LineMatch[],
     to: readonly LineMatch[],
     arrivalYaw: number | null,
-    yaw: number,
+    currentYaw: number,
     { radius, isRolling }: Rejoin,
   ): GuideRoute | undefined {
-    const route = lines.findRoute(from, to, radius, isRolling ? yaw : null)?.route;
+    const route = lines.findRoute(from, to, radius, isRolling ? currentYaw : null)?.route;
     if (!route || !isRolling || arrivalYaw === null) return route;
-    const arrivesBackwards = Math.cos(yawAt(route, route.length, yaw) - arrivalYaw) < 0;
+    const arrivesBackwards = Math.cos(yawAt(route, route.length, currentYaw) - arrivalYaw) < 0;
     return arrivesBackwards ? undefined : route;
   }
 
@@ -297,7 +297,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     const yaw = yawOf(latest);
     if (!renderState || !nearestLine || yaw === null) return false;
     const [x, , z] = renderState.position;
-    return findNearestOnRoute(lines.continueAhead(nearestLine, yaw, UNREPORTED_M), [x, z]).away < OFF_ROUTE_M;
+    return findNearestOnRoute(lines.continueAhead(nearestLine, yaw, MAX_UNREPORTED_M), [x, z]).away < OFF_ROUTE_M;
   }
 
   /**
@@ -470,7 +470,7 @@ function canJoinRoute(drawn: AircraftPose, route: GuideRoute): boolean {
     case 'simulation':
       return true;
     case 'last-report':
-      return distance([x, z], route.stations[0].point) < UNREPORTED_M;
+      return distance([x, z], route.stations[0].point) < MAX_UNREPORTED_M;
     case 'reports':
       return findNearestOnRoute(route, [x, z]).away < OFF_ROUTE_M;
     default: // the aircraft is flying

@@ -22,7 +22,7 @@ export function filletPolyline(
   points: readonly (PlanPoint | null | undefined)[],
   { radius = 24, spacing = 2 }: { radius?: number; spacing?: number } = {},
 ): PlanPoint[] | null {
-  const corners = simplifyCorners(points);
+  const corners = copyWithoutRedundantPoints(points);
   if (!corners || corners.length < 2) return corners;
 
   const line: PlanPoint[] = [corners[0]];
@@ -76,7 +76,7 @@ export function filletPolyline(
  * Copies the points without repeated ones and without those in the middle of a straight. Returns null if a point is
  * invalid.
  */
-function simplifyCorners(points: readonly (PlanPoint | null | undefined)[]): PlanPoint[] | null {
+function copyWithoutRedundantPoints(points: readonly (PlanPoint | null | undefined)[]): PlanPoint[] | null {
   const kept: PlanPoint[] = [];
   for (const point of points) {
     if (!point || !Number.isFinite(point[0]) || !Number.isFinite(point[1])) return null;

@@ -86,7 +86,7 @@ export type ArrivalRouting = {
   standEstimated: boolean;
 };
 
-/** Other aircraft that may be in the way: reported ones, and estimated ones that are parked. */
+/** Other aircraft that may be in the way: reported ones, and those that are parked according to the schedule. */
 export type OtherAircraft = readonly object[];
 
 export type GroundPlanner = LandingRouting & {

@@ -116,7 +116,8 @@ export type GroundDispatchState = {
   atcClearance?: false;
 };
 
-type ActorTest = (actor: DispatchActorState, key: DispatchActorKey) => boolean;
+/** Whether the position of an actor is free of other vehicles and aircraft. */
+type ActorPositionTest = (actor: DispatchActorState, key: DispatchActorKey) => boolean;
 
 export type GroundDispatch = {
   plan: GroundDispatchPlan;
@@ -124,7 +125,7 @@ export type GroundDispatch = {
    * Always returns the same record with new values. `clear` tells whether the aircraft touches nothing, and
    * `actorClear` tests that for an actor.
    */
-  sample(dt: number, options?: { clear?: boolean; actorClear?: ActorTest }): GroundDispatchState;
+  sample(dt: number, options?: { clear?: boolean; actorClear?: ActorPositionTest }): GroundDispatchState;
 };
 
 const NOSE_GEAR = 0.34; // ahead of the aircraft's centre, as a share of its length
@@ -220,14 +221,17 @@ function createSceneConverter({ point: [x, z], yaw }: GroundPose) {
   ];
 }
 
-/** Returns the first two points of a tug's route. A tug that already stands somewhere first drives straight on. */
-function startOfTugPath(origin: GroundPose, { point }: GroundPose, turn: number): PlanPoint[] {
+/**
+ * Returns where the tug stands and a point 5 m ahead of it, so that it first drives straight on. The points are [ahead,
+ * to the right] of the aircraft. `relativeYaw` is the tug's direction, measured from the aircraft's.
+ */
+function startOfTugPath(origin: GroundPose, { point }: GroundPose, relativeYaw: number): PlanPoint[] {
   const [dx, dz] = [point[0] - origin.point[0], point[1] - origin.point[1]];
   const [cos, sin] = [Math.cos(origin.yaw), Math.sin(origin.yaw)];
   const [ahead, right] = [dx * cos - dz * sin, dx * sin + dz * cos];
   return [
     [ahead, right],
-    [ahead + 5 * Math.cos(turn), right - 5 * Math.sin(turn)],
+    [ahead + 5 * Math.cos(relativeYaw), right - 5 * Math.sin(relativeYaw)],
   ];
 }
 
@@ -368,20 +372,20 @@ export function createGroundDispatch(
   let time = 0;
   let mayTaxi = false;
 
-  function areActorsFree(atTime: number, isActorFree: ActorTest): boolean {
+  function areActorPositionsFree(atTime: number, isPositionFree: ActorPositionTest): boolean {
     sampleGroundDispatch(plan, atTime, nextState);
     for (const key in nextState.actors) {
       const actor = nextState.actors[key as DispatchActorKey]!;
-      if (!actor.retiring && !isActorFree(actor, key as DispatchActorKey)) return false;
+      if (!actor.retiring && !isPositionFree(actor, key as DispatchActorKey)) return false;
     }
     return true;
   }
 
   return {
     plan,
-    sample(dt, { clear: isAircraftFree = true, actorClear: isActorFree } = {}) {
+    sample(dt, { clear: isAircraftFree = true, actorClear: isPositionFree } = {}) {
       const nextTime = time + clampTimeStep(dt);
-      const isFree = isAircraftFree && (mayTaxi || !isActorFree || areActorsFree(nextTime, isActorFree));
+      const isFree = isAircraftFree && (mayTaxi || !isPositionFree || areActorPositionsFree(nextTime, isPositionFree));
       if (mayTaxi || isFree) time = nextTime;
       else if (time >= withdrawnAtS) time = withdrawnAtS; // the crew repeats its final check
 

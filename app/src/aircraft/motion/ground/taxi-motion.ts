@@ -80,7 +80,7 @@ export const nextSpeed = (speed: number, target: number, brakeMps2: number, dt: 
 /** Moves an aircraft along a route to its end. It slows down in bends and stops before other aircraft. */
 export function createTaxiMotion(
   route: TaxiMotionRoute,
-  { locate, clear, blockedAt = scanEachMetre(route, { locate, clear }), abortAirborne = false }: TaxiMotionOptions,
+  { locate, clear, blockedAt = createMetreScanner(route, { locate, clear }), abortAirborne = false }: TaxiMotionOptions,
 ): TaxiMotion {
   const { length, layout, airLength = 0, initialSpeed = 0, model = '' } = route;
   let distance = 0;
@@ -174,15 +174,17 @@ export function createTaxiMotion(
  */
 export const nextMetre = (distance: number): number => Math.floor(distance) + 1;
 
-function scanEachMetre(route: MotionRoute, { locate, clear }: Pick<TaxiMotionOptions, 'locate' | 'clear'>) {
-  const scan: RouteBlockScanner = (from, to, occupants) => {
+function createMetreScanner(
+  route: MotionRoute,
+  { locate, clear: isPositionClear }: Pick<TaxiMotionOptions, 'locate' | 'clear'>,
+): RouteBlockScanner {
+  return (from, to, occupants) => {
     for (let distance = from; distance <= to; distance = nextMetre(distance)) {
       const { point, yaw } = locate(route, distance);
-      if (!clear(route.model ?? '', point, yaw, occupants, distance)) return distance;
+      if (!isPositionClear(route.model ?? '', point, yaw, occupants, distance)) return distance;
     }
     return null;
   };
-  return scan;
 }
 
 function phaseOf({ parked, blocked, remaining }: MotionSample): string {

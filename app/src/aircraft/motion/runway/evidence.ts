@@ -185,12 +185,15 @@ function measureChange(previousReport: ObservationSample, latestReport: Observat
   };
 }
 
-/** Limits for vertical speeds, m/s. Measured ones come from the heights of two reports, which are less exact. */
+/** An aircraft descends if its vertical speeds are below these limits, m/s. */
 const DESCENT = {
-  measured: -0.3,
-  reported: -0.5,
-  previouslyReported: -30 * MPS_PER_FPM,
-  maxMeasured: 0.5, // if both reports show a descent
+  /** For the speed that follows from the heights of two reports. */
+  betweenReports: -0.3,
+  /** For the speeds that the latest and the previous report contain. */
+  latestReport: -0.5,
+  previousReport: -30 * MPS_PER_FPM,
+  /** Replaces `betweenReports` if both reports contain a descent, because heights are inexact. */
+  betweenSinkingReports: 0.5,
 };
 
 /** Whether a flying aircraft descends between two connected reports. */
@@ -199,10 +202,10 @@ export function isDescent(previousReport: ObservationSample, latestReport: Obser
   const gap = latestReport.observed_at - previousReport.observed_at;
   const measured = (latestReport.position[1] - previousReport.position[1]) / gap;
   const reported = verticalRate(latestReport);
-  if (measured < DESCENT.measured && (reported === undefined || reported < 0)) return true;
+  if (measured < DESCENT.betweenReports && (reported === undefined || reported < 0)) return true;
   const areBothReportedSinking =
-    (reported ?? 0) < DESCENT.reported && (verticalRate(previousReport) ?? 0) < DESCENT.previouslyReported;
-  return areBothReportedSinking && measured < DESCENT.maxMeasured;
+    (reported ?? 0) < DESCENT.latestReport && (verticalRate(previousReport) ?? 0) < DESCENT.previousReport;
+  return areBothReportedSinking && measured < DESCENT.betweenSinkingReports;
 }
 
 /** Returns the reported vertical speed in m/s, or undefined without one. */

@@ -36,17 +36,17 @@ export function createLandingRollout({
   function reserveRouteEnd(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
-    { layout, resource, destinationKind: kind = 'taxi-end' }: TaxiRoute,
+    { layout: endPose, resource, destinationKind: kind = 'taxi-end' }: TaxiRoute,
     time: number,
   ): boolean {
     if (!occupancy) return true;
-    if (!layout) return false;
-    const { center, yaw } = layout;
+    if (!endPose) return false;
+    const { center, yaw } = endPose;
     const [x, z] = center;
     // A stop shortens `expires`, but a route to a stand restores the original value. So the stand is reserved until
     // then.
-    const { expires, operationExpires: originalExpires = expires } = state;
-    const simulationEndsAt = kind === 'stand' ? originalExpires : expires;
+    const { expires: expiresAt, operationExpires: firstExpiresAt = expiresAt } = state;
+    const simulationEndsAt = kind === 'stand' ? firstExpiresAt : expiresAt;
     return occupancy.reserve(
       `flight:${aircraft.id}`,
       {

@@ -334,8 +334,8 @@ function easePitch(
 ): number {
   if (time < previousTime || time - previousTime >= MAX_PAUSE_S) return wantedPitch;
   const drawnPitch = radToDeg(previousPitch);
-  const mayRise = !ground || wantedPitch < 0 || runwayPhase === 'rotation';
-  const allowedPitch = mayRise ? wantedPitch : Math.min(wantedPitch, Math.max(0, drawnPitch));
+  const mayRaiseNose = !ground || runwayPhase === 'rotation';
+  const allowedPitch = mayRaiseNose ? wantedPitch : Math.min(wantedPitch, Math.max(0, drawnPitch));
   const maxChange = maxDegPerS * clamp(dt, 0, 0.1);
   return drawnPitch + clamp(allowedPitch - drawnPitch, -maxChange, maxChange);
 }

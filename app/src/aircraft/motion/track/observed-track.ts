@@ -541,7 +541,7 @@ function hasPassedReport(accepted: readonly AcceptedEntry[], since = Infinity, t
   return false;
 }
 
-/** Returns the maximum distance that is blended. From farther away, the aircraft jumps. */
+/** Returns the maximum distance over which the drawn aircraft glides to its new track. From farther away, it jumps. */
 function maxBlendDistance(
   { renderState: drawn, motionStamp }: ObservationTrack,
   previousPose: AircraftPose,
