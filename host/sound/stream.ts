@@ -85,14 +85,14 @@ export function createLiveStream() {
 }
 
 /** Returns the data of a boarding call, from which the app creates the text. `start` and `end` are Unix seconds. */
-async function describeBoardingCall(airport: string, { slot, notice, spec, voiceSamples }: BoardingCall) {
+async function describeBoardingCall(airport: string, { slot, notice, spec: announcement, voiceSamples }: BoardingCall) {
   const start = slot * SLOT_S;
   const voiceS = (await voiceSamples()).length / WAVE.rateHz;
   return {
     id: `${airport}-${slot}`,
     start,
     end: start + VOICE_DELAY_S + voiceS,
-    spec,
+    spec: announcement,
     row: { scheduled: notice.scheduled }, // what the app needs of the flight's row on the board
     key: notice.key,
   };

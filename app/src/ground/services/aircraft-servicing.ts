@@ -158,7 +158,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     entry.tugPose = null;
     entry.dispatchRouting = null;
     entry.placementKey = undefined;
-    entry.tow.visible = false;
+    showTowBar(entry, false);
   }
 
   function removeEntry(entry: AircraftServiceEntry): void {
@@ -355,7 +355,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   function sendServicesAway(entry: AircraftServiceEntry, time: number): void {
     const dt = secondsSinceUpdate(entry, time);
     entry.lastTime = time;
-    entry.tow.visible = false;
+    showTowBar(entry, false);
     retreatTug(apron, entry, dt);
     dismissSideVehicles(apron, entry);
     withdrawServiceActor(apron, entry, 'marshal');

@@ -195,7 +195,7 @@ export function createPlacementTest({
 
   /**
    * At airports where each aircraft is tested as a plain rectangle, vehicles ignore the aircraft that they serve,
-   * because they work inside its rectangle. Buses and stairs do not: they are tested against the aircraft's exact shape.
+   * because they work inside its rectangle. Buses and stairs do not: they are tested against the aircraft's real shape.
    */
   const mayIgnoreServedAircraft = ({ kind }: TestedActor): boolean =>
     treatsAircraftAsRectangles && kind !== 'bus' && kind !== 'stairs';

@@ -127,9 +127,9 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
 
   function listFollowableAircraft(): FollowCandidate[] {
     if (!enabled || !group.visible) return [];
-    const candidates = [...parked.entries.values()].map(parkedCandidate);
-    if (runway.demo) candidates.push(runwayCandidate(runway.demo));
-    if (turnaroundDemo?.root.visible) candidates.push(turnaroundCandidate(turnaroundDemo));
+    const candidates = [...parked.entries.values()].map(followCandidateOfParkedAircraft);
+    if (runway.demo) candidates.push(followCandidateOfRunwayDemo(runway.demo));
+    if (turnaroundDemo?.root.visible) candidates.push(followCandidateOfTurnaround(turnaroundDemo));
     return candidates;
   }
 
@@ -220,7 +220,7 @@ const followFieldsOf = ({ visible, position }: Object3D) => {
   return { kind: 'context-aircraft', available: visible, ground: true, order: metresFromCentre };
 };
 
-const parkedCandidate = (entry: ContextAircraftEntry): FollowCandidate => ({
+const followCandidateOfParkedAircraft = (entry: ContextAircraftEntry): FollowCandidate => ({
   ...followFieldsOf(entry.object),
   id: entry.key,
   label: parkedLabel(entry),
@@ -228,7 +228,7 @@ const parkedCandidate = (entry: ContextAircraftEntry): FollowCandidate => ({
   speed: 0,
 });
 
-const turnaroundCandidate = ({ object, stage }: TurnaroundDemo): FollowCandidate => ({
+const followCandidateOfTurnaround = ({ object, stage }: TurnaroundDemo): FollowCandidate => ({
   ...followFieldsOf(object),
   id: TURNAROUND_DEMO,
   label: TURNAROUND_NAME,
@@ -236,7 +236,7 @@ const turnaroundCandidate = ({ object, stage }: TurnaroundDemo): FollowCandidate
   phase: stageName(stage),
 });
 
-const runwayCandidate = (demo: RunwayDemo): FollowCandidate => ({
+const followCandidateOfRunwayDemo = (demo: RunwayDemo): FollowCandidate => ({
   ...followFieldsOf(demo.object),
   kind: 'runway-demo',
   id: RUNWAY_DEMO,
