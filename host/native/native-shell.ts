@@ -20,7 +20,7 @@ import { followDeviceNetwork } from './network';
 import { createBrandAssets } from './packages/brand-assets';
 import { createDeviceFiles } from './packages/device-files';
 import { createMapPackages } from './packages/map-packages';
-import { onPanelCommand } from './panel-commands';
+import { listenForPanelCommands } from './panel-commands';
 import { createShare } from './share';
 import { createAirportMusic } from './sound/airport-music';
 import { createPovAudio } from './sound/pov-audio';
@@ -97,7 +97,7 @@ export function installNativeShell({
   );
 
   followDeviceNetwork(page, device);
-  onPanelCommand(page, {
+  listenForPanelCommands(page, {
     back: () => dialogs.closeTopmost() || app.pressBack(),
     journey: () => void journeys.openLatestNotification(),
   });

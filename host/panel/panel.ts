@@ -1,5 +1,5 @@
 import type { Device, DeviceState } from '../native/device';
-import { onShowSettingRequest, sendPanelCommand } from '../native/panel-commands';
+import { listenForSettingRequests, sendPanelCommand } from '../native/panel-commands';
 import { createClockControls } from './clock-controls';
 import { createButton } from './controls';
 import { createLocationControls, createNotificationControls, createPhoneControls } from './device-controls';
@@ -44,7 +44,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   const phone = createPhoneControls(document, device, reloadApp);
   const location = createLocationControls({ document, device, storage, showMessage });
   const notifications = createNotificationControls(document, device, () => sendToApp('journey'));
-  onShowSettingRequest(document.defaultView!, frame, {
+  listenForSettingRequests(document.defaultView!, frame, {
     notifications() {
       setHidden(false);
       notifications.focus();

@@ -19,7 +19,8 @@ import { loadPublicKeys } from './signing-keys';
 import { createStreetTile, LOCAL_TILES } from './street-tiles';
 
 const ROOT = resolve(import.meta.dirname, '../..');
-// how often the host checks whether the current day's flights are planned; short, because its clock may run fast
+// How often the host checks whether the current day's flights are planned. The interval is short, because simulated
+// time can pass faster than real time.
 const PLAN_INTERVAL_MS = 5000;
 /**
  * How many previous traffic days are planned. Each begins at 3:30. The app can look up yesterday's flights, and those

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import { join, resolve } from 'node:path';
 import type { ViteDevServer } from 'vite';
-import { TRIAL_PLAYER_ENV } from '../sound/players';
+import { STAND_IN_PLAYER_ENV } from '../sound/players';
 import { BRIDGE_TAG } from './bridge-script';
 import { createTextResponse, findFile, sendFile, sendResponse } from './http';
 
@@ -62,7 +62,7 @@ export async function createSourcePages({ server, reload, cacheDir }: SourcePage
     configFile: false,
     ...(cacheDir ? { cacheDir } : {}),
     define: Object.fromEntries(
-      Object.entries(TRIAL_PLAYER_ENV).map(([name, value]) => [
+      Object.entries(STAND_IN_PLAYER_ENV).map(([name, value]) => [
         `import.meta.env.${name}`,
         JSON.stringify(process.env[name] ?? value),
       ]),

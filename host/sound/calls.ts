@@ -25,7 +25,7 @@ export const VOICE_DELAY_S = 2.8; // from the start of the chime until the voice
 const WARM_UP_SLOTS = 12;
 const REMEMBERED_SLOTS = 12; // planned calls are kept for this many slots
 
-export type Call = {
+export type BoardingCall = {
   slot: number;
   notice: BoardingNotice;
   spec: AnnouncementSpec;
@@ -43,7 +43,7 @@ export const slotAt = (seconds: number): number => Math.floor(seconds / SLOT_S);
  * after its boarding begins, and again as a last call.
  */
 export function createCallPlan(airport: string) {
-  const callBySlot = new Map<number, Call | undefined>();
+  const callBySlot = new Map<number, BoardingCall | undefined>();
   /**
    * Keys of the calls that were already made, as long as their flights are boarding, so that none is made twice. Calls
    * from before the plan began count as made.
@@ -81,7 +81,7 @@ export function createCallPlan(airport: string) {
   }
 
   /** Returns the boarding call for a slot: the first one that is due and was not made yet, if any. */
-  function planCall(slot: number): Call | undefined {
+  function planCall(slot: number): BoardingCall | undefined {
     const dueNotices = findDueNotices(slot);
     forgetCallsExcept(dueNotices);
     for (const [key, notice] of dueNotices) {
@@ -96,20 +96,20 @@ export function createCallPlan(airport: string) {
     for (const key of announcedKeys) if (!dueNotices.has(key)) announcedKeys.delete(key);
   }
 
-  async function planAndGetCall(slot: number): Promise<Call | undefined> {
+  async function planAndGetCall(slot: number): Promise<BoardingCall | undefined> {
     await planSlotsUpTo(slot);
     return callBySlot.get(slot);
   }
 
   /** Requests are handled one after the other, because they all continue the same plan. */
-  return function getCall(slot: number): Promise<Call | undefined> {
+  return function getCall(slot: number): Promise<BoardingCall | undefined> {
     const request = latestRequest.then(() => planAndGetCall(slot));
     latestRequest = request.catch(() => undefined); // an error only concerns this request, and later ones still work
     return request;
   };
 }
 
-function createCall(slot: number, notice: BoardingNotice): Call {
+function createCall(slot: number, notice: BoardingNotice): BoardingCall {
   const { spec } = buildAnnouncement(notice);
   async function createVoice(): Promise<Float32Array> {
     const wave = await announcementAudio(spec);

@@ -10,7 +10,7 @@ import { ARRIVAL_TUNES, STREAM_RATE_HZ, type StreamPart, streamPartPath } from '
 import { readPcm } from '../speech/pcm';
 import { WAVE } from '../speech/synthesiser';
 import { seededRandom, seedOf } from '../world/random';
-import { type Call, SLOT_S, slotAt, VOICE_DELAY_S } from './calls';
+import { type BoardingCall, SLOT_S, slotAt, VOICE_DELAY_S } from './calls';
 
 /**
  * How loud each sound is in the mix. The recordings themselves all have the same loudness. Boarding calls are not
@@ -34,7 +34,7 @@ const readPart = memoize((name: StreamPart) =>
 export async function mixStream(
   { airport, listeningPlace, musicLevel, boarding, metro, ambience }: StreamChoice,
   { firstSample, length }: SampleRange,
-  getCall: (slot: number) => Promise<Call | undefined>,
+  getCall: (slot: number) => Promise<BoardingCall | undefined>,
 ): Promise<Float32Array> {
   const mix = new Float32Array(length);
   const startS = firstSample / STREAM_RATE_HZ;

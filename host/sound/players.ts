@@ -5,24 +5,24 @@ import { bundleClassicScript } from '../../tools/pages/classic-scripts';
 import type { HostResponse, HostRouter } from '../server/router';
 
 // Airport pages play the live radio of the control towers in an embedded video player. During development, a stand-in
-// replaces that player: the trial player, which plays only noise.
-const TRIAL_PLAYER_SCRIPT = '/__host/trial-player.js';
-const TRIAL_VIDEO_ID = 'trial-tower';
-const trialPagePath = (videoId: string): string => `/__host/trial-player/${videoId}`;
-const TRIAL_PAGE =
+// replaces that player. It plays only noise.
+const STAND_IN_PLAYER_SCRIPT = '/__host/trial-player.js';
+const STAND_IN_VIDEO_ID = 'trial-tower';
+const standInPlayerPagePath = (videoId: string): string => `/__host/trial-player/${videoId}`;
+const STAND_IN_PLAYER_PAGE =
   '<!doctype html><meta charset="utf-8"><title>試用播放器</title><p>桌面主機的試用播放器：只有無線電雜訊。</p>';
 
 /**
- * Environment variables for pages that are served from their sources. They make the pages use the trial player. The
+ * Environment variables for pages that are served from their sources. They make the pages use that player. The
  * built app does not contain it.
  */
-export const TRIAL_PLAYER_ENV = {
-  VITE_ATC_VIDEO_RCTP: TRIAL_VIDEO_ID,
-  VITE_ATC_VIDEO_RCSS: TRIAL_VIDEO_ID,
-  VITE_ATC_VIDEO_RCKH: TRIAL_VIDEO_ID,
-  VITE_ATC_EMBED_URL: trialPagePath('{id}'), // the app replaces {id} by the id of the video
-  VITE_ATC_WATCH_URL: trialPagePath('{id}'),
-  VITE_ATC_API_URL: TRIAL_PLAYER_SCRIPT,
+export const STAND_IN_PLAYER_ENV = {
+  VITE_ATC_VIDEO_RCTP: STAND_IN_VIDEO_ID,
+  VITE_ATC_VIDEO_RCSS: STAND_IN_VIDEO_ID,
+  VITE_ATC_VIDEO_RCKH: STAND_IN_VIDEO_ID,
+  VITE_ATC_EMBED_URL: standInPlayerPagePath('{id}'), // the app replaces {id} by the id of the video
+  VITE_ATC_WATCH_URL: standInPlayerPagePath('{id}'),
+  VITE_ATC_API_URL: STAND_IN_PLAYER_SCRIPT,
 };
 
 const createTextResponse = (type: string, content: string | Buffer): HostResponse => ({
@@ -32,15 +32,15 @@ const createTextResponse = (type: string, content: string | Buffer): HostRespons
 });
 
 /**
- * Adds the scripts of the audio players, which pages load only when they need them, and the page of the trial player.
+ * Adds the scripts of the audio players, which pages load only when needed, and the page of the stand-in player.
  */
 export function mountPlayers({ get }: HostRouter): void {
   const streamPlayer = createRequire(import.meta.url).resolve('hls.js/dist/hls.light.min.js');
   get('/__host/stream-player.js', async () => createTextResponse('text/javascript', await readFile(streamPlayer)));
 
-  const trialPlayer = resolve(import.meta.dirname, '../page/trial-player.ts');
-  get(TRIAL_PLAYER_SCRIPT, async () =>
-    createTextResponse('text/javascript', await bundleClassicScript(trialPlayer, 'trialPlayer')),
+  const standInPlayerSource = resolve(import.meta.dirname, '../page/stand-in-player.ts');
+  get(STAND_IN_PLAYER_SCRIPT, async () =>
+    createTextResponse('text/javascript', await bundleClassicScript(standInPlayerSource, 'standInPlayer')),
   );
-  get(trialPagePath(TRIAL_VIDEO_ID), () => createTextResponse('text/html', TRIAL_PAGE));
+  get(standInPlayerPagePath(STAND_IN_VIDEO_ID), () => createTextResponse('text/html', STAND_IN_PLAYER_PAGE));
 }

@@ -3,7 +3,7 @@ import { memoize } from '../../data/lib/once';
 import { WAVE } from '../speech/synthesiser';
 import { Refusal } from '../world/responses/api-request';
 import { BOARDING_CALL_AIRPORTS } from './call-words';
-import { type Call, createCallPlan, SLOT_S, slotAt, VOICE_DELAY_S } from './calls';
+import { type BoardingCall, createCallPlan, SLOT_S, slotAt, VOICE_DELAY_S } from './calls';
 import { mixStream } from './mix';
 import { encodeSegment, SEGMENT_S } from './segment';
 
@@ -78,21 +78,21 @@ export function createLiveStream() {
     const getCall = callPlanOf(airport);
     const currentSlot = slotAt(now);
     const calls = await Promise.all([getCall(currentSlot - 1), getCall(currentSlot)]);
-    return Promise.all(calls.filter((call) => call !== undefined).map((call) => createCaption(airport, call)));
+    return Promise.all(calls.filter((call) => call !== undefined).map((call) => describeBoardingCall(airport, call)));
   }
 
   return { playlist: createPlaylist, segment: createSegment, captions: createCaptions };
 }
 
 /** Returns the data of a boarding call, from which the app creates the text. `start` and `end` are Unix seconds. */
-async function createCaption(airport: string, { slot, notice, spec, voiceSamples }: Call) {
+async function describeBoardingCall(airport: string, { slot, notice, spec: announcement, voiceSamples }: BoardingCall) {
   const start = slot * SLOT_S;
   const voiceS = (await voiceSamples()).length / WAVE.rateHz;
   return {
     id: `${airport}-${slot}`,
     start,
     end: start + VOICE_DELAY_S + voiceS,
-    spec,
+    spec: announcement,
     row: { scheduled: notice.scheduled }, // what the app needs of the flight's row on the board
     key: notice.key,
   };

@@ -3,7 +3,7 @@ import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
 import { openTraffic } from './scene-traffic.fixture';
 import { HOUR, midnightOf } from './taipei';
-import { standMarksOf } from './true-places';
+import { parkingPositionsOf } from './true-places';
 import { flightsAround } from './world';
 
 const MIDNIGHT = midnightOf('2026-03-20');
@@ -22,7 +22,7 @@ test.each(BUSY)(
     const start = MIDNIGHT + hour * HOUR;
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const { layer, group, play } = openTraffic('RCTP', { start });
-    const watch = createSceneWatch({ group, stands: standMarksOf('RCTP'), flightCodeOf: () => undefined });
+    const watch = createSceneWatch({ group, stands: parkingPositionsOf('RCTP'), flightCodeOf: () => undefined });
     const seen = new Map<string, string[]>();
     await play(PLAYED_S, STEP_S, (time) => {
       watch.check(time);

@@ -5,7 +5,7 @@ import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
 import { openTraffic } from './scene-traffic.fixture';
 import { clockSeconds, midnightOf } from './taipei';
-import { standMarksOf } from './true-places';
+import { parkingPositionsOf } from './true-places';
 
 const PLAYED_S = 600;
 const STEP_S = 0.1;
@@ -28,7 +28,7 @@ test.each<[AirportCode, string, string]>([
     const { layer, group, play } = openTraffic(icao, { start });
     const watch = createSceneWatch({
       group,
-      stands: standMarksOf(icao),
+      stands: parkingPositionsOf(icao),
       flightCodeOf: ({ userData: { flightId, boardingKey } }) =>
         layer.flights.get(flightId)?.flight_code ?? layer.parked.get(boardingKey)?.flight.code,
     });

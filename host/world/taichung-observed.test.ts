@@ -17,7 +17,7 @@ import { createSceneWatch } from '../../tools/watch/scene-watch';
 import { countTrueMovements } from '../../tools/watch/true-movements';
 import { findApart, type Look, takeLooks } from './looks.fixture';
 import { createTaichungResponse } from './responses/positions';
-import { standMarksOf } from './true-places';
+import { parkingPositionsOf } from './true-places';
 
 const PLAYED_S = 2400;
 const STEP_S = 0.1;
@@ -103,7 +103,7 @@ test.each([
     const { preview, group, data, play } = openObservations(start, { isAnswered });
     const watch = createSceneWatch({
       group,
-      stands: standMarksOf('RCMQ'),
+      stands: parkingPositionsOf('RCMQ'),
       flightCodeOf: ({ userData }) => preview.name(userData['flightId']),
     });
     const hits = new Set<string>();

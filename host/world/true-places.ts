@@ -21,12 +21,16 @@ const BESIDE_RUNWAY_M = 35; // an aircraft that is farther than this from the ru
  * Returns where an aircraft really is, to check what a page shows. Returns undefined if it has no flight at that time,
  * or does not transmit yet: a page cannot know its position then.
  */
-export function truePositionOf(icao: AirportCode, address: string, seconds: number): TruePosition | undefined {
-  const flight = findActiveFlight(address, seconds);
+export function truePositionOf(
+  airport: AirportCode,
+  aircraftAddress: string,
+  seconds: number,
+): TruePosition | undefined {
+  const flight = findActiveFlight(aircraftAddress, seconds);
   if (!flight) return undefined;
   const { east, north } = poseAt(flight.track(), seconds - flight.start);
-  const [x, z] = airfieldOf(icao).toScene([east, north]);
-  const phase = findPhase(flight, icao, [east, north], seconds);
+  const [x, z] = airfieldOf(airport).toScene([east, north]);
+  const phase = findPhase(flight, airport, [east, north], seconds);
   return phase ? { x, z, phase } : { x, z };
 }
 
@@ -34,32 +38,32 @@ export function truePositionOf(icao: AirportCode, address: string, seconds: numb
  * Returns the flight that an aircraft is making at a time. Returns undefined if it is not moving, or if its transponder
  * is still off.
  */
-const findActiveFlight = (address: string, seconds: number): Flight | undefined =>
+const findActiveFlight = (aircraftAddress: string, seconds: number): Flight | undefined =>
   flightsAround(seconds).find((flight) => {
-    if (flight.cancelled || flight.aircraft.address !== address) return false;
+    if (flight.cancelled || flight.aircraft.address !== aircraftAddress) return false;
     return seconds > flight.start && seconds < flight.end && seconds >= transponderOf(flight).transmitsFrom;
   });
 
 /** Returns the phase of a flight's arrival or departure at an airport. Returns undefined if it is elsewhere. */
 function findPhase(
   { arrival, departure, takeOff, landing }: Flight,
-  icao: AirportCode,
+  airport: AirportCode,
   point: RegionPoint,
   seconds: number,
 ): MovementPhase | undefined {
-  const isArriving = arrival?.airport === icao && seconds > landing - FINAL_S;
-  const isDeparting = departure?.airport === icao && seconds < takeOff + CLIMB_OUT_S;
+  const isArriving = arrival?.airport === airport && seconds > landing - FINAL_S;
+  const isDeparting = departure?.airport === airport && seconds < takeOff + CLIMB_OUT_S;
   if (isArriving && seconds < landing) return 'final';
-  if (isArriving) return runwayOrTaxi(arrival.runwayEnd, point);
-  if (isDeparting) return runwayOrTaxi(departure.runwayEnd, point);
+  if (isArriving) return phaseNearRunway(arrival.runwayEnd, point);
+  if (isDeparting) return phaseNearRunway(departure.runwayEnd, point);
   return undefined;
 }
 
-const runwayOrTaxi = (runwayEnd: RunwayEnd, point: RegionPoint): MovementPhase =>
+const phaseNearRunway = (runwayEnd: RunwayEnd, point: RegionPoint): MovementPhase =>
   runwayPositionOf(runwayEnd, point).across < BESIDE_RUNWAY_M ? 'runway' : 'taxi';
 
-/** Returns the marks on which aircraft park with their nose wheels, in the coordinates of the 3D scene, metres. */
-export function standMarksOf(icao: AirportCode): (readonly number[])[] {
-  const { stands, toScene } = airfieldOf(icao);
+/** Returns where aircraft park with their nose wheels: [x, z] in the 3D scene, metres. */
+export function parkingPositionsOf(airport: AirportCode): (readonly number[])[] {
+  const { stands, toScene } = airfieldOf(airport);
   return stands.map(({ leadInLine }) => toScene(leadInLine[0]));
 }

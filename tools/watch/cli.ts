@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import type { Page } from 'playwright-core';
 import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
 import { dateAt } from '../../host/world/taipei';
-import { standMarksOf } from '../../host/world/true-places';
+import { parkingPositionsOf } from '../../host/world/true-places';
 import { exitWithError } from '../arguments';
 import { openSession, readSessionArguments } from '../page-session';
 import { bundleClassicScript } from '../pages/classic-scripts';
@@ -61,7 +61,7 @@ async function prepareScenePage(page: Page): Promise<void> {
   if (values.away) return;
   const script = resolve(import.meta.dirname, 'scene-script.ts');
   await page.addInitScript({ content: await bundleClassicScript(script, 'sceneScript') });
-  await page.addInitScript({ content: `window.stands = ${JSON.stringify(standMarksOf(icao!))};` });
+  await page.addInitScript({ content: `window.stands = ${JSON.stringify(parkingPositionsOf(icao!))};` });
   await page.route('**/api/flights?*', async (route) => {
     const response = await route.fetch();
     const { aircraft = [], last_seen = [], rows = [] } = await response.json();

@@ -45,25 +45,29 @@ function readChoice(value: unknown): TransportChoice {
 
 /**
  * Moves the guest's journeys to the account of the signed-in member. If both have saved the same flight, the member's
- * journey is kept. Returns the key of the member's journey for each key of a guest's journey.
+ * journey is kept. Returns the keys of the member's journeys, by the keys that the same flights had for the guest.
  */
 function moveGuestTracks(guest: OwnerRecord, member: OwnerRecord): Map<string, string> {
-  const memberKeys = new Map<string, string>();
+  const memberKeyByGuestKey = new Map<string, string>();
   for (const track of guest.tracks) {
     const memberTrack = findSavedJourney(member, track.flight, track.key);
     if (!memberTrack) member.tracks.push(track);
-    memberKeys.set(track.key, memberTrack?.key ?? track.key);
+    memberKeyByGuestKey.set(track.key, memberTrack?.key ?? track.key);
   }
   guest.tracks = [];
-  return memberKeys;
+  return memberKeyByGuestKey;
 }
 
 /** Moves the events of the moved journeys. The guest keeps all others, such as those about map packages. */
-function moveGuestEvents(guest: OwnerRecord, member: OwnerRecord, memberKeys: ReadonlyMap<string, string>): void {
+function moveGuestEvents(
+  guest: OwnerRecord,
+  member: OwnerRecord,
+  memberKeyByGuestKey: ReadonlyMap<string, string>,
+): void {
   const memberEventIds = new Set(member.events.map(({ id }) => id));
   const remainingEvents: JourneyEvent[] = [];
   for (const event of guest.events) {
-    const memberKey = event.key && memberKeys.get(event.key);
+    const memberKey = event.key && memberKeyByGuestKey.get(event.key);
     if (!memberKey) remainingEvents.push(event);
     else if (!memberEventIds.has(event.id)) member.events.push({ ...event, key: memberKey });
   }
@@ -133,8 +137,8 @@ export const journeyUpdates: Readonly<Record<string, Update>> = {
     if (owner === '') throw userError('請先登入會員，再合併訪客行程。');
     const guest = getOrAddOwnerData(draft, '');
     const previousCount = member.tracks.length;
-    const memberKeys = moveGuestTracks(guest, member);
-    moveGuestEvents(guest, member, memberKeys);
+    const memberKeyByGuestKey = moveGuestTracks(guest, member);
+    moveGuestEvents(guest, member, memberKeyByGuestKey);
     const addedCount = member.tracks.length - previousCount;
     if (addedCount > 0) {
       member.notifications = member.notifications || guest.notifications;

@@ -2,7 +2,7 @@
 const ROOT = 'file:///data/quillbay/';
 const PACKAGES = `${ROOT}packages/`;
 
-/** Returns the parts of a package file's address, still URL-encoded. Returns undefined for other addresses. */
+/** Returns the parts of a package file's URL, still encoded. Returns undefined for other URLs. */
 function parsePackageUri(uri: string): { airport: string; version: string; path: string } | undefined {
   if (!uri.startsWith(PACKAGES)) return undefined;
   const [airport, version, path] = uri.slice(PACKAGES.length).split('/');
@@ -12,19 +12,19 @@ function parsePackageUri(uri: string): { airport: string; version: string; path:
 export type DeviceFiles = ReturnType<typeof createDeviceFiles>;
 
 /**
- * Simulates the app's files on the device. Gives them native addresses, and converts these to addresses that a page can
- * load.
+ * Simulates the app's files on the device. The native app names them by `file:` URLs, which a page cannot load. So
+ * these are converted to URLs of the host.
  */
 export function createDeviceFiles() {
-  /** Addresses at which the page can load the stored files, by their native address. */
+  /** URLs at which the page can load the stored files, by their `file:` URL. */
   const objectUrls = new Map<string, string>();
   return {
-    /** Returns the native address of a file in an installed map package. */
+    /** Returns the `file:` URL of a file in an installed map package. */
     packageUri: (airport: string, version: string, path: string) =>
       PACKAGES + [airport, version, path].map(encodeURIComponent).join('/'),
 
     /**
-     * Stores a file, such as a screenshot, until the page is closed. Returns its native address. A name always stands
+     * Stores a file, such as a screenshot, until the page is closed. Returns its `file:` URL. A name always stands
      * for the same content, so a file that is already there is kept.
      */
     store(name: string, content: Blob): string {
@@ -34,8 +34,8 @@ export function createDeviceFiles() {
     },
 
     /**
-     * Converts a native file address to one that a page can load. Addresses of unknown files lead to a "not found"
-     * response, never to a file on the real computer.
+     * Converts a `file:` URL to one that a page can load. URLs of unknown files lead to a "not found" response, never
+     * to a file on the real computer.
      */
     toPageUrl(uri: string): string {
       if (!/^(file|content):/.test(uri)) return uri;

@@ -5,7 +5,7 @@ import { shortNameOf } from '../../../data/rail/network';
 import { destinationOf } from '../../../data/rail/timetable/timetable';
 import type { Trip } from '../../../data/rail/timetable/trip';
 import { isoSecond, MINUTE } from '../../world/taipei';
-import { patternFieldsOf, toPublicId } from '../metro/catalog';
+import { patternFieldsOf, toAppId } from '../metro/catalog';
 import { type Place, placeOf } from '../planner/places';
 import { stationIndexesOf, stopsOf } from '../planner/routes';
 import type { Ride, Route, Step } from '../planner/search';
@@ -110,7 +110,7 @@ function describeBus(line: BusLine) {
 }
 
 function describeTrain(train: Trip, ride: Ride) {
-  const system = toPublicId(train.system);
+  const system = toAppId(train.system);
   const destination = shortNameOf(destinationOf(train));
   const common = { system, operator: { id: system, name: OPERATORS[system] }, headsign: destination, destination };
   const { pattern, number, serviceClass } = train;
@@ -123,6 +123,6 @@ function describeTrain(train: Trip, ride: Ride) {
     ...patternFields,
     ...common,
     route_label: patternFields.line_name,
-    stations: pattern.stations.slice(boardingIndex, alightingIndex + 1).map(toPublicId),
+    stations: pattern.stations.slice(boardingIndex, alightingIndex + 1).map(toAppId),
   };
 }

@@ -26,18 +26,18 @@ const SYSTEMS = new Map<string, RailSystem[]>([
  * Converts the id of a system, station or service pattern to the id that the app uses. The app has no code for
  * Kaohsiung's light rail, so it receives the code of Kaohsiung's metro instead.
  */
-export const toPublicId = (id: string): string => id.replace(/^KLRT/, 'KRTC');
+export const toAppId = (id: string): string => id.replace(/^KLRT/, 'KRTC');
 
 /**
  * The metro stations, and the service patterns (the stops of a line's trains in one direction), that users can choose
- * for one airport. "Public ids" are those that the app uses.
+ * for one airport. "App ids" are those that the app uses.
  */
 export type MetroCatalog = {
   airport: string;
   systems: RailSystem[];
   /** Ids of the stations in the rail network. */
-  stationIdsByPublicId: ReadonlyMap<string, string>;
-  patternsByPublicId: ReadonlyMap<string, RailPattern>;
+  stationIdsByAppId: ReadonlyMap<string, string>;
+  patternsByAppId: ReadonlyMap<string, RailPattern>;
 };
 
 const metroCatalogOf = memoize((airport: string): MetroCatalog => {
@@ -58,8 +58,8 @@ const metroCatalogOf = memoize((airport: string): MetroCatalog => {
   return {
     airport,
     systems,
-    stationIdsByPublicId: new Map(directStationsFirst.map(({ id }) => [toPublicId(id), id])),
-    patternsByPublicId: new Map(patterns.map((pattern) => [toPublicId(pattern.id), pattern])),
+    stationIdsByAppId: new Map(directStationsFirst.map(({ id }) => [toAppId(id), id])),
+    patternsByAppId: new Map(patterns.map((pattern) => [toAppId(pattern.id), pattern])),
   };
 });
 
@@ -70,8 +70,8 @@ export function readMetroCatalog(query: URLSearchParams): MetroCatalog {
 }
 
 /** Reads a station from the query parameter `key`, and returns its id in the rail network. */
-export function readStation({ stationIdsByPublicId }: MetroCatalog, query: URLSearchParams, key: string): string {
-  const id = stationIdsByPublicId.get(query.get(key) ?? '');
+export function readStation({ stationIdsByAppId }: MetroCatalog, query: URLSearchParams, key: string): string {
+  const id = stationIdsByAppId.get(query.get(key) ?? '');
   if (!id) throw new Refusal('unknown station');
   return id;
 }
@@ -88,8 +88,8 @@ export const commonFieldsOf = ({ airport }: MetroCatalog) => ({
 export function patternFieldsOf(pattern: RailPattern) {
   const { id, system, line, service, stations } = pattern;
   return {
-    pattern_id: toPublicId(id),
-    system: toPublicId(system),
+    pattern_id: toAppId(id),
+    system: toAppId(system),
     line,
     route_id: line,
     line_name: railNetwork().lines.find((other) => other.system === system && other.line === line)?.name,
@@ -100,12 +100,12 @@ export function patternFieldsOf(pattern: RailPattern) {
 
 function describeStation(id: string): TransitStation {
   const { nameEn, position } = stationOf(id);
-  return { id: toPublicId(id), name: shortNameOf(id), english: nameEn, ...geoPointOf(position) };
+  return { id: toAppId(id), name: shortNameOf(id), english: nameEn, ...geoPointOf(position) };
 }
 
 function describePattern(pattern: RailPattern): TransitPattern {
   const { pattern_id: id, ...service } = patternFieldsOf(pattern);
-  return { id, ...service, direction: pattern.direction, stations: pattern.stations.map(toPublicId) };
+  return { id, ...service, direction: pattern.direction, stations: pattern.stations.map(toAppId) };
 }
 
 const airportAreas = once(
@@ -114,13 +114,13 @@ const airportAreas = once(
 
 export const createStationsResponse = (metro: MetroCatalog): TransitStations => ({
   ...commonFieldsOf(metro),
-  stations: [...metro.stationIdsByPublicId.values()].map(describeStation),
+  stations: [...metro.stationIdsByAppId.values()].map(describeStation),
 });
 
 export const createCatalogResponse = (metro: MetroCatalog): TransitCatalog => ({
   ...createStationsResponse(metro),
   airport_stations: airportMetroStations[metro.airport].map(describeStation),
-  patterns: [...metro.patternsByPublicId.values()].map(describePattern),
+  patterns: [...metro.patternsByAppId.values()].map(describePattern),
   airport_areas: airportAreas(),
   capabilities: { current_station_origin: true },
 });

@@ -4,7 +4,7 @@ import { headwaysOf } from '../../../data/rail/timetable/headway-trips';
 import { type Departure, dayKindOf, iterateDepartures } from '../../../data/rail/timetable/timetable';
 import { Refusal } from '../../world/responses/api-request';
 import { DAY, dateAt, MINUTE, midnightOf } from '../../world/taipei';
-import { commonFieldsOf, type MetroCatalog, readStation, toPublicId } from './catalog';
+import { commonFieldsOf, type MetroCatalog, readStation, toAppId } from './catalog';
 
 const FRESH_S = 180; // departures count as current for this long; the app requests new ones every 90 s
 const DEPARTURES_LISTED = 4;
@@ -80,7 +80,7 @@ export function describeNextTrains(request: TrainRequest) {
 }
 
 export function createDeparturesResponse(metro: MetroCatalog, query: URLSearchParams, now: number): TransitDepartures {
-  const pattern = metro.patternsByPublicId.get(query.get('pattern_id') ?? '');
+  const pattern = metro.patternsByAppId.get(query.get('pattern_id') ?? '');
   if (!pattern) throw new Refusal('unknown pattern');
   const station = readStation(metro, query, 'station');
   const alighting = query.has('alighting') ? readStation(metro, query, 'alighting') : undefined;
@@ -92,9 +92,9 @@ export function createDeparturesResponse(metro: MetroCatalog, query: URLSearchPa
   const nextTrains = describeNextTrains({ pattern, station, alighting, readyAt: now, now });
   return {
     ...commonFieldsOf(metro),
-    pattern_id: toPublicId(pattern.id),
-    station: toPublicId(station),
-    alighting: alighting && toPublicId(alighting),
+    pattern_id: toAppId(pattern.id),
+    station: toAppId(station),
+    alighting: alighting && toAppId(alighting),
     ...nextTrains,
     ...createTimingFields(now, nextTrains.live_arrivals.length ? 'live' : 'reference'),
   };

@@ -7,7 +7,7 @@ import { findRoutes, ridesOf } from '../planner/routes';
 import type { Ride, Route, Step } from '../planner/search';
 import { railTransfers, sameStopTransferS } from '../planner/transfers';
 import { railServiceDays } from '../planner/vehicles';
-import { commonFieldsOf, type MetroCatalog, readStation, toPublicId } from './catalog';
+import { commonFieldsOf, type MetroCatalog, readStation, toAppId } from './catalog';
 import { createTimingFields, headwayAt } from './departures';
 import { createRailLeg, createTransferLeg, type RailLeg } from './legs';
 
@@ -42,8 +42,8 @@ export function createPlanResponse(metro: MetroCatalog, query: URLSearchParams, 
   return {
     ...commonFieldsOf(metro),
     mode,
-    origin: toPublicId(origin),
-    destination: toPublicId(destination),
+    origin: toAppId(origin),
+    destination: toAppId(destination),
     origin_is_airport: isFromAirport,
     context_kind: mode === 'from' && !isFromAirport ? 'current_leg' : undefined,
     itineraries,

@@ -46,7 +46,7 @@ export const busStops = once(() => {
  * Returns the stops of a bus. Their times are in seconds after the arrival at the airport, and negative before it. Only
  * the times at the airport are published, so the others are estimated from there.
  */
-function createStopsFromAirport({ stops }: BusLine): VehicleStop[] {
+function createStopsTimedFromAirport({ stops }: BusLine): VehicleStop[] {
   const positions = stops.map(({ position }) => position as LonLat);
   const sinceFirstStopS = [0];
   for (let index = 1; index < stops.length; index++) {
@@ -64,11 +64,11 @@ function createStopsFromAirport({ stops }: BusLine): VehicleStop[] {
 
 /** Returns all buses of a line on one day. */
 function createBuses(line: BusLine): Vehicle[] {
-  const stopsFromAirport = createStopsFromAirport(line);
+  const stopsTimedFromAirport = createStopsTimedFromAirport(line);
   return airportTimesOf(line).map((airportArrival) => ({
     mode: 'bus',
     lineKey: `bus ${line.airport} ${line.name}`,
-    stops: stopsFromAirport.map(({ station, arrival, departure }) => ({
+    stops: stopsTimedFromAirport.map(({ station, arrival, departure }) => ({
       station,
       arrival: airportArrival + arrival,
       departure: airportArrival + departure,

@@ -12,7 +12,7 @@ import { type Departure, departuresAt } from '../../../data/rail/timetable/timet
 import type { TripStop } from '../../../data/rail/timetable/trip';
 import { pointBetween, type ReplayVariant, type TrackPoint } from '../../native/location/tracks';
 import { DAY } from '../../world/taipei';
-import { toPublicId } from '../metro/catalog';
+import { toAppId } from '../metro/catalog';
 import type { OfferedRoute } from '../offered';
 import { trackBetween } from '../planner/places';
 import { createTrackWriter, type TrackWriter } from './track-writer';
@@ -48,9 +48,9 @@ type Stage = {
 };
 
 function findMetroRide({ pattern_id, stations = [] }: TransitLeg | JourneyLeg): MetroRide | undefined {
-  const pattern = railNetwork().patterns.find(({ id }) => toPublicId(id) === pattern_id);
+  const pattern = railNetwork().patterns.find(({ id }) => toAppId(id) === pattern_id);
   if (!pattern) return undefined;
-  const findStation = (publicId: string | undefined) => pattern.stations.find((id) => toPublicId(id) === publicId);
+  const findStation = (appId: string | undefined) => pattern.stations.find((id) => toAppId(id) === appId);
   const boarding = findStation(stations[0]);
   const alighting = findStation(stations.at(-1));
   return boarding && alighting ? { pattern, boarding, alighting } : undefined;
@@ -245,8 +245,9 @@ function writeWalk(writer: TrackWriter, { to, durationS, departure: plannedDepar
 }
 
 /**
- * Returns the GPS positions of a simulated traveller on a planned route. `start` is the departure in Unix seconds. The
- * track ends early after a mistake, because the rest of the route is then no longer possible.
+ * Returns the GPS positions of a simulated traveller on a planned route. `start` is the departure in Unix seconds. In
+ * some variants, the traveller makes a mistake, such as taking the train in the wrong direction. The track ends soon
+ * after it, because the rest of the route is then no longer possible.
  */
 export function createReplayTrack(route: OfferedRoute, start: number, variant: ReplayVariant): TrackPoint[] {
   const stages = createStages(route);

@@ -54,7 +54,8 @@ const SPEED_LIMIT_HEIGHT_M = 3050;
 const STEEP_CLIMB = { heightM: 600, excessMps: 8 };
 const CLIMB_ACCELERATION = 0.6; // m/s²
 const TURN_RADIUS_M = 5000;
-const MAX_ROUNDED_TURN_DEG = 150; // the curve of a sharper turn would be too long
+/** Sharper turns get the curve of a turn of this size, because their own would begin too far from the corner. */
+const MAX_ROUNDED_TURN_DEG = 150;
 const CURVE_SPACING_M = 400;
 /** Turboprops need shorter distances for turns and approaches, and slow down closer to the runway. */
 const TURBOPROP_FACTORS = { distance: 0.7, excessSpeed: 0.7 };

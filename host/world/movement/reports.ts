@@ -37,7 +37,9 @@ export type PositionReport = {
   onGround: boolean;
   /** Height above the sea, metres. Aircraft report it in steps of 25 feet. */
   height: number;
+  /** Direction in which the nose points, degrees. */
   heading?: number;
+  /** Direction in which the aircraft moves, degrees. It can differ from the heading. */
   course?: number;
   speedKmh?: number;
   /** How fast the aircraft climbs, feet per minute. Aircraft report it in steps of 64. */
@@ -75,7 +77,7 @@ const GROUND_FLAG_FROM_SPEED = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
 /** Each of these values is missing in this share of the reports. The heading and the course are missing together. */
 const MISSING_SHARE = 0.03;
 /** Indexes of the random numbers that decide whether a report lacks a value. */
-const MISSING_VALUE = { direction: 1, speed: 2, verticalRate: 3 };
+const MISSING_VALUE_RANDOM_INDEX = { direction: 1, speed: 2, verticalRate: 3 };
 /** Shares of aircraft that never report a value in some situations. */
 const NEVER_REPORTED_SHARE = { speedWhileStanding: 0.15, speedOnGround: 0.05, headingInAir: 0.1 };
 /**
@@ -100,7 +102,7 @@ const EARLY_GROUND_REPORT = { share: 0.1, beforeS: 40 };
  * Indexes of the random numbers that decide about an aircraft's habits. They are the same for all its reports, because
  * their seed is the aircraft's address.
  */
-const HABIT = {
+const HABIT_RANDOM_INDEX = {
   eastError: 7,
   northError: 8,
   headingInAir: 11,
@@ -197,10 +199,10 @@ function createReportAt(transponder: Transponder, at: number, slot: number, seed
 
   const isMoving = pose.speed > 1;
   const isEarlyGroundReport = slot === earlyGroundReportSlot(transponder, seed);
-  const onGround = isEarlyGroundReport || (isOnGround && !reportsAirborneBySpeed(transponder, at, pose.speed, seed));
+  const onGround = isEarlyGroundReport || (isOnGround && !isSpeedReportedAsAirborne(transponder, at, pose.speed, seed));
   const hasLanded = at >= transponder.landing;
   const repeatsTouchdown =
-    hasLanded && isMoving && seededRandom(seed, HABIT.repeatsTouchdown) < REPEATS_TOUCHDOWN_SHARE;
+    hasLanded && isMoving && seededRandom(seed, HABIT_RANDOM_INDEX.repeatsTouchdown) < REPEATS_TOUCHDOWN_SHARE;
   const { course, speed } = repeatsTouchdown ? truePoseAt(transponder, transponder.landing - 1) : pose;
   const has = chooseReportedValues(isMoving, onGround, slot, seed);
   return {
@@ -247,32 +249,34 @@ function truePoseAt({ track, trackStartsAt }: Transponder, at: number): Pose {
  * for most aircraft.
  */
 function earlyGroundReportSlot({ landing }: Transponder, seed: number): number | undefined {
-  const hasEarlyReport = seededRandom(seed, HABIT.earlyGroundReport) < EARLY_GROUND_REPORT.share;
+  const hasEarlyReport = seededRandom(seed, HABIT_RANDOM_INDEX.earlyGroundReport) < EARLY_GROUND_REPORT.share;
   return hasEarlyReport ? Math.floor((landing - EARLY_GROUND_REPORT.beforeS) / SLOT_S) : undefined;
 }
 
 /** Whether an aircraft on the runway reports that it is in the air, because its transponder decides by the speed. */
-function reportsAirborneBySpeed({ takeOff }: Transponder, at: number, speedMps: number, seed: number): boolean {
-  const derivesFlagFromSpeed = seededRandom(seed, HABIT.groundFlagFromSpeed) < GROUND_FLAG_FROM_SPEED.share;
-  const maxGroundKmh = at < takeOff ? GROUND_FLAG_FROM_SPEED.takeOffKmh : GROUND_FLAG_FROM_SPEED.landingKmh;
-  return derivesFlagFromSpeed && speedMps * 3.6 > maxGroundKmh;
+function isSpeedReportedAsAirborne({ takeOff }: Transponder, at: number, speedMps: number, seed: number): boolean {
+  const derivesFlagFromSpeed =
+    seededRandom(seed, HABIT_RANDOM_INDEX.groundFlagFromSpeed) < GROUND_FLAG_FROM_SPEED.share;
+  const maxSpeedOnGroundKmh = at < takeOff ? GROUND_FLAG_FROM_SPEED.takeOffKmh : GROUND_FLAG_FROM_SPEED.landingKmh;
+  return derivesFlagFromSpeed && speedMps * 3.6 > maxSpeedOnGroundKmh;
 }
 
 /** Returns which of the optional values a report contains. */
 function chooseReportedValues(isMoving: boolean, onGround: boolean, slot: number, seed: number) {
   const reportSeed = seed + slot * 104_729;
-  const isMissing = (value: keyof typeof MISSING_VALUE) =>
-    seededRandom(reportSeed, MISSING_VALUE[value]) < MISSING_SHARE;
-  const neverReports = (value: keyof typeof NEVER_REPORTED_SHARE) =>
-    seededRandom(seed, HABIT[value]) < NEVER_REPORTED_SHARE[value];
+  const isMissingInThisReport = (value: keyof typeof MISSING_VALUE_RANDOM_INDEX) =>
+    seededRandom(reportSeed, MISSING_VALUE_RANDOM_INDEX[value]) < MISSING_SHARE;
+  const aircraftNeverReports = (value: keyof typeof NEVER_REPORTED_SHARE) =>
+    seededRandom(seed, HABIT_RANDOM_INDEX[value]) < NEVER_REPORTED_SHARE[value];
 
-  const lacksDirection = isMoving && isMissing('direction');
-  const reportsSpeedWhileMoving = !(onGround && neverReports('speedOnGround')) && !isMissing('speed');
+  const lacksDirection = isMoving && isMissingInThisReport('direction');
+  const reportsSpeedWhileMoving =
+    !(onGround && aircraftNeverReports('speedOnGround')) && !isMissingInThisReport('speed');
   return {
-    heading: !lacksDirection && (onGround || !neverReports('headingInAir')),
+    heading: !lacksDirection && (onGround || !aircraftNeverReports('headingInAir')),
     course: !lacksDirection && (isMoving || !onGround),
-    speed: isMoving ? reportsSpeedWhileMoving : !neverReports('speedWhileStanding'),
-    verticalRate: !onGround && !isMissing('verticalRate'),
+    speed: isMoving ? reportsSpeedWhileMoving : !aircraftNeverReports('speedWhileStanding'),
+    verticalRate: !onGround && !isMissingInThisReport('verticalRate'),
   };
 }
 
@@ -283,7 +287,7 @@ function addPositionError({ east, north }: Pose, isMoving: boolean, slot: number
     const jitterM = isMoving ? normalRandom(seed + slot, randomIndex) * JITTER_M : 0;
     return offsetM + jitterM;
   };
-  return [east + errorOf(HABIT.eastError), north + errorOf(HABIT.northError)];
+  return [east + errorOf(HABIT_RANDOM_INDEX.eastError), north + errorOf(HABIT_RANDOM_INDEX.northError)];
 }
 
 const GRAVITY = 9.81;
@@ -300,8 +304,8 @@ function bankAngleAt(transponder: Transponder, at: number, pose: Pose): number {
 /** Returns the name of the receiver that reports an aircraft at a time. */
 function receiverNameAt(at: number, seed: number): string {
   // so that not all aircraft change to the backup receiver at the same time
-  const periodsShift = seededRandom(seed, HABIT.backupPeriodsShift);
+  const periodsShift = seededRandom(seed, HABIT_RANDOM_INDEX.backupPeriodsShift);
   const periodIndex = Math.floor(at / BACKUP.spanS + periodsShift);
-  const isBackup = seededRandom(seed, HABIT.backupReceiver + 31 * periodIndex) < BACKUP.share;
+  const isBackup = seededRandom(seed, HABIT_RANDOM_INDEX.backupReceiver + 31 * periodIndex) < BACKUP.share;
   return isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions;
 }

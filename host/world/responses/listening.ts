@@ -65,23 +65,29 @@ export function setTransmissionTimes(
   nightStopsByArrival: ReadonlyMap<Service, NightStop>,
 ): void {
   // Aircraft of the previous day may still be on their stands when this day begins. They are towed away by this time.
-  const previousDayTowedAt = trafficDayStart(date) + TOWED_AFTER_S;
+  const overnightAircraftTowedAt = trafficDayStart(date) + TOWED_AFTER_S;
   for (const leg of legs) {
     const { flight } = leg;
     if (!flight) continue;
     const { departure, arrival } = flight;
-    if (departure) setTransmissionStart(leg, flight, departure, previousDayTowedAt);
+    if (departure) setTransmissionStart(leg, flight, departure, overnightAircraftTowedAt);
     if (arrival) setTransmissionEnd(leg, flight, arrival, nextPushbackTime(leg, arrival, date, nightStopsByArrival));
   }
 }
 
-function setTransmissionStart(leg: Leg, flight: Flight, departure: AirportVisit, previousDayTowedAt: number): void {
+function setTransmissionStart(
+  leg: Leg,
+  flight: Flight,
+  departure: AirportVisit,
+  overnightAircraftTowedAt: number,
+): void {
   const { stayBeforeDeparture } = leg;
   const usualStart = usualTransmissionStart(leg, departure);
   flight.transmitsFrom = usualStart;
   if (!stayBeforeDeparture || !transmitsWhileParked(leg, departure, stayBeforeDeparture)) return;
-  const powerOnAt = Math.max(stayBeforeDeparture.from + POWER_AFTER_S, previousDayTowedAt);
-  // Before the departure, pages need the stand of the aircraft: from the board, or else from the signals of its flight.
+  const powerOnAt = Math.max(stayBeforeDeparture.from + POWER_AFTER_S, overnightAircraftTowedAt);
+  // Pages show the aircraft at its stand before the departure. If the flight board does not name the stand, they can
+  // only find it by the transponder, so that must already send the call sign of the departing flight.
   if (isStandOnFlightBoard(departure)) transmitPreviousCallsign(leg, flight, powerOnAt);
   else flight.transmitsFrom = Math.min(powerOnAt, usualStart);
 }
@@ -127,7 +133,7 @@ function transmitPreviousCallsign({ previous, aircraft }: Leg, flight: Flight, p
   flight.previousCallsignSpan = { from: powerOnAt, to: silentFrom, callsign };
 }
 
-/** Returns when an aircraft begins to transmit the call sign of a departure, unless it does so all the time. */
+/** Returns when an aircraft begins to transmit the call sign of a departure, if it does not transmit all the time. */
 function usualTransmissionStart(leg: Leg, departure: AirportVisit): number {
   const { move, blockTime: pushbackAt } = departure;
   const reachesRunwayAt = pushbackAt + move.runwayReservedFrom;

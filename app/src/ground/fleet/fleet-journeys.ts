@@ -156,7 +156,7 @@ export function createFleetJourneys({
 
   /** A vehicle on its way fades if this timer is not restarted for some minutes. */
   function restartStuckTimer(unit: FleetUnit): void {
-    unit.movedAt = now();
+    unit.lastMovedAtS = now();
   }
 
   function startState(unit: FleetUnit, state: FleetUnitState, target: GroundPose): void {

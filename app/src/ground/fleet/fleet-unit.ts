@@ -74,7 +74,7 @@ export type FleetUnit = {
   /** Seconds for which the vehicle has been blocked. */
   blocked: number;
   /** When the vehicle last moved. */
-  movedAt: number;
+  lastMovedAtS: number;
   /** Fades the vehicle after it has been blocked for too long. */
   fade?: MaterialFade;
   /** Number of aircraft that the vehicle has served. */
@@ -188,9 +188,9 @@ export function combineMoveTests(
   vehicle: Object3D,
   tests: { whileTrainIsBent: ((point: PlanPoint) => boolean) | undefined; otherwise: MoveTest },
 ): MoveTest {
-  const testIfBentThere = createMoveTestForBentTrain(vehicle, tests.whileTrainIsBent);
-  // `testIfBentThere` returns undefined for poses at which the train is straight.
-  return (point, yaw) => testIfBentThere(point, yaw) ?? tests.otherwise(point, yaw);
+  const testPoseOfBentTrain = createMoveTestForBentTrain(vehicle, tests.whileTrainIsBent);
+  // `testPoseOfBentTrain` returns undefined if the train would be straight at the pose.
+  return (point, yaw) => testPoseOfBentTrain(point, yaw) ?? tests.otherwise(point, yaw);
 }
 
 /**

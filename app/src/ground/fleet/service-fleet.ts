@@ -145,7 +145,7 @@ export function createServiceFleet({
       routeIndex: 0,
       retryAt: 0,
       blocked: 0,
-      movedAt: 0,
+      lastMovedAtS: 0,
       used: 0,
       created,
     };
@@ -441,7 +441,7 @@ export function createServiceFleet({
   function updateRoutes(): void {
     for (const unit of units) {
       if (!isUnderWay(unit)) continue;
-      const stuckForS = now - unit.movedAt;
+      const stuckForS = now - unit.lastMovedAtS;
       const hasFadedOut = stuckForS - GIVES_UP_S >= FADE_S;
       if (hasFadedOut) freeJobAndResetToBay(unit);
       else {

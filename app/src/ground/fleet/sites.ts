@@ -50,15 +50,15 @@ const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as co
 /** Every bay has room for a baggage train, even if it is for a smaller vehicle. */
 const LONGEST_KIND = 'baggage';
 const CENTRAL_GATE_NUMBER = '2';
-/** Minimum distances of parked vehicles from taxiways, runways and the guide lines of stands. */
-type LineClearance = {
-  /** Distance from the edge of the taxiway or runway. */
-  minFromLineM: number;
-  /** Width of taxiways and runways for which the data has none. */
-  usualLineWidthM: number;
+/** How far parked vehicles must be from taxiways. The same holds for runways and the guide lines of stands. */
+type TaxiwayClearance = {
+  /** Distance from the edge of the taxiway. */
+  minFromTaxiwayM: number;
+  /** Assumed width of taxiways for which the data has none. */
+  usualTaxiwayWidthM: number;
 };
 /** Minimum distances of vehicles in bays and hiding places. `marginM` is measured from the edge of the pavement. */
-const SITE = { marginM: 0.6, usualLineWidthM: 10, minFromLineM: 12 };
+const SITE = { marginM: 0.6, usualTaxiwayWidthM: 10, minFromTaxiwayM: 12 };
 /** Bays lie beside service road segments of at least this length, at these distances from the nearest gate. */
 const SPOT = { minSegmentM: 7, besideRoadM: 4, minFromGateM: 48, maxFromGateM: 230 };
 /** Free space around each bay. `aheadM` shifts it forwards, because vehicles leave their bays in that direction. */
@@ -74,7 +74,7 @@ const UNDER_BRIDGE_SPARE_M = 7;
  * At airports without a fleet, the patrol car parks on a service road segment of at least this length, at these distances
  * from the nearest gate, and from taxiways and runways.
  */
-const PATROL = { minSegmentM: 5, minFromGateM: 90, maxFromGateM: 250, usualLineWidthM: 18, minFromLineM: 5 };
+const PATROL = { minSegmentM: 5, minFromGateM: 90, maxFromGateM: 250, usualTaxiwayWidthM: 18, minFromTaxiwayM: 5 };
 const AIRPORT_WITH_FLEET = 'RCTP';
 
 /**
@@ -296,11 +296,11 @@ type AircraftLine = { points: readonly PlanPoint[]; roomM: number; bounds: PlanB
 
 function aircraftLinesOf(
   { features, taxiways = [], stands = [] }: AirportSceneData,
-  { usualLineWidthM, minFromLineM }: LineClearance,
+  { usualTaxiwayWidthM, minFromTaxiwayM }: TaxiwayClearance,
 ): AircraftLine[] {
   const runways = features.filter(({ kind }) => kind === 'runway');
-  return [...taxiways, ...stands, ...runways].map(({ points = [], width = usualLineWidthM }) => {
-    const roomM = width / 2 + minFromLineM;
+  return [...taxiways, ...stands, ...runways].map(({ points = [], width = usualTaxiwayWidthM }) => {
+    const roomM = width / 2 + minFromTaxiwayM;
     return { points, roomM, bounds: boundsOf(points, roomM) };
   });
 }

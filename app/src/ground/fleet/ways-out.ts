@@ -11,12 +11,12 @@ import type { WithdrawalRecord, WithdrawalRules } from './withdrawal-moves';
 /** How a vehicle or person gets past obstacles and the paths of aircraft while it leaves an aircraft. */
 export type WithdrawalState = {
   /**
-   * The path that the vehicle had when it left the aircraft, and the index that it has reached. After a detour, the
+   * The path that the vehicle had when it left the aircraft, and the index of the next pose on it. After a detour, the
    * vehicle continues on this path if it can.
    */
-  knownPath: { route: readonly GroundPose[]; index: number } | null;
-  /** When the vehicle or person last moved. */
-  movedAt: number;
+  knownPath: { route: readonly GroundPose[]; nextIndex: number } | null;
+  /** When the vehicle or person last moved, in seconds since it began to leave. */
+  lastMovedAtS: number;
   /** Whether the next part of the route was free at the last check, and for how many seconds it has been blocked. */
   pathAhead: { checkedAt: number; isFree: boolean; blockedS: number };
   /** The path that a baggage train has driven, including the poses of its carts. */
@@ -46,13 +46,13 @@ const here = createGroundPose();
 const next = createGroundPose();
 
 /**
- * Returns the state in which a vehicle or person begins to leave its aircraft. `knownRoute` begins where the vehicle
- * stands. People have none, because they do not return to their old path.
+ * Returns the state in which a vehicle or person begins to leave its aircraft. People have no `knownRoute`, because
+ * they do not return to their old path.
  */
-export const createWithdrawalState = (knownRoute: readonly GroundPose[] | null): WithdrawalState => ({
-  knownPath: knownRoute ? { route: knownRoute, index: 1 } : null,
-  movedAt: 0,
-  pathAhead: { checkedAt: -Infinity, isFree: true, blockedS: 0 },
+export const createInitialWithdrawalState = (knownRoute: readonly GroundPose[] | null): WithdrawalState => ({
+  knownPath: knownRoute ? { route: knownRoute, nextIndex: 1 } : null, // the vehicle stands at index 0
+  lastMovedAtS: 0,
+  pathAhead: { checkedAt: -Infinity, isFree: true, blockedS: 0 }, // so the first check is due at once
   drivenPath: [],
   isReversing: false,
   isInAircraftPath: false,
@@ -123,11 +123,11 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
     resumeKnownPath(vehicle: WithdrawalRecord): void {
       const { knownPath, route, search, object } = vehicle;
       if (route || search || !knownPath) return;
-      const nextPose = knownPath.route[knownPath.index];
+      const nextPose = knownPath.route[knownPath.nextIndex];
       if (!nextPose || distance(groundPoseOf(object, here).point, nextPose.point) > RESUMES_M) return;
       if (!canMove(nextPose.point, nextPose.yaw, vehicle)) return;
       vehicle.route = knownPath.route;
-      vehicle.routeIndex = knownPath.index;
+      vehicle.routeIndex = knownPath.nextIndex;
     },
 
     /**
@@ -144,7 +144,7 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
       lerpGroundPose(here, goal, reachesGoal ? 1 : stepM / metresToGoal, next);
       if (tryReversingTo(next, train, goal)) {
         train.blockedTime = 0;
-        train.movedAt = train.travel;
+        train.lastMovedAtS = train.travel;
         if (reachesGoal) drivenPath.pop();
         return;
       }

@@ -453,13 +453,13 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     applyGroundPose(vehicle.object, pose);
     vehicle.yaw = yaw;
     vehicle.blockedTime = 0;
-    vehicle.movedAt = vehicle.travel;
+    vehicle.lastMovedAtS = vehicle.travel;
     return 'moved';
   }
 
-  /** Searches for another path, or first straightens a baggage train that is too bent to follow the present one. */
+  /** Searches for another path. A baggage train that is too bent to follow the present one is straightened before. */
   function replaceBlockedRoute(vehicle: WithdrawalRecord): void {
-    if (mustStraightenTrainFirst(vehicle)) startStraighteningTrain(vehicle);
+    if (mustStraightenTrainBeforeSearch(vehicle)) startStraighteningTrain(vehicle);
     else searchWayFromServedAircraft(vehicle);
   }
 
@@ -515,10 +515,10 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     vehicle.route = null;
     vehicle.blockedTime = 0;
     vehicle.searchVersion = situationVersion;
-    vehicle.search = createSearchFromServedAircraft(vehicle);
+    vehicle.search = createSearchAwayFromServedAircraft(vehicle);
   }
 
-  function createSearchFromServedAircraft(vehicle: WithdrawalRecord): PathSearch {
+  function createSearchAwayFromServedAircraft(vehicle: WithdrawalRecord): PathSearch {
     const start = groundPoseOf(vehicle.object);
     const pointTest = createPointTest(vehicle);
     const poseTest: MoveTest = (point, yaw) => isPoseFreeForSearch(point, yaw, vehicle); // for a straight train
@@ -554,7 +554,7 @@ const describeRoughly = (pose: GroundPose | null): string =>
 
 /** Saves how far a vehicle has got on its known path, so that it can continue there after a detour. */
 function rememberPlaceOnKnownPath({ knownPath, route, routeIndex }: WithdrawalRecord): void {
-  if (knownPath && knownPath.route === route) knownPath.index = routeIndex;
+  if (knownPath && knownPath.route === route) knownPath.nextIndex = routeIndex;
 }
 
 /** Returns true once a second. Used for checks that are too slow for every step. */
@@ -568,10 +568,10 @@ const mayReplaceBlockedRoute = ({ search, blockedTime, travel: elapsedS, retryAt
   !search && blockedTime >= STUCK_S && elapsedS >= retryAt;
 
 /**
- * Whether a blocked baggage train is bent, and still at the start of a path that a search has found. It is then probably
- * blocked because it is bent: searches assume a straight train.
+ * Whether a blocked baggage train must become straight before it searches for another path. This is so if it is bent,
+ * and still at the start of a path that a search has found: searches assume a straight train, so a bent one gets stuck.
  */
-function mustStraightenTrainFirst(vehicle: WithdrawalRecord): boolean {
+function mustStraightenTrainBeforeSearch(vehicle: WithdrawalRecord): boolean {
   const { route, routeIndex, knownPath } = vehicle;
   const isOnSearchedRoute = route !== null && route !== knownPath?.route;
   const isAtStart = routeIndex === 1;

@@ -15,7 +15,7 @@ import { SERVICES_VISIBLE_WITHIN_M, type ServiceVehicleKind } from '../vehicles/
 import { createMaterialFade } from '../vehicles/material-fade';
 import { groundPoseOf, newCrewMotion, offsetPose, stepCountIn, yawTowards } from '../vehicles/motion';
 import { copyServiceModel } from '../vehicles/service-models';
-import { canStraightenTrainByReversing, createWithdrawalState } from './ways-out';
+import { canStraightenTrainByReversing, createInitialWithdrawalState } from './ways-out';
 import {
   CLEAR_M,
   createWithdrawalMoves,
@@ -181,7 +181,7 @@ export function createWithdrawalManager(
       route: knownRoute,
       routeIndex: 1,
       routeComplete: false,
-      ...createWithdrawalState(person ? null : knownRoute),
+      ...createInitialWithdrawalState(person ? null : knownRoute),
       search: null,
     };
   }
@@ -239,8 +239,8 @@ export function createWithdrawalManager(
 
   /** Moves a vehicle or person by one short step, and fades it when it is far enough from its aircraft. */
   function advance(mover: WithdrawalRecord, dt: number): void {
-    const { person: isPerson, travel: elapsedS, movedAt } = mover;
-    const isStuckForGood = !isPerson && elapsedS - movedAt > GIVES_UP_S;
+    const { person: isPerson, travel: elapsedS, lastMovedAtS } = mover;
+    const isStuckForGood = !isPerson && elapsedS - lastMovedAtS > GIVES_UP_S;
     const isFading = isStuckForGood || withdrawalClearance(mover) >= CLEAR_M;
     mover.fadeTime = isFading ? mover.fadeTime + dt : 0;
     mover.opacity = 1 - Math.min(1, mover.fadeTime / FADE_S);

@@ -4,8 +4,8 @@ import type { PlanPoint } from '../../core/plan';
 import { copyGroundPose, offsetPose } from '../vehicles/motion';
 import {
   type Clock,
-  createMapWithoutLongPauses,
   createPathSearch,
+  createShardedMap,
   finishSearch,
   latticeKey,
   MAX_EXPANSIONS,
@@ -66,7 +66,7 @@ export function createEscapeSearch({
 }: EscapeSearchOptions): PathSearch {
   const [startX, startZ] = point;
   const open = createCostQueue<Node>();
-  const bestCosts = createMapWithoutLongPauses<number>();
+  const bestCosts = createShardedMap<number>();
   const probe: [number, number] = [0, 0];
   const search = createPathSearch(expandNextNode, 24, clock);
   queue({ point: [startX, startZ], key: 0, cost: 0, parent: null });

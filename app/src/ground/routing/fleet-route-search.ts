@@ -9,8 +9,8 @@ import { findDirectPath } from './direct-curves';
 import { createDistanceMap, type DistanceMap } from './distance-map';
 import {
   type Clock,
-  createMapWithoutLongPauses,
   createPathSearch,
+  createShardedMap,
   FRAME_ITERATIONS,
   finishSearch,
   latticeKey,
@@ -147,7 +147,7 @@ export function createFleetRouteSearch({
 
   // The state of the current attempt on the grid
   let open = createCostQueue<Node>();
-  let bestCosts = createMapWithoutLongPauses<number>();
+  let bestCosts = createShardedMap<number>();
   let queuedCount = 0;
   let gridGoal: PlanPoint = target.point;
   // Overwritten for every tested point, so that the search allocates no memory for them
@@ -202,7 +202,7 @@ export function createFleetRouteSearch({
     enterStage({ name: 'grid search' });
     gridGoal = chooseGridGoal(attempt);
     open = createCostQueue();
-    bestCosts = createMapWithoutLongPauses();
+    bestCosts = createShardedMap();
     const areBothEndsFree = isFreeWithMargin(gridOrigin) && isFreeWithMargin(gridGoal);
     if (areBothEndsFree) queue({ column: 0, row: 0, point: gridOrigin, cost: 0, parent: null });
     // If an end is blocked, the queue stays empty. The next iteration then finds no node, and starts the next attempt.

@@ -5,8 +5,8 @@ import { distance, type PlanPoint } from '../../core/plan';
 import { copyGroundPose, createGroundPose, lerpGroundPose, offsetPose, setGroundPose } from '../vehicles/motion';
 import {
   type Clock,
-  createMapWithoutLongPauses,
   createPathSearch,
+  createShardedMap,
   finishSearch,
   latticeKey,
   MAX_EXPANSIONS,
@@ -141,7 +141,7 @@ export function createSteeringSearch({
   const start = copyGroundPose({ point, yaw });
   const searchRadiusM = Math.max(SEARCH_RADIUS_M, target ? distance(point, target.point) + BEYOND_TARGET_M : 0);
   const open = createCostQueue<Node>();
-  const bestCosts = createMapWithoutLongPauses<number>();
+  const bestCosts = createShardedMap<number>();
   const arcEnd = createGroundPose();
   const probe = createGroundPose();
   const search = createPathSearch(expandNextNode, 48, clock);

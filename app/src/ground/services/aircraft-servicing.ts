@@ -158,7 +158,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     entry.tugPose = null;
     entry.dispatchRouting = null;
     entry.placementKey = undefined;
-    entry.tow.visible = false;
+    showTowBar(entry, false);
   }
 
   function removeEntry(entry: AircraftServiceEntry): void {
@@ -344,18 +344,18 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
    * Must be called at the end of each frame. Sends vehicles and people away from all aircraft that were not served in
    * this frame.
    */
-  function dismissUnservedEntries(time: number): void {
+  function sendServicesFromUnservedAircraft(time: number): void {
     for (const entry of entries.values()) {
-      if (!entry.isServedInThisFrame) dismissEntry(entry, time);
+      if (!entry.isServedInThisFrame) sendServicesAway(entry, time);
       entry.isServedInThisFrame = false;
     }
   }
 
-  /** Sends the vehicles and the crew of an entry away, and removes the entry. */
-  function dismissEntry(entry: AircraftServiceEntry, time: number): void {
+  /** Sends the vehicles and the crew of an aircraft away, and removes its entry once the tug has left the nose. */
+  function sendServicesAway(entry: AircraftServiceEntry, time: number): void {
     const dt = secondsSinceUpdate(entry, time);
     entry.lastTime = time;
-    entry.tow.visible = false;
+    showTowBar(entry, false);
     retreatTug(apron, entry, dt);
     dismissSideVehicles(apron, entry);
     withdrawServiceActor(apron, entry, 'marshal');
@@ -370,7 +370,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     entries,
     relinkLeavingActors,
     serve,
-    dismissUnservedEntries,
+    dismissUnservedEntries: sendServicesFromUnservedAircraft,
     dispose(): void {
       for (const entry of entries.values()) removeEntry(entry);
     },

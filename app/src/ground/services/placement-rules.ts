@@ -194,8 +194,8 @@ export function createPlacementTest({
     isMoving(aircraft) || (!treatsAircraftAsRectangles && Boolean(aircraft.departurePlan));
 
   /**
-   * Where aircraft count as rectangles, vehicles ignore the one that they serve, because they work inside its rectangle.
-   * Only buses and stairs are tested against its parts.
+   * At airports where each aircraft is tested as a plain rectangle, vehicles ignore the aircraft that they serve,
+   * because they work inside its rectangle. Buses and stairs do not: they are tested against the aircraft's real shape.
    */
   const mayIgnoreServedAircraft = ({ kind }: TestedActor): boolean =>
     treatsAircraftAsRectangles && kind !== 'bus' && kind !== 'stairs';
@@ -224,28 +224,28 @@ export function createPlacementTest({
     const mustKeepAway = isMoving(aircraft) && !actor.options.isEvading;
     if (mustKeepAway || !isAlreadyOnApron(actor)) return false;
     const isInsideRectangle = countsAsTaxiing(aircraft) && !hasDefaultMarginNow(actor, obstacle);
-    if (!isInsideRectangle) return keepsPresentMargin(nextBox, actor, obstacle);
+    if (!isInsideRectangle) return isNoCloserThanNow(nextBox, actor, obstacle);
     // The vehicle is already inside the rectangle around the taxiing aircraft. So that it can get out, it may drive there
     // as if the aircraft stood still: also under parts that are high enough.
     const { standingObstacle } = scratch;
     standingObstacle.model = obstacle.model;
     standingObstacle.isServed = obstacle.isServed;
-    return isClearOfObstacle(nextBox, actor, standingObstacle) || keepsPresentMargin(nextBox, actor, standingObstacle);
+    return isClearOfObstacle(nextBox, actor, standingObstacle) || isNoCloserThanNow(nextBox, actor, standingObstacle);
   }
 
   /**
    * Whether a vehicle or person that moves to a box gets no closer to an aircraft than now. Call only if the box has been
    * found to be too close.
    */
-  function keepsPresentMargin(nextBox: OrientedBox, actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
+  function isNoCloserThanNow(nextBox: OrientedBox, actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
     switch (marginKeptNow(actor, obstacle)) {
       case 'strict':
-        return false; // the next box is too close, so the margin would become smaller
+        return false; // the wide margin is free now, and would not be free at the next box
       case 'default': {
         const nextBoxWithDefaultMargin = shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, scratch.nextOutline);
         return isClearOfObstacle(nextBoxWithDefaultMargin, actor, obstacle);
       }
-      case 'less': {
+      case 'belowDefault': {
         const nextOutline = shrinkBox(nextBox, actor.margin, scratch.nextOutline);
         return (
           !getsUnderFuselage(nextOutline, actor, obstacle.model) &&
@@ -255,10 +255,10 @@ export function createPlacementTest({
     }
   }
 
-  /** Returns the margin that a vehicle or person keeps from an aircraft now: that of path searches, the default, or less. */
-  function marginKeptNow(actor: ActorWithModel, obstacle: AircraftObstacle): 'strict' | 'default' | 'less' {
+  /** Returns the margin that a vehicle or person keeps from an aircraft now. 'strict' is that of path searches. */
+  function marginKeptNow(actor: ActorWithModel, obstacle: AircraftObstacle): 'strict' | 'default' | 'belowDefault' {
     if (hasStrictMarginNow(actor, obstacle)) return 'strict';
-    return hasDefaultMarginNow(actor, obstacle) ? 'default' : 'less';
+    return hasDefaultMarginNow(actor, obstacle) ? 'default' : 'belowDefault';
   }
 
   const isTrain = ({ object }: ActorWithModel): boolean => Boolean(baggageTrainOf(object));

@@ -59,14 +59,14 @@ export type ServicePose = GroundPose & {
 /** Whether a vehicle or person fits at a pose. It must be on paving, and clear of buildings and of `occupied`. */
 export function isServicePoseClear({ data, layout, point, yaw, kind, occupied = [] }: ServicePose): boolean {
   const isPaved = (corner: PlanPoint): boolean =>
-    layout.servicePaved ? layout.servicePaved(corner) : isPavedByData(data, kind, corner);
+    layout.servicePaved ? layout.servicePaved(corner) : isOnMappedPavement(data, kind, corner);
   const footprint = kaohsiungServiceFootprint(point, yaw, kind);
   const isOnPaving = footprint.wheels.every(isPaved);
   return isOnPaving && layout.clear(footprint, occupied);
 }
 
 /** Whether a point is paved, according to the airport's data. Only tugs may use the taxiways. */
-function isPavedByData(
+function isOnMappedPavement(
   { aprons, taxiways }: ServicePose['data'],
   kind: KaohsiungServiceKind,
   [x, z]: PlanPoint,

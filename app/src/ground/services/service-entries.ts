@@ -21,6 +21,7 @@ import type { PlacementTest } from './placement-rules';
 
 export const SERVICE_ROLES = ['tug', 'fuel', 'baggage', 'marshal', 'wing'] as const;
 export type ServiceRole = (typeof SERVICE_ROLES)[number];
+/** The marshaller and the wing walker. */
 export type CrewRole = 'marshal' | 'wing';
 
 /** The straight lane on which a vehicle drives to its spot at an aircraft. */

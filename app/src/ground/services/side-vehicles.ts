@@ -109,7 +109,7 @@ function pathTouchesBox(
  */
 function isOnExitPath(apron: Apron, box: OrientedBox, minStandingS = 0): boolean {
   for (const leaving of apron.leavingActors.records) {
-    const { person: isPerson, travel: secondsSinceStart, movedAt: lastMovedAtS } = leaving;
+    const { person: isPerson, travel: secondsSinceStart, lastMovedAtS } = leaving;
     const standingS = secondsSinceStart - lastMovedAtS;
     if (isPerson || standingS < minStandingS) continue;
     if (isOnRemainingPath(leaving, box)) return true;
@@ -120,7 +120,7 @@ function isOnExitPath(apron: Apron, box: OrientedBox, minStandingS = 0): boolean
 /** Whether a box blocks the rest of the path on which a vehicle is leaving its aircraft. */
 function isOnRemainingPath({ kind, route, routeIndex, knownPath }: WithdrawalRecord, box: OrientedBox): boolean {
   if (route) return pathTouchesBox(route, kind, box, firstOccupiedIndex(routeIndex));
-  return knownPath !== null && pathTouchesBox(knownPath.route, kind, box, firstOccupiedIndex(knownPath.index));
+  return knownPath !== null && pathTouchesBox(knownPath.route, kind, box, firstOccupiedIndex(knownPath.nextIndex));
 }
 
 /** The carts of a baggage train are still on the part of the path behind the tractor, so that must stay free, too. */

@@ -166,8 +166,8 @@ export function parkedDepartureRows(
   for (const departure of departuresOf(schedule.services ?? []).values()) {
     const shownFlight = shownFlights.get(departure.key);
     const row = departure.isClosed
-      ? rowAfterBoarding(departure, shownFlight, now)
-      : rowBeforeDeparture(departure, shownFlight, now);
+      ? parkedRowAfterBoarding(departure, shownFlight, now)
+      : parkedRowBeforeBoardingEnds(departure, shownFlight, now);
     if (row) parked.push(row);
   }
   return parked.sort((left, right) => left.seconds - right.seconds);
@@ -177,19 +177,19 @@ export function parkedDepartureRows(
  * Returns the row of a departure whose boarding has not ended, if its aircraft should be shown at the gate now. An
  * aircraft that is already shown there (`shownFlight`) stays, however late its departure is.
  */
-function rowBeforeDeparture(
+function parkedRowBeforeBoardingEnds(
   { key, rows: [row], time }: Departure,
   shownFlight: StandingFlight | undefined,
   now: number,
 ): ParkedDepartureRow | undefined {
-  const seconds = time - now;
-  const isLongPast = seconds < TURNAROUND_S.last;
-  const isDelayed = isLongPast && isOverdue(row, seconds * 1000);
-  const isInTurnaround = seconds <= TURNAROUND_S.first && !isLongPast;
+  const secondsLeft = time - now;
+  const isAfterTurnaround = secondsLeft < TURNAROUND_S.last;
+  const isDelayed = isAfterTurnaround && isOverdue(row, secondsLeft * 1000);
+  const isInTurnaround = secondsLeft <= TURNAROUND_S.first && !isAfterTurnaround;
   const isAtGate = isInTurnaround || isDelayed || shownFlight !== undefined;
   if (!isAtGate) return undefined;
   return {
-    ...parkedRow(row, key, seconds, isLongPast ? '班表時序待更新' : '地勤準備推估'),
+    ...parkedRow(row, key, secondsLeft, isAfterTurnaround ? '班表時序待更新' : '地勤準備推估'),
     isAnnouncedAsUpcoming: remarkSaysUpcoming(row.remark, 'departure'),
   };
 }
@@ -231,7 +231,7 @@ const latestRowOf = (codeshares: readonly ScheduleRow[]): ScheduleRow =>
  * Returns the row of a departure whose boarding has ended. Returns undefined if its aircraft is not shown yet, or if
  * the flight is cancelled.
  */
-function rowAfterBoarding(
+function parkedRowAfterBoarding(
   { key, rows }: Departure,
   shownFlight: StandingFlight | undefined,
   now: number,

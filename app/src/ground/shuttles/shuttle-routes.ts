@@ -136,7 +136,7 @@ const LOOP = {
 };
 /** Additional room on each side of the middle line, for the two lanes. */
 const ROOM_FOR_LANES_M = 2;
-/** The areas that must be free while a loop is planned. Those with lanes include `ROOM_FOR_LANES_M`. */
+/** The shapes that the planner tests for obstacles. Some include room for both lanes (`ROOM_FOR_LANES_M`). */
 const AREAS = {
   turningCircle: createCirclePlacer(TURNING.radiusM),
   halfCircle: createCirclePlacer(LOOP.tipBeyondEndM + ROOM_FOR_LANES_M),
@@ -193,7 +193,10 @@ function createDrivingTests(
   const isFree = (placeArea: FootprintPlacer, point: PlanPoint, yaw: number) =>
     isShuttlePoseClear(data, standLayout, point, yaw, aircraftAndObstacles, placeArea);
 
-  /** Whether both lanes fit between buildings and obstacles. Only required if there are obstacles. */
+  /**
+   * Whether the lanes to and from the aircraft both fit between buildings and obstacles here. Always true if there are
+   * no obstacles.
+   */
   const hasRoomForLanes = (placeArea: FootprintPlacer, point: PlanPoint, yaw: number) =>
     !hasObstacles || standLayout.clear(placeArea(point, yaw), obstacles);
 

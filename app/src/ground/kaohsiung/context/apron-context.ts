@@ -117,19 +117,19 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
   function operationsSnapshot(): OperationsSnapshot {
     const snapshot: OperationsSnapshot = { departure: [], arrival: [], ground: [], message: operationsMessage() };
     if (!enabled || !group.visible) return snapshot;
-    if (runway.demo?.object.visible) snapshot[runway.demo.kind].push(runwayOperation(runway.demo));
+    if (runway.demo?.object.visible) snapshot[runway.demo.kind].push(operationsEntryOfRunwayDemo(runway.demo));
     if (turnaroundDemo && isTurnaroundVisible(turnaroundDemo)) {
-      snapshot.ground.push(turnaroundOperation(turnaroundDemo));
+      snapshot.ground.push(operationsEntryOfTurnaround(turnaroundDemo));
     }
-    snapshot.ground.push(...parked.shown().map(parkedOperation));
+    snapshot.ground.push(...parked.shown().map(operationsEntryOfParkedAircraft));
     return snapshot;
   }
 
-  function followCandidates(): FollowCandidate[] {
+  function listFollowableAircraft(): FollowCandidate[] {
     if (!enabled || !group.visible) return [];
-    const candidates = [...parked.entries.values()].map(parkedCandidate);
-    if (runway.demo) candidates.push(runwayCandidate(runway.demo));
-    if (turnaroundDemo?.root.visible) candidates.push(turnaroundCandidate(turnaroundDemo));
+    const candidates = [...parked.entries.values()].map(followCandidateOfParkedAircraft);
+    if (runway.demo) candidates.push(followCandidateOfRunwayDemo(runway.demo));
+    if (turnaroundDemo?.root.visible) candidates.push(followCandidateOfTurnaround(turnaroundDemo));
     return candidates;
   }
 
@@ -147,7 +147,7 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
     section: panel.element,
     ground: turnaroundDemo,
     operationsSnapshot,
-    followCandidates,
+    followCandidates: listFollowableAircraft,
     get demo() {
       return runway.demo;
     },
@@ -185,7 +185,7 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
 
 // ── For the operations bar and the flight carousel ──
 
-const turnaroundOperation = ({ blocked, stage, speed, cycle }: TurnaroundDemo): OperationsEntry => ({
+const operationsEntryOfTurnaround = ({ blocked, stage, speed, cycle }: TurnaroundDemo): OperationsEntry => ({
   key: TURNAROUND_DEMO,
   code: 'A320',
   model: 'A320',
@@ -193,7 +193,7 @@ const turnaroundOperation = ({ blocked, stage, speed, cycle }: TurnaroundDemo): 
   location: `模型機位 ${cycle.stand}`,
 });
 
-const parkedOperation = (entry: ContextAircraftEntry): OperationsEntry => ({
+const operationsEntryOfParkedAircraft = (entry: ContextAircraftEntry): OperationsEntry => ({
   key: entry.key,
   code: parkedName(entry),
   model: entry.model,
@@ -202,7 +202,7 @@ const parkedOperation = (entry: ContextAircraftEntry): OperationsEntry => ({
   location: `模型位置 ${entry.stand.ref}`,
 });
 
-const runwayOperation = (demo: RunwayDemo): OperationsEntry => ({
+const operationsEntryOfRunwayDemo = (demo: RunwayDemo): OperationsEntry => ({
   key: RUNWAY_DEMO,
   code: runwayDemoName(demo),
   model: demo.model,
@@ -220,7 +220,7 @@ const followFieldsOf = ({ visible, position }: Object3D) => {
   return { kind: 'context-aircraft', available: visible, ground: true, order: metresFromCentre };
 };
 
-const parkedCandidate = (entry: ContextAircraftEntry): FollowCandidate => ({
+const followCandidateOfParkedAircraft = (entry: ContextAircraftEntry): FollowCandidate => ({
   ...followFieldsOf(entry.object),
   id: entry.key,
   label: parkedLabel(entry),
@@ -228,7 +228,7 @@ const parkedCandidate = (entry: ContextAircraftEntry): FollowCandidate => ({
   speed: 0,
 });
 
-const turnaroundCandidate = ({ object, stage }: TurnaroundDemo): FollowCandidate => ({
+const followCandidateOfTurnaround = ({ object, stage }: TurnaroundDemo): FollowCandidate => ({
   ...followFieldsOf(object),
   id: TURNAROUND_DEMO,
   label: TURNAROUND_NAME,
@@ -236,7 +236,7 @@ const turnaroundCandidate = ({ object, stage }: TurnaroundDemo): FollowCandidate
   phase: stageName(stage),
 });
 
-const runwayCandidate = (demo: RunwayDemo): FollowCandidate => ({
+const followCandidateOfRunwayDemo = (demo: RunwayDemo): FollowCandidate => ({
   ...followFieldsOf(demo.object),
   kind: 'runway-demo',
   id: RUNWAY_DEMO,

@@ -106,10 +106,10 @@ function orderStandsForContext(
 }
 
 /**
- * Whether an aircraft may still be parked: it is not parked yet, and the limit for domestic or international departures
- * is not reached.
+ * Whether an aircraft may be added to the parked ones: it is not among them yet, and the limit for domestic or
+ * international departures is not reached. Aircraft without a flight have no such limit.
  */
-function mayBeParked({ key, row, domestic }: ContextCandidate, placed: readonly PlacedCandidate[]): boolean {
+function mayAddToParked({ key, row, domestic }: ContextCandidate, placed: readonly PlacedCandidate[]): boolean {
   const isAlreadyParked = placed.some((other) => other.key === key);
   if (isAlreadyParked) return false;
   if (!row) return true;
@@ -155,7 +155,7 @@ export function placeContextAircraft({
   for (const candidate of [...departures, ...ILLUSTRATIONS]) {
     const maxPlaced = candidate.row ? MAX.placed : ILLUSTRATIONS.length - observedAtStands;
     if (placed.length >= maxPlaced) break;
-    const parkedAircraft = mayBeParked(candidate, placed) ? placeAtFreeStand(candidate) : null;
+    const parkedAircraft = mayAddToParked(candidate, placed) ? placeAtFreeStand(candidate) : null;
     if (!parkedAircraft) continue;
     placed.push(parkedAircraft);
     taken.push(parkedAircraft.pose);

@@ -22,7 +22,7 @@ import {
   placeAircraft,
   removeEstimate,
 } from '../estimate-aircraft';
-import { createFootprintMover } from '../layout/turboprop-envelope';
+import { createFootprintPlacer } from '../layout/turboprop-envelope';
 import { cardWithButtons, demoCard } from './context-cards';
 import type { ApronScene, ObservedFlight } from './context-options';
 import type { SimulationPanel } from './context-section';
@@ -70,7 +70,7 @@ export function createRunwayDemo(
   const { data, layout, getSchedule, getObserved, getOccupied, selectEntity, now } = scene;
   const [runway] = runwaysOf(data);
   const { checkbox: automaticCheckbox, showButton, landButton, takeOffButton, stopButton, status } = panel.runway;
-  const footprintAt = createFootprintMover();
+  const footprintAt = createFootprintPlacer();
   const demoPosition = new Vector3();
   /** The running demonstration. Null while none is running. */
   let demo: RunwayDemo | null = null;

@@ -453,7 +453,7 @@ const invalidState = (flight: GroundObservation, fault: ContinuationReason): Gro
   override: false,
 });
 
-/** Lets an aircraft be drawn where its reports place it, and returns its state. `reason` says why it is not simulated. */
+/** Stops simulating an aircraft, so that it is drawn at its reported position again. Returns its new state. */
 function returnToReportedPose(
   entry: ContinuationEntry,
   now: number,

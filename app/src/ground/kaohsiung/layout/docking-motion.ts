@@ -16,7 +16,7 @@ const pointAt = ({ start, end }: RunIn, share: number): PlanPoint => [
   start[1] + (end[1] - start[1]) * share,
 ];
 
-/** Returns points from the start to the end of a run-in, at most a metre apart. */
+/** Returns points on the last straight metres into a stand, at most a metre apart. */
 export function runInPoints(runIn: RunIn): PlanPoint[] {
   const steps = Math.ceil(runIn.length);
   return Array.from({ length: steps + 1 }, (_, step) => pointAt(runIn, steps ? step / steps : 1));

@@ -12,8 +12,8 @@ import {
 import { type AircraftProfile, aircraftProfileFor } from '../../../aircraft/types/profiles';
 import type { PlanPoint } from '../../../core/plan';
 
-/** A footprint, with a mark if it includes all parts of the aircraft, also those that only turboprops have. */
-type MarkedFootprint = Footprint & { isComplete?: true };
+/** `includesAllParts` is set if the footprint also has the parts that are specific to turboprops. */
+type AircraftFootprint = Footprint & { includesAllParts?: true };
 type Parts = FootprintTemplate['parts'];
 
 const MARGIN_M = { plan: 0.2, height: 0.3 };
@@ -103,35 +103,35 @@ function turbopropPartsOf(model: string): Parts | null {
 /**
  * Adds the wing, tailplane, engines and propellers to a turboprop's footprint. Returns all other footprints unchanged.
  */
-export function addTurbopropEnvelope(footprint: MarkedFootprint): MarkedFootprint {
+export function addTurbopropEnvelope(footprint: AircraftFootprint): AircraftFootprint {
   const turbopropParts = turbopropPartsOf(footprint.model);
-  if (!turbopropParts || footprint.isComplete) return footprint;
+  if (!turbopropParts || footprint.includesAllParts) return footprint;
   const [x, z] = footprint.center;
-  const [ux, uz] = footprint.u;
+  const [forwardX, forwardZ] = footprint.u;
   const toScene = ([along, across]: PlanPoint): PlanPoint => [
-    x + along * ux - across * uz,
-    z + along * uz + across * ux,
+    x + along * forwardX - across * forwardZ,
+    z + along * forwardZ + across * forwardX,
   ];
   const addedParts = turbopropParts.map(({ polygon, minY, maxY }) => footprintPart(polygon, { minY, maxY }, toScene));
   const parts = [...footprint.parts, ...addedParts];
-  return { ...footprint, parts, bounds: boundsOfParts(parts), isComplete: true };
+  return { ...footprint, parts, bounds: boundsOfParts(parts), includesAllParts: true };
 }
 
 /**
  * Creates a function that moves the footprint of an aircraft type to a pose, and returns it. To save memory, each type
  * has only one footprint. That of a turboprop includes its wing, tailplane, engines and propellers.
  */
-export function createFootprintMover() {
-  const moveFootprintByModel = new Map<string, ReturnType<typeof createMovingFootprint>>();
-  return (model: string, x: number, z: number, ux: number, uz: number): MarkedFootprint => {
-    let moveFootprint = moveFootprintByModel.get(model);
-    if (!moveFootprint) {
+export function createFootprintPlacer() {
+  const placeFootprintByModel = new Map<string, ReturnType<typeof createMovingFootprint>>();
+  return (model: string, x: number, z: number, forwardX: number, forwardZ: number): AircraftFootprint => {
+    let placeFootprint = placeFootprintByModel.get(model);
+    if (!placeFootprint) {
       const { parts, wheels } = footprintTemplate(model);
-      moveFootprint = createMovingFootprint(model, { wheels, parts: [...parts, ...(turbopropPartsOf(model) ?? [])] });
-      moveFootprintByModel.set(model, moveFootprint);
+      placeFootprint = createMovingFootprint(model, { wheels, parts: [...parts, ...(turbopropPartsOf(model) ?? [])] });
+      placeFootprintByModel.set(model, placeFootprint);
     }
-    const reusedFootprint: MarkedFootprint = moveFootprint(x, z, ux, uz);
-    reusedFootprint.isComplete = true;
+    const reusedFootprint: AircraftFootprint = placeFootprint(x, z, forwardX, forwardZ);
+    reusedFootprint.includesAllParts = true;
     return reusedFootprint;
   };
 }
@@ -140,12 +140,12 @@ export function createFootprintMover() {
  * Creates a function that does the same as `addTurbopropEnvelope` without allocating memory: each call overwrites the
  * last footprint that it has returned for this aircraft type.
  */
-export function createFootprintCompleter(): (footprint: MarkedFootprint) => Footprint {
-  const completeFootprintAt = createFootprintMover();
+export function createFootprintCompleter(): (footprint: AircraftFootprint) => Footprint {
+  const completeFootprintAt = createFootprintPlacer();
   return (footprint) => {
-    const { model, center, u: direction, isComplete } = footprint;
+    const { model, center, u: direction, includesAllParts } = footprint;
     const isTurboprop = turbopropPartsOf(model) !== null;
-    if (isComplete || !isTurboprop) return footprint;
+    if (includesAllParts || !isTurboprop) return footprint;
     return completeFootprintAt(model, center[0], center[1], direction[0], direction[1]);
   };
 }

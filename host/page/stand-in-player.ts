@@ -23,7 +23,7 @@ function createRadioNoise() {
   return { context, volume };
 }
 
-class TrialPlayer implements EmbeddedPlayer {
+class StandInPlayer implements EmbeddedPlayer {
   private readonly events: PlayerEvents;
   private readonly createdAt = performance.now();
   private hiss: ReturnType<typeof createRadioNoise> | undefined;
@@ -79,5 +79,5 @@ class TrialPlayer implements EmbeddedPlayer {
   }
 }
 
-Object.assign(window, { YT: { Player: TrialPlayer } });
+Object.assign(window, { YT: { Player: StandInPlayer } });
 (window as { onYouTubeIframeAPIReady?: () => void }).onYouTubeIframeAPIReady?.();
