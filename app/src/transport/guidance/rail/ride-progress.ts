@@ -148,7 +148,8 @@ export function rememberProgressForGpsLoss(trip: RailTrip, stationEstimator: Nex
   setStopByGps(state, index, nextIndex);
   if (state.phase !== 'riding') return;
   const { progress: progressM, stamp } = state.lastPosition!;
-  stationEstimator.anchor(leg, { now: stamp, index, fraction: shareOfWayToNextStop(leg, index, progressM) });
+  const { anchor: setTrainPosition } = stationEstimator;
+  setTrainPosition(leg, { now: stamp, index, fraction: shareOfWayToNextStop(leg, index, progressM) });
 }
 
 /**
