@@ -37,7 +37,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   /** Returns the current owner, and how far that owner's choices are synced. */
   const readSyncState = (): SyncState => parseSyncState(readStoredJson(CURRENT_OWNER_KEY, storage));
 
-  /** Returns the current owner's views of all airports, from the records that the pages use. */
+  /** Returns the current owner's views of all airports. The airport pages read and write the same records. */
   function readCurrentViews(): CameraViews {
     const stored = AIRPORT_CODES.map((airport) => [airport, readStoredJson(cameraPresetsKey(airport), storage) ?? []]);
     return sanitizeCameraViews(Object.fromEntries(stored));

@@ -79,7 +79,7 @@ export function startMemberPreferenceSync({
   }
   let lastSettings = flattenSettings(readSettingsOnPage());
 
-  const readOnPage = (part: ChoicesPart): Partial<Choices> =>
+  const readChoicesOnPage = (part: ChoicesPart): Partial<Choices> =>
     part === 'views' ? { views: readCameraViews() } : readSettingsOnPage();
 
   /** Marks the display mode and sounds for upload if the user has changed them in this window. */
@@ -109,7 +109,7 @@ export function startMemberPreferenceSync({
   function markForUpload(part: ChoicesPart): boolean {
     lastChange = { owner: cache.owner, part };
     try {
-      storeUnsentChange(readOnPage(part));
+      storeUnsentChange(readChoicesOnPage(part));
       return true;
     } catch (cause) {
       console.warn('Cannot mark a change for upload', cause);
@@ -119,14 +119,14 @@ export function startMemberPreferenceSync({
 
   /** Stores this window's latest change again if another window has overwritten it by a change at the same moment. */
   function ensureLastChangeIsStored(): void {
-    if (lastChange && isMissingFromCache(lastChange)) markForUpload(lastChange.part);
+    if (lastChange && isChangeMissingFromCache(lastChange)) markForUpload(lastChange.part);
     lastChange = undefined;
   }
 
-  function isMissingFromCache({ owner, part }: LocalChange): boolean {
+  function isChangeMissingFromCache({ owner, part }: LocalChange): boolean {
     if (owner !== cache.owner) return false;
     const stored = cache.readCurrentChoices();
-    return serializeChoices({ ...stored, ...readOnPage(part) }) !== serializeChoices(stored);
+    return serializeChoices({ ...stored, ...readChoicesOnPage(part) }) !== serializeChoices(stored);
   }
 
   /** Schedules an upload after another window has changed the views. That window has marked them for upload. */

@@ -19,7 +19,7 @@ const BRANDS_KEY = 'airport-app-brand-metadata-v1';
 const MAX_BRANDS = 1000;
 const MAX_STORED_CHARACTERS = 1_048_576;
 
-/** Replaces an invalid URL by "#", which never resolves, so that the cached or built-in picture is used. */
+/** Replaces an invalid URL by "#", which never loads as a picture, so that the cached or built-in one is used. */
 const pictureUrl: Reader<string> = (value) => text(value) ?? (value ? '#' : undefined);
 const pictureUrlOrNull: Reader<string | null> = (value) => (value === null ? null : pictureUrl(value));
 const BRAND_FIELDS = {

@@ -64,7 +64,7 @@ function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Da
   const remainingBuildings = buildings.filter((building) => building !== nonexistentBuilding);
   const corrected = { ...data, context: remainingBuildings };
   if (!buildingCounts) return corrected;
-  const correctedCounts = subtractFillBuilding(asRecord(buildingCounts), remainingBuildings.length);
+  const correctedCounts = correctBuildingCounts(asRecord(buildingCounts), remainingBuildings.length);
   return { ...corrected, context_meta: correctedCounts };
 }
 
@@ -72,7 +72,7 @@ function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Da
  * Returns the package's building counts without the removed building. That is a "fill building": one of those that were
  * added where the map has a gap, around Beimen and Ximen. `beimen_ximen_fill` counts them separately.
  */
-function subtractFillBuilding(buildingCounts: Fields, remainingCount: number): Fields {
+function correctBuildingCounts(buildingCounts: Fields, remainingCount: number): Fields {
   const correctedCounts = { ...buildingCounts, count: remainingCount };
   const fillBuildings = asRecord(buildingCounts['beimen_ximen_fill']);
   const { count } = fillBuildings;

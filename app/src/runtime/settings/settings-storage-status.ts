@@ -29,18 +29,18 @@ export function bindSettingsStorageStatus({
 }: SettingsStorageOptions = {}): () => void {
   const soundStatus = document.getElementById('sound-storage-status');
   const displayStatus = document.getElementById('display-storage-status');
-  const boardUpdateLine = document.getElementById('board-updated');
-  const observedElements = [soundStatus, displayStatus, boardUpdateLine].filter((element) => element !== null);
+  const boardUpdatedLine = document.getElementById('board-updated');
+  const observedElements = [soundStatus, displayStatus, boardUpdatedLine].filter((element) => element !== null);
   if (observedElements.length === 0) return () => undefined;
 
   let isSoundPersistent = true;
   let isDisplayPersistent = true;
 
-  function shortenBoardUpdateLine(): void {
-    if (!boardUpdateLine) return;
-    const text = boardUpdateLine.textContent ?? '';
+  function shortenLastUpdatedText(): void {
+    if (!boardUpdatedLine) return;
+    const text = boardUpdatedLine.textContent ?? '';
     setText(
-      boardUpdateLine,
+      boardUpdatedLine,
       text.replace(/^(來源更新延遲 · )?資料擷取時間 /, '最後更新 ').replace('；顯示最近班表', ''),
     );
   }
@@ -48,13 +48,13 @@ export function bindSettingsStorageStatus({
     setText(element, text);
     if (element && element.hidden !== (text === '')) element.hidden = text === '';
   }
-  function updateTexts(): void {
-    shortenBoardUpdateLine();
+  function correctObservedTexts(): void {
+    shortenLastUpdatedText();
     showNote(soundStatus, soundStorageNote(isSoundPersistent));
     showNote(displayStatus, displayStorageNote(isDisplayPersistent, isSoundPersistent));
   }
 
-  const observer = new MutationObserver(updateTexts);
+  const observer = new MutationObserver(correctObservedTexts);
   for (const element of observedElements) {
     observer.observe(element, {
       childList: true,
@@ -67,11 +67,11 @@ export function bindSettingsStorageStatus({
   const unsubscribes = [
     sound.subscribe(({ persistent }) => {
       isSoundPersistent = persistent;
-      updateTexts();
+      correctObservedTexts();
     }),
     display.subscribe(({ persistent }) => {
       isDisplayPersistent = persistent;
-      updateTexts();
+      correctObservedTexts();
     }),
   ];
 

@@ -5,8 +5,8 @@ import { createSheetDialog } from './sheet-dialog';
 export type PanelDialogOptions = { id: string; className: string; placement?: 'bottom' | 'center' };
 
 /**
- * Creates an empty dialog, labelled by the element `${id}-title`, which callers add to `panel`. `signal` aborts on
- * disposal, so use it for listeners.
+ * Creates a dialog with an empty `panel`. Callers fill the panel, including the title element `${id}-title`, which
+ * labels the dialog. They use the returned `signal` for their listeners: it aborts on disposal.
  */
 export function createPanelDialog({ id, className, placement = 'bottom' }: PanelDialogOptions) {
   const dialog = document.createElement('dialog');

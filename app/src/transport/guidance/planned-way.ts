@@ -62,8 +62,8 @@ function findNearestSegment(segments: readonly Segment[], point: FlatPoint): Seg
 }
 
 /**
- * Returns the minimum distance between a point and a vehicle's track from `start` to `end`. Only the maximum length of
- * the track is known, not its exact course. 0 if the track may lead through the point.
+ * Returns how far a point is at least from a vehicle's track between `start` and `end`. Only the maximum length of the
+ * track is known, not its exact course. 0 if the track may lead through the point.
  */
 function minDistanceToTrackM(point: FlatPoint, { start, end }: Segment, maxTrackM: number): number {
   const trackThroughPointM = distanceBetweenM(start, point) + distanceBetweenM(point, end);
@@ -85,8 +85,11 @@ export function createMappedRide(
   const maxDetourM = (detourRatio - 1) * lengthM;
   const isRouteKnown = points.length > 2 || maxDetourM <= MAX_KNOWN_DETOUR_M;
 
-  /** Returns the minimum distance between a point and the vehicle's route. 0 if the vehicle may pass the point. */
-  function distanceFromRouteM(point: FlatPoint): number {
+  /**
+   * Returns how far a point is at least from the vehicle's route, whose exact course may be unknown. 0 if the vehicle may
+   * pass the point.
+   */
+  function minDistanceFromRouteM(point: FlatPoint): number {
     const segment = findNearestSegment(segments, point);
     const maxTrackM = detourRatio * segment.lengthM;
     return Math.max(0, minDistanceToTrackM(point, segment, maxTrackM) - MAP_TOLERANCE_M);
@@ -116,7 +119,7 @@ export function createMappedRide(
     exitStop,
     lengthM,
     isRouteKnown,
-    distanceFromRouteM,
+    minDistanceFromRouteM,
     distanceAlongRouteM,
     isDirectionUnknownAt,
     plannedMsFor,

@@ -18,7 +18,7 @@ const MIN_PREVIOUS_RIDE_MS = MIN_GAP_MS;
 const MIN_PROGRESS_RATIO = 0.3;
 
 const isOnRoute = (ride: MappedRide, { point, accuracyM }: Position): boolean =>
-  ride.distanceFromRouteM(point) < MAX_ROUTE_DISTANCE_M + accuracyM;
+  ride.minDistanceFromRouteM(point) < MAX_ROUTE_DISTANCE_M + accuracyM;
 
 /**
  * Whether the traveller is still on the vehicle's route and can't have reached the exit stop yet. Until then, they
@@ -117,10 +117,9 @@ function hasLeftRoute(ride: MappedRide, movement: Movement): boolean {
   if (!ride.isRouteKnown || !isAwayFromRoute(ride, movement)) return false;
   const isBeforeBoardingStop = ride.distanceAlongRouteM(movement.latest.point) < 0;
   if (isBeforeBoardingStop) return true;
-  // Away from the route, no movement counts as progress. So this only checks whether the traveller has been on foot for
-  // longer than a vehicle waits.
-  const noProgress = () => 0;
-  return hasFallenBehindVehicle(movement, noProgress);
+  const progressOnRouteM = () => 0; // away from the route, no movement counts as progress
+  const isOnFootLongerThanVehiclesWait = hasFallenBehindVehicle(movement, progressOnRouteM);
+  return isOnFootLongerThanVehiclesWait;
 }
 
 /** Whether the traveller has not boarded the vehicle after all, although the guidance displays them on board. */
@@ -132,7 +131,7 @@ export function isWronglyShownOnBoard(
   const isAtBoardingStop = distanceBetweenM(ride.boardingStop, movement.latest.point) < STOP_RADIUS_M;
   if (isAtBoardingStop) return hasStayedAtBoardingStop(ride, movement);
   // Positions near the exit stop mean that the traveller was probably on board. `hasGotOff` detects the exit.
-  const mayBeAtExitStop = mayHaveGotOffSince !== undefined;
-  if (mayBeAtExitStop) return false;
+  const mayHaveGotOff = mayHaveGotOffSince !== undefined;
+  if (mayHaveGotOff) return false;
   return hasLeftRoute(ride, movement);
 }

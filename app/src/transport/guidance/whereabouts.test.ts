@@ -43,10 +43,7 @@ function travel(start: Place, { isPoor = false, seconds = 600, detour = 1.05 } =
     if (!isAwake) return;
     const strayM = isPoor ? 25 * Math.sin(Date.now() / 40_000) : 0;
     const fix = fixAt(offsetGeoPoint(here[0] + strayM, here[1] + strayM), isPoor ? { accuracy: 30 } : { speed: mps });
-    const place = estimate.observe(
-      { planIdentity: plan, createPlannedRides: () => rides, legIndex: leg, isRiding },
-      fix,
-    );
+    const place = estimate.observe({ plan, createPlannedRides: () => rides, legIndex: leg, isRiding }, fix);
     if (!place) return;
     leg = place.legIndex + Number(place.stage === 'gotOff');
     isRiding = place.stage === 'onBoard';

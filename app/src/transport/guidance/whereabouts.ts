@@ -39,7 +39,7 @@ import { estimatePointReachedAt, type StopVisits, updateStopVisits } from './sto
 /** The journey that the guidance displays, and the leg that it shows as the current one. */
 export type DisplayedJourney = {
   /** Only compared with the previous one: another object means that there is a new plan. */
-  planIdentity: object;
+  plan: object;
   /** Returns the rides whose stops have known coordinates. Only called for a new plan. */
   createPlannedRides(): PlannedRide[];
   /** Index of the current leg. */
@@ -64,12 +64,13 @@ type JourneyStep = {
   ride?: MappedRide;
   isOnBoard: boolean;
   previousRide?: MappedRide;
+  /** The planned rides after `ride`. */
   laterRides: readonly MappedRide[];
 };
 
 /** The planned rides, and what is known about the traveller. */
 type State = {
-  planIdentity?: object;
+  plan?: object;
   /** All `FlatPoint`s are measured from here. Undefined until a plan has rides. */
   origin?: GeoPoint;
   rides: readonly MappedRide[];
@@ -113,16 +114,16 @@ const isSameStep = (one: JourneyStep, other: JourneyStep): boolean =>
  */
 function adoptPlan(
   { origin: previousOrigin, movement }: State,
-  { planIdentity, createPlannedRides }: Pick<DisplayedJourney, 'planIdentity' | 'createPlannedRides'>,
+  { plan, createPlannedRides }: Pick<DisplayedJourney, 'plan' | 'createPlannedRides'>,
 ): State {
   const plannedRides = createPlannedRides();
   const origin = previousOrigin ?? plannedRides[0]?.line[0];
-  if (!origin) return { ...INITIAL_STATE, planIdentity };
+  if (!origin) return { ...INITIAL_STATE, plan };
   const rides = plannedRides.map((ride) => createMappedRide(ride, origin));
   // Start with the plan's first step. If the guidance displays another step, `adoptDisplayedJourney` changes to it
   // next.
   const firstStep = findStep(rides, 0, false);
-  return { ...INITIAL_STATE, planIdentity, origin, rides, displayedStep: firstStep, movement };
+  return { ...INITIAL_STATE, plan, origin, rides, displayedStep: firstStep, movement };
 }
 
 /** Adopts the step that the guidance displays now, and discards what is known about the previous one. */
@@ -143,7 +144,7 @@ function changeStep(state: State, newStep: JourneyStep): State {
 
 /** Updates the state with the plan and the step that the guidance displays. */
 function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney): State {
-  const isNewPlan = journey.planIdentity !== previousState.planIdentity;
+  const isNewPlan = journey.plan !== previousState.plan;
   const state = isNewPlan ? adoptPlan(previousState, journey) : previousState;
   const displayedStep = findStep(state.rides, journey.legIndex, journey.isRiding);
   return isSameStep(displayedStep, state.displayedStep) ? state : changeStep(state, displayedStep);
@@ -188,7 +189,7 @@ function findAwaitedBusStop({ ride, isOnBoard }: JourneyStep): FlatPoint | undef
 const findBoardingPosition = (displayedStep: JourneyStep, movement: Movement, minEvidenceMs: number) =>
   findLastPositionBeforeVehicle(movement, minEvidenceMs, findAwaitedBusStop(displayedStep));
 
-const findLaterRide = ({ laterRides }: JourneyStep, from: Position, latest: Position): MappedRide | undefined =>
+const findLaterRideOfPlan = ({ laterRides }: JourneyStep, from: Position, latest: Position): MappedRide | undefined =>
   laterRides.find((laterRide) => hasMovedAlongLaterRide(laterRide, from, latest));
 
 /**
@@ -198,8 +199,8 @@ const findLaterRide = ({ laterRides }: JourneyStep, from: Position, latest: Posi
 function findRideOnBoard({ displayedStep, stopVisits }: State, from: Position, latest: Position) {
   const ride = displayedStep.ride!;
   if (hasMovedAlongRide(ride, from.point, latest)) return ride;
-  const canHaveChanged = !isOnWayToExitStop(ride, latest, stopVisits);
-  return canHaveChanged ? findLaterRide(displayedStep, from, latest) : undefined;
+  const mayHaveChangedVehicle = !isOnWayToExitStop(ride, latest, stopVisits);
+  return mayHaveChangedVehicle ? findLaterRideOfPlan(displayedStep, from, latest) : undefined;
 }
 
 /**
@@ -209,7 +210,7 @@ function findRideOnBoard({ displayedStep, stopVisits }: State, from: Position, l
 function findRideBeforeBoarding({ displayedStep }: State, from: Position, latest: Position) {
   const { ride, previousRide } = displayedStep;
   if (ride && hasDepartedOnRide(ride, from.point, latest)) return ride;
-  const laterRide = findLaterRide(displayedStep, from, latest);
+  const laterRide = findLaterRideOfPlan(displayedStep, from, latest);
   if (laterRide) return laterRide;
   const isOnPreviousRide = previousRide !== undefined && hasMovedAlongRide(previousRide, from.point, latest);
   return isOnPreviousRide ? previousRide : undefined;

@@ -150,7 +150,7 @@ export function createTransportRouteMap(
 
   const compass = createHeadingFollower({ isActive, onHeading: (heading) => basemap?.heading(heading) });
   const follower = createLocationFollower({ isActive, onFix, onState: onFollowerReport });
-  const stopFollowing = follower.manualPan;
+  const { manualPan: stopFollowing, guidance: setGuidanceShown } = follower;
 
   // ── The street map ──
 
@@ -239,10 +239,10 @@ export function createTransportRouteMap(
     basemap?.resize();
   }
 
-  function onContextChange(): void {
+  function onPageStateChange(): void {
     const page = element.closest<HTMLElement>('.app-transport-drawer-page');
     const isGuidanceShown = page?.dataset.transportGuidance === 'true';
-    follower.guidance(isGuidanceShown);
+    setGuidanceShown(isGuidanceShown);
     startOrPauseUpdates();
   }
 
@@ -260,7 +260,7 @@ export function createTransportRouteMap(
   }
 
   element.addEventListener('click', onClick, { signal });
-  document.addEventListener('airport-transport-context-change', onContextChange, { signal });
+  document.addEventListener('airport-transport-context-change', onPageStateChange, { signal });
   document.addEventListener('airport-context-page-visibility', onResize, { signal });
   document.addEventListener('airport-transport-sheet-change', startOrPauseUpdates, { signal });
   onVisibilityChange(startOrPauseUpdates, signal);

@@ -20,12 +20,12 @@ export type PageActions = ReturnType<typeof createPageActions>;
 export function createPageActions({ elements, session, parts }: PageContext, view: PageView, choices: PageChoices) {
   const { showError, clearMessages } = elements;
   /**
-   * Opens a link with `openTarget`, and shows `errorText` if this fails. `openTarget` can call `isPageStillOpen` to
-   * check that the user has not closed the transport page since the click.
+   * Opens a link or a page with `open`, and shows `errorText` if this fails. `open` can call `isPageStillOpen` to check
+   * that the user has not closed the transport page since the click.
    */
-  async function openLink(
+  async function openOrShowError(
+    open: (isPageStillOpen: () => boolean) => Promise<unknown>,
     errorText: string,
-    openTarget: (isPageStillOpen: () => boolean) => Promise<unknown>,
   ): Promise<void> {
     if (session.isLinkOpening) return;
     const { visitId } = session;
@@ -33,7 +33,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     session.isLinkOpening = true;
     clearMessages();
     try {
-      await openTarget(isPageStillOpen);
+      await open(isPageStillOpen);
     } catch (cause) {
       console.warn(errorText, cause);
       if (isPageStillOpen()) showError(errorText);
@@ -43,18 +43,21 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
   }
 
   const openExternalLink = (url: string) =>
-    void openLink('目前無法開啟外部資訊，請確認網路與瀏覽器後再試。', () => MapPackages.openTransportLink({ url }));
+    void openOrShowError(
+      () => MapPackages.openTransportLink({ url }),
+      '目前無法開啟外部資訊，請確認網路與瀏覽器後再試。',
+    );
 
-  const openAirportMap = (icao: string) =>
-    void openLink('暫時無法開啟機場地圖，請稍後再試。', async (isPageStillOpen) => {
+  const prepareAndOpenScene = (icao: string) =>
+    void openOrShowError(async (isPageStillOpen) => {
       const runtime = currentRuntime();
-      const isMapReady = await runtime?.prepareAirport?.(icao);
-      if (!isMapReady || !isPageStillOpen()) return;
+      const isSceneReady = await runtime?.prepareAirport?.(icao);
+      if (!isSceneReady || !isPageStillOpen()) return;
       await runtime
         ?.recordRecentAirport?.(icao)
         .catch((cause) => console.warn('The airport was not remembered', cause));
       if (isPageStillOpen()) openAirportScene(icao);
-    });
+    }, '暫時無法開啟機場地圖，請稍後再試。');
 
   function openRoadCard(request: RoadCardRequest): void {
     session.roadCardShown = true;
@@ -121,7 +124,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
       if (destination) openExternalLink(externalMapURL('dir', { origin: placeAtAirport, destination, travelmode }));
       else askForDestination('請輸入想前往的地址、車站或地點。');
     },
-    scene: ({ state }) => openAirportMap(state.airport),
+    scene: ({ state }) => prepareAndOpenScene(state.airport),
   };
 
   function onClick(event: MouseEvent): void {

@@ -76,10 +76,14 @@ function drawCarParkSelect({ selects, carParkLabel }: PageElements, state: Trans
   setHidden(carParkLabel, isRoadTransport(method) || !hasCarParks);
 }
 
+function drawDirectionSelect({ selects }: PageElements, { mode: direction }: TransportState): void {
+  fillSelect(selects.mode, optionsMarkup(Object.entries(transportModeLabels)), direction);
+}
+
 /** Draws the selects for airport, terminal, direction and car park. */
 export function drawSelects(elements: PageElements, state: TransportState, allowedAirports: readonly string[]): void {
   drawAirportSelect(elements, state, allowedAirports);
   drawTerminalSelect(elements, state);
-  fillSelect(elements.selects.mode, optionsMarkup(Object.entries(transportModeLabels)), state.mode);
+  drawDirectionSelect(elements, state);
   drawCarParkSelect(elements, state);
 }

@@ -165,9 +165,9 @@ function isChoiceStillOffered(choice: TransportChoice): boolean {
   const { airport, terminal, place: carParkId, mode } = choice;
   const method = chosenMethod(choice);
   if (!method || !SAVED_MODES.includes(mode)) return false;
-  const hasRemovedTerminal = terminal && !findGuideTerminal(airport, terminal);
-  const hasRemovedCarPark = carParkId && method.places && !findCarPark(method, terminal, carParkId);
-  return !hasRemovedTerminal && !hasRemovedCarPark;
+  const isTerminalGone = terminal && !findGuideTerminal(airport, terminal);
+  const isCarParkGone = carParkId && method.places && !findCarPark(method, terminal, carParkId);
+  return !isTerminalGone && !isCarParkGone;
 }
 
 /**

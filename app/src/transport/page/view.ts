@@ -300,8 +300,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     parts.guidance.pause();
   }
 
-  /** Returns from the routes, or from the details for cars and taxis, to the input fields. */
-  function showInputFields(state: TransportState): void {
+  /** Goes back to the input fields, from the routes or from the details for cars and taxis. */
+  function returnToInputFields(state: TransportState): void {
     session.routesShown = false;
     if (!hasInputFields(state)) selectPublicTransport(state);
   }
@@ -316,7 +316,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       return true;
     }
     if (session.guidanceShown) leaveGuidance();
-    else if (session.routesShown && state) showInputFields(state);
+    else if (session.routesShown && state) returnToInputFields(state);
     else return false;
     elements.clearMessages();
     render(0);

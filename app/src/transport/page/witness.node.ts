@@ -104,7 +104,7 @@ function detectNativeMapContent({ map: { sections } }: NativeTransportPage): Con
 const ALLOWED_MAPS: Readonly<Partial<Record<ContentKind, readonly ContentKind[]>>> = {
   'bus route': ['bus route', 'bus or road route'],
   'road route': ['road route', 'bus or road route'],
-  'bus stops': ['bus stops', 'nothing'], // the native map never draws the stops of a bus route, so it may be empty
+  'bus stops': ['bus stops', 'nothing'], // the web map shows the stops, the native map nothing
   'mixed route': ['mixed route'],
   'metro route': ['metro route'],
   guidance: ['metro route', 'mixed route'],

@@ -83,7 +83,7 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
    * Creates the departure board's entry for a train service. Previous departures stay visible until new ones are
    * loaded.
    */
-  function createEntry(pattern: TrainService): DepartureBoardEntry {
+  function updateOrCreateEntry(pattern: TrainService): DepartureBoardEntry {
     const previousEntry = entries.find(
       ({ pattern: { id, station, alighting } }) =>
         id === pattern.id && station === pattern.station && alighting === pattern.alighting,
@@ -98,7 +98,7 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
     if (!request) return;
     currentRequests = new AbortController();
     const { signal } = currentRequests;
-    entries = findServicesToShow(request).map(createEntry);
+    entries = findServicesToShow(request).map(updateOrCreateEntry);
     onChange();
     // One choice of the user can reload the board several times in a row. Each reload aborts the signal of the previous
     // one, so that only the last reload sends requests.

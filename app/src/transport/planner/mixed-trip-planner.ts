@@ -21,7 +21,7 @@ const describeError = (error: unknown): string => messageOf(error, journeyErrorM
  * Returns how many seconds the app must wait before its next request, according to the server. 0 if the error does not
  * say so.
  */
-function retryIntervalOf(error: unknown): number {
+function retryDelaySOf(error: unknown): number {
   const { retryAfter } = asRecord(error);
   return isFiniteNumber(retryAfter) ? retryAfter : 0;
 }
@@ -172,7 +172,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
       state.validation = { message: describeError(error) };
       journey = expiredJourney;
       selectedIndex = expiredIndex;
-      postponeNextAttempt(retryIntervalOf(error));
+      postponeNextAttempt(retryDelaySOf(error));
     }
     state.isPlanning = false;
     render();

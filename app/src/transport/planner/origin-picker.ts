@@ -183,12 +183,12 @@ export function createOriginPicker({
       return true;
     },
     /**
-     * Prepares the picker for a new position. Returns false if the user has entered another origin. With `explicit`,
-     * the user has asked for the position, and it replaces that origin.
+     * Clears the picker before the user's position is requested. If the user has entered an origin, this keeps it and
+     * returns false, unless they have pressed the location button (`explicit`).
      */
-    beginLocation({ explicit = false } = {}): boolean {
+    beginLocation({ explicit: isRequestedByUser = false } = {}): boolean {
       const hasEnteredOrigin = state.query.trim() !== '' || state.origin?.kind === 'place';
-      if (hasEnteredOrigin && !explicit) return false;
+      if (hasEnteredOrigin && !isRequestedByUser) return false;
       state = { ...EMPTY, locating: true };
       removeOldRoutes();
       redraw();

@@ -232,7 +232,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   // ── Stations ──
 
-  /** Removes the planned routes and loads new departures, because both belong to the previous stations. */
+  /** Removes the routes and departures of the previous stations, and loads the departures of the new ones. */
   function onStationsChanged(): void {
     discardPlan();
     departureBoard.clear();

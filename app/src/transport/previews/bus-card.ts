@@ -44,12 +44,12 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
   let chosenIndex = '';
   let isRouteOnMap = false;
   let status = '';
-  let request: AbortController | undefined;
+  let requestController: AbortController | undefined;
 
   function render(): void {
     const options = routes.map(({ label }, index) => [index, label] as const);
     setText(loadButton, routes.length ? '更新路線選單' : '選擇公車路線');
-    if (request) field.before(loadingSkeleton);
+    if (requestController) field.before(loadingSkeleton);
     else loadingSkeleton.remove();
     setHidden(field, !routes.length);
     fillSelect(select, optionsMarkup([['', '請選擇路線與方向'], ...options]), chosenIndex);
@@ -57,8 +57,8 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
   }
 
   function cancelRequest(): void {
-    request?.abort();
-    request = undefined;
+    requestController?.abort();
+    requestController = undefined;
   }
 
   function showRoute({ sections, stops, scope }: BusRoute): void {
@@ -79,35 +79,35 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
   }
 
   /**
-   * Requests data and passes the response to `processResponse`, which returns the text to show. A new request cancels
+   * Requests data. `showAndDescribe` shows the response and returns the text for the status line. A new request cancels
    * the previous one.
    */
   async function loadAndShow(
     path: string,
     query: Record<string, string>,
-    processResponse: (body: unknown) => string,
+    showAndDescribe: (body: unknown) => string,
   ): Promise<void> {
     cancelRequest();
-    const thisRequest = new AbortController();
-    const isCancelled = () => request !== thisRequest;
-    request = thisRequest;
+    const thisController = new AbortController();
+    const isCancelled = () => requestController !== thisController;
+    requestController = thisController;
     status = '';
     render();
     try {
       const response = await fetcher(`/api/transit/${path}?${new URLSearchParams(query)}`, {
-        signal: thisRequest.signal,
+        signal: thisController.signal,
       });
       if (!response.ok) throw new Error('公車路線資料尚未就緒。', { cause: response.status });
       const body: unknown = await response.json();
       if (isCancelled()) return;
-      status = processResponse(body);
+      status = showAndDescribe(body);
     } catch (error) {
       if (isCancelled()) return;
       status = isAbortError(error) ? '查詢已停止。' : (error as Error).message;
       // Unselect the failed route, so that the user can choose it again. A select only reports changes.
       if (!isRouteOnMap) chosenIndex = '';
     }
-    request = undefined;
+    requestController = undefined;
     render();
     // Scroll to the status line, which may be out of sight. Wait until the select above it has got its menu button,
     // because the button changes the layout.

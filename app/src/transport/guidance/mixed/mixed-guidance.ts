@@ -68,6 +68,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   const store = createMixedTripStore();
   const stationEstimator = createNextStationEstimator();
+  const { anchor: setTrainPosition } = stationEstimator;
   const notices = createGuidanceNotices(options.onGuidanceNotice);
   const reminder = createTransferReminder(options.onTransferReminder);
   const dialog = createOptionsDialog({
@@ -196,7 +197,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     trip.gpsStatus = trip.trackingApproved ? 'tracking' : '';
     if (boardedAt !== undefined) {
       trip.boardedAt = boardedAt;
-      stationEstimator.anchor(currentLegOf(trip), { now: boardedAt });
+      setTrainPosition(currentLegOf(trip), { now: boardedAt });
     }
     applyTripChange();
   }
@@ -375,7 +376,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     ignoreEarlierNativeProgress();
     const ride = currentRideOf(trip);
     if (!networkSegmentForLeg(ride)?.stops[stopIndex]) return;
-    stationEstimator.anchor(ride, { index: stopIndex });
+    setTrainPosition(ride, { index: stopIndex });
     lastDisplayKey = undefined;
     trip.overshot = false;
     tracking.resetLegState();

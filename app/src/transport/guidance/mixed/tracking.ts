@@ -24,7 +24,7 @@ type Options = {
 };
 
 const displayedJourneyOf = (trip: MixedTrip): DisplayedJourney => ({
-  planIdentity: legsOf(trip), // each plan has its own array of legs
+  plan: legsOf(trip), // only compared: each plan has its own array of legs
   createPlannedRides: () => plannedRides(trip),
   legIndex: trip.legIndex,
   isRiding: phaseOf(trip) === 'riding',

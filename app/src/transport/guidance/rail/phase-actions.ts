@@ -40,11 +40,11 @@ const isOnLastLeg = (trip: RailTrip): boolean => trip.legIndex === legsOf(trip).
  * action may be the wrong one of the two: positions always report "alight", and the user can press either button.
  * Returns other actions unchanged.
  */
-function chooseAlightOrTransfer(trip: RailTrip, reportedAction: string): string {
+function correctGetOffAction(trip: RailTrip, reportedAction: string): string {
   const isGettingOff = reportedAction === 'alight' || reportedAction === 'transfer';
   if (!isGettingOff) return reportedAction;
-  // The plan ends here, so the user may really want to change to an unplanned train.
-  if (isOnLastLeg(trip)) return reportedAction;
+  const mayChangeToUnplannedTrain = isOnLastLeg(trip);
+  if (mayChangeToUnplannedTrain) return reportedAction;
   return findNextRideIndex(trip) === undefined ? 'alight' : 'transfer';
 }
 
@@ -100,6 +100,8 @@ export function createPhaseActions({
   closeDialog,
   refresh,
 }: Options) {
+  const { anchor: setTrainPosition } = stationEstimator;
+
   function resetArrivalDetection(trip: RailTrip): void {
     arrivalDetector.reset();
     trip.overshot = false;
@@ -108,7 +110,7 @@ export function createPhaseActions({
   function startRide(trip: RailTrip, boardedAtMs: number): void {
     const ride = currentLegOf(trip);
     ride.boardedAt = boardedAtMs / 1000; // legs have their times in seconds
-    stationEstimator.anchor(ride, { now: boardedAtMs });
+    setTrainPosition(ride, { now: boardedAtMs });
   }
 
   function reloadDepartures(trip: RailTrip): void {
@@ -124,7 +126,7 @@ export function createPhaseActions({
 
   /** Does nothing if the action is not possible in the current phase. `happenedAt` is in epoch ms. */
   function applyAction(trip: RailTrip, reportedAction: string, happenedAt = pageNow()): void {
-    const action = chooseAlightOrTransfer(trip, reportedAction);
+    const action = correctGetOffAction(trip, reportedAction);
     const isPossible = advanceTrip(trip, action);
     if (!isPossible) return;
 
@@ -189,7 +191,7 @@ export function createPhaseActions({
     const { state } = trip;
     const leg = currentLegOf(trip);
     if (!leg.stations?.[stopIndex]) return;
-    stationEstimator.anchor(leg, { index: stopIndex });
+    setTrainPosition(leg, { index: stopIndex });
     resetArrivalDetection(trip);
     setStopWithoutGps(state, stopIndex);
     discardRidingEvidence(state);

@@ -64,8 +64,13 @@ function describeDirection(
   return locationStatus === 'paused' ? '定位已暫停' : '開啟定位可辨識方向';
 }
 
-/** Indexes of the current and the next stop in the leg's list of stations. */
-type StopIndexes = { index: number; nextIndex: number };
+/** Indexes in the leg's list of stations. */
+type StopIndexes = {
+  /** The stop at which the train is or, between two stops, the one nearer to the start of the leg. */
+  currentIndex: number;
+  /** The stop at which the train arrives next. Between two stops in reverse, this is the current one, too. */
+  nextIndex: number;
+};
 
 /**
  * Finds the stops around a train that is `progressM` metres from the first stop of the leg. If the train is still
@@ -79,17 +84,17 @@ function findStopsAroundTrain(
 ): StopIndexes {
   const distancesM = stopDistancesOf(leg);
   const indexAtOrBeforeTrain = distancesM.findLastIndex((stopM) => stopM <= progressM + STOP_TOLERANCE_M);
-  const index = indexAtOrBeforeTrain < 0 ? savedStopIndex : indexAtOrBeforeTrain;
-  if (!isReverse) return { index, nextIndex: index + 1 };
+  const currentIndex = indexAtOrBeforeTrain < 0 ? savedStopIndex : indexAtOrBeforeTrain;
+  if (!isReverse) return { currentIndex, nextIndex: currentIndex + 1 };
   // A train in the opposite direction drives towards the first stop. If it stands at a stop, that is not its next one.
   const nextIndexInReverse = distancesM.findLastIndex((stopM) => stopM < progressM - STOP_TOLERANCE_M);
-  return { index, nextIndex: nextIndexInReverse };
+  return { currentIndex, nextIndex: nextIndexInReverse };
 }
 
 /** Returns the stops that were saved last. If only the current one was saved, the next one is its neighbour. */
 function findSavedStops({ manualStopIndex, lastKnownNextIndex }: GuidanceState, isReverse: boolean): StopIndexes {
   const neighbourIndex = isReverse ? manualStopIndex - 1 : manualStopIndex + 1;
-  return { index: manualStopIndex, nextIndex: lastKnownNextIndex ?? neighbourIndex };
+  return { currentIndex: manualStopIndex, nextIndex: lastKnownNextIndex ?? neighbourIndex };
 }
 
 /** Returns the current and the next stop, according to the traveller's position or to the stop that the user chose. */
@@ -104,7 +109,7 @@ function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgre
   const stops = position
     ? findStopsAroundTrain(leg, position.progress, state.manualStopIndex, isReverse)
     : findSavedStops(state, isReverse);
-  const index = clamp(stops.index, 0, lastIndex);
+  const index = clamp(stops.currentIndex, 0, lastIndex);
   const nextIndex = clamp(stops.nextIndex, 0, lastIndex);
   const nextId = stations[nextIndex];
   const savedBasis = state.progressBasis === 'gps' ? BASIS_TEXTS.earlierGps : BASIS_TEXTS.manual;
@@ -143,7 +148,8 @@ export function rememberProgressForGpsLoss(trip: RailTrip, stationEstimator: Nex
   setStopByGps(state, index, nextIndex);
   if (state.phase !== 'riding') return;
   const { progress: progressM, stamp } = state.lastPosition!;
-  stationEstimator.anchor(leg, { now: stamp, index, fraction: shareOfWayToNextStop(leg, index, progressM) });
+  const { anchor: setTrainPosition } = stationEstimator;
+  setTrainPosition(leg, { now: stamp, index, fraction: shareOfWayToNextStop(leg, index, progressM) });
 }
 
 /**

@@ -79,7 +79,7 @@ function canTrack({ state }: RailTrip): boolean {
 const canDetectProgress = (trip: RailTrip): boolean => currentWalkOf(trip) !== null || trackOf(trip) !== null;
 
 const displayedJourneyOf = (trip: RailTrip): DisplayedJourney => ({
-  planIdentity: trip, // the plan of a metro trip never changes
+  plan: trip, // only compared: the plan of a metro trip never changes
   createPlannedRides: () => plannedRides(trip),
   legIndex: trip.legIndex,
   isRiding: trip.state.phase === 'riding',
@@ -89,12 +89,12 @@ const displayedJourneyOf = (trip: RailTrip): DisplayedJourney => ({
  * Returns what the arrival detector observes: a walk, wait or ride, and the stations where it begins and ends. Null if
  * there is nothing to observe, or if a station is unknown.
  */
-function detectorTargetOf(trip: RailTrip): ProgressTarget | null {
+function progressToDetect(trip: RailTrip): ProgressTarget | null {
   const { phase } = trip.state;
   const mode = DETECTOR_MODES[phase];
-  const ends = currentWalkOf(trip) ?? legEndsOf(trip);
-  if (mode === null || ends === null) return null;
-  return { key: `${trip.legIndex}:${phase}`, mode, from: ends.from, to: ends.to };
+  const section = currentWalkOf(trip) ?? legEndsOf(trip); // on the way to a train, the leg may be the ride itself
+  if (mode === null || section === null) return null;
+  return { key: `${trip.legIndex}:${phase}`, mode, from: section.from, to: section.to };
 }
 
 /** Returns why the traveller can't be tracked with this position, or undefined if they can. */
@@ -222,7 +222,7 @@ export function createTracking({
    * missed their stop.
    */
   function detectArrival(trip: RailTrip, fix: PositionFix): boolean {
-    const target = detectorTargetOf(trip);
+    const target = progressToDetect(trip);
     if (!target) return false;
     const observation = arrivalDetector.observe(fix, target);
     if (isReliableObservation(observation)) {

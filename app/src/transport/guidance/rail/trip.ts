@@ -213,14 +213,11 @@ export const isTracking = ({ state }: RailTrip): boolean => state.automatic;
 export const isTrackingWanted = (trip: RailTrip): boolean =>
   trip.consent === 'allowed' && (isTracking(trip) || trip.shouldResumeTracking);
 
-/**
- * Deletes what suggests that the traveller is on a train: their recent positions along the track (`evidence`), and the
- * guess that they may have boarded (`candidate`).
- */
+/** Deletes what suggests that the traveller is on a train. */
 export function discardRidingEvidence(state: GuidanceState): void {
-  state.evidence = [];
+  state.evidence = []; // recent positions along the track
   state.lastPosition = null;
-  state.candidate = false;
+  state.candidate = false; // whether the traveller may have boarded
 }
 
 /** Saves the traveller's current stop. Despite its name, `manualStopIndex` is also used for stops found by GPS. */
