@@ -116,7 +116,7 @@ export function* buildKaohsiungRegionalRail(
   for (const line of KAOHSIUNG_LINES) {
     const alignment = network.alignments?.[line];
     const sections = alignment
-      ? [createAlignedSection(alignment)]
+      ? [createSectionBeyondAirport(alignment)]
       : createMappedSections(regional, line, terrainHeight);
     yield* addTracks(layers[line], line, sections, terrainHeight);
     const paths = alignment ? [alignment.physical] : sections.map(({ path }) => path);
@@ -187,8 +187,8 @@ function endOfAirportSection({ line, anchors }: KaohsiungAlignment): number {
   return lastStation ? lastStation.at + SECTION_OVERRUN_M : 0;
 }
 
-/** Returns a line that follows the timetable's alignment, without the detailed section near the airport. */
-function createAlignedSection(alignment: KaohsiungAlignment): LineSection {
+/** Returns a line on the track of the timetable's data, without the detailed section near the airport. */
+function createSectionBeyondAirport(alignment: KaohsiungAlignment): LineSection {
   const { line, physical: track } = alignment;
   const offset = TRACK_OFFSET_M[line];
   return {

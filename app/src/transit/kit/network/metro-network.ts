@@ -27,8 +27,9 @@ const HEADING_REACH_M = 20;
 
 /**
  * Builds a metro line with its two tracks S and N, viaducts, tunnels and stations. Heights in the data are relative to
- * `terrainHeight`. The line takes about a dozen draw calls. With `batched: false`, the meshes stay separate: the caller
- * can still change `structure` and `xrayStructure`, and must then pass both to `mergeStaticMeshes`.
+ * `terrainHeight`. The line takes about a dozen draw calls. With `batched: false`, the meshes in the result's groups
+ * `structure` and `xrayStructure` stay separate, so that the caller can change them. The caller must then merge each
+ * group with `mergeStaticMeshes`.
  */
 export const buildMetroNetwork = withoutPauses(buildMetroNetworkInSlices);
 
