@@ -15,7 +15,7 @@ import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { railIdentity } from '../kit/cards/identity';
 import { matte, RAIL_OFFSET_M, translucent } from '../kit/network/materials';
 import type { BuiltMetroNetwork } from '../kit/network/metro-network';
-import { markPlainColour, mergeStaticMeshSteps } from '../kit/network/still-batches';
+import { markPlainColour, mergeStaticMeshesInSlices } from '../kit/network/still-batches';
 import {
   buildOverviewLine,
   buildPier,
@@ -133,7 +133,7 @@ export function* buildKaohsiungRegionalRail(
     solid.traverse((part) => Object.assign(part, { receiveShadow: true }));
     root.add(solid);
     xrayRoot.add(xray);
-    for (const group of [solid, xray]) yield* mergeStaticMeshSteps(group);
+    for (const group of [solid, xray]) yield* mergeStaticMeshesInSlices(group);
   }
   network.root.add(root);
   network.overlay.add(xrayRoot);

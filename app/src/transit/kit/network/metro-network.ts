@@ -8,7 +8,7 @@ import { orientMetroNetwork } from './orientation';
 import { layoutStationPlatforms, type PlatformLayout, UNDERGROUND_STATION_M } from './platform-layout';
 import { addStationPlatforms } from './station-platforms';
 import { buildStationStructure } from './station-structure';
-import { mergeStaticMeshSteps } from './still-batches';
+import { mergeStaticMeshesInSlices } from './still-batches';
 import {
   buildInnerTrack,
   buildRails,
@@ -123,7 +123,7 @@ export function* buildMetroNetworkInSlices(
   for (const station of stations) yield addStation(station);
   if (piers.length > 0) structure.add(createPierInstances(piers, materials.concrete));
   structure.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));
-  if (batched) for (const group of [structure, xrayStructure]) yield* mergeStaticMeshSteps(group);
+  if (batched) for (const group of [structure, xrayStructure]) yield* mergeStaticMeshesInSlices(group);
   return Object.assign(base, { structure, materials, xrayCopies, paths, stationObjects, pickables, setNight });
 }
 
