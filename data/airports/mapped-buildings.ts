@@ -4,7 +4,7 @@ import { type NearBuilding, readNearBuildings } from '../lib/airport-map';
 import { roundPoint } from '../lib/plan';
 
 export type MappedBuilding = {
-  /** OpenStreetMap id, or an id from `mapId` if the map record has none. */
+  /** OpenStreetMap id, or an id from `idFromCentre` if the map record has none. */
   id: string;
   name: string;
   /** Mapped height in metres. Most buildings have none. */

@@ -55,23 +55,23 @@ type RampPosition = { fromViaductM: number; rampM: number };
 function createRampPositionLookup(roads: readonly RoadSegment[], viaducts: ReadonlySet<RoadSegment>) {
   const neighbours = neighboursByPoint(roads);
   const isJunction = (point: PlanPoint) => new Set(neighbours.get(String(point))?.map(String)).size > 2;
-  // A ramp ends early at the first junction that is far enough from the viaduct. All others have the length `RAMP_M`.
-  const isEarlyEnd = (point: PlanPoint, fromViaductM: number) => fromViaductM >= MIN_RAMP_M && isJunction(point);
+  // A ramp ends at the first junction that is far enough from the viaduct. Without one, its length is `RAMP_M`.
+  const isRampEnd = (point: PlanPoint, fromViaductM: number) => fromViaductM >= MIN_RAMP_M && isJunction(point);
 
   const viaductPoints = roads.filter((road) => viaducts.has(road)).flatMap(({ points }) => points);
-  const fromViaduct = measureRoadDistances(neighbours, viaductPoints, RAMP_M, isEarlyEnd);
-  // Measures back from the early ends, because a ramp's length is the sum of both distances.
-  const earlyEnds = [...fromViaduct.values()].filter(({ point, metres }) => isEarlyEnd(point, metres));
-  const isBeyondRamps = (point: PlanPoint) => !fromViaduct.has(String(point));
-  const fromRampEnd = measureRoadDistances(
+  const distancesFromViaduct = measureRoadDistances(neighbours, viaductPoints, RAMP_M, isRampEnd);
+  // Measures back from these junctions, because a ramp's length is the sum of both distances.
+  const rampEnds = [...distancesFromViaduct.values()].filter(({ point, metres }) => isRampEnd(point, metres));
+  const isBeyondRamps = (point: PlanPoint) => !distancesFromViaduct.has(String(point));
+  const distancesFromRampEnds = measureRoadDistances(
     neighbours,
-    earlyEnds.map(({ point }) => point),
+    rampEnds.map(({ point }) => point),
     RAMP_M,
     isBeyondRamps,
   );
   return (point: PlanPoint): RampPosition => {
-    const fromViaductM = fromViaduct.get(String(point))?.metres ?? RAMP_M;
-    const toRampEndM = fromRampEnd.get(String(point))?.metres ?? RAMP_M;
+    const fromViaductM = distancesFromViaduct.get(String(point))?.metres ?? RAMP_M;
+    const toRampEndM = distancesFromRampEnds.get(String(point))?.metres ?? RAMP_M;
     return { fromViaductM, rampM: Math.min(RAMP_M, fromViaductM + toRampEndM) };
   };
 }

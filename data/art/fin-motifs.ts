@@ -121,10 +121,10 @@ function star(colour: string, trail?: string): string {
   return (trail ? drawLine('M14 76Q40 66 54 46', trail, 5) : '') + rotateAroundCentre(14, shape);
 }
 
-function bubbles(large: string, middle: string, small: string): string {
+function bubbles(largeColour: string, mediumColour: string, smallColour: string): string {
   const circle = (x: number, y: number, r: number, fill: string) =>
     `<circle cx="${x}" cy="${y}" r="${r}" fill="${fill}"/>`;
-  return circle(58, 48, 17, large) + circle(78, 24, 10, middle) + circle(34, 68, 7, small);
+  return circle(58, 48, 17, largeColour) + circle(78, 24, 10, mediumColour) + circle(34, 68, 7, smallColour);
 }
 
 /** Arched windows of a palace. */

@@ -5,7 +5,7 @@ import { airportStopsOf } from './stops';
 
 type Bay = { label: string; stopId: string };
 
-// The three platforms of the bus station and the stop at the road, with the ids that they have on the guide's page.
+// The three platforms of the bus station and the stop at the road, with their stop ids in the app's transport guide.
 const BAYS: readonly [Bay, Bay, Bay, Bay] = [
   { label: '1', stopId: '1117' },
   { label: '2', stopId: '1120' },

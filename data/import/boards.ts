@@ -93,12 +93,12 @@ function readBoard(files: SourceFolder, path: string, airport: string): Recorded
  * which begin with "a" or "e".
  */
 function splitBoardLine(line: string) {
-  const isPartner = (word: string) => word.startsWith('+');
+  const isCodeshare = (word: string) => word.startsWith('+');
   const isActualOrEstimatedTime = (word: string) => /^[ae]\d{4}$/.test(word);
   const words = line.split(' ');
-  const partners = words.filter(isPartner).map((word) => word.slice(1));
+  const codeshareFlights = words.filter(isCodeshare).map((word) => word.slice(1));
   const [code, otherAirport, clock, _state, _gate, model, terminal] = words.filter(
-    (word) => !isPartner(word) && !isActualOrEstimatedTime(word),
+    (word) => !isCodeshare(word) && !isActualOrEstimatedTime(word),
   );
-  return { code, otherAirport, clock, model, terminal, partners };
+  return { code, otherAirport, clock, model, terminal, partners: codeshareFlights };
 }

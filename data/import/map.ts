@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { FRAMES, type Projector, projectorOf } from '../frames';
-import { mapId } from '../lib/map-ids';
+import { idFromCentre } from '../lib/map-ids';
 import type { Shape } from '../lib/packing';
 import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
@@ -59,15 +59,15 @@ function importAirport(icao: AirportCode, files: SourceFolder, write: RecordWrit
 }
 
 function toAirfieldFields(tags: Tags, positions: number[][]) {
-  return { id: mapId(positions), kind: tags.class, ref: tags.ref };
+  return { id: idFromCentre(positions), kind: tags.class, ref: tags.ref };
 }
 
 function toBuildingFields({ name, height }: Tags, outline: number[][]) {
-  return { id: mapId(outline), name, height };
+  return { id: idFromCentre(outline), name, height };
 }
 
 function toNearRoadFields(tags: Tags, line: number[][]) {
-  const road = { ...toRoadFields(tags), id: mapId(line) };
+  const road = { ...toRoadFields(tags), id: idFromCentre(line) };
   return classifyRoad(road) && road;
 }
 

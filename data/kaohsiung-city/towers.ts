@@ -47,12 +47,12 @@ export const planTowers = once((): SkylineTower[] => {
     .filter((tower) => heightOf(tower) >= MIN_HEIGHT_M && isFurtherTower(tower))
     .sort((a, b) => heightOf(b) - heightOf(a))
     .slice(0, TOWER_COUNT - KNOWN_TOWERS.length);
-  const patterns = shuffleLooks(PATTERNS, 'pattern');
-  const crowns = shuffleLooks(CROWNS, 'crown');
-  const finishes = shuffleLooks(FINISHES, 'finish');
+  const patterns = shuffleRemainingLooks(PATTERNS, 'pattern');
+  const crowns = shuffleRemainingLooks(CROWNS, 'crown');
+  const finishes = shuffleRemainingLooks(FINISHES, 'finish');
   const generated = others.map((tower, i): SkylineTower => {
     const height = heightOf(tower);
-    const floors = Math.max(tower.levels ?? 0, tower.floors ?? 0) || Math.round(height / FLOOR_M);
+    const floors = knownFloorsOf(tower) || Math.round(height / FLOOR_M);
     return {
       name: tower.name ?? '未具名高樓',
       height,
@@ -76,11 +76,17 @@ const isOutline = (part: SkylineTower['parts'][number]) => typeof part !== 'stri
  * Returns a tower's mapped height. If that is too low for a tower, it may be the height of the podium, so the height is
  * estimated from the floors.
  */
-const heightOf = ({ height = 0, levels = 0, floors = 0 }: Tower): number =>
-  height >= MIN_HEIGHT_M ? height : round2(Math.max(levels, floors) * FLOOR_M);
+const heightOf = (tower: Tower): number => {
+  const { height = 0 } = tower;
+  return height >= MIN_HEIGHT_M ? height : round2(knownFloorsOf(tower) * FLOOR_M);
+};
+
+/** Returns the number of floors by the map or by the addresses, or 0 if neither has one. */
+const knownFloorsOf = ({ levels: mappedFloors = 0, floors: addressedFloors = 0 }: Tower): number =>
+  Math.max(mappedFloors, addressedFloors);
 
 /** Returns the looks that the known towers leave over, in a random order that is the same on every run. */
-function shuffleLooks<Look extends string>(
+function shuffleRemainingLooks<Look extends string>(
   counts: Record<Look, number>,
   field: 'pattern' | 'crown' | 'finish',
 ): Look[] {

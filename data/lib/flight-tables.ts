@@ -66,6 +66,6 @@ const BOARD_NAMES = {
   tuesday: ['tuesday-rctp', 'tuesday-rcss', 'tuesday-rckh', 'tuesday-rcmq'],
 };
 
-/** Returns the rows of all four boards on a day. */
+/** Returns the flights on the boards of all four airports on a recorded day. */
 export const readBoards = (day: keyof typeof BOARD_NAMES): RecordedFlight[] =>
   BOARD_NAMES[day].flatMap((name) => createTableReader<RecordedFlight>(name, 'boards')());

@@ -89,8 +89,8 @@ function createNodeKeys(ways: readonly CityRoad[]) {
     }
   }
   /**
-   * Returns the layer in which the end of a way is connected. Ramps and footways lead to ways in other layers. All other
-   * ways, such as bridges, end on the ground.
+   * Returns the layer in which the end of a way is connected: its own if another way continues there in it. Otherwise
+   * ramps and footways are connected to any other layer there, and all other ways to the ground.
    */
   function layerOfEnd(way: CityRoad, position: string): string {
     const layersHere = crossingLayers.get(position) ?? [];

@@ -5,28 +5,28 @@ import { rectangle } from './land-and-water';
 
 type TerrainSource = Parameters<typeof taoyuanTerrainPair>[0];
 
-const LEVEL_M = 0.05; // up to this height the scene draws flat ground instead of terrain
+const MAX_FLAT_M = 0.05; // up to this height the scene draws flat ground instead of terrain
 
 /**
  * Returns the area where the scene's ground is flat. Only there can water be part of the ground. Ponds on hills are
  * draped over the terrain.
  */
 export function findLevelGround(surroundings: TerrainSource): PolygonSet {
-  const { values } = taoyuanTerrainPair(surroundings).terrain;
+  const { values: heights } = taoyuanTerrainPair(surroundings).terrain;
   const { bounds, columns, rows, step } = surroundings.elevation;
-  const isLevel = (row: number, column: number) =>
-    [0, 1, columns, columns + 1].every((corner) => values[row * columns + column + corner] <= LEVEL_M);
+  const isFlatCell = (row: number, column: number) =>
+    [0, 1, columns, columns + 1].every((corner) => heights[row * columns + column + corner] <= MAX_FLAT_M);
   const strips: PolygonSet[] = [];
   for (let row = 0; row < rows - 1; row++) {
     let column = 0;
     while (column < columns - 1) {
-      const firstLevel = column;
-      while (column < columns - 1 && isLevel(row, column)) column++;
-      if (column === firstLevel) {
+      const firstFlatColumn = column;
+      while (column < columns - 1 && isFlatCell(row, column)) column++;
+      if (column === firstFlatColumn) {
         column++;
         continue;
       }
-      const [left, right] = [bounds[0] + firstLevel * step, bounds[0] + column * step];
+      const [left, right] = [bounds[0] + firstFlatColumn * step, bounds[0] + column * step];
       const top = bounds[2] + row * step;
       strips.push(rectangle([left, right, top, top + step]));
     }

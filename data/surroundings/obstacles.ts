@@ -23,13 +23,13 @@ export type Obstacle = { points: Polyline; clearance: number; closed: boolean };
 
 /** The bounding box of some consecutive segments of an obstacle. It saves testing a long coast segment by segment. */
 type SegmentGroup = { first: number; end: number; minX: number; minZ: number; maxX: number; maxZ: number };
-type SplitObstacle = Obstacle & { groups: readonly SegmentGroup[] };
+type SplitObstacle = Obstacle & { segmentGroups: readonly SegmentGroup[] };
 
 const SEGMENTS_PER_GROUP = 16;
 
 function splitObstacle(obstacle: Obstacle): SplitObstacle {
   const { points, closed } = obstacle;
-  const groups: SegmentGroup[] = [];
+  const segmentGroups: SegmentGroup[] = [];
   const last = closed ? points.length : points.length - 1;
   for (let first = 0; first < last; first += SEGMENTS_PER_GROUP) {
     const end = Math.min(first + SEGMENTS_PER_GROUP, last);
@@ -41,9 +41,9 @@ function splitObstacle(obstacle: Obstacle): SplitObstacle {
       group.maxX = Math.max(group.maxX, x);
       group.maxZ = Math.max(group.maxZ, z);
     }
-    groups.push(group);
+    segmentGroups.push(group);
   }
-  return { ...obstacle, groups };
+  return { ...obstacle, segmentGroups };
 }
 
 export function createObstacles(obstacles: readonly Obstacle[]) {
@@ -90,7 +90,7 @@ export function createOccupiedLots(clearance: number) {
   };
 }
 
-function touches(lot: Lot, { points, clearance, closed, groups }: SplitObstacle): boolean {
+function touches(lot: Lot, { points, clearance, closed, segmentGroups }: SplitObstacle): boolean {
   const halfWidth = lot.width / 2 + clearance;
   const halfDepth = lot.depth / 2 + clearance;
   const reach = Math.hypot(halfWidth, halfDepth) + ROUNDING_M;
@@ -99,8 +99,9 @@ function touches(lot: Lot, { points, clearance, closed, groups }: SplitObstacle)
   // Coordinates in the lot's own frame, from its centre.
   const alongWidth = ([pointX, pointZ]: PlanPoint) => (pointX - x) * ux + (pointZ - z) * uz;
   const alongDepth = ([pointX, pointZ]: PlanPoint) => (pointZ - z) * ux - (pointX - x) * uz;
-  for (const { first, end, minX, minZ, maxX, maxZ } of groups) {
-    if (minX > x + reach || maxX < x - reach || minZ > z + reach || maxZ < z - reach) continue;
+  for (const { first, end, minX, minZ, maxX, maxZ } of segmentGroups) {
+    const isOutOfReach = minX > x + reach || maxX < x - reach || minZ > z + reach || maxZ < z - reach;
+    if (isOutOfReach) continue;
     for (let index = first; index < end; index++) {
       const from = points[index];
       const to = points[(index + 1) % points.length];

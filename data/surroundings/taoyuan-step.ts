@@ -32,7 +32,7 @@ import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
 // The sea and the plain extend so far that haze hides their ends.
 const HORIZON: PlanBounds = [-100_000, 100_000, -100_000, 100_000];
-// The hills that are visible from the airport are inland, and the sea needs no heights.
+// The area with terrain heights. It ends sooner on the side of the sea, which is flat.
 const HILLS: PlanBounds = [-40_000, 40_000, -12_000, 40_000];
 const AIRPORT_ELEVATION_M = 25;
 /** Higher ground is certainly land and needs no test against the whole coast, which is slow. */
@@ -40,7 +40,8 @@ const MAX_SEA_CHECK_M = 30;
 const MAX_SELECTABLE_BUILDINGS = 6; // each is a separate draw call; the search finds the other places, too
 const SEAM_M = 0.3;
 const SPORTS_PARK = taoyuanSportsParkFeatures.find(({ kind }) => kind === 'park')!.points;
-const PARK_MARGIN_M = 150; // more than a cell of the terrain grid
+// Width of the flat ground around the sports park. It must exceed a cell of the terrain grid, so that no slope reaches in.
+const PARK_MARGIN_M = 150;
 const NOTE = `機場周邊依 ${MAP_STATE} OpenStreetMap 與內政部 20 公尺網格數值地形模型繪製；地圖未載的房屋依門牌坐標以示意房屋補足，並非實際輪廓。建物高度與道路寬度為估計。`;
 const SOURCE_30M = '內政部 20 公尺網格數值地形模型，重取樣為 100 公尺';
 const SOURCE_180M = '內政部 20 公尺網格數值地形模型，重取樣為 500 公尺';

@@ -146,8 +146,7 @@ function findOffsetToCentreLine(
 }
 
 /**
- * Makes a line end between `minBeyondM` and `maxBeyondM` beyond the last river bank: cuts it off, or extends it
- * straight.
+ * Shortens a line, or extends it straight, so that it ends `minBeyondM` to `maxBeyondM` beyond the last river bank.
  */
 function fitEndBeyondBanks(line: Polyline, banks: Polyline, minBeyondM: number, maxBeyondM: number): Polyline {
   const lastBankM = Math.max(...banks.map((bank) => nearestPointOnPolyline(line, bank).along));

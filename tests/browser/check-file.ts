@@ -11,7 +11,7 @@ import { type BrowserCheck, CHECKED_DATE, type CheckTools, MAX_WAIT_MS, type Sha
 
 const SCREENSHOTS_FOLDER = resolve(import.meta.dirname, '../../build/pictures/checks');
 const SMALL_WINDOW = { width: 360, height: 640 }; // small, because pages are drawn in software
-// Ends a check whose page is blocked by one of its own scripts. Waits for such a page never time out by themselves.
+// Time limit of a whole check. If a script blocks the page, Playwright's own timeouts do not work.
 const CHECK_TIMEOUT_MS = 3 * MAX_WAIT_MS;
 const SCREENSHOT_TIMEOUT_MS = 60_000;
 

@@ -41,7 +41,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
     expectThat(sentEvents === expected, `a choice sends "${expected}", not "${sentEvents}"`);
   }
 
-  const sheetScrollPx = await page.evaluate(scrollToRowWhileOpening);
+  const sheetScrollPx = await page.evaluate(scrollAirportPickerWhileItOpens);
   expectThat(sheetScrollPx === 0, `scrolling to a row moves only the list, not its sheet by ${sheetScrollPx} px`);
 }
 
@@ -51,7 +51,7 @@ const waitUntilClosed = (page: Page) => page.waitForFunction(() => !document.que
  * Opens the chooser, and scrolls to a row at once, while the chooser is still below the window. Returns how far that
  * has scrolled the chooser itself, in pixels.
  */
-function scrollToRowWhileOpening(): number {
+function scrollAirportPickerWhileItOpens(): number {
   document.querySelector<HTMLElement>('.airport-picker .app-select-trigger')!.click();
   const dialog = document.querySelector('dialog[open]')!;
   dialog.querySelector('.app-dropdown-option')!.scrollIntoView();

@@ -80,7 +80,7 @@ type Position = { observed_at: number; on_ground: boolean };
 /** The latest position of an aircraft. `samples` are its earlier ones. */
 type Report = Position & { id: string; samples?: Position[] };
 
-/** Removes all later reports of aircraft that land from the responses, as if receivers had lost them. */
+/** Removes from the responses what an aircraft reports after its landing, as if receivers had lost it. */
 async function dropReportsAfterLandings(page: Page): Promise<void> {
   const lastReportAtById = new Map<string, number>();
   function removeLateReports(report: Report): Report[] {

@@ -96,27 +96,27 @@ type CountingWindow = Window & { shownFrameCount: number };
 
 /** Counts the frames that the page shows. It draws each offscreen, and then copies it to the canvas. */
 function countShownFrames(): void {
-  const counting = Object.assign(window, { shownFrameCount: 0 }) as CountingWindow;
+  const countingWindow = Object.assign(window, { shownFrameCount: 0 }) as CountingWindow;
   const context = WebGL2RenderingContext.prototype;
   const { blitFramebuffer: copyToCanvas } = context;
   context.blitFramebuffer = function (...box) {
-    counting.shownFrameCount += 1;
+    countingWindow.shownFrameCount += 1;
     copyToCanvas.apply(this, box);
   };
 }
 
 async function waitForShownFrames(count: number): Promise<void> {
-  const counting = window as unknown as CountingWindow;
-  const lastFrame = counting.shownFrameCount + count;
-  while (counting.shownFrameCount < lastFrame) await new Promise(requestAnimationFrame);
+  const countingWindow = window as unknown as CountingWindow;
+  const lastFrame = countingWindow.shownFrameCount + count;
+  while (countingWindow.shownFrameCount < lastFrame) await new Promise(requestAnimationFrame);
 }
 
 async function clickWhileDrawing(id: string): Promise<void> {
-  const counting = window as unknown as CountingWindow;
-  const lastFrame = counting.shownFrameCount;
-  while (counting.shownFrameCount === lastFrame) await new Promise(requestAnimationFrame);
-  // Two animation frames after it has shown a frame, the page is in the middle of drawing the next one.
-  for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame);
+  const countingWindow = window as unknown as CountingWindow;
+  const lastFrame = countingWindow.shownFrameCount;
+  while (countingWindow.shownFrameCount === lastFrame) await new Promise(requestAnimationFrame);
+  const framesUntilNextDrawing = 2; // the page is then in the middle of drawing the next frame
+  for (let frame = 0; frame < framesUntilNextDrawing; frame += 1) await new Promise(requestAnimationFrame);
   document.getElementById(id)!.click();
 }
 

@@ -161,9 +161,10 @@ function findElevatedRoads(model: SceneModel): CentreLine[] {
   const { terminalAppearance: terminals } = model as { terminalAppearance?: PlacedTerminalStudy };
   if (!terminals) return [];
   const { uphillVehicleEntry: ramp, longElevatedRoad: elevatedRoad } = terminals.study.records;
+  const { width } = ramp;
   return [ramp, elevatedRoad].map(({ samples: points }) => ({
     points: points.map(terminals.toScene),
-    width: ramp.width,
+    width,
     isOneWay: true,
   }));
 }

@@ -287,10 +287,10 @@ function distanceToMedian(lane: LaneNearPost, nearbyLanes: readonly LaneNearPost
   });
   const distances = lanesBeyondPost.map((laneBeyond) => {
     // Positions relative to the post. The lanes overlap there: this lane ends beyond it, and the other one before it.
-    const edge = lane.toEdgeM;
-    const edgeOfLaneBeyond = -laneBeyond.toEdgeM;
-    const median = (edge + edgeOfLaneBeyond) / 2;
-    return Math.abs(median);
+    const edgeOffsetM = lane.toEdgeM;
+    const oppositeEdgeOffsetM = -laneBeyond.toEdgeM;
+    const medianOffsetM = (edgeOffsetM + oppositeEdgeOffsetM) / 2;
+    return Math.abs(medianOffsetM);
   });
   return Math.min(...distances);
 }

@@ -24,40 +24,43 @@ const ROWS_APART_M = 120;
 // The camera is so far away that windows are too small to see.
 const CAMERA_POSITION = { x: ((TYPES.length - 1) * SPACING_M) / 2, y: 2600, z: 4200 };
 const IMAGE_SIZE = { width: 1024, height: 512 };
+const HEIGHT_M = 30;
+const HALF_WIDTH_M = 15;
 const MAX_COLOUR_CHANGE = 9; // maximum difference of a colour value from 0 to 255; metal roofs have slight reflections
 
 const squareAround = (x: number, z: number): PlanPoint[] => [
-  [x - 15, z - 15],
-  [x + 15, z - 15],
-  [x + 15, z + 15],
-  [x - 15, z + 15],
+  [x - HALF_WIDTH_M, z - HALF_WIDTH_M],
+  [x + HALF_WIDTH_M, z - HALF_WIDTH_M],
+  [x + HALF_WIDTH_M, z + HALF_WIDTH_M],
+  [x - HALF_WIDTH_M, z + HALF_WIDTH_M],
 ];
 const buildingRow = (z: number): ContextBuilding[] =>
   TYPES.map((building, index) => ({
     id: building,
     building,
-    height: 30,
+    height: HEIGHT_M,
     center: [index * SPACING_M, z],
     points: squareAround(index * SPACING_M, z),
   }));
 
 export default function buildingColoursStage(): StageScene {
-  const [near, far] = [new Group(), new Group()];
+  const detailedRow = new Group();
+  const simplifiedRow = new Group();
   const options = { sparseLighting: true, facadePilot: { bounds: [-1e4, 1e4, -1e4, 1e4] as const } };
-  buildContextBuildings(near, buildingRow(ROWS_APART_M), options);
-  buildContextBuildings(far, buildingRow(0), options);
+  buildContextBuildings(detailedRow, buildingRow(ROWS_APART_M), options);
+  buildContextBuildings(simplifiedRow, buildingRow(0), options);
 
   const camera = new PerspectiveCamera(8, IMAGE_SIZE.width / IMAGE_SIZE.height, 10, 10_000);
   camera.position.set(CAMERA_POSITION.x, CAMERA_POSITION.y, CAMERA_POSITION.z);
-  camera.lookAt(CAMERA_POSITION.x, 15, ROWS_APART_M / 2);
+  camera.lookAt(CAMERA_POSITION.x, HEIGHT_M / 2, ROWS_APART_M / 2);
   camera.updateMatrixWorld();
   const usualProfile = {} as RenderProfile;
-  const { stats, update } = createDistantBlockLod({ root: far, camera, profile: () => usualProfile });
+  const { stats, update } = createDistantBlockLod({ root: simplifiedRow, camera, profile: () => usualProfile });
   update(0);
   const hasDetailedBlocks = stats.active !== stats.registered;
   if (hasDetailedBlocks) throw new Error('Some buildings did not switch to their simplified form');
 
-  const object = new Group().add(near, far);
+  const object = new Group().add(detailedRow, simplifiedRow);
   compareRows(object, camera);
   return {
     object,
@@ -89,12 +92,14 @@ function compareRows(object: Group, camera: PerspectiveCamera): void {
   const changedParts = TYPES.flatMap((type, index) =>
     (['wall', 'roof'] as const).flatMap((part) => {
       const colourInRow = (z: number) =>
-        part === 'roof' ? colourAt(index * SPACING_M, 30, z) : colourAt(index * SPACING_M, 15, z + 15);
-      const near = colourInRow(ROWS_APART_M);
-      const far = colourInRow(0);
-      console.log(`${type} ${part}: ${near} near, ${far} far`);
-      const colourChange = Math.max(...near.map((value, channel) => Math.abs(value - far[channel])));
-      const isMissing = Math.max(...near) === 0; // only the black background is there
+        part === 'roof'
+          ? colourAt(index * SPACING_M, HEIGHT_M, z)
+          : colourAt(index * SPACING_M, HEIGHT_M / 2, z + HALF_WIDTH_M);
+      const detailed = colourInRow(ROWS_APART_M);
+      const simplified = colourInRow(0);
+      console.log(`${type} ${part}: ${detailed} near, ${simplified} far`);
+      const colourChange = Math.max(...detailed.map((value, channel) => Math.abs(value - simplified[channel])));
+      const isMissing = Math.max(...detailed) === 0; // only the black background is there
       return colourChange > MAX_COLOUR_CHANGE || isMissing ? [`${type} ${part}`] : [];
     }),
   );

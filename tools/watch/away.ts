@@ -86,13 +86,13 @@ type OpenedPage = Awaited<ReturnType<Session['openAnotherPage']>>;
  */
 type PageState = { entities: Map<string, PlacedEntity>; card: string | null; lists: Record<string, number> };
 
-type LateAircraftOptions = {
+type NewlyParkedOptions = {
   page: Page;
   /** What `page` shows. Late aircraft are added to it. */
   state: PageState;
   /** What the page shows with which `page` is compared. */
   otherState: PageState;
-  stateBeforeAbsence: PageState;
+  stateBeforeHiding: PageState;
   waitMs: number;
 };
 
@@ -217,19 +217,19 @@ export async function compareAfterInterruptions({
    * If a page lacks newly parked aircraft that the other page already shows, gives it `waitMs` to place them, and adds
    * them to `state`. A page places such aircraft one after the other, a little in every frame.
    */
-  async function addLateParkedAircraft({
-    page: latePage,
+  async function waitForNewlyParkedAircraft({
+    page: laggingPage,
     state,
     otherState,
-    stateBeforeAbsence,
+    stateBeforeHiding,
     waitMs,
-  }: LateAircraftOptions): Promise<void> {
+  }: NewlyParkedOptions): Promise<void> {
     const newlyParkedKeys = [...otherState.entities]
-      .filter(([key, { kind }]) => kind === 'parked' && !stateBeforeAbsence.entities.has(key))
+      .filter(([key, { kind }]) => kind === 'parked' && !stateBeforeHiding.entities.has(key))
       .map(([key]) => key);
     if (newlyParkedKeys.every((key) => state.entities.has(key))) return;
     await time.advanceBy(waitMs);
-    const laterState = await readPage(latePage, [...otherState.entities.values()]);
+    const laterState = await readPage(laggingPage, [...otherState.entities.values()]);
     for (const key of newlyParkedKeys) {
       const parkedAircraft = laterState.entities.get(key);
       if (parkedAircraft) state.entities.set(key, parkedAircraft);
@@ -241,14 +241,14 @@ export async function compareAfterInterruptions({
    * aircraft: it then leaves its stand when the page learns that boarding has ended. Waits until the late page shows
    * the aircraft where the other page has shown it. Returns the keys of these aircraft.
    */
-  async function findLateDepartures(
+  async function findDeparturesOutOfStep(
     referencePage: Page,
     state: PageState,
     referenceState: PageState,
   ): Promise<Set<string>> {
     const isAtSamePlace = (entity: PlacedEntity | undefined, other: PlacedEntity) =>
       entity !== undefined && distanceBetween(entity, other) < SAME_ENTITY_M;
-    const lateKeys = new Set<string>();
+    const outOfStepKeys = new Set<string>();
     let differentlyPlaced = [...state.entities].flatMap(([key, aircraft]) => {
       const referenceAircraft = aircraft.kind === 'parked' && referenceState.entities.get(key);
       if (!referenceAircraft || distanceBetween(aircraft, referenceAircraft) <= SAME_ENTITY_M) return [];
@@ -260,11 +260,11 @@ export async function compareAfterInterruptions({
       for (const { key, aircraft, referenceAircraft } of differentlyPlaced) {
         const hasPageCaughtUp = isAtSamePlace(laterState.entities.get(key), referenceAircraft);
         const hasReferenceCaughtUp = isAtSamePlace(laterReferenceState.entities.get(key), aircraft);
-        if (hasPageCaughtUp || hasReferenceCaughtUp) lateKeys.add(key);
+        if (hasPageCaughtUp || hasReferenceCaughtUp) outOfStepKeys.add(key);
       }
-      differentlyPlaced = differentlyPlaced.filter(({ key }) => !lateKeys.has(key));
+      differentlyPlaced = differentlyPlaced.filter(({ key }) => !outOfStepKeys.has(key));
     }
-    return lateKeys;
+    return outOfStepKeys;
   }
 
   /** Describes each entity that the page shows at a wrong position. `before` is from before the interruption. */
@@ -278,27 +278,28 @@ export async function compareAfterInterruptions({
     const reportedIds = await readReportedIds();
     await time.advanceBy(CLOCK_TOLERANCE_S * 1000);
     const laterReferenceState = await readPage(referencePage, [...referenceState.entities.values()]);
-    await addLateParkedAircraft({
+    await waitForNewlyParkedAircraft({
       page,
       state: after,
       otherState: referenceState,
-      stateBeforeAbsence: before,
+      stateBeforeHiding: before,
       waitMs: NEW_PAGE_MS,
     });
-    await addLateParkedAircraft({
+    await waitForNewlyParkedAircraft({
       page: referencePage,
       state: referenceState,
       otherState: after,
-      stateBeforeAbsence: before,
+      stateBeforeHiding: before,
       waitMs: ALL_PLACED_MS,
     });
-    const lateDepartureKeys = await findLateDepartures(referencePage, after, referenceState);
+    const outOfStepKeys = await findDeparturesOutOfStep(referencePage, after, referenceState);
 
     function isComparable({ kind, id }: FollowTarget): boolean {
-      if (lateDepartureKeys.has(keyOf({ kind, id }))) return false;
+      if (outOfStepKeys.has(keyOf({ kind, id }))) return false;
       // Each page simulates these flights by a clock of its own, which stops while a real aircraft is in the way.
       if (kind === 'taichung-simulation') return false;
-      // Of aircraft out of range, the pages know only the last position, and a page that was hidden knows an older one.
+      // Aircraft that are no longer reported stay at the last position that a page knows. A page that was hidden knows an
+      // older one, so these aircraft are not compared.
       return (kind !== 'flight' && kind !== 'observation') || reportedIds.includes(id);
     }
     // Where the schedule names no stands, a page chooses a stand for each parked aircraft, and keeps it. The reference

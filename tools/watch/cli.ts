@@ -14,7 +14,7 @@ import { watchFlightsTab, watchMap } from './home-watch';
 import type { MovementCounts } from './movements';
 import type { WatchedScene } from './scene-script';
 import { createSharedTime } from './shared-time';
-import { countTrueMovements, findHourWithMostMovements } from './true-movements';
+import { countTrueMovements, findBestHourToWatch } from './true-movements';
 
 const HELP = `npm run -s watch -- [airport] [options]    compares an airport's traffic on several pages with the host's simulation
 
@@ -50,7 +50,7 @@ const icao =
   AIRPORT_CODES.find((code) => code === name) ??
   exitWithError(`An airport is one of ${AIRPORT_CODES.join(', ')}, not ${name}`);
 const minutes = Number(values.minutes);
-values.hour ??= String(findHourWithMostMovements(icao, values.date ?? dateAt(Date.now() / 1000), minutes));
+values.hour ??= String(findBestHourToWatch(icao, values.date ?? dateAt(Date.now() / 1000), minutes));
 
 type Session = Awaited<ReturnType<typeof openSession>>;
 /** `pages` has the watched pages by the names of their screenshots. */

@@ -97,7 +97,7 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
       if (isFaint && trackedModel.isFaint) relocations.push(`${nameOf(model)} by ${Math.round(step)} m`);
       else addFault(`${nameOf(model)} jumps ${Math.round(step)} m from ${Math.round(speedMps)} m/s`);
       Object.assign(trackedModel, { sampleStart: position, hadLongFrame: false, speedMps: null });
-    } else if (time - sampleStart.time >= SPEED_SAMPLE_S) measureSpeed(model, trackedModel, position, addFault);
+    } else if (time - sampleStart.time >= SPEED_SAMPLE_S) finishSpeedSample(model, trackedModel, position, addFault);
     Object.assign(trackedModel, {
       last: position,
       checkedAt: now,
@@ -106,8 +106,8 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
     });
   }
 
-  /** Measures the speed of a model since `sampleStart`, and begins the next sample at `position`. */
-  function measureSpeed(
+  /** Checks and records how a model has moved since `sampleStart`, and begins the next sample at `position`. */
+  function finishSpeedSample(
     model: Object3D,
     trackedModel: TrackedModel,
     position: TimedPosition,

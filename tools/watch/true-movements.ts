@@ -39,8 +39,8 @@ function countRecognizable(
 }
 
 /**
- * Counts the movements that took place at an airport between `from` and `to`, two moments that its page has shown.
- * Leaves out those that were too close to either to be recognised.
+ * Counts the movements at an airport between `from` and `to`, two times on its page's clock. Leaves out those so close
+ * to either time that a watch of the page could miss them.
  */
 export const countTrueMovements = (icao: AirportCode, from: number, to: number): MovementCounts =>
   countRecognizable(listMovements(icao, flightsAround(from)), from, to);
@@ -49,17 +49,17 @@ export const countTrueMovements = (icao: AirportCode, from: number, to: number):
  * Returns the hour at which a watch of `minutes` should begin, to see as many kinds of movements as possible. Among
  * equal hours, the one with the most movements wins.
  */
-export function findHourWithMostMovements(icao: AirportCode, date: string, minutes: number): number {
+export function findBestHourToWatch(icao: AirportCode, date: string, minutes: number): number {
   const movements = listMovements(icao, flightsOfTrafficDay(date));
   const midnight = midnightOf(date);
-  let busiest = { hour: DAYTIME_H.from, score: -1 };
+  let best = { hour: DAYTIME_H.from, score: -1 };
   for (let hour = DAYTIME_H.from; hour < DAYTIME_H.to; hour += 1 / 60) {
     const from = midnight + hour * HOUR + LOADING_S;
     const counts = Object.values(countRecognizable(movements, from, from + minutes * MINUTE));
     const kindCount = counts.filter((count) => count > 0).length;
     const movementCount = counts.reduce((sum, count) => sum + count, 0);
     const score = 100 * kindCount + movementCount;
-    if (score > busiest.score) busiest = { hour, score };
+    if (score > best.score) best = { hour, score };
   }
-  return busiest.hour;
+  return best.hour;
 }

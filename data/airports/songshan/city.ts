@@ -11,7 +11,7 @@ import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-da
 import { projectorOf } from '../../frames';
 import { cityRecordPath } from '../../lib/city-map';
 import { sourceLinks } from '../../lib/credits';
-import { mapId } from '../../lib/map-ids';
+import { idFromCentre } from '../../lib/map-ids';
 import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons } from '../../lib/offset';
 import { roundPoint, simplifyRing } from '../../lib/plan';
 import { createHeightLookup } from '../../lib/terrain';
@@ -97,7 +97,7 @@ function findParkLawns(): { id: string; points: Polyline }[] {
     .flatMap(({ rings: [outline] }) => {
       const points = simplifyRing(withoutClosingPoint(outline), PARK_TOLERANCE_M)?.map(roundPoint);
       if (!points || points.some((point) => heightAt(point) > HIGHEST_PARK_M)) return [];
-      const id = pointInPolygon(points, ...CIVIC_SQUARE.place) ? CIVIC_SQUARE.id : mapId(outline);
+      const id = pointInPolygon(points, ...CIVIC_SQUARE.place) ? CIVIC_SQUARE.id : idFromCentre(outline);
       return cutPark(points, occupied).map((lawn) => ({ id, points: lawn }));
     });
   if (!lawns.some(({ id }) => id === CIVIC_SQUARE.id)) throw new Error('The map has lost the civic square of Taipei');

@@ -58,7 +58,7 @@ function createStand(bridge: TaichungBridge, index: number): StandRow {
  * Returns a gate's position: where the stand's axis meets the terminal. The door to the boarding bridge is farther to
  * the side, and would be nearer to the next stand.
  */
-const findGatePosition = ({ x, z }: TaichungBridge) => roundPoint(terminalsToScene([x - DOCKING.centreLineM, z]));
+const findGateBeforeStand = ({ x, z }: TaichungBridge) => roundPoint(terminalsToScene([x - DOCKING.centreLineM, z]));
 
 /** Returns the fixed part of a boarding bridge, and the movable part in its parked position. */
 function createBridgeObstacles(bridge: TaichungBridge): Structure[] {
@@ -114,7 +114,7 @@ export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } 
         .filter(({ kind, points }) => kind !== 'building' || !isOnTerminalSite(points!))
         .map((feature) => {
           if (feature.kind !== 'gate') return feature;
-          return { ...feature, center: findGatePosition(bridges[Number(feature.ref) - 1]) };
+          return { ...feature, center: findGateBeforeStand(bridges[Number(feature.ref) - 1]) };
         }),
       bridges: [], // the page builds them
       // The page draws a yellow mark on the ground at each of these points. Runways have none.

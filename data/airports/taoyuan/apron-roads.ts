@@ -184,8 +184,9 @@ const metresBehindStand = (besideM: number): number =>
   Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - besideM ** 2));
 
 /**
- * The spur runs on that side of its bay where the nearer stand is. The app looks for bays on both sides of a spur, but
- * a second bay would be too close to this stand and is left out.
+ * Creates the short road from the road behind the aircraft to a bay. It runs on the side of the bay that faces the nearer
+ * stand: the app looks for bays on both sides of a spur, and leaves out the second one, because it is too close to that
+ * stand.
  */
 function createSpur(id: string, side: Side, bay: Bay): RoadSegment {
   const x = bay.x + Math.sign(bay.nearerStandX - bay.x) * SPUR.bayAsideM;

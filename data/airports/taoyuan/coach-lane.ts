@@ -46,7 +46,7 @@ const PLAN = LANE_PATH.map(([x, z]): PlanPoint => [x, z]);
 const HEIGHTS = LANE_PATH.map(([, , depth]) => round2(depth * T1_BUS_FLOOR_Y));
 
 const toScene = ([x, z]: Readonly<PlanPoint>) => roundPoint(terminalToScene('T1', x, z));
-const isWestOf = (x: number, point: PlanPoint) => sceneToTerminal('T1', ...point)[0] < x;
+const isWestOfTerminalX = (point: PlanPoint, terminalX: number) => sceneToTerminal('T1', ...point)[0] < terminalX;
 
 function isInPit([sceneX, sceneZ]: PlanPoint): boolean {
   const [x, z] = sceneToTerminal('T1', sceneX, sceneZ);
@@ -59,8 +59,8 @@ export function sinkCoachLane(roads: readonly RoadSegment[]): RoadSegment[] {
   const mapped = roads.find(({ points }) => points.some(isInPit));
   if (!mapped) throw new Error('The map has no road along the coach platform of Terminal 1');
   const inPit = mapped.points.findIndex(isInPit);
-  const before = mapped.points.slice(0, inPit).filter((point) => isWestOf(RAMP_TOPS.entryX, point));
-  const after = mapped.points.slice(inPit).filter((point) => isWestOf(RAMP_TOPS.exitX, point));
+  const before = mapped.points.slice(0, inPit).filter((point) => isWestOfTerminalX(point, RAMP_TOPS.entryX));
+  const after = mapped.points.slice(inPit).filter((point) => isWestOfTerminalX(point, RAMP_TOPS.exitX));
   const lane: RoadSegment = {
     ...mapped,
     width: LANE.width,

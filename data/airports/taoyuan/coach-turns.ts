@@ -16,7 +16,7 @@ const KERB_ENDS = [
  * from the corner in both directions, and another that cuts the corner, `cutM` from it.
  */
 const TURN = { widthM: 8.4, reachM: 13, cutM: 6, fromRad: 0.25 };
-/** A wider strip that is added in turns by about 90° or more, because a coach makes these almost on the spot. */
+/** Extra pavement at bends of about 90° or more, wider than that of `TURN`: a coach turns almost on the spot there. */
 const HAIRPIN = { widthM: 14, reachM: 3, fromRad: 1.55 };
 
 const KERB_RADIUS_M = 3;
@@ -29,9 +29,9 @@ const isAtKerbEnd = ([sceneX, sceneZ]: PlanPoint) =>
 
 /** Returns the paved corners at the ends of the kerbs: wide enough for coaches, and with rounded kerbs. */
 export function paveCorners(lanes: readonly PavedLine[]): PolygonSet {
-  const corners = bufferLines(findCorners(lanes).flatMap(widenCorner));
-  const lanesAtCorners = intersectPolygons(bufferLines(lanes), offsetPolygons(corners, KERB_RADIUS_M));
-  return closeGaps(unionPolygons(corners, lanesAtCorners), KERB_RADIUS_M); // rounds the kerbs where both meet
+  const cornerAreas = bufferLines(findCorners(lanes).flatMap(widenCorner));
+  const lanesNearCorners = intersectPolygons(bufferLines(lanes), offsetPolygons(cornerAreas, KERB_RADIUS_M));
+  return closeGaps(unionPolygons(cornerAreas, lanesNearCorners), KERB_RADIUS_M); // rounds the kerbs where both meet
 }
 
 /** A point where pieces of lanes meet. `ends` are the other ends of these pieces. */

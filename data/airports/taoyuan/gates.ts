@@ -18,8 +18,8 @@ type GateRow = {
   front: readonly number[] | number;
 };
 
-// Gates on the straight fronts of the concourses. Terminal 1 has a projecting waiting room at each gate, so their
-// positions are measured. Terminals 2 and 3 have straight fronts, and their gates are spaced evenly.
+// Gates along the sides of the concourses. Those of Terminal 1 are measured one by one, because each has a projecting
+// waiting room. Those of Terminals 2 and 3 are evenly spaced.
 const FRONT_GATES: readonly GateRow[] = [
   {
     refs: ['A4', 'A5', 'A6', 'A7', 'A8', 'A9'],

@@ -59,7 +59,7 @@ const SHIFTED_ZONES: readonly (LocalZone & { to: (x: number, z: number) => PlanP
   { frame: 'T1', zone: [112, 130, -110, 112], to: (x, z) => [x + 8, z] },
   // The road from the south passage of Terminal 2 to its arrivals road, around the corner of the podium.
   { frame: 'T2', zone: [-62, -57, 110, 115], to: (x, z) => [x - 7, z + 3] },
-  // Where the arrivals road leaves the terminals' roads and joins them again.
+  // The arrivals road of Terminal 2, from where it branches off to where it joins the other roads again.
   { frame: 'T2', zone: [-83, -75, -118, 128], to: (_, z) => [-91, z] },
   // 航站南路 passes between the bollards of the south passage.
   { frame: 'T2', zone: [-110, 100, 128, 140], to: (x) => [x, 134.5] },
@@ -171,7 +171,7 @@ const SURROUNDING_BRIDGE_M = 7.93;
 export function taoyuanRoads(): RoadSegment[] {
   const mapped = readRoads('RCTP', TAOYUAN_CORE).filter((road) => !isReplaced(road));
   const placed = mapped.map(fitRoadToTerminals).flatMap(splitAtHairpins).map(putTunnelAtGround);
-  const besideBuildings = moveAwayFromBuildings(simplifyRoads(placed));
+  const besideBuildings = bendAroundBuildings(simplifyRoads(placed));
   const raised = liftBridges(besideBuildings).map(matchSurroundings);
   const sunk = UNDERPASSES.reduce((roads, { name, ...underpass }) => sinkUnderpass(roads, underpass, name), raised);
   return [...sinkCoachLane(sunk), ...FORECOURT.map(createForecourtRoad)];
@@ -189,11 +189,11 @@ const fitRoadToTerminals = (road: RoadSegment): RoadSegment => ({
 });
 
 /** Moves streets away from houses and metro stations. The stations stand on medians, which the map draws too narrow. */
-const moveAwayFromBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
+const bendAroundBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
   bendStreets(roads, taoyuanContext(), taoyuanMetroRows(), isOnCoreBorder);
 
 /** Moves the points of a mapped road to where the road runs beside the models of the terminals. */
-export const fitLineToTerminals = (road: Polyline): Polyline => splitAtKerbZones(road).map(moveToBuiltPosition);
+export const fitLineToTerminals = (road: Polyline): Polyline => splitAtKerbZones(road).map(moveBesideTerminalModels);
 
 /**
  * Splits roads at hairpins. The map has the two roads in front of Terminal 1 as one line, which runs along the first
@@ -277,7 +277,7 @@ function findZoneEnds(from: PlanPoint, to: PlanPoint): PlanPoint[] {
   });
 }
 
-function moveToBuiltPosition(point: PlanPoint): PlanPoint {
+function moveBesideTerminalModels(point: PlanPoint): PlanPoint {
   const move = (frame: TerminalFrameName, to: (x: number, z: number) => PlanPoint) =>
     roundPoint(terminalToScene(frame, ...to(...sceneToTerminal(frame, ...point))));
   const kerb = KERB_LINES.find((line) => isInside(point, line));

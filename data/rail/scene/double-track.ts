@@ -71,7 +71,7 @@ export function separateStubs(tracks: readonly RailwayTrack[]): { mainTracks: Ra
   let mainTracks = [...tracks];
   const stubs: RailwayTrack[] = [];
   for (;;) {
-    const stub = findStub(mainTracks);
+    const stub = findSurplusStub(mainTracks);
     if (!stub) return { mainTracks, stubs };
     stubs.push(stub);
     mainTracks = joinTracks(mainTracks.filter((track) => track !== stub));
@@ -79,16 +79,16 @@ export function separateStubs(tracks: readonly RailwayTrack[]): { mainTracks: Ra
 }
 
 /** Finds a short dead-end track that branches off at a junction where another short dead-end track begins, too. */
-function findStub(tracks: readonly RailwayTrack[]): RailwayTrack | undefined {
+function findSurplusStub(tracks: readonly RailwayTrack[]): RailwayTrack | undefined {
   const branchesByEnd = branchesByEndPoint(tracks);
   const isStub = ({ line }: Branch) => {
     const branchesAtFarEnd = branchesByEnd.get(String(line.at(-1)))!;
     return branchesAtFarEnd.length === 1 && polylineLength(line) < MAX_STUB_M;
   };
-  const junction = [...branchesByEnd.values()].find(
+  const junctionWithSeveralStubs = [...branchesByEnd.values()].find(
     (branches) => branches.length > 2 && branches.filter(isStub).length > 1,
   );
-  return junction?.findLast(isStub)?.track;
+  return junctionWithSeveralStubs?.findLast(isStub)?.track;
 }
 
 /** Moves parallel tracks apart, so that trains can pass each other. Tracks that share an end point stay connected. */

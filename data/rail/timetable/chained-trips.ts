@@ -11,7 +11,7 @@ const MAX_SKIPPED_STATIONS = 4; // maximum number of stations that a rush-hour t
 const SAVED_PER_SKIPPED_STOP_MIN = 2;
 
 /** One train's departures so far: index of the station in the pattern, and minute of the day. */
-type Chain = { stationIndex: number; minute: number }[];
+type TrainDepartures = { stationIndex: number; minute: number }[];
 
 /**
  * Builds the Airport MRT's trips. The operator publishes only the departures of each station, so each train is followed
@@ -32,14 +32,14 @@ export function buildAirportMrtTrips(day: DayKind) {
     );
     // Some expresses are listed with the line's terminus as destination, but turn back one station earlier.
     const end = longest.stations.includes(to) ? to : longest.stations[longest.stations.length - 1];
-    return groupDeparturesByTrain(longest, group).map((chain) => {
-      const calls: Call[] = chain.map(({ stationIndex, minute }) => ({
+    return groupDeparturesByTrain(longest, group).map((train) => {
+      const calls: Call[] = train.map(({ stationIndex, minute }) => ({
         station: longest.stations[stationIndex],
         departure: minute * 60,
         basis: 'published',
       }));
       // A train without a departure further along the line ends at the next station.
-      const last = longest.stations[Math.min(chain[chain.length - 1].stationIndex + 1, longest.stations.indexOf(end))];
+      const last = longest.stations[Math.min(train[train.length - 1].stationIndex + 1, longest.stations.indexOf(end))];
       calls.push({ station: last, departure: null, basis: 'published' });
       return metroTrip(
         findPattern(
@@ -53,51 +53,51 @@ export function buildAirportMrtTrips(day: DayKind) {
 }
 
 /**
- * Follows each train from station to station, and returns a chain of departures for each. Departures that fit no earlier
- * train start a new chain.
+ * Follows each train from station to station, and returns the departures of each. A departure that fits no earlier train
+ * begins a new one.
  */
-function groupDeparturesByTrain(pattern: RailPattern, group: readonly StationTimes[]): Chain[] {
-  const chains: Chain[] = [];
+function groupDeparturesByTrain(pattern: RailPattern, group: readonly StationTimes[]): TrainDepartures[] {
+  const trains: TrainDepartures[] = [];
   pattern.stations.forEach((station, stationIndex) => {
     const minutes = group.filter((times) => times.station === station).flatMap((times) => times.minutes);
-    const candidates = chains.flatMap((chain) => findNextDepartures(pattern, chain, stationIndex, minutes));
-    const chainsByMinuteIndex = matchDepartures(candidates);
-    for (const [minuteIndex, minute] of minutes.entries()) {
-      const chain = chainsByMinuteIndex.get(minuteIndex);
-      if (chain) chain.push({ stationIndex, minute });
-      else chains.push([{ stationIndex, minute }]);
+    const candidates = trains.flatMap((train) => findNextDepartures(pattern, train, stationIndex, minutes));
+    const trainsByDepartureIndex = assignTrainsToDepartures(candidates);
+    for (const [departureIndex, minute] of minutes.entries()) {
+      const train = trainsByDepartureIndex.get(departureIndex);
+      if (train) train.push({ stationIndex, minute });
+      else trains.push([{ stationIndex, minute }]);
     }
   });
-  return chains;
+  return trains;
 }
 
-/** A departure that can belong to the train of a chain. `deviation` is from the expected time, in minutes. */
-type Candidate = { chain: Chain; minuteIndex: number; skipsStations: boolean; deviation: number };
+/** A departure that can belong to a train. `deviation` is from the expected time, in minutes. */
+type Candidate = { train: TrainDepartures; departureIndex: number; skipsStations: boolean; deviation: number };
 
-/** Assigns each departure to at most one chain, and each chain to at most one departure. */
-function matchDepartures(candidates: readonly Candidate[]): Map<number, Chain> {
+/** Assigns each departure to at most one train, and each train to at most one departure. */
+function assignTrainsToDepartures(candidates: readonly Candidate[]): Map<number, TrainDepartures> {
   // Trains that called at the previous station are matched first, then those with the smallest deviation.
   const bestFirst = candidates.toSorted(
     (a, b) => Number(a.skipsStations) - Number(b.skipsStations) || a.deviation - b.deviation,
   );
-  const chainsByMinuteIndex = new Map<number, Chain>();
-  const matchedChains = new Set<Chain>();
-  for (const { chain, minuteIndex } of bestFirst) {
-    if (matchedChains.has(chain) || chainsByMinuteIndex.has(minuteIndex)) continue;
-    chainsByMinuteIndex.set(minuteIndex, chain);
-    matchedChains.add(chain);
+  const trainsByDepartureIndex = new Map<number, TrainDepartures>();
+  const assignedTrains = new Set<TrainDepartures>();
+  for (const { train, departureIndex } of bestFirst) {
+    if (assignedTrains.has(train) || trainsByDepartureIndex.has(departureIndex)) continue;
+    trainsByDepartureIndex.set(departureIndex, train);
+    assignedTrains.add(train);
   }
-  return chainsByMinuteIndex;
+  return trainsByDepartureIndex;
 }
 
-/** Finds the departures from a station that can belong to the train of a chain. */
+/** Finds the departures from a station that can belong to a train. */
 function findNextDepartures(
   pattern: RailPattern,
-  chain: Chain,
+  train: TrainDepartures,
   stationIndex: number,
   minutes: readonly number[],
 ): Candidate[] {
-  const previous = chain[chain.length - 1];
+  const previous = train[train.length - 1];
   const skippedStations = stationIndex - previous.stationIndex - 1;
   if (skippedStations > MAX_SKIPPED_STATIONS) return [];
   const runS = pattern.hops.slice(previous.stationIndex, stationIndex).reduce((sum, hop) => sum + hop.runS, 0);
@@ -106,10 +106,10 @@ function findNextDepartures(
   const firstMinute = Math.max(expectedMinute - maxEarlyMin, previous.minute + 1);
   const lastMinute = expectedMinute + MAX_LATE_MIN;
   return minutes
-    .map((minute, minuteIndex) => ({ minute, minuteIndex }))
+    .map((minute, departureIndex) => ({ minute, departureIndex }))
     .filter(({ minute }) => minute >= firstMinute && minute <= lastMinute)
-    .map(({ minute, minuteIndex }) => {
+    .map(({ minute, departureIndex }) => {
       const deviation = Math.abs(minute - expectedMinute);
-      return { chain, minuteIndex, skipsStations: skippedStations > 0, deviation };
+      return { train, departureIndex, skipsStations: skippedStations > 0, deviation };
     });
 }

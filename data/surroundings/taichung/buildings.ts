@@ -8,7 +8,7 @@ import { isWithin } from '../../lib/core-bounds';
 import { describeBuildings } from '../context-buildings';
 import { planHouses } from '../houses';
 import { createLandLookup, type LandPatch } from '../land-use';
-import { isInTowns, NEAR } from './extent';
+import { isInTownArea, NEAR } from './extent';
 import { findHangars } from './facilities';
 import type { MappedRoad } from './roads';
 import type { StreetRoads } from './street-roads';
@@ -43,7 +43,8 @@ export function planBuildings(airport: AirportSceneData, { houses: mappedHouses,
       return [{ id, name, points, height: height ?? (levels ?? floors ?? 0) * FLOOR_M }];
     }),
   ).filter(
-    ({ center, area, height }) => isInTowns(center) || area >= FAR_OFF.fromM2 || (height ?? 0) >= FAR_OFF.fromHeightM,
+    ({ center, area, height }) =>
+      isInTownArea(center) || area >= FAR_OFF.fromM2 || (height ?? 0) >= FAR_OFF.fromHeightM,
   );
 
   const aisles = roads.filter(({ service }) => service === 'parking_aisle');
@@ -75,7 +76,7 @@ export function planBuildings(airport: AirportSceneData, { houses: mappedHouses,
   ];
   const tracks = readCityTracks('RCMQ').filter(({ level }) => level !== 'tunnel');
   const houses = planHouses({
-    doors: doors.filter(({ point }) => isInTowns(point)),
+    doors: doors.filter(({ point }) => isInTownArea(point)),
     streets: roads.map(({ points }) => points),
     obstacles: [
       ...roads.map(({ points, width }) => ({ points, clearance: width / 2 + KERB_M, closed: false })),

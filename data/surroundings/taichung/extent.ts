@@ -10,8 +10,8 @@ export const STEP_M = { near: 100, far: 600 };
 
 /** All streets and houses are drawn around the airfield and in the towns below it, Qingshui and Shalu. */
 const TOWNS = { middle: [300, 1900] as PlanPoint, radiusM: 5300 };
-export const isInTowns = (point: PlanPoint): boolean => distance(point, TOWNS.middle) < TOWNS.radiusM;
+export const isInTownArea = (point: PlanPoint): boolean => distance(point, TOWNS.middle) < TOWNS.radiusM;
 
-/** Date of the map. It has no dates for single objects. */
-export const MAP_SNAPSHOT = '2021-10-01T00:00:00Z';
-export const wayOf = (id = ''): number | undefined => (id.startsWith('w') ? Number(id.slice(1)) : undefined);
+/** When the map was recorded. It has no times for single objects. */
+export const MAP_SNAPSHOT_TIME = '2021-10-01T00:00:00Z';
+export const wayNumberOf = (id = ''): number | undefined => (id.startsWith('w') ? Number(id.slice(1)) : undefined);

@@ -14,7 +14,7 @@ import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-da
 import type { MappedBuilding } from '../../airports/mapped-buildings';
 import { round2, roundPoint } from '../../lib/plan';
 import type { LandPatch } from '../land-use';
-import { MAP_SNAPSHOT, wayOf } from './extent';
+import { MAP_SNAPSHOT_TIME, wayNumberOf } from './extent';
 
 /**
  * Which halls of unknown use are drawn as hangars: at most `max`, which have at least `minM2` and are near a pavement.
@@ -38,21 +38,21 @@ export function findHangars(
   land: readonly LandPatch[],
   { meta, taxiways, aprons }: AirportSceneData,
 ): FacilityRecord[] {
-  const mapped = land.filter(({ use }) => use === 'hangar').map(({ rings }) => centroid(rings[0]));
+  const mappedHangarCentres = land.filter(({ use }) => use === 'hangar').map(({ rings }) => centroid(rings[0]));
   const inside = buildings.filter(({ center }) => pointInPolygon(meta.airport_boundary.points, ...center));
-  const isKnown = ({ name, points }: MappedBuilding) =>
-    name === 'Shelter' || mapped.some((center) => pointInPolygon(points, ...center));
+  const isShelterOrMappedHangar = ({ name, points }: MappedBuilding) =>
+    name === 'Shelter' || mappedHangarCentres.some((center) => pointInPolygon(points, ...center));
   const isBesidePavement = ({ points }: MappedBuilding) =>
     [...taxiways, ...aprons].some((pavement) =>
       points.some(
         (corner) => nearestPointOnPolyline(pavement.points, corner).distance < LIKELY_HANGARS.besidePavementM,
       ),
     );
-  const pavements = [...taxiways, ...aprons.map(({ points }) => ({ points: [...points, points[0]] }))];
+  const pavementLines = [...taxiways, ...aprons.map(({ points }) => ({ points: [...points, points[0]] }))];
   /** Returns the index of the rectangle's side where aircraft enter, if it is next to a pavement. */
   function findDoorSide(rectangle: Polyline): number | undefined {
     const distances = edgesOf(rectangle).map(([from, to]) =>
-      Math.min(...pavements.map(({ points }) => nearestPointOnPolyline(points, midpoint(from, to)).distance)),
+      Math.min(...pavementLines.map(({ points }) => nearestPointOnPolyline(points, midpoint(from, to)).distance)),
     );
     const nearest = Math.min(...distances);
     return nearest < BEFORE_DOORS_M ? distances.indexOf(nearest) : undefined;
@@ -61,7 +61,7 @@ export function findHangars(
     const rectangle = fitRectangle(points);
     const span = Math.min(distance(rectangle[0], rectangle[1]), distance(rectangle[1], rectangle[2]));
     return {
-      id: wayOf(id) ?? id,
+      id: wayNumberOf(id) ?? id,
       kind: 'hangar',
       ...(name && { name }),
       points,
@@ -70,18 +70,18 @@ export function findHangars(
       rectangle,
       rectangle_coverage: Math.min(1, round2(area / Math.abs(signedArea(rectangle)))),
       door_side: findDoorSide(rectangle),
-      timestamp: MAP_SNAPSHOT,
+      timestamp: MAP_SNAPSHOT_TIME,
     };
   }
   const likely = inside
-    .filter((building) => !isKnown(building) && !building.name && building.area >= LIKELY_HANGARS.minM2)
+    .filter((building) => !isShelterOrMappedHangar(building) && !building.name && building.area >= LIKELY_HANGARS.minM2)
     .filter(({ area, points }) => area > LIKELY_HANGARS.minCoverage * Math.abs(signedArea(fitRectangle(points))))
     .filter(isBesidePavement)
     .sort((one, other) => other.area - one.area)
     .map((one) => ({ ...toHangar(one), kind_estimated: true }))
     .sort((one, other) => Number(hasDoorSide(other)) - Number(hasDoorSide(one)))
     .slice(0, LIKELY_HANGARS.max);
-  return [...inside.filter(isKnown).map(toHangar), ...likely];
+  return [...inside.filter(isShelterOrMappedHangar).map(toHangar), ...likely];
 }
 
 const hasDoorSide = ({ door_side: side }: FacilityRecord): boolean => side !== undefined;

@@ -6,7 +6,7 @@ import { digestOf } from '../../lib/digest';
 import { intersectPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
 import { ringsOf } from '../../lib/packing';
 import { round2, roundPoint } from '../../lib/plan';
-import { MAP_SNAPSHOT, wayOf } from './extent';
+import { MAP_SNAPSHOT_TIME, wayNumberOf } from './extent';
 import { cutAlongGrid } from './lattice';
 import { MAP_LICENCE, wayUrl } from './provenance';
 
@@ -33,7 +33,7 @@ export function outlineGolfCourse(): GolfCourseOutline {
     const surface = subtractPolygons(intersectPolygons(unionPolygons(areasOfKind.map(ringsOf)), [[boundary]]), covered);
     covered = unionPolygons(covered, surface);
     pieces.push(...cutAlongGrid(surface).map((rings) => ({ kind, rings: rings.map(closeRing) })));
-    ways[kind] = areasOfKind.flatMap(({ id }) => wayOf(id) ?? []); // the map records have ids only for ponds
+    ways[kind] = areasOfKind.flatMap(({ id }) => wayNumberOf(id) ?? []); // the map records have ids only for ponds
   }
   return {
     airport: 'RCMQ',
@@ -41,7 +41,7 @@ export function outlineGolfCourse(): GolfCourseOutline {
     source: {
       url: wayUrl(COURSE_WAY),
       license: MAP_LICENCE,
-      accessed: MAP_SNAPSHOT.slice(0, 10),
+      accessed: MAP_SNAPSHOT_TIME.slice(0, 10),
       snapshot_sha256: digestOf(areas),
     },
     source_way_ids: ways,

@@ -3,7 +3,7 @@ import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../../lib/city-map';
 import { splitLineAtBounds } from '../../lib/core-bounds';
 import { classifyRoad } from '../../lib/road-classes';
-import { isInTowns, NEAR, wayOf } from './extent';
+import { isInTownArea, NEAR, wayNumberOf } from './extent';
 
 export type MappedRoad = RoadSegment & { id: string; width: number; kind: string };
 
@@ -18,7 +18,7 @@ export function readSurroundingRoads(grounds: Polyline): MappedRoad[] {
   const pieces = new Map<number, number>();
   return readCityRoads('RCMQ').flatMap((road) => {
     const roadClass = classifyRoad(road);
-    const way = wayOf(road.id);
+    const way = wayNumberOf(road.id);
     if (!roadClass || !way || !isWanted(road)) return [];
     if (road.level === 'tunnel' && road.points.some((point) => pointInPolygon(grounds, ...point))) return [];
     return splitLineAtBounds(road.points, NEAR).inside.map((points) => {
@@ -42,5 +42,5 @@ export function readSurroundingRoads(grounds: Polyline): MappedRoad[] {
 
 function isWanted({ kind, points }: CityRoad): boolean {
   if (kind === 'service') return points.some((point) => distance(point, SERVICE_ROADS.middle) < SERVICE_ROADS.radiusM);
-  return MAIN_ROADS.includes(kind) || points.some(isInTowns);
+  return MAIN_ROADS.includes(kind) || points.some(isInTownArea);
 }

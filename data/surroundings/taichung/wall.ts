@@ -9,7 +9,7 @@ import {
 import type { PerimeterPlan } from '../../../app/src/scene/blocks/airfield/perimeter-wall';
 import { digestOf } from '../../lib/digest';
 import { planWallLines } from '../wall-lines';
-import { MAP_SNAPSHOT } from './extent';
+import { MAP_SNAPSHOT_TIME } from './extent';
 import { MAP_LICENCE, wayUrl } from './provenance';
 import type { MappedRoad } from './roads';
 
@@ -45,7 +45,7 @@ export function planWall(grounds: Polyline, roads: readonly MappedRoad[]): Perim
     width_m: 0.25,
     crs: TAICHUNG_FRAME.coordinate_frame,
     source_url: wayUrl(BOUNDARY_WAY),
-    source_snapshot: MAP_SNAPSHOT,
+    source_snapshot: MAP_SNAPSHOT_TIME,
     license: MAP_LICENCE,
     source_sha256: digestOf(grounds),
     lines,

@@ -8,8 +8,8 @@ const BRAKING_MPS2 = 1.2;
 const SCAN = { stepM: 4, maxLateralM: 3 };
 const MAX_HEIGHT_DIFFERENCE_M = 3;
 /**
- * A coach does not wait for another one that it has overtaken by its reports. Both values were found by trials at all
- * airports.
+ * If the reports show that a coach is now ahead of another one, it no longer waits behind it. Both values were found by
+ * trials at all airports.
  */
 const OVERTAKEN = {
   /** With a smaller lead, coaches for a farther bay would drive through those that stand at a nearer one. */

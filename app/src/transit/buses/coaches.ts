@@ -303,18 +303,19 @@ const pathPose = createRoadPose();
 
 /** Returns the path on which a coach is drawn, and its distance there. */
 export const drawnPositionOnPath = ({ motion, pose }: PreparedCoach) =>
-  motion && { key: motion.key, distance: motion.distance + pose.visualOffsetM };
+  motion && { pathKey: motion.key, distance: motion.distance + pose.visualOffsetM };
 
 /**
  * Keeps a coach at its drawn position after its motion was corrected by some metres. The difference then shrinks
- * gradually, so that the coach neither jumps nor reverses.
+ * gradually, so that the coach neither jumps nor reverses. After a large correction, the coach jumps.
  */
 export function keepDrawnPosition(
   { motion, pose }: PreparedCoach,
   previousPosition: ReturnType<typeof drawnPositionOnPath>,
 ): void {
-  const aheadM = motion && previousPosition?.key === motion.key ? previousPosition.distance - motion.distance : 0;
-  pose.visualOffsetM = Math.abs(aheadM) < MAX_VISUAL_OFFSET_M ? aheadM : 0;
+  const isOnSamePath = motion && previousPosition?.pathKey === motion.key;
+  const offsetM = isOnSamePath ? previousPosition.distance - motion.distance : 0;
+  pose.visualOffsetM = Math.abs(offsetM) < MAX_VISUAL_OFFSET_M ? offsetM : 0;
 }
 
 /** Discards a coach's motion. The next step starts again from its last report. */

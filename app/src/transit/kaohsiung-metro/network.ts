@@ -4,7 +4,7 @@ import { withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { buildMetroNetworkInSlices } from '../kit/network/metro-network';
 import type { PlatformLayout } from '../kit/network/platform-layout';
-import { mergeStaticMeshSteps } from '../kit/network/still-batches';
+import { mergeStaticMeshesInSlices } from '../kit/network/still-batches';
 import type { MetroTrack, RunningDirection } from '../kit/network-data';
 import { createTrackPath, nearestTrackPoint } from '../kit/track-path';
 import { buildAirportConcourse } from './airport-concourse';
@@ -53,7 +53,7 @@ export function* buildKaohsiungMetroNetworkInSlices(
   pickables.push(...entrances.values());
   for (const part of [structure, xrayStructure]) {
     part.traverse(clearPlatformNumbers);
-    yield* mergeStaticMeshSteps(part);
+    yield* mergeStaticMeshesInSlices(part);
   }
 
   const regional = yield* buildKaohsiungRegionalRail(Object.assign(built, { alignments }), data, terrainHeight);

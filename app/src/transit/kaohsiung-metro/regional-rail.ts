@@ -15,7 +15,7 @@ import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { railIdentity } from '../kit/cards/identity';
 import { matte, RAIL_OFFSET_M, translucent } from '../kit/network/materials';
 import type { BuiltMetroNetwork } from '../kit/network/metro-network';
-import { markPlainColour, mergeStaticMeshSteps } from '../kit/network/still-batches';
+import { markPlainColour, mergeStaticMeshesInSlices } from '../kit/network/still-batches';
 import {
   buildOverviewLine,
   buildPier,
@@ -116,7 +116,7 @@ export function* buildKaohsiungRegionalRail(
   for (const line of KAOHSIUNG_LINES) {
     const alignment = network.alignments?.[line];
     const sections = alignment
-      ? [createAlignedSection(alignment)]
+      ? [createSectionBeyondAirport(alignment)]
       : createMappedSections(regional, line, terrainHeight);
     yield* addTracks(layers[line], line, sections, terrainHeight);
     const paths = alignment ? [alignment.physical] : sections.map(({ path }) => path);
@@ -133,7 +133,7 @@ export function* buildKaohsiungRegionalRail(
     solid.traverse((part) => Object.assign(part, { receiveShadow: true }));
     root.add(solid);
     xrayRoot.add(xray);
-    for (const group of [solid, xray]) yield* mergeStaticMeshSteps(group);
+    for (const group of [solid, xray]) yield* mergeStaticMeshesInSlices(group);
   }
   network.root.add(root);
   network.overlay.add(xrayRoot);
@@ -187,8 +187,8 @@ function endOfAirportSection({ line, anchors }: KaohsiungAlignment): number {
   return lastStation ? lastStation.at + SECTION_OVERRUN_M : 0;
 }
 
-/** Returns a line that follows the timetable's alignment, without the detailed section near the airport. */
-function createAlignedSection(alignment: KaohsiungAlignment): LineSection {
+/** Returns a line on the track of the timetable's data, without the detailed section near the airport. */
+function createSectionBeyondAirport(alignment: KaohsiungAlignment): LineSection {
   const { line, physical: track } = alignment;
   const offset = TRACK_OFFSET_M[line];
   return {

@@ -2,7 +2,7 @@ import { Group, type Mesh, type Object3D } from 'three';
 import { withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import { createNetworkMaterials } from '../kit/network/materials';
 import { orientMetroNetwork } from '../kit/network/orientation';
-import { mergeStaticMeshSteps } from '../kit/network/still-batches';
+import { mergeStaticMeshesInSlices } from '../kit/network/still-batches';
 import { buildOverviewLine } from '../kit/network/track-parts';
 import { createNetworkBase, createXrayCopies } from '../kit/network/underground-view';
 import { createTrackPath, simplifyTrack } from '../kit/track-path';
@@ -73,7 +73,7 @@ export function* createTaipeiNetworkInSlices(data: TaipeiMetroData) {
   base.root.add(guideways, structure, ...(lines ? [lines.root] : []));
   base.root.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));
   // Merges one group at a time, because merging all concrete parts at once would be a long task.
-  for (const group of [...base.root.children, xrayStructure]) yield* mergeStaticMeshSteps(group);
+  for (const group of [...base.root.children, xrayStructure]) yield* mergeStaticMeshesInSlices(group);
 
   const overviewLines = new Group();
   for (const [id, path] of paths) {

@@ -41,10 +41,10 @@ const createElevatedTest = (path: TrackPath) => (distance: number) =>
  */
 export function* buildGuidewayParts(path: TrackPath, materials: NetworkMaterials): Generator<Object3D> {
   yield createPierInstances(buildPiersUnder(path), materials.concrete);
-  const running = matte(0xc9cbc4);
+  const runningSurface = matte(0xc9cbc4);
   yield namedMesh('Guideway bed', buildTrackRibbon(path, 3.5), matte(0x707674, 1));
   for (const side of [-1, 1])
-    yield namedMesh('Running surface', buildTrackRibbon(path, 0.38, side * TYRE_OFFSET_M, 0.08), running);
+    yield namedMesh('Running surface', buildTrackRibbon(path, 0.38, side * TYRE_OFFSET_M, 0.08), runningSurface);
   yield namedMesh(
     'Elevated deck',
     buildTrackRibbon(path, 3.9, 0, -0.05, false, 0.37 + DECK_BEAM_M, createElevatedTest(path)),

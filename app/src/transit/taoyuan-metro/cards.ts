@@ -18,9 +18,9 @@ const LAYOUT_NAMES = {
   mixed: '混合式月台',
 } satisfies Record<PlatformLayoutKind, string>;
 const STATION_NOTES: Record<string, string> = { A11: '；現況客運使用 2／3 號月台，外側側線不安排旅客列車動畫' };
-const NOT_SERVED =
+const A14_NOTE =
   '兩座外側普通車月台、一座中央直達車島式月台，共四股軌道。新增內側軌道與銜接為示意；現況列車不在 A14 上下客。';
-/** Source for A14, which is built together with Terminal 3. */
+/** Source of the platform layout of station A14, which is under construction together with Terminal 3. */
 const PLATFORM_PLAN_PAGE = OFFICIAL_PAGES.RCTP;
 
 export const layoutName = ({ platform_layout = 'side' }: MetroStation): string => LAYOUT_NAMES[platform_layout];
@@ -36,7 +36,7 @@ function buildingNote({ id, structure }: MetroStation): string {
   return footnote(`${floors}${STATION_NOTES[id] ?? ''}。外觀與構件尺寸為重建估計。`);
 }
 
-function departures({ id }: MetroStation, { report, now }: MetroFeed, soundMarkup: string): string {
+function nextTrainsMarkup({ id }: MetroStation, { report, now }: MetroFeed, soundMarkup: string): string {
   const source = Number.isFinite(report.observed_at) ? `來源 ${timeText(report.observed_at)} · ` : '';
   return `<section data-metro-direction="N"><h3 class="metro-direction">下一班車 · 往台北方向</h3>${nextArrivalsMarkup(report, id, 'N', now())}</section>
   <section data-metro-direction="S"><h3 class="metro-direction">下一班車 · 往機場／中壢方向</h3>${nextArrivalsMarkup(report, id, 'S', now())}</section>
@@ -52,7 +52,7 @@ export function stationCard(station: MetroStation, feed: MetroFeed, soundMarkup:
   return `${cardHeading('Taoyuan Metro', feed.stationName(station.id), isServed ? level : '尚未開放')}
   <p class="metro-quality">${escapeHtml(isServed ? feed.statusText() : '站體與未來月台配置示意')} · ${layoutName(station)}</p>
   ${platformPlanMarkup(station)}${buildingNote(station)}
-  ${isServed ? departures(station, feed, soundMarkup) : footnote(NOT_SERVED)}
+  ${isServed ? nextTrainsMarkup(station, feed, soundMarkup) : footnote(A14_NOTE)}
   <div class="actions metro-detail-actions">${locateButton('metro-focus', '移至車站', { icon: 'plus', className: 'primary' })}${link}</div>`;
 }
 

@@ -74,7 +74,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   group.name = 'Official MRT trains · estimated positions';
   network.root.add(group);
   const display = createTrainDisplay({ parent: group, ghostParent: network.ghostTrains, camera });
-  /** The same trains as an array, because iterating over it allocates no memory. */
+  /** The values of `trains` as an array, because iterating over an array allocates no memory. */
   let trainList: AirportMrtTrain[] = [];
 
   function createTrain(report: MetroTrainReport): AirportMrtTrain {

@@ -8,7 +8,7 @@ import { orientMetroNetwork } from './orientation';
 import { layoutStationPlatforms, type PlatformLayout, UNDERGROUND_STATION_M } from './platform-layout';
 import { addStationPlatforms } from './station-platforms';
 import { buildStationStructure } from './station-structure';
-import { mergeStaticMeshSteps } from './still-batches';
+import { mergeStaticMeshesInSlices } from './still-batches';
 import {
   buildInnerTrack,
   buildRails,
@@ -27,8 +27,9 @@ const HEADING_REACH_M = 20;
 
 /**
  * Builds a metro line with its two tracks S and N, viaducts, tunnels and stations. Heights in the data are relative to
- * `terrainHeight`. The line takes about a dozen draw calls. With `batched: false`, the meshes stay separate: the caller
- * can still change `structure` and `xrayStructure`, and must then pass both to `mergeStaticMeshes`.
+ * `terrainHeight`. The line takes about a dozen draw calls. With `batched: false`, the meshes in the result's groups
+ * `structure` and `xrayStructure` stay separate, so that the caller can change them. The caller must then merge each
+ * group with `mergeStaticMeshes`.
  */
 export const buildMetroNetwork = withoutPauses(buildMetroNetworkInSlices);
 
@@ -122,7 +123,7 @@ export function* buildMetroNetworkInSlices(
   for (const station of stations) yield addStation(station);
   if (piers.length > 0) structure.add(createPierInstances(piers, materials.concrete));
   structure.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));
-  if (batched) for (const group of [structure, xrayStructure]) yield* mergeStaticMeshSteps(group);
+  if (batched) for (const group of [structure, xrayStructure]) yield* mergeStaticMeshesInSlices(group);
   return Object.assign(base, { structure, materials, xrayCopies, paths, stationObjects, pickables, setNight });
 }
 

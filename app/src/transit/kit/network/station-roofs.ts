@@ -8,10 +8,18 @@ import { TALL_PANEL_FACADES } from './station-tables';
 const OVERHANG_M = 2.1;
 const COLUMN_HEIGHT_M = 5.3;
 /**
- * A warped roof. Its inner edge, above the tracks, is `riseM` higher than the outer one, and the roof sags in between.
+ * A warped roof. Its inner edge, above the tracks, is `innerEdgeRiseM` higher than the outer one, and the roof sags in between.
  * Towards the outer edge, the roof becomes shorter and shifts along the line.
  */
-const WING = { outerY: 5.1, riseM: 2.26, sagM: 0.75, longerM: 8, taperM: 5, middleX: 4, skewM: 10 };
+const WING_ROOF = {
+  outerY: 5.1,
+  innerEdgeRiseM: 2.26,
+  sagM: 0.75,
+  extraLengthM: 8,
+  outerEdgeShorterM: 5,
+  middleX: 4,
+  skewM: 10,
+};
 
 export function addRoofs(site: StationSite): void {
   const { structure, length, width, concourseY, platforms, shapes, paint } = site;
@@ -81,9 +89,10 @@ function addWingRoof(site: StationSite, platform: Platform): void {
   const side = sideOf(platform);
   const span = platform.width + 2.15;
   // `across` is 0 at the inner edge and 1 at the outer one.
-  const heightAt = (across: number) => WING.outerY + WING.riseM * (1 - across) - WING.sagM * Math.sin(Math.PI * across);
-  const lengthAt = (across: number) => length + WING.longerM - WING.taperM * across;
-  const middleXAt = (across: number) => side * (WING.middleX + WING.skewM * (across - 0.5));
+  const heightAt = (across: number) =>
+    WING_ROOF.outerY + WING_ROOF.innerEdgeRiseM * (1 - across) - WING_ROOF.sagM * Math.sin(Math.PI * across);
+  const lengthAt = (across: number) => length + WING_ROOF.extraLengthM - WING_ROOF.outerEdgeShorterM * across;
+  const middleXAt = (across: number) => side * (WING_ROOF.middleX + WING_ROOF.skewM * (across - 0.5));
   addCurvedRoof(site, 8, (along, across) => [
     middleXAt(across) + (along - 0.5) * lengthAt(across),
     heightAt(across),
@@ -100,7 +109,7 @@ function addWingRoof(site: StationSite, platform: Platform): void {
   shapes.box(0.9 * length, 0.48, 0.18, 0, 0.86, columnZ, paint.concrete);
   const panelHeight = TALL_PANEL_FACADES.includes(structure.facade ?? '') ? 1.9 : 1.18;
   for (const end of BOTH_SIDES) {
-    const x = side * WING.middleX + end * 0.34 * length;
+    const x = side * WING_ROOF.middleX + end * 0.34 * length;
     shapes.box(0.24 * length, panelHeight, 0.16, x, 1.31, columnZ + side * 0.24, paint.facade);
   }
 }

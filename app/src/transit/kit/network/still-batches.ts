@@ -31,9 +31,9 @@ function drawCallKey({ material, renderOrder }: Mesh): string {
  * Merges the meshes under `root` to save draw calls: one call for each material, and a shared one for all plain
  * colours. The meshes can still be tapped, but no longer moved or hidden one by one. Hide `root` or a material instead.
  */
-export const mergeStaticMeshes = withoutPauses(mergeStaticMeshSteps);
+export const mergeStaticMeshes = withoutPauses(mergeStaticMeshesInSlices);
 
-export function* mergeStaticMeshSteps(root: Object3D): SlicedBuild<void> {
+export function* mergeStaticMeshesInSlices(root: Object3D): SlicedBuild<void> {
   const meshes: Mesh[] = [];
   root.traverse((part) => {
     if (part instanceof Mesh && !(part instanceof InstancedMesh) && !Array.isArray(part.material)) meshes.push(part);

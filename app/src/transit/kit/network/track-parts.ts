@@ -244,7 +244,7 @@ export function createOverviewSwitch(minCameraY: number) {
   return {
     request(): void {
       isRequested = true;
-      wasHigh = false; // the camera may still be on its way up
+      wasHigh = false; // otherwise a camera that is low now would count as just come down, which cancels the request
     },
     /** Returns whether to show the lines in this frame. */
     updateVisibility(cameraY: number): boolean {

@@ -31,7 +31,7 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
   const farXrayCars = createFarCars({ unlit: true });
   parent.add(farCars.mesh);
   ghostParent?.add(farXrayCars.mesh);
-  const queued: DisplayedTrain[] = [];
+  const trainsToDraw: DisplayedTrain[] = [];
   const distances: number[] = [];
   let count = 0;
   const carMatrix = new Matrix4();
@@ -48,7 +48,7 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
   }
 
   /** Returns the distance that decides whether a train is drawn in full. */
-  function weightedDistance(model: TrainModel): number {
+  function distanceWithHysteresis(model: TrainModel): number {
     const wasDrawnInFull = model.root.parent !== null;
     const distance = distanceToNearestCar(model);
     return wasDrawnInFull ? distance * HYSTERESIS : distance;
@@ -67,8 +67,8 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
       return;
     }
     train.model.root.updateMatrix();
-    distances[count] = weightedDistance(train.model);
-    queued[count++] = train;
+    distances[count] = distanceWithHysteresis(train.model);
+    trainsToDraw[count++] = train;
   }
 
   function isDrawnInFull(index: number): boolean {
@@ -92,7 +92,7 @@ export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels 
 
   function commit(): void {
     for (let i = 0; i < count; i++) {
-      const train = queued[i];
+      const train = trainsToDraw[i];
       const model = train.model!;
       if (!isDrawnInFull(i)) {
         remove(train);

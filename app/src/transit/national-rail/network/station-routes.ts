@@ -103,14 +103,16 @@ function northboundSign(data: NationalRailData, stop: NationalRailStation, path:
 function findParallelTrack(data: NationalRailData, paths: readonly RailPath[], stop: NationalRailStation) {
   const stationTrack = paths[stop.track];
   const stationPoint = stationTrack.sample(stop.distance);
-  const northwardsM = northboundSign(data, stop, stationTrack, stop.distance) * PARALLEL.headingM;
-  const north = headingOf(stationTrack, stop.distance - northwardsM, stop.distance + northwardsM);
+  const northwardStepM = northboundSign(data, stop, stationTrack, stop.distance) * PARALLEL.headingM;
+  const north = headingOf(stationTrack, stop.distance - northwardStepM, stop.distance + northwardStepM);
   const candidates = paths.flatMap((path, track) => {
     if (path === stationTrack || path.system !== stationTrack.system || path.level !== stationTrack.level) return [];
     const nearestPoint = nearestTrackPoint(path, stationPoint);
-    return isParallelBeside(stationPoint, north, path, nearestPoint) ? [{ track, ...nearestPoint }] : [];
+    if (!isParallelBeside(stationPoint, north, path, nearestPoint)) return [];
+    const { at, distance: gapM, point } = nearestPoint;
+    return [{ track, at, gapM, point }];
   });
-  const [nearest] = candidates.sort((a, b) => a.distance - b.distance);
+  const [nearest] = candidates.sort((a, b) => a.gapM - b.gapM);
   if (!nearest) return undefined;
   const { track, at, point } = nearest;
   const isLeft = north[0] * (point[2] - stationPoint[2]) - north[1] * (point[0] - stationPoint[0]) < 0;
@@ -124,11 +126,11 @@ function isParallelBeside(
   stationPoint: TrackPoint,
   direction: PlanPoint,
   path: RailPath,
-  { at, distance: gap, point }: ReturnType<typeof nearestTrackPoint>,
+  { at, distance: gapM, point }: ReturnType<typeof nearestTrackPoint>,
 ): boolean {
   const heading = headingOf(path, at - PARALLEL.headingM, at + PARALLEL.headingM);
   const isParallel = Math.abs(dot(heading, direction)) >= PARALLEL.minCosine;
-  const isBeside = gap >= PARALLEL.minGapM && gap <= PARALLEL.maxGapM;
+  const isBeside = gapM >= PARALLEL.minGapM && gapM <= PARALLEL.maxGapM;
   const isLevel = Math.abs(point[1] - stationPoint[1]) <= PARALLEL.heightM;
   const endsNearby = Math.min(at, path.length - at) <= PARALLEL.minToEndM;
   return isParallel && isBeside && isLevel && !endsNearby;
