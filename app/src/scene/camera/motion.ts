@@ -89,7 +89,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
     const viewNameElement = document.getElementById('view-name');
     if (viewNameElement) viewNameElement.textContent = name;
   }
-  const getFollowedPosition = () => follow.target?.position() ?? null;
+  const followTargetPosition = () => follow.target?.position() ?? null;
   const setAirportViewName = (name: string) => setViewName(`${data.meta.name} · ${name}`);
 
   /** Ends all automatic camera movements except following. */
@@ -147,7 +147,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
   ): CameraTween | undefined {
     stopAutomaticMovements({ keepLocationFollow });
     const point = new Vector3(x, y, z);
-    const followed = getFollowedPosition();
+    const followed = followTargetPosition();
     const isAtTarget = followed !== null && followed.distanceTo(point) <= AT_TARGET_M;
     if (follow.target && !keepFollow && !isAtTarget) stopFollow();
 
@@ -253,7 +253,7 @@ export function createCameraMotion(context: SceneBeforeMotion, getSelectionParts
 
   /** Moves the camera around the followed aircraft to the angle that the user has chosen. */
   function applyAircraftView(): void {
-    const aircraftPosition = getFollowedPosition();
+    const aircraftPosition = followTargetPosition();
     if (!aircraftPosition) return;
     const tween = moveCamera(aircraftPosition.toArray(), AIRCRAFT_DISTANCE_M, { keepFollow: true });
     const movesAroundAircraft = tween !== undefined && !tween.airportView; // not if the user has chosen the airport view
