@@ -16,9 +16,9 @@ import type {
 import { type Device, isInBackground } from '../device';
 import type { LocationSource, PositionFix } from '../location/source';
 
-/** A traveller who is this close to the boarding stop, and moves more slowly than this, is on the platform. */
+/** The traveller counts as waiting on the platform within this distance of the boarding stop, and below this speed. */
 const PLATFORM = { maxMetres: 150, maxMps: 2.5 };
-/** A traveller who has moved this far from the platform, and this fast, is on a train. */
+/** The traveller counts as being on a train from this distance to the platform, and from this average speed. */
 const TRAIN = { minMetres: 500, minMps: 3 };
 
 type Request = Partial<GuidanceMonitoringRequest>;
@@ -33,7 +33,7 @@ type GuidanceMonitorOptions = {
   onBoarding(reminder: BoardingReminder, departedAt: number, owner: string): void;
 };
 
-/** Returns the notice for a traveller who has finished a walk. */
+/** Returns the text of the notification for the end of a walk, for example at a station or an airport. */
 function createWalkNotice({ purpose, name }: WalkTarget): NoticeText {
   switch (purpose) {
     case 'walk-station':
@@ -151,7 +151,7 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     return boardedRide ? { ...boardedRide.to, key: boardedRide.key } : request.ride;
   }
 
-  /** Warns the traveller who has stayed on the train beyond the exit stop. */
+  /** Notifies the traveller when the train has passed the exit stop with the traveller on board. */
   function warnIfOvershot(exitStop: ExitStop, fix: PositionFix): void {
     const { key, name } = exitStop;
     // The detector also requires the start of the ride. It does not matter here, so the exit stop is passed twice.

@@ -160,7 +160,7 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     });
   }
 
-  /** Shows the screen that fits the user: members who are signed in see their own page, whatever `view` is. */
+  /** Shows the screen that fits the user: signed-in members see their own page, whatever `view` is. */
   async function showScreen(view: MemberView, { member }: State): Promise<void> {
     if (member) {
       await showAccount(member);

@@ -268,7 +268,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Gives a person whose way is blocked another route, if that is allowed. */
   function replaceBlockedWalk(person: WithdrawalRecord): void {
     const { reuseSource: isNeededByNextAircraft } = person;
-    const mayReroute = isReroutingEnabled || isNeededByNextAircraft; // a person who stays stuck could not serve it
+    const mayReroute = isReroutingEnabled || isNeededByNextAircraft; // a stuck crew member could not serve it
     if (!mayReroute) return;
     if (person.isInAircraftPath) searchWayOutOnFoot(person);
     else searchWayFromAircraftOnFoot(person);

@@ -35,7 +35,7 @@ export type DeviceLocationOptions = {
   /** The app's location switch and its permission dialog. Undefined in a browser. */
   service?: LocationSettings | undefined;
   data: Pick<AirportSceneData, 'meta'>;
-  /** Data of the airport's surroundings. A user who is there also counts as being on the map. */
+  /** Map data of the airport's surroundings. The user's position is also shown there, not only at the airport. */
   context: unknown;
   scene: Scene;
   camera: PerspectiveCamera;
