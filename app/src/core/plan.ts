@@ -185,11 +185,10 @@ export function offsetPolyline(line: Polyline, metres: number | readonly number[
   const ribbonWidths = offsets.map((offset) => 2 * Math.abs(offset));
   const corners = ribbonCorners(line, ribbonWidths, 0);
   const isRightEdge = offsets[0] >= 0;
+  const firstXIndex = isRightEdge ? 0 : 3;
   const parallelLine: PlanPoint[] = [];
-  for (let i = 0; i < corners.length; i += NUMBERS_PER_RIBBON_POINT) {
-    const [rightX, , rightZ, leftX, , leftZ] = corners.subarray(i, i + NUMBERS_PER_RIBBON_POINT);
-    parallelLine.push(isRightEdge ? [rightX, rightZ] : [leftX, leftZ]);
-  }
+  for (let xIndex = firstXIndex; xIndex < corners.length; xIndex += NUMBERS_PER_RIBBON_POINT)
+    parallelLine.push([corners[xIndex], corners[xIndex + 2]]);
   return parallelLine;
 }
 

@@ -139,8 +139,8 @@ function findBrandByIcao(icao: string, iata: string | undefined): AirlineBrand |
 }
 
 /** Returns the airline's ICAO code. A callsign such as EVA857 starts with it. */
-const icaoCodeOf = ({ operator_icao, callsign = '' }: AirlineClues): string | undefined =>
-  operator_icao || /^([A-Z]{3})\d/.exec(callsign.trim().toUpperCase())?.[1];
+const icaoCodeOf = ({ operator_icao, callsign }: AirlineClues): string | undefined =>
+  operator_icao || /^([A-Z]{3})\d/.exec(callsign?.trim().toUpperCase() ?? '')?.[1];
 
 /** Returns the airline's IATA code. A flight code such as BR857 starts with it. */
 function iataCodeOf(clues: AirlineClues): string | undefined {

@@ -1,3 +1,4 @@
+import { clamp } from '../core/clamp';
 import { type GeoPoint, isInTaiwan, isWgs84Coordinate } from '../core/geo-frame';
 
 export { isWgs84Coordinate };
@@ -49,7 +50,7 @@ export function nearestToOriginOnSegment([x, y]: [number, number], [endX, endY]:
   const dy = endY - y;
   const length = Math.hypot(dx, dy);
   const shareOnEndlessLine = length === 0 ? 0 : -(x * dx + y * dy) / length ** 2;
-  const share = Math.min(1, Math.max(0, shareOnEndlessLine));
+  const share = clamp(shareOnEndlessLine, 0, 1);
   return { distance: Math.hypot(x + share * dx, y + share * dy), along: share * length, length };
 }
 

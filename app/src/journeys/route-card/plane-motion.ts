@@ -1,3 +1,4 @@
+import { clamp } from '../../core/clamp';
 import { directionOf, linePath, type MapPoint, planeTransform, type RouteDrawing } from './map';
 import type { ObservedAircraft } from './observation';
 
@@ -17,7 +18,7 @@ function nearestPointOnSegment(from: MapPoint, to: MapPoint, target: MapPoint): 
   const dx = to.x - from.x;
   const dy = to.y - from.y;
   const share = ((target.x - from.x) * dx + (target.y - from.y) * dy) / (dx * dx + dy * dy || 1);
-  return pointBetween(from, to, Math.min(Math.max(share, 0), 1));
+  return pointBetween(from, to, clamp(share, 0, 1));
 }
 
 /** Returns the route from its start to the point nearest to `target`. */

@@ -1,3 +1,4 @@
+import { clamp } from '../../core/clamp';
 import type { AppConfig } from '../../runtime/app-config';
 import type { JourneyFlight } from '../journey-state';
 import type { WorldAirports } from './world';
@@ -42,7 +43,7 @@ export function greatCirclePoints(from: Place, to: Place): Place[] {
   const start = toVector(from);
   const end = toVector(to);
   const cosine = start[0] * end[0] + start[1] * end[1] + start[2] * end[2];
-  const angle = Math.acos(Math.min(Math.max(cosine, -1), 1));
+  const angle = Math.acos(clamp(cosine, -1, 1));
   const sine = Math.sin(angle);
   const isAlmostSamePlace = sine < 1e-6;
   const weightOf = (share: number) => (isAlmostSamePlace ? share : Math.sin(share * angle) / sine);

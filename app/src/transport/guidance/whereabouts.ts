@@ -289,11 +289,11 @@ export function createWhereaboutsEstimator() {
   }
 
   function detectWhereabouts(
-    { isRiding, legIndex }: DisplayedJourney,
+    { isRiding }: DisplayedJourney,
     detect: (state: State) => Whereabouts | null,
   ): Whereabouts | null {
     // On a ride without known coordinates, `displayedStep` is the way to the next ride, so any result would be wrong.
-    const isOnUnmappedRide = isRiding && !state.rides.some((ride) => ride.legIndex === legIndex);
+    const isOnUnmappedRide = isRiding && !state.displayedStep.isOnBoard;
     if (isOnUnmappedRide) return null;
     const whereabouts = detect(state);
     if (whereabouts) rememberSuggestedStep(whereabouts);

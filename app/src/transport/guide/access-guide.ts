@@ -45,12 +45,12 @@ export const isPublicTransportId = (methodId: unknown): boolean => methodId === 
 
 /**
  * Returns the methods from which the user can choose. Metro and bus are one choice, called "大眾運輸" (public transport),
- * because the same page shows both. Only the first of the two is returned, which is the metro if there is one.
+ * because the same page shows both. Its id is "rail" at airports with a metro, otherwise "bus".
  */
 export function selectableMethods(icao: string): readonly TransportGuideItem[] {
   const methods = findGuideAirport(icao)?.items ?? [];
-  const publicTransport = methods.find(({ id }) => isPublicTransportId(id));
-  return methods.filter((method) => method === publicTransport || !isPublicTransportId(method.id));
+  const hasMetro = methods.some(({ id }) => id === 'rail');
+  return hasMetro ? methods.filter(({ id }) => id !== 'bus') : methods;
 }
 
 /**
