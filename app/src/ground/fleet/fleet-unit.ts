@@ -7,7 +7,14 @@ import type { MoveTest, PathSearch } from '../routing/search';
 import { baggageTrainState, moveBaggageTrain, previewBaggageTrainPath } from '../vehicles/baggage-train';
 import { createMoveTestForBentTrain } from '../vehicles/bent-train';
 import type { MaterialFade } from '../vehicles/material-fade';
-import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, lerpGroundPose } from '../vehicles/motion';
+import {
+  applyGroundPose,
+  copyGroundPose,
+  createGroundPose,
+  groundPoseOf,
+  lerpGroundPose,
+  metresAheadOf,
+} from '../vehicles/motion';
 import type { BaggageTrainState } from '../vehicles/train-kinematics';
 import type { GivingWay } from './meetings';
 import type { FleetBay, FleetKind, FleetPortal } from './sites';
@@ -245,8 +252,8 @@ function setDriveDirections(route: readonly RoutePoint[]): void {
   for (let index = 1; index < route.length; index++) {
     const previous = route[index - 1];
     const current = route[index];
-    const metres = metresForwards(previous.point, current);
-    current.driveDirection = metres === 0 ? previous.driveDirection : Math.sign(metres);
+    const metresForwards = -metresAheadOf(current, previous.point);
+    current.driveDirection = metresForwards === 0 ? previous.driveDirection : Math.sign(metresForwards);
   }
 }
 
@@ -258,11 +265,6 @@ function addStops(route: readonly RoutePoint[]): void {
     const changesDirection = route[index].driveDirection !== route[index + 1].driveDirection;
     if (changesDirection) route[index].limit = 0;
   }
-}
-
-/** Distance that a vehicle drives forwards to get from a point to a pose. Negative if it must reverse. */
-function metresForwards(from: PlanPoint, { point, yaw }: GroundPose): number {
-  return (point[0] - from[0]) * Math.cos(yaw) - (point[1] - from[1]) * Math.sin(yaw);
 }
 
 function limitSpeedInBends(route: readonly RoutePoint[]): void {

@@ -146,8 +146,8 @@ export const withdrawalClearance = (mover: WithdrawalRecord): number =>
     : clearanceAt(groundPoseOf(mover.object, measured).point, mover);
 
 /**
- * Creates `walk` and `drive`, which move a person or a vehicle by one short step. With `isFading`, the
- * person or vehicle is already fading, usually because it is far enough from the aircraft.
+ * Creates `walk` and `drive`, which move a person or a vehicle by one short step. `isFading` says whether it is
+ * already fading, usually because it is far enough from the aircraft.
  */
 export function createWithdrawalMoves(rules: WithdrawalRules) {
   const { canMove, canPoint: isPointFree, canPass = () => true } = rules;

@@ -86,10 +86,10 @@ export function driveDetour(
 }
 
 /** Whether the bus has returned to its usual route, or has never left it because the search found no path. */
-function isOnUsualRoute({ isReturning, currentPath, routeIndex, earlierPath }: Detour): boolean {
-  if (isReturning) return routeIndex >= currentPath.length;
-  const hasFoundNoPath = currentPath.length === 1;
-  const beganOnUsualRoute = earlierPath.length === 0;
+function isOnUsualRoute(detour: Detour): boolean {
+  if (detour.isReturning) return isAtEndOfPath(detour);
+  const hasFoundNoPath = detour.currentPath.length === 1;
+  const beganOnUsualRoute = detour.earlierPath.length === 0;
   return hasFoundNoPath && beganOnUsualRoute;
 }
 

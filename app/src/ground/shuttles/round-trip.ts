@@ -1,6 +1,6 @@
-import { MathUtils } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
+import { changeSpeedTowards } from '../fleet/fleet-unit';
 import { canDriveClearOfAircraft } from '../routing/way-through';
 import { createGroundPose } from '../vehicles/motion';
 import { type ApronShuttleRoute, sampleShuttleRoute } from './shuttle-routes';
@@ -85,7 +85,7 @@ export function advanceRoundTrip(
   const mustStop = command === 'stop' || obstacleM < Infinity;
   const isObstacleRightAhead = obstacleM <= LOOK.everyM;
   if (isObstacleRightAhead) trip.speed = 0;
-  else trip.speed = changeSpeedTowards(mustStop ? 0 : speedLimitOf(trip, route), trip.speed, dt);
+  else trip.speed = changeSpeedTowards(mustStop ? 0 : speedLimitOf(trip, route), trip.speed, dt, DRIVE);
   trip.distance = Math.min(route.length, trip.distance + trip.speed * dt);
 
   const hasReachedAircraft = !hasStoppedAtAircraft && trip.distance >= route.remoteDistance;
@@ -106,13 +106,6 @@ function metresToObstacle(trip: RoundTrip, route: ApronShuttleRoute, isClear: (p
     if (!isClear(sampleShuttleRoute(route, trip.distance + aheadM, pose))) return aheadM;
   }
   return Infinity;
-}
-
-/** Returns the speed after `dt` seconds of accelerating or braking towards `wantedMps`. */
-function changeSpeedTowards(wantedMps: number, speedMps: number, dt: number): number {
-  const slowestMps = speedMps - DRIVE.brakingMps2 * dt;
-  const fastestMps = speedMps + DRIVE.accelerationMps2 * dt;
-  return MathUtils.clamp(wantedMps, slowestMps, fastestMps);
 }
 
 /** Maximum speed with which a bus can drive around the next bend, and brake in time for the next stop. */
