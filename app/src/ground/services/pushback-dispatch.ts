@@ -90,7 +90,7 @@ function startExitSearch(apron: Apron, entry: AircraftServiceEntry, aircraftPose
   });
 }
 
-/** Whether a crew member who walks from `start` to `point` enters the bay of a vehicle. */
+/** Whether a crew member enters the bay of a vehicle on the way from `start` to `point`. */
 function entersVehicleBay({ fleet }: Apron, point: PlanPoint, start: PlanPoint): boolean {
   if (!fleet) return false;
   for (const { home: bay } of fleet.units) {
