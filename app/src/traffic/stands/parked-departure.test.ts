@@ -353,7 +353,7 @@ test('at Kaohsiung, departures use the current take-off direction, or the opposi
   function routeFrom(x: number) {
     const layout = { ...aircraftFootprint('A320', [x, 30], [0, -1]), yaw: Math.PI / 2, adjusted: false };
     for (let frame = 0; frame < 1000 && !preparation.findCheckedRoute('A320', layout); frame++) preparation.advance();
-    return (preparation.findCheckedRoute('A320', layout) || null)?.value?.runway;
+    return preparation.findCheckedRoute('A320', layout)?.value?.runway;
   }
   expect(routeFrom(0)).toBe('nearest');
   takeOffYaw = Math.PI;

@@ -2,8 +2,7 @@ import { type AircraftPose, planDistance } from '../../../aircraft/motion/aircra
 import type { GroundPose } from '../../../aircraft/motion/ground/pushback-crew';
 import { isNumber, KMH_PER_MPS, wrapAngle } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
-import type { PlanPoint } from '../../../core/plan';
-import { metresAheadOf, offsetPose } from '../../vehicles/motion';
+import { metresAheadOf, metresRightOf, offsetPose } from '../../vehicles/motion';
 import type { KaohsiungPoseClearance } from '../layout/pose-clearance';
 import { CLEARANCE_STEP_M } from '../routes/type-planners';
 import { type GroundState, isScenePoint, type SimulatableMovement } from './observed-ground';
@@ -97,7 +96,7 @@ function canHaveMovedStraightTo(
   const metresMoved = isReversing ? -metresAhead : metresAhead;
   const maxMetresMoved = maxPredictedMetres(reported) + PREDICTION_TOLERANCE_M.beyond;
   const isWithinReach = metresMoved >= -SAME_POSE.placeM && metresMoved <= maxMetresMoved;
-  const isOnLine = metresAsideOf(from, pointOf(pose)) <= PREDICTION_TOLERANCE_M.aside;
+  const isOnLine = Math.abs(metresRightOf(from, pointOf(pose))) <= PREDICTION_TOLERANCE_M.aside;
   if (!isWithinReach || !isOnLine || !isSameYaw(pose.yaw, reported.yaw)) return false;
 
   for (let metres = 0; metres < metresMoved; metres += CLEARANCE_STEP_M) {
@@ -106,7 +105,3 @@ function canHaveMovedStraightTo(
   }
   return true;
 }
-
-/** Returns how far a point lies to the left or right of a pose. */
-const metresAsideOf = ({ point: [fromX, fromZ], yaw }: GroundPose, [x, z]: PlanPoint): number =>
-  Math.abs((x - fromX) * Math.sin(yaw) + (z - fromZ) * Math.cos(yaw));
