@@ -62,8 +62,8 @@ export function createFlightSearchOpener({
     signal.addEventListener('abort', () => layoutObserver.disconnect());
 
     scrollTo(target);
-    const afterNextLayout = (callback: () => void) => nextFrame(() => nextFrame(callback)); // a frame's callbacks run before its layout
-    afterNextLayout(scrollUntilStopped);
+    // Scrolls again after the next layout, which follows the callbacks of the next frame.
+    nextFrame(() => nextFrame(scrollUntilStopped));
   }
 
   function stopAfterGestureOrTimeout(lifetime: AbortController): void {

@@ -41,7 +41,7 @@ export function bindNationalFlightSearch(
   let pendingRefresh: { day: string; promise: Promise<RefreshOutcome> } | undefined;
   /** Date in Taipei of the last refresh. */
   let lastRefreshDay = '';
-  /** When the next refresh is due on the same day, by the device's clock, which no response corrects. */
+  /** When the next refresh is due on the same day, by the device's clock. */
   let nextRefreshAt = 0;
   /** Number of successive refreshes after which a board was missing or outdated. */
   let degradedRefreshes = 0;

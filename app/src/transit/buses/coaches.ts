@@ -393,15 +393,14 @@ export function advanceCoach(coach: PreparedCoach, anchors: Polyline, now: numbe
   return updatePose(coach, anchors, now);
 }
 
-/** Like `advanceCoach`, but the coach does not move. If it has no motion on its path yet, it is placed there. */
+/**
+ * Returns a coach's present pose without moving it. `advanceCoach` first places a coach that has no motion on its path
+ * yet, and resets one whose report is too old.
+ */
 export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number): CoachPose | undefined {
   const isPlaced = coach.path === undefined || coach.motion?.key === coach.path.key;
-  if (!isPlaced) return advanceCoach(coach, anchors, now, 0);
-  if (!hasUsableReport(coach, anchors, now)) {
-    resetMotion(coach);
-    return undefined;
-  }
-  return updatePose(coach, anchors, now);
+  const canStay = isPlaced && hasUsableReport(coach, anchors, now);
+  return canStay ? updatePose(coach, anchors, now) : advanceCoach(coach, anchors, now, 0);
 }
 
 /**

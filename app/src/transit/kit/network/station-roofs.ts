@@ -8,8 +8,8 @@ import { TALL_PANEL_FACADES } from './station-tables';
 const OVERHANG_M = 2.1;
 const COLUMN_HEIGHT_M = 5.3;
 /**
- * A warped roof. Its inner edge, above the tracks, is `innerEdgeRiseM` higher than the outer one, and the roof sags in between.
- * Towards the outer edge, the roof becomes shorter and shifts along the line.
+ * A warped roof. Its inner edge, above the tracks, is `innerEdgeRiseM` higher than the outer one, and the roof sags in
+ * between. Towards the outer edge, the roof becomes shorter and shifts along the line.
  */
 const WING_ROOF = {
   outerY: 5.1,
