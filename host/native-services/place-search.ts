@@ -52,7 +52,8 @@ export function createPlaceSearch() {
     if (!normalizedQuery) return [];
     const matches = entries.filter(({ searchText }) => searchText.includes(normalizedQuery));
     if (matches.length) {
-      matches.sort((a, b) => penaltyOf(a, normalizedQuery) - penaltyOf(b, normalizedQuery));
+      const penalties = new Map(matches.map((entry) => [entry, penaltyOf(entry, normalizedQuery)]));
+      matches.sort((a, b) => penalties.get(a)! - penalties.get(b)!);
       return selectResults(matches);
     }
     const town = findFirstTownIn(normalizedQuery);

@@ -70,7 +70,7 @@ export function createHttpBridge({ fetcher, device, apiBaseUrl }: HttpBridgeOpti
  * Converts an address of the API server to the path of the same request on this host. `params` is a record of further
  * query parameters, each with one value or several.
  */
-export function toLocalPath(url: unknown, apiBaseUrl: string, params: unknown = {}): string {
+export function toLocalPath(url: unknown, apiBaseUrl: string, params?: unknown): string {
   if (typeof url !== 'string' || !URL.canParse(url)) throw nativeError(`Invalid URL: ${url}`, 'MalformedURLException');
   const target = new URL(url);
   if (target.origin !== new URL(apiBaseUrl).origin)

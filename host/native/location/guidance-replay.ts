@@ -4,7 +4,7 @@ import { positionOnTrack, type ReplayVariant, type TrackPoint } from './tracks';
 
 const KEY = 'host:guidance-replay';
 const NOISE_M = 2;
-/** Below this speed, the simulated phone reports no heading. */
+/** Speed below which a traveller has no heading. */
 const MIN_MOVING_MPS = 0.1;
 
 /**

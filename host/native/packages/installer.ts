@@ -51,13 +51,9 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     if (device.state.network === 'offline') throw nativeError('網路已中斷，連線後可繼續下載。', 'OFFLINE');
   }
 
+  /** Returns the plan for an airport's package. Throws an error if there is no package, or not in this version. */
   const fetchPlan = (airport: string, version: string) =>
     host.call<DownloadPlan>(`${packagePath(airport)}/plan?version=${encodeURIComponent(version)}`);
-
-  /** Throws an error if the airport has no package, or not in this version. */
-  async function assertPackageExists(airport: string, version: string): Promise<void> {
-    await fetchPlan(airport, version); // the host responds with an error if there is no such package
-  }
 
   /** Downloads, checks and installs the files of a plan, and reports the progress. */
   async function installPlan(packageId: string, plan: DownloadPlan, installation: Installation): Promise<void> {
@@ -117,9 +113,9 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     running = installation;
     try {
       assertCanDownload(installation);
-      await assertPackageExists(airport, version); // before the vehicle models are downloaded
+      const plan = await fetchPlan(airport, version); // may fail, so this comes before the download of the vehicle models
       await installVehicleModels(installation);
-      await installPlan(airport, await fetchPlan(airport, version), installation);
+      await installPlan(airport, plan, installation);
     } finally {
       running = undefined;
     }

@@ -218,15 +218,15 @@ function findTracksBetween(stops: readonly TripStop[], pattern: RailPattern): Ge
  */
 function writeStraightRide(writer: TrackWriter, { from, to, durationS, stopDeparturesS }: Stage): void {
   const startedAt = writer.time();
-  const estimatePlace = (elapsedS: number) => pointBetween(from, to, Math.min(1, elapsedS / durationS));
   const rideTo = (place: GeoPoint, arrival: number) =>
     writer.rideAlong([writer.here(), place], Math.max(MIN_DURATION_S.run, arrival - writer.time()));
   for (const departureS of stopDeparturesS) {
     const departure = startedAt + departureS;
-    rideTo(estimatePlace(departureS), departure - MIN_DURATION_S.stop);
+    const estimatedPlace = pointBetween(from, to, Math.min(1, departureS / durationS));
+    rideTo(estimatedPlace, departure - MIN_DURATION_S.stop);
     writer.waitUntil(departure);
   }
-  rideTo(estimatePlace(durationS), startedAt + durationS);
+  rideTo(to, startedAt + durationS);
 }
 
 /**
