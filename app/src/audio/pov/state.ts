@@ -31,7 +31,7 @@ const notifyLiveStream = () => liveStream?.changed();
 export const getListeningPlace = (): string => listeningPlace;
 export const getMusicLevel = (): number => musicLevel;
 
-/** Chooses the listening place. `owner` is any object that identifies the caller, who needs it to release the place. */
+/** Chooses the listening place. `owner` is any object: `releasePovScope` needs the same one. */
 export function setPovScope(place: string, owner: object): void {
   if (place === listeningPlace && owner === placeOwner) return;
   listeningPlace = place;
