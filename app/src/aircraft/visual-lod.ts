@@ -247,8 +247,8 @@ export function createVisualLodManager({
   const isRoundFinished = () => nextIndex >= entriesToCheck.length;
 
   /**
-   * Checks whether the next objects should be simplified. Simplifies at most one in each round, but any number while the
-   * clock is before `deadlineMs`.
+   * Checks whether the next objects should be simplified. Simplifies at most one in each round, but any number while
+   * the clock is before `deadlineMs`.
    */
   function update(now: number, deadlineMs = 0): void {
     shapes.mergeUntil(deadlineMs);
@@ -281,8 +281,10 @@ export function createVisualLodManager({
     position.setFromMatrixPosition(object.matrixWorld);
     entry.far = prefersDistanceProxy(context, position, spec.extent, entry.far, forceNear);
     const needsSimplifying = entry.far && !entry.simplified;
-    if (needsSimplifying && (!hasSimplifiedOne || clock() < deadlineMs)) trySimplify(entry);
-    if (invisibleObjects.has(object)) return;
+    if (needsSimplifying && (!hasSimplifiedOne || clock() < deadlineMs)) {
+      trySimplify(entry);
+      if (invisibleObjects.has(object)) return;
+    }
     pendingStats.registered++;
     if (entry.simplified) {
       // An object in full detail counts as large, so that its fans show and its hidden simplified parts are not coarse.

@@ -209,8 +209,8 @@ function doorOutline({ x, y, width, height, outline }: AircraftDoor): readonly S
 }
 
 /**
- * Returns the polygons to cut out for windows. Two successive windows that face each other share one polygon, which cuts
- * both sides.
+ * Returns the polygons to cut out for windows. Two successive windows that face each other share one polygon, which
+ * cuts both sides.
  */
 export function windowCutPolygons(windows: readonly CabinWindow[]): CutPolygon[] {
   return windows.flatMap((window, i): CutPolygon[] => {

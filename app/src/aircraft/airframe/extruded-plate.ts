@@ -4,8 +4,8 @@ import type { Triple } from './build';
 const AXES = { x: 0, y: 1, z: 2 };
 
 /**
- * Turns a flat polygon into a plate by thickening it along one axis. Used for pylons, dorsal fins, end fins and chevrons.
- * The faces are flat-shaded.
+ * Turns a flat polygon into a plate by thickening it along one axis. Used for pylons, dorsal fins, end fins and
+ * chevrons. The faces are flat-shaded.
  */
 export function createExtrudedPlate(
   outline: readonly Triple[],

@@ -20,8 +20,8 @@ const TIP_SECTIONS = [0.025, 0.07, 0.15, 0.28, 0.45, 0.67];
 const DEFAULT_DECK_RISE_M = 2.05; // height of the 747's upper deck above its round body
 /**
  * The two lobes of the BelugaXL. They begin, are complete, shrink and end at these distances behind the nose tip.
- * `joinTheta` is the angle from the top at which the upper lobe meets the lower one. `lowerWidth` is the largest width of
- * the lower lobe, as a share of the whole width. Where the body of the A330 is narrower, the lobe has its width.
+ * `joinTheta` is the angle from the top at which the upper lobe meets the lower one. `lowerWidth` is the largest width
+ * of the lower lobe, as a share of the whole width. Where the body of the A330 is narrower, the lobe has its width.
  */
 const LOBES = { beginM: 5.8, completeM: 10.5, shrinkM: 43, endM: 55, joinTheta: (2 * Math.PI) / 3, lowerWidth: 0.84 };
 

@@ -193,7 +193,9 @@ function createMergedGeometry(cell: number, mergedCell: number | undefined) {
   };
 }
 
-/** Writes the colour of a vertex into `target`: that of the material, multiplied by the vertex colour if there is one. */
+/**
+ * Writes the colour of a vertex into `target`: that of the material, multiplied by the vertex colour if there is one.
+ */
 function readColour(
   target: Color,
   { color, vertexColors: hasVertexColours }: MeshStandardMaterial,

@@ -46,8 +46,8 @@ export function addTailplane({ profile, family, parts }: AirframeBuild, side: Si
 }
 
 /**
- * Adds the fin and the dorsal fin in front of it as a mesh of their own, so that a livery can paint each face, also on the
- * simplified model.
+ * Adds the fin and the dorsal fin in front of it as a mesh of their own, so that a livery can paint each face, also on
+ * the simplified model.
  */
 export function addVerticalTail({ model, profile, family, materials, castsShadow }: AirframeBuild): void {
   const noseX = profile.length / 2;
@@ -91,7 +91,10 @@ export function addAuxiliaryFins({ profile, family, planform, parts }: AirframeB
   }
 }
 
-/** Corners of the fin, with half its thickness as z: root and tip of the leading edge, tip and root of the trailing edge. */
+/**
+ * Corners of the fin, with half its thickness as z: root and tip of the leading edge, tip and root of the trailing
+ * edge.
+ */
 type FinCorners = readonly [rootLeading: Point, tipLeading: Point, tipTrailing: Point, rootTrailing: Point];
 
 /**

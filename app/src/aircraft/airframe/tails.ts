@@ -249,8 +249,8 @@ function moveTailAft(tail: AircraftTail, distance: number): AircraftTail {
 }
 
 /**
- * Returns the outline of the ATR 72's long dorsal fin. It curves up from the cabin roof and joins the fin's leading edge
- * without a kink.
+ * Returns the outline of the ATR 72's long dorsal fin. It curves up from the cabin roof and joins the fin's leading
+ * edge without a kink.
  */
 function atr72DorsalFin(): SidePoint[] {
   const [[rootD, rootY], [tipD, tipY]] = ATR72_FIN;

@@ -63,8 +63,8 @@ function podBottomAt(pod: Ellipsoid, family: AircraftFamily, x: number, z: numbe
 }
 
 /**
- * Returns the height of an ellipsoid's underside at (x, z), or Infinity beside it. `widening` is a factor for its radius
- * along z.
+ * Returns the height of an ellipsoid's underside at (x, z), or Infinity beside it. `widening` is a factor for its
+ * radius along z.
  */
 function ellipsoidBottomAt({ middle, radii }: Ellipsoid, x: number, z: number, widening = 1): number {
   const alongShare = (x - middle[0]) / radii[0];

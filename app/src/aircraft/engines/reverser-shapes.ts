@@ -119,9 +119,9 @@ export function createPivotDoorOpenings(nacelle: Nacelle): BufferGeometry {
 }
 
 /**
- * Bends a shape that was made for the unrolled skin of a nacelle. Its x runs along the engine's axis, its y is the height
- * above the skin, and its z the angle around the axis in radians. The result lies at the top of the nacelle. The caller
- * must turn it by `angleFromTop`; its curvature is already right for that place.
+ * Bends a shape that was made for the unrolled skin of a nacelle. Its x runs along the engine's axis, its y is the
+ * height above the skin, and its z the angle around the axis in radians. The result lies at the top of the nacelle. The
+ * caller must turn it by `angleFromTop`; its curvature is already right for that place.
  */
 function rollAroundNacelle(unrolled: BufferGeometry, nacelle: Nacelle, angleFromTop: number): BufferGeometry {
   const { position, normal } = unrolled.attributes;

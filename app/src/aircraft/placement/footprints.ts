@@ -1,6 +1,7 @@
 import type { PlanPoint, Polyline } from '../../core/plan';
 import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import { type FuselageStation, fuselageStations } from '../airframe/fuselage-loft';
+import { jetTipRiseFor } from '../airframe/wings';
 import { type AircraftFamily, aircraftFamilyOf } from '../types/families';
 import { tipAftShareFor, wingtipDevices } from '../types/planforms';
 import { type AircraftProfile, aircraftProfiles, type WingtipKind } from '../types/profiles';
@@ -294,7 +295,7 @@ function wingtipDevicePart(profile: AircraftProfile, family: AircraftFamily, sid
   const tipChord = TIP_CHORD_SHARE * span;
   const innerZ = (span / 2 - 0.3) * side;
   const outerZ = (span / 2 + 0.3) * side;
-  const bottomY = wingRootHeightOf(profile) + (family === 'A350' ? 1.8 : 0.8);
+  const bottomY = wingRootHeightOf(profile) + jetTipRiseFor(profile, family);
   return {
     polygon: [
       [tipX, innerZ],

@@ -25,7 +25,9 @@ type GateSite = Pick<AirportSceneData, 'meta' | 'bridges'>;
 /** Position of the stop relative to the end of the bridge, as seen from the cockpit. */
 const STOP_OFFSET_M = { right: 7, ahead: 3 };
 const CORNER_OFFSET = Math.PI / 12;
-/** Gates at the corners of the concourses, with the angles by which aircraft are turned there from the usual heading. */
+/**
+ * Gates at the corners of the concourses, with the angles by which aircraft are turned there from the usual heading.
+ */
 const CORNER_TURNS = new Map([
   ['A1', Math.PI / 2 - CORNER_OFFSET],
   ['A2', Math.PI / 4 - CORNER_OFFSET],

@@ -3,8 +3,8 @@ import type { AircraftFamily } from './families';
 import type { AircraftProfile } from './profiles';
 
 /**
- * A door at the distance `fromNose` behind the nose tip. Most cargo hold doors have no `y`: it follows from the fuselage
- * width.
+ * A door at the distance `fromNose` behind the nose tip. Most cargo hold doors have no `y`: it follows from the
+ * fuselage width.
  */
 export type DoorRow = Omit<AircraftDoor, 'x' | 'y'> & { fromNose: number; y?: number };
 type Changes = Partial<DoorRow>;

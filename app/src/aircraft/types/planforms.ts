@@ -58,8 +58,8 @@ const DEFAULT_TIP_AFT_SHARE = 0.2;
 export const tipAftShareFor = (family: AircraftFamily): number => TIP_AFT_SHARES[family] ?? DEFAULT_TIP_AFT_SHARE;
 
 /**
- * The kinds of wingtip with a winglet or similar device. `sweep` and `chord` are in metres, and apply to planforms without
- * `tipSweep` and `tipChord`.
+ * The kinds of wingtip with a winglet or similar device. `sweep` and `chord` are in metres, and apply to planforms
+ * without `tipSweep` and `tipChord`.
  */
 export const wingtipDevices: Readonly<
   Partial<Record<WingtipKind, { readonly sweep: number; readonly chord: number }>>

@@ -54,7 +54,7 @@ export type NativeLiveStream = {
   changed(): void;
   preview(): () => void;
   start(): void;
-  pause(preview?: boolean): void;
+  pause(): void;
   dispose(): void;
   readonly state: State;
 };
@@ -280,7 +280,7 @@ function createNativeLiveStream(
     changed: restartIfUrlChanged,
     preview: pauseForSoundSample,
     start,
-    pause: (isForSoundSample = false) => pause(isForSoundSample ? 'soundSample' : 'user'),
+    pause: () => pause('user'),
     dispose,
     get state() {
       return state;

@@ -31,7 +31,7 @@ const notifyLiveStream = () => liveStream?.changed();
 export const getListeningPlace = (): string => listeningPlace;
 export const getMusicLevel = (): number => musicLevel;
 
-/** Chooses the listening place. `owner` identifies the caller: the place is released with the same object. */
+/** Chooses the listening place. `owner` is any object: `releasePovScope` needs the same one. */
 export function setPovScope(place: string, owner: object): void {
   if (place === listeningPlace && owner === placeOwner) return;
   listeningPlace = place;

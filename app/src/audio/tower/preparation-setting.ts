@@ -76,8 +76,8 @@ export function getATCPreparationSettings(): ATCPreparationSettings {
 }
 
 /**
- * Binds the switch for the tower's radio. While it is on, the player is loaded in advance, so that the tower is heard as
- * soon as the user selects it. Returns undefined on a page without the switch.
+ * Binds the switch for the tower's radio. While it is on, the player is loaded in advance, so that the tower is heard
+ * as soon as the user selects it. Returns undefined on a page without the switch.
  */
 export function bindATCPreparationSwitch({
   document: page = document,

@@ -214,7 +214,7 @@ export function createObservedAirframes(
     const { position, motion, row } = entry;
     if (!position) return;
     model.position.copy(position);
-    model.userData['renderTime'] = motion?.time; // render time, for tests and `npm run watch`
+    model.userData['renderTime'] = motion?.time; // read by `npm run watch`
     const yaw = motion?.yaw ?? yawOfHeading(row.heading ?? row.track ?? 0, bearing);
     turnModel(model, yaw, pitchOf(entry, model.userData.model), dt);
     const isOnGround = isDrawnOnGround(entry);

@@ -247,7 +247,8 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     crew.reset();
     current.elapsed = timetableElapsed(current.plan, now());
     current.state = createSimulationState();
-    writeStateAt(current, current.elapsed); // needed now, because rebuildFlights() reads the state before the next frame
+    // Needed now, because rebuildFlights() reads the state before the next frame
+    writeStateAt(current, current.elapsed);
   }
 
   /** Call in each frame in which the simulation is visible. */

@@ -247,8 +247,8 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     const routeToNewerReport = routeToOlderReport ? undefined : findRouteTo(ends.next);
     const lengthByOlderReports = ((routeToOlderReport ?? routeToNewerReport)?.length ?? Infinity) + betweenReportsM;
     const routeToLatestReport = isRolling && ends.latest !== ends.next ? findRouteTo(ends.latest) : undefined;
-    // If the way to the latest report is shorter than the way by the older ones, the aircraft is drawn ahead of these. It
-    // then goes to the latest report directly.
+    // If the way to the latest report is shorter than the way by the older ones, the aircraft is drawn ahead of these.
+    // It then goes to the latest report directly.
     if (routeToLatestReport && routeToLatestReport.length < lengthByOlderReports)
       return detourStartingNow(routeToLatestReport, ends.latest, time);
     if (routeToOlderReport) return detourToOlderReport(routeToOlderReport, rejoin);

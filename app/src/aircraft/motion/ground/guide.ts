@@ -376,9 +376,9 @@ function indexOfNewerReport(reports: readonly ObservationSample[], time: number)
 }
 
 /**
- * Whether a standing aircraft must already accelerate, although its first report is still to come. It starts half of its
- * acceleration time early. So when it has reached the reported speed, it is as far as if it had driven at that speed
- * since the report.
+ * Whether a standing aircraft must already accelerate, although its first report is still to come. It starts half of
+ * its acceleration time early. So when it has reached the reported speed, it is as far as if it had driven at that
+ * speed since the report.
  */
 function mustAccelerateNow(firstReport: ObservationSample, time: number): boolean {
   const secondsLeft = firstReport.observed_at - time;

@@ -164,7 +164,8 @@ export function planGroundDispatch(
   const toScene = createSceneConverter(origin);
   const planWalk = (kind: DispatchActorKind, corners: Polyline, facingOffset = 0): DispatchActor => {
     const rounded = filletPolyline(corners, { radius: PACE[kind].turnRadius, spacing: POINT_SPACING_M });
-    // If the corners cannot be rounded, the route keeps them. A tug whose route begins behind it then turns on the spot.
+    // If the corners cannot be rounded, the route keeps them. A tug whose route begins behind it then turns on the
+    // spot.
     const stations = withDistances((rounded ?? corners).map((point) => ({ point: toScene(point) })));
     return { ...createActorPath(kind, stations), delay: 0, checked: false, facingOffset };
   };

@@ -204,8 +204,8 @@ export function createArrivalContinuation({
   }
 
   /**
-   * Yields the free positions at one stand. `place` returns only the first one that is accepted, so each call skips those
-   * that were yielded before.
+   * Yields the free positions at one stand. `place` returns only the first one that is accepted, so each call skips
+   * those that were yielded before.
    */
   function* fitsAt(stand: SceneFeature, type: string, occupied: readonly Footprint[]): Generator<StandFit> {
     for (let yieldedCount = 0; ; yieldedCount += 1) {

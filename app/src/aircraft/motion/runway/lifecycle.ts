@@ -198,7 +198,8 @@ export function createRunwayLifecycle({
 
   /**
    * Moves the aircraft once more in the frame in which its simulation ends. Otherwise it would stand still for a frame.
-   * Without reports, it moves straight on, because the next phase of the simulation might turn it. Returns its velocity.
+   * Without reports, it moves straight on, because the next phase of the simulation might turn it. Returns its
+   * velocity.
    */
   function finishFrame(state: RunwayLifecycleState, frame: LifecycleStep, reported: ReportedMotion | null): ScenePoint {
     const previousPosition: ScenePoint = [state.x, state.pose.position[1], state.z];

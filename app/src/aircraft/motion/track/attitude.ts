@@ -81,11 +81,9 @@ function pathAngle(rate: number | null | undefined, speed: number | null | undef
 
 const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
-/**
- * Attitude for each phase of the landing and take-off models: the attitude phase, and which angle of the profile
- * applies.
- */
+/** An attitude phase, and the angle of the profile that applies in it. Null stands for a level aircraft. */
 type RunwayAttitude = readonly [phase: AttitudePhase, pitch: 'rotate' | 'approach' | 'flare' | 'climb' | null];
+/** The attitude in each phase of a simulated landing or take-off. */
 const RUNWAY_ATTITUDES: Partial<Record<RunwayPhase, RunwayAttitude>> = {
   rotation: ['rotation', 'rotate'],
   final: ['approach', 'approach'],

@@ -116,7 +116,8 @@ function distanceFromMovement(from: ObservationSample, to: ObservationSample, x:
   const [dx, dz] = [to.position[0] - from.position[0], to.position[2] - from.position[2]];
   if (!to.on_ground) return Math.hypot(dx - x, dz - z);
   const minShare = from.on_ground ? 0 : MIN_SHARE_AFTER_LANDING;
-  const nearestShare = (dx * x + dz * z) / (x ** 2 + z ** 2 || 1); // of the way, where the aircraft would be closest to the report
+  // Share of the way after which the aircraft would be closest to the report
+  const nearestShare = (dx * x + dz * z) / (x ** 2 + z ** 2 || 1);
   const coveredShare = MathUtils.clamp(nearestShare, minShare, 1);
   return Math.hypot(dx - coveredShare * x, dz - coveredShare * z);
 }
