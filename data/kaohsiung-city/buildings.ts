@@ -8,6 +8,7 @@ import {
   signedArea,
 } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
+import { getPavementWidth } from '../../app/src/scene/blocks/buildings/context-landmarks';
 import { readGrounds } from '../airports/grounds';
 import { furtherFacilities } from '../airports/kaohsiung/facilities';
 import { readAirportRoads, readKaohsiungRoads } from '../airports/kaohsiung/roads';
@@ -29,7 +30,7 @@ import { createLandLookup, toLandPatch } from '../surroundings/land-use';
 import { createObstacles, lotCorners, type Obstacle } from '../surroundings/obstacles';
 import { type Block, planBlocks } from './blocks';
 import { distanceFromAirport, ICAO, isInCity, roundToDecimetres } from './extent';
-import { isRoadOrRunway, planCityFeatures, widthOf } from './features';
+import { isRoadOrRunway, planCityFeatures } from './features';
 import type { CityGround } from './ground';
 import { planLandmarks } from './landmarks';
 import { chooseCityRoads } from './roads';
@@ -197,7 +198,7 @@ function listReservedAreas(): Obstacle[] {
     ...planCityFeatures().map((feature) => {
       const points = feature.points.map(roundPoint);
       return isRoadOrRunway(feature)
-        ? lineObstacle(points, widthOf(feature) / 2 + CLEARANCE_M.road)
+        ? lineObstacle(points, getPavementWidth(feature) / 2 + CLEARANCE_M.road)
         : areaObstacle(points);
     }),
   ];

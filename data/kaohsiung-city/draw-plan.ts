@@ -8,8 +8,9 @@ import type { KaohsiungCityData } from '../../app/src/airports/kaohsiung/city/re
 import type { KaohsiungSceneData } from '../../app/src/airports/kaohsiung/scene-data';
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import type { Polyline } from '../../app/src/core/plan';
+import { getPavementWidth } from '../../app/src/scene/blocks/buildings/context-landmarks';
 import { REPOSITORY } from '../lib/sources';
-import { isRoadOrRunway, widthOf } from './features';
+import { isRoadOrRunway } from './features';
 
 // npx tsx data/kaohsiung-city/draw-plan.ts out.png [minX maxX minZ maxZ]: draws the city's data from above. Run `npm
 // run data` first.
@@ -40,7 +41,7 @@ const shapes = [
     area(height > TALL_M ? '#4a3f6b' : '#a3968c', points),
   ),
   ...kaohsiungCityFeatures.map((feature) =>
-    isRoadOrRunway(feature) ? line('#333', feature.points, widthOf(feature)) : area('#d9a520', feature.points),
+    isRoadOrRunway(feature) ? line('#333', feature.points, getPavementWidth(feature)) : area('#d9a520', feature.points),
   ),
   ...kaohsiungLandmarkData.features.flatMap((site) =>
     [site, ...site.parts].map(({ points }) => area('#d0207a', points)),

@@ -66,8 +66,6 @@ const createLineFeature = ({
 }): ContextFeature => ({ kind, id, name, height: width, points });
 
 export const isRoadOrRunway = ({ kind }: ContextFeature): boolean => kind === 'road' || kind === 'mapped-runway';
-/** Returns the width of a road or runway. */
-export const widthOf = ({ height: width = 0 }: ContextFeature): number => width;
 
 /**
  * Returns the buildings and fields that are drawn with some detail, unlike the city's plain white blocks, but have no

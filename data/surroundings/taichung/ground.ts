@@ -1,5 +1,6 @@
 import { cellKey, type ElevationGrid } from '../../../app/src/airports/taichung/surroundings/data';
 import { createMeshCells } from '../../../app/src/airports/taichung/surroundings/mesh-cells';
+import { groupBy } from '../../../app/src/core/group-by';
 import {
   edgesOf,
   type PlanBounds,
@@ -50,8 +51,9 @@ export function buildGround() {
     const grid = { columns, rows, step, bounds, heights, sea_mask: seaMask };
     const { listPiecesOutsideHole } = createMeshCells(grid, hole, piecesAtHoleBorder, () => 0);
     const cells = range(0, rows - 1, 1).flatMap(listPiecesOutsideHole);
-    const seaCells = cells.filter((cell) => classifyCell(cell) === 'sea');
-    const coastCells = cells.filter((cell) => classifyCell(cell) === 'coast');
+    const cellsByClass = groupBy(cells, classifyCell);
+    const seaCells = cellsByClass.get('sea') ?? [];
+    const coastCells = cellsByClass.get('coast') ?? [];
     return {
       ...grid,
       sea_cells: seaCells.map(cellKey),

@@ -317,7 +317,7 @@ export function createFrameLoop({
     updateOrCloseRailBoard,
   ];
 
-  const sinceLastRunSteps: readonly (() => void)[] = [
+  const movementSteps: readonly (() => void)[] = [
     runInFramesOfGroup('rails', 'buses', updateCoaches),
     runInFramesOfGroup('air', 'aircraft', updateTraffic),
     runInFramesOfGroup('services', 'ground-services', updateSeparateServices),
@@ -331,7 +331,7 @@ export function createFrameLoop({
   ];
   function runMovementSteps(stepS: number): void {
     simulatedS = stepS;
-    for (const step of sinceLastRunSteps) step();
+    for (const step of movementSteps) step();
   }
 
   const viewSteps: readonly (() => void)[] = [
@@ -463,7 +463,7 @@ export function createFrameLoop({
     *prepareInSlices(): SlicedBuild<void> {
       now = lastFrameAt = clock();
       elapsedS = dt = simulatedS = 0;
-      for (const step of [...firstSteps, ...sinceLastRunSteps, ...viewSteps, ...labelSteps]) {
+      for (const step of [...firstSteps, ...movementSteps, ...viewSteps, ...labelSteps]) {
         if (step === renderScene) camera.updateMatrixWorld();
         else step();
         yield;

@@ -186,10 +186,12 @@ function* createFlyoverDistanceInSlices(
 /** Returns the uninterrupted parts of a line whose points all pass a test. */
 function findPartsOfLine(line: Polyline, isIncluded: (point: PlanPoint) => boolean): PlanPoint[][] {
   const parts: PlanPoint[][] = [];
-  for (const [i, point] of line.entries()) {
-    if (!isIncluded(point)) continue;
-    const startsPart = i === 0 || !isIncluded(line[i - 1]);
-    if (startsPart) parts.push([]);
+  let isInPart = false;
+  for (const point of line) {
+    const wasInPart = isInPart;
+    isInPart = isIncluded(point);
+    if (!isInPart) continue;
+    if (!wasInPart) parts.push([]);
     parts.at(-1)!.push(point);
   }
   return parts;
