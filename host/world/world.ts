@@ -1,8 +1,8 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import type { Flight } from './flight';
-import { DAY, dateAt, HOUR, midnightOf, nextDate } from './taipei';
+import { DAY, dateAt, HOUR, nextDate } from './taipei';
 import { planDay } from './timetable/day-plan';
-import { DAY_STARTS, trafficDateAt } from './timetable/timetable';
+import { trafficDateAt, trafficDayStart } from './timetable/traffic-day';
 
 const KEPT_DAYS = 5; // maximum number of days whose plans are stored
 // Flights can be in the air up to this long before their traffic day begins, and after it has ended.
@@ -63,7 +63,7 @@ export async function planDaysAround(seconds: number, previousDays: number): Pro
 export function flightsAround(seconds: number): readonly Flight[] {
   const today = trafficDateAt(seconds);
   const dates = [nextDate(today, -1), today];
-  const todayEndsAt = midnightOf(today) + DAY_STARTS + DAY;
+  const todayEndsAt = trafficDayStart(today) + DAY;
   if (todayEndsAt - seconds < OVERLAP_S) dates.push(nextDate(today));
   return dates.flatMap(flightsOfTrafficDay);
 }

@@ -342,13 +342,15 @@ function chooseExit(connection: Connection, landing: Landing): ExitChoice | unde
 /** Returns undefined if the aircraft is still too fast at an exit, or if no taxiway leads from there to the stand. */
 function createExitChoice(connection: Connection, landing: Landing, exit: RunwayExit): ExitChoice | undefined {
   const rollLengthM = exit.along - landing.touchdownAlong;
-  if (rollLengthM < MIN_LANDING_ROLL_M) return undefined;
+  const speedAtExit = brakedSpeedAfter(rollLengthM, landing);
+  // checked before the search for a route, which takes much longer
+  if (rollLengthM < MIN_LANDING_ROLL_M || speedAtExit > EXIT_SPEED.slight) return undefined;
   const route = findRouteToStand({ ...connection, exit });
   if (!route) return undefined;
   const exitCourse = courseBetween(route.points[0], route.points[1]);
   const turn = Math.abs(turnBetween(connection.runwayEnd.course, exitCourse));
   const maxSpeed = turn < 45 ? EXIT_SPEED.slight : EXIT_SPEED.sharp;
-  if (brakedSpeedAfter(rollLengthM, landing) > maxSpeed) return undefined;
+  if (speedAtExit > maxSpeed) return undefined;
   return { route, speed: maxSpeed, cost: route.cost + exit.along };
 }
 

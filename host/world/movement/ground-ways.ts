@@ -162,15 +162,19 @@ const SPAN_777_M = 64.8; // wingspan of a 777-300ER; the few wider types, such a
  * room for every type that fits on the stand. Some stands also have a taxiway in front, which must have room for a
  * 777-300ER.
  */
-export function leavesTaxiwaysFree(icao: AirportCode, { stand, point, performance }: ParkingPose): boolean {
-  const nose = offsetPoint(point, parkedCourse(stand), performance.length / 2);
-  const tail = offsetPoint(point, parkedCourse(stand) + 180, performance.length / 2);
-  const widestBehindTailM = stand.span;
-  const widestInFrontM = SPAN_777_M;
-  return airfieldOf(icao).taxiways.segments.every(
-    (taxiway) => canPass(tail, taxiway, widestBehindTailM) && canPass(nose, taxiway, widestInFrontM),
-  );
-}
+export const leavesTaxiwaysFree = memoize(
+  ({ airport, pose }: { airport: AirportCode; pose: ParkingPose }): boolean => {
+    const { stand, point, performance } = pose;
+    const nose = offsetPoint(point, parkedCourse(stand), performance.length / 2);
+    const tail = offsetPoint(point, parkedCourse(stand) + 180, performance.length / 2);
+    const widestBehindTailM = stand.span;
+    const widestInFrontM = SPAN_777_M;
+    return airfieldOf(airport).taxiways.segments.every(
+      (taxiway) => canPass(tail, taxiway, widestBehindTailM) && canPass(nose, taxiway, widestInFrontM),
+    );
+  },
+  ({ pose }) => pose,
+);
 
 /** Whether an aircraft with this wingspan can taxi past a point. */
 const canPass = (point: RegionPoint, [from, to]: readonly [RegionPoint, RegionPoint], wingspanM: number): boolean =>

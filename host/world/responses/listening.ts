@@ -118,7 +118,7 @@ function arrivalCallsignEnd(arrival: AirportVisit, nextPushbackAt: number): numb
  */
 function transmitsWhileParked({ seed }: Leg, { airport }: AirportVisit, { pose, isTight }: Stay): boolean {
   const isSwitchedOffSoon = seededRandom(seed, RANDOM_INDEX.switchesOffSoon) < SWITCHED_OFF_SOON_SHARE;
-  return !isSwitchedOffSoon && !isTight && leavesTaxiwaysFree(airport, pose);
+  return !isSwitchedOffSoon && !isTight && leavesTaxiwaysFree({ airport, pose });
 }
 
 /**

@@ -169,15 +169,14 @@ function describeAircraft(icao: AirportCode, { transponder, reports }: ReceivedA
   const [latest, ...earlier] = reports;
   const [latestEast, latestNorth] = latest.point;
   const hasMoved = earlier.some(({ point: [east, north] }) => east !== latestEast || north !== latestNorth);
-  const samples = earlier
-    .toReversed()
-    .map((report) => ({ position: scenePosition(icao, report), ...describeMotion(report) }));
   return {
     ...describeIdentity(transponder, now),
     position: scenePosition(icao, latest),
     ...describeMotion(latest),
     altitude_m: rounded(latest.height, 1),
-    samples: hasMoved ? samples : [],
+    samples: hasMoved
+      ? earlier.toReversed().map((report) => ({ position: scenePosition(icao, report), ...describeMotion(report) }))
+      : [],
     schedule_candidates: scheduleRowsOf(icao, transponder, now),
   };
 }

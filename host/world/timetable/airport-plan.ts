@@ -76,8 +76,9 @@ export function reserveArrival(
   const { airfield } = plan;
   for (let delayS = 0; delayS < POSTPONED_S.maxS; delayS += POSTPONED_S.stepS) {
     const touchdown = earliest + delayS;
+    const runwayEnds = runwaysInUse(airfield, touchdown, 'arrival');
     for (const stand of findStands(touchdown)) {
-      for (const runwayEnd of runwaysInUse(airfield, touchdown, 'arrival')) {
+      for (const runwayEnd of runwayEnds) {
         const pose = parkingPoseOn(stand, leg.performance);
         const move = groundMoveFor(airfield, pose, runwayEnd, 'arrival', variationOf(leg));
         const isReserved = move && reserveMove(plan, move, runwayEnd, touchdown, leg.performance);

@@ -87,7 +87,7 @@ function planNightAt(
 
     const freeStands = reservations
       .findFreeStands(performance, departure, dayStart, Number.POSITIVE_INFINITY, stands.length)
-      .filter((stand) => leavesTaxiwaysFree(airport, parkingPoseOn(stand, performance)));
+      .filter((stand) => leavesTaxiwaysFree({ airport, pose: parkingPoseOn(stand, performance) }));
     const isLateDeparture = departure.departs > dayStart + LATE_DEPARTURE_S;
     const standWithoutGate = freeStands.find(({ gate }) => !gate);
     const stand = isLateDeparture && standWithoutGate ? standWithoutGate : freeStands[0];

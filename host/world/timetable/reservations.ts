@@ -1,7 +1,7 @@
 import type { RunwayEnd } from '../movement/airfield';
 import type { GroundMove } from '../movement/ground-moves';
 import { createPose, durationOf, poseAt } from '../movement/track';
-import type { RegionPoint } from '../region';
+import { type RegionPoint, toRadians } from '../region';
 import type { Performance } from './fleet';
 
 const DIRECTION_CHANGE_S = 300; // minimum time between two aircraft that use a runway in opposite directions
@@ -74,17 +74,26 @@ function createTrace(move: GroundMove, performance: Performance): Trace {
   const { parkedBeforeS, parkedAfterS } = parkedTimesOf(move);
   const movingS = durationOf(move.track);
   const count = Math.ceil((parkedBeforeS + movingS + parkedAfterS) / POSE_INTERVAL_S) + 1;
-  const times = Array.from({ length: count }, (_, index) => index * POSE_INTERVAL_S - parkedBeforeS);
-  const poses = times.map((timeS) => poseAt(move.track, timeS, createPose()));
-  const angles = poses.map(({ heading }) => (heading * Math.PI) / 180);
-  return {
+  const trace: Trace = {
     performance,
-    east: Float64Array.from(poses, ({ east }) => east),
-    north: Float64Array.from(poses, ({ north }) => north),
-    sin: Float64Array.from(angles, Math.sin),
-    cos: Float64Array.from(angles, Math.cos),
-    isParked: Uint8Array.from(times, (timeS) => (timeS < 0 || timeS > movingS ? 1 : 0)),
+    east: new Float64Array(count),
+    north: new Float64Array(count),
+    sin: new Float64Array(count),
+    cos: new Float64Array(count),
+    isParked: new Uint8Array(count),
   };
+  const pose = createPose();
+  for (let index = 0; index < count; index++) {
+    const timeS = index * POSE_INTERVAL_S - parkedBeforeS;
+    poseAt(move.track, timeS, pose);
+    const angle = toRadians(pose.heading);
+    trace.east[index] = pose.east;
+    trace.north[index] = pose.north;
+    trace.sin[index] = Math.sin(angle);
+    trace.cos[index] = Math.cos(angle);
+    trace.isParked[index] = timeS < 0 || timeS > movingS ? 1 : 0;
+  }
+  return trace;
 }
 
 function tracePoseAt({ performance, east, north, sin, cos, isParked }: Trace, index: number): TracePose {

@@ -64,17 +64,18 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
 
   /** Returns the other stays that overlap with `own` in time, on the same stand or on one close to it. */
   const overlappingStays = (own: Stay, staysByStand: ReadonlyMap<Stand, readonly Stay[]>): Stay[] =>
-    nearbyStandsOf(own.pose.stand)
-      .flatMap((stand) => staysByStand.get(stand) ?? [])
-      .filter((stay) => stay.until > own.from && stay.from < own.until);
+    nearbyStandsOf(own.pose.stand).flatMap((stand) =>
+      (staysByStand.get(stand) ?? []).filter((stay) => stay.until > own.from && stay.from < own.until),
+    );
 
   /**
    * Whether an aircraft can use a stand: it is free, and aircraft on the stands beside it leave enough room. Some pairs
    * of stands have room for one large aircraft or for two small ones.
    */
   function hasRoom(own: Stay): boolean {
-    const others = [...overlappingStays(own, stays), ...overlappingStays(own, reservations)];
-    return others.every(({ pose }) => pose.stand !== own.pose.stand && !areCloserThan(minClearanceM, own.pose, pose));
+    const leavesRoom = ({ pose }: Stay) =>
+      pose.stand !== own.pose.stand && !areCloserThan(minClearanceM, own.pose, pose);
+    return overlappingStays(own, stays).every(leavesRoom) && overlappingStays(own, reservations).every(leavesRoom);
   }
 
   /** Returns the aircraft on nearby stands that are so close that they would be in the way of this one. */
