@@ -16,8 +16,8 @@ process.on('message', async ({ name, root, inputHash }: StepRequest) => {
 });
 
 // Ends this process when the parent is killed. Runs in a worker thread, because a step can block the main thread for
-// minutes. Both conditions are needed: on Windows, `ppid` never changes, and in a container, an ended parent can stay in
-// the process table, where `kill(parent, 0)` still finds it.
+// minutes. Both conditions are needed: on Windows, `ppid` never changes, and in a container, an ended parent can stay
+// in the process table, where `kill(parent, 0)` still finds it.
 const watchParent = `
   const parent = ${process.argv[2]};
   setInterval(() => {

@@ -87,7 +87,9 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     return exitSearch.failed ? `no way out for the ${exitSearch.progress.kind}` : undefined;
   }
 
-  /** Returns where pushbacks end: where a bend of the lead-in lines joins the taxiway, with the nose towards the bend. */
+  /**
+   * Returns where pushbacks end: where a bend of the lead-in lines joins the taxiway, with the nose towards the bend.
+   */
   function findPushbackEnds(stop: PlanPoint): GroundPose[] {
     const leadInLines = data.stands; // for each stand a straight line, and bends from there to the taxiway
     const straightLine = leadInLines.find(({ points }) => String(points[0]) === String(stop));

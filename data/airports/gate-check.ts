@@ -91,7 +91,9 @@ export function checkGates(
   return report;
 }
 
-/** Whether two stands can be in use at the same time: unless one of them is the planned gate that replaces the other. */
+/**
+ * Whether two stands can be in use at the same time: unless one of them is the planned gate that replaces the other.
+ */
 const areUsedTogether = (one: ParkedGate, other: ParkedGate): boolean =>
   !willBeReplacedBy(one, other) && !willBeReplacedBy(other, one);
 

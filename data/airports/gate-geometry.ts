@@ -65,7 +65,9 @@ function findTaxiwayBehind(pose: StopPose, taxiways: readonly TaxiLine[]) {
   return nearest;
 }
 
-/** Returns a curve from `start` to `end` that is tangent to the lines from both to `corner` (a quadratic Bézier curve). */
+/**
+ * Returns a curve from `start` to `end` that is tangent to the lines from both to `corner` (a quadratic Bézier curve).
+ */
 function createBend(start: PlanPoint, corner: PlanPoint, end: PlanPoint): Polyline {
   const between = Array.from({ length: BEND_STEPS - 1 }, (_, index): PlanPoint => {
     const share = (index + 1) / BEND_STEPS;

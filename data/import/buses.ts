@@ -55,7 +55,9 @@ export const busesSubject: Subject = {
   },
 };
 
-/** Finds the name of the line's first stop: by its stops, by the line in the other direction, or by the route's title. */
+/**
+ * Finds the name of the line's first stop: by its stops, by the line in the other direction, or by the route's title.
+ */
 function findOrigin(line: BusLine, lines: readonly BusLine[], routeTitle: string): string | undefined {
   const [firstKnownStop] = line.stops;
   if (firstKnownStop.sequence === 1) return firstKnownStop.name;

@@ -149,8 +149,8 @@ function readSurfaceTracks(): { points: Polyline }[] {
 /** Returns the number of storeys, or 0 if unknown. */
 function countStoreys({ levels, floors = 0 }: CityBuilding): number {
   if (levels !== undefined) return levels;
-  // Otherwise only the highest floor in an address is known. Most buildings have addresses on their lowest floors, so an
-  // address there reveals little about the height.
+  // Otherwise only the highest floor in an address is known. Most buildings have addresses on their lowest floors, so
+  // an address there reveals little about the height.
   return floors >= MIN_INFORMATIVE_FLOOR ? floors : 0;
 }
 

@@ -59,8 +59,8 @@ export function planCityRoads(): RoadSegment[] {
 }
 
 /**
- * Returns the corrections that the page applies to the city's roads: it adds the small bridges, raises the viaducts that
- * the map has as ordinary roads, and draws railings on all bridges.
+ * Returns the corrections that the page applies to the city's roads: it adds the small bridges, raises the viaducts
+ * that the map has as ordinary roads, and draws railings on all bridges.
  */
 export function planRoadPatch(): RoadPatch {
   const { roads, smallBridges } = chooseCityRoads();

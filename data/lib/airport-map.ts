@@ -4,7 +4,8 @@ import { readShapes, type Shape } from './packing';
 import { readRecord } from './records';
 
 // Readers for the map of each airfield and the few kilometres around it, in metres of the airport's scene, exact to the
-// centimetre. These records lack OpenStreetMap's ids, so each `id` is made from the object's position (see `idFromCentre`).
+// centimetre. These records lack OpenStreetMap's ids, so each `id` is made from the object's position (see
+// `idFromCentre`).
 
 /**
  * `kind` of areas: aerodrome, apron, hangar, helipad. `kind` of lines: runway, stopway, taxiway, parking_position,

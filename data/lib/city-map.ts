@@ -56,7 +56,9 @@ export type CityTrack = Shape & { kind: string; ref?: string; service?: string; 
  */
 export type CityWater = Shape & Mapped & { kind: string; detail?: string; level?: Level };
 
-/** `use`: residential, industrial, farmland, wood, grass, square, aerodrome, …; `detail`: park, garden, golf_course, … */
+/**
+ * `use`: residential, industrial, farmland, wood, grass, square, aerodrome, …; `detail`: park, garden, golf_course, …
+ */
 export type CityLand = Shape & { use: string; detail?: string; name?: string };
 
 /** Position of a house number, exact to half a metre. `floors` is missing where the whole building has one address. */

@@ -12,7 +12,9 @@ export type StreetGraph = {
   startNodes: Uint32Array;
   /** Kind of each edge, as an index into `STREET_KINDS`. */
   kinds: Uint8Array;
-  /** How each arc may be used: `ON_FOOT`, `BY_CAR` or both. Set only within the largest connected part of the network. */
+  /**
+   * How each arc may be used: `ON_FOOT`, `BY_CAR` or both. Set only within the largest connected part of the network.
+   */
   uses: Uint8Array;
 };
 

@@ -53,8 +53,8 @@ export function readFarRoads(detailed: readonly MappedRoadLine[], bounds: PlanBo
 }
 
 /**
- * Returns the parts of a line for which `findPointOnDetailedRoad` returns null. Each is extended to the known points before
- * and after it.
+ * Returns the parts of a line for which `findPointOnDetailedRoad` returns null. Each is extended to the known points
+ * before and after it.
  */
 function findMissingStretches(
   line: Polyline,

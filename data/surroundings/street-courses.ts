@@ -180,7 +180,9 @@ function createMetroShift(metro: readonly MetroBody[]): (sample: Sample) => numb
 
 type MetroBodyWithLine = MetroBody & { line: PlanLine };
 
-/** Returns how far a carriageway has to move to the right to pass a part of the metro, and 0 if the two are not related. */
+/**
+ * Returns how far a carriageway has to move to the right to pass a part of the metro, and 0 if the two are not related.
+ */
 function shiftToRightOf({ line, halfWidth, isOneSided }: MetroBodyWithLine, { point, direction }: Sample): number {
   const angleCos = direction[0] * line.ux + direction[1] * line.uz;
   const isSameDirection = angleCos > 0;

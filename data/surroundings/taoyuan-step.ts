@@ -40,7 +40,8 @@ const MAX_SEA_CHECK_M = 30;
 const MAX_SELECTABLE_BUILDINGS = 6; // each is a separate draw call; the search finds the other places, too
 const SEAM_M = 0.3;
 const SPORTS_PARK = taoyuanSportsParkFeatures.find(({ kind }) => kind === 'park')!.points;
-// Width of the flat ground around the sports park. It must exceed a cell of the terrain grid, so that no slope reaches in.
+// Width of the flat ground around the sports park. It must exceed a cell of the terrain grid, so that no slope reaches
+// in.
 const PARK_MARGIN_M = 150;
 const NOTE = `機場周邊依 ${MAP_STATE} OpenStreetMap 與內政部 20 公尺網格數值地形模型繪製；地圖未載的房屋依門牌坐標以示意房屋補足，並非實際輪廓。建物高度與道路寬度為估計。`;
 const SOURCE_30M = '內政部 20 公尺網格數值地形模型，重取樣為 100 公尺';

@@ -64,8 +64,8 @@ const MIN_BULK = { nearM: 1300, nearBulk: 120, bulkPerKm: 400, edgeM: 900, edgeF
 const OUTLINE_TOLERANCE = { nearM: 0.7, perKm: 0.5 };
 
 /**
- * Returns the buildings of the city, without those on `reservedAreas`, on a metro viaduct or inside a landmark. Only the
- * mapped buildings that a landmark replaces stay in the data, because the scene removes them itself.
+ * Returns the buildings of the city, without those on `reservedAreas`, on a metro viaduct or inside a landmark. Only
+ * the mapped buildings that a landmark replaces stay in the data, because the scene removes them itself.
  */
 export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly RoadSegment[]): ContextBuilding[] {
   const inCity = ({ points }: { points: Polyline }) => isWithin(points[0], CITY_BOUNDS);

@@ -84,7 +84,9 @@ export function toLocalPath(url: unknown, apiBaseUrl: string, params?: unknown):
 
 const parseTimeout = (timeoutMs: unknown): number => (Number(timeoutMs) > 0 ? Number(timeoutMs) : DEFAULT_TIMEOUT_MS);
 
-/** Returns the `body` of a request: texts as they are, and all other data as JSON. Returns no `body` if there is none. */
+/**
+ * Returns the `body` of a request: texts as they are, and all other data as JSON. Returns no `body` if there is none.
+ */
 function encodeBody(data: unknown): { body?: string } {
   if (data === undefined || data === null) return {};
   return { body: typeof data === 'string' ? data : JSON.stringify(data) };

@@ -32,8 +32,8 @@ export function showSettingInPanel(page: Window, setting: PanelSetting): boolean
 }
 
 /**
- * Calls the function for a setting when the page in the frame asks the panel to show that setting. Ignores messages from
- * all other windows.
+ * Calls the function for a setting when the page in the frame asks the panel to show that setting. Ignores messages
+ * from all other windows.
  */
 export function listenForSettingRequests(
   panel: Window,

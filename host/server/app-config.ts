@@ -74,8 +74,8 @@ const NO_VEHICLES: VehicleManifest = {
 };
 
 /**
- * Returns what the app has to know about the vehicle package: its version, size and digest. Without a manifest, describes
- * an empty package, because the app expects all these members.
+ * Returns what the app has to know about the vehicle package: its version, size and digest. Without a manifest,
+ * describes an empty package, because the app expects all these members.
  */
 function describeVehiclePackage(manifestFile: string | undefined) {
   const hasPackage = manifestFile !== undefined && existsSync(manifestFile);

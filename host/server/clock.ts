@@ -15,7 +15,9 @@ export type Weather = (typeof WEATHERS)[number];
 export const SOUNDS = ['scene', 'live', 'web'] as const;
 export type Sound = (typeof SOUNDS)[number];
 
-/** Settings for the simulated day. All except `date`, `hour` and `speed` can change without a new start of the clock. */
+/**
+ * Settings for the simulated day. All except `date`, `hour` and `speed` can change without a new start of the clock.
+ */
 export type SimulationSettings = {
   /**
    * Hour in Taipei that the host's clock shows when it starts, from 0 to 24 with fractions (21.5 is 21:30). By default

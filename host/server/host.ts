@@ -222,8 +222,8 @@ const isSentByOtherSite = ({ 'sec-fetch-site': site }: IncomingHttpHeaders): boo
   site === 'cross-site' || site === 'same-site'; // "same-site" means pages on other ports of this computer
 
 /**
- * Whether the browser opens a page, and does not only load data for one. Other sites may have links to pages, but not to
- * the API or the host's services, which could sign a user in or out.
+ * Whether the browser opens a page, and does not only load data for one. Other sites may have links to pages, but not
+ * to the API or the host's services, which could sign a user in or out.
  */
 const opensPage = ({ 'sec-fetch-dest': target }: IncomingHttpHeaders, path: string): boolean =>
   target === 'document' && !path.startsWith('/api/') && !path.startsWith('/__host/');

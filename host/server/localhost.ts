@@ -7,8 +7,8 @@ const LAST_PORT = 65_535;
 /**
  * Opens `server` at both addresses of "localhost", IPv4 and IPv6, because browsers may use either. Tries the ports from
  * `port` on, and takes the first one that is free at both addresses. If it were free at only one, a different program
- * could respond at the other. If `port` is 0, takes any free port. The connections to the IPv6 address are handed over to
- * `server`.
+ * could respond at the other. If `port` is 0, takes any free port. The connections to the IPv6 address are handed over
+ * to `server`.
  */
 export async function listenOnLocalhost(server: Server, port: number) {
   const ipv6Server = createServer({ allowHalfOpen: true, noDelay: true }, (socket) =>

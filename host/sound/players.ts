@@ -13,8 +13,8 @@ const STAND_IN_PLAYER_PAGE =
   '<!doctype html><meta charset="utf-8"><title>試用播放器</title><p>桌面主機的試用播放器：只有無線電雜訊。</p>';
 
 /**
- * Environment variables for pages that are served from their sources. They make the pages use the stand-in player, which
- * the built app does not contain.
+ * Environment variables for pages that are served from their sources. They make the pages use the stand-in player,
+ * which the built app does not contain.
  */
 export const STAND_IN_PLAYER_ENV = {
   VITE_ATC_VIDEO_RCTP: STAND_IN_VIDEO_ID,

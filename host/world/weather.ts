@@ -55,7 +55,10 @@ const WARMEST_HOUR = 14;
 const WET_SUMMER_SHARE = 0.22; // share of wet days in summer, at all airports
 const MIN_SUMMER_SHARE_OF_STORMS = 0.6; // there are thunderstorms only when it is almost summer
 const STORM_SHARE = 0.4; // share of wet summer days with thunderstorms
-/** Wind speeds, km/h. `winterMore` and `rainMore` are added in winter and in heavy rain. Below `maxVariable`, the direction varies. */
+/**
+ * Wind speeds, km/h. `winterMore` and `rainMore` are added in winter and in heavy rain. Below `maxVariable`, the
+ * direction varies.
+ */
 const WIND_KMH = { summer: 13, winterMore: 9, rainMore: 8, deviation: 4, min: 3, maxVariable: 6 };
 const WIND_DIRECTION_DEVIATION_DEG = 14;
 /** How far the dew point lies below the temperature, °C. It is lower in dry air. */
@@ -145,8 +148,8 @@ const RAIN_CLOUD = 0.6; // if the sky has less cloud than this, it does not rain
 const MIN_RAIN = 0.15;
 
 /**
- * Returns the sky at a time. Each block of six hours begins with one kind of weather, which gradually changes to that of
- * the next block.
+ * Returns the sky at a time. Each block of six hours begins with one kind of weather, which gradually changes to that
+ * of the next block.
  */
 function interpolateSky(station: AirportCode, seconds: number, summerShare: number): Sky {
   const block = Math.floor(seconds / BLOCK_S);

@@ -298,8 +298,8 @@ export async function compareAfterInterruptions({
       if (outOfStepKeys.has(keyOf({ kind, id }))) return false;
       // Each page simulates these flights by a clock of its own, which stops while a real aircraft is in the way.
       if (kind === 'taichung-simulation') return false;
-      // Aircraft that are no longer reported stay at the last position that a page knows. A page that was hidden knows an
-      // older one, so these aircraft are not compared.
+      // Aircraft that are no longer reported stay at the last position that a page knows. A page that was hidden knows
+      // an older one, so these aircraft are not compared.
       return (kind !== 'flight' && kind !== 'observation') || reportedIds.includes(id);
     }
     // Where the schedule names no stands, a page chooses a stand for each parked aircraft, and keeps it. The reference

@@ -40,7 +40,8 @@ export const either =
 
 /**
  * Returns a reader for records. It removes fields of the wrong type and keeps unknown ones. A valid record is returned
- * itself instead of a copy, because copying the two thousand rows of a board takes three times as long as checking them.
+ * itself instead of a copy, because copying the two thousand rows of a board takes three times as long as checking
+ * them.
  */
 export function recordOf<Fields extends object>(fieldReaders: FieldReaders<Fields>): Reader<Fields> {
   const readersByName = new Map<string, Reader<unknown>>(Object.entries(fieldReaders));

@@ -22,8 +22,8 @@ const W2_BEYOND: PlanPoint = [1547, 1515];
 const RUNWAY = { end18: [-1805, 17], end36: [1790, 6], w5: [-649, 13] } satisfies Record<string, PlanPoint>;
 
 /**
- * Way numbers of the taxiways from which the page's flights build their routes. `runway-paths.ts` looks them up by these
- * numbers, and uses the same names.
+ * Way numbers of the taxiways from which the page's flights build their routes. `runway-paths.ts` looks them up by
+ * these numbers, and uses the same names.
  */
 const FLIGHT_WAYS = {
   terminal: 1468130608,

@@ -24,8 +24,8 @@ const MAX_SEGMENT_M = 6.8;
  */
 const SPUR = { widthM: 4, bayAsideM: 6, bayPieceM: 14, wingGapM: 7, twoBaysFromM: 44, apartM: 24 };
 /**
- * A bay is at least `fromStandM` from the nearest stand, and at least `minBehindM` behind it. Both are measured from the
- * point that the data gives for a stand, which is `standBehindStopM` behind the nose wheel's stop.
+ * A bay is at least `fromStandM` from the nearest stand, and at least `minBehindM` behind it. Both are measured from
+ * the point that the data gives for a stand, which is `standBehindStopM` behind the nose wheel's stop.
  */
 const BAY = { fromStandM: 48.6, minBehindM: 36, standBehindStopM: 20 };
 const REMOTE_ROAD = { z: 426, widthM: 8 };
@@ -184,9 +184,9 @@ const metresBehindStand = (besideM: number): number =>
   Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - besideM ** 2));
 
 /**
- * Creates the short road from the road behind the aircraft to a bay. It runs on the side of the bay that faces the nearer
- * stand: the app looks for bays on both sides of a spur, and leaves out the second one, because it is too close to that
- * stand.
+ * Creates the short road from the road behind the aircraft to a bay. It runs on the side of the bay that faces the
+ * nearer stand: the app looks for bays on both sides of a spur, and leaves out the second one, because it is too close
+ * to that stand.
  */
 function createSpur(id: string, side: Side, bay: Bay): RoadSegment {
   const x = bay.x + Math.sign(bay.nearerStandX - bay.x) * SPUR.bayAsideM;

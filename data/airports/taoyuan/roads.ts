@@ -136,7 +136,9 @@ const FORECOURT: readonly LocalRoad[] = [
   },
 ];
 
-/** The underpass below taxiway EC. Farther west, the map has tunnels where the same road only passes below buildings. */
+/**
+ * The underpass below taxiway EC. Farther west, the map has tunnels where the same road only passes below buildings.
+ */
 const EASTERN_UNDERPASS = { name: '航站北路', minX: 1000 };
 
 // Roads under taxiways W1, W2 and EC. A taxiway with its shoulders is about 44 m wide.

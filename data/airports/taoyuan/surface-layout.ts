@@ -52,7 +52,9 @@ type Ground = {
   gates: { stands: readonly StandLine[]; parked: readonly ParkedGate[] };
 };
 
-/** Returns the gaps between pavements that the map leaves green. The planned aprons of Terminal 3 count as paved here. */
+/**
+ * Returns the gaps between pavements that the map leaves green. The planned aprons of Terminal 3 count as paved here.
+ */
 export function findTaoyuanGaps(
   { aprons, taxiways, gates }: Pick<Ground, 'aprons' | 'taxiways' | 'gates'>,
   hangars: PolygonSet,

@@ -54,8 +54,8 @@ function addTailEngine(model: AircraftModel): void {
 }
 
 /**
- * Changes the model into an aircraft with its wing on top of the fuselage. Its landing gear is a low row of wheels along
- * the bottom.
+ * Changes the model into an aircraft with its wing on top of the fuselage. Its landing gear is a low row of wheels
+ * along the bottom.
  */
 function changeToHighWing(model: AircraftModel): void {
   for (const mesh of meshesOf(model)) if (mesh.userData.isGear) mesh.removeFromParent();

@@ -48,7 +48,9 @@ export async function buildAirportScene(icao: AirportCode): Promise<AirportScene
 
 const fetchJson = async (path: string): Promise<unknown> => (await fetch(path)).json();
 
-/** Fetches the facts that give an airport's buildings their colours and windows. Taoyuan's data contains them already. */
+/**
+ * Fetches the facts that give an airport's buildings their colours and windows. Taoyuan's data contains them already.
+ */
 async function fetchBuildingReview(icao: AirportCode): Promise<BuildingReview | undefined> {
   if (icao === 'RCTP') return undefined;
   return (await fetchJson(`/build/static/data/context-facade-tags-${icao}.json`)) as BuildingReview;

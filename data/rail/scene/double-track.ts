@@ -1,5 +1,5 @@
-// The map's tracks in tunnels are guesses, rounded to half a metre. These functions correct them, so that the two tracks
-// of a line are connected and far enough apart for trains to pass each other. The results are estimates.
+// The map's tracks in tunnels are guesses, rounded to half a metre. These functions correct them, so that the two
+// tracks of a line are connected and far enough apart for trains to pass each other. The results are estimates.
 
 import { groupBy } from '../../../app/src/core/group-by';
 import {

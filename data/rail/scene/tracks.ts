@@ -12,8 +12,8 @@ const TOLERANCE_M = 0.05;
 const MAX_STEP_M = 40;
 
 /**
- * Estimated track heights in tunnels and in the open. The map only tells where the tunnels are. `openM` is one height for
- * the whole line, or a height for each sample.
+ * Estimated track heights in tunnels and in the open. The map only tells where the tunnels are. `openM` is one height
+ * for the whole line, or a height for each sample.
  */
 export type Levels = { tunnelM: number; openM: number | readonly number[] };
 
@@ -26,8 +26,8 @@ export function trackHeights(line: Alignment, levels: Levels): number[] {
 }
 
 /**
- * Returns heights with a ramp on both sides of each tunnel entrance, where the track is at ground level. Tunnels without
- * stations have no ramps: they only pass through a hill, so the track keeps its height there.
+ * Returns heights with a ramp on both sides of each tunnel entrance, where the track is at ground level. Tunnels
+ * without stations have no ramps: they only pass through a hill, so the track keeps its height there.
  */
 function heightsWithRamps({ centreLine, tunnel, stations }: Alignment, { tunnelM, openM }: Levels): number[] {
   const undergroundRanges = findTrueRanges(tunnel).filter(([first, last]) =>

@@ -53,8 +53,8 @@ export function buildAirportMrtTrips(day: DayKind) {
 }
 
 /**
- * Follows each train from station to station, and returns the departures of each. A departure that fits no earlier train
- * begins a new one.
+ * Follows each train from station to station, and returns the departures of each. A departure that fits no earlier
+ * train begins a new one.
  */
 function groupDeparturesByTrain(pattern: RailPattern, group: readonly StationTimes[]): TrainDepartures[] {
   const trains: TrainDepartures[] = [];

@@ -58,8 +58,8 @@ function boardQuery(flight: JourneyFlight, today: string): string {
 }
 
 /**
- * Returns the queries for the boards that are needed to update these journeys. Leaves out flights that are over, but not
- * cancelled ones, because they may be reinstated, for example after a typhoon.
+ * Returns the queries for the boards that are needed to update these journeys. Leaves out flights that are over, but
+ * not cancelled ones, because they may be reinstated, for example after a typhoon.
  */
 function findBoardQueries(tracks: readonly StoredJourney[], now: number): string[] {
   // `upcomingTracks` leaves out cancelled flights, so it gets copies that are not cancelled

@@ -137,8 +137,8 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   }
 
   /**
-   * Whether the traveller may have changed to the next train already: has been on its platform, and is still too near for
-   * `isOnTrain` to tell.
+   * Whether the traveller may have changed to the next train already: has been on its platform, and is still too near
+   * for `isOnTrain` to tell.
    */
   function mayHaveChangedTrains({ coords }: PositionFix): boolean {
     const nextRide = findNextRide();

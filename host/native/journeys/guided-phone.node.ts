@@ -34,8 +34,8 @@ const AT_STOP_M = 60;
 type Ride = { from: GeoPoint; to: GeoPoint };
 
 /**
- * Loads the track of the simulated traveller from the host. `createGuidanceReplay` keeps the traveller's route and start
- * time in the session storage.
+ * Loads the track of the simulated traveller from the host. `createGuidanceReplay` keeps the traveller's route and
+ * start time in the session storage.
  */
 async function loadSimulatedTrack(client: HostClient, variant: string) {
   const storedReplay = sessionStorage.getItem('host:guidance-replay')!;
@@ -47,7 +47,9 @@ async function loadSimulatedTrack(client: HostClient, variant: string) {
 
 const isNear = (point: TrackPoint, stop: GeoPoint): boolean => haversineMeters(point, stop) <= AT_STOP_M;
 
-/** Returns the index of the point at which the traveller's train stops at `exitStop`, or else that of the last point. */
+/**
+ * Returns the index of the point at which the traveller's train stops at `exitStop`, or else that of the last point.
+ */
 function findArrivalIndex(points: readonly TrackPoint[], exitStop: GeoPoint, previousArrivalIndex: number): number {
   for (let index = previousArrivalIndex + 1; index < points.length - 1; index++) {
     const point = points[index]!;
@@ -146,8 +148,8 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
     receiver,
     summary: () => page.runtime.transportGuidance!.summary,
     /**
-     * Returns for each ride when the simulated traveller's train leaves the first stop and when it reaches the last one,
-     * in epoch milliseconds.
+     * Returns for each ride when the simulated traveller's train leaves the first stop and when it reaches the last
+     * one, in epoch milliseconds.
      */
     async actualRideTimes(rides: readonly Ride[]): Promise<{ boardedAt: number; leftAt: number }[]> {
       const { points, startedAt } = await loadSimulatedTrack(client, locationSource);

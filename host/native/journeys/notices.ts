@@ -9,7 +9,9 @@ const CHIME = '/static/audio/boarding-chime.mp3';
 
 type JourneyNoticesOptions = { page: Window; device: Device; dialogs: Dialogs; onTap: () => void };
 
-/** Returns what the app opens after a tap on the notification of an event: a journey by its key, or the map packages. */
+/**
+ * Returns what the app opens after a tap on the notification of an event: a journey by its key, or the map packages.
+ */
 export const tapTargetOf = ({ key, airport }: JourneyEvent): string => key ?? `map:${airport}`;
 
 export type JourneyNotices = ReturnType<typeof createJourneyNotices>;

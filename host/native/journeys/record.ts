@@ -39,7 +39,9 @@ export type OwnerRecord = Pick<JourneyState, 'favorites' | 'recent' | 'notificat
   tracks: StoredJourney[];
   /** Oldest first. */
   events: JourneyEvent[];
-  /** What the app opens next, because the user has tapped a notification: a journey's key, or "map:" with an airport. */
+  /**
+   * What the app opens next, because the user has tapped a notification: a journey's key, or "map:" with an airport.
+   */
   pending?: string;
   /** Set if the app opens the route guidance next, because the user has tapped one of its notifications. */
   pendingTransport?: true;
@@ -177,8 +179,8 @@ function describeReminder({ flight, role }: StoredJourney, now: number): string 
 }
 
 /**
- * Adds an event for each reminder that is due. After the device was asleep, a reminder can be late. It is still shown if
- * the flight's time has not passed yet.
+ * Adds an event for each reminder that is due. After the device was asleep, a reminder can be late. It is still shown
+ * if the flight's time has not passed yet.
  */
 export function addDueReminders(draft: Draft): void {
   const { now, ownerData } = draft;

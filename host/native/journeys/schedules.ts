@@ -44,7 +44,9 @@ function describeLocationChanges(oldFlight: JourneyFlight, newFlight: JourneyFli
   return changedFields.map(({ label, readName }) => `${label}改為 ${readName(newFlight)}`);
 }
 
-/** Returns texts for the changes that users should know about. `knownTimeMs` is the flight's time as the user knows it. */
+/**
+ * Returns texts for the changes that users should know about. `knownTimeMs` is the flight's time as the user knows it.
+ */
 function describeChanges(oldFlight: JourneyFlight, newFlight: JourneyFlight, knownTimeMs: number): string[] {
   if (newFlight.completed) return [];
   if (newFlight.cancelled) return oldFlight.cancelled ? [] : ['航班取消'];

@@ -7,8 +7,8 @@ type AppLocationOptions = { device: Device; source: LocationSource; now?: () => 
 
 /**
  * Reports the device's position while a location session is on. The session continues when the user opens another page.
- * The user can end it in the app, or in the notification that phones show during a session. Here, the host's panel has a
- * button for that.
+ * The user can end it in the app, or in the notification that phones show during a session. Here, the host's panel has
+ * a button for that.
  */
 export function createAppLocation({ device, source, now = Date.now }: AppLocationOptions): NativePlugin {
   const events = createPluginEvents();

@@ -53,7 +53,9 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
   const { __hostClock: hostClock } = page as { __hostClock?: { speed: number } };
   const reportIntervalMs = REPORT_INTERVAL_MS / (hostClock?.speed ?? 1);
 
-  /** Returns a fix as exact as the user allows: rounded, and without speed, if only the approximate location is allowed. */
+  /**
+   * Returns a fix as exact as the user allows: rounded, and without speed, if only the approximate location is allowed.
+   */
   function limitPrecision(fix: PositionFix): PositionFix {
     if (device.state.locationPermission !== 'approximate') return fix;
     const roundToGrid = (degrees: number) => Math.round(degrees / APPROXIMATE.gridDeg) * APPROXIMATE.gridDeg;

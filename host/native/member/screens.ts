@@ -98,8 +98,8 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
    * the message for the user.
    */
   async function saveProfile(member: Member, profile: Profile): Promise<void> {
-    // Upload the profile with the pages' own code, but with a separate event target. The page below this screen runs the
-    // same code, which would react to these events and upload the profile a second time.
+    // Upload the profile with the pages' own code, but with a separate event target. The page below this screen runs
+    // the same code, which would react to these events and upload the profile a second time.
     const events = new EventTarget();
     let syncMessage = '';
     events.addEventListener('airport-member-sync', (event) => {

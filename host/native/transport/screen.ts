@@ -77,8 +77,8 @@ export function createTransportScreen({ document, report, onMeasureWalk }: Trans
     const submitButtonId = target instanceof HTMLInputElement ? target.dataset.submit : undefined;
     if (!submitButtonId) return;
     const reportSubmitClick = () => report({ kind: 'click', id: submitButtonId });
-    // The browser sends the field's "change" event after this one. The click must be reported after that, because a later
-    // change of the field would cancel what the click has started.
+    // The browser sends the field's "change" event after this one. The click must be reported after that, because a
+    // later change of the field would cancel what the click has started.
     setTimeout(reportSubmitClick);
   }
 

@@ -35,7 +35,9 @@ export function createNativeTransportMap({ page, fetcher, isAndroid }: Transport
     draw();
   }
 
-  /** Requests the walk along the streets from the traveller's position to the target, and reports it to the web page. */
+  /**
+   * Requests the walk along the streets from the traveller's position to the target, and reports it to the web page.
+   */
   async function measureWalk(): Promise<void> {
     const target = shownPage?.map.target;
     if (!target) return; // the screen offers this only with a target

@@ -114,8 +114,8 @@ export function searchRoutes(search: Search): Route[] {
   /** Adds the stops that passengers reach by a ride to `stopsAfterRide`. */
   function addStopsOfRide(previous: ReachedStop, boarding: Boarding, stopsAfterRide: Map<string, ReachedStop>): void {
     const { day, vehicle, stopIndex: from, departure } = boarding;
-    // If the search has already boarded this vehicle at another stop, it knows the arrivals at all later stops. Then only
-    // the stops up to that one are new.
+    // If the search has already boarded this vehicle at another stop, it knows the arrivals at all later stops. Then
+    // only the stops up to that one are new.
     const knownAfterIndex = day.boardingIndexes.get(vehicle);
     const lastNewIndex = knownAfterIndex ?? vehicle.stops.length - 1;
     if (from >= lastNewIndex) return;

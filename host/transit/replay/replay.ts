@@ -96,8 +96,8 @@ const createWalkToOrFromStation = (from: GeoPoint, to: GeoPoint): Stage => ({
 
 /**
  * Chooses where the walk to or from a station begins or ends: `STATION_WALK_M` away, in the direction of the railway
- * line, because there is mostly a street above or below the line. If the line is unknown, the point lies in the direction
- * of `otherStation`.
+ * line, because there is mostly a street above or below the line. If the line is unknown, the point lies in the
+ * direction of `otherStation`.
  */
 function chooseWalkEnd(station: GeoPoint, line: readonly GeoPoint[], otherStation: GeoPoint): GeoPoint {
   // points close to the station are no good measure of the line's direction

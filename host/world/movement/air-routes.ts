@@ -65,8 +65,8 @@ export function departureWaypoints(
 }
 
 /**
- * Returns the points that an aircraft flies over between `previousPoint` and its landing. The last one is its last turn,
- * from which it flies straight to the runway:
+ * Returns the points that an aircraft flies over between `previousPoint` and its landing. The last one is its last
+ * turn, from which it flies straight to the runway:
  *
  *     besideRunway ─────── besideLastTurn      from beyond the runway: three turns
  *                                │
@@ -106,8 +106,8 @@ export function approachWaypoints(
 
 /**
  * Returns where the simulated part of a flight to or from a foreign airport ends or begins. This is the border of
- * Taiwan's airspace, or the foreign airport itself if it lies before the border. Flights in the two directions cross the
- * border at different points.
+ * Taiwan's airspace, or the foreign airport itself if it lies before the border. Flights in the two directions cross
+ * the border at different points.
  */
 export function findBorderPoint(
   airport: RegionPoint,

@@ -147,8 +147,8 @@ export function createDepartureMove(
 }
 
 /**
- * The way from a stand to a runway. A tug pushes the aircraft along `exitLine`. It then taxis along `taxiLine`, until it
- * is lined up on the runway.
+ * The way from a stand to a runway. A tug pushes the aircraft along `exitLine`. It then taxis along `taxiLine`, until
+ * it is lined up on the runway.
  */
 type DepartureRoute = { exitLine: readonly RegionPoint[]; taxiLine: readonly RegionPoint[] };
 

@@ -103,8 +103,8 @@ export function blockEachOther(icao: AirportCode, one: ParkingPose, other: Parki
 }
 
 /**
- * Whether one parked aircraft is close to the area in which the other is pushed back. This quick test avoids calculating
- * exact paths for aircraft that are far apart.
+ * Whether one parked aircraft is close to the area in which the other is pushed back. This quick test avoids
+ * calculating exact paths for aircraft that are far apart.
  */
 const couldBlockEachOther = memoizeForPairs(
   (one, other) => isNearPushbackArea(one, other) || isNearPushbackArea(other, one),

@@ -245,8 +245,8 @@ function truePoseAt({ track, trackStartsAt }: Transponder, at: number): Pose {
 }
 
 /**
- * Returns the slot in which an aircraft says that it is on the ground, although it has not landed yet. Returns undefined
- * for most aircraft.
+ * Returns the slot in which an aircraft says that it is on the ground, although it has not landed yet. Returns
+ * undefined for most aircraft.
  */
 function earlyGroundReportSlot({ landing }: Transponder, seed: number): number | undefined {
   const hasEarlyReport = seededRandom(seed, HABIT_RANDOM_INDEX.earlyGroundReport) < EARLY_GROUND_REPORT.share;

@@ -47,9 +47,9 @@ export type Box = { length: number; span: number; sin: number; cos: number };
 type TracePose = { east: number; north: number; box: Box; isParked: boolean };
 
 /**
- * The poses of an aircraft during a movement on the ground, one every `POSE_INTERVAL_S` seconds. They include the time in
- * which it transmits while it is parked before or after the movement. All traces together have more than a million poses,
- * so numbers are stored in place of objects.
+ * The poses of an aircraft during a movement on the ground, one every `POSE_INTERVAL_S` seconds. They include the time
+ * in which it transmits while it is parked before or after the movement. All traces together have more than a million
+ * poses, so numbers are stored in place of objects.
  */
 type Trace = {
   performance: Performance;

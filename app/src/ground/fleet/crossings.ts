@@ -103,8 +103,8 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
     },
 
     /**
-     * Whether a vehicle must stop on its route to let an aircraft pass. Vehicles that are already leaving the path of an
-     * aircraft, or driving back for others, do not stop. The result is updated every half second.
+     * Whether a vehicle must stop on its route to let an aircraft pass. Vehicles that are already leaving the path of
+     * an aircraft, or driving back for others, do not stop. The result is updated every half second.
      */
     mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
       if (unit.givingWay || unit.isLeavingAircraftPath) return false;

@@ -56,8 +56,8 @@ export type JourneyOptions = {
 };
 
 /**
- * Maximum distances from the bay. `leaving`: a vehicle that sets out this close begins a new recorded path. `exactly`: the
- * vehicle counts as parked.
+ * Maximum distances from the bay. `leaving`: a vehicle that sets out this close begins a new recorded path. `exactly`:
+ * the vehicle counts as parked.
  */
 const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
 const SAME_PLACE_M = 1;
@@ -200,8 +200,8 @@ export function createFleetJourneys({
   }
 
   /**
-   * Shows the fleet's own 3D model of a vehicle again after its work, during which the job's model was drawn instead. The
-   * fleet's model is placed where the job's model stands.
+   * Shows the fleet's own 3D model of a vehicle again after its work, during which the job's model was drawn instead.
+   * The fleet's model is placed where the job's model stands.
    */
   function showFleetModelAgain(unit: FleetUnit): void {
     const { object: fleetModel, actor: drawnModel } = unit;
@@ -249,8 +249,8 @@ export function createFleetJourneys({
   // ── Routes ──
 
   /**
-   * Gives a vehicle another route if it cannot continue on its present one, or lets it wait. Called in every frame while
-   * the vehicle is under way.
+   * Gives a vehicle another route if it cannot continue on its present one, or lets it wait. Called in every frame
+   * while the vehicle is under way.
    */
   function updateRoute(unit: FleetUnit): void {
     if (findsNoPathToHidingPlace(unit)) {
@@ -414,7 +414,9 @@ export function createFleetJourneys({
     return combineMoveTests(unit.object, { whileTrainIsBent: createPointTest(unit), otherwise: isPoseFree });
   }
 
-  /** Creates a test that rejects poses in the bays of other vehicles, because those vehicles may come home meanwhile. */
+  /**
+   * Creates a test that rejects poses in the bays of other vehicles, because those vehicles may come home meanwhile.
+   */
   function createBayTest(unit: FleetUnit): MoveTest {
     const { point: start, yaw: startYaw } = groundPoseOf(unit.object);
     const ownFootprint = serviceFootprint(start, startYaw, unit.kind);
@@ -610,7 +612,9 @@ export function createFleetJourneys({
     unit.portalAt = now();
   }
 
-  /** Sends a vehicle back to its bay. It does not drive to a hiding place again before it has served another aircraft. */
+  /**
+   * Sends a vehicle back to its bay. It does not drive to a hiding place again before it has served another aircraft.
+   */
   function giveUpHidingPlaces(unit: FleetUnit): void {
     unit.portal = undefined;
     unit.portalRetryAt = Infinity;

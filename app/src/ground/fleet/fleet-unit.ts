@@ -162,8 +162,9 @@ export const MARGIN = { usual: false, wide: true };
 type SpeedLimits = { accelerationMps2: number; brakingMps2: number };
 export const DRIVE = { speedMps: 3, accelerationMps2: 1.2, brakingMps2: 1.6, turnRadS: 0.5 };
 /**
- * The recorded path has a pose wherever the vehicle has moved by `everyM` or turned by `everyRad`, and at most `maxPoses`
- * poses. A baggage train can only reverse along the path if successive poses are closer than `maxGapForBaggageTrainM`.
+ * The recorded path has a pose wherever the vehicle has moved by `everyM` or turned by `everyRad`, and at most
+ * `maxPoses` poses. A baggage train can only reverse along the path if successive poses are closer than
+ * `maxGapForBaggageTrainM`.
  */
 const HISTORY = { everyM: 0.5, everyRad: 0.035, maxPoses: 4096, maxGapForBaggageTrainM: 2 };
 const SAME_M = 1e-7;
@@ -188,8 +189,8 @@ export function setRoute(unit: FleetUnit, { route, index, isRetracingPath }: Rou
 }
 
 /**
- * Returns the test that a path search applies to each pose. `otherwise` assumes a straight baggage train. If the train is
- * bent now, only its tractor is tested, with `whileTrainIsBent`, until the path has made the train straight.
+ * Returns the test that a path search applies to each pose. `otherwise` assumes a straight baggage train. If the train
+ * is bent now, only its tractor is tested, with `whileTrainIsBent`, until the path has made the train straight.
  */
 export function combineMoveTests(
   vehicle: Object3D,
@@ -219,8 +220,8 @@ export function restartBlockedTimer(unit: FleetUnit): void {
 }
 
 /**
- * Turns a path into a route with speed limits. Vehicles slow down in bends, and stop at the end and wherever they change
- * between forwards and reverse.
+ * Turns a path into a route with speed limits. Vehicles slow down in bends, and stop at the end and wherever they
+ * change between forwards and reverse.
  */
 export function shapeRouteSpeeds(poses: readonly RecordedPose[]): RoutePoint[] {
   const route = createRouteWithoutDuplicates(poses);

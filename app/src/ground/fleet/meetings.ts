@@ -115,8 +115,8 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
   }
 
   /**
-   * Returns the poses of a vehicle that drives back out of the path of an aircraft. Returns an empty list if the vehicle
-   * would only get deeper into that path.
+   * Returns the poses of a vehicle that drives back out of the path of an aircraft. Returns an empty list if the
+   * vehicle would only get deeper into that path.
    */
   function findWayBackFromAircraft(unit: FleetUnit, interruptedRoute: RouteProgress): RecordedPose[] {
     const wayBack = findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromAircraft);
@@ -128,8 +128,8 @@ export function createMeetings({ units, now, canMove, isInAircraftPath, metresTo
   }
 
   /**
-   * Returns the index of the pose at which a vehicle has driven CLEAR_M metres out of an aircraft's path. If the way back
-   * ends or enters the path again before that, returns the last index outside the path.
+   * Returns the index of the pose at which a vehicle has driven CLEAR_M metres out of an aircraft's path. If the way
+   * back ends or enters the path again before that, returns the last index outside the path.
    */
   function findIndexClearOfPath(unit: FleetUnit, wayBack: readonly RecordedPose[], firstOutsideIndex: number): number {
     const lastInside = wayBack[Math.max(0, firstOutsideIndex - 1)];

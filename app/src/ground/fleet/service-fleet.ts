@@ -99,8 +99,8 @@ export function createServiceFleet({
   const jobs = new Map<Object3D, FleetJob>();
   let now = 0;
   /**
-   * Whether tugs are placed at their aircraft at once, without driving there. True for some seconds after the page was in
-   * the background, until all aircraft are drawn again.
+   * Whether tugs are placed at their aircraft at once, without driving there. True for some seconds after the page was
+   * in the background, until all aircraft are drawn again.
    */
   let mayTugsJumpToTarget = false;
   const journeys = createFleetJourneys({
@@ -122,8 +122,8 @@ export function createServiceFleet({
     object.visible = false;
     applyGroundPose(object, home);
     resetBaggageTrain(object);
-    // The vehicle is in a group of its own, which is hidden while the camera is far away. The vehicle's `visible` cannot
-    // be used for that, because it says whether the vehicle is on the apron.
+    // The vehicle is in a group of its own, which is hidden while the camera is far away. The vehicle's `visible`
+    // cannot be used for that, because it says whether the vehicle is on the apron.
     const vehicleGroup = new Group().add(object);
     skipMatricesWhileHidden(vehicleGroup);
     root.add(vehicleGroup);
@@ -236,8 +236,8 @@ export function createServiceFleet({
   }
 
   /**
-   * Ends a job and sends its vehicle home. A completed job stays in the list, so that the aircraft does not get a second
-   * vehicle. Only its model is hidden. `evenIfCompleted` removes such a job, too.
+   * Ends a job and sends its vehicle home. A completed job stays in the list, so that the aircraft does not get a
+   * second vehicle. Only its model is hidden. `evenIfCompleted` removes such a job, too.
    */
   function release(jobModel: Object3D, evenIfCompleted = false): void {
     const job = jobs.get(jobModel);

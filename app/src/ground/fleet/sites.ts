@@ -64,15 +64,15 @@ const SPOT = { minSegmentM: 7, besideRoadM: 4, minFromGateM: 48, maxFromGateM: 2
 /** Free space around each bay. `aheadM` shifts it forwards, because vehicles leave their bays in that direction. */
 const BAY_ROOM = { marginM: 10, aheadM: 8, patrolMarginM: 3 };
 /**
- * Square columns carry the boarding bridges, one at each point of a bridge's line. `halfM` is half the width of a column.
- * Points closer together than `sameM` share one.
+ * Square columns carry the boarding bridges, one at each point of a bridge's line. `halfM` is half the width of a
+ * column. Points closer together than `sameM` share one.
  */
 const SUPPORT = { halfM: 0.7, sameM: 0.1 };
 /** A part of a bridge hides a vehicle only if it is this much longer. */
 const UNDER_BRIDGE_SPARE_M = 7;
 /**
- * At airports without a fleet, the patrol car parks on a service road segment of at least this length, at these distances
- * from the nearest gate, and from taxiways and runways.
+ * At airports without a fleet, the patrol car parks on a service road segment of at least this length, at these
+ * distances from the nearest gate, and from taxiways and runways.
  */
 const PATROL = { minSegmentM: 5, minFromGateM: 90, maxFromGateM: 250, usualTaxiwayWidthM: 18, minFromTaxiwayM: 5 };
 const AIRPORT_WITH_FLEET = 'RCTP';

@@ -319,7 +319,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     followRoute(vehicle, dt, isFading);
   }
 
-  /** Drives a vehicle along its route, or straight on if it has none. It stays at the end of its route while it fades. */
+  /**
+   * Drives a vehicle along its route, or straight on if it has none. It stays at the end of its route while it fades.
+   */
   function followRoute(vehicle: WithdrawalRecord, dt: number, isFading: boolean): void {
     const isAtEndOfRoute = vehicle.route !== null && vehicle.routeIndex >= vehicle.route.length;
     if (isAtEndOfRoute) {
@@ -503,8 +505,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /**
-   * Searches for a path on which a vehicle can leave the aircraft that it served. After a failure, the search is repeated
-   * when something nearby has moved, or after a minute.
+   * Searches for a path on which a vehicle can leave the aircraft that it served. After a failure, the search is
+   * repeated when something nearby has moved, or after a minute.
    */
   function searchWayFromServedAircraft(vehicle: WithdrawalRecord): void {
     const { travel: elapsedS, retryAt, failedVersion } = vehicle;

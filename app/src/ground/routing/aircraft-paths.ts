@@ -89,8 +89,8 @@ const MIN_STEP_M = 1;
 /** Time for which a path is predicted after the last report of an aircraft. The next report usually comes earlier. */
 const PREDICTED_S = 15;
 /**
- * After a gap in the reports of an aircraft, its drawn model lags behind them for a while. It counts as lagging if it is
- * at least `samePlaceM` metres from where it should be now, and was due at its place less than `maxS` seconds ago.
+ * After a gap in the reports of an aircraft, its drawn model lags behind them for a while. It counts as lagging if it
+ * is at least `samePlaceM` metres from where it should be now, and was due at its place less than `maxS` seconds ago.
  */
 const MODEL_LAG = { samePlaceM: 30, maxS: 60 };
 /** Time for which the path on a planned route is predicted: as far ahead as the newest reports of other aircraft. */

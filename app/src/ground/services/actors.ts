@@ -20,8 +20,8 @@ export type Actor = {
 };
 
 /**
- * Copied into the userData of a vehicle or person. A tap on it then selects the aircraft that it serves. `boardingKey` is
- * the key of a parked aircraft's flight, and `flightId` the id of an observed aircraft.
+ * Copied into the userData of a vehicle or person. A tap on it then selects the aircraft that it serves. `boardingKey`
+ * is the key of a parked aircraft's flight, and `flightId` the id of an observed aircraft.
  */
 export type OwnerTags = { boardingKey: string } | { flightId: string };
 

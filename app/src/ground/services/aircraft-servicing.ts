@@ -86,8 +86,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   // ── Entries ──
 
   /**
-   * Returns the entry with the vehicles and the crew that serve an aircraft's flight. Connects it to the model that shows
-   * the flight now.
+   * Returns the entry with the vehicles and the crew that serve an aircraft's flight. Connects it to the model that
+   * shows the flight now.
    */
   function entryFor(aircraft: ServicedAircraft): AircraftServiceEntry {
     const attachedEntry = entryByModel.get(aircraft.object);
@@ -115,8 +115,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   }
 
   /**
-   * Disconnects an entry from its previous model. If the new model is at another place, the vehicles and the crew are sent
-   * away from the previous one.
+   * Disconnects an entry from its previous model. If the new model is at another place, the vehicles and the crew are
+   * sent away from the previous one.
    */
   function detachFromPreviousModel(entry: AircraftServiceEntry, newModel: Object3D): void {
     detachFromAircraft(entry);
@@ -165,8 +165,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     withdrawAll(entry);
     detachFromAircraft(entry);
     for (const kind of WORKING_KINDS) {
-      // Only entries at airports with a fleet have models of their own. At other airports, `withdrawAll` has returned the
-      // models to the vehicle pools.
+      // Only entries at airports with a fleet have models of their own. At other airports, `withdrawAll` has returned
+      // the models to the vehicle pools.
       const ownModel = entry[kind].object;
       if (ownModel) apron.actors.forget(ownModel);
     }

@@ -6,8 +6,8 @@ import type { ServicePlan } from './turnaround';
 type Period = { from: number; until: number };
 
 /**
- * When the services of an aircraft on its stand take place, in seconds after its scheduled arrival. Some aircraft arrive
- * early, so the marshaller is there before that time, too.
+ * When the services of an aircraft on its stand take place, in seconds after its scheduled arrival. Some aircraft
+ * arrive early, so the marshaller is there before that time, too.
  */
 const AFTER_SCHEDULED_ARRIVAL_S = {
   marshal: { from: -120, until: 120 },

@@ -44,7 +44,9 @@ const CREW_PER_TUG = 2;
 /** Maximum numbers of search iterations in a frame. The fleet gets what these searches leave of FRAME_ITERATIONS. */
 const MAX_ITERATIONS = { leavingVehicles: 8, pushbackCrews: 8 };
 const NEAR_GROUND_M = 30;
-/** If the page was hidden for longer than this, the vehicles of the fleet that were driving are put back in their bays. */
+/**
+ * If the page was hidden for longer than this, the vehicles of the fleet that were driving are put back in their bays.
+ */
 const RESET_AFTER_S = 30;
 /**
  * Time that the page needs to load current flights after it was hidden. Until then, vehicles and people that leave an
@@ -97,8 +99,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   /** Whether a vehicle or person serves an aircraft, or is on its way there. */
   function isServing(object: Object3D, aircraftKey: string): boolean {
     if (isLeaving(object)) return false;
-    // A vehicle of the fleet has a second model during its job, which is drawn at the aircraft. Only that model is marked
-    // with the aircraft (see `tagOwner`).
+    // A vehicle of the fleet has a second model during its job, which is drawn at the aircraft. Only that model is
+    // marked with the aircraft (see `tagOwner`).
     const modelAtAircraft = fleetUnits.get(object)?.source;
     return isOwnedBy(modelAtAircraft ?? object, aircraftKey);
   }
@@ -119,8 +121,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const actorsOnApron = () => actors.all.filter(({ object }) => isOnApron(object));
 
   /**
-   * Adds the footprints of vehicles and people to a list of obstacles for the shuttles. Leaves out the buses and stairs,
-   * because these belong to the shuttles themselves.
+   * Adds the footprints of vehicles and people to a list of obstacles for the shuttles. Leaves out the buses and
+   * stairs, because these belong to the shuttles themselves.
    */
   function addFootprintsExceptShuttles(footprints: Footprint[], center: PlanPoint = [0, 0], withinM = Infinity): void {
     for (const actor of actors.all) {
@@ -281,8 +283,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   }
 
   /**
-   * Continues path searches for pushback crews, and for vehicles beside aircraft. Does the work of one frame, or after a
-   * slow frame that of several. Returns the iterations that are left for the fleet in the busiest of them.
+   * Continues path searches for pushback crews, and for vehicles beside aircraft. Does the work of one frame, or after
+   * a slow frame that of several. Returns the iterations that are left for the fleet in the busiest of them.
    */
   function advanceSearches(dt: number, iterationsPerFrame: number): number {
     const usualFrames = framesIn(dt);

@@ -37,11 +37,13 @@ import type { ServicePlan } from './turnaround';
 
 // Moves the tug, the marshaller and the wing walker of an aircraft from their arrival until the end of the pushback.
 
-/** Possible directions from the nose gear to the tug, relative to the aircraft: first straight ahead, last to the side. */
+/**
+ * Possible directions from the nose gear to the tug, relative to the aircraft: first straight ahead, last to the side.
+ */
 const TUG_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
 /**
- * Length of the free straight line on which the tug can drive to its place at the nose. `short` is only used if there is
- * no room for `long`.
+ * Length of the free straight line on which the tug can drive to its place at the nose. `short` is only used if there
+ * is no room for `long`.
  */
 const FREE_LINE_M = { long: 9, short: 3 };
 const AHEAD = 1;
@@ -103,8 +105,8 @@ function chooseTugPoseAtNose(apron: Apron, entry: AircraftServiceEntry, tug: Obj
 
 /**
  * Brings the tug to the aircraft's nose, or sends it away if the plan needs none. Returns true while the tug is coupled
- * there. A tug of the fleet must drive to the nose, so it sets out before the plan needs it. Any other tug appears there
- * as soon as there is room.
+ * there. A tug of the fleet must drive to the nose, so it sets out before the plan needs it. Any other tug appears
+ * there as soon as there is room.
  */
 export function updateTug(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, dt: number): boolean {
   const isPreviousTugLeaving = entry.tug.motion !== null;
@@ -204,8 +206,8 @@ function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number):
 }
 
 /**
- * Moves a tug by one step away from the nose. Returns null after some seconds, when `stepServiceLane` begins to fade the
- * vehicle: a tug must not fade there, but take a path.
+ * Moves a tug by one step away from the nose. Returns null after some seconds, when `stepServiceLane` begins to fade
+ * the vehicle: a tug must not fade there, but take a path.
  */
 function stepUnlessFading(motion: LaneMotion, seconds: number): LaneMotion | null {
   const isNeededAtNose = false;
@@ -254,8 +256,8 @@ function isCrewMemberNeeded(role: CrewRole, plan: ServicePlan): boolean {
 }
 
 /**
- * Returns the pose of the parked aircraft. If the aircraft is still taxiing to its stand, returns its future pose there.
- * The next call may overwrite the result.
+ * Returns the pose of the parked aircraft. If the aircraft is still taxiing to its stand, returns its future pose
+ * there. The next call may overwrite the result.
  */
 function parkingPoseOf({ ownerPose }: AircraftServiceEntry, { layout: arrivalStand }: ServicePlan): GroundPose {
   if (!arrivalStand) return ownerPose;

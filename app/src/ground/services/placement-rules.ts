@@ -130,8 +130,8 @@ const NEXT_STAND_WITHIN_M = 40;
 /** The list of objects near a point (`Neighbourhood`) is used for all points within this distance, too. */
 const CACHED_WITHIN_M = 20;
 /**
- * An obstacle whose reference point is farther than this from the tested vehicle, in x or in z, cannot touch it. By kind
- * of obstacle.
+ * An obstacle whose reference point is farther than this from the tested vehicle, in x or in z, cannot touch it. By
+ * kind of obstacle.
  */
 const REACH_M = { actor: 22, support: 10, aircraft: 75 };
 
@@ -187,8 +187,8 @@ export function createPlacementTest({
   // ── Aircraft ──
 
   /**
-   * Whether an aircraft is taxiing. Where vehicles may drive under wings (`treatsAircraftAsRectangles` is false), one that
-   * waits to taxi counts, too.
+   * Whether an aircraft is taxiing. Where vehicles may drive under wings (`treatsAircraftAsRectangles` is false), one
+   * that waits to taxi counts, too.
    */
   const countsAsTaxiing = (aircraft: ServicedAircraft): boolean =>
     isMoving(aircraft) || (!treatsAircraftAsRectangles && Boolean(aircraft.departurePlan));
@@ -212,8 +212,9 @@ export function createPlacementTest({
   }
 
   /**
-   * Whether a vehicle or person may move to a box that is too close to an aircraft. This is only allowed if they are too
-   * close already, for example because the aircraft has stopped right beside them. Otherwise they could not get away.
+   * Whether a vehicle or person may move to a box that is too close to an aircraft. This is only allowed if they are
+   * too close already, for example because the aircraft has stopped right beside them. Otherwise they could not get
+   * away.
    */
   function mayMoveAlthoughTooClose(
     aircraft: ServicedAircraft,
@@ -225,8 +226,8 @@ export function createPlacementTest({
     if (mustKeepAway || !isAlreadyOnApron(actor)) return false;
     const isInsideRectangle = countsAsTaxiing(aircraft) && !hasDefaultMarginNow(actor, obstacle);
     if (!isInsideRectangle) return isNoCloserThanNow(nextBox, actor, obstacle);
-    // The vehicle is already inside the rectangle around the taxiing aircraft. So that it can get out, it may drive there
-    // as if the aircraft stood still: also under parts that are high enough.
+    // The vehicle is already inside the rectangle around the taxiing aircraft. So that it can get out, it may drive
+    // there as if the aircraft stood still: also under parts that are high enough.
     const { standingObstacle } = scratch;
     standingObstacle.model = obstacle.model;
     standingObstacle.isServed = obstacle.isServed;
@@ -234,8 +235,8 @@ export function createPlacementTest({
   }
 
   /**
-   * Whether a vehicle or person that moves to a box gets no closer to an aircraft than now. Call only if the box has been
-   * found to be too close.
+   * Whether a vehicle or person that moves to a box gets no closer to an aircraft than now. Call only if the box has
+   * been found to be too close.
    */
   function isNoCloserThanNow(nextBox: OrientedBox, actor: ActorWithModel, obstacle: AircraftObstacle): boolean {
     switch (marginKeptNow(actor, obstacle)) {
@@ -342,8 +343,8 @@ export function createPlacementTest({
   }
 
   /**
-   * Returns the box that the tested vehicle or person covers now. For a baggage train whose parts are tested one by one,
-   * returns the box of the tested part.
+   * Returns the box that the tested vehicle or person covers now. For a baggage train whose parts are tested one by
+   * one, returns the box of the tested part.
    */
   const currentBoxOfTestedPart = ({ object, testedKind, margin, partIndex }: ActorWithModel): OrientedBox =>
     partIndex === undefined

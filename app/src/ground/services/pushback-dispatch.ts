@@ -172,9 +172,9 @@ function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRo
 // ── When the paths are known ──
 
 /**
- * Moves the tug, the marshaller or the wing walker to the pose that the simulation (`pushback`) has planned for them, or
- * sends them away when it is time to leave. Returns false if the simulation must wait, because the pose is occupied, or
- * because all models are in use.
+ * Moves the tug, the marshaller or the wing walker to the pose that the simulation (`pushback`) has planned for them,
+ * or sends them away when it is time to leave. Returns false if the simulation must wait, because the pose is occupied,
+ * or because all models are in use.
  */
 export function followPushbackPlan(
   apron: Apron,

@@ -35,8 +35,8 @@ export type ServiceLane = {
 };
 
 /**
- * A search for the path on which a vehicle will leave its aircraft. `spot`, `placementKey` and `obstacleVersion` are the
- * values from when the search began. If they have changed, the path may be out of date.
+ * A search for the path on which a vehicle will leave its aircraft. `spot`, `placementKey` and `obstacleVersion` are
+ * the values from when the search began. If they have changed, the path may be out of date.
  */
 export type ExitSearch = {
   search: PathSearch;
@@ -102,7 +102,9 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
     isServedInThisFrame: boolean;
     /** The pose of the tug at the aircraft's nose. Null while there is no tug. */
     tugPose: TowPose | null;
-    /** Number of failed path searches of the tug until the last frame. After another failure, the tug gets a new pose. */
+    /**
+     * Number of failed path searches of the tug until the last frame. After another failure, the tug gets a new pose.
+     */
     tugFailures: number;
     /**
      * Hash of the aircraft's pose, its size and the services that it needs. When it changes, the fuel truck and the
@@ -146,8 +148,8 @@ export type Apron = {
 };
 
 /**
- * Returns the tug of the fleet that is on its way to an aircraft, if there is one. The fleet draws its own model of this
- * tug. When the tug has arrived, the model in the entry is shown instead.
+ * Returns the tug of the fleet that is on its way to an aircraft, if there is one. The fleet draws its own model of
+ * this tug. When the tug has arrived, the model in the entry is shown instead.
  */
 export function approachingTugOf({ fleet }: Apron, { tug }: AircraftServiceEntry): FleetUnit | null {
   const modelAtAircraft = tug.object;

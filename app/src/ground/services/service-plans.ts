@@ -160,7 +160,9 @@ export function createServicePlans(icao: string | undefined, features: readonly 
   };
 }
 
-/** Returns where the middle of an aircraft is when it is parked. The centre of a stand is the point for the nose wheel. */
+/**
+ * Returns where the middle of an aircraft is when it is parked. The centre of a stand is the point for the nose wheel.
+ */
 function middleOfAircraftAt({ center, stand_heading: forward }: SceneFeature, length: number): PlanPoint {
   return [center[0] - forward![0] * NOSE_WHEEL * length, center[1] - forward![1] * NOSE_WHEEL * length];
 }

@@ -13,8 +13,8 @@ type ServiceSpots = {
   marshal: readonly AircraftSpot[];
   wing: readonly AircraftSpot[];
   /**
-   * The places of the fuel truck and the baggage train. `fleet` is for airports whose vehicles drive to the aircraft from
-   * their bays. `pools` is for all others, where the vehicles appear beside the aircraft.
+   * The places of the fuel truck and the baggage train. `fleet` is for airports whose vehicles drive to the aircraft
+   * from their bays. `pools` is for all others, where the vehicles appear beside the aircraft.
    */
   pools: Record<'fuel' | 'baggage', readonly AircraftSpot[]>;
   fleet: Record<'fuel' | 'baggage', readonly AircraftSpot[]>;

@@ -276,8 +276,8 @@ function findLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): Se
 }
 
 /**
- * Chooses the lane of a vehicle. At airports without a fleet, this function also starts the search for the path on which
- * the vehicle will leave. The vehicle may not use the lane before this search has succeeded.
+ * Chooses the lane of a vehicle. At airports without a fleet, this function also starts the search for the path on
+ * which the vehicle will leave. The vehicle may not use the lane before this search has succeeded.
  */
 function chooseLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): void {
   const slot = entry[kind];
@@ -294,7 +294,10 @@ function chooseLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, t
   slot.isLaneUsable = slot.exit.search.status === 'ready';
 }
 
-/** Whether a search for a path away from the aircraft began at the spot of this lane, and the aircraft has not moved since. */
+/**
+ * Whether a search for a path away from the aircraft began at the spot of this lane, and the aircraft has not moved
+ * since.
+ */
 const isSearchFromLane = (lastSearch: ExitSearch, entry: AircraftServiceEntry, { spot }: ServiceLane): boolean =>
   lastSearch.placementKey === entry.placementKey && isSamePose(lastSearch.spot, spot);
 
@@ -439,8 +442,8 @@ function isPreparing({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideKi
 const scratchPose = createGroundPose();
 
 /**
- * Requests a vehicle at the start of its lane. Returns true when the vehicle has arrived there. A vehicle that is already
- * on the lane must be requested again in each frame, where it is now. Otherwise it would be sent home.
+ * Requests a vehicle at the start of its lane. Returns true when the vehicle has arrived there. A vehicle that is
+ * already on the lane must be requested again in each frame, where it is now. Otherwise it would be sent home.
  */
 function requestVehicleOnLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): boolean {
   const { motion: poseOnLane, lane } = entry[kind];

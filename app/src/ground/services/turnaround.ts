@@ -261,7 +261,9 @@ function startOfDeparture(shownFlight: StandingFlight, { actual: actualDeparture
   return isTimeKnown ? Math.min(expectedAt, now) : now;
 }
 
-/** Whether to treat a simulated aircraft as having taken off, according to the latest row of its flight on the board. */
+/**
+ * Whether to treat a simulated aircraft as having taken off, according to the latest row of its flight on the board.
+ */
 function hasTakenOff(
   { isOnWayToRunway }: StandingFlight,
   latestRow: ScheduleRow,
@@ -271,8 +273,8 @@ function hasTakenOff(
   if (!isAnnouncedAsDeparted(latestRow)) return false;
   // "出發" only means that the flight has left its gate. The aircraft may still be taxiing.
   const isTakeOffAnnounced = !remarkSays(latestRow.remark, 'leftGate');
-  // The airport may announce a take-off before the simulated aircraft has left its gate. Such a time is ignored, so that
-  // the aircraft is still shown leaving the gate.
+  // The airport may announce a take-off before the simulated aircraft has left its gate. Such a time is ignored, so
+  // that the aircraft is still shown leaving the gate.
   const tookOffAt = parseTaipeiTime(latestRow.actual);
   const isTakeOffTimePlausible = departureStartedAt <= tookOffAt && tookOffAt <= now + CLOCKS_APART_S;
   if (isTakeOffAnnounced && isTakeOffTimePlausible) return true;

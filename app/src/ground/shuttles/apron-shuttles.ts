@@ -155,8 +155,8 @@ const SERVED = { maxSecondsBefore: 1800, maxKmh: 3, minFromLoungeM: 70 };
 /** Buses are drawn if the aircraft that they serve is this close to the camera. */
 const DRAWN_WITHIN_M = 1600;
 /**
- * Widths of the strips beside a parked aircraft that buses keep free: to the left of its baggage train, and to the right
- * of its wing tip, where the fuel truck stands.
+ * Widths of the strips beside a parked aircraft that buses keep free: to the left of its baggage train, and to the
+ * right of its wing tip, where the fuel truck stands.
  */
 const WORK_ROOM_M = { besideBaggageTrain: 2, besideWingTip: 6 };
 /** If an aircraft has moved farther than this, its bus gets a new route. */
@@ -577,7 +577,9 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     entry.shownPhase = entry.phase;
   }
 
-  /** Returns where a bus stands or, if it is still hidden, where it will appear. The next call overwrites the result. */
+  /**
+   * Returns where a bus stands or, if it is still hidden, where it will appear. The next call overwrites the result.
+   */
   const busPoseOf = ({ bus, route, detour, distance: drivenM }: DrivingShuttle): GroundPose =>
     detour ? groundPoseOf(bus, busPose) : sampleShuttleRoute(route, drivenM, busPose);
 

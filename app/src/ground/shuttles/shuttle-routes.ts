@@ -154,8 +154,8 @@ export const busStopsAt = (aircraft: GroundPose, { length, width }: AircraftProf
 export const isShuttleRoute = (result: object): result is ApronShuttleRoute => 'points' in result;
 
 /**
- * Plans the loop of a bus between a lounge and an aircraft, in time slices. If there is no loop around the obstacles that
- * stand on the apron now, plans one that ignores them.
+ * Plans the loop of a bus between a lounge and an aircraft, in time slices. If there is no loop around the obstacles
+ * that stand on the apron now, plans one that ignores them.
  */
 export function* apronShuttleRouteSteps(options: ShuttleRouteOptions): SlicedBuild<ShuttleRouteResult> {
   const { obstacles = NO_OBSTACLES } = options;
@@ -181,8 +181,8 @@ function* planLoopToAnyStop(
 }
 
 /**
- * Creates the tests of where a bus can drive. The tested areas must be paved, and free of buildings, of the aircraft that
- * the bus serves and of `obstacles`.
+ * Creates the tests of where a bus can drive. The tested areas must be paved, and free of buildings, of the aircraft
+ * that the bus serves and of `obstacles`.
  */
 function createDrivingTests(
   { data, standLayout, owner: servedAircraft }: ShuttleRouteOptions,
@@ -201,8 +201,8 @@ function createDrivingTests(
     !hasObstacles || standLayout.clear(placeArea(point, yaw), obstacles);
 
   /**
-   * Whether a bus can turn at this point. The ground must be wide enough for the whole turning circle. Obstacles are only
-   * in the way on the half circle that the bus really drives.
+   * Whether a bus can turn at this point. The ground must be wide enough for the whole turning circle. Obstacles are
+   * only in the way on the half circle that the bus really drives.
    */
   function canTurn(point: PlanPoint): boolean {
     const isGroundWideEnough = isShuttlePoseClear(data, standLayout, point, 0, [servedAircraft], AREAS.turningCircle);
@@ -441,8 +441,8 @@ const cutCorners = (ring: Polyline): PlanPoint[] =>
   edgesOf(ring).flatMap(([from, to]) => [lerpPlanPoint(from, to, 0.25), lerpPlanPoint(from, to, 0.75)]);
 
 /**
- * Creates a smooth closed curve through the corners of an outline. `poseAfter` returns the pose of a bus that has driven
- * so many metres on it.
+ * Creates a smooth closed curve through the corners of an outline. `poseAfter` returns the pose of a bus that has
+ * driven so many metres on it.
  */
 function createClosedCurve(outline: Polyline): { length: number; poseAfter(metres: number): GroundPose } {
   const corners = outline.map(([x, z]) => new Vector3(x, 0, z));

@@ -145,8 +145,8 @@ export const flightButtonAttributes = (row: ScheduleRow, icao: string, payload: 
   currentRuntime()?.journeyFlightAttributes?.(row, icao, payload) ?? '';
 
 /**
- * The expected or actual time of a flight on Taichung's board, shown beside the scheduled one. Without it, a flight that
- * left early would look as if it had not left yet.
+ * The expected or actual time of a flight on Taichung's board, shown beside the scheduled one. Without it, a flight
+ * that left early would look as if it had not left yet.
  */
 function newClockMarkup(row: ScheduleRow & Partial<OfficialDisplayRow>): string {
   const { scheduled_clock: scheduledClock, expected_or_actual_clock: newClock } = row;

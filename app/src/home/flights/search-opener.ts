@@ -57,7 +57,8 @@ export function createFlightSearchOpener({
       if (!signal.aborted) scrollTo(target);
     };
     const layoutObserver = new ResizeObserver(scrollUntilStopped);
-    // Also observes the page's content. Until the board has rows, the page is too short to scroll as far as the heading.
+    // Also observes the page's content. Until the board has rows, the page is too short to scroll as far as the
+    // heading.
     for (const part of [page, ...page.children]) layoutObserver.observe(part);
     signal.addEventListener('abort', () => layoutObserver.disconnect());
 

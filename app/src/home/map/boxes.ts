@@ -62,8 +62,8 @@ export function overviewBox(
 }
 
 /**
- * Returns the map units per pixel with which the whole island fits into the uncovered part of the map. They are limited,
- * so that the map shows nothing beyond its extent.
+ * Returns the map units per pixel with which the whole island fits into the uncovered part of the map. They are
+ * limited, so that the map shows nothing beyond its extent.
  */
 function overviewScale(map: MapSize, uncoveredPx: MapSize, extent: ViewBox): number {
   const neededUnitsPerPx = Math.max(OVERVIEW.width / uncoveredPx.width, OVERVIEW.height / uncoveredPx.height);

@@ -63,8 +63,8 @@ function readReport(record: unknown, defaultSource: string): Report | null {
 }
 
 /**
- * Writes the pose that the aircraft had at the time `shownAt` to `pose`. This time is earlier than `now`, because reports
- * arrive late. Returns false, and writes nothing, if the last report is too old.
+ * Writes the pose that the aircraft had at the time `shownAt` to `pose`. This time is earlier than `now`, because
+ * reports arrive late. Returns false, and writes nothing, if the last report is too old.
  */
 export function writePoseIfCurrent(
   { latest, reports }: IslandAircraft,

@@ -13,8 +13,8 @@ const HORIZONTAL: Axis = { start: 'left', size: 'width' };
 const VERTICAL: Axis = { start: 'top', size: 'height' };
 
 /**
- * Returns the shifts to try along one axis: none, to either side of each obstacle, and to the right or lower edge of the
- * view. All but the first keep the distance `gap`.
+ * Returns the shifts to try along one axis: none, to either side of each obstacle, and to the right or lower edge of
+ * the view. All but the first keep the distance `gap`.
  */
 function possibleShifts(
   { start, size }: Axis,

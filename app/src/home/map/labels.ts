@@ -2,8 +2,8 @@ import { clamp } from '../../core/clamp';
 import { MIN_WIDE_LAYOUT_PX, type Point } from './boxes';
 import { findFreeShift, overlaps, type Rect } from './label-room';
 
-// Sizes are in pixels on the screen, because labels keep their size while the map zooms. Everything else is in map units,
-// so sizes are divided by `pxPerUnit`, the pixels per map unit.
+// Sizes are in pixels on the screen, because labels keep their size while the map zooms. Everything else is in map
+// units, so sizes are divided by `pxPerUnit`, the pixels per map unit.
 const NARROW = { namePx: 14, codePx: 10, lineGapPx: 17, insetPx: 10, width: [110, 134], height: [56, 64] } as const;
 const WIDE = { namePx: 16, codePx: 11, lineGapPx: 19, insetPx: 14, width: [140, 164], height: [56, 72] } as const;
 const CORNER_RADIUS_PX = 8;

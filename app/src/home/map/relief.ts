@@ -9,7 +9,9 @@ import { type MapTheme, readMapTheme } from './theme';
 
 const MAX_CANVAS_PIXELS = 2_000_000;
 const MAX_PIXEL_RATIO = 2;
-/** Size of the painted area, relative to the overview. It is larger, because the start animation shows more of the map. */
+/**
+ * Size of the painted area, relative to the overview. It is larger, because the start animation shows more of the map.
+ */
 const AREA_ENLARGEMENT = 1.25;
 /** The map is painted again when its scale has changed by more than this factor. */
 const MAX_SCALE_CHANGE = 1.2;

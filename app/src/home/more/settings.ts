@@ -92,7 +92,9 @@ export function bindOnlineSwitch({
   });
 }
 
-/** Binds the link to the privacy page, which opens outside the app. `MapPackages` is the native plugin that does this. */
+/**
+ * Binds the link to the privacy page, which opens outside the app. `MapPackages` is the native plugin that does this.
+ */
 export function bindPrivacyRow(
   { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
   { document = globalThis.document, nativeBrowser = MapPackages as Pick<typeof MapPackages, 'openExternal'> } = {},

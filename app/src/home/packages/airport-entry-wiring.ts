@@ -7,8 +7,8 @@ import { type AirportEntry, type AirportEntryOptions, createAirportEntryControll
 export type EntryConnections = Required<Pick<AirportEntryOptions, 'owner' | 'prepare'>> & {
   config: AppConfig;
   /**
-   * Receives the controller at once, because connectAirportEntry() resolves only later, when the app's native events are
-   * connected.
+   * Receives the controller at once, because connectAirportEntry() resolves only later, when the app's native events
+   * are connected.
    */
   publish: (entry: AirportEntry) => void;
   maps?: Pick<typeof MapPackages, 'addListener' | 'entryLoading'>;

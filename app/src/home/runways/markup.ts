@@ -54,8 +54,8 @@ function pictureMarkup(movement: RunwayMovement | undefined): string {
   if (!movement) return RADAR;
   const { airline: flightRecord, service, model } = movement;
   const reportedModel = String(flightRecord['source_model'] ?? '');
-  // aircraftArtMarkup() also reads other fields that name the aircraft type. The schedule's fields overwrite those of the
-  // report.
+  // aircraftArtMarkup() also reads other fields that name the aircraft type. The schedule's fields overwrite those of
+  // the report.
   return aircraftArtMarkup({ ...flightRecord, ...service, model, source_model: reportedModel });
 }
 
@@ -152,7 +152,9 @@ function positionNote(fresh: boolean, { loading, failed, delayed, snapshotAt }: 
   return failed ? '位置資料暫時無法更新，請稍後重試。' : '目前資料不足，無法確認起降航機。';
 }
 
-/** The buttons that choose the runway. The empty element before them tells whether they stick to the top of the page. */
+/**
+ * The buttons that choose the runway. The empty element before them tells whether they stick to the top of the page.
+ */
 function runwayChoiceMarkup(icao: string, states: readonly RunwayMovementState[], chosenId: string): string {
   const buttons = states.map(
     ({ runway }) =>

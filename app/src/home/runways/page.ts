@@ -236,7 +236,8 @@ export function bindRunwaysPage(
   const runtime = currentRuntime();
   if (runtime) {
     runtime.captureRunway = () => ({ airport, selected: selectedRunway });
-    // Does not change the airport of the flight board: that is restored separately, and its runways may be unknown here.
+    // Does not change the airport of the flight board: that is restored separately, and its runways may be unknown
+    // here.
     runtime.restoreRunway = (state) => selectAirport(state?.airport, state?.selected, { updateBoard: false });
   }
   airportSelect.value = airport;

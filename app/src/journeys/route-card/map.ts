@@ -55,7 +55,9 @@ function createLandMarkup({ polygons }: WorldLand, meridian: number): string {
 
 let drawnLand: { land: WorldLand; meridian: number; markup: string } | undefined;
 
-/** Returns the same markup while land and meridian stay the same, because the card is redrawn with each new position. */
+/**
+ * Returns the same markup while land and meridian stay the same, because the card is redrawn with each new position.
+ */
 function landMarkup(land: WorldLand, meridian: number): string {
   if (drawnLand?.land !== land || drawnLand.meridian !== meridian)
     drawnLand = { land, meridian, markup: createLandMarkup(land, meridian) };

@@ -179,7 +179,9 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     versionOf,
     read: readCurrentViews,
     readCurrentChoices,
-    /** Call after the current owner's views or other choices have changed. Stores the changes and marks them for upload. */
+    /**
+     * Call after the current owner's views or other choices have changed. Stores the changes and marks them for upload.
+     */
     changed(changes: Partial<Choices> = { views: readCurrentViews() }): void {
       const previous = readCurrentChoices();
       const choices = { ...previous, ...changes, hasUnsentChanges: previous.owner !== GUEST };

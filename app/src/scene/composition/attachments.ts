@@ -23,7 +23,8 @@ export async function addFacadesAndSurroundings(scene: AttachmentInputs): Promis
 
 /** Makes the features selectable that the model contains in addition to those of the airport's data. */
 function registerAddedFeatures({ data, model, featureIndex }: AttachmentInputs): void {
-  // These stay out of `data.features`. Otherwise the search, which also reads them from the model, would list them twice.
+  // These stay out of `data.features`. Otherwise the search, which also reads them from the model, would list them
+  // twice.
   for (const feature of model.cityLandmarkFeatures ?? []) featureIndex.set(feature.id, feature);
   const knownIds = new Set(data.features.map(({ id }) => id));
   for (const feature of [...(model.surroundings?.features ?? []), ...(model.city?.landmarks?.features ?? [])]) {
@@ -38,7 +39,8 @@ export async function addLampsAndBusStops(scene: AttachmentInputs): Promise<void
   await traits.addLamps?.(model, scene);
   await yieldToMain();
   const nearAirport = { centers: getAirportPoints(busStops) };
-  // Large surroundings are built later, with their motorways and lamps. Until then, only the heights of roads are needed.
+  // Large surroundings are built later, with their motorways and lamps. Until then, only the heights of roads are
+  // needed.
   if (traits.hasLargeSurroundings) model.roadSurface = createRoadSurfaceSampler(model, data, nearAirport);
   else await finishInSlices(addMotorwayLightingInSlices(model, data, nearAirport)); // sets `roadSurface`, too
   addBusWaitingAreas(model, busStops);

@@ -12,8 +12,8 @@ import { createTerrainHeightLookup } from './attachments';
 import { disposeOnLeave } from './leaving';
 
 /**
- * Creates the governor, which adapts the render quality to the speed of the device, and the layers that simplify or hide
- * distant objects. How far away that begins depends on the governor's present render profile.
+ * Creates the governor, which adapts the render quality to the speed of the device, and the layers that simplify or
+ * hide distant objects. How far away that begins depends on the governor's present render profile.
  */
 export function addDetailLevels(context: SceneContext): QualityGovernor {
   const { traits, data, model, renderer, scene, camera, controls, viewport, layers, aircraftGroup } = context;

@@ -71,8 +71,8 @@ export type LabelRules = {
   /** Returns what differs from the usual label, which shows a short code and the building's name. */
   customLabel?(feature: SceneFeature): Partial<FeatureLabel> | undefined;
   /**
-   * Maximum distance from the camera at which facilities have labels, metres. Set at airports where many facilities have
-   * the same name, so that equal labels do not fill the map.
+   * Maximum distance from the camera at which facilities have labels, metres. Set at airports where many facilities
+   * have the same name, so that equal labels do not fill the map.
    */
   maxFacilityDistanceM?: number;
   /**

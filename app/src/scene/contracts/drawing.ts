@@ -11,8 +11,8 @@ export type DistanceFlags = {
   /** Maximum distance from the camera, whatever the members above allow. Beyond it the mesh is thinner than a pixel. */
   maxCameraDistance?: number;
   /**
-   * Minimum distance from the camera, for a simple mesh that replaces a detailed one from there on. Its builder creates it
-   * hidden.
+   * Minimum distance from the camera, for a simple mesh that replaces a detailed one from there on. Its builder creates
+   * it hidden.
    */
   minCameraDistance?: number;
 };

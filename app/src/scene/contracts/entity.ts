@@ -32,8 +32,8 @@ export type EntityCard = {
 };
 
 /**
- * Something in the scene that the user can select and the camera can follow: an aircraft, train, coach, station or building.
- * Its methods may still be called after it has left the scene.
+ * Something in the scene that the user can select and the camera can follow: an aircraft, train, coach, station or
+ * building. Its methods may still be called after it has left the scene.
  */
 export type SceneEntity = FollowTarget & {
   /** Name in the bar that says what the camera follows. */
@@ -44,7 +44,9 @@ export type SceneEntity = FollowTarget & {
   position(): Vector3 | null;
   /** False if the camera only moves to the entity and does not follow it. */
   readonly canBeFollowed?: false;
-  /** Whether the entity has left the scene for good. The camera then stops following it, and its card says so or closes. */
+  /**
+   * Whether the entity has left the scene for good. The camera then stops following it, and its card says so or closes.
+   */
   isGone(): boolean;
   /** Content of the detail card, or null if there is none (any more). */
   card(): EntityCard | null;

@@ -41,7 +41,8 @@ export function createDeviceLoadMemory({ events, schedule, cancel, onChange }: D
       setLoad(next);
       return;
     }
-    // Heat (`level`) and power saving are separate: while a decrease of one is delayed, an increase of the other counts.
+    // Heat (`level`) and power saving are separate: while a decrease of one is delayed, an increase of the other
+    // counts.
     setLoad({ level: Math.max(next.level, load.level), lowPower: next.lowPower || load.lowPower });
     pendingDecrease = { timer: schedule(applyDecrease, DECREASE_DELAY_MS) };
   }

@@ -66,7 +66,8 @@ export function createFrameScheduler({
     } else if (isFrameDue(now)) {
       drawFrame(now);
     }
-    // also if no frame was due, because a screenshot copies the canvas directly after this callback (see `captureScene`)
+    // also if no frame was due, because a screenshot copies the canvas directly after this callback (see
+    // `captureScene`)
     requestNextFrame();
   }
 

@@ -20,8 +20,8 @@ const SHADOW_STEP = '#include <shadowmap_vertex>';
 const NORMAL_BIAS = 'directionalLightShadows[ i ].shadowNormalBias';
 const RECEIVER_BIAS = `( ${NORMAL_BIAS} + airportReceiverBias( directionalShadowMatrix[ i ], directionalLightShadows[ i ].shadowMapSize.x, directionalLightShadows[ i ].shadowRadius, shadowWorldNormal ) )`;
 /**
- * The shadow map is coarse, so a sunny surface would shade itself in stripes. To prevent this, a point of the surface is
- * moved along its normal before its shadow is looked up. `airportReceiverBias` returns how far:
+ * The shadow map is coarse, so a sunny surface would shade itself in stripes. To prevent this, a point of the surface
+ * is moved along its normal before its shadow is looked up. `airportReceiverBias` returns how far:
  * - Roofs are moved, and so are two-sided materials, because the shadow map contains their sunny side.
  * - Other walls are not moved: the shadow map contains their back, so they cannot shade themselves.
  */

@@ -44,7 +44,9 @@ type ActiveCall = {
   started: boolean;
   /** Whether the voice clip is playing. Otherwise it is the chime's turn. */
   speaking: boolean;
-  /** Why the sound is paused, if it is. A call that the hidden page has paused resumes when the page becomes visible. */
+  /**
+   * Why the sound is paused, if it is. A call that the hidden page has paused resumes when the page becomes visible.
+   */
   pausedBy?: 'user' | 'hiddenPage' | undefined;
   releaseLock(): void;
 };

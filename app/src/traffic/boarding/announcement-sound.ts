@@ -76,8 +76,8 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
     },
     releaseMediaControls,
     /**
-     * Restores the type that the page's audio session had before the boarding call. Only "auto" is not restored, because
-     * the browser could then choose a type that stops other apps. The type of transient audio stays instead.
+     * Restores the type that the page's audio session had before the boarding call. Only "auto" is not restored,
+     * because the browser could then choose a type that stops other apps. The type of transient audio stays instead.
      */
     releaseTransientAudio(): void {
       const typeBeforeCall = previousType;

@@ -127,8 +127,8 @@ const isAtLounge = (spec: AnnouncementSpec) => spec.boarding_location_type === '
 const boardingLocationOf = (spec: AnnouncementSpec) => (isAtLounge(spec) ? spec.lounge : spec.gate);
 
 /**
- * Whether the caption belongs to this airport and has all texts that the panel shows. Captions come from the live stream,
- * so any field may be missing.
+ * Whether the caption belongs to this airport and has all texts that the panel shows. Captions come from the live
+ * stream, so any field may be missing.
  */
 function isComplete(spec: AnnouncementSpec | undefined, airport: string | undefined): boolean {
   if (!spec || spec.airport !== airport) return false;

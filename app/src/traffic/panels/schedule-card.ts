@@ -16,7 +16,8 @@ type Cell = [label: string, value: string | undefined];
 /** Returns the card of a flight that is only in the schedule. */
 export function scheduleCardMarkup(row: ScheduleRow, schedule: SchedulePayload | undefined, icao: AirportCode): string {
   const { unknownDate: isDateUnknown } = scheduleTimesOf(row, schedule);
-  // At first, this note has the same text as the last one. The open card replaces it by the status of the flight's feed.
+  // At first, this note has the same text as the last one. The open card replaces it by the status of the flight's
+  // feed.
   const feedStatusNote = isDateUnknown ? '<p class="note" id="schedule-detail-status">航班資訊持續更新中</p>' : '';
   const cells = scheduleCells(row, schedule, icao)
     .filter(([, value]) => cleanPlaceholder(value))

@@ -168,8 +168,8 @@ export function createDeparturePreparation({
   }
 
   /**
-   * Returns the search for a departure route, and starts it if necessary. `yaw` is the direction of the take-off, or null
-   * for any direction. Returns null if there are too many searches already.
+   * Returns the search for a departure route, and starts it if necessary. `yaw` is the direction of the take-off, or
+   * null for any direction. Returns null if there are too many searches already.
    */
   function requestStandCheck(model: string, layout: StandFit, yaw: number | null): RouteSearch | null {
     const key = `stand:${preparationSignature(model, layout)}|${yaw}`;
@@ -181,7 +181,9 @@ export function createDeparturePreparation({
     return search;
   }
 
-  /** Checks whether a departure route leads from this stand to a runway. Call it again while the result is "pending". */
+  /**
+   * Checks whether a departure route leads from this stand to a runway. Call it again while the result is "pending".
+   */
   function checkStand(model: string, layout: StandFit): StandCheck {
     const presentYaw = takeOffYaw();
     // If no route leads to take-offs in the present direction, a route for another one is better than no aircraft.

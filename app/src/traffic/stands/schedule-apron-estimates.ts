@@ -158,7 +158,9 @@ export function createScheduleApronEstimates({
     syncBridges();
   }
 
-  /** Removes the aircraft whose flights are not listed any more, and hides those whose stands are occupied by others. */
+  /**
+   * Removes the aircraft whose flights are not listed any more, and hides those whose stands are occupied by others.
+   */
   function updateShownEstimates(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): void {
     for (const estimate of aircraft.values()) {
       const isListed = rows.some(({ apronKey }) => apronKey === estimate.key);

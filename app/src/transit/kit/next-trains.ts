@@ -78,8 +78,8 @@ function estimateStopTimes(estimate: TaipeiArrivalEstimate, codes: readonly stri
   if (!isCurrent) return undefined;
   const departure = observedAt + estimate.stop_seconds;
   if (codes.includes(estimate.station) && now < departure) return { arrival: observedAt, departure };
-  // The estimate does not say when the train will leave again, so `departure` is its due time. Until the estimate expires,
-  // the train is still listed as standing here, as in the scene.
+  // The estimate does not say when the train will leave again, so `departure` is its due time. Until the estimate
+  // expires, the train is still listed as standing here, as in the scene.
   const isComing = codes.includes(estimate.next_station) && Number.isFinite(dueAt);
   return isComing ? { arrival: dueAt, departure: dueAt } : undefined;
 }

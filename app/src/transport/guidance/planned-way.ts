@@ -86,8 +86,8 @@ export function createMappedRide(
   const isRouteKnown = points.length > 2 || maxDetourM <= MAX_KNOWN_DETOUR_M;
 
   /**
-   * Returns how far a point is at least from the vehicle's route, whose exact course may be unknown. 0 if the vehicle may
-   * pass the point.
+   * Returns how far a point is at least from the vehicle's route, whose exact course may be unknown. 0 if the vehicle
+   * may pass the point.
    */
   function minDistanceFromRouteM(point: FlatPoint): number {
     const segment = findNearestSegment(segments, point);
@@ -102,8 +102,8 @@ export function createMappedRide(
   }
 
   /**
-   * Whether the vehicle may pass a point in any direction. If its route is unknown, this is true near the boarding stop,
-   * because the vehicle may first drive away from the exit stop.
+   * Whether the vehicle may pass a point in any direction. If its route is unknown, this is true near the boarding
+   * stop, because the vehicle may first drive away from the exit stop.
    */
   function isDirectionUnknownAt(point: FlatPoint): boolean {
     return !isRouteKnown && distanceBetweenM(boardingStop, point) < maxDetourM / 2;

@@ -16,8 +16,8 @@ export type Position = {
   /** Undefined if the phone reports no speed. */
   speedMps?: number;
   /**
-   * When the traveller is assumed to have reached `point`, if they may have got off a vehicle there while the phone sent
-   * no positions. Otherwise undefined: they reached it at the time `at`.
+   * When the traveller is assumed to have reached `point`, if they may have got off a vehicle there while the phone
+   * sent no positions. Otherwise undefined: they reached it at the time `at`.
    */
   pointReachedAt?: number;
 };
@@ -58,8 +58,8 @@ export const MIN_EVIDENCE_MS = { usual: 16_000, afterLastFix: 5000 };
  */
 export const MIN_GAP_MS = 60_000;
 /**
- * Positions are kept for this long. The last one before this period is kept, too: after a gap, only that one shows where
- * the traveller was before.
+ * Positions are kept for this long. The last one before this period is kept, too: after a gap, only that one shows
+ * where the traveller was before.
  */
 const KEPT_PERIOD_MS = MIN_GAP_MS;
 const MAX_GPS_ERROR_M = 150; // some GPS positions are this far off, although they claim to be accurate

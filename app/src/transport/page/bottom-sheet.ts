@@ -39,8 +39,8 @@ function nearestSnap(offset: number, offsets: Offsets): SheetSnap {
 
 /**
  * Returns the position to which the sheet moves after a drag: the nearest one, unless it lies against the direction of
- * the drag. After a short drag down from "expanded", the nearest one is still "expanded", but the sheet moves to "half".
- * If a drag down from "half" ends with a flick up, the sheet returns to "half".
+ * the drag. After a short drag down from "expanded", the nearest one is still "expanded", but the sheet moves to
+ * "half". If a drag down from "half" ends with a flick up, the sheet returns to "half".
  */
 function snapAfterDrag(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
   const isDraggedDown = draggedDownPx > MIN_DRAG_PX;

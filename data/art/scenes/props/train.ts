@@ -119,7 +119,9 @@ function createCarBody(cabEnd: CabEnd): BufferGeometry {
   return geometry;
 }
 
-/** Returns a point on a rounded rectangle around the car's axis. It is smaller in the nose than in the rest of the body. */
+/**
+ * Returns a point on a rounded rectangle around the car's axis. It is smaller in the nose than in the rest of the body.
+ */
 function pointOnCrossSection(noseShare: number, angle: number): { y: number; z: number } {
   const size = Math.sqrt(1 - noseShare ** NOSE.bluntness); // 1 in the body, 0 at the tip
   const height = CAR.height * MathUtils.lerp(NOSE.tipHeightShare, 1, size);

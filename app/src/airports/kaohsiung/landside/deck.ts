@@ -22,8 +22,8 @@ export function createDeck({ points, elevations_m: heights, width, source }: Ele
 }
 
 /**
- * Returns the departure road's deck with other widths: it widens towards the kerb in front of the hall, and at both ends
- * it is as wide as the roads on the ground.
+ * Returns the departure road's deck with other widths: it widens towards the kerb in front of the hall, and at both
+ * ends it is as wide as the roads on the ground.
  */
 function buildDepartureRampRibbon(mappedDeck: Deck): Deck {
   const length = mappedDeck.distances.at(-1)!;

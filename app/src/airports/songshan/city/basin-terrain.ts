@@ -133,8 +133,8 @@ const fadeOutBeyond = (distance: number, radius: number, fade: number) =>
   1 - smoothstep(radius, radius + fade, distance);
 
 /**
- * Hills between dense buildings are levelled, but less so near mountain tunnels. Returns the share of a hill's height, 0
- * to 1, that is kept because of the tunnels.
+ * Hills between dense buildings are levelled, but less so near mountain tunnels. Returns the share of a hill's height,
+ * 0 to 1, that is kept because of the tunnels.
  */
 function shareKeptByTunnels(slopes: readonly TunnelSlope[], x: number, z: number): number {
   let largestShare = 0;

@@ -9,8 +9,8 @@ type DividedCell = { xs: number[]; zs: number[]; heights: number[] };
 
 /**
  * Divides a grid into cells around a hole, which another mesh fills. Cells are cut along the hole's border. Those that
- * touch it are divided into `piecesAtHoleBorder` × `piecesAtHoleBorder` parts, so that both meshes have the same corners
- * there.
+ * touch it are divided into `piecesAtHoleBorder` × `piecesAtHoleBorder` parts, so that both meshes have the same
+ * corners there.
  */
 export function createMeshCells<Grid extends Lattice>(
   grid: Grid,

@@ -21,7 +21,9 @@ import { addInteriorFloors } from '../terminals/interior-floors';
 
 // Distances from the tower's axis and heights above its foot, metres.
 const SHAFT = { height: 57, segments: 96, flareFrom: 29, flareTo: 43, dent: 1.35 };
-/** Radii of the shaft's elliptical plan: at the foot, by how much they grow below the cab, and shrink again beside it. */
+/**
+ * Radii of the shaft's elliptical plan: at the foot, by how much they grow below the cab, and shrink again beside it.
+ */
 const SHAFT_RADII = {
   x: { foot: 5.6, growth: 6.5, taper: 0.7 },
   z: { foot: 5.4, growth: 5.4, taper: 0.55 },
@@ -190,7 +192,9 @@ function* buildLattice({ strut, mats }: TowerTools): SlicedBuild<void> {
   }
 }
 
-/** Adds the control room: a floor, glass that leans outward, a roof with a flat dome, mullions, roof posts and a mast. */
+/**
+ * Adds the control room: a floor, glass that leans outward, a roof with a flat dome, mullions, roof posts and a mast.
+ */
 function buildCab({ add, strut, column, mats }: TowerTools): void {
   const { foot, top, footRadius, topRadius, roofTop, roofRadius } = CAB;
   const createDrum = (bottomY: number, topY: number, radiusAtBottom: number, radiusAtTop: number, isOpen = false) =>

@@ -84,8 +84,8 @@ function cutAlongGridLines(
 }
 
 /**
- * Returns the part of a polygon between two parallel lines. Its corners and both lines are given by their distances from
- * a third parallel line.
+ * Returns the part of a polygon between two parallel lines. Its corners and both lines are given by their distances
+ * from a third parallel line.
  */
 function clipBetweenLines(
   outline: Polyline,

@@ -37,7 +37,9 @@ function minutesUntilDeparture(row: ScheduleRow, clock: string, nowS: number): n
   return Number.isFinite(departureS) ? (departureS - nowS) / 60 : minutesToNearestOccurrence(clock, nowS);
 }
 
-/** A time such as 00:10 was or will be yesterday, today or tomorrow. Returns the minutes to the nearest of the three. */
+/**
+ * A time such as 00:10 was or will be yesterday, today or tomorrow. Returns the minutes to the nearest of the three.
+ */
 function minutesToNearestOccurrence(clock: string, nowS: number): number {
   const clockTimeTodayS = parseTaipeiTime(`${taipeiDate(nowS * 1000)}T${clock}:00`);
   const minutesToToday = (clockTimeTodayS - nowS) / 60;

@@ -82,7 +82,9 @@ export function createRunwayDemo(
 
   const select = () => selectEntity('runway-demo', RUNWAY_DEMO);
 
-  /** Builds the model for a scheduled flight that is due now. If there is none, builds an A320 without a flight code. */
+  /**
+   * Builds the model for a scheduled flight that is due now. If there is none, builds an A320 without a flight code.
+   */
   function buildDemo(kind: MovementKind): RunwayDemo {
     const row = pickLiveDemoService(getSchedule(), kind, now(), getObserved());
     const model = row ? resolveAircraftType(row.model, row) : NEUTRAL_MODEL;

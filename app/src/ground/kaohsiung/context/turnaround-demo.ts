@@ -18,8 +18,8 @@ const CAMERA_DISTANCE_M = 180;
 export const isTurnaroundVisible = ({ root, object }: TurnaroundDemo): boolean => root.visible && object.visible;
 
 /**
- * Adds the demonstration of a turnaround, which runs in a loop, and connects its controls. In the result, `demo` is null
- * if the data is missing.
+ * Adds the demonstration of a turnaround, which runs in a loop, and connects its controls. In the result, `demo` is
+ * null if the data is missing.
  */
 export function addTurnaroundDemo(
   scene: ApronScene,

@@ -35,8 +35,8 @@ export type KaohsiungGroundCycle = {
 type ParkedPose = TaxiMotionRoute['layout'];
 
 /**
- * Where the tug is coupled: `tugDistance` metres ahead of the nose gear, facing the aircraft. `noseGearShareOfLength` is
- * the distance of the gear from the aircraft's middle, as a share of the aircraft's length.
+ * Where the tug is coupled: `tugDistance` metres ahead of the nose gear, facing the aircraft. `noseGearShareOfLength`
+ * is the distance of the gear from the aircraft's middle, as a share of the aircraft's length.
  */
 export const TOWING = { noseGearShareOfLength: 0.34, tugDistance: 3.8, tugFacingOffset: Math.PI };
 

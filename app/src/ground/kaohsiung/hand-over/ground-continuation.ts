@@ -194,8 +194,8 @@ export function createGroundContinuation({
       : departurePlanning?.plan(movement, occupied);
 
   /**
-   * Whether a plan is marked as an estimate, and is for the same aircraft type and the same kind of movement (arrival or
-   * departure). If it leads to or from a stand, Kaohsiung must have that stand.
+   * Whether a plan is marked as an estimate, and is for the same aircraft type and the same kind of movement (arrival
+   * or departure). If it leads to or from a stand, Kaohsiung must have that stand.
    */
   function isPlanFor({ model, mode }: MovementToContinue, plan: ContinuationPlan): boolean {
     const isForMovement = plan.model === model && plan.mode === mode;

@@ -75,7 +75,8 @@ export function createRibbonIndex(pairs: number): Uint32Array<ArrayBuffer> {
  * −z).
  */
 export function buildPolygonGeometry(polygons: PolygonSet, height: number): BufferGeometry {
-  // Upper limit for the number of vertices, and for that of triangles: a hole with n corners adds up to n + 2 triangles.
+  // Upper limit for the number of vertices, and for that of triangles: a hole with n corners adds up to n + 2
+  // triangles.
   let maxCount = 0;
   for (const rings of polygons) for (const ring of rings) maxCount += ring.length + 2;
   const positions = new Float32Array(maxCount * 3);

@@ -212,8 +212,8 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
       unpooled.count = toHide.count = 0;
     },
     /**
-     * Makes the next frame assign all static parts again, because meshes that were drawn individually may now fit into a
-     * pool.
+     * Makes the next frame assign all static parts again, because meshes that were drawn individually may now fit into
+     * a pool.
      */
     reassignAllParts(): void {
       minAssignedFrame = frame + 1;

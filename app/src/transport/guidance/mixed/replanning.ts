@@ -57,9 +57,9 @@ function replanOriginOf(trip: MixedTrip): JourneyRequestOptions['origin'] {
 }
 
 /**
- * After the guidance has replaced a ride that seemed missed, returns whether the traveller is on it after all. Positions
- * have detected `newRide`, but they don't tell apart two rides between the same stops. If the traveller boarded long
- * before `newRide` departs, they must be on the replaced ride, whose vehicle was only late.
+ * After the guidance has replaced a ride that seemed missed, returns whether the traveller is on it after all.
+ * Positions have detected `newRide`, but they don't tell apart two rides between the same stops. If the traveller
+ * boarded long before `newRide` departs, they must be on the replaced ride, whose vehicle was only late.
  */
 export function isOnReplacedRide(
   { replacedRoute }: MixedTrip,

@@ -50,8 +50,8 @@ export type MixedTrip = {
   /** Tells the user what the guidance has just changed, for example the route. */
   message: string;
   /**
-   * The route that the guidance has replaced, because its next ride seemed missed. `legIndex` is that of this ride. Null
-   * if the route has not changed, or if the user has accepted the new one.
+   * The route that the guidance has replaced, because its next ride seemed missed. `legIndex` is that of this ride.
+   * Null if the route has not changed, or if the user has accepted the new one.
    */
   replacedRoute: ChosenRoute | null;
   dueReminder: DueReminder | null;
