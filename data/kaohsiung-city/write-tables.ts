@@ -29,7 +29,7 @@ const tables: Table[] = [
   {
     file: 'city/towers-table.ts',
     about:
-      'Buildings of at least 100 m, the tallest first. Most heights are estimated from floors, and most looks are random.',
+      'Buildings of at least 100 m, tallest first. Most heights are estimated from floors, and most looks are random.',
     imports: "import type { SkylineTower } from './records';",
     declaration: 'kaohsiungTowers: readonly SkylineTower[]',
     content: planTowers(),
