@@ -94,7 +94,7 @@ async function addNearbyBuildings(
       sparseLighting: true,
       unlitAreas: boundary ? [boundary] : [],
       exclude: occupiedOutlines(data),
-      isBuiltOnDemand: isFartherThan(BUILT_AT_ONCE_M.city),
+      shouldBuildOnDemand: isFartherThan(BUILT_AT_ONCE_M.city),
     },
     callbacks,
   );

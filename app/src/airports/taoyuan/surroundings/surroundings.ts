@@ -194,7 +194,7 @@ function* addBuildingsInSlices(
   {
     facadePilot,
     terrain,
-    isBuiltOnDemand,
+    isBuiltOnDemand: shouldBuildOnDemand,
   }: Required<Pick<TaoyuanSurroundingsOptions, 'facadePilot' | 'isBuiltOnDemand'>> & { terrain: TaoyuanTerrain },
 ) {
   const placeById = new Map(places.map((place) => [place.id, place]));
@@ -209,7 +209,7 @@ function* addBuildingsInSlices(
       lightingOptions: CITY_LIGHTS,
       selectionId: ({ selection_id: id }) => (id !== undefined && placeById.has(id) ? id : null),
       facadePilot,
-      isBuiltOnDemand,
+      shouldBuildOnDemand,
     },
   );
   group.name = 'Taoyuan expanded mapped white buildings';

@@ -63,7 +63,7 @@ export function buildBogieGeometry(beamColor = BRIDGE_COLORS.steel): BufferGeome
   const wheels = [-1.82, 1.82].flatMap((x) =>
     [-0.38, 0.38].map((z) => {
       const wheel = new CylinderGeometry(0.32, 0.32, 0.24, 12).rotateZ(Math.PI / 2).translate(x, 0.32, z);
-      return setVertexColor(wheel, BRIDGE_COLORS.tyre);
+      return replaceUvWithColor(wheel, BRIDGE_COLORS.tyre);
     }),
   );
   return mergeAndDispose([paintedBox([3.8, 0.24, 1.3], [0, 0.62, 0], beamColor), ...wheels]);
@@ -89,10 +89,10 @@ function createRoundCabin(): BufferGeometry[] {
     const panel = new BoxGeometry(panelAngle * radius + overlap, height, thickness)
       .rotateY(angle)
       .translate(radius * Math.sin(angle), 1.45, radius * Math.cos(angle) + z);
-    return setVertexColor(panel, BRIDGE_COLORS.wall);
+    return replaceUvWithColor(panel, BRIDGE_COLORS.wall);
   });
   const createDisc = (y: number, color: number) =>
-    setVertexColor(new CylinderGeometry(radius, radius, CABIN.plate, 32).translate(0, y, z), color);
+    replaceUvWithColor(new CylinderGeometry(radius, radius, CABIN.plate, 32).translate(0, y, z), color);
   return [...walls, createDisc(CABIN.floorY, BRIDGE_COLORS.floor), createDisc(CABIN.roofY, BRIDGE_COLORS.roof)];
 }
 
@@ -111,9 +111,9 @@ function createFloorAndCanopy(framesBehind: number): BufferGeometry[] {
 }
 
 export const paintedBox = (size: Size, position: Position, color: number): BufferGeometry =>
-  setVertexColor(new BoxGeometry(...size).translate(...position), color);
+  replaceUvWithColor(new BoxGeometry(...size).translate(...position), color);
 
-export function setVertexColor(geometry: BufferGeometry, color: number): BufferGeometry {
+export function replaceUvWithColor(geometry: BufferGeometry, color: number): BufferGeometry {
   const rgb = new Color(color).toArray();
   const count = geometry.getAttribute('position').count;
   const colors = new Float32Array(count * 3);

@@ -122,7 +122,7 @@ export function planRunwayPaintStrokes(
         thresholdReference: threshold.ref,
       });
     };
-    paintStripes(paint, width);
+    paintThresholdStripes(paint, width);
     paintDisplacedThreshold(paint, width, isAtRunwayStart ? threshold.along : length - threshold.along);
     paintDesignation(paint, threshold.ref);
     for (const across of [-AIMING_BARS_M.fromCenterLine, AIMING_BARS_M.fromCenterLine])
@@ -159,7 +159,7 @@ function findThresholds(
   return isValid ? [first, second] : undefined;
 }
 
-function paintStripes(paint: Paint, runwayWidth: number): void {
+function paintThresholdStripes(paint: Paint, runwayWidth: number): void {
   const { from, to, maxWidth, edgeMargin, maxMarkedWidth } = STRIPES_M;
   const [, stripeCount] = STRIPE_COUNTS.find(([minRunwayWidth]) => runwayWidth >= minRunwayWidth) ?? [
     0,

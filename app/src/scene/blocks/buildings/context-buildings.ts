@@ -24,7 +24,7 @@ import type { GroundHeight } from '../../contracts/scene-model';
 import { addShaderPatch, cloneWithShaderPatch } from '../geometry/shader-patch';
 import { finishNow, type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
 import { getOrAddAttribute } from '../geometry/vertex-attributes';
-import { addVertexHaze } from '../geometry/vertex-haze';
+import { mixFogByVertexAlpha } from '../geometry/vertex-haze';
 import {
   applyContextFacadeShader,
   applySteadyFacadeWindows,
@@ -58,7 +58,7 @@ export type ContextBuildingOptions = {
   lightingOptions?: Pick<WindowLightingOptions, 'range' | 'strength'>;
   selectionId?(building: ContextBuilding): string | null;
   /** Whether the tile at this point is built only when it first comes into view. Needs `createDistantBlockLod`. */
-  isBuiltOnDemand?(center: PlanPoint): boolean;
+  shouldBuildOnDemand?(center: PlanPoint): boolean;
   /**
    * The area whose buildings get detailed facades: windows, wall colours and roof materials. Other buildings have plain
    * walls.
@@ -111,7 +111,7 @@ export function* buildContextBuildingSteps(
   options: ContextBuildingOptions = {},
 ): Generator<ContextBuildingProgress, ContextBuildingGroup, void> {
   const { softEdges = false, terrainHeight = () => 0, unlitAreas = [], selectionId = () => null } = options;
-  const { isBuiltOnDemand = () => false } = options;
+  const { shouldBuildOnDemand = () => false } = options;
   const isLit = softEdges || (options.sparseLighting ?? false);
   const review = getBuildingReview();
   const facadeArea = options.facadePilot ?? (review && { bounds: EVERYWHERE });
@@ -126,7 +126,13 @@ export function* buildContextBuildingSteps(
     const key = `${Math.floor(x / tileM)},${Math.floor(z / tileM)}|${id ?? ''}`;
     const known = tiles.get(key);
     if (known) return known;
-    const tile = { key, selectionId: id, vertexCount: 0, isBuiltOnDemand: !id && isBuiltOnDemand([x, z]), entries: [] };
+    const tile = {
+      key,
+      selectionId: id,
+      vertexCount: 0,
+      isBuiltOnDemand: !id && shouldBuildOnDemand([x, z]),
+      entries: [],
+    };
     tiles.set(key, tile);
     return tile;
   }
@@ -166,12 +172,12 @@ export function* buildContextBuildingSteps(
     const base =
       highest - lowest < MAX_RISE_OF_LEVEL_GROUND_M
         ? lowest
-        : Math.min(lowest, findLowestGround(building, terrainHeight));
+        : Math.min(lowest, findLowestGroundAlongWalls(building, terrainHeight));
     const entry: BuildingEntry = {
       building,
       base,
       top: getBuildingHeight(building) + highest,
-      opacity: softEdges ? getHazeOpacity(building, options.edgeOpacity) : 1,
+      opacity: softEdges ? getOpacityInHaze(building, options.edgeOpacity) : 1,
       windowUse: getWindowUse(building),
     };
     if (hasDetailedFacade(building)) facadeBuildings.push(entry);
@@ -252,7 +258,7 @@ function createLook(
     emissiveIntensity: softEdges ? 0 : 1,
     vertexColors: softEdges,
   });
-  if (softEdges) addShaderPatch(plainMaterial, 'quiet-city-atmospheric-fade-v1', addVertexHaze);
+  if (softEdges) addShaderPatch(plainMaterial, 'quiet-city-atmospheric-fade-v1', mixFogByVertexAlpha);
   const distantLook = createFarBuildingMaterial(WALLS.color);
   const lights: ContextBuildingGroup['lighting'][] = [distantLook.lighting];
   if (isLit) {
@@ -274,7 +280,7 @@ function createLook(
 }
 
 /** Returns the height of the lowest ground along the walls. Between two corners, a slope can be lower than at both. */
-const findLowestGround = ({ points }: ContextBuilding, heightAt: GroundHeight): number =>
+const findLowestGroundAlongWalls = ({ points }: ContextBuilding, heightAt: GroundHeight): number =>
   resample([...points, points[0]], SLOPE_SAMPLE_SPACING_M).reduce(
     (low, [x, z]) => Math.min(low, heightAt(x, z)),
     Infinity,
@@ -282,7 +288,7 @@ const findLowestGround = ({ points }: ContextBuilding, heightAt: GroundHeight): 
 
 export const buildContextBuildings = withoutPauses(buildContextBuildingSteps);
 
-export type ContextBuildingRun = {
+export type ContextBuildingCallbacks = {
   yieldControl?(): Promise<unknown>;
   onProgress?(step: ContextBuildingProgress): void;
 };
@@ -292,7 +298,7 @@ export async function buildContextBuildingsAsync(
   parent: Object3D,
   buildings: readonly ContextBuilding[],
   options: ContextBuildingOptions = {},
-  { yieldControl = waitForNextTask, onProgress = () => {} }: ContextBuildingRun = {},
+  { yieldControl = waitForNextTask, onProgress = () => {} }: ContextBuildingCallbacks = {},
 ): Promise<ContextBuildingGroup> {
   const steps = buildContextBuildingSteps(parent, buildings, options);
   for (;;) {
@@ -320,7 +326,10 @@ function createExclusionTest(outlines: readonly FootprintRing[]): (building: Con
   };
 }
 
-function getHazeOpacity({ center, opacity = 1 }: ContextBuilding, edgeOpacity: ContextBuildingOptions['edgeOpacity']) {
+function getOpacityInHaze(
+  { center, opacity = 1 }: ContextBuilding,
+  edgeOpacity: ContextBuildingOptions['edgeOpacity'],
+) {
   if (edgeOpacity) return opacity * MathUtils.clamp(edgeOpacity(center), 0, 1);
   const haze = MathUtils.smoothstep(distance(center, CITY_CENTER), HAZE.fromM, HAZE.toM);
   return opacity * MathUtils.lerp(1, HAZE.minOpacity, haze);
@@ -399,24 +408,24 @@ function buildTileMesh(
   else mesh.userData['qualityContext'] = true;
 
   let detailMaterial = plainMaterial;
-  let isFar = false;
+  let isSimplified = false;
   let landmarkMesh: Mesh | undefined;
 
   function setDetailMaterial(material: Material): void {
     detailMaterial = material;
-    if (!isFar) mesh.material = material;
+    if (!isSimplified) mesh.material = material;
     if (landmarkMesh) landmarkMesh.material = material;
   }
 
   /** Shows the tile's landmarks in detail, in a mesh of their own, while the rest of the tile is simplified. */
-  function showLandmarksWhileFar(detailedLandmarks: BufferGeometry): void {
-    if (!landmarkMesh && isFar) {
+  function keepLandmarksDetailed(detailedLandmarks: BufferGeometry): void {
+    if (!landmarkMesh && isSimplified) {
       landmarkMesh = new Mesh(detailedLandmarks, detailMaterial);
       landmarkMesh.name = 'Protected context buildings';
       landmarkMesh.receiveShadow = true;
       mesh.add(landmarkMesh);
     }
-    if (landmarkMesh) landmarkMesh.visible = isFar;
+    if (landmarkMesh) landmarkMesh.visible = isSimplified;
   }
 
   function* buildDetailInSlices(): SlicedBuild<void> {
@@ -433,11 +442,11 @@ function buildTileMesh(
       enabled,
       show(geometry) {
         if (startsEmpty) mesh.layers.set(0);
-        isFar = geometry !== null;
+        isSimplified = geometry !== null;
         mesh.geometry = geometry ?? detail;
         mesh.material = geometry ? farMaterial : detailMaterial;
-        mesh.receiveShadow = !isFar;
-        if (landmarkGeometry) showLandmarksWhileFar(landmarkGeometry);
+        mesh.receiveShadow = !isSimplified;
+        if (landmarkGeometry) keepLandmarksDetailed(landmarkGeometry);
       },
       ...(selectionId || landmarkGeometry ? {} : { batchMaterial: farMaterial }),
     });

@@ -255,20 +255,20 @@ ${WINDOWS}`,
 export function facadePaletteShaderSource(): string {
   const walls = facadePalettes.map(
     ({ walls, trim, glass }, kind) => /* glsl */ `  if (abs(kind - ${kind}.0) < 0.5) {
-${createChoiceCode('wall', 'seeds.x', walls)}
-${createChoiceCode('trim', 'seeds.z', trim)}
-${createChoiceCode('glass', 'seeds.w', glass)}
+${createColourChoiceCode('wall', 'seeds.x', walls)}
+${createColourChoiceCode('trim', 'seeds.z', trim)}
+${createColourChoiceCode('glass', 'seeds.w', glass)}
   }`,
   );
   const roofs = roofMaterials.map(
     (material, number) => /* glsl */ `  if (abs(roofMaterial - ${number}.0) < 0.5) {
-${createChoiceCode('roof', 'seeds.y', roofPalettes[material])}
+${createColourChoiceCode('roof', 'seeds.y', roofPalettes[material])}
   }`,
   );
   return [...walls, ...roofs].join('\n');
 }
 
-function createChoiceCode(target: string, seed: string, colours: readonly number[]): string {
+function createColourChoiceCode(target: string, seed: string, colours: readonly number[]): string {
   return colours
     .map((colour, index) => {
       const minSeed = (index / colours.length).toFixed(6);

@@ -2,7 +2,7 @@ import { BufferAttribute, type BufferGeometry, Color, MeshStandardMaterial, Vect
 
 import { addShaderPatch } from '../geometry/shader-patch';
 import { type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
-import { addVertexHaze } from '../geometry/vertex-haze';
+import { mixFogByVertexAlpha } from '../geometry/vertex-haze';
 import type { CityLightingState } from '../lights/city-lighting';
 import type { ContextBuilding } from './classes';
 import { countBlockVertices, createBlockBuilder, simplifyFootprint } from './footprints';
@@ -86,7 +86,7 @@ export function createFarBuildingMaterial(color = 0xffffff): {
         '#include <emissivemap_fragment>',
         '#include <emissivemap_fragment>\ntotalEmissiveRadiance += vFarBuildingGlow;',
       );
-    addVertexHaze(shader);
+    mixFogByVertexAlpha(shader);
   });
   return {
     material,

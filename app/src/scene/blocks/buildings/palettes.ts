@@ -121,8 +121,8 @@ export function computeFacadePalette(buildingOrId: ContextBuilding | string | nu
 export function pickFacadePalette(buildingOrId: ContextBuilding | string | number): FacadePalette {
   const palette = computeFacadePalette(buildingOrId);
   const id = typeof buildingOrId === 'object' ? buildingOrId.id : buildingOrId;
-  const roofLook = roofReviewProfiles[id];
-  return roofLook ? { ...palette, roof: DISTANT_ROOF_COLOURS[roofLook] } : palette;
+  const roofProfile = roofReviewProfiles[id];
+  return roofProfile ? { ...palette, roof: DISTANT_ROOF_COLOURS[roofProfile] } : palette;
 }
 
 const pickColour = (colours: readonly number[], seed: number): Color =>

@@ -38,7 +38,7 @@ export function applyBuildingReview<Building extends Reviewable>(
 ): Building[] {
   if (!review) return buildings;
   for (const building of buildings) {
-    const key = getReviewKey(building);
+    const key = getOsmKey(building);
     const tags = getOwnEntry(review.tags, key);
     const landmark = getOwnEntry(review.landmarks, key);
     if (tags) building.tags = { ...tags, ...building.tags };
@@ -54,7 +54,7 @@ export const reviewedBuildings = (buildings: readonly ContextBuilding[]): Contex
     currentReview,
   );
 
-function getReviewKey({ osm_id, source_way, source, id }: Reviewable): string {
+function getOsmKey({ osm_id, source_way, source, id }: Reviewable): string {
   const osmId = String(osm_id || source_way || source?.way || id).replace(/^OSM-(WAY-|RELATION-)?/, '');
   const hasTypePrefix = /^[wr]\d+$/.test(osmId);
   return hasTypePrefix ? osmId : `w${osmId}`;

@@ -52,7 +52,7 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
     groundAxis: { value: new Vector2(...axis).normalize() },
     groundCountry: { value: new Color(countryside) },
   };
-  const setTexture = (map: { value: Texture }, frame: { value: Vector4 }, { texture, grid }: GroundTexture) => {
+  const setGroundTexture = (map: { value: Texture }, frame: { value: Vector4 }, { texture, grid }: GroundTexture) => {
     map.value.dispose();
     map.value = texture;
     const { left, top, step, columns, rows } = grid;
@@ -80,8 +80,8 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
       });
       return material;
     },
-    setSurroundingsTexture: (map) => setTexture(uniforms.groundMap, uniforms.groundFrame, map),
-    setWearTexture: (map) => setTexture(uniforms.groundWear, uniforms.groundWearFrame, map),
+    setSurroundingsTexture: (map) => setGroundTexture(uniforms.groundMap, uniforms.groundFrame, map),
+    setWearTexture: (map) => setGroundTexture(uniforms.groundWear, uniforms.groundWearFrame, map),
     setStreetLightLevel(level) {
       uniforms.groundNight.value = level;
     },

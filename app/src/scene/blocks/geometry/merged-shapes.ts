@@ -73,7 +73,7 @@ export type MergedShapes = {
 };
 export type TextureRectangle = readonly [left: number, bottom: number, right: number, top: number];
 
-const CHUNK = { initial: 96, max: 8192 }; // vertices
+const VERTICES_PER_CHUNK = { initial: 96, max: 8192 }; // vertices
 const STRUT_SIDES = 6;
 const MAX_OPEN_STRUT_RADIUS_M = 0.1; // thinner bars have no end caps, which would be too small to see
 // two triangles are shaded as one flat quad if the cosine of the angle between their normals is greater
@@ -91,12 +91,12 @@ const CUBE_FACES = [
 ] as const;
 
 export function createMergedShapes(parent: Object3D): MergedShapes {
-  const stores = new Map<Material, VertexStore>();
+  const storesByMaterial = new Map<Material, VertexStore>();
   const getStore = (material: Material): VertexStore => {
-    let store = stores.get(material);
+    let store = storesByMaterial.get(material);
     if (!store) {
       store = createVertexStore();
-      stores.set(material, store);
+      storesByMaterial.set(material, store);
     }
     return store;
   };
@@ -176,14 +176,14 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
     add(extrudeOutline(outline, top - bottom, bottom, holes), material);
 
   function finish(): Mesh[] {
-    const meshes = [...stores].map(([material, store]) => {
+    const meshes = [...storesByMaterial].map(([material, store]) => {
       const mesh = new Mesh(store.toGeometry(), material);
       mesh.name = material.name;
       mesh.castShadow = !material.transparent;
       mesh.receiveShadow = true;
       return mesh;
     });
-    stores.clear();
+    storesByMaterial.clear();
     if (meshes.length > 0) parent.add(...meshes);
     return meshes;
   }
@@ -209,11 +209,11 @@ type VertexStore = ReturnType<typeof createVertexStore>;
 
 /** Collects vertices and triangles in typed arrays, because a geometry for each of thousands of bars would be slow. */
 function createVertexStore() {
-  const fullChunks: Chunk[] = [];
-  let { positions, normals, uvs } = createChunk(CHUNK.initial);
+  const fullChunks: VertexChunk[] = [];
+  let { positions, normals, uvs } = createVertexChunk(VERTICES_PER_CHUNK.initial);
   let chunkVertexCount = 0;
   let vertexCount = 0;
-  let index = new Uint32Array(CHUNK.initial * 2);
+  let index = new Uint32Array(VERTICES_PER_CHUNK.initial * 2);
   let indexCount = 0;
 
   /** Adds a vertex and returns its number. */
@@ -229,7 +229,7 @@ function createVertexStore() {
   ): number {
     if (chunkVertexCount * 2 === uvs.length) {
       fullChunks.push({ positions, normals, uvs });
-      ({ positions, normals, uvs } = createChunk(Math.min(CHUNK.max, chunkVertexCount * 2)));
+      ({ positions, normals, uvs } = createVertexChunk(Math.min(VERTICES_PER_CHUNK.max, chunkVertexCount * 2)));
       chunkVertexCount = 0;
     }
     const at = chunkVertexCount * 3;
@@ -428,9 +428,9 @@ function createVertexStore() {
   return { addFlatTriangle, addFlatQuad, addTube, addGeometry, toGeometry };
 }
 
-type Chunk = ReturnType<typeof createChunk>;
+type VertexChunk = ReturnType<typeof createVertexChunk>;
 
-const createChunk = (corners: number) => ({
+const createVertexChunk = (corners: number) => ({
   positions: new Float32Array(corners * 3),
   normals: new Float32Array(corners * 3),
   uvs: new Float32Array(corners * 2),

@@ -22,7 +22,7 @@ export function splitIntoTiles(mesh: Mesh): Mesh[] {
     (geometry.index ?? geometry.getAttribute('position')).count < 3 * MIN_TO_SPLIT.triangles
   )
     return [mesh];
-  const tiles = splitGeometry(geometry, min, acrossM / TILES_ACROSS).map((part) => {
+  const tiles = splitGeometryIntoTiles(geometry, min, acrossM / TILES_ACROSS).map((part) => {
     const tile = mesh.clone(false);
     tile.geometry = part;
     return tile;
@@ -52,10 +52,10 @@ function groupTrianglesByTile({ attributes, index }: BufferGeometry, min: Vector
   return [...tiles.values()];
 }
 
-function splitGeometry(geometry: BufferGeometry, min: Vector3, tileM: number): BufferGeometry[] {
-  const newNumbers = new Int32Array(geometry.attributes['position'].count).fill(NOT_IN_TILE);
+function splitGeometryIntoTiles(geometry: BufferGeometry, min: Vector3, tileM: number): BufferGeometry[] {
+  const newVertexNumbers = new Int32Array(geometry.attributes['position'].count).fill(NOT_IN_TILE);
   return groupTrianglesByTile(geometry, min, tileM).map((triangles) => {
-    const { vertices, index } = renumberVertices(triangles, newNumbers);
+    const { vertices, index } = renumberVertices(triangles, newVertexNumbers);
     return copyVertices(geometry, vertices).setIndex(compactIndex(index, vertices.length));
   });
 }
@@ -64,19 +64,19 @@ const NOT_IN_TILE = -1;
 
 /**
  * Renumbers the vertices of a tile's triangles from 0 on. Returns the vertices, by their old numbers, and the triangles
- * with the new numbers (`index`). `newNumbers` has a place for each vertex of the whole mesh. All its values are
+ * with the new numbers (`index`). `newVertexNumbers` has a place for each vertex of the whole mesh. All its values are
  * `NOT_IN_TILE` before and after the call.
  */
-function renumberVertices(triangles: readonly number[], newNumbers: Int32Array) {
+function renumberVertices(triangles: readonly number[], newVertexNumbers: Int32Array) {
   const vertices: number[] = [];
   const index = triangles.map((vertex) => {
-    if (newNumbers[vertex] === NOT_IN_TILE) {
-      newNumbers[vertex] = vertices.length;
+    if (newVertexNumbers[vertex] === NOT_IN_TILE) {
+      newVertexNumbers[vertex] = vertices.length;
       vertices.push(vertex);
     }
-    return newNumbers[vertex];
+    return newVertexNumbers[vertex];
   });
-  for (const vertex of vertices) newNumbers[vertex] = NOT_IN_TILE;
+  for (const vertex of vertices) newVertexNumbers[vertex] = NOT_IN_TILE;
   return { vertices, index };
 }
 

@@ -2,7 +2,7 @@ import type { BufferGeometry } from 'three';
 import type { Point } from './merged-shapes';
 
 /** Rotates a geometry about x, then y, then z, and moves it to a position. */
-export const rotateAndMove = (shape: BufferGeometry, position: Point, [x, y, z]: Point = [0, 0, 0]): BufferGeometry =>
+export const placeGeometry = (shape: BufferGeometry, position: Point, [x, y, z]: Point = [0, 0, 0]): BufferGeometry =>
   shape
     .rotateX(x)
     .rotateY(y)

@@ -24,10 +24,10 @@ type FlasherOptions = { thresholdRef: string; height?(x: number, z: number): num
 
 const STATION_SPACING_M = 30;
 const BARRETTE = { offsetsM: [-3, -1.5, 0, 1.5, 3], liftM: 0.65, color: 0xfff5e5, flashColor: 0xeaf4ff };
-const IDENTIFIER = { beyondEdgeM: 4, liftM: 0.7 };
+const IDENTIFICATION_LIGHTS = { beyondEdgeM: 4, liftM: 0.7 };
 const STEADY_LOOK = { size: 5.5, minPixels: 2.5, maxPixels: 9, brightness: 1.8 };
 const SEQUENCE_LOOK = { size: 7, minPixels: 3, maxPixels: 11, brightness: 2.2 };
-const IDENTIFIER_LOOK = { size: 8, minPixels: 4, maxPixels: 13, brightness: 2.3 };
+const IDENTIFICATION_LOOK = { size: 8, minPixels: 4, maxPixels: 13, brightness: 2.3 };
 /** Flashes per second, and the duration of a flash as a share of the time from one to the next, as GLSL literals. */
 const FLASH = { perSecond: '2.0', durationShare: '0.12' };
 const CLOCK = { maxStepS: 1, wrapS: 30 }; // wraps after a whole number of flashes, so that none is cut short
@@ -46,7 +46,7 @@ export function buildApproachLights(
     name = 'Sequenced approach lights',
   }: FlasherOptions & { length?: number },
 ): ApproachLights | null {
-  const frame = createThresholdFrame(runway, thresholdRef);
+  const frame = createThresholdCoordinates(runway, thresholdRef);
   if (!frame || !Number.isFinite(length) || length < STATION_SPACING_M) return null;
   const steady: SoftLightSource[] = [];
   const flashing: SoftLightSource[] = [];
@@ -61,7 +61,7 @@ export function buildApproachLights(
   bars.name = `${name} steady barrettes`;
   const sequence = createSoftLights(flashing, SEQUENCE_LOOK);
   sequence.name = `${name} sequenced flashers`;
-  return { thresholdRef, bars, sequence, length, ...addFlashers(group, sequence, phases, [bars]) };
+  return { thresholdRef, bars, sequence, length, ...addFlashersAndSteadyLights(group, sequence, phases, [bars]) };
 }
 
 /** Adds two white lights beside a threshold, which flash together. They are hidden until `night(true)`. */
@@ -70,17 +70,17 @@ export function buildThresholdFlashers(
   runway: LitRunway,
   { thresholdRef, height = () => 0, name = 'Runway threshold identification lights' }: FlasherOptions,
 ): ThresholdFlashers | null {
-  const frame = createThresholdFrame(runway, thresholdRef);
+  const frame = createThresholdCoordinates(runway, thresholdRef);
   if (!frame) return null;
-  const halfSpacing = (runway.width ?? 0) / 2 + IDENTIFIER.beyondEdgeM;
+  const halfSpacing = (runway.width ?? 0) / 2 + IDENTIFICATION_LIGHTS.beyondEdgeM;
   const points = createSoftLights(
     [-halfSpacing, halfSpacing].map((offset) =>
-      frame.createLight(0, offset, height(...frame.positionAt(0, offset)) + IDENTIFIER.liftM, 0xffffff),
+      frame.createLight(0, offset, height(...frame.positionAt(0, offset)) + IDENTIFICATION_LIGHTS.liftM, 0xffffff),
     ),
-    IDENTIFIER_LOOK,
+    IDENTIFICATION_LOOK,
   );
   points.name = name;
-  return { thresholdRef, points, ...addFlashers(group, points, [0, 0], []) };
+  return { thresholdRef, points, ...addFlashersAndSteadyLights(group, points, [0, 0], []) };
 }
 
 /**
@@ -88,7 +88,7 @@ export function buildThresholdFlashers(
  * The relative position is given in metres out towards arriving aircraft, and metres across the runway. Returns null if
  * the runway has no length.
  */
-function createThresholdFrame(runway: LitRunway, thresholdRef: string) {
+function createThresholdCoordinates(runway: LitRunway, thresholdRef: string) {
   const { points = [] } = runway;
   if (points.length < 2) return null;
   const [start, end] = points;
@@ -123,7 +123,12 @@ function findThreshold({ name = '', thresholds = [] }: LitRunway, runwayEnds: Po
 }
 
 /** Adds flashing lights, each with its phase in the cycle, and steady lights that are switched together with them. */
-export function addFlashers(group: Object3D, flashers: SoftLights, phases: number[], steady: SoftLights[]) {
+export function addFlashersAndSteadyLights(
+  group: Object3D,
+  flashers: SoftLights,
+  phases: number[],
+  steady: SoftLights[],
+) {
   const sequenceTime = { value: 0 };
   flashers.geometry.setAttribute('flashPhase', new BufferAttribute(new Float32Array(phases), 1));
   flashers.material.uniforms.sequenceTime = sequenceTime;

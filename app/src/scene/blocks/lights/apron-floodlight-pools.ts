@@ -147,7 +147,7 @@ const MAST_HEIGHT_M = { aboveConcourse: 13, min: 28, max: 34 };
 export function planGateFloodlightPools(data: AirportSceneData): ApronFloodlightPool[] {
   return data.features.flatMap((gate) => {
     try {
-      return planGateFloodlightPool(data, gate) ?? [];
+      return planPoolAtGate(data, gate) ?? [];
     } catch (cause) {
       console.warn(`No floodlight at gate ${gate.ref ?? gate.id}`, cause);
       return [];
@@ -156,7 +156,7 @@ export function planGateFloodlightPools(data: AirportSceneData): ApronFloodlight
 }
 
 /** Returns the pool of a gate, or undefined if the feature is not a gate at a known concourse. */
-function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): ApronFloodlightPool | undefined {
+function planPoolAtGate(data: AirportSceneData, gate: SceneFeature): ApronFloodlightPool | undefined {
   const concourse = findConcourse(data, gate);
   if (gate.kind !== 'gate' || !gate.stand || !concourse?.points?.length) return;
   const [gateX, gateZ] = gate.center;

@@ -35,7 +35,7 @@ const MAX_LAMP_DISTANCE_M = 60;
  * Pools that are already lit count as nearer: their squared distance is multiplied by this factor. Otherwise a light
  * could jump back and forth between two gates.
  */
-const LIT_POOL_FACTOR = 0.8;
+const ALREADY_LIT_FACTOR = 0.8;
 
 /**
  * A floodlight with the present positions of its lamp and of its pool's centre (`aim`) in the scene. Those with the
@@ -61,7 +61,7 @@ export function createApronFloodlights({
   focus: Vector3;
   budget?: number;
 }): ApronFloodlights {
-  const candidates = findSources(airport.root).map(
+  const candidates = findFloodlights(airport.root).map(
     (floodlight): Candidate => ({ floodlight, lamp: new Vector3(), aim: new Vector3(), rank: 0 }),
   );
   const root = new Group();
@@ -74,24 +74,24 @@ export function createApronFloodlights({
     return { light, source: null } as FloodlightSlot;
   });
   const chosenCandidates: Candidate[] = [];
-  let sinceReassignS = REASSIGN_INTERVAL_S;
+  let secondsSinceReassignment = REASSIGN_INTERVAL_S;
   let disposed = false;
 
   /**
    * Fills `chosenCandidates` with the floodlights that get a spotlight: those whose pools are nearest to the focus, as
    * many as there are spotlights.
    */
-  function chooseCandidates(): void {
+  function chooseFloodlightsToLight(): void {
     chosenCandidates.length = 0;
     for (const candidate of candidates) {
       const { floodlight, lamp, aim } = candidate;
       if (!isVisibleWithParents(floodlight.node)) continue;
-      updateLampAndAim(candidate);
+      updateLampAndAimPositions(candidate);
       const distanceToFocus = aim.distanceTo(focus);
       if (distanceToFocus > MAX_DISTANCE_M.fromFocus) continue;
       if (lamp.distanceTo(camera.position) > MAX_DISTANCE_M.fromCamera) continue;
       const isLit = findSlot(floodlight) !== undefined;
-      candidate.rank = distanceToFocus * distanceToFocus * (isLit ? LIT_POOL_FACTOR : 1);
+      candidate.rank = distanceToFocus * distanceToFocus * (isLit ? ALREADY_LIT_FACTOR : 1);
       chosenCandidates.push(candidate);
     }
     chosenCandidates.sort(compareRanks);
@@ -106,7 +106,7 @@ export function createApronFloodlights({
   const findFreeSlot = () => findSlot(null)!;
 
   function reassignLights(): void {
-    chooseCandidates();
+    chooseFloodlightsToLight();
     for (const slot of slots) if (slot.source && !isChosen(slot.source)) slot.source = null;
     for (const { floodlight, lamp, aim } of chosenCandidates) {
       const slot = findSlot(floodlight) ?? findFreeSlot();
@@ -128,13 +128,13 @@ export function createApronFloodlights({
     if (disposed) return;
     if (!night || !enabled) {
       for (const { light } of slots) light.intensity = 0;
-      sinceReassignS = REASSIGN_INTERVAL_S;
+      secondsSinceReassignment = REASSIGN_INTERVAL_S;
       return;
     }
     const step = clampTimeStep(dt, MAX_STEP_S);
-    sinceReassignS += step;
-    if (sinceReassignS >= REASSIGN_INTERVAL_S) {
-      sinceReassignS = 0;
+    secondsSinceReassignment += step;
+    if (secondsSinceReassignment >= REASSIGN_INTERVAL_S) {
+      secondsSinceReassignment = 0;
       reassignLights();
     }
     const fade = 1 - Math.exp(-FADE_RATE * step);
@@ -157,7 +157,7 @@ export function createApronFloodlights({
 }
 
 /** Computes where a floodlight's lamp and the centre of its pool are in the scene now. */
-function updateLampAndAim({ floodlight, lamp, aim }: Candidate): void {
+function updateLampAndAimPositions({ floodlight, lamp, aim }: Candidate): void {
   const { node: mastGroup, pool } = floodlight;
   const { source: lampPosition, x: poolX, z: poolZ } = pool; // relative to `mastGroup`
   mastGroup.updateWorldMatrix(true, false);
@@ -171,7 +171,7 @@ function updateLampAndAim({ floodlight, lamp, aim }: Candidate): void {
 
 const compareRanks = (a: Candidate, b: Candidate): number => a.rank - b.rank;
 
-function findSources(root: Object3D): FloodlightSource[] {
+function findFloodlights(root: Object3D): FloodlightSource[] {
   const sources: FloodlightSource[] = [];
   root.traverse((node) => {
     const pools: readonly ApronFloodlightPool[] = node.userData.apronFloodlightPools ?? [];

@@ -56,7 +56,7 @@ const ROADS_PER_STEP = 500;
 const HOUSES_PER_STEP = 2000;
 
 /** A road that passes close to a spot where a lamp may stand. */
-type PassingRoad = {
+type NearbyRoad = {
   y: number;
   slope: number;
   /** How far the spot lies inside the road's edge, metres. Negative if it lies beside the road. */
@@ -65,7 +65,7 @@ type PassingRoad = {
   toCenterX: number;
   toCenterZ: number;
   /** Whether this is the road that the lamp names by its `roadId`. */
-  isNamedByLamp: boolean;
+  hasRoadIdOfLamp: boolean;
   isOneWay: boolean;
 };
 type Spot = { at: PlanPoint; isInHouse: boolean };
@@ -125,15 +125,16 @@ export function* placeLampsInSlices(
   for (const [i, lamp] of lamps.entries()) {
     if (i % LAMPS_PER_STEP === 0) yield;
     const { roadCenter, roadId } = lamp;
-    const litRoad = roadCenter && chooseLitRoad(findPassingRoads(roadCenter, segmentsByCell, surfaces, roadId), lamp.y);
+    const litRoad =
+      roadCenter && chooseRoadLitByLamp(findNearbyRoads(roadCenter, segmentsByCell, surfaces, roadId), lamp.y);
     const y = litRoad?.y ?? lamp.y;
     const freeIndex = spots[i].findIndex(({ at, isInHouse }, candidateIndex) => {
       if (isInHouse) return false;
-      const passingRoads = findPassingRoads(at, segmentsByCell, surfaces);
-      if (isBelowLowBridge(passingRoads, y, lamp.height)) return false;
+      const nearbyRoads = findNearbyRoads(at, segmentsByCell, surfaces);
+      if (isBelowLowBridge(nearbyRoads, y, lamp.height)) return false;
       const isMedianLamp = candidateIndex === 0 && (lamp.onMedian ?? false);
-      if (isLampFootInLane(passingRoads, y, isMedianLamp)) return false;
-      return !groundAt || Math.abs(y - groundAt(...at)) < MAX_FOOTING_GAP_M || canFixToRoad(passingRoads, y);
+      if (isLampFootInLane(nearbyRoads, y, isMedianLamp)) return false;
+      return !groundAt || Math.abs(y - groundAt(...at)) < MAX_FOOTING_GAP_M || canStandOnOrBesideRoad(nearbyRoads, y);
     });
     positions.push(freeIndex < 0 ? undefined : { foot: lamp.candidates[freeIndex], y, slope: litRoad?.slope ?? 0 });
   }
@@ -141,8 +142,8 @@ export function* placeLampsInSlices(
 }
 
 /** Whether a lamp can be fixed to a road at the height of its foot: on the road, or by a bracket at the road's side. */
-function canFixToRoad(passingRoads: readonly PassingRoad[], footY: number): boolean {
-  return passingRoads.some(({ y: roadY, distanceInsideEdge }) => {
+function canStandOnOrBesideRoad(nearbyRoads: readonly NearbyRoad[], footY: number): boolean {
+  return nearbyRoads.some(({ y: roadY, distanceInsideEdge }) => {
     const isAtFootHeight = Math.abs(roadY - footY) < MAX_FOOTING_GAP_M;
     const isOnRoad = distanceInsideEdge >= 0;
     const distanceBesideRoad = -distanceInsideEdge;
@@ -151,28 +152,28 @@ function canFixToRoad(passingRoads: readonly PassingRoad[], footY: number): bool
 }
 
 /** Whether a bridge above the lamp is so low that the lamp would touch it. */
-function isBelowLowBridge(passingRoads: readonly PassingRoad[], footY: number, lampHeight: number): boolean {
+function isBelowLowBridge(nearbyRoads: readonly NearbyRoad[], footY: number, lampHeight: number): boolean {
   const minBridgeY = footY + MIN_LEVEL_GAP_M;
   const maxBridgeY = footY + lampHeight + DECK_THICKNESS_M;
-  return passingRoads.some(({ y: roadY }) => roadY >= minBridgeY && roadY <= maxBridgeY);
+  return nearbyRoads.some(({ y: roadY }) => roadY >= minBridgeY && roadY <= maxBridgeY);
 }
 
 /**
  * Whether the foot of a lamp lies in a lane. Medians are covered by the roads as they are drawn. A lamp that is meant
  * for a median may therefore stand on a road, but only in its middle or between two carriageways.
  */
-function isLampFootInLane(passingRoads: readonly PassingRoad[], footY: number, isMedianLamp: boolean): boolean {
-  const roadsAtFoot = passingRoads.filter(
+function isLampFootInLane(nearbyRoads: readonly NearbyRoad[], footY: number, isMedianLamp: boolean): boolean {
+  const roadsAtFoot = nearbyRoads.filter(
     ({ y: roadY, distanceInsideEdge }) =>
       Math.abs(roadY - footY) < MIN_LEVEL_GAP_M && distanceInsideEdge > LANE_INSET_M,
   );
   if (!isMedianLamp) return roadsAtFoot.length > 0;
-  const isOnMedianOf = (road: PassingRoad) =>
+  const isOnMedianOf = (road: NearbyRoad) =>
     isLampOnCenterLine(road) || roadsAtFoot.some((other) => isLampBetweenCarriageways(road, other));
   return !roadsAtFoot.every(isOnMedianOf);
 }
 
-function isLampOnCenterLine({ toCenterX, toCenterZ, isOneWay }: PassingRoad): boolean {
+function isLampOnCenterLine({ toCenterX, toCenterZ, isOneWay }: NearbyRoad): boolean {
   const distanceToCenterLine = Math.hypot(toCenterX, toCenterZ);
   return !isOneWay && distanceToCenterLine < MEDIAN_HALF_WIDTH_M;
 }
@@ -181,7 +182,7 @@ function isLampOnCenterLine({ toCenterX, toCenterZ, isOneWay }: PassingRoad): bo
  * Whether a lamp stands on the median between two carriageways. Both are drawn so wide that they overlap there, so the
  * lamp is about equally far inside the edges of both.
  */
-function isLampBetweenCarriageways(one: PassingRoad, other: PassingRoad): boolean {
+function isLampBetweenCarriageways(one: NearbyRoad, other: NearbyRoad): boolean {
   const areOnOppositeSides = one.toCenterX * other.toCenterX + one.toCenterZ * other.toCenterZ < 0;
   const isMidway = Math.abs(one.distanceInsideEdge - other.distanceInsideEdge) <= MEDIAN_HALF_WIDTH_M;
   return areOnOppositeSides && isMidway;
@@ -191,13 +192,13 @@ function isLampBetweenCarriageways(one: PassingRoad, other: PassingRoad): boolea
  * Returns the road that a lamp lights, from the roads that pass its `roadCenter`: the one with the lamp's `roadId`, or
  * else the one whose height is nearest to the known height.
  */
-function chooseLitRoad(passingRoads: readonly PassingRoad[], knownY: number): PassingRoad | undefined {
-  const roadsThroughCenter = passingRoads.filter(
+function chooseRoadLitByLamp(nearbyRoads: readonly NearbyRoad[], knownY: number): NearbyRoad | undefined {
+  const roadsThroughCenter = nearbyRoads.filter(
     ({ toCenterX, toCenterZ }) => Math.hypot(toCenterX, toCenterZ) < MAX_CENTER_OFFSET_M,
   );
-  const roadsNamedByLamp = roadsThroughCenter.filter(({ isNamedByLamp }) => isNamedByLamp);
+  const roadsNamedByLamp = roadsThroughCenter.filter(({ hasRoadIdOfLamp }) => hasRoadIdOfLamp);
   const candidates = roadsNamedByLamp.length > 0 ? roadsNamedByLamp : roadsThroughCenter;
-  let litRoad: PassingRoad | undefined;
+  let litRoad: NearbyRoad | undefined;
   for (const road of candidates) {
     if (!litRoad || Math.abs(road.y - knownY) < Math.abs(litRoad.y - knownY)) litRoad = road;
   }
@@ -224,14 +225,14 @@ function indexSegments(road: RoadProfile, roadIndex: number, segmentsByCell: Seg
  * Returns the roads near a spot. They are computed for one spot at a time, because those of all spots would fill the
  * memory.
  */
-function findPassingRoads(
+function findNearbyRoads(
   at: PlanPoint,
   segmentsByCell: SegmentsByCell,
   surfaces: readonly DrivingSurface[],
   idNamedByLamp?: RoadSegment['id'],
-): PassingRoad[] {
+): NearbyRoad[] {
   const [x, z] = at;
-  const passingRoads: PassingRoad[] = [];
+  const nearbyRoads: NearbyRoad[] = [];
   const roadAndSegmentPairs = segmentsByCell.get(getCellKey(at))!;
   for (let pair = 0; pair < roadAndSegmentPairs.length; pair += 2) {
     const profile = surfaces[roadAndSegmentPairs[pair]].profile!;
@@ -248,17 +249,17 @@ function findPassingRoads(
     const squaredDistance = toCenterX * toCenterX + toCenterZ * toCenterZ;
     if (squaredDistance > searchDistance * searchDistance) continue;
     const rise = elevations[segmentEnd] - elevations[segmentEnd - 1];
-    passingRoads.push({
+    nearbyRoads.push({
       y: elevations[segmentEnd - 1] + rise * t,
       slope: rise / (distance(a, b) || 1),
       distanceInsideEdge: width / 2 - Math.sqrt(squaredDistance),
       toCenterX,
       toCenterZ,
-      isNamedByLamp: id !== undefined && id === idNamedByLamp,
+      hasRoadIdOfLamp: id !== undefined && id === idNamedByLamp,
       isOneWay: oneway === 'yes' || oneway === true || oneway === '-1',
     });
   }
-  return passingRoads;
+  return nearbyRoads;
 }
 
 function visitSpots(cells: ReadonlyMap<number, Spot[]>, bounds: PlanBounds, visit: (spot: Spot) => void): void {

@@ -17,7 +17,7 @@ import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contra
 import { addShaderPatch } from '../geometry/shader-patch';
 import { type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
 import { surfaceLayerHeights } from '../geometry/surface-geometry';
-import { createRoadSurfaceSampler, getMappedRoads, isInTunnel } from '../roads/surface-sampler';
+import { createRoadSurfaceSampler, getDrawnRoads, isInTunnel } from '../roads/surface-sampler';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../roads/surfaces';
 import { bothKerbs, type LampToPlace, type PlacedLamp, placeLampsInSlices } from './lamp-places';
 import { addLampPosts, createLampPostLights, type LampPost, type LampPostStyle } from './lamp-posts';
@@ -82,7 +82,7 @@ export function* addMotorwayLightingInSlices(
   const surface = createRoadSurfaceSampler(model, data, { centers });
   model.roadSurface = surface;
   const { motorways: knownMotorways, streetLampsLightMotorways } = AIRPORT_FACTS[data.meta.icao].roads;
-  const motorways = getMappedRoads(model, data).filter((road) => isMotorway(road, knownMotorways));
+  const motorways = getDrawnRoads(model, data).filter((road) => isOpenAirMotorway(road, knownMotorways));
   const networks = streetLampsLightMotorways ? [model.city?.streetLights, model.surroundings?.roadLights] : [];
   const streetLamps = networks.flatMap((network) => network?.lamps ?? []);
   const others = [
@@ -90,7 +90,7 @@ export function* addMotorwayLightingInSlices(
     ...streetLamps.map(({ position: [x, y, z] }) => ({ x, y, z })),
   ];
   yield;
-  const lamps = removeCloseLamps(
+  const lamps = removeDuplicateLamps(
     yield* placeLampsOnRoadsInSlices(placeLamps(motorways, surface, centers), model),
     others,
   );
@@ -102,13 +102,13 @@ export function* addMotorwayLightingInSlices(
   const lighting: HighwayLighting = { root, lamps, roadCount: motorways.length };
   if (lamps.length === 0) return lighting;
 
-  const setLevel = drawLamps(root, lamps);
+  const setLevel = addLamps(root, lamps);
   model.lights.add(({ street }) => setLevel(street));
   model.highwayLighting = lighting;
   return lighting;
 }
 
-function isMotorway(road: RoadSegment, knownMotorways: ReadonlySet<string> | undefined): boolean {
+function isOpenAirMotorway(road: RoadSegment, knownMotorways: ReadonlySet<string> | undefined): boolean {
   const { id, points, kind = '', highway = '', name = '', buried, covered } = road;
   if (isInTunnel(road) || buried || covered || points.length < 2) return false;
   return (
@@ -205,7 +205,7 @@ function createMovedLamp(lamp: MotorwayLamp, { foot: [x, z], y }: PlacedLamp): M
 }
 
 /** Removes lamps that stand close to an earlier lamp of the list, or to one of `others`. */
-function removeCloseLamps(lamps: readonly MotorwayLamp[], others: readonly LampFoot[]): MotorwayLamp[] {
+function removeDuplicateLamps(lamps: readonly MotorwayLamp[], others: readonly LampFoot[]): MotorwayLamp[] {
   const kept = new Map<string, MotorwayLamp>();
   for (const lamp of lamps) {
     const { x, y, z } = lamp;
@@ -223,11 +223,11 @@ const isNearLamp = (other: LampFoot, x: number, y: number, z: number): boolean =
   Math.hypot(other.x - x, other.z - z) <= OTHER_LAMP_RANGE_M.distance;
 
 /** Draws the lamps. Returns a function that sets their brightness, from 0 (off) to 1. */
-function drawLamps(root: Group, lamps: readonly MotorwayLamp[]): (level: number) => void {
+function addLamps(root: Group, lamps: readonly MotorwayLamp[]): (level: number) => void {
   const pole = new MeshStandardMaterial({ color: 0x7c868d, roughness: 0.8 });
   const head = new MeshStandardMaterial({ color: 0xd8dfd8, emissive: STYLE.color, emissiveIntensity: 0 });
   addLampPosts(root, lamps, STYLE, { pole, head });
-  const pools = buildPools(lamps);
+  const pools = buildLightPools(lamps);
   const glow = createSoftLights(createLampPostLights(lamps, STYLE), GLOW);
   root.add(pools, glow);
 
@@ -241,7 +241,7 @@ function drawLamps(root: Group, lamps: readonly MotorwayLamp[]): (level: number)
 }
 
 /** Builds the light on the road: a disc below each lamp, which fades towards its edge. */
-function buildPools(lamps: readonly MotorwayLamp[]): InstancedMesh<CircleGeometry, MeshBasicMaterial> {
+function buildLightPools(lamps: readonly MotorwayLamp[]): InstancedMesh<CircleGeometry, MeshBasicMaterial> {
   const material = new MeshBasicMaterial({
     color: STYLE.color,
     transparent: true,

@@ -77,7 +77,7 @@ export function* addRegionalRoadLightsInSlices(
   const { contextReviewLights: earlierNetworks = [] } = model;
   let lamps = givenLamps;
   if (!lamps) {
-    const lampsAlongRoads = yield* placeAlongRoads(region, heightAt, areasWithoutLamps, earlierNetworks);
+    const lampsAlongRoads = yield* placeLampsAlongRoads(region, heightAt, areasWithoutLamps, earlierNetworks);
     lamps = yield* placeRoadLampsInSlices(lampsAlongRoads, { roads: model.groups.roads, houses });
   }
   yield;
@@ -91,7 +91,7 @@ export function* addRegionalRoadLightsInSlices(
   return network;
 }
 
-function* placeAlongRoads(
+function* placeLampsAlongRoads(
   { meta, roads = [] }: RegionalRoads,
   heightAt: GroundHeight,
   exclude: readonly Polyline[],

@@ -206,7 +206,7 @@ export function* buildRoadLampSteps(
   lamps: readonly RoadLampSite[],
   { tileSize = 1000, fixtureRange = 900, poolRange = 2200 }: RoadLampOptions = {},
 ): Generator<RoadLampProgress, RoadLampNetwork, void> {
-  const materials = createMaterials();
+  const materials = createLampMaterials();
   const root = new Group();
   const lights = createNamedGroup('Road light points and local pavement pools');
   const fixtures = createNamedGroup('Near road fixture tiles');
@@ -269,9 +269,9 @@ export function* buildRoadLampSteps(
   };
 }
 
-type LampMaterials = ReturnType<typeof createMaterials>;
+type LampMaterials = ReturnType<typeof createLampMaterials>;
 
-function createMaterials() {
+function createLampMaterials() {
   return {
     pole: new MeshStandardMaterial({ color: 0xa2aaad, vertexColors: true, roughness: 0.62, metalness: 0.28 }),
     housing: new MeshStandardMaterial({ color: 0xb9c1c3, vertexColors: true, roughness: 0.58, metalness: 0.18 }),
@@ -328,7 +328,7 @@ function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: 
   const panes = createInstances(pane, materials.pane, headCount, 'Downward LED light panels');
 
   const sources: SoftLightSource[] = [];
-  const pools = createPoolBuilder(headCount);
+  const pools = createLightPoolBuilder(headCount);
   const matrix = new Matrix4();
   const position = new Vector3();
   const rotation = new Quaternion();
@@ -370,7 +370,7 @@ function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: 
 }
 
 /** Collects `count` pools of light as triangle fans. They fade towards their edges and follow the slope of the road. */
-function createPoolBuilder(count: number) {
+function createLightPoolBuilder(count: number) {
   const corners = POOL.sides + 2;
   const positions = new Float32Array(count * corners * 3);
   const colors = new Float32Array(count * corners * 4);

@@ -160,7 +160,7 @@ export function createSoftLights(
 }
 
 /** Whether the object was created by `createSoftLights` and still has its original shader and settings. */
-export function isPlainSoftLights(object: Object3D): object is SoftLights {
+export function canMergeSoftLights(object: Object3D): object is SoftLights {
   const { onBeforeRender, material, renderOrder } = object as SoftLights;
   const isUnpatched =
     onBeforeRender === updateViewUniforms && !hasShaderPatch(material) && material.fragmentShader === FRAGMENT_SHADER;

@@ -6,7 +6,7 @@ import {
   type WebGLProgramParametersWithUniforms,
 } from 'three';
 import { FACADE_FRAGMENT, FACADE_VERTEX } from '../buildings/facade-shader';
-import { addShaderPatch, passScenePosition } from '../geometry/shader-patch';
+import { addScenePositionVaryings, addShaderPatch } from '../geometry/shader-patch';
 import type { CityLightingState } from './city-lighting';
 
 export type WindowLightingOptions = {
@@ -150,7 +150,7 @@ function addWindowGrid(shader: WebGLProgramParametersWithUniforms): void {
       return fract(sin(dot(cell, vec2(12.9898, 78.233))) * 43758.5453);
     }`,
   );
-  passScenePosition(shader);
+  addScenePositionVaryings(shader);
 }
 
 // Lights some windows of each building, depending on its use. The city's centre is the scene's point (0, 260). Facades

@@ -51,8 +51,8 @@ const SAFETY_BARRIER: readonly SectionPoint[] = [
 ];
 const RAILINGS = {
   fast: { barrier: SAFETY_BARRIER, wallTop: 0.82, rails: [], postEvery: 0 },
-  foot: { barrier: createLowWall(0.18), wallTop: 0.18, rails: [0.53, 1.05], postEvery: 1.1 },
-  other: { barrier: createLowWall(0.7), wallTop: 0.7, rails: [1.02], postEvery: 2 },
+  foot: { barrier: createLowWallSection(0.18), wallTop: 0.18, rails: [0.53, 1.05], postEvery: 1.1 },
+  other: { barrier: createLowWallSection(0.7), wallTop: 0.7, rails: [1.02], postEvery: 2 },
 } satisfies Record<string, RailingKind>;
 const FAST_ROAD = /^(motorway|trunk)/;
 const FOOT_ROADS = new Set(['footway', 'path', 'cycleway', 'steps', 'pedestrian']);
@@ -70,7 +70,7 @@ const steel = new MeshStandardMaterial({ color: 0x89979a, metalness: 0.22, rough
 
 /**
  * Adds barriers along both sides of a bridge, and rails on posts where people walk. `deckEdge` adds the sides of the
- * bridge itself. Barriers are left out where `isLane` returns true.
+ * bridge itself. Barriers are left out where `isInLane` returns true.
  */
 export function addBridgeRailings(
   batch: BridgeRailingBatch,
@@ -78,7 +78,7 @@ export function addBridgeRailings(
   heights: readonly number[],
   { width = DEFAULT_ROAD_WIDTH_M, kind = '' }: { width?: number | readonly number[]; kind?: string },
   deckEdge = false,
-  isLane?: LaneTest,
+  isInLane?: LaneTest,
 ): void {
   const { parapets, rails, posts } = Object.assign(batch, {
     parapets: batch.parapets ?? [],
@@ -99,12 +99,12 @@ export function addBridgeRailings(
   };
 
   for (const side of [-1, 1] as const) {
-    for (const stretch of findBarrierStretches(getEdgeLine(side, 0), isLane)) {
+    for (const stretch of findStretchesOutsideLanes(getEdgeLine(side, 0), isInLane)) {
       const buildSurface = (section: readonly SectionPoint[]) =>
         sweepSection(section, side, (out) => extractStretch(getEdgeLine(side, out), stretch));
       if (deckEdge) parapets.push(buildSurface(DECK_EDGE));
       parapets.push(buildSurface(railing.barrier));
-      for (const height of railing.rails) rails.push(buildSurface(createSquareTube(height)));
+      for (const height of railing.rails) rails.push(buildSurface(createHandrailSection(height)));
       if (railing.postEvery > 0) addPosts(posts, extractStretch(getEdgeLine(side, -RAIL_INSIDE_M), stretch), railing);
     }
   }
@@ -136,9 +136,9 @@ function splitRibbon(corners: Float32Array): Record<Side, Line> {
   return { 1: right, [-1]: left };
 }
 
-function findBarrierStretches(line: Line, isLane: LaneTest | undefined): Stretch[] {
+function findStretchesOutsideLanes(line: Line, isInLane: LaneTest | undefined): Stretch[] {
   const last = line.length / 3 - 1;
-  if (!isLane) return [[0, last]];
+  if (!isInLane) return [[0, last]];
   const stretches: Stretch[] = [];
   let barrierStart: number | undefined;
   for (let vertex = 0; vertex < last; vertex++) {
@@ -149,7 +149,7 @@ function findBarrierStretches(line: Line, isLane: LaneTest | undefined): Stretch
     for (let piece = 0; piece < pieces; piece++) {
       const t = (piece + 0.5) / pieces;
       const pieceStart = vertex + piece / pieces;
-      if (!isLane(x + dx * t, z + dz * t, y + dy * t)) {
+      if (!isInLane(x + dx * t, z + dz * t, y + dy * t)) {
         barrierStart ??= pieceStart;
       } else if (barrierStart !== undefined) {
         stretches.push([barrierStart, pieceStart]);
@@ -255,7 +255,7 @@ export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, 
   parapets.length = rails.length = posts.length = 0;
 }
 
-function createLowWall(top: number): SectionPoint[] {
+function createLowWallSection(top: number): SectionPoint[] {
   return [
     [-0.24, -0.02],
     [-0.24, top],
@@ -264,7 +264,7 @@ function createLowWall(top: number): SectionPoint[] {
   ];
 }
 
-function createSquareTube(height: number): SectionPoint[] {
+function createHandrailSection(height: number): SectionPoint[] {
   const [inner, outer] = [-RAIL_INSIDE_M - RAIL_HALF_WIDTH_M, -RAIL_INSIDE_M + RAIL_HALF_WIDTH_M];
   const [low, high] = [height - RAIL_HALF_WIDTH_M, height + RAIL_HALF_WIDTH_M];
   return [

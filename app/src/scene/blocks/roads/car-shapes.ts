@@ -31,8 +31,8 @@ const CAR_SIZES = {
     roofFrontZ: -0.52,
     roofRearZ: 0.72,
     rearWindowBottomZ: 1.5,
-    tyre: 0.31,
-    tailLamp: 0.13,
+    tyreRadius: 0.31,
+    tailLampHeight: 0.13,
     roofRails: false,
   },
   suv: {
@@ -45,14 +45,14 @@ const CAR_SIZES = {
     roofFrontZ: -0.64,
     roofRearZ: 1.44,
     rearWindowBottomZ: 1.89,
-    tyre: 0.36,
-    tailLamp: 0.22,
+    tyreRadius: 0.36,
+    tailLampHeight: 0.22,
     roofRails: true,
   },
 };
 const GROUND_Y = 0.18; // lowest point of the tyres
 const AXLES_Z = [-1.4, 1.42];
-const CABIN_ABOVE_BELT_M = 0.02; // where windscreen and rear window begin to slant
+const SLOPE_ABOVE_BELT_M = 0.02; // where windscreen and rear window begin to slant
 const GLASS_OFFSET_M = 0.025;
 /** Width of the paint around windscreen and rear window. */
 const FRAME_M = { below: 0.07, aboveWindscreen: 0.07, aboveRearWindow: 0.08, besideBottom: 0.1, besideTop: 0.07 };
@@ -67,18 +67,18 @@ const partsByType = new Map<CarType, BufferGeometry[]>();
 export function buildCarParts(type: CarType): BufferGeometry[] {
   let parts = partsByType.get(type);
   if (!parts) {
-    parts = modelCar(type);
+    parts = buildPartGeometries(type);
     partsByType.set(type, parts); // modelled once for all car parks
   }
   return parts.map((part) => part.clone());
 }
 
-function modelCar(type: CarType): BufferGeometry[] {
+function buildPartGeometries(type: CarType): BufferGeometry[] {
   const pieces = Object.fromEntries(CAR_PARTS.map((part) => [part, []])) as unknown as Pieces;
   addBody(pieces, type);
   addWindows(pieces, type);
   for (const side of BOTH_SIDES) addSide(pieces, type, side);
-  addEnds(pieces, type);
+  addFrontAndRear(pieces, type);
   for (const side of BOTH_SIDES) for (const z of AXLES_Z) addWheel(pieces, type, side, z);
   return CAR_PARTS.map((part) => mergeAndDispose(pieces[part].map(keepPositionAndNormal)));
 }
@@ -107,7 +107,7 @@ function addBody({ paint }: Pieces, type: CarType): void {
     halfWidthAtBelt,
     halfWidthAtRoof,
   } = getCabinSize(type);
-  const body = new ExtrudeGeometry(createRoundedSection(width / 2, underside, beltY, 0.12, 0.1), {
+  const body = new ExtrudeGeometry(createBodySection(width / 2, underside, beltY, 0.12, 0.1), {
     depth: length - 0.24,
     bevelSegments: 2,
     bevelSize: 0.06,
@@ -116,17 +116,17 @@ function addBody({ paint }: Pieces, type: CarType): void {
   });
   paint.push(body.translate(0, 0, 0.12 - length / 2));
 
-  const createRing = (z: number, top: number, half: number): Point[] => [
+  const createCabinSection = (z: number, top: number, half: number): Point[] => [
     [-half, beltY, z],
     [half, beltY, z],
     [half, top, z],
     [-half, top, z],
   ];
   const rings = [
-    createRing(windscreenBottomZ, beltY + CABIN_ABOVE_BELT_M, halfWidthAtBelt),
-    createRing(roofFrontZ, roofY, halfWidthAtRoof),
-    createRing(roofRearZ, roofY, halfWidthAtRoof),
-    createRing(rearWindowBottomZ, beltY + CABIN_ABOVE_BELT_M, halfWidthAtBelt),
+    createCabinSection(windscreenBottomZ, beltY + SLOPE_ABOVE_BELT_M, halfWidthAtBelt),
+    createCabinSection(roofFrontZ, roofY, halfWidthAtRoof),
+    createCabinSection(roofRearZ, roofY, halfWidthAtRoof),
+    createCabinSection(rearWindowBottomZ, beltY + SLOPE_ABOVE_BELT_M, halfWidthAtBelt),
   ];
   for (let i = 1; i < rings.length; i++) {
     const [front, rear] = [rings[i - 1], rings[i]];
@@ -134,13 +134,7 @@ function addBody({ paint }: Pieces, type: CarType): void {
   }
 }
 
-function createRoundedSection(
-  half: number,
-  bottom: number,
-  top: number,
-  lowerCorner: number,
-  upperCorner: number,
-): Shape {
+function createBodySection(half: number, bottom: number, top: number, lowerCorner: number, upperCorner: number): Shape {
   return new Shape()
     .moveTo(lowerCorner - half, bottom)
     .lineTo(half - lowerCorner, bottom)
@@ -156,8 +150,8 @@ function createRoundedSection(
 /** Adds the windscreen and the rear window. */
 function addWindows({ glass }: Pieces, type: CarType): void {
   const { windscreenBottomZ, roofFrontZ, roofRearZ, rearWindowBottomZ } = getCabinSize(type);
-  const windscreen = getSlantedWindow(type, windscreenBottomZ, roofFrontZ, FRAME_M.aboveWindscreen);
-  const rearWindow = getSlantedWindow(type, rearWindowBottomZ, roofRearZ, FRAME_M.aboveRearWindow);
+  const windscreen = getWindowCorners(type, windscreenBottomZ, roofFrontZ, FRAME_M.aboveWindscreen);
+  const rearWindow = getWindowCorners(type, rearWindowBottomZ, roofRearZ, FRAME_M.aboveRearWindow);
   glass.push(
     createQuad(windscreen.topLeft, windscreen.topRight, windscreen.bottomRight, windscreen.bottomLeft),
     createQuad(rearWindow.topRight, rearWindow.topLeft, rearWindow.bottomLeft, rearWindow.bottomRight),
@@ -165,10 +159,10 @@ function addWindows({ glass }: Pieces, type: CarType): void {
 }
 
 /** Returns the corners of a window in a surface that slants from the body at `bodyZ` up to the roof at `roofZ`. */
-function getSlantedWindow(type: CarType, bodyZ: number, roofZ: number, frameAbove: number) {
+function getWindowCorners(type: CarType, bodyZ: number, roofZ: number, frameAbove: number) {
   const { beltY, roofY, halfWidthAtBelt, halfWidthAtRoof } = getCabinSize(type);
   const getZ = (y: number) => {
-    const share = (y - beltY - CABIN_ABOVE_BELT_M) / (roofY - beltY - CABIN_ABOVE_BELT_M);
+    const share = (y - beltY - SLOPE_ABOVE_BELT_M) / (roofY - beltY - SLOPE_ABOVE_BELT_M);
     return bodyZ + (roofZ - bodyZ) * share + Math.sign(bodyZ) * GLASS_OFFSET_M;
   };
   const [bottomY, topY] = [beltY + FRAME_M.below, roofY - frameAbove];
@@ -231,8 +225,8 @@ function addSide({ paint, glass, trim, metal }: Pieces, type: CarType, side: 1 |
   }
 }
 
-function addEnds({ trim, metal, head, tail, plate }: Pieces, type: CarType): void {
-  const { width, length, underside, beltY, tailLamp } = getCabinSize(type);
+function addFrontAndRear({ trim, metal, head, tail, plate }: Pieces, type: CarType): void {
+  const { width, length, underside, beltY, tailLampHeight } = getCabinSize(type);
   const [front, rear] = [-length / 2, length / 2];
   trim.push(
     createBox([width - 0.3, 0.2, 0.05], [0, underside + 0.24, front - 0.065]),
@@ -240,21 +234,21 @@ function addEnds({ trim, metal, head, tail, plate }: Pieces, type: CarType): voi
   );
   for (const side of BOTH_SIDES) {
     head.push(createBox([0.4, 0.12, 0.055], [side * (width / 2 - 0.29), beltY - 0.16, front - 0.07]));
-    tail.push(createBox([0.33, tailLamp, 0.055], [side * (width / 2 - 0.24), beltY - 0.16, rear + 0.07]));
+    tail.push(createBox([0.33, tailLampHeight, 0.055], [side * (width / 2 - 0.24), beltY - 0.16, rear + 0.07]));
   }
   for (const z of [front - 0.1, rear + 0.1]) plate.push(createBox([0.36, 0.1, 0.018], [0, underside + 0.19, z]));
   for (const above of [0.2, 0.27]) metal.push(createBox([0.65, 0.018, 0.02], [0, underside + above, front - 0.1]));
 }
 
 function addWheel({ rubber, metal, trim }: Pieces, type: CarType, side: 1 | -1, z: number): void {
-  const { width, tyre } = CAR_SIZES[type];
-  const y = GROUND_Y + tyre;
+  const { width, tyreRadius } = CAR_SIZES[type];
+  const y = GROUND_Y + tyreRadius;
   const createDisc = (radius: number, thickness: number, segments: number, fromBody: number) =>
     new CylinderGeometry(radius, radius, thickness, segments)
       .rotateZ(Math.PI / 2)
       .translate(side * (width / 2 + fromBody), y, z);
-  rubber.push(createDisc(tyre, 0.23, 12, -0.04));
-  metal.push(createDisc(0.64 * tyre, 0.025, 10, 0.085));
+  rubber.push(createDisc(tyreRadius, 0.23, 12, -0.04));
+  metal.push(createDisc(0.64 * tyreRadius, 0.025, 10, 0.085));
   trim.push(createDisc(0.07, 0.035, 8, 0.1));
   for (let k = 0; k < SPOKES; k++) {
     const angle = (k / SPOKES) * 2 * Math.PI;
@@ -263,7 +257,7 @@ function addWheel({ rubber, metal, trim }: Pieces, type: CarType, side: 1 | -1, 
       y + radius * Math.cos(angle),
       z + radius * Math.sin(angle),
     ];
-    trim.push(createRod(pointOnSpoke(0.07), pointOnSpoke(0.55 * tyre), 0.018));
+    trim.push(createRod(pointOnSpoke(0.07), pointOnSpoke(0.55 * tyreRadius), 0.018));
   }
 }
 

@@ -120,8 +120,8 @@ export function applyRoadPatch(
   segments: readonly RoadSegment[],
   { promote: unmarkedBridges, add: missingRoads }: Pick<RoadPatch, 'promote' | 'add'>,
 ): RoadSegment[] {
-  const bridgeIds = new Set(unmarkedBridges);
-  const isUnmarkedBridge = ({ source_way: id }: RoadSegment) => id !== undefined && bridgeIds.has(id);
+  const unmarkedBridgeIds = new Set(unmarkedBridges);
+  const isUnmarkedBridge = ({ source_way: id }: RoadSegment) => id !== undefined && unmarkedBridgeIds.has(id);
   const correctedRoads = segments.map((road) => (isUnmarkedBridge(road) ? { ...road, bridge: true } : road));
   return [...correctedRoads, ...missingRoads];
 }
