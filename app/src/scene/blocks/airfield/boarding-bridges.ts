@@ -141,7 +141,8 @@ export function createBoardingBridges({
   const { cabin, wheels } = AIRPORT_FACTS[data.meta.icao].boardingBridges;
   const cabinShape = data.bridge_runtime?.cabin_shape ?? cabin;
   const records = createRecords(data);
-  const { root, updateInstance, uploadInstances, disposeMeshes } = createInstancedMeshes(records, cabinShape, wheels);
+  const bridgeMeshes = createInstancedMeshes(records, cabinShape, wheels);
+  const { root } = bridgeMeshes;
   group.add(root);
   hideReplacedParts(group, records);
 
@@ -164,22 +165,23 @@ export function createBoardingBridges({
     bridgesToCheck.push(...records);
   }
 
-  function assignAircraft(bridge: BoardingBridgeRecord): void {
-    const { owner, motion, pivot } = bridge;
-    if (!owner && !motion.ready) return;
+  function assignAircraftTo(bridge: BoardingBridgeRecord): void {
+    const { owner: servedAircraft, motion, pivot } = bridge;
+    const { ready: isRetracted } = motion;
+    if (!servedAircraft && !isRetracted) return;
     const availableAircraft = dockableAircraft.filter(({ object }) => !aircraftClosedToBridges.has(object));
-    const currentAircraft = availableAircraft.find(({ object }) => object === owner);
-    if (owner && !currentAircraft) {
+    const currentAircraft = availableAircraft.find(({ object }) => object === servedAircraft);
+    if (servedAircraft && !currentAircraft) {
       retractBridge(bridge);
       return;
     }
     const freeAircraft = availableAircraft
-      .filter(({ object }) => !records.some((bridge) => bridge.owner === object))
+      .filter(({ object }) => !records.some(({ owner }) => owner === object))
       .sort((a, b) => getDistanceFromPivot(a.dockPose, pivot) - getDistanceFromPivot(b.dockPose, pivot));
     const candidates = currentAircraft ? [currentAircraft, ...freeAircraft] : freeAircraft;
     const chosenAircraft = candidates.find((aircraft) => canDock(bridge, aircraft));
     if (chosenAircraft) dockBridge(bridge, chosenAircraft);
-    else if (owner) retractBridge(bridge);
+    else if (servedAircraft) retractBridge(bridge);
   }
 
   function canDock(bridge: BoardingBridgeRecord, { object, gateId, dockPose }: AircraftWithDockPose): boolean {
@@ -203,14 +205,15 @@ export function createBoardingBridges({
     });
   }
 
-  function dockBridge(bridge: BoardingBridgeRecord, { object, dockPose }: AircraftWithDockPose): void {
-    if (bridge.owner !== object) {
-      bridge.owner = object;
-      bridge.ownerPose = { x: object.position.x, z: object.position.z, yaw: getYaw(object) };
-      Object.assign(object.userData, createHooksForAircraft(bridge, object));
+  function dockBridge(bridge: BoardingBridgeRecord, { object: aircraft, dockPose }: AircraftWithDockPose): void {
+    if (bridge.owner !== aircraft) {
+      bridge.owner = aircraft;
+      bridge.ownerPose = { x: aircraft.position.x, z: aircraft.position.z, yaw: getYaw(aircraft) };
+      Object.assign(aircraft.userData, createHooksForAircraft(bridge, aircraft));
     }
     bridge.target = dockPose;
-    bridge.motion.set(dockPose, true);
+    const shouldDock = true;
+    bridge.motion.set(dockPose, shouldDock);
   }
 
   function createHooksForAircraft(bridge: BoardingBridgeRecord, aircraft: Object3D): BoardingBridgeHooks {
@@ -219,8 +222,8 @@ export function createBoardingBridges({
         aircraftClosedToBridges.add(aircraft);
         if (bridge.owner === aircraft) retractBridge(bridge);
         const servesOtherAircraft = bridge.owner !== null;
-        const isOutOfTheWay = servesOtherAircraft || bridge.motion.ready;
-        return isOutOfTheWay;
+        const { ready: isRetracted } = bridge.motion;
+        return servesOtherAircraft || isRetracted;
       },
       allowBoardingBridge: () => aircraftClosedToBridges.delete(aircraft),
     };
@@ -233,7 +236,7 @@ export function createBoardingBridges({
       scanAircraft();
     }
     for (let i = 0; i < ASSIGNMENTS_PER_FRAME && bridgesToCheck.length > 0; i++)
-      assignAircraft(bridgesToCheck.shift()!);
+      assignAircraftTo(bridgesToCheck.shift()!);
 
     let needsUpload = false;
     for (let i = 0; i < records.length; i++) {
@@ -242,19 +245,19 @@ export function createBoardingBridges({
       const hasMoved = bridge.motion.update(dt);
       if (!hasMoved) continue;
       bridge.dockedFootprint = null;
-      updateInstance(i);
+      bridgeMeshes.updateBridgeMatrices(i);
       needsUpload = true;
     }
-    if (needsUpload) uploadInstances();
+    if (needsUpload) bridgeMeshes.uploadMatrices();
   }
 
   function dispose(): void {
-    for (const { owner } of records) {
-      if (!owner) continue;
-      delete owner.userData.releaseBoardingBridge;
-      delete owner.userData.allowBoardingBridge;
+    for (const { owner: aircraft } of records) {
+      if (!aircraft) continue;
+      delete aircraft.userData.releaseBoardingBridge;
+      delete aircraft.userData.allowBoardingBridge;
     }
-    disposeMeshes();
+    bridgeMeshes.dispose();
     root.removeFromParent();
   }
 
@@ -366,16 +369,16 @@ const getDefaultFloorHeight = (gate: SceneFeature | undefined): number =>
   gate?.terminal?.startsWith('T3') ? FLOOR_M.t3 : FLOOR_M.others;
 
 /**
- * Hides the outer ends of the fixed bridges, because the moving bridges replace them. Some airports mark these parts as
- * cabins or ends. At the others, the parts have the keys of the moving bridge that replaces them.
+ * Hides the outer ends of the fixed bridges, because the moving bridges replace them. In the models of some airports,
+ * userData tells which parts these are. In the others, they have the same segment key or tip key as a moving bridge.
  */
 function hideReplacedParts(fixedBridges: Object3D, movingBridges: readonly BoardingBridgeRecord[]): void {
-  const replacedKeys = new Set(movingBridges.flatMap(({ segment, tipKey }) => [segment, tipKey]));
+  const replacedPartKeys = new Set(movingBridges.flatMap(({ segment, tipKey }) => [segment, tipKey]));
   fixedBridges.traverse((part) => {
     const { boardingBridgeStaticCabin, boardingBridgeStaticEnd, boardingSegment, boardingTip } = part.userData;
-    const isMarkedAsEnd = boardingBridgeStaticCabin || boardingBridgeStaticEnd;
-    const isReplaced = replacedKeys.has(boardingSegment) || replacedKeys.has(boardingTip);
-    if (isMarkedAsEnd || isReplaced) part.visible = false;
+    const isMarkedAsReplaced = boardingBridgeStaticCabin || boardingBridgeStaticEnd;
+    const hasReplacedKey = replacedPartKeys.has(boardingSegment) || replacedPartKeys.has(boardingTip);
+    if (isMarkedAsReplaced || hasReplacedKey) part.visible = false;
   });
 }
 
@@ -420,8 +423,8 @@ function createInstancedMeshes(
   const up = new Vector3();
   const scale = new Vector3();
 
-  /** Sets `matrix` so that the tunnel, which is 1 m long, reaches from the pivot to the point (x, y, z). */
-  function setTunnelMatrix(pivot: BoardingBridgeRecord['pivot'], x: number, y: number, z: number): void {
+  /** Places the tunnel, which is 1 m long, and stretches it from the pivot to the point (x, y, z). */
+  function setTunnel(index: number, pivot: BoardingBridgeRecord['pivot'], x: number, y: number, z: number): void {
     along.set(x - pivot[0], y - pivot[1], z - pivot[2]);
     across.set(along.z, 0, -along.x);
     const length = Math.max(MIN_SECTION_M, along.length());
@@ -436,6 +439,7 @@ function createInstancedMeshes(
     }
     matrix.scale(scale.set(1, 1, length));
     matrix.setPosition((pivot[0] + x) / 2, (pivot[1] + y) / 2 + TUNNEL_MIDDLE_M, (pivot[2] + z) / 2);
+    tunnels.setMatrixAt(index, matrix);
   }
 
   /** Places an upright part below or at the end of a bridge, and stretches it to `height` times its own height. */
@@ -458,9 +462,7 @@ function createInstancedMeshes(
     const { x, y, z, yaw } = pose;
     const jointX = x + JOINT_BEHIND_M * Math.sin(yaw);
     const jointZ = z + JOINT_BEHIND_M * Math.cos(yaw);
-    setTunnelMatrix(pivot, jointX, y, jointZ);
-    tunnels.setMatrixAt(index, matrix);
-
+    setTunnel(index, pivot, jointX, y, jointZ);
     setUprightPart(cabins, index, pose, y);
     if (bogies) setUprightPart(bogies, index, pose, 0);
     const columnHeight = Math.max(MIN_COLUMN_M, y - columnFoot);
@@ -471,7 +473,7 @@ function createInstancedMeshes(
     for (const mesh of meshes) mesh.instanceMatrix.needsUpdate = true;
   }
 
-  function disposeMeshes(): void {
+  function dispose(): void {
     for (const mesh of meshes) {
       mesh.geometry.dispose();
       mesh.dispose();
@@ -483,7 +485,7 @@ function createInstancedMeshes(
     updateBridgeMatrices(index);
   });
   uploadMatrices();
-  return { root, updateInstance: updateBridgeMatrices, uploadInstances: uploadMatrices, disposeMeshes };
+  return { root, updateBridgeMatrices, uploadMatrices, dispose };
 }
 
 /** Returns the space that a bridge takes up when its end is at a pose: column, tunnel and cabin. */

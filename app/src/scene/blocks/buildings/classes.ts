@@ -11,9 +11,7 @@ export type ContextBuilding = {
   building?: string;
   building_type?: string;
   use?: string;
-  /**
-   * Use of the building, which decides when its windows are lit: 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit.
-   */
+  /** Decides when the windows are lit: a value of `LIGHTING_USE`. */
   lighting_use?: number;
   roof_material?: string;
   osm_id?: string;
@@ -24,6 +22,9 @@ export type ContextBuilding = {
   opacity?: number;
   selection_id?: string;
 };
+
+/** Uses of buildings that differ in the hours when windows are lit. */
+export const LIGHTING_USE = { home: 0, office: 1, shop: 2, hotel: 3, neverLit: 4 } as const;
 
 /** Types of facades. A type's index is its `kind`. */
 const facadeTypes = ['residential', 'office', 'industrial', 'infrastructure', 'reserved-landmark'] as const;
@@ -109,7 +110,7 @@ export function classifyBuilding(building: ContextBuilding): BuildingClass {
     toLowerCase(building_type || buildingTag || tags['building'] || use || tags['building:use']),
   );
   if (knownKind !== undefined) return createBuildingClass(knownKind, 'source-tag');
-  const isOfficeOrShop = lighting_use === 1 || lighting_use === 2;
+  const isOfficeOrShop = lighting_use === LIGHTING_USE.office || lighting_use === LIGHTING_USE.shop;
   if (isOfficeOrShop) return createBuildingClass(KIND.office, 'illustrative-inference');
   const isHall = getBuildingHeight(building) < HALL.maxHeightM && footprintArea(points) > HALL.minAreaM2;
   return createBuildingClass(isHall ? KIND.industrial : KIND.residential, 'illustrative-inference');

@@ -32,7 +32,7 @@ import {
   type FacadeHandle,
   type WindowLightingOptions,
 } from '../lights/window-lighting';
-import { type ContextBuilding, getBuildingHeight } from './classes';
+import { type ContextBuilding, getBuildingHeight, LIGHTING_USE } from './classes';
 import { registerDistantBlock } from './distant-blocks';
 import { applyFacadeAttributes, insideFacadeBounds } from './facade-attributes';
 import { defineLazyFacadeStatistics } from './facade-samples';
@@ -83,8 +83,7 @@ export type ContextBuildingProgress = {
 const WALLS = { color: 0xdce0df, roughness: 0.94 };
 const WHITE = { wall: 0xffffff, roof: 0xffffff, window: 'standard' };
 const EVERYWHERE: PlanBounds = [-1_000_000, 1_000_000, -1_000_000, 1_000_000];
-const TILE_M = { soft: 1000, plain: 800 };
-const NEVER_LIT = 4;
+const TILE_M = { withSoftEdges: 1000, others: 800 };
 const MAX_RISE_OF_LEVEL_GROUND_M = 0.5;
 const SLOPE_SAMPLE_SPACING_M = 10;
 const CITY_CENTER: PlanPoint = [0, 260];
@@ -115,11 +114,12 @@ export function* buildContextBuildingSteps(
   const isLit = softEdges || (options.sparseLighting ?? false);
   const review = getBuildingReview();
   const facadeArea = options.facadePilot ?? (review && { bounds: EVERYWHERE });
+  const hasFacades = facadeArea !== null;
   const hasDetailedFacade = (building: ContextBuilding) =>
-    facadeArea !== null && insideFacadeBounds(building, facadeArea.bounds);
+    hasFacades && insideFacadeBounds(building, facadeArea.bounds);
 
   const tiles = new Map<string, Tile>();
-  const tileM = softEdges ? TILE_M.soft : TILE_M.plain;
+  const tileM = softEdges ? TILE_M.withSoftEdges : TILE_M.others;
   function getOrAddTile(building: ContextBuilding): Tile {
     const [x, z] = building.center;
     const id = selectionId(building);
@@ -152,16 +152,16 @@ export function* buildContextBuildingSteps(
   }
 
   const areasWithoutLight = unlitAreas.filter((area) => area.length >= 3);
-  function getWindowUse({ landmarkReview, center: [x, z], lighting_use = 0 }: ContextBuilding): number {
+  function getWindowUse({ landmarkReview, center: [x, z], lighting_use = LIGHTING_USE.home }: ContextBuilding): number {
     const isNeverLit = landmarkReview || areasWithoutLight.some((area) => pointInPolygon(area, x, z));
-    return isNeverLit ? NEVER_LIT : lighting_use;
+    return isNeverLit ? LIGHTING_USE.neverLit : lighting_use;
   }
   function addBuilding(blocks: BlockBuilder, { building, base, top, opacity, windowUse }: BuildingEntry): void {
     const { geometry } = blocks;
-    const { first, end } = blocks.add(building.points, base, top);
-    if (facadeArea) applyFacadeAttributes(geometry, building, hasDetailedFacade(building), first);
-    if (isLit) getOrAddAttribute(geometry, 'cityUse', Uint8Array, 1).fill(windowUse, first, end);
-    if (softEdges) setWhiteWithOpacity(geometry, opacity, first, end);
+    const { firstVertex, endVertex } = blocks.add(building.points, base, top);
+    if (hasFacades) applyFacadeAttributes(geometry, building, hasDetailedFacade(building), firstVertex);
+    if (isLit) getOrAddAttribute(geometry, 'cityUse', Uint8Array, 1).fill(windowUse, firstVertex, endVertex);
+    if (softEdges) setWhiteWithOpacity(geometry, opacity, firstVertex, endVertex);
   }
 
   const facadeBuildings: FarBuilding[] = [];
@@ -219,7 +219,7 @@ export function* buildContextBuildingSteps(
   }
 
   if (facade) {
-    const setEnabled = (on: boolean) => {
+    const setFacadesEnabled = (on: boolean) => {
       facade.setEnabled(on);
       for (const { mesh, setDetailMaterial } of meshes) {
         if (mesh.userData['contextFacadeSelected']) setDetailMaterial(on ? facadeMaterial! : plainMaterial);
@@ -229,11 +229,12 @@ export function* buildContextBuildingSteps(
       get enabled() {
         return facade.enabled;
       },
-      setEnabled,
+      setEnabled: setFacadesEnabled,
       lighting: facade.lighting,
     };
-    setEnabled(facade.enabled);
-    defineLazyFacadeStatistics(group.userData, facadeBuildings, facadeArea!.bounds);
+    setFacadesEnabled(facade.enabled);
+    group.userData['facadePilotBounds'] = facadeArea!.bounds;
+    defineLazyFacadeStatistics(group.userData, facadeBuildings);
   }
   parent.add(group);
   return group;
@@ -328,9 +329,9 @@ function createExclusionTest(outlines: readonly FootprintRing[]): (building: Con
 
 function getOpacityInHaze(
   { center, opacity = 1 }: ContextBuilding,
-  edgeOpacity: ContextBuildingOptions['edgeOpacity'],
+  getOpacityNearEdge: ContextBuildingOptions['edgeOpacity'],
 ) {
-  if (edgeOpacity) return opacity * MathUtils.clamp(edgeOpacity(center), 0, 1);
+  if (getOpacityNearEdge) return opacity * MathUtils.clamp(getOpacityNearEdge(center), 0, 1);
   const haze = MathUtils.smoothstep(distance(center, CITY_CENTER), HAZE.fromM, HAZE.toM);
   return opacity * MathUtils.lerp(1, HAZE.minOpacity, haze);
 }
@@ -417,7 +418,7 @@ function buildTileMesh(
     if (landmarkMesh) landmarkMesh.material = material;
   }
 
-  /** Shows the tile's landmarks in detail, in a mesh of their own, while the rest of the tile is simplified. */
+  /** Shows the tile's landmarks in a detailed mesh of their own while the rest of the tile is simplified. */
   function keepLandmarksDetailed(detailedLandmarks: BufferGeometry): void {
     if (!landmarkMesh && isSimplified) {
       landmarkMesh = new Mesh(detailedLandmarks, detailMaterial);
@@ -438,7 +439,7 @@ function buildTileMesh(
     registerDistantBlock(mesh, {
       bounds: () => bounds,
       build: () => finishNow(farSteps),
-      ...(startsEmpty && { onDemand: { simpleGeometry: farSteps, detail: buildDetailInSlices() } }),
+      ...(startsEmpty && { onDemand: { simpleBuild: farSteps, detailBuild: buildDetailInSlices() } }),
       enabled,
       show(geometry) {
         if (startsEmpty) mesh.layers.set(0);

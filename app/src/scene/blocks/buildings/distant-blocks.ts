@@ -31,7 +31,7 @@ export type DistantBlockDefinition = {
    * Only for objects that start without any geometry: generators that build their simplified and their detailed
    * geometry in time slices. Each slice must be short enough for one frame.
    */
-  onDemand?: { simpleGeometry: SlicedBuild<BufferGeometry>; detail: SlicedBuild<void> };
+  onDemand?: { simpleBuild: SlicedBuild<BufferGeometry>; detailBuild: SlicedBuild<void> };
   /**
    * If given, simplified geometries of one region may be merged and drawn with this material. The object must have no
    * transform of its own.
@@ -81,7 +81,7 @@ type DistantBlock = {
    */
   layersBeforeMerging: number;
 };
-/** Blocks with the same parent in one square of the ground. From far away they can be drawn as one mesh. */
+/** Blocks with the same parent and material in one square of the ground. From far away they can be drawn as one mesh. */
 type Region = {
   parent: Object3D;
   square: string;
@@ -134,8 +134,8 @@ export function createDistantBlockLod({
   /** The block whose detailed geometry is being built, one step in each frame. */
   let unfinishedBlock: DistantBlock | undefined;
 
-  /** Adds the objects that were registered since the last call. */
-  function refresh(): void {
+  /** Finds the objects below `root` that were registered since the last call, and adds them to the blocks. */
+  function addRegisteredObjects(): void {
     root.updateWorldMatrix(true, true);
     root.traverse((object) => {
       const definition = registeredDefinitions.get(object);
@@ -169,7 +169,7 @@ export function createDistantBlockLod({
   function addToRegion(block: DistantBlock, parent: Object3D, material: Material): void {
     const { x, z } = block.sphere.center;
     const square = `${Math.floor(x / REGION_M)},${Math.floor(z / REGION_M)}`;
-    let region = regions.find((other) => other.parent === parent && other.square === square);
+    let region = regions.find((other) => other.parent === parent && other.material === material && other.square === square);
     if (!region) {
       region = { parent, square, material, blocks: [], merged: null, isDrawnMerged: false };
       regions.push(region);
@@ -248,14 +248,14 @@ export function createDistantBlockLod({
     await yieldToMain();
     const wasBuiltMeanwhile = block.simpleGeometry !== null; // because the block came into view
     if (wasBuiltMeanwhile) return;
-    const slice = block.definition.onDemand!.simpleGeometry.next();
+    const slice = block.definition.onDemand!.simpleBuild.next();
     if (slice.done) block.simpleGeometry = slice.value;
   }
 
-  /** Continues to build detail by one step. Returns false if there is nothing to build. */
+  /** Builds the next slice of a block's detailed geometry. Returns false if there is nothing to build. */
   function continueDetailBuild(): boolean {
     if (!unfinishedBlock) return false;
-    const { done: isFinished } = unfinishedBlock.definition.onDemand!.detail.next();
+    const { done: isFinished } = unfinishedBlock.definition.onDemand!.detailBuild.next();
     if (isFinished) {
       unfinishedBlock.isDetailed = true;
       unfinishedBlock = undefined;
@@ -270,16 +270,13 @@ export function createDistantBlockLod({
     makeUpdateDue();
   }
 
-  /**
-   * Builds some of the geometries that the first frame needs. Must be called until it returns true, which means that
-   * there was nothing left to build.
-   */
+  /** Builds some of the geometries that the first frame needs. Must be called until it finds nothing to build (true). */
   function buildForFirstFrame(): boolean {
     const builtBefore = stats.built;
     updateNowAndAgainNextFrame();
-    let isComplete = stats.built === builtBefore;
-    while (continueDetailBuild()) isComplete = false;
-    return isComplete;
+    let hasBuilt = stats.built > builtBefore;
+    while (continueDetailBuild()) hasBuilt = true;
+    return !hasBuilt;
   }
 
   /** Whether the details of a block are too small on the screen to be seen, even where it is nearest to the camera. */
@@ -325,15 +322,16 @@ export function createDistantBlockLod({
     return true;
   }
 
-  refresh();
-  return { refresh, update, buildForFirstFrame, stats: stats as Readonly<typeof stats> };
+  addRegisteredObjects();
+  return { refresh: addRegisteredObjects, update, buildForFirstFrame, stats: stats as Readonly<typeof stats> };
 }
 
 /** Shows a block's simplified geometry, or its detailed one. */
-function setSimplified(block: DistantBlock, isSimple: boolean): void {
-  if (isSimple === block.showsSimpleGeometry) return;
-  block.showsSimpleGeometry = isSimple;
-  block.definition.show(isSimple ? block.simpleGeometry : null);
+function setSimplified(block: DistantBlock, isSimplified: boolean): void {
+  if (isSimplified === block.showsSimpleGeometry) return;
+  block.showsSimpleGeometry = isSimplified;
+  const replacement = isSimplified ? block.simpleGeometry : null; // null shows the detailed geometry
+  block.definition.show(replacement);
 }
 
 function mergeRegion({ parent, material, blocks }: Region): Mesh {

@@ -37,9 +37,9 @@ export function insideFacadeBounds(
 }
 
 /**
- * Adds the attribute by which the facade shader draws roofs whose real look is known (see `roofReviewProfiles`). For
- * each vertex it holds the position on the roof, as shares of the roof's width and depth, and the number of the look.
- * For other roofs it holds zeros. The building's vertices are those from `first` up to, but not including, `end`.
+ * Adds the vertex attribute from which the facade shader draws the roofs in `roofReviewProfiles`. It holds the position
+ * on the roof (0 to 1 along its width and depth) and the number of the roof's profile. For other roofs it holds zeros.
+ * Changes only the vertices from `first` up to, but not including, `end`.
  */
 export function applyRoofReview(
   geometry: BufferGeometry,

@@ -31,13 +31,14 @@ varying vec2 vFacadePlace; // position: on walls counted in windows and rows, on
 varying vec3 vFacadeSurface;
 varying vec3 vFacadeTrim;
 varying vec4 vFacadeGlass; // colour of the glass, and the share of lit windows
-varying vec3 vFacadeReview; // for roofs in roofReviewProfiles: position on the roof (0 to 1), number of its look
+varying vec3 vFacadeReview; // for roofs in roofReviewProfiles: xy = position on the roof (0 to 1), z = profile
 ${LOOKS}`;
 
 /** Code for the vertex shader, by the line of the three.js shader that it replaces. */
 export const FACADE_VERTEX: Readonly<Record<string, string>> = {
   '#include <common>': /* glsl */ `#include <common>
-// Height, roof material and seed (see packSeedAndRoof), kind of facade, whether there is a facade.
+// x: height, y: roof material and seed in one number (see packRandomSeedAndRoof), z: kind of facade,
+// w: 1 if the building has a detailed facade, otherwise 0
 attribute vec4 contextFacadeMeta;
 // Walls: metres along the wall, metres up, 1.
 // Roofs: metres along the building's front, metres out from the front, 0.

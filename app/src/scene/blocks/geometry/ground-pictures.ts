@@ -12,7 +12,7 @@ import {
 } from './plan-map';
 import type { SlicedBuild } from './sliced-build';
 
-// Sizes and strengths, chosen by eye.
+// Sizes and strengths of the tyre marks and of the lamp light that are painted on the ground, chosen by eye.
 const WEAR = { cellM: 4, marginM: 60, tyres: 0.75, reachM: 8 };
 const RUBBER = { fromEndM: 220, toEndM: 980, amount: 3.4 };
 const SURROUNDINGS = { cellM: 20, airfieldM: 40, shoreM: 240, streetM: 40, apronM: 170 };

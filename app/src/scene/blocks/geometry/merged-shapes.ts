@@ -73,7 +73,8 @@ export type MergedShapes = {
 };
 export type TextureRectangle = readonly [left: number, bottom: number, right: number, top: number];
 
-const VERTICES_PER_CHUNK = { initial: 96, max: 8192 }; // vertices
+/** The arrays for vertices grow by chunks. Each chunk is twice as large as the previous one, up to `max`. */
+const VERTICES_PER_CHUNK = { initial: 96, max: 8192 };
 const STRUT_SIDES = 6;
 const MAX_OPEN_STRUT_RADIUS_M = 0.1; // thinner bars have no end caps, which would be too small to see
 // two triangles are shaded as one flat quad if the cosine of the angle between their normals is greater
@@ -175,7 +176,7 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
   const slab: MergedShapes['slab'] = (outline, bottom, top, material, holes) =>
     add(extrudeOutline(outline, top - bottom, bottom, holes), material);
 
-  function finish(): Mesh[] {
+  function addCollectedMeshes(): Mesh[] {
     const meshes = [...storesByMaterial].map(([material, store]) => {
       const mesh = new Mesh(store.toGeometry(), material);
       mesh.name = material.name;
@@ -201,13 +202,13 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
     surface,
     slab,
     add,
-    finish,
+    finish: addCollectedMeshes,
   };
 }
 
 type VertexStore = ReturnType<typeof createVertexStore>;
 
-/** Collects vertices and triangles in typed arrays, because a geometry for each of thousands of bars would be slow. */
+/** Collects the shapes of one material as one geometry. A geometry for each of thousands of shapes would be slow. */
 function createVertexStore() {
   const fullChunks: VertexChunk[] = [];
   let { positions, normals, uvs } = createVertexChunk(VERTICES_PER_CHUNK.initial);
@@ -284,7 +285,7 @@ function createVertexStore() {
     addTriangle(first, first + 1, first + 2);
   }
 
-  /** Adds a quad as two triangles. They share vertices, unless the quad is bent. */
+  /** Adds a quad as two triangles. They share vertices, unless the four corners do not lie in one plane. */
   function addFlatQuad(
     a: Point,
     b: Point,
@@ -385,7 +386,7 @@ function createVertexStore() {
     const { array: sourcePositions } = attributes.position;
     const { array: sourceNormals } = attributes.normal;
     const sourceUvs = attributes.uv?.array;
-    const first = vertexCount;
+    const firstVertex = vertexCount;
     for (let i = 0, at = 0; i < attributes.position.count; i++, at += 3) {
       const [u, v] = sourceUvs ? [sourceUvs[i * 2], sourceUvs[i * 2 + 1]] : [0, 0];
       addVertex(
@@ -400,10 +401,10 @@ function createVertexStore() {
       );
     }
     const corners = sourceIndex?.array;
-    const last = sourceIndex?.count ?? attributes.position.count;
-    for (let i = 0; i < last; i += 3) {
-      if (corners) addTriangle(first + corners[i], first + corners[i + 1], first + corners[i + 2]);
-      else addTriangle(first + i, first + i + 1, first + i + 2);
+    const cornerCount = sourceIndex?.count ?? attributes.position.count;
+    for (let i = 0; i < cornerCount; i += 3) {
+      if (corners) addTriangle(firstVertex + corners[i], firstVertex + corners[i + 1], firstVertex + corners[i + 2]);
+      else addTriangle(firstVertex + i, firstVertex + i + 1, firstVertex + i + 2);
     }
   }
 
@@ -430,8 +431,8 @@ function createVertexStore() {
 
 type VertexChunk = ReturnType<typeof createVertexChunk>;
 
-const createVertexChunk = (corners: number) => ({
-  positions: new Float32Array(corners * 3),
-  normals: new Float32Array(corners * 3),
-  uvs: new Float32Array(corners * 2),
+const createVertexChunk = (maxVertexCount: number) => ({
+  positions: new Float32Array(maxVertexCount * 3),
+  normals: new Float32Array(maxVertexCount * 3),
+  uvs: new Float32Array(maxVertexCount * 2),
 });

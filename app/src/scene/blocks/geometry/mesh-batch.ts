@@ -62,7 +62,7 @@ export function createMeshBatch(parent: Object3D, name: string) {
     const { material, castShadow, receiveShadow } = members[0]!;
     const mesh = new Mesh(geometry, material);
     mesh.name = name;
-    mesh.userData.drawnTogether = true; // tells code that measures the scene to skip this copy of the members
+    mesh.userData.drawnTogether = true; // tells code that measures the scene to skip this mesh, and measure its members
     mesh.castShadow = castShadow;
     mesh.receiveShadow = receiveShadow;
     parent.add(mesh);
@@ -84,6 +84,10 @@ export function createMeshBatch(parent: Object3D, name: string) {
     if (members.length === 0) return;
     const hasNewMembers = memberIndexEnds.length < members.length;
     if (hasNewMembers) rebuildMergedMesh();
+    drawOnlyVisibleMembers();
+  }
+
+  function drawOnlyVisibleMembers(): void {
     const index = mergedMesh!.geometry.index!;
     let indexCount = 0;
     members.forEach((mesh, i) => {
@@ -114,7 +118,7 @@ export function createMeshBatch(parent: Object3D, name: string) {
   return { add, refresh, scheduleRefresh };
 }
 
-/** Creates the index 0, 1, 2, … for a geometry without an index, because it could not be merged with indexed ones. */
+/** Creates the index 0, 1, 2, … for a geometry without one, so that it can be merged with indexed geometries. */
 const createSequentialIndex = ({ attributes }: BufferGeometry): BufferAttribute =>
   new BufferAttribute(
     Uint32Array.from({ length: attributes['position']!.count }, (_, vertex) => vertex),
