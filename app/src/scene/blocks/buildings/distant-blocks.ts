@@ -169,7 +169,9 @@ export function createDistantBlockLod({
   function addToRegion(block: DistantBlock, parent: Object3D, material: Material): void {
     const { x, z } = block.sphere.center;
     const square = `${Math.floor(x / REGION_M)},${Math.floor(z / REGION_M)}`;
-    let region = regions.find((other) => other.parent === parent && other.material === material && other.square === square);
+    let region = regions.find(
+      (other) => other.parent === parent && other.material === material && other.square === square,
+    );
     if (!region) {
       region = { parent, square, material, blocks: [], merged: null, isDrawnMerged: false };
       regions.push(region);

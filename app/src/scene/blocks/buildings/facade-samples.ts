@@ -34,10 +34,7 @@ const STATISTIC_NAMES = [
  * Adds properties to userData: how many facades there are of each kind, and an example of each. Tools use them to take
  * screenshots of facades. The values are computed when they are first read, because this takes 100 ms for a city.
  */
-export function defineLazyFacadeStatistics(
-  userData: Record<string, unknown>,
-  buildings: readonly FarBuilding[],
-): void {
+export function defineLazyFacadeStatistics(userData: Record<string, unknown>, buildings: readonly FarBuilding[]): void {
   let statistics: FacadeStatistics | undefined;
   const getStatistics = () => (statistics ??= collectFacadeStatistics(buildings));
   for (const name of STATISTIC_NAMES) Object.defineProperty(userData, name, { get: () => getStatistics()[name] });

@@ -157,8 +157,7 @@ export function buildStationHall(
   strips.forEach((strip, index) => {
     shapes.add(createRoofSheet(strip, roofAt), materials.silver);
     if (isHighSpeed || index < GLASS_STRIPS.first || index > GLASS_STRIPS.last) return;
-    const wavyRoofAt: RoofHeight = (x, z) =>
-      roofAt(x, z) + 1.5 + Math.cos((getShareOfWidth(x, z) - 0.5) * 6 * Math.PI);
+    const wavyRoofAt: RoofHeight = (x, z) => roofAt(x, z) + 1.5 + Math.cos((getShareOfWidth(x, z) - 0.5) * 6 * Math.PI);
     shapes.add(createRoofSheet(strip, wavyRoofAt), materials.glass);
   });
 }

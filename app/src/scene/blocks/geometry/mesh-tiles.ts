@@ -44,7 +44,8 @@ function groupTrianglesByTile({ attributes, index }: BufferGeometry, tileOrigin:
     const c = vertices[at + 2];
     const middleX = (positions[3 * a] + positions[3 * b] + positions[3 * c]) / 3;
     const middleZ = (positions[3 * a + 2] + positions[3 * b + 2] + positions[3 * c + 2]) / 3;
-    const key = Math.floor((middleX - tileOrigin.x) / tileM) * (TILES_ACROSS + 1) + Math.floor((middleZ - tileOrigin.z) / tileM);
+    const key =
+      Math.floor((middleX - tileOrigin.x) / tileM) * (TILES_ACROSS + 1) + Math.floor((middleZ - tileOrigin.z) / tileM);
     const tile = tiles.get(key);
     if (tile) tile.push(a, b, c);
     else tiles.set(key, [a, b, c]);

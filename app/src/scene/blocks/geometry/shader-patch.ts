@@ -41,8 +41,8 @@ export function addShaderPatchWithScenePosition(
 const materialsSafeToMerge = new WeakSet<Material>();
 
 /**
- * Records that the shader's changes use no data of the mesh except what `addScenePositionVaryings` provides. Meshes with this
- * material look the same after they are merged.
+ * Records that the material's shader patch reads nothing from the mesh except what `addScenePositionVaryings` provides.
+ * Meshes with this material therefore look the same after they are merged.
  */
 export function allowMergingMeshesWith(material: Material): void {
   materialsSafeToMerge.add(material);

@@ -46,15 +46,15 @@ export function buildApproachLights(
     name = 'Sequenced approach lights',
   }: FlasherOptions & { length?: number },
 ): ApproachLights | null {
-  const frame = createThresholdCoordinates(runway, thresholdRef);
-  if (!frame || !Number.isFinite(length) || length < STATION_SPACING_M) return null;
+  const threshold = createThresholdCoordinates(runway, thresholdRef);
+  if (!threshold || !Number.isFinite(length) || length < STATION_SPACING_M) return null;
   const steady: SoftLightSource[] = [];
   const flashing: SoftLightSource[] = [];
   const phases: number[] = [];
   for (let station = STATION_SPACING_M; station <= length; station += STATION_SPACING_M) {
-    const y = height(...frame.positionAt(station, 0)) + BARRETTE.liftM;
-    for (const offset of BARRETTE.offsetsM) steady.push(frame.createLight(station, offset, y, BARRETTE.color));
-    flashing.push(frame.createLight(station, 0, y, BARRETTE.flashColor));
+    const y = height(...threshold.positionAt(station, 0)) + BARRETTE.liftM;
+    for (const offset of BARRETTE.offsetsM) steady.push(threshold.createLight(station, offset, y, BARRETTE.color));
+    flashing.push(threshold.createLight(station, 0, y, BARRETTE.flashColor));
     phases.push((length - station) / Math.max(1, length - STATION_SPACING_M));
   }
   const bars = createSoftLights(steady, STEADY_LOOK);
@@ -70,23 +70,29 @@ export function buildThresholdFlashers(
   runway: LitRunway,
   { thresholdRef, height = () => 0, name = 'Runway threshold identification lights' }: FlasherOptions,
 ): ThresholdFlashers | null {
-  const frame = createThresholdCoordinates(runway, thresholdRef);
-  if (!frame) return null;
+  const threshold = createThresholdCoordinates(runway, thresholdRef);
+  if (!threshold) return null;
   const halfSpacing = (runway.width ?? 0) / 2 + IDENTIFICATION_LIGHTS.beyondEdgeM;
   const points = createSoftLights(
     [-halfSpacing, halfSpacing].map((offset) =>
-      frame.createLight(0, offset, height(...frame.positionAt(0, offset)) + IDENTIFICATION_LIGHTS.liftM, 0xffffff),
+      threshold.createLight(
+        0,
+        offset,
+        height(...threshold.positionAt(0, offset)) + IDENTIFICATION_LIGHTS.liftM,
+        0xffffff,
+      ),
     ),
     IDENTIFICATION_LOOK,
   );
   points.name = name;
-  return { thresholdRef, points, ...addFlashersAndSteadyLights(group, points, [0, 0], []) };
+  const phases = [0, 0]; // both flash at the same time
+  return { thresholdRef, points, ...addFlashersAndSteadyLights(group, points, phases) };
 }
 
 /**
- * Returns functions that convert a position relative to a threshold into one in the scene, and create a light there.
- * The relative position is given in metres out towards arriving aircraft, and metres across the runway. Returns null if
- * the runway has no length.
+ * Returns two functions for positions relative to a threshold. One converts such a position into scene coordinates, the
+ * other creates a light there. `outwardM` is the distance before the threshold, on the side from which aircraft arrive,
+ * `acrossM` the distance from the centre line. Returns null if the runway has no length.
  */
 function createThresholdCoordinates(runway: LitRunway, thresholdRef: string) {
   const { points = [] } = runway;
@@ -100,18 +106,21 @@ function createThresholdCoordinates(runway: LitRunway, thresholdRef: string) {
   const outward = threshold.isAtStart ? -1 : 1;
   const [outX, outZ] = [axisX * outward, axisZ * outward];
 
-  const positionAt = (out: number, across: number): [x: number, z: number] => [
-    x + outX * out - axisZ * across,
-    z + outZ * out + axisX * across,
+  const positionAt = (outwardM: number, acrossM: number): [x: number, z: number] => [
+    x + outX * outwardM - axisZ * acrossM,
+    z + outZ * outwardM + axisX * acrossM,
   ];
-  const createLight = (out: number, across: number, y: number, color: number): SoftLightSource => {
-    const [lightX, lightZ] = positionAt(out, across);
+  const createLight = (outwardM: number, acrossM: number, y: number, color: number): SoftLightSource => {
+    const [lightX, lightZ] = positionAt(outwardM, acrossM);
     return { position: [lightX, y, lightZ], color, direction: [outX, 0, outZ] };
   };
   return { positionAt, createLight };
 }
 
-/** Finds a threshold by its designator: in the mapped thresholds, or else by the runway's name and its ends. */
+/**
+ * Finds the threshold with a designator such as "05L". If the map lacks it, the designator's place in the runway's name
+ * ("05L/23R") tells at which end it is.
+ */
 function findThreshold({ name = '', thresholds = [] }: LitRunway, runwayEnds: Polyline, thresholdRef: string) {
   const mappedIndex = thresholds.findIndex(({ ref }) => ref === thresholdRef);
   if (mappedIndex >= 0) {
@@ -127,7 +136,7 @@ export function addFlashersAndSteadyLights(
   group: Object3D,
   flashers: SoftLights,
   phases: number[],
-  steady: SoftLights[],
+  steady: SoftLights[] = [],
 ) {
   const sequenceTime = { value: 0 };
   flashers.geometry.setAttribute('flashPhase', new BufferAttribute(new Float32Array(phases), 1));

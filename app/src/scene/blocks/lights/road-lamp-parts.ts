@@ -16,8 +16,8 @@ import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { keepPositionAndNormal } from '../geometry/join-geometries';
 
 /**
- * The geometries of a lamp, in metres. The stem stands at the origin with its arm along +x; housing and pane are placed
- * at the arm's end.
+ * The geometries of a lamp, in metres. The stem stands at the origin with its arm along +x. Housing and pane are built
+ * around the origin, and the caller moves them to the arm's end.
  */
 export type LampParts = { stem: BufferGeometry; housing: BufferGeometry; pane: BufferGeometry };
 

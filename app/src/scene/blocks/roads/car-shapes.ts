@@ -52,7 +52,7 @@ const CAR_SIZES = {
 };
 const GROUND_Y = 0.18; // lowest point of the tyres
 const AXLES_Z = [-1.4, 1.42];
-const SLOPE_ABOVE_BELT_M = 0.02; // where windscreen and rear window begin to slant
+const SLOPE_ABOVE_BELT_M = 0.02; // windscreen and rear window begin to slant this far above the belt line
 const GLASS_OFFSET_M = 0.025;
 /** Width of the paint around windscreen and rear window. */
 const FRAME_M = { below: 0.07, aboveWindscreen: 0.07, aboveRearWindow: 0.08, besideBottom: 0.1, besideTop: 0.07 };
@@ -116,35 +116,42 @@ function addBody({ paint }: Pieces, type: CarType): void {
   });
   paint.push(body.translate(0, 0, 0.12 - length / 2));
 
-  const createCabinSection = (z: number, top: number, half: number): Point[] => [
-    [-half, beltY, z],
-    [half, beltY, z],
-    [half, top, z],
-    [-half, top, z],
+  const createCabinSection = (z: number, topY: number, halfWidth: number): Point[] => [
+    [-halfWidth, beltY, z],
+    [halfWidth, beltY, z],
+    [halfWidth, topY, z],
+    [-halfWidth, topY, z],
   ];
-  const rings = [
+  const cabinSections = [
     createCabinSection(windscreenBottomZ, beltY + SLOPE_ABOVE_BELT_M, halfWidthAtBelt),
     createCabinSection(roofFrontZ, roofY, halfWidthAtRoof),
     createCabinSection(roofRearZ, roofY, halfWidthAtRoof),
     createCabinSection(rearWindowBottomZ, beltY + SLOPE_ABOVE_BELT_M, halfWidthAtBelt),
   ];
-  for (let i = 1; i < rings.length; i++) {
-    const [front, rear] = [rings[i - 1], rings[i]];
+  for (let i = 1; i < cabinSections.length; i++) {
+    const [front, rear] = [cabinSections[i - 1], cabinSections[i]];
     for (let k = 0; k < 4; k++) paint.push(createQuad(front[k], front[(k + 1) % 4], rear[(k + 1) % 4], rear[k]));
   }
 }
 
-function createBodySection(half: number, bottom: number, top: number, lowerCorner: number, upperCorner: number): Shape {
+/** Returns the cross-section of the body, a rectangle with rounded corners. */
+function createBodySection(
+  halfWidth: number,
+  bottom: number,
+  top: number,
+  lowerRadius: number,
+  upperRadius: number,
+): Shape {
   return new Shape()
-    .moveTo(lowerCorner - half, bottom)
-    .lineTo(half - lowerCorner, bottom)
-    .quadraticCurveTo(half, bottom, half, bottom + lowerCorner)
-    .lineTo(half, top - upperCorner)
-    .quadraticCurveTo(half, top, half - upperCorner, top)
-    .lineTo(upperCorner - half, top)
-    .quadraticCurveTo(-half, top, -half, top - upperCorner)
-    .lineTo(-half, bottom + lowerCorner)
-    .quadraticCurveTo(-half, bottom, lowerCorner - half, bottom);
+    .moveTo(lowerRadius - halfWidth, bottom)
+    .lineTo(halfWidth - lowerRadius, bottom)
+    .quadraticCurveTo(halfWidth, bottom, halfWidth, bottom + lowerRadius)
+    .lineTo(halfWidth, top - upperRadius)
+    .quadraticCurveTo(halfWidth, top, halfWidth - upperRadius, top)
+    .lineTo(upperRadius - halfWidth, top)
+    .quadraticCurveTo(-halfWidth, top, -halfWidth, top - upperRadius)
+    .lineTo(-halfWidth, bottom + lowerRadius)
+    .quadraticCurveTo(-halfWidth, bottom, lowerRadius - halfWidth, bottom);
 }
 
 /** Adds the windscreen and the rear window. */
@@ -158,12 +165,12 @@ function addWindows({ glass }: Pieces, type: CarType): void {
   );
 }
 
-/** Returns the corners of a window in a surface that slants from the body at `bodyZ` up to the roof at `roofZ`. */
-function getWindowCorners(type: CarType, bodyZ: number, roofZ: number, frameAbove: number) {
+/** Returns the corners of the windscreen or the rear window, in the surface that slants up to the roof. */
+function getWindowCorners(type: CarType, slopeBottomZ: number, slopeTopZ: number, frameAbove: number) {
   const { beltY, roofY, halfWidthAtBelt, halfWidthAtRoof } = getCabinSize(type);
   const getZ = (y: number) => {
-    const share = (y - beltY - SLOPE_ABOVE_BELT_M) / (roofY - beltY - SLOPE_ABOVE_BELT_M);
-    return bodyZ + (roofZ - bodyZ) * share + Math.sign(bodyZ) * GLASS_OFFSET_M;
+    const share = (y - beltY - SLOPE_ABOVE_BELT_M) / (roofY - beltY - SLOPE_ABOVE_BELT_M); // of the slope
+    return slopeBottomZ + (slopeTopZ - slopeBottomZ) * share + Math.sign(slopeBottomZ) * GLASS_OFFSET_M;
   };
   const [bottomY, topY] = [beltY + FRAME_M.below, roofY - frameAbove];
   const bottomRightX = halfWidthAtBelt - FRAME_M.besideBottom;
@@ -225,7 +232,7 @@ function addSide({ paint, glass, trim, metal }: Pieces, type: CarType, side: 1 |
   }
 }
 
-function addFrontAndRear({ trim, metal, head, tail, plate }: Pieces, type: CarType): void {
+function addFrontAndRear({ trim, metal, head: headLamps, tail: tailLamps, plate }: Pieces, type: CarType): void {
   const { width, length, underside, beltY, tailLampHeight } = getCabinSize(type);
   const [front, rear] = [-length / 2, length / 2];
   trim.push(
@@ -233,8 +240,8 @@ function addFrontAndRear({ trim, metal, head, tail, plate }: Pieces, type: CarTy
     createBox([width - 0.15, 0.1, 0.06], [0, underside + 0.06, rear + 0.04]),
   );
   for (const side of BOTH_SIDES) {
-    head.push(createBox([0.4, 0.12, 0.055], [side * (width / 2 - 0.29), beltY - 0.16, front - 0.07]));
-    tail.push(createBox([0.33, tailLampHeight, 0.055], [side * (width / 2 - 0.24), beltY - 0.16, rear + 0.07]));
+    headLamps.push(createBox([0.4, 0.12, 0.055], [side * (width / 2 - 0.29), beltY - 0.16, front - 0.07]));
+    tailLamps.push(createBox([0.33, tailLampHeight, 0.055], [side * (width / 2 - 0.24), beltY - 0.16, rear + 0.07]));
   }
   for (const z of [front - 0.1, rear + 0.1]) plate.push(createBox([0.36, 0.1, 0.018], [0, underside + 0.19, z]));
   for (const above of [0.2, 0.27]) metal.push(createBox([0.65, 0.018, 0.02], [0, underside + above, front - 0.1]));
@@ -243,10 +250,10 @@ function addFrontAndRear({ trim, metal, head, tail, plate }: Pieces, type: CarTy
 function addWheel({ rubber, metal, trim }: Pieces, type: CarType, side: 1 | -1, z: number): void {
   const { width, tyreRadius } = CAR_SIZES[type];
   const y = GROUND_Y + tyreRadius;
-  const createDisc = (radius: number, thickness: number, segments: number, fromBody: number) =>
+  const createDisc = (radius: number, thickness: number, segments: number, distanceFromBody: number) =>
     new CylinderGeometry(radius, radius, thickness, segments)
       .rotateZ(Math.PI / 2)
-      .translate(side * (width / 2 + fromBody), y, z);
+      .translate(side * (width / 2 + distanceFromBody), y, z);
   rubber.push(createDisc(tyreRadius, 0.23, 12, -0.04));
   metal.push(createDisc(0.64 * tyreRadius, 0.025, 10, 0.085));
   trim.push(createDisc(0.07, 0.035, 8, 0.1));

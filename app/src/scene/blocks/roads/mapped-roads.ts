@@ -23,11 +23,11 @@ import { heightOnRamp, measureFromBridgesInSlices, type RampRule, roadPointKey }
 import { indexRoadsInSlices, type RoadIndex, type RoadLine } from './road-index';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment, registerDrivingSurface } from './surfaces';
 
-/** How the mapped roads of an airport are drawn. */
+/** How the mapped roads around an airport are divided and drawn. */
 export type MappedRoadSettings = {
   /** Size of the tiles whose roads are merged. */
   tileM: number;
-  /** Maximum distance between two points of a road. */
+  /** Maximum distance between neighbouring points of a road. Longer segments are divided. */
   maxSegmentM: number;
   ramp: RampRule;
   dashes: DashStyle;
@@ -75,7 +75,8 @@ const PIER_DRAW_DISTANCE_M = 2500;
  * The strips are raised by their maximum deviation in height, so that they never sink into the ground.
  */
 const FAR = { fromM: 6000, maxDeviationM: { plan: 1, height: 0.3 } };
-const CELL_M = 40; // more than half of the widest road, and more than the distance between two points of a road
+/** Must exceed half the width of the widest road, and the distance between neighbouring points of a road. */
+const CELL_M = 40;
 const CELL_KEY_FACTOR = 2 ** 16; // more than the number of cells in a row of any map
 const ROADS_PER_STEP = 16;
 const JOINTS_PER_STEP = 64;
@@ -87,8 +88,8 @@ export function* buildMappedRoadsInSlices(
   { roads, railings, drawnElsewhere, roadsBelow = [], heightAt, drivingGroup, settings, pave }: MappedRoadOptions,
 ): Generator<SceneProgress, RoadLine[], void> {
   const startProgress = createProgress('建立周邊道路', 0, roads.length);
-  const getBridgeDistance = yield* withProgress(measureFromBridgesInSlices(roads), startProgress);
-  const getRampHeight = (point: PlanPoint) => heightOnRamp(getBridgeDistance(point), settings.ramp);
+  const getDistanceFromBridge = yield* withProgress(measureFromBridgesInSlices(roads), startProgress);
+  const getRampHeight = (point: PlanPoint) => heightOnRamp(getDistanceFromBridge(point), settings.ramp);
   const tiles = new Map<string, Tile>();
   const ends = new Map<number, RoadEnd & { tile: Tile }>();
   const lines: RoadLine[] = [];
@@ -136,7 +137,7 @@ export function* buildMappedRoadsInSlices(
   let jointCount = 0;
   for (const end of ends.values()) {
     const disc = buildJointDisc(end);
-    registerDrivingSurface(drivingGroup, disc); // the corners of a coach pass over it in a turn
+    registerDrivingSurface(drivingGroup, disc); // a turning coach swings out over the gap between the two roads
     end.tile.pavement.push(disc);
     if (++jointCount % JOINTS_PER_STEP === 0) yield createProgress('整理道路接點', jointCount, ends.size);
   }
@@ -174,7 +175,8 @@ function addRoad(tile: Tile, line: RoadLine, look: MappedRoadSettings, drivingGr
   const nearPath = simplifyRoadPath(line, width);
   tile.pavement.push(buildRibbonGeometry(nearPath.points, width, nearPath.heights));
   const farPath = simplifyRoadPath(nearPath, width, FAR.maxDeviationM);
-  const farHeights = farPath.heights.map((height) => height + FAR.maxDeviationM.height);
+  const raiseM = FAR.maxDeviationM.height;
+  const farHeights = farPath.heights.map((height) => height + raiseM);
   tile.far.push(buildRibbonGeometry(farPath.points, width, farHeights));
 
   if (width >= look.dashes.minRoadWidthM) addCentreLineDashes(tile.paint, line, look.dashes);

@@ -122,8 +122,8 @@ export function* indexRoadsInSlices<Kind extends Road>(lines: Iterable<RoadLine<
 export const heightOnSpan = ({ ya, yb }: RoadSpan<Road>, t: number): number => ya + (yb - ya) * t;
 
 /**
- * Whether a point lies on a span, or within `margin` of its edge. `t` is the span's position nearest to the point, 0 to
- * 1.
+ * Whether the point (x, z) lies on a span, or within `margin` of its edge. `t` is the position on the span (0 to 1) that
+ * is nearest to the point.
  */
 export function isWithinRoadWidthAt(
   { a, b, width }: RoadSpan<Road>,
@@ -144,9 +144,9 @@ export const isEndOfRoad = ({ points }: Road, place: PlanPoint): boolean =>
 const isSamePoint = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[1] === b[1];
 
 /**
- * Whether another road continues the road of `span` where it ends, at end `t` (0 or 1) of `span`. The other road either
- * passes there, or begins there and leads straight on. The second case is common, because the map splits streets into
- * several roads.
+ * Whether the street goes on as another road at one end of `span`: at `a` (`t` is 0) or at `b` (`t` is 1). The other
+ * road either passes there, or begins there and leads straight on. The second case is common, because the map splits
+ * streets into several roads.
  */
 function hasContinuation<Kind extends Road>(
   span: RoadSpan<Kind>,
