@@ -20,7 +20,8 @@ export function mergeFixedBridges({
   for (const bridge of gates.children) {
     bridge.traverseVisible((mesh) => {
       if (!(mesh instanceof Mesh) || mesh === bridge) return;
-      // `gates` also contains other objects than bridges. At Songshan, a bridge has a `bridgeId`, and its parts no keys.
+      // `gates` also contains objects that are not bridges. At Songshan, bridges have a `bridgeId`, and their parts no
+      // keys.
       const isPartOfBridge = hasBridgePartKey(mesh) || bridge.userData.bridgeId;
       if (isPartOfBridge) parts.push({ mesh, bridge, isPlanned: plannedObjects.includes(bridge) });
     });

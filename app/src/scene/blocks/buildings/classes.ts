@@ -162,8 +162,8 @@ export function hashUnit(value: unknown): number {
 const toShaderPrecision = Math.fround;
 
 /**
- * `packRandomSeedAndRoof` adds the roof material's index times this step to a seed below 1. With a step of 1, a seed that the
- * shader rounds up to 1 would select the next material.
+ * `packRandomSeedAndRoof` adds the roof material's index times this step to a seed below 1. With a step of 1, a seed
+ * that the shader rounds up to 1 would select the next material.
  */
 export const ROOF_STEP = 2;
 

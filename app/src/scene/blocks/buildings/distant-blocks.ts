@@ -81,7 +81,7 @@ type DistantBlock = {
    */
   layersBeforeMerging: number;
 };
-/** Blocks with the same parent and material in one square of the ground. From far away they can be drawn as one mesh. */
+/** Blocks with the same parent and material in one square of the ground. From afar they can be drawn as one mesh. */
 type Region = {
   parent: Object3D;
   square: string;
@@ -272,7 +272,7 @@ export function createDistantBlockLod({
     makeUpdateDue();
   }
 
-  /** Builds some of the geometries that the first frame needs. Must be called until it finds nothing to build (true). */
+  /** Builds some of the geometries that the first frame needs. Returns true if there was nothing left to build. */
   function buildForFirstFrame(): boolean {
     const builtBefore = stats.built;
     updateNowAndAgainNextFrame();

@@ -218,7 +218,7 @@ function indexSegments(road: RoadProfile, roadIndex: number, segmentsByCell: Seg
 }
 
 /**
- * Returns the roads near a spot. They are computed for one spot at a time, because those of all candidateSpots would fill the
+ * Returns the roads near a spot. They are computed for one spot at a time, because those of all spots would fill the
  * memory.
  */
 function findNearbyRoads(

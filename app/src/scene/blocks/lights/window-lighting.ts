@@ -150,8 +150,8 @@ function addWindowGrid(shader: WebGLProgramParametersWithUniforms): void {
   addScenePositionVaryings(shader);
 }
 
-// Lights some windows of each building. How many depends on its use. They fade with the distance from the city's centre,
-// which is at (0, 260) in the scene. Facades that draw their own windows are skipped.
+// Lights some windows of each building. How many depends on its use. They fade with the distance from the centre of the
+// city, which is at (0, 260) in the scene. Facades that draw their own windows are skipped.
 const OCCUPIED_WINDOWS = /* glsl */ `
 {
   vec3 normal = normalize(vSceneNormal);
