@@ -184,7 +184,8 @@ export function createBoardingBridges({
     else if (servedAircraft) retractBridge(bridge);
   }
 
-  function canDock(bridge: BoardingBridgeRecord, { object, gateId, dockPose }: AircraftWithDockPose): boolean {
+  function canDock(bridge: BoardingBridgeRecord, aircraft: AircraftWithDockPose): boolean {
+    const { object, gateId, dockPose } = aircraft;
     const isAtOtherGate = gateId && bridge.gateId && gateId !== bridge.gateId;
     if (isAtOtherGate || !isWithinReach(bridge, dockPose)) return false;
     const isDockedHere = bridge.owner === object && bridge.motion.state === 'docked';

@@ -17,7 +17,7 @@ type RoofExample = { center: PlanPoint; height: number; id: ContextBuilding['id'
 type FrontExample = FrontEdge & { base: number };
 type TypeCount = { count: number; inferred: number };
 
-/** Buildings with a front of this length, in metres, are preferred as examples, because they fill a screenshot well. */
+/** Buildings with a front of this length, in metres, are preferred as examples: they look good in screenshots. */
 const PREFERRED_FRONT_M = { min: 8, max: 24 };
 
 type FacadeStatistics = ReturnType<typeof collectFacadeStatistics>;

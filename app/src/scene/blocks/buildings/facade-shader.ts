@@ -26,12 +26,12 @@ const LOOKS = [
 const SEED_STEPS = '65536.0';
 
 const VARYINGS = /* glsl */ `
-varying vec4 vFacade; // whether there is a facade (0 or 1), kind of surface, rows of windows, seed
+varying vec4 vFacade; // x: 1 if there is a facade, otherwise 0, y: kind of surface, z: rows of windows, w: seed
 varying vec2 vFacadePlace; // position: on walls counted in windows and rows, on roofs in metres
 varying vec3 vFacadeSurface;
 varying vec3 vFacadeTrim;
 varying vec4 vFacadeGlass; // colour of the glass, and the share of lit windows
-varying vec3 vFacadeReview; // for roofs in roofReviewProfiles: xy = position on the roof (0 to 1), z = profile
+varying vec3 vFacadeReview; // for roofs in roofReviewProfiles: xy: position on the roof (0 to 1), z: profile
 ${LOOKS}`;
 
 /** Code for the vertex shader, by the line of the three.js shader that it replaces. */

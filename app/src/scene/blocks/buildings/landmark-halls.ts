@@ -87,7 +87,7 @@ const COLUMN = { everyM: 9, sizeM: 0.68, nearPortalM: 0.55 };
 /** Maximum edge length of the roof's triangles, so that they follow the arch. */
 const ROOF_STEP_M = 5;
 const GLASS_STRIPS = { first: 6, last: 8 };
-/** The roof arches across the tracks and is tilted. `edgeBelowTop` is the height of its edges below the building's. */
+/** The roof arches across the tracks and is tilted. Its edges lie `edgeBelowTop` below the hall's `height`. */
 const STATION_ROOF_M = { archRise: 5, tilt: 1.8, edgeBelowTop: 6 };
 type RoofHeight = (x: number, z: number) => number;
 

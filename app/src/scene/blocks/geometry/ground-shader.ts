@@ -209,7 +209,7 @@ export const GROUND_KINDS = {
   concrete: { ...SLABS, depth: 3 },
   /** Concrete on top of other concrete. */
   overlay: { ...SLABS, depth: 2 },
-  /** Concrete whose texture already shows the joints between its slabs, so that the shader need not draw them. */
+  /** Concrete for which an earlier patch of the material's shader draws the joints between the slabs. */
   panels: { depth: 3, surface: PAVEMENT, light: WET_SHINE },
   /**
    * Lines on pavement. Their `street` factor is lower than that of `paving`, because pale paint would look too bright.

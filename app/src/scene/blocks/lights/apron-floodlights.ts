@@ -81,7 +81,7 @@ export function createApronFloodlights({
 
   /**
    * Fills `chosenCandidates` with the floodlights that get a spotlight: those that shine nearest to `focus`, the point
-   * around which the camera moves. There are as many as spotlights.
+   * around which the camera moves. Chooses at most as many as there are spotlights.
    */
   function chooseFloodlightsToLight(): void {
     chosenCandidates.length = 0;

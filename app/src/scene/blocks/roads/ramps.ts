@@ -47,12 +47,12 @@ export function* measureFromBridgesInSlices(
   };
 
   const queue: Node[] = [];
-  const startAt = (node: Node) => {
+  const startSearchAt = (node: Node) => {
     if (node.distance === 0) return;
     node.distance = 0;
     queue.push(node);
   };
-  for (const end of bridgeEnds) startAt(getNode(end));
+  for (const end of bridgeEnds) startSearchAt(getNode(end));
   for (const [index, { points, bridge }] of roads.entries()) {
     if (index % ITEMS_PER_STEP === 0) yield;
     let previousNode: Node | undefined;
@@ -63,7 +63,7 @@ export function* measureFromBridgesInSlices(
         previousNode.neighbours.push({ node, length });
         node.neighbours.push({ node: previousNode, length });
       }
-      if (bridge) startAt(node);
+      if (bridge) startSearchAt(node);
       previousNode = node;
     });
   }

@@ -122,8 +122,8 @@ export function* indexRoadsInSlices<Kind extends Road>(lines: Iterable<RoadLine<
 export const heightOnSpan = ({ ya, yb }: RoadSpan<Road>, t: number): number => ya + (yb - ya) * t;
 
 /**
- * Whether the point (x, z) lies on a span, or within `margin` of its edge. `t` is the position on the span, 0 to 1, that
- * is nearest to the point.
+ * Whether the point (x, z) lies on a span, or within `margin` of its edge. `t` is the span's position, 0 to 1, that is
+ * nearest to the point.
  */
 export function isWithinRoadWidthAt(
   { a, b, width }: RoadSpan<Road>,

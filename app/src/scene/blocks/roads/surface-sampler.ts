@@ -60,12 +60,12 @@ export function createRoadSurfaceSampler(
   function heightOnRoad(road: RoadSegment, endIndex: number, t: number): number {
     const { points, elevations, height, bridge, width = DEFAULT_ROAD_WIDTH_M } = road;
     const hasMappedHeight = elevations || Number.isFinite(height);
-    if (!hasMappedHeight && levelRoads.has(road)) return 0;
     if (hasMappedHeight) {
       const startHeight = elevations?.[endIndex - 1] ?? height ?? 0;
       const endHeight = elevations?.[endIndex] ?? height ?? 0;
       return startHeight + (endHeight - startHeight) * t;
     }
+    if (levelRoads.has(road)) return 0;
     const [start, end] = [points[endIndex - 1], points[endIndex]];
     const x = start[0] + (end[0] - start[0]) * t;
     const z = start[1] + (end[1] - start[1]) * t;
