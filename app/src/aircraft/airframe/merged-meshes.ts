@@ -12,7 +12,7 @@ import {
   Vector3,
 } from 'three';
 import { compactIndex } from '../../scene/blocks/geometry/surface-geometry';
-import { createTripleBuffer } from '../../scene/blocks/geometry/triples';
+import { createGrowingTripleList } from '../../scene/blocks/geometry/triples';
 import { createPairIndex } from './pair-index';
 
 export type MergeOptions = {
@@ -114,10 +114,10 @@ function materialAt({ material, geometry: { groups } }: Mesh, corner: number): M
 }
 
 function createMergedGeometry(cell: number, mergedCell: number | undefined) {
-  const positions = createTripleBuffer(Float32Array);
-  const normals = createTripleBuffer(Float32Array);
-  const colours = createTripleBuffer(Float32Array);
-  const indices = createTripleBuffer(Uint32Array);
+  const positions = createGrowingTripleList(Float32Array);
+  const normals = createGrowingTripleList(Float32Array);
+  const colours = createGrowingTripleList(Float32Array);
+  const indices = createGrowingTripleList(Uint32Array);
   const vertices = createPairIndex();
   const triangles = createPairIndex();
   const position = new Vector3();

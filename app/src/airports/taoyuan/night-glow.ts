@@ -6,7 +6,7 @@ import {
   type Object3D,
   type WebGLProgramParametersWithUniforms,
 } from 'three';
-import { markPatchAsSafeToMerge, passScenePosition } from '../../scene/blocks/geometry/shader-patch';
+import { addScenePositionVaryings, allowMergingMeshesWith } from '../../scene/blocks/geometry/shader-patch';
 import type { NightTags } from './palette';
 
 const WARM_WHITE = 0xffe7c6;
@@ -41,7 +41,7 @@ export function applyTransparentGlazing(materials: Iterable<MeshStandardMaterial
     // the same key for all materials, so that they share one shader program
     material.onBeforeCompile = addRoomLightShader;
     material.customProgramCacheKey = () => 'transparent-glazing-v2';
-    markPatchAsSafeToMerge(material);
+    allowMergingMeshesWith(material);
     material.needsUpdate = true;
   }
 }
@@ -51,7 +51,7 @@ export function applyTransparentGlazing(materials: Iterable<MeshStandardMaterial
  * than the glass.
  */
 function addRoomLightShader(shader: WebGLProgramParametersWithUniforms): void {
-  passScenePosition(shader);
+  addScenePositionVaryings(shader);
   shader.fragmentShader = shader.fragmentShader.replace(
     '#include <emissivemap_fragment>',
     /* glsl */ `#include <emissivemap_fragment>

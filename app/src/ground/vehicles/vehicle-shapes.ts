@@ -1,6 +1,6 @@
 import { BoxGeometry, type BufferGeometry, CylinderGeometry, Group, type Object3D, TorusGeometry } from 'three';
 import { createMergedShapes, type Point } from '../../scene/blocks/geometry/merged-shapes';
-import { rotateAndMove } from '../../scene/blocks/geometry/turned-shape';
+import { placeGeometry } from '../../scene/blocks/geometry/turned-shape';
 import { addServiceBeacons } from './beacons';
 import { SERVICE_MATERIALS, type ServiceMaterial } from './materials';
 
@@ -23,7 +23,7 @@ const CARTS_X = [-4, -7.3, -10.6];
 export function addPieces(parent: Object3D, draw: (pieces: Pieces) => void): void {
   const shapes = createMergedShapes(parent);
   const add: Pieces['add'] = (material, shape, at, turn) =>
-    shapes.add(rotateAndMove(shape, at, turn), SERVICE_MATERIALS[material]);
+    shapes.add(placeGeometry(shape, at, turn), SERVICE_MATERIALS[material]);
   draw({ add, box: (material, size, at, turn) => add(material, new BoxGeometry(...size), at, turn) });
   shapes.finish();
 }

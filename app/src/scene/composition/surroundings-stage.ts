@@ -94,7 +94,7 @@ async function addNearbyBuildings(
       sparseLighting: true,
       unlitAreas: boundary ? [boundary] : [],
       exclude: occupiedOutlines(data),
-      isBuiltOnDemand: isFartherThan(BUILT_AT_ONCE_M.city),
+      shouldBuildOnDemand: isFartherThan(BUILT_AT_ONCE_M.city),
     },
     callbacks,
   );
@@ -131,7 +131,7 @@ async function addTownsAndLandscape(
     ...callbacks,
     terrainPair,
     facadePilot: { bounds: mapData.meta.bounds }, // the area in which buildings have windows
-    isBuiltOnDemand: isFartherThan(BUILT_AT_ONCE_M.towns),
+    shouldBuildOnDemand: isFartherThan(BUILT_AT_ONCE_M.towns),
   });
   for (const place of surroundings?.places ?? []) addPlace(context, place);
 }

@@ -9,7 +9,7 @@ import {
   TorusGeometry,
 } from 'three';
 import { createMergedShapes, type Point } from '../../scene/blocks/geometry/merged-shapes';
-import { rotateAndMove } from '../../scene/blocks/geometry/turned-shape';
+import { placeGeometry } from '../../scene/blocks/geometry/turned-shape';
 
 // All positions are in the coach's frame, in metres: x across with the doors on the +x side, y up, z forward.
 
@@ -60,7 +60,7 @@ export function buildCoachParts({
   const materials = new Map(keys.map((key) => [key, new MeshStandardMaterial(FINISHES[key])]));
   materials.get('glass')!.userData.busCabin = true;
   const shapes = createMergedShapes(new Group());
-  const add: Body['add'] = (key, shape, at, turn) => shapes.add(rotateAndMove(shape, at, turn), materials.get(key)!);
+  const add: Body['add'] = (key, shape, at, turn) => shapes.add(placeGeometry(shape, at, turn), materials.get(key)!);
   const body: Body = { length, width, add, box: (key, size, at, turn) => add(key, new BoxGeometry(...size), at, turn) };
   const doors: Door[] = apron
     ? SIDES.map((end) => ({ z: end * 0.14 * length, width: 1.55 }))

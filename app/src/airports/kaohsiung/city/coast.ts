@@ -2,7 +2,11 @@ import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } 
 import type { PolygonSet, Polyline } from '../../../core/plan';
 import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
 import { addGroup, addSurface } from '../../../scene/blocks/geometry/scene-objects';
-import { addShaderPatch, cloneWithShaderPatch, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
+import {
+  addScenePositionVaryings,
+  addShaderPatch,
+  cloneWithShaderPatch,
+} from '../../../scene/blocks/geometry/shader-patch';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
@@ -77,7 +81,7 @@ const addFlatSurface = (group: Object3D, name: string, polygons: PolygonSet, lev
 function createHorizonFadeMaterial<Kind extends Material>(material: Kind): Kind {
   const faded = Object.assign(cloneWithShaderPatch(material), { transparent: true, depthWrite: false });
   addShaderPatch(faded, 'khh-continuous-coastal-horizon-v1', (shader) => {
-    passScenePosition(shader);
+    addScenePositionVaryings(shader);
     shader.fragmentShader = shader.fragmentShader.replace(
       '#include <fog_fragment>',
       /* glsl */ `#include <fog_fragment>

@@ -5,7 +5,7 @@ import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { addGroup, addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
-import { buildMappedRoadsInSlices, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
+import { buildMappedRoadsInSlices, type MappedRoadSettings } from '../../../scene/blocks/roads/mapped-roads';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
@@ -14,12 +14,12 @@ import { createPlainMaterial } from '../materials';
 import { kaohsiungCityFeatures } from './features-table';
 import { kaohsiungRoadPatch } from './road-patch-table';
 
-const LOOK: MappedRoadLook = {
+const LOOK: MappedRoadSettings = {
   tileM: 1500,
   maxSegmentM: 20,
   ramp: facts.roads,
   dashes: { minRoadWidthM: 10, minSegmentM: 8, startM: 3 },
-  isSolid: true,
+  hasSolidBridges: true,
   piers: { name: 'Regional road bridge piers · estimated', color: 0xa9b1b0, widthM: 1.5, firstM: 18, everyM: 45 },
 };
 const COLORS = { asphalt: 0x535e63, markings: 0xd9d9cf };
@@ -72,7 +72,7 @@ export function* buildCityRoadsInSlices(
     roadsBelow,
     heightAt,
     drivingGroup: parent,
-    look: LOOK,
+    settings: LOOK,
     pave(surfaces, dashes, tile) {
       const markings = addMergedCityMesh(group, dashes, paint, `City dashed road markings ${tile}`);
       if (markings)

@@ -1,5 +1,5 @@
 import { MeshStandardMaterial } from 'three';
-import { addShaderPatch, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
+import { addScenePositionVaryings, addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 
 // Both patterns fade out when their cells become small on the screen. Otherwise distant paving would show moiré.
 const STONE_JOINTS = /* glsl */ `
@@ -20,7 +20,7 @@ diffuseColor.rgb *= 1.0 + panelDetail * ((panelTone - 0.5) * 0.037 - 0.105 * max
 
 function addJointPattern(material: MeshStandardMaterial, key: string, pattern: string): MeshStandardMaterial {
   addShaderPatch(material, key, (shader) => {
-    passScenePosition(shader);
+    addScenePositionVaryings(shader);
     shader.fragmentShader = shader.fragmentShader.replace('#include <color_fragment>', `$&\n${pattern}`);
   });
   return material;

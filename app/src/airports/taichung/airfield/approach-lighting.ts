@@ -1,7 +1,7 @@
 import { Float32BufferAttribute, type Mesh, type Object3D } from 'three';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
-import { addFlashers } from '../../../scene/blocks/lights/approach-lights';
+import { addFlashersAndSteadyLights } from '../../../scene/blocks/lights/approach-lights';
 import { createSoftLights, type SoftLights } from '../../../scene/blocks/lights/soft-lights';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -46,7 +46,7 @@ export function buildTaichungApproachLighting(
   flashers.name = 'Estimated RWY18 RAI and RWY36 ALSF-1 sequenced flashers';
   const papi = createPapi(layout.papi);
   const phases = layout.flashers.map(({ phase }) => phase);
-  const { night, update } = addFlashers(parent, flashers, phases, [steady, papi]);
+  const { night, update } = addFlashersAndSteadyLights(parent, flashers, phases, [steady, papi]);
   return { layout, steady, flashers, papi, housings: addHousings(parent, layout), night, update };
 }
 

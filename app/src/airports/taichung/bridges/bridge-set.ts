@@ -16,7 +16,7 @@ import {
   buildBridgeTunnelGeometry,
   buildDriveColumnGeometry,
   paintedBox,
-  setVertexColor,
+  replaceUvWithColor,
 } from '../../../scene/blocks/airfield/bridge-shapes';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
@@ -165,6 +165,6 @@ function buildFixedParts(bridge: TaichungBridge): BufferGeometry[] {
   ]);
   const head = paintedBox([3.8, 2.9, 3], [x, 7.6, headZ], shell);
   const headWindow = paintedBox([3.2, 1.3, 0.13], [x, 8.1, headZ - 1.55], glass);
-  const rotunda = setVertexColor(new CylinderGeometry(2, 2, 2.9, 12).translate(pivotX, 7.6, pivotZ), shell);
+  const rotunda = replaceUvWithColor(new CylinderGeometry(2, 2, 2.9, 12).translate(pivotX, 7.6, pivotZ), shell);
   return [floor, roof, ...sideWalls, ...columnsAndFeet, head, headWindow, rotunda];
 }

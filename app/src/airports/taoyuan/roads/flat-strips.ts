@@ -1,7 +1,7 @@
 import { BufferAttribute, BufferGeometry, MathUtils } from 'three';
 import type { Polyline } from '../../../core/plan';
 import { compactIndex } from '../../../scene/blocks/geometry/surface-geometry';
-import { createTripleBuffer } from '../../../scene/blocks/geometry/triples';
+import { createGrowingTripleList } from '../../../scene/blocks/geometry/triples';
 
 /** The two sides of a painted line. They have the same number of points. */
 export type StripSides = { left: Polyline; right: Polyline };
@@ -22,8 +22,8 @@ export type StripPiece = {
  * corners.
  */
 export function createFlatStrips() {
-  const positions = createTripleBuffer(Float32Array);
-  const triangles = createTripleBuffer(Uint32Array);
+  const positions = createGrowingTripleList(Float32Array);
+  const triangles = createGrowingTripleList(Uint32Array);
   let vertexCount = 0;
   let lastPiece: { sides: StripSides; segment: number; toShare: number } | undefined;
 

@@ -5,7 +5,7 @@ import {
   heightOnSpan,
   indexRoadsInSlices,
   isEndOfRoad,
-  isWithinSpan,
+  isWithinRoadWidthAt,
   type RoadIndex,
   type RoadSpan,
 } from '../../../scene/blocks/roads/road-index';
@@ -51,7 +51,7 @@ export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBu
       const [dx, dz] = [span.b[0] - span.a[0], span.b[1] - span.a[1]];
       if (Math.abs(dx * direction[0] + dz * direction[1]) <= PARALLEL * Math.hypot(dx, dz)) continue;
       const t = nearestShareOnSegment(span.a, span.b, x, z);
-      if (Math.abs(y - heightOnSpan(span, t)) < SAME_PAVEMENT_M && isWithinSpan(span, t, x, z, MARGIN_M.beside))
+      if (Math.abs(y - heightOnSpan(span, t)) < SAME_PAVEMENT_M && isWithinRoadWidthAt(span, t, x, z, MARGIN_M.beside))
         return true;
     }
     return false;

@@ -1,6 +1,6 @@
 import { boundsOf, nearestShareOnSegment, type PlanBounds } from '../../../core/plan';
 import { finishNow } from '../../../scene/blocks/geometry/sliced-build';
-import { indexRoadsInSlices, isWithinSpan, type RoadSpan } from '../../../scene/blocks/roads/road-index';
+import { indexRoadsInSlices, isWithinRoadWidthAt, type RoadSpan } from '../../../scene/blocks/roads/road-index';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { roadLine } from './lines';
 
@@ -25,6 +25,7 @@ export function createRoadProximity(
     index
       .spansAt(x, z)
       .some(
-        (span) => isIncluded(span) && isWithinSpan(span, nearestShareOnSegment(span.a, span.b, x, z), x, z, margin),
+        (span) =>
+          isIncluded(span) && isWithinRoadWidthAt(span, nearestShareOnSegment(span.a, span.b, x, z), x, z, margin),
       );
 }

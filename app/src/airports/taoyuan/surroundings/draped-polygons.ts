@@ -1,7 +1,7 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 import { boundsOf, lerpPlanPoint, type PlanPoint, type PolygonSet, type Polyline } from '../../../core/plan';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { createTripleBuffer } from '../../../scene/blocks/geometry/triples';
+import { createGrowingTripleList } from '../../../scene/blocks/geometry/triples';
 import type { TerrainHeight } from './terrain';
 
 const BELOW_GROUND_M = 0.01; // below the roads, above the terrain's mesh
@@ -20,7 +20,7 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
   const flatPositions = flat.getAttribute('position').array;
   const vertices = flat.index!.array;
   const cornerAt = (i: number): PlanPoint => [flatPositions[vertices[i] * 3], flatPositions[vertices[i] * 3 + 2]];
-  const positions = createTripleBuffer(Float32Array);
+  const positions = createGrowingTripleList(Float32Array);
   for (let i = 0; i < vertices.length; i += 3) {
     const triangle = [cornerAt(i), cornerAt(i + 1), cornerAt(i + 2)];
     let pieces: Polyline[] = [triangle];

@@ -3,7 +3,7 @@ import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
 import { splitIntoTiles } from '../../../scene/blocks/geometry/mesh-tiles';
 import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
-import { addShaderPatch, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
+import { addScenePositionVaryings, addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
 import { drapePolygonsOnTerrain } from './draped-polygons';
@@ -81,7 +81,7 @@ function horizonFadeMaterial(original: Material, kind: GroundKind, addGroundDeta
   material.transparent = true;
   material.depthWrite = false;
   addShaderPatch(material, 'tpe-mapped-coastal-horizon-v1', (shader) => {
-    passScenePosition(shader);
+    addScenePositionVaryings(shader);
     shader.fragmentShader = shader.fragmentShader.replace(
       '#include <opaque_fragment>',
       'diffuseColor.a *= 1.0 - smoothstep(60000.0, 95000.0, length(vScenePlace.xz));\n#include <opaque_fragment>',

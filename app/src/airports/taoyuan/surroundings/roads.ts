@@ -4,7 +4,7 @@ import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries'
 import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { withProgress } from '../../../scene/blocks/geometry/sliced-build';
 import { placeRoadLamps, placeRoadLampsInSlices, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
-import { buildMappedRoadsInSlices, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
+import { buildMappedRoadsInSlices, type MappedRoadSettings } from '../../../scene/blocks/roads/mapped-roads';
 import type { RoadLine } from '../../../scene/blocks/roads/road-index';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
@@ -30,12 +30,12 @@ export type SurroundingRoadOptions = {
   addGroundDetail: AddGroundDetail;
 };
 
-const LOOK: MappedRoadLook = {
+const LOOK: MappedRoadSettings = {
   tileM: 1200,
   maxSegmentM: 12,
   ramp: facts.roads,
   dashes: { minRoadWidthM: 10, minSegmentM: 6, startM: 0 },
-  isSolid: false,
+  hasSolidBridges: false,
   piers: { name: 'Surrounding road bridge piers · estimated', color: 0xa9b1b0, widthM: 1.4, firstM: 24, everyM: 48 },
 };
 const ROADS_PER_SLICE = 64;
@@ -55,7 +55,7 @@ export function* buildSurroundingRoadsInSlices(
   const markings = new MeshStandardMaterial({ color: 0xd9d9cf, roughness: 1 });
   const lines = yield* buildMappedRoadsInSlices(group, {
     ...roads,
-    look: LOOK,
+    settings: LOOK,
     pave(surfaces, paint, tile) {
       addMerged(group, paint, markings, `Surrounding road markings ${tile}`, MARKINGS_VISIBLE_M);
       return addMerged(group, surfaces, pavement, `Surrounding road tile ${tile}`);

@@ -58,7 +58,7 @@ export type TaoyuanSurroundingsOptions = {
   facadePilot?: { bounds: PlanBounds } | null;
   terrainPair?: TaoyuanTerrainPair;
   /** Whether the buildings at a position are shaped only when they first come into view. */
-  isBuiltOnDemand?(place: PlanPoint): boolean;
+  shouldBuildOnDemand?(place: PlanPoint): boolean;
 };
 
 // Ends of the ids of mapped buildings that are not built as plain blocks here.
@@ -73,7 +73,7 @@ function* taoyuanSurroundingSteps(
   model: SceneModel,
   airport: AirportSceneData,
   data: TaoyuanSurroundingsData,
-  { facadePilot = null, terrainPair, isBuiltOnDemand = () => false }: TaoyuanSurroundingsOptions = {},
+  { facadePilot = null, terrainPair, shouldBuildOnDemand = () => false }: TaoyuanSurroundingsOptions = {},
 ): Generator<SceneProgress, TaoyuanSurroundings, void> {
   if (airport.meta.icao !== 'RCTP' || data.meta.airport !== 'RCTP' || airport.meta.bearing !== data.meta.bearing) {
     throw new Error('Taoyuan surroundings coordinate frame mismatch');
@@ -101,7 +101,7 @@ function* taoyuanSurroundingSteps(
   yield* addLandInSlices(root, data, grass, { terrain, addGroundDetail });
 
   const places = data.places.filter(({ kind }) => kind === 'place');
-  const buildings = yield* addBuildingsInSlices(model, data, places, { facadePilot, terrain, isBuiltOnDemand });
+  const buildings = yield* addBuildingsInSlices(model, data, places, { facadePilot, terrain, shouldBuildOnDemand });
 
   const roads = applyRoadPatch(data.roads, taoyuanRoadPatch);
   const roadGroup = addGroup(groups.roads, 'Taoyuan mapped surrounding roads');
@@ -194,8 +194,8 @@ function* addBuildingsInSlices(
   {
     facadePilot,
     terrain,
-    isBuiltOnDemand,
-  }: Required<Pick<TaoyuanSurroundingsOptions, 'facadePilot' | 'isBuiltOnDemand'>> & { terrain: TaoyuanTerrain },
+    shouldBuildOnDemand,
+  }: Required<Pick<TaoyuanSurroundingsOptions, 'facadePilot' | 'shouldBuildOnDemand'>> & { terrain: TaoyuanTerrain },
 ) {
   const placeById = new Map(places.map((place) => [place.id, place]));
   const group = yield* buildContextBuildingSteps(
@@ -209,7 +209,7 @@ function* addBuildingsInSlices(
       lightingOptions: CITY_LIGHTS,
       selectionId: ({ selection_id: id }) => (id !== undefined && placeById.has(id) ? id : null),
       facadePilot,
-      isBuiltOnDemand,
+      shouldBuildOnDemand,
     },
   );
   group.name = 'Taoyuan expanded mapped white buildings';

@@ -12,7 +12,7 @@ import { type ElevationGrid, heightOnTriangles } from '../../../scene/blocks/geo
 import { markInsidePolygons } from '../../../scene/blocks/geometry/plan-map';
 import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { createSmoothGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { createTripleBuffer } from '../../../scene/blocks/geometry/triples';
+import { createGrowingTripleList } from '../../../scene/blocks/geometry/triples';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 
 /** The parts of the surroundings' data that the terrain needs. */
@@ -166,9 +166,9 @@ function buildTerrainGeometry(
   heightAt: GroundHeight,
   hole?: PlanBounds,
 ): BufferGeometry {
-  const positions = createTripleBuffer(Float32Array);
-  const colors = createTripleBuffer(Float32Array);
-  const index = createTripleBuffer(Uint32Array);
+  const positions = createGrowingTripleList(Float32Array);
+  const colors = createGrowingTripleList(Float32Array);
+  const index = createGrowingTripleList(Uint32Array);
   let vertexCount = 0;
   const shade = new Color();
   const cornerHeights = new Float64Array(4);

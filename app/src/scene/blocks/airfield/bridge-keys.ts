@@ -1,5 +1,5 @@
-// The keys made here mark the parts of fixed bridges, in their userData. By these keys, a moving bridge finds the fixed
-// parts that it replaces.
+// Keys that are stored in the userData of the fixed boarding bridges' parts. By these keys, a moving boarding bridge
+// finds the fixed parts that it replaces.
 
 import type { PlanPoint } from '../../../core/plan';
 

@@ -20,12 +20,12 @@ export const BRIDGE_COLORS = {
  */
 export const ROUND_CABIN = { radius: 2.25, z: 0.35 };
 const ROUND_WALL = { panels: 28, halfOpeningAngle: 0.82, overlap: 0.025, height: 2.7, thickness: 0.17 };
-const CABIN = { width: 3.8, depth: 3.2, floorY: 0.11, roofY: 2.79, plate: 0.22 };
+const CABIN = { width: 3.8, depth: 3.2, floorY: 0.11, roofY: 2.79, wallHeight: 2.9, thickness: 0.22 };
 /**
- * The folded canopy between the cabin and the aircraft. It reaches slightly into the aircraft's curved hull. A round
- * cabin has `behindRound` more frames, which close the gap between the canopy and its wall.
+ * The folded canopy between the cabin and the aircraft. It reaches slightly into the aircraft's curved hull. On a round
+ * cabin it has additional folds, which close the gap between the canopy and the wall.
  */
-const CANOPY = { frames: 8, behindRound: 4, firstZ: -1.6, pitch: 0.11, thickness: 0.075 };
+const CANOPY = { folds: 8, foldsToRoundWall: 4, firstZ: -1.6, pitch: 0.11, thickness: 0.075 };
 
 export type CabinShape = 'round' | 'rectangular';
 type Size = readonly [width: number, height: number, depth: number];
@@ -33,10 +33,9 @@ type Position = readonly [x: number, y: number, z: number];
 
 export function buildBridgeCabinGeometry({ shape = 'rectangular' }: { shape?: CabinShape } = {}): BufferGeometry {
   const isRound = shape === 'round';
-  return mergeAndDispose([
-    ...(isRound ? createRoundCabin() : createRectangularCabin()),
-    ...createFloorAndCanopy(isRound ? CANOPY.behindRound : 0),
-  ]);
+  const cabin = isRound ? createRoundCabin() : createRectangularCabin();
+  const floorMat = paintedBox([3.2, 0.08, 2.8], [0, 0.27, 0], BRIDGE_COLORS.mat);
+  return mergeAndDispose([...cabin, floorMat, ...createCanopy(isRound ? CANOPY.foldsToRoundWall : 0)]);
 }
 
 /** Builds a tunnel 1 m long along z, centred at the origin. The caller scales it to the length that is needed. */
@@ -63,19 +62,25 @@ export function buildBogieGeometry(beamColor = BRIDGE_COLORS.steel): BufferGeome
   const wheels = [-1.82, 1.82].flatMap((x) =>
     [-0.38, 0.38].map((z) => {
       const wheel = new CylinderGeometry(0.32, 0.32, 0.24, 12).rotateZ(Math.PI / 2).translate(x, 0.32, z);
-      return setVertexColor(wheel, BRIDGE_COLORS.tyre);
+      return replaceUvWithColor(wheel, BRIDGE_COLORS.tyre);
     }),
   );
   return mergeAndDispose([paintedBox([3.8, 0.24, 1.3], [0, 0.62, 0], beamColor), ...wheels]);
 }
 
 function createRectangularCabin(): BufferGeometry[] {
-  const { width, depth, plate, floorY, roofY } = CABIN;
+  const { width, depth, thickness, floorY, roofY, wallHeight } = CABIN;
+  const createWall = (side: -1 | 1) =>
+    paintedBox(
+      [thickness, wallHeight, depth],
+      [(side * (width - thickness)) / 2, wallHeight / 2, 0],
+      BRIDGE_COLORS.wall,
+    );
   return [
-    paintedBox([width, plate, depth], [0, floorY, 0], BRIDGE_COLORS.floor),
-    paintedBox([width, plate, depth], [0, roofY, 0], BRIDGE_COLORS.roof),
-    paintedBox([plate, 2.9, depth], [-1.79, 1.45, 0], BRIDGE_COLORS.wall),
-    paintedBox([plate, 2.9, depth], [1.79, 1.45, 0], BRIDGE_COLORS.wall),
+    paintedBox([width, thickness, depth], [0, floorY, 0], BRIDGE_COLORS.floor),
+    paintedBox([width, thickness, depth], [0, roofY, 0], BRIDGE_COLORS.roof),
+    createWall(-1),
+    createWall(1),
   ];
 }
 
@@ -89,31 +94,30 @@ function createRoundCabin(): BufferGeometry[] {
     const panel = new BoxGeometry(panelAngle * radius + overlap, height, thickness)
       .rotateY(angle)
       .translate(radius * Math.sin(angle), 1.45, radius * Math.cos(angle) + z);
-    return setVertexColor(panel, BRIDGE_COLORS.wall);
+    return replaceUvWithColor(panel, BRIDGE_COLORS.wall);
   });
   const createDisc = (y: number, color: number) =>
-    setVertexColor(new CylinderGeometry(radius, radius, CABIN.plate, 32).translate(0, y, z), color);
+    replaceUvWithColor(new CylinderGeometry(radius, radius, CABIN.thickness, 32).translate(0, y, z), color);
   return [...walls, createDisc(CABIN.floorY, BRIDGE_COLORS.floor), createDisc(CABIN.roofY, BRIDGE_COLORS.roof)];
 }
 
-function createFloorAndCanopy(framesBehind: number): BufferGeometry[] {
-  const { frames, firstZ, pitch, thickness } = CANOPY;
-  const folds = Array.from({ length: framesBehind + frames }, (_, k) => {
-    const z = firstZ - pitch * (k - framesBehind);
-    return [
-      paintedBox([0.23, 2.8, thickness], [-1.58, 1.45, z], BRIDGE_COLORS.canopy),
-      paintedBox([0.23, 2.8, thickness], [1.58, 1.45, z], BRIDGE_COLORS.canopy),
-      paintedBox([3.4, 0.2, thickness], [0, 2.74, z], BRIDGE_COLORS.canopy),
-      paintedBox([3.4, 0.18, thickness], [0, 0.25, z], BRIDGE_COLORS.canopy),
-    ];
-  });
-  return [paintedBox([3.2, 0.08, 2.8], [0, 0.27, 0], BRIDGE_COLORS.mat), ...folds.flat()];
+/** Creates the canopy. `additionalFolds` extend it towards the cabin. */
+function createCanopy(additionalFolds: number): BufferGeometry[] {
+  const { folds, firstZ, pitch, thickness } = CANOPY;
+  return Array.from({ length: additionalFolds + folds }, (_, k) => {
+    const z = firstZ - pitch * (k - additionalFolds);
+    const left = paintedBox([0.23, 2.8, thickness], [-1.58, 1.45, z], BRIDGE_COLORS.canopy);
+    const right = paintedBox([0.23, 2.8, thickness], [1.58, 1.45, z], BRIDGE_COLORS.canopy);
+    const top = paintedBox([3.4, 0.2, thickness], [0, 2.74, z], BRIDGE_COLORS.canopy);
+    const bottom = paintedBox([3.4, 0.18, thickness], [0, 0.25, z], BRIDGE_COLORS.canopy);
+    return [left, right, top, bottom];
+  }).flat();
 }
 
 export const paintedBox = (size: Size, position: Position, color: number): BufferGeometry =>
-  setVertexColor(new BoxGeometry(...size).translate(...position), color);
+  replaceUvWithColor(new BoxGeometry(...size).translate(...position), color);
 
-export function setVertexColor(geometry: BufferGeometry, color: number): BufferGeometry {
+export function replaceUvWithColor(geometry: BufferGeometry, color: number): BufferGeometry {
   const rgb = new Color(color).toArray();
   const count = geometry.getAttribute('position').count;
   const colors = new Float32Array(count * 3);

@@ -15,7 +15,7 @@ export type PerimeterPlan = {
   source_snapshot: string;
   license: string;
   source_sha256: string;
-  /** Lines in scene metres, with gaps for roads and runway extensions. */
+  /** The course of the wall, scene metres. It has gaps where roads cross it, and in line with the runways. */
   lines: Polyline[];
   note: string;
 };

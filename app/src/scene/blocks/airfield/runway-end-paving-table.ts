@@ -26,7 +26,7 @@ const line = (from: PlanPoint, to: PlanPoint): Polyline => [from, to];
 const chevronRow = (count: number, firstTip: number, length: number, halfWidth: number, offsetToRight = 0) =>
   Array.from({ length: count }, (_, k) => chevron(firstTip + 30 * k, length, halfWidth, offsetToRight));
 
-/** The paving by the runway's id, then by the designator of the end. Estimated from aerial pictures. */
+/** The first key is a runway's id, the second the designator of its end. Estimated from aerial pictures. */
 // biome-ignore format: outlines read best on one line
 export const runwayEndPavingTable: Readonly<Record<string, Readonly<Record<string, RunwayEndPaving>>>> = {
   'RWY-10': {

@@ -122,7 +122,7 @@ export function planRunwayPaintStrokes(
         thresholdReference: threshold.ref,
       });
     };
-    paintStripes(paint, width);
+    paintThresholdStripes(paint, width);
     paintDisplacedThreshold(paint, width, isAtRunwayStart ? threshold.along : length - threshold.along);
     paintDesignation(paint, threshold.ref);
     for (const across of [-AIMING_BARS_M.fromCenterLine, AIMING_BARS_M.fromCenterLine])
@@ -159,18 +159,19 @@ function findThresholds(
   return isValid ? [first, second] : undefined;
 }
 
-function paintStripes(paint: Paint, runwayWidth: number): void {
+function paintThresholdStripes(paint: Paint, runwayWidth: number): void {
   const { from, to, maxWidth, edgeMargin, maxMarkedWidth } = STRIPES_M;
   const [, stripeCount] = STRIPE_COUNTS.find(([minRunwayWidth]) => runwayWidth >= minRunwayWidth) ?? [
     0,
     MIN_STRIPE_COUNT,
   ];
   const markedWidth = Math.min(runwayWidth - 2 * edgeMargin, maxMarkedWidth);
-  const stripeWidth = Math.min(maxWidth, markedWidth / (2 * stripeCount)); // gaps are as wide as stripes
+  const stripeAndGapCount = 2 * stripeCount;
+  const stripeWidth = Math.min(maxWidth, markedWidth / stripeAndGapCount); // gaps are as wide as stripes
   for (const side of [-1, 1]) {
     for (let k = 0; k < stripeCount / 2; k++) {
-      // The first stripe begins one stripe's width beside the centre line, so its middle is at 1.5 widths.
-      const distanceFromCentre = stripeWidth * (1.5 + 2 * k);
+      const widthsToStripe = 1 + 2 * k; // the gap in the middle is two stripes wide
+      const distanceFromCentre = stripeWidth * (widthsToStripe + 0.5);
       paint('threshold', [from, side * distanceFromCentre], [to, side * distanceFromCentre], stripeWidth);
     }
   }

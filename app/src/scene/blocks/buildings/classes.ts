@@ -11,9 +11,7 @@ export type ContextBuilding = {
   building?: string;
   building_type?: string;
   use?: string;
-  /**
-   * Use of the building, which decides when its windows are lit: 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit.
-   */
+  /** Decides when the windows are lit: a value of `LIGHTING_USE`. */
   lighting_use?: number;
   roof_material?: string;
   osm_id?: string;
@@ -24,6 +22,9 @@ export type ContextBuilding = {
   opacity?: number;
   selection_id?: string;
 };
+
+/** Uses of buildings that differ in the hours when windows are lit. */
+export const LIGHTING_USE = { home: 0, office: 1, shop: 2, hotel: 3, neverLit: 4 } as const;
 
 /** Types of facades. A type's index is its `kind`. */
 const facadeTypes = ['residential', 'office', 'industrial', 'infrastructure', 'reserved-landmark'] as const;
@@ -102,20 +103,24 @@ export function classifyWindowFacade(building: ContextBuilding): { windows: bool
  */
 export function classifyBuilding(building: ContextBuilding): BuildingClass {
   const { landmarkReview, tags = {}, building_type, building: buildingTag, use, lighting_use, points } = building;
-  if (landmarkReview) return createClass(KIND.landmark, 'reserved-landmark');
+  if (landmarkReview) return createBuildingClass(KIND.landmark, 'reserved-landmark');
   const { windows, basis } = classifyWindowFacade(building);
-  if (!windows) return createClass(KIND.infrastructure, basis);
+  if (!windows) return createBuildingClass(KIND.infrastructure, basis);
   const knownKind = KIND_OF_TYPE.get(
     toLowerCase(building_type || buildingTag || tags['building'] || use || tags['building:use']),
   );
-  if (knownKind !== undefined) return createClass(knownKind, 'source-tag');
-  const isOfficeOrShop = lighting_use === 1 || lighting_use === 2;
-  if (isOfficeOrShop) return createClass(KIND.office, 'illustrative-inference');
+  if (knownKind !== undefined) return createBuildingClass(knownKind, 'source-tag');
+  const isOfficeOrShop = lighting_use === LIGHTING_USE.office || lighting_use === LIGHTING_USE.shop;
+  if (isOfficeOrShop) return createBuildingClass(KIND.office, 'illustrative-inference');
   const isHall = getBuildingHeight(building) < HALL.maxHeightM && footprintArea(points) > HALL.minAreaM2;
-  return createClass(isHall ? KIND.industrial : KIND.residential, 'illustrative-inference');
+  return createBuildingClass(isHall ? KIND.industrial : KIND.residential, 'illustrative-inference');
 }
 
-const createClass = (kind: FacadeKind, basis: ClassBasis): BuildingClass => ({ kind, type: facadeTypes[kind], basis });
+const createBuildingClass = (kind: FacadeKind, basis: ClassBasis): BuildingClass => ({
+  kind,
+  type: facadeTypes[kind],
+  basis,
+});
 
 const hasPlainWalls = (kind: FacadeKind): boolean => kind === KIND.infrastructure || kind === KIND.landmark;
 
@@ -157,8 +162,8 @@ export function hashUnit(value: unknown): number {
 const toShaderPrecision = Math.fround;
 
 /**
- * `packSeedAndRoof` adds the roof material's index times this step to a seed below 1. With a step of 1, a seed that the
- * shader rounds up to 1 would select the next material.
+ * `packRandomSeedAndRoof` adds the roof material's index times this step to a seed below 1. With a step of 1, a seed
+ * that the shader rounds up to 1 would select the next material.
  */
 export const ROOF_STEP = 2;
 
@@ -166,7 +171,7 @@ export const ROOF_STEP = 2;
  * Packs a building's roof material and its seed (its hash, from 0 up to 1) into one number for the shader. The shader
  * divides it by `ROOF_STEP` and rounds down to get the index of the material.
  */
-export function packSeedAndRoof(building: ContextBuilding, roof = resolveRoofMaterial(building)): number {
+export function packRandomSeedAndRoof(building: ContextBuilding, roof = resolveRoofMaterial(building)): number {
   const seed = hashUnit(building.id);
   return ROOF_STEP * roofMaterials.indexOf(roof) + seed;
 }
@@ -176,7 +181,7 @@ export function packSeedAndRoof(building: ContextBuilding, roof = resolveRoofMat
  * slightly from `hashUnit`, because the shader receives the packed number in single precision.
  */
 export function facadeSeed(building: ContextBuilding, roof = resolveRoofMaterial(building)): number {
-  const packedInShader = toShaderPrecision(packSeedAndRoof(building, roof));
+  const packedInShader = toShaderPrecision(packRandomSeedAndRoof(building, roof));
   return packedInShader - Math.floor(packedInShader);
 }
 

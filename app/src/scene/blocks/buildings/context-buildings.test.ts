@@ -118,7 +118,7 @@ test('a tile that is built on demand is simplified at first, and detailed when t
   const root = new Group();
   const town = Array.from({ length: 200 }, (_, i) => house(`${i}`, 10 + i, 10));
   const detailed = buildContextBuildings(new Group(), town);
-  const [mesh] = tilesOf(buildContextBuildings(root, town, { isBuiltOnDemand: () => true })) as [Mesh];
+  const [mesh] = tilesOf(buildContextBuildings(root, town, { shouldBuildOnDemand: () => true })) as [Mesh];
   const camera = new PerspectiveCamera(60, 1, 1, 10_000);
   const lookFrom = (y: number) => {
     camera.position.set(100, y, 10);

@@ -24,7 +24,7 @@ import type { GroundHeight } from '../../contracts/scene-model';
 import { addShaderPatch, cloneWithShaderPatch } from '../geometry/shader-patch';
 import { finishNow, type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
 import { getOrAddAttribute } from '../geometry/vertex-attributes';
-import { addVertexHaze } from '../geometry/vertex-haze';
+import { mixFogByVertexAlpha } from '../geometry/vertex-haze';
 import {
   applyContextFacadeShader,
   applySteadyFacadeWindows,
@@ -32,7 +32,7 @@ import {
   type FacadeHandle,
   type WindowLightingOptions,
 } from '../lights/window-lighting';
-import { type ContextBuilding, getBuildingHeight } from './classes';
+import { type ContextBuilding, getBuildingHeight, LIGHTING_USE } from './classes';
 import { registerDistantBlock } from './distant-blocks';
 import { applyFacadeAttributes, insideFacadeBounds } from './facade-attributes';
 import { defineLazyFacadeStatistics } from './facade-samples';
@@ -58,7 +58,7 @@ export type ContextBuildingOptions = {
   lightingOptions?: Pick<WindowLightingOptions, 'range' | 'strength'>;
   selectionId?(building: ContextBuilding): string | null;
   /** Whether the tile at this point is built only when it first comes into view. Needs `createDistantBlockLod`. */
-  isBuiltOnDemand?(center: PlanPoint): boolean;
+  shouldBuildOnDemand?(center: PlanPoint): boolean;
   /**
    * The area whose buildings get detailed facades: windows, wall colours and roof materials. Other buildings have plain
    * walls.
@@ -83,8 +83,7 @@ export type ContextBuildingProgress = {
 const WALLS = { color: 0xdce0df, roughness: 0.94 };
 const WHITE = { wall: 0xffffff, roof: 0xffffff, window: 'standard' };
 const EVERYWHERE: PlanBounds = [-1_000_000, 1_000_000, -1_000_000, 1_000_000];
-const TILE_M = { soft: 1000, plain: 800 };
-const NEVER_LIT = 4;
+const TILE_M = { withSoftEdges: 1000, others: 800 };
 const MAX_RISE_OF_LEVEL_GROUND_M = 0.5;
 const SLOPE_SAMPLE_SPACING_M = 10;
 const CITY_CENTER: PlanPoint = [0, 260];
@@ -111,22 +110,29 @@ export function* buildContextBuildingSteps(
   options: ContextBuildingOptions = {},
 ): Generator<ContextBuildingProgress, ContextBuildingGroup, void> {
   const { softEdges = false, terrainHeight = () => 0, unlitAreas = [], selectionId = () => null } = options;
-  const { isBuiltOnDemand = () => false } = options;
+  const { shouldBuildOnDemand = () => false } = options;
   const isLit = softEdges || (options.sparseLighting ?? false);
   const review = getBuildingReview();
   const facadeArea = options.facadePilot ?? (review && { bounds: EVERYWHERE });
+  const hasFacades = facadeArea !== null;
   const hasDetailedFacade = (building: ContextBuilding) =>
-    facadeArea !== null && insideFacadeBounds(building, facadeArea.bounds);
+    hasFacades && insideFacadeBounds(building, facadeArea.bounds);
 
   const tiles = new Map<string, Tile>();
-  const tileM = softEdges ? TILE_M.soft : TILE_M.plain;
+  const tileM = softEdges ? TILE_M.withSoftEdges : TILE_M.others;
   function getOrAddTile(building: ContextBuilding): Tile {
     const [x, z] = building.center;
     const id = selectionId(building);
     const key = `${Math.floor(x / tileM)},${Math.floor(z / tileM)}|${id ?? ''}`;
     const known = tiles.get(key);
     if (known) return known;
-    const tile = { key, selectionId: id, vertexCount: 0, isBuiltOnDemand: !id && isBuiltOnDemand([x, z]), entries: [] };
+    const tile = {
+      key,
+      selectionId: id,
+      vertexCount: 0,
+      isBuiltOnDemand: !id && shouldBuildOnDemand([x, z]),
+      entries: [],
+    };
     tiles.set(key, tile);
     return tile;
   }
@@ -146,16 +152,16 @@ export function* buildContextBuildingSteps(
   }
 
   const areasWithoutLight = unlitAreas.filter((area) => area.length >= 3);
-  function getWindowUse({ landmarkReview, center: [x, z], lighting_use = 0 }: ContextBuilding): number {
+  function getWindowUse({ landmarkReview, center: [x, z], lighting_use = LIGHTING_USE.home }: ContextBuilding): number {
     const isNeverLit = landmarkReview || areasWithoutLight.some((area) => pointInPolygon(area, x, z));
-    return isNeverLit ? NEVER_LIT : lighting_use;
+    return isNeverLit ? LIGHTING_USE.neverLit : lighting_use;
   }
   function addBuilding(blocks: BlockBuilder, { building, base, top, opacity, windowUse }: BuildingEntry): void {
     const { geometry } = blocks;
-    const { first, end } = blocks.add(building.points, base, top);
-    if (facadeArea) applyFacadeAttributes(geometry, building, hasDetailedFacade(building), first);
-    if (isLit) getOrAddAttribute(geometry, 'cityUse', Uint8Array, 1).fill(windowUse, first, end);
-    if (softEdges) setWhiteWithOpacity(geometry, opacity, first, end);
+    const { firstVertex, endVertex } = blocks.add(building.points, base, top);
+    if (hasFacades) applyFacadeAttributes(geometry, building, hasDetailedFacade(building), firstVertex);
+    if (isLit) getOrAddAttribute(geometry, 'cityUse', Uint8Array, 1).fill(windowUse, firstVertex, endVertex);
+    if (softEdges) setWhiteWithOpacity(geometry, opacity, firstVertex, endVertex);
   }
 
   const facadeBuildings: FarBuilding[] = [];
@@ -166,12 +172,12 @@ export function* buildContextBuildingSteps(
     const base =
       highest - lowest < MAX_RISE_OF_LEVEL_GROUND_M
         ? lowest
-        : Math.min(lowest, findLowestGround(building, terrainHeight));
+        : Math.min(lowest, findLowestGroundAlongWalls(building, terrainHeight));
     const entry: BuildingEntry = {
       building,
       base,
       top: getBuildingHeight(building) + highest,
-      opacity: softEdges ? getHazeOpacity(building, options.edgeOpacity) : 1,
+      opacity: softEdges ? getOpacityInHaze(building, options.edgeOpacity) : 1,
       windowUse: getWindowUse(building),
     };
     if (hasDetailedFacade(building)) facadeBuildings.push(entry);
@@ -213,7 +219,7 @@ export function* buildContextBuildingSteps(
   }
 
   if (facade) {
-    const setEnabled = (on: boolean) => {
+    const setFacadesEnabled = (on: boolean) => {
       facade.setEnabled(on);
       for (const { mesh, setDetailMaterial } of meshes) {
         if (mesh.userData['contextFacadeSelected']) setDetailMaterial(on ? facadeMaterial! : plainMaterial);
@@ -223,11 +229,12 @@ export function* buildContextBuildingSteps(
       get enabled() {
         return facade.enabled;
       },
-      setEnabled,
+      setEnabled: setFacadesEnabled,
       lighting: facade.lighting,
     };
-    setEnabled(facade.enabled);
-    defineLazyFacadeStatistics(group.userData, facadeBuildings, facadeArea!.bounds);
+    setFacadesEnabled(facade.enabled);
+    group.userData['facadePilotBounds'] = facadeArea!.bounds;
+    defineLazyFacadeStatistics(group.userData, facadeBuildings);
   }
   parent.add(group);
   return group;
@@ -252,7 +259,7 @@ function createLook(
     emissiveIntensity: softEdges ? 0 : 1,
     vertexColors: softEdges,
   });
-  if (softEdges) addShaderPatch(plainMaterial, 'quiet-city-atmospheric-fade-v1', addVertexHaze);
+  if (softEdges) addShaderPatch(plainMaterial, 'quiet-city-atmospheric-fade-v1', mixFogByVertexAlpha);
   const distantLook = createFarBuildingMaterial(WALLS.color);
   const lights: ContextBuildingGroup['lighting'][] = [distantLook.lighting];
   if (isLit) {
@@ -274,7 +281,7 @@ function createLook(
 }
 
 /** Returns the height of the lowest ground along the walls. Between two corners, a slope can be lower than at both. */
-const findLowestGround = ({ points }: ContextBuilding, heightAt: GroundHeight): number =>
+const findLowestGroundAlongWalls = ({ points }: ContextBuilding, heightAt: GroundHeight): number =>
   resample([...points, points[0]], SLOPE_SAMPLE_SPACING_M).reduce(
     (low, [x, z]) => Math.min(low, heightAt(x, z)),
     Infinity,
@@ -282,7 +289,7 @@ const findLowestGround = ({ points }: ContextBuilding, heightAt: GroundHeight): 
 
 export const buildContextBuildings = withoutPauses(buildContextBuildingSteps);
 
-export type ContextBuildingRun = {
+export type ContextBuildingCallbacks = {
   yieldControl?(): Promise<unknown>;
   onProgress?(step: ContextBuildingProgress): void;
 };
@@ -292,7 +299,7 @@ export async function buildContextBuildingsAsync(
   parent: Object3D,
   buildings: readonly ContextBuilding[],
   options: ContextBuildingOptions = {},
-  { yieldControl = waitForNextTask, onProgress = () => {} }: ContextBuildingRun = {},
+  { yieldControl = waitForNextTask, onProgress = () => {} }: ContextBuildingCallbacks = {},
 ): Promise<ContextBuildingGroup> {
   const steps = buildContextBuildingSteps(parent, buildings, options);
   for (;;) {
@@ -320,8 +327,11 @@ function createExclusionTest(outlines: readonly FootprintRing[]): (building: Con
   };
 }
 
-function getHazeOpacity({ center, opacity = 1 }: ContextBuilding, edgeOpacity: ContextBuildingOptions['edgeOpacity']) {
-  if (edgeOpacity) return opacity * MathUtils.clamp(edgeOpacity(center), 0, 1);
+function getOpacityInHaze(
+  { center, opacity = 1 }: ContextBuilding,
+  getOpacityNearEdge: ContextBuildingOptions['edgeOpacity'],
+) {
+  if (getOpacityNearEdge) return opacity * MathUtils.clamp(getOpacityNearEdge(center), 0, 1);
   const haze = MathUtils.smoothstep(distance(center, CITY_CENTER), HAZE.fromM, HAZE.toM);
   return opacity * MathUtils.lerp(1, HAZE.minOpacity, haze);
 }
@@ -399,24 +409,24 @@ function buildTileMesh(
   else mesh.userData['qualityContext'] = true;
 
   let detailMaterial = plainMaterial;
-  let isFar = false;
+  let isSimplified = false;
   let landmarkMesh: Mesh | undefined;
 
   function setDetailMaterial(material: Material): void {
     detailMaterial = material;
-    if (!isFar) mesh.material = material;
+    if (!isSimplified) mesh.material = material;
     if (landmarkMesh) landmarkMesh.material = material;
   }
 
-  /** Shows the tile's landmarks in detail, in a mesh of their own, while the rest of the tile is simplified. */
-  function showLandmarksWhileFar(detailedLandmarks: BufferGeometry): void {
-    if (!landmarkMesh && isFar) {
+  /** Shows the tile's landmarks in a detailed mesh of their own while the rest of the tile is simplified. */
+  function keepLandmarksDetailed(detailedLandmarks: BufferGeometry): void {
+    if (!landmarkMesh && isSimplified) {
       landmarkMesh = new Mesh(detailedLandmarks, detailMaterial);
       landmarkMesh.name = 'Protected context buildings';
       landmarkMesh.receiveShadow = true;
       mesh.add(landmarkMesh);
     }
-    if (landmarkMesh) landmarkMesh.visible = isFar;
+    if (landmarkMesh) landmarkMesh.visible = isSimplified;
   }
 
   function* buildDetailInSlices(): SlicedBuild<void> {
@@ -429,15 +439,15 @@ function buildTileMesh(
     registerDistantBlock(mesh, {
       bounds: () => bounds,
       build: () => finishNow(farSteps),
-      ...(startsEmpty && { onDemand: { simpleGeometry: farSteps, detail: buildDetailInSlices() } }),
+      ...(startsEmpty && { onDemand: { simpleBuild: farSteps, detailBuild: buildDetailInSlices() } }),
       enabled,
       show(geometry) {
         if (startsEmpty) mesh.layers.set(0);
-        isFar = geometry !== null;
+        isSimplified = geometry !== null;
         mesh.geometry = geometry ?? detail;
         mesh.material = geometry ? farMaterial : detailMaterial;
-        mesh.receiveShadow = !isFar;
-        if (landmarkGeometry) showLandmarksWhileFar(landmarkGeometry);
+        mesh.receiveShadow = !isSimplified;
+        if (landmarkGeometry) keepLandmarksDetailed(landmarkGeometry);
       },
       ...(selectionId || landmarkGeometry ? {} : { batchMaterial: farMaterial }),
     });

@@ -12,9 +12,9 @@ import { buildExhibitionHall, buildStationHall, buildStationTower } from './land
 import { createLandmarkMaterials, type LandmarkMaterials } from './landmark-materials';
 import { buildAthleticsStadium, buildBallPark } from './landmark-stadiums';
 
-/** A landmark, road or open space around an airport, scene metres. */
+/** A landmark, road or open space around an airport. Positions and sizes are in scene metres. */
 export type ContextFeature = {
-  /** Decides what is built. By default this is a plain block with bands of glass. */
+  /** Selects the model, for example "park". Any unknown kind becomes a plain block with bands of glass. */
   kind: string;
   id?: string;
   name: string;
@@ -127,8 +127,8 @@ function addPlace(
   };
 }
 
-/** Returns the width of a road or runway. The data have it in the field `height`. */
-export const getPavementWidth = ({ height: width = 0 }: ContextFeature): number => width;
+/** Returns the width of a road or runway. The map data store it in the field `height`. */
+export const getPavementWidth = ({ height: storedWidth = 0 }: ContextFeature): number => storedWidth;
 
 /** Builds the geometries of the roads, grouped by tile. */
 function buildRoadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight) {

@@ -31,7 +31,7 @@ export type DistantBlockDefinition = {
    * Only for objects that start without any geometry: generators that build their simplified and their detailed
    * geometry in time slices. Each slice must be short enough for one frame.
    */
-  onDemand?: { simpleGeometry: SlicedBuild<BufferGeometry>; detail: SlicedBuild<void> };
+  onDemand?: { simpleBuild: SlicedBuild<BufferGeometry>; detailBuild: SlicedBuild<void> };
   /**
    * If given, simplified geometries of one region may be merged and drawn with this material. The object must have no
    * transform of its own.
@@ -39,14 +39,14 @@ export type DistantBlockDefinition = {
   batchMaterial?: Material;
 };
 
-const definitions = new WeakMap<Object3D, DistantBlockDefinition>();
+const registeredDefinitions = new WeakMap<Object3D, DistantBlockDefinition>();
 
 /**
  * Registers an object that can be simplified while it is far away. `createDistantBlockLod` finds it in its next
  * `refresh`.
  */
 export function registerDistantBlock(object: Object3D, definition: DistantBlockDefinition): void {
-  definitions.set(object, definition);
+  registeredDefinitions.set(object, definition);
 }
 
 export type DistantBlockLodOptions = {
@@ -62,7 +62,7 @@ export type DistantBlockLodOptions = {
 };
 export type DistantBlockLod = ReturnType<typeof createDistantBlockLod>;
 
-type Block = {
+type DistantBlock = {
   target: Object3D;
   definition: DistantBlockDefinition;
   /** Bounds in world coordinates. They are computed once, because registered objects do not move. */
@@ -79,14 +79,14 @@ type Block = {
    * The object's layers before its region was merged into one mesh. They are restored when the blocks are drawn one by
    * one again.
    */
-  savedLayers: number;
+  layersBeforeMerging: number;
 };
-/** Blocks with the same parent in one square of the ground. From far away they can be drawn as one mesh. */
+/** Blocks with the same parent and material in one square of the ground. From afar they can be drawn as one mesh. */
 type Region = {
   parent: Object3D;
   square: string;
   material: Material;
-  blocks: Block[];
+  blocks: DistantBlock[];
   merged: Mesh | null;
   /** Whether the merged mesh is drawn instead of the blocks. */
   isDrawnMerged: boolean;
@@ -122,7 +122,7 @@ export function createDistantBlockLod({
   terrainHeight = () => 0,
 }: DistantBlockLodOptions) {
   const knownObjects = new Set<Object3D>();
-  const blocks: Block[] = [];
+  const blocks: DistantBlock[] = [];
   const regions: Region[] = [];
   const stats = { registered: 0, active: 0, built: 0, mergedRegions: 0, savedDraws: 0 };
   const frustum = new Frustum();
@@ -132,23 +132,23 @@ export function createDistantBlockLod({
   let wasOn = false;
   let wasFollowingAircraft = false;
   /** The block whose detailed geometry is being built, one step in each frame. */
-  let unfinishedBlock: Block | undefined;
+  let unfinishedBlock: DistantBlock | undefined;
 
-  /** Adds the objects that were registered since the last call. */
-  function refresh(): void {
+  /** Finds the objects below `root` that were registered since the last call, and adds them to the blocks. */
+  function addRegisteredObjects(): void {
     root.updateWorldMatrix(true, true);
     root.traverse((object) => {
-      const definition = definitions.get(object);
+      const definition = registeredDefinitions.get(object);
       if (!definition || knownObjects.has(object)) return;
       knownObjects.add(object);
-      addBlock(object, definition);
+      addDistantBlock(object, definition);
     });
     stats.registered = blocks.length;
     makeUpdateDue();
   }
 
-  function addBlock(target: Object3D, definition: DistantBlockDefinition): void {
-    const block: Block = {
+  function addDistantBlock(target: Object3D, definition: DistantBlockDefinition): void {
+    const block: DistantBlock = {
       target,
       definition,
       sphere: definition.bounds().clone().applyMatrix4(target.matrixWorld),
@@ -156,7 +156,7 @@ export function createDistantBlockLod({
       isFarAway: false,
       showsSimpleGeometry: false,
       isDetailed: !definition.onDemand,
-      savedLayers: 0,
+      layersBeforeMerging: 0,
     };
     blocks.push(block);
     if (definition.batchMaterial && target.parent) addToRegion(block, target.parent, definition.batchMaterial);
@@ -166,10 +166,12 @@ export function createDistantBlockLod({
     lastUpdate = -Infinity;
   }
 
-  function addToRegion(block: Block, parent: Object3D, material: Material): void {
+  function addToRegion(block: DistantBlock, parent: Object3D, material: Material): void {
     const { x, z } = block.sphere.center;
     const square = `${Math.floor(x / REGION_M)},${Math.floor(z / REGION_M)}`;
-    let region = regions.find((other) => other.parent === parent && other.square === square);
+    let region = regions.find(
+      (other) => other.parent === parent && other.material === material && other.square === square,
+    );
     if (!region) {
       region = { parent, square, material, blocks: [], merged: null, isDrawnMerged: false };
       regions.push(region);
@@ -184,7 +186,7 @@ export function createDistantBlockLod({
   }
 
   function update(now: number): void {
-    buildNextDetailSlice();
+    continueDetailBuild();
     const isOn = enabled() && profile().detailCulling !== false;
     const isFollowingAircraft = isOn && followingAircraft();
     const hasModeChanged = isOn !== wasOn || isFollowingAircraft !== wasFollowingAircraft;
@@ -203,7 +205,7 @@ export function createDistantBlockLod({
     const pixelsAtOneMetre = (camera.zoom * viewportHeight()) / (2 * Math.tan(MathUtils.degToRad(camera.fov) / 2));
 
     let builds = 0;
-    let outOfViewBlock: Block | undefined;
+    let outOfViewBlock: DistantBlock | undefined;
     stats.active = 0;
     for (const block of blocks) {
       const { target, definition } = block;
@@ -228,14 +230,14 @@ export function createDistantBlockLod({
       if (needsDetail && hasSimpleGeometry) unfinishedBlock ??= block;
       block.isFarAway = canBeSimplified && hasSimpleGeometry;
       if (block.isFarAway) stats.active += 1;
-      showGeometry(block, needsSimpleGeometry && hasSimpleGeometry);
+      setSimplified(block, needsSimpleGeometry && hasSimpleGeometry);
     }
-    if (builds === 0 && outOfViewBlock) void buildNextSimpleSlice(outOfViewBlock);
+    if (builds === 0 && outOfViewBlock) void continueSimpleBuild(outOfViewBlock);
     mergeDistantRegions(isFollowingAircraft);
   }
 
   /** Whether a block is so far from the camera that it may become, or stay, simplified. */
-  function isBeyondLimit({ sphere, isFarAway }: Block, limits: typeof FAR_DISTANCE_M): boolean {
+  function isBeyondLimit({ sphere, isFarAway }: DistantBlock, limits: typeof FAR_DISTANCE_M): boolean {
     const distanceToCamera = camera.position.distanceTo(sphere.center) - sphere.radius;
     return distanceToCamera > (isFarAway ? limits.leave : limits.enter);
   }
@@ -244,18 +246,18 @@ export function createDistantBlockLod({
    * Builds the next slice of a block's simplified geometry between two frames. The block is out of view, but the camera
    * may turn to it.
    */
-  async function buildNextSimpleSlice(block: Block): Promise<void> {
+  async function continueSimpleBuild(block: DistantBlock): Promise<void> {
     await yieldToMain();
     const wasBuiltMeanwhile = block.simpleGeometry !== null; // because the block came into view
     if (wasBuiltMeanwhile) return;
-    const slice = block.definition.onDemand!.simpleGeometry.next();
+    const slice = block.definition.onDemand!.simpleBuild.next();
     if (slice.done) block.simpleGeometry = slice.value;
   }
 
-  /** Continues to build detail by one step. Returns false if there is nothing to build. */
-  function buildNextDetailSlice(): boolean {
+  /** Builds the next slice of a block's detailed geometry. Returns false if there is nothing to build. */
+  function continueDetailBuild(): boolean {
     if (!unfinishedBlock) return false;
-    const { done: isFinished } = unfinishedBlock.definition.onDemand!.detail.next();
+    const { done: isFinished } = unfinishedBlock.definition.onDemand!.detailBuild.next();
     if (isFinished) {
       unfinishedBlock.isDetailed = true;
       unfinishedBlock = undefined;
@@ -264,26 +266,23 @@ export function createDistantBlockLod({
   }
 
   /** Updates at once, and again in the next frame, without waiting for the interval. */
-  function updateNowAndNextFrame(): void {
+  function updateNowAndAgainNextFrame(): void {
     makeUpdateDue();
     update(0);
     makeUpdateDue();
   }
 
-  /**
-   * Builds some of the geometries that the first frame needs. Must be called until it returns true, which means that
-   * there was nothing left to build.
-   */
+  /** Builds some of the geometries that the first frame needs. Returns true if there was nothing left to build. */
   function buildForFirstFrame(): boolean {
     const builtBefore = stats.built;
-    updateNowAndNextFrame();
-    let isComplete = stats.built === builtBefore;
-    while (buildNextDetailSlice()) isComplete = false;
-    return isComplete;
+    updateNowAndAgainNextFrame();
+    let hasBuilt = stats.built > builtBefore;
+    while (continueDetailBuild()) hasBuilt = true;
+    return !hasBuilt;
   }
 
   /** Whether the details of a block are too small on the screen to be seen, even where it is nearest to the camera. */
-  function isDetailTooSmall({ sphere, isFarAway }: Block, pixelsAtOneMetre: number): boolean {
+  function isDetailTooSmall({ sphere, isFarAway }: DistantBlock, pixelsAtOneMetre: number): boolean {
     const { center, radius } = sphere;
     const { x, y, z } = camera.position;
     const depthOfCenter =
@@ -294,7 +293,7 @@ export function createDistantBlockLod({
     return detailPx < (isFarAway ? MAX_UNSEEN_PX.leave : MAX_UNSEEN_PX.enter);
   }
 
-  const isInView = ({ target, sphere }: Block): boolean => target.visible && frustum.intersectsSphere(sphere);
+  const isInView = ({ target, sphere }: DistantBlock): boolean => target.visible && frustum.intersectsSphere(sphere);
 
   /**
    * While the camera follows an aircraft, draws each region as one mesh if all its blocks are far away, to save draw
@@ -325,15 +324,16 @@ export function createDistantBlockLod({
     return true;
   }
 
-  refresh();
-  return { refresh, update, buildForFirstFrame, stats: stats as Readonly<typeof stats> };
+  addRegisteredObjects();
+  return { refresh: addRegisteredObjects, update, buildForFirstFrame, stats: stats as Readonly<typeof stats> };
 }
 
 /** Shows a block's simplified geometry, or its detailed one. */
-function showGeometry(block: Block, isSimple: boolean): void {
-  if (isSimple === block.showsSimpleGeometry) return;
-  block.showsSimpleGeometry = isSimple;
-  block.definition.show(isSimple ? block.simpleGeometry : null);
+function setSimplified(block: DistantBlock, isSimplified: boolean): void {
+  if (isSimplified === block.showsSimpleGeometry) return;
+  block.showsSimpleGeometry = isSimplified;
+  const replacement = isSimplified ? block.simpleGeometry : null; // null shows the detailed geometry
+  block.definition.show(replacement);
 }
 
 function mergeRegion({ parent, material, blocks }: Region): Mesh {
@@ -352,7 +352,7 @@ function showMergedMesh(region: Region): void {
   region.isDrawnMerged = true;
   region.merged!.visible = true;
   for (const block of region.blocks) {
-    block.savedLayers = block.target.layers.mask;
+    block.layersBeforeMerging = block.target.layers.mask;
     block.target.layers.disableAll();
   }
 }
@@ -361,5 +361,5 @@ function showMergedMesh(region: Region): void {
 function showBlocks(region: Region): void {
   region.isDrawnMerged = false;
   region.merged!.visible = false;
-  for (const block of region.blocks) block.target.layers.mask = block.savedLayers;
+  for (const block of region.blocks) block.target.layers.mask = block.layersBeforeMerging;
 }

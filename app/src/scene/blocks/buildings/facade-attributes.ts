@@ -6,7 +6,7 @@ import {
   classifyBuilding,
   type FacadeKind,
   getBuildingHeight,
-  packSeedAndRoof,
+  packRandomSeedAndRoof,
   resolveRoofMaterial,
 } from './classes';
 import { findBuildingFrontEdge, MIN_WALL_M } from './footprints';
@@ -17,7 +17,7 @@ export type FacadeMeta = [height: number, seedAndRoof: number, kind: FacadeKind,
 
 export function computeFacadeMeta(building: ContextBuilding, hasDetailedFacade = true): FacadeMeta {
   const facade = classifyBuilding(building);
-  const seedAndRoof = packSeedAndRoof(building, resolveRoofMaterial(building, facade));
+  const seedAndRoof = packRandomSeedAndRoof(building, resolveRoofMaterial(building, facade));
   return [getBuildingHeight(building), seedAndRoof, facade.kind, hasDetailedFacade ? 1 : 0];
 }
 
@@ -37,9 +37,9 @@ export function insideFacadeBounds(
 }
 
 /**
- * Adds the attribute by which the facade shader draws roofs whose real look is known (see `roofReviewProfiles`). For
- * each vertex it holds the position on the roof, as shares of the roof's width and depth, and the number of the look.
- * For other roofs it holds zeros. The building's vertices are those from `first` up to, but not including, `end`.
+ * Adds the vertex attribute from which the facade shader draws the roofs in `roofReviewProfiles`. It holds the position
+ * on the roof (0 to 1 along its width and depth) and the number of the roof's profile. For other roofs it holds zeros.
+ * Changes only the vertices from `first` up to, but not including, `end`.
  */
 export function applyRoofReview(
   geometry: BufferGeometry,
@@ -47,9 +47,9 @@ export function applyRoofReview(
   first = 0,
   end = geometry.getAttribute('position').count,
 ): BufferGeometry {
-  const roofLooks = getOrAddAttribute(geometry, 'contextRoofReview', Float32Array, 3);
-  const roofLook = roofReviewProfiles[building.id];
-  if (!roofLook) return geometry;
+  const roofAttributes = getOrAddAttribute(geometry, 'contextRoofReview', Float32Array, 3);
+  const roofProfile = roofReviewProfiles[building.id];
+  if (!roofProfile) return geometry;
   const toFrontCoordinates = createFrontCoordinateConverter(building);
   if (!toFrontCoordinates) return geometry;
   const position = geometry.getAttribute('position');
@@ -60,7 +60,7 @@ export function applyRoofReview(
     const [along, out] = toFrontCoordinates(position.getX(vertex), position.getZ(vertex));
     const widthShare = (along - widthRange.min) / widthRange.extent;
     const depthShare = (out - depthRange.min) / depthRange.extent;
-    roofLooks.set([widthShare, depthShare, roofLook], vertex * 3);
+    roofAttributes.set([widthShare, depthShare, roofProfile], vertex * 3);
   }
   return geometry;
 }

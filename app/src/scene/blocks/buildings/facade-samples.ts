@@ -1,4 +1,4 @@
-import type { PlanBounds, PlanPoint } from '../../../core/plan';
+import type { PlanPoint } from '../../../core/plan';
 import {
   type ContextBuilding,
   chooseWindowStyle,
@@ -17,8 +17,8 @@ type RoofExample = { center: PlanPoint; height: number; id: ContextBuilding['id'
 type FrontExample = FrontEdge & { base: number };
 type TypeCount = { count: number; inferred: number };
 
-/** Length of a building's front that looks good in a screenshot, metres. */
-const TYPICAL_FRONT_M = { min: 8, max: 24 };
+/** Buildings with a front of this length, in metres, are preferred as examples: they look good in screenshots. */
+const PREFERRED_FRONT_M = { min: 8, max: 24 };
 
 type FacadeStatistics = ReturnType<typeof collectFacadeStatistics>;
 
@@ -31,18 +31,13 @@ const STATISTIC_NAMES = [
 ] as const satisfies readonly (keyof FacadeStatistics)[];
 
 /**
- * Adds properties to userData: the number of facades in an area, and an example of each kind. Tools use them to take
+ * Adds properties to userData: how many facades there are of each kind, and an example of each. Tools use them to take
  * screenshots of facades. The values are computed when they are first read, because this takes 100 ms for a city.
  */
-export function defineLazyFacadeStatistics(
-  userData: Record<string, unknown>,
-  buildings: readonly FarBuilding[],
-  area: PlanBounds,
-): void {
+export function defineLazyFacadeStatistics(userData: Record<string, unknown>, buildings: readonly FarBuilding[]): void {
   let statistics: FacadeStatistics | undefined;
   const getStatistics = () => (statistics ??= collectFacadeStatistics(buildings));
   for (const name of STATISTIC_NAMES) Object.defineProperty(userData, name, { get: () => getStatistics()[name] });
-  userData['facadePilotBounds'] = area;
 }
 
 function collectFacadeStatistics(buildings: readonly FarBuilding[]) {
@@ -63,8 +58,8 @@ function collectFacadeStatistics(buildings: readonly FarBuilding[]) {
 
     const front = findBuildingFrontEdge(building);
     if (!front) continue;
-    const isTypical = front.length > TYPICAL_FRONT_M.min && front.length < TYPICAL_FRONT_M.max;
-    if (!frontExamples[style] || isTypical)
+    const isPreferred = front.length > PREFERRED_FRONT_M.min && front.length < PREFERRED_FRONT_M.max;
+    if (!frontExamples[style] || isPreferred)
       frontExamples[style] = { ...front, base: top - getBuildingHeight(building) };
   }
 

@@ -26,18 +26,19 @@ const LOOKS = [
 const SEED_STEPS = '65536.0';
 
 const VARYINGS = /* glsl */ `
-varying vec4 vFacade; // whether there is a facade (0 or 1), kind of surface, rows of windows, seed
+varying vec4 vFacade; // x: 1 if there is a facade, otherwise 0, y: kind of surface, z: rows of windows, w: seed
 varying vec2 vFacadePlace; // position: on walls counted in windows and rows, on roofs in metres
 varying vec3 vFacadeSurface;
 varying vec3 vFacadeTrim;
 varying vec4 vFacadeGlass; // colour of the glass, and the share of lit windows
-varying vec3 vFacadeReview; // for roofs in roofReviewProfiles: position on the roof (0 to 1), number of its look
+varying vec3 vFacadeReview; // for roofs in roofReviewProfiles: xy: position on the roof (0 to 1), z: profile
 ${LOOKS}`;
 
 /** Code for the vertex shader, by the line of the three.js shader that it replaces. */
 export const FACADE_VERTEX: Readonly<Record<string, string>> = {
   '#include <common>': /* glsl */ `#include <common>
-// Height, roof material and seed (see packSeedAndRoof), kind of facade, whether there is a facade.
+// x: height, y: roof material and seed in one number (see packRandomSeedAndRoof), z: kind of facade,
+// w: 1 if the building has a detailed facade, otherwise 0
 attribute vec4 contextFacadeMeta;
 // Walls: metres along the wall, metres up, 1.
 // Roofs: metres along the building's front, metres out from the front, 0.
@@ -255,20 +256,20 @@ ${WINDOWS}`,
 export function facadePaletteShaderSource(): string {
   const walls = facadePalettes.map(
     ({ walls, trim, glass }, kind) => /* glsl */ `  if (abs(kind - ${kind}.0) < 0.5) {
-${createChoiceCode('wall', 'seeds.x', walls)}
-${createChoiceCode('trim', 'seeds.z', trim)}
-${createChoiceCode('glass', 'seeds.w', glass)}
+${createColourChoiceCode('wall', 'seeds.x', walls)}
+${createColourChoiceCode('trim', 'seeds.z', trim)}
+${createColourChoiceCode('glass', 'seeds.w', glass)}
   }`,
   );
   const roofs = roofMaterials.map(
     (material, number) => /* glsl */ `  if (abs(roofMaterial - ${number}.0) < 0.5) {
-${createChoiceCode('roof', 'seeds.y', roofPalettes[material])}
+${createColourChoiceCode('roof', 'seeds.y', roofPalettes[material])}
   }`,
   );
   return [...walls, ...roofs].join('\n');
 }
 
-function createChoiceCode(target: string, seed: string, colours: readonly number[]): string {
+function createColourChoiceCode(target: string, seed: string, colours: readonly number[]): string {
   return colours
     .map((colour, index) => {
       const minSeed = (index / colours.length).toFixed(6);

@@ -2,9 +2,9 @@ import { BufferAttribute, type BufferGeometry, Color, MeshStandardMaterial, Vect
 
 import { addShaderPatch } from '../geometry/shader-patch';
 import { type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
-import { addVertexHaze } from '../geometry/vertex-haze';
+import { mixFogByVertexAlpha } from '../geometry/vertex-haze';
 import type { CityLightingState } from '../lights/city-lighting';
-import type { ContextBuilding } from './classes';
+import { type ContextBuilding, LIGHTING_USE } from './classes';
 import { countBlockVertices, createBlockBuilder, simplifyFootprint } from './footprints';
 
 export type FarBuilding = {
@@ -13,14 +13,11 @@ export type FarBuilding = {
   base: number;
   top: number;
   opacity?: number;
-  /**
-   * Use of the building, which decides when its windows are lit: 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit.
-   */
+  /** Decides when the windows are lit: a value of `LIGHTING_USE`. */
   windowUse?: number | undefined;
 };
 export type FarPalette = { wall: number; roof: number; window: string };
 
-const UNLIT = 4;
 const BUILDINGS_PER_STEP = 64;
 
 /** Builds one geometry with all buildings, in flat colours. */
@@ -42,16 +39,16 @@ export function* buildFarBuildingsInSlices(
     rgba.set([r * 255, g * 255, b * 255, opacity * 255].map(Math.round));
     return sameBytesAsInteger[0]!;
   };
-  for (const [index, { building, base, top, opacity = 1, windowUse = 0 }] of entries.entries()) {
+  for (const [index, { building, base, top, opacity = 1, windowUse = LIGHTING_USE.home }] of entries.entries()) {
     if (index % BUILDINGS_PER_STEP === BUILDINGS_PER_STEP - 1) yield;
     const { wall, roof, window } = paletteOf(building);
     const ring = rings[index]!;
-    const { first, end } = blocks.add(ring, base, top);
-    const firstWallVertex = first + ring.length;
-    packedColours.fill(packColour(roof, opacity), first, firstWallVertex);
-    packedColours.fill(packColour(wall, opacity), firstWallVertex, end);
-    windowUses.fill(UNLIT, first, firstWallVertex);
-    windowUses.fill(window === 'none' ? UNLIT : windowUse, firstWallVertex, end);
+    const { firstVertex, endVertex } = blocks.add(ring, base, top);
+    const firstWallVertex = firstVertex + ring.length;
+    packedColours.fill(packColour(roof, opacity), firstVertex, firstWallVertex);
+    packedColours.fill(packColour(wall, opacity), firstWallVertex, endVertex);
+    windowUses.fill(LIGHTING_USE.neverLit, firstVertex, firstWallVertex);
+    windowUses.fill(window === 'none' ? LIGHTING_USE.neverLit : windowUse, firstWallVertex, endVertex);
   }
   const geometry = blocks.finish();
   const floatNormals = geometry.getAttribute('normal').array;
@@ -74,9 +71,9 @@ export function createFarBuildingMaterial(color = 0xffffff): {
   lighting(state: Partial<Pick<CityLightingState, 'windows'>>): void;
 } {
   const material = new MeshStandardMaterial({ color, roughness: 0.94, vertexColors: true });
-  const litWindowShares = { value: new Vector4() };
+  const shareUniform = { value: new Vector4() };
   addShaderPatch(material, 'airport-far-building-v1', (shader) => {
-    shader.uniforms['farBuildingOccupancy'] = litWindowShares;
+    shader.uniforms['farBuildingOccupancy'] = shareUniform;
     shader.vertexShader = shader.vertexShader
       .replace('#include <common>', `${NO_SHADOWS}\n#include <common>\n${GLOW_DECLARATIONS}`)
       .replace('#include <begin_vertex>', `#include <begin_vertex>\n${GLOW}`);
@@ -86,12 +83,12 @@ export function createFarBuildingMaterial(color = 0xffffff): {
         '#include <emissivemap_fragment>',
         '#include <emissivemap_fragment>\ntotalEmissiveRadiance += vFarBuildingGlow;',
       );
-    addVertexHaze(shader);
+    mixFogByVertexAlpha(shader);
   });
   return {
     material,
-    lighting({ windows: newShares = ALL_WINDOWS_DARK }) {
-      litWindowShares.value.fromArray(newShares);
+    lighting({ windows: litWindowShares = ALL_WINDOWS_DARK }) {
+      shareUniform.value.fromArray(litWindowShares);
     },
   };
 }
@@ -99,19 +96,20 @@ export function createFarBuildingMaterial(color = 0xffffff): {
 /** Shares of lit windows in homes, offices, shops and hotels. */
 const ALL_WINDOWS_DARK = [0, 0, 0, 0];
 /**
- * Shader line that switches off shadows on distant buildings. Otherwise each vertex would still compute its position in
- * the shadow map.
+ * Shader line that removes the shadow code for distant buildings. With `receiveShadow = false` alone, each vertex would
+ * still compute its position in the shadow map.
  */
 const NO_SHADOWS = '#undef USE_SHADOWMAP';
 const GLOW_DECLARATIONS = /* glsl */ `
 attribute float farBuildingUse;
-uniform vec4 farBuildingOccupancy; // share of lit windows, multiplied by the darkness
+// Shares of lit windows in homes, offices, shops and hotels. All are 0 by day.
+uniform vec4 farBuildingOccupancy;
 varying vec3 vFarBuildingGlow;`;
 const GLOW = /* glsl */ `
-float farGlow = farBuildingUse > 3.5 ? 0.0
+float farLitShare = farBuildingUse > 3.5 ? 0.0
   : farBuildingUse < 0.5 ? farBuildingOccupancy.x
   : farBuildingUse < 1.5 ? farBuildingOccupancy.y
   : farBuildingUse < 2.5 ? farBuildingOccupancy.z
   : farBuildingOccupancy.w;
 bool isOffice = farBuildingUse > 0.5 && farBuildingUse < 1.5;
-vFarBuildingGlow = (isOffice ? vec3(0.86, 0.89, 0.95) : vec3(1.0, 0.81, 0.63)) * farGlow * 0.35;`;
+vFarBuildingGlow = (isOffice ? vec3(0.86, 0.89, 0.95) : vec3(1.0, 0.81, 0.63)) * farLitShare * 0.35;`;

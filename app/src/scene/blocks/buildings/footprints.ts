@@ -120,16 +120,16 @@ export function createBlockBuilder(vertexCount: number) {
   /**
    * Adds a block from height `base` to height `top`, without a floor. Its first vertices are the roof's, one for each
    * point of the ring. Then each wall has four: bottom start, bottom end, top start, top end. `applyFacadeAttributes`
-   * relies on this order. Returns the block's first vertex and the one after its last.
+   * relies on this order. Returns the block's first vertex, and the one after its last (`endVertex`).
    */
-  function add(ring: FootprintRing, base: number, top: number): { first: number; end: number } {
-    const first = end;
+  function add(ring: FootprintRing, base: number, top: number): { firstVertex: number; endVertex: number } {
+    const firstVertex = end;
     for (const [x, z] of ring) addVertex(x, top, z, 0, 1, 0);
     const outline = ring.map(([x, z]) => new Vector2(x, z));
     for (const [a, b, c] of ShapeUtils.triangulateShape(outline, []) as [number, number, number][]) {
       const [[ax, az], [bx, bz], [cx, cz]] = [ring[a]!, ring[b]!, ring[c]!];
       const facesUp = (bz - az) * (cx - ax) - (bx - ax) * (cz - az) > 0;
-      index.push(first + a, first + (facesUp ? b : c), first + (facesUp ? c : b));
+      index.push(firstVertex + a, firstVertex + (facesUp ? b : c), firstVertex + (facesUp ? c : b));
     }
 
     const outward = Math.sign(signedArea(ring)) || 1;
@@ -148,7 +148,7 @@ export function createBlockBuilder(vertexCount: number) {
       if (outward > 0) index.push(startBase, startTop, endBase, startTop, endTop, endBase);
       else index.push(startBase, endBase, startTop, startTop, endBase, endTop);
     }
-    return { first, end };
+    return { firstVertex, endVertex: end };
   }
 
   function finish(): BufferGeometry {

@@ -87,6 +87,9 @@ const COLUMN = { everyM: 9, sizeM: 0.68, nearPortalM: 0.55 };
 /** Maximum edge length of the roof's triangles, so that they follow the arch. */
 const ROOF_STEP_M = 5;
 const GLASS_STRIPS = { first: 6, last: 8 };
+/** The roof arches across the tracks and is tilted. Its edges lie `edgeBelowTop` below the hall's `height`. */
+const STATION_ROOF_M = { archRise: 5, tilt: 1.8, edgeBelowTop: 6 };
+type RoofHeight = (x: number, z: number) => number;
 
 /** Builds a station hall with an arched roof. At platform level it is open where tracks pass through. */
 export function buildStationHall(
@@ -96,7 +99,7 @@ export function buildStationHall(
   feature: ContextFeature,
   heightAt: GroundHeight,
 ): void {
-  const { points, crossAxis = 0, portals = [], strips = [] } = feature;
+  const { points, crossAxis: angleAcross = 0, portals = [], strips = [] } = feature;
   const isHighSpeed = feature.kind === 'hsr-hall';
   const height = isHighSpeed ? 30.15 : 24;
   const [middleX, middleZ] = boundsCentre(points);
@@ -104,16 +107,17 @@ export function buildStationHall(
   const platform = ground + PLATFORM_M;
 
   const getDistanceAcross = (x: number, z: number) =>
-    (x - middleX) * Math.cos(crossAxis) + (z - middleZ) * Math.sin(crossAxis);
+    (x - middleX) * Math.cos(angleAcross) + (z - middleZ) * Math.sin(angleAcross);
   const distancesAcross = points.map(([x, z]) => getDistanceAcross(x, z));
-  const first = Math.min(...distancesAcross);
-  const span = Math.max(...distancesAcross) - first || 1;
-  const getShareAcross = (x: number, z: number) => (getDistanceAcross(x, z) - first) / span;
-  const roofAt: GroundHeight = (x, z) => {
-    const share = getShareAcross(x, z);
-    const arch = 5 * Math.sin(Math.PI * share);
-    const tilt = 1.8 * (share - 0.5) * (isHighSpeed ? 1 : -1);
-    return ground + height - 6 + arch + tilt;
+  const firstEdgeM = Math.min(...distancesAcross);
+  const stationWidthM = Math.max(...distancesAcross) - firstEdgeM || 1;
+  const getShareOfWidth = (x: number, z: number) => (getDistanceAcross(x, z) - firstEdgeM) / stationWidthM;
+  const higherSide = isHighSpeed ? 1 : -1;
+  const roofAt: RoofHeight = (x, z) => {
+    const share = getShareOfWidth(x, z);
+    const arch = STATION_ROOF_M.archRise * Math.sin(Math.PI * share);
+    const tilt = STATION_ROOF_M.tilt * (share - 0.5) * higherSide;
+    return ground + height - STATION_ROOF_M.edgeBelowTop + arch + tilt;
   };
   const footAt = (...places: Polyline) => Math.min(ground, ...places.map(([x, z]) => heightAt(x, z))) - 0.15;
 
@@ -153,9 +157,8 @@ export function buildStationHall(
   strips.forEach((strip, index) => {
     shapes.add(createRoofSheet(strip, roofAt), materials.silver);
     if (isHighSpeed || index < GLASS_STRIPS.first || index > GLASS_STRIPS.last) return;
-    const getWaveHeight: GroundHeight = (x, z) =>
-      roofAt(x, z) + 1.5 + Math.cos((getShareAcross(x, z) - 0.5) * 6 * Math.PI);
-    shapes.add(createRoofSheet(strip, getWaveHeight), materials.glass);
+    const wavyRoofAt: RoofHeight = (x, z) => roofAt(x, z) + 1.5 + Math.cos((getShareOfWidth(x, z) - 0.5) * 6 * Math.PI);
+    shapes.add(createRoofSheet(strip, wavyRoofAt), materials.glass);
   });
 }
 
@@ -172,11 +175,11 @@ function findWallSections(openings: readonly Stretch[]): Stretch[] {
   return [...sections, { start: lastOpeningEnd, end: 1 }];
 }
 
-function createRoofSheet(outline: Polyline, heightAt: GroundHeight): BufferGeometry {
+function createRoofSheet(outline: Polyline, roofAt: RoofHeight): BufferGeometry {
   const sheet = new TessellateModifier(ROOF_STEP_M, 12).modify(buildPolygonGeometry([[outline]], 0));
   const position = sheet.getAttribute('position');
   for (let vertex = 0; vertex < position.count; vertex += 1) {
-    position.setY(vertex, heightAt(position.getX(vertex), position.getZ(vertex)));
+    position.setY(vertex, roofAt(position.getX(vertex), position.getZ(vertex)));
   }
   sheet.computeVertexNormals();
   return sheet;

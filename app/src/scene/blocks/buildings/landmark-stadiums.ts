@@ -7,8 +7,10 @@ import type { ContextFeature } from './context-landmarks';
 import type { LandmarkMaterial, LandmarkMaterials } from './landmark-materials';
 
 const TRACK = { radius: 42, halfStraight: 40, outerRadius: 53, laneWidth: 1.25, lanes: 8 };
-/** The highest part of the athletics stadium's roof. `along` counts from the middle of the field. */
-const ROOF_HUMP_M = { rise: 8, along: -30, width: 118 };
+/**
+ * The hump in the athletics stadium's roof. `center` is its position along the field, 0 in the middle of the field.
+ */
+const ROOF_HUMP_M = { height: 8, center: -30, width: 118 };
 
 /** Builds an open stadium with a running track, under a roof of solar panels that rises along the field. */
 export function buildAthleticsStadium(
@@ -44,9 +46,9 @@ export function buildAthleticsStadium(
   }
 
   function getRoofRise(x: number, z: number): number {
-    const alongField = (x - middleX) * cos + (z - middleZ) * sin;
-    const distanceFromHump = alongField - ROOF_HUMP_M.along;
-    return ROOF_HUMP_M.rise * Math.exp(-((distanceFromHump / ROOF_HUMP_M.width) ** 2));
+    const positionAlongRoof = (x - middleX) * cos + (z - middleZ) * sin;
+    const distanceFromHump = positionAlongRoof - ROOF_HUMP_M.center;
+    return ROOF_HUMP_M.height * Math.exp(-((distanceFromHump / ROOF_HUMP_M.width) ** 2));
   }
   shapes.slab(points, ground, ground + 10, materials.stone);
   const roof = extrudeOutline(points, 1.65, ground + 23);
@@ -69,6 +71,7 @@ const TO_CENTRE: PlanPoint = [7 / Math.hypot(7, 127), -127 / Math.hypot(7, 127)]
 // first base lies this far to the right of the home plate, and as far towards centre field
 const BASE_M = 27.43 / Math.SQRT2;
 const SECTORS = 72;
+const SCOREBOARD_M = { fromHomePlate: 134, width: 24, height: 8, depth: 1.3, middleY: 12 };
 const STANDS = { rows: 12, lowRows: 6, wallM: 2.5, stepM: 0.91 };
 
 /** Builds a baseball stadium: the field, and stands from the field's edge to the outer wall. */
@@ -78,13 +81,15 @@ export function buildBallPark(
   feature: ContextFeature,
   heightAt: GroundHeight,
 ): void {
-  const { points, pitch = points } = feature;
+  const { points, pitch: fieldOutline = points } = feature;
   const ground = heightAt(...boundsCentre(points));
-  const level = Math.max(ground, ...pitch.map(([x, z]) => heightAt(x, z))) + 0.32;
-  buildDiamond(shapes, materials, pitch, level);
-  buildStands(shapes, materials, pitch, points, level);
-  const [x, z] = pointOnField(0, 134);
-  shapes.box(24, 8, 1.3, x, level + 12, z, materials.scoreboard, Math.atan2(-TO_CENTRE[0], -TO_CENTRE[1]));
+  const level = Math.max(ground, ...fieldOutline.map(([x, z]) => heightAt(x, z))) + 0.32;
+  buildDiamond(shapes, materials, fieldOutline, level);
+  buildStands(shapes, materials, fieldOutline, points, level);
+  const { fromHomePlate, width, height, depth, middleY } = SCOREBOARD_M;
+  const [x, z] = pointOnField(0, fromHomePlate);
+  const yawToHomePlate = Math.atan2(-TO_CENTRE[0], -TO_CENTRE[1]);
+  shapes.box(width, height, depth, x, level + middleY, z, materials.scoreboard, yawToHomePlate);
 }
 
 /** Returns the point `across` metres to the right and `out` metres towards centre field, seen from the home plate. */
@@ -96,10 +101,10 @@ const pointOnField = (across: number, out: number): PlanPoint => [
 function buildDiamond(
   shapes: MergedShapes,
   { green, clay, silver }: LandmarkMaterials,
-  pitch: Polyline,
+  fieldOutline: Polyline,
   level: number,
 ): void {
-  shapes.surface(pitch, level, green);
+  shapes.surface(fieldOutline, level, green);
   const infield = Array.from({ length: 31 }, (_, k): PlanPoint => {
     const angle = ((k / 30 - 0.5) * Math.PI) / 2;
     return pointOnField(49.6 * Math.sin(angle), 16 + 32 * Math.cos(angle));
@@ -135,20 +140,23 @@ function buildDiamond(
   }
 }
 
-/** A line across a sector of the stands. `depth` is 0 at the field and 1 at the outer wall. */
+/**
+ * A line in a sector of the stands, parallel to the edge of the field. `depth` is 0 at the field and 1 at the outer
+ * wall, `y` is the height.
+ */
 type SectorEdge = { depth: number; y: number };
 
 function buildStands(
   shapes: MergedShapes,
   materials: LandmarkMaterials,
-  pitch: Polyline,
-  outline: Polyline,
+  fieldOutline: Polyline,
+  outerWall: Polyline,
   level: number,
 ): void {
-  const middle = boundsCentre(pitch);
+  const middle = boundsCentre(fieldOutline);
   const edges = Array.from({ length: SECTORS + 1 }, (_, k) => {
     const angle = (2 * Math.PI * k) / SECTORS;
-    return { inner: findRayHit(middle, angle, pitch), outer: findRayHit(middle, angle, outline) };
+    return { inner: findRayHit(middle, angle, fieldOutline), outer: findRayHit(middle, angle, outerWall) };
   });
 
   for (let k = 0; k < SECTORS; k += 1) {
@@ -160,7 +168,7 @@ function buildStands(
       toPoint(lerpPlanPoint(startInner, startOuter, depth), y),
       toPoint(lerpPlanPoint(endInner, endOuter, depth), y),
     ];
-    /** Adds a surface between two edges that run across the whole sector. */
+    /** Adds a surface between two such lines. */
     function addSurface(material: LandmarkMaterial, firstEdge: SectorEdge, secondEdge: SectorEdge): void {
       const [firstStart, firstEnd] = getEnds(firstEdge);
       const [secondStart, secondEnd] = getEnds(secondEdge);

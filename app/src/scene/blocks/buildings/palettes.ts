@@ -41,12 +41,12 @@ export const roofPalettes = {
 } satisfies Record<RoofMaterial, readonly number[]>;
 
 /**
- * Look of a roof that was compared with the real one: 1 pale strips, 2 dark and pale areas, 3 dark weathered areas
- * along the long edge, 4 grey concrete.
+ * Pattern with which the facade shader imitates a real roof: 1 pale strips, 2 dark and pale areas, 3 dark weathered
+ * areas along the long edge, 4 grey concrete.
  */
 export type RoofReviewProfile = 1 | 2 | 3 | 4;
 
-/** Looks of those roofs beside Taoyuan's aprons that were compared with the real ones, by the building's id. */
+/** Roofs beside Taoyuan's aprons that are drawn like the real ones, by the building's id. */
 export const roofReviewProfiles: Readonly<Record<string, RoofReviewProfile>> = {
   'OSM-429086433': 4, // postal processing beside Terminal 1
   'OSM-429093279': 4, // customs beside Terminal 1
@@ -62,7 +62,7 @@ export const roofReviewProfiles: Readonly<Record<string, RoofReviewProfile>> = {
   'OSM-285658185': 2,
 };
 
-/** Colours of the roofs in `roofReviewProfiles` when they are seen from a distance, by their look. */
+/** Colours of the roofs in `roofReviewProfiles` when they are seen from a distance, by profile. */
 const DISTANT_ROOF_COLOURS = {
   1: 0xa6a79c,
   2: 0x68756d,
@@ -121,8 +121,8 @@ export function computeFacadePalette(buildingOrId: ContextBuilding | string | nu
 export function pickFacadePalette(buildingOrId: ContextBuilding | string | number): FacadePalette {
   const palette = computeFacadePalette(buildingOrId);
   const id = typeof buildingOrId === 'object' ? buildingOrId.id : buildingOrId;
-  const roofLook = roofReviewProfiles[id];
-  return roofLook ? { ...palette, roof: DISTANT_ROOF_COLOURS[roofLook] } : palette;
+  const roofProfile = roofReviewProfiles[id];
+  return roofProfile ? { ...palette, roof: DISTANT_ROOF_COLOURS[roofProfile] } : palette;
 }
 
 const pickColour = (colours: readonly number[], seed: number): Color =>

@@ -12,8 +12,8 @@ export type BuildingReview = {
   /** Buildings that have detailed models, with the same keys as in `tags`. */
   landmarks?: Record<string, object>;
 };
-/** The fields that identify a building, and those that a review changes. */
-type Reviewable = {
+/** The fields that identify a building, and those that a `BuildingReview` can add. */
+type ReviewedBuilding = {
   id: string | number;
   osm_id?: string;
   source_way?: string | number;
@@ -22,25 +22,25 @@ type Reviewable = {
   landmarkReview?: Record<string, unknown>;
 };
 
-let currentReview: BuildingReview | null = null;
+let currentMapAdditions: BuildingReview | null = null;
 
 /** Sets the facts that the current airport's map data lack. Must be called before any building is built. */
-export function setBuildingReview(review?: BuildingReview | null): void {
-  currentReview = review ?? null;
+export function setBuildingReview(additions?: BuildingReview | null): void {
+  currentMapAdditions = additions ?? null;
 }
 
-export const getBuildingReview = (): BuildingReview | null => currentReview;
+export const getBuildingReview = (): BuildingReview | null => currentMapAdditions;
 
-/** Adds the tags of a review to buildings whose map data lack them. Tags that a building already has stay unchanged. */
-export function applyBuildingReview<Building extends Reviewable>(
+/** Adds tags that the map data lack. Tags that a building already has stay unchanged. */
+export function applyBuildingReview<Building extends ReviewedBuilding>(
   buildings: Building[],
-  review?: BuildingReview | null,
+  mapAdditions?: BuildingReview | null,
 ): Building[] {
-  if (!review) return buildings;
+  if (!mapAdditions) return buildings;
   for (const building of buildings) {
-    const key = getReviewKey(building);
-    const tags = getOwnEntry(review.tags, key);
-    const landmark = getOwnEntry(review.landmarks, key);
+    const key = getOsmKey(building);
+    const tags = getOwnEntry(mapAdditions.tags, key);
+    const landmark = getOwnEntry(mapAdditions.landmarks, key);
     if (tags) building.tags = { ...tags, ...building.tags };
     if (landmark) building.landmarkReview = landmark;
   }
@@ -51,10 +51,10 @@ export function applyBuildingReview<Building extends Reviewable>(
 export const reviewedBuildings = (buildings: readonly ContextBuilding[]): ContextBuilding[] =>
   applyBuildingReview(
     buildings.map((building) => ({ ...building })),
-    currentReview,
+    currentMapAdditions,
   );
 
-function getReviewKey({ osm_id, source_way, source, id }: Reviewable): string {
+function getOsmKey({ osm_id, source_way, source, id }: ReviewedBuilding): string {
   const osmId = String(osm_id || source_way || source?.way || id).replace(/^OSM-(WAY-|RELATION-)?/, '');
   const hasTypePrefix = /^[wr]\d+$/.test(osmId);
   return hasTypePrefix ? osmId : `w${osmId}`;

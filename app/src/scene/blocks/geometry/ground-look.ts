@@ -52,12 +52,16 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
     groundAxis: { value: new Vector2(...axis).normalize() },
     groundCountry: { value: new Color(countryside) },
   };
-  const setTexture = (map: { value: Texture }, frame: { value: Vector4 }, { texture, grid }: GroundTexture) => {
-    map.value.dispose();
-    map.value = texture;
+  const setGroundTexture = (
+    textureUniform: { value: Texture },
+    frameUniform: { value: Vector4 },
+    { texture, grid }: GroundTexture,
+  ) => {
+    textureUniform.value.dispose();
+    textureUniform.value = texture;
     const { left, top, step, columns, rows } = grid;
-    // grid points are the centres of texels
-    frame.value.set(left - step / 2, top - step / 2, 1 / (columns * step), 1 / (rows * step));
+    // The texture's corner and 1 / its size. Grid points are the centres of texels.
+    frameUniform.value.set(left - step / 2, top - step / 2, 1 / (columns * step), 1 / (rows * step));
   };
 
   return {
@@ -80,8 +84,8 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
       });
       return material;
     },
-    setSurroundingsTexture: (map) => setTexture(uniforms.groundMap, uniforms.groundFrame, map),
-    setWearTexture: (map) => setTexture(uniforms.groundWear, uniforms.groundWearFrame, map),
+    setSurroundingsTexture: (map) => setGroundTexture(uniforms.groundMap, uniforms.groundFrame, map),
+    setWearTexture: (map) => setGroundTexture(uniforms.groundWear, uniforms.groundWearFrame, map),
     setStreetLightLevel(level) {
       uniforms.groundNight.value = level;
     },

@@ -3,16 +3,16 @@ import type { AirportSceneData } from '../../contracts/scene-data';
 
 import type { GroundTexture } from './ground-look';
 import {
-  addInterpolated,
   blurInSlices,
   createPlanGrid,
   createPlanTexture,
   markInsidePolygons,
   type PlanGrid,
+  spreadOverGridPoints,
 } from './plan-map';
 import type { SlicedBuild } from './sliced-build';
 
-// Sizes and strengths, chosen by eye.
+// Sizes and strengths of the tyre marks and of the lamp light that are painted on the ground, chosen by eye.
 const WEAR = { cellM: 4, marginM: 60, tyres: 0.75, reachM: 8 };
 const RUBBER = { fromEndM: 220, toEndM: 980, amount: 3.4 };
 const SURROUNDINGS = { cellM: 20, airfieldM: 40, shoreM: 240, streetM: 40, apronM: 170 };
@@ -33,7 +33,7 @@ export function* drawWearTextureInSlices(
   const grid = createPlanGrid(boundsOf(corners, WEAR.marginM), WEAR.cellM);
   const wear = new Float32Array(grid.columns * grid.rows);
   for (const line of lines) {
-    visitAlong(line, WEAR.cellM, (x, z) => addInterpolated(wear, grid, x, z, 1));
+    visitAlong(line, WEAR.cellM, (x, z) => spreadOverGridPoints(wear, grid, x, z, 1));
   }
   yield;
   // limits how dark it gets where taxi lines meet
@@ -44,7 +44,8 @@ export function* drawWearTextureInSlices(
     visitAlong([start, end], WEAR.cellM, (x, z, along) => {
       const toEnd = Math.min(along, length - along);
       const share = (toEnd - RUBBER.fromEndM) / (RUBBER.toEndM - RUBBER.fromEndM);
-      if (share > 0 && share < 1) addInterpolated(wear, grid, x, z, RUBBER.amount * Math.sin(Math.PI * share ** 0.6));
+      if (share > 0 && share < 1)
+        spreadOverGridPoints(wear, grid, x, z, RUBBER.amount * Math.sin(Math.PI * share ** 0.6));
     });
   }
   yield* blurInSlices(wear, grid, WEAR.reachM);
@@ -72,35 +73,35 @@ export function* drawSurroundingsTextureInSlices(
   const grid = createPlanGrid(bounds, cellM);
   // in larger texels, the light of a lamp is spread over a larger area
   const lampWeight = (SURROUNDINGS.cellM / cellM) ** 2;
-  const createLayer = () => new Float32Array(grid.columns * grid.rows);
+  const createGridValues = () => new Float32Array(grid.columns * grid.rows);
 
-  const streets = createLayer();
-  markInsidePolygons(streets, grid, yards);
-  for (let i = 0; i < streets.length; i++) streets[i]! *= YARD_GLOW;
-  for (const [x, , z] of lamps) addInterpolated(streets, grid, x, z, LAMP_GLOW * lampWeight);
+  const streetGlow = createGridValues();
+  markInsidePolygons(streetGlow, grid, yards);
+  for (let i = 0; i < streetGlow.length; i++) streetGlow[i]! *= YARD_GLOW;
+  for (const [x, , z] of lamps) spreadOverGridPoints(streetGlow, grid, x, z, LAMP_GLOW * lampWeight);
   for (const { points, tunnel } of roads) {
     if (tunnel) continue;
     visitAlong(points, AIRPORT_ROAD.everyM, (x, z) =>
-      addInterpolated(streets, grid, x, z, AIRPORT_ROAD.glow * lampWeight),
+      spreadOverGridPoints(streetGlow, grid, x, z, AIRPORT_ROAD.glow * lampWeight),
     );
   }
-  yield* blurInSlices(streets, grid, SURROUNDINGS.streetM);
-  for (let i = 0; i < streets.length; i++) if (streets[i]! > 0) streets[i] = 1 - Math.exp(-streets[i]!);
+  yield* blurInSlices(streetGlow, grid, SURROUNDINGS.streetM);
+  for (let i = 0; i < streetGlow.length; i++) if (streetGlow[i]! > 0) streetGlow[i] = 1 - Math.exp(-streetGlow[i]!);
   yield;
 
-  const floodlit = createLayer();
+  const floodlit = createGridValues();
   markInsidePolygons(floodlit, grid, surfaceLayout?.aprons ?? aprons.map(({ points }) => [points]));
   yield* blurInSlices(floodlit, grid, SURROUNDINGS.apronM);
   yield;
 
-  const airfield = createLayer();
+  const airfield = createGridValues();
   const boundary = meta.airport_boundary?.points;
   if (boundary) markInsidePolygons(airfield, grid, [[boundary]]);
   else airfield.fill(1);
   yield* blurInSlices(airfield, grid, SURROUNDINGS.airfieldM);
   yield;
 
-  const openWater = createLayer();
+  const openWater = createGridValues();
   for (const polygons of water) {
     markInsidePolygons(openWater, grid, polygons);
     yield;
@@ -108,18 +109,18 @@ export function* drawSurroundingsTextureInSlices(
   yield* blurInSlices(openWater, grid, SURROUNDINGS.shoreM);
   yield;
 
-  for (const values of [streets, floodlit]) clearEdge(values, grid); // the edge repeats to the horizon, so clear it
-  return { texture: createPlanTexture(grid, [streets, floodlit, airfield, openWater]), grid };
+  for (const values of [streetGlow, floodlit]) clearEdge(values, grid); // the edge repeats to the horizon, so clear it
+  return { texture: createPlanTexture(grid, [streetGlow, floodlit, airfield, openWater]), grid };
 }
 
 /** Visits points at equal distances along a line. Allocates nothing. */
-function visitAlong(line: Polyline, everyM: number, visit: (x: number, z: number, along: number) => void): void {
+function visitAlong(line: Polyline, lampSpacingM: number, visit: (x: number, z: number, along: number) => void): void {
   let nextVisitM = 0;
   let segmentStartM = 0;
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1]!, line[i]!];
     const length = distance(from, to);
-    for (; nextVisitM < segmentStartM + length; nextVisitM += everyM) {
+    for (; nextVisitM < segmentStartM + length; nextVisitM += lampSpacingM) {
       const share = (nextVisitM - segmentStartM) / length;
       visit(from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share, nextVisitM);
     }

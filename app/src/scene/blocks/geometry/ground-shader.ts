@@ -18,7 +18,7 @@ float groundHash(vec2 cell) {
   return fract((p.x + p.y) * p.z);
 }
 
-/** Small fields between low banks, whose direction varies by region. */
+/** Returns the factor that draws small fields with low banks between them. Their direction varies by region. */
 vec3 groundFields(vec2 plan, float pixel, vec2 bend) {
   if (pixel > 40.0) return vec3(1.0);
   vec2 region = floor((plan + 900.0 * (bend - 0.5)) / 1150.0);
@@ -69,7 +69,7 @@ totalEmissiveRadiance += groundPale * groundNight
 export const GROUND_SHADER = { functions: FUNCTIONS + COUNTRYSIDE, variables: VARIABLES, night: NIGHT };
 
 const PAVEMENT = /* glsl */ `
-float groundWet = 1.0 - smoothstep(0.4, 0.6, roughness); // the weather makes wet pavement smoother
+float groundWet = 1.0 - smoothstep(0.4, 0.6, roughness); // the weather code lowers the roughness in rain
 float groundPuddle = groundWet * smoothstep(0.40, 0.66, groundFine.g);
 diffuseColor.rgb *= 1.0 - 0.24 * groundWet - 0.12 * groundPuddle;
 float groundTyres = texture2D(groundWear, (groundPlan - groundWearFrame.xy) * groundWearFrame.zw).r;
@@ -129,7 +129,7 @@ const MOWN_AIRFIELD = /* glsl */ `
       }`;
 
 export type GroundShaderCode = {
-  /** Code that changes `diffuseColor`. */
+  /** GLSL code that changes `diffuseColor`, the ground's colour. */
   surface: string;
   /**
    * How far this layer is moved away from the camera, in millionths of the depth range. Flat layers lie centimetres
@@ -140,7 +140,7 @@ export type GroundShaderCode = {
    * Factor for the light of street lamps. It is larger for roads, because the lamps stand beside them. Defaults to 1.
    */
   street?: number;
-  /** Code that adds to the reflected light. */
+  /** GLSL code that adds to the light reflected by the ground. */
   light?: string;
 };
 
@@ -209,7 +209,7 @@ export const GROUND_KINDS = {
   concrete: { ...SLABS, depth: 3 },
   /** Concrete on top of other concrete. */
   overlay: { ...SLABS, depth: 2 },
-  /** Concrete whose material already draws the joints between its slabs, so that the shader need not add them. */
+  /** Concrete for which an earlier patch of the material's shader draws the joints between the slabs. */
   panels: { depth: 3, surface: PAVEMENT, light: WET_SHINE },
   /**
    * Lines on pavement. Their `street` factor is lower than that of `paving`, because pale paint would look too bright.

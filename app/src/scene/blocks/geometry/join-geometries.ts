@@ -1,4 +1,4 @@
-import { BufferAttribute, BufferGeometry } from 'three';
+import { BufferAttribute, BufferGeometry, type TypedArray } from 'three';
 import { compactIndex } from './surface-geometry';
 
 /**
@@ -8,7 +8,7 @@ import { compactIndex } from './surface-geometry';
 export function mergeAndDispose(parts: readonly BufferGeometry[]): BufferGeometry {
   const merged = new BufferGeometry();
   for (const [name, { itemSize, normalized }] of Object.entries(parts[0].attributes)) {
-    const arrays = parts.map((part) => part.getAttribute(name).array as Float32Array);
+    const arrays = parts.map((part) => part.getAttribute(name).array);
     merged.setAttribute(name, new BufferAttribute(concatenateArrays(arrays), itemSize, normalized));
   }
   if (parts[0].index) merged.setIndex(mergeIndices(parts));
@@ -29,9 +29,9 @@ export function keepPositionAndNormal(geometry: BufferGeometry): BufferGeometry 
   return plain;
 }
 
-/** Returns one array with the numbers of all arrays. It has the type of the first. */
-export function concatenateArrays(arrays: readonly Float32Array[]): Float32Array {
-  const ArrayType = arrays[0].constructor as Float32ArrayConstructor;
+/** Concatenates typed arrays, which must all have the same type. */
+export function concatenateArrays<Numbers extends TypedArray>(arrays: readonly Numbers[]): Numbers {
+  const ArrayType = arrays[0].constructor as new (length: number) => Numbers;
   const merged = new ArrayType(arrays.reduce((sum, array) => sum + array.length, 0));
   let offset = 0;
   for (const array of arrays) {

@@ -73,7 +73,8 @@ export type MergedShapes = {
 };
 export type TextureRectangle = readonly [left: number, bottom: number, right: number, top: number];
 
-const CHUNK = { initial: 96, max: 8192 }; // vertices
+/** The arrays for vertices grow by chunks. Each chunk is twice as large as the previous one, up to `max`. */
+const VERTICES_PER_CHUNK = { initial: 96, max: 8192 };
 const STRUT_SIDES = 6;
 const MAX_OPEN_STRUT_RADIUS_M = 0.1; // thinner bars have no end caps, which would be too small to see
 // two triangles are shaded as one flat quad if the cosine of the angle between their normals is greater
@@ -91,12 +92,12 @@ const CUBE_FACES = [
 ] as const;
 
 export function createMergedShapes(parent: Object3D): MergedShapes {
-  const stores = new Map<Material, VertexStore>();
+  const storesByMaterial = new Map<Material, VertexStore>();
   const getStore = (material: Material): VertexStore => {
-    let store = stores.get(material);
+    let store = storesByMaterial.get(material);
     if (!store) {
       store = createVertexStore();
-      stores.set(material, store);
+      storesByMaterial.set(material, store);
     }
     return store;
   };
@@ -175,15 +176,15 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
   const slab: MergedShapes['slab'] = (outline, bottom, top, material, holes) =>
     add(extrudeOutline(outline, top - bottom, bottom, holes), material);
 
-  function finish(): Mesh[] {
-    const meshes = [...stores].map(([material, store]) => {
+  function addCollectedMeshes(): Mesh[] {
+    const meshes = [...storesByMaterial].map(([material, store]) => {
       const mesh = new Mesh(store.toGeometry(), material);
       mesh.name = material.name;
       mesh.castShadow = !material.transparent;
       mesh.receiveShadow = true;
       return mesh;
     });
-    stores.clear();
+    storesByMaterial.clear();
     if (meshes.length > 0) parent.add(...meshes);
     return meshes;
   }
@@ -201,19 +202,19 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
     surface,
     slab,
     add,
-    finish,
+    finish: addCollectedMeshes,
   };
 }
 
 type VertexStore = ReturnType<typeof createVertexStore>;
 
-/** Collects vertices and triangles in typed arrays, because a geometry for each of thousands of bars would be slow. */
+/** Collects the shapes of one material as one geometry. A geometry for each of thousands of shapes would be slow. */
 function createVertexStore() {
-  const fullChunks: Chunk[] = [];
-  let { positions, normals, uvs } = createChunk(CHUNK.initial);
+  const fullChunks: VertexChunk[] = [];
+  let { positions, normals, uvs } = createVertexChunk(VERTICES_PER_CHUNK.initial);
   let chunkVertexCount = 0;
   let vertexCount = 0;
-  let index = new Uint32Array(CHUNK.initial * 2);
+  let index = new Uint32Array(VERTICES_PER_CHUNK.initial * 2);
   let indexCount = 0;
 
   /** Adds a vertex and returns its number. */
@@ -229,7 +230,7 @@ function createVertexStore() {
   ): number {
     if (chunkVertexCount * 2 === uvs.length) {
       fullChunks.push({ positions, normals, uvs });
-      ({ positions, normals, uvs } = createChunk(Math.min(CHUNK.max, chunkVertexCount * 2)));
+      ({ positions, normals, uvs } = createVertexChunk(Math.min(VERTICES_PER_CHUNK.max, chunkVertexCount * 2)));
       chunkVertexCount = 0;
     }
     const at = chunkVertexCount * 3;
@@ -284,7 +285,7 @@ function createVertexStore() {
     addTriangle(first, first + 1, first + 2);
   }
 
-  /** Adds a quad as two triangles. They share vertices, unless the quad is bent. */
+  /** Adds a quad as two triangles. They share vertices, unless the four corners do not lie in one plane. */
   function addFlatQuad(
     a: Point,
     b: Point,
@@ -385,7 +386,7 @@ function createVertexStore() {
     const { array: sourcePositions } = attributes.position;
     const { array: sourceNormals } = attributes.normal;
     const sourceUvs = attributes.uv?.array;
-    const first = vertexCount;
+    const firstVertex = vertexCount;
     for (let i = 0, at = 0; i < attributes.position.count; i++, at += 3) {
       const [u, v] = sourceUvs ? [sourceUvs[i * 2], sourceUvs[i * 2 + 1]] : [0, 0];
       addVertex(
@@ -400,10 +401,10 @@ function createVertexStore() {
       );
     }
     const corners = sourceIndex?.array;
-    const last = sourceIndex?.count ?? attributes.position.count;
-    for (let i = 0; i < last; i += 3) {
-      if (corners) addTriangle(first + corners[i], first + corners[i + 1], first + corners[i + 2]);
-      else addTriangle(first + i, first + i + 1, first + i + 2);
+    const cornerCount = sourceIndex?.count ?? attributes.position.count;
+    for (let i = 0; i < cornerCount; i += 3) {
+      if (corners) addTriangle(firstVertex + corners[i], firstVertex + corners[i + 1], firstVertex + corners[i + 2]);
+      else addTriangle(firstVertex + i, firstVertex + i + 1, firstVertex + i + 2);
     }
   }
 
@@ -428,10 +429,10 @@ function createVertexStore() {
   return { addFlatTriangle, addFlatQuad, addTube, addGeometry, toGeometry };
 }
 
-type Chunk = ReturnType<typeof createChunk>;
+type VertexChunk = ReturnType<typeof createVertexChunk>;
 
-const createChunk = (corners: number) => ({
-  positions: new Float32Array(corners * 3),
-  normals: new Float32Array(corners * 3),
-  uvs: new Float32Array(corners * 2),
+const createVertexChunk = (maxVertexCount: number) => ({
+  positions: new Float32Array(maxVertexCount * 3),
+  normals: new Float32Array(maxVertexCount * 3),
+  uvs: new Float32Array(maxVertexCount * 2),
 });

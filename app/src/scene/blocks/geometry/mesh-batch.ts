@@ -13,9 +13,9 @@ export const TAP_LAYER = 1;
  */
 export function createMeshBatch(parent: Object3D, name: string) {
   const members: Mesh[] = [];
-  /** For each member, the position in `fullIndex` where its part ends. */
-  const indexEnds: number[] = [];
-  let fullIndex: TypedArray = new Uint32Array(0);
+  /** For each member, the position in `indexOfAllMembers` where its part ends. */
+  const memberIndexEnds: number[] = [];
+  let indexOfAllMembers: TypedArray = new Uint32Array(0);
   let mergedMesh: Mesh | undefined;
 
   function add(mesh: Mesh): void {
@@ -23,18 +23,18 @@ export function createMeshBatch(parent: Object3D, name: string) {
     members.push(mesh);
   }
 
-  /** Merges the geometries of all members, and records in `indexEnds` where the part of each ends. */
+  /** Merges the geometries of all members, and records in `memberIndexEnds` where the part of each ends. */
   function mergeMembers(): BufferGeometry {
     parent.updateWorldMatrix(true, false);
     const toParent = parent.matrixWorld.clone().invert();
     const attributeNames = Object.keys(members[0]!.geometry.attributes).filter((name) =>
       members.every(({ geometry }) => geometry.hasAttribute(name)),
     );
-    indexEnds.length = 0;
+    memberIndexEnds.length = 0;
     const shapes = members.map(({ geometry }) => {
       const shape = new BufferGeometry().setIndex(geometry.index ?? createSequentialIndex(geometry));
       for (const name of attributeNames) shape.setAttribute(name, geometry.getAttribute(name));
-      indexEnds.push((indexEnds.at(-1) ?? 0) + shape.index!.count);
+      memberIndexEnds.push((memberIndexEnds.at(-1) ?? 0) + shape.index!.count);
       return shape;
     });
     const geometry = mergeAndDispose(shapes);
@@ -62,16 +62,16 @@ export function createMeshBatch(parent: Object3D, name: string) {
     const { material, castShadow, receiveShadow } = members[0]!;
     const mesh = new Mesh(geometry, material);
     mesh.name = name;
-    mesh.userData.drawnTogether = true; // tells code that measures the scene to skip this copy of the members
+    mesh.userData.drawnTogether = true; // tells code that measures the scene to skip this mesh, and measure its members
     mesh.castShadow = castShadow;
     mesh.receiveShadow = receiveShadow;
     parent.add(mesh);
     return mesh;
   }
 
-  function updateMergedMesh(): void {
+  function rebuildMergedMesh(): void {
     const geometry = mergeMembers();
-    fullIndex = geometry.index!.array.slice();
+    indexOfAllMembers = geometry.index!.array.slice();
     if (mergedMesh) {
       mergedMesh.geometry.dispose();
       mergedMesh.geometry = geometry;
@@ -82,13 +82,17 @@ export function createMeshBatch(parent: Object3D, name: string) {
 
   function refresh(): void {
     if (members.length === 0) return;
-    const hasNewMembers = indexEnds.length < members.length;
-    if (hasNewMembers) updateMergedMesh();
+    const hasNewMembers = memberIndexEnds.length < members.length;
+    if (hasNewMembers) rebuildMergedMesh();
+    drawOnlyVisibleMembers();
+  }
+
+  function drawOnlyVisibleMembers(): void {
     const index = mergedMesh!.geometry.index!;
     let indexCount = 0;
     members.forEach((mesh, i) => {
       if (!mesh.visible) return;
-      const memberIndex = fullIndex.subarray(indexEnds[i - 1] ?? 0, indexEnds[i]);
+      const memberIndex = indexOfAllMembers.subarray(memberIndexEnds[i - 1] ?? 0, memberIndexEnds[i]);
       index.array.set(memberIndex, indexCount);
       indexCount += memberIndex.length;
     });
@@ -114,7 +118,7 @@ export function createMeshBatch(parent: Object3D, name: string) {
   return { add, refresh, scheduleRefresh };
 }
 
-/** Creates the index 0, 1, 2, … for a geometry without an index, because it could not be merged with indexed ones. */
+/** Creates the index 0, 1, 2, … for a geometry without one, so that it can be merged with indexed geometries. */
 const createSequentialIndex = ({ attributes }: BufferGeometry): BufferAttribute =>
   new BufferAttribute(
     Uint32Array.from({ length: attributes['position']!.count }, (_, vertex) => vertex),

@@ -22,7 +22,7 @@ export function splitIntoTiles(mesh: Mesh): Mesh[] {
     (geometry.index ?? geometry.getAttribute('position')).count < 3 * MIN_TO_SPLIT.triangles
   )
     return [mesh];
-  const tiles = splitGeometry(geometry, min, acrossM / TILES_ACROSS).map((part) => {
+  const tiles = splitGeometryIntoTiles(geometry, min, acrossM / TILES_ACROSS).map((part) => {
     const tile = mesh.clone(false);
     tile.geometry = part;
     return tile;
@@ -34,7 +34,7 @@ export function splitIntoTiles(mesh: Mesh): Mesh[] {
 }
 
 /** Returns the vertices of the triangles in each tile. A triangle belongs to the tile that contains its middle. */
-function groupTrianglesByTile({ attributes, index }: BufferGeometry, min: Vector3, tileM: number): number[][] {
+function groupTrianglesByTile({ attributes, index }: BufferGeometry, tileOrigin: Vector3, tileM: number): number[][] {
   const { array: positions, count } = attributes['position'] as BufferAttribute;
   const vertices = index?.array ?? Uint32Array.from({ length: count }, (_, vertex) => vertex);
   const tiles = new Map<number, number[]>();
@@ -44,7 +44,8 @@ function groupTrianglesByTile({ attributes, index }: BufferGeometry, min: Vector
     const c = vertices[at + 2];
     const middleX = (positions[3 * a] + positions[3 * b] + positions[3 * c]) / 3;
     const middleZ = (positions[3 * a + 2] + positions[3 * b + 2] + positions[3 * c + 2]) / 3;
-    const key = Math.floor((middleX - min.x) / tileM) * (TILES_ACROSS + 1) + Math.floor((middleZ - min.z) / tileM);
+    const key =
+      Math.floor((middleX - tileOrigin.x) / tileM) * (TILES_ACROSS + 1) + Math.floor((middleZ - tileOrigin.z) / tileM);
     const tile = tiles.get(key);
     if (tile) tile.push(a, b, c);
     else tiles.set(key, [a, b, c]);
@@ -52,10 +53,10 @@ function groupTrianglesByTile({ attributes, index }: BufferGeometry, min: Vector
   return [...tiles.values()];
 }
 
-function splitGeometry(geometry: BufferGeometry, min: Vector3, tileM: number): BufferGeometry[] {
-  const newNumbers = new Int32Array(geometry.attributes['position'].count).fill(NOT_IN_TILE);
-  return groupTrianglesByTile(geometry, min, tileM).map((triangles) => {
-    const { vertices, index } = renumberVertices(triangles, newNumbers);
+function splitGeometryIntoTiles(geometry: BufferGeometry, tileOrigin: Vector3, tileM: number): BufferGeometry[] {
+  const newVertexNumbers = new Int32Array(geometry.attributes['position'].count).fill(NOT_IN_TILE);
+  return groupTrianglesByTile(geometry, tileOrigin, tileM).map((triangles) => {
+    const { vertices, index } = renumberVertices(triangles, newVertexNumbers);
     return copyVertices(geometry, vertices).setIndex(compactIndex(index, vertices.length));
   });
 }
@@ -63,20 +64,20 @@ function splitGeometry(geometry: BufferGeometry, min: Vector3, tileM: number): B
 const NOT_IN_TILE = -1;
 
 /**
- * Renumbers the vertices of a tile's triangles from 0 on. Returns the vertices, by their old numbers, and the triangles
- * with the new numbers (`index`). `newNumbers` has a place for each vertex of the whole mesh. All its values are
- * `NOT_IN_TILE` before and after the call.
+ * Renumbers the vertices of a tile's triangles from 0 on. Returns the old number of each new vertex (`vertices`), and
+ * the triangles with the new numbers (`index`). `newVertexNumbers` is scratch memory with an entry for each vertex of
+ * the whole mesh. All entries must be `NOT_IN_TILE`, and are so again afterwards.
  */
-function renumberVertices(triangles: readonly number[], newNumbers: Int32Array) {
+function renumberVertices(triangles: readonly number[], newVertexNumbers: Int32Array) {
   const vertices: number[] = [];
   const index = triangles.map((vertex) => {
-    if (newNumbers[vertex] === NOT_IN_TILE) {
-      newNumbers[vertex] = vertices.length;
+    if (newVertexNumbers[vertex] === NOT_IN_TILE) {
+      newVertexNumbers[vertex] = vertices.length;
       vertices.push(vertex);
     }
-    return newNumbers[vertex];
+    return newVertexNumbers[vertex];
   });
-  for (const vertex of vertices) newNumbers[vertex] = NOT_IN_TILE;
+  for (const vertex of vertices) newVertexNumbers[vertex] = NOT_IN_TILE;
   return { vertices, index };
 }
 

@@ -69,8 +69,8 @@ export function markInsidePolygons(marks: Uint8Array | Float32Array, grid: PlanG
   }
 }
 
-/** Adds `amount` at a position, distributed among the four grid points around it. */
-export function addInterpolated(values: Float32Array, grid: PlanGrid, x: number, z: number, amount: number): void {
+/** Adds `amount` to the four grid points around a position. The nearer ones get more. */
+export function spreadOverGridPoints(values: Float32Array, grid: PlanGrid, x: number, z: number, amount: number): void {
   const gridX = (x - grid.left) / grid.step;
   const gridZ = (z - grid.top) / grid.step;
   const column = Math.floor(gridX);

@@ -30,24 +30,24 @@ export function addShaderPatchWithScenePosition(
   key: string,
   patch: (shader: WebGLProgramParametersWithUniforms) => void,
 ): void {
-  const couldMeshesBeMerged = !hasShaderPatch(material) || isPatchSafeToMerge(material);
+  const couldMeshesBeMerged = !hasShaderPatch(material) || canMergeMeshesWith(material);
   addShaderPatch(material, key, (shader) => {
-    passScenePosition(shader);
+    addScenePositionVaryings(shader);
     patch(shader);
   });
-  if (couldMeshesBeMerged) markPatchAsSafeToMerge(material); // again, because `addShaderPatch` removes the mark
+  if (couldMeshesBeMerged) allowMergingMeshesWith(material); // again, because `addShaderPatch` removes the mark
 }
 
 const materialsSafeToMerge = new WeakSet<Material>();
 
 /**
- * Records that the shader's changes use no data of the mesh except what `passScenePosition` provides. Meshes with this
- * material look the same after they are merged.
+ * Records that the material's shader patch reads nothing from the mesh except what `addScenePositionVaryings` provides.
+ * Meshes with this material therefore look the same after they are merged.
  */
-export function markPatchAsSafeToMerge(material: Material): void {
+export function allowMergingMeshesWith(material: Material): void {
   materialsSafeToMerge.add(material);
 }
-export const isPatchSafeToMerge = (material: Material): boolean => materialsSafeToMerge.has(material);
+export const canMergeMeshesWith = (material: Material): boolean => materialsSafeToMerge.has(material);
 
 export const hasShaderPatch = ({ onBeforeCompile }: Material): boolean =>
   onBeforeCompile !== Material.prototype.onBeforeCompile;
@@ -67,7 +67,7 @@ const SCENE_VARYINGS = 'varying vec3 vScenePlace;\nvarying vec3 vSceneNormal;';
  * Provides a fragment's position in the scene (`vScenePlace`, metres) and the direction that its surface faces
  * (`vSceneNormal`, not normalized). May be called repeatedly for one shader.
  */
-export function passScenePosition(shader: WebGLProgramParametersWithUniforms): void {
+export function addScenePositionVaryings(shader: WebGLProgramParametersWithUniforms): void {
   if (shader.vertexShader.includes(SCENE_VARYINGS)) return;
   const declared = `#include <common>\n${SCENE_VARYINGS}`;
   shader.fragmentShader = shader.fragmentShader.replace('#include <common>', declared);

@@ -53,9 +53,9 @@ export function buildRibbonsGeometry(lines: readonly Polyline[], width: number, 
   return createSmoothGeometry(positions, index);
 }
 
-/** Returns the index of the triangles that connect `pairs` pairs of vertices. */
-export function createRibbonIndex(pairs: number): Uint32Array<ArrayBuffer> {
-  const index = new Uint32Array(Math.max(0, pairs - 1) * 6);
+/** Returns the vertex index of a ribbon: two triangles between each pair of vertices and the next pair. */
+export function createRibbonIndex(pairCount: number): Uint32Array<ArrayBuffer> {
+  const index = new Uint32Array(Math.max(0, pairCount - 1) * 6);
   for (let at = 0, right = 0; at < index.length; at += 6, right += 2) {
     const left = right + 1;
     const nextRight = right + 2;

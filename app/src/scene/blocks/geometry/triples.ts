@@ -2,7 +2,7 @@
  * A typed array that grows by three numbers at a time, for vertices or triangles. Converting a plain array of a hundred
  * thousand numbers would take longer than filling it.
  */
-export function createTripleBuffer<Kind extends Float32Array | Uint32Array>(Kind: new (length: number) => Kind) {
+export function createGrowingTripleList<Kind extends Float32Array | Uint32Array>(Kind: new (length: number) => Kind) {
   let numbers = new Kind(1 << 15);
   let length = 0;
   return {

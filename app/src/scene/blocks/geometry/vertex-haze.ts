@@ -4,7 +4,7 @@ import type { WebGLProgramParametersWithUniforms } from 'three';
  * Makes the alpha of vertex colours mean visibility through haze, and not opacity: 1 is clear, 0 fully in the fog's
  * colour.
  */
-export function addVertexHaze(shader: WebGLProgramParametersWithUniforms): void {
+export function mixFogByVertexAlpha(shader: WebGLProgramParametersWithUniforms): void {
   shader.fragmentShader = shader.fragmentShader.replace(
     '#include <fog_fragment>',
     /* glsl */ `#include <fog_fragment>

@@ -24,10 +24,10 @@ type FlasherOptions = { thresholdRef: string; height?(x: number, z: number): num
 
 const STATION_SPACING_M = 30;
 const BARRETTE = { offsetsM: [-3, -1.5, 0, 1.5, 3], liftM: 0.65, color: 0xfff5e5, flashColor: 0xeaf4ff };
-const IDENTIFIER = { beyondEdgeM: 4, liftM: 0.7 };
+const IDENTIFICATION_LIGHTS = { beyondEdgeM: 4, liftM: 0.7 };
 const STEADY_LOOK = { size: 5.5, minPixels: 2.5, maxPixels: 9, brightness: 1.8 };
 const SEQUENCE_LOOK = { size: 7, minPixels: 3, maxPixels: 11, brightness: 2.2 };
-const IDENTIFIER_LOOK = { size: 8, minPixels: 4, maxPixels: 13, brightness: 2.3 };
+const IDENTIFICATION_LOOK = { size: 8, minPixels: 4, maxPixels: 13, brightness: 2.3 };
 /** Flashes per second, and the duration of a flash as a share of the time from one to the next, as GLSL literals. */
 const FLASH = { perSecond: '2.0', durationShare: '0.12' };
 const CLOCK = { maxStepS: 1, wrapS: 30 }; // wraps after a whole number of flashes, so that none is cut short
@@ -46,22 +46,22 @@ export function buildApproachLights(
     name = 'Sequenced approach lights',
   }: FlasherOptions & { length?: number },
 ): ApproachLights | null {
-  const frame = createThresholdFrame(runway, thresholdRef);
-  if (!frame || !Number.isFinite(length) || length < STATION_SPACING_M) return null;
+  const threshold = createThresholdCoordinates(runway, thresholdRef);
+  if (!threshold || !Number.isFinite(length) || length < STATION_SPACING_M) return null;
   const steady: SoftLightSource[] = [];
   const flashing: SoftLightSource[] = [];
   const phases: number[] = [];
   for (let station = STATION_SPACING_M; station <= length; station += STATION_SPACING_M) {
-    const y = height(...frame.positionAt(station, 0)) + BARRETTE.liftM;
-    for (const offset of BARRETTE.offsetsM) steady.push(frame.createLight(station, offset, y, BARRETTE.color));
-    flashing.push(frame.createLight(station, 0, y, BARRETTE.flashColor));
+    const y = height(...threshold.positionAt(station, 0)) + BARRETTE.liftM;
+    for (const offset of BARRETTE.offsetsM) steady.push(threshold.createLight(station, offset, y, BARRETTE.color));
+    flashing.push(threshold.createLight(station, 0, y, BARRETTE.flashColor));
     phases.push((length - station) / Math.max(1, length - STATION_SPACING_M));
   }
   const bars = createSoftLights(steady, STEADY_LOOK);
   bars.name = `${name} steady barrettes`;
   const sequence = createSoftLights(flashing, SEQUENCE_LOOK);
   sequence.name = `${name} sequenced flashers`;
-  return { thresholdRef, bars, sequence, length, ...addFlashers(group, sequence, phases, [bars]) };
+  return { thresholdRef, bars, sequence, length, ...addFlashersAndSteadyLights(group, sequence, phases, [bars]) };
 }
 
 /** Adds two white lights beside a threshold, which flash together. They are hidden until `night(true)`. */
@@ -70,25 +70,31 @@ export function buildThresholdFlashers(
   runway: LitRunway,
   { thresholdRef, height = () => 0, name = 'Runway threshold identification lights' }: FlasherOptions,
 ): ThresholdFlashers | null {
-  const frame = createThresholdFrame(runway, thresholdRef);
-  if (!frame) return null;
-  const halfSpacing = (runway.width ?? 0) / 2 + IDENTIFIER.beyondEdgeM;
+  const threshold = createThresholdCoordinates(runway, thresholdRef);
+  if (!threshold) return null;
+  const halfSpacing = (runway.width ?? 0) / 2 + IDENTIFICATION_LIGHTS.beyondEdgeM;
   const points = createSoftLights(
     [-halfSpacing, halfSpacing].map((offset) =>
-      frame.createLight(0, offset, height(...frame.positionAt(0, offset)) + IDENTIFIER.liftM, 0xffffff),
+      threshold.createLight(
+        0,
+        offset,
+        height(...threshold.positionAt(0, offset)) + IDENTIFICATION_LIGHTS.liftM,
+        0xffffff,
+      ),
     ),
-    IDENTIFIER_LOOK,
+    IDENTIFICATION_LOOK,
   );
   points.name = name;
-  return { thresholdRef, points, ...addFlashers(group, points, [0, 0], []) };
+  const phases = [0, 0]; // both flash at the same time
+  return { thresholdRef, points, ...addFlashersAndSteadyLights(group, points, phases) };
 }
 
 /**
- * Returns functions that convert a position relative to a threshold into one in the scene, and create a light there.
- * The relative position is given in metres out towards arriving aircraft, and metres across the runway. Returns null if
- * the runway has no length.
+ * Returns two functions for positions relative to a threshold. One converts such a position into scene coordinates, the
+ * other creates a light there. `outwardM` is the distance before the threshold, on the side from which aircraft arrive,
+ * `acrossM` the distance from the centre line. Returns null if the runway has no length.
  */
-function createThresholdFrame(runway: LitRunway, thresholdRef: string) {
+function createThresholdCoordinates(runway: LitRunway, thresholdRef: string) {
   const { points = [] } = runway;
   if (points.length < 2) return null;
   const [start, end] = points;
@@ -100,18 +106,21 @@ function createThresholdFrame(runway: LitRunway, thresholdRef: string) {
   const outward = threshold.isAtStart ? -1 : 1;
   const [outX, outZ] = [axisX * outward, axisZ * outward];
 
-  const positionAt = (out: number, across: number): [x: number, z: number] => [
-    x + outX * out - axisZ * across,
-    z + outZ * out + axisX * across,
+  const positionAt = (outwardM: number, acrossM: number): [x: number, z: number] => [
+    x + outX * outwardM - axisZ * acrossM,
+    z + outZ * outwardM + axisX * acrossM,
   ];
-  const createLight = (out: number, across: number, y: number, color: number): SoftLightSource => {
-    const [lightX, lightZ] = positionAt(out, across);
+  const createLight = (outwardM: number, acrossM: number, y: number, color: number): SoftLightSource => {
+    const [lightX, lightZ] = positionAt(outwardM, acrossM);
     return { position: [lightX, y, lightZ], color, direction: [outX, 0, outZ] };
   };
   return { positionAt, createLight };
 }
 
-/** Finds a threshold by its designator: in the mapped thresholds, or else by the runway's name and its ends. */
+/**
+ * Finds the threshold with a designator such as "05L". If the map lacks it, the designator's place in the runway's name
+ * ("05L/23R") tells at which end it is.
+ */
 function findThreshold({ name = '', thresholds = [] }: LitRunway, runwayEnds: Polyline, thresholdRef: string) {
   const mappedIndex = thresholds.findIndex(({ ref }) => ref === thresholdRef);
   if (mappedIndex >= 0) {
@@ -123,7 +132,12 @@ function findThreshold({ name = '', thresholds = [] }: LitRunway, runwayEnds: Po
 }
 
 /** Adds flashing lights, each with its phase in the cycle, and steady lights that are switched together with them. */
-export function addFlashers(group: Object3D, flashers: SoftLights, phases: number[], steady: SoftLights[]) {
+export function addFlashersAndSteadyLights(
+  group: Object3D,
+  flashers: SoftLights,
+  phases: number[],
+  steady: SoftLights[] = [],
+) {
   const sequenceTime = { value: 0 };
   flashers.geometry.setAttribute('flashPhase', new BufferAttribute(new Float32Array(phases), 1));
   flashers.material.uniforms.sequenceTime = sequenceTime;

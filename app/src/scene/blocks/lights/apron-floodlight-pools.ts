@@ -27,14 +27,14 @@ import { mergeAndDispose } from '../geometry/join-geometries';
 import { addShaderPatchWithScenePosition } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource } from './soft-lights';
 
-/** An ellipse of light on the ground below a floodlight mast, scene metres. */
+/** A pool of light: the ellipse on the ground that a floodlight mast lights up. Scene metres. */
 export type ApronFloodlightPool = {
   gate: string;
   /** The building beside which the mast stands. */
   concourse?: string;
   /** Whether the gate is planned, but not built yet. */
   planned?: boolean;
-  /** Centre of the ellipse. */
+  /** Centre of the pool of light. */
   x: number;
   z: number;
   /** Unit vector along the ellipse's long axis, which points away from the building. */
@@ -130,24 +130,26 @@ export function findApronMastSpot(
   throw new Error(`No clear apron mast position near ${edgePoint.join()}`);
 }
 
-/**
- * The concourse to which a gate belongs, by the gate's terminal. `negativeSide` is for gates whose `side` is negative.
- */
-const CONCOURSES: Readonly<Record<string, { negativeSide: string; otherSide: string }>> = {
-  T1: { negativeSide: 'A', otherSide: 'B' },
-  T2: { negativeSide: 'D', otherSide: 'C' },
-  T3N: { negativeSide: 'T3N', otherSide: 'T3N' },
-  T3S: { negativeSide: 'T3S', otherSide: 'T3S' },
+/** Id of the concourse to which a gate belongs, by the gate's terminal and the sign of the gate's `side`. */
+const CONCOURSE_IDS: Readonly<Record<string, { ifSideIsNegative: string; otherwise: string }>> = {
+  T1: { ifSideIsNegative: 'A', otherwise: 'B' },
+  T2: { ifSideIsNegative: 'D', otherwise: 'C' },
+  T3N: { ifSideIsNegative: 'T3N', otherwise: 'T3N' },
+  T3S: { ifSideIsNegative: 'T3S', otherwise: 'T3S' },
 };
-/** Position of a pool's middle between the gate (0) and the stand (1). */
-const POOL_SHARE = 0.6;
+/** Where the middle of a pool of light lies between the gate (0) and the stand (1). */
+const POOL_CENTER_SHARE = 0.6;
 const MAST_HEIGHT_M = { aboveConcourse: 13, min: 28, max: 34 };
 
-/** Returns a pool for each contact gate of Taoyuan. Gates without free ground for a mast are left out. */
+/**
+ * Plans a floodlight mast and its pool of light for each contact gate of Taoyuan. Gates without free ground for a mast
+ * are left out.
+ */
 export function planGateFloodlightPools(data: AirportSceneData): ApronFloodlightPool[] {
-  return data.features.flatMap((gate) => {
+  const gates = data.features.filter(({ kind }) => kind === 'gate');
+  return gates.flatMap((gate) => {
     try {
-      return planGateFloodlightPool(data, gate) ?? [];
+      return planPoolAtGate(data, gate) ?? [];
     } catch (cause) {
       console.warn(`No floodlight at gate ${gate.ref ?? gate.id}`, cause);
       return [];
@@ -155,10 +157,10 @@ export function planGateFloodlightPools(data: AirportSceneData): ApronFloodlight
   });
 }
 
-/** Returns the pool of a gate, or undefined if the feature is not a gate at a known concourse. */
-function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): ApronFloodlightPool | undefined {
+/** Plans the pool of light at a gate. Returns undefined if the gate has no stand or does not belong to a concourse. */
+function planPoolAtGate(data: AirportSceneData, gate: SceneFeature): ApronFloodlightPool | undefined {
   const concourse = findConcourse(data, gate);
-  if (gate.kind !== 'gate' || !gate.stand || !concourse?.points?.length) return;
+  if (!gate.stand || !concourse?.points?.length) return;
   const [gateX, gateZ] = gate.center;
   const [standX, standZ] = gate.stand;
   const distanceToStand = Math.hypot(standX - gateX, standZ - gateZ);
@@ -172,8 +174,8 @@ function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): Apr
     gate: gate.id,
     concourse: concourse.id,
     planned: gate.status === 'planned',
-    x: gateX + POOL_SHARE * distanceToStand * dx,
-    z: gateZ + POOL_SHARE * distanceToStand * dz,
+    x: gateX + POOL_CENTER_SHARE * distanceToStand * dx,
+    z: gateZ + POOL_CENTER_SHARE * distanceToStand * dz,
     dx,
     dz,
     source: [mastX, mastHeight, mastZ],
@@ -181,17 +183,17 @@ function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): Apr
 }
 
 function findConcourse({ features }: AirportSceneData, gate: SceneFeature): SceneFeature | undefined {
-  if (!gate.terminal || !Object.hasOwn(CONCOURSES, gate.terminal)) return undefined;
-  const { negativeSide, otherSide } = CONCOURSES[gate.terminal];
-  const concourseId = (gate.side ?? 0) < 0 ? negativeSide : otherSide;
+  if (!gate.terminal || !Object.hasOwn(CONCOURSE_IDS, gate.terminal)) return undefined;
+  const { ifSideIsNegative, otherwise } = CONCOURSE_IDS[gate.terminal];
+  const concourseId = (gate.side ?? 0) < 0 ? ifSideIsNegative : otherwise;
   return features.find(({ id }) => id === concourseId);
 }
 
 const MIN_MAST_SPACING_M = 12;
 
 /**
- * Builds the masts of the pools. `createApronFloodlights` finds the pools in the group's userData. The lamps are off at
- * first.
+ * Builds the floodlight masts for the given pools of light. Stores the pools in the group's userData, where
+ * `createApronFloodlights` finds them. The lamps are off at first.
  */
 export function buildApronMasts(
   parent: Object3D,
@@ -247,14 +249,14 @@ function addMast(
   const placePart = (geometry: BufferGeometry, y: number, sideways = 0) =>
     geometry.applyMatrix4(upright).translate(foot.x + across.x * sideways, y, foot.z + across.z * sideways);
 
-  parts.structure.push(
-    placePart(new CylinderGeometry(0.14, 0.28, height, 8), height / 2),
-    placePart(new BoxGeometry(1.3, 0.35, 1.3), 0.2),
-    placePart(new BoxGeometry(5.2, 0.18, 0.25), height - 0.7),
-    placePart(new TorusGeometry(0.95, 0.055, 5, 16).rotateX(Math.PI / 2), height - 1.8),
-    placePart(new BoxGeometry(0.06, 1.05, 0.06), height - 2.3, 0.85),
-    placePart(new BoxGeometry(0.06, 1.05, 0.06), height - 2.3, -0.85),
+  const pole = placePart(new CylinderGeometry(0.14, 0.28, height, 8), height / 2);
+  const foundation = placePart(new BoxGeometry(1.3, 0.35, 1.3), 0.2);
+  const crossbar = placePart(new BoxGeometry(5.2, 0.18, 0.25), height - 0.7);
+  const ring = placePart(new TorusGeometry(0.95, 0.055, 5, 16).rotateX(Math.PI / 2), height - 1.8);
+  const ringPosts = [0.85, -0.85].map((sideways) =>
+    placePart(new BoxGeometry(0.06, 1.05, 0.06), height - 2.3, sideways),
   );
+  parts.structure.push(pole, foundation, crossbar, ring, ...ringPosts);
 
   const aim = new Vector3(0.85 * dx, -0.53, 0.85 * dz).normalize();
   const tilted = new Matrix4().makeBasis(across, new Vector3().crossVectors(aim, across), aim);

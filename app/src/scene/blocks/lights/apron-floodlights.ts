@@ -5,9 +5,10 @@ import type { SceneModel } from '../../contracts/scene-model';
 import type { ApronFloodlightPool } from './apron-floodlight-pools';
 
 export type FloodlightSource = {
-  /** The group that contains the floodlight mast. The pool's coordinates are relative to this group. */
+  /** The group that contains the floodlight mast. */
   node: Object3D;
   index: number;
+  /** The floodlight's pool of light on the ground. Its coordinates are relative to `node`. */
   pool: ApronFloodlightPool;
 };
 export type FloodlightSlot = { light: SpotLight; source: FloodlightSource | null };
@@ -27,25 +28,26 @@ const MAX_STEP_S = 0.1;
 const FADE_RATE = 7;
 const MAX_DISTANCE_M = { fromFocus: 850, fromCamera: 2400 };
 /**
- * Maximum distance from a spotlight to its pool. If the mast stands farther away, the spotlight is moved closer to the
- * pool. Otherwise the aircraft in the pool would stay dark.
+ * Maximum horizontal distance from a spotlight to the point at which it shines. If the mast stands farther away, the
+ * spotlight is moved closer. Otherwise the aircraft parked there would stay dark.
  */
 const MAX_LAMP_DISTANCE_M = 60;
 /**
- * Pools that are already lit count as nearer: their squared distance is multiplied by this factor. Otherwise a light
- * could jump back and forth between two gates.
+ * Only the floodlights nearest to the view get a spotlight. The squared distance of those that already have one is
+ * multiplied by this factor. Otherwise a spotlight could jump back and forth between two gates.
  */
-const LIT_POOL_FACTOR = 0.8;
+const ALREADY_LIT_FACTOR = 0.8;
 
 /**
- * A floodlight with the present positions of its lamp and of its pool's centre (`aim`) in the scene. Those with the
- * lowest `rank` get a spotlight.
+ * A floodlight with the present scene positions of its lamp and of the point on the ground at which it shines (`aim`).
+ * The floodlights with the lowest `rank` get a spotlight.
  */
 type Candidate = { floodlight: FloodlightSource; lamp: Vector3; aim: Vector3; rank: number };
 
 /**
- * Lights the pools near the view with a few real spotlights, which move from mast to mast. Their number never changes,
- * because three.js compiles all materials of the scene again when a light is added.
+ * Lights the apron near the view with a few `SpotLight`s, which move from mast to mast. Farther away, the light is only
+ * painted on the ground. The number of spotlights never changes, because three.js compiles all materials of the scene
+ * again when a light is added.
  */
 export function createApronFloodlights({
   airport,
@@ -61,7 +63,7 @@ export function createApronFloodlights({
   focus: Vector3;
   budget?: number;
 }): ApronFloodlights {
-  const candidates = findSources(airport.root).map(
+  const candidates = findFloodlights(airport.root).map(
     (floodlight): Candidate => ({ floodlight, lamp: new Vector3(), aim: new Vector3(), rank: 0 }),
   );
   const root = new Group();
@@ -74,24 +76,24 @@ export function createApronFloodlights({
     return { light, source: null } as FloodlightSlot;
   });
   const chosenCandidates: Candidate[] = [];
-  let sinceReassignS = REASSIGN_INTERVAL_S;
+  let secondsSinceReassignment = REASSIGN_INTERVAL_S;
   let disposed = false;
 
   /**
-   * Fills `chosenCandidates` with the floodlights that get a spotlight: those whose pools are nearest to the focus, as
-   * many as there are spotlights.
+   * Fills `chosenCandidates` with the floodlights that get a spotlight: those that shine nearest to `focus`, the point
+   * around which the camera moves. Chooses at most as many as there are spotlights.
    */
-  function chooseCandidates(): void {
+  function chooseFloodlightsToLight(): void {
     chosenCandidates.length = 0;
     for (const candidate of candidates) {
       const { floodlight, lamp, aim } = candidate;
       if (!isVisibleWithParents(floodlight.node)) continue;
-      updateLampAndAim(candidate);
+      updateLampAndAimPositions(candidate);
       const distanceToFocus = aim.distanceTo(focus);
       if (distanceToFocus > MAX_DISTANCE_M.fromFocus) continue;
       if (lamp.distanceTo(camera.position) > MAX_DISTANCE_M.fromCamera) continue;
       const isLit = findSlot(floodlight) !== undefined;
-      candidate.rank = distanceToFocus * distanceToFocus * (isLit ? LIT_POOL_FACTOR : 1);
+      candidate.rank = distanceToFocus * distanceToFocus * (isLit ? ALREADY_LIT_FACTOR : 1);
       chosenCandidates.push(candidate);
     }
     chosenCandidates.sort(compareRanks);
@@ -106,7 +108,7 @@ export function createApronFloodlights({
   const findFreeSlot = () => findSlot(null)!;
 
   function reassignLights(): void {
-    chooseCandidates();
+    chooseFloodlightsToLight();
     for (const slot of slots) if (slot.source && !isChosen(slot.source)) slot.source = null;
     for (const { floodlight, lamp, aim } of chosenCandidates) {
       const slot = findSlot(floodlight) ?? findFreeSlot();
@@ -128,13 +130,13 @@ export function createApronFloodlights({
     if (disposed) return;
     if (!night || !enabled) {
       for (const { light } of slots) light.intensity = 0;
-      sinceReassignS = REASSIGN_INTERVAL_S;
+      secondsSinceReassignment = REASSIGN_INTERVAL_S;
       return;
     }
     const step = clampTimeStep(dt, MAX_STEP_S);
-    sinceReassignS += step;
-    if (sinceReassignS >= REASSIGN_INTERVAL_S) {
-      sinceReassignS = 0;
+    secondsSinceReassignment += step;
+    if (secondsSinceReassignment >= REASSIGN_INTERVAL_S) {
+      secondsSinceReassignment = 0;
       reassignLights();
     }
     const fade = 1 - Math.exp(-FADE_RATE * step);
@@ -156,13 +158,12 @@ export function createApronFloodlights({
   return { root, slots, sources: candidates.map(({ floodlight }) => floodlight), update, dispose };
 }
 
-/** Computes where a floodlight's lamp and the centre of its pool are in the scene now. */
-function updateLampAndAim({ floodlight, lamp, aim }: Candidate): void {
-  const { node: mastGroup, pool } = floodlight;
-  const { source: lampPosition, x: poolX, z: poolZ } = pool; // relative to `mastGroup`
+/** Computes where a floodlight's lamp is in the scene now, and at which point on the ground it shines. */
+function updateLampAndAimPositions({ floodlight, lamp, aim }: Candidate): void {
+  const { node: mastGroup, pool: lightPool } = floodlight;
   mastGroup.updateWorldMatrix(true, false);
-  mastGroup.localToWorld(lamp.set(...lampPosition));
-  mastGroup.localToWorld(aim.set(poolX, 0, poolZ));
+  mastGroup.localToWorld(lamp.set(...lightPool.source));
+  mastGroup.localToWorld(aim.set(lightPool.x, 0, lightPool.z));
   const lampDistance = Math.hypot(lamp.x - aim.x, lamp.z - aim.z);
   const keptShareOfDistance = Math.min(1, MAX_LAMP_DISTANCE_M / lampDistance);
   lamp.x = MathUtils.lerp(aim.x, lamp.x, keptShareOfDistance);
@@ -171,7 +172,7 @@ function updateLampAndAim({ floodlight, lamp, aim }: Candidate): void {
 
 const compareRanks = (a: Candidate, b: Candidate): number => a.rank - b.rank;
 
-function findSources(root: Object3D): FloodlightSource[] {
+function findFloodlights(root: Object3D): FloodlightSource[] {
   const sources: FloodlightSource[] = [];
   root.traverse((node) => {
     const pools: readonly ApronFloodlightPool[] = node.userData.apronFloodlightPools ?? [];

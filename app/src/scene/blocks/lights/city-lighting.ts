@@ -111,13 +111,13 @@ export function computeCityLighting(input: CityLightingInput = {}): CityLighting
   const clockHour = taipei.getUTCHours() + taipei.getUTCMinutes() / 60 + taipei.getUTCSeconds() / 3600;
   const hour = preview && sunAltitude < 0 ? NIGHT_PREVIEW_HOUR : clockHour;
   const weekday = (taipei.getUTCDay() + 6) % 7;
-  const weatherOffsetDeg = getWeatherOffsetDeg(weather);
-  const darkness = getLightLevel(DUSK.windows, sunAltitude, weatherOffsetDeg);
-  const switchedOn = enabled ? 1 : 0;
-  const litWindows = (curve: OccupancyCurve) => sampleOccupancyCurve(curve, hour) * darkness * switchedOn;
+  const earlierDuskDeg = getEarlierDuskDeg(weather);
+  const darkness = getLampLevel(DUSK.windows, sunAltitude, earlierDuskDeg);
+  const switchLevel = enabled ? 1 : 0;
+  const getLitWindowShare = (curve: OccupancyCurve) => sampleOccupancyCurve(curve, hour) * darkness * switchLevel;
   const { homes, offices, shops, hotels } = occupancyCurves;
   const lateNight = smoothstep(0.75, 1.25, hour) * (1 - smoothstep(4.75, 5.25, hour));
-  const streetLampLevel = getLightLevel(DUSK.streetLamps, sunAltitude, weatherOffsetDeg);
+  const streetLampLevel = getLampLevel(DUSK.streetLamps, sunAltitude, earlierDuskDeg);
   const isEvening = hour >= DECORATIVE_HOURS.from && hour < DECORATIVE_HOURS.to;
   return {
     hour,
@@ -125,21 +125,29 @@ export function computeCityLighting(input: CityLightingInput = {}): CityLighting
     towerColor: weekdayTowerColours[weekday]!,
     daylight: 1 - darkness,
     darkness,
-    windows: [litWindows(homes), litWindows(offices), litWindows(shops), litWindows(hotels)],
-    street: switchedOn * streetLampLevel * (1 - LATE_NIGHT_DIMMING * lateNight),
-    decorative: isEvening ? switchedOn * getLightLevel(DUSK.decorativeLamps, sunAltitude) : 0,
-    obstruction: switchedOn * getLightLevel(DUSK.warningLights, sunAltitude),
+    windows: [
+      getLitWindowShare(homes),
+      getLitWindowShare(offices),
+      getLitWindowShare(shops),
+      getLitWindowShare(hotels),
+    ],
+    street: switchLevel * streetLampLevel * (1 - LATE_NIGHT_DIMMING * lateNight),
+    decorative: isEvening ? switchLevel * getLampLevel(DUSK.decorativeLamps, sunAltitude) : 0,
+    obstruction: switchLevel * getLampLevel(DUSK.warningLights, sunAltitude),
   };
 }
 
-/** Returns how bright lights are at an altitude of the sun, 0 to 1. They are switched on `offsetDeg` earlier. */
-const getLightLevel = ({ full, off }: Dusk, sunAltitude: number, offsetDeg = 0): number =>
-  1 - smoothstep(full, off + offsetDeg, sunAltitude);
+/**
+ * Returns the brightness of lamps, 0 to 1, for an altitude of the sun in degrees. They come on while the sun is still
+ * higher by `earlierDuskDeg`.
+ */
+const getLampLevel = ({ full, off }: Dusk, sunAltitude: number, earlierDuskDeg = 0): number =>
+  1 - smoothstep(full, off + earlierDuskDeg, sunAltitude);
 
 /**
  * Returns how much higher the sun stands when it gets dark under clouds or in rain, compared with a clear sky. Degrees.
  */
-function getWeatherOffsetDeg({ status, cloud_cover, rain }: LightingWeather): number {
+function getEarlierDuskDeg({ status, cloud_cover, rain }: LightingWeather): number {
   const isKnown = status === 'live' || status === 'stale';
   if (!isKnown) return 0;
   const { minClouds, degPerCloudCover, degPerRain } = EARLIER_DUSK;

@@ -43,11 +43,10 @@ export type LampSurroundings = {
 
 const LANE_INSET_M = 0.5; // from the edge of a road to its first lane
 const MAX_CENTER_OFFSET_M = 0.5; // tolerance between the mapped centre line and the drawn one
-// maximum distance of a lamp on a median from the middle of the road
-const MEDIAN_HALF_WIDTH_M = 1;
+const MEDIAN_HALF_WIDTH_M = 1; // a lamp at most this far from the middle of a road stands on its median
 const DECK_THICKNESS_M = 0.8; // from the surface of a bridge to its underside
 const MAX_BRACKET_M = 1.2;
-const MAX_FOOTING_GAP_M = 0.5; // maximum height difference to the ground or a bridge
+const MAX_FOOTING_GAP_M = 0.5; // a lamp's foot may be this far above or below the ground or bridge on which it stands
 const MIN_LEVEL_GAP_M = 1; // a road with a smaller height difference is on the lamp's level
 const CELL_M = 32;
 const CELL_KEY_FACTOR = 2 ** 20; // more than the number of cells in a row of any map
@@ -55,23 +54,23 @@ const LAMPS_PER_STEP = 1000;
 const ROADS_PER_STEP = 500;
 const HOUSES_PER_STEP = 2000;
 
-/** A road that passes close to a spot where a lamp may stand. */
-type PassingRoad = {
+/** A road that passes close to a spot, which is a place where a lamp may stand. */
+type NearbyRoad = {
   y: number;
   slope: number;
   /** How far the spot lies inside the road's edge, metres. Negative if it lies beside the road. */
-  distanceInsideEdge: number;
+  spotInsideEdgeM: number;
   /** From the spot to the nearest point of the road's centre line, metres. */
   toCenterX: number;
   toCenterZ: number;
-  /** Whether this is the road that the lamp names by its `roadId`. */
-  isNamedByLamp: boolean;
+  /** Whether the road has the lamp's `roadId`. */
+  isRoadOfLamp: boolean;
   isOneWay: boolean;
 };
 type Spot = { at: PlanPoint; isInHouse: boolean };
 /**
- * For each cell with a spot, the road segments near it, as pairs of numbers: index of the road, index of the segment's
- * end.
+ * The road segments that pass each grid cell with a spot, by cell key. The lists are flat and hold two numbers for each
+ * segment: the road's index, and the index of the segment's end point.
  */
 type SegmentsByCell = ReadonlyMap<number, number[]>;
 
@@ -90,26 +89,24 @@ export function* placeLampsInSlices(
   lamps: readonly LampToPlace[],
   { roads, houses = [], groundAt }: LampSurroundings,
 ): SlicedBuild<(PlacedLamp | undefined)[]> {
-  const cells = new Map<number, Spot[]>();
-  const segmentsByCell = new Map<number, number[]>();
+  const spotsByCell = new Map<number, Spot[]>();
   const addSpot = (at: PlanPoint): Spot => {
     const spot = { at, isInHouse: false };
     const key = getCellKey(at);
-    const cell = cells.get(key);
+    const cell = spotsByCell.get(key);
     if (cell) cell.push(spot);
-    else {
-      cells.set(key, [spot]);
-      segmentsByCell.set(key, []);
-    }
+    else spotsByCell.set(key, [spot]);
     return spot;
   };
-  const spots: Spot[][] = [];
+  const candidateSpots: Spot[][] = [];
   for (const { candidates, roadCenter } of lamps) {
-    if (spots.length % LAMPS_PER_STEP === 0) yield;
-    spots.push(candidates.map(addSpot));
+    if (candidateSpots.length % LAMPS_PER_STEP === 0) yield;
+    candidateSpots.push(candidates.map(addSpot));
     if (roadCenter) addSpot(roadCenter);
   }
   yield;
+  const segmentsByCell = new Map<number, number[]>();
+  for (const key of spotsByCell.keys()) segmentsByCell.set(key, []);
   const surfaces: readonly DrivingSurface[] = roads.userData['drivingSurfaces'] ?? [];
   for (const [i, { profile }] of surfaces.entries()) {
     if (i % ROADS_PER_STEP === 0) yield;
@@ -117,7 +114,7 @@ export function* placeLampsInSlices(
   }
   for (const [i, ring] of houses.entries()) {
     if (i % HOUSES_PER_STEP === 0) yield;
-    visitSpots(cells, boundsOf(ring), (spot) => {
+    visitSpots(spotsByCell, boundsOf(ring), (spot) => {
       spot.isInHouse ||= pointInPolygon(ring, ...spot.at);
     });
   }
@@ -125,15 +122,16 @@ export function* placeLampsInSlices(
   for (const [i, lamp] of lamps.entries()) {
     if (i % LAMPS_PER_STEP === 0) yield;
     const { roadCenter, roadId } = lamp;
-    const litRoad = roadCenter && chooseLitRoad(findPassingRoads(roadCenter, segmentsByCell, surfaces, roadId), lamp.y);
+    const litRoad =
+      roadCenter && chooseRoadLitByLamp(findNearbyRoads(roadCenter, segmentsByCell, surfaces, roadId), lamp.y);
     const y = litRoad?.y ?? lamp.y;
-    const freeIndex = spots[i].findIndex(({ at, isInHouse }, candidateIndex) => {
+    const freeIndex = candidateSpots[i].findIndex(({ at, isInHouse }, candidateIndex) => {
       if (isInHouse) return false;
-      const passingRoads = findPassingRoads(at, segmentsByCell, surfaces);
-      if (isBelowLowBridge(passingRoads, y, lamp.height)) return false;
+      const nearbyRoads = findNearbyRoads(at, segmentsByCell, surfaces);
+      if (isBelowLowBridge(nearbyRoads, y, lamp.height)) return false;
       const isMedianLamp = candidateIndex === 0 && (lamp.onMedian ?? false);
-      if (isLampFootInLane(passingRoads, y, isMedianLamp)) return false;
-      return !groundAt || Math.abs(y - groundAt(...at)) < MAX_FOOTING_GAP_M || canFixToRoad(passingRoads, y);
+      if (isLampFootInLane(nearbyRoads, y, isMedianLamp)) return false;
+      return !groundAt || Math.abs(y - groundAt(...at)) < MAX_FOOTING_GAP_M || canStandOnOrBesideRoad(nearbyRoads, y);
     });
     positions.push(freeIndex < 0 ? undefined : { foot: lamp.candidates[freeIndex], y, slope: litRoad?.slope ?? 0 });
   }
@@ -141,65 +139,64 @@ export function* placeLampsInSlices(
 }
 
 /** Whether a lamp can be fixed to a road at the height of its foot: on the road, or by a bracket at the road's side. */
-function canFixToRoad(passingRoads: readonly PassingRoad[], footY: number): boolean {
-  return passingRoads.some(({ y: roadY, distanceInsideEdge }) => {
+function canStandOnOrBesideRoad(nearbyRoads: readonly NearbyRoad[], footY: number): boolean {
+  return nearbyRoads.some(({ y: roadY, spotInsideEdgeM }) => {
     const isAtFootHeight = Math.abs(roadY - footY) < MAX_FOOTING_GAP_M;
-    const isOnRoad = distanceInsideEdge >= 0;
-    const distanceBesideRoad = -distanceInsideEdge;
+    const isOnRoad = spotInsideEdgeM >= 0;
+    const distanceBesideRoad = -spotInsideEdgeM;
     return isAtFootHeight && (isOnRoad || distanceBesideRoad < MAX_BRACKET_M);
   });
 }
 
 /** Whether a bridge above the lamp is so low that the lamp would touch it. */
-function isBelowLowBridge(passingRoads: readonly PassingRoad[], footY: number, lampHeight: number): boolean {
+function isBelowLowBridge(nearbyRoads: readonly NearbyRoad[], footY: number, lampHeight: number): boolean {
   const minBridgeY = footY + MIN_LEVEL_GAP_M;
   const maxBridgeY = footY + lampHeight + DECK_THICKNESS_M;
-  return passingRoads.some(({ y: roadY }) => roadY >= minBridgeY && roadY <= maxBridgeY);
+  return nearbyRoads.some(({ y: roadY }) => roadY >= minBridgeY && roadY <= maxBridgeY);
 }
 
 /**
- * Whether the foot of a lamp lies in a lane. Medians are covered by the roads as they are drawn. A lamp that is meant
+ * Whether the foot of a lamp lies in a lane. Roads are drawn so wide that they cover the medians. A lamp that is meant
  * for a median may therefore stand on a road, but only in its middle or between two carriageways.
  */
-function isLampFootInLane(passingRoads: readonly PassingRoad[], footY: number, isMedianLamp: boolean): boolean {
-  const roadsAtFoot = passingRoads.filter(
-    ({ y: roadY, distanceInsideEdge }) =>
-      Math.abs(roadY - footY) < MIN_LEVEL_GAP_M && distanceInsideEdge > LANE_INSET_M,
+function isLampFootInLane(nearbyRoads: readonly NearbyRoad[], footY: number, isMedianLamp: boolean): boolean {
+  const roadsAtFoot = nearbyRoads.filter(
+    ({ y: roadY, spotInsideEdgeM }) => Math.abs(roadY - footY) < MIN_LEVEL_GAP_M && spotInsideEdgeM > LANE_INSET_M,
   );
   if (!isMedianLamp) return roadsAtFoot.length > 0;
-  const isOnMedianOf = (road: PassingRoad) =>
-    isLampOnCenterLine(road) || roadsAtFoot.some((other) => isLampBetweenCarriageways(road, other));
+  const isOnMedianOf = (road: NearbyRoad) =>
+    isSpotOnCenterLine(road) || roadsAtFoot.some((other) => isSpotBetweenCarriageways(road, other));
   return !roadsAtFoot.every(isOnMedianOf);
 }
 
-function isLampOnCenterLine({ toCenterX, toCenterZ, isOneWay }: PassingRoad): boolean {
+function isSpotOnCenterLine({ toCenterX, toCenterZ, isOneWay }: NearbyRoad): boolean {
   const distanceToCenterLine = Math.hypot(toCenterX, toCenterZ);
   return !isOneWay && distanceToCenterLine < MEDIAN_HALF_WIDTH_M;
 }
 
 /**
- * Whether a lamp stands on the median between two carriageways. Both are drawn so wide that they overlap there, so the
- * lamp is about equally far inside the edges of both.
+ * Whether a spot lies on the median between two carriageways. Both are drawn so wide that they overlap there, so the
+ * spot is about equally far inside the edges of both.
  */
-function isLampBetweenCarriageways(one: PassingRoad, other: PassingRoad): boolean {
-  const areOnOppositeSides = one.toCenterX * other.toCenterX + one.toCenterZ * other.toCenterZ < 0;
-  const isMidway = Math.abs(one.distanceInsideEdge - other.distanceInsideEdge) <= MEDIAN_HALF_WIDTH_M;
+function isSpotBetweenCarriageways(roadA: NearbyRoad, roadB: NearbyRoad): boolean {
+  const areOnOppositeSides = roadA.toCenterX * roadB.toCenterX + roadA.toCenterZ * roadB.toCenterZ < 0;
+  const isMidway = Math.abs(roadA.spotInsideEdgeM - roadB.spotInsideEdgeM) <= MEDIAN_HALF_WIDTH_M;
   return areOnOppositeSides && isMidway;
 }
 
 /**
  * Returns the road that a lamp lights, from the roads that pass its `roadCenter`: the one with the lamp's `roadId`, or
- * else the one whose height is nearest to the known height.
+ * else the one whose height is nearest to `lampY`.
  */
-function chooseLitRoad(passingRoads: readonly PassingRoad[], knownY: number): PassingRoad | undefined {
-  const roadsThroughCenter = passingRoads.filter(
+function chooseRoadLitByLamp(nearbyRoads: readonly NearbyRoad[], lampY: number): NearbyRoad | undefined {
+  const roadsThroughCenter = nearbyRoads.filter(
     ({ toCenterX, toCenterZ }) => Math.hypot(toCenterX, toCenterZ) < MAX_CENTER_OFFSET_M,
   );
-  const roadsNamedByLamp = roadsThroughCenter.filter(({ isNamedByLamp }) => isNamedByLamp);
-  const candidates = roadsNamedByLamp.length > 0 ? roadsNamedByLamp : roadsThroughCenter;
-  let litRoad: PassingRoad | undefined;
+  const roadsOfLamp = roadsThroughCenter.filter(({ isRoadOfLamp }) => isRoadOfLamp);
+  const candidates = roadsOfLamp.length > 0 ? roadsOfLamp : roadsThroughCenter;
+  let litRoad: NearbyRoad | undefined;
   for (const road of candidates) {
-    if (!litRoad || Math.abs(road.y - knownY) < Math.abs(litRoad.y - knownY)) litRoad = road;
+    if (!litRoad || Math.abs(road.y - lampY) < Math.abs(litRoad.y - lampY)) litRoad = road;
   }
   return litRoad;
 }
@@ -207,7 +204,7 @@ function chooseLitRoad(passingRoads: readonly PassingRoad[], knownY: number): Pa
 /** Returns how far from a road's centre line a spot can be and still count as near the road. */
 const getSearchDistance = ({ width }: RoadProfile): number => width / 2 + ARM_LENGTH_M;
 
-/** Adds the segments of a road to the cells that they pass. Cells without a spot are not in the map. */
+/** Adds the segments of a road to the cells that they pass. Skips cells without a spot, which are not in the map. */
 function indexSegments(road: RoadProfile, roadIndex: number, segmentsByCell: SegmentsByCell): void {
   const { points } = road;
   const searchDistance = getSearchDistance(road);
@@ -224,14 +221,14 @@ function indexSegments(road: RoadProfile, roadIndex: number, segmentsByCell: Seg
  * Returns the roads near a spot. They are computed for one spot at a time, because those of all spots would fill the
  * memory.
  */
-function findPassingRoads(
+function findNearbyRoads(
   at: PlanPoint,
   segmentsByCell: SegmentsByCell,
   surfaces: readonly DrivingSurface[],
-  idNamedByLamp?: RoadSegment['id'],
-): PassingRoad[] {
+  roadIdOfLamp?: RoadSegment['id'],
+): NearbyRoad[] {
   const [x, z] = at;
-  const passingRoads: PassingRoad[] = [];
+  const nearbyRoads: NearbyRoad[] = [];
   const roadAndSegmentPairs = segmentsByCell.get(getCellKey(at))!;
   for (let pair = 0; pair < roadAndSegmentPairs.length; pair += 2) {
     const profile = surfaces[roadAndSegmentPairs[pair]].profile!;
@@ -248,23 +245,23 @@ function findPassingRoads(
     const squaredDistance = toCenterX * toCenterX + toCenterZ * toCenterZ;
     if (squaredDistance > searchDistance * searchDistance) continue;
     const rise = elevations[segmentEnd] - elevations[segmentEnd - 1];
-    passingRoads.push({
+    nearbyRoads.push({
       y: elevations[segmentEnd - 1] + rise * t,
       slope: rise / (distance(a, b) || 1),
-      distanceInsideEdge: width / 2 - Math.sqrt(squaredDistance),
+      spotInsideEdgeM: width / 2 - Math.sqrt(squaredDistance),
       toCenterX,
       toCenterZ,
-      isNamedByLamp: id !== undefined && id === idNamedByLamp,
+      isRoadOfLamp: id !== undefined && id === roadIdOfLamp,
       isOneWay: oneway === 'yes' || oneway === true || oneway === '-1',
     });
   }
-  return passingRoads;
+  return nearbyRoads;
 }
 
-function visitSpots(cells: ReadonlyMap<number, Spot[]>, bounds: PlanBounds, visit: (spot: Spot) => void): void {
+function visitSpots(spotsByCell: ReadonlyMap<number, Spot[]>, bounds: PlanBounds, visit: (spot: Spot) => void): void {
   const [minX, maxX, minZ, maxZ] = bounds;
   visitCells(bounds, (key) => {
-    for (const spot of cells.get(key) ?? NONE) {
+    for (const spot of spotsByCell.get(key) ?? NONE) {
       const [x, z] = spot.at;
       if (x >= minX && x <= maxX && z >= minZ && z <= maxZ) visit(spot);
     }

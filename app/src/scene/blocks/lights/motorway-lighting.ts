@@ -17,7 +17,7 @@ import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contra
 import { addShaderPatch } from '../geometry/shader-patch';
 import { type SlicedBuild, withoutPauses } from '../geometry/sliced-build';
 import { surfaceLayerHeights } from '../geometry/surface-geometry';
-import { createRoadSurfaceSampler, getMappedRoads, isInTunnel } from '../roads/surface-sampler';
+import { createRoadSurfaceSampler, getDrawnRoads, isInTunnel } from '../roads/surface-sampler';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from '../roads/surfaces';
 import { bothKerbs, type LampToPlace, type PlacedLamp, placeLampsInSlices } from './lamp-places';
 import { addLampPosts, createLampPostLights, type LampPost, type LampPostStyle } from './lamp-posts';
@@ -50,10 +50,10 @@ const LAMP = { height: 10, first: 25, spacing: 75, beyondKerb: 0.7 };
  */
 const OUTWARD_OFFSETS_M = rangeInclusive(1, 10);
 const MIN_SEGMENT_M = 0.01;
-const MAX_AIRPORT_DISTANCE_M = 6500; // from the nearest bus stop of the airport (option `centers`)
+const MAX_AIRPORT_DISTANCE_M = 6500; // only roads this close to one of the points in `centers` get lamps
 const OTHER_LAMP_RANGE_M = { distance: 35, height: 2 };
-/** Only one lamp is kept in each cell of this size, because the two carriageways of a motorway share their lamps. */
-const SHARED_LAMP_CELL_M = { plan: 30, height: 4 };
+/** Each cell of this size gets only one lamp, because the two carriageways of a motorway share their lamps. */
+const ONE_LAMP_CELL_M = { plan: 30, height: 4 };
 
 const STYLE: LampPostStyle = {
   arm: { size: [2, 0.12, 0.12], out: 1, belowTop: 0.2 },
@@ -82,17 +82,17 @@ export function* addMotorwayLightingInSlices(
   const surface = createRoadSurfaceSampler(model, data, { centers });
   model.roadSurface = surface;
   const { motorways: knownMotorways, streetLampsLightMotorways } = AIRPORT_FACTS[data.meta.icao].roads;
-  const motorways = getMappedRoads(model, data).filter((road) => isMotorway(road, knownMotorways));
+  const motorways = getDrawnRoads(model, data).filter((road) => isOpenAirMotorway(road, knownMotorways));
   const networks = streetLampsLightMotorways ? [model.city?.streetLights, model.surroundings?.roadLights] : [];
   const streetLamps = networks.flatMap((network) => network?.lamps ?? []);
-  const others = [
+  const existingLamps = [
     ...(model.parkingLighting?.lamps ?? []),
     ...streetLamps.map(({ position: [x, y, z] }) => ({ x, y, z })),
   ];
   yield;
-  const lamps = removeCloseLamps(
+  const lamps = removeDuplicateLamps(
     yield* placeLampsOnRoadsInSlices(placeLamps(motorways, surface, centers), model),
-    others,
+    existingLamps,
   );
 
   const root = new Group();
@@ -102,13 +102,13 @@ export function* addMotorwayLightingInSlices(
   const lighting: HighwayLighting = { root, lamps, roadCount: motorways.length };
   if (lamps.length === 0) return lighting;
 
-  const setLevel = drawLamps(root, lamps);
-  model.lights.add(({ street }) => setLevel(street));
+  const setBrightness = addLamps(root, lamps);
+  model.lights.add(({ street }) => setBrightness(street));
   model.highwayLighting = lighting;
   return lighting;
 }
 
-function isMotorway(road: RoadSegment, knownMotorways: ReadonlySet<string> | undefined): boolean {
+function isOpenAirMotorway(road: RoadSegment, knownMotorways: ReadonlySet<string> | undefined): boolean {
   const { id, points, kind = '', highway = '', name = '', buried, covered } = road;
   if (isInTunnel(road) || buried || covered || points.length < 2) return false;
   return (
@@ -135,8 +135,9 @@ type LampSpot = {
   roadCenter: PlanPoint;
   /** Unit vector along the road. */
   direction: PlanPoint;
-  /** The road's segment, by the index of its end, and the spot's position on the segment, 0 to 1. */
+  /** Index of the point at which the spot's segment of the road ends. */
   segmentEnd: number;
+  /** Position of the spot on that segment, 0 to 1. */
   share: number;
 };
 
@@ -189,7 +190,7 @@ function* placeLampsOnRoadsInSlices(lamps: readonly MotorwayLamp[], model: Scene
   });
 }
 
-/** Returns what `placeLampsInSlices` needs. It tries both kerbs, then positions farther and farther from the road. */
+/** Lists the positions to try for a lamp: both kerbs, then positions farther and farther from the road. */
 function createLampToPlace(lamp: MotorwayLamp): LampToPlace {
   const { x, y, z, dx: towardsRoadX, dz: towardsRoadZ, height, road_id: roadId } = lamp;
   const roadCenter: PlanPoint = [lamp.cx, lamp.cz];
@@ -199,20 +200,18 @@ function createLampToPlace(lamp: MotorwayLamp): LampToPlace {
 
 /** Returns a copy of a lamp at its new position. The arm is turned if that is on the other side of the road. */
 function createMovedLamp(lamp: MotorwayLamp, { foot: [x, z], y }: PlacedLamp): MotorwayLamp {
-  const { cx, cz, dx, dz } = lamp;
-  const pointsToRoad = (cx - x) * dx + (cz - z) * dz > 0;
-  return pointsToRoad ? { ...lamp, x, y, z } : { ...lamp, x, y, z, dx: -dx, dz: -dz };
+  const { cx: roadX, cz: roadZ, dx: armX, dz: armZ } = lamp;
+  const pointsToRoad = (roadX - x) * armX + (roadZ - z) * armZ > 0;
+  return pointsToRoad ? { ...lamp, x, y, z } : { ...lamp, x, y, z, dx: -armX, dz: -armZ };
 }
 
-/** Removes lamps that stand close to an earlier lamp of the list, or to one of `others`. */
-function removeCloseLamps(lamps: readonly MotorwayLamp[], others: readonly LampFoot[]): MotorwayLamp[] {
+/** Removes lamps that stand close to an earlier lamp of the list, or to one of `existingLamps`. */
+function removeDuplicateLamps(lamps: readonly MotorwayLamp[], existingLamps: readonly LampFoot[]): MotorwayLamp[] {
   const kept = new Map<string, MotorwayLamp>();
   for (const lamp of lamps) {
     const { x, y, z } = lamp;
-    const key = [x / SHARED_LAMP_CELL_M.plan, z / SHARED_LAMP_CELL_M.plan, y / SHARED_LAMP_CELL_M.height]
-      .map(Math.round)
-      .join();
-    if (!kept.has(key) && !others.some((other) => isNearLamp(other, x, y, z))) kept.set(key, lamp);
+    const key = [x / ONE_LAMP_CELL_M.plan, z / ONE_LAMP_CELL_M.plan, y / ONE_LAMP_CELL_M.height].map(Math.round).join();
+    if (!kept.has(key) && !existingLamps.some((other) => isNearLamp(other, x, y, z))) kept.set(key, lamp);
   }
   return [...kept.values()];
 }
@@ -222,26 +221,27 @@ const isNearLamp = (other: LampFoot, x: number, y: number, z: number): boolean =
   Math.abs(other.y - y) <= OTHER_LAMP_RANGE_M.height &&
   Math.hypot(other.x - x, other.z - z) <= OTHER_LAMP_RANGE_M.distance;
 
-/** Draws the lamps. Returns a function that sets their brightness, from 0 (off) to 1. */
-function drawLamps(root: Group, lamps: readonly MotorwayLamp[]): (level: number) => void {
-  const pole = new MeshStandardMaterial({ color: 0x7c868d, roughness: 0.8 });
-  const head = new MeshStandardMaterial({ color: 0xd8dfd8, emissive: STYLE.color, emissiveIntensity: 0 });
-  addLampPosts(root, lamps, STYLE, { pole, head });
-  const pools = buildPools(lamps);
+/** Adds the lamps to the scene. Returns a function that sets their brightness, from 0 (off) to 1. */
+function addLamps(root: Group, lamps: readonly MotorwayLamp[]): (level: number) => void {
+  const poleMaterial = new MeshStandardMaterial({ color: 0x7c868d, roughness: 0.8 });
+  const headMaterial = new MeshStandardMaterial({ color: 0xd8dfd8, emissive: STYLE.color, emissiveIntensity: 0 });
+  addLampPosts(root, lamps, STYLE, { pole: poleMaterial, head: headMaterial });
+  const lightPools = buildLightPools(lamps);
   const glow = createSoftLights(createLampPostLights(lamps, STYLE), GLOW);
-  root.add(pools, glow);
+  root.add(lightPools, glow);
 
-  function setLevel(level: number): void {
-    head.emissiveIntensity = FULL_LEVEL.head * level;
-    pools.material.opacity = FULL_LEVEL.pool * level;
-    pools.visible = glow.visible = level > MIN_VISIBLE_LEVEL;
+  function setBrightness(level: number): void {
+    headMaterial.emissiveIntensity = FULL_LEVEL.head * level;
+    lightPools.material.opacity = FULL_LEVEL.pool * level;
+    lightPools.visible = level > MIN_VISIBLE_LEVEL;
+    glow.visible = level > MIN_VISIBLE_LEVEL;
     glow.material.uniforms.brightness.value = GLOW.brightness * level;
   }
-  return setLevel;
+  return setBrightness;
 }
 
 /** Builds the light on the road: a disc below each lamp, which fades towards its edge. */
-function buildPools(lamps: readonly MotorwayLamp[]): InstancedMesh<CircleGeometry, MeshBasicMaterial> {
+function buildLightPools(lamps: readonly MotorwayLamp[]): InstancedMesh<CircleGeometry, MeshBasicMaterial> {
   const material = new MeshBasicMaterial({
     color: STYLE.color,
     transparent: true,

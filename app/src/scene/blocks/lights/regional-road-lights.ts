@@ -40,8 +40,9 @@ type LitModel = Pick<SceneModel, 'contextReviewLights'> & { groups: Pick<SceneMo
 type Airport = { meta: Partial<Pick<AirportSceneData['meta'], 'airport_boundary'>> };
 
 const EVERYWHERE: PlanBounds = [-1_000_000, 1_000_000, -1_000_000, 1_000_000];
-const POOL_LIFT_M = 0.1;
-const LEGACY = { pavementY: 0.095, belowPavementM: 0.04, roadWidthM: 12, road: 'legacy-mapped-road' };
+const LIGHT_POOL_ABOVE_GROUND_M = 0.1;
+/** Light is drawn `lightAboveCenterM` above the lamp's `center`. So `center` must lie this far below the pavement. */
+const LEGACY = { pavementY: 0.095, lightAboveCenterM: 0.04, roadWidthM: 12, road: 'legacy-mapped-road' };
 const ROADS_PER_STEP = 25;
 
 export function convertLegacyStreetLights(records: readonly MappedLampRecord[]): RoadLampSite[] {
@@ -49,7 +50,7 @@ export function convertLegacyStreetLights(records: readonly MappedLampRecord[]):
     const { pavement_y: pavementY = LEGACY.pavementY, road_width: width = LEGACY.roadWidthM } = record;
     return {
       position: [...record.position],
-      center: [record.road_center[0], pavementY - LEGACY.belowPavementM, record.road_center[1]],
+      center: [record.road_center[0], pavementY - LEGACY.lightAboveCenterM, record.road_center[1]],
       direction: [...record.direction],
       width,
       height: lampHeight(width),
@@ -59,7 +60,7 @@ export function convertLegacyStreetLights(records: readonly MappedLampRecord[]):
   });
 }
 
-/** Adds the street lamps around an airport as one network. Networks that are added later keep clear of its lamps. */
+/** Adds the lamps of all streets around an airport. Lamps that are added later keep their distance from these. */
 export function* addRegionalRoadLightsInSlices(
   model: LitModel,
   airport: Airport,
@@ -77,7 +78,7 @@ export function* addRegionalRoadLightsInSlices(
   const { contextReviewLights: earlierNetworks = [] } = model;
   let lamps = givenLamps;
   if (!lamps) {
-    const lampsAlongRoads = yield* placeAlongRoads(region, heightAt, areasWithoutLamps, earlierNetworks);
+    const lampsAlongRoads = yield* placeLampsAlongRoads(region, heightAt, areasWithoutLamps, earlierNetworks);
     lamps = yield* placeRoadLampsInSlices(lampsAlongRoads, { roads: model.groups.roads, houses });
   }
   yield;
@@ -91,10 +92,10 @@ export function* addRegionalRoadLightsInSlices(
   return network;
 }
 
-function* placeAlongRoads(
+function* placeLampsAlongRoads(
   { meta, roads = [] }: RegionalRoads,
   heightAt: GroundHeight,
-  exclude: readonly Polyline[],
+  areasWithoutLamps: readonly Polyline[],
   earlierNetworks: readonly Pick<RoadLampNetwork, 'lamps'>[],
 ): SlicedBuild<RoadLampSite[]> {
   const earlierLamps = earlierNetworks.flatMap((network) => network.lamps);
@@ -103,9 +104,13 @@ function* placeAlongRoads(
   for (const [i, road] of roads.entries()) {
     if (road.tunnel || Number(road.layer) < 0) continue;
     const heights = road.points.map(([x, z]) => heightAt(x, z));
-    lamps.push(...placeRoadLamps(road, road.points, heights, meta?.bounds ?? EVERYWHERE, takenCells, { exclude }));
+    lamps.push(
+      ...placeRoadLamps(road, road.points, heights, meta?.bounds ?? EVERYWHERE, takenCells, {
+        exclude: areasWithoutLamps,
+      }),
+    );
     if (i % ROADS_PER_STEP === 0) yield;
   }
-  for (const { center } of lamps) center[1] += POOL_LIFT_M;
+  for (const { center } of lamps) center[1] += LIGHT_POOL_ABOVE_GROUND_M;
   return lamps;
 }

@@ -16,8 +16,8 @@ import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { keepPositionAndNormal } from '../geometry/join-geometries';
 
 /**
- * The geometries of a lamp, in metres. The stem stands at the origin with its arm along +x; housing and pane are placed
- * at the arm's end.
+ * The geometries of a lamp, in metres. The stem stands at the origin with its arm along +x. Housing and pane are built
+ * around the origin, and the caller moves them to the arm's end.
  */
 export type LampParts = { stem: BufferGeometry; housing: BufferGeometry; pane: BufferGeometry };
 
@@ -32,7 +32,7 @@ const FINS = { count: 5, firstX: -0.19, pitch: 0.09 };
 const CURVE_SEGMENTS = 5;
 
 export function createLampParts(doubleArm: boolean): LampParts {
-  const arms = [createArm(), ...(doubleArm ? [createArm().rotateY(Math.PI)] : [])];
+  const arms = [createLampArm(), ...(doubleArm ? [createLampArm().rotateY(Math.PI)] : [])];
   const stem = mergeGeometries([
     withColor(new CylinderGeometry(0.065, 0.12, 8.25, 8).translate(0, 8.25 / 2, 0)),
     withColor(new CylinderGeometry(0.15, 0.17, 0.18, 8).translate(0, 0.18 / 2, 0)),
@@ -40,7 +40,7 @@ export function createLampParts(doubleArm: boolean): LampParts {
     withColor(new PlaneGeometry(0.1, 0.32).translate(0, 0.92, 0.118), HATCH),
   ]);
 
-  const outline = createHeadOutline();
+  const outline = createLampHeadOutline();
   const body = new ExtrudeGeometry(outline, {
     depth: 0.12,
     bevelSize: 0.025,
@@ -60,7 +60,7 @@ export function createLampParts(doubleArm: boolean): LampParts {
   return { stem, housing, pane };
 }
 
-function createArm(): BufferGeometry {
+function createLampArm(): BufferGeometry {
   const curve = new CubicBezierCurve3(
     new Vector3(0, 8.25, 0),
     new Vector3(0.08, 8.92, 0),
@@ -71,7 +71,7 @@ function createArm(): BufferGeometry {
 }
 
 /** Returns the outline of the rounded housing, seen from above. The shape's y is the lamp's z. */
-function createHeadOutline(): Shape {
+function createLampHeadOutline(): Shape {
   const outline = new Shape();
   outline.moveTo(-0.29, -0.11);
   outline.lineTo(0.35, -0.17);

@@ -32,7 +32,7 @@ import { createSoftLights, type SoftLightSource, type SoftLights } from './soft-
 
 type Point = [x: number, y: number, z: number];
 
-/** A street lamp, scene metres. */
+/** A street lamp. All positions and lengths are in scene metres. */
 export type RoadLampSite = {
   /** Position of the pole's foot. */
   position: Point;
@@ -181,10 +181,10 @@ export function* placeRoadLampsInSlices(
 ): SlicedBuild<RoadLampSite[]> {
   const placedLamps = yield* placeLampsInSlices(
     lamps.map(({ position, center, height, sourceRoad }) => {
-      const middle: PlanPoint = [center[0], center[2]];
+      const roadCenter: PlanPoint = [center[0], center[2]];
       return {
-        candidates: bothKerbs([position[0], position[2]], middle),
-        roadCenter: middle,
+        candidates: bothKerbs([position[0], position[2]], roadCenter),
+        roadCenter,
         y: center[1],
         height,
         roadId: sourceRoad,
@@ -206,7 +206,7 @@ export function* buildRoadLampSteps(
   lamps: readonly RoadLampSite[],
   { tileSize = 1000, fixtureRange = 900, poolRange = 2200 }: RoadLampOptions = {},
 ): Generator<RoadLampProgress, RoadLampNetwork, void> {
-  const materials = createMaterials();
+  const materials = createLampMaterials();
   const root = new Group();
   const lights = createNamedGroup('Road light points and local pavement pools');
   const fixtures = createNamedGroup('Near road fixture tiles');
@@ -253,7 +253,7 @@ export function* buildRoadLampSteps(
   function setBrightness({ street: level }: Pick<CityLightingState, 'street'>): void {
     lights.visible = level > MIN_VISIBLE_LEVEL;
     materials.pane.emissiveIntensity = level * roadLampStyle.lensEmission;
-    materials.pool.opacity = level;
+    materials.lightPool.opacity = level;
     glow.material.uniforms['brightness']!.value = level * roadLampStyle.glow.brightness;
   }
   setBrightness({ street: 0 });
@@ -269,9 +269,9 @@ export function* buildRoadLampSteps(
   };
 }
 
-type LampMaterials = ReturnType<typeof createMaterials>;
+type LampMaterials = ReturnType<typeof createLampMaterials>;
 
-function createMaterials() {
+function createLampMaterials() {
   return {
     pole: new MeshStandardMaterial({ color: 0xa2aaad, vertexColors: true, roughness: 0.62, metalness: 0.28 }),
     housing: new MeshStandardMaterial({ color: 0xb9c1c3, vertexColors: true, roughness: 0.58, metalness: 0.18 }),
@@ -281,7 +281,7 @@ function createMaterials() {
       emissiveIntensity: 0,
       roughness: 0.65,
     }),
-    pool: new MeshBasicMaterial({
+    lightPool: new MeshBasicMaterial({
       vertexColors: true,
       transparent: true,
       depthWrite: false,
@@ -328,17 +328,17 @@ function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: 
   const panes = createInstances(pane, materials.pane, headCount, 'Downward LED light panels');
 
   const sources: SoftLightSource[] = [];
-  const pools = createPoolBuilder(headCount);
+  const lightPools = createLightPoolBuilder(headCount);
   const matrix = new Matrix4();
   const position = new Vector3();
   const rotation = new Quaternion();
   const scale = new Vector3();
   const up = new Vector3(0, 1, 0);
   lamps.forEach((lamp, i) => {
-    const { position: foot, center, height, width } = lamp;
+    const { position: foot, center: roadCenter, height, width } = lamp;
     const { reachM, headScale } = getLampSize(width);
-    const distance = Math.hypot(center[0] - foot[0], center[2] - foot[2]) || 1;
-    const [ux, uz] = [(center[0] - foot[0]) / distance, (center[2] - foot[2]) / distance];
+    const distance = Math.hypot(roadCenter[0] - foot[0], roadCenter[2] - foot[2]) || 1;
+    const [ux, uz] = [(roadCenter[0] - foot[0]) / distance, (roadCenter[2] - foot[2]) / distance];
     const yaw = -Math.atan2(uz, ux); // points the arm, which lies along +x, at the road
     const headY = foot[1] + height * HEAD_HEIGHT;
     scale.set(reachM / ARM_LENGTH_M, height / LAMP_HEIGHT_M, reachM / ARM_LENGTH_M);
@@ -357,20 +357,21 @@ function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: 
         position: [foot[0] + lens * ux, headY - LENS.belowArmM * headScale, foot[2] + lens * uz],
         color: roadLampStyle.color,
       });
-      const poolCenter = side === 1 ? center : ([2 * foot[0] - center[0], center[1], 2 * foot[2] - center[2]] as const);
-      pools.add(lamp, poolCenter);
+      const [centerX, centerY, centerZ] = roadCenter;
+      const poolCenter = side === 1 ? roadCenter : ([2 * foot[0] - centerX, centerY, 2 * foot[2] - centerZ] as const);
+      lightPools.addLightPool(lamp, poolCenter);
     });
   });
 
   const fixtures = new Group();
   fixtures.add(stems, heads, panes);
-  const poolMesh = new Mesh(pools.finish(), materials.pool);
+  const poolMesh = new Mesh(lightPools.finish(), materials.lightPool);
   poolMesh.name = 'Road-aligned pavement light pools';
   return { fixtures, stems, heads, panes, pools: poolMesh, sources };
 }
 
 /** Collects `count` pools of light as triangle fans. They fade towards their edges and follow the slope of the road. */
-function createPoolBuilder(count: number) {
+function createLightPoolBuilder(count: number) {
   const corners = POOL.sides + 2;
   const positions = new Float32Array(count * corners * 3);
   const colors = new Float32Array(count * corners * 4);
@@ -390,7 +391,7 @@ function createPoolBuilder(count: number) {
     vertex++;
   }
 
-  function add(
+  function addLightPool(
     { direction: [dx, dz], width, slope }: RoadLampSite,
     [x, y, z]: readonly [number, number, number],
   ): void {
@@ -417,7 +418,7 @@ function createPoolBuilder(count: number) {
     return geometry;
   }
 
-  return { add, finish };
+  return { addLightPool, finish };
 }
 
 /**

@@ -1,5 +1,5 @@
 import { DynamicDrawUsage, InterleavedBuffer, InterleavedBufferAttribute, type Object3D, Vector3 } from 'three';
-import { createSoftLights, isPlainSoftLights } from './soft-lights';
+import { canMergeSoftLights, createSoftLights } from './soft-lights';
 
 const MAX_LIGHTS = 2048;
 /**
@@ -44,7 +44,7 @@ export function createSoftLightPool() {
     },
     /** Adds lights to this frame. Returns false if the pool cannot draw them, and they must be drawn on their own. */
     tryAdd(lights: Object3D): boolean {
-      if (!isPlainSoftLights(lights)) return false;
+      if (!canMergeSoftLights(lights)) return false;
       const { geometry, material, matrixWorld } = lights;
       const { position, lightColor, lightDirection } = geometry.attributes;
       const drawsAll = geometry.drawRange.start === 0 && geometry.drawRange.count >= position.count;

@@ -26,6 +26,7 @@ export type SoftLightSource = {
 export type SoftLightOptions = {
   /** Diameter of the lights, in units of 1.4 m. */
   size?: number;
+  /** A light's `size` is at least a third of this number. */
   minPixels?: number;
   /** Maximum diameter on the screen, CSS pixels. */
   maxPixels?: number;
@@ -114,7 +115,7 @@ void main() {
 
 /**
  * Draws many small lights with one draw call, as discs that face the camera. Their diameter on the screen is at least
- * two pixels and at most `maxPixels`.
+ * two pixels, whatever `minPixels` is, and at most `maxPixels`.
  */
 export function createSoftLights(
   sources: readonly SoftLightSource[],
@@ -159,8 +160,11 @@ export function createSoftLights(
   return lights;
 }
 
-/** Whether the object was created by `createSoftLights` and still has its original shader and settings. */
-export function isPlainSoftLights(object: Object3D): object is SoftLights {
+/**
+ * Whether the object can be drawn in one draw call with others: it was created by `createSoftLights`, and still has its
+ * original shader and settings.
+ */
+export function canMergeSoftLights(object: Object3D): object is SoftLights {
   const { onBeforeRender, material, renderOrder } = object as SoftLights;
   const isUnpatched =
     onBeforeRender === updateViewUniforms && !hasShaderPatch(material) && material.fragmentShader === FRAGMENT_SHADER;

@@ -6,17 +6,14 @@ import {
   type WebGLProgramParametersWithUniforms,
 } from 'three';
 import { FACADE_FRAGMENT, FACADE_VERTEX } from '../buildings/facade-shader';
-import { addShaderPatch, passScenePosition } from '../geometry/shader-patch';
+import { addScenePositionVaryings, addShaderPatch } from '../geometry/shader-patch';
 import type { CityLightingState } from './city-lighting';
 
 export type WindowLightingOptions = {
   /** Lit windows fade out between these distances from the city's centre, metres. */
   range?: readonly [near: number, far: number];
   strength?: number;
-  /**
-   * Use of all buildings: 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit. Null reads it from the vertex attribute
-   * `cityUse`.
-   */
+  /** Use of all buildings, a value of `LIGHTING_USE`. Null reads it from the vertex attribute `cityUse`. */
   windowUse?: number | null;
 };
 export type CityLighting = (state: Pick<CityLightingState, 'windows' | 'darkness'>) => void;
@@ -30,7 +27,7 @@ export type FacadeHandle = {
 /** With low precision, phones compute pseudo-random numbers that show as stripes on the walls. */
 const PRECISION = 'highp';
 
-/** Adds lit windows to a material's walls. Their number follows the occupancy at the present hour. */
+/** Makes a material show lit windows on the walls of buildings. How many are lit depends on the hour. */
 export function applyWindowLighting(
   material: Material,
   { range = [4500, 8500], strength = 0.65, windowUse = null }: WindowLightingOptions = {},
@@ -115,8 +112,8 @@ export function applyContextFacadeShader(
 const WARM_WINDOWS = 0xffd6a0;
 
 /**
- * Adds lit windows that stay the same at every hour. Returns a function that switches them. Replaces earlier changes of
- * the material's shader.
+ * Adds lit windows, always the same ones, whatever the hour. Returns a function that switches all of them on or off.
+ * Replaces earlier changes of the material's shader.
  */
 export function applySteadyFacadeWindows(material: MeshStandardMaterial): (on: boolean) => void {
   material.emissive.set(WARM_WINDOWS);
@@ -150,11 +147,11 @@ function addWindowGrid(shader: WebGLProgramParametersWithUniforms): void {
       return fract(sin(dot(cell, vec2(12.9898, 78.233))) * 43758.5453);
     }`,
   );
-  passScenePosition(shader);
+  addScenePositionVaryings(shader);
 }
 
-// Lights some windows of each building, depending on its use. The city's centre is the scene's point (0, 260). Facades
-// that draw their own windows are skipped.
+// Lights some windows of each building. How many depends on its use. They fade with the distance from the centre of the
+// city, which is at (0, 260) in the scene. Facades that draw their own windows are skipped.
 const OCCUPIED_WINDOWS = /* glsl */ `
 {
   vec3 normal = normalize(vSceneNormal);

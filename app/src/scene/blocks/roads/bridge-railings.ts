@@ -26,8 +26,8 @@ export type BridgeRailingBatch = {
 export type LaneTest = (x: number, z: number, y: number) => boolean;
 
 /**
- * Returns a function that tests whether a point lies in the lanes of a road. There the edge of a bridge has no barrier.
- * The road can also be the bridge's own, where it loops back beside itself.
+ * Returns a function that tests whether a point lies in the lanes of any road. Bridges get no barrier there, because it
+ * would block the road. This includes the bridge's own road, which can loop back beside itself.
  */
 export const createLaneTest =
   <Road extends { points: Polyline }>(index: RoadIndex<Road>): LaneTest =>
@@ -51,8 +51,8 @@ const SAFETY_BARRIER: readonly SectionPoint[] = [
 ];
 const RAILINGS = {
   fast: { barrier: SAFETY_BARRIER, wallTop: 0.82, rails: [], postEvery: 0 },
-  foot: { barrier: createLowWall(0.18), wallTop: 0.18, rails: [0.53, 1.05], postEvery: 1.1 },
-  other: { barrier: createLowWall(0.7), wallTop: 0.7, rails: [1.02], postEvery: 2 },
+  foot: { barrier: createLowWallSection(0.18), wallTop: 0.18, rails: [0.53, 1.05], postEvery: 1.1 },
+  other: { barrier: createLowWallSection(0.7), wallTop: 0.7, rails: [1.02], postEvery: 2 },
 } satisfies Record<string, RailingKind>;
 const FAST_ROAD = /^(motorway|trunk)/;
 const FOOT_ROADS = new Set(['footway', 'path', 'cycleway', 'steps', 'pedestrian']);
@@ -70,7 +70,7 @@ const steel = new MeshStandardMaterial({ color: 0x89979a, metalness: 0.22, rough
 
 /**
  * Adds barriers along both sides of a bridge, and rails on posts where people walk. `deckEdge` adds the sides of the
- * bridge itself. Barriers are left out where `isLane` returns true.
+ * bridge itself. Barriers are left out where `isInLane` returns true.
  */
 export function addBridgeRailings(
   batch: BridgeRailingBatch,
@@ -78,7 +78,7 @@ export function addBridgeRailings(
   heights: readonly number[],
   { width = DEFAULT_ROAD_WIDTH_M, kind = '' }: { width?: number | readonly number[]; kind?: string },
   deckEdge = false,
-  isLane?: LaneTest,
+  isInLane?: LaneTest,
 ): void {
   const { parapets, rails, posts } = Object.assign(batch, {
     parapets: batch.parapets ?? [],
@@ -87,24 +87,25 @@ export function addBridgeRailings(
   });
   const railing = chooseRailing(kind);
   const linesByOffset = new Map<number, Record<Side, Line>>();
-  /** Returns the line `out` metres beside the road's edge, on one side. */
-  const getEdgeLine = (side: Side, out: number): Line => {
-    let lines = linesByOffset.get(out);
+  /** Returns the line `outwardM` metres beside the road's edge, on one side. */
+  const getEdgeLine = (side: Side, outwardM: number): Line => {
+    let lines = linesByOffset.get(outwardM);
     if (!lines) {
-      const offsetWidth = typeof width === 'number' ? width + 2 * out : width.map((metres) => metres + 2 * out);
+      const offsetWidth =
+        typeof width === 'number' ? width + 2 * outwardM : width.map((metres) => metres + 2 * outwardM);
       lines = splitRibbon(ribbonCorners(points, offsetWidth, heights));
-      linesByOffset.set(out, lines);
+      linesByOffset.set(outwardM, lines);
     }
     return lines[side];
   };
 
   for (const side of [-1, 1] as const) {
-    for (const stretch of findBarrierStretches(getEdgeLine(side, 0), isLane)) {
+    for (const stretch of findStretchesOutsideLanes(getEdgeLine(side, 0), isInLane)) {
       const buildSurface = (section: readonly SectionPoint[]) =>
         sweepSection(section, side, (out) => extractStretch(getEdgeLine(side, out), stretch));
       if (deckEdge) parapets.push(buildSurface(DECK_EDGE));
       parapets.push(buildSurface(railing.barrier));
-      for (const height of railing.rails) rails.push(buildSurface(createSquareTube(height)));
+      for (const height of railing.rails) rails.push(buildSurface(createHandrailSection(height)));
       if (railing.postEvery > 0) addPosts(posts, extractStretch(getEdgeLine(side, -RAIL_INSIDE_M), stretch), railing);
     }
   }
@@ -118,9 +119,9 @@ function chooseRailing(roadKind: string): RailingKind {
 type Side = -1 | 1;
 /** Positions along a line: x, y, z, x, y, z, … */
 type Line = readonly number[];
-/** A position on a line, counted in vertices: 2.5 lies halfway between vertices 2 and 3. */
-type LinePosition = number;
-type Stretch = readonly [from: LinePosition, to: LinePosition];
+/** A position on a line, counted in vertices: 2.5 is halfway between vertices 2 and 3. */
+type VertexPosition = number;
+type Stretch = readonly [from: VertexPosition, to: VertexPosition];
 
 /**
  * Returns both edges of a ribbon: the right one with the key 1, the left one with the key -1. The ribbon's vertices
@@ -136,9 +137,9 @@ function splitRibbon(corners: Float32Array): Record<Side, Line> {
   return { 1: right, [-1]: left };
 }
 
-function findBarrierStretches(line: Line, isLane: LaneTest | undefined): Stretch[] {
+function findStretchesOutsideLanes(line: Line, isInLane: LaneTest | undefined): Stretch[] {
   const last = line.length / 3 - 1;
-  if (!isLane) return [[0, last]];
+  if (!isInLane) return [[0, last]];
   const stretches: Stretch[] = [];
   let barrierStart: number | undefined;
   for (let vertex = 0; vertex < last; vertex++) {
@@ -149,7 +150,7 @@ function findBarrierStretches(line: Line, isLane: LaneTest | undefined): Stretch
     for (let piece = 0; piece < pieces; piece++) {
       const t = (piece + 0.5) / pieces;
       const pieceStart = vertex + piece / pieces;
-      if (!isLane(x + dx * t, z + dz * t, y + dy * t)) {
+      if (!isInLane(x + dx * t, z + dz * t, y + dy * t)) {
         barrierStart ??= pieceStart;
       } else if (barrierStart !== undefined) {
         stretches.push([barrierStart, pieceStart]);
@@ -163,17 +164,17 @@ function findBarrierStretches(line: Line, isLane: LaneTest | undefined): Stretch
 
 function extractStretch(line: Line, [from, to]: Stretch): Line {
   const stretch: number[] = [];
-  const addPoint = (position: LinePosition) => {
+  const addPointAt = (position: VertexPosition) => {
     const vertex = Math.floor(position);
-    const shareToNext = position - vertex;
+    const shareToNextVertex = position - vertex;
     for (let at = 3 * vertex; at < 3 * vertex + 3; at++) {
-      const isAtVertex = shareToNext === 0; // the last vertex has no next one
-      stretch.push(isAtVertex ? line[at] : line[at] + (line[at + 3] - line[at]) * shareToNext);
+      const isAtVertex = shareToNextVertex === 0; // the last vertex has no next one
+      stretch.push(isAtVertex ? line[at] : line[at] + (line[at + 3] - line[at]) * shareToNextVertex);
     }
   };
-  addPoint(from);
-  for (let vertex = Math.floor(from) + 1; vertex < to; vertex++) addPoint(vertex);
-  addPoint(to);
+  addPointAt(from);
+  for (let vertex = Math.floor(from) + 1; vertex < to; vertex++) addPointAt(vertex);
+  addPointAt(to);
   return stretch;
 }
 
@@ -230,8 +231,8 @@ function addPosts(
 
 /** Adds the meshes of a tile's railings and empties the batch. `suffix` is added to the names of the meshes. */
 export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, suffix: string): void {
-  const { parapets = [], rails = [], posts = [] } = batch;
-  const add = (mesh: Mesh, name: string, maxCameraDistance: number) => {
+  const { parapets: barriers = [], rails = [], posts = [] } = batch;
+  const addRailingMesh = (mesh: Mesh, name: string, maxCameraDistance: number) => {
     mesh.name = `${name} ${suffix}`;
     Object.assign(mesh.userData, { closeContextRoad: true, maxCameraDistance } satisfies DistanceFlags);
     group.add(mesh);
@@ -240,9 +241,9 @@ export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, 
     if (parts.length === 0) return;
     const mesh = new Mesh(mergeAndDispose(parts), material);
     mesh.receiveShadow = true;
-    add(mesh, name, seenWithin);
+    addRailingMesh(mesh, name, seenWithin);
   };
-  addMerged(parapets, concrete, 'Bridge deck concrete barriers', DRAW_DISTANCE_M.barriers);
+  addMerged(barriers, concrete, 'Bridge deck concrete barriers', DRAW_DISTANCE_M.barriers);
   addMerged(rails, steel, 'Bridge steel handrails', DRAW_DISTANCE_M.rails);
   if (posts.length > 0) {
     const mesh = new InstancedMesh(new BoxGeometry(POST_WIDTH_M, 1, POST_WIDTH_M), steel, posts.length);
@@ -250,21 +251,21 @@ export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, 
     posts.forEach(([x, y, z, height], at) => {
       mesh.setMatrixAt(at, matrix.makeScale(1, height, 1).setPosition(x, y, z));
     });
-    add(mesh, 'Bridge railing posts', DRAW_DISTANCE_M.posts);
+    addRailingMesh(mesh, 'Bridge railing posts', DRAW_DISTANCE_M.posts);
   }
-  parapets.length = rails.length = posts.length = 0;
+  for (const list of [barriers, rails, posts]) list.length = 0;
 }
 
-function createLowWall(top: number): SectionPoint[] {
+function createLowWallSection(topY: number): SectionPoint[] {
   return [
     [-0.24, -0.02],
-    [-0.24, top],
-    [0.025, top],
+    [-0.24, topY],
+    [0.025, topY],
     [0.025, -0.05],
   ];
 }
 
-function createSquareTube(height: number): SectionPoint[] {
+function createHandrailSection(height: number): SectionPoint[] {
   const [inner, outer] = [-RAIL_INSIDE_M - RAIL_HALF_WIDTH_M, -RAIL_INSIDE_M + RAIL_HALF_WIDTH_M];
   const [low, high] = [height - RAIL_HALF_WIDTH_M, height + RAIL_HALF_WIDTH_M];
   return [

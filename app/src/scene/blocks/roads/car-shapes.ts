@@ -31,8 +31,8 @@ const CAR_SIZES = {
     roofFrontZ: -0.52,
     roofRearZ: 0.72,
     rearWindowBottomZ: 1.5,
-    tyre: 0.31,
-    tailLamp: 0.13,
+    tyreRadius: 0.31,
+    tailLampHeight: 0.13,
     roofRails: false,
   },
   suv: {
@@ -45,14 +45,14 @@ const CAR_SIZES = {
     roofFrontZ: -0.64,
     roofRearZ: 1.44,
     rearWindowBottomZ: 1.89,
-    tyre: 0.36,
-    tailLamp: 0.22,
+    tyreRadius: 0.36,
+    tailLampHeight: 0.22,
     roofRails: true,
   },
 };
 const GROUND_Y = 0.18; // lowest point of the tyres
 const AXLES_Z = [-1.4, 1.42];
-const CABIN_ABOVE_BELT_M = 0.02; // where windscreen and rear window begin to slant
+const SLOPE_ABOVE_BELT_M = 0.02; // windscreen and rear window begin to slant this far above the belt line
 const GLASS_OFFSET_M = 0.025;
 /** Width of the paint around windscreen and rear window. */
 const FRAME_M = { below: 0.07, aboveWindscreen: 0.07, aboveRearWindow: 0.08, besideBottom: 0.1, besideTop: 0.07 };
@@ -67,18 +67,18 @@ const partsByType = new Map<CarType, BufferGeometry[]>();
 export function buildCarParts(type: CarType): BufferGeometry[] {
   let parts = partsByType.get(type);
   if (!parts) {
-    parts = modelCar(type);
+    parts = buildPartGeometries(type);
     partsByType.set(type, parts); // modelled once for all car parks
   }
   return parts.map((part) => part.clone());
 }
 
-function modelCar(type: CarType): BufferGeometry[] {
+function buildPartGeometries(type: CarType): BufferGeometry[] {
   const pieces = Object.fromEntries(CAR_PARTS.map((part) => [part, []])) as unknown as Pieces;
   addBody(pieces, type);
   addWindows(pieces, type);
   for (const side of BOTH_SIDES) addSide(pieces, type, side);
-  addEnds(pieces, type);
+  addFrontAndRear(pieces, type);
   for (const side of BOTH_SIDES) for (const z of AXLES_Z) addWheel(pieces, type, side, z);
   return CAR_PARTS.map((part) => mergeAndDispose(pieces[part].map(keepPositionAndNormal)));
 }
@@ -107,7 +107,7 @@ function addBody({ paint }: Pieces, type: CarType): void {
     halfWidthAtBelt,
     halfWidthAtRoof,
   } = getCabinSize(type);
-  const body = new ExtrudeGeometry(createRoundedSection(width / 2, underside, beltY, 0.12, 0.1), {
+  const body = new ExtrudeGeometry(createBodySection(width / 2, underside, beltY, 0.12, 0.1), {
     depth: length - 0.24,
     bevelSegments: 2,
     bevelSize: 0.06,
@@ -116,60 +116,61 @@ function addBody({ paint }: Pieces, type: CarType): void {
   });
   paint.push(body.translate(0, 0, 0.12 - length / 2));
 
-  const createRing = (z: number, top: number, half: number): Point[] => [
-    [-half, beltY, z],
-    [half, beltY, z],
-    [half, top, z],
-    [-half, top, z],
+  const createCabinSection = (z: number, topY: number, halfWidth: number): Point[] => [
+    [-halfWidth, beltY, z],
+    [halfWidth, beltY, z],
+    [halfWidth, topY, z],
+    [-halfWidth, topY, z],
   ];
-  const rings = [
-    createRing(windscreenBottomZ, beltY + CABIN_ABOVE_BELT_M, halfWidthAtBelt),
-    createRing(roofFrontZ, roofY, halfWidthAtRoof),
-    createRing(roofRearZ, roofY, halfWidthAtRoof),
-    createRing(rearWindowBottomZ, beltY + CABIN_ABOVE_BELT_M, halfWidthAtBelt),
+  const cabinSections = [
+    createCabinSection(windscreenBottomZ, beltY + SLOPE_ABOVE_BELT_M, halfWidthAtBelt),
+    createCabinSection(roofFrontZ, roofY, halfWidthAtRoof),
+    createCabinSection(roofRearZ, roofY, halfWidthAtRoof),
+    createCabinSection(rearWindowBottomZ, beltY + SLOPE_ABOVE_BELT_M, halfWidthAtBelt),
   ];
-  for (let i = 1; i < rings.length; i++) {
-    const [front, rear] = [rings[i - 1], rings[i]];
+  for (let i = 1; i < cabinSections.length; i++) {
+    const [front, rear] = [cabinSections[i - 1], cabinSections[i]];
     for (let k = 0; k < 4; k++) paint.push(createQuad(front[k], front[(k + 1) % 4], rear[(k + 1) % 4], rear[k]));
   }
 }
 
-function createRoundedSection(
-  half: number,
+/** Returns the cross-section of the body, a rectangle with rounded corners. */
+function createBodySection(
+  halfWidth: number,
   bottom: number,
   top: number,
-  lowerCorner: number,
-  upperCorner: number,
+  lowerRadius: number,
+  upperRadius: number,
 ): Shape {
   return new Shape()
-    .moveTo(lowerCorner - half, bottom)
-    .lineTo(half - lowerCorner, bottom)
-    .quadraticCurveTo(half, bottom, half, bottom + lowerCorner)
-    .lineTo(half, top - upperCorner)
-    .quadraticCurveTo(half, top, half - upperCorner, top)
-    .lineTo(upperCorner - half, top)
-    .quadraticCurveTo(-half, top, -half, top - upperCorner)
-    .lineTo(-half, bottom + lowerCorner)
-    .quadraticCurveTo(-half, bottom, lowerCorner - half, bottom);
+    .moveTo(lowerRadius - halfWidth, bottom)
+    .lineTo(halfWidth - lowerRadius, bottom)
+    .quadraticCurveTo(halfWidth, bottom, halfWidth, bottom + lowerRadius)
+    .lineTo(halfWidth, top - upperRadius)
+    .quadraticCurveTo(halfWidth, top, halfWidth - upperRadius, top)
+    .lineTo(upperRadius - halfWidth, top)
+    .quadraticCurveTo(-halfWidth, top, -halfWidth, top - upperRadius)
+    .lineTo(-halfWidth, bottom + lowerRadius)
+    .quadraticCurveTo(-halfWidth, bottom, lowerRadius - halfWidth, bottom);
 }
 
 /** Adds the windscreen and the rear window. */
 function addWindows({ glass }: Pieces, type: CarType): void {
   const { windscreenBottomZ, roofFrontZ, roofRearZ, rearWindowBottomZ } = getCabinSize(type);
-  const windscreen = getSlantedWindow(type, windscreenBottomZ, roofFrontZ, FRAME_M.aboveWindscreen);
-  const rearWindow = getSlantedWindow(type, rearWindowBottomZ, roofRearZ, FRAME_M.aboveRearWindow);
+  const windscreen = getWindowCorners(type, windscreenBottomZ, roofFrontZ, FRAME_M.aboveWindscreen);
+  const rearWindow = getWindowCorners(type, rearWindowBottomZ, roofRearZ, FRAME_M.aboveRearWindow);
   glass.push(
     createQuad(windscreen.topLeft, windscreen.topRight, windscreen.bottomRight, windscreen.bottomLeft),
     createQuad(rearWindow.topRight, rearWindow.topLeft, rearWindow.bottomLeft, rearWindow.bottomRight),
   );
 }
 
-/** Returns the corners of a window in a surface that slants from the body at `bodyZ` up to the roof at `roofZ`. */
-function getSlantedWindow(type: CarType, bodyZ: number, roofZ: number, frameAbove: number) {
+/** Returns the corners of the windscreen or the rear window, in the surface that slants up to the roof. */
+function getWindowCorners(type: CarType, slopeBottomZ: number, slopeTopZ: number, frameAbove: number) {
   const { beltY, roofY, halfWidthAtBelt, halfWidthAtRoof } = getCabinSize(type);
   const getZ = (y: number) => {
-    const share = (y - beltY - CABIN_ABOVE_BELT_M) / (roofY - beltY - CABIN_ABOVE_BELT_M);
-    return bodyZ + (roofZ - bodyZ) * share + Math.sign(bodyZ) * GLASS_OFFSET_M;
+    const share = (y - beltY - SLOPE_ABOVE_BELT_M) / (roofY - beltY - SLOPE_ABOVE_BELT_M); // of the slope
+    return slopeBottomZ + (slopeTopZ - slopeBottomZ) * share + Math.sign(slopeBottomZ) * GLASS_OFFSET_M;
   };
   const [bottomY, topY] = [beltY + FRAME_M.below, roofY - frameAbove];
   const bottomRightX = halfWidthAtBelt - FRAME_M.besideBottom;
@@ -231,30 +232,30 @@ function addSide({ paint, glass, trim, metal }: Pieces, type: CarType, side: 1 |
   }
 }
 
-function addEnds({ trim, metal, head, tail, plate }: Pieces, type: CarType): void {
-  const { width, length, underside, beltY, tailLamp } = getCabinSize(type);
+function addFrontAndRear({ trim, metal, head: headLamps, tail: tailLamps, plate }: Pieces, type: CarType): void {
+  const { width, length, underside, beltY, tailLampHeight } = getCabinSize(type);
   const [front, rear] = [-length / 2, length / 2];
   trim.push(
     createBox([width - 0.3, 0.2, 0.05], [0, underside + 0.24, front - 0.065]),
     createBox([width - 0.15, 0.1, 0.06], [0, underside + 0.06, rear + 0.04]),
   );
   for (const side of BOTH_SIDES) {
-    head.push(createBox([0.4, 0.12, 0.055], [side * (width / 2 - 0.29), beltY - 0.16, front - 0.07]));
-    tail.push(createBox([0.33, tailLamp, 0.055], [side * (width / 2 - 0.24), beltY - 0.16, rear + 0.07]));
+    headLamps.push(createBox([0.4, 0.12, 0.055], [side * (width / 2 - 0.29), beltY - 0.16, front - 0.07]));
+    tailLamps.push(createBox([0.33, tailLampHeight, 0.055], [side * (width / 2 - 0.24), beltY - 0.16, rear + 0.07]));
   }
   for (const z of [front - 0.1, rear + 0.1]) plate.push(createBox([0.36, 0.1, 0.018], [0, underside + 0.19, z]));
   for (const above of [0.2, 0.27]) metal.push(createBox([0.65, 0.018, 0.02], [0, underside + above, front - 0.1]));
 }
 
 function addWheel({ rubber, metal, trim }: Pieces, type: CarType, side: 1 | -1, z: number): void {
-  const { width, tyre } = CAR_SIZES[type];
-  const y = GROUND_Y + tyre;
-  const createDisc = (radius: number, thickness: number, segments: number, fromBody: number) =>
+  const { width, tyreRadius } = CAR_SIZES[type];
+  const y = GROUND_Y + tyreRadius;
+  const createDisc = (radius: number, thickness: number, segments: number, distanceFromBody: number) =>
     new CylinderGeometry(radius, radius, thickness, segments)
       .rotateZ(Math.PI / 2)
-      .translate(side * (width / 2 + fromBody), y, z);
-  rubber.push(createDisc(tyre, 0.23, 12, -0.04));
-  metal.push(createDisc(0.64 * tyre, 0.025, 10, 0.085));
+      .translate(side * (width / 2 + distanceFromBody), y, z);
+  rubber.push(createDisc(tyreRadius, 0.23, 12, -0.04));
+  metal.push(createDisc(0.64 * tyreRadius, 0.025, 10, 0.085));
   trim.push(createDisc(0.07, 0.035, 8, 0.1));
   for (let k = 0; k < SPOKES; k++) {
     const angle = (k / SPOKES) * 2 * Math.PI;
@@ -263,7 +264,7 @@ function addWheel({ rubber, metal, trim }: Pieces, type: CarType, side: 1 | -1, 
       y + radius * Math.cos(angle),
       z + radius * Math.sin(angle),
     ];
-    trim.push(createRod(pointOnSpoke(0.07), pointOnSpoke(0.55 * tyre), 0.018));
+    trim.push(createRod(pointOnSpoke(0.07), pointOnSpoke(0.55 * tyreRadius), 0.018));
   }
 }
 

@@ -4,14 +4,14 @@ import type { RenderProfile } from '../../contracts/render-profile';
 import { createDistanceCulling } from '../../render/distance-culling';
 import { mergeAndDispose } from '../geometry/join-geometries';
 import { finishNow } from '../geometry/sliced-build';
-import { buildMappedRoadsInSlices, type MappedRoadLook } from './mapped-roads';
+import { buildMappedRoadsInSlices, type MappedRoadSettings } from './mapped-roads';
 
-const LOOK: MappedRoadLook = {
+const LOOK: MappedRoadSettings = {
   tileM: 1000,
   maxSegmentM: 20,
   ramp: { bridgeHeight: 6, pavementHeight: 0.1 },
   dashes: { minRoadWidthM: 10, minSegmentM: 6, startM: 0 },
-  isSolid: false,
+  hasSolidBridges: false,
   piers: { name: 'Piers', color: 0, widthM: 1, firstM: 20, everyM: 40 },
 };
 
@@ -24,7 +24,9 @@ test('draws a simplified strip from a distance, which never sinks into the groun
     group.add(mesh);
     return mesh;
   };
-  finishNow(buildMappedRoadsInSlices(group, { roads, railings: [], heightAt, drivingGroup: group, look: LOOK, pave }));
+  finishNow(
+    buildMappedRoadsInSlices(group, { roads, railings: [], heightAt, drivingGroup: group, settings: LOOK, pave }),
+  );
 
   const camera = new PerspectiveCamera();
   const profile = () => ({ detailScale: 1 }) as RenderProfile;

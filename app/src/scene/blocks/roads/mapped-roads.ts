@@ -23,11 +23,11 @@ import { heightOnRamp, measureFromBridgesInSlices, type RampRule, roadPointKey }
 import { indexRoadsInSlices, type RoadIndex, type RoadLine } from './road-index';
 import { DEFAULT_ROAD_WIDTH_M, type RoadSegment, registerDrivingSurface } from './surfaces';
 
-/** How the mapped roads of an airport are drawn. */
-export type MappedRoadLook = {
+/** How the mapped roads around an airport are divided and drawn. */
+export type MappedRoadSettings = {
   /** Size of the tiles whose roads are merged. */
   tileM: number;
-  /** Maximum distance between two points of a road. */
+  /** Maximum distance between neighbouring points of a road. Longer segments are divided. */
   maxSegmentM: number;
   ramp: RampRule;
   dashes: DashStyle;
@@ -35,7 +35,7 @@ export type MappedRoadLook = {
    * Whether bridges are closed slabs. Otherwise they consist of the road surface and of sides that hang down from the
    * railings.
    */
-  isSolid: boolean;
+  hasSolidBridges: boolean;
   piers: { name: string; color: number; widthM: number; firstM: number; everyM: number };
 };
 
@@ -51,7 +51,7 @@ export type MappedRoadOptions = {
   heightAt: GroundHeight;
   /** The group in which `registerDrivingSurface` records the roads. */
   drivingGroup: Object3D;
-  look: MappedRoadLook;
+  settings: MappedRoadSettings;
   /** Adds the meshes of a tile's pavement and markings. Either list may be empty. Returns the mesh of the pavement. */
   pave(pavement: BufferGeometry[], paint: BufferGeometry[], tile: string): Mesh | undefined;
 };
@@ -75,7 +75,8 @@ const PIER_DRAW_DISTANCE_M = 2500;
  * The strips are raised by their maximum deviation in height, so that they never sink into the ground.
  */
 const FAR = { fromM: 6000, maxDeviationM: { plan: 1, height: 0.3 } };
-const CELL_M = 40; // more than half of the widest road, and more than the distance between two points of a road
+/** Must exceed half the width of the widest road, and the distance between neighbouring points of a road. */
+const CELL_M = 40;
 const CELL_KEY_FACTOR = 2 ** 16; // more than the number of cells in a row of any map
 const ROADS_PER_STEP = 16;
 const JOINTS_PER_STEP = 64;
@@ -84,11 +85,11 @@ const TILES_PER_STEP = 4;
 /** Builds the mapped roads on the terrain, with ramps up to their bridges. Returns the path of each road. */
 export function* buildMappedRoadsInSlices(
   group: Object3D,
-  { roads, railings, drawnElsewhere, roadsBelow = [], heightAt, drivingGroup, look, pave }: MappedRoadOptions,
+  { roads, railings, drawnElsewhere, roadsBelow = [], heightAt, drivingGroup, settings, pave }: MappedRoadOptions,
 ): Generator<SceneProgress, RoadLine[], void> {
   const startProgress = createProgress('建立周邊道路', 0, roads.length);
-  const getBridgeDistance = yield* withProgress(measureFromBridgesInSlices(roads), startProgress);
-  const getRampHeight = (point: PlanPoint) => heightOnRamp(getBridgeDistance(point), look.ramp);
+  const getDistanceFromBridge = yield* withProgress(measureFromBridgesInSlices(roads), startProgress);
+  const getRampHeight = (point: PlanPoint) => heightOnRamp(getDistanceFromBridge(point), settings.ramp);
   const tiles = new Map<string, Tile>();
   const ends = new Map<number, RoadEnd & { tile: Tile }>();
   const lines: RoadLine[] = [];
@@ -97,11 +98,11 @@ export function* buildMappedRoadsInSlices(
     if (i % ROADS_PER_STEP === 0) yield createProgress('建立周邊道路', i, roads.length);
     if (road.points.length < 2 || drawnElsewhere?.has(road.id)) continue;
     const { width = DEFAULT_ROAD_WIDTH_M } = road;
-    const path = cityRoadProfile(road.points, road.points.map(getRampHeight), width, heightAt, look.maxSegmentM);
+    const path = cityRoadProfile(road.points, road.points.map(getRampHeight), width, heightAt, settings.maxSegmentM);
     const line: RoadLine = { road, ...path, width };
     lines.push(line);
-    const tile = getOrAddTile(tiles, line.points, look.tileM);
-    addRoad(tile, line, look, drivingGroup);
+    const tile = getOrAddTile(tiles, line.points, settings.tileM);
+    addRoad(tile, line, settings, drivingGroup);
     const { points, heights } = line;
     for (const at of [0, points.length - 1]) {
       keepWidestEnd(ends, roadPointKey(points[at]), { point: points[at], height: heights[at], width, tile });
@@ -109,27 +110,34 @@ export function* buildMappedRoadsInSlices(
   }
 
   const linesBelow = roadsBelow.map((road): RoadLine => {
-    const points = resample(road.points, look.maxSegmentM);
+    const points = resample(road.points, settings.maxSegmentM);
     const heights = points.map((point) => heightAt(...point));
     return { road, points, heights, width: road.width ?? DEFAULT_ROAD_WIDTH_M };
   });
   const index = yield* withProgress(indexRoadsInSlices(findLinesNearBridges([...lines, ...linesBelow])), startProgress);
   const railedWays = new Set<number | undefined>(railings);
-  const isLane = createLaneTest(index);
+  const isInLane = createLaneTest(index);
   const piers: Matrix4[] = [];
   for (const [i, line] of lines.entries()) {
     const { road, points, heights } = line;
     if (i % ROADS_PER_STEP === 0) yield startProgress;
     if (!road.bridge) continue;
-    placePiers(piers, line, heightAt, index, look.piers);
+    placePiers(piers, line, heightAt, index, settings.piers);
     if (!railedWays.has(road.source_way)) continue;
-    addBridgeRailings(getOrAddTile(tiles, points, look.tileM), points, heights, road, !look.isSolid, isLane);
+    addBridgeRailings(
+      getOrAddTile(tiles, points, settings.tileM),
+      points,
+      heights,
+      road,
+      !settings.hasSolidBridges,
+      isInLane,
+    );
   }
 
   let jointCount = 0;
   for (const end of ends.values()) {
     const disc = buildJointDisc(end);
-    registerDrivingSurface(drivingGroup, disc); // the corners of a coach pass over it in a turn
+    registerDrivingSurface(drivingGroup, disc); // a turning coach swings out over the gap between the two roads
     end.tile.pavement.push(disc);
     if (++jointCount % JOINTS_PER_STEP === 0) yield createProgress('整理道路接點', jointCount, ends.size);
   }
@@ -140,7 +148,7 @@ export function* buildMappedRoadsInSlices(
     flushBridgeRailings(group, tile, key);
     if (++mergedTileCount % TILES_PER_STEP === 0) yield createProgress('整理道路模型', mergedTileCount, tiles.size);
   }
-  addPiers(group, piers, look.piers);
+  addPiers(group, piers, settings.piers);
   return lines;
 }
 
@@ -159,7 +167,7 @@ function getOrAddTile(tiles: Map<string, Tile>, points: RoadLine['points'], tile
 }
 
 /** Adds a road's pavement, markings and slab to its tile, and records the pavement as a driving surface. */
-function addRoad(tile: Tile, line: RoadLine, look: MappedRoadLook, drivingGroup: Object3D): void {
+function addRoad(tile: Tile, line: RoadLine, look: MappedRoadSettings, drivingGroup: Object3D): void {
   const { road, points, heights, width } = line;
   const exactPavement = buildRibbonGeometry(points, width, heights);
   registerDrivingSurface(drivingGroup, exactPavement, { ...road, width });
@@ -167,11 +175,13 @@ function addRoad(tile: Tile, line: RoadLine, look: MappedRoadLook, drivingGroup:
   const nearPath = simplifyRoadPath(line, width);
   tile.pavement.push(buildRibbonGeometry(nearPath.points, width, nearPath.heights));
   const farPath = simplifyRoadPath(nearPath, width, FAR.maxDeviationM);
-  const farHeights = farPath.heights.map((height) => height + FAR.maxDeviationM.height);
+  const raiseM = FAR.maxDeviationM.height;
+  const farHeights = farPath.heights.map((height) => height + raiseM);
   tile.far.push(buildRibbonGeometry(farPath.points, width, farHeights));
 
   if (width >= look.dashes.minRoadWidthM) addCentreLineDashes(tile.paint, line, look.dashes);
-  if (road.bridge && look.isSolid) tile.pavement.push(buildSlabUnderRibbon(exactPavement, SLAB_M.top, SLAB_M.bottom));
+  if (road.bridge && look.hasSolidBridges)
+    tile.pavement.push(buildSlabUnderRibbon(exactPavement, SLAB_M.top, SLAB_M.bottom));
 }
 
 /**
@@ -214,7 +224,7 @@ function placePiers(
   { road, points, heights }: RoadLine,
   heightAt: GroundHeight,
   index: RoadIndex,
-  { widthM, firstM, everyM }: MappedRoadLook['piers'],
+  { widthM, firstM, everyM }: MappedRoadSettings['piers'],
 ): void {
   const distances = distancesAlong(points);
   for (const metres of range(firstM, distances[distances.length - 1], everyM)) {
@@ -228,7 +238,7 @@ function placePiers(
   }
 }
 
-function addPiers(group: Object3D, places: readonly Matrix4[], { name, color }: MappedRoadLook['piers']): void {
+function addPiers(group: Object3D, places: readonly Matrix4[], { name, color }: MappedRoadSettings['piers']): void {
   const pier = new Mesh(new BoxGeometry(), new MeshStandardMaterial({ color, roughness: 1 }));
   pier.name = name;
   for (const mesh of addTiledInstances(group, pier, places)) hideBeyond(PIER_DRAW_DISTANCE_M, mesh);

@@ -13,7 +13,7 @@ export type RampRule = Pick<AirportFacts['roads'], 'bridgeHeight' | 'pavementHei
 const RAMP_M = 100;
 const ITEMS_PER_STEP = 500;
 
-const KEY_FACTOR = 2 ** 26; // more than the width of any map in centimetres
+const KEY_FACTOR = 2 ** 26; // exceeds the width of any map in centimetres, so that the keys of points are unique
 
 type Node = { distance: number; neighbours: { node: Node; length: number }[] };
 
@@ -47,12 +47,12 @@ export function* measureFromBridgesInSlices(
   };
 
   const queue: Node[] = [];
-  const startAt = (node: Node) => {
+  const startSearchAt = (node: Node) => {
     if (node.distance === 0) return;
     node.distance = 0;
     queue.push(node);
   };
-  for (const end of bridgeEnds) startAt(getNode(end));
+  for (const end of bridgeEnds) startSearchAt(getNode(end));
   for (const [index, { points, bridge }] of roads.entries()) {
     if (index % ITEMS_PER_STEP === 0) yield;
     let previousNode: Node | undefined;
@@ -63,7 +63,7 @@ export function* measureFromBridgesInSlices(
         previousNode.neighbours.push({ node, length });
         node.neighbours.push({ node: previousNode, length });
       }
-      if (bridge) startAt(node);
+      if (bridge) startSearchAt(node);
       previousNode = node;
     });
   }
@@ -84,8 +84,8 @@ export function* measureFromBridgesInSlices(
 }
 
 /**
- * Returns the lookup function. It is not created in the search above, because its closure would keep the thousands of
- * nodes of the search in memory.
+ * Returns a function that looks up a road point's distance from the next bridge. It is not created inside the search,
+ * because its closure would keep the thousands of nodes of the search in memory.
  */
 const createLookup =
   (distances: ReadonlyMap<number, number>) =>

@@ -75,7 +75,7 @@ export function* indexRoadsInSlices<Kind extends Road>(lines: Iterable<RoadLine<
       const [a, b] = [points[i - 1], points[i]];
       const span: RoadSpan<Kind> = { road, a, b, ya: heights[i - 1], yb: heights[i], width };
       if (i === 1 || i === last) ends.push(span);
-      visitCells(a, b, width / 2 + MAX_MARGIN_M, (key) => {
+      visitCellsNearLine(a, b, width / 2 + MAX_MARGIN_M, (key) => {
         const cell = cells.get(key);
         if (cell) cell.push(span);
         else cells.set(key, [span]);
@@ -94,7 +94,7 @@ export function* indexRoadsInSlices<Kind extends Road>(lines: Iterable<RoadLine<
     spansAt: getSpansAt,
     spansNear(a, b, margin) {
       const found = new Set<RoadSpan<Kind>>();
-      visitCells(a, b, margin, (key) => {
+      visitCellsNearLine(a, b, margin, (key) => {
         for (const span of cells.get(key) ?? none) found.add(span);
       });
       return found;
@@ -104,7 +104,7 @@ export function* indexRoadsInSlices<Kind extends Road>(lines: Iterable<RoadLine<
         if (span.road === road) continue;
         const t = nearestShareOnSegment(span.a, span.b, x, z);
         if ((span.continuesAtA && t === 0) || (span.continuesAtB && t === 1)) continue;
-        if (Math.abs(y - heightOnSpan(span, t)) < apartM && isWithinSpan(span, t, x, z, margin)) return true;
+        if (Math.abs(y - heightOnSpan(span, t)) < apartM && isWithinRoadWidthAt(span, t, x, z, margin)) return true;
       }
       return false;
     },
@@ -112,7 +112,7 @@ export function* indexRoadsInSlices<Kind extends Road>(lines: Iterable<RoadLine<
       for (const span of getSpansAt(x, z)) {
         if (span.road === road || span.road.buried) continue;
         const t = nearestShareOnSegment(span.a, span.b, x, z);
-        if (heightOnSpan(span, t) < y - MIN_DROP_M && isWithinSpan(span, t, x, z, BELOW_MARGIN_M)) return true;
+        if (heightOnSpan(span, t) < y - MIN_DROP_M && isWithinRoadWidthAt(span, t, x, z, BELOW_MARGIN_M)) return true;
       }
       return false;
     },
@@ -122,10 +122,10 @@ export function* indexRoadsInSlices<Kind extends Road>(lines: Iterable<RoadLine<
 export const heightOnSpan = ({ ya, yb }: RoadSpan<Road>, t: number): number => ya + (yb - ya) * t;
 
 /**
- * Whether a point lies on a span, or within `margin` of its edge. `t` is the span's position nearest to the point, 0 to
- * 1.
+ * Whether the point (x, z) lies on a span, or within `margin` of its edge. `t` is the span's position, 0 to 1, that is
+ * nearest to the point.
  */
-export function isWithinSpan(
+export function isWithinRoadWidthAt(
   { a, b, width }: RoadSpan<Road>,
   t: number,
   x: number,
@@ -144,9 +144,9 @@ export const isEndOfRoad = ({ points }: Road, place: PlanPoint): boolean =>
 const isSamePoint = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[1] === b[1];
 
 /**
- * Whether another road continues the road of `span` where it ends, at end `t` (0 or 1) of `span`. The other road either
- * passes there, or begins there and leads straight on. The second case is common, because the map splits streets into
- * several roads.
+ * Whether the street goes on as another road at one end of `span`: at `a` (`t` is 0) or at `b` (`t` is 1). The other
+ * road either passes there, or begins there and leads straight on. The second case is common, because the map splits
+ * streets into several roads.
  */
 function hasContinuation<Kind extends Road>(
   span: RoadSpan<Kind>,
@@ -187,17 +187,17 @@ function cellKey(column: number, row: number): number {
 }
 
 /** Visits the cells within `margin` of a line. */
-function visitCells(a: PlanPoint, b: PlanPoint, margin: number, visit: (key: number) => void): void {
+function visitCellsNearLine(a: PlanPoint, b: PlanPoint, margin: number, visit: (key: number) => void): void {
   const firstColumn = Math.floor((Math.min(a[0], b[0]) - margin) / CELL_M);
   const lastColumn = Math.floor((Math.max(a[0], b[0]) + margin) / CELL_M);
   const firstRow = Math.floor((Math.min(a[1], b[1]) - margin) / CELL_M);
   const lastRow = Math.floor((Math.max(a[1], b[1]) + margin) / CELL_M);
-  const isLong = lastColumn > firstColumn + 1 && lastRow > firstRow + 1;
+  const isDiagonal = lastColumn > firstColumn + 1 && lastRow > firstRow + 1;
   const reach = CELL_M * Math.SQRT1_2 + margin;
   for (let column = firstColumn; column <= lastColumn; column++) {
     for (let row = firstRow; row <= lastRow; row++) {
       // skips cells that lie in the bounding box of a long diagonal road, but away from the road itself
-      if (isLong && distanceToSegment(a, b, (column + 0.5) * CELL_M, (row + 0.5) * CELL_M) > reach) continue;
+      if (isDiagonal && distanceToSegment(a, b, (column + 0.5) * CELL_M, (row + 0.5) * CELL_M) > reach) continue;
       visit(cellKey(column, row));
     }
   }

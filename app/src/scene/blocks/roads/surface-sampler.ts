@@ -15,12 +15,12 @@ import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from './surfaces';
 
 const CELL_M = 80;
 const CELL_KEY_FACTOR = 2 ** 20; // more than the number of cells in a row of any map
-const MAX_AIRPORT_DISTANCE_M = 1500; // from the nearest bus stop of the airport (option `centers`)
-const MAX_ROADSIDE_M = 12;
-const INDEX_MARGIN_M = 15; // slightly more than `MAX_ROADSIDE_M`
+const MAX_AIRPORT_DISTANCE_M = 1500; // `near` finds only roads this close to one of the points in `centers`
+const MAX_ROADSIDE_M = 12; // a point this close to a road's edge still has the height of the road
+const INDEX_MARGIN_M = 15; // must exceed `MAX_ROADSIDE_M`, so that the index finds the road from there
 
-/** One segment of a road, from `a` to `b`. `segmentEnd` is the index of `b` in `road.points`. */
-type IndexedSegment = { road: RoadSegment; segmentEnd: number; a: PlanPoint; b: PlanPoint; halfWidth: number };
+/** One segment of a road, from `a` to `b`. `endIndex` is the index of `b` in `road.points`. */
+type IndexedSegment = { road: RoadSegment; endIndex: number; a: PlanPoint; b: PlanPoint; halfWidth: number };
 
 /** Returns the roads of the city or the surroundings, or the airport's own where there are none. */
 function getCityOrAirportRoads(
@@ -34,7 +34,7 @@ function getCityOrAirportRoads(
 }
 
 /** Returns the mapped roads that are drawn in the scene. */
-export function getMappedRoads(model: SceneModel, data: AirportSceneData): RoadSegment[] {
+export function getDrawnRoads(model: SceneModel, data: AirportSceneData): RoadSegment[] {
   const { meta, roads: airportRoads } = data;
   const roads = getCityOrAirportRoads(model, data);
   const drawsBoth = AIRPORT_FACTS[meta.icao].roads.ownRoads === 'beside';
@@ -51,42 +51,47 @@ export function createRoadSurfaceSampler(
 ): RoadSurface {
   const roadFacts = AIRPORT_FACTS[data.meta.icao].roads;
   const roads = getCityOrAirportRoads(model, data);
-  const getBridgeDistance = measureFromBridges(roads.filter((road) => !isInTunnel(road) && !road.buried));
-  const roadsWithOwnHeights = new Set(roadFacts.ownRoads === 'beside' ? data.roads : []);
+  const getDistanceFromBridge = measureFromBridges(roads.filter((road) => !isInTunnel(road) && !road.buried));
+  /** Roads that lie at height 0 unless the map says otherwise. */
+  const levelRoads = new Set(roadFacts.ownRoads === 'beside' ? data.roads : []);
   const getTerrainHeight = (x: number, z: number) => terrainHeightAt(model, x, z);
 
-  /** Returns a road's height on one of its segments: `segmentEnd` is the index of its end, `t` the position, 0 to 1. */
-  function heightOnRoad(road: RoadSegment, segmentEnd: number, t: number): number {
+  /** Returns a road's height on one of its segments: `endIndex` is the index of its end, `t` the position, 0 to 1. */
+  function heightOnRoad(road: RoadSegment, endIndex: number, t: number): number {
     const { points, elevations, height, bridge, width = DEFAULT_ROAD_WIDTH_M } = road;
-    const hasMappedHeight = elevations || Number.isFinite(height) || roadsWithOwnHeights.has(road);
+    const hasMappedHeight = elevations || Number.isFinite(height);
     if (hasMappedHeight) {
-      const startHeight = elevations?.[segmentEnd - 1] ?? height ?? 0;
-      const endHeight = elevations?.[segmentEnd] ?? height ?? 0;
+      const startHeight = elevations?.[endIndex - 1] ?? height ?? 0;
+      const endHeight = elevations?.[endIndex] ?? height ?? 0;
       return startHeight + (endHeight - startHeight) * t;
     }
-    const [start, end] = [points[segmentEnd - 1], points[segmentEnd]];
+    if (levelRoads.has(road)) return 0;
+    const [start, end] = [points[endIndex - 1], points[endIndex]];
     const x = start[0] + (end[0] - start[0]) * t;
     const z = start[1] + (end[1] - start[1]) * t;
     const ground = highestGroundUnderRoad(getTerrainHeight, x, z, width);
     return ground + (bridge ? roadFacts.bridgeHeight : getRampHeight(start, end, t));
   }
 
-  /** Returns the height above the ground of a road that leads to a bridge, or just follows the ground. */
+  /**
+   * Returns a road's height above the ground at the share `t` of the way from `start` to `end`. Roads rise towards
+   * bridges, and elsewhere lie on the ground.
+   */
   function getRampHeight(start: PlanPoint, end: PlanPoint, t: number): number {
-    const startDistance = getBridgeDistance(start);
-    const endDistance = getBridgeDistance(end);
+    const startDistance = getDistanceFromBridge(start);
+    const endDistance = getDistanceFromBridge(end);
     if (roadFacts.rampsFallEvenly) {
       const length = distance(start, end);
       const bridgeDistance = Math.min(startDistance + length * t, endDistance + length * (1 - t));
       return heightOnRamp(bridgeDistance, roadFacts);
     }
-    // Here a segment is straight even if the ramp ends on it. It then falls more gently than the rest of the ramp.
+    // A segment is straight. So if the ramp ends in the middle of it, the segment is less steep than the ramp.
     const startHeight = heightOnRamp(startDistance, roadFacts);
     const endHeight = heightOnRamp(endDistance, roadFacts);
     return startHeight + (endHeight - startHeight) * t;
   }
 
-  const cells = indexSegments(getMappedRoads(model, data), centers);
+  const cells = indexSegments(getDrawnRoads(model, data), centers);
 
   function heightNear(x: number, z: number): number {
     let nearest: IndexedSegment | undefined;
@@ -98,13 +103,13 @@ export function createRoadSurfaceSampler(
       nearest = segment;
     }
     if (!nearest) return getTerrainHeight(x, z);
-    return heightOnRoad(nearest.road, nearest.segmentEnd, nearestShareOnSegment(nearest.a, nearest.b, x, z));
+    return heightOnRoad(nearest.road, nearest.endIndex, nearestShareOnSegment(nearest.a, nearest.b, x, z));
   }
 
   return { roads, at: heightOnRoad, near: heightNear };
 }
 
-/** Returns the road segments near the airport by cells of the ground. */
+/** Returns the road segments near the airport, grouped by the grid cells that they pass. */
 function indexSegments(
   roads: readonly RoadSegment[],
   airportPoints: Polyline,
@@ -115,14 +120,14 @@ function indexSegments(
   for (const road of roads) {
     if (isInTunnel(road) || road.buried || road.covered) continue;
     const halfWidth = (road.width ?? DEFAULT_ROAD_WIDTH_M) / 2;
-    for (let segmentEnd = 1; segmentEnd < road.points.length; segmentEnd++) {
-      const [a, b] = [road.points[segmentEnd - 1], road.points[segmentEnd]];
+    for (let endIndex = 1; endIndex < road.points.length; endIndex++) {
+      const [a, b] = [road.points[endIndex - 1], road.points[endIndex]];
       const isEmpty = a[0] === b[0] && a[1] === b[1];
       if (isEmpty || (!isNearAirport(a) && !isNearAirport(b))) continue;
       for (const key of getCellsAround(a, b, halfWidth + INDEX_MARGIN_M)) {
         const cell = cells.get(key);
-        if (cell) cell.push({ road, segmentEnd, a, b, halfWidth });
-        else cells.set(key, [{ road, segmentEnd, a, b, halfWidth }]);
+        if (cell) cell.push({ road, endIndex, a, b, halfWidth });
+        else cells.set(key, [{ road, endIndex, a, b, halfWidth }]);
       }
     }
   }

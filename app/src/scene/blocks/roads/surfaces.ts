@@ -54,7 +54,7 @@ export type RoadProfile = {
 export type DrivingSurface = {
   /** x, y, z of each vertex in scene metres. Shares the array of the drawn geometry. */
   positions: TypedArray;
-  /** Numbers of the triangles' vertices. Undefined if every three successive vertices form a triangle. */
+  /** Vertex indices of the triangles, three for each. Undefined if every three successive vertices form a triangle. */
   index?: TypedArray;
   profile: RoadProfile | null;
 };
@@ -81,8 +81,8 @@ export const DEFAULT_ROAD_WIDTH_M = 8;
 const MIN_DRIVABLE_WIDTH_M = 3.5;
 
 /**
- * Records a surface on which coaches can drive in the road group's userData. If `road` is given, also records the
- * road's centre line. The geometry must have no transform.
+ * Records in `group.userData` a surface on which coaches can drive, with the centre line of `road` if it is given. The
+ * vertices of the geometry must be in scene coordinates.
  */
 export function registerDrivingSurface(group: Object3D, geometry: BufferGeometry, road?: DrivingSurfaceRoad): void {
   const position = geometry.getAttribute('position');
@@ -120,8 +120,8 @@ export function applyRoadPatch(
   segments: readonly RoadSegment[],
   { promote: unmarkedBridges, add: missingRoads }: Pick<RoadPatch, 'promote' | 'add'>,
 ): RoadSegment[] {
-  const bridgeIds = new Set(unmarkedBridges);
-  const isUnmarkedBridge = ({ source_way: id }: RoadSegment) => id !== undefined && bridgeIds.has(id);
+  const unmarkedBridgeIds = new Set(unmarkedBridges);
+  const isUnmarkedBridge = ({ source_way: id }: RoadSegment) => id !== undefined && unmarkedBridgeIds.has(id);
   const correctedRoads = segments.map((road) => (isUnmarkedBridge(road) ? { ...road, bridge: true } : road));
   return [...correctedRoads, ...missingRoads];
 }

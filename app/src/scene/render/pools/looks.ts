@@ -1,5 +1,5 @@
 import { type DataTexture, type Material, type Mesh, MeshStandardMaterial } from 'three';
-import { isPatchSafeToMerge } from '../../blocks/geometry/shader-patch';
+import { canMergeMeshesWith } from '../../blocks/geometry/shader-patch';
 import { type AnyMaterial, createMaterialProxy, originalMaterial } from '../material-proxy';
 import { isShaderPatched } from '../plain-meshes';
 
@@ -44,7 +44,7 @@ const UNSUPPORTED_MAPS = [
  * them can hide another: window panes, and objects that fade out and are drawn in one pass.
  */
 export const canDrawInAnyOrder = (material: Material): boolean =>
-  material.transparent && !material.depthWrite && (material.forceSinglePass || isPatchSafeToMerge(material));
+  material.transparent && !material.depthWrite && (material.forceSinglePass || canMergeMeshesWith(material));
 
 /**
  * Whether the material is a standard one, and its shader depends on nothing of the mesh except the position in the
@@ -54,7 +54,7 @@ export function isPlainMaterial(material: Material): material is MeshStandardMat
   const original = originalMaterial(material) as MeshStandardMaterial;
   return (
     original.type === 'MeshStandardMaterial' &&
-    (!isShaderPatched(original) || isPatchSafeToMerge(original)) &&
+    (!isShaderPatched(original) || canMergeMeshesWith(original)) &&
     !original.clippingPlanes &&
     !original.stencilWrite &&
     UNSUPPORTED_MAPS.every((name) => !original[name])
@@ -69,7 +69,7 @@ export function plainLookKey(material: MeshStandardMaterial): string {
   const { map, emissiveMap, transparent } = material;
   const original = originalMaterial(material);
   const isProxy = material !== original;
-  const patchKey = isPatchSafeToMerge(original) && material.customProgramCacheKey();
+  const patchKey = canMergeMeshesWith(original) && material.customProgramCacheKey();
   const sharedValues = SHARED_PROPERTIES.map((name) => material[name]);
   return [isProxy, map?.id, emissiveMap?.id, patchKey, transparent, ...sharedValues].join();
 }
