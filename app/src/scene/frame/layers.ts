@@ -48,9 +48,9 @@ export type FrameLayers = {
   culling?: Timed;
   peripheralBuildings?: Timed;
   visualLod?: Timed;
-  distantBlocks?: Timed & { stats: { savedDraws: number } };
-  drawPools?: { restoreScene(): void };
-  distantBatches?: {
+  distantObjectSimplifier?: Timed & { stats: { savedDraws: number } };
+  sceneBatcher?: { restoreScene(): void };
+  distantMeshMerger?: {
     update(camera: Camera, viewportHeight: number, now: number): void;
     stats: { savedCalls: number };
   };

@@ -52,7 +52,7 @@ export type FrameLoopOptions = {
    * Whether there is a delay between drawing a frame and showing it on the screen. Then the caller places the labels
    * when it shows the frame, because they would otherwise move before the image does.
    */
-  areFramesShownLater?: boolean;
+  areFramesShownWithDelay?: boolean;
   governor: { observe(cpuMs: number, now: number): void };
   /** If its size changes during a frame, its image is lost. */
   canvas: { width: number; height: number };
@@ -86,7 +86,7 @@ export function createFrameLoop({
   entitySelection,
   updateFollowStatus,
   renderScene,
-  areFramesShownLater = false,
+  areFramesShownWithDelay = false,
   governor,
   canvas,
   asRuntimeChange: runAsAutomaticAction,
@@ -439,7 +439,7 @@ export function createFrameLoop({
     for (const step of firstSteps) step();
     simulate(elapsedS, runMovementSteps);
     for (const step of viewSteps) step();
-    if (areFramesShownLater) rememberDrawnCamera();
+    if (areFramesShownWithDelay) rememberDrawnCamera();
     else placeLabels();
 
     const { width, height } = canvas;
@@ -452,7 +452,7 @@ export function createFrameLoop({
   return {
     renderFrame,
     /**
-     * Needed only with `areFramesShownLater`, for frames that appear on the screen some time after they were drawn.
+     * Needed only with `areFramesShownWithDelay`, for frames that appear on the screen some time after they were drawn.
      * Call it when the latest drawn frame appears.
      */
     placeLabels: placeLabelsForDrawnFrame,

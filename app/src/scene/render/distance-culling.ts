@@ -115,13 +115,13 @@ export function createDistanceCulling({
   /** Returns whether any setting that affects the limits differs from the last call. */
   function checkForChangedProfile(currentProfile: RenderProfile): boolean {
     const { detailScale, contextDistance = 0, detailInterval = 0, surroundingsDistance = 0 } = currentProfile;
-    profileChange.compareNext(detailScale);
-    profileChange.compareNext(contextDistance);
-    profileChange.compareNext(detailInterval);
-    profileChange.compareNext(Number(currentProfile.detailCulling !== false));
-    profileChange.compareNext(surroundingsDistance);
-    profileChange.compareNext(Number(isRangeReducedForLowCamera(currentProfile)));
-    return profileChange.endRoundAndReportChange();
+    profileChange.compareWithPrevious(detailScale);
+    profileChange.compareWithPrevious(contextDistance);
+    profileChange.compareWithPrevious(detailInterval);
+    profileChange.compareWithPrevious(Number(currentProfile.detailCulling !== false));
+    profileChange.compareWithPrevious(surroundingsDistance);
+    profileChange.compareWithPrevious(Number(isRangeReducedForLowCamera(currentProfile)));
+    return profileChange.endRoundAndCheckForChange();
   }
 
   const isRangeReducedForLowCamera = ({ detailCulling, contextDistance }: RenderProfile): boolean =>

@@ -84,7 +84,7 @@ export type LitObjects = { objects: readonly Object3D[]; scene: Scene };
  * Compiles the shader programs that these objects need in the current light, in time slices. Resolves when all are
  * ready.
  */
-export async function preparePrograms(litObjects: readonly LitObjects[], options: CompileOptions): Promise<void> {
+export async function compileForFirstView(litObjects: readonly LitObjects[], options: CompileOptions): Promise<void> {
   await compileAll(litObjects, options, BATCH_SIZE.loading, yieldToMain);
   await waitUntilCompiled(options.renderer);
 }
@@ -135,7 +135,7 @@ export async function waitUntilDrawn(renderer: Pick<WebGLRenderer, 'getContext'>
  * Compiles the shader programs of objects that the first view does not show, while the page is in use. Begins with the
  * objects that were added last, such as aircraft and trains: they move and may come into view at any moment.
  */
-export async function prepareHiddenObjects({
+export async function compileWholeScene({
   scene,
   sun,
   ...compileOptions
@@ -213,14 +213,14 @@ function createRootForCompiling(objects: readonly Object3D[]): Object3D {
  * Compiles the shader programs for the other half of the day when the user opens the light settings, because a preview
  * of it may follow.
  */
-export const prepareForPreview = (half: 'day' | 'night', options: ProgramOptions): Promise<void> =>
+export const compileForPreview = (half: 'day' | 'night', options: ProgramOptions): Promise<void> =>
   prepareLighting([half === 'night' ? NIGHT : DAY], options, () => pauseUntilVisible(PAUSE_MS.urgent));
 
 /**
  * Compiles the shader programs for other lights shortly before they are needed: around dusk and dawn, and when the
  * phone gets warm. Most visits end before that.
  */
-export async function prepareLaterLights(context: SceneContext): Promise<void> {
+export async function compileForLaterLighting(context: SceneContext): Promise<void> {
   const { data, layers } = context;
   const { lat, lon } = data.meta.origin;
   const isSunLow = () => {

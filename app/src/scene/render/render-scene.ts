@@ -55,8 +55,8 @@ export function createSceneRender({
 
   function drawFrame(): void {
     const now = clock();
-    layers.distantBatches?.update(camera, viewport().height, now);
-    layers.distantBlocks?.update(now);
+    layers.distantMeshMerger?.update(camera, viewport().height, now);
+    layers.distantObjectSimplifier?.update(now);
     layers.nationalRail?.setNight(layers.environment?.isNight() ?? false);
     renderer.render(scene, camera);
     layers.metro?.network.render(renderer, camera);
@@ -83,7 +83,7 @@ export function createSceneRender({
     try {
       drawFrame();
     } finally {
-      layers.drawPools?.restoreScene();
+      layers.sceneBatcher?.restoreScene();
       fog.near = near;
       fog.far = far;
     }

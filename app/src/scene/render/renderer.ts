@@ -111,7 +111,7 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
  * Draws transparent two-sided materials in one pass. By default, three.js draws their back and front separately, and
  * looks up both shader programs again in every frame.
  */
-export function drawTransparentOnce(root: Object3D): void {
+export function drawTransparentInOnePass(root: Object3D): void {
   root.traverse((object) => {
     const { material } = object as Partial<Mesh>;
     const materials = material ? [material].flat() : [];

@@ -19,7 +19,7 @@ import { expect, test, vi } from 'vitest';
 import { addShaderPatch } from '../../blocks/geometry/shader-patch';
 import { createSoftLights } from '../../blocks/lights/soft-lights';
 import { freezeMatrices, updatePartMatrices } from '../../contracts/frozen-matrices';
-import { createDrawPools } from './draw-pools';
+import { createSceneBatcher } from './draw-pools';
 
 const box = (x: number, material = new MeshStandardMaterial({ color: x })) => {
   const mesh = new Mesh(new BoxGeometry(), material);
@@ -43,7 +43,7 @@ function open(...objects: Object3D[]) {
 function openWith({ renderer = {}, clock = () => 0 }: { renderer?: object; clock?(): number }, ...objects: Object3D[]) {
   const scene = new Scene().add(new Group().add(...objects));
   const camera = new PerspectiveCamera();
-  createDrawPools(scene, { clock });
+  createSceneBatcher(scene, { clock });
 
   /** Returns each draw call of one frame as three.js would make it: the x of every mesh or piece that it draws. */
   function draws(): number[][] {

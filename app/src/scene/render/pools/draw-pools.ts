@@ -34,14 +34,14 @@ const POOLING_BUDGET_MS = 2;
 const MAX_CHANGES = 3;
 const CLEANUP_INTERVAL_FRAMES = 120;
 
-export type DrawPools = ReturnType<typeof createDrawPools>;
+export type SceneBatcher = ReturnType<typeof createSceneBatcher>;
 
 /**
  * Draws the many small meshes of a scene with a few draw calls: each pool is one large mesh that contains copies of
  * many small ones. Other code can move, hide, recolour and remove the small meshes as usual, because the scene is read
  * again in every frame. three.js then gets only the objects that no pool draws.
  */
-export function createDrawPools(scene: Scene, { clock = () => performance.now() } = {}) {
+export function createSceneBatcher(scene: Scene, { clock = () => performance.now() } = {}) {
   const poolGroup = new Group();
   poolGroup.name = 'Draw pools';
   poolGroup.updateMatrixWorld = () => {}; // pools never move
@@ -426,7 +426,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       return objects;
     },
     /** Adds visible meshes to pools for up to `budgetMs`, without drawing. Returns true when there are none left. */
-    fillPools(camera: Camera, budgetMs: number): boolean {
+    fillBatches(camera: Camera, budgetMs: number): boolean {
       scene.updateMatrixWorld();
       if (!expectedSizes) {
         updatePools(camera, 0); // selects levels of detail, so that only the visible ones are counted
