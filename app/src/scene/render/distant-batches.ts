@@ -15,7 +15,7 @@ import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { groupBy } from '../../core/group-by';
 import { copyGeometry } from '../blocks/geometry/surface-geometry';
 import type { SceneModel } from '../contracts/scene-model';
-import { appearanceKey, copyAppearance, mergeableMaterial } from './plain-meshes';
+import { copyMeshSettings, mergeableMaterial, mergeKeyOf } from './plain-meshes';
 
 type Attribute = BufferAttribute | InterleavedBufferAttribute;
 /** A mesh as it was when it was merged, for detecting later changes. */
@@ -146,7 +146,7 @@ function batchKey(child: Object3D): string | undefined {
   const layout = Object.entries(attributes)
     .map(([name, { array, itemSize, normalized }]) => `${name}:${itemSize}:${normalized}:${array.constructor.name}`)
     .sort();
-  return [appearanceKey(mesh), index !== null, ...layout].join('|');
+  return [mergeKeyOf(mesh), index !== null, ...layout].join('|');
 }
 
 function boundingRadiusOf(meshes: readonly Mesh[]): number {
@@ -171,7 +171,7 @@ function mergeMeshes(node: Object3D, meshes: Mesh[]): Batch | undefined {
   geometry.computeBoundingSphere();
 
   const merged = new Mesh(geometry, meshes[0]!.material);
-  copyAppearance(meshes[0]!, merged);
+  copyMeshSettings(meshes[0]!, merged);
   merged.name = 'Distant static geometry batch';
   merged.userData['distantContextBatch'] = true;
   merged.visible = false;

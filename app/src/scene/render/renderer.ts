@@ -149,7 +149,7 @@ function createRenderer(
 }
 
 /**
- * Shader code that adds the light of all lit spotlights. It stops at the first dark one, because `putDarkSpotsLast`
+ * Shader code that adds the light of all lit spotlights. It stops at the first dark one, because `moveUnlitSpotlightsToEnd`
  * sorts them. Code for shadows and textures of spotlights is left out, because this scene has none.
  */
 const LIT_SPOTS_LOOP = /* glsl */ `for ( int i = 0; i < NUM_SPOT_LIGHTS; i ++ ) {

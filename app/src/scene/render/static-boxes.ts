@@ -1,7 +1,7 @@
 import { BoxGeometry, InstancedMesh, type Material, Matrix4, type Mesh, type Object3D } from 'three';
 import { groupBy } from '../../core/group-by';
 import type { SceneModel, StaticBatches } from '../contracts/scene-model';
-import { appearanceKey, copyAppearance, isShaderPatched, mergeableMaterial } from './plain-meshes';
+import { copyMeshSettings, isOriginalShaderPatched, mergeableMaterial, mergeKeyOf } from './plain-meshes';
 
 const MIN_BOXES = 4;
 const MERGEABLE_KEYS = new Set(['featureId']);
@@ -30,14 +30,14 @@ export function instanceStaticBoxes(model: Pick<SceneModel, 'groups' | 'selectab
   const result: StaticBatches = { meshes: 0, draws: 0, savedDraws: 0 };
   // `groupBy` leaves out children without a key.
   const keyOfPlainBox = (child: Object3D) =>
-    !keptObjects.has(child) && isPlainBox(child, unitBox) ? appearanceKey(child) : undefined;
+    !keptObjects.has(child) && isPlainBox(child, unitBox) ? mergeKeyOf(child) : undefined;
 
   for (const parent of parents) {
     for (const boxes of groupBy(parent.children, keyOfPlainBox).values() as Iterable<Box[]>) {
       if (boxes.length < MIN_BOXES) continue;
       const instances = new InstancedMesh(unitBox, boxes[0]!.material, boxes.length);
       instances.name = 'Static structure instances';
-      copyAppearance(boxes[0]!, instances);
+      copyMeshSettings(boxes[0]!, instances);
       boxes.forEach((box, index) => {
         const { width, height, depth } = box.geometry.parameters;
         instances.setMatrixAt(index, scale.makeScale(width, height, depth).premultiply(box.matrix));
@@ -63,7 +63,7 @@ function isPlainBox(child: Object3D, unitBox: BoxGeometry): child is Box {
     material !== undefined &&
     material.opacity === 1 &&
     MATERIAL_KINDS.some((kind) => (material as Material & Record<string, unknown>)[kind] === true) &&
-    !isShaderPatched(material) &&
+    !isOriginalShaderPatched(material) &&
     isUnchangedBox((child as Mesh).geometry as BoxGeometry, unitBox)
   );
 }
