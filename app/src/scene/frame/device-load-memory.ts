@@ -41,8 +41,7 @@ export function createDeviceLoadMemory({ events, schedule, cancel, onChange }: D
       setLoad(next);
       return;
     }
-    // Heat (`level`) and power saving are separate: while a decrease of one is delayed, an increase of the other
-    // counts.
+    // Heat (`level`) and power saving are separate: while one of them waits to decrease, the other can increase.
     setLoad({ level: Math.max(next.level, load.level), lowPower: next.lowPower || load.lowPower });
     pendingDecrease = { timer: schedule(applyDecrease, DECREASE_DELAY_MS) };
   }

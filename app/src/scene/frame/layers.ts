@@ -67,7 +67,7 @@ export const RESUMED_LAYERS = [
   'observations',
 ] as const satisfies readonly (keyof FrameLayers)[];
 
-/** State that the frame loop shares with the features that the user controls. */
+/** State that both the frame loop and the user interface read and change, such as the selection. */
 export type FrameSession = {
   cameraTween: CameraTween | null;
   selection: { kind: string; id: string } | null;

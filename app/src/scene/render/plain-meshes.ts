@@ -56,3 +56,6 @@ export function copyMeshSettings(source: Mesh, target: Mesh): void {
   target.layers.mask = source.layers.mask;
   target.userData = { ...source.userData };
 }
+
+/** Whether the material draws a generated facade with windows (see `applyContextFacadeShader`). */
+export const hasFacadeShader = ({ userData }: Material): boolean => Boolean(userData['contextFacadePilot']);

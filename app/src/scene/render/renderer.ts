@@ -134,13 +134,14 @@ function createRenderer(
   // Asking for an extension, or for shader errors, blocks until the GPU process has executed all earlier commands. So
   // this extension is requested now, while there are none.
   renderer.extensions.has('WEBGL_multi_draw');
-  // Reading shader errors blocks as well. Only developer tools and our browser checks need them.
+  // Reading shader errors blocks as well. Only the three.js developer tools need them, and our browser checks, which
+  // set the same global variable.
   renderer.debug.checkShaderErrors = '__THREE_DEVTOOLS__' in globalThis;
   renderer.setPixelRatio(pixelRatio);
   renderer.outputColorSpace = SRGBColorSpace;
   installToneCurve();
   skipDarkLights();
-  if (isSoftwareRendered) sampleShadowsOnce();
+  if (isSoftwareRendered) patchShadersToReadShadowMapOnce();
   renderer.toneMapping = CustomToneMapping;
   renderer.toneMappingExposure = EXPOSURE;
   renderer.shadowMap.enabled = shadows;
@@ -170,10 +171,10 @@ function skipDarkLights(): void {
 }
 
 /**
- * Reads the shadow map once for each pixel instead of five times. Without a graphics card, five reads take a tenth of
+ * Makes shaders read the shadow map once for each pixel instead of five times. Without a graphics card, five reads take a tenth of
  * the frame's time, and a single one has soft edges, too.
  */
-function sampleShadowsOnce(): void {
+function patchShadersToReadShadowMapOnce(): void {
   const fiveReads = /vec2 texelSize = vec2\( 1\.0 \) \/ shadowMapSize;[\s\S]*?\) \* 0\.2;/;
   ShaderChunk.shadowmap_pars_fragment = ShaderChunk.shadowmap_pars_fragment.replace(
     fiveReads,
