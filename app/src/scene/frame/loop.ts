@@ -216,7 +216,7 @@ export function createFrameLoop({
   }
 
   /** Moves the camera along with the followed entity. A running camera movement then ends where the entity is now. */
-  function followTarget(): void {
+  function followTargetAndAdjustTween(): void {
     const targetMovement = follow.update();
     const tween = session.cameraTween;
     if (!targetMovement || !tween) return;
@@ -344,7 +344,7 @@ export function createFrameLoop({
     () => intro.update(now),
     () => overview.update(now),
     createSceneTask('flight-carousel', () => layers.flightCarousel?.update()),
-    followTarget,
+    followTargetAndAdjustTween,
     updateFollowStatus,
     stepTween,
     createSceneTask('aircraft-view', () => simulate(elapsedS, updateAircraftView)),

@@ -14,9 +14,9 @@ import {
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SceneContext } from '../start/scene-context';
 import {
-  compileForFirstView,
-  compileForLaterLighting,
+  compileForCurrentLighting,
   compileForPreview,
+  compileForUpcomingLighting,
   compileWholeScene,
   initializePrograms,
   waitUntilDrawn,
@@ -79,7 +79,7 @@ const forBoth = (...lights: string[]) => lights.flatMap((light) => [`stone ${lig
 
 test('before dusk, compiles the shader programs for each light of the evening without changing the scene', async () => {
   const { context, compiled, sun, lamp, headlights, walls } = open('17:30');
-  compileForLaterLighting(context);
+  compileForUpcomingLighting(context);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(compiled).toEqual(
     forBoth('DirectionalLight! PointLight SpotLight', 'DirectionalLight PointLight SpotLight', 'DirectionalLight!'),
@@ -94,7 +94,7 @@ test('before dusk, compiles the shader programs for each light of the evening wi
 
 test('compiles the shader programs without shadows when the phone gets warm', async () => {
   const { context, compiled } = open('12:00');
-  compileForLaterLighting(context);
+  compileForUpcomingLighting(context);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(compiled).toEqual([]);
   globalThis.airportDeviceLoad = { level: 2, lowPower: false };
@@ -121,7 +121,7 @@ test('compiles only the shader programs that the first frame needs before it', a
   const { context, compiled, program, signals, walls } = open('12:00');
   const { scene } = context;
   program.getUniforms.mockImplementation(() => expect(signals).toEqual([]));
-  await compileForFirstView([{ objects: [walls[2]], scene }], context);
+  await compileForCurrentLighting([{ objects: [walls[2]], scene }], context);
   await initializePrograms(context.renderer);
   expect(compiled).toEqual(['steel DirectionalLight!']);
   compiled.length = 0;

@@ -53,15 +53,15 @@ type CompileOptions = Pick<ProgramOptions, 'renderer' | 'camera'>;
  * lights or shadows changes, all lit materials need new programs at once, and compiling them then would block the main
  * thread. Resolves when the graphics driver has compiled them.
  */
-async function compileForLightings(
-  lightings: readonly LightingChange[],
+async function compileForLightingChanges(
+  changes: readonly LightingChange[],
   { renderer, scene, camera }: ProgramOptions,
   yieldControl: () => Promise<void>,
 ): Promise<void> {
   const { shadowMap } = renderer;
   const objects = findOneObjectPerProgram([scene]);
-  for (const lighting of lightings) {
-    const lightScene = createSceneWithLightsOnly(scene, lighting);
+  for (const change of changes) {
+    const lightScene = createSceneWithLightsOnly(scene, change);
     let sliceEndsAt = 0;
     for (const object of objects) {
       if (performance.now() >= sliceEndsAt) {
@@ -69,7 +69,7 @@ async function compileForLightings(
         sliceEndsAt = performance.now() + SLICE_MS;
       }
       const { enabled } = shadowMap;
-      shadowMap.enabled = lighting.areShadowsOn ?? enabled;
+      shadowMap.enabled = change.areShadowsOn ?? enabled;
       renderer.compile(createCompileOnlyRoot([object]), camera, lightScene);
       shadowMap.enabled = enabled;
     }
@@ -84,7 +84,10 @@ export type LitObjects = { objects: readonly Object3D[]; scene: Scene };
  * Compiles the shader programs that these objects need in the current light, in time slices. Resolves when all are
  * ready.
  */
-export async function compileForFirstView(litObjects: readonly LitObjects[], options: CompileOptions): Promise<void> {
+export async function compileForCurrentLighting(
+  litObjects: readonly LitObjects[],
+  options: CompileOptions,
+): Promise<void> {
   await compileObjects(litObjects, options, BATCH_SIZE.loading, yieldToMain);
   await waitUntilCompiled(options.renderer);
 }
@@ -200,8 +203,8 @@ const preventDeletion = (program: Program): void => {
 const programsOf = ({ info }: Pick<WebGLRenderer, 'info'>) => [...((info.programs ?? []) as unknown as Program[])];
 
 /**
- * Returns a root for `renderer.compile()`, which then compiles the programs of `objects`, but not of their children. The
- * objects are not added to this root, because `add()` would remove them from their real parents.
+ * Returns a root for `renderer.compile()`, which then compiles the programs of `objects`, but not of their children.
+ * The objects are not added to this root, because `add()` would remove them from their real parents.
  */
 function createCompileOnlyRoot(objects: readonly Object3D[]): Object3D {
   const root = new Object3D();
@@ -216,13 +219,13 @@ function createCompileOnlyRoot(objects: readonly Object3D[]): Object3D {
  * day, and the day by night.
  */
 export const compileForPreview = (half: 'day' | 'night', options: ProgramOptions): Promise<void> =>
-  compileForLightings([half === 'night' ? NIGHT : DAY], options, () => pauseUntilPageVisible(PAUSE_MS.urgent));
+  compileForLightingChanges([half === 'night' ? NIGHT : DAY], options, () => pauseUntilPageVisible(PAUSE_MS.urgent));
 
 /**
  * Compiles the shader programs for other lighting shortly before it is needed: around dusk and dawn, and when the phone
  * gets so warm that shadows may soon be switched off. Most visits end before that.
  */
-export async function compileForLaterLighting(context: SceneContext): Promise<void> {
+export async function compileForUpcomingLighting(context: SceneContext): Promise<void> {
   const { data, layers } = context;
   const { lat, lon } = data.meta.origin;
   const isSunLow = () => {
@@ -230,11 +233,11 @@ export async function compileForLaterLighting(context: SceneContext): Promise<vo
     return Math.abs(solarPosition(now, lat, lon).altitude) < LOW_SUN_DEG;
   };
   const isDeviceWarm = () => (globalThis.airportDeviceLoad?.level ?? 0) >= WARM_LEVEL;
-  const compileWhenNeededSoon = async (isNeededSoon: () => boolean, lightings: readonly LightingChange[]) => {
+  const compileWhenNeededSoon = async (isNeededSoon: () => boolean, changes: readonly LightingChange[]) => {
     do {
       await pauseUntilPageVisible(CHECK_INTERVAL_MS);
     } while (!isNeededSoon());
-    await compileForLightings(lightings, context, () => pauseUntilProgramsReady(context.renderer, PAUSE_MS.normal));
+    await compileForLightingChanges(changes, context, () => pauseUntilProgramsReady(context.renderer, PAUSE_MS.normal));
   };
   await Promise.all([
     compileWhenNeededSoon(isSunLow, DAY_AND_NIGHT),
@@ -261,8 +264,8 @@ async function pauseUntilPageVisible(minMs: number): Promise<void> {
 }
 
 /**
- * Creates a scene without objects, but with the lights that the real scene will have after the change. three.js compiles
- * shader programs for a certain number of lights of each kind.
+ * Creates a scene without objects, but with the lights that the real scene will have after the change. three.js
+ * compiles shader programs for a certain number of lights of each kind.
  */
 function createSceneWithLightsOnly(scene: Scene, { areLampsOn, sunCastsShadows }: LightingChange = {}): Scene {
   const lightScene = new Scene();

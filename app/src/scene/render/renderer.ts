@@ -150,8 +150,9 @@ function createRenderer(
 }
 
 /**
- * Shader code that adds the light of all lit spotlights. It stops at the first dark one, because `moveUnlitSpotlightsToEnd`
- * sorts them. Code for shadows and textures of spotlights is left out, because this scene has none.
+ * Shader code that adds the light of all lit spotlights. It stops at the first dark one, because
+ * `moveUnlitSpotlightsToEnd` sorts them. Code for shadows and textures of spotlights is left out, because this scene
+ * has none.
  */
 const LIT_SPOTS_LOOP = /* glsl */ `for ( int i = 0; i < NUM_SPOT_LIGHTS; i ++ ) {
 		if ( spotLights[ i ].color == vec3( 0.0 ) ) break;
@@ -171,8 +172,8 @@ function skipDarkLights(): void {
 }
 
 /**
- * Makes shaders read the shadow map once for each pixel instead of five times. Without a graphics card, five reads take a tenth of
- * the frame's time, and a single one has soft edges, too.
+ * Makes shaders read the shadow map once for each pixel instead of five times. Without a graphics card, five reads take
+ * a tenth of the frame's time, and a single one has soft edges, too.
  */
 function patchShadersToReadShadowMapOnce(): void {
   const fiveReads = /vec2 texelSize = vec2\( 1\.0 \) \/ shadowMapSize;[\s\S]*?\) \* 0\.2;/;

@@ -44,9 +44,7 @@ export function enableArchitectureShadows(model: Groups): void {
 const hasMaterial = (mesh: Mesh, test: (material: AnyMaterial) => boolean): boolean =>
   Array.isArray(mesh.material) ? (mesh.material as AnyMaterial[]).some(test) : test(mesh.material as AnyMaterial);
 
-/**
- * Whether a material is lit and opaque. `transparent` is not checked: it permits a lower opacity, but does not cause it.
- */
+/** Whether a material is lit and opaque. `transparent` is not checked, because it only permits a lower opacity. */
 const isLitAndOpaque = (material: AnyMaterial): boolean =>
   material.opacity > MIN_OPACITY &&
   Boolean(material['isMeshStandardMaterial'] || material['isMeshPhongMaterial'] || material['isMeshLambertMaterial']);

@@ -27,7 +27,8 @@ export function instanceStaticBoxes(model: Pick<SceneModel, 'groups' | 'selectab
 
   const unitBox = new BoxGeometry(1, 1, 1);
   const scale = new Matrix4();
-  const result: StaticBatches = { meshes: 0, draws: 0, savedDraws: 0 };
+  let replacedBoxCount = 0;
+  let instancedMeshCount = 0;
   /** Returns undefined for everything that is not a plain box. `groupBy` leaves it out. */
   const keyOfPlainBox = (child: Object3D) =>
     !keptObjects.has(child) && isPlainBox(child, unitBox) ? mergeKeyOf(child) : undefined;
@@ -46,13 +47,16 @@ export function instanceStaticBoxes(model: Pick<SceneModel, 'groups' | 'selectab
       instances.computeBoundingSphere();
       parent.remove(...boxes);
       parent.add(instances);
-      result.meshes += boxes.length;
-      result.draws += 1;
+      replacedBoxCount += boxes.length;
+      instancedMeshCount += 1;
     }
   }
-  if (result.draws === 0) unitBox.dispose();
-  result.savedDraws = result.meshes - result.draws;
-  return result;
+  if (instancedMeshCount === 0) unitBox.dispose();
+  return {
+    meshes: replacedBoxCount,
+    draws: instancedMeshCount,
+    savedDraws: replacedBoxCount - instancedMeshCount,
+  };
 }
 
 function isPlainBox(child: Object3D, unitBox: BoxGeometry): child is Box {

@@ -99,8 +99,8 @@ export function fitSunShadow({
   }
 
   /**
-   * Fits the shadow map to the settings that this frame needs, and redraws it. Its centre moves by whole texels, so that
-   * shadow edges do not flicker while the camera moves.
+   * Fits the shadow map to the settings that this frame needs, and redraws it. Its centre moves by whole texels, so
+   * that shadow edges do not flicker while the camera moves.
    */
   function fitShadowMap(): void {
     const previousSettings = fittedSettings;

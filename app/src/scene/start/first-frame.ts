@@ -8,7 +8,7 @@ import { freezeMatrices } from '../contracts/frozen-matrices';
 import { withTimeout } from '../contracts/load-status';
 import { createSceneBatcher, type SceneBatcher } from '../render/batches/scene-batcher';
 import { createDistantBatches } from '../render/distant-batches';
-import { compileForFirstView, initializePrograms, waitUntilDrawn } from '../render/programs-ahead';
+import { compileForCurrentLighting, initializePrograms, waitUntilDrawn } from '../render/programs-ahead';
 import { drawTransparentInOnePass } from '../render/renderer';
 import type { SceneContext } from './scene-context';
 
@@ -51,13 +51,13 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
     { objects: [...drawnObjects, ...groupsShownSoon], scene },
     ...overlays.map((overlay) => ({ objects: [overlay], scene: overlay })),
   ];
-  await withTimeout(compileForFirstView(litObjects, context), {
+  await withTimeout(compileForCurrentLighting(litObjects, context), {
     timeout: COMPILE_TIMEOUT_MS,
     message: '畫面準備逾時，請重新載入。',
   });
   // Has no timeout, because a slow graphics card may need long to finish its earlier work.
   await initializePrograms(context.renderer);
-  // Added now, so that `prepareHiddenObjects` compiles their shader programs.
+  // Added now, so that `compileWholeScene` compiles their shader programs.
   scene.add(createShaderWarmUpMeshes(context.aircraftGroup));
   await drawInParts(context);
   const drawWholeScene = () => {

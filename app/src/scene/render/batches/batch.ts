@@ -46,8 +46,8 @@ const MAX_ITEMS = 2048;
 const INITIAL_ITEMS = 32;
 const sunView = createCameraView();
 /**
- * Draws the shadows of batches. If batches shared three.js's own depth material with the individual meshes, three.js would
- * look up the shader program again whenever it changes from one to the other.
+ * Draws the shadows of batches. If batches shared three.js's own depth material with the individual meshes, three.js
+ * would look up the shader program again whenever it changes from one to the other.
  */
 const batchDepthMaterial = new MeshDepthMaterial();
 

@@ -84,7 +84,7 @@ export function listUsedAttributes(
 }
 
 /** Added to the roughness of items that receive no shadows. This is how the shader recognizes them. */
-const NO_SHADOWS = 2;
+const NO_SHADOWS_MARK = 2;
 
 /** Writes an item's material to `values`, from the index `start` on. Returns true if it has changed. */
 export function writeMaterialIfChanged(
@@ -97,7 +97,7 @@ export function writeMaterialIfChanged(
   newValues[0] = color.r;
   newValues[1] = color.g;
   newValues[2] = color.b;
-  newValues[3] = receiveShadow ? material.roughness : material.roughness + NO_SHADOWS;
+  newValues[3] = material.roughness + (receiveShadow ? 0 : NO_SHADOWS_MARK);
   newValues[4] = emissive.r * glow;
   newValues[5] = emissive.g * glow;
   newValues[6] = emissive.b * glow;
@@ -169,8 +169,8 @@ function passItemMaterialToFragments(vertexShader: string, transparent: boolean)
 
 // Shader code for the values of an item's material, in the order in which `writeMaterialIfChanged` stores them.
 const COLOR = 'vItemSurface.rgb';
-const RECEIVES_SHADOWS = `(vItemSurface.a < ${NO_SHADOWS.toFixed(1)})`;
-const ROUGHNESS = `(vItemSurface.a - (${RECEIVES_SHADOWS} ? 0.0 : ${NO_SHADOWS.toFixed(1)}))`;
+const RECEIVES_SHADOWS = `(vItemSurface.a < ${NO_SHADOWS_MARK.toFixed(1)})`;
+const ROUGHNESS = `(vItemSurface.a - (${RECEIVES_SHADOWS} ? 0.0 : ${NO_SHADOWS_MARK.toFixed(1)}))`;
 const GLOW = 'vItemGlow.rgb';
 const METALNESS = 'vItemGlow.a';
 

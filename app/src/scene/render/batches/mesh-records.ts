@@ -205,8 +205,8 @@ export function areMaterialsAndGeometryUnchanged({
 }
 
 /**
- * Whether the submesh still belongs to its batch. Its key is computed again only after `material.version` has increased.
- * Even then the key is often the same: the version also increases when, for example, shadows are switched off.
+ * Whether the submesh still belongs to its batch. Its key is computed again only after `material.version` has
+ * increased. Even then it is often the same, for example when shadows are switched off.
  */
 function isBatchKeyUnchanged(mesh: Mesh, submesh: Submesh): boolean {
   const { assignedMaterial, material, materialIndex, range, batchKey, checkedVersion } = submesh;

@@ -116,8 +116,14 @@ function convertToFractions(values: Float32Array, attributeArray: Float32Array):
 }
 
 /** Moves copied positions and normals to where one instance of the mesh is. */
-function applyInstanceMatrix(name: string, values: Float32Array, instances: InstancedMesh, instance: number): void {
+function applyInstanceMatrix(
+  attributeName: string,
+  values: Float32Array,
+  instances: InstancedMesh,
+  instance: number,
+): void {
   instances.getMatrixAt(instance, instanceMatrix);
-  if (name === 'position') new BufferAttribute(values, 3).applyMatrix4(instanceMatrix);
-  if (name === 'normal') new BufferAttribute(values, 3).applyNormalMatrix(normalMatrix.getNormalMatrix(instanceMatrix));
+  if (attributeName === 'position') new BufferAttribute(values, 3).applyMatrix4(instanceMatrix);
+  if (attributeName === 'normal')
+    new BufferAttribute(values, 3).applyNormalMatrix(normalMatrix.getNormalMatrix(instanceMatrix));
 }
